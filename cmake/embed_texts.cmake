@@ -1,0 +1,21 @@
+# Writes OUTPUT, a header with one string literal for each file of TEXTS, named after the file:
+# Zorv-General.asn becomes kZorvGeneral_asn.
+set(header "// Made by the build from the files of src/objects/modules.\n#pragma once\n\n#include <string_view>\n\nnamespace quorl::modules {\n")
+foreach(text IN LISTS TEXTS)
+  get_filename_component(file ${text} NAME)
+  string(REPLACE "-" "" name ${file})
+  string(MAKE_C_IDENTIFIER ${name} name)
+  file(READ ${text} content)
+  # A literal may hold 64 KiB at most, so a long text is made of several, cut between lines.
+  string(LENGTH "${content}" length)
+  string(APPEND header "inline constexpr std::string_view k${name} =")
+  set(at 0)
+  while(at LESS length)
+    string(SUBSTRING "${content}" ${at} 15000 piece)
+    string(APPEND header "\n    R\"~asn~(${piece})~asn~\"")
+    math(EXPR at "${at} + 15000")
+  endwhile()
+  string(APPEND header ";\n\n")
+endforeach()
+string(APPEND header "}  // namespace quorl::modules\n")
+file(WRITE ${OUTPUT} "${header}")

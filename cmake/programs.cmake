@@ -1,0 +1,25 @@
+# Each folder of src/apps is one program. The threaded ones are those that search with several
+# threads; in the others every thread operation runs in the caller.
+set(threaded_programs qmain qgreedy qdomain qprofile qcluster motifseed)
+
+function(quorl_program name threads)
+  add_executable(${name} ${ARGN} ${PROJECT_SOURCE_DIR}/src/runtime/process_main.cpp
+                 ${PROJECT_SOURCE_DIR}/src/runtime/threads_${threads}.cpp)
+  target_link_libraries(${name} PRIVATE quorl)
+endfunction()
+
+if("apps" IN_LIST QUORL_FOLDERS)
+  file(GLOB program_folders CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/apps/*)
+  foreach(folder IN LISTS program_folders)
+    get_filename_component(program ${folder} NAME)
+    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+    if(sources)
+      set(threads off)
+      if(program IN_LIST threaded_programs)
+        set(threads on)
+      endif()
+      quorl_program(${program} ${threads} ${sources})
+      install(TARGETS ${program})
+    endif()
+  endforeach()
+endif()

@@ -1,0 +1,48 @@
+// One configuration file: sections of "key = value" lines, with the comments that stand before
+// them. Names and keys are found without regard to case.
+#pragma once
+
+#include <iosfwd>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace quorl {
+
+struct ConfigKey {
+  std::string comment;  // the lines before it, with their line ends
+  std::string name;
+  std::string value;
+};
+
+struct ConfigSection {
+  std::string comment;
+  std::optional<std::string> name;  // none once it is deleted; its comment stays
+  std::vector<ConfigKey> keys;
+
+  ConfigKey* find(std::string_view key);
+};
+
+struct ConfigFile {
+  std::vector<ConfigSection> sections;
+  std::string last_comment;
+
+  ConfigSection* find(std::string_view section);
+  void set(const char* section, const char* key, const char* value);  // null removes the key
+};
+
+ConfigFile read_config(std::istream& in);
+void write_config(const ConfigFile& file, std::ostream& out);
+
+// Where the settings of a base name stand: ".zorvrc" for "zorv", in the current directory, the home
+// directory or the one that the variable ZORV names. Empty when there is no such file.
+std::string find_config_file(std::string_view base);
+// The same, or the place for a new file.
+std::string config_file_to_write(std::string_view base);
+// All or nothing: false leaves the old file as it was.
+bool save_config(const ConfigFile& file, const std::string& path);
+
+bool same_name(std::string_view a, std::string_view b);  // without regard to case
+
+}  // namespace quorl

@@ -1,0 +1,3 @@
+#include "runtime/thread_build.h"
+
+bool quorl::threads_available = false;

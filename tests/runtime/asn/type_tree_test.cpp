@@ -1,0 +1,184 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <source_location>
+
+#include "runtime/asn/dtd_printer.h"
+#include "runtime/asn/tree_dump.h"
+#include "runtime/asn/type_printer.h"
+#include "runtime/asn/type_stack.h"
+#include "runtime/error_log.h"
+#include "runtime/error_post.h"
+#include "runtime/memory.h"
+#include "tests/runtime/asn/sample.h"
+
+namespace quorl {
+namespace {
+
+using sample::type;
+
+std::string module_text(AsnModule* module) {
+  AsnIo* stream = AsnIoNew(kAsnText | kAsnOutput, nullptr, nullptr, nullptr, nullptr);
+  AsnPrintModule(module, stream);
+  const std::string text = stream->output;
+  AsnIoClose(stream);
+  return text;
+}
+
+// Posts must not end the test program; the last one waits to be fetched.
+class Posts {
+ public:
+  Posts() {
+    ErrSaveOptions(&saved_);
+    ErrSetFatalLevel(SEV_MAX);
+    ErrSetMessageLevel(SEV_MAX);
+    Qel_ErrSetHandler([](const ErrorDescription*) { return ++count; });
+    count = 0;
+  }
+  ~Posts() {
+    Qel_ErrSetHandler(nullptr);
+    ErrRestoreOptions(&saved_);
+  }
+  static inline int count;
+
+ private:
+  ErrorOptions saved_;
+};
+
+TEST(AsnTypes, PathsFindTypesElementsAndListElements) {
+  const struct {
+    const char* path;
+    const char* xml_name;
+    int kind;
+  } cases[] = {
+      {"Record", "Record", kAsnSequence},
+      {"Record.places.E.range.strand", "Place_range_strand", kAsnEnumerated},
+      {"Record.numbers.E", "Record_numbers_E", kAsnInteger},
+      {"Record.parts.E.parts.E", "Record", kAsnSequence},  // a type that contains itself
+      {"range.from", "Place_range_from", kAsnInteger},     // begins inside a structure
+      {"x", "Point_x", kAsnInteger},
+  };
+  ASSERT_TRUE(type("Record"));
+  for (const auto& wanted : cases) {
+    AsnType* found = type(wanted.path);
+    ASSERT_TRUE(found) << wanted.path;
+    EXPECT_STREQ(found->xml_name, wanted.xml_name);
+    EXPECT_EQ(AsnFindBaseIsa(found), wanted.kind);
+  }
+  for (const char* path : {"record", "Record.nothing", "Record.kind.some", "Record.id.", ""}) {
+    EXPECT_FALSE(type(path)) << path;
+  }
+  int16_t count;
+  AsnType** way = AsnTypePathFind(nullptr, "range.from", &count);
+  ASSERT_EQ(count, 3);  // with the enclosing type in front
+  EXPECT_STREQ(way[0]->name, "Place");
+  EXPECT_STREQ(way[2]->name, "from");
+  Qel_MemFree(way);
+}
+
+TEST(AsnTypes, NamedValuesAreFoundByNumber) {
+  EXPECT_STREQ(AsnEnumTypeStr(type("Record.strand"), 255), "other");
+  EXPECT_STREQ(AsnEnumStr("Record.kind", 200), "many");
+  EXPECT_EQ(AsnEnumStr("Record.kind", 4), nullptr);
+  EXPECT_EQ(AsnEnumStr("Record.title", 1), nullptr);
+}
+
+TEST(AsnTypes, ImportsFindTheExportedTypeWhicheverTreeComesFirst) {
+  const Posts posts;
+  const auto load = [](const char* name, std::string_view text) {
+    AsnModule* modules = AsnModulesFromText(name, {&text, 1});
+    return modules && AsnTreeLoad(name, nullptr, nullptr, &modules);
+  };
+  ASSERT_TRUE(load("user.h", R"(User-Mod DEFINITIONS ::= BEGIN
+    IMPORTS Shared, Hidden FROM Source-Mod;
+    User ::= SEQUENCE { a [0] Shared OPTIONAL, b [1] Hidden OPTIONAL } END)"));
+  EXPECT_EQ(AsnFindBaseIsa(AsnTypeFind(nullptr, "User.a")), -1);
+  EXPECT_EQ(Posts::count, 0);
+
+  ASSERT_TRUE(load("source.h", R"(Source-Mod DEFINITIONS ::= BEGIN EXPORTS Shared;
+    Shared ::= INTEGER Hidden ::= INTEGER END)"));
+  EXPECT_EQ(AsnFindBaseIsa(AsnTypeFind(nullptr, "User.a")), kAsnInteger);
+  EXPECT_EQ(AsnFindBaseIsa(AsnTypeFind(nullptr, "User.b")), -1);
+  EXPECT_EQ(Posts::count, 1);  // Hidden should be exported
+
+  AsnModule* known = nullptr;
+  EXPECT_TRUE(AsnTreeLoad("source.h", nullptr, nullptr, &known));
+  EXPECT_STREQ(known->module_name, "Source-Mod");
+  EXPECT_FALSE(AsnStoreTree("source.h", known));
+}
+
+TEST(AsnTypes, ModuleTextWithFaultsIsRefused) {
+  const Posts posts;
+  const char* const faults[] = {
+      "DEFINITIONS",
+      "M DEFINITIONS ::= BEGIN A ::= SEQUENCE { a [0] INTEGER, } END",
+      "M DEFINITIONS ::= BEGIN A ::= SEQUENCE { a [0] INTEGER",
+      "M DEFINITIONS ::= BEGIN A ::= B END",
+      "M DEFINITIONS ::= BEGIN A ::= NULL A ::= NULL END",
+      "M DEFINITIONS ::= BEGIN A ::= SEQUENCE { a [0] INTEGER { b(1) } DEFAULT c } END",
+      "M DEFINITIONS ::= BEGIN A ::= SEQUENCE { a [0] VisibleString DEFAULT \"b } END",
+      "M DEFINITIONS ::= BEGIN A ::= INTEGER { b(x) } END",
+  };
+  for (std::string_view fault : faults) {
+    Posts::count = 0;
+    EXPECT_EQ(AsnModulesFromText("fault.h", {&fault, 1}), nullptr) << fault;
+    EXPECT_EQ(Posts::count, 1) << fault;
+  }
+}
+
+// Every module of the data model reads, numbers its elements by place, which makes reading fast,
+// and comes back the same from its printed text.
+TEST(AsnTypes, ModulesOfTheDataModelSurvivePrinting) {
+  const auto tests =
+      std::filesystem::path(std::source_location::current().file_name()).parent_path();
+  int count = 0;
+  for (const auto& file :
+       std::filesystem::directory_iterator(tests / "../../../src/objects/modules")) {
+    if (file.path().extension() != ".asn") continue;
+    std::ifstream input(file.path());
+    const std::string text{std::istreambuf_iterator<char>(input), {}};
+    const std::string_view view = text;
+    AsnModule* module = AsnModulesFromText("original", {&view, 1});
+    ASSERT_TRUE(module) << file.path();
+    const std::string printed = module_text(module);
+    const std::string_view printed_view = printed;
+    AsnModule* again = AsnModulesFromText("printed", {&printed_view, 1});
+    ASSERT_TRUE(again) << printed;
+    EXPECT_EQ(module_text(again), printed);
+    for (const AsnType* one = module->first_type; one; one = one->next) {
+      const bool has_elements =
+          one->refers_to && asn_own_elements(one) && !asn_is_list(one->refers_to->kind);
+      EXPECT_EQ(one->member_row > 0, has_elements) << one->name;
+    }
+    ++count;
+  }
+  EXPECT_GT(count, 30);
+}
+
+TEST(AsnTypes, HexadecimalTextGivesBytesAndLeavesAnUnpairedDigit) {
+  const struct {
+    const char* text;
+    int64_t count;
+    size_t left;
+    const char* bytes;
+  } cases[] = {{"1 a", 1, 0, "\x1A"},
+               {"1", 0, 1, ""},
+               {"0aFf \n7 ", 2, 2, "\x0A\xFF"},
+               {"", 0, 0, ""},
+               {"12x4", -1, 99, nullptr}};
+  for (const auto& wanted : cases) {
+    std::string text = wanted.text;
+    size_t left = 99;
+    const int64_t count = AsnTypeStringToHex(text.data(), text.size(), text.data(), &left);
+    ASSERT_EQ(count, wanted.count) << wanted.text;
+    EXPECT_EQ(left, wanted.left) << wanted.text;
+    if (count < 0) continue;
+    EXPECT_EQ(text.substr(0, static_cast<size_t>(count)), wanted.bytes);
+  }
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,234 @@
+#include "runtime/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "runtime/directories.h"
+#include "runtime/error_record.h"
+#include "runtime/line_cache.h"
+#include "runtime/memory.h"
+#include "runtime/record.h"
+#include "runtime/value_node.h"
+
+namespace quorl {
+namespace {
+
+// Each test has a directory of its own. Posts are collected, so that fatal ones end nothing.
+class Files : public testing::Test {
+ protected:
+  Files() {
+    posts().clear();
+    Qel_ErrSetHandler([](const ErrorDescription* post) {
+      posts().push_back(post->text);
+      return 1;
+    });
+  }
+  ~Files() override {
+    Qel_ErrSetHandler(nullptr);
+    std::filesystem::remove_all(directory_);
+  }
+
+  static std::vector<std::string>& posts() {
+    static std::vector<std::string> texts;
+    return texts;
+  }
+  std::string path(const std::string& name) const { return directory_ + "/" + name; }
+  std::string write(const std::string& name, const std::string& content) const {
+    std::FILE* file = Qel_FileOpen(path(name).c_str(), "w");
+    EXPECT_EQ(Qel_FileWrite(content.data(), 1, content.size(), file), content.size());
+    EXPECT_TRUE(Qel_FileClose(file));
+    return path(name);
+  }
+
+ private:
+  std::string pattern_ = testing::TempDir() + "filesXXXXXX";
+  std::string directory_ = mkdtemp(pattern_.data());
+};
+
+TEST_F(Files, StandardStreamsAreFileNames) {
+  std::FILE* out = Qel_FileOpen("stdout", "w");
+  EXPECT_EQ(out, stdout);
+  EXPECT_TRUE(Qel_FileClose(out));
+  EXPECT_GE(std::fputs("", stdout), 0);  // still open
+  EXPECT_EQ(Qel_FileOpen("stdin", "r"), stdin);
+}
+
+TEST_F(Files, FailuresAreReported) {
+  EXPECT_EQ(Qel_FileOpen(path("none").c_str(), "r"), nullptr);
+  ASSERT_EQ(posts().size(), 1u);
+  EXPECT_EQ(posts()[0], "FileOpen(\"" + path("none") + "\",\"r\") failed");
+
+  char buffer[1];
+  std::FILE* null_device = std::fopen("/dev/null", "r+");
+  EXPECT_EQ(Qel_FileRead(buffer, SIZE_MAX / 2, 3, null_device), 0u);
+  EXPECT_EQ(posts().back(), "FileRead: size > SIZE_MAX");
+  std::fclose(null_device);
+}
+
+TEST_F(Files, AFullDiskIsNoticedAtTheLatestWhenClosing) {
+  std::FILE* full = Qel_FileOpen("/dev/full", "w");
+  ASSERT_NE(full, nullptr);
+  EXPECT_EQ(Qel_FileWrite("x", 1, 1, full), 1u);  // into the buffer
+  EXPECT_FALSE(Qel_FileClose(full));
+  EXPECT_EQ(posts(), std::vector<std::string>{"File write error"});
+
+  full = Qel_FileOpen("/dev/full", "w");
+  const std::string much(100000, 'x');
+  EXPECT_LT(Qel_FileWrite(much.data(), 1, much.size(), full), much.size());
+  EXPECT_FALSE(Qel_FileClose(full));
+}
+
+TEST_F(Files, ReadingADirectoryIsNoWriteError) {
+  std::FILE* directory = Qel_FileOpen(path("").c_str(), "r");
+  ASSERT_NE(directory, nullptr);
+  char buffer[8];
+  EXPECT_EQ(Qel_FileGets(buffer, sizeof buffer, directory), nullptr);
+  EXPECT_TRUE(Qel_FileClose(directory));
+  EXPECT_TRUE(posts().empty());
+}
+
+TEST_F(Files, BuildsAndSplitsPaths) {
+  const struct {
+    const char* root;
+    const char* directory;
+    const char* name;
+    const char* path;
+  } cases[] = {
+      {"a", "/b", "c", "a/b/c"}, {"", "/b", "c", "/b/c"},      {"a/", nullptr, "c", "a/c"},
+      {"", nullptr, "c", "c"},   {"a", "b/", nullptr, "a/b/"}, {"/", "b", "c", "/b/c"},
+  };
+  for (const auto& c : cases) {
+    char buffer[32];
+    std::snprintf(buffer, sizeof buffer, "%s", c.root);
+    EXPECT_STREQ(Qel_FileBuildPath(buffer, c.directory, c.name), c.path);
+  }
+  for (const auto& [whole, directory] :
+       {std::pair{"dir/sub/file", "dir/sub"}, {"file", ""}, {"/file", ""}}) {
+    char* found = Qel_FilePathFind(whole);
+    EXPECT_STREQ(found, directory);
+    Qel_MemFree(found);
+    EXPECT_STREQ(Qel_FileNameFind(whole), "file");
+  }
+}
+
+TEST_F(Files, LengthsRemovalAndLongNames) {
+  const std::string file = write("f", "12345");
+  EXPECT_EQ(Qel_FileLength(file.c_str()), 5);
+  EXPECT_EQ(Qel_FileLength(path("none").c_str()), 0);
+  EXPECT_EQ(Qel_FileLengthEx(path("none").c_str()), -1);
+
+  // A path that were cut would name another file.
+  const std::string deep = path(std::string(200, 'd'));
+  ASSERT_TRUE(Qel_CreateDir(deep.c_str()));
+  const std::string short_name = deep + "/" + std::string(20, 'x');
+  const std::string long_name = short_name + std::string(100, 'x');
+  Qel_FileCreate(short_name.c_str());
+  Qel_FileCreate(long_name.c_str());
+  EXPECT_TRUE(Qel_FileRename(long_name.c_str(), (long_name + "y").c_str()));
+  EXPECT_TRUE(Qel_FileRemove((long_name + "y").c_str()));
+  EXPECT_EQ(Qel_FileLengthEx(short_name.c_str()), 0);
+  EXPECT_FALSE(Qel_FileRemove(long_name.c_str()));
+}
+
+TEST_F(Files, TemporaryFilesBelongToTheUserAlone) {
+  setenv("TMPDIR", path("").c_str(), 1);
+  char name[4096];
+  Qel_TmpNam(name);
+  EXPECT_EQ(std::string(name).find(path("")), 0u);
+  struct stat status;
+  ASSERT_EQ(stat(name, &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+  char small[8];
+  EXPECT_STREQ(Qel_TmpNam(small), "");
+  unsetenv("TMPDIR");
+}
+
+TEST_F(Files, DirectoriesAreMadeAndListed) {
+  const mode_t mask = umask(077);
+  EXPECT_TRUE(Qel_CreateDir(path("sub/").c_str()));
+  EXPECT_EQ(umask(mask), 077u);
+  struct stat status;
+  ASSERT_EQ(stat(path("sub").c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0755u);
+  EXPECT_TRUE(Qel_CreateDir(path("sub").c_str()));
+  write("b", "");
+  write("a", "");
+  write(".hidden", "");
+  EXPECT_FALSE(Qel_CreateDir(path("a").c_str()));  // a file has the name
+  const Owned<ValNode, ValNodeFreeData> catalogue(Qel_DirCatalog(path("").c_str()));
+  std::string names;
+  for (const ValNode& entry : each(catalogue.get())) {
+    names += static_cast<char*>(entry.data.pointer_value);
+    names += entry.choice == 1 ? "/ " : " ";
+  }
+  EXPECT_EQ(names, "a b sub/ ");
+}
+
+TEST_F(Files, ExploresByFilterAndSuffix) {
+  Qel_CreateDir(path("sub").c_str());
+  for (const char* name : {"x.fa", "x.fa.fa", "x.fasta", "sub/y.fa"}) write(name, "");
+  const auto found = [this](const char* filter, const char* suffix, bool recursive) {
+    std::string names;
+    const int32_t count = Qel_DirExplore(
+        path("").c_str(), filter, suffix, recursive,
+        [](const char* file, void* data) {
+          *static_cast<std::string*>(data) += std::string(Qel_FileNameFind(file)) + " ";
+        },
+        &names);
+    return std::to_string(count) + ": " + names;
+  };
+  EXPECT_EQ(found(nullptr, ".fa", false), "1: x.fa ");
+  EXPECT_EQ(found(nullptr, ".fa", true), "2: y.fa x.fa ");
+  EXPECT_EQ(found("sub", nullptr, true), "1: y.fa ");
+  EXPECT_EQ(found(" ", nullptr, false), "3: x.fa x.fa.fa x.fasta ");
+}
+
+TEST_F(Files, LinesEndInAnyWay) {
+  // The pair at the end of the first line lies across two blocks.
+  const std::string first(511, 'x');
+  const std::string file = write("lines", first + "\r\nb\nc\rd\n\re\n\nlast");
+  std::FILE* stream = Qel_FileOpen(file.c_str(), "r");
+  FileCache cache;
+  ASSERT_TRUE(Qel_FileCacheSetup(&cache, stream));
+  char line[600];
+  bool unfinished;
+  for (const std::string& expected : {first, std::string("b"), std::string("c"), std::string("d"),
+                                      std::string("e"), std::string("")}) {
+    ASSERT_NE(Qel_FileCacheReadLine(&cache, line, sizeof line, &unfinished), nullptr);
+    EXPECT_EQ(line, expected);
+    EXPECT_FALSE(unfinished);
+  }
+  EXPECT_STREQ(Qel_FileCacheReadLine(&cache, line, sizeof line, &unfinished), "last");
+  EXPECT_TRUE(unfinished);
+  EXPECT_EQ(Qel_FileCacheReadLine(&cache, line, sizeof line, &unfinished), nullptr);
+  Qel_FileClose(stream);
+}
+
+TEST_F(Files, LongLinesComeInPiecesAndReadingGoesOnBehindThem) {
+  std::FILE* stream = Qel_FileOpen(write("lines", "abcdefg\ncd\nrest").c_str(), "r");
+  FileCache cache;
+  Qel_FileCacheSetup(&cache, stream);
+  char line[5];
+  bool unfinished;
+  EXPECT_STREQ(Qel_FileCacheReadLine(&cache, line, sizeof line, &unfinished), "abcd");
+  EXPECT_TRUE(unfinished);
+  EXPECT_STREQ(Qel_FileCacheReadLine(&cache, line, sizeof line, &unfinished), "efg");
+  EXPECT_FALSE(unfinished);
+  EXPECT_EQ(Qel_FileCacheTell(&cache), 8);
+  Qel_FileCacheSeek(&cache, 1);
+  EXPECT_EQ(Qel_FileCacheGetChar(&cache), 'b');
+  Qel_FileCacheSeek(&cache, 8);
+  EXPECT_STREQ(Qel_FileCacheReadLine(&cache, line, sizeof line, nullptr), "cd");
+  EXPECT_TRUE(Qel_FileCacheFree(&cache, true));
+  EXPECT_STREQ(Qel_FileGets(line, sizeof line, stream), "rest");
+  Qel_FileClose(stream);
+}
+
+}  // namespace
+}  // namespace quorl
