@@ -6,6 +6,7 @@
 #include <fstream>
 #include <istream>
 #include <ostream>
+#include <string_view>
 #include <utility>
 
 #include "runtime/config_values.h"
@@ -24,8 +25,8 @@ std::string_view trim(std::string_view text) {
   return text.substr(first, text.find_last_not_of(" \t") - first + 1);
 }
 
-std::string file_name(std::string_view base) {
-  std::string name = "." + std::string(base);
+std::string file_name(const std::string& base) {
+  std::string name = "." + base;
   const size_t last_characters = name.size() - std::min<size_t>(name.size(), 4);
   if (name.find('.', last_characters) == name.npos) name += "rc";
   std::ranges::transform(name, name.begin(), to_lower);
@@ -44,18 +45,16 @@ bool is_readable(const std::string& path) {
 
 }  // namespace
 
-bool same_name(std::string_view a, std::string_view b) {
-  return std::ranges::equal(a, b, {}, to_upper, to_upper);
-}
-
-ConfigKey* ConfigSection::find(std::string_view key) {
-  auto found = std::ranges::find_if(keys, [&](auto& each) { return same_name(each.name, key); });
+ConfigKey* ConfigSection::find(const char* key) {
+  auto found = std::ranges::find_if(
+      keys, [&](auto& each) { return Qel_StringICmp(each.name.c_str(), key) == 0; });
   return found == keys.end() ? nullptr : &*found;
 }
 
-ConfigSection* ConfigFile::find(std::string_view section) {
-  auto found = std::ranges::find_if(
-      sections, [&](auto& each) { return each.name && same_name(*each.name, section); });
+ConfigSection* ConfigFile::find(const char* section) {
+  auto found = std::ranges::find_if(sections, [&](auto& each) {
+    return each.name && Qel_StringICmp(each.name->c_str(), section) == 0;
+  });
   return found == sections.end() ? nullptr : &*found;
 }
 
@@ -63,7 +62,9 @@ void ConfigFile::set(const char* section, const char* key, const char* value) {
   ConfigSection* in = find(section);
   if (!in) in = &sections.emplace_back(ConfigSection{{}, section, {}});
   if (!value) {
-    std::erase_if(in->keys, [&](const ConfigKey& each) { return same_name(each.name, key); });
+    std::erase_if(in->keys, [&](const ConfigKey& each) {
+      return Qel_StringICmp(each.name.c_str(), key) == 0;
+    });
   } else if (ConfigKey* entry = in->find(key)) {
     entry->value = value;
   } else {
@@ -108,7 +109,7 @@ void write_config(const ConfigFile& file, std::ostream& out) {
   out << file.last_comment;
 }
 
-std::string find_config_file(std::string_view base) {
+std::string find_config_file(const std::string& base) {
   const std::string name = file_name(base);
   if (!std::getenv("ZORV_DONT_USE_LOCAL_CONFIG")) {
     for (const std::string& path : {name, in_home(name)}) {
@@ -124,7 +125,7 @@ std::string find_config_file(std::string_view base) {
   return {};
 }
 
-std::string config_file_to_write(std::string_view base) {
+std::string config_file_to_write(const std::string& base) {
   const std::string present = find_config_file(base);
   return present.empty() ? in_home(file_name(base)) : present;
 }

@@ -5,7 +5,6 @@
 #include <iosfwd>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace quorl {
@@ -21,14 +20,14 @@ struct ConfigSection {
   std::optional<std::string> name;  // none once it is deleted; its comment stays
   std::vector<ConfigKey> keys;
 
-  ConfigKey* find(std::string_view key);
+  ConfigKey* find(const char* key);
 };
 
 struct ConfigFile {
   std::vector<ConfigSection> sections;
   std::string last_comment;
 
-  ConfigSection* find(std::string_view section);
+  ConfigSection* find(const char* section);
   void set(const char* section, const char* key, const char* value);  // null removes the key
 };
 
@@ -37,12 +36,10 @@ void write_config(const ConfigFile& file, std::ostream& out);
 
 // Where the settings of a base name stand: ".zorvrc" for "zorv", in the current directory, the home
 // directory or the one that the variable ZORV names. Empty when there is no such file.
-std::string find_config_file(std::string_view base);
+std::string find_config_file(const std::string& base);
 // The same, or the place for a new file.
-std::string config_file_to_write(std::string_view base);
+std::string config_file_to_write(const std::string& base);
 // All or nothing: false leaves the old file as it was.
 bool save_config(const ConfigFile& file, const std::string& path);
-
-bool same_name(std::string_view a, std::string_view b);  // without regard to case
 
 }  // namespace quorl

@@ -30,6 +30,7 @@ struct TransientSection {
 // The last file that was asked for, and all transient values.
 struct Settings {
   std::optional<std::string> base;
+  std::string path;  // empty: there is no such file
   ConfigFile file;
   bool changed = false;
   bool caching = false;
@@ -44,26 +45,31 @@ Settings& settings() {
 
 bool has_text(const char* text) { return text && *text; }
 
-bool save() {
-  Settings& all = settings();
-  if (!all.changed) return true;
-  all.changed = false;
-  return save_config(all.file, config_file_to_write(*all.base));
+bool is_same(const std::string& name, const char* other) {
+  return Qel_StringICmp(name.c_str(), other) == 0;
 }
 
-void load(const char* base) {
+bool save() {
   Settings& all = settings();
-  if (all.base && same_name(*all.base, base)) return;
+  return !std::exchange(all.changed, false) || save_config(all.file, all.path);
+}
+
+// A file that is going to be written is read from there first, even where settings of the user's
+// own are not to be used: it must not lose what it holds.
+void load(const char* base, bool to_write = false) {
+  Settings& all = settings();
+  if (all.base && is_same(*all.base, base) && !(to_write && all.path.empty())) return;
   save();
-  std::ifstream in(find_config_file(base));
-  all.file = read_config(in);
   all.base = base;
+  all.path = to_write ? config_file_to_write(base) : find_config_file(base);
+  std::ifstream in(all.path);
+  all.file = read_config(in);
 }
 
 TransientSection* find_transient(const char* file, const char* section) {
   auto& all = settings().transient;
   auto found = std::ranges::find_if(all, [&](const TransientSection& each) {
-    return same_name(each.file, file) && same_name(each.section, section);
+    return is_same(each.file, file) && is_same(each.section, section);
   });
   return found == all.end() ? nullptr : &*found;
 }
@@ -71,13 +77,12 @@ TransientSection* find_transient(const char* file, const char* section) {
 const std::string* find_transient_value(const char* file, const char* section, const char* key) {
   const TransientSection* in = find_transient(file, section);
   if (!in) return nullptr;
-  auto found =
-      std::ranges::find_if(in->keys, [&](auto& each) { return same_name(each.name, key); });
+  auto found = std::ranges::find_if(in->keys, [&](auto& each) { return is_same(each.name, key); });
   return found == in->keys.end() ? nullptr : &found->value;
 }
 
 void set_transient(TransientSection& in, const char* key, const char* value) {
-  std::erase_if(in.keys, [&](const ConfigKey& each) { return same_name(each.name, key); });
+  std::erase_if(in.keys, [&](const ConfigKey& each) { return is_same(each.name, key); });
   in.keys.insert(in.keys.begin(), {{}, key, value ? value : ""});
 }
 
@@ -200,7 +205,7 @@ bool Qel_SetAppParam(const char* file, const char* section, const char* key, con
   Settings& all = settings();
   TransientSection* covering = find_transient(file, section);
   const bool is_hidden = covering && covering->replaces;
-  load(file);
+  load(file, true);
   if (has_text(key)) {
     if (is_hidden) set_transient(*covering, key, value);
     all.file.set(section, key, value);

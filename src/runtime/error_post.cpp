@@ -1,6 +1,7 @@
 #include "runtime/error_post.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <string>
 #include <utility>
@@ -8,7 +9,6 @@
 #include "runtime/error_record.h"
 #include "runtime/files.h"
 #include "runtime/format.h"
-#include "runtime/locks.h"
 #include "runtime/messages.h"
 #include "runtime/text/text.h"
 #include "runtime/thread_context.h"
@@ -21,7 +21,7 @@ constexpr size_t kMaxModule = 31;  // characters that a post keeps of its module
 constexpr size_t kMaxFile = 91;    // its source file
 constexpr size_t kMaxText = 1023;  // and its text
 
-bool handler_only = false;  // for all threads
+std::atomic<bool> handler_only = false;  // for all threads
 
 // Ends the program with the code as its status. A code whose low byte is 0 would look like success.
 void exit_if_fatal(int severity, int code) {
@@ -205,10 +205,7 @@ ErrorHandler Qel_ErrSetHandler(ErrorHandler handler) {
   return std::exchange(error_record().handler, handler);
 }
 
-bool Qel_CallErrHandlerOnly(bool only) {
-  MutexGuard hold(corelibMutex);
-  return std::exchange(handler_only, only);
-}
+bool Qel_CallErrHandlerOnly(bool only) { return handler_only.exchange(only); }
 
 int Qel_ErrShow() {
   ErrorRecord& record = error_record();

@@ -32,17 +32,19 @@ struct MutexRecord {
 
 QelMutex corelibMutex = nullptr;
 
+// Written once, under a mutex: its users read the variable without one when they unlock.
 QelMutex QelMutexInit(QelMutex* mutex) {
   if (!mutex) return nullptr;
   std::atomic_ref<QelMutex> shared(*mutex);
-  QelMutex present = shared.load(std::memory_order_acquire);
-  if (present) return present;
+  if (QelMutex present = shared.load(std::memory_order_acquire)) return present;
+  static std::mutex creation;
+  std::lock_guard hold(creation);
+  if (QelMutex present = shared.load(std::memory_order_relaxed)) return present;
   // A single thread never looks into a mutex, but its callers test whether they have one.
   auto* made = threads_available ? new (std::nothrow) MutexRecord
                                  : reinterpret_cast<QelMutex>(static_cast<intptr_t>(-1));
-  if (shared.compare_exchange_strong(present, made)) return made;
-  delete made;
-  return present;
+  shared.store(made, std::memory_order_release);
+  return made;
 }
 
 int QelMutexLock(QelMutex mutex) {

@@ -1,6 +1,7 @@
 #include "runtime/thread_slots.h"
 
 #include <atomic>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -12,8 +13,6 @@ struct SlotValue {
   void* value = nullptr;
   TlsCleanup cleanup = nullptr;
 };
-
-std::atomic<QelTls> slots_made = 0;
 
 // The calling thread's values, by slot number less 1.
 std::vector<SlotValue>& own_values() {
@@ -28,11 +27,13 @@ void replace(QelTls slot, SlotValue next) {
 
 QelTls slot_number(QelTls* slot) {
   std::atomic_ref<QelTls> shared(*slot);
-  QelTls present = shared.load();
-  if (present) return present;
-  // When two threads come first together, the loser's number stays unused.
-  const QelTls made = ++slots_made;
-  return shared.compare_exchange_strong(present, made) ? made : present;
+  if (const QelTls present = shared.load(std::memory_order_acquire)) return present;
+  static std::mutex creation;
+  static QelTls slots_made = 0;
+  std::lock_guard hold(creation);
+  if (const QelTls present = shared.load(std::memory_order_relaxed)) return present;
+  shared.store(++slots_made, std::memory_order_release);
+  return slots_made;
 }
 
 }  // namespace

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <iterator>
 #include <string>
 #include <vector>
@@ -130,6 +133,40 @@ TEST(CommandLine, SplitsAsAShellDoes) {
   EXPECT_EQ(split("\"a\"b '' 'open end ", false), "demo|a|b||open end |");
   EXPECT_EQ(split("  \t", false), "demo|");
   EXPECT_FALSE(Qel_ParseCmdLineArguments("demo", "a", nullptr, &argv, false));
+}
+
+TEST(CommandLine, TellsWhereTheProgramLies) {
+  const std::filesystem::path old_directory = std::filesystem::current_path();
+  const std::filesystem::path top =
+      std::filesystem::temp_directory_path() / ("program_path_test." + std::to_string(getpid()));
+  std::filesystem::create_directories(top / "work" / "bin");
+  std::filesystem::current_path(top / "work");
+  const std::string old_path = std::getenv("PATH");
+  setenv("PATH", ("/nowhere:bin:" + old_path).c_str(), 1);
+  std::ofstream("bin/demo").flush();
+  std::filesystem::permissions("bin/demo", std::filesystem::perms::owner_all);
+
+  auto path_of = [](const char* command, size_t size = 1024) {
+    char* argv[] = {const_cast<char*>(command), nullptr};
+    Qel_SetupArguments(1, argv);
+    char buffer[1024] = "old";
+    Qel_ProgramPath(buffer, size);
+    Qel_SetupArguments(0, nullptr);
+    return std::string(buffer);
+  };
+  const std::string here = std::filesystem::current_path();
+  const std::string above = std::filesystem::current_path().parent_path();
+  EXPECT_EQ(path_of("/usr/bin/demo"), "/usr/bin/demo");
+  EXPECT_EQ(path_of("./bin/demo"), here + "/bin/demo");
+  EXPECT_EQ(path_of(".././/demo"), above + "/demo");
+  EXPECT_EQ(path_of("./.hidden/demo"), here + "/.hidden/demo");
+  EXPECT_EQ(path_of("demo"), here + "/bin/demo");
+  EXPECT_EQ(path_of("nobody"), here + "/nobody");
+  EXPECT_EQ(path_of("demo", 1), "");
+
+  setenv("PATH", old_path.c_str(), 1);
+  std::filesystem::current_path(old_directory);
+  std::filesystem::remove_all(top);
 }
 
 }  // namespace

@@ -148,7 +148,7 @@ TEST_F(Errors, OlderOptionsAreSavedAndRestored) {
 
 TEST_F(Errors, AMessageFileNamesAndExplainsCodes) {
   write("corelib.msg",
-        "# codes of the library\n"
+        "# The codes of the library. This line is longer than the others, and its end is no\n"
         "MODULE CoreLib\n"
         "$$ NoMemory, 1, SEV_REJECT\n"
         "Memory has run out.\n"

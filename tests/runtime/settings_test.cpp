@@ -76,6 +76,14 @@ TEST_F(Settings, AChangeKeepsEverythingElseInTheFile) {
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 1);
 }
 
+TEST_F(Settings, AFailedChangeIsToldAndLeavesTheFileAlone) {
+  write(".demorc", "[A]\nkey=1\n");
+  // Stands in the way of the new file that takes the old one's place.
+  std::filesystem::create_directory(".demorc." + std::to_string(getpid()));
+  EXPECT_FALSE(Qel_SetAppParam("demo", "A", "key", "2"));
+  EXPECT_EQ(read(".demorc"), "[A]\nkey=1\n");
+}
+
 TEST_F(Settings, ValuesOfThisRunCoverTheFile) {
   write(".demorc", "[S]\na=1\nb=2\n");
   Qel_TransientSetAppParam("demo", "S", "a", "10");

@@ -58,41 +58,52 @@ int64_t long_length(AsnIo* stream, int octets) {
   return length;
 }
 
+// A tag with its length, in any form; false when the input ends in it.
+bool scan_long_tag(AsnIo* stream) {
+  const int64_t start = position(stream);
+  const int first = next_octet(stream);
+  stream->last_class = first & 0xC0;
+  stream->last_tag = first & 0x1F;
+  if (stream->last_tag == 0x1F) stream->last_tag = long_tag_number(stream);
+  const int length = next_octet(stream);
+  stream->last_length = length <= 0x80 ? length : long_length(stream, length - 0x80);
+  if (length == 0x80) stream->last_length = kIndefinite;
+  stream->last_header_size = static_cast<int>(position(stream) - start);
+  return length >= 0 && stream->last_length >= kIndefinite;
+}
+
 // Reads one tag with its length into the last_... fields, or takes back the last one. `limit` is
-// where the enclosing value ends. False at the end of the input and, after a message, for a value
-// that is cut off.
+// where the enclosing value ends. False, after a message, for a value that is cut off.
 bool AsnDeBinScanTag(AsnIo* stream, int64_t limit) {
   if (stream->repeat_last) {
     stream->repeat_last = false;
     return true;
   }
-  const int64_t start = position(stream);
-  const int first = next_octet(stream);
-  if (first < 0) return false;
-  stream->last_class = first & 0xC0;
-  stream->last_constructed = first & 0x20;
-  stream->last_tag = first & 0x1F;
-  if (stream->last_tag == 0x1F) stream->last_tag = long_tag_number(stream);
-  const int length = next_octet(stream);
-  if (stream->last_tag < 0 || length < 0) {
+  const char* start = stream->next;
+  if (stream->end - start >= 2 && (start[0] & 0x1F) != 0x1F &&
+      static_cast<uint8_t>(start[1]) <= 0x80) {  // nearly always
+    stream->last_class = start[0] & 0xC0;
+    stream->last_tag = start[0] & 0x1F;
+    stream->last_length = start[1] & 0x80 ? kIndefinite : start[1];
+    stream->last_header_size = 2;
+    stream->next += 2;
+  } else if (!scan_long_tag(stream)) {
     return AsnIoErrorMsg(stream, kErrPrematureEnd);
   }
-  stream->last_length = length < 0x80    ? length
-                        : length == 0x80 ? kIndefinite
-                                         : long_length(stream, length - 0x80);
-  if (stream->last_length < kIndefinite) {
-    return AsnIoErrorMsg(stream, kErrPrematureEnd);
-  }
-  const int64_t content = position(stream);
-  stream->last_header_size = static_cast<int>(content - start);
-  if (content + std::max<int64_t>(stream->last_length, 0) > limit) {
+  if (position(stream) + std::max<int64_t>(stream->last_length, 0) > limit) {
     return AsnIoErrorMsg(stream, kErrLengthExceeded, {stream->type_level});
   }
   return true;
 }
 
-bool is_end_mark(const AsnIo* stream) {
-  return stream->last_class == 0 && stream->last_tag == 0 && stream->last_length == 0;
+// Goes past an end mark, two zero octets, if one comes next.
+bool take_end_mark(AsnIo* stream) {
+  while (stream->end - stream->next < 2) {
+    if (!AsnIoReadBlock(stream)) return false;
+  }
+  if (stream->next[0] || stream->next[1]) return false;
+  stream->next += 2;
+  return true;
 }
 
 bool has_tag(const AsnIo* stream, const AsnType* type) {
@@ -106,10 +117,11 @@ const AsnType* built_in(AsnType* type) {
 }
 
 // Can the last tag be that of an element without a tag of its own? Any alternative of a CHOICE may
-// follow; which, shows later.
+// follow; which, shows later. So does an import that is still open: its unit may be loaded on the
+// way to its value.
 bool begins_value(const AsnIo* stream, AsnType* element) {
   const AsnType* type = built_in(element);
-  return type && (type->kind == kAsnChoice || has_tag(stream, type));
+  return !type || type->kind == kAsnChoice || has_tag(stream, type);
 }
 
 AsnType* AsnDeBinFindElement(const AsnIo* stream, AsnType* structure) {
@@ -125,17 +137,23 @@ AsnType* AsnDeBinFindElement(const AsnIo* stream, AsnType* structure) {
   return element;
 }
 
-// An element that has no tag of its own begins with that of its value, which so is read again.
-void enter_untagged(AsnIo* stream, AsnType* element, int64_t limit) {
-  stream->repeat_last = true;
-  stream->type_stack[stream->type_level] = {element, limit, AsnLevel::kNoTag, 0, false};
-}
-
-void enter_tagged(AsnIo* stream, AsnType* element, int64_t limit) {
-  const bool is_open = stream->last_length == kIndefinite;
-  const int64_t end = position(stream) + stream->last_length;
-  stream->type_stack[stream->type_level] = {element, is_open ? limit : end,
-                                            is_open ? AsnLevel::kOpenEnd : end, 0, false};
+// Makes an element the current one. If it has no tag of its own it begins with that of its value,
+// which so is read again.
+AsnType* enter(AsnIo* stream, AsnType* element, int64_t limit) {
+  AsnLevel& current = stream->type_stack[stream->type_level];
+  current.type = element;
+  current.kind = AsnFindBaseIsa(element);
+  current.ended = false;
+  current.limit = limit;
+  if (element->tag_class == kAsnUntagged || stream->type_level == 0) {
+    stream->repeat_last = true;
+    current.tag_end = AsnLevel::kNoTag;
+  } else if (stream->last_length == kIndefinite) {
+    current.tag_end = AsnLevel::kOpenEnd;
+  } else {
+    current.tag_end = current.limit = position(stream) + stream->last_length;
+  }
+  return element;
 }
 
 AsnType* read_top_id(AsnIo* stream, AsnType* type) {
@@ -144,6 +162,7 @@ AsnType* read_top_id(AsnIo* stream, AsnType* type) {
   }
   constexpr int64_t kNoLimit = std::numeric_limits<int64_t>::max();
   stream->type_stack[0] = {};
+  if (!stream->repeat_last && at_input_end(stream)) return nullptr;
   if (!AsnDeBinScanTag(stream, kNoLimit)) return nullptr;
   const AsnType* base = built_in(type);
   const bool matches =
@@ -152,16 +171,14 @@ AsnType* read_top_id(AsnIo* stream, AsnType* type) {
   if (!matches) {
     return AsnIoErrorMsg(stream, kErrTagMismatch, {type});
   }
-  enter_untagged(stream, type, kNoLimit);
-  return type;
+  return enter(stream, type, kNoLimit);
 }
 
 // Reads up to the end of the tag that an element has around its value.
 bool close_tag(AsnIo* stream, const AsnLevel& level) {
   if (level.tag_end == AsnLevel::kNoTag) return true;
-  const bool closed = level.tag_end == AsnLevel::kOpenEnd
-                          ? AsnDeBinScanTag(stream, level.limit) && is_end_mark(stream)
-                          : position(stream) == level.tag_end;
+  const bool closed = level.tag_end == AsnLevel::kOpenEnd ? take_end_mark(stream)
+                                                          : position(stream) == level.tag_end;
   return closed || AsnIoErrorMsg(stream, kErrEndMissing, {level.type});
 }
 
@@ -169,20 +186,20 @@ bool close_tag(AsnIo* stream, const AsnLevel& level) {
 bool close_value(AsnIo* stream, int level) {
   const auto& stack = stream->type_stack;
   if (!close_tag(stream, stack[level])) return false;
-  while (level > 0 && AsnFindBaseIsa(stack[level - 1].type) == kAsnChoice) {
+  while (level > 0 && stack[level - 1].kind == kAsnChoice) {
     if (!close_tag(stream, stack[--level])) return false;
   }
   return true;
 }
 
-int open_structure(AsnIo* stream, AsnType* type) {
+int open_structure(AsnIo* stream) {
   AsnLevel& level = stream->type_stack[stream->type_level];
   if (stream->last_length == kIndefinite) {
     level.value_end = AsnLevel::kOpenEnd;
   } else {
     level.value_end = level.limit = position(stream) + stream->last_length;
   }
-  return AsnTypeSetIndent(true, stream, type) ? kAsnStart : 0;
+  return AsnTypeSetIndent(true, stream) ? kAsnStart : 0;
 }
 
 int close_structure(AsnIo* stream, AsnType* type, int16_t kind) {
@@ -192,7 +209,7 @@ int close_structure(AsnIo* stream, AsnType* type, int16_t kind) {
     return 0;
   }
   if (!close_value(stream, level - 1)) return 0;
-  AsnTypeSetIndent(false, stream, type);
+  AsnTypeSetIndent(false, stream);
   return kAsnEnd;
 }
 
@@ -234,15 +251,16 @@ bool real_from(std::string_view content, double& value) {
   const char* text = content.data() + 1;
   const char* end = content.data() + content.size();
   while (text < end && (*text == ' ' || *text == '+')) ++text;
-  value = 0;
+  if (text == end) return false;
   const char* e = std::find(text, end, 'e');
   int exponent = 0;
   if (e != end) std::from_chars(e + (e + 1 < end && e[1] == '+' ? 2 : 1), end, exponent);
-  if (exponent > std::numeric_limits<double>::max_exponent10) {
-    value = std::copysign(std::numeric_limits<double>::max(), text < end && *text == '-' ? -1 : 1);
-  } else if (exponent >= std::numeric_limits<double>::min_exponent10) {
-    std::from_chars(text, end, value);
-  }
+  value = 0;
+  if (exponent < std::numeric_limits<double>::min_exponent10) return true;
+  const bool is_too_large = exponent > std::numeric_limits<double>::max_exponent10 ||
+                            std::from_chars(text, end, value).ec == std::errc::result_out_of_range;
+  if (is_too_large)
+    value = std::copysign(std::numeric_limits<double>::max(), *text == '-' ? -1 : 1);
   return true;
 }
 
@@ -296,38 +314,28 @@ AsnType* AsnBinReadId(AsnIo* stream, AsnType* type) {
   if (stream->type_level == 0) return read_top_id(stream, type);
   AsnLevel& enclosing = stream->type_stack[stream->type_level - 1];
   const AsnType* current = stream->type_stack[stream->type_level].type;
-  const int16_t kind = AsnFindBaseIsa(enclosing.type);
-  if (kind != kAsnChoice && enclosing.value_end == position(stream)) {
+  const int16_t kind = enclosing.kind;
+  if (kind != kAsnChoice &&
+      (enclosing.value_end == AsnLevel::kOpenEnd ? take_end_mark(stream)
+                                                 : enclosing.value_end == position(stream))) {
     enclosing.ended = true;
     return enclosing.type;
   }
-  if (!AsnDeBinScanTag(stream, enclosing.limit)) {
-    if (!stream->failed) return AsnIoErrorMsg(stream, kErrPrematureEnd);
-  }
-  if (kind != kAsnChoice && enclosing.value_end == AsnLevel::kOpenEnd && is_end_mark(stream)) {
-    enclosing.ended = true;
-    return enclosing.type;
-  }
+  if (!AsnDeBinScanTag(stream, enclosing.limit)) return nullptr;
 
   if (asn_is_list(kind)) {
     AsnType* element = asn_elements(enclosing.type);
     if (!element || !begins_value(stream, element)) {
       return AsnIoErrorMsg(stream, kErrListTagMismatch, {enclosing.type});
     }
-    enter_untagged(stream, element, enclosing.limit);
-    return element;
+    return enter(stream, element, enclosing.limit);
   }
   AsnType* element = AsnDeBinFindElement(stream, enclosing.type);
   if (!element) return AsnIoErrorMsg(stream, kErrNoSuchElement, {enclosing.type});
   if (kind == kAsnSequence && !asn_check_order(stream, enclosing.type, current, element)) {
     return nullptr;
   }
-  if (element->tag_class == kAsnUntagged) {
-    enter_untagged(stream, element, enclosing.limit);
-  } else {
-    enter_tagged(stream, element, enclosing.limit);
-  }
-  return element;
+  return enter(stream, element, enclosing.limit);
 }
 
 int AsnBinReadVal(AsnIo* stream, AsnType* type, DataValue* value) {
@@ -335,18 +343,16 @@ int AsnBinReadVal(AsnIo* stream, AsnType* type, DataValue* value) {
   if (!base) return asn_report_open_type(stream, type);
   const int16_t kind = base->kind;
   const int level = stream->type_level;
-  if (kind == kAsnChoice) return AsnTypeSetIndent(true, stream, type);
+  if (kind == kAsnChoice) return AsnTypeSetIndent(true, stream);
   if (asn_is_structure(kind) && level > 0 && stream->type_stack[level - 1].ended) {
     return close_structure(stream, type, kind);
   }
   if (!asn_is_structure(kind) && !asn_is_primitive(kind))
     return AsnIoErrorMsg(stream, kErrUnreadableType, {type});
 
-  if (!AsnDeBinScanTag(stream, stream->type_stack[level].limit)) {
-    if (!stream->failed) return AsnIoErrorMsg(stream, kErrPrematureEnd);
-  }
+  if (!AsnDeBinScanTag(stream, stream->type_stack[level].limit)) return 0;
   if (!has_tag(stream, base)) return AsnIoErrorMsg(stream, kErrTagMismatch, {type});
-  if (asn_is_structure(kind)) return open_structure(stream, type);
+  if (asn_is_structure(kind)) return open_structure(stream);
   if (stream->last_length == kIndefinite) return AsnIoErrorMsg(stream, kErrUnreadableType, {type});
 
   DataValue read{};
@@ -354,8 +360,8 @@ int AsnBinReadVal(AsnIo* stream, AsnType* type, DataValue* value) {
   if (!complete || !value) AsnKillValue(type, &read);
   if (!complete) return 0;
   if (value) *value = read;
-  if (level > 0 && AsnFindBaseIsa(stream->type_stack[level - 1].type) == kAsnChoice) {
-    AsnTypeSetIndent(false, stream, type);
+  if (level > 0 && stream->type_stack[level - 1].kind == kAsnChoice) {
+    AsnTypeSetIndent(false, stream);
   }
   return 1;
 }

@@ -18,7 +18,7 @@ namespace {
 
 void print(AsnIo* stream, std::string_view text) {
   stream->output += text;
-  stream->line_pos += static_cast<int>(text.size());
+  stream->line_pos += static_cast<int64_t>(text.size());
 }
 // An empty line holds one blank.
 void end_line(AsnIo* stream) {
@@ -40,10 +40,12 @@ void print_comment(AsnIo* stream, const std::string& text) {
 // Items of a list stand on lines of their own.
 constexpr const char* kReferenceIndent = "          ";
 constexpr const char* kItemIndent = "               ";
-void next_item(AsnIo* stream, bool is_first, const char* separator, const char* indent) {
-  if (!is_first) print(stream, separator);
+void AsnXMLElementAdd(AsnIo* stream, const char* separator, const char* indent,
+                      const std::string& item) {
+  print(stream, separator);
   end_line(stream);
   print(stream, indent);
+  print(stream, item);
 }
 
 void print_references(AsnIo* stream, const AsnModule* module, uint32_t flag, const char* heading) {
@@ -61,8 +63,8 @@ void print_references(AsnIo* stream, const AsnModule* module, uint32_t flag, con
     const bool begins_group =
         flag == kAsnImported && source && std::string_view(source) != type->imported_from;
     if (begins_group) end_group();
-    next_item(stream, is_first, begins_group ? "" : " ,", kReferenceIndent);
-    print(stream, GetXMLname(type));
+    AsnXMLElementAdd(stream, is_first || begins_group ? "" : " ,", kReferenceIndent,
+                     GetXMLname(type));
     if (flag == kAsnImported) source = type->imported_from;
     is_first = false;
   }
@@ -100,8 +102,8 @@ void AsnXMLElementEnd(AsnIo* stream) {
 void print_value_list(AsnIo* stream, const AsnType* type, const char* presence) {
   print(stream, std::string("<!ATTLIST ") + GetXMLname(type) + " value ( ");
   for (const AsnValueNode* value = type->named_values; value; value = value->next) {
-    next_item(stream, value == type->named_values, " |", kItemIndent);
-    print(stream, value->name ? value->name : std::to_string(value->number));
+    AsnXMLElementAdd(stream, value == type->named_values ? "" : " |", kItemIndent,
+                     value->name ? value->name : std::to_string(value->number));
   }
   print(stream, " ) ");
   const AsnValueNode* unnamed = type->default_value;
@@ -153,11 +155,16 @@ bool AsnPrintTypeXML(AsnType* type, AsnIo* stream) {
       print(stream, std::string(GetXMLname(elements)) + "*");
       return true;
     }
+    const bool is_choice = kind == kAsnChoice;
     for (const AsnType* element = elements; element; element = element->next) {
-      next_item(stream, element == elements, kind == kAsnChoice ? " |" : " ,", kItemIndent);
-      print(stream, GetXMLname(element));
       const bool may_be_missing = element->flags & (kAsnOptional | kAsnHasDefault);
-      if (kind != kAsnChoice && may_be_missing) print(stream, "?");
+      AsnXMLElementAdd(
+          stream,
+          element == elements ? ""
+          : is_choice         ? " |"
+                              : " ,",
+          kItemIndent,
+          std::string(GetXMLname(element)) + (!is_choice && may_be_missing ? "?" : ""));
     }
     return true;
   }
@@ -215,7 +222,6 @@ void print_entity(FILE* file, const std::string& name, const std::string& public
 }  // namespace
 
 void AsnPrintModuleXML(AsnModule* module, AsnIo* stream) {
-  stream->printing_module = true;
   const std::string ruler(44, '=');
   print_comment(stream, ruler);
   print_comment(stream,

@@ -89,6 +89,7 @@ bool AsnSkipValue(AsnIo* stream, AsnType* type) {
 }
 
 bool AsnWrite(AsnIo* stream, AsnType* type, const DataValue* value) {
+  if (stream->failed) return false;
   if (stream->explore_options) AsnCheckExpOpt(stream, type, value);
   const bool written = stream->mode & kAsnText     ? AsnTxtWrite(stream, type, value)
                        : stream->mode & kAsnBinary ? AsnBinWrite(stream, type, value)
@@ -98,7 +99,7 @@ bool AsnWrite(AsnIo* stream, AsnType* type, const DataValue* value) {
 
 bool AsnWriteEx(AsnIo* stream, AsnType* type, const DataValue* value,
                 bool (*stream_func)(void* pointer, AsnIo* stream)) {
-  if (!(stream->mode & kAsnText)) return false;
+  if (stream->failed || !(stream->mode & kAsnText)) return false;
   if (stream->explore_options) AsnCheckExpOpt(stream, type, value);
   return AsnTxtWriteEx(stream, type, value, stream_func) && !stream->failed;
 }
@@ -109,7 +110,7 @@ bool AsnOpenStruct(AsnIo* stream, AsnType* type, const void* record) {
 
 bool AsnCloseStruct(AsnIo* stream, AsnType* type, const void* record) {
   int level = stream->type_level - 1;
-  while (level > 0 && AsnFindBaseIsa(stream->type_stack[level].type) == kAsnChoice) --level;
+  while (level > 0 && stream->type_stack[level].kind == kAsnChoice) --level;
   if (level < 0) return AsnIoErrorMsg(stream, kErrNothingOpen);
   const AsnType* open = stream->type_stack[level].type;
   if (open != type) return AsnIoErrorMsg(stream, kErrCloseMismatch, {type, open});

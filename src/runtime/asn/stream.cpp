@@ -44,6 +44,11 @@ const OpenMode* find_mode(const char* name) {
   return nullptr;
 }
 
+bool report_loss(AsnIo* stream, int64_t written, size_t wanted) {
+  stream->output_lost = true;
+  return AsnIoErrorMsg(stream, kErrWriteFailed, {written, wanted});
+}
+
 void finish_output(AsnIo* stream) {
   if (stream->mode & kAsnText) {
     stream->level_first[stream->indent_depth] = true;  // no comma after the last value
@@ -56,13 +61,12 @@ void forget_value(AsnIo* stream) {
   std::fill(stream->type_stack.begin(), stream->type_stack.end(), AsnLevel());
   stream->type_level = 0;
   stream->id_pending = false;
-  stream->failed = false;
+  stream->failed = stream->output_lost;
   stream->repeat_last = false;
   stream->indent_depth = 0;
   std::fill(stream->level_first.begin(), stream->level_first.end(), false);
   stream->level_first[0] = true;
   stream->printing_module = false;
-  stream->module_header_done = false;
 }
 
 void forget_input(AsnIo* stream) {
@@ -188,9 +192,7 @@ bool AsnIoFlush(AsnIo* stream) {
   if (!(stream->mode & kAsnOutput)) return true;
   if (!AsnIoWriteBlock(stream)) return false;
   if (!stream->file || std::fflush(stream->file) == 0) return true;
-  stream->failed = true;
-  AsnIoErrorMsg(stream, kErrWriteFailed, {-1, 0});
-  return false;
+  return report_loss(stream, -1, 0);
 }
 
 int64_t AsnIoTell(AsnIo* stream) {
@@ -282,7 +284,7 @@ bool AsnIoGets(AsnIo* stream) {
 }
 
 bool AsnIoWriteBlock(AsnIo* stream) {
-  if (stream->failed) return false;
+  if (stream->output_lost) return false;
   if (!stream->write_hook && !stream->file) return true;  // collected in `output`
   size_t count = stream->output.size();
   if (stream->mode & kAsnText) {
@@ -296,9 +298,7 @@ bool AsnIoWriteBlock(AsnIo* stream) {
           : static_cast<int64_t>(std::fwrite(stream->output.data(), 1, count, stream->file));
   stream->output.erase(0, count);
   if (written == static_cast<int64_t>(count)) return true;
-  stream->failed = true;
-  AsnIoErrorMsg(stream, kErrWriteFailed, {written, count});
-  return false;
+  return report_loss(stream, written, count);
 }
 
 void AsnIoPuts(AsnIo* stream) {

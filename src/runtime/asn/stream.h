@@ -25,9 +25,8 @@ inline constexpr uint8_t kAsnBinary = 0x02;
 inline constexpr uint8_t kAsnInput = 0x04;
 inline constexpr uint8_t kAsnOutput = 0x08;
 inline constexpr uint8_t kAsnFile = 0x10;
-inline constexpr uint8_t kAsnNoOutput =
-    0x20;                                 // values are checked and explored, nothing is written
-inline constexpr uint8_t kAsnXml = 0x40;  // together with text and output
+inline constexpr uint8_t kAsnNoOutput = 0x20;  // values are checked and shown to callbacks only
+inline constexpr uint8_t kAsnXml = 0x40;       // together with text and output
 
 // AsnIo::nonprint_mode: what happens to characters outside 32 to 126 in character strings.
 inline constexpr uint8_t kAsnNonprintReport = 0;  // becomes "#", with an error message
@@ -47,11 +46,12 @@ struct AsnOption {
 // One level of the structures that are open on a stream.
 struct AsnLevel {
   AsnType* type = nullptr;  // at the innermost level: the element read or written last, or null
+  int16_t kind = -1;        // the built-in kind that the type comes down to
+  bool ended = false;       // input: the end of the structure has been read
   // Binary input only, as positions in the input:
   int64_t limit = 0;      // nothing inside reaches beyond it
   int64_t tag_end = 0;    // where the element's own tag ends, kOpenEnd or kNoTag
   int64_t value_end = 0;  // where the structure in it ends, or kOpenEnd
-  bool ended = false;     // input: the end of the structure has been read
 
   static constexpr int64_t kOpenEnd = -1;  // at an end mark still to come
   static constexpr int64_t kNoTag = -2;
@@ -65,8 +65,8 @@ inline constexpr size_t kAsnBlockSize = 16 * 1024;
 
 struct AsnIo {
   using ErrorHook = void (*)(int number, const char* text);
-  using ReadHook = int64_t (*)(void* data, void* buffer,
-                               size_t size);  // 0 at the end, < 0 on error
+  // These give the number of bytes read or written, a negative one after an error.
+  using ReadHook = int64_t (*)(void* data, void* buffer, size_t size);
   using WriteHook = int64_t (*)(void* data, const void* bytes, size_t size);
 
   uint8_t mode = 0;
@@ -92,8 +92,7 @@ struct AsnIo {
   int type_level = 0;
   bool id_pending = false;  // an identifier has been read, its value not yet
 
-  // Input. The bytes from `next` to `end` are unread; they lie in `buffer` or in the caller's
-  // memory.
+  // Input. What is unread lies between `next` and `end`, in `buffer` or in the caller's memory.
   const char* next = nullptr;
   const char* end = nullptr;
   int64_t end_position = 0;  // of `end` in the input
@@ -108,7 +107,6 @@ struct AsnIo {
 
   // Binary input (binary_reader.h): the last tag with its length
   uint8_t last_class = 0;
-  bool last_constructed = false;
   int32_t last_tag = 0;
   int64_t last_length = 0;  // -1: indefinite
   int last_header_size = 0;
@@ -116,12 +114,12 @@ struct AsnIo {
 
   // Output
   std::string output;             // not yet handed to the file or the hook
-  int line_pos = 0;               // text: characters in the current line
+  bool output_lost = false;       // a write has failed
+  int64_t line_pos = 0;           // text: characters in the current line
   int indent_depth = 0;           // text
   int line_width = 78;            // text: strings are broken here
   std::vector<bool> level_first;  // text, by depth: no item has been written yet
   bool printing_module = false;   // text: a type tree is printed, not a value
-  bool module_header_done = false;
 };
 
 // The constructor behind all others, for a mode made of the kAsn... bits. A file is not closed by
@@ -154,10 +152,10 @@ struct AsnIoBS {
 AsnIoBS* AsnIoBSOpen(const char* mode, ByteStore* store);
 AsnIoBS* AsnIoBSClose(AsnIoBS* store_stream);  // null
 
-// Forgets the value that was read or written, ready for the next top-level one. Ends and writes out
-// an open line.
+// Forgets the value that was read or written, ready for the next top-level one. Writes out what
+// there is.
 void AsnIoReset(AsnIo* stream);
-bool AsnIoFlush(AsnIo* stream);
+bool AsnIoFlush(AsnIo* stream);  // false if anything could not be written so far
 
 // Position of the next value in the file, and going to one. File streams only, seeking on input.
 int64_t AsnIoTell(AsnIo* stream);

@@ -20,8 +20,10 @@ namespace quorl {
 namespace {
 
 void enter(AsnIo* stream, AsnType* element) {
-  stream->type_stack[stream->type_level] = {};
-  stream->type_stack[stream->type_level].type = element;
+  AsnLevel& current = stream->type_stack[stream->type_level];
+  current = {};
+  current.type = element;
+  current.kind = AsnFindBaseIsa(element);
 }
 
 // Any defined type of the modules: its name and "::=".
@@ -178,7 +180,7 @@ AsnType* AsnTxtReadId(AsnIo* stream, AsnModule* modules, AsnType* type) {
 
   AsnLevel& enclosing = stream->type_stack[stream->type_level - 1];
   const AsnType* current = stream->type_stack[stream->type_level].type;
-  const int16_t kind = AsnFindBaseIsa(enclosing.type);
+  const int16_t kind = enclosing.kind;
   int token = AsnLexWord(stream);
   if (current && token == kAsnTokenComma) {
     token = AsnLexWord(stream);
@@ -211,16 +213,16 @@ int AsnTxtReadVal(AsnIo* stream, AsnType* type, DataValue* value) {
   const int16_t kind = AsnFindBaseIsa(type);
   const int level = stream->type_level;
   if (kind < 0) return asn_report_open_type(stream, type);
-  if (kind == kAsnChoice) return AsnTypeSetIndent(true, stream, type);
+  if (kind == kAsnChoice) return AsnTypeSetIndent(true, stream);
   if (asn_is_structure(kind)) {
     if (level > 0 && stream->type_stack[level - 1].ended) {
       const AsnType* last = stream->type_stack[level].type;
       if (kind == kAsnSequence && !asn_check_order(stream, type, last, nullptr)) return 0;
-      AsnTypeSetIndent(false, stream, type);
+      AsnTypeSetIndent(false, stream);
       return kAsnEnd;
     }
     if (AsnLexWord(stream) != kAsnTokenOpen) return AsnIoErrorMsg(stream, kErrTextNoBrace);
-    return AsnTypeSetIndent(true, stream, type) ? kAsnStart : 0;
+    return AsnTypeSetIndent(true, stream) ? kAsnStart : 0;
   }
   if (!asn_is_primitive(kind)) return AsnIoErrorMsg(stream, kErrTextUnreadableType, {type});
   DataValue read{};
@@ -230,8 +232,8 @@ int AsnTxtReadVal(AsnIo* stream, AsnType* type, DataValue* value) {
   } else {
     AsnKillValue(type, &read);
   }
-  if (level > 0 && AsnFindBaseIsa(stream->type_stack[level - 1].type) == kAsnChoice) {
-    AsnTypeSetIndent(false, stream, type);
+  if (level > 0 && stream->type_stack[level - 1].kind == kAsnChoice) {
+    AsnTypeSetIndent(false, stream);
   }
   return 1;
 }

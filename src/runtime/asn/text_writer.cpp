@@ -24,22 +24,22 @@ bool is_xml(const AsnIo* stream) { return stream->mode & kAsnXml; }
 void put(AsnIo* stream, std::string_view text) {
   if (is_silent(stream)) return;
   stream->output += text;
-  stream->line_pos += static_cast<int>(text.size());
+  stream->line_pos += static_cast<int64_t>(text.size());
 }
 
-void cut_line(AsnIo* stream, int length) {
+void cut_line(AsnIo* stream, int64_t length) {
   stream->output.resize(stream->output.size() - static_cast<size_t>(stream->line_pos - length));
   stream->line_pos = length;
 }
 
 void indent_line(AsnIo* stream) {
-  const int missing = stream->indent_depth * kIndentStep - stream->line_pos;
+  const int64_t missing = stream->indent_depth * kIndentStep - stream->line_pos;
   if (missing > 0) put(stream, std::string(static_cast<size_t>(missing), ' '));
 }
 
 // Length of the current line without the blanks at its end, which never leave the buffer early.
-int text_length(const AsnIo* stream) {
-  int length = stream->line_pos;
+int64_t text_length(const AsnIo* stream) {
+  int64_t length = stream->line_pos;
   for (auto c = stream->output.rbegin(); length && c != stream->output.rend() && *c == ' '; ++c) {
     --length;
   }
@@ -47,14 +47,14 @@ int text_length(const AsnIo* stream) {
 }
 
 bool is_list_at(const AsnIo* stream, int level) {
-  return asn_is_list(AsnFindBaseIsa(stream->type_stack[level].type));
+  return asn_is_list(stream->type_stack[level].kind);
 }
 
 // How many levels of indentation end with the value at a level, because it is the alternative of a
 // CHOICE. A CHOICE is indented unless it stands at the top or directly in a list.
 int ending_choices(const AsnIo* stream, int level) {
   int count = 0;
-  while (--level >= 0 && AsnFindBaseIsa(stream->type_stack[level].type) == kAsnChoice) {
+  while (--level >= 0 && stream->type_stack[level].kind == kAsnChoice) {
     if (level > 0 && !is_list_at(stream, level - 1)) ++count;
   }
   return count;
@@ -66,13 +66,13 @@ void lower_indent(AsnIo* stream, int levels) {
   stream->indent_depth = std::max(0, stream->indent_depth - levels);
   if (stream->indent_depth == 0) stream->level_first[0] = true;
   if (stream->line_pos == old_indent) {
-    cut_line(stream, std::max(text_length(stream), stream->indent_depth * kIndentStep));
+    cut_line(stream, std::max<int64_t>(text_length(stream), stream->indent_depth * kIndentStep));
   }
 }
 
 // Breaks the current line in front of the last word of a text that begins at `start`, or at its end
 // if it is a single word. Strings go on at the very beginning of a line.
-void break_line(AsnIo* stream, int start) {
+void break_line(AsnIo* stream, int64_t start) {
   const auto length = static_cast<size_t>(stream->line_pos - start);
   std::string& output = stream->output;
   const std::string_view text = std::string_view(output).substr(output.size() - length);
@@ -80,13 +80,13 @@ void break_line(AsnIo* stream, int start) {
   if (at != text.npos) at = text.find_last_not_of(" \t\r\n", at);
   at = at == text.npos ? length : at + 1;
   const std::string rest(text.substr(at));
-  cut_line(stream, start + static_cast<int>(at));
+  cut_line(stream, start + static_cast<int64_t>(at));
   AsnIoPuts(stream);
   put(stream, rest);
 }
 
 void print_wrapped(AsnIo* stream, std::string_view text) {
-  int start = stream->line_pos;
+  int64_t start = stream->line_pos;
   while (!text.empty()) {
     if (stream->line_pos >= stream->line_width) {
       break_line(stream, start);
@@ -224,7 +224,7 @@ bool AsnTxtWriteEx(AsnIo* stream, AsnType* type, const DataValue* value,
   if (asn_is_structure(kind) && value->int_value == kAsnEnd) {
     put(stream, " }");
     lower_indent(stream, 1 + ending_choices(stream, level - 1));
-    AsnTypeSetIndent(false, stream, type);
+    AsnTypeSetIndent(false, stream);
     return true;
   }
   if (!stream->level_first[stream->indent_depth]) AsnPrintNewLine(stream);
@@ -240,7 +240,7 @@ bool AsnTxtWriteEx(AsnIo* stream, AsnType* type, const DataValue* value,
   if (kind == kAsnChoice) {
     const bool is_indented = level > 0 && !is_list_at(stream, level - 1);
     if (is_indented) AsnPrintIndent(true, stream);
-    if (!AsnTypeSetIndent(true, stream, type)) return false;
+    if (!AsnTypeSetIndent(true, stream)) return false;
     if (is_indented) AsnPrintNewLine(stream);
     stream->level_first[stream->indent_depth] = true;
     return true;
@@ -249,16 +249,16 @@ bool AsnTxtWriteEx(AsnIo* stream, AsnType* type, const DataValue* value,
     if (value->int_value != kAsnStart) return AsnIoErrorMsg(stream, kErrEndTooLate);
     put(stream, "{");
     AsnPrintIndent(true, stream);
-    if (!AsnTypeSetIndent(true, stream, type)) return false;
+    if (!AsnTypeSetIndent(true, stream)) return false;
     AsnPrintNewLine(stream);
     stream->level_first[stream->indent_depth] = true;
     return true;
   }
   if (!asn_is_primitive(kind)) return AsnIoErrorMsg(stream, kErrUnwritableType, {type});
   if (!print_value(stream, type, kind, value, stream_func)) return false;
-  if (level > 0 && AsnFindBaseIsa(stream->type_stack[level - 1].type) == kAsnChoice) {
+  if (level > 0 && stream->type_stack[level - 1].kind == kAsnChoice) {
     lower_indent(stream, ending_choices(stream, level));
-    AsnTypeSetIndent(false, stream, type);
+    AsnTypeSetIndent(false, stream);
   }
   return true;
 }
@@ -288,7 +288,7 @@ void AsnPrintChar(char c, AsnIo* stream) { put(stream, {&c, 1}); }
 
 void AsnPrintCharBlock(std::string_view text, AsnIo* stream) {
   if (is_silent(stream)) return;
-  const int end = stream->line_pos + static_cast<int>(text.size());
+  const int64_t end = stream->line_pos + static_cast<int64_t>(text.size());
   if (!is_xml(stream) && stream->line_pos > 0 && end > stream->line_width) AsnIoPuts(stream);
   put(stream, text);
 }
@@ -305,7 +305,7 @@ void AsnPrintIndent(bool increase, AsnIo* stream) {
 
 void AsnPrintNewLine(AsnIo* stream) {
   if (stream->line_pos == 0) return;
-  const int length = text_length(stream);
+  const int64_t length = text_length(stream);
   if (length == 0) {
     cut_line(stream, 0);
     indent_line(stream);

@@ -21,8 +21,7 @@ bool AsnPrintString(const char* text, AsnIo* stream);
 
 // The pieces of a line. On a stream without output they print nothing.
 void AsnPrintChar(char c, AsnIo* stream);
-void AsnPrintCharBlock(std::string_view text,
-                       AsnIo* stream);  // in XML, or if it fits, on this line
+void AsnPrintCharBlock(std::string_view text, AsnIo* stream);  // on a new line if it must
 void AsnPrintInteger(int64_t number, AsnIo* stream);
 void AsnPrintIndent(bool increase, AsnIo* stream);
 void AsnPrintNewLine(AsnIo* stream);  // ends a line, with a comma if more follows at its level

@@ -13,56 +13,54 @@ std::string level_name(const AsnIo* stream, int level) {
   if (!type) return " ";
   if (type->name) return type->name;
   int parent = level - 1;
-  while (parent >= 0 && AsnFindBaseIsa(stream->type_stack[parent].type) == kAsnChoice) --parent;
-  const bool in_list = parent >= 0 && asn_is_list(AsnFindBaseIsa(stream->type_stack[parent].type));
-  return in_list ? "E" : "?";
+  while (parent >= 0 && stream->type_stack[parent].kind == kAsnChoice) --parent;
+  return parent >= 0 && asn_is_list(stream->type_stack[parent].kind) ? "E" : "?";
 }
 
 bool is_text_input(const AsnIo* stream) {
   return (stream->mode & kAsnText) && (stream->mode & kAsnInput);
 }
 
-bool is_member(AsnType* structure, const AsnType* type) {
-  const AsnType* element = asn_elements(structure);
+bool is_element(const AsnType* parent_base, const AsnType* type) {
+  const AsnType* element = parent_base->members;
+  if (parent_base->member_row) return type >= element && type < element + parent_base->member_row;
   while (element && element != type) element = element->next;
   return element;
 }
 
-// May the type follow `current` inside an open structure?
-bool fits(AsnIo* stream, AsnType* parent, const AsnType* current, AsnType* type) {
-  const int16_t kind = AsnFindBaseIsa(parent);
-  if (kind < 0) return false;
-  if (!is_member(parent, type)) {
-    return AsnIoErrorMsg(stream, kErrNotAnElement, {type, AsnFindBaseName(type), parent});
+// May the type come next in the structure that is open at a level?
+bool fits(AsnIo* stream, const AsnLevel& parent, const AsnType* current, AsnType* type) {
+  const AsnType* base = AsnFindBaseType(parent.type);
+  if (!base) return false;
+  if (parent.kind < kAsnSequence || parent.kind > kAsnChoice) {
+    return AsnIoErrorMsg(stream, kErrParentNotStructure, {parent.type, parent.kind});
   }
-  switch (kind) {
+  if (!is_element(base, type)) {
+    return AsnIoErrorMsg(stream, kErrNotAnElement, {type, AsnFindBaseName(type), parent.type});
+  }
+  switch (parent.kind) {
     case kAsnSequence:
     case kAsnSet:
-      if (type == current) {
-        return AsnIoErrorMsg(stream, kErrDuplicate, {type, parent});
-      }
-      return kind == kAsnSet || asn_check_order(stream, parent, current, type);
-    case kAsnSequenceOf:
-    case kAsnSetOf:
-      return true;
+      if (type == current) return AsnIoErrorMsg(stream, kErrDuplicate, {type, parent.type});
+      return parent.kind == kAsnSet || asn_check_order(stream, parent.type, current, type);
     case kAsnChoice:
-      if (!current) return true;
-      return AsnIoErrorMsg(stream, kErrChoiceTwice, {parent, type});
+      return !current || AsnIoErrorMsg(stream, kErrChoiceTwice, {parent.type, type});
     default:
-      return AsnIoErrorMsg(stream, kErrParentNotStructure, {parent, kind});
+      return true;
   }
 }
 
 }  // namespace
 
-bool AsnTypeSetIndent(bool push, AsnIo* stream, AsnType* type) {
+bool AsnTypeSetIndent(bool push, AsnIo* stream) {
   auto& stack = stream->type_stack;
   int& level = stream->type_level;
   if (push) {
     if (level + 1 >= kAsnMaxLevel) {
       return AsnIoErrorMsg(stream, kErrTooDeep, {kAsnMaxLevel});
     }
-    stack[level].type = type;
+    // An import may have been resolved since the element was identified.
+    stack[level].kind = AsnFindBaseIsa(stack[level].type);
     ++level;
     if (static_cast<size_t>(level) == stack.size()) stack.resize(stack.size() * 2);
     stack[level] = {};
@@ -72,7 +70,7 @@ bool AsnTypeSetIndent(bool push, AsnIo* stream, AsnType* type) {
   const bool with_choices = !stream->printing_module && !(stream->mode & kAsnXml);
   do {
     stack[level--] = {};
-  } while (with_choices && level > 0 && AsnFindBaseIsa(stack[level - 1].type) == kAsnChoice);
+  } while (with_choices && level > 0 && stack[level - 1].kind == kAsnChoice);
   return true;
 }
 
@@ -92,15 +90,14 @@ bool AsnTypeValidateOut(AsnIo* stream, AsnType* type, const DataValue* value) {
     return AsnIoErrorMsg(stream, kErrOpenBase, {type, "AsnTypeValidateOut"});
   }
   const int16_t kind = base->refers_to->kind;
-  AsnLevel& current = stream->type_stack[stream->type_level];
+  const int level = stream->type_level;
+  AsnLevel& current = stream->type_stack[level];
   if (asn_is_structure(kind) && value->int_value == kAsnEnd) {
     return kind != kAsnSequence || asn_check_order(stream, type, current.type, nullptr);
   }
-  if (stream->type_level > 0) {
-    AsnType* parent = stream->type_stack[stream->type_level - 1].type;
-    if (!fits(stream, parent, current.type, type)) return false;
-  }
+  if (level > 0 && !fits(stream, stream->type_stack[level - 1], current.type, type)) return false;
   current.type = type;
+  current.kind = kind;
   if (kind == kAsnEnumerated) {
     const AsnValueNode* named = base->named_values;
     while (named && named->number != value->int_value) named = named->next;

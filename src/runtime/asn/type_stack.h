@@ -8,9 +8,9 @@
 
 namespace quorl {
 
-// Opens `type` as a level, or closes the innermost level and every CHOICE that ends with it. False,
-// with a message, when the nesting is too deep.
-bool AsnTypeSetIndent(bool push, AsnIo* stream, AsnType* type);
+// Opens the current element as a level, or closes the innermost level and every CHOICE that ends
+// with it. False, with a message, when the nesting is too deep.
+bool AsnTypeSetIndent(bool push, AsnIo* stream);
 
 // The path to the current element for messages, such as "Seq-loc.mix.E.<int>".
 std::string AsnTypeDumpStack(const AsnIo* stream);

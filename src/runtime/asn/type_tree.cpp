@@ -102,14 +102,15 @@ bool AsnTreeLoad(const char* name, AsnValueNode** value_nodes, AsnType** type_no
     return true;
   }
   if (!Qel_ProgMon("Load ASN.1 Trees")) return false;
-  if (!*modules) {
-    const AsnTreeDump dump = asn_read_tree_dump(name);
-    if (!dump.modules) return false;
-    *modules = dump.modules;
-    if (type_nodes) *type_nodes = dump.type_nodes;
-    if (value_nodes) *value_nodes = dump.value_nodes;
-  }
-  return AsnStoreTree(name, *modules);
+  if (*modules) return AsnStoreTree(name, *modules);
+
+  const AsnTreeDump dump = asn_read_tree_dump(name);
+  if (!dump.modules || !AsnStoreTree(name, dump.modules)) return false;
+  Qel_MemFree(dump.modules);  // the registry has its own
+  *modules = registry().find(name)->modules.get();
+  if (type_nodes) *type_nodes = dump.type_nodes;
+  if (value_nodes) *value_nodes = dump.value_nodes;
+  return true;
 }
 
 bool AsnStoreTree(const char* name, AsnModule* modules) {

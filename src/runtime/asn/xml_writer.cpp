@@ -25,35 +25,32 @@ AsnType* inner_type(AsnType* type) {
   return base != type && std::string_view(GetXMLname(base)) != GetXMLname(type) ? base : nullptr;
 }
 
-std::string xml_tag_name(const AsnType* type) {
-  return type->xml_name ? type->xml_name : "NONAME_FOUND";
-}
-
-void AsnXMLTag(AsnIo* stream, const AsnType* type, bool closing, bool stays_open) {
-  AsnPrintCharBlock((closing ? "</" : "<") + xml_tag_name(type) + (stays_open ? "" : ">"), stream);
+void AsnXMLTag(AsnIo* stream, const char* before, const AsnType* type, const char* behind) {
+  const char* name = type->xml_name ? type->xml_name : "NONAME_FOUND";
+  AsnPrintCharBlock(std::string(before) + name + behind, stream);
 }
 
 // The last opening tag stays open if a value or "/>" is to come in it.
 void AsnXMLBegin(AsnIo* stream, AsnType* type) {
   const bool stays_open = may_be_empty(AsnFindBaseIsa(type));
   if (AsnType* inner = inner_type(type)) {
-    AsnXMLTag(stream, type, false, false);
+    AsnXMLTag(stream, "<", type, ">");
     AsnPrintIndent(true, stream);
     AsnPrintNewLine(stream);
     type = inner;
   }
-  AsnXMLTag(stream, type, false, stays_open);
+  AsnXMLTag(stream, "<", type, stays_open ? "" : ">");
 }
 
 void close_outer(AsnIo* stream, AsnType* type) {
   AsnPrintIndent(false, stream);
   AsnPrintNewLine(stream);
-  AsnXMLTag(stream, type, true, false);
+  AsnXMLTag(stream, "</", type, ">");
 }
 
 void AsnXMLTerm(AsnIo* stream, AsnType* type) {
   AsnType* inner = inner_type(type);
-  AsnXMLTag(stream, inner ? inner : type, true, false);
+  AsnXMLTag(stream, "</", inner ? inner : type, ">");
   if (inner) close_outer(stream, type);
 }
 
@@ -86,18 +83,17 @@ AsnType* shown_at(const AsnIo* stream, int level) {
 
 // Closes the elements of the CHOICEs that end with the value just written.
 void close_choices(AsnIo* stream) {
-  while (stream->type_level > 0 &&
-         AsnFindBaseIsa(stream->type_stack[stream->type_level - 1].type) == kAsnChoice) {
-    AsnTypeSetIndent(false, stream, nullptr);
+  while (stream->type_level > 0 && stream->type_stack[stream->type_level - 1].kind == kAsnChoice) {
+    AsnTypeSetIndent(false, stream);
     AsnPrintIndent(false, stream);
     AsnPrintNewLine(stream);
     AsnXMLTerm(stream, shown_at(stream, stream->type_level));
   }
 }
 
-bool open_level(AsnIo* stream, AsnType* type) {
+bool open_level(AsnIo* stream) {
   AsnPrintIndent(true, stream);
-  if (!AsnTypeSetIndent(true, stream, type)) return false;
+  if (!AsnTypeSetIndent(true, stream)) return false;
   AsnPrintNewLine(stream);
   stream->level_first[stream->indent_depth] = true;
   return true;
@@ -139,7 +135,7 @@ bool print_element(AsnIo* stream, AsnType* type, int16_t kind, const DataValue* 
 bool asn_write_xml(AsnIo* stream, AsnType* type, int16_t kind, const DataValue* value,
                    AsnStreamFunc stream_func, bool is_first) {
   if (asn_is_structure(kind) && value->int_value == kAsnEnd) {
-    AsnTypeSetIndent(false, stream, type);
+    AsnTypeSetIndent(false, stream);
     AsnPrintIndent(false, stream);
     AsnPrintNewLine(stream);
     AsnXMLTerm(stream, shown_at(stream, stream->type_level));
@@ -152,10 +148,10 @@ bool asn_write_xml(AsnIo* stream, AsnType* type, int16_t kind, const DataValue* 
   if (is_first) print_header(stream, shown);
   AsnXMLBegin(stream, shown);
 
-  if (kind == kAsnChoice) return open_level(stream, type);
+  if (kind == kAsnChoice) return open_level(stream);
   if (asn_is_structure(kind)) {
     if (value->int_value != kAsnStart) return AsnIoErrorMsg(stream, kErrEndTooLate);
-    return open_level(stream, type);
+    return open_level(stream);
   }
   if (!asn_is_primitive(kind)) return AsnIoErrorMsg(stream, kErrUnwritableType, {type});
   if (!print_element(stream, shown, kind, value, stream_func)) return false;

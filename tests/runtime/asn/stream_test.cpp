@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "runtime/asn/explore.h"
@@ -193,6 +194,34 @@ TEST(AsnStreams, MemoryIsReadInPlaceAndWrittenUpToItsEnd) {
   Qel_BSFree(store);
 }
 
+TEST(AsnStreams, InputMayArriveInPiecesOfAnySize) {
+  struct Source {
+    std::string_view left;
+    size_t piece;
+  };
+  const auto read = [](void* data, void* buffer, size_t size) -> int64_t {
+    auto* source = static_cast<Source*>(data);
+    const size_t count = std::min({size, source->piece, source->left.size()});
+    std::memcpy(buffer, source->left.data(), count);
+    source->left.remove_prefix(count);
+    return static_cast<int64_t>(count);
+  };
+  AsnType* record = type("Record");
+  const std::string binary = sample::converted(sample::kRecord, "r", "wb", record);
+  for (size_t piece = 1; piece < 12; ++piece) {
+    for (bool is_text : {true, false}) {
+      Source source{is_text ? sample::kRecord : std::string_view(binary), piece};
+      const auto mode = static_cast<uint8_t>(kAsnInput | (is_text ? kAsnText : kAsnBinary));
+      AsnIo* in = AsnIoNew(mode, nullptr, &source, read, nullptr);
+      AsnIo* out = AsnIoNew(kAsnBinary | kAsnOutput, nullptr, nullptr, nullptr, nullptr);
+      EXPECT_TRUE(sample::copy_value(in, out, record)) << piece;
+      EXPECT_EQ(out->output, binary) << piece;
+      AsnIoClose(in);
+      AsnIoClose(out);
+    }
+  }
+}
+
 TEST(AsnStreams, AFullDiskIsAnError) {
   AsnIo* out = AsnIoOpen("/dev/full", "wb");
   if (!out) GTEST_SKIP();
@@ -263,6 +292,7 @@ TEST(AsnStreams, ListsOfValuesAreNodesOrAbsent) {
 }
 
 TEST(AsnExplore, CallbacksSeeTheElementsOfTheirPath) {
+  ASSERT_TRUE(type("Record"));  // loads the module
   const Owned<Part, PartFree> part(family());
   EXPECT_EQ(AsnFindNthPieceOfObject<Part>(PartAsnWrite, part.get(), "Record.parts.E", 2),
             part->parts->next);

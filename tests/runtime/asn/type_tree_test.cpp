@@ -1,15 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <source_location>
 
 #include "runtime/asn/dtd_printer.h"
-#include "runtime/asn/tree_dump.h"
 #include "runtime/asn/type_printer.h"
-#include "runtime/asn/type_stack.h"
+#include "runtime/config_values.h"
 #include "runtime/error_log.h"
 #include "runtime/error_post.h"
 #include "runtime/memory.h"
@@ -94,13 +92,32 @@ TEST(AsnTypes, ImportsFindTheExportedTypeWhicheverTreeComesFirst) {
   };
   ASSERT_TRUE(load("user.h", R"(User-Mod DEFINITIONS ::= BEGIN
     IMPORTS Shared, Hidden FROM Source-Mod;
-    User ::= SEQUENCE { a [0] Shared OPTIONAL, b [1] Hidden OPTIONAL } END)"));
+    User ::= SEQUENCE { a [0] Shared OPTIONAL, b [1] Hidden OPTIONAL }
+    Users ::= SEQUENCE OF Shared END)"));
   EXPECT_EQ(AsnFindBaseIsa(AsnTypeFind(nullptr, "User.a")), -1);
   EXPECT_EQ(Posts::count, 0);
 
+  // Records load their unit when they are read, so a type may be there just in time for its value.
+  AsnType* users = AsnTypeFind(nullptr, "Users");
+  AsnIoMem* const late[] = {
+      AsnIoMemOpen("r", "Users ::= { { x 5 } }", 21),
+      AsnIoMemOpen("rb", "\x30\x80\x30\x80\xA0\x80\x02\x01\x05\0\0\0\0\0\0", 15)};
+  AsnType* element = nullptr;
+  for (AsnIoMem* in : late) {
+    AsnReadVal(in->stream, AsnReadId(in->stream, nullptr, users), nullptr);
+    element = AsnReadId(in->stream, nullptr, users);
+    ASSERT_TRUE(element);
+  }
+
   ASSERT_TRUE(load("source.h", R"(Source-Mod DEFINITIONS ::= BEGIN EXPORTS Shared;
-    Shared ::= INTEGER Hidden ::= INTEGER END)"));
-  EXPECT_EQ(AsnFindBaseIsa(AsnTypeFind(nullptr, "User.a")), kAsnInteger);
+    Shared ::= SEQUENCE { x [0] INTEGER } Hidden ::= INTEGER END)"));
+  EXPECT_EQ(AsnFindBaseIsa(AsnTypeFind(nullptr, "User.a")), kAsnSequence);
+  for (AsnIoMem* in : late) {
+    EXPECT_TRUE(AsnSkipValue(in->stream, element));
+    EXPECT_EQ(AsnReadId(in->stream, nullptr, users), users);
+    EXPECT_EQ(AsnReadVal(in->stream, users, nullptr), kAsnEnd);
+    AsnIoMemClose(in);
+  }
   EXPECT_EQ(AsnFindBaseIsa(AsnTypeFind(nullptr, "User.b")), -1);
   EXPECT_EQ(Posts::count, 1);  // Hidden should be exported
 
@@ -156,6 +173,72 @@ TEST(AsnTypes, ModulesOfTheDataModelSurvivePrinting) {
     ++count;
   }
   EXPECT_GT(count, 30);
+}
+
+TEST(AsnTypes, DocumentTypesDeclareWhatXmlHolds) {
+  AsnIo* stream = AsnIoNew(kAsnText | kAsnOutput, nullptr, nullptr, nullptr, nullptr);
+  AsnPrintTopTypeXML(stream, type("Place"));
+  AsnPrintTopTypeXML(stream, type("Strand"));
+  EXPECT_EQ(stream->output, R"(<!-- Definition of Place -->
+ 
+<!ELEMENT Place ( 
+               Place_whole |
+               Place_range |
+               Place_mix )>
+ 
+<!ELEMENT Place_whole ( Name )>
+<!ELEMENT Place_range ( 
+               Place_range_from ,
+               Place_range_to ,
+               Place_range_strand? )>
+<!ELEMENT Place_mix ( Place* )>
+ 
+<!ELEMENT Place_range_from ( %INTEGER; )>
+<!ELEMENT Place_range_to ( %INTEGER; )>
+<!ELEMENT Place_range_strand ( Strand )>
+ 
+ 
+ 
+<!-- Definition of Strand -->
+ 
+<!ELEMENT Strand %ENUM; >
+<!ATTLIST Strand value ( 
+               plus |
+               minus |
+               other ) #REQUIRED >
+ 
+ 
+ 
+)");
+  AsnIoClose(stream);
+}
+
+TEST(AsnTypes, TreesMayComeFromDumps) {
+  const auto directory = std::filesystem::temp_directory_path() / "asn_tree_dumps";
+  std::filesystem::create_directory(directory);
+  std::ofstream(directory / "pair.dump") << R"(0 6 1
+    401 Pair 1 -1  0 0 0 0 0  -32000 3 1 -32000
+    0 a 128 0      0 0 0 0 0  -32000 4 -32000 2
+    0 b 128 1      0 1 0 0 0  -32000 5 -32000 -32000
+    311 SEQUENCE 0 16      0 0 0 0 0  -32000 -32000 -32000 -32000
+    302 INTEGER 0 2        0 0 0 0 0  -32000 -32000 -32000 -32000
+    304 OCTET!STRING 0 4   0 0 0 0 0  -32000 -32000 -32000 -32000
+    Pair-Mod pair.dump 0 -32000)";
+  Qel_TransientSetAppParam("zorv", "ZORV", "asnload", directory.c_str());
+  AsnValueNode* values = nullptr;
+  AsnType* types = nullptr;
+  AsnModule* modules = nullptr;
+  ASSERT_TRUE(AsnTreeLoad("pair.dump", &values, &types, &modules));
+  EXPECT_STREQ(types->name, "Pair");
+  EXPECT_STREQ(AsnFindPrimName(type("Pair.b")), "OCTET STRING");
+  EXPECT_EQ(sample::converted("Pair ::= { a 1 , b '00'H }", "r", "w", types),
+            "Pair ::= {\n  a 1 ,\n  b '00'H }\n");
+
+  const Posts posts;
+  modules = nullptr;
+  EXPECT_FALSE(AsnTreeLoad("missing.dump", &values, &types, &modules));
+  EXPECT_GT(Posts::count, 0);
+  std::filesystem::remove_all(directory);
 }
 
 TEST(AsnTypes, HexadecimalTextGivesBytesAndLeavesAnUnpairedDigit) {

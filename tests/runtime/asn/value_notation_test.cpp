@@ -22,11 +22,12 @@ TEST(AsnText, AValueOfEveryKindComesBackFromBinary) {
 
 TEST(AsnText, ReadingForgivesLayoutCommentsAndTrailingCommas) {
   const std::string_view loose =
-      "Record::={id -- which -- word \"a\n b\"\"c\",bytes '0 A1\nB'  H\r\n,\n\n"
-      "numbers{1,2,}, -- the rest of the line, {\nscore{1,2,3}, }";
-  EXPECT_EQ(converted(loose, "r", "w", type("Record")),
-            "Record ::= {\n  id\n    word \"a b\"\"c\" ,\n  bytes '0A1B'H ,\n  numbers {\n    1 ,\n"
-            "    2 } ,\n  score { 8, 10, 0 } }\n");
+      "Record::={id -- which -- word \"a\n b\"\"c\",score{1,2,3},bytes '0 A1\nB'  H\r\n,\n\n"
+      "numbers{1,2,}, -- the rest of the line, {\n}";
+  EXPECT_EQ(
+      converted(loose, "r", "w", type("Record")),
+      "Record ::= {\n  id\n    word \"a b\"\"c\" ,\n  score { 8, 10, 0 } ,\n  bytes '0A1B'H ,\n"
+      "  numbers {\n    1 ,\n    2 } }\n");
   EXPECT_EQ(Errors::take(), std::vector<int>());
 }
 
