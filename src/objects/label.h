@@ -1,0 +1,39 @@
+// Writes a label piece by piece into the caller's buffer. What does not fit is cut, which a ">" at
+// the end marks.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "runtime/text/text_edit.h"
+
+namespace quorl {
+
+class LabelWriter {
+ public:
+  // `size` includes the terminating NUL. Without a buffer or room nothing is written.
+  LabelWriter(char* buffer, int16_t size)
+      : start_(buffer), end_(buffer), room_(buffer && size > 0 ? static_cast<size_t>(size) : 0) {
+    if (room_) *start_ = '\0';
+  }
+
+  void add(const char* text) { Qel_LabelCopyNext(&end_, text, &room_); }
+  void add(const std::string& text) { add(text.c_str()); }
+  // For functions that write a label of their own behind this one.
+  template <class Write>
+  void add_by(Write&& write) {
+    const auto count = static_cast<size_t>(write(end_, static_cast<int16_t>(room_)));
+    end_ += count;
+    room_ -= count;
+  }
+
+  bool full() const { return room_ <= 1; }
+  int16_t written() const { return static_cast<int16_t>(end_ - start_); }
+
+ private:
+  char* start_;
+  char* end_;
+  size_t room_;
+};
+
+}  // namespace quorl

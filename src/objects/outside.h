@@ -1,0 +1,41 @@
+// What the data model asks of the folders that stand on it, for labels and conversions. Declared
+// here again, so that none of their headers is needed.
+#pragma once
+
+#include <cstddef>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// seqaccess/ids/seqid.h
+char* SeqIdWrite(const SeqId* ids, char* buffer, uint8_t format, size_t size);
+bool SeqIdIn(const SeqId* id, const SeqId* chain);
+
+// seqaccess/locations/
+char* SeqLocPrint(const SeqLoc* location);  // a new text
+SeqId* SeqLocId(const SeqLoc* location);
+int16_t SeqLocCompare(const SeqLoc* a, const SeqLoc* b);  // 0 when they have nothing in common
+
+// seqaccess/residues/
+ByteStore* BSConvertSeq(ByteStore* residues, uint8_t to, uint8_t from, int32_t length);
+int32_t SeqPortStream(Bioseq* sequence, uint32_t flags, void* data,
+                      void (*proc)(char* letters, void* data));
+
+// seqaccess/titles/title.h
+struct TitleSource;
+bool CreateDefLine(TitleSource* source, Bioseq* sequence, char* buffer, size_t size,
+                   uint8_t technique, const char* accession, const char* organism);
+
+// objmgr/
+struct BioseqContext;
+struct FeatureIndexContext;
+Bioseq* BioseqFind(const SeqId* id);
+SeqFeat* SeqMgrGetBestProteinFeature(Bioseq* protein, FeatureIndexContext* context);
+BioseqContext* BioseqContextNew(Bioseq* sequence);
+BioseqContext* BioseqContextFree(BioseqContext* context);
+SeqFeat* BioseqContextGetSeqFeat(BioseqContext* context, uint8_t kind, const SeqFeat* current,
+                                 SeqAnnot** holder, int16_t side);
+SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current);
+
+}  // namespace quorl

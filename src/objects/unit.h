@@ -1,0 +1,59 @@
+// Units of the data model: groups of ASN.1 modules that are made from their text and registered
+// together when one of their types is first needed.
+#pragma once
+
+#include <span>
+#include <string_view>
+#include <type_traits>
+
+#include "objmgr/registry_hooks.h"
+#include "runtime/types.h"
+
+namespace quorl {
+
+struct Unit {
+  const char* tree_name;
+  std::span<const std::string_view> texts;  // of the modules
+  std::span<bool (*const)()> needs = {};    // loaders of the units whose types it imports
+  void (*register_types)() = nullptr;       // tells the object manager about its records
+
+  bool loaded = false;
+  AsnModule* modules = nullptr;
+
+  // Units import from each other in circles, so a unit counts as loaded while it is still loading
+  // what it needs. Programs load their units in the main thread.
+  bool load();
+  AsnType* type(const char* name) const;  // one of its own types
+};
+
+extern Unit general_unit, location_unit, alignment_unit, sequence_unit, entry_unit, feature_unit;
+extern Unit residue_code_unit, database_block_unit, graph_unit, table_unit, matrix_unit;
+extern Unit feature_definition_unit, definition_line_unit;
+extern Unit biblio_unit, pub_unit, pharlit_unit, lumedo_unit;
+extern Unit vq_unit, insd_unit, tseq_unit, submit_unit, project_unit, gene_unit;
+
+// Registers a type with the object manager, which will handle its records by these functions.
+template <auto New, auto Read, auto Write, auto Free, auto Label, auto Subtype>
+void manage(uint16_t item_type, const char* asn_name, const char* label, const char* name,
+            AsnType* node) {
+  using T = std::remove_pointer_t<decltype(Read(nullptr, nullptr))>;
+  ObjMgrTypeLoad(
+      item_type, asn_name, label, name, node, []() -> void* { return New(); },
+      [](AsnIo* in, AsnType* type) -> void* { return Read(in, type); },
+      [](const void* record, AsnIo* out, AsnType* type) {
+        return Write(static_cast<const T*>(record), out, type);
+      },
+      [](void* record) -> void* { return Free(static_cast<T*>(record)); },
+      [](const void* record, char* buffer, int16_t length, uint8_t kind) -> int16_t {
+        return Label(static_cast<const T*>(record), buffer, length, kind);
+      },
+      [](const void* record) -> int16_t {
+        return record ? Subtype(static_cast<const T*>(record)) : 0;
+      });
+}
+
+// The functions of a choice that `manage` can't take from its record.
+ValNode* new_choice_node();
+int16_t choice_of(const ValNode* node);
+
+}  // namespace quorl
