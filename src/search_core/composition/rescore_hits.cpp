@@ -1,0 +1,515 @@
+#include "search_core/composition/rescore_hits.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstdio>
+#include <limits>
+#include <memory>
+#include <vector>
+
+#include "search_core/composition/adjust_rule.h"
+#include "search_core/composition/realign.h"
+#include "search_core/composition/subject_aligner.h"
+#include "search_core/composition/subject_heap.h"
+#include "search_core/engine/numeric.h"
+#include "search_core/engine/options.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/extend/workers.h"
+#include "search_core/hsp/hit_list.h"
+#include "search_core/hsp/hsp_stream.h"
+#include "search_core/hsp/linking.h"
+#include "search_core/pssm/pssm_scaling.h"
+#include "search_core/stats/alphabet.h"
+#include "search_core/stats/evalues.h"
+#include "search_core/stats/residue_freqs.h"
+#include "search_core/stats/score_block.h"
+
+namespace quorl {
+namespace {
+
+constexpr double kLn2 = 0.6931471805599453;
+constexpr double kLargest = std::numeric_limits<double>::max();
+constexpr double kDefaultInclusionEvalue = 0.002;
+
+struct FreeHSPList {
+  void operator()(Quorl_HSPList* list) const { Quorl_HSPListFree(list); }
+};
+using OwnedList = std::unique_ptr<Quorl_HSPList, FreeHSPList>;
+
+// Everything that the threads share and only read.
+struct Rescoring {
+  QuorlProgramNumber program;
+  const QuorlQueryInfo* query_info;
+  QuorlScoreBlk* sbp;                   // with scaled gapped statistics
+  QuorlScoringParameters score_params;  // with scaled gap costs
+  const QuorlExtensionParameters* ext_params;
+  const QuorlHitSavingParameters* hit_params;
+  int32_t genetic_code;
+  double scale;  // of scores, so that rounding does not hide small adjustments
+  bool exhaustive;
+  Quorl_RedoAlignParams params;
+  std::vector<QuorlCompo_QueryEntry> queries;
+
+  const SQuorlScoreMatrix& matrix() const { return sbp->pssm ? sbp->pssm->pssm : sbp->matrix; }
+};
+
+// Scales the gapped statistics in use, and puts them back.
+class ScaledStatistics {
+ public:
+  ScaledStatistics(std::span<Quorl_KarlinBlk> blocks, double scale)
+      : blocks_(blocks), saved_(blocks.begin(), blocks.end()) {
+    for (Quorl_KarlinBlk& block : blocks_) {
+      if (block.Lambda == 0) continue;
+      block.Lambda /= scale;
+      block.logK = std::log(block.K);
+    }
+  }
+  ~ScaledStatistics() { std::ranges::copy(saved_, blocks_.begin()); }
+  ScaledStatistics(const ScaledStatistics&) = delete;
+  ScaledStatistics& operator=(const ScaledStatistics&) = delete;
+
+ private:
+  std::span<Quorl_KarlinBlk> blocks_;
+  std::vector<Quorl_KarlinBlk> saved_;
+};
+
+// The ratios behind a position-specific matrix: its own where a position has frequencies, else
+// those of the standard matrix.
+ScoreTable<double> s_GetPosBasedStartFreqRatios(const _PSIMatrixFrequencyRatios& standard,
+                                                const uint8_t* query,
+                                                const ScoreTable<double>& frequencies) {
+  constexpr double kPosEpsilon = 0.0001;
+  const auto& std_probs = QUORL_GetStandardAaProbabilities();
+  ScoreTable<double> ratios(frequencies.row_count(), kAminoAcidCodes);
+  for (size_t i = 0; i < ratios.row_count(); ++i) {
+    std::ranges::copy(standard.ratios[query[i]], ratios[i]);
+    if (std_probs[query[i]] <= kPosEpsilon) continue;
+    for (uint8_t j : trueCharPositions) {
+      if (std_probs[j] > kPosEpsilon && frequencies[i][j] > kPosEpsilon) {
+        ratios[i][j] = frequencies[i][j] / std_probs[j];
+      }
+    }
+  }
+  return ratios;
+}
+
+// The start matrix of a position-specific search, from its frequencies at the scaled resolution.
+// This also gives the block's position-specific parameters their final values.
+int32_t s_ScalePosMatrix(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
+                         SQuorlScoreMatrix* matrix) {
+  _PSIInternalPssmData internal(sbp->pssm->pssm.row_count());
+  internal.freq_ratios = sbp->pssm->freq_ratios;
+  const int32_t status = _PSIConvertFreqRatiosToPSSM(&internal, query, *sbp);
+  if (status != 0) return status;
+  *matrix = std::move(internal.scaled_pssm);
+  return Kappa_profscanScaling(matrix, query, scale, false, sbp);
+}
+
+int32_t s_MatrixInfoInit(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
+                         Quorl_MatrixInfo* info) {
+  info->matrix_name = sbp->matrix_name;
+  info->position_based = sbp->pssm.has_value();
+  const _PSIMatrixFrequencyRatios* standard = find_frequency_ratios(sbp->matrix_name.c_str());
+  if (!standard) return -1;
+  if (info->position_based) {
+    info->log_ratios = s_GetPosBasedStartFreqRatios(*standard, query, sbp->pssm->freq_ratios);
+    const int32_t status = s_ScalePosMatrix(query, scale, sbp, &info->start_matrix);
+    if (status != 0) return status;
+    info->ungapped_lambda = sbp->kbp_psi.front().Lambda / scale;
+  } else {
+    info->log_ratios = ScoreTable<double>(kAminoAcidCodes, kAminoAcidCodes);
+    for (int i = 0; i < kAminoAcidCodes; ++i) {
+      std::ranges::copy(standard->ratios[i], info->log_ratios[i]);
+    }
+    info->ungapped_lambda = sbp->kbp_ideal->Lambda / scale;
+  }
+  for (size_t i = 0; i < info->log_ratios.row_count(); ++i) {
+    for (int j = 0; j < kAminoAcidCodes; ++j) {
+      info->log_ratios[i][j] = std::log(info->log_ratios[i][j]);
+    }
+  }
+  if (!info->position_based) Quorl_Int4MatrixFromFreq(info);
+  return 0;
+}
+
+// The drop-off in scaled units: what the user asked for under the widest statistics of the queries.
+int32_t final_x_dropoff(const QuorlExtensionParameters& ext_params,
+                        std::span<const Quorl_KarlinBlk> blocks) {
+  double min_lambda = kLargest;
+  for (const Quorl_KarlinBlk& block : blocks) {
+    if (block.Lambda > 0) min_lambda = std::min(min_lambda, block.Lambda);
+  }
+  const double from_bits = ext_params.options->gap_xdrop_final * kLn2 / min_lambda;
+  return static_cast<int32_t>(std::max<double>(ext_params.gap_xdrop_final, from_bits));
+}
+
+std::vector<QuorlCompo_QueryEntry> s_GetQueryInfo(const QuorlSequenceBlk& query,
+                                                  const QuorlQueryInfo& query_info) {
+  std::vector<QuorlCompo_QueryEntry> entries;
+  for (int32_t i = 0; i < query_info.query_count; ++i) {
+    const QuorlContextInfo& context = query_info.contexts[i];
+    const QuorlCompo_Residues residues{query.sequence + context.query_offset, context.query_length};
+    entries.push_back({context.query_offset, residues,
+                       Quorl_ReadAaComposition(residues.data, residues.length),
+                       static_cast<double>(context.search_space)});
+  }
+  return entries;
+}
+
+double QuorlCompo_ScaleFactor(CompositionMode mode, const std::string& matrix_name) {
+  if (mode == kCompoNone) return 1;
+  return matrix_name == "BLOSUM62_20" ? 3 : 32;
+}
+
+// The outcome of one subject.
+struct RescoredSubject {
+  int32_t status = 0;
+  OwnedList list;  // null when no match is good enough
+  double best_evalue = kLargest;
+  int32_t best_score = 0;  // scaled
+  std::string notes;       // for standard error
+};
+
+// Rescores subjects in one thread.
+class Rescorer {
+ public:
+  Rescorer(const Rescoring& search, const QuorlSeqSrc* source,
+           SubjectAligner::KeepSubject keep_subject)
+      : search_(search),
+        matrix_(search.matrix()),
+        aligner_(search.program, source, search.genetic_code, &search.score_params,
+                 search.ext_params, search.sbp, &matrix_, std::move(keep_subject)) {
+    work_.matrix = &matrix_;
+    if (search.params.mode > kCompoStats) {
+      Quorl_CompositionWorkspaceInit(&work_.composition, search.sbp->matrix_name.c_str());
+    }
+  }
+
+  RescoredSubject rescore(const Quorl_HSPList& preliminary) {
+    RescoredSubject result;
+    result.status = aligner_.open_subject(preliminary.oid);
+    if (result.status == 0) result.status = realign(preliminary);
+    if (result.status == 0 && !work_.realigned.empty()) finish(preliminary, &result);
+    aligner_.close_subject();
+    result.notes =
+        std::exchange(aligner_.notes, {}) + std::exchange(work_.composition.diagnostics, {});
+    return result;
+  }
+
+ private:
+  int32_t realign(const Quorl_HSPList& preliminary) {
+    s_ResultHspToDistinctAlign(preliminary);
+    const Quorl_KarlinBlk& kbp = search_.sbp->kbp_gap[preliminary.query_index];
+    if (search_.exhaustive) {
+      return Quorl_RedoOneMatchSmithWaterman(search_.params, search_.queries, incoming_, kbp.Lambda,
+                                             kbp.logK, aligner_.subject_length(), &aligner_,
+                                             &work_);
+    }
+    return Quorl_RedoOneMatch(search_.params, search_.queries, incoming_, kbp.Lambda,
+                              aligner_.subject_length(), &aligner_, &work_);
+  }
+
+  void s_ResultHspToDistinctAlign(const Quorl_HSPList& preliminary) {
+    incoming_.clear();
+    for (int32_t i = 0; i < preliminary.hsp_count; ++i) {
+      Quorl_HSP* hsp = preliminary.hsps[i];
+      const int32_t origin = search_.query_info->contexts[hsp->context].query_offset;
+      incoming_.push_back({static_cast<int32_t>(hsp->score * search_.scale), kRuleNone,
+                           hsp->context, origin + hsp->query.offset, origin + hsp->query.end,
+                           hsp->subject.offset, hsp->subject.end, hsp->subject.frame, hsp});
+    }
+  }
+
+  // The realigned matches as an HSP list with its final statistics.
+  void finish(const Quorl_HSPList& preliminary, RescoredSubject* result) {
+    const int32_t context = work_.realigned.front().query_index;
+    OwnedList list = s_HSPListFromDistinctAlignments(preliminary);
+    s_HitlistReapContained(list.get());
+    if (!s_HitlistEvaluateAndPurge(context, list.get(), result)) {
+      result->status = -1;
+      return;
+    }
+    if (result->best_evalue > search_.hit_params->options->expect_value) return;
+    s_HSPListNormalizeScores(search_.sbp->kbp_gap[preliminary.query_index], list.get());
+    if (search_.program == kQuorlp || search_.program == kTquorln) {
+      aligner_.count_identities(search_.queries[context].residues.data, list.get());
+    }
+    result->list = std::move(list);
+  }
+
+  OwnedList s_HSPListFromDistinctAlignments(const Quorl_HSPList& preliminary) {
+    OwnedList list(Quorl_HSPListNew(0));
+    list->oid = preliminary.oid;
+    list->query_index = preliminary.query_index;
+    for (auto match = work_.realigned.rbegin(); match != work_.realigned.rend(); ++match) {
+      const int32_t origin = search_.query_info->contexts[match->query_index].query_offset;
+      auto* edit_script = static_cast<GapEditScript*>(match->context);
+      Quorl_HSP* hsp = nullptr;
+      Quorl_HSPInit(match->query_start - origin, match->query_end - origin, match->subject_start,
+                    match->subject_end, 0, 0, match->query_index, 0,
+                    static_cast<int16_t>(match->frame), match->score, &edit_script, &hsp);
+      hsp->comp_adjustment = match->rule == kRuleNone             ? 0
+                             : match->rule == kRuleScaleOldMatrix ? 1
+                                                                  : 2;
+      Quorl_HSPListSaveHSP(list.get(), hsp);
+    }
+    work_.realigned.clear();
+    Quorl_HSPListSortByScore(list.get());
+    return list;
+  }
+
+  // Removes HSPs that lie within a better one on both sequences.
+  static void s_HitlistReapContained(Quorl_HSPList* list) {
+    auto inside = [](const QuorlHSPSegment& a, const QuorlHSPSegment& b) {
+      return (a.frame > 0) == (b.frame > 0) && (a.frame < 0) == (b.frame < 0) &&
+             b.offset <= a.offset && a.end <= b.end;
+    };
+    for (int32_t i = 1; i < list->hsp_count; ++i) {
+      Quorl_HSP*& hsp = list->hsps[i];
+      for (int32_t k = 0; k < i; ++k) {
+        const Quorl_HSP* better = list->hsps[k];
+        if (better && hsp->score <= better->score && inside(hsp->query, better->query) &&
+            inside(hsp->subject, better->subject)) {
+          hsp = Quorl_HSPFree(hsp);
+          break;
+        }
+      }
+    }
+    Quorl_HSPListPurgeNullHSPs(list);
+  }
+
+  bool s_HitlistEvaluateAndPurge(int32_t context, Quorl_HSPList* list, RescoredSubject* result) {
+    const QuorlHitSavingParameters& hit_params = *search_.hit_params;
+    const int16_t status =
+        hit_params.sum_statistics
+            ? QUORL_LinkHsps(search_.program, list, search_.query_info, aligner_.subject_length(),
+                             search_.sbp, hit_params.link_params, true)
+            : Quorl_HSPListGetEvalues(search_.query_info, list, true, search_.sbp, 0, 1);
+    if (status != 0) return false;
+    const double p_value = work_.pair.composition_p_value;
+    if (search_.program == kQuorlp && 0 <= p_value && p_value <= 1) {
+      s_AdjustEvaluesForComposition(p_value, search_.query_info->contexts[context], list);
+    }
+    Quorl_HSPListReapByEvalue(list, hit_params.options);
+    if (list->hsp_count > 0) {
+      result->best_evalue = list->lowest_evalue;
+      result->best_score = list->hsps[0]->score;
+    }
+    return true;
+  }
+
+  // Combines the chance of the alignment with that of compositions so much alike.
+  void s_AdjustEvaluesForComposition(double p_value, const QuorlContextInfo& context,
+                                     Quorl_HSPList* list) const {
+    const int32_t query_length = std::max(1, context.query_length - context.length_adjustment);
+    const double subject_length =
+        std::max(1, aligner_.subject_length() - context.length_adjustment);
+    const double db_length = static_cast<double>(context.search_space) / query_length;
+    const double scale = subject_length / db_length;
+    list->lowest_evalue = kLargest;
+    for (int32_t i = 0; i < list->hsp_count; ++i) {
+      double& evalue = list->hsps[i]->evalue;
+      const double p = Quorl_Overall_P_Value(p_value, QUORL_KarlinEtoP(evalue * scale));
+      evalue = QUORL_KarlinPtoE(p) / scale;
+      list->lowest_evalue = std::min(list->lowest_evalue, evalue);
+    }
+  }
+
+  // Scores of the unscaled matrix, for the user.
+  void s_HSPListNormalizeScores(const Quorl_KarlinBlk& kbp, Quorl_HSPList* list) const {
+    for (int32_t i = 0; i < list->hsp_count; ++i) {
+      Quorl_HSP* hsp = list->hsps[i];
+      hsp->score = QUORL_Nint(hsp->score / search_.scale);
+      hsp->bit_score = (search_.scale * kbp.Lambda * hsp->score - kbp.logK) / kLn2;
+    }
+  }
+
+  const Rescoring& search_;
+  SQuorlScoreMatrix matrix_;  // of the current pair
+  SubjectAligner aligner_;
+  RealignWorkspace work_;
+  std::vector<QuorlCompo_Alignment> incoming_;
+};
+
+// The best subjects of every query.
+class BestSubjects {
+ public:
+  BestSubjects(int32_t query_count, int32_t hit_list_size, double inclusion_evalue) {
+    for (int32_t i = 0; i < query_count; ++i) heaps_.emplace_back(hit_list_size, inclusion_evalue);
+  }
+
+  // Whether no query can use a subject with such a preliminary e-value.
+  bool QuorlCompo_EarlyTermination(double evalue) {
+    constexpr double kEvalueStretch = 5;  // how far realignment may improve an e-value
+    // A heap that is filled stays so.
+    while (filled_ < heaps_.size() && heaps_[filled_].filled_to_cutoff()) ++filled_;
+    return filled_ == heaps_.size() &&
+           (heaps_.empty() || evalue > kEvalueStretch * heaps_.front().evalue_cutoff());
+  }
+
+  bool would_insert(int32_t query, double evalue, int32_t score, int32_t oid) const {
+    return heaps_[query].would_insert(evalue, score, oid);
+  }
+
+  void insert(RescoredSubject subject) {
+    auto& heap = heaps_[subject.list->query_index];
+    const int32_t oid = subject.list->oid;
+    if (heap.would_insert(subject.best_evalue, subject.best_score, oid)) {
+      heap.insert(std::move(subject.list), subject.best_evalue, subject.best_score, oid);
+    }
+  }
+
+  void s_FillResultsFromCompoHeaps(int32_t hit_list_size, Quorl_HSPResults* results) {
+    for (size_t query = 0; query < heaps_.size(); ++query) {
+      Quorl_HitListFree(results->hit_lists[query]);
+      results->hit_lists[query] = Quorl_HitListNew(hit_list_size);
+      while (auto list = heaps_[query].pop()) {
+        Quorl_HitListUpdate(results->hit_lists[query], list->release());
+      }
+    }
+    Quorl_HSPResultsReverseOrder(results);
+  }
+
+ private:
+  std::vector<QuorlCompo_Heap<OwnedList>> heaps_;
+  size_t filled_ = 0;  // heaps known to be filled, from the first on
+};
+
+// Reads the stream and rescores its lists, in batches that the threads share. What enters the heaps
+// is decided in the order of the stream, so that the results are those of one thread.
+class StreamRescorer {
+ public:
+  StreamRescorer(const Rescoring& search, const QuorlSeqSrc* source, int32_t thread_count,
+                 BestSubjects* best)
+      : search_(search),
+        source_(source),
+        // The exhaustive method asks the heaps while it aligns.
+        thread_count_(search.exhaustive ? 1 : thread_count),
+        best_(best) {}
+
+  int32_t run(QuorlHSPStream* stream) {
+    std::vector<RescoredSubject> results;
+    while (read_batch(stream)) {
+      // Asked again below for each list, when the heaps hold those before it.
+      if (best_->QuorlCompo_EarlyTermination(batch_.front()->lowest_evalue)) return 0;
+      results.clear();
+      results.resize(batch_.size());
+      rescore_batch(&results);
+      for (size_t i = 0; i < batch_.size(); ++i) {
+        if (best_->QuorlCompo_EarlyTermination(batch_[i]->lowest_evalue)) return 0;
+        if (!results[i].notes.empty()) std::fputs(results[i].notes.c_str(), stderr);
+        if (results[i].status != 0) return -1;
+        if (results[i].list) best_->insert(std::move(results[i]));
+      }
+    }
+    return 0;
+  }
+
+ private:
+  struct FreeSource {
+    void operator()(QuorlSeqSrc* copy) const { QuorlSeqSrcFree(copy); }
+  };
+
+  // False when the stream has no more lists.
+  bool read_batch(QuorlHSPStream* stream) {
+    const size_t size = thread_count_ == 1 ? 1 : 32 * thread_count_;
+    batch_.clear();
+    Quorl_HSPList* list = nullptr;
+    while (batch_.size() < size && QuorlHSPStreamRead(stream, &list) == kQuorlHSPStream_Success) {
+      OwnedList owned(list);
+      if (owned && owned->hsp_count > 0) batch_.push_back(std::move(owned));
+    }
+    return !batch_.empty();
+  }
+
+  void rescore_batch(std::vector<RescoredSubject>* results) {
+    const auto workers = std::min<size_t>(thread_count_, batch_.size());
+    while (workers_.size() < workers) add_worker();
+    std::atomic<size_t> next = 0;
+    run_workers(static_cast<int32_t>(workers), [&](int32_t worker) {
+      for (size_t i; (i = next++) < batch_.size();) {
+        (*results)[i] = workers_[worker]->rescore(*batch_[i]);
+      }
+    });
+  }
+
+  void add_worker() {
+    const QuorlSeqSrc* source = source_;
+    if (!workers_.empty()) source = sources_.emplace_back(QuorlSeqSrcCopy(source_)).get();
+    workers_.push_back(std::make_unique<Rescorer>(
+        search_, source, [this](int32_t query, double evalue, int32_t score) {
+          return best_->would_insert(query, evalue, score, batch_.front()->oid);
+        }));
+  }
+
+  const Rescoring& search_;
+  const QuorlSeqSrc* source_;
+  int32_t thread_count_;
+  BestSubjects* best_;
+  std::vector<OwnedList> batch_;
+  std::vector<std::unique_ptr<QuorlSeqSrc, FreeSource>> sources_;  // of all workers but the first
+  std::vector<std::unique_ptr<Rescorer>> workers_;
+};
+
+}  // namespace
+
+int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
+                                const QuorlQueryInfo* query_info, QuorlScoreBlk* sbp,
+                                QuorlHSPStream* stream, const QuorlSeqSrc* seq_src,
+                                int32_t db_genetic_code, const QuorlScoringParameters* score_params,
+                                const QuorlExtensionParameters* ext_params,
+                                const QuorlHitSavingParameters* hit_params,
+                                const PSIQuorlOptions* psi_options, Quorl_HSPResults* results,
+                                int32_t thread_count) {
+  auto mode = static_cast<CompositionMode>(ext_params->options->composition_mode);
+  if (sbp->kbp_gap.empty()) return -1;  // an ungapped search
+  if (mode == kCompoNone && sbp->matrix_name == "BLOSUM62_20") return -1;
+  if (sbp->pssm) mode = std::min(mode, kCompoStats);
+  if (mode > kCompoStats && !Quorl_FrequencyDataIsAvailable(sbp->matrix_name.c_str())) return -1;
+
+  const double scale = QuorlCompo_ScaleFactor(mode, sbp->matrix_name);
+  const auto statistics = sbp->kbp_gap.first(query_info->query_count);
+  const ScaledStatistics scaled(statistics, scale);
+
+  Rescoring search{
+      .program = program,
+      .query_info = query_info,
+      .sbp = sbp,
+      .score_params = *score_params,
+      .ext_params = ext_params,
+      .hit_params = hit_params,
+      .genetic_code = db_genetic_code,
+      .scale = scale,
+      .exhaustive = ext_params->options->traceback_method == kExtendSmithWaterman,
+      .params = {},
+      .queries = s_GetQueryInfo(*query, *query_info),
+  };
+  search.score_params.gap_open = QUORL_Nint(score_params->gap_open * scale);
+  search.score_params.gap_extend = QUORL_Nint(score_params->gap_extend * scale);
+  search.score_params.scale_factor = scale;
+
+  Quorl_RedoAlignParams& params = search.params;
+  const int32_t status = s_MatrixInfoInit(query->sequence, scale, sbp, &params.matrix_info);
+  if (status != 0) return -1;
+  params.gap_costs = {search.score_params.gap_open, search.score_params.gap_extend,
+                      final_x_dropoff(*ext_params, statistics)};
+  params.mode = mode;
+  params.subject_translated = Quorl_SubjectIsTranslated(program);
+  params.with_p_value = ext_params->options->unified_p_values > 0;
+  params.link = hit_params->sum_statistics;
+  params.cutoff_score = params.link ? static_cast<int32_t>(hit_params->cutoff_min * scale) : 1;
+  params.cutoff_evalue = hit_params->options->expect_value;
+  params.score_lambda = &Quorl_KarlinLambdaNR;
+
+  const int32_t hit_list_size = hit_params->options->hit_list_size;
+  BestSubjects best(query_info->query_count, hit_list_size,
+                    psi_options ? psi_options->inclusion_evalue : kDefaultInclusionEvalue);
+  if (StreamRescorer(search, seq_src, thread_count, &best).run(stream) != 0) return -1;
+  best.s_FillResultsFromCompoHeaps(hit_list_size, results);
+  return 0;
+}
+
+}  // namespace quorl

@@ -1,0 +1,59 @@
+// How the core engine makes and frees its plain records: the standard allocator, so that whoever
+// holds a record may free it. A failed allocation throws std::bad_alloc; the search drivers turn
+// that into their out-of-memory status, and no other code tests for it.
+#pragma once
+
+#include <cstddef>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+#include <type_traits>
+
+namespace quorl {
+
+// A cleared array of `count` plain elements; null for none.
+template <class T>
+T* core_array(size_t count) {
+  static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
+  if (count == 0) return nullptr;
+  void* block = std::calloc(count, sizeof(T));
+  if (!block) throw std::bad_alloc();
+  return static_cast<T*>(block);
+}
+
+// A new record with every field zero.
+template <class T>
+T* core_new() {
+  return core_array<T>(1);
+}
+
+// The same array with room for `count` elements; new elements are not cleared.
+template <class T>
+T* core_resize(T* array, size_t count) {
+  static_assert(std::is_trivially_copyable_v<T>);
+  void* block = std::realloc(static_cast<void*>(array), count * sizeof(T));
+  if (!block) throw std::bad_alloc();
+  return static_cast<T*>(block);
+}
+
+// A copy of `count` elements; null when there are none.
+template <class T>
+T* core_copy(const T* from, size_t count) {
+  if (!from || count == 0) return nullptr;
+  T* copy = core_array<T>(count);
+  std::memcpy(static_cast<void*>(copy), from, count * sizeof(T));
+  return copy;
+}
+
+inline char* core_text(const char* text) {
+  return text ? core_copy(text, std::strlen(text) + 1) : nullptr;
+}
+
+// Frees what the pointer at `address` holds and clears that pointer.
+template <class T>
+void __sfree(T** address) {
+  std::free(const_cast<std::remove_const_t<T>*>(*address));
+  *address = nullptr;
+}
+
+}  // namespace quorl

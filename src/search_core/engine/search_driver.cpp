@@ -1,0 +1,358 @@
+#include "search_core/engine/search_driver.h"
+
+#include <algorithm>
+#include <memory>
+#include <new>
+
+#include "search_core/engine/containers.h"
+#include "search_core/engine/effective_lengths.h"
+#include "search_core/engine/memory.h"
+#include "search_core/engine/options.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/engine/setup.h"
+#include "search_core/engine/subject_search.h"
+#include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/profile_traceback.h"
+#include "search_core/extend/traceback.h"
+#include "search_core/hsp/hsp_list.h"
+#include "search_core/hsp/hsp_stream.h"
+#include "search_core/hsp/linking.h"
+#include "search_core/lookup/profile_words.h"
+#include "search_core/pattern/compile.h"
+#include "search_core/stats/score_block.h"
+
+namespace quorl {
+namespace {
+
+constexpr int16_t kStatusFailed = -1;
+constexpr int16_t kStatusDatabaseTooLarge = -3;
+
+template <auto Free>
+struct FreeWith {
+  void operator()(auto* record) const { Free(record); }
+};
+template <class T, auto Free>
+using Holder = std::unique_ptr<T, FreeWith<Free>>;
+
+// The records that the set-up makes from the options for one thread.
+struct SearchRecords {
+  QuorlScoringParameters* score_params = nullptr;
+  QuorlExtensionParameters* ext_params = nullptr;
+  QuorlHitSavingParameters* hit_params = nullptr;
+  QuorlEffectiveLengthsParameters* eff_len_params = nullptr;
+  QUORL_GapAlignStruct* gap_align = nullptr;
+
+  SearchRecords() = default;
+  SearchRecords(const SearchRecords&) = delete;
+  SearchRecords& operator=(const SearchRecords&) = delete;
+  ~SearchRecords() {
+    QUORL_GapAlignStructFree(gap_align);
+    QuorlScoringParametersFree(score_params);
+    QuorlExtensionParametersFree(ext_params);
+    QuorlHitSavingParametersFree(hit_params);
+    QuorlEffectiveLengthsParametersFree(eff_len_params);
+  }
+};
+
+// A subject as the source fills it, released when the next one is wanted.
+class Subject {
+ public:
+  explicit Subject(const QuorlSeqSrc* source) : source_(source) {}
+  Subject(const Subject&) = delete;
+  Subject& operator=(const Subject&) = delete;
+  ~Subject() {
+    release();
+    QuorlSequenceBlkFree(arg_.seq);
+  }
+  bool fetch(int32_t oid) {
+    release();
+    arg_.oid = oid;
+    fetched_ = QuorlSeqSrcGetSequence(source_, &arg_) >= 0;
+    return fetched_;
+  }
+  QuorlSequenceBlk* block() { return arg_.seq; }
+
+ private:
+  void release() {
+    if (fetched_) QuorlSeqSrcReleaseSequence(source_, &arg_);
+    fetched_ = false;
+  }
+  const QuorlSeqSrc* source_;
+  QuorlSeqSrcGetSeqArg arg_ = {};
+  bool fetched_ = false;
+};
+
+// Small enough that no thread waits long for the last one, large enough that the source's lock does
+// not matter.
+uint32_t subjects_at_a_time(const QuorlSeqSrc* source) {
+  constexpr int32_t kPortions = 1000;
+  return static_cast<uint32_t>(std::max(QuorlSeqSrcGetNumSeqs(source) / kPortions, 1));
+}
+
+void s_FillReturnCutoffsInfo(const QuorlScoringParameters* score_params,
+                             const QuorlInitialWordParameters* word_params,
+                             const QuorlExtensionParameters* ext_params,
+                             const QuorlHitSavingParameters* hit_params,
+                             Quorl_Diagnostics* diagnostics) {
+  if (!diagnostics || !diagnostics->cutoffs) return;
+  const int32_t scale = static_cast<int32_t>(score_params->scale_factor);
+  *diagnostics->cutoffs = {word_params->xdrop_of_min_cutoff / scale, ext_params->gap_xdrop / scale,
+                           ext_params->gap_xdrop_final / scale, word_params->cutoff_min / scale,
+                           hit_params->cutoff_min / scale};
+}
+
+// One thread's preliminary search over ready parameters.
+struct PreliminarySearch {
+  QuorlProgramNumber program;
+  const QuorlSequenceBlk* query;
+  QuorlQueryInfo* query_info;
+  const QuorlSeqSrc* seq_src;
+  QUORL_GapAlignStruct* gap_align;
+  const QuorlScoringParameters* score_params;
+  const LookupTableWrap* lookup_wrap;
+  const QuorlExtensionParameters* ext_params;
+  QuorlHitSavingParameters* hit_params;
+  QuorlEffectiveLengthsParameters* eff_len_params;
+  const QuorlDatabaseOptions* db_options;
+  QuorlHSPStream* hsp_stream;
+  Quorl_Diagnostics* diagnostics;
+  QuorlInterrupt interrupt;
+  SQuorlProgress* progress;
+  QuorlInitialWordParameters* word_params = nullptr;
+  QuorlCoreAuxStruct aux = {};
+
+  int16_t search_subjects();
+  int16_t search_profiles();
+
+ private:
+  int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
+  int16_t finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPList* hsps);
+  bool gapped() const { return score_params->options->gapped; }
+};
+
+// Scores the HSPs again over ambiguity codes, which the packed subject does not show, and gives
+// them their final statistics.
+int16_t PreliminarySearch::finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPList* hsps) {
+  const QuorlScoreBlk* sbp = gap_align->score_block;
+  if (Quorl_SubjectIsNucleotide(program)) {
+    const int32_t subject_length = subject->length;
+    const int16_t status = Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
+        program, hsps, query, subject, word_params, hit_params, query_info, sbp, score_params,
+        seq_src, subject->genetic_code);
+    if (status != 0) return status;
+    if (hit_params->link_params) {
+      QUORL_LinkHsps(program, hsps, query_info, subject_length, sbp, hit_params->link_params,
+                     false);
+    } else {
+      Quorl_HSPListGetEvalues(query_info, hsps, false, sbp, 0.0, 1.0);
+    }
+    Quorl_HSPListReapByEvalue(hsps, hit_params->options);
+  }
+  return Quorl_HSPListGetBitScores(hsps, false, sbp);
+}
+
+int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_length) {
+  if (db_length == 0) {
+    const int16_t status = QUORL_OneSubjectUpdateParameters(
+        program, static_cast<uint32_t>(subject->length), score_params->options, query_info,
+        gap_align->score_block, hit_params, word_params, eff_len_params);
+    if (status != 0) return status;
+  }
+  if (!gapped() && program != kQuorln && program != kPhiQuorln) {
+    CalculateLinkHSPCutoffs(program, query_info, gap_align->score_block, hit_params->link_params,
+                            word_params, db_length, subject->length);
+  }
+  if (Quorl_SubjectIsTranslated(program)) {
+    for (uint32_t i = 0; i < subject->range_count; ++i) {
+      subject->ranges[i].left /= 3;
+      subject->ranges[i].right /= 3;
+    }
+    if (!subject->genetic_code) {
+      subject->genetic_code = GenCodeSingletonFind(static_cast<uint32_t>(db_options->genetic_code));
+      if (!subject->genetic_code) return kStatusFailed;
+    }
+  }
+
+  Quorl_HSPList* found = nullptr;
+  int16_t status = s_QuorlSearchEngineCore(
+      program, query, query_info, subject, lookup_wrap, gap_align, score_params, word_params,
+      ext_params, hit_params, diagnostics, &aux, &found, interrupt, progress);
+  if (status == 0 && found) {
+    if (!gapped()) status = finish_ungapped(subject, found);
+    if (status == 0) status = static_cast<int16_t>(QuorlHSPStreamWrite(hsp_stream, &found));
+  }
+  Quorl_HSPListFree(found);
+  return status;
+}
+
+int16_t PreliminarySearch::search_subjects() {
+  const int64_t db_length = QuorlSeqSrcGetTotLen(seq_src);
+  const Holder<QuorlSeqSrcIterator, QuorlSeqSrcIteratorFree> iterator(
+      QuorlSeqSrcIteratorNewEx(subjects_at_a_time(seq_src)));
+  Subject subject(seq_src);
+  for (;;) {
+    const int32_t oid = QuorlSeqSrcIteratorNext(seq_src, iterator.get());
+    if (oid == kSeqSrcEnd) return 0;
+    if (oid < 0) return kStatusFailed;
+    if (!subject.fetch(oid)) continue;
+    const int16_t status = search_subject(subject.block(), db_length);
+    if (status != 0) return status;
+    if (interrupt && interrupt(progress)) return kStatusInterrupted;
+  }
+}
+
+// Against a profile database the profiles are the text that is indexed, and each query is scanned
+// as a subject.
+int16_t PreliminarySearch::search_profiles() {
+  const auto* table = lookup_table<RPSLookupTable>(lookup_wrap);
+  QuorlSequenceBlk profiles = {};
+  profiles.length = table->profile_starts.back();
+  aux.profile_contexts = QuorlQueryInfoNew(kQdomain, table->num_profiles);
+  OffsetArrayToContextOffsets(aux.profile_contexts, table->profile_starts.data(), kQuorlp);
+  RPSPsiMatrixAttach(gap_align, table->profile_rows);
+
+  QuorlQueryInfo* one_info = nullptr;
+  QuorlSequenceBlk* one_query = nullptr;
+  int16_t status = 0;
+  for (int32_t i = 0; i < query_info->query_count; ++i) {
+    Quorl_GetOneQueryStructs(&one_info, &one_query, query_info, query, i);
+    Quorl_HSPList* found = nullptr;
+    int16_t one_status = s_QuorlSearchEngineCore(
+        program, &profiles, one_info, one_query, lookup_wrap, gap_align, score_params, word_params,
+        ext_params, hit_params, diagnostics, &aux, &found, interrupt, progress);
+    if (found) {
+      found->query_index = i;
+      one_status = static_cast<int16_t>(QuorlHSPStreamWrite(hsp_stream, &found));
+    }
+    Quorl_HSPListFree(found);
+    if (status == 0) status = one_status;
+    if (interrupt && interrupt(progress)) {
+      status = kStatusInterrupted;
+      break;
+    }
+  }
+  QuorlQueryInfoFree(one_info);
+  QuorlSequenceBlkFree(one_query);
+  RPSPsiMatrixDetach(gap_align);
+  return status;
+}
+
+int16_t run_preliminary_search(PreliminarySearch* search,
+                               const QuorlInitialWordOptions* word_options) {
+  const bool profiles = Quorl_ProgramIsQdomain(search->program);
+  int64_t query_length = search->query->length;
+  if (profiles) {
+    const auto* table = lookup_table<RPSLookupTable>(search->lookup_wrap);
+    query_length = table->num_profiles + QuorlSeqSrcGetTotLen(search->seq_src);
+    if (query_length > INT32_MAX) return kStatusDatabaseTooLarge;
+  }
+  const int16_t status = QuorlInitialWordParametersNew(
+      search->program, word_options, search->hit_params, search->lookup_wrap,
+      search->gap_align->score_block, search->query_info,
+      static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(search->seq_src)), &search->word_params);
+  if (status != 0) return status;
+  s_QuorlSetUpAuxStructures(search->lookup_wrap, search->word_params, search->ext_params->options,
+                            static_cast<int32_t>(query_length), &search->aux);
+  if (search->progress) search->progress->stage = kStagePreliminary;
+  if (profiles) return search->search_profiles();
+  QuorlLinkHSPParametersUpdate(search->word_params, search->hit_params,
+                               search->score_params->options->gapped);
+  return search->search_subjects();
+}
+
+// Failures of memory end a search with a status; nothing else below the drivers looks for them.
+template <class Search>
+int16_t with_memory_status(Search search) {
+  try {
+    return search();
+  } catch (const std::bad_alloc&) {
+    return kStatusOutOfMemory;
+  }
+}
+
+}  // namespace
+
+int16_t QUORL_PreliminarySearchEngine(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+    const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align,
+    const QuorlScoringParameters* score_params, const LookupTableWrap* lookup_wrap,
+    const QuorlInitialWordOptions* word_options, const QuorlExtensionParameters* ext_params,
+    QuorlHitSavingParameters* hit_params, QuorlEffectiveLengthsParameters* eff_len_params,
+    const PSIQuorlOptions*, const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
+    Quorl_Diagnostics* diagnostics, QuorlInterrupt interrupt, SQuorlProgress* progress) {
+  return with_memory_status([&] {
+    PreliminarySearch search = {program,      query,       query_info,  seq_src,    gap_align,
+                                score_params, lookup_wrap, ext_params,  hit_params, eff_len_params,
+                                db_options,   hsp_stream,  diagnostics, interrupt,  progress};
+    const int16_t status = run_preliminary_search(&search, word_options);
+    if (search.word_params) {
+      s_FillReturnCutoffsInfo(score_params, search.word_params, ext_params, hit_params,
+                              diagnostics);
+    }
+    QuorlInitialWordParametersFree(search.word_params);
+    return status;
+  });
+}
+
+int16_t Quorl_RunPreliminarySearch(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+    const QuorlSeqSrc* seq_src, const QuorlScoringOptions* score_options, QuorlScoreBlk* sbp,
+    const LookupTableWrap* lookup_wrap, const QuorlInitialWordOptions* word_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    const QuorlEffectiveLengthsOptions* eff_len_options, const PSIQuorlOptions* psi_options,
+    const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
+    Quorl_Diagnostics* diagnostics) {
+  return with_memory_status([&] {
+    SearchRecords made;
+    int16_t status =
+        QUORL_GapAlignSetUp(program, seq_src, score_options, eff_len_options, ext_options,
+                            hit_options, query_info, sbp, &made.score_params, &made.ext_params,
+                            &made.hit_params, &made.eff_len_params, &made.gap_align);
+    if (status != 0) return status;
+    const Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted(Quorl_DiagnosticsInit());
+    status = QUORL_PreliminarySearchEngine(
+        program, query, query_info, seq_src, made.gap_align, made.score_params, lookup_wrap,
+        word_options, made.ext_params, made.hit_params, made.eff_len_params, psi_options,
+        db_options, hsp_stream, counted.get(), nullptr, nullptr);
+    if (status == 0) Quorl_DiagnosticsUpdate(diagnostics, counted.get());
+    return status;
+  });
+}
+
+int16_t Quorl_RunFullSearch(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+    const QuorlSeqSrc* seq_src, QuorlScoreBlk* sbp, const QuorlScoringOptions* score_options,
+    LookupTableWrap* lookup_wrap, const QuorlInitialWordOptions* word_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    const QuorlEffectiveLengthsOptions* eff_len_options, const PSIQuorlOptions* psi_options,
+    const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
+    const QuorlProfileDbInfo* rps_info, Quorl_Diagnostics* diagnostics,
+    Quorl_HSPResults** results_out, QuorlInterrupt interrupt, SQuorlProgress* progress) {
+  return with_memory_status([&] {
+    SearchRecords made;
+    int16_t status =
+        QUORL_GapAlignSetUp(program, seq_src, score_options, eff_len_options, ext_options,
+                            hit_options, query_info, sbp, &made.score_params, &made.ext_params,
+                            &made.hit_params, &made.eff_len_params, &made.gap_align);
+    if (status != 0) return status;
+    status = QUORL_PreliminarySearchEngine(
+        program, query, query_info, seq_src, made.gap_align, made.score_params, lookup_wrap,
+        word_options, made.ext_params, made.hit_params, made.eff_len_params, psi_options,
+        db_options, hsp_stream, diagnostics, interrupt, progress);
+    if (status != 0) return status;
+
+    QuorlHSPStreamClose(hsp_stream);
+    SPHIPatternSearchBlk* pattern = nullptr;
+    if (Quorl_ProgramIsPhiQuorl(program)) {
+      pattern = lookup_table<SPHIPatternSearchBlk>(lookup_wrap);
+      pattern->db_hit_count = static_cast<int32_t>(diagnostics->ungapped_stats->lookup_hits);
+    }
+    return QUORL_ComputeTraceback(program, hsp_stream, query, query_info, seq_src, made.gap_align,
+                                  made.score_params, made.ext_params, made.hit_params,
+                                  made.eff_len_params, db_options, psi_options, rps_info, pattern,
+                                  results_out, interrupt, progress);
+  });
+}
+
+}  // namespace quorl

@@ -1,0 +1,280 @@
+#include "search_core/engine/setup.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdio>
+#include <memory>
+#include <string>
+
+#include "search_core/engine/effective_lengths.h"
+#include "search_core/engine/memory.h"
+#include "search_core/engine/messages.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/engine/translation.h"
+#include "search_core/extend/gap_workspace.h"
+#include "search_core/mask/filter_options.h"
+#include "search_core/mask/mask_locations.h"
+#include "search_core/pattern/compile.h"
+#include "search_core/pattern/match.h"
+#include "search_core/stats/alphabet.h"
+#include "search_core/stats/gapped_params.h"
+#include "search_core/stats/matrix_fill.h"
+#include "search_core/stats/score_block.h"
+#include "search_core/stats/ungapped_params.h"
+
+namespace quorl {
+namespace {
+
+// Statistics of alignments that contain a pattern, by matrix and gap costs.
+struct PatternStatistics {
+  const char* matrix;
+  int32_t gap_open, gap_extend;
+  double Lambda, K, paramC;
+};
+
+constexpr PatternStatistics kPatternStatistics[] = {
+    {"BLOSUM62", 7, 2, 0.243, 0.032, 0.5},  {"BLOSUM62", 8, 2, 0.265, 0.046, 0.5},
+    {"BLOSUM62", 9, 2, 0.285, 0.075, 0.5},  {"BLOSUM62", 10, 1, 0.25, 0.033, 0.5},
+    {"BLOSUM62", 11, 1, 0.27, 0.047, 0.5},  {"BLOSUM62", 12, 1, 0.281, 0.057, 0.5},
+    {"PAM30", 5, 2, 0.263, 0.077, 0.3},     {"PAM30", 6, 2, 0.292, 0.13, 0.3},
+    {"PAM30", 7, 2, 0.306, 0.15, 0.3},      {"PAM30", 8, 1, 0.27, 0.07, 0.3},
+    {"PAM30", 9, 1, 0.295, 0.13, 0.3},      {"PAM30", 10, 1, 0.309, 0.15, 0.3},
+    {"PAM70", 6, 2, 0.269, 0.079, 0.35},    {"PAM70", 7, 2, 0.287, 0.095, 0.35},
+    {"PAM70", 8, 2, 0.303, 0.13, 0.35},     {"PAM70", 9, 1, 0.269, 0.058, 0.35},
+    {"PAM70", 10, 1, 0.291, 0.089, 0.35},   {"PAM70", 11, 1, 0.307, 0.13, 0.35},
+    {"BLOSUM80", 6, 2, 0.271, 0.051, 0.4},  {"BLOSUM80", 7, 2, 0.295, 0.077, 0.4},
+    {"BLOSUM80", 8, 2, 0.308, 0.089, 0.4},  {"BLOSUM80", 9, 1, 0.277, 0.046, 0.4},
+    {"BLOSUM80", 10, 1, 0.3, 0.072, 0.4},   {"BLOSUM80", 11, 1, 0.314, 0.096, 0.4},
+    {"BLOSUM45", 10, 3, 0.182, 0.029, 0.6}, {"BLOSUM45", 11, 3, 0.193, 0.037, 0.6},
+    {"BLOSUM45", 12, 3, 0.203, 0.049, 0.6}, {"BLOSUM45", 12, 2, 0.177, 0.023, 0.6},
+    {"BLOSUM45", 13, 3, 0.209, 0.057, 0.6}, {"BLOSUM45", 13, 2, 0.19, 0.032, 0.6},
+    {"BLOSUM45", 14, 2, 0.199, 0.04, 0.6},  {"BLOSUM45", 15, 2, 0.206, 0.049, 0.6},
+    {"BLOSUM45", 16, 1, 0.183, 0.024, 0.6}, {"BLOSUM45", 17, 1, 0.195, 0.034, 0.6},
+    {"BLOSUM45", 18, 1, 0.202, 0.041, 0.6}, {"BLOSUM45", 19, 1, 0.209, 0.049, 0.6},
+};
+
+int16_t set_pattern_statistics(QuorlScoreBlk* sbp, const QuorlScoringOptions* options,
+                               Quorl_Message** messages) {
+  const int16_t status = Quorl_ScoreBlkKbpIdealCalc(sbp);
+  if (status != 0) return status;
+
+  bool matrix_known = false;
+  const PatternStatistics* found = nullptr;
+  for (const PatternStatistics& row : kPatternStatistics) {
+    if (sbp->matrix_name != row.matrix) continue;
+    matrix_known = true;
+    if (row.gap_open == options->gap_open && row.gap_extend == options->gap_extend) found = &row;
+  }
+  if (!found) {
+    const std::string text =
+        matrix_known ? "The combination " + std::to_string(options->gap_open) +
+                           " for gap opening cost and " + std::to_string(options->gap_extend) +
+                           " for gap extension is not supported in PHI-QUORL with matrix " +
+                           sbp->matrix_name + "\n"
+                     : "Matrix " + sbp->matrix_name + " not allowed in PHI-QUORL\n";
+    Quorl_MessageWrite(messages, kMessageWarning, -1, text.c_str());
+    return matrix_known ? -1 : -2;
+  }
+  const Quorl_KarlinBlk block = {found->Lambda, found->K, std::log(found->K), 1.0, found->paramC};
+  sbp->kbp_std[0] = block;
+  sbp->kbp_gap_std[0] = block;
+  sbp->kbp = sbp->kbp_std;
+  sbp->kbp_gap = sbp->kbp_gap_std;
+  return 0;
+}
+
+// The filter options that hold: the record when there is one, else what the text says.
+struct FilterChoice {
+  const SQuorlFilterOptions* options = nullptr;
+  SQuorlFilterOptions* parsed = nullptr;
+  ~FilterChoice() { SQuorlFilterOptionsFree(parsed); }
+};
+
+}  // namespace
+
+int16_t QUORL_MainSetUp(QuorlProgramNumber program, const QuorlQuerySetUpOptions* query_options,
+                        const QuorlScoringOptions* scoring_options, QuorlSequenceBlk* query,
+                        QuorlQueryInfo* query_info, double scale_factor,
+                        QuorlSeqLoc** lookup_segments_out, QuorlMaskLoc** mask_out,
+                        QuorlScoreBlk** sbp_out, Quorl_Message** message_out,
+                        QuorlMatrixPath get_path) {
+  if (mask_out) *mask_out = nullptr;
+  FilterChoice filter;
+  filter.options = query_options->filter_options;
+  if (!filter.options && query_options->filter_text) {
+    const int16_t status = QuorlFilteringOptionsFromString(program, query_options->filter_text,
+                                                           &filter.parsed, message_out);
+    if (status != 0) return status;
+    filter.options = filter.parsed;
+  }
+
+  QuorlMaskLoc* new_mask = nullptr;
+  const int16_t filter_status = QuorlSetUp_GetFilteringLocations(
+      query, query_info, program, filter.options, &new_mask, message_out);
+  std::unique_ptr<QuorlMaskLoc, decltype(&QuorlMaskLocFree)> mask(new_mask, &QuorlMaskLocFree);
+  if (filter_status != 0) return filter_status;
+
+  if (!SQuorlFilterOptionsMaskAtHash(filter.options)) {
+    QuorlSetUp_MaskQuery(query, query_info, mask.get(), program);
+  }
+  if (program == kQuorlx && scoring_options->out_of_frame) {
+    QUORL_CreateMixedFrameDNATranslation(query, query_info);
+  }
+  if (lookup_segments_out) {
+    QUORL_ComplementMaskLocations(program, query_info, mask.get(), lookup_segments_out);
+  }
+  if (mask_out) {
+    if (Quorl_QueryIsTranslated(program)) QuorlMaskLocProteinToDNA(mask.get(), query_info);
+    *mask_out = mask.release();
+  }
+
+  const int16_t status = QuorlSetup_ScoreBlkInit(query, query_info, scoring_options, program,
+                                                 sbp_out, scale_factor, message_out, get_path);
+  if (status != 0) return status;
+  if (QuorlSetup_Validate(query_info, *sbp_out) != 0) {
+    if (message_out && !*message_out) Quorl_Perror(message_out, kStatusNoValidContext, -1);
+    return 1;
+  }
+  return 0;
+}
+
+int16_t QuorlSetup_ScoreBlkInit(const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+                                const QuorlScoringOptions* scoring_options,
+                                QuorlProgramNumber program, QuorlScoreBlk** sbp_out,
+                                double scale_factor, Quorl_Message** message_out,
+                                QuorlMatrixPath get_path) {
+  if (!sbp_out) return 1;
+  QuorlScoreBlk* sbp =
+      QuorlScoreBlkNew(program == kQuorln ? kQuorlna : kZorvstdaa, query_info->last_context + 1);
+  *sbp_out = sbp;
+  sbp->scale_factor = scale_factor;
+
+  int16_t status = Quorl_ScoreBlkMatrixInit(program, scoring_options, sbp, get_path);
+  if (status != 0) {
+    Quorl_Perror(message_out, status, -1);
+    return status;
+  }
+  if (Quorl_ProgramIsPhiQuorl(program)) {
+    return set_pattern_statistics(sbp, scoring_options, message_out);
+  }
+  status = Quorl_ScoreBlkKbpUngappedCalc(program, sbp, query->sequence, query_info, message_out);
+  if (scoring_options->gapped) {
+    status = Quorl_ScoreBlkKbpGappedCalc(sbp, scoring_options, program, query_info, message_out);
+  }
+  return status;
+}
+
+int16_t Quorl_ScoreBlkMatrixInit(QuorlProgramNumber program,
+                                 const QuorlScoringOptions* scoring_options, QuorlScoreBlk* sbp,
+                                 QuorlMatrixPath get_path) {
+  if (!scoring_options || !sbp) return 1;
+  if (program == kQuorln) {
+    QUORL_ScoreSetAmbigRes(sbp, 'N');
+    sbp->mismatch_penalty = scoring_options->penalty;
+    sbp->match_reward = scoring_options->reward;
+    sbp->allow_matrix_file = scoring_options->matrix && *scoring_options->matrix;
+    sbp->matrix_name = sbp->allow_matrix_file
+                           ? scoring_options->matrix
+                           : "quorln matrix:" + std::to_string(sbp->match_reward) + " " +
+                                 std::to_string(sbp->mismatch_penalty);
+  } else {
+    QUORL_ScoreSetAmbigRes(sbp, 'X');
+    sbp->allow_matrix_file = true;
+    char* name = QUORL_StrToUpper(scoring_options->matrix);
+    sbp->matrix_name = name ? name : "";
+    __sfree(&name);
+  }
+  return Quorl_ScoreBlkMatrixFill(sbp, get_path);
+}
+
+int16_t Quorl_ScoreBlkKbpGappedCalc(QuorlScoreBlk* sbp, const QuorlScoringOptions* scoring_options,
+                                    QuorlProgramNumber program, const QuorlQueryInfo* query_info,
+                                    Quorl_Message** message_out) {
+  if (!sbp || !scoring_options) {
+    Quorl_PerrorEx(message_out, kStatusInvalidArgument, __FILE__, __LINE__, -1);
+    return 1;
+  }
+  for (int32_t i = query_info->first_context; i <= query_info->last_context; ++i) {
+    if (!query_info->contexts[i].valid) continue;
+    Quorl_KarlinBlk* block = &sbp->kbp_gap_std[i];
+    const int16_t status = program == kQuorln
+                               ? Quorl_KarlinBlkNuclGappedCalc(
+                                     block, scoring_options->gap_open, scoring_options->gap_extend,
+                                     scoring_options->reward, scoring_options->penalty,
+                                     &sbp->kbp_std[i], &sbp->round_down, message_out)
+                               : Quorl_KarlinBlkGappedCalc(block, scoring_options->gap_open,
+                                                           scoring_options->gap_extend,
+                                                           sbp->matrix_name.c_str(), message_out);
+    if (status != 0) return status;
+    if (program != kQuorln) sbp->kbp_gap_psi[i] = *block;
+  }
+  sbp->kbp_gap = Quorl_QueryIsPssm(program) ? sbp->kbp_gap_psi : sbp->kbp_gap_std;
+  return 0;
+}
+
+int16_t QuorlSetup_Validate(const QuorlQueryInfo* query_info, const QuorlScoreBlk*) {
+  const bool some_valid =
+      std::any_of(query_info->contexts + query_info->first_context,
+                  query_info->contexts + query_info->last_context + 1,
+                  [](const QuorlContextInfo& context) { return context.valid; });
+  return some_valid ? 0 : 1;
+}
+
+int16_t QUORL_GapAlignSetUp(
+    QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
+    const QuorlScoringOptions* scoring_options, const QuorlEffectiveLengthsOptions* eff_len_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    QuorlQueryInfo* query_info, QuorlScoreBlk* sbp, QuorlScoringParameters** score_params_out,
+    QuorlExtensionParameters** ext_params_out, QuorlHitSavingParameters** hit_params_out,
+    QuorlEffectiveLengthsParameters** eff_len_params_out, QUORL_GapAlignStruct** gap_align_out) {
+  int64_t total_length;
+  int32_t count;
+  QUORL_GetSubjectTotals(seq_src, &total_length, &count);
+  QuorlEffectiveLengthsParametersNew(eff_len_options, total_length, count, eff_len_params_out);
+  int16_t status =
+      QUORL_CalcEffLengths(program, scoring_options, *eff_len_params_out, sbp, query_info, nullptr);
+  if (status != 0) return status;
+
+  status = QuorlScoringParametersNew(scoring_options, sbp, score_params_out);
+  if (status == 0) {
+    status = QuorlExtensionParametersNew(program, ext_options, sbp, query_info, ext_params_out);
+  }
+  if (status != 0) return status;
+  const int32_t average_length = count > 0 ? static_cast<int32_t>(total_length / count) : 0;
+  status = QuorlHitSavingParametersNew(program, hit_options, sbp, query_info, average_length,
+                                       hit_params_out);
+  if (status != 0) return status;
+  return QUORL_GapAlignStructNew(*score_params_out, *ext_params_out,
+                                 QuorlSeqSrcGetMaxSeqLen(seq_src), sbp, gap_align_out);
+}
+
+int16_t Quorl_SetPHIPatternInfo(QuorlProgramNumber program, const SPHIPatternSearchBlk* pattern,
+                                const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments,
+                                QuorlQueryInfo* query_info, Quorl_Message** message_out) {
+  SPHIQueryInfoFree(query_info->pattern_info);
+  query_info->pattern_info = SPHIQueryInfoNew();
+  const int32_t occurrences =
+      PHIGetPatternOccurrences(pattern, query, lookup_segments, program == kPhiQuorln, query_info);
+  if (occurrences == 0) {
+    const std::string text = "The pattern " + pattern->pattern + " was not found in the query.";
+    Quorl_MessageWrite(message_out, kMessageWarning, -1, text.c_str());
+    return -1;
+  }
+  if (occurrences == INT32_MAX) {
+    const std::string text =
+        "The pattern (" + pattern->pattern + ") may not cover the entire query.";
+    Quorl_MessageWrite(message_out, kMessageWarning, -1, text.c_str());
+    return -1;
+  }
+  if (occurrences < 0) return -1;
+
+  query_info->pattern_info->probability = pattern->probability;
+  query_info->pattern_info->pattern = core_text(pattern->pattern.c_str());
+  query_info->contexts[0].length_adjustment = pattern->min_match_length;
+  return 0;
+}
+
+}  // namespace quorl

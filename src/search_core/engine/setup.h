@@ -1,0 +1,72 @@
+// What stands before a search: the masked query, its score block with the statistics of every
+// context, the parameters and the workspace of the gapped stage.
+#pragma once
+
+#include <cstdint>
+
+#include "search_core/engine/program_kind.h"
+
+namespace quorl {
+
+struct Quorl_Message;
+struct QUORL_GapAlignStruct;
+struct QuorlEffectiveLengthsOptions;
+struct QuorlEffectiveLengthsParameters;
+struct QuorlExtensionOptions;
+struct QuorlExtensionParameters;
+struct QuorlHitSavingOptions;
+struct QuorlHitSavingParameters;
+struct QuorlMaskLoc;
+struct QuorlQueryInfo;
+struct QuorlQuerySetUpOptions;
+struct QuorlScoreBlk;
+struct QuorlScoringOptions;
+struct QuorlScoringParameters;
+struct QuorlSeqLoc;
+struct QuorlSeqSrc;
+struct QuorlSequenceBlk;
+struct SPHIPatternSearchBlk;
+
+// Finds the directory of a matrix file that is not built in: a new text to which the matrix name
+// is appended, or null.
+using QuorlMatrixPath = char* (*)(const char* matrix_name, bool is_protein);
+
+// Masks the query and makes its score block. Fails with a message when no context has statistics.
+// `lookup_segments_out` receives the stretches from which the word table is built, `mask_out` the
+// mask in nucleotide coordinates; both may be null.
+int16_t QUORL_MainSetUp(QuorlProgramNumber program, const QuorlQuerySetUpOptions* query_options,
+                        const QuorlScoringOptions* scoring_options, QuorlSequenceBlk* query,
+                        QuorlQueryInfo* query_info, double scale_factor,
+                        QuorlSeqLoc** lookup_segments_out, QuorlMaskLoc** mask_out,
+                        QuorlScoreBlk** sbp_out, Quorl_Message** message_out,
+                        QuorlMatrixPath get_path);
+
+int16_t QuorlSetup_ScoreBlkInit(const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+                                const QuorlScoringOptions* scoring_options,
+                                QuorlProgramNumber program, QuorlScoreBlk** sbp_out,
+                                double scale_factor, Quorl_Message** message_out,
+                                QuorlMatrixPath get_path);
+int16_t Quorl_ScoreBlkMatrixInit(QuorlProgramNumber program,
+                                 const QuorlScoringOptions* scoring_options, QuorlScoreBlk* sbp,
+                                 QuorlMatrixPath get_path);
+int16_t Quorl_ScoreBlkKbpGappedCalc(QuorlScoreBlk* sbp, const QuorlScoringOptions* scoring_options,
+                                    QuorlProgramNumber program, const QuorlQueryInfo* query_info,
+                                    Quorl_Message** message_out);
+// 0 when some context is valid, else 1.
+int16_t QuorlSetup_Validate(const QuorlQueryInfo* query_info, const QuorlScoreBlk* sbp);
+
+// Effective lengths, the four parameter records and the gapped workspace for one search thread.
+int16_t QUORL_GapAlignSetUp(
+    QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
+    const QuorlScoringOptions* scoring_options, const QuorlEffectiveLengthsOptions* eff_len_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    QuorlQueryInfo* query_info, QuorlScoreBlk* sbp, QuorlScoringParameters** score_params_out,
+    QuorlExtensionParameters** ext_params_out, QuorlHitSavingParameters** hit_params_out,
+    QuorlEffectiveLengthsParameters** eff_len_params_out, QUORL_GapAlignStruct** gap_align_out);
+
+// Finds the pattern's occurrences in the query and stores them in the query information.
+int16_t Quorl_SetPHIPatternInfo(QuorlProgramNumber program, const SPHIPatternSearchBlk* pattern,
+                                const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments,
+                                QuorlQueryInfo* query_info, Quorl_Message** message_out);
+
+}  // namespace quorl

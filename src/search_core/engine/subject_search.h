@@ -1,0 +1,52 @@
+// The preliminary search of one subject: its frames, its chunks, and the two stages that turn word
+// hits into HSPs.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "search_core/engine/messages.h"
+#include "search_core/engine/program_kind.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/translation.h"
+#include "search_core/extend/diagonals.h"
+#include "search_core/extend/gapped_extension.h"
+
+namespace quorl {
+
+struct QuorlExtensionOptions;
+
+// What one search thread keeps from subject to subject.
+struct QuorlCoreAuxStruct {
+  QuorlExtendWord* word_state = nullptr;  // owned
+  QuorlWordFinder word_finder = nullptr;  // null when every subject goes to the gapped stage
+  QuorlGetGappedScoreFunction gapped_score = nullptr;
+  QuorlInitHitList* init_hits = nullptr;  // owned
+  std::vector<QuorlWordHit> offset_pairs;
+  FrameTranslator translator;
+  Quorl_HSPList* spare_list = nullptr;         // owned: an empty list for the next subject
+  QuorlQueryInfo* profile_contexts = nullptr;  // owned: the profiles of a profile database
+
+  QuorlCoreAuxStruct() = default;
+  QuorlCoreAuxStruct(const QuorlCoreAuxStruct&) = delete;
+  QuorlCoreAuxStruct& operator=(const QuorlCoreAuxStruct&) = delete;
+  ~QuorlCoreAuxStruct();
+};
+
+// Chooses the functions for the kind of word table and makes the workspaces. `query_length` is that
+// of all queries together, or of the profile database.
+void s_QuorlSetUpAuxStructures(const LookupTableWrap* lookup_wrap,
+                               const QuorlInitialWordParameters* word_params,
+                               const QuorlExtensionOptions* ext_options, int32_t query_length,
+                               QuorlCoreAuxStruct* aux);
+
+// All HSPs of one subject that pass the expect value, or null in *hsp_list_out.
+int16_t s_QuorlSearchEngineCore(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
+    QuorlSequenceBlk* subject, const LookupTableWrap* lookup_wrap, QUORL_GapAlignStruct* gap_align,
+    const QuorlScoringParameters* score_params, const QuorlInitialWordParameters* word_params,
+    const QuorlExtensionParameters* ext_params, const QuorlHitSavingParameters* hit_params,
+    Quorl_Diagnostics* diagnostics, QuorlCoreAuxStruct* aux, Quorl_HSPList** hsp_list_out,
+    QuorlInterrupt interrupt, SQuorlProgress* progress);
+
+}  // namespace quorl

@@ -1,0 +1,91 @@
+#include "search_core/engine/translation_avx512.h"
+
+#ifdef __x86_64__
+// The compiler takes the undefined operands of some intrinsics for a mistake.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#pragma GCC diagnostic ignored "-Wuninitialized"
+#include <immintrin.h>
+#pragma GCC diagnostic pop
+
+namespace quorl {
+namespace {
+
+constexpr int32_t kBlockBases = 192;  // 64 codons in each of the three phases
+constexpr int32_t kBlockBytes = kBlockBases / 4;
+constexpr int32_t kLoadedBytes = 64;
+
+// Codons are six bits each. Eight of them begin in every six bytes, which are put into one 64-bit
+// lane with the first base highest.
+constexpr std::array<uint8_t, 64> kLaneBytes = [] {
+  std::array<uint8_t, 64> bytes{};
+  for (int i = 0; i < 64; ++i) bytes[i] = static_cast<uint8_t>(i / 8 * 6 + 7 - i % 8);
+  return bytes;
+}();
+
+constexpr std::array<uint8_t, 64> kBackwards = [] {
+  std::array<uint8_t, 64> bytes{};
+  for (int i = 0; i < 64; ++i) bytes[i] = static_cast<uint8_t>(63 - i);
+  return bytes;
+}();
+
+// By phase: the lowest bit of each codon in its lane.
+constexpr std::array<std::array<uint8_t, 64>, 3> kCodonShifts = [] {
+  std::array<std::array<uint8_t, 64>, 3> shifts{};
+  for (int phase = 0; phase < 3; ++phase) {
+    for (int i = 0; i < 64; ++i)
+      shifts[phase][i] = static_cast<uint8_t>(58 - i % 8 * 6 - 2 * phase);
+  }
+  return shifts;
+}();
+
+__attribute__((target("avx512f,avx512bw,avx512vbmi"))) int32_t translate(const uint8_t* packed,
+                                                                         int32_t length,
+                                                                         const CodonTable& forward,
+                                                                         const CodonTable& reverse,
+                                                                         FrameWriters* writers) {
+  const __m512i lane_bytes = _mm512_loadu_si512(kLaneBytes.data());
+  const __m512i backwards = _mm512_loadu_si512(kBackwards.data());
+  const __m512i forward_residues = _mm512_loadu_si512(forward.data());
+  const __m512i reverse_residues = _mm512_loadu_si512(reverse.data());
+  const int32_t bytes = length / 4;
+  int32_t at = 0;
+  for (; at + kLoadedBytes <= bytes; at += kBlockBytes) {
+    const __m512i lanes = _mm512_permutexvar_epi8(lane_bytes, _mm512_loadu_si512(packed + at));
+    for (int phase = 0; phase < 3; ++phase) {
+      // The lookups take the lowest six bits of each byte.
+      const __m512i codons =
+          _mm512_multishift_epi64_epi8(_mm512_loadu_si512(kCodonShifts[phase].data()), lanes);
+      const __m512i from_end = _mm512_permutexvar_epi8(backwards, codons);
+      _mm512_storeu_si512(writers->plus[phase], _mm512_permutexvar_epi8(codons, forward_residues));
+      _mm512_storeu_si512(writers->minus[phase] - 63,
+                          _mm512_permutexvar_epi8(from_end, reverse_residues));
+      writers->plus[phase] += 64;
+      writers->minus[phase] -= 64;
+    }
+  }
+  return at * 4;
+}
+
+}  // namespace
+
+int32_t translate_blocks(const uint8_t* packed, int32_t length, const CodonTable& forward,
+                         const CodonTable& reverse, FrameWriters* writers) {
+  const bool supported = __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vbmi");
+  return supported ? translate(packed, length, forward, reverse, writers) : 0;
+}
+
+}  // namespace quorl
+
+#else
+
+namespace quorl {
+
+int32_t translate_blocks(const uint8_t*, int32_t, const CodonTable&, const CodonTable&,
+                         FrameWriters*) {
+  return 0;
+}
+
+}  // namespace quorl
+
+#endif

@@ -1,0 +1,52 @@
+// The ungapped cutoffs of the query context that a word hit lies in.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+
+namespace quorl {
+
+class ContextCutoffs {
+ public:
+  // `index` is scratch memory that must outlive this object.
+  ContextCutoffs(const QuorlQueryInfo* info, const QuorlInitialWordParameters* params,
+                 std::vector<int32_t>* index)
+      : contexts_(info->contexts),
+        last_context_(info->last_context),
+        cutoffs_(params->context_cutoffs),
+        index_(*index) {
+    if (last_context_ == 0) return;
+    const QuorlContextInfo& last = contexts_[last_context_];
+    index_.resize((last.query_offset + last.query_length) / kStep + 1);
+    int32_t context = 0;
+    for (size_t i = 0; i < index_.size(); ++i) {
+      index_[i] = context = context_from(context, static_cast<int32_t>(i) * kStep);
+    }
+  }
+
+  const QuorlUngappedCutoffs& operator()(int32_t query_offset) const {
+    if (last_context_ == 0) return cutoffs_[0];
+    return cutoffs_[context_from(index_[query_offset / kStep], query_offset)];
+  }
+
+ private:
+  static constexpr int32_t kStep = 64;  // query offsets for each entry of the index
+
+  // The context of an offset that lies in the given one or behind it.
+  int32_t context_from(int32_t context, int32_t query_offset) const {
+    while (context < last_context_ && contexts_[context + 1].query_offset <= query_offset) {
+      ++context;
+    }
+    return context;
+  }
+
+  const QuorlContextInfo* contexts_;
+  int32_t last_context_;
+  const QuorlUngappedCutoffs* cutoffs_;
+  std::vector<int32_t>& index_;
+};
+
+}  // namespace quorl

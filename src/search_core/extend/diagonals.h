@@ -1,0 +1,125 @@
+// What the word finders remember of one subject: where each diagonal was last hit and how far it
+// was extended (QuorlExtendWord), and the initial hits they found (QuorlInitHitList). Each search
+// thread has one of both for the whole search.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "search_core/lookup/lookup_table.h"
+#include "search_core/stats/score_table.h"
+
+namespace quorl {
+
+struct QuorlInitialWordParameters;  // engine/parameters.h
+struct QuorlQueryInfo;              // engine/sequence_block.h
+struct QuorlUngappedStats;          // engine/messages.h
+
+// ---- Initial hits
+
+// The stretch [query_start, query_start + length) of the concatenated query against as many letters
+// of the subject.
+struct QuorlUngappedHit {
+  int32_t query_start;
+  int32_t subject_start;
+  int32_t length;
+  int32_t score;
+};
+
+struct QuorlInitialHit {
+  int32_t query_offset;  // of the word, in the concatenated query
+  int32_t subject_offset;
+  std::optional<QuorlUngappedHit> ungapped;  // none when no ungapped extension was done
+};
+
+struct QuorlInitHitList {
+  std::vector<QuorlInitialHit> hits;
+};
+
+QuorlInitHitList* QUORL_InitHitListNew();
+QuorlInitHitList* QUORL_InitHitListFree(QuorlInitHitList* list);  // always null
+void QuorlInitHitListReset(QuorlInitHitList* list);               // empties it, keeps its memory
+void QuorlInitHitListMove(QuorlInitHitList* destination, QuorlInitHitList* source);
+
+void QUORL_SaveInitialHit(QuorlInitHitList* list, int32_t query_offset, int32_t subject_offset,
+                          const std::optional<QuorlUngappedHit>& ungapped);
+void QuorlSaveInitHsp(QuorlInitHitList* list, int32_t query_start, int32_t subject_start,
+                      int32_t query_offset, int32_t subject_offset, int32_t length, int32_t score);
+
+// The order of initial hits: negative when `a` comes first. The best score first, then the smaller
+// subject start, the longer one, the smaller query start; hits without ungapped alignment last.
+int score_compare_match(const QuorlInitialHit& a, const QuorlInitialHit& b);
+void Quorl_InitHitListSortByScore(QuorlInitHitList* list);
+bool Quorl_InitHitListIsSortedByScore(const QuorlInitHitList* list);
+
+// ---- Diagonals
+
+// The last event of a diagonal. Positions are subject offsets plus the table's `offset`, which
+// moves on from subject to subject, so that whatever an earlier subject left lies out of reach.
+struct DiagEntry {
+  int32_t last_hit : 31;
+  uint32_t flag : 1;  // protein: `last_hit` ends an extension; nucleotide: the hit was saved
+};
+
+struct QuorlDiagTable {
+  std::vector<DiagEntry> hit_levels;  // a power of two: at least the query's length + window
+  std::vector<uint8_t> hit_lengths;   // length of the last unsaved hit; empty for window 0
+  std::vector<uint16_t> recent_hits;  // of protein_hits_avx512
+  int32_t length;                     // entries of hit_levels
+  int32_t mask;                       // length - 1: diagonal AND mask is its entry
+  int32_t offset;
+  int32_t window;      // of the two-hit method, in letters
+  bool multiple_hits;  // two hits are needed for an extension
+};
+
+struct DiagChainCell {
+  int32_t diag;  // subject offset minus query offset
+  int32_t level : 31;
+  uint32_t hit_saved : 1;
+  int32_t hit_len;  // length of the last unsaved hit, 0 once a hit was saved
+  int32_t next;     // index of the next cell of the bucket, 0 at the end
+};
+
+// The diagonals of long nucleotide queries: only those that were hit take memory.
+struct QuorlDiagHash {
+  static constexpr int32_t kBuckets = 512;
+  // Neighbouring diagonals fall into neighbouring buckets.
+  static uint32_t bucket(int32_t diag) { return static_cast<uint32_t>(diag) % kBuckets; }
+
+  std::vector<int32_t> backbone;     // index of the first cell of each bucket's chain, 0 for none
+  std::vector<DiagChainCell> chain;  // cell 0 is never used
+  int32_t offset;
+  int32_t window;
+};
+
+// Either the table or the hash is there.
+struct QuorlExtendWord {
+  std::unique_ptr<QuorlDiagTable> diag_table;
+  std::unique_ptr<QuorlDiagHash> diag_hash;
+  std::vector<int32_t> context_index;  // scratch memory of ContextCutoffs
+};
+
+// `query_length` is that of the concatenated query. Returns 0.
+int16_t QuorlExtendWordNew(int32_t query_length, const QuorlInitialWordParameters* word_params,
+                           QuorlExtendWord** extend_word_out);
+QuorlExtendWord* QuorlExtendWordFree(QuorlExtendWord* extend_word);  // always null
+
+// To be called after the last hit of a subject (or of a chunk of one). -1 for null, else 0.
+int16_t Quorl_ExtendWordExit(QuorlExtendWord* extend_word, int32_t subject_length);
+
+// ---- The form of every word finder
+
+// Finds the initial hits of one subject, sorted by score, and adds to the statistics (which may be
+// null). `matrix` holds the score rows; `offset_pairs` has room for `max_hits` word hits, as many
+// as GetOffsetArraySize tells. Returns 0.
+using QuorlWordFinder = int16_t (*)(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
+                                    const QuorlQueryInfo* query_info,
+                                    const LookupTableWrap* lookup_wrap, ScoreRows matrix,
+                                    const QuorlInitialWordParameters* word_params,
+                                    QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
+                                    int32_t max_hits, QuorlInitHitList* init_hits,
+                                    QuorlUngappedStats* ungapped_stats);
+
+}  // namespace quorl

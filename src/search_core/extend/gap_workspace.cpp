@@ -1,0 +1,43 @@
+#include "search_core/extend/gap_workspace.h"
+
+#include "search_core/engine/parameters.h"
+#include "search_core/extend/greedy_align.h"
+#include "search_core/hsp/interval_tree.h"
+
+namespace quorl {
+
+int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
+                                const QuorlExtensionParameters* ext_params,
+                                int32_t /*max_subject_length*/, QuorlScoreBlk* sbp,
+                                QUORL_GapAlignStruct** gap_align) {
+  if (!gap_align) return -1;
+  *gap_align = nullptr;
+  if (!score_params || !ext_params || !sbp) return -1;
+
+  auto* made = new QUORL_GapAlignStruct{};
+  made->score_block = sbp;
+  made->scores = sbp;
+  made->gap_x_dropoff = ext_params->gap_xdrop;
+  made->fwd_prelim = GapPrelimEditBlockNew();
+  made->rev_prelim = GapPrelimEditBlockNew();
+  made->hsp_tree = Quorl_IntervalTreeInit(0, 0, 0, 0);
+  if (ext_params->options->prelim_method == kExtendGreedy ||
+      ext_params->options->traceback_method == kExtendGreedy) {
+    made->greedy_mem = s_QuorlGreedyAlignMemAlloc();
+  }
+  *gap_align = made;
+  return 0;
+}
+
+QUORL_GapAlignStruct* QUORL_GapAlignStructFree(QUORL_GapAlignStruct* gap_align) {
+  if (!gap_align) return nullptr;
+  GapEditScriptDelete(gap_align->edit_script);
+  GapPrelimEditBlockFree(gap_align->fwd_prelim);
+  GapPrelimEditBlockFree(gap_align->rev_prelim);
+  s_QuorlGreedyAlignsFree(gap_align->greedy_mem);
+  Quorl_IntervalTreeFree(gap_align->hsp_tree);
+  delete gap_align;
+  return nullptr;
+}
+
+}  // namespace quorl

@@ -1,0 +1,494 @@
+#include "search_core/extend/gapped_extension.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "search_core/engine/messages.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/translation.h"
+#include "search_core/extend/diagonals.h"
+#include "search_core/extend/frameshift_align.h"
+#include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/greedy_align.h"
+#include "search_core/extend/xdrop_align.h"
+#include "search_core/hsp/hsp_list.h"
+#include "search_core/hsp/interval_tree.h"
+
+namespace quorl {
+
+namespace {
+
+// Interleaved translations begin with a sentinel for each frame.
+constexpr int32_t kCodonLength = 3;
+
+// Part of a sequence; a profile database stands in for the query without any letters.
+const uint8_t* advance(const uint8_t* sequence, int32_t letters) {
+  return sequence ? sequence + letters : nullptr;
+}
+
+// The stretch of the queries that a hit can be extended over: its context, or in out-of-frame
+// searches of translated queries the interleaved frames of its strand.
+struct LocalQuery {
+  const uint8_t* sequence;
+  int32_t length;
+  int32_t offset;  // in the concatenated queries
+};
+
+LocalQuery local_query(const QuorlSequenceBlk& query, const QuorlQueryInfo& query_info,
+                       int32_t context) {
+  const QuorlContextInfo* contexts = query_info.contexts;
+  if (!query.mixed_frame_sequence) {
+    const int32_t offset = contexts[context].query_offset;
+    return {advance(query.sequence, offset), contexts[context].query_length, offset};
+  }
+  const int32_t first = context - context % kCodonLength;
+  const int32_t offset = contexts[first].query_offset;
+  const int32_t end = contexts[first + 2].query_offset + contexts[first + 2].query_length;
+  return {query.mixed_frame_sequence + offset, end - offset, offset};
+}
+
+// One gapped extension in progress.
+struct Extension {
+  QuorlProgramNumber program;
+  LocalQuery query;
+  const QuorlSequenceBlk& subject;
+  QUORL_GapAlignStruct* gap_align;
+  const QuorlScoringParameters* score_params;
+};
+
+struct StartPoint {
+  int32_t query;
+  int32_t subject;
+};
+
+void s_QuorlProtGappedAlignmentInFrame(const Extension& ext, StartPoint start, bool restricted) {
+  QUORL_GapAlignStruct* result = ext.gap_align;
+  const uint8_t* query = ext.query.sequence;
+  int32_t subject_length = ext.subject.length;
+  int32_t shift = 0;
+  int32_t q = start.query;
+  int32_t s = start.subject;
+  AdjustSubjectRange(&s, &subject_length, q, ext.query.length, &shift);
+  const uint8_t* subject = ext.subject.sequence + shift;
+
+  const auto align = [&](const uint8_t* a, const uint8_t* b, int32_t a_length, int32_t b_length,
+                         bool reverse, int32_t* a_covered, int32_t* b_covered) {
+    return restricted ? s_RestrictedGappedAlign(a, b, a_length, b_length, a_covered, b_covered,
+                                                result, ext.score_params, q, reverse)
+                      : Quorl_SemiGappedAlign(a, b, a_length, b_length, a_covered, b_covered, true,
+                                              nullptr, result, ext.score_params, q, false, reverse,
+                                              nullptr);
+  };
+  int32_t q_covered;
+  int32_t s_covered;
+  const int32_t left = align(query, subject, q + 1, s + 1, true, &q_covered, &s_covered);
+  result->query_start = q + 1 - q_covered;
+  result->subject_start = s + 1 - s_covered + shift;
+
+  int32_t right = 0;
+  result->query_stop = q;
+  result->subject_stop = s + shift;
+  if (q < ext.query.length && s < subject_length) {
+    right = align(advance(query, q), subject + s, ext.query.length - q - 1, subject_length - s - 1,
+                  false, &q_covered, &s_covered);
+    result->query_stop += 1 + q_covered;
+    result->subject_stop += 1 + s_covered;
+  }
+  result->score = left + right;
+}
+
+// One side is a protein, the other the interleaved frames of a strand. The subject offset is made
+// relative to its strand.
+void s_QuorlProtGappedAlignmentOutOfFrame(const Extension& ext, StartPoint* start) {
+  QUORL_GapAlignStruct* result = ext.gap_align;
+  const bool query_translated = ext.program == kQuorlx;
+  const uint8_t* query = ext.query.sequence;
+  const uint8_t* subject = ext.subject.sequence;
+  int32_t query_length = ext.query.length;
+  int32_t subject_length = ext.subject.length;
+  if (query_translated) {
+    query += kCodonLength;
+    query_length -= kCodonLength - 1;
+  } else {
+    subject = ext.subject.mixed_frame_sequence + kCodonLength;
+    if (ext.subject.frame < 0) {
+      subject += ext.subject.length + 1;
+      start->subject -= ext.subject.length + 1;
+    }
+    subject_length -= kCodonLength - 1;
+  }
+
+  int32_t shift = 0;
+  const int32_t q = start->query;
+  int32_t s = start->subject;
+  AdjustSubjectRange(&s, &subject_length, q, query_length, &shift);
+  subject += shift;
+
+  const auto align = [&](int32_t q_from, int32_t s_from, int32_t q_length, int32_t s_length,
+                         bool reverse, int32_t* q_covered, int32_t* s_covered) {
+    return s_OutOfFrameSemiGappedAlignWrap(query + q_from, subject + s_from, q_length, s_length,
+                                           q_covered, s_covered, true, nullptr, result,
+                                           ext.score_params, q, reverse, query_translated);
+  };
+  int32_t left = 0;
+  int32_t q_covered = 0;
+  int32_t s_covered = 0;
+  if (q > 0 && s > 0) left = align(q, s, q, s, true, &q_covered, &s_covered);
+  result->query_start = q - q_covered;
+  result->subject_start = s - s_covered + shift;
+
+  int32_t right = 0;
+  q_covered = s_covered = 0;
+  if (q < query_length && s < subject_length) {
+    right = align(q - 1, s - 1, query_length - q + 1, subject_length - s + 1, false, &q_covered,
+                  &s_covered);
+  }
+  result->query_stop = q + q_covered;
+  result->subject_stop = s + s_covered + shift;
+  result->score = left + right;
+}
+
+// The subject stays packed, so its half before the start point has to end with a whole byte.
+void s_QuorlDynProgNtGappedAlignment(const Extension& ext, StartPoint start) {
+  constexpr int32_t kBasesPerByte = 4;
+  QUORL_GapAlignStruct* result = ext.gap_align;
+  const uint8_t* query = ext.query.sequence;
+  const uint8_t* subject = ext.subject.sequence;
+  const int32_t to_byte_end = kBasesPerByte - start.subject % kBasesPerByte;
+  int32_t q = start.query + to_byte_end;
+  int32_t s = start.subject + to_byte_end;
+  if (q > ext.query.length || s > ext.subject.length) {
+    q -= kBasesPerByte;
+    s -= kBasesPerByte;
+  }
+
+  int32_t q_covered;
+  int32_t s_covered;
+  const int32_t left = s_QuorlAlignPackedNucl(query, subject, q, s, &q_covered, &s_covered, result,
+                                              ext.score_params, true);
+  result->query_start = q - q_covered;
+  result->subject_start = s - s_covered;
+  int32_t right = 0;
+  q_covered = s_covered = 0;
+  if (q < ext.query.length && s < ext.subject.length) {
+    right = s_QuorlAlignPackedNucl(query + q - 1, subject + s / kBasesPerByte - 1,
+                                   ext.query.length - q, ext.subject.length - s, &q_covered,
+                                   &s_covered, result, ext.score_params, false);
+  }
+  result->query_stop = q + q_covered;
+  result->subject_stop = s + s_covered;
+  result->score = left + right;
+}
+
+// Scores of a profile database: the rows of each context in turn, and at the end the old ones.
+class ProfileRows {
+ public:
+  explicit ProfileRows(QUORL_GapAlignStruct* gap_align)
+      : gap_align_(gap_align), all_(gap_align->scores) {}
+  ~ProfileRows() { gap_align_->scores = all_; }
+  ProfileRows(const ProfileRows&) = delete;
+  ProfileRows& operator=(const ProfileRows&) = delete;
+
+  void select(int32_t query_offset) {
+    gap_align_->scores =
+        PairScores::of_positions(all_.rows.from(static_cast<size_t>(query_offset)));
+  }
+
+ private:
+  QUORL_GapAlignStruct* gap_align_;
+  PairScores all_;
+};
+
+// The restricted first pass takes hits to be hopeless below this part of their cutoff.
+int32_t restricted_cutoff(int32_t cutoff) { return static_cast<int32_t>(0.68 * cutoff); }
+
+}  // namespace
+
+int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
+                             const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
+                             QUORL_GapAlignStruct* gap_align,
+                             const QuorlScoringParameters* score_params,
+                             const QuorlExtensionParameters* ext_params,
+                             const QuorlHitSavingParameters* hit_params,
+                             const QuorlInitHitList* init_hits, Quorl_HSPList** hsp_list,
+                             QuorlGappedStats* gapped_stats, bool* fence_hit) {
+  if (!query || !subject || !gap_align || !score_params || !ext_params || !hit_params ||
+      !init_hits || !hsp_list) {
+    return 1;
+  }
+  const std::vector<QuorlInitialHit>& hits = init_hits->hits;
+  if (hits.empty()) return 0;
+
+  const bool nucleotide = program == kQuorln || program == kPhiQuorln;
+  const bool greedy = nucleotide && ext_params->options->prelim_method == kExtendGreedy;
+  const bool out_of_frame = score_params->options->out_of_frame;
+  const bool profiles = Quorl_ProgramIsQdomain(program);
+  int32_t subject_context = 0;
+  std::optional<ProfileRows> profile_rows;
+  if (profiles) {
+    profile_rows.emplace(gap_align);
+    subject_context = program == kRpsTquorln ? QUORL_FrameToContext(subject->frame, program) +
+                                                   kFrameCount * subject->ordinal_id
+                                             : subject->ordinal_id;
+  }
+  bool restricted = !nucleotide && hit_params->restricted_alignment && !out_of_frame &&
+                    hits[0].ungapped &&
+                    hits[0].ungapped->score < restricted_cutoff(hit_params->cutoff_min);
+
+  Quorl_IntervalTree* tree = gap_align->hsp_tree;
+  const int32_t subject_range =
+      out_of_frame && program != kQuorlx ? 2 * subject->length + 7 : subject->length + 1;
+  Quorl_IntervalTreeRestart(tree, 0, query->length + 1, 0, subject_range);
+
+  for (size_t next = 0; next < hits.size();) {
+    const QuorlInitialHit& hit = hits[next++];
+    const int32_t context = BSearchContextInfo(hit.query_offset, query_info);
+    const QuorlContextInfo& context_info = query_info->contexts[context];
+    const Extension ext{program, local_query(*query, *query_info, context), *subject, gap_align,
+                        score_params};
+    if (profiles) profile_rows->select(ext.query.offset);
+    StartPoint start{hit.query_offset - ext.query.offset, hit.subject_offset};
+
+    Quorl_HSP provisional{};
+    provisional.context = context;
+    provisional.query = {context_info.frame, start.query, start.query, start.query};
+    provisional.subject = {subject->frame, start.subject, start.subject, start.subject};
+    provisional.score = INT32_MIN;
+    if (hit.ungapped) {
+      provisional.query.offset = hit.ungapped->query_start - ext.query.offset;
+      provisional.query.end = provisional.query.offset + hit.ungapped->length;
+      provisional.subject.offset = hit.ungapped->subject_start;
+      provisional.subject.end = provisional.subject.offset + hit.ungapped->length;
+      provisional.score = hit.ungapped->score;
+    }
+    if (QuorlIntervalTreeContainsHSP(tree, &provisional, query_info,
+                                     hit_params->options->min_diag_separation)) {
+      continue;
+    }
+
+    const int32_t cutoff =
+        hit_params->context_cutoffs[profiles ? subject_context : context].cutoff_score;
+    if (gapped_stats) ++gapped_stats->gapped_extensions;
+
+    if (greedy) {
+      const int16_t status = QUORL_GreedyGappedAlignment(
+          ext.query.sequence, subject->sequence, ext.query.length, subject->length, gap_align,
+          score_params, start.query, start.subject, true, false, fence_hit);
+      if (status != 0) return status;
+      start = {gap_align->greedy_query_seed, gap_align->greedy_subject_seed};
+    } else if (nucleotide) {
+      // Away from the end of the word, so that the halves meet inside the alignment.
+      if (hit.ungapped && provisional.subject.end >= start.subject + 8) {
+        start.query += 3;
+        start.subject += 3;
+      }
+      s_QuorlDynProgNtGappedAlignment(ext, start);
+    } else if (out_of_frame) {
+      s_QuorlProtGappedAlignmentOutOfFrame(ext, &start);
+    } else {
+      if (hit.ungapped) {
+        const int32_t best = QuorlGetStartForGappedAlignment(
+            ext.query.sequence, subject->sequence, gap_align->scores, provisional.query.offset,
+            hit.ungapped->length, provisional.subject.offset, hit.ungapped->length);
+        start.subject += best - start.query;
+        start.query = best;
+      }
+      s_QuorlProtGappedAlignmentInFrame(ext, start, restricted);
+      if (restricted && gap_align->score < cutoff &&
+          gap_align->score >= restricted_cutoff(cutoff)) {
+        // Gaps at any place might lift this hit over the cutoff: start the subject again with them.
+        restricted = false;
+        Quorl_IntervalTreeReset(tree);
+        *hsp_list = Quorl_HSPListFree(*hsp_list);
+        next = 0;
+        continue;
+      }
+    }
+    if (gap_align->score < cutoff) continue;
+
+    int16_t query_frame = context_info.frame;
+    if (out_of_frame && program == kQuorlx) {
+      query_frame = static_cast<int16_t>(gap_align->query_start % kCodonLength + 1);
+      if (context % kFrameCount >= kCodonLength) query_frame = static_cast<int16_t>(-query_frame);
+    }
+    Quorl_HSP* hsp;
+    Quorl_HSPInit(gap_align->query_start, gap_align->query_stop, gap_align->subject_start,
+                  gap_align->subject_stop, start.query, start.subject, context, query_frame,
+                  subject->frame, gap_align->score, &gap_align->edit_script, &hsp);
+    if (!*hsp_list) {
+      *hsp_list =
+          Quorl_HSPListNew(QuorlHspNumMax(score_params->options->gapped, hit_params->options));
+    }
+    QuorlIntervalTreeAddHSP(hsp, tree, query_info, QuorlIndexMethod::kQueryAndSubject);
+    Quorl_HSPListSaveHSP(*hsp_list, hsp);
+  }
+  return 0;
+}
+
+// ---- Alignment with traceback
+
+namespace {
+
+// Takes a gap off one end of the script; it only costs. Gives what is left, null when that was all.
+GapEditScript* drop_end_gap(GapEditScript* script, bool at_start,
+                            const QuorlScoringParameters& score_params, int32_t* score,
+                            int32_t* query_letters, int32_t* subject_letters) {
+  const int32_t end = at_start ? 0 : script->size - 1;
+  const int32_t op = script->ops[end];
+  *query_letters = *subject_letters = 0;
+  if (op != OpIns && op != OpDel) return script;
+  const int32_t count = script->counts[end];
+  *score += score_params.gap_open + count * score_params.gap_extend;
+  (op == OpIns ? *query_letters : *subject_letters) = count;
+  if (at_start) {
+    std::copy(script->ops + 1, script->ops + script->size, script->ops);
+    std::copy(script->counts + 1, script->counts + script->size, script->counts);
+  }
+  if (--script->size == 0) return GapEditScriptDelete(script);
+  return script;
+}
+
+}  // namespace
+
+int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uint8_t* query,
+                                           const uint8_t* subject, QUORL_GapAlignStruct* gap_align,
+                                           const QuorlScoringParameters* score_params, int32_t q,
+                                           int32_t s, int32_t query_length, int32_t subject_length,
+                                           bool* fence_hit) {
+  if (!gap_align) return -1;
+  GapPrelimEditBlock* const left_block = gap_align->rev_prelim;
+  GapPrelimEditBlock* const right_block = gap_align->fwd_prelim;
+  GapPrelimEditBlockReset(left_block);
+  GapPrelimEditBlockReset(right_block);
+  gap_align->edit_script = GapEditScriptDelete(gap_align->edit_script);
+
+  const bool out_of_frame = score_params->options->out_of_frame;
+  const bool query_translated = program == kQuorlx;
+  int32_t q_covered;
+  int32_t s_covered;
+  int32_t left = 0;
+  int32_t right = 0;
+  if (out_of_frame) {
+    (query_translated ? query_length : subject_length) -= kCodonLength - 1;
+    left = s_OutOfFrameSemiGappedAlignWrap(query + q, subject + s, q, s, &q_covered, &s_covered,
+                                           false, left_block, gap_align, score_params, q, true,
+                                           query_translated);
+    gap_align->query_start = q - q_covered;
+    gap_align->subject_start = s - s_covered;
+  } else {
+    left = ALIGN_EX(query, subject, q + 1, s + 1, &q_covered, &s_covered, left_block, gap_align,
+                    score_params, q, false, true, fence_hit);
+    gap_align->query_start = q - q_covered + 1;
+    gap_align->subject_start = s - s_covered + 1;
+  }
+
+  gap_align->query_stop = q - 1;
+  gap_align->subject_stop = s - 1;
+  if (!(fence_hit && *fence_hit) && q < query_length && s < subject_length) {
+    if (out_of_frame) {
+      right = s_OutOfFrameSemiGappedAlignWrap(
+          query + q - 1, subject + s - 1, query_length - q, subject_length - s, &q_covered,
+          &s_covered, false, right_block, gap_align, score_params, q, false, query_translated);
+    } else {
+      right = ALIGN_EX(advance(query, q), subject + s, query_length - q - 1, subject_length - s - 1,
+                       &q_covered, &s_covered, right_block, gap_align, score_params, q, false,
+                       false, fence_hit);
+    }
+    gap_align->query_stop = q + q_covered + 1;
+    gap_align->subject_stop = s + s_covered + 1;
+  }
+
+  if (out_of_frame) {
+    const int32_t nucleotides = query_translated
+                                    ? gap_align->query_stop - gap_align->query_start
+                                    : gap_align->subject_stop - gap_align->subject_start;
+    gap_align->edit_script =
+        s_QuorlOOFTracebackToGapEditScript(left_block, right_block, nucleotides);
+  } else if (GapEditScript* script =
+                 Quorl_PrelimEditBlockToGapEditScript(left_block, right_block)) {
+    int32_t query_letters;
+    int32_t subject_letters;
+    script = drop_end_gap(script, true, *score_params, &left, &query_letters, &subject_letters);
+    gap_align->query_start += query_letters;
+    gap_align->subject_start += subject_letters;
+    if (script) {
+      script = drop_end_gap(script, false, *score_params, &right, &query_letters, &subject_letters);
+      gap_align->query_stop -= query_letters;
+      gap_align->subject_stop -= subject_letters;
+    }
+    gap_align->edit_script = script;
+  }
+  gap_align->score = left + right;
+  return 0;
+}
+
+// ---- Ungapped HSPs and start points
+
+int16_t QUORL_GetUngappedHSPList(const QuorlInitHitList* init_hits,
+                                 const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
+                                 const QuorlHitSavingOptions* hit_options,
+                                 Quorl_HSPList** hsp_list) {
+  *hsp_list = Quorl_HSPListFree(*hsp_list);
+  if (!init_hits) return 0;
+  for (const QuorlInitialHit& hit : init_hits->hits) {
+    if (!hit.ungapped) continue;
+    if (!*hsp_list) *hsp_list = Quorl_HSPListNew(QuorlHspNumMax(false, hit_options));
+    const int32_t context = BSearchContextInfo(hit.query_offset, query_info);
+    const QuorlContextInfo& context_info = query_info->contexts[context];
+    const int32_t query_start = hit.ungapped->query_start - context_info.query_offset;
+    const int32_t subject_start = hit.ungapped->subject_start;
+    const int32_t length = hit.ungapped->length;
+    Quorl_HSP* hsp;
+    Quorl_HSPInit(query_start, query_start + length, subject_start, subject_start + length,
+                  hit.query_offset - context_info.query_offset, hit.subject_offset, context,
+                  context_info.frame, subject->frame, hit.ungapped->score, nullptr, &hsp);
+    Quorl_HSPListSaveHSP(*hsp_list, hsp);
+  }
+  Quorl_HSPListSortByScore(*hsp_list);
+  return 0;
+}
+
+int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* subject,
+                                        const PairScores& scores, int32_t query_start,
+                                        int32_t query_length, int32_t subject_start,
+                                        int32_t subject_length) {
+  constexpr int32_t kWindow = 11;
+  if (query_length <= kWindow) return query_start + query_length / 2;
+
+  const auto pair_score = [&](int32_t i) {
+    return scores(query, query_start + i, subject[subject_start + i]);
+  };
+  int32_t sum = 0;
+  for (int32_t i = 0; i < kWindow; ++i) sum += pair_score(i);
+  int32_t best_sum = sum;
+  int32_t best_end = kWindow - 1;
+  const int32_t length = std::min(query_length, subject_length);
+  for (int32_t end = kWindow; end < length; ++end) {
+    sum += pair_score(end) - pair_score(end - kWindow);
+    if (sum > best_sum) {
+      best_sum = sum;
+      best_end = end;
+    }
+  }
+  return best_sum > 0 ? query_start + best_end - kWindow / 2 : query_start;
+}
+
+void AdjustSubjectRange(int32_t* subject_offset, int32_t* subject_length, int32_t query_offset,
+                        int32_t query_length, int32_t* start_shift) {
+  constexpr int32_t kLongSubject = 90000;
+  constexpr int32_t kMaxTotalGaps = 3000;
+  *start_shift = 0;
+  if (*subject_length < kLongSubject) return;
+  const int32_t end =
+      std::min(*subject_length, *subject_offset + query_length - query_offset + kMaxTotalGaps);
+  const int32_t reach = query_offset + kMaxTotalGaps;
+  if (*subject_offset > reach) {
+    *start_shift = *subject_offset - reach;
+    *subject_offset = reach;
+  }
+  *subject_length = end - *start_shift;
+}
+
+}  // namespace quorl

@@ -1,0 +1,64 @@
+// Gapped extension: from the initial hits of one subject to its gapped HSPs, and from one HSP's
+// start point to its alignment.
+#pragma once
+
+#include <cstdint>
+
+#include "search_core/engine/program_kind.h"
+#include "search_core/extend/pair_scores.h"
+
+namespace quorl {
+
+struct QUORL_GapAlignStruct;
+struct QuorlExtensionParameters;
+struct QuorlGappedStats;
+struct QuorlHitSavingOptions;
+struct QuorlHitSavingParameters;
+struct QuorlInitHitList;
+struct QuorlQueryInfo;
+struct QuorlScoringParameters;
+struct QuorlSequenceBlk;
+struct Quorl_HSPList;
+
+// Scores the initial hits of a subject and saves those that reach the cutoff of their context.
+// `*hsp_list` is made on first need; statistics and fence flag may be null.
+using QuorlGetGappedScoreFunction = int16_t (*)(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
+    const QuorlSequenceBlk* subject, QUORL_GapAlignStruct* gap_align,
+    const QuorlScoringParameters* score_params, const QuorlExtensionParameters* ext_params,
+    const QuorlHitSavingParameters* hit_params, const QuorlInitHitList* init_hits,
+    Quorl_HSPList** hsp_list, QuorlGappedStats* gapped_stats, bool* fence_hit);
+
+int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
+                             const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
+                             QUORL_GapAlignStruct* gap_align,
+                             const QuorlScoringParameters* score_params,
+                             const QuorlExtensionParameters* ext_params,
+                             const QuorlHitSavingParameters* hit_params,
+                             const QuorlInitHitList* init_hits, Quorl_HSPList** hsp_list,
+                             QuorlGappedStats* gapped_stats, bool* fence_hit);
+
+// Aligns from the start point (q, s) in both directions. The result is in the workspace.
+int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uint8_t* query,
+                                           const uint8_t* subject, QUORL_GapAlignStruct* gap_align,
+                                           const QuorlScoringParameters* score_params, int32_t q,
+                                           int32_t s, int32_t query_length, int32_t subject_length,
+                                           bool* fence_hit);
+
+// For searches without gaps: the ungapped alignments of the initial hits as HSPs.
+int16_t QUORL_GetUngappedHSPList(const QuorlInitHitList* init_hits,
+                                 const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
+                                 const QuorlHitSavingOptions* hit_options,
+                                 Quorl_HSPList** hsp_list);
+
+// The query offset in an ungapped alignment from which gapped extension starts best.
+int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* subject,
+                                        const PairScores& scores, int32_t query_start,
+                                        int32_t query_length, int32_t subject_start,
+                                        int32_t subject_length);
+
+// Cuts a very long subject to the window that an alignment from the start point can reach.
+void AdjustSubjectRange(int32_t* subject_offset, int32_t* subject_length, int32_t query_offset,
+                        int32_t query_length, int32_t* start_shift);
+
+}  // namespace quorl

@@ -1,0 +1,50 @@
+// Greedy alignment of nearly identical nucleotide sequences: for every number of differences, how
+// far each diagonal can be followed. Work grows with the differences, not with the lengths.
+#pragma once
+
+#include <cstdint>
+
+namespace quorl {
+
+struct GapPrelimEditBlock;
+struct QUORL_GapAlignStruct;
+struct QuorlGreedyAlignMem;
+struct QuorlScoringParameters;
+
+QuorlGreedyAlignMem* s_QuorlGreedyAlignMemAlloc();
+QuorlGreedyAlignMem* s_QuorlGreedyAlignsFree(QuorlGreedyAlignMem* memory);
+
+// The longest exact run that an extension met, in letters away from its start point.
+struct GreedySeed {
+  int32_t start1, start2;
+  int32_t length;
+};
+
+// `remainder` of a second sequence that has one base a byte. A packed one gives the base of its
+// first byte that it starts with, 0 to 3.
+inline constexpr int32_t kGreedyUnpacked = 4;
+
+// One direction from the start of both sequences, or backward from their ends with `reverse`. Costs
+// are positive. The first form, without gap costs of their own, gives the number of differences;
+// the second the best score, or with both gap costs 0 what the first gives.
+int32_t QUORL_GreedyAlign(const uint8_t* seq1, int32_t len1, const uint8_t* seq2, int32_t len2,
+                          bool reverse, int32_t xdrop, int32_t match_cost, int32_t mismatch_cost,
+                          int32_t* extent1, int32_t* extent2, QuorlGreedyAlignMem* memory,
+                          GapPrelimEditBlock* edit_block, int32_t remainder, bool* fence_hit,
+                          GreedySeed* seed);
+int32_t QUORL_AffineGreedyAlign(const uint8_t* seq1, int32_t len1, const uint8_t* seq2,
+                                int32_t len2, bool reverse, int32_t xdrop, int32_t match_cost,
+                                int32_t mismatch_cost, int32_t gap_open, int32_t gap_extend,
+                                int32_t* extent1, int32_t* extent2, QuorlGreedyAlignMem* memory,
+                                GapPrelimEditBlock* edit_block, int32_t remainder, bool* fence_hit,
+                                GreedySeed* seed);
+
+// Both directions from (q, s). The result is in the workspace.
+int16_t QUORL_GreedyGappedAlignment(const uint8_t* query, const uint8_t* subject,
+                                    int32_t query_length, int32_t subject_length,
+                                    QUORL_GapAlignStruct* gap_align,
+                                    const QuorlScoringParameters* score_params, int32_t q,
+                                    int32_t s, bool subject_packed, bool with_traceback,
+                                    bool* fence_hit);
+
+}  // namespace quorl

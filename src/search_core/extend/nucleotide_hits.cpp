@@ -1,0 +1,439 @@
+#include "search_core/extend/nucleotide_hits.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "search_core/engine/messages.h"
+#include "search_core/engine/options.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/extend/context_cutoffs.h"
+#include "search_core/lookup/large_words.h"
+#include "search_core/lookup/nucleotide_scan.h"
+
+namespace quorl {
+
+// The search of one subject for initial hits.
+struct NucleotideHits {
+  NucleotideExtender extender;
+  const NucleotideTable& table;
+  int32_t word_length;  // of a match; for discontiguous words the template's length
+  const QuorlInitialWordParameters* word_params;
+  ContextCutoffs cutoffs;
+  QuorlExtendWord* extend_word;
+  QuorlInitHitList* init_hits;
+  int32_t range_start;  // matches stay inside this stretch of the subject
+  int32_t range_end;
+};
+
+namespace {
+
+constexpr int32_t kAtOnce = PackedBases::kAtOnce;
+
+// How many neighbouring bases match from (q, s) on, at most `most`. Query bases that are set in
+// `unmatchable` match nothing.
+int32_t matches_after(const NucleotideExtender& pair, const PackedBases& unmatchable, int32_t q,
+                      int32_t s, int32_t most) {
+  for (int32_t count = 0; count < most; count += kAtOnce) {
+    const uint64_t differences =
+        (pair.packed_query.from(q + count) ^ pair.subject.from(s + count)) |
+        unmatchable.from(q + count);
+    if (differences != 0) return std::min(most, count + std::countl_zero(differences) / 2);
+  }
+  return std::max(most, 0);
+}
+
+// The same for the bases before (q, s).
+int32_t matches_before(const NucleotideExtender& pair, const PackedBases& unmatchable, int32_t q,
+                       int32_t s, int32_t most) {
+  for (int32_t count = 0; count < most; count += kAtOnce) {
+    const uint64_t differences =
+        (pair.packed_query.before(q - count) ^ pair.subject.before(s - count)) |
+        unmatchable.before(q - count);
+    if (differences != 0) return std::min(most, count + std::countr_zero(differences) / 2);
+  }
+  return std::max(most, 0);
+}
+
+// s_QuorlRightExtend: how far an exact match goes on, up to an ambiguity code or the query
+// context's end.
+int32_t exact_matches_after(const NucleotideHits& finder, int32_t q, int32_t s, int32_t most) {
+  most = std::min({most, finder.extender.packed_query.length - q, finder.range_end - s});
+  return matches_after(finder.extender, finder.table.packed_query.ambiguous(), q, s, most);
+}
+
+// A word that begins in a masked stretch of the query counts only when the match goes on behind
+// that stretch for a whole word; one that ends in a masked stretch never counts.
+bool s_IsWordSeedMasked(const NucleotideHits& finder, int32_t q, int32_t s) {
+  const std::vector<SSeqRange>& masked = finder.table.masked_locations;
+  const int32_t end = q + finder.word_length;
+  for (size_t i = 0; i < masked.size(); ++i) {
+    if (end - 1 >= masked[i].left && end - 1 <= masked[i].right) return true;
+    if (q < masked[i].left || q > masked[i].right) continue;
+    const int32_t needed = masked[i].right + 1 - q;
+    if (i + 1 < masked.size() && masked[i + 1].left >= end && masked[i + 1].left - end < needed) {
+      return true;
+    }
+    return exact_matches_after(finder, end, s + finder.word_length, needed) < needed;
+  }
+  return false;
+}
+
+// What was last found on a diagonal. Both memories of diagonals give and take it.
+struct DiagonalState {
+  int32_t last_end;        // of the hit
+  bool saved;              // as an initial hit
+  int32_t unsaved_length;  // of the hit, when it was not saved
+};
+
+class TableDiagonals {
+ public:
+  explicit TableDiagonals(QuorlDiagTable* table) : table_(*table) {}
+
+  int32_t offset() const { return table_.offset; }
+
+  DiagonalState find(int32_t diagonal) const {
+    const int32_t index = diagonal & table_.mask;
+    const DiagEntry& level = table_.hit_levels[index];
+    return {level.last_hit, level.flag != 0, table_.multiple_hits ? table_.hit_lengths[index] : 0};
+  }
+
+  void record(int32_t diagonal, int32_t, const DiagonalState& state) {
+    const int32_t index = diagonal & table_.mask;
+    table_.hit_levels[index] = {state.last_end, state.saved};
+    if (table_.multiple_hits) {
+      table_.hit_lengths[index] = static_cast<uint8_t>(std::min(state.unsaved_length, 255));
+    }
+  }
+
+ private:
+  QuorlDiagTable& table_;
+};
+
+class HashDiagonals {
+ public:
+  // Cells that lie further back than `reach` may be taken over.
+  HashDiagonals(QuorlDiagHash* hash, int32_t reach) : hash_(*hash), reach_(reach) {}
+
+  int32_t offset() const { return hash_.offset; }
+
+  DiagonalState find(int32_t diagonal) const {
+    for (int32_t i = hash_.backbone[hash_.bucket(diagonal)]; i != 0; i = hash_.chain[i].next) {
+      const DiagChainCell& cell = hash_.chain[i];
+      if (cell.diag == diagonal) return {cell.level, cell.hit_saved != 0, cell.hit_len};
+    }
+    return {};
+  }
+
+  void record(int32_t diagonal, int32_t position, const DiagonalState& state) {
+    int32_t& head = hash_.backbone[hash_.bucket(diagonal)];
+    int32_t index = head;
+    while (index != 0 && hash_.chain[index].diag != diagonal &&
+           position - hash_.chain[index].level <= reach_) {
+      index = hash_.chain[index].next;
+    }
+    if (index == 0) {
+      index = static_cast<int32_t>(hash_.chain.size());
+      hash_.chain.push_back({0, 0, 0, 0, head});
+      head = index;
+    }
+    DiagChainCell& cell = hash_.chain[index];
+    cell = {diagonal, state.last_end, state.saved, state.unsaved_length, cell.next};
+  }
+
+ private:
+  QuorlDiagHash& hash_;
+  int32_t reach_;
+};
+
+// Takes verified words one by one and decides with the diagonals which are extended. With a window
+// two hits are needed within it, on one diagonal or on neighbouring ones.
+template <class Diagonals>
+class WordHits {
+ public:
+  WordHits(NucleotideHits* finder, Diagonals diagonals, int32_t window, int32_t neighbours)
+      : finder_(*finder), diagonals_(diagonals), window_(window), neighbours_(neighbours) {}
+
+  // True when an initial hit was saved.
+  bool add(int32_t q, int32_t s) {
+    const int32_t diagonal = s - q;
+    const int32_t start = s + diagonals_.offset();
+    const DiagonalState last = diagonals_.find(diagonal);
+    if (start < last.last_end) return false;  // inside an earlier hit
+
+    int32_t end = start + finder_.word_length;
+    bool extend = window_ <= 0 || (!last.saved && end <= last.last_end + window_);
+    if (!extend && !is_discontiguous()) {
+      const int32_t more = exact_matches_after(finder_, q + finder_.word_length,
+                                               s + finder_.word_length, finder_.word_length);
+      end += more;
+      extend = more == finder_.word_length;  // as good as two hits
+    }
+    const bool beside = !extend && has_neighbour(diagonal, start, end);
+    if (extend || beside) {
+      const int32_t saved_end = save(q, s, end - diagonals_.offset(), beside);
+      if (saved_end >= 0) {
+        diagonals_.record(diagonal, start, {saved_end + diagonals_.offset(), true, 0});
+        return true;
+      }
+    }
+    diagonals_.record(diagonal, start, {end, false, end - start});
+    return false;
+  }
+
+ private:
+  bool is_discontiguous() const { return finder_.word_length != finder_.table.word_length; }
+
+  // Whether a nearby diagonal has an unsaved hit within the window, before this one.
+  bool has_neighbour(int32_t diagonal, int32_t start, int32_t end) const {
+    const int32_t earliest = start + finder_.word_length - window_;
+    const int32_t latest = end - 2 * finder_.word_length;
+    for (int32_t i = 1; i <= neighbours_; ++i) {
+      const DiagonalState above = diagonals_.find(diagonal + i);
+      if (above.unsaved_length != 0 && above.last_end - i >= earliest &&
+          above.last_end - above.unsaved_length <= latest) {
+        return true;
+      }
+      const DiagonalState below = diagonals_.find(diagonal - i);
+      if (below.unsaved_length != 0 && below.last_end >= earliest &&
+          below.last_end - below.unsaved_length + i <= latest) {
+        return true;
+      }
+    }
+    return false;
+  }
+
+  // Returns the subject offset behind the saved hit, or -1 when it is below the cutoff.
+  int32_t save(int32_t q, int32_t s, int32_t word_end, bool whatever_its_score) {
+    if (!finder_.word_params->ungapped_extension) {
+      QUORL_SaveInitialHit(finder_.init_hits, q, s, std::nullopt);
+      return word_end;
+    }
+    const QuorlUngappedCutoffs& cutoffs = finder_.cutoffs(q);
+    const QuorlUngappedHit hit =
+        finder_.extender.extend(q, s, word_end, cutoffs.xdrop, cutoffs.reduced_cutoff);
+    if (hit.score < cutoffs.cutoff_score && !whatever_its_score) return -1;
+    QUORL_SaveInitialHit(finder_.init_hits, q, s, hit);
+    return hit.subject_start + hit.length;
+  }
+
+  NucleotideHits& finder_;
+  Diagonals diagonals_;
+  int32_t window_;
+  int32_t neighbours_;  // diagonals on each side where a second hit may lie
+};
+
+template <class Visit>
+int32_t with_word_hits(NucleotideHits* finder, const Visit& visit) {
+  const QuorlInitialWordOptions& options = *finder->word_params->options;
+  const int32_t neighbours =
+      std::min(options.window - finder->word_length, options.off_diagonal_range);
+  if (QuorlDiagHash* hash = finder->extend_word->diag_hash.get()) {
+    const HashDiagonals diagonals(hash, neighbours + options.window + 1);
+    return visit(WordHits(finder, diagonals, options.window, neighbours));
+  }
+  const TableDiagonals diagonals(finder->extend_word->diag_table.get());
+  return visit(WordHits(finder, diagonals, options.window, neighbours));
+}
+
+// For tables whose words are as long as a match.
+int32_t s_QuorlNaExtendDirect(NucleotideHits* finder, const QuorlWordHit* offset_pairs,
+                              int32_t count) {
+  return with_word_hits(finder, [&](auto word_hits) {
+    int32_t saved = 0;
+    for (int32_t i = 0; i < count; ++i) {
+      saved += word_hits.add(offset_pairs[i].query_offset, offset_pairs[i].subject_offset);
+    }
+    return saved;
+  });
+}
+
+// For tables with shorter words: each must lie in a match of the full length, and the earliest
+// place of that match is taken. With kAmbiguousMatch an ambiguity code of the query matches the
+// base that its low bits stand for, which the tables of short queries rely on.
+template <bool kAmbiguousMatch>
+int32_t s_QuorlNaExtend(NucleotideHits* finder, const QuorlWordHit* offset_pairs, int32_t count) {
+  const NucleotideExtender& pair = finder->extender;
+  const int32_t table_word_length = finder->table.table_word_length;
+  const int32_t missing = finder->word_length - table_word_length;
+  const PackedBases unmatchable = kAmbiguousMatch ? finder->table.packed_query.sentinels()
+                                                  : finder->table.packed_query.ambiguous();
+  const bool has_masks = !finder->table.masked_locations.empty();
+  return with_word_hits(finder, [&](auto word_hits) {
+    int32_t saved = 0;
+    for (int32_t i = 0; i < count; ++i) {
+      auto [q, s] = offset_pairs[i];
+      const int32_t before =
+          matches_before(pair, unmatchable, q, s, std::min({missing, s - finder->range_start, q}));
+      const int32_t q_end = q + table_word_length;
+      const int32_t s_end = s + table_word_length;
+      const int32_t needed = missing - before;
+      if (needed > finder->range_end - s_end || needed > pair.packed_query.length - q_end ||
+          matches_after(pair, unmatchable, q_end, s_end, needed) < needed) {
+        continue;
+      }
+      q -= before;
+      s -= before;
+      if (has_masks && s_IsWordSeedMasked(*finder, q, s)) continue;
+      saved += word_hits.add(q, s);
+    }
+    return saved;
+  });
+}
+
+// The stretches of the subject between its ranges that are long enough for a word, each with the
+// table words to look up.
+struct Region {
+  int32_t start;
+  int32_t end;
+  int32_t first_word;
+  int32_t last_word;
+};
+
+template <class Visit>
+void visit_regions(const QuorlSequenceBlk* subject, int32_t word_length, int32_t table_word_length,
+                   const Visit& visit) {
+  if (subject->range_count == 0) {
+    visit(Region{0, subject->length, 0, subject->length - table_word_length});
+    return;
+  }
+  int32_t start = 0;
+  for (uint32_t i = 0; i <= subject->range_count; ++i) {
+    const int32_t end = i < subject->range_count ? subject->ranges[i].left : subject->length;
+    const Region region = {start, end, start + word_length - table_word_length, end - word_length};
+    if (region.last_word - region.first_word + 1 >= word_length) visit(region);
+    if (i < subject->range_count) start = subject->ranges[i].right;
+  }
+}
+
+}  // namespace
+
+void QuorlChooseNaExtend(LookupTableWrap* lookup_wrap) {
+  NucleotideTable& table = nucleotide_table(lookup_wrap);
+  const bool whole_words = table.table_word_length == table.word_length ||
+                           (lookup_wrap->kind == eLargeWordNaTable &&
+                            lookup_table<QuorlQGLookupTable>(lookup_wrap)->discontiguous);
+  table.extend_routine = whole_words                          ? &s_QuorlNaExtendDirect
+                         : lookup_wrap->kind == eSmallNaTable ? &s_QuorlNaExtend<true>
+                                                              : &s_QuorlNaExtend<false>;
+}
+
+int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
+                          const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
+                          ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                          QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
+                          int32_t max_hits, QuorlInitHitList* init_hits,
+                          QuorlUngappedStats* ungapped_stats) {
+  const NucleotideTable& table = nucleotide_table(lookup_wrap);
+  const PackedBases packed = {subject->sequence, subject->length};
+  NucleotideHits finder = {{query->sequence, table.packed_query.bases(), packed, matrix,
+                            word_params->packed_score_table},
+                           table,
+                           table.word_length,
+                           word_params,
+                           ContextCutoffs(query_info, word_params, &extend_word->context_index),
+                           extend_word,
+                           init_hits,
+                           0,
+                           0};
+  int32_t table_word_length = table.table_word_length;
+  if (lookup_wrap->kind == eLargeWordNaTable) {
+    const auto& large = *lookup_table<QuorlQGLookupTable>(lookup_wrap);
+    if (large.discontiguous) finder.word_length = table_word_length = large.template_length;
+  }
+  const NaScanRoutine scan = subject->range_count == 0
+                                 ? table.scan_routine
+                                 : QuorlChooseNucleotideScanSubjectAny(lookup_wrap);
+
+  int64_t found = 0;
+  int64_t extended = 0;
+  visit_regions(subject, finder.word_length, table_word_length, [&](const Region& region) {
+    finder.range_start = region.start;
+    finder.range_end = region.end;
+    for (int32_t offset = region.first_word; offset <= region.last_word;) {
+      int32_t end_offset = region.last_word;
+      const int32_t count = scan(lookup_wrap, packed, offset, offset_pairs, max_hits, &end_offset);
+      offset = end_offset;
+      found += count;
+      extended += table.extend_routine(&finder, offset_pairs, count);
+    }
+  });
+  Quorl_ExtendWordExit(extend_word, subject->length);
+  Quorl_UngappedStatsUpdate(ungapped_stats, found, extended,
+                            static_cast<int32_t>(init_hits->hits.size()));
+  if (word_params->ungapped_extension) Quorl_InitHitListSortByScore(init_hits);
+  return 0;
+}
+
+QuorlUngappedHit NucleotideExtender::extend(int32_t q, int32_t s, int32_t word_end, int32_t xdrop,
+                                            int32_t reduced_cutoff) const {
+  constexpr int32_t step = kBasesPerByte;
+  const int32_t to_byte = (step - s % step) % step;
+  const int32_t middle_q = q + to_byte;
+  const int32_t middle_s = s + to_byte;
+  const auto four_bases_score = [&](int32_t q, int32_t s) {
+    return packed_score_table[packed_query.from(q) >> 56 ^ subject.bytes[s / step]];
+  };
+
+  int32_t total = 0;
+  int32_t start = middle_q;
+  int32_t sum = 0;
+  for (int32_t i = step; i <= std::min(middle_q, middle_s); i += step) {
+    sum += four_bases_score(middle_q - i, middle_s - i);
+    if (sum > 0) {
+      start = middle_q - i;
+      total += sum;
+      sum = 0;
+    } else if (sum < -xdrop) {
+      break;
+    }
+  }
+  int32_t last = middle_q;
+  sum = 0;
+  const int32_t room = std::min(packed_query.length - middle_q, subject.length - middle_s);
+  for (int32_t i = 0; i + step <= room; i += step) {
+    sum += four_bases_score(middle_q + i, middle_s + i);
+    if (sum > 0) {
+      last = middle_q + i + step - 1;
+      total += sum;
+      sum = 0;
+    } else if (sum < -xdrop) {
+      break;
+    }
+  }
+  if (total >= reduced_cutoff) return extend_exactly(q, s, xdrop);
+  const int32_t subject_start = start + s - q;
+  return {start, subject_start, std::max(last - start + 1, word_end - subject_start), total};
+}
+
+QuorlUngappedHit NucleotideExtender::extend_exactly(int32_t q, int32_t s, int32_t xdrop) const {
+  int32_t total = 0;
+  int32_t start = q;
+  int32_t sum = 0;
+  for (int32_t i = 1; i <= std::min(q, s); ++i) {
+    sum += matrix[query[q - i]][subject[s - i]];
+    if (sum > 0) {
+      start = q - i;
+      total += sum;
+      sum = 0;
+    } else if (sum < -xdrop) {
+      break;
+    }
+  }
+  int32_t end = q;
+  sum = 0;
+  const int32_t room = std::min(packed_query.length - q, subject.length - s);
+  for (int32_t i = 0; i < room; ++i) {
+    sum += matrix[query[q + i]][subject[s + i]];
+    if (sum > 0) {
+      end = q + i + 1;
+      total += sum;
+      sum = 0;
+    } else if (sum < -xdrop) {
+      break;
+    }
+  }
+  return {start, start + s - q, end - start, total};
+}
+
+}  // namespace quorl

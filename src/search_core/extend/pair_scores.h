@@ -1,0 +1,29 @@
+// How an aligned pair of letters scores.
+#pragma once
+
+#include "search_core/stats/score_block.h"
+
+namespace quorl {
+
+// By both letters, or by the position in the query and the subject's letter.
+struct PairScores {
+  ScoreRows rows;
+  bool by_position = false;
+
+  PairScores() = default;
+  // By the position-specific matrix when the block has one.
+  PairScores(const QuorlScoreBlk* sbp)  // NOLINT: a score block stands for its scores
+      : rows(sbp->pssm ? sbp->pssm->pssm : sbp->matrix), by_position(sbp->pssm) {}
+  static PairScores of_positions(ScoreRows rows) {
+    PairScores scores;
+    scores.rows = rows;
+    scores.by_position = true;
+    return scores;
+  }
+
+  int32_t operator()(const uint8_t* query, int32_t position, uint8_t subject_letter) const {
+    return rows[by_position ? position : query[position]][subject_letter];
+  }
+};
+
+}  // namespace quorl

@@ -1,0 +1,205 @@
+#include "search_core/extend/protein_hits.h"
+
+#include <algorithm>
+#include <bit>
+#include <span>
+
+#include "search_core/engine/messages.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/translation.h"
+#include "search_core/extend/context_cutoffs.h"
+#include "search_core/extend/protein_extender.h"
+#include "search_core/extend/protein_hits_avx512.h"
+#include "search_core/lookup/compressed_words.h"
+#include "search_core/lookup/profile_words.h"
+#include "search_core/lookup/protein_words.h"
+
+namespace quorl {
+namespace {
+
+// Decides which word hits of a subject are extended, and keeps what reaches the cutoff.
+template <class Scores, class Cutoffs>
+class HitFinder {
+ public:
+  HitFinder(const Extender<Scores>& extender, Cutoffs cutoffs, QuorlDiagTable* diagonals,
+            QuorlInitHitList* init_hits)
+      : extender_(extender), cutoffs_(cutoffs), diagonals_(*diagonals), init_hits_(init_hits) {}
+
+  void add(std::span<const QuorlWordHit> hits) {
+    counts_.found += static_cast<int64_t>(hits.size());
+    if (diagonals_.multiple_hits) {
+      add_two_hit(hits);
+    } else {
+      add_one_hit(hits);
+    }
+  }
+
+  WordHitCounts counts() const { return counts_; }
+
+ private:
+  void add_two_hit(std::span<const QuorlWordHit> hits) {
+    const int32_t word_length = extender_.word_length;
+    const int32_t window = diagonals_.window;
+    const uint32_t reach = std::max(window - word_length, 0);
+    const int32_t offset = diagonals_.offset;
+    const int32_t mask = diagonals_.mask;
+    DiagEntry* const levels = diagonals_.hit_levels.data();
+    for (const QuorlWordHit& hit : hits) {
+      DiagEntry& level = levels[(hit.query_offset - hit.subject_offset) & mask];
+      const int32_t position = hit.subject_offset + offset;
+      const int32_t distance = position - level.last_hit;
+      if (!level.flag && static_cast<uint32_t>(distance - word_length) < reach) [[unlikely]] {
+        level = extend_two_hit(hit, level.last_hit - offset + word_length);
+      } else {
+        // The others become the last hit, or change nothing: a toss-up that is no branch here.
+        const int32_t is_last_hit = distance >= (level.flag ? 0 : window);
+        const auto entry = std::bit_cast<int32_t>(level);
+        level = std::bit_cast<DiagEntry>(entry ^ ((entry ^ position) & -is_last_hit));
+      }
+    }
+  }
+
+  // Returns the diagonal's new state. Kept out of the loop above, which needs the registers.
+  [[gnu::noinline]] DiagEntry extend_two_hit(const QuorlWordHit& hit, int32_t first_end) {
+    const auto [q, s] = hit;
+    const QuorlUngappedCutoffs& cutoffs = cutoffs_(q);
+    const Extension extension = extender_.two_hit(q, s, first_end, cutoffs.xdrop);
+    save(q, s, extension.hit, cutoffs);
+    if (extension.to_the_right) return {after(extension), 1};
+    return {s + diagonals_.offset, 0};
+  }
+
+  void add_one_hit(std::span<const QuorlWordHit> hits) {
+    for (const auto& [q, s] : hits) {
+      DiagEntry& level = diagonals_.hit_levels[(q - s) & diagonals_.mask];
+      if (s + diagonals_.offset < level.last_hit) continue;
+      const QuorlUngappedCutoffs& cutoffs = cutoffs_(q);
+      const Extension extension = extender_.one_hit(q, s, cutoffs.xdrop);
+      save(q, s, extension.hit, cutoffs);
+      level.last_hit = after(extension);
+    }
+  }
+
+  // The first word that is not wholly inside the extension.
+  int32_t after(const Extension& extension) const {
+    return extension.last_subject - extender_.word_length + 1 + diagonals_.offset;
+  }
+
+  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit,
+            const QuorlUngappedCutoffs& cutoffs) {
+    ++counts_.extended;
+    if (hit.score >= cutoffs.cutoff_score) QUORL_SaveInitialHit(init_hits_, q, s, hit);
+  }
+
+  Extender<Scores> extender_;
+  Cutoffs cutoffs_;
+  QuorlDiagTable& diagonals_;
+  QuorlInitHitList* init_hits_;
+  WordHitCounts counts_ = {0, 0};
+};
+
+// Leaves the subject behind.
+void finish(const QuorlSequenceBlk* subject, const WordHitCounts& counts,
+            QuorlExtendWord* extend_word, QuorlInitHitList* init_hits, QuorlUngappedStats* stats) {
+  Quorl_ExtendWordExit(extend_word, subject->length);
+  Quorl_UngappedStatsUpdate(stats, counts.found, counts.extended,
+                            static_cast<int32_t>(init_hits->hits.size()));
+  Quorl_InitHitListSortByScore(init_hits);
+}
+
+// What the word finder needs to know of either kind of table.
+struct ProteinTable {
+  int32_t word_length;
+  ProteinScanRoutine scan;
+  bool by_position;
+  const VectorWords* vector_words;  // or null
+};
+
+ProteinTable protein_table(const LookupTableWrap* lookup_wrap) {
+  if (lookup_wrap->kind == eCompressedProteinTable) {
+    const auto& table = *lookup_table<QuorlCompressedAaLookupTable>(lookup_wrap);
+    return {table.word_length, table.scan_routine, false, nullptr};
+  }
+  const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
+  return {table.word_length, table.scan_routine, table.use_pssm, table.vector_words.get()};
+}
+
+}  // namespace
+
+int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
+                          const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
+                          ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                          QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
+                          int32_t max_hits, QuorlInitHitList* init_hits,
+                          QuorlUngappedStats* ungapped_stats) {
+  const ProteinTable table = protein_table(lookup_wrap);
+  QuorlDiagTable* const diagonals = extend_word->diag_table.get();
+  const ContextCutoffs cutoffs(query_info, word_params, &extend_word->context_index);
+
+  // Calls add(hits) with all word hits, a buffer full at a time.
+  const auto scan = [&](auto add) {
+    for (int32_t offset = 0; offset <= subject->length - table.word_length;) {
+      const int32_t count = table.scan(lookup_wrap, subject, &offset, offset_pairs, max_hits);
+      add(std::span<const QuorlWordHit>(offset_pairs, count));
+    }
+  };
+  const auto search = [&](auto scores) {
+    HitFinder finder(Extender<decltype(scores)>{scores, subject->sequence, subject->length,
+                                                query->length, table.word_length},
+                     cutoffs, diagonals, init_hits);
+    scan([&](auto hits) { finder.add(hits); });
+    return finder.counts();
+  };
+
+  WordHitCounts counts = {0, 0};
+  if (table.vector_words && diagonals->multiple_hits && diagonals->window <= kLongestVectorWindow &&
+      subject->range_count == 0) {
+    const TwoHitSearch two_hits = {*table.vector_words,     query,     subject,  matrix, cutoffs,
+                                   word_params->cutoff_min, diagonals, init_hits};
+    if (subject->length < 2 * table.word_length - 1) {
+      // Too short for the scanners, so for all.
+    } else if (table.vector_words->block_count > 0) {
+      counts = find_two_hits_avx512(two_hits);
+    } else {
+      scan([&](auto hits) {
+        counts.found += static_cast<int64_t>(hits.size());
+        counts.extended += add_two_hits_avx512(two_hits, hits);
+      });
+    }
+  } else if (table.by_position) {
+    counts = search(PositionScores{matrix});
+  } else {
+    counts = search(LetterScores{matrix.first, query->sequence});
+  }
+  finish(subject, counts, extend_word, init_hits, ungapped_stats);
+  return 0;
+}
+
+int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
+                           const QuorlQueryInfo*, const LookupTableWrap* lookup_wrap,
+                           ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                           QuorlExtendWord* extend_word, QuorlWordHit*, int32_t,
+                           QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats) {
+  auto* table = lookup_table<RPSLookupTable>(lookup_wrap);
+  // The cutoffs are those of the user's query, which is the subject here.
+  int32_t context = subject->ordinal_id;
+  if (subject->frame != 0) {
+    context = QUORL_FrameToContext(subject->frame, kRpsTquorln) + 6 * subject->ordinal_id;
+  }
+  const QuorlUngappedCutoffs& cutoffs = word_params->context_cutoffs[context];
+
+  HitFinder finder(
+      Extender<PositionScores>{PositionScores{matrix}, subject->sequence, subject->length,
+                               query->length, table->wordsize},
+      [&](int32_t) -> const QuorlUngappedCutoffs& { return cutoffs; },
+      extend_word->diag_table.get(), init_hits);
+  for (int32_t offset = 0; offset <= subject->length - table->wordsize;) {
+    QuorlRPSScanSubject(table, subject, &offset);
+    for (const ProfileHitBucket& bucket : table->bucket_array) finder.add(bucket.offset_pairs);
+  }
+  finish(subject, finder.counts(), extend_word, init_hits, ungapped_stats);
+  return 0;
+}
+
+}  // namespace quorl

@@ -1,0 +1,28 @@
+// From word hits to initial hits, for sequences that are compared as protein: two hits near each
+// other on one diagonal (or one, with window 0) start an ungapped extension, and those that reach
+// the cutoff are kept.
+#pragma once
+
+#include "search_core/extend/diagonals.h"
+
+namespace quorl {
+
+// For the protein and the compressed-alphabet tables. Scores come from the lookup table, which was
+// built with them.
+int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
+                          const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
+                          ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                          QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
+                          int32_t max_hits, QuorlInitHitList* init_hits,
+                          QuorlUngappedStats* ungapped_stats);
+
+// For a profile database: `matrix` holds the rows of the concatenated profiles, which stand in the
+// place of the query, and the user's query is the subject.
+int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
+                           const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
+                           ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                           QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
+                           int32_t max_hits, QuorlInitHitList* init_hits,
+                           QuorlUngappedStats* ungapped_stats);
+
+}  // namespace quorl

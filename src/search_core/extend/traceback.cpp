@@ -1,0 +1,613 @@
+#include "search_core/extend/traceback.h"
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "search_core/composition/rescore_hits.h"
+#include "search_core/engine/containers.h"
+#include "search_core/engine/effective_lengths.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/engine/setup.h"
+#include "search_core/engine/translation.h"
+#include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/gapped_extension.h"
+#include "search_core/extend/greedy_align.h"
+#include "search_core/extend/profile_traceback.h"
+#include "search_core/extend/smith_waterman.h"
+#include "search_core/extend/workers.h"
+#include "search_core/hsp/hit_list.h"
+#include "search_core/hsp/hsp_stream.h"
+#include "search_core/hsp/interval_tree.h"
+#include "search_core/hsp/linking.h"
+#include "search_core/pattern/align.h"
+#include "search_core/pattern/match.h"
+
+namespace quorl {
+
+namespace {
+
+template <auto Free>
+struct Freed {
+  void operator()(auto* record) const { Free(record); }
+};
+
+// Interleaved translations begin with a sentinel for each frame.
+constexpr int32_t kMixedFrameStart = 3;
+
+}  // namespace
+
+// ---- One subject
+
+bool QUORL_CheckStartForGappedAlignment(const Quorl_HSP* hsp, const uint8_t* query,
+                                        const uint8_t* subject, const PairScores& scores) {
+  const QuorlHSPSegment& q = hsp->query;
+  const QuorlHSPSegment& s = hsp->subject;
+  const int32_t left = -std::min({5, q.seed - q.offset, s.seed - s.offset});
+  const int32_t right = std::min({6, q.end - q.seed, s.end - s.seed});
+  int32_t sum = 0;
+  for (int32_t i = left; i < right; ++i) sum += scores(query, q.seed + i, subject[s.seed + i]);
+  return sum > 0;
+}
+
+int16_t Quorl_HSPUpdateWithTraceback(QUORL_GapAlignStruct* gap_align, Quorl_HSP* hsp) {
+  if (!gap_align || !hsp) return -1;
+  hsp->score = gap_align->score;
+  hsp->query.offset = gap_align->query_start;
+  hsp->query.end = gap_align->query_stop;
+  hsp->subject.offset = gap_align->subject_start;
+  hsp->subject.end = gap_align->subject_stop;
+  if (gap_align->edit_script) {
+    GapEditScriptDelete(hsp->edit_script);
+    hsp->edit_script = std::exchange(gap_align->edit_script, nullptr);
+  }
+  return 0;
+}
+
+int32_t Quorl_TracebackGetEncoding(QuorlProgramNumber program) {
+  if (Quorl_SubjectIsProtein(program)) return kEncodingStored;
+  return Quorl_SubjectIsTranslated(program) ? kEncodingZorv4na : kEncodingQuorlna;
+}
+
+namespace {
+
+// The letters that one HSP is aligned on; positions of HSPs count from the first.
+struct Sequence {
+  const uint8_t* letters;
+  int32_t length;
+};
+
+// Gives each HSP its query context and its frame of the subject.
+class AlignedSequences {
+ public:
+  AlignedSequences(QuorlProgramNumber program, const QuorlSequenceBlk& query,
+                   QuorlSequenceBlk* subject, const QuorlQueryInfo& query_info, bool out_of_frame,
+                   const uint8_t* genetic_code)
+      : program_(program), query_(query), subject_(*subject), out_of_frame_(out_of_frame) {
+    if (Quorl_ProgramIsQdomain(program)) {
+      // The query block holds one profile; the contexts are those of the real query.
+      if (program == kRpsTquorln) frame_offsets_.reset(ContextOffsetsToOffsetArray(&query_info));
+    } else {
+      contexts_ = query_info.contexts;
+    }
+    if (Quorl_SubjectIsTranslated(program)) {
+      QuorlTargetTranslation* target = nullptr;
+      QuorlTargetTranslationNew(subject, genetic_code, program, out_of_frame, &target);
+      target_.reset(target);
+    }
+  }
+
+  Sequence query(int32_t context) const {
+    if (!contexts_) return {query_.sequence, query_.length};
+    if (!out_of_frame_ || program_ != kQuorlx) {
+      const QuorlContextInfo& info = contexts_[context];
+      return {query_.sequence + info.query_offset, info.query_length};
+    }
+    const QuorlContextInfo* strand = contexts_ + context / 3 * 3;
+    return {query_.mixed_frame_sequence + kMixedFrameStart + strand[0].query_offset,
+            strand[2].query_offset + strand[2].query_length - strand[0].query_offset};
+  }
+
+  // With `whole_frame` the translation has no fences.
+  Sequence subject(const Quorl_HSP& hsp, bool whole_frame) const {
+    if (!target_ && !frame_offsets_) return {subject_.sequence, subject_.length};
+    if (out_of_frame_) {
+      const int32_t strand = hsp.subject.frame > 0 ? 0 : subject_.length + 1;
+      return {subject_.mixed_frame_sequence + kMixedFrameStart + strand, subject_.length};
+    }
+    if (frame_offsets_) {
+      const int32_t* frame =
+          frame_offsets_.get() + QUORL_FrameToContext(hsp.subject.frame, program_);
+      return {subject_.sequence + frame[0], frame[1] - frame[0] - 1};
+    }
+    Quorl_HSP wanted{};
+    wanted.subject = hsp.subject;
+    if (whole_frame) wanted.subject.offset = -1;
+    int32_t length;
+    const uint8_t* letters = Quorl_HSPGetTargetTranslation(target_.get(), &wanted, &length);
+    return {letters, length};
+  }
+
+ private:
+  QuorlProgramNumber program_;
+  const QuorlSequenceBlk& query_;
+  const QuorlSequenceBlk& subject_;
+  bool out_of_frame_;
+  const QuorlContextInfo* contexts_ = nullptr;
+  std::unique_ptr<int32_t[], Freed<std::free>> frame_offsets_;
+  std::unique_ptr<QuorlTargetTranslation, Freed<QuorlTargetTranslationFree>> target_;
+};
+
+// Moves the start point to where an alignment can begin, unless the stored one is good.
+void choose_seed(Quorl_HSP* hsp, const Sequence& query, const Sequence& subject,
+                 const PairScores& scores) {
+  QuorlHSPSegment& q = hsp->query;
+  QuorlHSPSegment& s = hsp->subject;
+  if ((q.seed != 0 || s.seed != 0) &&
+      QUORL_CheckStartForGappedAlignment(hsp, query.letters, subject.letters, scores)) {
+    return;
+  }
+  q.seed = QuorlGetStartForGappedAlignment(query.letters, subject.letters, scores, q.offset,
+                                           q.end - q.offset, s.offset, s.end - s.offset);
+  s.seed = q.seed + s.offset - q.offset;
+}
+
+// In searches of profile databases the profile took the query's part. Turns the HSPs round.
+void exchange_sides(QuorlProgramNumber program, Quorl_HSPList* list) {
+  for (int32_t i = 0; i < list->hsp_count; ++i) {
+    Quorl_HSP* hsp = list->hsps[i];
+    std::swap(hsp->query, hsp->subject);
+    if (GapEditScript* script = hsp->edit_script) {
+      for (int32_t run = 0; run < script->size; ++run) {
+        if (script->ops[run] == OpIns) {
+          script->ops[run] = OpDel;
+        } else if (script->ops[run] == OpDel) {
+          script->ops[run] = OpIns;
+        }
+      }
+    }
+    if (program == kRpsTquorln) {
+      hsp->context = QUORL_FrameToContext(hsp->query.frame, program);
+    }
+  }
+  Quorl_HSPListSortByScore(list);
+}
+
+void finish_statistics(QuorlProgramNumber program, Quorl_HSPList* list,
+                       const QuorlQueryInfo* query_info, const QuorlScoringParameters* score_params,
+                       const QuorlHitSavingParameters* hit_params, const QuorlScoreBlk* sbp,
+                       int32_t subject_length) {
+  const bool gapped = score_params->options->gapped;
+  const bool profiles = Quorl_ProgramIsQdomain(program);
+  const double scale = score_params->scale_factor;
+  if (profiles) exchange_sides(program, list);
+  if (hit_params->link_params) {
+    QUORL_LinkHsps(program, list, query_info, subject_length, sbp, hit_params->link_params, gapped);
+  } else {
+    Quorl_HSPListAdjustOddQuorlnScores(list, gapped, sbp);
+    Quorl_HSPListGetEvalues(query_info, list, gapped, sbp, 0, profiles ? scale : 1.0);
+  }
+  Quorl_HSPListReapByEvalue(list, hit_params->options);
+  for (int32_t i = 0; i < list->hsp_count; ++i) {
+    int32_t& score = list->hsps[i]->score;
+    score = static_cast<int32_t>((score + scale / 2) / scale);
+  }
+  Quorl_HSPListSortByScore(list);
+  Quorl_HSPListGetBitScores(list, gapped, sbp);
+}
+
+}  // namespace
+
+int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* list,
+                                   const QuorlSequenceBlk* query_blk, QuorlSequenceBlk* subject_blk,
+                                   const QuorlQueryInfo* query_info,
+                                   QUORL_GapAlignStruct* gap_align, const QuorlScoreBlk* sbp,
+                                   const QuorlScoringParameters* score_params,
+                                   const QuorlExtensionOptions* ext_options,
+                                   const QuorlHitSavingParameters* hit_params,
+                                   const uint8_t* genetic_code, bool* fence_hit) {
+  if (list->hsp_count == 0) return 0;
+  const bool translated = Quorl_SubjectIsTranslated(program);
+  if (translated && !genetic_code) return -1;
+  const bool profiles = Quorl_ProgramIsQdomain(program);
+  const bool out_of_frame = score_params->options->out_of_frame;
+  const bool greedy = ext_options->traceback_method == kExtendGreedy;
+  const bool smith_waterman = ext_options->traceback_method == kExtendSmithWatermanFull;
+  const QuorlHitSavingOptions* hit_options = hit_params->options;
+
+  // The second pass over a subject that is now there as a whole; the first one may find that it is
+  // not, and then gives the list back as it came.
+  const bool whole_subject = fence_hit && std::exchange(*fence_hit, false);
+  using OwnedList = std::unique_ptr<Quorl_HSPList, Freed<Quorl_HSPListFree>>;
+  const OwnedList original(fence_hit ? QuorlHSPListDup(list) : nullptr);
+
+  const AlignedSequences sequences(program, *query_blk, subject_blk, *query_info, out_of_frame,
+                                   genetic_code);
+  std::unique_ptr<QuorlQueryInfo, Freed<QuorlQueryInfoFree>> profile_info;
+  if (profiles) {
+    // One query with one context: the profile.
+    profile_info.reset(QuorlQueryInfoNew(kQuorlp, 1));
+    profile_info->contexts[0].query_length = query_blk->length;
+  }
+  const QuorlQueryInfo* tree_info = profiles ? profile_info.get() : query_info;
+  Quorl_IntervalTree* tree = gap_align->hsp_tree;
+  Quorl_IntervalTreeRestart(tree, 0, query_blk->length + 1, 0, subject_blk->length + 1);
+
+  // The list is filled again with what remains.
+  const std::vector<Quorl_HSP*> found(list->hsps, list->hsps + list->hsp_count);
+  list->hsp_count = 0;
+  bool incomplete = false;
+  for (Quorl_HSP* hsp : found) {
+    if (incomplete ||
+        (program != kQdomain &&
+         QuorlIntervalTreeContainsHSP(tree, hsp, tree_info, hit_options->min_diag_separation))) {
+      Quorl_HSPFree(hsp);
+      continue;
+    }
+    const Sequence query = sequences.query(hsp->context);
+    Sequence subject = sequences.subject(*hsp, whole_subject);
+    if (!out_of_frame) choose_seed(hsp, query, subject, gap_align->scores);
+    int32_t start_shift = 0;
+    if (!translated && program != kRpsTquorln && !smith_waterman) {
+      AdjustSubjectRange(&hsp->subject.seed, &subject.length, hsp->query.seed, query.length,
+                         &start_shift);
+      subject.letters += start_shift;
+    }
+    int32_t cutoff_index = hsp->context;
+    if (profiles) cutoff_index = list->query_index;
+    if (program == kRpsTquorln) {
+      cutoff_index =
+          kFrameCount * list->query_index + QUORL_FrameToContext(hsp->subject.frame, program);
+    }
+    const int32_t cutoff = hit_params->context_cutoffs[cutoff_index].cutoff_score;
+
+    if (smith_waterman) {
+      SmithWatermanScoreWithTraceback(program, query.letters, query.length, subject.letters,
+                                      subject.length, hsp, list, score_params, hit_params,
+                                      gap_align, start_shift, cutoff);
+      Quorl_HSPFree(hsp);
+      continue;
+    }
+    if (greedy) {
+      QUORL_GreedyGappedAlignment(query.letters, subject.letters, query.length, subject.length,
+                                  gap_align, score_params, hsp->query.seed, hsp->subject.seed,
+                                  false, true, fence_hit);
+    } else {
+      QUORL_GappedAlignmentWithTraceback(program, query.letters, subject.letters, gap_align,
+                                         score_params, hsp->query.seed, hsp->subject.seed,
+                                         query.length, subject.length, fence_hit);
+    }
+    incomplete = fence_hit && *fence_hit;
+    if (incomplete || gap_align->score < cutoff) {
+      gap_align->edit_script = GapEditScriptDelete(gap_align->edit_script);
+      Quorl_HSPFree(hsp);
+      continue;
+    }
+    Quorl_HSPUpdateWithTraceback(gap_align, hsp);
+    if ((greedy && Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query.letters, subject.letters,
+                                                            hit_params, score_params, sbp)) ||
+        Quorl_HSPTestIdentityAndLength(program, hsp, query.letters, subject.letters,
+                                       score_params->options, hit_options)) {
+      Quorl_HSPFree(hsp);
+      continue;
+    }
+    Quorl_HSPAdjustSubjectOffset(hsp, start_shift);
+    QuorlIntervalTreeAddHSP(hsp, tree, tree_info, QuorlIndexMethod::kQueryAndSubject);
+    Quorl_HSPListPushBack(list, hsp);
+  }
+  if (incomplete) {
+    Quorl_HSPListSwap(list, original.get());
+    return 0;
+  }
+
+  Quorl_HSPListPurgeHSPsWithCommonEndpoints(program, list);
+  Quorl_HSPListSortByScore(list);
+  Quorl_IntervalTreeReset(tree);
+  for (int32_t i = 0; i < list->hsp_count; ++i) {
+    Quorl_HSP*& hsp = list->hsps[i];
+    if (QuorlIntervalTreeContainsHSP(tree, hsp, tree_info, hit_options->min_diag_separation)) {
+      hsp = Quorl_HSPFree(hsp);
+    } else {
+      QuorlIntervalTreeAddHSP(hsp, tree, tree_info, QuorlIndexMethod::kQueryAndSubject);
+    }
+  }
+  Quorl_HSPListPurgeNullHSPs(list);
+  finish_statistics(program, list, query_info, score_params, hit_params, sbp, subject_blk->length);
+  return 0;
+}
+
+// ---- All subjects
+
+namespace {
+
+int16_t s_PHITracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* list,
+                                  const QuorlSequenceBlk* query, const QuorlSequenceBlk* subject,
+                                  const QuorlQueryInfo* query_info, QUORL_GapAlignStruct* gap_align,
+                                  const QuorlScoreBlk* sbp,
+                                  const QuorlScoringParameters* score_params,
+                                  const QuorlHitSavingParameters* hit_params,
+                                  const SPHIPatternSearchBlk* pattern_blk) {
+  if (!Quorl_ProgramIsPhiQuorl(program) || !pattern_blk) return -1;
+  for (int32_t i = 0; i < list->hsp_count; ++i) {
+    Quorl_HSP*& hsp = list->hsps[i];
+    const int32_t occurrence = hsp->pattern_info->index;
+    PHIGappedAlignmentWithTraceback(query->sequence, subject->sequence, gap_align, score_params,
+                                    hsp->query.seed, hsp->subject.seed, query->length,
+                                    subject->length,
+                                    query_info->pattern_info->occurrences[occurrence].length,
+                                    hsp->pattern_info->length, pattern_blk);
+    if (gap_align->score >= hit_params->cutoff_min) {
+      Quorl_HSPUpdateWithTraceback(gap_align, hsp);
+    } else {
+      gap_align->edit_script = GapEditScriptDelete(gap_align->edit_script);
+      hsp = Quorl_HSPFree(hsp);
+    }
+  }
+  Quorl_HSPListPurgeNullHSPs(list);
+  Quorl_HSPListSortByScore(list);
+  Quorl_HSPListPHIGetEvalues(list, sbp, query_info, pattern_blk);
+  Quorl_HSPListReapByEvalue(list, hit_params->options);
+  Quorl_HSPListPHIGetBitScores(list, sbp);
+  return 0;
+}
+
+// What all subjects of the stage share.
+struct Stage {
+  QuorlProgramNumber program;
+  const QuorlSequenceBlk* query;
+  QuorlQueryInfo* query_info;  // changed only when the subjects are no database
+  const QuorlScoringParameters* score_params;
+  const QuorlExtensionParameters* ext_params;
+  QuorlHitSavingParameters* hit_params;             // the same
+  QuorlEffectiveLengthsParameters* eff_len_params;  // the same
+  const SPHIPatternSearchBlk* pattern_blk;
+  int32_t genetic_code;
+  bool is_database;
+};
+
+// Fetches and aligns one subject after another. Each thread has one.
+class SubjectTracer {
+ public:
+  SubjectTracer(const Stage& stage, const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align)
+      : stage_(stage), seq_src_(seq_src), gap_align_(gap_align) {
+    fetch_.encoding = Quorl_TracebackGetEncoding(stage.program);
+    fetch_.traceback_fetch = true;
+  }
+  ~SubjectTracer() { QuorlSequenceBlkFree(fetch_.seq); }
+  SubjectTracer(const SubjectTracer&) = delete;
+  SubjectTracer& operator=(const SubjectTracer&) = delete;
+
+  // `lists` are those of one subject. They end empty when the subject cannot be fetched.
+  int16_t trace(std::span<Quorl_HSPList*> lists) {
+    if (!stage_.score_params->options->gapped) {
+      for (Quorl_HSPList* list : lists) {
+        Quorl_HSPListGetBitScores(list, false, gap_align_->score_block);
+      }
+      return 0;
+    }
+    const auto drop = [lists] {
+      for (Quorl_HSPList*& list : lists) list = Quorl_HSPListFree(list);
+    };
+    fetch_.oid = lists[0]->oid;
+    fetch_.whole_sequence = false;
+    if (!fetch()) {
+      drop();
+      return 0;
+    }
+    int16_t status = 0;
+    if (!stage_.is_database) {
+      status = QUORL_OneSubjectUpdateParameters(
+          stage_.program, static_cast<uint32_t>(fetch_.seq->length), stage_.score_params->options,
+          stage_.query_info, gap_align_->score_block, stage_.hit_params, nullptr,
+          stage_.eff_len_params);
+    }
+    if (status == 0) {
+      for (Quorl_HSPList* list : lists) trace_list(list);
+    } else {
+      drop();
+    }
+    QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
+    return status;
+  }
+
+ private:
+  bool fetch() {
+    QuorlSequenceBlkClean(fetch_.seq);
+    if (QuorlSeqSrcGetSequence(seq_src_, &fetch_) < 0) return false;
+    if (Quorl_SubjectIsTranslated(stage_.program) && !fetch_.seq->genetic_code) {
+      fetch_.seq->genetic_code = GenCodeSingletonFind(static_cast<uint32_t>(stage_.genetic_code));
+    }
+    return true;
+  }
+
+  void trace_list(Quorl_HSPList* list) {
+    if (Quorl_ProgramIsPhiQuorl(stage_.program)) {
+      s_PHITracebackFromHSPList(stage_.program, list, stage_.query, fetch_.seq, stage_.query_info,
+                                gap_align_, gap_align_->score_block, stage_.score_params,
+                                stage_.hit_params, stage_.pattern_blk);
+      return;
+    }
+    bool fence_hit = false;
+    const auto align = [&] {
+      Quorl_TracebackFromHSPList(stage_.program, list, stage_.query, fetch_.seq, stage_.query_info,
+                                 gap_align_, gap_align_->score_block, stage_.score_params,
+                                 stage_.ext_params->options, stage_.hit_params,
+                                 fetch_.seq->genetic_code, &fence_hit);
+    };
+    align();
+    if (!fence_hit) return;
+    fetch_.whole_sequence = true;
+    QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
+    if (fetch()) align();
+  }
+
+  const Stage& stage_;
+  const QuorlSeqSrc* seq_src_;
+  QUORL_GapAlignStruct* gap_align_;
+  QuorlSeqSrcGetSeqArg fetch_{};
+};
+
+// The lists of all subjects, those of one subject side by side.
+struct StreamContent {
+  std::vector<Quorl_HSPList*> lists;
+  std::vector<size_t> starts{0};  // of each subject, and the end
+
+  size_t subject_count() const { return starts.size() - 1; }
+  std::span<Quorl_HSPList*> subject(size_t i) {
+    return std::span(lists).subspan(starts[i], starts[i + 1] - starts[i]);
+  }
+};
+
+StreamContent read_stream(QuorlHSPStream* stream, int32_t query_count) {
+  StreamContent content;
+  QuorlHSPStreamResultBatch* batch = Quorl_HSPStreamResultBatchInit(query_count);
+  while (QuorlHSPStreamBatchRead(stream, batch) == kQuorlHSPStream_Success) {
+    content.lists.insert(content.lists.end(), batch->lists, batch->lists + batch->count);
+    content.starts.push_back(content.lists.size());
+  }
+  Quorl_HSPStreamResultBatchFree(batch);
+  return content;
+}
+
+int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const QuorlSeqSrc* seq_src,
+                           QUORL_GapAlignStruct* gap_align, Quorl_HSPResults* results,
+                           QuorlInterrupt interrupt, SQuorlProgress* progress,
+                           int32_t thread_count) {
+  StreamContent content = read_stream(stream, results->query_count);
+  std::atomic<size_t> next{0};
+  std::atomic<int16_t> status{0};
+  const auto trace_subjects = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
+                                  bool ask) {
+    SubjectTracer tracer(stage, source, workspace);
+    while (status == 0) {
+      const size_t i = next++;
+      if (i >= content.subject_count()) return;
+      const bool stop = ask && interrupt && interrupt(progress);
+      const int16_t result = stop ? kStatusInterrupted : tracer.trace(content.subject(i));
+      if (result != 0) {
+        // This subject and those after it are left out.
+        status = result;
+        for (Quorl_HSPList*& list : content.subject(i)) list = Quorl_HSPListFree(list);
+      }
+    }
+  };
+  const auto most_threads = static_cast<int32_t>(std::min<size_t>(content.subject_count(), 1024));
+  run_workers(
+      stage.is_database ? std::clamp(thread_count, 1, std::max(most_threads, 1)) : 1,
+      [&](int32_t worker) {
+        if (worker == 0) return trace_subjects(seq_src, gap_align, true);
+        const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
+        QUORL_GapAlignStruct* workspace = nullptr;
+        QUORL_GapAlignStructNew(stage.score_params, stage.ext_params,
+                                QuorlSeqSrcGetMaxSeqLen(seq_src), gap_align->score_block,
+                                &workspace);
+        const std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>> owned(
+            workspace);
+        workspace->gap_x_dropoff = gap_align->gap_x_dropoff;
+        trace_subjects(source.get(), workspace, false);
+      });
+
+  // In the order of the subjects, whichever thread was first.
+  const size_t traced = std::min(next.load(), content.subject_count());
+  for (size_t i = 0; i < content.subject_count(); ++i) {
+    for (Quorl_HSPList* list : content.subject(i)) {
+      if (i < traced && list && list->hsp_count > 0) {
+        Quorl_HSPResultsInsertHSPList(results, list, stage.hit_params->options->hit_list_size);
+      } else {
+        Quorl_HSPListFree(list);
+      }
+    }
+  }
+  QuorlHSPStreamTBackClose(stream, results);
+  return status;
+}
+
+// The first stage kept more subjects than were asked for.
+void prune_hit_lists(Quorl_HSPResults* results, int32_t hit_list_size) {
+  for (int32_t i = 0; i < results->query_count; ++i) {
+    Quorl_HitList* hit_list = results->hit_lists[i];
+    if (!hit_list) continue;
+    while (hit_list->list_count > hit_list_size) {
+      Quorl_HSPListFree(hit_list->lists[--hit_list->list_count]);
+    }
+  }
+}
+
+}  // namespace
+
+int16_t QUORL_ComputeTraceback(
+    QuorlProgramNumber program, QuorlHSPStream* stream, const QuorlSequenceBlk* query,
+    QuorlQueryInfo* query_info, const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align,
+    QuorlScoringParameters* score_params, const QuorlExtensionParameters* ext_params,
+    QuorlHitSavingParameters* hit_params, QuorlEffectiveLengthsParameters* eff_len_params,
+    const QuorlDatabaseOptions* db_options, const PSIQuorlOptions* psi_options,
+    const QuorlProfileDbInfo* profile_db, const SPHIPatternSearchBlk* pattern_blk,
+    Quorl_HSPResults** results_out, QuorlInterrupt interrupt, SQuorlProgress* progress,
+    int32_t thread_count) {
+  if (!query_info || !seq_src || !stream || !results_out) return -1;
+  gap_align->gap_x_dropoff = ext_params->gap_xdrop_final;
+  if (progress) progress->stage = kStageTraceback;
+  Quorl_HSPResults* results = Quorl_HSPResultsNew(query_info->query_count);
+  const int32_t genetic_code = db_options ? db_options->genetic_code : 1;
+  const bool is_database = QuorlSeqSrcGetTotLen(seq_src) > 0;
+
+  int16_t status;
+  if (Quorl_ProgramIsQdomain(program)) {
+    status =
+        s_RPSComputeTraceback(program, stream, seq_src, query, query_info, gap_align, score_params,
+                              ext_params, hit_params, profile_db, results, interrupt, progress);
+  } else if (ext_params->options->composition_mode > 0 ||
+             ext_params->options->traceback_method == kExtendSmithWaterman) {
+    status = Quorl_RedoAlignmentCore(program, query, query_info, gap_align->score_block, stream,
+                                     seq_src, genetic_code, score_params, ext_params, hit_params,
+                                     psi_options, results, thread_count);
+  } else {
+    const Stage stage{program,    query,          query_info,  score_params, ext_params,
+                      hit_params, eff_len_params, pattern_blk, genetic_code, is_database};
+    status = trace_all_subjects(stage, stream, seq_src, gap_align, results, interrupt, progress,
+                                thread_count);
+  }
+
+  if (is_database) Quorl_HSPResultsSortByEvalue(results);
+  prune_hit_lists(results, hit_params->options->hit_list_size);
+  *results_out = status == kStatusInterrupted ? Quorl_HSPResultsFree(results) : results;
+  return status;
+}
+
+int16_t Quorl_RunTracebackSearch(
+    QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
+    const QuorlSeqSrc* seq_src, const QuorlScoringOptions* score_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    const QuorlEffectiveLengthsOptions* eff_len_options, const QuorlDatabaseOptions* db_options,
+    const PSIQuorlOptions* psi_options, QuorlScoreBlk* sbp, QuorlHSPStream* stream,
+    const QuorlProfileDbInfo* profile_db, const SPHIPatternSearchBlk* pattern_blk,
+    Quorl_HSPResults** results, int32_t thread_count) {
+  QuorlScoringParameters* score_params = nullptr;
+  QuorlExtensionParameters* ext_params = nullptr;
+  QuorlHitSavingParameters* hit_params = nullptr;
+  QuorlEffectiveLengthsParameters* eff_len_params = nullptr;
+  QUORL_GapAlignStruct* gap_align = nullptr;
+  int16_t status = QUORL_GapAlignSetUp(program, seq_src, score_options, eff_len_options,
+                                       ext_options, hit_options, query_info, sbp, &score_params,
+                                       &ext_params, &hit_params, &eff_len_params, &gap_align);
+  if (status == 0) {
+    QuorlHSPStreamClose(stream);
+    status =
+        QUORL_ComputeTraceback(program, stream, query, query_info, seq_src, gap_align, score_params,
+                               ext_params, hit_params, eff_len_params, db_options, psi_options,
+                               profile_db, pattern_blk, results, nullptr, nullptr, thread_count);
+  }
+  QUORL_GapAlignStructFree(gap_align);
+  QuorlScoringParametersFree(score_params);
+  QuorlExtensionParametersFree(ext_params);
+  QuorlHitSavingParametersFree(hit_params);
+  QuorlEffectiveLengthsParametersFree(eff_len_params);
+  return status;
+}
+
+}  // namespace quorl

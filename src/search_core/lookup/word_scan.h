@@ -1,0 +1,114 @@
+// The loop that all nucleotide scanners share.
+//
+// Whether a subject word occurs in the query is hard to predict, and reading its cell may miss the
+// cache. So a batch of words is first sifted by the presence bits without a branch, and only those
+// that remain are resolved, in order.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+#include "search_core/lookup/large_words.h"
+
+namespace quorl {
+
+// Subject words from `first` to `last`, both inclusive, `step` bases apart.
+struct WordSteps {
+  int32_t first;
+  int32_t last;
+  int32_t step;
+};
+
+// Writes the hits of the words that word_at(s, i) gives for i = 0 .. kWords - 1. `table` tells with
+// may_occur(word) whether a word is worth a look, with prefetch(word) that it will be looked up
+// soon, and copy_hits(word, s, out) writes its hits and returns the end of them. Returns where it
+// stopped: past `last`, or before it when the output is full.
+template <int32_t kWords, class Table, class WordAt>
+int32_t scan_words(const Table& table, const WordSteps& steps, const WordAt& word_at,
+                   QuorlWordHit** out, const QuorlWordHit* last_out) {
+  struct Found {
+    uint32_t word;
+    int32_t s;
+  };
+  constexpr int32_t batch = 64;
+  std::array<Found, batch * kWords> found;
+
+  int32_t s = steps.first;
+  while (s <= steps.last) {
+    const int32_t count = std::min((steps.last - s) / steps.step + 1, batch);
+    int32_t found_count = 0;
+    for (int32_t i = 0; i < count; ++i, s += steps.step) {
+      for (int32_t k = 0; k < kWords; ++k) {
+        const uint32_t word = word_at(s, k);
+        found[found_count] = {word, s};
+        found_count += table.may_occur(word);
+      }
+    }
+    for (int32_t i = 0; i < found_count; ++i) table.prefetch(found[i].word);
+    for (int32_t i = 0; i < found_count; ++i) {
+      const bool new_word = i == 0 || found[i].s != found[i - 1].s;
+      if (new_word && *out > last_out) return found[i].s;
+      *out = table.copy_hits(found[i].word, found[i].s, *out);
+    }
+  }
+  return s;
+}
+
+// The same over a packed subject. word_of(bases, i) takes the 32 bases from a word's start on. With
+// `also_last` the word at `last` is looked up wherever the steps end.
+template <int32_t kWords, bool kByteSteps, class Table, class WordOf>
+int32_t scan_packed(const Table& table, const PackedBases& subject, WordSteps steps, bool also_last,
+                    const WordOf& word_of, QuorlWordHit* out, int32_t max_hits,
+                    int32_t* end_offset) {
+  const QuorlWordHit* const begin = out;
+  const QuorlWordHit* const last_out = out + (max_hits - table.longest_chain());
+  const int32_t last = steps.last;
+  // Words are read eight bytes at a time, near the subject's end with more care.
+  steps.last = std::min(last, (subject.byte_count() - 8) * kBasesPerByte);
+  int32_t s = scan_words<kWords>(
+      table, steps,
+      [&](int32_t s, int32_t i) {
+        const uint64_t bases = load_bases(subject.bytes + s / kBasesPerByte);
+        return word_of(kByteSteps ? bases : bases << 2 * (s % kBasesPerByte), i);
+      },
+      &out, last_out);
+  const auto word_near_end = [&](int32_t s, int32_t i) { return word_of(subject.from(s), i); };
+  if (s > steps.last) {
+    s = scan_words<kWords>(table, {s, last, steps.step}, word_near_end, &out, last_out);
+  }
+  if (also_last && s > last && s - steps.step != last) {
+    s = scan_words<kWords>(table, {last, last, 1}, word_near_end, &out, last_out);
+  }
+  *end_offset = s;
+  return static_cast<int32_t>(out - begin);
+}
+
+// How scan_words reads the large-word table. Words of the second template have kSecond set.
+class LargeWords {
+ public:
+  static constexpr uint32_t kSecond = 1u << 24;
+
+  explicit LargeWords(const QuorlQGLookupTable& table)
+      : table_(table), presence_(table.presence_bits.data()), shift_(table.presence_shift) {}
+
+  int32_t longest_chain() const { return table_.longest_chain; }
+  bool may_occur(uint32_t word) const {
+    return presence_[(word & ~kSecond) >> shift_] >> (word & 31) & 1;
+  }
+  void prefetch(uint32_t word) const { __builtin_prefetch(chains(word).head(word & ~kSecond)); }
+  QuorlWordHit* copy_hits(uint32_t word, int32_t s, QuorlWordHit* out) const {
+    const WordChains& chains = this->chains(word);
+    for (int32_t p = chains.first(word & ~kSecond); p != 0; p = chains.next(p)) *out++ = {p - 1, s};
+    return out;
+  }
+
+ private:
+  const WordChains& chains(uint32_t word) const { return table_.chains[word / kSecond]; }
+
+  const QuorlQGLookupTable& table_;
+  const uint32_t* presence_;
+  int32_t shift_;
+};
+
+}  // namespace quorl

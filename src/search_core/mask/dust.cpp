@@ -1,0 +1,121 @@
+#include "search_core/mask/dust.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "search_core/engine/memory.h"
+#include "search_core/mask/filter_options.h"
+
+namespace quorl {
+namespace {
+
+constexpr int32_t kMaxWindow = 64;
+constexpr uint8_t kGap = 15;
+
+// The triplets that begin at each position. A gap ends a triplet early.
+std::vector<uint8_t> triplets_of(const uint8_t* sequence, int32_t length) {
+  std::vector<uint8_t> triplets(std::max(length - 2, 0));
+  for (size_t i = 0; i < triplets.size(); ++i) {
+    uint8_t code = 0;
+    for (int k = 0; k < 3; ++k) {
+      if (sequence[i + k] == kGap) break;
+      code = static_cast<uint8_t>(code << 2 | (sequence[i + k] & 3));
+    }
+    triplets[i] = code;
+  }
+  return triplets;
+}
+
+// The stretch of a window in which triplets repeat most.
+struct WorstStretch {
+  int32_t score = 0;
+  int32_t from = 0, to = 0;  // in the window
+  int32_t length = 1;        // triplets that the score is measured over
+};
+
+class Duster {
+ public:
+  explicit Duster(int32_t level) : level_(level) {
+    thresholds_[0] = 1;
+    for (int32_t i = 1; i < kMaxWindow; ++i) thresholds_[i] = level * i / 10;
+  }
+
+  WorstStretch worst_stretch(const uint8_t* triplets, int32_t count) const {
+    WorstStretch worst;
+    bool varied = score_run(triplets, count, 0, &worst);
+    if (is_low_complexity(worst) && varied) {
+      const int32_t end = worst.to - 1;
+      for (int32_t from = 1; from < end && varied; ++from) {
+        varied = score_run(triplets + from, end - from, from, &worst);
+      }
+    }
+    worst.to += worst.from;
+    return worst;
+  }
+
+  bool is_low_complexity(const WorstStretch& stretch) const {
+    return stretch.score * 10 > level_ * stretch.length;
+  }
+
+ private:
+  // Scores the triplets from `from` of the window on. False when they are all the same.
+  bool score_run(const uint8_t* triplets, int32_t count, int32_t from, WorstStretch* worst) const {
+    std::array<uint8_t, 64> seen{};
+    int32_t sum = 0;
+    int distinct = 0;
+    for (int32_t i = 0; i < count; ++i) {
+      const int32_t before = seen[triplets[i]]++;
+      if (before == 0) {
+        ++distinct;
+        continue;
+      }
+      sum += before;
+      if (sum >= thresholds_[i] && worst->score * i < worst->length * sum) {
+        *worst = {sum, from, i + 2, i};
+      }
+    }
+    return distinct > 1;
+  }
+
+  int32_t level_;
+  std::array<int32_t, kMaxWindow> thresholds_;
+};
+
+}  // namespace
+
+int32_t DustSegs(const uint8_t* sequence, int32_t length, int32_t start, DustRegion* regions,
+                 int32_t level, int32_t window, int32_t linker) {
+  if (level < 2 || level > 64) level = kDustLevel;
+  if (window < 8 || window > kMaxWindow) window = kDustWindow;
+  if (linker < 1 || linker > 32) linker = kDustLinker;
+
+  const Duster duster(level);
+  const std::vector<uint8_t> triplets = triplets_of(sequence, length);
+  int32_t count = 0;
+  DustRegion* last = nullptr;
+  DustRegion* free_node = regions;
+  const auto look_at = [&](int32_t at, int32_t triplet_count) {
+    const WorstStretch worst = duster.worst_stretch(triplets.data() + at, triplet_count);
+    if (!duster.is_low_complexity(worst)) return;
+    const int32_t from = at + worst.from + start;
+    const int32_t to = at + worst.to + start;
+    if (last && last->to + linker >= from && to + linker >= last->from) {
+      last->from = std::min(last->from, from);
+      last->to = std::max(last->to, to);
+      return;
+    }
+    last = free_node;
+    last->from = from;
+    last->to = to;
+    free_node = last->next = core_new<DustRegion>();
+    ++count;
+  };
+
+  const int32_t full = std::min(length, window) - 2;  // triplets of a whole window
+  for (int32_t n = 1; n <= full; ++n) look_at(0, n);
+  for (int32_t at = 1; at <= length - 3; ++at) look_at(at, std::min(full, length - 2 - at));
+  return count;
+}
+
+}  // namespace quorl

@@ -1,0 +1,341 @@
+#include "search_core/mask/seg.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+
+#include "search_core/engine/memory.h"
+#include "search_core/mask/mask_locations.h"
+
+namespace quorl {
+namespace {
+
+constexpr double kLn2 = 0.69314718055994530941723212145818;
+constexpr int kMaxAlphabet = 20;
+
+// Logarithms of factorials in millionths: the filter's own table has six decimals, and trimming
+// compares sums of its entries.
+class FactorialLogarithms {
+ public:
+  explicit FactorialLogarithms(int32_t highest) : millionths_(std::max(highest + 1, kTabulated)) {
+    long double sum = 0;
+    for (int32_t n = 2; n < kTabulated; ++n) {
+      sum += std::log(static_cast<long double>(n));
+      millionths_[n] = std::llround(sum * 1000000);
+    }
+    for (int32_t n = kTabulated; n <= highest; ++n) {  // Stirling's formula
+      millionths_[n] = std::llround(((n + 0.5) * std::log(n) - n + 0.9189385332) * 1000000);
+    }
+  }
+  int64_t millionths(int32_t n) const { return millionths_[n]; }
+  double operator[](int32_t n) const { return static_cast<double>(millionths_[n]) / 1000000; }
+
+  static constexpr int32_t kTabulated = 10001;
+
+ private:
+  std::vector<int64_t> millionths_;
+};
+
+using Counts = std::array<int32_t, kMaxAlphabet + 1>;  // by letter; the last one of other letters
+
+enum Complexity : uint8_t {
+  kHigh,
+  kMedium,
+  kLow
+};  // entropy above both cutoffs, between them, below
+
+// Rates every window of a sequence by its entropy, (N ln N - sum of c ln c) / (N ln 2) for N
+// letters with counts c. The sum of c ln c moves with the window as an integer and is compared as
+// it stands; only next to a cutoff the entropy itself is computed and decides.
+class EntropyRater {
+ public:
+  EntropyRater(std::span<const uint8_t, 256> index, int alphabet_size, const SegParameters& params)
+      : index_(index),
+        alphabet_size_(alphabet_size),
+        params_(params),
+        terms_(params.window + 1),
+        limits_(params.window + 1) {
+    for (int32_t c = 1; c <= params.window; ++c) {
+      terms_[c] = std::llround(c * std::log(c) * kUnit);
+      limits_[c] = {limit(c, params.hicut), limit(c, params.locut)};
+    }
+  }
+
+  // The rating of each window, by its first letter.
+  std::vector<Complexity> rate(std::span<const uint8_t> letters) const {
+    const int32_t window = params_.window;
+    std::vector<Complexity> ratings(letters.size() - window + 1);
+    Counts counts{};
+    int64_t sum = 0;
+    const auto change = [&](uint8_t letter, int32_t by) {
+      int32_t& count = counts[index_[letter]];
+      if (index_[letter] != alphabet_size_) sum += terms_[count + by] - terms_[count];
+      count += by;
+    };
+    for (int32_t i = 0; i < window; ++i) change(letters[i], 1);
+    for (size_t start = 0;; ++start) {
+      const int32_t outside = counts[alphabet_size_];
+      ratings[start] = outside > params_.max_bogus ? kHigh : rating(counts, sum, window - outside);
+      if (start + window == letters.size()) return ratings;
+      change(letters[start], -1);
+      change(letters[start + window], 1);
+    }
+  }
+
+ private:
+  static constexpr double kUnit = 1LL << 40;
+  static constexpr int64_t kTooClose = 1 << 12;  // far more than the rounding of a sum
+
+  struct Limits {
+    int64_t high, low;
+  };
+
+  // The sum from which the entropy of `total` letters is at most the cutoff.
+  static int64_t limit(int32_t total, double cutoff) {
+    return std::llround(total * (std::log(total) - cutoff * kLn2) * kUnit);
+  }
+
+  Complexity rating(const Counts& counts, int64_t sum, int32_t total) const {
+    const Limits& limits = limits_[total];
+    if (sum < limits.high - kTooClose) return kHigh;
+    if (std::abs(sum - limits.high) > kTooClose && std::abs(sum - limits.low) > kTooClose) {
+      return sum > limits.low ? kLow : kMedium;
+    }
+    const double exact = entropy(counts, total);
+    return exact <= params_.locut ? kLow : exact <= params_.hicut ? kMedium : kHigh;
+  }
+
+  double entropy(Counts counts, int32_t total) const {
+    if (total == 0) return 0.0;
+    std::sort(counts.begin(), counts.begin() + alphabet_size_, std::greater<>());
+    double sum = 0.0;
+    for (int i = 0; i < alphabet_size_ && counts[i] != 0; ++i) {
+      sum += counts[i] * std::log(static_cast<double>(counts[i]) / total) / kLn2;
+    }
+    return std::fabs(sum / total);
+  }
+
+  std::span<const uint8_t, 256> index_;
+  int alphabet_size_;
+  const SegParameters& params_;
+  std::vector<int64_t> terms_;  // c ln c
+  std::vector<Limits> limits_;  // by the number of letters
+};
+
+// The logarithm of the chance of a stretch's composition. It moves with the stretch as a sum of
+// millionths; near a tie the sum of the rounded logarithms, from the highest count on, decides.
+class Chance {
+ public:
+  Chance(const FactorialLogarithms& logarithms, std::span<const uint8_t, 256> index,
+         int alphabet_size, int32_t longest)
+      : logarithms_(logarithms),
+        index_(index),
+        alphabet_size_(alphabet_size),
+        letters_with_(longest + 1) {
+    letters_with_[0] = alphabet_size;
+  }
+
+  void add(uint8_t letter) { change(letter, 1); }
+  void remove(uint8_t letter) { change(letter, -1); }
+
+  // Whether the chance is below `lowest`, which then becomes it.
+  bool lowers(double* lowest) const {
+    constexpr double kTooClose = 1e-6;  // far more than the rounding of a sum
+    const double about = static_cast<double>(sum_ + logarithms_.millionths(length_)) / 1000000 -
+                         length_ * ln_alphabet_size_;
+    if (about > *lowest + kTooClose) return false;
+    const double exact = exactly();
+    if (exact >= *lowest) return false;
+    *lowest = exact;
+    return true;
+  }
+
+ private:
+  void change(uint8_t letter, int32_t by) {
+    length_ += by;
+    if (index_[letter] == alphabet_size_) return;
+    int32_t& count = counts_[index_[letter]];
+    sum_ += logarithms_.millionths(letters_with_[count]--) + logarithms_.millionths(count);
+    sum_ -= logarithms_.millionths(letters_with_[count]);
+    count += by;
+    sum_ += logarithms_.millionths(letters_with_[count]++);
+    sum_ -= logarithms_.millionths(letters_with_[count]) + logarithms_.millionths(count);
+  }
+
+  // The ways to give the counts to letters times the ways to order the letters, over all sequences.
+  double exactly() const {
+    Counts counts = counts_;
+    std::sort(counts.begin(), counts.begin() + alphabet_size_, std::greater<>());
+    double assignments = logarithms_[alphabet_size_];
+    double orders = logarithms_[length_];
+    for (int i = 0; i < alphabet_size_;) {
+      int same = 0;
+      for (const int32_t count = counts[i]; i < alphabet_size_ && counts[i] == count; ++i, ++same) {
+        orders -= logarithms_[count];
+      }
+      assignments -= logarithms_[same];
+    }
+    return assignments + orders - length_ * ln_alphabet_size_;
+  }
+
+  const FactorialLogarithms& logarithms_;
+  std::span<const uint8_t, 256> index_;
+  int alphabet_size_;
+  double ln_alphabet_size_ = std::log(alphabet_size_);
+  int32_t length_ = 0;
+  Counts counts_{};
+  std::vector<int32_t> letters_with_;  // how many letters have each count
+  int64_t sum_ = 0;                    // without the part of the length alone
+};
+
+class Segmenter {
+ public:
+  Segmenter(int32_t longest, std::span<const uint8_t, 256> index, int alphabet_size,
+            const SegParameters& params)
+      : index_(index),
+        alphabet_size_(alphabet_size),
+        params_(params),
+        below_((params.window + 1) / 2 - 1),
+        above_(params.window - below_),
+        rater_(index, alphabet_size, params) {
+    static const FactorialLogarithms common(0);
+    if (longest >= FactorialLogarithms::kTabulated) own_logarithms_.emplace(longest);
+    logarithms_ = own_logarithms_ ? &*own_logarithms_ : &common;
+  }
+  Segmenter(const Segmenter&) = delete;
+  Segmenter& operator=(const Segmenter&) = delete;
+
+  // Appends the segments of a stretch that begins at `offset` of the whole sequence.
+  void find(std::span<const uint8_t> letters, int32_t offset, std::vector<SegSegment>* segments) {
+    const int32_t length = static_cast<int32_t>(letters.size());
+    if (length < params_.window) return;
+    const std::vector<Complexity> ratings = rater_.rate(letters);
+    // Positions are the centres of windows.
+    const auto rating = [&](int32_t i) { return ratings[i - below_]; };
+    const int32_t last = length - above_;
+    int32_t lower_limit = below_;
+    for (int32_t i = below_; i <= last; ++i) {
+      if (rating(i) != kLow) continue;
+      int32_t low = i;
+      while (low > lower_limit && rating(low - 1) != kHigh) --low;
+      int32_t high = i;
+      while (high < last && rating(high + 1) != kHigh) ++high;
+
+      const SegSegment wide = {low - below_, high + above_ - 1};
+      const SegSegment trimmed = trim(letters, wide);
+      if (trimmed.begin > i + above_ - 1) {  // the window that began it all was trimmed away
+        find(letters.subspan(wide.begin, trimmed.begin - wide.begin), offset + wide.begin,
+             segments);
+      }
+      segments->push_back({trimmed.begin + offset, trimmed.end + offset});
+      i = std::min(high, trimmed.end + below_);
+      lower_limit = i + 1;
+    }
+  }
+
+ private:
+  // The part of the segment that is least likely by chance.
+  SegSegment trim(std::span<const uint8_t> letters, SegSegment segment) const {
+    const int32_t length = segment.end - segment.begin + 1;
+    const int32_t shortest = std::max(1, length - params_.max_trim);
+    Chance first(*logarithms_, index_, alphabet_size_, length);  // of the part at the beginning
+    for (int32_t i = segment.begin; i <= segment.end; ++i) first.add(letters[i]);
+    SegSegment best = segment;
+    double lowest = 1.0;
+    for (int32_t size = length; size > shortest; --size) {
+      Chance part = first;
+      for (int32_t begin = segment.begin;; ++begin) {
+        if (part.lowers(&lowest)) best = {begin, begin + size - 1};
+        if (begin + size > segment.end) break;
+        part.remove(letters[begin]);
+        part.add(letters[begin + size]);
+      }
+      first.remove(letters[segment.begin + size - 1]);
+    }
+    return best;
+  }
+
+  std::span<const uint8_t, 256> index_;
+  int alphabet_size_;
+  const SegParameters& params_;
+  int32_t below_;  // positions of a window before its centre
+  int32_t above_;  // and from the centre on
+  EntropyRater rater_;
+  std::optional<FactorialLogarithms> own_logarithms_;  // of a very long sequence
+  const FactorialLogarithms* logarithms_;
+};
+
+// Joins overlapping segments, from the last one to the first.
+void merge_segments(std::vector<SegSegment>* segments, int32_t length) {
+  if (segments->empty()) return;
+  std::vector<SegSegment> merged;
+  for (auto segment = segments->rbegin(); segment != segments->rend(); ++segment) {
+    if (merged.empty()) {
+      merged.push_back({segment->begin, std::min(segment->end, length - 1)});
+    } else if (segment->end >= merged.back().begin) {
+      merged.back().begin = std::min(merged.back().begin, segment->begin);
+      merged.back().end = std::max(merged.back().end, segment->end);
+    } else {
+      merged.push_back(*segment);
+    }
+  }
+  merged.back().begin = std::max(merged.back().begin, 0);
+  segments->assign(merged.rbegin(), merged.rend());
+}
+
+// Each amino acid's number; other codes are outside the alphabet.
+constexpr std::array<uint8_t, 256> kAminoAcidIndex = [] {
+  std::array<uint8_t, 256> index{};
+  index.fill(kMaxAlphabet);
+  uint8_t next = 0;
+  for (int code = 1; code <= 22; ++code) {
+    if (code != 2 && code != 21) index[code] = next++;
+  }
+  return index;
+}();
+
+}  // namespace
+
+SegParameters* SegParametersNewAa() { return core_copy(&kSegProteinParameters, 1); }
+
+SegParameters* SegParametersFree(SegParameters* params) {
+  __sfree(&params);
+  return nullptr;
+}
+
+void SegParametersCheck(SegParameters* params) {
+  if (params->window < 1) params->window = kSegProteinParameters.window;
+  params->locut = std::max(params->locut, 0.0);
+  params->hicut = std::max(params->hicut, params->locut);
+  params->max_bogus = std::clamp(params->max_bogus, 0, params->window);
+  params->period = std::max(params->period, 1);
+  params->max_trim = std::max(params->max_trim, 0);
+}
+
+std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
+                                     std::span<const uint8_t, 256> index, int alphabet_size,
+                                     const SegParameters& params) {
+  std::vector<SegSegment> segments;
+  Segmenter(static_cast<int32_t>(sequence.size()), index, alphabet_size, params)
+      .find(sequence, 0, &segments);
+  if (params.overlaps) merge_segments(&segments, static_cast<int32_t>(sequence.size()));
+  return segments;
+}
+
+int16_t SeqBufferSeg(const uint8_t* sequence, int32_t length, int32_t offset, SegParameters* params,
+                     QuorlSeqLoc** locs_out) {
+  SegParameters defaults = kSegProteinParameters;
+  if (!params) params = &defaults;
+  SegParametersCheck(params);
+  const std::span letters(sequence, static_cast<size_t>(std::max(length, 0)));
+  *locs_out = nullptr;
+  QuorlSeqLoc** end = locs_out;
+  for (const SegSegment& segment : seg_segments(letters, kAminoAcidIndex, kMaxAlphabet, *params)) {
+    QuorlSeqLocNew(end, segment.begin + offset, segment.end + offset);
+    end = &(*end)->next;
+  }
+  return 0;
+}
+
+}  // namespace quorl

@@ -1,0 +1,44 @@
+// SEG: stretches of a sequence whose composition has low entropy (Wootton and Federhen, 1993).
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace quorl {
+
+struct QuorlSeqLoc;
+
+struct SegParameters {
+  int32_t window;  // trigger window
+  double locut;    // entropy in bits at or below which a window starts a segment
+  double hicut;    // entropy up to which the segment is extended
+  int32_t period;
+  int32_t min_high_length;
+  bool overlaps;      // merge overlapping segments
+  int32_t max_trim;   // longest stretch that trimming removes
+  int32_t max_bogus;  // letters outside the alphabet that a window may hold and still count
+};
+
+inline constexpr SegParameters kSegProteinParameters = {12, 2.2, 2.5, 1, 0, false, 50, 2};
+
+SegParameters* SegParametersNewAa();  // those, in a record of its own
+SegParameters* SegParametersFree(SegParameters* params);
+void SegParametersCheck(SegParameters* params);  // brings every value into its range
+
+// The low-complexity ranges of a zorvstdaa sequence, 0-based, inclusive, shifted by `offset`.
+// Defaults are used without parameters.
+int16_t SeqBufferSeg(const uint8_t* sequence, int32_t length, int32_t offset, SegParameters* params,
+                     QuorlSeqLoc** locs_out);
+
+struct SegSegment {
+  int32_t begin, end;  // inclusive
+};
+
+// The core of the filter for any alphabet: `index` gives each byte its letter number, or
+// `alphabet_size` when it is outside the alphabet. Segments come in increasing order.
+std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
+                                     std::span<const uint8_t, 256> index, int alphabet_size,
+                                     const SegParameters& params);
+
+}  // namespace quorl

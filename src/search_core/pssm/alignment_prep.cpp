@@ -1,0 +1,196 @@
+#include "search_core/pssm/alignment_prep.h"
+
+#include <algorithm>
+#include <span>
+
+#include "search_core/engine/residue_codes.h"
+
+namespace quorl {
+namespace {
+
+constexpr uint32_t kQueryIndex = 0;
+constexpr double kPSIIdentical = 1.0;
+constexpr double kPSINearIdentical = 0.94;
+
+// Removes redundant parts of rows; a row without any part left is no longer in use.
+class RedundancyPurge {
+ public:
+  explicit RedundancyPurge(const PSIMsa& alignment)
+      : msa_(alignment), in_use_(alignment.num_seqs() + 1, true) {
+    const uint32_t num_seqs = msa_.num_seqs();
+    for (uint32_t row = 1; row <= num_seqs; ++row) compare(kQueryIndex, row, kPSIIdentical);
+    for (uint32_t distance = 1; distance < num_seqs; ++distance) {
+      for (uint32_t row = 1; row + distance <= num_seqs; ++row) {
+        compare(row, row + distance, kPSINearIdentical);
+      }
+    }
+  }
+
+  PSIMsa rows_in_use() const {
+    const auto count = static_cast<uint32_t>(std::ranges::count(in_use_, true));
+    PSIMsa used(msa_.query_length(), count - 1);
+    uint32_t next = 0;
+    for (uint32_t row = 0; row <= msa_.num_seqs(); ++row) {
+      if (in_use_[row]) std::copy_n(msa_[row], msa_.query_length(), used[next++]);
+    }
+    return used;
+  }
+
+ private:
+  // Purges the runs of aligned columns over which the second row is too much like the first.
+  // Columns with X belong to a run without counting for its length.
+  void compare(uint32_t first, uint32_t second, double threshold) {
+    if (!in_use_[first] || !in_use_[second]) return;
+    const PSIMsaResidue* a = msa_[first];
+    const PSIMsaResidue* b = msa_[second];
+    bool counting = true;
+    uint32_t start = 0;
+    uint32_t length = 0;
+    uint32_t x_count = 0;
+    uint32_t identical = 0;
+    auto end_run = [&] {
+      if (counting && length > 0 && static_cast<double>(identical) / length >= threshold) {
+        purge(second, start, start + length + x_count);
+      }
+      counting = false;
+    };
+    for (uint32_t p = 0; p < msa_.query_length(); ++p) {
+      const bool aligned = b[p].aligned || (first != kQueryIndex && a[p].aligned);
+      if (!aligned) {
+        end_run();
+      } else if (a[p].residue == kResidueX || b[p].residue == kResidueX) {
+        if (counting) ++x_count;
+      } else {
+        if (!counting) {
+          counting = true;
+          start = p;
+          length = x_count = identical = 0;
+        }
+        ++length;
+        if (a[p].aligned && b[p].aligned && a[p].residue == b[p].residue) ++identical;
+      }
+    }
+    end_run();
+  }
+
+  void purge(uint32_t row, uint32_t start, uint32_t stop) {
+    PSIMsaResidue* cells = msa_[row];
+    std::fill(cells + start, cells + stop, PSIMsaResidue{});
+    in_use_[row] = std::any_of(cells, cells + msa_.query_length(),
+                               [](const PSIMsaResidue& cell) { return cell.aligned; });
+  }
+
+  PSIMsa msa_;
+  std::vector<bool> in_use_;
+};
+
+void _PSIUpdatePositionCounts(_PSIMsa* msa) {
+  msa->residue_counts = ScoreTable<uint32_t>(msa->query_length(), kAminoAcidCodes);
+  msa->num_matching_seqs.assign(msa->query_length(), 0);
+  for (uint32_t row = 0; row < msa->row_count(); ++row) {
+    for (uint32_t p = 0; p < msa->query_length(); ++p) {
+      const PSIMsaResidue cell = msa->cells[row][p];
+      if (!cell.aligned || cell.residue >= kAminoAcidCodes) continue;
+      ++msa->residue_counts[p][cell.residue];
+      ++msa->num_matching_seqs[p];
+    }
+  }
+}
+
+// The first aligned cell from either end of a row must hold a letter.
+int32_t s_PSIValidateNoFlankingGaps(const _PSIMsa& msa) {
+  const auto is_aligned = [](const PSIMsaResidue& cell) { return cell.aligned; };
+  for (const bool from_left : {true, false}) {
+    for (uint32_t row = 0; row < msa.row_count(); ++row) {
+      const std::span cells(msa.cells[row], msa.query_length());
+      const PSIMsaResidue* found = nullptr;
+      if (from_left) {
+        const auto at = std::ranges::find_if(cells, is_aligned);
+        if (at != cells.end()) found = &*at;
+      } else {
+        const auto at = std::find_if(cells.rbegin(), cells.rend(), is_aligned);
+        if (at != cells.rend()) found = &*at;
+      }
+      if (found && found->residue == 0) return from_left ? kPssmStartingGap : kPssmEndingGap;
+    }
+  }
+  return kPssmSuccess;
+}
+
+int32_t s_PSIValidateAlignedColumns(const _PSIMsa& msa) {
+  for (uint32_t p = 0; p < msa.query_length(); ++p) {
+    bool gap = false;
+    bool letter = false;
+    for (uint32_t row = 0; row < msa.row_count(); ++row) {
+      const PSIMsaResidue cell = msa.cells[row][p];
+      if (cell.aligned) (cell.residue == 0 ? gap : letter) = true;
+    }
+    if (!letter) return gap ? kPssmColumnOfGaps : kPssmUnalignedColumn;
+  }
+  return kPssmSuccess;
+}
+
+int32_t s_PSIValidateNoGapsInQuery(const _PSIMsa& msa) {
+  for (uint32_t p = 0; p < msa.query_length(); ++p) {
+    if (msa.cells[kQueryIndex][p].residue == 0 || msa.query[p] == 0) return kPssmGapInQuery;
+  }
+  return kPssmSuccess;
+}
+
+// Narrows each position's block to the run of aligned columns that the row has around it. A gap at
+// an end of the query does not bound a run.
+void narrow_blocks(const PSIMsaResidue* cells, std::vector<PSIAlignedBlock>* blocks) {
+  const auto length = static_cast<int32_t>(blocks->size());
+  int32_t left = -1;
+  for (int32_t p = 0; p < length; ++p) {
+    if (!cells[p].aligned) continue;
+    const bool starts = p == 0 ? cells[p].residue != 0 : !cells[p - 1].aligned;
+    if (starts) left = p;
+    (*blocks)[p].left = std::max((*blocks)[p].left, left);
+  }
+  int32_t right = length;
+  for (int32_t p = length - 1; p >= 0; --p) {
+    if (!cells[p].aligned) continue;
+    const bool starts = p == length - 1 ? cells[p].residue != 0 : !cells[p + 1].aligned;
+    if (starts) right = p;
+    (*blocks)[p].right = std::min((*blocks)[p].right, right);
+  }
+}
+
+}  // namespace
+
+_PSIMsa::_PSIMsa(const PSIMsa& alignment) : cells(RedundancyPurge(alignment).rows_in_use()) {
+  for (uint32_t p = 0; p < query_length(); ++p) query.push_back(cells[kQueryIndex][p].residue);
+  _PSIUpdatePositionCounts(this);
+}
+
+int32_t _PSIValidateMSA(const _PSIMsa& msa, bool allow_unaligned_columns) {
+  int32_t status = s_PSIValidateNoFlankingGaps(msa);
+  if (status == kPssmSuccess && !allow_unaligned_columns) {
+    status = s_PSIValidateAlignedColumns(msa);
+  }
+  return status == kPssmSuccess ? s_PSIValidateNoGapsInQuery(msa) : status;
+}
+
+void _PSIStructureGroupCustomization(_PSIMsa* msa) {
+  std::fill_n(msa->cells[kQueryIndex], msa->query_length(), PSIMsaResidue{});
+  _PSIUpdatePositionCounts(msa);
+}
+
+std::vector<PSIAlignedBlock> _PSIComputeAlignmentBlocks(const _PSIMsa& msa) {
+  const auto length = static_cast<int32_t>(msa.query_length());
+  std::vector<PSIAlignedBlock> blocks(length, {-1, length, 0});
+  for (uint32_t row = 1; row < msa.row_count(); ++row) narrow_blocks(msa.cells[row], &blocks);
+
+  for (PSIAlignedBlock& block : blocks) block.size = block.right - block.left + 1;
+  for (int32_t x = 0; x < length; ++x) {
+    if (msa.query[x] != kResidueX) continue;
+    for (int32_t p = 0; p < length; ++p) {
+      const bool covers = p < x ? blocks[p].right >= x : blocks[p].left >= 0 && blocks[p].left <= x;
+      if (msa.query[p] != kResidueX && covers) --blocks[p].size;
+    }
+  }
+  return blocks;
+}
+
+}  // namespace quorl

@@ -1,0 +1,187 @@
+#include "search_core/pssm/pssm_scaling.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "search_core/engine/numeric.h"
+#include "search_core/engine/options.h"
+#include "search_core/pssm/pssm.h"
+#include "search_core/stats/alphabet.h"
+#include "search_core/stats/frequency_data.h"
+#include "search_core/stats/residue_freqs.h"
+#include "search_core/stats/score_block.h"
+
+namespace quorl {
+namespace {
+
+constexpr double kEpsilon = 0.0001;  // the least probability that counts
+
+// Every cell that can be scored, as another number.
+template <class Change>
+void convert_scores(const SQuorlScoreMatrix& from, SQuorlScoreMatrix* to, Change change) {
+  for (size_t i = 0; i < from.row_count(); ++i) {
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      (*to)[i][r] = from[i][r] == kScoreMin ? kScoreMin : change(from[i][r]);
+    }
+  }
+}
+
+void _PSIUpdateLambdaK(const SQuorlScoreMatrix& pssm, const uint8_t* query, QuorlScoreBlk* block) {
+  Quorl_KarlinBlk& ungapped = block->kbp_psi.front();
+  Quorl_KarlinBlk& gapped = block->kbp_gap_psi.front();
+  const Quorl_ScoreFreq scores = _PSIComputeScoreProbabilities(pssm, query);
+  Quorl_KarlinBlkUngappedCalc(&ungapped, scores.observed());
+  gapped.K = ungapped.K * block->kbp_gap_std.front().K / block->kbp_ideal->K;
+  gapped.logK = std::log(gapped.K);
+}
+
+// The distribution of a matrix at trial resolution, over all its rows. Without storage when its
+// scores are too far apart.
+Quorl_ScoreFreq fillSfp(const SQuorlScoreMatrix& matrix) {
+  constexpr int32_t kMaxRange = 9999;
+  int32_t lowest = kScoreMax;
+  int32_t highest = kScoreMin;
+  for (size_t i = 0; i < matrix.row_count(); ++i) {
+    for (uint8_t r : trueCharPositions) {
+      if (matrix[i][r] != kScoreMin) lowest = std::min(lowest, matrix[i][r]);
+      highest = std::max(highest, matrix[i][r]);
+    }
+  }
+  Quorl_ScoreFreq scores;
+  if (highest - lowest > kMaxRange) return scores;
+  scores.score_min = scores.observed_min = lowest;
+  scores.score_max = scores.observed_max = highest;
+  scores.prob_storage.resize(std::max(1, highest - lowest + 1));
+  const auto& standard = QUORL_GetStandardAaProbabilities();
+  for (size_t i = 0; i < matrix.row_count(); ++i) {
+    for (uint8_t r : trueCharPositions) {
+      if (matrix[i][r] < lowest) continue;
+      scores.prob(matrix[i][r]) += standard[r] / static_cast<double>(matrix.row_count());
+    }
+  }
+  for (int32_t s = lowest; s <= highest; ++s) scores.score_avg += s * scores.prob(s);
+  return scores;
+}
+
+}  // namespace
+
+_PSIInternalPssmData::_PSIInternalPssmData(size_t query_length)
+    : pssm(query_length, kAminoAcidCodes),
+      scaled_pssm(query_length, kAminoAcidCodes),
+      freq_ratios(query_length, kAminoAcidCodes) {}
+
+int32_t _PSICreateAndScalePssmFromFrequencyRatios(_PSIInternalPssmData* internal,
+                                                  const uint8_t* query, QuorlScoreBlk* block,
+                                                  double scaling_factor) {
+  const int32_t status = _PSIConvertFreqRatiosToPSSM(internal, query, *block);
+  if (status != kPssmSuccess) return status;
+  if (scaling_factor == kPSSM_NoProfscanScaling) return _PSIScaleMatrix(internal, query, block);
+  if (Kappa_profscanScaling(&internal->scaled_pssm, query, scaling_factor, true, block) != 0) {
+    return kPssmScalingFailed;
+  }
+  internal->pssm = internal->scaled_pssm;
+  return kPssmSuccess;
+}
+
+int32_t _PSIConvertFreqRatiosToPSSM(_PSIInternalPssmData* internal, const uint8_t* query,
+                                    const QuorlScoreBlk& block) {
+  const _PSIMatrixFrequencyRatios* standard = find_frequency_ratios(block.matrix_name.c_str());
+  if (!standard || !block.kbp_ideal) return kPssmBadParameter;
+  const double ideal_lambda = block.kbp_ideal->Lambda;
+  const auto& std_probs = QUORL_GetStandardAaProbabilities();
+
+  for (size_t p = 0; p < internal->pssm.row_count(); ++p) {
+    const int32_t* matrix_row = block.matrix[query[p]];
+    const double* frequencies = internal->freq_ratios[p];
+    int32_t* scaled = internal->scaled_pssm[p];
+    bool no_information = true;
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      const double ratio = std_probs[r] > kEpsilon ? frequencies[r] / std_probs[r] : 0;
+      scaled[r] =
+          ratio == 0 ? kScoreMin : QUORL_Nint(std::log(ratio) / ideal_lambda * kPSIScaleFactor);
+      if (ratio != 0) no_information = false;
+    }
+    if (matrix_row[kResidueX] != kScoreMin) {
+      for (uint8_t r : {kResidueX, kResidueStop}) scaled[r] = matrix_row[r] * kPSIScaleFactor;
+    }
+    if (!no_information) continue;
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      internal->pssm[p][r] = matrix_row[r];
+      const double ratio = standard->ratios[query[p]][r];
+      const double units =
+          std::log(ratio) * (kPSIScaleFactor * standard->bit_scale) / std::log(2.0);
+      scaled[r] = ratio == 0 ? kScoreMin : QUORL_Nint(units);
+    }
+  }
+  return kPssmSuccess;
+}
+
+int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query,
+                        QuorlScoreBlk* block) {
+  const auto trial = [&](double factor) -> std::optional<double> {
+    convert_scores(internal->scaled_pssm, &internal->pssm,
+                   [&](int32_t score) { return QUORL_Nint(score * factor / kPSIScaleFactor); });
+    _PSIUpdateLambdaK(internal->pssm, query, block);
+    const double lambda = block->kbp_psi.front().Lambda;
+    return lambda > 0 ? std::optional(lambda) : std::nullopt;
+  };
+  return seek_scale(block->kbp_ideal->Lambda, trial) ? kPssmSuccess : kPssmPositiveAverage;
+}
+
+int32_t Kappa_profscanScaling(SQuorlScoreMatrix* scaled_pssm, const uint8_t* query,
+                              double scaling_factor, bool search, QuorlScoreBlk* block) {
+  const double initial_lambda = block->kbp_psi.front().Lambda / scaling_factor;
+  SQuorlScoreMatrix matrix(scaled_pssm->row_count(), kAminoAcidCodes);
+  double stretch = 1;
+  const auto trial = [&](double factor) -> std::optional<double> {
+    stretch = factor;
+    convert_scores(*scaled_pssm, &matrix, [&](int32_t score) {
+      return static_cast<int32_t>(score * factor / (kPSIScaleFactor / scaling_factor));
+    });
+    const Quorl_ScoreFreq scores = fillSfp(matrix);
+    if (scores.prob_storage.empty()) return std::nullopt;
+    return Quorl_KarlinLambdaNR(scores.observed(), initial_lambda);
+  };
+  if (search && !seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial)) return 1;
+
+  // The parameters are those of the matrix at ordinary resolution.
+  convert_scores(*scaled_pssm, &matrix,
+                 [&](int32_t score) { return QUORL_Nint(score * stretch / kPSIScaleFactor); });
+  _PSIUpdateLambdaK(matrix, query, block);
+  convert_scores(*scaled_pssm, scaled_pssm, [&](int32_t score) {
+    return QUORL_Nint(score * stretch * (scaling_factor / kPSIScaleFactor));
+  });
+  return 0;
+}
+
+Quorl_ScoreFreq _PSIComputeScoreProbabilities(const SQuorlScoreMatrix& pssm, const uint8_t* query) {
+  int32_t known_positions = 0;
+  int32_t lowest = kScoreMax;
+  int32_t highest = kScoreMin;
+  auto for_each_score = [&](auto visit) {
+    for (size_t p = 0; p < pssm.row_count(); ++p) {
+      if (query[p] == kResidueX) continue;
+      for (uint8_t r : trueCharPositions) {
+        const int32_t score = pssm[p][r];
+        if (score > kScoreMin && score < kScoreMax) visit(r, score);
+      }
+    }
+  };
+  for (size_t p = 0; p < pssm.row_count(); ++p) known_positions += query[p] != kResidueX;
+  for_each_score([&](uint8_t, int32_t score) {
+    lowest = std::min(lowest, score);
+    highest = std::max(highest, score);
+  });
+
+  Quorl_ScoreFreq scores = Quorl_ScoreFreqNew(lowest, highest);
+  if (scores.prob_storage.empty()) return scores;
+  scores.observed_min = lowest;
+  scores.observed_max = highest;
+  const auto& std_probs = QUORL_GetStandardAaProbabilities();
+  for_each_score(
+      [&](uint8_t r, int32_t score) { scores.prob(score) += std_probs[r] / known_positions; });
+  for (int32_t s = lowest; s <= highest; ++s) scores.score_avg += s * scores.prob(s);
+  return scores;
+}
+
+}  // namespace quorl

@@ -1,0 +1,254 @@
+#include "search_core/pssm/target_freqs.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "search_core/stats/alphabet.h"
+#include "search_core/stats/frequency_data.h"
+#include "search_core/stats/residue_freqs.h"
+#include "search_core/stats/score_block.h"
+
+namespace quorl {
+namespace {
+
+constexpr double kEpsilon = 0.0001;  // the least probability that counts
+constexpr int kMaxDistinct = kTrueAminoAcids;
+
+// Weighs the aligned rows of one position by how rare their letters are in the columns of its block
+// (Henikoff and Henikoff 1994).
+std::vector<double> _PSICalculateNormalizedSequenceWeights(const _PSIMsa& msa,
+                                                           const std::vector<uint32_t>& rows,
+                                                           const PSIAlignedBlock& block,
+                                                           uint32_t position,
+                                                           _PSISequenceWeights* weights) {
+  std::vector<double> row_weights(rows.size(), 0.0);
+  bool distinct_seen = false;
+  double sigma = 0;
+  // A block that no sequence bounds has no columns.
+  const int32_t left = block.left < 0 ? block.right + 1 : block.left;
+  for (int32_t column = left; column <= block.right; ++column) {
+    std::array<int32_t, 256> counts{};
+    for (uint32_t row : rows) ++counts[msa.cells[row][column].residue];
+    int32_t distinct = 0;
+    int32_t standard = 0;
+    for (size_t code = 0; code < counts.size(); ++code) {
+      if (counts[code] == 0) continue;
+      ++distinct;
+      if (code != 0 && code != kResidueX) ++standard;
+    }
+    sigma += distinct;
+    distinct_seen |= distinct > 1;
+    ++weights->distinct_counts[position][std::min(standard, kMaxDistinct)];
+    for (size_t i = 0; i < rows.size(); ++i) {
+      row_weights[i] += 1.0 / (distinct * counts[msa.cells[rows[i]][column].residue]);
+    }
+  }
+  weights->sigma[position] = sigma;
+
+  if (!distinct_seen) {
+    std::ranges::fill(row_weights, 1.0 / static_cast<double>(rows.size()));
+    return row_weights;
+  }
+  double sum = 0;
+  for (double& weight : row_weights) sum += weight /= block.right - block.left + 1;
+  for (double& weight : row_weights) weight /= sum;
+  return row_weights;
+}
+
+bool _PSICheckSequenceWeights(const _PSIMsa& msa, uint32_t threshold,
+                              const _PSISequenceWeights& weights) {
+  for (uint32_t p = 0; p < msa.query_length(); ++p) {
+    if (msa.num_matching_seqs[p] <= threshold || msa.cells[0][p].residue == kResidueX) continue;
+    double sum = 0;
+    for (int r = 0; r < kAminoAcidCodes; ++r) sum += weights.weighted_freqs[p][r];
+    if (sum < 0.99 || sum > 1.01) return false;
+  }
+  return true;
+}
+
+// A gap counts as an unknown letter.
+void _PSISpreadGapWeights(const _PSIMsa& msa, uint32_t threshold, _PSISequenceWeights* weights) {
+  const auto& std_probs = QUORL_GetStandardAaProbabilities();
+  for (uint32_t p = 0; p < msa.query_length(); ++p) {
+    if (msa.num_matching_seqs[p] <= threshold || msa.cells[0][p].residue == kResidueX) continue;
+    double* freqs = weights->weighted_freqs[p];
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      if (std_probs[r] > kEpsilon) freqs[r] += freqs[0] * std_probs[r];
+    }
+    freqs[0] = 0;
+  }
+}
+
+// How many different amino acids n independent sequences are expected to show.
+constexpr int kMaxObservations = 400;
+using ExpectedDistinct = std::array<double, kMaxObservations>;
+
+ExpectedDistinct s_initializeExpNumObservations(const AminoAcidFrequencies& background) {
+  ExpectedDistinct expected{};
+  for (int n = 1; n < kMaxObservations; ++n) {
+    expected[n] = kTrueAminoAcids;
+    for (double b : background) expected[n] -= std::exp(n * std::log(1 - b));
+  }
+  return expected;
+}
+
+// The number of independent sequences that would show as many distinct letters as the more varied
+// half of the position's columns do, less the query.
+double s_effectiveObservations(const _PSISequenceWeights& weights, const PSIAlignedBlock& block,
+                               uint32_t position, int32_t query_length,
+                               const ExpectedDistinct& expected) {
+  if (block.left < 0 || block.right >= query_length) return 0;
+  const int32_t half = std::max(1, (block.right - block.left + 2) / 2);
+  int32_t columns = 0;
+  int32_t total = 0;
+  for (int k = kMaxDistinct; k >= 0 && columns < half; --k) {
+    const int32_t taken = std::min(weights.distinct_counts[position][k], half - columns);
+    columns += taken;
+    total += taken * k;
+  }
+  if (columns == 0) return 0;
+  const double average = static_cast<double>(total) / columns;
+  double observations = kMaxObservations;
+  for (int n = 1; n < kMaxObservations; ++n) {
+    if (average >= expected[n]) continue;
+    observations = n - (expected[n] - average) / (expected[n] - expected[n - 1]);
+    break;
+  }
+  observations = std::min<double>(observations, weights.participating[position]);
+  return std::max(0.0, observations - 1);
+}
+
+// The more a column's letters differ from the background, the less it needs the matrix's opinion
+// (Altschul et al. 2009).
+double s_columnSpecificPseudocounts(const double* column, const AminoAcidFrequencies& background,
+                                    double observations) {
+  constexpr double kBackgroundWeight = 5.5;
+  constexpr double kNumerator = 0.0457;
+  constexpr double kExponent = 0.8;
+  constexpr double kWeight = 500;
+  constexpr double kUnlimited = 1000000;
+  AminoAcidFrequencies mixed;
+  double sum = 0;
+  for (int k = 0; k < kTrueAminoAcids; ++k) {
+    mixed[k] = observations * column[kOrderedResidues[k]] + kBackgroundWeight * background[k];
+    sum += mixed[k];
+  }
+  double relative_entropy = 0;
+  for (int k = 0; k < kTrueAminoAcids; ++k) {
+    const double q = mixed[k] / sum;
+    if (q > kEpsilon) relative_entropy += q * std::log(q / background[k]);
+  }
+  const double c = kNumerator / std::pow(std::max(relative_entropy, kEpsilon), kExponent);
+  return c < 1 - kEpsilon ? kWeight * c / (1 - c) : kUnlimited;
+}
+
+}  // namespace
+
+_PSISequenceWeights::_PSISequenceWeights(uint32_t query_length)
+    : weighted_freqs(query_length, kAminoAcidCodes),
+      sigma(query_length),
+      gapless_column_weights(query_length),
+      distinct_counts(query_length),
+      participating(query_length) {}
+
+int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlignedBlock>& blocks,
+                                   bool structure_group, _PSISequenceWeights* weights) {
+  const uint32_t threshold = structure_group ? 0 : 1;  // rows that say nothing by themselves
+  std::vector<uint32_t> rows;
+  std::vector<uint32_t> previous_rows;
+  std::vector<double> row_weights;
+  for (uint32_t p = 0; p < msa.query_length(); ++p) {
+    if (blocks[p].size == 0 || msa.num_matching_seqs[p] <= threshold) continue;
+    rows.swap(previous_rows);
+    rows.clear();
+    for (uint32_t row = 0; row < msa.row_count(); ++row) {
+      if (msa.cells[row][p].aligned) rows.push_back(row);
+    }
+    if (rows.size() <= threshold) continue;
+    if (rows == previous_rows) {
+      weights->sigma[p] = weights->sigma[p - 1];
+      weights->distinct_counts[p] = weights->distinct_counts[p - 1];
+    } else {
+      row_weights = _PSICalculateNormalizedSequenceWeights(msa, rows, blocks[p], p, weights);
+    }
+    weights->participating[p] = static_cast<int32_t>(rows.size());
+    for (size_t i = 0; i < rows.size(); ++i) {
+      const uint8_t residue = msa.cells[rows[i]][p].residue;
+      if (residue >= kAminoAcidCodes) continue;
+      weights->weighted_freqs[p][residue] += row_weights[i];
+      if (residue != 0) weights->gapless_column_weights[p] += row_weights[i];
+    }
+  }
+  if (!_PSICheckSequenceWeights(msa, threshold, *weights)) return kPssmBadWeights;
+  _PSISpreadGapWeights(msa, threshold, weights);
+  return _PSICheckSequenceWeights(msa, threshold, *weights) ? kPssmSuccess : kPssmBadWeights;
+}
+
+int32_t _PSIComputeFreqRatios(const _PSIMsa& msa, const _PSISequenceWeights& weights,
+                              const std::vector<PSIAlignedBlock>& blocks,
+                              const QuorlScoreBlk& block, int32_t pseudo_count,
+                              bool structure_group, ScoreTable<double>* freq_ratios) {
+  constexpr double kPseudocountsAlone = 30;
+  constexpr double kMaxPseudocount = 1000000;
+  const AminoAcidFrequencies* background = Quorl_GetMatrixBackgroundFreq(block.matrix_name.c_str());
+  const _PSIMatrixFrequencyRatios* standard = find_frequency_ratios(block.matrix_name.c_str());
+  if (!background || !standard) return kPssmBadParameter;
+  const ExpectedDistinct expected = s_initializeExpNumObservations(*background);
+  const auto& std_probs = QUORL_GetStandardAaProbabilities();
+
+  for (uint32_t p = 0; p < msa.query_length(); ++p) {
+    if (msa.cells[0][p].residue == kResidueX) continue;  // no frequencies: all stay 0
+    const double* observed = weights.weighted_freqs[p];
+    double alpha = s_effectiveObservations(weights, blocks[p], p,
+                                           static_cast<int32_t>(msa.query_length()), expected);
+    double beta = pseudo_count != 0 ? pseudo_count
+                                    : s_columnSpecificPseudocounts(observed, *background, alpha);
+    if (beta >= kMaxPseudocount) {
+      alpha = 0;
+      beta = kPseudocountsAlone;
+    }
+    if (structure_group && alpha + beta == 0) return kPssmUnknownError;
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      if (std_probs[r] <= kEpsilon) continue;
+      double pseudo = 0;
+      for (int k = 0; k < kAminoAcidCodes; ++k) {
+        if (block.matrix[r][k] != kScoreMin) pseudo += observed[k] * standard->ratios[r][k];
+      }
+      const double numerator = beta * pseudo + alpha * observed[r] / std_probs[r];
+      (*freq_ratios)[p][r] = std_probs[r] * (numerator / (alpha + beta));
+    }
+  }
+  return kPssmSuccess;
+}
+
+std::vector<double> _PSICalculateInformationContentFromFreqRatios(
+    const ScoreTable<double>& freq_ratios) {
+  const auto& std_probs = QUORL_GetStandardAaProbabilities();
+  std::vector<double> bits(freq_ratios.row_count());
+  for (size_t p = 0; p < bits.size(); ++p) {
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      if (std_probs[r] <= kEpsilon) continue;
+      const double ratio = freq_ratios[p][r] / std_probs[r];
+      if (ratio > kEpsilon) bits[p] += freq_ratios[p][r] * std::log(ratio) / std::log(2.0);
+    }
+  }
+  return bits;
+}
+
+std::vector<double> _PSICalculateInformationContentFromScoreMatrix(const QuorlScoreBlk& block,
+                                                                   const uint8_t* query,
+                                                                   uint32_t query_length,
+                                                                   double lambda) {
+  const auto& std_probs = QUORL_GetStandardAaProbabilities();
+  std::vector<double> bits(query_length);
+  for (size_t p = 0; p < bits.size(); ++p) {
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      if (std_probs[r] <= kEpsilon) continue;
+      const double exponent = lambda * block.matrix[query[p]][r];
+      bits[p] += std_probs[r] * std::exp(exponent) * exponent / std::log(2.0);
+    }
+  }
+  return bits;
+}
+
+}  // namespace quorl

@@ -1,0 +1,236 @@
+#include "search_core/stats/karlin.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "search_core/engine/numeric.h"
+#include "search_core/stats/score_table.h"
+
+namespace quorl {
+namespace {
+
+// These limits are part of the results: lambda is only as exact as they leave it, and printed
+// e-values show it.
+constexpr double kInitialLambda = 0.5;
+constexpr double kLambdaTolerance = 1.0e-5;
+constexpr int kMaxLambdaIterations = 20;
+constexpr int kMaxSumTerms = 100;
+constexpr double kSmallestSumTerm = 0.0001;
+
+bool has_lambda(const ScoreDistribution& scores) {
+  return scores.average < 0 && score_range_is_valid(scores.lowest, scores.highest);
+}
+
+// The distribution of the summed score of 1, 2, 3, ... aligned pairs, in steps of the scores'
+// common divisor.
+class ScoreSums {
+ public:
+  ScoreSums(const ScoreDistribution& scores, int32_t step)
+      : low_(scores.lowest / step),
+        range_((scores.highest - scores.lowest) / step),
+        margin_(range_ + kBlock),
+        single_(range_ + 1),
+        first_(margin_),
+        sums_(2 * margin_ + 1) {
+    for (int32_t j = 0; j <= range_; ++j) single_[j] = scores[scores.lowest + j * step];
+    sums_[first_] = 1;
+  }
+
+  int32_t lowest() const { return lowest_; }
+  int32_t highest() const { return lowest_ + count_ - 1; }
+  const double* probabilities() const { return sums_.data() + first_; }  // of the lowest and on
+
+  void add_pair() {
+    lowest_ += low_;
+    count_ += range_;
+    const size_t size = count_ + 2 * margin_;
+    if (next_.size() < size) next_.resize(2 * size);
+    // Eight independent sums at once keep the processor busy; each keeps its order of terms.
+    for (int32_t k = 0; k < count_; k += kBlock) {
+      Pair block[4] = {};
+      const double* old = probabilities() + k;
+      for (int32_t j = 0; j <= range_; ++j) {
+        block[0] += pair_at(old - j) * single_[j];
+        block[1] += pair_at(old - j + 2) * single_[j];
+        block[2] += pair_at(old - j + 4) * single_[j];
+        block[3] += pair_at(old - j + 6) * single_[j];
+      }
+      std::memcpy(next_.data() + margin_ + k, block, sizeof block);
+    }
+    std::fill_n(next_.begin() + margin_ + count_, margin_, 0.0);
+    sums_.swap(next_);
+    first_ = margin_;
+    drop_tails();
+  }
+
+ private:
+  static constexpr int32_t kBlock = 8;
+  typedef double Pair __attribute__((vector_size(16)));
+
+  static Pair pair_at(const double* values) {
+    Pair pair;
+    std::memcpy(&pair, values, sizeof pair);
+    return pair;
+  }
+
+  // Sums this unlikely are lost in the rounding of the others, and most of the range is made of
+  // them.
+  void drop_tails() {
+    constexpr double kNegligible = 1e-22;
+    for (; lowest_ < -1 && sums_[first_] < kNegligible; ++lowest_, --count_) sums_[first_++] = 0;
+    for (; highest() > 0 && sums_[first_ + count_ - 1] < kNegligible; --count_) {
+      sums_[first_ + count_ - 1] = 0;
+    }
+  }
+
+  int32_t low_;
+  int32_t range_;
+  int32_t margin_;  // zeros on both sides, in place of tests for the ends
+  std::vector<double> single_;
+  int32_t lowest_ = 0;
+  int32_t count_ = 1;
+  int32_t first_;
+  std::vector<double> sums_, next_;
+};
+
+}  // namespace
+
+bool score_range_is_valid(int32_t lowest, int32_t highest) {
+  return lowest < 0 && highest > 0 && lowest >= kScoreMin && highest <= kScoreMax;
+}
+
+Quorl_ScoreFreq Quorl_ScoreFreqNew(int32_t lowest, int32_t highest) {
+  Quorl_ScoreFreq scores;
+  if (!score_range_is_valid(lowest, highest)) return scores;
+  scores.score_min = lowest;
+  scores.score_max = highest;
+  scores.prob_storage.resize(highest - lowest + 1);
+  return scores;
+}
+
+int32_t score_step(const ScoreDistribution& scores) {
+  int32_t step = -scores.lowest;
+  for (int32_t i = 1; i <= scores.highest - scores.lowest && step > 1; ++i) {
+    if (scores.probabilities[i] != 0) step = QUORL_Gcd(step, i);
+  }
+  return step;
+}
+
+// Seeks x = exp(-lambda * step) as the root in (0, 1) of the sum over all scores s of
+// p(s) x^((highest - s) / step), less x^(highest / step), by Newton's method within a bracket.
+double QelKarlinLambdaNR(const ScoreDistribution& scores, int32_t step, double initial_lambda) {
+  double x = std::exp(-initial_lambda);
+  if (!(x > 0 && x < 1)) x = 0.5;
+  double a = 0;
+  double b = 1;
+  double f = 4;  // larger than any value of the polynomial
+  bool newton = false;
+  for (int k = 0; k < kMaxLambdaIterations; ++k) {
+    const double previous = f;
+    double slope = 0;
+    f = scores[scores.lowest];
+    for (int32_t s = scores.lowest + step; s < 0; s += step) {
+      slope = x * slope + f;
+      f = f * x + scores[s];
+    }
+    slope = x * slope + f;
+    f = f * x + scores[0] - 1;
+    for (int32_t s = step; s <= scores.highest; s += step) {
+      slope = x * slope + f;
+      f = f * x + scores[s];
+    }
+
+    if (f > 0) {
+      a = x;
+    } else if (f < 0) {
+      b = x;
+    } else {
+      break;
+    }
+    if (b - a < 2 * a * (1 - b) * kLambdaTolerance) {
+      x = (a + b) / 2;
+      break;
+    }
+    const bool too_slow = newton && std::fabs(f) > 0.9 * std::fabs(previous);
+    const double change = -f / slope;
+    newton = !too_slow && slope < 0 && x + change > a && x + change < b;
+    if (!newton) {
+      x = (a + b) / 2;
+      continue;
+    }
+    x += change;
+    if (std::fabs(change) < kLambdaTolerance * x * (1 - x)) break;
+  }
+  return -std::log(x) / step;
+}
+
+double Quorl_KarlinLambdaNR(const ScoreDistribution& scores, double initial_lambda) {
+  if (!has_lambda(scores)) return -1;
+  return QelKarlinLambdaNR(scores, score_step(scores), initial_lambda);
+}
+
+double QuorlKarlinLtoH(const ScoreDistribution& scores, double lambda) {
+  if (lambda < 0 || !score_range_is_valid(scores.lowest, scores.highest)) return -1;
+  const double e = std::exp(-lambda);
+  double sum = scores.lowest * scores[scores.lowest];
+  for (int32_t s = scores.lowest + 1; s <= scores.highest; ++s) sum = s * scores[s] + e * sum;
+  const double scale = QUORL_Powi(e, scores.highest);
+  if (scale > 0) return lambda * sum / scale;
+  return lambda * std::exp(lambda * scores.highest + std::log(sum));
+}
+
+double QuorlKarlinLHtoK(const ScoreDistribution& scores, double lambda, double H) {
+  if (lambda <= 0 || H <= 0 || scores.average >= 0) return -1;
+  const int32_t step = score_step(scores);
+  const int32_t low = scores.lowest / step;
+  const int32_t high = scores.highest / step;
+  lambda *= step;
+  double first_term = H / lambda;
+  const double e = std::exp(-lambda);
+
+  if (low == -1 && high == 1) {
+    const double difference = scores[-step] - scores[step];
+    return difference * difference / scores[-step];
+  }
+  if (low == -1 || high == 1) {
+    if (high != 1) {
+      const double average = scores.average / step;
+      first_term = average * average / first_term;
+    }
+    return first_term * (1 - e);
+  }
+
+  ScoreSums sums(scores, step);
+  double outer = 0;
+  for (int n = 1; n <= kMaxSumTerms; ++n) {
+    sums.add_pair();
+    const double* p = sums.probabilities();
+    double inner = 0;
+    for (int32_t s = sums.lowest(); s < 0; ++s) inner = *p++ + inner * e;
+    inner *= e;
+    for (int32_t s = 0; s <= sums.highest(); ++s) inner += *p++;
+    inner /= n;
+    outer += inner;
+    if (!(inner > kSmallestSumTerm)) break;
+  }
+  return -std::exp(-2 * outer) / (first_term * QUORL_Expm1(-lambda));
+}
+
+int16_t Quorl_KarlinBlkUngappedCalc(Quorl_KarlinBlk* block, const ScoreDistribution& scores) {
+  block->Lambda = Quorl_KarlinLambdaNR(scores, kInitialLambda);
+  if (block->Lambda >= 0) block->H = QuorlKarlinLtoH(scores, block->Lambda);
+  if (block->Lambda >= 0 && block->H >= 0) {
+    block->K = QuorlKarlinLHtoK(scores, block->Lambda, block->H);
+    if (block->K >= 0) {
+      block->logK = std::log(block->K);
+      return 0;
+    }
+  }
+  block->Lambda = block->K = block->H = -1;
+  block->logK = std::numeric_limits<double>::infinity();
+  return 1;
+}
+
+}  // namespace quorl

@@ -1,0 +1,156 @@
+// Searches whose hits are aligned again with composition-adjusted scores.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "tests/search_core/memory_search.h"
+
+namespace quorl {
+namespace {
+
+using testing::MemoryDatabase;
+using testing::SearchOptions;
+using testing::SearchOutcome;
+
+constexpr std::string_view kAminoAcids =
+    "AAAAAAAACDDDDDEEEEEEFFFFGGGGGGGHHIIIIIIKKKKKKLLLLLLLLLMMNNNNPPPPPQQQQRRRRRSSSSSSSTTTTTTVVVVVVV"
+    "WYYY";
+constexpr std::string_view kCodons =
+    "FFLLSSSSYY**CC*WLLLLPPPPHHQQRRRRIIIMTTTTNNKKSSRRVVVVAAAADDEEGGGG";
+
+class Sequences {
+ public:
+  std::string protein(int length) {
+    std::string sequence;
+    for (int i = 0; i < length; ++i) sequence += kAminoAcids[random_() % kAminoAcids.size()];
+    return sequence;
+  }
+  // A relative with that many letters in a hundred replaced.
+  std::string relative(std::string sequence, unsigned percent) {
+    for (char& c : sequence) {
+      if (random_() % 100 < percent) c = kAminoAcids[random_() % kAminoAcids.size()];
+    }
+    return sequence;
+  }
+
+ private:
+  std::mt19937 random_{20};
+};
+
+std::string coding_dna(const std::string& protein) {
+  std::string dna;
+  for (const char residue : protein) {
+    const size_t codon = kCodons.find(residue);
+    for (const size_t base : {codon / 16, codon / 4 % 4, codon % 4}) dna += "TCAG"[base];
+  }
+  return dna;
+}
+
+std::string reverse_complement(std::string dna) {
+  std::ranges::reverse(dna);
+  for (char& base : dna) base = "TGCA"[std::string_view("ACGT").find(base)];
+  return dna;
+}
+
+// Families of proteins and unrelated ones.
+struct Families {
+  Families() {
+    Sequences random;
+    for (int family = 0; family < 6; ++family) {
+      queries.push_back(random.protein(150 + 40 * family));
+      for (unsigned percent = 5; percent < 80; percent += 5) {
+        subjects.push_back(random.protein(30) + random.relative(queries.back(), percent) +
+                           random.protein(50));
+      }
+      for (int i = 0; i < 20; ++i) subjects.push_back(random.protein(300));
+    }
+  }
+  std::vector<std::string> queries;
+  std::vector<std::string> subjects;
+};
+
+TEST(CompositionRescoring, ResultsDoNotDependOnThreads) {
+  const Families families;
+  MemoryDatabase database(families.subjects, true);
+  for (int32_t mode : {1, 2, 3}) {
+    SearchOptions options(kQuorlp);
+    options.ext->composition_mode = mode;
+    const std::string one = testing::search(families.queries, database, options).describe();
+    EXPECT_GT(std::ranges::count(one, '\n'), 50);
+    options.threads = 5;
+    EXPECT_EQ(testing::search(families.queries, database, options).describe(), one);
+  }
+}
+
+TEST(CompositionRescoring, ABetterSubjectLaterInTheDatabaseIsNotMissed) {
+  // Best last: reading in database order would fill the short hit list with the others.
+  Families families;
+  std::ranges::reverse(families.subjects);
+  MemoryDatabase database(families.subjects, true);
+  SearchOptions options(kQuorlp);
+  options.ext->composition_mode = 2;
+  const auto all = testing::search({families.queries[0]}, database, options);
+  options.hit->hit_list_size = 3;
+  const auto few = testing::search({families.queries[0]}, database, options);
+  ASSERT_EQ(few.lists().size(), 3u);
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(few.lists()[i]->oid, all.lists()[i]->oid);
+    EXPECT_EQ(few.lists()[i]->lowest_evalue, all.lists()[i]->lowest_evalue);
+  }
+}
+
+TEST(CompositionRescoring, ReportsUnscaledScoresAndIdentities) {
+  const std::string query = Sequences().protein(200);
+  std::string subject = query;
+  subject[100] = 'U';  // scored like X
+  MemoryDatabase database({subject}, true);
+  for (int32_t method : {kExtendDynamicProgramming, kExtendSmithWaterman}) {
+    SearchOptions options(kQuorlp);
+    options.ext->composition_mode = 2;
+    options.ext->traceback_method = method;
+    ::testing::internal::CaptureStderr();
+    const auto outcome = testing::search({query}, database, options);
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(),
+              "Selenocysteine (U) at position 101 replaced by X\n");
+    const auto hsps = outcome.hsps();
+    ASSERT_EQ(hsps.size(), 1u);
+    EXPECT_EQ(hsps[0]->query.end - hsps[0]->query.offset, 200);
+    EXPECT_EQ(hsps[0]->identities, 199);
+    EXPECT_GT(hsps[0]->score, 800);
+    EXPECT_LT(hsps[0]->score, 1400);
+    EXPECT_NEAR(hsps[0]->bit_score, (0.267 * hsps[0]->score - std::log(0.041)) / std::log(2), 1e-9);
+  }
+}
+
+TEST(CompositionRescoring, FindsProteinsInEveryFrameOfASubject) {
+  Sequences random;
+  const std::string query = random.protein(120);
+  const std::string gene = coding_dna(query);
+  const std::string spacer = coding_dna(random.protein(400));
+  std::vector<std::string> subjects;
+  for (int shift = 0; shift < 3; ++shift) {
+    const std::string forward = spacer + std::string("ACG", shift) + gene + spacer;
+    subjects.push_back(forward);
+    subjects.push_back(reverse_complement(forward));
+  }
+  MemoryDatabase database(subjects, false);
+  SearchOptions options(kTquorln);
+  options.ext->composition_mode = 2;
+  const auto outcome = testing::search({query}, database, options);
+  ASSERT_EQ(outcome.lists().size(), 6u);
+  std::vector<int> frames;
+  for (const Quorl_HSPList* list : outcome.lists()) {
+    const Quorl_HSP& best = *list->hsps[0];
+    EXPECT_EQ(best.identities, 120);
+    EXPECT_EQ(best.subject.end - best.subject.offset, 120);
+    frames.push_back(best.subject.frame);
+  }
+  std::ranges::sort(frames);
+  EXPECT_EQ(frames, (std::vector<int>{-3, -2, -1, 1, 2, 3}));
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,111 @@
+#include "search_core/extend/frameshift_align.h"
+
+#include "search_core/extend/gapped_extension.h"
+#include "tests/search_core/extend/alignment_fixture.h"
+
+namespace quorl {
+namespace {
+
+// A protein against the interleaved frames of a strand: every third letter belongs to one frame.
+class FrameshiftAlignTest : public testing::AlignmentTest {
+ protected:
+  FrameshiftAlignTest() {
+    score_options.out_of_frame = true;
+    score_options.program = kTquorln;
+    score_params.frame_shift_penalty = 15;
+    workspace->gap_x_dropoff = 60;
+  }
+  // Position i holds the codon that begins at nucleotide i; what the true frame does not hold is
+  // noise. `frames` tells where each residue's codon begins.
+  testing::Letters translated(const testing::Letters& protein, const std::vector<int32_t>& frames,
+                              int32_t length) {
+    testing::Letters letters = random_letters(length + 3, 1, 20);
+    std::fill_n(letters.begin(), 3, 0);
+    letters.insert(letters.end(), 3, 0);
+    for (size_t i = 0; i < frames.size(); ++i)
+      letters[static_cast<size_t>(frames[i]) + 3] = protein[i];
+    return letters;
+  }
+  int32_t self_score(const testing::Letters& protein) const {
+    int32_t score = 0;
+    for (const uint8_t letter : protein) score += proteins.matrix[letter][letter];
+    return score;
+  }
+};
+
+TEST_F(FrameshiftAlignTest, ShiftsAreFoundPaidForAndWrittenDown) {
+  struct Case {
+    int32_t shift;  // nucleotides by which the second half is displaced
+    int32_t op;
+  };
+  for (const Case& c : {Case{0, OpSub},
+                        {1, OpShiftFwd1},
+                        {2, OpShiftFwd2},
+                        {-1, OpShiftBack1},
+                        {-2, OpShiftBack2}}) {
+    const testing::Letters protein = random_letters(80, 1, 20);
+    std::vector<int32_t> frames;
+    for (int32_t i = 0; i < 80; ++i) frames.push_back(30 + 3 * i + (i >= 40 ? c.shift : 0));
+    const testing::Letters subject = translated(protein, frames, 330);
+    QUORL_GappedAlignmentWithTraceback(kTquorln, protein.data(), subject.data() + 3, workspace,
+                                       &score_params, 20, frames[20], 80, 330, nullptr);
+    const int32_t expected = self_score(protein) - (c.shift ? score_params.frame_shift_penalty : 0);
+    EXPECT_EQ(workspace->score, expected) << c.shift;
+    EXPECT_EQ(workspace->query_start, 0);
+    EXPECT_EQ(workspace->subject_start, frames[0]);
+    const GapEditScript* script = workspace->edit_script;
+    ASSERT_NE(script, nullptr);
+    int32_t pairs = 0;
+    bool found = c.shift == 0;
+    for (int32_t run = 0; run < script->size; ++run) {
+      if (script->ops[run] == OpSub) {
+        pairs += script->counts[run];
+      } else {
+        EXPECT_EQ(script->ops[run], c.op);
+        EXPECT_EQ(script->counts[run], 1);
+        found = true;
+      }
+    }
+    EXPECT_TRUE(found);
+    EXPECT_EQ(pairs, 80);
+  }
+}
+
+TEST_F(FrameshiftAlignTest, ScoresWithAndWithoutTracebackAgree) {
+  for (int round = 0; round < 200; ++round) {
+    const testing::Letters protein = random_letters(random(2, 60), 1, 20);
+    const auto length = static_cast<int32_t>(protein.size());
+    std::vector<int32_t> frames;
+    int32_t at = 0;
+    for (int32_t i = 0; i < length; ++i) {
+      frames.push_back(at);
+      at += 3 + (random(0, 15) == 0 ? random(-2, 9) : 0);
+    }
+    const testing::Letters subject = translated(protein, frames, at + 3);
+    for (const bool reverse : {true, false}) {
+      const uint8_t* p = protein.data() + (reverse ? length : 0) - (reverse ? 0 : 1);
+      const uint8_t* t = subject.data() + 3 + (reverse ? at : -1);
+      testing::Letters with_margin = protein;
+      with_margin.insert(with_margin.begin(), 0);
+      if (!reverse) p = with_margin.data();
+      int32_t p_score_only, t_score_only, p_traced, t_traced;
+      GapPrelimEditBlock block;
+      const int32_t score =
+          s_OutOfFrameSemiGappedAlignWrap(p, t, length, at, &p_score_only, &t_score_only, true,
+                                          nullptr, workspace, &score_params, 0, reverse, false);
+      EXPECT_EQ(score, s_OutOfFrameSemiGappedAlignWrap(p, t, length, at, &p_traced, &t_traced,
+                                                       false, &block, workspace, &score_params, 0,
+                                                       reverse, false));
+      EXPECT_EQ(p_score_only, p_traced);
+      EXPECT_EQ(t_score_only, t_traced);
+      int32_t residues = 0;
+      for (const GapPrelimEditOp& run : block.edit_ops) {
+        if (run.op != OpIns) residues += run.count;
+      }
+      EXPECT_EQ(residues, p_traced);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,221 @@
+// The protein word finder against a plain version that follows the rules word by word.
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "tests/search_core/word_search.h"
+
+namespace quorl::testing {
+namespace {
+
+class PlainSearch {
+ public:
+  PlainSearch(const WordSearch& search, const Letters& subject)
+      : search_(search), subject_(subject) {}
+
+  WordOutcome run() {
+    const int32_t length = static_cast<int32_t>(subject_.size());
+    const int32_t word_length = search_.lookup.word_size;
+    if (length < 2 * word_length - 1) return outcome_;
+    for (int32_t s = 0; s + word_length <= length; ++s) {
+      for (const QuorlContextInfo& context : search_.contexts()) {
+        const int32_t last = context.query_offset + context.query_length - word_length;
+        for (int32_t q = context.query_offset; q <= last; ++q) {
+          if (!is_word_hit(q, s)) continue;
+          ++outcome_.stats.lookup_hits;
+          if (search_.word.window > 0) {
+            two_hit(q, s);
+          } else {
+            one_hit(q, s);
+          }
+        }
+      }
+    }
+    outcome_.stats.good_extensions = static_cast<int32_t>(outcome_.hits.size());
+    std::stable_sort(outcome_.hits.begin(), outcome_.hits.end(),
+                     [](const auto& a, const auto& b) { return score_compare_match(a, b) < 0; });
+    return outcome_;
+  }
+
+ private:
+  int32_t score(int32_t q, int32_t s) const {
+    return search_.matrix()[search_.query().sequence[q]][subject_[s]];
+  }
+
+  bool is_word_hit(int32_t q, int32_t s) const {
+    bool equal = true;
+    int32_t sum = 0;
+    for (int32_t i = 0; i < search_.lookup.word_size; ++i) {
+      equal = equal && search_.query().sequence[q + i] == subject_[s + i];
+      sum += score(q + i, s + i);
+    }
+    return equal || (search_.lookup.threshold > 0 && sum >= search_.lookup.threshold);
+  }
+
+  void two_hit(int32_t q, int32_t s) {
+    const int32_t word_length = search_.lookup.word_size;
+    auto [entry, is_new] = diagonals_.try_emplace(q - s, State{-1000, false});
+    State& state = entry->second;
+    if (state.extended) {
+      if (s >= state.position) state = {s, false};
+      return;
+    }
+    const int32_t distance = s - state.position;
+    if (distance >= search_.word.window) {
+      state = {s, false};
+      return;
+    }
+    if (distance < word_length) return;
+
+    const int32_t first_end = state.position + word_length;
+    int32_t best = 0, sum = 0, seed = 0;
+    for (int32_t i = 0; i < word_length; ++i) {
+      sum += score(q + i, s + i);
+      if (sum > best) best = sum, seed = i + 1;
+    }
+    int32_t left = 0, right = 0, stop = 0;
+    int32_t total = extend_left(q + seed, s + seed, 0, &left);
+    state = {s, false};
+    if (left >= s + seed - first_end) {
+      total = extend_right(q + seed, s + seed, total, &right, &stop);
+      state = {stop - word_length + 1, true};
+    }
+    save(q, s, {q + seed - left, s + seed - left, left + right, total});
+  }
+
+  void one_hit(int32_t q, int32_t s) {
+    const int32_t word_length = search_.lookup.word_size;
+    auto [entry, is_new] = diagonals_.try_emplace(q - s, State{-1000, false});
+    if (s < entry->second.position) return;
+    int32_t best = 0, sum = 0, candidate = 0, first = 0, last = word_length;
+    for (int32_t i = 0; i < word_length; ++i) {
+      sum += score(q + i, s + i);
+      if (sum > best) {
+        best = sum, first = candidate, last = i;
+      } else if (sum <= 0) {
+        sum = 0, candidate = i + 1;
+      }
+    }
+    int32_t left = 0, right = 0, stop = 0;
+    int32_t total = extend_left(q + first, s + first, best, &left);
+    total = extend_right(q + last + 1, s + last + 1, total, &right, &stop);
+    entry->second.position = stop - word_length + 1;
+    save(q, s, {q + first - left, s + first - left, last - first + 1 + left + right, total});
+  }
+
+  int32_t extend_left(int32_t q, int32_t s, int32_t best, int32_t* length) const {
+    for (int32_t i = 1, sum = best; i <= std::min(q, s); ++i) {
+      sum += score(q - i, s - i);
+      if (sum > best) best = sum, *length = i;
+      if (best - sum >= search_.xdrop) break;
+    }
+    return best;
+  }
+
+  int32_t extend_right(int32_t q, int32_t s, int32_t best, int32_t* length, int32_t* stop) const {
+    const int32_t subject_length = static_cast<int32_t>(subject_.size());
+    int32_t i = 0;
+    for (int32_t sum = best; i < std::min(search_.query().length - q, subject_length - s); ++i) {
+      sum += score(q + i, s + i);
+      if (sum > best) best = sum, *length = i + 1;
+      if (sum <= 0 || best - sum >= search_.xdrop) break;
+    }
+    *stop = s + i;
+    return best;
+  }
+
+  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit) {
+    ++outcome_.stats.extensions;
+    if (hit.score >= search_.cutoff) outcome_.hits.push_back({q, s, hit});
+  }
+
+  struct State {
+    int32_t position;
+    bool extended;
+  };
+  const WordSearch& search_;
+  const Letters& subject_;
+  std::map<int32_t, State> diagonals_;
+  WordOutcome outcome_ = {};
+};
+
+void expect_same_as_plain(WordSearch& search, const Letters& subject) {
+  const WordOutcome expected = PlainSearch(search, subject).run();
+  const WordOutcome found = search.find(subject);
+  EXPECT_EQ(found.stats.lookup_hits, expected.stats.lookup_hits);
+  EXPECT_EQ(found.stats.extensions, expected.stats.extensions);
+  EXPECT_EQ(found.stats.good_extensions, expected.stats.good_extensions);
+  ASSERT_EQ(found.hits.size(), expected.hits.size());
+  for (size_t i = 0; i < found.hits.size(); ++i) {
+    const QuorlInitialHit& a = found.hits[i];
+    const QuorlInitialHit& b = expected.hits[i];
+    EXPECT_EQ(a.query_offset, b.query_offset);
+    EXPECT_EQ(a.subject_offset, b.subject_offset);
+    EXPECT_EQ(a.ungapped->query_start, b.ungapped->query_start);
+    EXPECT_EQ(a.ungapped->subject_start, b.ungapped->subject_start);
+    EXPECT_EQ(a.ungapped->length, b.ungapped->length);
+    EXPECT_EQ(a.ungapped->score, b.ungapped->score);
+  }
+}
+
+struct Case {
+  const char* name;
+  std::vector<int32_t> query_lengths;
+  int32_t word_size;
+  double threshold;
+  int32_t window;
+  int32_t xdrop;
+  int32_t cutoff;
+};
+
+class ProteinWordFinder : public ::testing::TestWithParam<Case> {};
+
+// Subjects hold relatives of the queries, repeats that hit everywhere, and borders in every place.
+TEST_P(ProteinWordFinder, FindsWhatThePlainRulesFind) {
+  const Case& c = GetParam();
+  RandomLetters random(true, 7);
+  std::vector<Letters> queries;
+  for (const int32_t length : c.query_lengths) queries.push_back(random.sequence(length));
+  WordSearch search(true, queries);
+  search.lookup.word_size = c.word_size;
+  search.lookup.threshold = c.threshold;
+  search.word.window = c.window;
+  search.xdrop = c.xdrop;
+  search.cutoff = c.cutoff;
+  search.build();
+
+  for (int32_t round = 0; round < 60; ++round) {
+    Letters subject = random.sequence(round < 10 ? round : random.below(500));
+    for (int32_t i = random.below(4); i > 0; --i) {
+      const Letters& query = queries[random.below(static_cast<int32_t>(queries.size()))];
+      const int32_t start = random.below(static_cast<int32_t>(query.size()));
+      const int32_t length = 1 + random.below(static_cast<int32_t>(query.size()) - start);
+      const Letters piece = random.relative(query, start, length, 2 + random.below(6));
+      subject.insert(subject.end(), piece.begin(), piece.end());
+    }
+    if (round % 8 == 0) subject.insert(subject.end(), 70, queries[0][0]);
+    if (round % 8 == 1) {
+      for (int32_t i = 0; i < 90; ++i) subject.push_back(queries[0][i % 4]);
+    }
+    SCOPED_TRACE(round);
+    expect_same_as_plain(search, subject);
+    if (HasFatalFailure()) return;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, ProteinWordFinder,
+    ::testing::Values(
+        Case{"OneQuery", {300}, 3, 11, 40, 16, 25}, Case{"ShortQuery", {20}, 3, 11, 40, 16, 20},
+        Case{"QueryOf600", {600}, 3, 11, 40, 16, 41},
+        Case{"ManyQueries", {80, 5, 411, 2, 90, 700, 61}, 3, 11, 40, 16, 25},
+        Case{"LongBatch", {900, 1500, 80, 2000}, 3, 11, 40, 16, 41},
+        Case{"ExactWordsOnly", {300}, 3, 0, 40, 16, 10},
+        Case{"HighThreshold", {300}, 3, 16, 40, 16, 20},
+        Case{"SmallWindow", {300}, 3, 11, 15, 16, 25},
+        Case{"LargeWindow", {300}, 3, 11, 90, 30, 25}, Case{"OneHit", {300}, 3, 13, 0, 16, 25},
+        Case{"WordsOfTwo", {150}, 2, 9, 40, 16, 25}, Case{"WordsOfFour", {300}, 4, 15, 40, 16, 25}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace quorl::testing

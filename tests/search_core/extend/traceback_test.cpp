@@ -1,0 +1,144 @@
+// The second stage as whole searches see it, with every method of alignment.
+#include <gtest/gtest.h>
+
+#include "search_core/hsp/edit_script.h"
+#include "tests/search_core/memory_search.h"
+#include "tests/search_core/random_sequences.h"
+
+namespace quorl {
+namespace {
+
+using testing::coding_dna;
+using testing::MemoryDatabase;
+using testing::RandomSequences;
+using testing::SearchOptions;
+using testing::SearchOutcome;
+
+SearchOutcome find_hits(const std::string& query, const std::vector<std::string>& subjects,
+                        const SearchOptions& options) {
+  MemoryDatabase database(subjects, Quorl_SubjectIsProtein(options.program));
+  return testing::search({query}, database, options);
+}
+
+// The first part of the subject is translated around the hit only. An alignment that leaves it is
+// made again on the whole frame.
+TEST(Traceback, TranslatedSubjectsAlignLikeTheirProteins) {
+  RandomSequences random;
+  for (int round = 0; round < 5; ++round) {
+    const std::string query = random.protein(2500);
+    std::string relative = random.mutate(query, 30, 5);
+    relative.replace(700, 15, random.protein(15));
+    const std::string left = random.protein(1200), right = random.protein(1300);
+    const std::string protein = left + relative + right;
+
+    const SearchOptions protein_options(kQuorlp);
+    const SearchOutcome expected = find_hits(query, {protein}, protein_options);
+    ASSERT_FALSE(expected.hsps().empty());
+    for (const bool minus : {false, true}) {
+      const SearchOptions options(kTquorln);
+      std::string genome = coding_dna(protein);
+      if (minus) genome = testing::reverse_complement(genome);
+      const SearchOutcome found = find_hits(query, {genome}, options);
+      ASSERT_FALSE(found.hsps().empty());
+      const Quorl_HSP &a = *expected.hsps()[0], &b = *found.hsps()[0];
+      EXPECT_EQ(a.score, b.score);
+      EXPECT_EQ(a.query.offset, b.query.offset);
+      EXPECT_EQ(a.subject.offset, b.subject.offset);
+      EXPECT_EQ(a.subject.end, b.subject.end);
+      EXPECT_EQ(b.subject.frame, minus ? -1 : 1);
+    }
+  }
+}
+
+TEST(Traceback, GreedyAndDynamicProgrammingFindTheSameNucleotideHits) {
+  RandomSequences random;
+  const std::string query = random.dna(1000);
+  std::vector<std::string> subjects;
+  for (int i = 0; i < 20; ++i) {
+    subjects.push_back(random.dna(500) + random.mutate(query, i / 5, i % 3) + random.dna(500));
+  }
+  subjects[3][900] = 'N';
+  for (const int32_t open : {0, 5}) {  // without and with gap costs of their own
+    SearchOptions plain(kQuorln), greedy(kQuorln);
+    QUORL_FillScoringOptions(plain.score, kQuorln, false, -2, 1, nullptr, 5, 2);
+    QUORL_FillScoringOptions(greedy.score, kQuorln, true, -2, 1, nullptr, open, open ? 2 : 0);
+    QUORL_FillExtensionOptions(greedy.ext, kQuorln, true, 0, 0);
+    const SearchOutcome expected = find_hits(query, subjects, plain);
+    const SearchOutcome found = find_hits(query, subjects, greedy);
+    ASSERT_EQ(found.status, 0) << found.message;
+    ASSERT_EQ(found.lists().size(), 20u);
+    for (const Quorl_HSPList* list : found.lists()) {
+      const Quorl_HSP& hsp = *list->hsps[0];
+      const auto lists = expected.lists();
+      const auto same =
+          std::find_if(lists.begin(), lists.end(),
+                       [list](const Quorl_HSPList* other) { return other->oid == list->oid; });
+      ASSERT_NE(same, lists.end());
+      EXPECT_NEAR((*same)->hsps[0]->query.offset, hsp.query.offset, 20);
+      EXPECT_NEAR((*same)->hsps[0]->subject.end, hsp.subject.end, 20);
+      EXPECT_NEAR((*same)->hsps[0]->identities, hsp.identities, 20);
+      if (open != 0) {
+        EXPECT_EQ((*same)->hsps[0]->score, hsp.score);
+      }
+    }
+  }
+}
+
+TEST(Traceback, SmithWatermanFindsAtLeastWhatExtensionsFind) {
+  RandomSequences random;
+  const std::string query = random.protein(200);
+  std::vector<std::string> subjects;
+  for (int i = 0; i < 20; ++i) {
+    subjects.push_back(random.protein(100) + random.mutate(query, 4 * i, 10) + random.protein(50));
+  }
+  const SearchOptions words(kQuorlp);
+  SearchOptions exhaustive(kQuorlp);
+  exhaustive.ext->prelim_method = kExtendSmithWaterman;
+  exhaustive.ext->traceback_method = kExtendSmithWatermanFull;
+  const SearchOutcome expected = find_hits(query, subjects, words);
+  const SearchOutcome found = find_hits(query, subjects, exhaustive);
+  ASSERT_EQ(found.status, 0) << found.message;
+  ASSERT_GE(found.lists().size(), expected.lists().size());
+  for (size_t i = 0; i < expected.lists().size(); ++i) {
+    EXPECT_GE(found.lists()[i]->hsps[0]->score, expected.lists()[i]->hsps[0]->score);
+  }
+  EXPECT_EQ(found.lists()[0]->hsps[0]->score, expected.lists()[0]->hsps[0]->score);
+}
+
+TEST(Traceback, OutOfFrameAlignmentsCrossFrameShifts) {
+  RandomSequences random;
+  const std::string protein = random.protein(300);
+  // One base too many after half of the gene.
+  std::string gene = coding_dna(protein);
+  gene.insert(450, "A");
+  const std::string genome = random.dna(301) + gene + random.dna(400);
+  const struct {
+    QuorlProgramNumber program;
+    const std::string &query, &subject;
+  } cases[] = {{kTquorln, protein, genome}, {kQuorlx, genome, protein}};
+  for (const auto& [program, query, subject] : cases) {
+    for (const bool minus : {false, true}) {
+      SearchOptions options(program);
+      options.score->out_of_frame = true;
+      options.score->frame_shift_penalty = 20;
+      const bool query_is_genome = program == kQuorlx;
+      const std::string turned = testing::reverse_complement(genome);
+      const SearchOutcome found =
+          find_hits(query_is_genome && minus ? turned : query,
+                    {!query_is_genome && minus ? turned : subject}, options);
+      ASSERT_EQ(found.status, 0) << found.message;
+      ASSERT_FALSE(found.hsps().empty()) << program << minus;
+      const Quorl_HSP& hsp = *found.hsps()[0];
+      ASSERT_NE(hsp.edit_script, nullptr);
+      int shifts = 0;
+      for (int32_t run = 0; run < hsp.edit_script->size; ++run) {
+        shifts += hsp.edit_script->ops[run] % 3 != 0;
+      }
+      EXPECT_EQ(shifts, 1) << program << minus;
+      EXPECT_GT(hsp.identities, 290) << program << minus;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,226 @@
+#include <gtest/gtest.h>
+
+#include "search_core/mask/dust.h"
+#include "search_core/mask/seg.h"
+#include "tests/search_core/memory_search.h"
+
+namespace quorl {
+namespace {
+
+using Ranges = std::vector<std::pair<int32_t, int32_t>>;
+
+Ranges ranges_of(const QuorlSeqLoc* locs) {
+  Ranges ranges;
+  for (; locs; locs = locs->next) ranges.emplace_back(locs->range.left, locs->range.right);
+  return ranges;
+}
+
+QuorlSeqLoc* list_of(const Ranges& ranges) {
+  QuorlSeqLoc* list = nullptr;
+  for (const auto& [from, to] : ranges) QuorlSeqLocNew(&list, from, to);
+  return list;
+}
+
+Ranges taken(QuorlSeqLoc* locs) {
+  const Ranges ranges = ranges_of(locs);
+  QuorlSeqLocFree(locs);
+  return ranges;
+}
+
+TEST(FilterStrings, AreReadAndWrittenBack) {
+  const struct {
+    QuorlProgramNumber program;
+    const char* text;
+    const char* written;  // null for an error
+  } cases[] = {
+      {kQuorlp, nullptr, "F"},
+      {kQuorlp, "f", "F"},
+      {kQuorlp, "L;m;", "L;m;"},
+      {kQuorlp, "m L", "L;m;"},
+      {kQuorlp, "m D", "L;m;"},
+      {kQuorln, "D 10 32 2", "D 10 32 2;"},
+      {kQuorlp, "S 10 1.8 2.1", "S 10 1.8 2.1;"},
+      {kQuorln, "D 10 32", nullptr},
+      {kQuorln, "D 10 32 2 4", nullptr},
+      {kQuorln, "R -d  my repeats;L", "L;R -d my repeats;"},
+      {kQuorln, "W -t 9606", "W -t 9606;"},
+      {kQuorln, "W -d masks more", "W -d masks;"},
+      {kQuorlp, "m", "F"},
+  };
+  for (const auto& [program, text, written] : cases) {
+    SQuorlFilterOptions* options = nullptr;
+    Quorl_Message* messages = nullptr;
+    const int16_t status = QuorlFilteringOptionsFromString(program, text, &options, &messages);
+    EXPECT_EQ(written ? 0 : 1, status) << text;
+    if (written) {
+      char* back = QuorlFilteringOptionsToString(options);
+      EXPECT_STREQ(written, back);
+      std::free(back);
+    } else {
+      EXPECT_EQ("Error parsing filter string: " + std::string(text + 2), messages->message);
+      EXPECT_EQ(nullptr, options);
+    }
+    SQuorlFilterOptionsFree(options);
+    Quorl_MessageFree(messages);
+  }
+}
+
+TEST(FilterOptions, MergeKeepsWhatWasChanged) {
+  SQuorlFilterOptions *first, *second, *both;
+  QuorlFilteringOptionsFromString(kQuorln, "D 30 64 1", &first, nullptr);
+  QuorlFilteringOptionsFromString(kQuorln, "m D 20 32 2;R -d other", &second, nullptr);
+  SQuorlFilterOptionsMerge(&both, first, second);
+  char* text = QuorlFilteringOptionsToString(both);
+  EXPECT_STREQ("D 30 32 2;R -d other;m;", text);
+  std::free(text);
+  for (SQuorlFilterOptions* options : {first, second, both}) SQuorlFilterOptionsFree(options);
+}
+
+TEST(FilterOptions, AreCheckedAgainstTheProgram) {
+  const std::tuple<QuorlProgramNumber, const char*, int16_t> cases[] = {
+      {kQuorln, "L", 0},   {kQuorlp, "L", 0},   {kQuorlp, "D", 201},
+      {kQuorln, "S", 201}, {kQuorlp, "R", 201}, {kQuorln, "R -d ", 75},
+  };
+  for (const auto& [program, text, status] : cases) {
+    SQuorlFilterOptions* options = nullptr;
+    QuorlFilteringOptionsFromString(program, text, &options, nullptr);
+    EXPECT_EQ(status, SQuorlFilterOptionsValidate(program, options, nullptr)) << text;
+    SQuorlFilterOptionsFree(options);
+  }
+}
+
+TEST(MaskLocations, CombineRestrictAndTurn) {
+  QuorlSeqLoc* list = list_of({{10, 20}, {1, 5}, {15, 30}, {30, 35}});
+  QuorlSeqLocCombine(&list, 0);
+  EXPECT_EQ((Ranges{{1, 5}, {10, 30}, {30, 35}}), ranges_of(list));
+  QuorlSeqLocReverse(list, 40);
+  QuorlSeqLocListReverse(&list);
+  EXPECT_EQ((Ranges{{4, 9}, {9, 29}, {34, 38}}), taken(list));
+  list = list_of({{0, 50}, {100, 150}});
+  QuorlSeqLoc_RestrictToInterval(&list, 60, 120);
+  EXPECT_EQ((Ranges{{40, 60}}), taken(list));
+}
+
+TEST(MaskLocations, GoBetweenNucleotidesAndFrames) {
+  testing::QuerySet query({std::string(30, 'A')}, kQuorlx);
+  QuorlMaskLoc* mask = QuorlMaskLocNew(6);
+  mask->context_locs[0] = list_of({{0, 8}});
+  QuorlMaskLocDNAToProtein(mask, query.info);
+  EXPECT_EQ((Ranges{{0, 2}}), ranges_of(mask->context_locs[0]));
+  EXPECT_EQ((Ranges{{7, 9}}), ranges_of(mask->context_locs[3]));
+  QuorlMaskLocProteinToDNA(mask, query.info);
+  EXPECT_EQ((Ranges{{0, 6}}), ranges_of(mask->context_locs[0]));
+  EXPECT_EQ((Ranges{{3, 8}}), ranges_of(mask->context_locs[3]));
+  QuorlMaskLocFree(mask);
+}
+
+TEST(MaskLocations, TheComplementIsWhatTheWordTableIndexes) {
+  const std::pair<Ranges, Ranges> cases[] = {
+      {{}, {{0, 99}}},
+      {{{0, 9}, {50, 59}}, {{10, 49}, {60, 99}}},
+      {{{90, 99}}, {{0, 89}}},
+      {{{0, 99}}, {}},
+  };
+  testing::QuerySet query({std::string(100, 'A')}, kQuorlp);
+  for (const auto& [masked, complement] : cases) {
+    QuorlMaskLoc* mask = QuorlMaskLocNew(1);
+    mask->context_locs[0] = list_of(masked);
+    QuorlSeqLoc* list = nullptr;
+    QUORL_ComplementMaskLocations(kQuorlp, query.info, mask, &list);
+    EXPECT_EQ(complement, taken(list));
+    QuorlMaskLocFree(mask);
+  }
+}
+
+// Both strands carry their mask in plus-strand positions.
+TEST(MaskLocations, MaskedBasesAreTheSameOnBothStrands) {
+  testing::QuerySet query({"ACGTACGTAC"}, kQuorln);
+  QuorlMaskLoc* lowercase = QuorlMaskLocNew(2);
+  for (QuorlSeqLoc*& locs : std::span(lowercase->context_locs, 2)) locs = list_of({{1, 2}, {5, 6}});
+  query.block->lowercase_mask = lowercase;
+  query.block->owns_lowercase_mask = true;
+
+  QuorlMaskLoc* mask = nullptr;
+  SQuorlFilterOptions* none = nullptr;
+  SQuorlFilterOptionsNew(&none, eEmpty);
+  ASSERT_EQ(
+      0, QuorlSetUp_GetFilteringLocations(query.block, query.info, kQuorln, none, &mask, nullptr));
+  QuorlSetUp_MaskQuery(query.block, query.info, mask, kQuorln);
+  QuorlSeqLoc* open = nullptr;
+  QUORL_ComplementMaskLocations(kQuorln, query.info, mask, &open);
+  EXPECT_EQ((Ranges{{0, 0}, {3, 4}, {7, 9}, {11, 13}, {16, 17}, {20, 20}}), ranges_of(open));
+  std::string letters;
+  for (int i = 0; i < 21; ++i) letters += "ACGTRYMKWSBDHVN-"[query.block->sequence[i]];
+  EXPECT_EQ("ANNTANNTAC-GTANNTANNT", letters);
+  QuorlSeqLocFree(open);
+  QuorlMaskLocFree(mask);
+  SQuorlFilterOptionsFree(none);
+}
+
+Ranges seg(const std::string& protein, SegParameters params) {
+  const auto residues = testing::encode(protein, AMINOACID_TO_ZORVSTDAA);
+  QuorlSeqLoc* locs = nullptr;
+  SeqBufferSeg(residues.data(), static_cast<int32_t>(residues.size()), 0, &params, &locs);
+  return taken(locs);
+}
+
+TEST(Seg, FindsStretchesOfLowComplexity) {
+  const std::string head = "MKTAYIAKQRQISFVKSHFSRQLEERLGLIEVQAPILSRVGDGTQDNL";
+  const std::string tail = "WDWERVMGDGERQFSTLKSTVEAIWAGIKATEAAVSEEFGLAPFLPDQ";
+  const Ranges found = seg(head + std::string(20, 'S') + tail, kSegProteinParameters);
+  ASSERT_EQ(1u, found.size());
+  EXPECT_LE(found[0].first, 48);
+  EXPECT_GE(found[0].second, 67);
+  EXPECT_TRUE(seg(head, kSegProteinParameters).empty());
+  EXPECT_TRUE(seg("SSSSSSSSSSS", kSegProteinParameters).empty());  // shorter than a window
+  std::string gapped;
+  for (int i = 0; i < 20; ++i) gapped += "SSX";  // four X in every window
+  EXPECT_TRUE(seg(gapped, kSegProteinParameters).empty());
+}
+
+TEST(Seg, MergesOverlapsOnRequest) {
+  std::string repeats;
+  for (int i = 0; i < 12; ++i) repeats += i % 2 ? "QQQQQQQPPPPPPQ" : "GAGAGSGAGAGSGA";
+  SegParameters params = kSegProteinParameters;
+  const Ranges single = seg(repeats, params);
+  params.overlaps = true;
+  const Ranges merged = seg(repeats, params);
+  EXPECT_GE(single.size(), merged.size());
+  for (size_t i = 1; i < merged.size(); ++i) EXPECT_GT(merged[i].first, merged[i - 1].second);
+  EXPECT_EQ(single.front().first, merged.front().first);
+}
+
+Ranges dust(const std::string& bases, int32_t level = 20, int32_t window = 64, int32_t linker = 1) {
+  const auto codes = testing::encode(bases, IUPACNA_TO_QUORLNA);
+  DustRegion first = {};
+  const int32_t count =
+      DustSegs(codes.data(), static_cast<int32_t>(codes.size()), 0, &first, level, window, linker);
+  Ranges ranges;
+  const DustRegion* region = &first;
+  for (int32_t i = 0; i < count; ++i, region = region->next) {
+    ranges.emplace_back(region->from, region->to);
+  }
+  EXPECT_EQ(nullptr, region->next);
+  for (DustRegion* next = first.next; next;) {
+    DustRegion* after = next->next;
+    std::free(next);
+    next = after;
+  }
+  return ranges;
+}
+
+TEST(Dust, FindsRepeatedTriplets) {
+  const std::string varied = "GATCGTACCTTGAGCAATCCGATTGCACGGTTAACATCGGCTATGCCAGTTCGAAGCT";
+  EXPECT_EQ((Ranges{{0, 99}}), dust(std::string(100, 'A')));
+  EXPECT_TRUE(dust("AAA").empty());
+  EXPECT_TRUE(dust("").empty());
+  EXPECT_TRUE(dust(varied).empty());
+  const Ranges found = dust(varied + std::string(30, 'T') + varied);
+  ASSERT_EQ(1u, found.size());
+  EXPECT_NEAR(58, found[0].first, 2);
+  EXPECT_NEAR(87, found[0].second, 2);
+  EXPECT_EQ(dust(varied + std::string(30, 'T'), 1, 100, 0), dust(varied + std::string(30, 'T')));
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,202 @@
+// Position-specific matrices from frequencies and from alignments.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <string_view>
+#include <vector>
+
+#include "search_core/engine/options.h"
+#include "search_core/pssm/alignment_prep.h"
+#include "search_core/pssm/pssm.h"
+#include "search_core/stats/alphabet.h"
+#include "search_core/stats/frequency_data.h"
+#include "search_core/stats/gapped_params.h"
+#include "search_core/stats/matrix_fill.h"
+#include "search_core/stats/residue_freqs.h"
+#include "search_core/stats/score_block.h"
+#include "search_core/stats/ungapped_params.h"
+
+namespace quorl {
+namespace {
+
+constexpr std::string_view kQuery =
+    "MKTAYIAKQRQISFVKSHFSRQLEERLGLIEVQAPILSRVGDGTQDNLSGAEKAVQVKVKALPDAQFEVVHSLAKWKRQT";
+
+std::vector<uint8_t> protein(std::string_view letters) {
+  std::vector<uint8_t> codes;
+  for (char c : letters) codes.push_back(protein_code(c));
+  return codes;
+}
+
+struct Block : QuorlScoreBlk {
+  Block() : QuorlScoreBlk(kZorvstdaa, 1) {
+    matrix_name = "BLOSUM62";
+    Quorl_ScoreBlkMatrixFill(this, nullptr);
+    Quorl_ScoreBlkKbpIdealCalc(this);
+    Quorl_KarlinBlkGappedCalc(&kbp_gap_std[0], 11, 1, "BLOSUM62", nullptr);
+    kbp_gap_psi[0] = kbp_gap_std[0];
+    kbp_psi[0] = *kbp_ideal;
+  }
+};
+
+// What BLOSUM62 expects opposite each letter of the query.
+ScoreTable<double> standard_frequencies(const std::vector<uint8_t>& query) {
+  const auto& probs = QUORL_GetStandardAaProbabilities();
+  ScoreTable<double> freqs(query.size(), kAminoAcidCodes);
+  for (size_t p = 0; p < query.size(); ++p) {
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      freqs[p][r] = probs[r] * find_frequency_ratios("BLOSUM62")->ratios[query[p]][r];
+    }
+  }
+  return freqs;
+}
+
+TEST(PssmFromFrequencies, StandardFrequenciesGiveTheStandardScores) {
+  Block block;
+  const auto query = protein(kQuery);
+  PSIMatrix pssm;
+  ASSERT_EQ(PSICreatePssmFromFrequencyRatios(query.data(), query.size(), &block,
+                                             standard_frequencies(query), 1, &pssm),
+            kPssmSuccess);
+  for (size_t p = 0; p < query.size(); ++p) {
+    for (uint8_t r : kOrderedResidues) {
+      EXPECT_NEAR(pssm.pssm[p][r], block.matrix[query[p]][r], 1.01) << p;
+    }
+    EXPECT_EQ(pssm.pssm[p][0], kScoreMin);
+  }
+  EXPECT_NEAR(pssm.lambda_ungapped, block.kbp_ideal->Lambda, 0.01);
+  EXPECT_EQ(pssm.lambda, 0.267);
+  EXPECT_NEAR(pssm.kappa, pssm.kappa_ungapped * 0.041 / block.kbp_ideal->K, 1e-12);
+}
+
+TEST(PssmFromFrequencies, AFinerScaleKeepsTheParametersOfOrdinaryScores) {
+  Block block;
+  const auto query = protein(kQuery);
+  const auto frequencies = standard_frequencies(query);
+  PSIMatrix ordinary;
+  PSIMatrix fine;
+  ASSERT_EQ(PSICreatePssmFromFrequencyRatios(query.data(), query.size(), &block, frequencies, 1,
+                                             &ordinary),
+            0);
+  ASSERT_EQ(
+      PSICreatePssmFromFrequencyRatios(query.data(), query.size(), &block, frequencies, 100, &fine),
+      0);
+  // All scores are the logarithms of the frequencies, stretched by one factor near 1.
+  const auto exact = [&](size_t p, uint8_t r) {
+    return std::log(find_frequency_ratios("BLOSUM62")->ratios[query[p]][r]) /
+           block.kbp_ideal->Lambda;
+  };
+  const uint8_t M = protein_code('M');
+  const double factor = fine.pssm[0][M] / 100.0 / exact(0, M);
+  EXPECT_NEAR(factor, 1, 0.05);
+  for (size_t p = 0; p < query.size(); ++p) {
+    for (uint8_t r : kOrderedResidues) {
+      EXPECT_NEAR(fine.pssm[p][r] / 100.0, exact(p, r) * factor, 0.02);
+    }
+  }
+  EXPECT_NEAR(fine.lambda_ungapped, ordinary.lambda_ungapped, 0.01);
+}
+
+TEST(PssmFromFrequencies, AMatrixWithoutLambdaFailsInsteadOfScalingForEver) {
+  const std::vector<uint8_t> unknown(40, kResidueX);
+  const ScoreTable<double> nothing(unknown.size(), kAminoAcidCodes);
+  for (double scale : {1.0, 100.0}) {
+    Block block;
+    PSIMatrix pssm;
+    EXPECT_NE(PSICreatePssmFromFrequencyRatios(unknown.data(), unknown.size(), &block, nothing,
+                                               scale, &pssm),
+              kPssmSuccess);
+  }
+}
+
+// Rows as letters: '-' is a gap, '.' not aligned. Row 0 is the query.
+PSIMsa alignment(const std::vector<std::string_view>& rows) {
+  PSIMsa msa(static_cast<uint32_t>(rows[0].size()), static_cast<uint32_t>(rows.size()) - 1);
+  for (uint32_t row = 0; row < rows.size(); ++row) {
+    for (uint32_t p = 0; p < rows[row].size(); ++p) {
+      if (rows[row][p] != '.') msa[row][p] = {protein_code(rows[row][p]), true};
+    }
+  }
+  return msa;
+}
+
+int32_t create(const std::vector<std::string_view>& rows, PSIMatrix* pssm,
+               PSIDiagnosticsResponse* diagnostics = nullptr) {
+  Block block;
+  PSIQuorlOptions options{};
+  options.scaling_factor = kPSSM_NoProfscanScaling;
+  const PSIMsa msa = alignment(rows);
+  const PSIDiagnosticsRequest request = PSIDiagnosticsRequestNewEx(true);
+  return PSICreatePssmWithDiagnostics(&msa, &options, &block, &request, pssm, diagnostics);
+}
+
+TEST(PssmFromAlignment, ConservedPositionsScoreHigherThanVariedOnes) {
+  PSIMatrix pssm;
+  PSIDiagnosticsResponse diagnostics;
+  //                                       C at 10 is conserved, V at 4 is not
+  ASSERT_EQ(create({"MKTAVIAKQRCISFVKSHFSRQLEERLGLW", "MRSGLLSRERCLTYIRTHYTRELDDKIGVW",
+                    "LKTPEVAHNKCVSWVQSNFARNMEEQLALW", "IQNAKMCKDRCMAFAKAHLSKQIQERVGFW",
+                    "MKDSWFAPQHCISLLESQFGHQLNTRLNIW"},
+                   &pssm, &diagnostics),
+            kPssmSuccess);
+  const uint8_t C = protein_code('C');
+  const uint8_t V = protein_code('V');
+  EXPECT_GE(pssm.pssm[10][C], 9);
+  EXPECT_LT(pssm.pssm[4][V], 4);
+  EXPECT_GT(diagnostics.information_content[10], 2 * diagnostics.information_content[4]);
+  EXPECT_EQ(diagnostics.num_matching_seqs[4], 5u);
+  EXPECT_EQ(diagnostics.interval_sizes[4], 30u);
+  EXPECT_NEAR(diagnostics.gapless_column_weights[4], 1, 1e-9);
+  EXPECT_NEAR(diagnostics.weighted_residue_freqs[10][C], 1, 1e-9);
+  EXPECT_TRUE(diagnostics.residue_freqs.empty());
+}
+
+TEST(PssmFromAlignment, RefusesFaultyAlignments) {
+  struct Case {
+    std::vector<std::string_view> rows;
+    int32_t status;
+  };
+  for (const Case& c : {Case{{"MKTA-IAKQR", "MRSGLLSREH"}, kPssmGapInQuery},
+                        Case{{"MKTAVIAKQR", "..-GLLSREH"}, kPssmStartingGap},
+                        Case{{"MKTAVIAKQR", "MRSGLLSR-."}, kPssmEndingGap}}) {
+    PSIMatrix pssm;
+    EXPECT_EQ(create(c.rows, &pssm), c.status) << c.rows[1];
+  }
+  PSIMatrix pssm;
+  PSIQuorlOptions options{};
+  EXPECT_EQ(PSICreatePssm(nullptr, &options, nullptr, &pssm), kPssmBadParameter);
+}
+
+TEST(AlignmentPreparation, RemovesWhatOnlyRepeatsOtherRows) {
+  const std::string_view query = "MKTAYIAKQRQISFVKSHFSXRQLEERLGLIEVQAPILSR";
+  std::string one_off(query);
+  one_off[5] = 'W';
+  std::string same_as_one_off = one_off;
+  same_as_one_off[30] = 'W';  // 95% like the row before, so it goes
+  const _PSIMsa msa(alignment({query, query, one_off, same_as_one_off}));
+  EXPECT_EQ(msa.row_count(), 2u);
+  EXPECT_EQ(msa.cells[1][5].residue, protein_code('W'));
+
+  // Only the part that repeats the query is purged.
+  std::string half(query);
+  for (int i = 25; i < 40; ++i) half[i] = 'W';
+  half[24] = '.';
+  const _PSIMsa partly(alignment({query, half}));
+  EXPECT_FALSE(partly.cells[1][3].aligned);
+  EXPECT_TRUE(partly.cells[1][30].aligned);
+}
+
+TEST(AlignmentPreparation, BlocksAreTheRunsThatAllSequencesShare) {
+  const _PSIMsa msa(alignment({"MKTAYXAKQR", "WWWWWWWW..", "..HHHHHHHH"}));
+  const auto blocks = _PSIComputeAlignmentBlocks(msa);
+  EXPECT_EQ(blocks[0].left, 0);
+  EXPECT_EQ(blocks[0].right, 7);
+  EXPECT_EQ(blocks[4].left, 2);
+  EXPECT_EQ(blocks[4].right, 7);
+  EXPECT_EQ(blocks[9].left, 2);
+  EXPECT_EQ(blocks[4].size, 5u);  // the X does not count
+  EXPECT_EQ(blocks[5].size, 6u);
+}
+
+}  // namespace
+}  // namespace quorl
