@@ -1,0 +1,338 @@
+#include "objmgr/bioseq_index.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "objects/entry.h"
+#include "objects/sequence.h"
+#include "objmgr/manager.h"
+#include "record_utils/visitors.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/seqid_kinds.h"
+#include "seqaccess/records/bioseq_access.h"
+
+namespace quorl {
+
+namespace {
+
+thread_local RecordRef scope_record;  // what the scope's entry wraps
+
+void reverse_upper(char* begin, char* end) {
+  std::reverse(begin, end);
+  std::transform(begin, end, begin, to_upper);
+}
+
+// The key of an identifier as it stands.
+std::string key_of(const SeqId* id) {
+  std::string key = id->choice == SEQID_KX ? std::to_string(id->data.int_value)
+                                           : seqid_text(id, SEQID_TEXT_FASTA_SHORT);
+  reverse_upper(key.data(), key.data() + key.size());
+  return key;
+}
+
+// A text identifier without some of its fields. The three collaborating databases share their
+// accessions, so they share one form, too.
+class PartOfId {
+ public:
+  explicit PartOfId(const SeqId* id) : text_(*record_of<TextSeqId>(id)), id_(*id) {
+    if (id_.choice == SEQID_EMBL || id_.choice == SEQID_DDBJ) id_.choice = SEQID_MARDECK;
+    id_.next = nullptr;
+  }
+  const SeqId* only_name() {
+    text_.accession = nullptr;
+    return id();
+  }
+  const SeqId* without_name() {
+    if (text_.accession) text_.name = nullptr;
+    return id();
+  }
+  const SeqId* without_version() {
+    text_.version = 0;
+    return without_name();
+  }
+
+ private:
+  const SeqId* id() {
+    id_.data.pointer_value = &text_;
+    return &id_;
+  }
+  TextSeqId text_;
+  SeqId id_;
+};
+
+bool has_fields_to_choose(const SeqId* id) {
+  return is_text_seqid(id->choice) && id->choice != SEQID_NAMED_ANNOT_TRACK &&
+         id->data.pointer_value;
+}
+
+template <class Use>
+auto with_search_form(const SeqId* id, Use use) {
+  if (!has_fields_to_choose(id)) return use(id);
+  PartOfId part(id);
+  return use(part.without_name());
+}
+
+void add_key(ObjMgr& manager, Registered* sequence, const SeqId* id) {
+  auto& [key, holders] = *manager.index.try_emplace(key_of(id)).first;
+  if (std::ranges::find(holders, sequence) != holders.end()) return;
+  holders.push_back(sequence);
+  sequence->keys.push_back(&key);
+}
+
+void add_keys(ObjMgr& manager, Registered* sequence) {
+  // Once one identifier has a version, the later ones can be found without theirs, too.
+  bool also_without_version = false;
+  for (const SeqId& id : each(static_cast<Bioseq*>(sequence->dataptr)->id)) {
+    if (!has_fields_to_choose(&id)) {
+      add_key(manager, sequence, &id);
+      continue;
+    }
+    const TextSeqId* text = record_of<TextSeqId>(&id);
+    const bool versioned =
+        id.choice != SEQID_PIR && id.choice != SEQID_SWISSPROT && id.choice != SEQID_PRF;
+    if (versioned && text->version > 0 && !text->release) also_without_version = true;
+    if (text->name) add_key(manager, sequence, PartOfId(&id).only_name());
+    if (!text->accession) continue;
+    add_key(manager, sequence, PartOfId(&id).without_name());
+    if (also_without_version) add_key(manager, sequence, PartOfId(&id).without_version());
+  }
+}
+
+void wait_for_index(ObjMgr& manager, Registered* sequence, std::thread::id builder) {
+  sequence->waiting_place = manager.waiting.insert(manager.waiting.end(), sequence);
+  sequence->waits_for_index = true;
+  sequence->builder = builder;
+}
+
+void stop_waiting(ObjMgr& manager, Registered* sequence) {
+  if (std::exchange(sequence->waits_for_index, false)) {
+    manager.waiting.erase(sequence->waiting_place);
+  }
+}
+
+// Puts new sequences into the index. One that is still being built is left to its own thread, and
+// one without identifiers waits on.
+void index_waiting(ObjMgr& manager) {
+  const auto self = std::this_thread::get_id();
+  for (auto place = manager.waiting.begin(); place != manager.waiting.end();) {
+    Registered* sequence = *place++;
+    const bool others = sequence->builder != std::thread::id() && sequence->builder != self;
+    if (others || !static_cast<Bioseq*>(sequence->dataptr)->id) continue;
+    stop_waiting(manager, sequence);
+    add_keys(manager, sequence);
+  }
+}
+
+// Indexes a finished sequence now, or together with others when indexing is held.
+void finish(ObjMgr& manager, Registered* sequence) {
+  leave_index(manager, sequence);
+  if (manager.indexing_held > 0) {
+    wait_for_index(manager, sequence, {});
+  } else {
+    add_keys(manager, sequence);
+  }
+}
+
+bool is_inside(ObjMgr& manager, const Registered* record, const RecordRef& scope) {
+  while (record && record->dataptr != scope.data) {
+    record = record->parentptr ? manager.find(record->parentptr) : nullptr;
+  }
+  return record != nullptr;
+}
+
+void remember(ObjMgr& manager, Registered* sequence, const RecordRef& scope) {
+  std::shift_right(std::begin(manager.recent), std::end(manager.recent), 1);
+  manager.recent[0] = {sequence, scope};
+}
+
+// The recent answers come first, and not only for their speed: they take an identifier with a
+// version for a sequence that has the same one without, which the index does not.
+Registered* find_recent(ObjMgr& manager, const SeqId* id, const RecordRef& scope) {
+  for (ObjMgr::Answer& answer : manager.recent) {
+    if (!answer.sequence) return nullptr;
+    const bool in_scope = !scope.data || scope == answer.scope;
+    if (!in_scope || !BioseqMatch(static_cast<Bioseq*>(answer.sequence->dataptr), id)) continue;
+    std::rotate(manager.recent, &answer, &answer + 1);
+    manager.recent[0].scope = scope;
+    return manager.recent[0].sequence;
+  }
+  return nullptr;
+}
+
+Registered* find_in(ObjMgr& manager, const SeqId* id, const RecordRef& scope, bool use_recent) {
+  if (use_recent) {
+    if (Registered* sequence = find_recent(manager, id, scope)) return sequence;
+  }
+  index_waiting(manager);
+  const auto found = manager.index.find(with_search_form(id, key_of));
+  if (found == manager.index.end()) return nullptr;
+  for (Registered* sequence : found->second) {
+    if (scope.data && !is_inside(manager, sequence, scope)) continue;
+    remember(manager, sequence, scope);
+    return sequence;
+  }
+  return nullptr;
+}
+
+// The calling thread's scope; none when its entry has been freed.
+const RecordRef& current_scope(ObjMgr& manager) {
+  if (scope_record.data && !manager.find(scope_record)) scope_record = {};
+  return scope_record;
+}
+
+Bioseq* find_loaded(const SeqId* id, bool use_recent) {
+  if (!id) return nullptr;
+  const Hold manager;
+  const Registered* sequence = find_sequence(manager, id, use_recent);
+  return sequence ? static_cast<Bioseq*>(sequence->dataptr) : nullptr;
+}
+
+}  // namespace
+
+Registered* find_sequence(ObjMgr& manager, const SeqId* id, bool use_recent) {
+  return find_in(manager, id, current_scope(manager), use_recent);
+}
+
+Registered* find_anywhere(ObjMgr& manager, const SeqId* id, bool use_recent) {
+  return find_in(manager, id, {}, use_recent);
+}
+
+void leave_index(ObjMgr& manager, Registered* sequence) {
+  stop_waiting(manager, sequence);
+  const auto rest = std::remove_if(std::begin(manager.recent), std::end(manager.recent),
+                                   [=](const auto& answer) { return answer.sequence == sequence; });
+  std::fill(rest, std::end(manager.recent), ObjMgr::Answer{});
+  for (const std::string* key : std::exchange(sequence->keys, {})) {
+    const auto entry = manager.index.find(*key);
+    std::erase(entry->second, sequence);
+    if (entry->second.empty()) manager.index.erase(entry);
+  }
+}
+
+void leave_index_with_members(ObjMgr& manager, const Registered* top) {
+  SeqEntry tree = tree_of(top);
+  walk_entry(
+      &tree, [](BioseqSet&) {},
+      [&](Bioseq& sequence) {
+        if (Registered* record = manager.find(&sequence)) leave_index(manager, record);
+      });
+}
+
+Bioseq* BioseqFind(const SeqId* id) {
+  if (!id) return nullptr;
+  const Hold manager;
+  Registered* sequence = find_sequence(manager, id);
+  if (!sequence) return nullptr;
+  const Registered* top = manager->top_of(sequence);
+  if (!top) return nullptr;
+  if (top->tempload != TL_CACHED) return static_cast<Bioseq*>(sequence->dataptr);
+  Bioseq* reloaded = lock_sequence(manager, sequence, id);
+  if (reloaded) {
+    BioseqUnlock(reloaded);
+  } else {
+    post_error("ObjMgr", SEV_ERROR, 0, 0, "BioseqFindFunc: couldn't uncache");
+  }
+  return reloaded;
+}
+Bioseq* BioseqFindCore(const SeqId* id) { return find_loaded(id, true); }
+Bioseq* BioseqFindSpecial(const SeqId* id) { return find_loaded(id, false); }
+
+void ClearBioseqFindCache() {
+  const Hold manager;
+  std::ranges::fill(manager->recent, ObjMgr::Answer{});
+}
+
+bool SeqMgrAdd(uint16_t type, void* data) {
+  if (!data) return false;
+  const Hold manager;
+  SeqMgrDelete(type, data);  // what a record left behind that was not freed by its destructor
+  ObjMgrAdd(type, data);
+  if (type == OBJ_BIOSEQ) {
+    wait_for_index(manager, manager->find(data), std::this_thread::get_id());
+  }
+  return true;
+}
+
+bool SeqMgrDelete(uint16_t type, void* data) {
+  const Hold manager;
+  if (const Registered* record = manager->find(data)) leave_index_with_members(manager, record);
+  return ObjMgrDelete(type, data);
+}
+
+bool SeqMgrSeqEntry(uint16_t, void* data, SeqEntry* entry) {
+  const Hold manager;
+  if (!ObjMgrSetChoice(OBJ_SEQENTRY, entry, data)) return false;
+  Registered* record = manager->find(data);
+  const bool complete = record->waits_for_index && static_cast<Bioseq*>(data)->id;
+  if (complete) finish(manager, record);
+  return true;
+}
+
+bool SeqMgrAddToBioseqIndex(Bioseq* sequence) {
+  if (!sequence) return false;
+  const Hold manager;
+  Registered* record = manager->find(sequence);
+  if (record) finish(manager, record);
+  return record != nullptr;
+}
+
+bool SeqMgrDeleteFromBioseqIndex(Bioseq* sequence) {
+  if (!sequence) return false;
+  const Hold manager;
+  Registered* record = manager->find(sequence);
+  if (record) leave_index(manager, record);
+  return record != nullptr;
+}
+
+bool SeqMgrReplaceInBioseqIndex(Bioseq* sequence) { return SeqMgrAddToBioseqIndex(sequence); }
+
+bool SeqMgrHoldIndexing(bool hold) {
+  const Hold manager;
+  manager->indexing_held += hold ? 1 : -1;
+  if (manager->indexing_held == 0) index_waiting(manager);
+  return true;
+}
+
+SeqEntry* SeqEntrySetScope(SeqEntry* entry) {
+  const Hold manager;
+  SeqEntry* previous = SeqEntryGetScope();
+  const Registered* record = entry ? manager->find(entry->data.pointer_value) : nullptr;
+  scope_record = record ? RecordRef(record) : RecordRef();
+  return previous;
+}
+
+SeqEntry* SeqEntryGetScope() {
+  if (!scope_record.data) return nullptr;
+  const Hold manager;
+  const Registered* record = manager->find(current_scope(manager));
+  return record ? static_cast<SeqEntry*>(record->choice) : nullptr;
+}
+
+bool MakeReversedSeqIdString(const SeqId* id, char* buffer, size_t length) {
+  if (!id || !buffer || length == 0) return false;
+  if (id->choice == SEQID_KX) {
+    Qel_StringNCpy_0(buffer, std::to_string(id->data.int_value).c_str(), length);
+  } else {
+    with_search_form(id, [=](const SeqId* form) {
+      return SeqIdWrite(form, buffer, SEQID_TEXT_FASTA_SHORT, length);
+    });
+  }
+  RevStringUpper(buffer);
+  return true;
+}
+
+char* RevStringUpper(char* text) {
+  if (text) reverse_upper(text, text + Qel_StringLen(text));
+  return text;
+}
+
+ObjMgrData* SeqMgrGetOmdpForBioseq(Bioseq* sequence) { return SeqMgrGetOmdpForPointer(sequence); }
+ObjMgrData* SeqMgrGetOmdpForPointer(const void* data) {
+  const Hold manager;
+  return manager->find(data);
+}
+
+}  // namespace quorl

@@ -1,0 +1,186 @@
+#include "objmgr/bioseq_lock.h"
+
+#include <utility>
+
+#include "objects/general.h"
+#include "objects/location.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/load_cache.h"
+#include "objmgr/manager.h"
+#include "objmgr/user_data.h"
+#include "record_utils/visitors.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+// Literals of delta sequences have identifiers that stand for no record.
+bool is_literal(const SeqId* id) {
+  if (id->choice != SEQID_GENERAL) return false;
+  const Dbtag* tag = record_of<Dbtag>(id);
+  return tag && Qel_StringCmp(tag->db, "SeqLit") == 0;
+}
+
+// Asks a fetch procedure. For a record that it has loaded before, `entity` leads it to its notes.
+Registered* ask(ObjMgr& manager, const ObjMgrProc* proc, const SeqId* id, uint16_t entity) {
+  ObjMgrProcControl control{};
+  control.input_data = const_cast<SeqId*>(id);
+  control.input_entityID = entity;
+  control.proc = proc;
+  int16_t answer;
+  {
+    const Pause pause(manager);
+    answer = proc->func(&control);
+    if (answer == OMRET_ERROR) Qel_ErrShow();
+  }
+  return answer == OMRET_DONE ? manager.find(control.output_data) : nullptr;
+}
+
+Registered* fetch(ObjMgr& manager, const SeqId* id) {
+  Bioseq* fresh = nullptr;
+  if (const BioseqFetchFunc fetch_top = manager.fetch) {
+    const Pause pause(manager);
+    fresh = fetch_top(id, false);
+  }
+  return fresh ? manager.find(fresh) : nullptr;
+}
+
+// Loads a record once more, by the procedure that has loaded it before if that can be told.
+Registered* fetch_again(ObjMgr& manager, const Registered* top, const SeqId* id) {
+  for (const ObjMgrUserData& notes : each(top->userdata)) {
+    if (notes.proctype != OMPROC_FETCH) continue;
+    const ObjMgrProc* proc = ObjMgrProcFind(&manager, notes.procid, nullptr, 0);
+    if (!proc) continue;
+    if (proc->outputtype != OBJ_BIOSEQ) return nullptr;
+    if (Registered* fresh = ask(manager, proc, id, top->EntityID)) return fresh;
+    break;
+  }
+  return fetch(manager, id);
+}
+
+Registered* keep(ObjMgr& manager, Registered* fresh) {
+  Registered* top = manager.top_of(fresh);
+  if (top && top->tempload == TL_NOT_TEMP) enter_cache(manager, top);
+  return fresh;
+}
+
+// Decides between a record in memory and a newly loaded copy. The older one stays, because others
+// may point at it, and takes over the contents if it had lost its own. Only when the source holds
+// something else by now does the new one replace it.
+Registered* settle(ObjMgr& manager, Registered* older, Registered* fresh) {
+  Registered *older_top = manager.top_of(older), *fresh_top = manager.top_of(fresh);
+  const bool are_two = older_top && fresh_top && older_top != fresh_top;
+  if (!are_two || fresh_top->lockcnt > 0) return keep(manager, fresh);
+  if (older_top->tempload == TL_CACHED && !restore_contents(manager, older_top, fresh_top)) {
+    leave_index_with_members(manager, older_top);
+    return keep(manager, fresh);
+  }
+  leave_index_with_members(manager, fresh_top);
+  const RecordRef kept(older);
+  free_tree(manager, fresh_top);
+  return manager.find(kept);
+}
+
+// Null when the contents cannot be had. The record is locked, so it stays in any case.
+Registered* reload(ObjMgr& manager, Registered* sequence, const SeqId* id) {
+  const Registered* top = manager.top_of(sequence);
+  if (Registered* fresh = fetch_again(manager, top, id)) return settle(manager, sequence, fresh);
+  return top->tempload == TL_LOADED ? sequence : nullptr;  // another thread had more luck
+}
+
+Registered* fetch_new(ObjMgr& manager, const SeqId* id) {
+  Registered* fresh = fetch(manager, id);
+  if (!fresh) return nullptr;
+  // Another thread may have fetched the same one meanwhile, and be first in the index.
+  Registered* older = find_anywhere(manager, id, false);
+  return older ? settle(manager, older, fresh) : keep(manager, fresh);
+}
+
+}  // namespace
+
+Bioseq* lock_sequence(ObjMgr& manager, Registered* sequence, const SeqId* id) {
+  while (sequence) {
+    Registered* top = manager.top_of(sequence);
+    if (!top) return nullptr;
+    count_lock(manager, top);
+    if (top->tempload != TL_CACHED) return static_cast<Bioseq*>(sequence->dataptr);
+    Registered* loaded = reload(manager, sequence, id);
+    if (loaded == sequence) return static_cast<Bioseq*>(sequence->dataptr);
+    release_lock(manager, top);
+    sequence = loaded;
+  }
+  return nullptr;
+}
+
+Bioseq* lock_tree(ObjMgr& manager, const Registered* top) {
+  SeqEntry tree = tree_of(top);
+  Bioseq* any = nullptr;
+  walk_entry(
+      &tree, [](BioseqSet&) {}, [&](Bioseq& sequence) { any = &sequence; });
+  return any ? lock_sequence(manager, manager.find(any), any->id) : nullptr;
+}
+
+Bioseq* BioseqLockById(const SeqId* id) {
+  if (!id || is_literal(id)) return nullptr;
+  const Hold manager;
+  Registered* sequence = find_sequence(manager, id);
+  if (!sequence && manager->fetch_on_lock) {
+    sequence = find_anywhere(manager, id);  // outside of the thread's scope
+    if (!sequence) sequence = fetch_new(manager, id);
+  }
+  return lock_sequence(manager, sequence, id);
+}
+
+Bioseq* BioseqLock(Bioseq* sequence) {
+  if (sequence) ObjMgrLock(OBJ_BIOSEQ, sequence, true);
+  return sequence;
+}
+
+bool BioseqUnlock(Bioseq* sequence) {
+  return sequence && ObjMgrLock(OBJ_BIOSEQ, sequence, false) >= 0;
+}
+
+bool BioseqUnlockById(const SeqId* id) {
+  const Hold manager;
+  Bioseq* sequence = BioseqFindCore(id);
+  if (sequence) BioseqUnlock(sequence);
+  return sequence != nullptr;
+}
+
+Bioseq* BioseqFetch(const SeqId* id, bool temporary) {
+  if (Bioseq* loaded = BioseqFind(id)) return loaded;
+  const BioseqFetchFunc fetch_top = SeqMgrGetFetchTop();
+  return id && fetch_top ? fetch_top(id, temporary) : nullptr;
+}
+
+Bioseq* BSFetchFunc(const SeqId* id, bool temporary) {
+  const Hold manager;
+  const ObjMgrProc* proc = nullptr;
+  while ((proc = ObjMgrProcFindNext(manager, OMPROC_FETCH, OBJ_SEQID, OBJ_BIOSEQ, proc))) {
+    const Registered* fresh = ask(manager, proc, id, 0);
+    if (!fresh) continue;
+    if (temporary) ObjMgrSetTempLoad(manager, fresh->dataptr);
+    return static_cast<Bioseq*>(fresh->dataptr);
+  }
+  return nullptr;
+}
+
+BioseqFetchFunc SeqMgrGetFetchTop() {
+  const Hold manager;
+  return manager->fetch;
+}
+BioseqFetchFunc SeqMgrSetBSFetchTop(BioseqFetchFunc fetch_top) {
+  const Hold manager;
+  return std::exchange(manager->fetch, fetch_top);
+}
+bool SeqMgrSetFetchOnLock(bool fetch_on_lock) {
+  const Hold manager;
+  return std::exchange(manager->fetch_on_lock, fetch_on_lock);
+}
+
+bool SeqMgrFreeCache() { return ObjMgrFreeCache(OBJ_SEQENTRY); }
+
+}  // namespace quorl

@@ -1,0 +1,336 @@
+#include "objmgr/gather/gather.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "objects/residue_data.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/entity_ids.h"
+#include "objmgr/gather/item_walk.h"
+#include "objmgr/gather/measure_feature.h"
+#include "objmgr/load_cache.h"
+#include "objmgr/manager.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// The one item that GatherItem and GatherData look for.
+struct Wanted {
+  uint16_t type = 0;  // 0 when everything is walked
+  uint32_t id = 0;
+  const void* item = nullptr;
+  bool is(const WalkedItem& walked) const {
+    return walked.type == type && (item ? walked.item == item : walked.id == id);
+  }
+};
+
+// An entity that stays in memory, whole, for the length of a block.
+class LockedEntity {
+ public:
+  LockedEntity(uint16_t entity, bool reload) {
+    const Hold manager;
+    auto* top = static_cast<Registered*>(ObjMgrFindByEntityID(manager, entity));
+    if (!top) return;
+    temp_load = top->tempload;
+    on_hold = ObjMgrCheckHold() != 0;
+    if (top->tempload == TL_CACHED && reload) {
+      Bioseq* loaded = lock_tree(manager, top);
+      if (!loaded) {
+        post_error("Gather", SEV_ERROR, 0, 0, "IGCCBuild: Couldn't reload data from cache.");
+        return;
+      }
+      top = manager->top_of(manager->find(loaded));
+    } else {
+      count_lock(manager, top);
+    }
+    record = top;
+  }
+  ~LockedEntity() {
+    if (record) ObjMgrLock(record->datatype, record->dataptr, false);
+  }
+  LockedEntity(const LockedEntity&) = delete;
+  LockedEntity& operator=(const LockedEntity&) = delete;
+
+  const ObjMgrData* record = nullptr;
+  uint8_t temp_load = TL_NOT_TEMP;
+  bool on_hold = false;
+};
+
+// The target's sequence, looked for in the walked entry first.
+Bioseq* lock_target(const SeqLoc* target, SeqEntry* scope) {
+  const SeqId* id = SeqLocId(target);
+  if (!id) return nullptr;
+  SeqEntry* const previous = SeqEntrySetScope(scope);
+  Bioseq* inside = scope ? BioseqFindCore(id) : nullptr;
+  if (inside) BioseqLock(inside);
+  SeqEntrySetScope(nullptr);
+  Bioseq* locked = inside ? inside : BioseqLockById(id);
+  SeqEntrySetScope(previous);
+  return locked;
+}
+
+class GatherWalk {
+ public:
+  GatherWalk(const LockedEntity& entity, void* user_data, GatherCallback callback,
+             const GatherParams& params, const Wanted& wanted)
+      : params_(params), wanted_(wanted), callback_(callback) {
+    const ObjMgrData* record = entity.record;
+    context_.entity_id = record->EntityID;
+    context_.user_data = user_data;
+    context_.temp_load = entity.temp_load;
+    context_.on_hold = entity.on_hold;
+    auto* top = static_cast<SeqEntry*>(record->choice);
+    if (params.target) {
+      context_.reversed = SeqLocStrand(params.target) == STRAND_MINUS;
+      context_.target_sequence = lock_target(params.target, top ? top : params.scope);
+    }
+    in_scope_ = !wanted.type &&
+                (!params.scope || ObjMgrIsChild(params.scope->data.pointer_value, record->dataptr));
+  }
+  ~GatherWalk() {
+    FreeAlignData(context_.align_data);
+    BioseqUnlock(context_.target_sequence);
+  }
+  GatherWalk(const GatherWalk&) = delete;
+  GatherWalk& operator=(const GatherWalk&) = delete;
+
+  void run(const ObjMgrData* record) {
+    ItemWalk<GatherWalk> items(*this);
+    if (record->choice) {
+      items.walk(OBJ_SEQENTRY, record->choice);
+    } else {
+      items.walk(record->datatype, record->dataptr);
+    }
+  }
+
+  // For ItemWalk.
+  void enter_member(SeqEntry* entry) {
+    if (entry == params_.scope) in_scope_ = true;
+  }
+  void leave_member(SeqEntry* entry) {
+    if (entry == params_.scope) in_scope_ = false;
+  }
+  bool wants_list(uint16_t type) {
+    if (wanted_.type) return type == wanted_.type || leads_to(type, wanted_.type);
+    if (type == OBJ_SEQANNOT && params_.skip_top_annotations) return false;
+    // Whether citations are walked depends on their feature.
+    return type == OBJ_SEQFEAT_CIT || !params_.ignore[type];
+  }
+  Walk visit(const WalkedItem& item);
+
+ private:
+  bool is_passed(const WalkedItem& item);
+  bool start_sequence(Bioseq* sequence);
+  bool applies_to_target(const void* holder);
+  bool measure_part(const WalkedItem& part);
+  bool measure_alignment(const SeqAlign* alignment);
+  void fill_context(const WalkedItem& item);
+
+  const GatherParams& params_;
+  const Wanted wanted_;
+  const GatherCallback callback_;
+  GatherItemContext context_{};
+  bool in_scope_;
+  // Of the sequence that is being walked:
+  bool sequence_is_passed_ = false;
+  bool sequence_is_on_target_ = false;
+  int32_t part_offset_ = 0;
+  // Of the descriptors that are being walked:
+  const void* descriptor_holder_ = nullptr;
+  bool descriptors_apply_ = false;
+};
+
+Walk GatherWalk::visit(const WalkedItem& item) {
+  if (context_.stack.size() <= size_t(item.depth)) context_.stack.resize(size_t(item.depth) + 1);
+  context_.stack[size_t(item.depth)] = {item.id, item.type, item.item, context_.temp_load};
+  if (wanted_.type) {
+    if (!wanted_.is(item)) return Walk::enter;
+    fill_context(item);
+    callback_(&context_);
+    return Walk::end;
+  }
+  const bool passed = is_passed(item);
+  if (passed) {
+    fill_context(item);
+    if (!callback_(&context_)) return Walk::end;
+  }
+  switch (item.type) {
+    case OBJ_SEQFEAT:
+    case OBJ_BIOSEQ_MAPFEAT:
+      // A feature outside of the scope still numbers its citations; one that misses the target
+      // doesn't.
+      if (!in_scope_) return Walk::enter;
+      return passed && !params_.ignore[OBJ_SEQFEAT_CIT] ? Walk::enter : Walk::pass_over;
+    case OBJ_SEQHIST:
+    case OBJ_PUB_SET:
+    case OBJ_SUBMIT_BLOCK:
+      return params_.ignore[item.type] ? Walk::pass_over : Walk::enter;
+    default:
+      return Walk::enter;
+  }
+}
+
+// Is the item for the callback? Measures it on the target, if there is one.
+bool GatherWalk::is_passed(const WalkedItem& item) {
+  if (item.type == OBJ_BIOSEQ) return start_sequence(static_cast<Bioseq*>(item.item));
+  if (params_.ignore[item.type]) return false;
+  switch (item.type) {
+    case OBJ_SUBMIT_BLOCK:
+    case OBJ_SEQSUB_CONTACT:
+    case OBJ_SEQSUB_CIT:
+    case OBJ_SEQID:
+      return true;  // whatever the scope
+    case OBJ_BIOSEQ_SEG:
+    case OBJ_BIOSEQ_DELTA:
+      return sequence_is_passed_ && measure_part(item);
+    default:
+      break;
+  }
+  if (!in_scope_) return false;
+  if (!params_.target) return true;
+  switch (item.type) {
+    case OBJ_SEQDESC:
+      return applies_to_target(item.parent);
+    case OBJ_SEQFEAT:
+    case OBJ_BIOSEQ_MAPFEAT:
+      return measure_feature(static_cast<SeqFeat*>(item.item), params_, &context_);
+    case OBJ_SEQHIST_ALIGN:
+      return sequence_is_on_target_ && measure_alignment(static_cast<SeqAlign*>(item.item));
+    case OBJ_SEQALIGN:
+      return measure_alignment(static_cast<SeqAlign*>(item.item));
+    default:
+      return true;
+  }
+}
+
+bool GatherWalk::start_sequence(Bioseq* sequence) {
+  part_offset_ = params_.offset;
+  bool is_target = true;
+  if (params_.target) {
+    SeqLoc whole{};
+    whole.choice = SEQLOC_WHOLE;
+    whole.data.pointer_value = SeqIdFindBest(sequence->id, 0);
+    sequence_is_on_target_ =
+        SeqLocOffset(params_.target, &whole, &context_.extremes, params_.offset);
+    is_target = sequence == context_.target_sequence && sequence_is_on_target_;
+  }
+  sequence_is_passed_ = is_target && in_scope_ && !params_.ignore[OBJ_BIOSEQ];
+  return sequence_is_passed_;
+}
+
+// Descriptors apply to the sequence that has them, and to all that are in a set that has them.
+bool GatherWalk::applies_to_target(const void* holder) {
+  if (!context_.target_sequence) return true;
+  if (holder != std::exchange(descriptor_holder_, holder)) {
+    context_.propagated = holder != context_.target_sequence;
+    descriptors_apply_ = ObjMgrIsChild(holder, context_.target_sequence);
+  }
+  return descriptors_apply_;
+}
+
+bool GatherWalk::measure_part(const WalkedItem& item) {
+  if (!params_.target) return true;
+  const auto* part = static_cast<ValNode*>(item.item);
+  int32_t length;
+  uint8_t strand = STRAND_PLUS;
+  if (item.type == OBJ_BIOSEQ_DELTA && part->choice == DELTA_LITERAL) {
+    length = record_of<SeqLit>(part)->length;
+  } else {
+    const auto* location = item.type == OBJ_BIOSEQ_DELTA ? record_of<SeqLoc>(part) : part;
+    length = std::max(SeqLocLen(location), 0);
+    strand = SeqLocStrand(location);
+  }
+  context_.extremes = {part_offset_, part_offset_ + length - 1, false, false, strand};
+  part_offset_ += length;
+  return true;
+}
+
+bool GatherWalk::measure_alignment(const SeqAlign* alignment) {
+  FreeAlignData(context_.align_data);
+  context_.align_data = gather_align_data(params_.target, alignment, params_.offset,
+                                          !params_.no_intervals, params_.other_rows_only);
+  return context_.align_data != nullptr;
+}
+
+void GatherWalk::fill_context(const WalkedItem& item) {
+  context_.this_item = item.item;
+  context_.this_type = item.type;
+  context_.item_id = item.id;
+  context_.previous_item = item.previous;
+  context_.previous_type = item.previous_type;
+  context_.parent_item = item.parent;
+  context_.parent_type = item.parent_type;
+  context_.previous_link = item.link;
+  context_.entry = item.entry;
+  context_.depth = item.depth;
+}
+
+bool gather(uint16_t entity, void* user_data, GatherCallback callback, const GatherParams* params,
+            const Wanted& wanted) {
+  if (entity == 0 || !callback) return false;
+  static constexpr GatherParams kEverything{};
+  if (!params) params = &kEverything;
+  const LockedEntity locked(entity, !params->no_reload);
+  if (!locked.record) return false;
+  GatherWalk(locked, user_data, callback, *params, wanted).run(locked.record);
+  return true;
+}
+
+}  // namespace
+
+bool GatherEntity(uint16_t entity, void* user_data, GatherCallback callback,
+                  const GatherParams* params) {
+  return gather(entity, user_data, callback, params, {});
+}
+
+bool GatherSeqEntry(SeqEntry* entry, void* user_data, GatherCallback callback,
+                    const GatherParams* params) {
+  return GatherEntity(ObjMgrGetEntityIDForChoice(entry), user_data, callback, params);
+}
+
+bool GatherItem(uint16_t entity, uint32_t item_id, uint16_t item_type, void* user_data,
+                GatherCallback callback) {
+  return item_type < OBJ_MAX &&
+         gather(entity, user_data, callback, nullptr, {item_type, item_id, nullptr});
+}
+
+bool GatherData(uint16_t entity, const void* item, uint16_t item_type, void* user_data,
+                GatherCallback callback) {
+  return item_type < OBJ_MAX && gather(entity, user_data, callback, nullptr, {item_type, 0, item});
+}
+
+uint32_t GatherItemIDByData(uint16_t entity, uint16_t item_type, const void* item) {
+  uint32_t found = 0;
+  GatherData(entity, item, item_type, &found, [](GatherItemContext* context) {
+    *static_cast<uint32_t*>(context->user_data) = context->item_id;
+    return false;
+  });
+  return found;
+}
+
+int16_t FocusSeqEntry(SeqEntry* entry, GatherParams* params) {
+  *params = {};
+  const Hold manager;
+  Registered* record = entry ? manager->find(entry->data.pointer_value) : nullptr;
+  const Registered* top = manager->top_of(record);
+  if (!top) return 0;
+  if (top == record) return 1;
+  if (entry->choice == ENTRY_SEQ) {
+    params->target = whole_location(SeqIdFindBest(record_of<Bioseq>(entry)->id, 0));
+    return 2;
+  }
+  if (top->tempload == TL_CACHED) {
+    post_error("Gather", SEV_ERROR, 0, 0, "FocusSeqEntry: Scope to BioseqSet on Cached record");
+    return 0;
+  }
+  params->scope = entry;
+  return 2;
+}
+
+}  // namespace quorl

@@ -1,0 +1,335 @@
+#include "objmgr/gather/loc_remap.h"
+
+#include <algorithm>
+#include <limits>
+#include <vector>
+
+#include "objects/general.h"
+#include "objects/location.h"
+#include "objmgr/gather/stack_interval.h"
+#include "runtime/record.h"
+#include "seqaccess/locations/location_parts.h"
+#include "seqaccess/locations/offsets.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
+
+constexpr int32_t kNowhere = -1;
+
+bool lies_on(const SeqLoc* reference, const SeqLoc* location) {
+  return SeqLocCompare(reference, location) != SEQLOC_COMP_NONE;
+}
+
+// A location of several parts counts as one stretch, except when it has gaps or runs over the
+// origin of a circular sequence.
+enum class Shape { as_it_is, one_stretch, over_origin };
+Shape shape_of(const SeqLoc* location) {
+  const bool has_several = location->choice == SEQLOC_PACKED_INT ||
+                           location->choice == SEQLOC_PACKED_PNT || location->choice == SEQLOC_MIX;
+  if (!has_several || !SeqLocId(location)) return Shape::as_it_is;
+  bool is_first = true, crosses = false;
+  for (const SeqLoc& part : parts_of(location)) {
+    if (part.choice == SEQLOC_NULL) return Shape::as_it_is;
+    const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
+    crosses |= SeqLocStart(&part) == 0 && minus == is_first;
+    is_first = false;
+  }
+  return crosses ? Shape::over_origin : Shape::one_stretch;
+}
+
+bool any_part_lies_on(const SeqLoc* reference, const SeqLoc* location) {
+  for (const SeqLoc& part : parts_of(location)) {
+    if (part.choice != SEQLOC_NULL && lies_on(reference, &part)) return true;
+  }
+  return false;
+}
+
+bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, int32_t shift) {
+  int32_t left = std::numeric_limits<int32_t>::max(), right = kNowhere;
+  int32_t passed = 0;  // length of the reference's parts before this one
+  for (const SeqLoc& part : parts_of(reference)) {
+    const int32_t length = SeqLocLen(&part);
+    if (lies_on(&part, location)) {
+      const int32_t last = passed + length - 1;
+      const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
+      const int32_t left_end = GetOffsetInLoc(location, &part, OFFSET_LEFT_END);
+      const bool left_cut = left_end == kNowhere;
+      const int32_t new_left = !left_cut ? passed + left_end : minus ? last : passed;
+      if (new_left < left) {
+        left = new_left;
+        span->left_cut = left_cut;
+      }
+      const int32_t right_end = GetOffsetInLoc(location, &part, OFFSET_RIGHT_END);
+      const bool right_cut = right_end == kNowhere;
+      const int32_t new_right = !right_cut ? passed + right_end : minus ? passed : last;
+      if (new_right > right) {
+        right = new_right;
+        span->right_cut = right_cut;
+      }
+    }
+    passed += length;
+  }
+  if (right == kNowhere) return false;
+  const uint8_t strand = SeqLocStrand(location);
+  if (SeqLocStrand(reference) == STRAND_MINUS) {
+    span->strand = StrandCmp(strand);
+  } else {
+    span->strand = strand == STRAND_UNKNOWN ? uint8_t{STRAND_PLUS} : strand;
+  }
+  span->left = std::min(left, right) + shift;
+  span->right = std::max(left, right) + shift;
+  return true;
+}
+
+IntFuzz* copy_of(const IntFuzz* fuzz) {
+  IntFuzz* copy = IntFuzzNew();
+  *copy = *fuzz;
+  copy->alt = nullptr;
+  return copy;
+}
+
+void set_limit(IntFuzz** fuzz, int32_t limit) {
+  IntFuzzFree(*fuzz);
+  *fuzz = new_limit(limit);
+}
+
+// A part whose outer neighbour was lost ends there only because of the cut.
+void mark_cut(SeqLoc* part, bool at_start) {
+  if (part->choice != SEQLOC_INT) return;
+  auto* interval = record_of<SeqInt>(part);
+  if (at_start == (interval->strand != STRAND_MINUS)) {
+    set_limit(&interval->if_from, LIM_LT);
+  } else {
+    set_limit(&interval->if_to, LIM_GT);
+  }
+}
+
+class ReMapper {
+ public:
+  const SeqId* new_id;
+  const SeqLoc* reference;
+  int32_t shift;
+  bool reversed;
+
+  SeqLoc* map(const SeqLoc* location) const {
+    MappedSpan span;
+    if (!location || !SeqLocOffset(reference, location, &span, shift)) return nullptr;
+    switch (location->choice) {
+      case SEQLOC_WHOLE:
+        return interval(span, nullptr, nullptr);
+      case SEQLOC_INT: {
+        const auto* old = record_of<SeqInt>(location);
+        const IntFuzz *from = old->if_from, *to = old->if_to;
+        if (reversed) std::swap(from, to);
+        return interval(span, fuzz(from, location), fuzz(to, location));
+      }
+      case SEQLOC_PNT: {
+        SeqLoc* point = SeqLocPntNew(span.left, span.strand, new_id, false);
+        record_of<SeqPnt>(point)->fuzz = fuzz(record_of<SeqPnt>(location)->fuzz, location);
+        return point;
+      }
+      case SEQLOC_PACKED_PNT:
+        return points(location, span.strand);
+      case SEQLOC_BOND:
+        return bond(record_of<SeqBond>(location));
+      case SEQLOC_PACKED_INT:
+      case SEQLOC_MIX:
+      case SEQLOC_EQUIV:
+        return parts(location);
+      default:
+        return nullptr;
+    }
+  }
+
+ private:
+  IntFuzz* fuzz(const IntFuzz* old, const SeqLoc* location) const {
+    return ReMapIntFuzz(old, reversed, reference, location, shift);
+  }
+
+  SeqLoc* interval(const MappedSpan& span, IntFuzz* from, IntFuzz* to) const {
+    SeqLoc* location = SeqLocIntNew(span.left, span.right, span.strand, new_id);
+    auto* made = record_of<SeqInt>(location);
+    made->if_from = from;
+    made->if_to = to;
+    if (span.left_cut) set_limit(&made->if_from, LIM_LT);
+    if (span.right_cut) set_limit(&made->if_to, LIM_GT);
+    return location;
+  }
+
+  SeqLoc* points(const SeqLoc* location, uint8_t strand) const {
+    const auto* old = record_of<PackSeqPnt>(location);
+    std::vector<int32_t> mapped;
+    each_point(old, [&](int32_t point) {
+      MappedSpan span;
+      const StackInterval place(point, point, old->strand, old->id);
+      if (SeqLocOffset(reference, place, &span, shift)) mapped.push_back(span.left);
+    });
+    if (mapped.empty()) return nullptr;
+    if (reversed) std::ranges::reverse(mapped);
+    PackSeqPnt* made = PackSeqPntNew();
+    for (int32_t point : mapped) PackSeqPntPut(made, point);
+    made->id = SeqIdDup(new_id);
+    made->strand = strand;
+    made->fuzz = fuzz(old->fuzz, location);
+    return holder(SEQLOC_PACKED_PNT, made);
+  }
+
+  SeqLoc* bond(const SeqBond* old) const {
+    auto map_point = [&](SeqPnt* point) -> SeqPnt* {
+      if (!point) return nullptr;
+      SeqLoc place{};
+      place.choice = SEQLOC_PNT;
+      place.data.pointer_value = point;
+      const OwnedLocation mapped(map(&place));
+      return mapped ? static_cast<SeqPnt*>(std::exchange(mapped->data.pointer_value, nullptr))
+                    : nullptr;
+    };
+    SeqPnt *a = map_point(old->a), *b = map_point(old->b);
+    if (!a) std::swap(a, b);
+    if (!a) return nullptr;
+    SeqBond* made = SeqBondNew();
+    made->a = a;
+    made->b = b;
+    return holder(SEQLOC_BOND, made);
+  }
+
+  SeqLoc* parts(const SeqLoc* location) const {
+    std::vector<OwnedLocation> kept;
+    bool start_lost = false, end_lost = false;
+    auto lose = [&] { (kept.empty() ? start_lost : end_lost) = true; };
+    for (const SeqLoc& part : each(parts_chain(location))) {
+      const bool is_gap = part.choice == SEQLOC_NULL;
+      const bool gap_is_idle = kept.empty() || !part.next || kept.back()->choice == SEQLOC_NULL;
+      OwnedLocation mapped(!is_gap       ? map(&part)
+                           : gap_is_idle ? nullptr
+                                         : holder(part.choice, nullptr));
+      if (!mapped) {
+        lose();
+        continue;
+      }
+      end_lost = false;
+      if (kept.empty() || !merge(kept.back().get(), mapped.get())) {
+        kept.push_back(std::move(mapped));
+      }
+    }
+    if (!kept.empty() && kept.back()->choice == SEQLOC_NULL) kept.pop_back();
+    if (kept.empty()) return nullptr;
+
+    const bool alternatives = location->choice == SEQLOC_EQUIV, one = kept.size() == 1;
+    if (!alternatives) {
+      if (one && reversed) std::swap(start_lost, end_lost);
+      if (start_lost) mark_cut(kept.front().get(), true);
+      if (end_lost) mark_cut(kept.back().get(), false);
+    }
+    if (one) return kept.front().release();
+    const bool all_intervals = std::ranges::all_of(
+        kept, [](const OwnedLocation& part) { return part->choice == SEQLOC_INT; });
+    ListBuilder<SeqLocSetFree> chain;
+    for (OwnedLocation& part : kept) chain.append(part.release());
+    return holder(alternatives    ? SEQLOC_EQUIV
+                  : all_intervals ? SEQLOC_PACKED_INT
+                                  : SEQLOC_MIX,
+                  chain.release());
+  }
+
+  // Intervals that follow each other without a gap become one.
+  static bool merge(SeqLoc* last, const SeqLoc* next) {
+    if (last->choice != SEQLOC_INT || next->choice != SEQLOC_INT) return false;
+    auto *whole = record_of<SeqInt>(last), *more = record_of<SeqInt>(next);
+    const bool minus = whole->strand == STRAND_MINUS;
+    if (minus != (more->strand == STRAND_MINUS)) return false;
+    if (minus && whole->from == more->to + 1) {
+      whole->from = more->from;
+      std::swap(whole->if_from, more->if_from);
+      return true;
+    }
+    if (!minus && whole->to == more->from - 1) {
+      whole->to = more->to;
+      std::swap(whole->if_to, more->if_to);
+      return true;
+    }
+    return false;
+  }
+
+  static SeqLoc* holder(uint8_t choice, void* data) {
+    auto* location = new_record<SeqLoc>();
+    location->choice = choice;
+    location->data.pointer_value = data;
+    return location;
+  }
+};
+
+}  // namespace
+
+bool SeqLocOffset(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span,
+                  int32_t shift) {
+  if (!reference || !location || !span) return false;
+  switch (shape_of(location)) {
+    case Shape::one_stretch: {
+      const StackInterval stretch(SeqLocStart(location), SeqLocStop(location),
+                                  SeqLocStrand(location), SeqLocId(location));
+      return measure(reference, stretch, span, shift);
+    }
+    case Shape::over_origin:
+      return any_part_lies_on(reference, location) && measure(reference, location, span, shift);
+    default:
+      return measure(reference, location, span, shift);
+  }
+}
+
+IntFuzz* ReMapIntFuzz(const IntFuzz* fuzz, bool reversed, const SeqLoc* reference,
+                      const SeqLoc* location, int32_t shift) {
+  if (!fuzz) return nullptr;
+  SeqId* id = SeqLocId(location);
+  auto map = [&](int32_t from, int32_t to, MappedSpan* span) {
+    const StackInterval place(from, to, SeqLocStrand(location), id);
+    return id && SeqLocOffset(reference, place, span, shift);
+  };
+  MappedSpan span;
+  switch (fuzz->choice) {
+    case FUZZ_P_M:
+    case FUZZ_PCT:
+      return copy_of(fuzz);
+    case FUZZ_LIM: {
+      IntFuzz* mapped = copy_of(fuzz);
+      if (reversed) {
+        static constexpr int32_t kOther[] = {LIM_UNK, LIM_LT, LIM_GT, LIM_TL, LIM_TR};
+        if (fuzz->a >= 0 && fuzz->a < int32_t(std::size(kOther))) mapped->a = kOther[fuzz->a];
+      }
+      return mapped;
+    }
+    case FUZZ_RANGE: {
+      if (!map(fuzz->b, fuzz->a, &span)) return nullptr;
+      IntFuzz* mapped = copy_of(fuzz);
+      mapped->a = span.right;
+      mapped->b = span.left;
+      return mapped;
+    }
+    case FUZZ_ALT: {
+      std::vector<int32_t> places;
+      for (int32_t i = 0; i < fuzz->a; ++i) {
+        if (map(fuzz->alt[i], fuzz->alt[i], &span)) places.push_back(span.left);
+      }
+      if (places.empty()) return nullptr;
+      IntFuzz* mapped = copy_of(fuzz);
+      mapped->a = int32_t(places.size());
+      mapped->alt = new_array<int32_t>(places.size());
+      std::ranges::copy(places, mapped->alt);
+      return mapped;
+    }
+    default:
+      return nullptr;
+  }
+}
+
+SeqLoc* SeqLocReMap(const SeqId* new_id, const SeqLoc* reference, const SeqLoc* location,
+                    int32_t shift, bool reversed) {
+  if (!new_id || !reference) return nullptr;
+  return ReMapper{new_id, reference, shift, reversed}.map(location);
+}
+
+}  // namespace quorl

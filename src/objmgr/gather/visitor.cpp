@@ -1,0 +1,259 @@
+#include "objmgr/gather/visitor.h"
+
+#include <atomic>
+
+#include "objects/feature_definitions.h"
+#include "objmgr/entity_ids.h"
+#include "objmgr/gather/item_walk.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+namespace {
+
+std::atomic<int16_t> last_alignment_number = 0;
+
+// Items without an index block: those that only their parent knows.
+bool has_block(uint16_t type) {
+  switch (type) {
+    case OBJ_BIOSEQ:
+    case OBJ_BIOSEQSET:
+    case OBJ_SEQDESC:
+    case OBJ_SEQANNOT:
+    case OBJ_ANNOTDESC:
+    case OBJ_SEQFEAT:
+    case OBJ_BIOSEQ_MAPFEAT:
+    case OBJ_SEQALIGN:
+    case OBJ_SEQHIST_ALIGN:
+    case OBJ_SEQGRAPH:
+    case OBJ_SEQSUB:
+      return true;
+    default:
+      return false;
+  }
+}
+
+IndexBlock* block_of(uint16_t type, void* item) {
+  switch (type) {
+    case OBJ_BIOSEQ:
+      return &static_cast<Bioseq*>(item)->index;
+    case OBJ_BIOSEQSET:
+      return &static_cast<BioseqSet*>(item)->index;
+    case OBJ_SEQANNOT:
+      return &static_cast<SeqAnnot*>(item)->index;
+    case OBJ_SEQFEAT:
+    case OBJ_BIOSEQ_MAPFEAT:
+      return &static_cast<SeqFeat*>(item)->index;
+    case OBJ_SEQALIGN:
+    case OBJ_SEQHIST_ALIGN:
+      return &static_cast<SeqAlign*>(item)->index;
+    case OBJ_SEQGRAPH:
+      return &static_cast<SeqGraph*>(item)->index;
+    case OBJ_SEQSUB:
+      return &static_cast<SeqSubmit*>(item)->index;
+    case OBJ_SEQDESC:
+    case OBJ_ANNOTDESC:
+      return index_of(static_cast<ValNode*>(item));  // null for a plain list node
+    default:
+      return nullptr;
+  }
+}
+
+uint8_t subtype_of(uint16_t type, const void* item) {
+  switch (type) {
+    case OBJ_BIOSEQ:
+      return static_cast<const Bioseq*>(item)->repr;
+    case OBJ_BIOSEQSET:
+      return static_cast<const BioseqSet*>(item)->class_;
+    case OBJ_SEQANNOT:
+      return static_cast<const SeqAnnot*>(item)->type;
+    case OBJ_SEQFEAT:
+    case OBJ_BIOSEQ_MAPFEAT: {
+      auto* feature = static_cast<const SeqFeat*>(item);
+      return feature->index.subtype ? feature->index.subtype : FindFeatDefType(feature);
+    }
+    case OBJ_SEQALIGN:
+    case OBJ_SEQHIST_ALIGN:
+      return static_cast<const SeqAlign*>(item)->type;
+    case OBJ_SEQDESC:
+    case OBJ_ANNOTDESC:
+    case OBJ_SEQID:
+    case OBJ_BIOSEQ_SEG:
+    case OBJ_BIOSEQ_DELTA:
+      return static_cast<const ValNode*>(item)->choice;
+    default:
+      return 0;
+  }
+}
+
+// Writes the index blocks.
+struct Numberer {
+  uint16_t entity;
+
+  void enter_member(SeqEntry*) {}
+  void leave_member(SeqEntry*) {}
+  bool wants_list(uint16_t) { return true; }
+  Walk visit(const WalkedItem& walked) {
+    if (!has_block(walked.type)) return Walk::enter;
+    IndexBlock* block = block_of(walked.type, walked.item);
+    if (!block) {
+      post_error("ObjMgr", SEV_ERROR, 0, 0,
+                 walked.type == OBJ_SEQDESC ? "Descriptor item %d is not an ObjValNode"
+                                            : "Annot descriptor item %d is not an ObjValNode",
+                 int(walked.id));
+      return Walk::enter;
+    }
+    block->subtype = subtype_of(walked.type, walked.item);
+    block->entity_id = entity;
+    block->item_type = walked.type;
+    block->item_id = walked.id;
+    block->parent_type = walked.parent_type;
+    block->parent = walked.parent;
+    block->previous_link = walked.link;
+    if (walked.type == OBJ_BIOSEQ) static_cast<Bioseq*>(walked.item)->entry = walked.entry;
+    if (walked.type == OBJ_BIOSEQSET) static_cast<BioseqSet*>(walked.item)->entry = walked.entry;
+    if (walked.type == OBJ_SEQALIGN || walked.type == OBJ_SEQHIST_ALIGN) {
+      int16_t& number = static_cast<SeqAlign*>(walked.item)->align_id;
+      if (number == 0) number = ++last_alignment_number;
+    }
+    return Walk::enter;
+  }
+};
+
+// Hands the items to a callback.
+struct Guide {
+  VisitedItem item;
+  ItemVisitor callback;
+  const bool* filter;
+
+  void enter_member(SeqEntry*) {}
+  void leave_member(SeqEntry*) {}
+  bool wants_list(uint16_t type) {
+    switch (type) {
+      case OBJ_SEQDESC:
+      case OBJ_ANNOTDESC:
+      case OBJ_SEQFEAT:
+      case OBJ_SEQALIGN:
+      case OBJ_SEQGRAPH:
+      case OBJ_BIOSEQ_SEG:
+      case OBJ_BIOSEQ_DELTA:
+      case OBJ_BIOSEQ_MAPFEAT:
+        return wants(type) || leads_to_wanted(type);
+      default:
+        return true;
+    }
+  }
+  Walk visit(const WalkedItem& walked) {
+    if (!wants(walked.type)) return Walk::enter;
+    const IndexBlock* block = block_of(walked.type, walked.item);
+    if (!block && has_block(walked.type)) return Walk::enter;
+    item.item_type = walked.type;
+    item.subtype = block ? block->subtype : subtype_of(walked.type, walked.item);
+    item.parent_type = walked.parent_type;
+    item.item_id = walked.id;
+    item.item = walked.item;
+    item.parent = walked.parent;
+    item.previous_link = walked.link;
+    return callback(&item) ? Walk::enter : Walk::end;
+  }
+
+ private:
+  bool wants(uint16_t type) const { return !filter || filter[type]; }
+  // A list that is not wanted itself may lead to items that are.
+  bool leads_to_wanted(uint16_t type) const {
+    return (filter[OBJ_PUB_SET] && leads_to(type, OBJ_PUB_SET)) ||
+           (filter[OBJ_SEQFEAT_CIT] && leads_to(type, OBJ_SEQFEAT_CIT));
+  }
+};
+
+// With an entity its record tells the top.
+template <class Visitor>
+bool visit_entity(uint16_t entity, uint16_t type, void* top, Visitor& visitor,
+                  const ValNode* extra) {
+  if (entity != 0) {
+    const ObjMgrData* record = ObjMgrGetData(entity);
+    if (!record) return false;
+    type = record->choice ? uint16_t{OBJ_SEQENTRY} : record->datatype;
+    top = record->choice ? record->choice : record->dataptr;
+  }
+  if (!top || !ItemWalk<Visitor>::can_walk(type)) return false;
+  ItemWalk<Visitor> items(visitor);
+  items.walk(type, top);
+  for (const ValNode& holder : each(extra)) {
+    auto* sequence = record_of<Bioseq>(&holder);
+    if (!items.annotations(&sequence->annot, OBJ_BIOSEQ, sequence)) return false;
+  }
+  return true;
+}
+
+SeqDescr* next_of_kind(SeqDescr* list, uint8_t kind) {
+  for (SeqDescr& descriptor : each(list)) {
+    if (descriptor.choice == kind) return &descriptor;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+bool AssignIDsInEntity(uint16_t entity, uint16_t type, void* data) {
+  return AssignIDsInEntityEx(entity, type, data, nullptr);
+}
+
+bool AssignIDsInEntityEx(uint16_t entity, uint16_t type, void* data, const ValNode* extra) {
+  Numberer numberer{.entity = entity};
+  return visit_entity(entity, type, data, numberer, extra);
+}
+
+bool GatherObjectsInEntity(uint16_t entity, uint16_t type, void* data, ItemVisitor callback,
+                           void* user_data, const bool* filter) {
+  return GatherObjectsInEntityEx(entity, type, data, callback, user_data, filter, nullptr);
+}
+
+bool GatherObjectsInEntityEx(uint16_t entity, uint16_t type, void* data, ItemVisitor callback,
+                             void* user_data, const bool* filter, const ValNode* extra) {
+  if (!callback) return false;
+  Guide guide{.item = {}, .callback = callback, .filter = filter};
+  guide.item.entity_id = entity;
+  guide.item.user_data = user_data;
+  return visit_entity(entity, type, data, guide, extra);
+}
+
+void* GetPointerForIDs(uint16_t entity, uint32_t item_id, uint16_t item_type) {
+  if (item_type >= OBJ_MAX) return nullptr;
+  struct Search {
+    uint32_t item_id;
+    void* found;
+  } search{item_id, nullptr};
+  bool filter[OBJ_MAX] = {};
+  filter[item_type] = true;
+  GatherObjectsInEntity(
+      entity, 0, nullptr,
+      [](const VisitedItem* item) {
+        auto* wanted = static_cast<Search*>(item->user_data);
+        if (item->item_id != wanted->item_id) return true;
+        wanted->found = item->item;
+        return false;
+      },
+      &search, filter);
+  return search.found;
+}
+
+SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current) {
+  if (!sequence || kind == 0) return nullptr;
+  if (SeqDescr* next = next_of_kind(current ? current->next : sequence->descr, kind)) return next;
+  // Upward from the record that holds `current`.
+  const IndexBlock* holder = &sequence->index;
+  const IndexBlock* place = index_of(current);
+  if (place && place->parent_type == OBJ_BIOSEQSET) {
+    holder = &static_cast<BioseqSet*>(place->parent)->index;
+  }
+  while (holder->parent && holder->parent_type == OBJ_BIOSEQSET) {
+    auto* set = static_cast<BioseqSet*>(holder->parent);
+    if (SeqDescr* found = next_of_kind(set->descr, kind)) return found;
+    holder = &set->index;
+  }
+  return nullptr;
+}
+
+}  // namespace quorl

@@ -1,0 +1,151 @@
+// The insides of the object manager, shared by its modules and included by nobody else.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <list>
+#include <set>
+#include <string>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/registry.h"
+#include "objmgr/types_procs.h"
+#include "runtime/locks.h"
+
+namespace quorl {
+
+struct Registered;
+using RecordList = std::list<Registered*>;
+
+struct Registered : ObjMgrData {
+  uint64_t number = 0;  // of this registration; no other ever gets it
+  // The list of the load cache that a loaded record is in.
+  RecordList* cached_in = nullptr;
+  RecordList::iterator cache_place;
+  // Of a sequence: the texts under which the index has it, or its place among those that wait.
+  std::vector<const std::string*> keys;
+  bool waits_for_index = false;
+  RecordList::iterator waiting_place;
+  std::thread::id builder;  // only this thread may look at it yet; none when it is finished
+};
+
+// Names a record across a time in which it may be deleted.
+struct RecordRef {
+  RecordRef() = default;
+  RecordRef(const Registered* record) : data(record->dataptr), number(record->number) {}
+  bool operator==(const RecordRef&) const = default;
+  const void* data = nullptr;
+  uint64_t number = 0;
+};
+
+struct ObjMgr {
+  QelMutex mutex = nullptr;
+  int32_t levels = 0;  // how often the owner of the mutex holds it
+
+  // registry.cpp
+  std::unordered_map<const void*, Registered> records;
+  std::unordered_map<const void*, Registered*> wrapped;  // by wrapper
+  uint64_t last_number = 0;
+  uint16_t options = 0;
+
+  // entity_ids.cpp
+  std::vector<Registered*> entities{nullptr};  // by number
+  std::set<uint16_t> free_entities;            // numbers that were given back
+
+  // types_procs.cpp
+  std::list<ObjMgrType> types;  // by code
+  std::deque<ObjMgrProc> procedures;
+
+  // load_cache.cpp: records that were loaded ...
+  RecordList idle;     // and are not locked, the one used longest ago first
+  RecordList busy;     // and are locked
+  RecordList ditched;  // and have lost their contents
+  int32_t hold = 0;
+
+  // user_data.cpp
+  ObjMgrUserData* userdata = nullptr;
+  uint16_t last_user_key = 0;
+
+  // bioseq_index.cpp
+  struct Answer {
+    Registered* sequence = nullptr;
+    RecordRef scope;
+  };
+  std::unordered_map<std::string, std::vector<Registered*>> index;  // the first to be found first
+  RecordList waiting;                                               // not yet in the index
+  Answer recent[3];
+  int32_t indexing_held = 0;
+
+  // bioseq_lock.cpp
+  BioseqFetchFunc fetch = BSFetchFunc;
+  bool fetch_on_lock = true;
+
+  Registered* find(const void* data);  // the pointer itself, not a wrapper
+  Registered* find(const RecordRef& ref);
+  Registered* top_of(Registered* record);  // null when a parent is missing
+};
+
+// Holds the manager's lock for the length of a block.
+class Hold {
+ public:
+  Hold() : manager_(ObjMgrWriteLock()) {}
+  ~Hold() { ObjMgrUnlock(); }
+  Hold(const Hold&) = delete;
+  Hold& operator=(const Hold&) = delete;
+  ObjMgr* operator->() const { return manager_; }
+  operator ObjMgr&() const { return *manager_; }
+  operator ObjMgr*() const { return manager_; }
+
+ private:
+  ObjMgr* const manager_;
+};
+
+// Lets go of the lock, however often the thread holds it, while a function of another folder runs.
+// Afterwards records may have changed or gone.
+class Pause {
+ public:
+  explicit Pause(ObjMgr& manager);
+  ~Pause();
+  Pause(const Pause&) = delete;
+  Pause& operator=(const Pause&) = delete;
+
+ private:
+  ObjMgr& manager_;
+  const int32_t levels_;
+};
+
+// All of these expect the lock to be held.
+
+// load_cache.cpp
+void count_lock(ObjMgr&, Registered* top);    // one more
+void release_lock(ObjMgr&, Registered* top);  // one less; may ditch records
+void enter_cache(ObjMgr&, Registered* top);   // whole, and used last
+void leave_cache(Registered* top);
+void free_tree(ObjMgr&, Registered* top);  // the record with its wrapper
+// Gives a ditched record the contents of a fresh copy; false when they don't fit together.
+bool restore_contents(ObjMgr&, Registered* ditched, Registered* fresh);
+SeqEntry tree_of(const Registered* top);  // a node that wraps the record, by value
+
+// bioseq_index.cpp
+// Within the thread's scope, or anywhere. Without the recent answers it is always the same one.
+Registered* find_sequence(ObjMgr&, const SeqId* id, bool use_recent = true);
+Registered* find_anywhere(ObjMgr&, const SeqId* id, bool use_recent = true);
+void leave_index(ObjMgr&, Registered* sequence);
+void leave_index_with_members(ObjMgr&, const Registered* top);
+
+// bioseq_lock.cpp
+// Locks a found sequence, and loads its contents when they were ditched. Null when they can't be.
+Bioseq* lock_sequence(ObjMgr&, Registered* sequence, const SeqId* id);
+Bioseq* lock_tree(ObjMgr&, const Registered* top);  // by any of its sequences
+
+// entity_ids.cpp
+void release_entity(ObjMgr&, Registered* record);
+
+// user_data.cpp
+void tell(ObjMgr&, Registered* record, uint16_t message);
+void free_user_data(ObjMgr&, ObjMgrUserData* list);
+
+}  // namespace quorl

@@ -1,0 +1,196 @@
+#include "objmgr/types_procs.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "objects/entry.h"
+#include "objmgr/entity_ids.h"
+#include "objmgr/manager.h"
+#include "runtime/error_post.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+bool any_or(uint16_t wanted, uint16_t is) { return wanted == 0 || wanted == is; }
+
+}  // namespace
+
+uint16_t ObjMgrTypeLoad(uint16_t type, const char* asn_name, const char* label, const char* name,
+                        AsnType* node, RecordNew make, RecordAsnRead read, RecordAsnWrite write,
+                        RecordFree free, RecordLabel label_record, RecordSubtype subtype) {
+  if (type == 0 || type >= OBJ_MAX) {
+    post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrTypeAdd: Can't register new object types yet");
+    return 0;
+  }
+  const Hold manager;
+  const auto place = std::ranges::find_if(
+      manager->types, [=](const auto& other) { return other.datatype >= type; });
+  manager->types.insert(place, {.datatype = type,
+                                .asnname = Qel_StringSave(asn_name),
+                                .label = Qel_StringSave(label),
+                                .name = Qel_StringSave(name),
+                                .atp = node,
+                                .newfunc = make,
+                                .asnread = read,
+                                .asnwrite = write,
+                                .freefunc = free,
+                                .labelfunc = label_record ? label_record : ObjMgrDefaultLabelFunc,
+                                .subtypefunc = subtype ? subtype : ObjMgrDefaultSubTypeFunc});
+  return type;
+}
+
+const ObjMgrType* ObjMgrTypeFind(ObjMgr*, uint16_t type, const char* asn_name, const char* name) {
+  const Hold manager;
+  auto find = [&]() -> const ObjMgrType* {
+    for (const ObjMgrType& known : manager->types) {
+      if (type       ? known.datatype == type
+          : asn_name ? Qel_StringCmp(known.asnname, asn_name) == 0
+                     : name && Qel_StringCmp(known.name, name) == 0) {
+        return &known;
+      }
+    }
+    return nullptr;
+  };
+  const ObjMgrType* known = find();
+  // Types are registered when their modules are loaded, which not every program does at its start.
+  if (!known && SeqSetAsnLoad()) known = find();
+  return known;
+}
+
+const ObjMgrType* ObjMgrTypeFindNext(ObjMgr*, const ObjMgrType* last) {
+  const Hold manager;
+  auto next = manager->types.begin();
+  if (last) {
+    next = std::ranges::find_if(manager->types, [=](const auto& type) { return &type == last; });
+    if (next != manager->types.end()) ++next;
+  }
+  return next == manager->types.end() ? nullptr : &*next;
+}
+
+bool ObjMgrTypeSetLabelFunc(uint16_t type, RecordLabel label) {
+  const Hold manager;
+  const auto known = std::ranges::find(manager->types, type, &ObjMgrType::datatype);
+  if (known == manager->types.end()) return false;
+  known->labelfunc = label;
+  return true;
+}
+
+int16_t ObjMgrDefaultLabelFunc(const void* data, char* buffer, int16_t length, uint8_t) {
+  if (!buffer || length <= 0) return 0;
+  const Hold manager;
+  const ObjMgrData* record = ObjMgrFindByData(manager, data);
+  const ObjMgrType* type =
+      record ? ObjMgrTypeFind(manager, record->datatype, nullptr, nullptr) : nullptr;
+  const char* text = !type         ? "NoLabel"
+                     : type->label ? type->label
+                     : type->name  ? type->name
+                                   : type->asnname;
+  Qel_StringNCpy_0(buffer, text, size_t(length));
+  return int16_t(Qel_StringLen(buffer));
+}
+
+int16_t ObjMgrDefaultSubTypeFunc(const void*) { return 0; }
+
+int ObjMgrMatch(uint16_t type, uint16_t kind) {
+  if (type == kind) return 1;
+  switch (type) {
+    case OBJ_SEQENTRY:
+      return kind == OBJ_BIOSEQ || kind == OBJ_BIOSEQSET ? 2 : 0;
+    case OBJ_SEQANNOT:
+      return kind == OBJ_SEQFEAT || kind == OBJ_SEQALIGN || kind == OBJ_SEQGRAPH ? 2 : 0;
+    case OBJ_SEQCODE_SET:
+      return kind == OBJ_SEQCODE ? 2 : 0;
+    case OBJ_GENETIC_CODE_SET:
+      return kind == OBJ_GENETIC_CODE ? 2 : 0;
+    default:
+      return 0;
+  }
+}
+
+uint16_t ObjMgrProcLoad(uint16_t proctype, const char* procname, const char* proclabel,
+                        uint16_t inputtype, uint16_t subinputtype, uint16_t outputtype,
+                        uint16_t suboutputtype, void* procdata, ObjMgrProcFunc func,
+                        int16_t priority) {
+  return ObjMgrProcLoadEx(proctype, procname, proclabel, inputtype, subinputtype, outputtype,
+                          suboutputtype, procdata, func, priority, nullptr);
+}
+
+uint16_t ObjMgrProcLoadEx(uint16_t proctype, const char* procname, const char* proclabel,
+                          uint16_t inputtype, uint16_t subinputtype, uint16_t outputtype,
+                          uint16_t suboutputtype, void* procdata, ObjMgrProcFunc func,
+                          int16_t priority, const char* submenu) {
+  const Hold manager;
+  if (const uint16_t known = ObjMgrGetProcID(manager, procname, proctype)) return known;
+  if (priority == 0) {
+    const ObjMgrProc* first = ObjMgrProcFindNext(manager, proctype, inputtype, outputtype, nullptr);
+    if (first) priority = int16_t(first->priority + 10);
+  }
+  const auto procid = uint16_t(manager->procedures.size() + 1);
+  manager->procedures.push_back({.proctype = proctype,
+                                 .procid = procid,
+                                 .procname = Qel_StringSave(procname),
+                                 .proclabel = Qel_StringSave(proclabel),
+                                 .submenu = Qel_StringSave(submenu),
+                                 .inputtype = inputtype,
+                                 .subinputtype = subinputtype,
+                                 .outputtype = outputtype,
+                                 .suboutputtype = suboutputtype,
+                                 .procdata = procdata,
+                                 .func = func,
+                                 .priority = priority});
+  return procid;
+}
+
+ObjMgrProc* ObjMgrProcFind(ObjMgr*, uint16_t procid, const char* procname, uint16_t proctype) {
+  const Hold manager;
+  for (ObjMgrProc& proc : manager->procedures) {
+    if (procid ? proc.procid == procid
+               : any_or(proctype, proc.proctype) && Qel_StringCmp(proc.procname, procname) == 0) {
+      return &proc;
+    }
+  }
+  return nullptr;
+}
+
+uint16_t ObjMgrGetProcID(ObjMgr*, const char* procname, uint16_t proctype) {
+  const ObjMgrProc* proc = ObjMgrProcFind(nullptr, 0, procname, proctype);
+  return proc ? proc->procid : 0;
+}
+
+ObjMgrProc* ObjMgrProcFindNext(ObjMgr*, uint16_t proctype, uint16_t inputtype, uint16_t outputtype,
+                               const ObjMgrProc* last) {
+  const Hold manager;
+  // Those of equal priority follow each other in the order of registration.
+  ObjMgrProc* next = nullptr;
+  for (ObjMgrProc& proc : manager->procedures) {
+    const bool matches = any_or(proctype, proc.proctype) && any_or(inputtype, proc.inputtype) &&
+                         any_or(outputtype, proc.outputtype);
+    if (!matches) continue;
+    if (last && proc.priority == last->priority && proc.procid > last->procid) return &proc;
+    const bool behind_last = !last || proc.priority < last->priority;
+    if (behind_last && (!next || proc.priority > next->priority)) next = &proc;
+  }
+  return next;
+}
+
+bool ObjMgrFree(uint16_t type, void* data) {
+  const ObjMgrType* known = data ? ObjMgrTypeFind(nullptr, type, nullptr, nullptr) : nullptr;
+  if (known && known->freefunc) {
+    const Hold manager;
+    const Pause pause(manager);
+    known->freefunc(data);
+  }
+  return false;
+}
+
+bool ObjMgrFreeByEntityID(uint16_t entity) {
+  const Hold manager;
+  const ObjMgrData* record = ObjMgrFindByEntityID(manager, entity);
+  if (!record) return false;
+  return record->choice ? ObjMgrFree(record->choicetype, record->choice)
+                        : ObjMgrFree(record->datatype, record->dataptr);
+}
+
+}  // namespace quorl

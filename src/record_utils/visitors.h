@@ -1,0 +1,52 @@
+// Walks over the records of an entry's tree.
+//
+// The templates take any callable; the named functions take a callback with its data, may be given
+// none to only count, and return how many items there are. The siblings of the entry are not
+// visited.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/annotation.h"
+#include "objects/entry.h"
+#include "objects/feature.h"
+#include "objects/sequence.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+// Sets before their members: visit(BioseqSet&) and visit(Bioseq&).
+template <class OnSet, class OnSequence>
+void walk_entry(SeqEntry* entry, OnSet on_set, OnSequence on_sequence) {
+  if (!entry || !entry->data.pointer_value) return;
+  if (entry->choice == ENTRY_SEQ) {
+    on_sequence(*record_of<Bioseq>(entry));
+    return;
+  }
+  auto* set = record_of<BioseqSet>(entry);
+  on_set(*set);
+  for (SeqEntry& member : each(set->seq_set)) walk_entry(&member, on_set, on_sequence);
+}
+
+template <class Visit>
+void each_feature(SeqAnnot* annotations, Visit visit) {
+  for (SeqAnnot& annotation : each(annotations)) {
+    if (annotation.type != ANNOT_FTABLE) continue;
+    for (SeqFeat& feature : each(static_cast<SeqFeat*>(annotation.data))) visit(feature);
+  }
+}
+
+template <class Visit>
+void each_feature_in(SeqEntry* entry, Visit visit) {
+  walk_entry(
+      entry, [&](BioseqSet& set) { each_feature(set.annot, visit); },
+      [&](Bioseq& sequence) { each_feature(sequence.annot, visit); });
+}
+
+int32_t VisitBioseqsInSep(SeqEntry* entry, void* data, void (*visit)(Bioseq*, void*));
+int32_t VisitSetsInSep(SeqEntry* entry, void* data, void (*visit)(BioseqSet*, void*));
+int32_t VisitFeaturesInSep(SeqEntry* entry, void* data, void (*visit)(SeqFeat*, void*));
+int32_t VisitFeaturesOnBsp(Bioseq* sequence, void* data, void (*visit)(SeqFeat*, void*));
+int32_t VisitFeaturesOnSet(BioseqSet* set, void* data, void (*visit)(SeqFeat*, void*));
+
+}  // namespace quorl

@@ -1,0 +1,136 @@
+// The text of a FASTA file, line by line, as both readers of files take it apart.
+//
+// Two classes deliver the lines: FileLines leaves the file right behind the last one, for callers
+// that go on reading by themselves; BlockLines reads ahead and is faster.
+#pragma once
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "seqaccess/fasta/residue_reader.h"
+
+namespace quorl {
+
+// Characters that end a record when a line begins with them.
+constexpr bool ends_fasta_record(int c) {
+  return c == '>' || c == '&' || c == '[' || c == ']' || c == '{' || c == '}';
+}
+
+// A line ends at its first line break or NUL; what follows a carriage return is not read.
+inline std::string_view cut_line(std::string_view line) {
+  const char* end = static_cast<const char*>(std::memchr(line.data(), '\r', line.size()));
+  if (end) line = line.substr(0, end - line.data());
+  end = static_cast<const char*>(std::memchr(line.data(), '\0', line.size()));
+  return end ? line.substr(0, end - line.data()) : line;
+}
+
+class FileLines {
+ public:
+  explicit FileLines(std::FILE* file) : file_(file) {}
+  ~FileLines() { std::free(line_); }
+  FileLines(const FileLines&) = delete;
+  FileLines& operator=(const FileLines&) = delete;
+
+  int peek() { return std::ungetc(getc_unlocked(file_), file_); }
+  void skip() { getc_unlocked(file_); }
+  bool next(std::string_view* line) {
+    const ssize_t length = getline(&line_, &capacity_, file_);
+    if (length < 0) return false;
+    *line = {line_, size_t(length)};
+    if (line->ends_with('\n')) line->remove_suffix(1);
+    *line = cut_line(*line);
+    return true;
+  }
+
+ private:
+  std::FILE* file_;
+  char* line_ = nullptr;
+  size_t capacity_ = 0;
+};
+
+class BlockLines {
+ public:
+  explicit BlockLines(std::FILE* file) : file_(file), buffer_(1 << 20) {}
+
+  int peek() { return at_ < end_ || read_on() ? uint8_t(buffer_[at_]) : EOF; }
+  void skip() { ++at_; }  // after a peek that found something
+  bool next(std::string_view* line) {
+    size_t searched = 0;
+    for (;;) {
+      const char* text = buffer_.data() + at_;
+      const size_t size = end_ - at_;
+      if (const void* found = std::memchr(text + searched, '\n', size - searched)) {
+        const size_t length = static_cast<const char*>(found) - text;
+        at_ += length + 1;
+        *line = cut_line({text, length});
+        return true;
+      }
+      searched = size;
+      if (!read_on()) {
+        at_ = end_;
+        *line = cut_line({buffer_.data() + at_ - size, size});
+        return size > 0;
+      }
+    }
+  }
+
+ private:
+  // Moves what is unread to the front and reads more behind it.
+  bool read_on() {
+    end_ =
+        std::copy(buffer_.begin() + at_, buffer_.begin() + end_, buffer_.begin()) - buffer_.begin();
+    at_ = 0;
+    if (end_ == buffer_.size()) buffer_.resize(2 * buffer_.size());
+    const size_t count = std::fread(buffer_.data() + end_, 1, buffer_.size() - end_, file_);
+    end_ += count;
+    return count > 0;
+  }
+
+  std::FILE* file_;
+  std::vector<char> buffer_;
+  size_t at_ = 0, end_ = 0;  // the unread part
+};
+
+// Skips blanks and comments, and gives the character that stands behind them.
+template <class Lines>
+int find_fasta_record(Lines& lines) {
+  std::string_view comment;
+  for (;;) {
+    const int c = lines.peek();
+    if (c == '!' || c == '#') {
+      lines.next(&comment);
+    } else if (c == ' ' || c == '\t' || c == '\n' || c == '\r') {
+      lines.skip();
+    } else {
+      return c;
+    }
+  }
+}
+
+// Feeds the lines up to the next record and gives the character that begins it.
+template <class Lines>
+int read_residue_lines(Lines& lines, ResidueReader& residues) {
+  std::string_view line;
+  for (;;) {
+    const int c = lines.peek();
+    if (c == EOF || ends_fasta_record(c)) return c;
+    lines.next(&line);
+    if (c == '!' || c == '#') continue;
+    residues.add(line);
+    residues.end_line();
+  }
+}
+
+// The parts of the text behind ">".
+struct FastaDefinition {
+  std::string_view id;                    // empty when there is none, or it isn't parsed
+  std::optional<std::string_view> title;  // may be empty
+};
+FastaDefinition split_definition(std::string_view text, bool parse_ids);
+
+}  // namespace quorl

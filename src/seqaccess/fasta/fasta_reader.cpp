@@ -1,0 +1,290 @@
+#include "seqaccess/fasta/fasta_reader.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "objects/descriptor.h"
+#include "objects/entry.h"
+#include "objects/location.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/registry_hooks.h"
+#include "runtime/byte_store.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "seqaccess/fasta/fasta_lines.h"
+#include "seqaccess/fasta/residue_reader.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// In a text there are no comment lines, and a record ends only at the start of a line.
+int read_text(const char** text, ResidueReader& residues) {
+  const char* const begin = *text;
+  if (!begin) return 0;
+  const char* end = begin;
+  while (*end && !ends_fasta_record(*end)) {
+    end += strcspn(end, "\n\r");
+    end += strspn(end, "\n\r");
+  }
+  residues.add({begin, size_t(end - begin)});
+  *text = *end ? end : nullptr;
+  return *end;
+}
+
+int read_residues(FastaInput& input, ResidueReader& residues) {
+  int end;
+  if (input.file) {
+    FileLines lines(input.file);
+    end = read_residue_lines(lines, residues);
+  } else {
+    end = read_text(&input.text, residues);
+  }
+  residues.finish();
+  return end;
+}
+
+// The first character of the next record. It stays in the input, unless it begins none in a file.
+int find_record(FastaInput& input) {
+  if (!input.file) {
+    const char* at = input.text ? input.text + strspn(input.text, " \t\n\r") : "";
+    if (*at == '>') input.text = at;
+    return *at;
+  }
+  FileLines lines(input.file);
+  const int first = find_fasta_record(lines);
+  if (first != '>' && ends_fasta_record(first)) lines.skip();
+  return first;
+}
+
+// The text behind ">".
+std::string definition_line(FastaInput& input) {
+  if (input.file) {
+    FileLines lines(input.file);
+    std::string_view line;
+    lines.next(&line);
+    return std::string(line.substr(1));
+  }
+  const char* begin = input.text + 1;
+  const char* end = begin + strcspn(begin, "\n\r");
+  input.text = *end ? end : nullptr;
+  return std::string(begin, end);
+}
+
+void skip_blanks(std::string_view& text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+}
+
+SeqId* new_local_id(std::string_view text) { return local_id_make(std::string(text).c_str()); }
+
+// A gap has a length and no residues: ">?unk100" or ">? 250".
+void make_gap(Bioseq* sequence, std::string_view text) {
+  skip_blanks(text);
+  const bool unknown = text.starts_with("unk100");
+  if (unknown) text.remove_prefix(3);
+  int32_t length = -1;
+  std::from_chars(text.data(), text.data() + text.size(), length);
+  sequence->id = new_local_id(unknown ? "unk100" : "gap");
+  sequence->repr = REPR_VIRTUAL;
+  sequence->length = length > 0 ? length : -1;
+}
+
+SeqId* parse_token(std::string_view token) {
+  if (token.empty()) return nullptr;
+  if (token.find('|') == token.npos) return new_local_id(token);
+  return SeqIdParse(std::string(token).c_str());
+}
+
+void read_definition(Bioseq* sequence, std::string_view text, bool parse_ids) {
+  const FastaDefinition definition = split_definition(text, parse_ids);
+  sequence->id = parse_token(definition.id);
+  if (definition.title) {
+    SeqDescrAddPointer(&sequence->descr, DESCR_TITLE,
+                       Qel_StringSave(std::string(*definition.title).c_str()));
+  }
+}
+
+SeqId* make_up_id(const FastaReadOptions& options) {
+  return options.trusted_ids
+             ? MakeTrustedID(options.prefix, options.counter)
+             : MakeNewProteinSeqIdExMT(nullptr, nullptr, options.prefix, options.counter, true);
+}
+
+SeqLoc* mask_location(const std::vector<ResidueReader::Range>& ranges, const SeqId* id) {
+  ListBuilder<SeqLocSetFree> intervals;
+  for (auto [from, to] : ranges) intervals.append(SeqLocIntNew(from, to, STRAND_BOTH, id));
+  auto* mask = new_record<SeqLoc>();
+  mask->choice = SEQLOC_PACKED_INT;
+  mask->data.pointer_value = intervals.release();
+  return mask;
+}
+
+void report(const ResidueReader& residues, char** removed) {
+  const std::string text = residues.removal_report();
+  if (removed && !text.empty()) *removed = Qel_StringSave(text.c_str());
+}
+
+bool read_only_residues(FastaInput& input, bool nucleotide, int32_t* length, ByteStore** store,
+                        char** removed) {
+  if (removed) *removed = nullptr;
+  ResidueReader residues(nucleotide, false);
+  read_residues(input, residues);
+  if (input.file && ferror(input.file)) return false;
+  *length = residues.length();
+  *store = residues.store();
+  report(residues, removed);
+  return true;
+}
+
+}  // namespace
+
+FastaDefinition split_definition(std::string_view text, bool parse_ids) {
+  FastaDefinition definition;
+  skip_blanks(text);
+  if (text.empty()) return definition;
+  if (parse_ids) {
+    const bool quoted = text.front() == '"';
+    if (quoted) text.remove_prefix(1);
+    const size_t end = quoted ? text.find('"') : text.find_first_of(" \t");
+    definition.id = text.substr(0, end);
+    if (end == text.npos) return definition;
+    text.remove_prefix(end + 1);
+    skip_blanks(text);
+  }
+  definition.title = text;
+  return definition;
+}
+
+SeqEntry* read_fasta(FastaInput& input, const FastaReadOptions& options,
+                     const FastaReadResults& results) {
+  if (results.removed) *results.removed = nullptr;
+  auto ended_by = [&](int c) {
+    if (results.ended_by) *results.ended_by = char(c);
+  };
+  ended_by(0);
+  if (!input.file && !input.text) return nullptr;
+
+  const int first = find_record(input);
+  if (first == EOF || first == 0 || (first != '>' && ends_fasta_record(first))) {
+    if (first == 0) input.text = nullptr;
+    ended_by(first);
+    return nullptr;
+  }
+
+  auto* sequence = BioseqNew();
+  Owned<SeqEntry, SeqEntryFree> entry(SeqEntryNew());
+  entry->choice = ENTRY_SEQ;
+  entry->data.pointer_value = sequence;
+  sequence->repr = REPR_RAW;
+  sequence->mol = options.nucleotide ? MOL_NA : MOL_AA;
+  if (options.register_record) SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry.get());
+
+  if (first == '>') {
+    const std::string line = definition_line(input);
+    if (line.starts_with('?')) {
+      make_gap(sequence, std::string_view(line).substr(1));
+    } else {
+      read_definition(sequence, line, options.parse_ids);
+    }
+  }
+  if (!sequence->id) sequence->id = make_up_id(options);
+  if (options.register_record) SeqMgrAddToBioseqIndex(sequence);
+  if (sequence->repr == REPR_VIRTUAL) return entry.release();
+
+  ResidueReader residues(options.nucleotide, results.lower_case);
+  ended_by(read_residues(input, residues));
+  if (input.file && ferror(input.file)) {
+    post_error("tofasta", SEV_FATAL, 0, 0, "Failure to read sequence. FastaToSeqEntry() failed.\n");
+    return nullptr;
+  }
+  sequence->length = residues.length();
+  sequence->seq_data = residues.packed_store(&sequence->seq_data_type);
+  report(residues, results.removed);
+  if (results.lower_case && !residues.lower_case().empty()) {
+    *results.lower_case = mask_location(residues.lower_case(), sequence->id);
+  }
+  return entry.release();
+}
+
+SeqEntry* FastaToSeqEntryEx(std::FILE* file, bool nucleotide, char** removed, bool parse_ids) {
+  FastaInput input{.file = file};
+  return read_fasta(input, {.nucleotide = nucleotide, .parse_ids = parse_ids},
+                    {.removed = removed});
+}
+
+SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide) {
+  return FastaToSeqEntryEx(file, nucleotide, nullptr, true);
+}
+
+SeqEntry* FastaToSeqEntryForDb(std::FILE* file, bool nucleotide, char** removed, bool parse_ids,
+                               const char* prefix, int32_t* counter, SeqLoc** lower_case) {
+  FastaInput input{.file = file};
+  return read_fasta(input,
+                    {.nucleotide = nucleotide,
+                     .parse_ids = parse_ids,
+                     .trusted_ids = true,
+                     .prefix = prefix,
+                     .counter = counter},
+                    {.removed = removed, .lower_case = lower_case});
+}
+
+SeqEntry* FastaToSeqBuffEx(const char* text, const char** next, bool nucleotide, char** removed,
+                           bool parse_ids) {
+  FastaInput input{.text = text};
+  SeqEntry* entry =
+      read_fasta(input, {.nucleotide = nucleotide, .parse_ids = parse_ids}, {.removed = removed});
+  *next = input.text;
+  return entry;
+}
+
+SeqEntry* FastaToSeqBuff(const char* text, const char** next, bool nucleotide) {
+  return FastaToSeqBuffEx(text, next, nucleotide, nullptr, true);
+}
+
+SeqEntry* FastaToSeqBuffForDb(const char* text, const char** next, bool nucleotide, char** removed,
+                              bool parse_ids, const char* prefix, int32_t* counter,
+                              SeqLoc** lower_case) {
+  FastaInput input{.text = text};
+  SeqEntry* entry = read_fasta(input,
+                               {.nucleotide = nucleotide,
+                                .parse_ids = parse_ids,
+                                .trusted_ids = true,
+                                .prefix = prefix,
+                                .counter = counter},
+                               {.removed = removed, .lower_case = lower_case});
+  *next = input.text;
+  return entry;
+}
+
+bool FastaReadSequence(std::FILE* file, bool nucleotide, int32_t* length, ByteStore** residues,
+                       char** removed) {
+  FastaInput input{.file = file};
+  return file && read_only_residues(input, nucleotide, length, residues, removed);
+}
+
+bool FastaReadSequenceMem(const char* text, const char** next, bool nucleotide, int32_t* length,
+                          ByteStore** residues, char** removed) {
+  FastaInput input{.text = text};
+  const bool done = text && read_only_residues(input, nucleotide, length, residues, removed);
+  *next = input.text;
+  return done;
+}
+
+SeqId* MakeTrustedID(const char* prefix, int32_t* counter) {
+  const int32_t number = counter && *counter > 0 ? *counter : 1;
+  if (counter) *counter = number + 1;
+  std::string text = std::to_string(number);
+  if (prefix) text += "_" + std::string(prefix).substr(0, 32);
+  return local_id_make(text.c_str());
+}
+
+}  // namespace quorl

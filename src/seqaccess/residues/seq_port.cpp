@@ -1,0 +1,482 @@
+#include "seqaccess/residues/seq_port.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+#include <string>
+
+#include "objects/location.h"
+#include "objects/residue_data.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/byte_store.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/location_text.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/packing.h"
+
+namespace quorl {
+
+struct SeqPortPiece {
+  enum Kind : uint8_t { stored, gap, nothing } kind = nothing;
+  bool backwards = false;          // read from the last position down, as complements
+  bool do_virtual = false;         // a gap yields its length in gap residues
+  uint8_t code = 0;                // the stored alphabet
+  int32_t segment = 0;             // which segment of the whole it belongs to
+  int32_t from = 0, size = 0;      // stored positions
+  std::span<const uint8_t> bytes;  // the stored data
+  const SeqMapTable* map = nullptr;
+  const SeqCodeTable* table = nullptr;  // of the output alphabet
+
+  int32_t length() const { return kind == stored || (kind == gap && do_virtual) ? size : 0; }
+};
+
+SeqPort::SeqPort() = default;
+SeqPort::~SeqPort() {
+  for (Bioseq* sequence : locked) BioseqUnlock(sequence);
+}
+
+namespace {
+
+constexpr int kMaxDepth = 20;  // sequences built of sequences; one that names itself must end
+
+template <class... Values>
+bool fail(const char* format, Values... values) {
+  char text[1024];
+  snprintf(text, sizeof text, format, values...);
+  post_error("SeqAccess", SEV_ERROR, 0, 0, "%s", text);
+  return false;
+}
+
+std::string id_text(const SeqId* id) {
+  if (!id) return "seqid=NULL";
+  char text[41];
+  SeqIdWrite(id, text, SEQID_TEXT_FASTA_SHORT, sizeof text);
+  return text;
+}
+
+// A part of a segmented, reference or delta sequence, cut to the range that is wanted.
+struct Part {
+  const SeqLoc* location;  // or
+  const SeqLit* literal;
+  int32_t from, to;
+  bool backwards;
+};
+
+// Lays the pieces of sequences and locations out in reading order.
+class PieceBuilder {
+ public:
+  PieceBuilder(SeqPort& port, uint8_t code) : port_(port), code_(code) {}
+
+  bool add_sequence(Bioseq* sequence, int32_t start, int32_t stop, bool backwards, int depth) {
+    const std::string name = id_text(SeqIdFindBest(sequence->id, 0));
+    const int32_t length = BioseqGetLen(sequence);
+    if (start < 0) return fail("SeqPortNew: %s start (%ld)< 0", name.c_str(), long(start));
+    if (start >= length) {
+      return fail("SeqPortNew: %s start(%ld) >= len(%ld)", name.c_str(), long(start), long(length));
+    }
+    if (stop == -1) stop = length - 1;
+    if (stop < start) {
+      return fail("SeqPortNew: %s stop(%ld) < start(%ld)", name.c_str(), long(stop), long(start));
+    }
+    if (stop >= length) {
+      return fail("SeqPortNew: %s stop(%ld) >= len(%ld)", name.c_str(), long(stop), long(length));
+    }
+    switch (sequence->repr) {
+      case REPR_VIRTUAL:
+      case REPR_MAP:
+        add_gap(stop - start + 1, port_.do_virtual);
+        return true;
+      case REPR_RAW:
+      case REPR_CONST:
+        add_stored(sequence->seq_data, sequence->seq_data_type, start, stop, backwards);
+        return true;
+      case REPR_SEG:
+      case REPR_REF:
+      case REPR_DELTA:
+        return add_parts(parts_in_range(sequence, start, stop), backwards, name, depth);
+      default:
+        return true;
+    }
+  }
+
+  void add_nothing() { append({}); }
+
+  void next_segment() { ++segment_; }
+
+ private:
+  SeqPortPiece& append(const SeqPortPiece& piece) {
+    port_.pieces.push_back(piece);
+    port_.pieces.back().segment = segment_;
+    return port_.pieces.back();
+  }
+
+  void add_gap(int32_t size, bool do_virtual) {
+    SeqPortPiece& piece = append({});
+    piece.kind = SeqPortPiece::gap;
+    piece.size = size;
+    piece.do_virtual = do_virtual;
+    piece.table = SeqCodeTableFind(code_);
+  }
+
+  void add_stored(const void* data, uint8_t stored, int32_t from, int32_t to, bool backwards) {
+    if (stored == SEQCODE_GAP) {
+      add_gap(to - from + 1, true);
+      return;
+    }
+    SeqPortPiece& piece = append({});
+    piece.kind = SeqPortPiece::stored;
+    piece.backwards = backwards;
+    piece.code = stored;
+    piece.from = from;
+    piece.size = to - from + 1;
+    if (data) piece.bytes = static_cast<const ByteStore*>(data)->bytes();
+    if (code_ != 0 && code_ != stored) piece.map = SeqMapTableFind(code_, stored);
+    piece.table = SeqCodeTableFind(piece.map ? code_ : stored);
+  }
+
+  static std::vector<Part> parts_in_range(const Bioseq* sequence, int32_t start, int32_t stop) {
+    std::vector<Part> parts;
+    int32_t passed = 0;  // length of the parts so far
+    auto add = [&](const SeqLoc* location, const SeqLit* literal) {
+      const int32_t length = std::max(location ? SeqLocLen(location) : literal->length, 0);
+      const int32_t last = passed + length - 1;
+      if (last >= start && passed <= stop) {
+        Part part{location, literal, 0, length - 1, false};
+        if (location && location->choice != SEQLOC_NULL) {
+          part.from = SeqLocStart(location);
+          part.to = SeqLocStop(location);
+          part.backwards = SeqLocStrand(location) == STRAND_MINUS;
+        }
+        const int32_t cut_before = std::max(start - passed, 0),
+                      cut_behind = std::max(last - stop, 0);
+        part.from += part.backwards ? cut_behind : cut_before;
+        part.to -= part.backwards ? cut_before : cut_behind;
+        parts.push_back(part);
+      }
+      passed += length;
+    };
+    if (sequence->repr == REPR_DELTA) {
+      for (const DeltaSeq& item : each(static_cast<const DeltaSeq*>(sequence->seq_ext))) {
+        if (item.choice == DELTA_LITERAL) {
+          add(nullptr, record_of<SeqLit>(&item));
+        } else {
+          for (const SeqLoc& part : parts_of(record_of<SeqLoc>(&item))) add(&part, nullptr);
+        }
+      }
+    } else {
+      for (const SeqLoc& segment : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
+        for (const SeqLoc& part : parts_of(&segment)) add(&part, nullptr);
+      }
+    }
+    return parts;
+  }
+
+  bool add_parts(std::vector<Part> parts, bool backwards, const std::string& name, int depth) {
+    if (parts.empty()) return fail("SeqPortNew: no data found for %s", name.c_str());
+    if (backwards) std::reverse(parts.begin(), parts.end());
+    for (const Part& part : parts) {
+      if (depth == 0) next_segment();
+      const bool down = part.backwards != backwards;
+      if (part.literal) {
+        const SeqLit* literal = part.literal;
+        if (literal->seq_data) {
+          add_stored(literal->seq_data, literal->seq_data_type, part.from, part.to, down);
+        } else {
+          add_gap(part.to - part.from + 1, true);
+        }
+      } else if (part.location->choice == SEQLOC_NULL) {
+        add_nothing();
+      } else if (!add_component(part, down, name, depth)) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  bool add_component(const Part& part, bool backwards, const std::string& name, int depth) {
+    const SeqId* id = SeqLocId(part.location);
+    Bioseq* component = id && depth < kMaxDepth ? BioseqLockById(id) : nullptr;
+    if (!component) {
+      return fail("SeqPortNew: %s could not find component %s", name.c_str(), id_text(id).c_str());
+    }
+    port_.locked.push_back(component);
+    return add_sequence(component, part.from, part.to, backwards, depth + 1) ||
+           fail("SeqPortNew: %s unexpected null during recursion", name.c_str());
+  }
+
+  SeqPort& port_;
+  const uint8_t code_;
+  int32_t segment_ = 0;
+};
+
+// Drawn residues must not be read ahead: each counts in the sequence of random numbers.
+bool is_drawn(const SeqPortPiece& piece) { return piece.map && piece.map->to == SEQCODE_ZORV2NA; }
+
+// The residues of a piece in the output alphabet, in reading order. Fewer than asked for when the
+// data is shorter than stated.
+int read_piece(const SeqPort& port, const SeqPortPiece& piece, int32_t at, int count,
+               uint8_t* out) {
+  if (piece.kind == SeqPortPiece::gap) {
+    const bool zero = port.gap_is_zero && port.new_code == SEQCODE_ZORV4NA;
+    std::fill_n(out, count, zero ? uint8_t(0) : GetGapCode(port.new_code));
+    return count;
+  }
+  const int32_t first = piece.backwards ? piece.from + piece.size - at - count : piece.from + at;
+  const int per_byte = residues_per_byte(piece.code);
+  const int skipped = first % per_byte;
+  // Four-bit data that is read as letters or four-bit values shows gaps as unknown bases.
+  const bool gap_is_any = piece.code == SEQCODE_ZORV4NA &&
+                          (port.new_code == SEQCODE_IUPACNA || port.new_code == SEQCODE_ZORV4NA);
+  int read = -skipped;
+  const size_t first_byte = std::min<size_t>(first / per_byte, piece.bytes.size());
+  unpack_residues(piece.bytes.subspan(first_byte), piece.code, skipped + count,
+                  [&](uint8_t residue) {
+                    if (read >= 0) {
+                      if (gap_is_any && residue == 0) residue = 15;
+                      if (piece.map) {
+                        residue = SeqMapTableConvert(piece.map, residue);
+                      } else if (GetIndexForResidue(piece.table, residue) == kNoResidue) {
+                        residue = INVALID_RESIDUE;
+                      }
+                      if (piece.backwards) residue = SeqCodeTableComp(piece.table, residue);
+                      out[read] = residue;
+                    }
+                    ++read;
+                    return true;
+                  });
+  read = std::max(read, 0);
+  if (piece.backwards) {
+    if (read < count) return 0;
+    std::reverse(out, out + read);
+  }
+  return read;
+}
+
+void measure(SeqPort& port) {
+  port.length = 0;
+  for (const SeqPortPiece& piece : port.pieces) port.length += piece.length();
+  port.is_null =
+      port.pieces.size() == 1 && port.pieces[0].kind != SeqPortPiece::stored && port.length == 0;
+  port.cur_pos = -1;
+  SeqPortSeek(&port, 0, 0);
+}
+
+// Fills the cache at the position, or gives the special code that comes first.
+uint8_t fill_cache(SeqPort& port) {
+  for (;;) {
+    if (port.cur_pos >= port.length) {
+      if (port.is_null) return SEQPORT_VIRT;
+      if (!port.is_circle || port.length == 0) return SEQPORT_EOF;
+      SeqPortSeek(&port, 0, 0);
+      if (port.is_seg) return SEQPORT_EOS;
+    }
+    const SeqPortPiece& piece = port.pieces[port.piece];
+    const int32_t left = piece.length() - port.in_piece;
+    if (left > 0) {
+      const int wanted = is_drawn(piece) ? 1 : std::min<int32_t>(left, sizeof port.cache);
+      port.used = 0;
+      port.cached = int16_t(read_piece(port, piece, port.in_piece, wanted, port.cache));
+      return port.cached > 0 ? 0 : uint8_t(SEQPORT_EOF);
+    }
+    const bool passed_nothing = piece.length() == 0;
+    const bool segment_ends = port.pieces[port.piece + 1].segment != piece.segment;
+    ++port.piece;
+    port.in_piece = 0;
+    if (port.is_seg && segment_ends) return SEQPORT_EOS;
+    if (passed_nothing) return SEQPORT_VIRT;
+  }
+}
+
+void advance(SeqPort& port, int count) {
+  port.used = int16_t(port.used + count);
+  port.in_piece += count;
+  port.cur_pos += count;
+}
+
+void describe(SeqPort& port, Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand) {
+  port.bioseq = sequence;
+  port.start = start;
+  port.stop = stop == -1 ? BioseqGetLen(sequence) - 1 : stop;
+  port.strand = strand;
+}
+
+// The sequence of a simple location; locked for as long as the port lives.
+bool add_simple_location(SeqPort& port, PieceBuilder& builder, const SeqLoc* location) {
+  if (location->choice == SEQLOC_NULL) {
+    builder.add_nothing();
+    return true;
+  }
+  const SeqId* id = SeqLocId(location);
+  Bioseq* sequence = id ? BioseqLockById(id) : nullptr;
+  if (!sequence) return false;
+  port.locked.push_back(sequence);
+  const bool whole = location->choice == SEQLOC_WHOLE;
+  const int32_t start = whole ? 0 : SeqLocStart(location);
+  const int32_t stop = whole ? -1 : SeqLocStop(location);
+  const uint8_t strand = whole ? uint8_t(STRAND_UNKNOWN) : SeqLocStrand(location);
+  describe(port, sequence, start, stop, strand);
+  return builder.add_sequence(sequence, start, stop, strand == STRAND_MINUS, 0);
+}
+
+}  // namespace
+
+SeqPort* SeqPortNew(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand, uint8_t code) {
+  OwnedSeqPort port(new SeqPort);
+  port->new_code = code;
+  if (!sequence) return port.release();
+  describe(*port, sequence, start, stop, strand);
+  PieceBuilder builder(*port, code);
+  if (!builder.add_sequence(sequence, start, stop, strand == STRAND_MINUS, 0)) return nullptr;
+  measure(*port);
+  return port.release();
+}
+
+SeqPort* SeqPortNewByLoc(const SeqLoc* location, uint8_t code) {
+  if (!location) return nullptr;
+  OwnedSeqPort port(new SeqPort);
+  port->new_code = code;
+  PieceBuilder builder(*port, code);
+  switch (location->choice) {
+    case SEQLOC_NULL:
+    case SEQLOC_WHOLE:
+    case SEQLOC_INT:
+    case SEQLOC_PNT:
+    case SEQLOC_PACKED_PNT:
+      if (!add_simple_location(*port, builder, location)) return nullptr;
+      break;
+    case SEQLOC_PACKED_INT:
+    case SEQLOC_MIX:
+      for (const SeqLoc& part : parts_of(location)) {
+        if (!add_simple_location(*port, builder, &part)) {
+          fail("SeqPortNewByLoc unexpected null during recursion [loc=%s][curr=%s]",
+               location_text(location).c_str(), location_text(&part).c_str());
+          return nullptr;
+        }
+        builder.next_segment();
+      }
+      port->bioseq = nullptr;
+      port->start = 0;
+      port->strand = STRAND_UNKNOWN;
+      break;
+    case SEQLOC_FEAT:
+      fail("SeqLocNewByLoc: Seq-loc.feat not supported");
+      return nullptr;
+    default:
+      return nullptr;
+  }
+  measure(*port);
+  if (!port->bioseq) port->stop = port->length - 1;
+  return port.release();
+}
+
+SeqPort* SeqPortFree(SeqPort* port) {
+  delete port;
+  return nullptr;
+}
+
+int16_t SeqPortSeek(SeqPort* port, int32_t offset, int16_t origin) {
+  if (!port) return 1;
+  port->cached = port->used = 0;
+  int64_t target = offset;
+  switch (origin) {
+    case 0:
+      break;
+    case 1:
+      target += port->cur_pos;
+      break;
+    case 2:
+      if (offset > 0) return 1;
+      target += port->length;
+      break;
+    default:
+      return 1;
+  }
+  if (port->is_circle && port->length > 0 && origin == 1) {
+    target = (target % port->length + port->length) % port->length;
+  }
+  if (target < 0 || target > port->length) return 1;
+  port->cur_pos = int32_t(target);
+  // The piece that holds the target; pieces without residues hold none.
+  port->piece = 0;
+  port->in_piece = int32_t(target);
+  while (port->piece + 1 < port->pieces.size() &&
+         port->in_piece >= port->pieces[port->piece].length()) {
+    port->in_piece -= port->pieces[port->piece++].length();
+  }
+  return 0;
+}
+
+int32_t SeqPortTell(const SeqPort* port) { return port ? port->cur_pos : -1; }
+
+uint8_t SeqPortGetResidue(SeqPort* port) {
+  if (!port) return SEQPORT_EOF;
+  if (port->used >= port->cached) {
+    if (const uint8_t code = fill_cache(*port)) return code;
+  }
+  const uint8_t residue = port->cache[port->used];
+  advance(*port, 1);
+  return residue;
+}
+
+int16_t SeqPortRead(SeqPort* port, uint8_t* buffer, int16_t count) {
+  if (!port || !buffer || count < 1) return 0;
+  if (port->pending) return int16_t(-std::exchange(port->pending, uint8_t(0)));
+  int read = 0;
+  while (read < count) {
+    if (port->used >= port->cached) {
+      if (const uint8_t code = fill_cache(*port)) {
+        if (read == 0) return int16_t(-code);
+        port->pending = code;
+        break;
+      }
+    }
+    int held = std::min<int>(count - read, port->cached - port->used);
+    const uint8_t* residues = port->cache + port->used;
+    const auto* invalid = static_cast<const uint8_t*>(memchr(residues, INVALID_RESIDUE, held));
+    if (invalid) held = int(invalid - residues);
+    std::copy_n(residues, held, buffer + read);
+    advance(*port, held + (invalid != nullptr));
+    read += held;
+    if (invalid) {
+      if (read == 0) return -INVALID_RESIDUE;
+      port->pending = INVALID_RESIDUE;
+      break;
+    }
+  }
+  return int16_t(read);
+}
+
+bool SeqPortSet_do_virtualEx(SeqPort* port, bool do_virtual, bool gap_is_zero) {
+  if (!port) return false;
+  port->do_virtual = do_virtual;
+  port->gap_is_zero = gap_is_zero;
+  bool changed = false;
+  for (SeqPortPiece& piece : port->pieces) {
+    if (piece.kind != SeqPortPiece::gap) continue;
+    changed = true;
+    piece.do_virtual = do_virtual;
+  }
+  if (changed) measure(*port);
+  return true;
+}
+
+bool SeqPortSet_do_virtual(SeqPort* port, bool do_virtual) {
+  return SeqPortSet_do_virtualEx(port, do_virtual, false);
+}
+
+bool SeqPortSet_is_circle(SeqPort* port, bool is_circle) {
+  if (port) port->is_circle = is_circle;
+  return port;
+}
+
+bool SeqPortSet_is_seg(SeqPort* port, bool is_seg) {
+  if (port) port->is_seg = is_seg;
+  return port;
+}
+
+}  // namespace quorl

@@ -1,0 +1,392 @@
+#include "seqaccess/residues/seq_stream.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "objects/location.h"
+#include "objects/residue_data.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/byte_store.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/residues/alphabet.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int kMaxDepth = 20;
+constexpr int32_t kBlockBytes = 1000;  // stored bytes for one call
+constexpr int32_t kGapBlock = 4000;
+
+constexpr std::array<char, 256> kComplement = [] {
+  constexpr char kPairs[] = "ATBVCGDHGCHDKMMKNNRYSSTAUAVBWWYR";
+  std::array<char, 256> table{};
+  for (int i = 0; kPairs[i]; i += 2) {
+    table[uint8_t(kPairs[i])] = kPairs[i + 1];
+    table[uint8_t(kPairs[i] + 32)] = kPairs[i + 1];
+  }
+  table['-'] = '-';
+  return table;
+}();
+
+// How often, and with which pause, a component that is not found is looked for.
+struct Retries {
+  int attempts, seconds;
+};
+const Retries& retries() {
+  static const Retries settings = [] {
+    auto number = [](const char* name) {
+      const char* text = getenv(name);
+      return text ? atoi(text) : 0;
+    };
+    return Retries{number("SEQPORT_STREAM_FETCH_ATTEMPTS"), number("SEQPORT_STREAM_RETRY_SLEEP")};
+  }();
+  return settings;
+}
+
+bool is_known_gap(const SeqLit* literal) { return !literal->fuzz; }
+
+class Streamer {
+ public:
+  Streamer(uint32_t flags, void* data, StreamProc proc) : flags_(flags), data_(data), proc_(proc) {
+    if (!proc) *static_cast<char*>(data) = '\0';
+  }
+
+  // The letters that came out, negative when some are missing.
+  int32_t result(int32_t count) const { return !failed_ ? count : count > 0 ? -count : -1; }
+
+  int32_t sequence(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand) {
+    if (stop < 0) stop = sequence->length - 1;
+    start = std::max(start, 0);
+    if (stop < start || stop >= sequence->length) return 0;
+    const Depth depth(*this);
+    if (depth_ > kMaxDepth) {
+      post_error("SeqAccess", SEV_ERROR, 0, 0, "SeqPortStreamWork stack depth overflow");
+      failed_ = true;
+      return 0;
+    }
+    const bool nucleotide = is_nucleotide(sequence->mol);
+    switch (sequence->repr) {
+      case REPR_VIRTUAL:
+        return gap(stop - start + 1, nucleotide, true, false);
+      case REPR_RAW:
+      case REPR_CONST:
+        return stored(sequence->seq_data, sequence->seq_data_type, start, stop, strand, nucleotide);
+      case REPR_SEG:
+      case REPR_DELTA:
+        return parts(sequence, start, stop, strand, nucleotide);
+      default:
+        return 0;
+    }
+  }
+
+  int32_t component(const SeqLoc* location, int32_t start, int32_t stop, uint8_t strand,
+                    const Bioseq* parent) {
+    const SeqId* id = SeqLocId(location);
+    if (!id) return 0;
+    const bool refused = id->choice == SEQID_KX && id->data.int_value <= 0;
+    if (refused && !(flags_ & STREAM_ALLOW_NEG_KXS)) {
+      complain(SEV_ERROR, "ignoring", id, parent, 0);
+      return 0;
+    }
+    int attempt = 1;
+    Bioseq* found = BioseqLockById(id);
+    while (!found && attempt < retries().attempts) {
+      if (retries().seconds > 0) sleep(unsigned(retries().seconds));
+      ++attempt;
+      found = BioseqLockById(id);
+    }
+    if (!found) {
+      complain(SEV_ERROR, "failed to load", id, parent, 0);
+      return 0;
+    }
+    if (attempt > 1) complain(SEV_WARNING, "loaded", id, parent, attempt);
+    const int32_t count = sequence(found, start, stop, strand);
+    BioseqUnlock(found);
+    return count;
+  }
+
+ private:
+  struct Depth {
+    explicit Depth(Streamer& streamer) : depth(streamer.depth_) { ++depth; }
+    ~Depth() { --depth; }
+    int& depth;
+  };
+
+  // A piece of a segmented or delta sequence.
+  struct Piece {
+    const SeqLoc* location;  // or
+    const SeqLit* literal;
+    int32_t from, to;
+    uint8_t strand;
+  };
+
+  void complain(int severity, const char* what, const SeqId* id, const Bioseq* parent,
+                int attempts) {
+    char component[64], whole[64];
+    SeqIdWrite(id, component, SEQID_TEXT_FASTA_SHORT, sizeof component);
+    std::string text = std::string("SeqPortStream ") + what + " Bioseq " + component;
+    if (parent) {
+      SeqIdWrite(parent->id, whole, SEQID_TEXT_FASTA_LONG, sizeof whole);
+      text += std::string(" component of ") + whole;
+    }
+    if (attempts > 0) text += " after " + std::to_string(attempts) + " attempts";
+    post_error("SeqAccess", severity, 0, 0, "%s", text.c_str());
+    failed_ |= attempts == 0;
+  }
+
+  void emit(char* text, size_t length) {
+    text[length] = '\0';
+    if (proc_) {
+      proc_(text, data_);
+    } else {
+      memcpy(data_, text, length + 1);
+      data_ = static_cast<char*>(data_) + length;
+    }
+  }
+
+  int32_t gap(int32_t length, bool nucleotide, bool is_virtual, bool known_length) {
+    const uint32_t mode = flags_ & STREAM_GAP_MODE;
+    if ((is_virtual && flags_ & STREAM_SUPPRESS_VIRTUAL) || mode == STREAM_NO_GAPS) return 0;
+    const bool plus = is_virtual ? flags_ & STREAM_VIRT_AS_PLUS
+                                 : known_length && flags_ & STREAM_KNOWN_GAP_AS_PLUS;
+    const char symbol = plus ? '+' : mode != STREAM_EXPAND_GAPS ? '-' : nucleotide ? 'N' : 'X';
+    char text[kGapBlock + 1];
+    if (mode == STREAM_GAP_TO_SINGLE_DASH) {
+      text[0] = symbol;
+      emit(text, 1);
+      return 0;
+    }
+    for (int32_t left = length; left > 0; left -= kGapBlock) {
+      const int32_t now = std::min(left, kGapBlock);
+      memset(text, symbol, now);
+      emit(text, now);
+    }
+    return length;
+  }
+
+  int32_t stored(const void* data, uint8_t code, int32_t start, int32_t stop, uint8_t strand,
+                 bool nucleotide) {
+    if (code == SEQCODE_GAP) return gap(stop - start + 1, nucleotide, false, true);
+    if (!data) return 0;
+    const uint8_t target = nucleotide ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
+    const SeqMapTable* map = code == target ? nullptr : SeqMapTableFind(target, code);
+    if (code != target && !map) return 0;
+    const auto bytes = static_cast<const ByteStore*>(data)->bytes();
+    const int32_t per_block = kBlockBytes * residues_per_byte(code);
+    const int32_t first = start / per_block, last = stop / per_block;
+    const bool minus = nucleotide && strand == STRAND_MINUS;
+    int32_t count = 0;
+    for (int32_t i = 0; i <= last - first; ++i) {
+      const int32_t at = (minus ? last - i : first + i) * per_block;
+      count += block(bytes, code, map, at, std::max(start, at), std::min(stop, at + per_block - 1),
+                     minus, nucleotide);
+    }
+    return count;
+  }
+
+  // Residues start to stop, which lie in the block that begins with residue `at`.
+  int32_t block(std::span<const uint8_t> bytes, uint8_t code, const SeqMapTable* map, int32_t at,
+                int32_t start, int32_t stop, bool minus, bool nucleotide) {
+    const size_t first_byte = at / residues_per_byte(code);
+    if (first_byte >= bytes.size()) return 0;
+    const auto stored =
+        bytes.subspan(first_byte, std::min<size_t>(kBlockBytes, bytes.size() - first_byte));
+    char letters[4 * kBlockBytes + 1];
+    char* end = letters;
+    if (code == SEQCODE_ZORV2NA) {
+      end = MapNa2ByteToIUPACString(stored.data(), letters, stored.size());
+    } else if (code == SEQCODE_ZORV4NA) {
+      end = (flags_ & STREAM_GAP_MODE) >= STREAM_GAP_TO_SINGLE_DASH
+                ? MapNa4ByteToIUPACplusGapString(stored.data(), letters, stored.size())
+                : MapNa4ByteToIUPACString(stored.data(), letters, stored.size());
+    } else {
+      const char fill = flags_ & STREAM_CORRECT_INVAL ? nucleotide ? 'N' : 'X' : char(kNoResidue);
+      for (uint8_t residue : stored) {
+        const uint8_t letter = map ? SeqMapTableConvert(map, residue) : residue;
+        *end++ = letter == kNoResidue ? fill : char(letter);
+      }
+    }
+    if (end - letters <= start - at) {
+      failed_ = true;
+      return 0;
+    }
+    char* from = letters + (start - at);
+    char* to = std::min(end, letters + (stop - at) + 1);
+    if (minus) {
+      std::reverse(from, to);
+      for (char* letter = from; letter < to; ++letter) *letter = kComplement[uint8_t(*letter)];
+    }
+    emit(from, to - from);
+    return int32_t(to - from);
+  }
+
+  int32_t parts(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand, bool nucleotide) {
+    std::vector<Piece> pieces;
+    int32_t passed = 0;
+    auto add = [&](const SeqLoc* location, const SeqLit* literal) {
+      if (location && location->choice == SEQLOC_NULL) return;
+      const int32_t part_start = location ? SeqLocStart(location) : 0;
+      const int32_t part_stop = location ? SeqLocStop(location) : literal->length - 1;
+      if (part_start < 0 || part_stop < part_start) return;
+      const int32_t length = part_stop - part_start + 1, last = passed + length - 1;
+      if (last >= start && passed <= stop) {
+        const int32_t before = std::max(start - passed, 0), behind = std::max(last - stop, 0);
+        const uint8_t own = location ? SeqLocStrand(location) : uint8_t(STRAND_PLUS);
+        const bool backwards = own == STRAND_MINUS;
+        pieces.push_back({location, literal, part_start + (backwards ? behind : before),
+                          part_stop - (backwards ? before : behind), own});
+      }
+      passed += length;
+    };
+    if (sequence->repr == REPR_DELTA) {
+      for (const DeltaSeq& item : each(static_cast<const DeltaSeq*>(sequence->seq_ext))) {
+        if (item.choice == DELTA_LITERAL) {
+          add(nullptr, record_of<SeqLit>(&item));
+        } else {
+          for (const SeqLoc& part : parts_of(record_of<SeqLoc>(&item))) add(&part, nullptr);
+        }
+      }
+    } else {
+      for (const SeqLoc& segment : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
+        for (const SeqLoc& part : parts_of(&segment)) add(&part, nullptr);
+      }
+    }
+    if (nucleotide && strand == STRAND_MINUS) {
+      std::reverse(pieces.begin(), pieces.end());
+      for (Piece& piece : pieces) piece.strand = StrandCmp(piece.strand);
+    }
+    int32_t count = 0;
+    for (const Piece& piece : pieces) {
+      count += piece.location
+                   ? component(piece.location, piece.from, piece.to, piece.strand, sequence)
+                   : literal(piece, nucleotide);
+    }
+    return count;
+  }
+
+  int32_t literal(const Piece& piece, bool nucleotide) {
+    const SeqLit* literal = piece.literal;
+    if (!literal->seq_data || literal->seq_data_type == SEQCODE_GAP) {
+      return gap(piece.to - piece.from + 1, nucleotide, false, is_known_gap(literal));
+    }
+    return stored(literal->seq_data, literal->seq_data_type, piece.from, piece.to, piece.strand,
+                  nucleotide);
+  }
+
+  const uint32_t flags_;
+  void* data_;
+  const StreamProc proc_;
+  int depth_ = 0;
+  bool failed_ = false;
+};
+
+// Fills the window at the offset. Every position gives one letter, so that they can be counted.
+bool fill(StreamCache* cache) {
+  if (cache->index < cache->count) return true;
+  cache->offset += cache->count;
+  cache->index = cache->count = 0;
+  if (cache->offset < 0 || cache->offset >= cache->length) return false;
+  uint32_t flags = cache->flags;
+  if (!(flags & 1)) flags |= STREAM_EXPAND_GAPS_TO_DASHES;
+  if (flags & STREAM_SUPPRESS_VIRTUAL) {
+    flags = (flags & ~STREAM_SUPPRESS_VIRTUAL) | STREAM_VIRT_AS_PLUS;
+  }
+  const int32_t stop = std::min(cache->offset + kGapBlock, cache->length) - 1;
+  if (cache->sequence) {
+    SeqPortStreamInt(cache->sequence, cache->offset, stop, STRAND_PLUS, flags, cache->buffer,
+                     nullptr);
+  } else {
+    // A sequence on the stack, built of the location's parts.
+    SeqLoc alone = *cache->location;
+    alone.next = nullptr;
+    Bioseq segmented{};
+    segmented.repr = REPR_SEG;
+    segmented.mol = MOL_NA;
+    segmented.length = cache->length;
+    segmented.seq_ext_type = SEQEXT_SEG;
+    segmented.seq_ext = &alone;
+    SeqPortStreamInt(&segmented, cache->offset, stop, STRAND_PLUS, flags, cache->buffer, nullptr);
+  }
+  cache->count = int16_t(strlen(cache->buffer));
+  return cache->count > 0;
+}
+
+}  // namespace
+
+int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
+                         uint32_t flags, void* data, StreamProc proc) {
+  if (!sequence || (!data && !proc)) return 0;
+  Streamer streamer(flags, data, proc);
+  return streamer.result(streamer.sequence(sequence, start, stop, strand));
+}
+
+int32_t SeqPortStream(Bioseq* sequence, uint32_t flags, void* data, StreamProc proc) {
+  return SeqPortStreamInt(sequence, 0, -1, STRAND_PLUS, flags, data, proc);
+}
+
+int32_t SeqPortStreamLoc(const SeqLoc* location, uint32_t flags, void* data, StreamProc proc) {
+  if (!location || (!data && !proc)) return 0;
+  Streamer streamer(flags, data, proc);
+  int32_t count = 0;
+  for (const SeqLoc& part : parts_of(location)) {
+    count += streamer.component(&part, SeqLocStart(&part), SeqLocStop(&part), SeqLocStrand(&part),
+                                nullptr);
+  }
+  return streamer.result(count);
+}
+
+bool StreamCacheSetup(Bioseq* sequence, const SeqLoc* location, uint32_t flags,
+                      StreamCache* cache) {
+  if (!cache) return false;
+  *cache = {};
+  if (!sequence && !location) return false;
+  cache->sequence = sequence;
+  cache->location = sequence ? nullptr : location;
+  cache->length = sequence ? sequence->length : SeqLocLen(location);
+  cache->flags = flags;
+  return true;
+}
+
+char StreamCacheGetResidue(StreamCache* cache) {
+  if (!cache || !fill(cache)) return '\0';
+  auto skip_run = [cache](char symbol) {
+    while (fill(cache) && cache->buffer[cache->index] == symbol) ++cache->index;
+  };
+  const uint32_t mode = cache->flags & STREAM_GAP_MODE;
+  const char letter = cache->buffer[cache->index++];
+  if (letter == '-' && mode == STREAM_GAP_TO_SINGLE_DASH) {
+    skip_run('-');
+  } else if ((letter == '-' && mode == STREAM_NO_GAPS) ||
+             (letter == '+' && cache->flags & STREAM_SUPPRESS_VIRTUAL)) {
+    skip_run(letter);
+    return StreamCacheGetResidue(cache);
+  }
+  return letter;
+}
+
+bool StreamCacheSetPosition(StreamCache* cache, int32_t position) {
+  if (!cache) return false;
+  if (position >= cache->offset && position <= cache->offset + cache->count) {
+    cache->index = int16_t(position - cache->offset);
+    return position < cache->length;
+  }
+  const bool inside = position >= 0 && position < cache->length;
+  cache->index = cache->count = 0;
+  cache->offset = inside ? position : 0;
+  return inside;
+}
+
+}  // namespace quorl

@@ -1,0 +1,83 @@
+// Nucleotides as databases keep them: two bits a residue, with the ambiguous ones in a list.
+//
+// The form has one byte more than full ones: the last byte holds the residues that are left over
+// and, in its two lowest bits, their number. Ambiguous residues stand in it as one of their
+// members, drawn at random, and exactly in the ambiguity list: word 0 counts the words that follow,
+// then comes one word for each run (value, run length less 1, position), or two words in the long
+// form, which is marked in the highest bit of word 0 and can name every position.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// Reads up to `bytes` bytes of four-bit residues and gives the number of residues, 0 at the end,
+// below 0 on failure.
+using CompressRead = int32_t (*)(void* in, uint8_t* buffer, int32_t bytes);
+using CompressWrite = int32_t (*)(void* out, const uint8_t* buffer, int32_t bytes);
+
+// Compresses `length` four-bit residues; the list goes to *ambiguities, null when there is none,
+// and belongs to the caller. The long form is written when it is allowed and needed; without it, a
+// sequence with an ambiguity at a position that the short form can't name fails.
+bool GenericCompressDNAEx(void* in, void* out, uint32_t length, CompressRead read,
+                          CompressWrite write, uint32_t** ambiguities, bool long_form);
+bool GenericCompressDNA(void* in, void* out, uint32_t length, CompressRead read,
+                        CompressWrite write, uint32_t** ambiguities);
+
+// The same over byte stores: takes the store and gives a new one, or null and leaves it.
+ByteStore* BSCompressDNA(ByteStore* four_bit, int32_t length, uint32_t** ambiguities);
+ByteStore* BSCompressDNANew(ByteStore* four_bit, int32_t length, uint32_t** ambiguities);
+
+// The same from one four-bit code a byte, into the caller's buffers; the list is empty when there
+// is no ambiguity. False when a position can't be named.
+bool compress_nucleotides(std::span<const uint8_t> residues, bool long_form,
+                          std::vector<uint8_t>* compressed, std::vector<uint32_t>* ambiguities);
+
+// Four exact nucleotides, one code a byte, as one byte.
+inline uint8_t pack_four_nucleotides(const uint8_t* residues) {
+  uint32_t codes;
+  std::memcpy(&codes, residues, sizeof codes);
+  codes = (codes >> 1 & 0x07070707) - (codes >> 3 & 0x01010101);  // 1 2 4 8 become 0 1 2 3
+  return uint8_t(codes * 0x40100401 >> 24);  // moves them together, the first one highest
+}
+// Are all eight codes exact? Each of those has one bit.
+inline bool are_exact_nucleotides(const uint8_t* residues) {
+  constexpr uint64_t kOnes = 0x0101010101010101;
+  uint64_t codes;
+  std::memcpy(&codes, residues, sizeof codes);
+  const uint64_t less_one = codes - kOnes;  // borrows only when a code is 0
+  return ((codes | kOnes << 7) & less_one) == 0;
+}
+
+// The number of residues in `bytes` bytes of the form, whose last byte is given.
+constexpr int64_t two_bit_length(int64_t bytes, uint8_t last_byte) {
+  return (bytes - 1) * 4 + (last_byte & 3);
+}
+
+// Calls visit(value, position, count) for each run of equal ambiguous residues of a list.
+template <class Visit>
+void visit_ambiguities(const uint32_t* ambiguities, Visit visit) {
+  const bool long_form = ambiguities[0] & 0x80000000;
+  const uint32_t words = ambiguities[0] & 0x7FFFFFFF;
+  for (uint32_t i = 1; i + long_form <= words; i += 1 + long_form) {
+    const uint32_t word = ambiguities[i];
+    const uint8_t value = uint8_t(word >> 28);
+    if (long_form) {
+      visit(value, size_t(ambiguities[i + 1]), (word >> 16 & 0xFFF) + 1);
+    } else {
+      visit(value, size_t(word & 0xFFFFFF), (word >> 24 & 0xF) + 1);
+    }
+  }
+}
+
+// Writes the listed values back into four-bit data. False only without a buffer.
+bool RebuildDNA_4na(uint8_t* four_bit, size_t size, const uint32_t* ambiguities);
+ByteStore* BSRebuildDNA_4na(ByteStore* four_bit, const uint32_t* ambiguities);
+
+}  // namespace quorl

@@ -1,0 +1,19 @@
+// Titles made from the features of a record.
+#pragma once
+
+#include <string>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// What a protein is called: its names, description or activity, or the gene that codes for it.
+std::string FindProtDefLine(Bioseq* protein, bool all_names);
+// "Homo sapiens actin (ACTB), mRNA"; "" unless there is one gene, one coding region and a protein.
+std::string FindNMDefLine(Bioseq* sequence, const BioSource* source);
+// "Homo sapiens X, miscRNA"; "" without a gene.
+std::string FindNRDefLine(Bioseq* sequence, const BioSource* source, uint8_t biomolecule);
+// "Mus musculus clone 7 actin (Actb) gene, partial cds".
+std::string SimpleSegSeqTitle(Bioseq* sequence, const BioSource* source);
+
+}  // namespace quorl

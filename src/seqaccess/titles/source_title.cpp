@@ -1,0 +1,112 @@
+#include "seqaccess/titles/source_title.h"
+
+#include "objects/descriptor.h"
+#include "objects/organism.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "seqaccess/titles/title_text.h"
+
+namespace quorl {
+
+namespace {
+
+std::string or_empty(const char* text) { return text ? text : ""; }
+
+// The last qualifier of a kind.
+std::string qualifier(const BioSource* source, uint8_t subtype) {
+  std::string found;
+  for (const SubSource& entry : each(source->subtype)) {
+    if (entry.subtype == subtype) found = or_empty(entry.name);
+  }
+  return found;
+}
+
+std::string strain_of(const OrgRef* organism, const std::string& name) {
+  for (const OrgMod& modifier : each(organism->orgname ? organism->orgname->mod : nullptr)) {
+    const std::string strain = or_empty(modifier.subname);
+    if (modifier.subtype != ORGMOD_STRAIN || strain.empty()) continue;
+    if (!StrainNotAtEndOfTaxname(name, strain)) continue;
+    std::string first = strain.substr(0, strain.find(';'));
+    trim_non_period_punctuation(&first);
+    return " strain " + first;
+  }
+  return "";
+}
+
+std::string clones_of(const std::string& clones, bool pooled) {
+  if (pooled) return ", pooled multiple clones";
+  if (clones.empty()) return "";
+  const int32_t count = GetNumClones(clones);
+  return count < 4 ? " clone " + clones : ", " + std::to_string(count) + " clones";
+}
+
+std::string labelled(const char* label, const std::string& value) {
+  return value.empty() ? "" : label + value;
+}
+
+// "plasmid pX1", but an element that says what it is keeps its name alone.
+std::string plasmid_text(const std::string& name) {
+  const bool tells =
+      contains_ignoring_case(name, "plasmid") || contains_ignoring_case(name, "element");
+  return tells ? name : "plasmid " + name;
+}
+
+}  // namespace
+
+std::string UseOrgMods(const BioSource* source, const char* suffix, uint8_t technique,
+                       bool pooled_clones) {
+  if (!source || !source->org) return "";
+  std::string text = or_empty(source->org->taxname);
+  text += strain_of(source->org, text);
+  text += labelled(" chromosome ", qualifier(source, SUBSOURCE_CHROMOSOME));
+  text += clones_of(qualifier(source, SUBSOURCE_CLONE), pooled_clones);
+  text += labelled(" map ", qualifier(source, SUBSOURCE_MAP));
+  if (technique == TECH_WGS) {
+    text += labelled(" plasmid ", qualifier(source, SUBSOURCE_PLASMID_NAME));
+  }
+  text += labelled(" ", or_empty(suffix));
+  trim_blanks(&text);
+  if (!text.empty()) text[0] = to_upper(text[0]);
+  return text;
+}
+
+std::string MakeCompleteChromTitle(const BioSource* source, uint8_t completeness) {
+  const std::string name = source && source->org ? or_empty(source->org->taxname) : "";
+  if (name.empty()) return "";
+  const std::string plasmid = qualifier(source, SUBSOURCE_PLASMID_NAME);
+  const std::string chromosome = qualifier(source, SUBSOURCE_CHROMOSOME);
+  const std::string segment = qualifier(source, SUBSOURCE_SEGMENT);
+  std::string organelle = plasmid.empty() ? organelle_by_itself(source->genome)
+                                          : organelle_with_plasmid(source->genome);
+  const bool viral = source->genome == GENOME_PROVIRAL || source->genome == GENOME_VIRION;
+  if (viral && (contains_ignoring_case(name, "virus") || contains_ignoring_case(name, "phage"))) {
+    organelle.clear();
+  }
+  const bool partial = completeness >= COMPLETENESS_PARTIAL && completeness <= COMPLETENESS_NO_ENDS;
+  const std::string ending = partial ? ", partial sequence" : ", complete sequence";
+  const std::string genome_ending = partial ? ", genome" : ", complete genome";
+
+  std::string text = name;
+  if (contains_ignoring_case(name, "plasmid")) {
+    text += ending;
+  } else if (source->genome == GENOME_PLASMID) {
+    text += (plasmid.empty() ? " unnamed plasmid" : " " + plasmid_text(plasmid)) + ending;
+  } else if (!plasmid.empty()) {
+    text += " " + (organelle.empty() ? "" : organelle + " ") + plasmid_text(plasmid) + ending;
+  } else if (!organelle.empty()) {
+    return text + " " + organelle +
+           (chromosome.empty() ? genome_ending : " chromosome " + chromosome + ending);
+  } else if (!segment.empty()) {
+    const bool tells = contains(segment, "DNA") || contains(segment, "RNA") ||
+                       contains(segment, "segment") || contains(segment, "Segment");
+    return text + (tells ? " " : " segment ") + segment + ending;
+  } else if (!chromosome.empty()) {
+    return text + " chromosome " + chromosome + ending;
+  } else {
+    return text + genome_ending;
+  }
+  LowercasePlasmidOrElement(&text);
+  return text;
+}
+
+}  // namespace quorl

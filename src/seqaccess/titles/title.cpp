@@ -1,0 +1,372 @@
+#include "seqaccess/titles/title.h"
+
+#include <string_view>
+
+#include "objects/database_blocks.h"
+#include "objects/descriptor.h"
+#include "objects/general.h"
+#include "objects/location.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_context.h"
+#include "objmgr/delta_gaps.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/titles/feature_title.h"
+#include "seqaccess/titles/source_title.h"
+#include "seqaccess/titles/title_text.h"
+
+namespace quorl {
+
+namespace {
+
+bool is_own_database(const Dbtag* tag) {
+  for (const char* name : {"ZIZOVAD", "Dorvex", "ZORVFILE"}) {
+    if (Qel_StringICmp(tag->db, name) == 0) return true;
+  }
+  return false;
+}
+
+// What the identifiers of a sequence say about the kind of record that it is.
+struct RecordKind {
+  bool whole_genome_master = false;                          // stands for a whole shotgun project
+  bool chromosome = false, mrna = false, other_rna = false;  // curated records
+  bool third_party = false;
+  const PDBSeqId* structure = nullptr;  // with a chain of its own
+  bool is_structure = false;
+  const PatentSeqId* patent = nullptr;
+  const ObjectId* general_tag = nullptr;
+
+  explicit RecordKind(const SeqId* ids) {
+    for (const SeqId& id : each(ids)) {
+      switch (id.choice) {
+        case SEQID_MARDECK:
+        case SEQID_EMBL:
+        case SEQID_DDBJ: {
+          const std::string_view accession = accession_of(&id);
+          whole_genome_master |= accession.size() == 12 && accession.ends_with("000000");
+          break;
+        }
+        case SEQID_OTHER: {
+          const std::string_view prefix = accession_of(&id).substr(0, 3);
+          chromosome |= same_ignoring_case(prefix, "NC_");
+          mrna |= same_ignoring_case(prefix, "NM_");
+          other_rna |= same_ignoring_case(prefix, "NR_");
+          break;
+        }
+        case SEQID_TPV:
+        case SEQID_TPE:
+        case SEQID_TPD:
+          third_party = true;
+          break;
+        case SEQID_PDB:
+          is_structure = true;
+          if (!structure && record_of<PDBSeqId>(&id)->chain > ' ') {
+            structure = record_of<PDBSeqId>(&id);
+          }
+          break;
+        case SEQID_PATENT:
+          patent = record_of<PatentSeqId>(&id);
+          break;
+        case SEQID_GENERAL:
+          if (!is_own_database(record_of<Dbtag>(&id))) general_tag = record_of<Dbtag>(&id)->tag;
+          break;
+        default:
+          break;
+      }
+    }
+  }
+
+ private:
+  static std::string_view accession_of(const SeqId* id) {
+    const char* accession = record_of<TextSeqId>(id)->accession;
+    return accession ? accession : "";
+  }
+};
+
+struct Keywords {
+  bool draft = false, cancelled = false, pooled = false, experimental = false, inferential = false;
+
+  void read(const ValNode* list) {
+    *this = {};
+    for (const ValNode& keyword : each(list)) {
+      auto is = [&](const char* text) {
+        return Qel_StringICmp(record_of<char>(&keyword), text) == 0;
+      };
+      draft |= is("HTGS_DRAFT");
+      cancelled |= is("HTGS_CANCELLED");
+      pooled |= is("HTGS_POOLED_MULTICLONE");
+      experimental |= is("TPA:experimental");
+      inferential |= is("TPA:inferential");
+    }
+  }
+};
+
+// The phase of a high-throughput record, or -1.
+int high_throughput_phase(uint8_t technique) {
+  if (technique == TECH_HTGS_0) return 0;
+  return technique >= TECH_HTGS_1 && technique <= TECH_HTGS_3 ? technique - TECH_HTGS_1 + 1 : -1;
+}
+
+class TitleMaker {
+ public:
+  TitleMaker(Bioseq* sequence, const TitleOptions& options, TitleSource* source)
+      : sequence_(sequence),
+        options_(options),
+        item_(source),
+        context_(BioseqContextNew(sequence)),
+        kind_(sequence->id),
+        technique_(options.technique),
+        organism_(options.organism ? options.organism : "") {
+    if (item_) *item_ = {};
+  }
+  ~TitleMaker() { BioseqContextFree(context_); }
+
+  std::string make() {
+    const auto* info = find<MolInfo>(DESCR_MOLINFO);
+    if (technique_ == 0 && info) technique_ = info->tech;
+    phase_ = high_throughput_phase(technique_);
+    transcriptome_ = technique_ == TECH_TSA;
+    source_ = find<BioSource>(DESCR_SOURCE);
+    read_keywords();
+
+    const std::string accession =
+        !item_ && options_.accession ? std::string("(") + options_.accession + ") " : "";
+    const std::string chosen = choose_text(info);
+    if (!chosen.empty()) {
+      text_ = with_prefix(chosen);
+      while (!text_.empty() && uint8_t(text_.back()) <= ' ') text_.pop_back();
+    } else {
+      make_text();
+    }
+    trim_non_period_punctuation(&text_);
+    add_suffixes();
+    if ((!item_ || organism_found_) && !organism_.empty() && !contains(text_, organism_)) {
+      text_ += " [" + organism_ + "]";
+    }
+    return accession + text_;
+  }
+
+ private:
+  template <class T>
+  T* find(int16_t kind, const SeqDescr** descriptor = nullptr) {
+    // A record that was never registered has no surroundings.
+    const SeqDescr* found = context_ ? BioseqContextGetSeqDescr(context_, kind, nullptr, nullptr)
+                                     : BioseqGetSeqDescr(sequence_, kind, nullptr);
+    if (descriptor) *descriptor = found;
+    return found ? record_of<T>(found) : nullptr;
+  }
+
+  void note_item(const SeqDescr* descriptor) {
+    if (!item_) return;
+    *item_ = {};
+    if (const IndexBlock* index = descriptor ? index_of(descriptor) : nullptr) {
+      *item_ = {index->entity_id, index->item_type, index->item_id};
+    }
+  }
+
+  void read_keywords() {
+    if (phase_ < 0 && !kind_.third_party) return;
+    if (const auto* block = find<VQBlock>(DESCR_MARDECK)) keywords_.read(block->keywords);
+    if (const auto* block = find<EMBLBlock>(DESCR_EMBL)) keywords_.read(block->keywords);
+  }
+
+  std::string source_text(const char* suffix = nullptr) {
+    return UseOrgMods(source_, suffix, technique_, phase_ >= 0 && keywords_.pooled);
+  }
+
+  std::string with_prefix(std::string_view text) const {
+    if (text.empty()) return "";
+    if (transcriptome_) {
+      const bool has = same_ignoring_case(text.substr(0, 5), "TSA: ");
+      return (has ? "" : "TSA: ") + std::string(text);
+    }
+    if (!kind_.third_party) return std::string(text);
+    const std::string_view prefix = keywords_.experimental  ? "TPA_exp: "
+                                    : keywords_.inferential ? "TPA_inf: "
+                                                            : "TPA: ";
+    if (same_ignoring_case(text.substr(0, prefix.size()), prefix)) return std::string(text);
+    if (prefix != "TPA: " && same_ignoring_case(text.substr(0, 5), "TPA: ")) text.remove_prefix(5);
+    return std::string(prefix) + std::string(text);
+  }
+
+  std::string own_title() {
+    if (options_.ignore_title) return "";
+    const SeqDescr* descriptor = nullptr;
+    const char* found = find<char>(DESCR_TITLE, &descriptor);
+    std::string title = found ? found : "";
+    trim_blanks(&title);
+    trim_punctuation(&title);
+    if (!title.empty()) note_item(descriptor);
+    return title;
+  }
+
+  // The record's title, or what stands for it in records of this technique.
+  std::string choose_text(const MolInfo* info) {
+    if (phase_ >= 0 && phase_ <= 2) {
+      organism_.clear();
+      return source_text();
+    }
+    std::string title = own_title();
+    if (!title.empty()) return title;
+    auto made = [this](std::string text) {
+      organism_.clear();
+      return text;
+    };
+    const char* tag = kind_.general_tag ? kind_.general_tag->str : nullptr;
+    switch (technique_) {
+      case TECH_EST:
+      case TECH_STS:
+      case TECH_SURVEY:
+        return made(source_text());
+      case TECH_WGS:
+        return made(
+            source_text(kind_.whole_genome_master || Qel_StringHasNoText(tag) ? nullptr : tag));
+      case TECH_TSA:
+        return made(source_text(tag));
+      default:
+        break;
+    }
+    if (kind_.chromosome && info &&
+        (info->biomol == BIOMOL_GENOMIC || info->biomol == BIOMOL_OTHER_GENETIC)) {
+      const SeqDescr* descriptor = nullptr;
+      find<MolInfo>(DESCR_MOLINFO, &descriptor);
+      note_item(descriptor);
+      return made(MakeCompleteChromTitle(source_, info->completeness));
+    }
+    if (kind_.mrna) return FindNMDefLine(sequence_, source_);
+    if (kind_.other_rna) return FindNRDefLine(sequence_, source_, info ? info->biomol : 0);
+    return "";
+  }
+
+  void make_text() {
+    const auto* structure = find<PdbBlock>(DESCR_PDB);
+    if (structure && structure->compound) {
+      std::string compound = record_of<char>(structure->compound);
+      trim_non_period_punctuation(&compound);
+      if (kind_.structure) text_ = std::string("Chain ") + char(kind_.structure->chain) + ", ";
+      text_ += compound;
+    } else if (kind_.patent) {
+      text_ = patent_title(kind_.patent);
+    } else if (sequence_->mol == MOL_AA) {
+      text_ = with_prefix(FindProtDefLine(sequence_, options_.all_protein_names));
+      if (source_ && organism_.empty() && source_->org && source_->org->taxname) {
+        organism_ = source_->org->taxname;
+        organism_found_ = true;
+      }
+    }
+    if (!text_.empty() || phase_ >= 0) return;
+    text_ = with_prefix(sequence_->repr == REPR_SEG ? SimpleSegSeqTitle(sequence_, source_)
+                                                    : source_text());
+    if (text_.empty()) text_ = "No definition line found";
+  }
+
+  void add_unless(const char* phrase, const std::string& suffix) {
+    if (!contains(text_, phrase)) text_ += suffix;
+  }
+
+  void fill_from_source() {
+    if (!text_.empty()) return;
+    text_ = with_prefix(source_text());
+    organism_.clear();
+  }
+
+  void add_suffixes() {
+    if (phase_ >= 0) {
+      fill_from_source();
+      add_phase();
+      return;
+    }
+    switch (technique_) {
+      case TECH_EST:
+        fill_from_source();
+        add_unless("mRNA sequence", ", mRNA sequence");
+        break;
+      case TECH_STS:
+        fill_from_source();
+        add_unless("sequence tagged site", ", sequence tagged site");
+        break;
+      case TECH_SURVEY:
+        fill_from_source();
+        add_unless("genomic survey sequence", ", genomic survey sequence");
+        break;
+      case TECH_WGS:
+        fill_from_source();
+        if (kind_.whole_genome_master) {
+          add_unless("whole genome shotgun sequencing project",
+                     " whole genome shotgun sequencing project");
+        } else if (!contains(text_, "whole genome shotgun sequence")) {
+          const std::string organelle = source_ ? organelle_in_whole_genomes(source_->genome) : "";
+          if (!organelle.empty()) add_unless(organelle.c_str(), " " + organelle);
+          text_ += ", whole genome shotgun sequence";
+        }
+        break;
+      default:
+        break;
+    }
+  }
+
+  void add_phase() {
+    const std::string comma = text_.empty() ? "" : ", ";
+    if (phase_ == 3) {
+      add_unless("complete sequence", ", complete sequence");
+    } else if (phase_ == 0) {
+      add_unless("LOW-PASS", comma + "LOW-PASS SEQUENCE SAMPLING");
+    } else if (keywords_.draft) {
+      add_unless("WORKING DRAFT", comma + "WORKING DRAFT SEQUENCE");
+    } else if (!keywords_.cancelled) {
+      add_unless("SEQUENCING IN", comma + "*** SEQUENCING IN PROGRESS ***");
+    }
+    int32_t gaps = 0;
+    if ((phase_ == 1 || phase_ == 2) && sequence_->repr == REPR_DELTA &&
+        CountGapsInDeltaSeq(sequence_, nullptr, &gaps) && gaps > 0) {
+      text_ +=
+          ", " + std::to_string(gaps + 1) + (phase_ == 1 ? " unordered" : " ordered") + " pieces";
+    }
+  }
+
+  Bioseq* const sequence_;
+  const TitleOptions& options_;
+  TitleSource* const item_;
+  BioseqContext* const context_;
+  const RecordKind kind_;
+  uint8_t technique_;
+  int phase_ = -1;
+  bool transcriptome_ = false;
+  Keywords keywords_;
+  const BioSource* source_ = nullptr;
+  std::string organism_;         // to be named at the end
+  bool organism_found_ = false;  // here, and not by the caller
+  std::string text_;
+};
+
+}  // namespace
+
+std::string definition_line(Bioseq* sequence, const TitleOptions& options, TitleSource* source) {
+  return TitleMaker(sequence, options, source).make();
+}
+
+bool CreateDefLineExEx(TitleSource* source, Bioseq* sequence, char* buffer, size_t size,
+                       uint8_t technique, const char* accession, const char* organism,
+                       bool ignore_title, bool all_protein_names) {
+  if (!sequence || !buffer || size == 0) return false;
+  const std::string text = definition_line(
+      sequence, {technique, accession, organism, ignore_title, all_protein_names}, source);
+  Qel_StringNCpy_0(buffer, text.c_str(), size);
+  return true;
+}
+
+bool CreateDefLineEx(TitleSource* source, Bioseq* sequence, char* buffer, size_t size,
+                     uint8_t technique, const char* accession, const char* organism,
+                     bool ignore_title) {
+  return CreateDefLineExEx(source, sequence, buffer, size, technique, accession, organism,
+                           ignore_title, false);
+}
+
+bool CreateDefLine(TitleSource* source, Bioseq* sequence, char* buffer, size_t size,
+                   uint8_t technique, const char* accession, const char* organism) {
+  return CreateDefLineEx(source, sequence, buffer, size, technique, accession, organism, false);
+}
+
+}  // namespace quorl

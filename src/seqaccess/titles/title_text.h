@@ -1,0 +1,39 @@
+// Word tables, tests and edits of texts that the title generators share.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// Trailing blanks and ",.;~" go; the second function keeps periods.
+void trim_punctuation(std::string* text);
+void trim_non_period_punctuation(std::string* text);
+void trim_blanks(std::string* text);  // at both ends
+
+bool contains(std::string_view text, std::string_view phrase);
+bool contains_ignoring_case(std::string_view text, std::string_view phrase);
+bool same_ignoring_case(std::string_view a, std::string_view b);
+
+// Whether a strain must still be named behind the scientific name.
+bool StrainNotAtEndOfTaxname(std::string_view name, std::string_view strain);
+int32_t GetNumClones(std::string_view clones);  // separated by ";"
+bool NotSpecialTaxName(std::string_view name);  // neither artificial nor a vector
+// Lower case for "Plasmid" and "Element", but at the very start.
+void LowercasePlasmidOrElement(std::string* text);
+// A gene name such as "CG1234-PA" names a protein; the transcript's is "CG1234-RA".
+bool IsFlyCG(std::string_view word);
+void ReplaceFlyDashPwithDashR(std::string* text);
+
+// The compartment of a source, by its genome value; "" for none.
+const char* organelle_with_plasmid(uint8_t genome);
+const char* organelle_by_itself(uint8_t genome);
+const char* organelle_in_whole_genomes(uint8_t genome);
+
+// "Sequence 5 from Patent US 1234567".
+std::string patent_title(const PatentSeqId* patent);
+
+}  // namespace quorl

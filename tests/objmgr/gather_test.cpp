@@ -1,0 +1,291 @@
+#include "objmgr/gather/gather.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "objects/alignment.h"
+#include "objects/annotation.h"
+#include "objects/citation/publication.h"
+#include "objects/descriptor.h"
+#include "objects/entry.h"
+#include "objects/feature.h"
+#include "objects/gene_rna_protein.h"
+#include "objmgr/features/index.h"
+#include "objmgr/gather/delete_marked.h"
+#include "objmgr/gather/visitor.h"
+#include "objmgr/registry.h"
+#include "runtime/error_post.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+void add_title(SeqDescr** list, const char* text) {
+  SeqDescr* title = SeqDescrNew(nullptr);
+  title->choice = DESCR_TITLE;
+  title->data.pointer_value = Qel_StringSave(text);
+  title->next = *list;
+  *list = title;
+}
+
+SeqFeat* gene(SeqLoc* location) {
+  SeqFeat* feature = SeqFeatNew();
+  feature->data.choice = SEQFEAT_GENE;
+  feature->data.value.pointer_value = GeneRefNew();
+  feature->location = location;
+  return feature;
+}
+
+// A set of three sequences, each with a title and one gene, and a title of its own.
+class Gathering : public testing::Test {
+ protected:
+  void SetUp() override {
+    SeqEntryLoad();
+    set_ = BioseqSetNew();
+    add_title(&set_->descr, "set");
+    SeqEntry** tail = &set_->seq_set;
+    for (const char* id : {"lcl|a", "lcl|b", "lcl|c"}) {
+      SeqEntry* member = make_sequence(id, std::string(100, 'A')).release();
+      Bioseq* sequence = record_of<Bioseq>(member);
+      sequences_.push_back(sequence);
+      add_title(&sequence->descr, id);
+      sequence->annot = SeqAnnotNew();
+      sequence->annot->type = ANNOT_FTABLE;
+      sequence->annot->data = gene(interval(id, 10, 19));
+      ObjMgrConnect(OBJ_BIOSEQ, sequence, OBJ_BIOSEQSET, set_);
+      *tail = member;
+      tail = &member->next;
+    }
+    top_.reset(SeqEntryNew());
+    top_->choice = ENTRY_SET;
+    top_->data.pointer_value = set_;
+    SeqMgrSeqEntry(OBJ_BIOSEQSET, set_, top_.get());
+    entity_ = ObjMgrGetEntityIDForChoice(top_.get());
+    ASSERT_TRUE(AssignIDsInEntity(entity_, 0, nullptr));
+  }
+
+  static std::string name(uint16_t type, uint32_t id) {
+    static const char* const kNames[] = {"",      "",      "seq",  "set",  "descr",
+                                         "annot", "adesc", "feat", "align"};
+    return std::string(type < 9 ? kNames[type] : "other") + std::to_string(id);
+  }
+  // The items that a walk passes to its callback.
+  std::string gather(const GatherParams* params) {
+    std::string items;
+    EXPECT_TRUE(GatherEntity(
+        entity_, &items,
+        [](GatherItemContext* context) {
+          auto* text = static_cast<std::string*>(context->user_data);
+          *text += (text->empty() ? "" : " ") + name(context->this_type, context->item_id);
+          if (context->propagated && context->this_type == OBJ_SEQDESC) *text += "!";
+          return true;
+        },
+        params));
+    return items;
+  }
+
+  OwnedEntry top_;
+  BioseqSet* set_;
+  std::vector<Bioseq*> sequences_;
+  uint16_t entity_;
+};
+
+TEST_F(Gathering, NumbersItemsByTypeInOneOrder) {
+  const std::string all = gather(nullptr);
+  EXPECT_EQ(all,
+            "set1 descr1 seq1 descr2 annot1 feat1 seq2 descr3 annot2 feat2 "
+            "seq3 descr4 annot3 feat3");
+  std::string visited;
+  EXPECT_TRUE(GatherObjectsInEntity(
+      entity_, 0, nullptr,
+      [](const VisitedItem* item) {
+        auto* text = static_cast<std::string*>(item->user_data);
+        *text += (text->empty() ? "" : " ") + name(item->item_type, item->item_id);
+        return true;
+      },
+      &visited, nullptr));
+  EXPECT_EQ(visited, all);
+
+  const auto* second = static_cast<SeqFeat*>(sequences_[1]->annot->data);
+  EXPECT_EQ(second->index.item_id, 2u);
+  EXPECT_EQ(second->index.parent, sequences_[1]->annot);
+  EXPECT_EQ(sequences_[1]->index.parent, set_);
+  EXPECT_EQ(GetPointerForIDs(entity_, 2, OBJ_SEQFEAT), second);
+  EXPECT_EQ(GetPointerForIDs(entity_, 2, OBJ_MAX), nullptr);
+  EXPECT_EQ(GatherItemIDByData(entity_, OBJ_SEQFEAT, second), 2u);
+}
+
+TEST_F(Gathering, AScopeHidesTheRestButCountsIt) {
+  GatherParams params{};
+  params.scope = set_->seq_set->next;
+  EXPECT_EQ(gather(&params), "seq2 descr3 annot2 feat2");
+  params.scope = top_.get();
+  params.ignore[OBJ_SEQANNOT] = params.ignore[OBJ_SEQDESC] = true;
+  EXPECT_EQ(gather(&params), "set1 seq1 seq2 seq3");
+}
+
+TEST_F(Gathering, OneEntryOfARecordCanBeInFocus) {
+  GatherParams params;
+  EXPECT_EQ(FocusSeqEntry(top_.get(), &params), 1);
+  EXPECT_EQ(FocusSeqEntry(set_->seq_set->next, &params), 2);
+  params.ignore[OBJ_SEQANNOT] = params.ignore[OBJ_BIOSEQSET] = true;
+  EXPECT_EQ(gather(&params), "descr1! seq2 descr3");
+  SeqLocFree(const_cast<SeqLoc*>(params.target));
+}
+
+TEST_F(Gathering, ATargetSelectsAndMeasures) {
+  const OwnedLocation target(interval("lcl|b", 15, 99, STRAND_MINUS));
+  GatherParams params{};
+  params.target = target.get();
+  params.feats_on_location = true;
+  params.offset = 1000;
+  EXPECT_EQ(gather(&params), "set1 descr1! annot1 seq2 descr3 annot2 feat2 annot3");
+
+  auto* feature = static_cast<SeqFeat*>(sequences_[1]->annot->data);
+  SeqLocFree(feature->location);
+  feature->location =
+      several(SEQLOC_PACKED_INT, interval("lcl|b", 10, 19), interval("lcl|b", 30, 39)).release();
+  params.map_features = true;
+  const OwnedId new_id = parse_id("lcl|new");
+  params.new_id = new_id.get();
+  std::vector<MappedSpan> spans;
+  GatherEntity(
+      entity_, &spans,
+      [](GatherItemContext* context) {
+        if (context->this_type != OBJ_SEQFEAT) return true;
+        auto* all = static_cast<std::vector<MappedSpan>*>(context->user_data);
+        *all = context->ranges;
+        all->push_back(context->extremes);
+        EXPECT_EQ(context->mapped_location->choice, SEQLOC_PACKED_INT);
+        SeqLocFree(context->mapped_location);
+        return false;
+      },
+      &params);
+  ASSERT_EQ(spans.size(), 3u);
+  EXPECT_EQ(spans[0].left, 1060);
+  EXPECT_EQ(spans[1].left, 1080);
+  EXPECT_EQ(spans[1].right, 1084);
+  EXPECT_EQ(spans[2].left, 1060);
+  EXPECT_EQ(spans[2].right, 1084);
+  EXPECT_EQ(ObjMgrFindByData(ObjMgrGet(), set_)->lockcnt, 0);
+}
+
+TEST_F(Gathering, AnIntronOverTheTargetHasNoRanges) {
+  const OwnedLocation target(interval("lcl|b", 12, 25));
+  auto* first = static_cast<SeqFeat*>(sequences_[1]->annot->data);
+  first->next = gene(
+      several(SEQLOC_PACKED_INT, interval("lcl|b", 0, 9), interval("lcl|b", 30, 39)).release());
+  GatherParams params{};
+  params.target = target.get();
+  params.feats_on_location = true;
+  std::vector<size_t> ranges;
+  GatherEntity(
+      entity_, &ranges,
+      [](GatherItemContext* context) {
+        auto* counts = static_cast<std::vector<size_t>*>(context->user_data);
+        if (context->this_type == OBJ_SEQFEAT) counts->push_back(context->ranges.size());
+        return true;
+      },
+      &params);
+  EXPECT_EQ(ranges, (std::vector<size_t>{1, 0}));
+}
+
+TEST_F(Gathering, CitationsHaveTheSameNumbersInEveryWalk) {
+  std::vector<Pub*> citations;
+  for (Bioseq* sequence : sequences_) {
+    auto* publication = new_record<Pub>();
+    publication->choice = PUB_PHUID;
+    publication->data.int_value = 1;
+    auto* set = new_record<PubSet>();
+    set->choice = PUB_GEN;
+    set->data.pointer_value = publication;
+    static_cast<SeqFeat*>(sequence->annot->data)->cit = set;
+    citations.push_back(publication);
+  }
+  GatherParams params{};
+  params.scope = set_->seq_set->next->next;
+  EXPECT_EQ(gather(&params), "seq3 descr4 annot3 feat3 other3 other3");
+  EXPECT_EQ(GatherItemIDByData(entity_, OBJ_SEQFEAT_CIT, citations[2]), 3u);
+  EXPECT_EQ(GetPointerForIDs(entity_, 3, OBJ_SEQFEAT_CIT), citations[2]);
+  const void* set = static_cast<SeqFeat*>(sequences_[1]->annot->data)->cit;
+  EXPECT_EQ(GatherItemIDByData(entity_, OBJ_PUB_SET, set), 2u);
+}
+
+TEST_F(Gathering, AlignmentsCarryTheirRowsOnTheTarget) {
+  SeqAnnot* annotation = SeqAnnotNew();
+  annotation->type = ANNOT_ALIGN;
+  void** link = &annotation->data;
+  for (int32_t start : {0, 50, 90}) {
+    SeqAlign* alignment = SeqAlignNew();
+    alignment->segtype = SEGS_DENDIAG;
+    DenseDiag* diagonal = DenseDiagNew();
+    diagonal->dim = 2;
+    diagonal->id = parse_id("lcl|a").release();
+    diagonal->id->next = parse_id("lcl|b").release();
+    diagonal->starts = new_array<int32_t>(2);
+    diagonal->starts[0] = start;
+    diagonal->len = 10;
+    alignment->segs = diagonal;
+    *link = alignment;
+    link = reinterpret_cast<void**>(&alignment->next);
+  }
+  const uint16_t entity = ObjMgrRegister(OBJ_SEQANNOT, annotation);
+  const OwnedLocation target(interval("lcl|a", 55, 99));
+  GatherParams params{};
+  params.target = target.get();
+  params.other_rows_only = true;
+  std::vector<std::pair<uint32_t, int32_t>> seen;
+  GatherEntity(
+      entity, &seen,
+      [](GatherItemContext* context) {
+        if (context->this_type != OBJ_SEQALIGN) return true;
+        EXPECT_EQ(context->align_data->order, 1);
+        EXPECT_EQ(context->align_data->next, nullptr);
+        static_cast<decltype(seen)*>(context->user_data)
+            ->emplace_back(context->item_id, context->align_data->extremes.left);
+        return true;
+      },
+      &params);
+  EXPECT_EQ(seen, (decltype(seen){{2, 0}, {3, 35}}));
+
+  const void* third = nullptr;
+  EXPECT_TRUE(GatherItem(entity, 3, OBJ_SEQALIGN, &third, [](GatherItemContext* context) {
+    *static_cast<const void**>(context->user_data) = context->this_item;
+    return true;
+  }));
+  EXPECT_EQ(third, static_cast<SeqAlign*>(annotation->data)->next->next);
+  SeqAnnotFree(annotation);
+}
+
+TEST_F(Gathering, DescriptorsApplyFromTheSequenceOutward) {
+  Bioseq* sequence = sequences_[2];
+  SeqDescr* own = GetNextDescriptorUnindexed(sequence, DESCR_TITLE, nullptr);
+  EXPECT_STREQ(record_of<char>(own), "lcl|c");
+  SeqDescr* outer = GetNextDescriptorUnindexed(sequence, DESCR_TITLE, own);
+  EXPECT_STREQ(record_of<char>(outer), "set");
+  EXPECT_EQ(GetNextDescriptorUnindexed(sequence, DESCR_TITLE, outer), nullptr);
+
+  DescriptorIndexContext context;
+  EXPECT_EQ(SeqMgrGetNextDescriptor(sequence, nullptr, DESCR_TITLE, &context), own);
+  EXPECT_EQ(SeqMgrGetNextDescriptor(sequence, own, DESCR_TITLE, &context), outer);
+  EXPECT_EQ(context.level, 1);
+  EXPECT_EQ(context.position, 2);
+  EXPECT_EQ(context.entry, top_.get());
+  EXPECT_EQ(SeqMgrGetNextDescriptor(sequence, outer, DESCR_TITLE, &context), nullptr);
+  EXPECT_EQ(SeqMgrFeaturesAreIndexed(entity_), 0);
+}
+
+TEST_F(Gathering, MarkedItemsGoWithWhatTheyLeaveEmpty) {
+  static_cast<SeqFeat*>(sequences_[0]->annot->data)->index.delete_mark = true;
+  sequences_[1]->index.delete_mark = true;
+  index_of(set_->descr)->delete_mark = true;
+  EXPECT_TRUE(DeleteMarkedObjects(entity_, 0, nullptr));
+  EXPECT_EQ(gather(nullptr), "set1 seq1 descr1 seq2 descr2 annot1 feat1");
+  EXPECT_EQ(sequences_[0]->annot, nullptr);
+  EXPECT_EQ(sequences_[2]->index.previous_link, reinterpret_cast<void**>(&set_->seq_set->next));
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,61 @@
+// Many threads with the same records.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/load_cache.h"
+#include "runtime/byte_store.h"
+#include "runtime/error_post.h"
+#include "tests/objmgr/numbered_source.h"
+
+namespace quorl {
+namespace {
+
+TEST(ObjectManagerThreads, LockReadAndUnlockWhileTheCacheIsFull) {
+  constexpr int32_t kRecords = 40;
+  constexpr int kRounds = 3000;
+  SeqEntryLoad();
+  ErrSetMessageLevel(SEV_MAX);
+  NumberedSource::enable(kRecords);
+  std::atomic<int> wrong = 0;
+  auto work = [&](unsigned seed) {
+    std::minstd_rand random(seed);
+    for (int i = 0; i < kRounds; ++i) {
+      const auto number = int32_t(random() % kRecords + 1);
+      const OwnedId id = numbered_id(number);
+      Bioseq* sequence = BioseqLockById(id.get());
+      const auto* residues = sequence ? static_cast<ByteStore*>(sequence->seq_data) : nullptr;
+      if (!residues || residues->content.size() != size_t(number)) ++wrong;
+      // What sequence access asks of records that it does not lock.
+      if (SeqLocLen(
+              Owned<SeqLoc, SeqLocFree>(whole_location(numbered_id(number % 7 + 1).get())).get()) !=
+          number % 7 + 1) {
+        ++wrong;
+      }
+      if (i % 2 ? !BioseqUnlock(sequence) : !BioseqUnlockById(id.get())) ++wrong;
+    }
+  };
+  std::vector<std::thread> threads;
+  for (unsigned seed = 1; seed <= 8; ++seed) threads.emplace_back(work, seed);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+
+  int whole = 0;
+  for (int32_t number = 1; number <= kRecords; ++number) {
+    Bioseq* sequence = BioseqFindCore(numbered_id(number).get());
+    if (!sequence) continue;
+    const ObjMgrData* record = SeqMgrGetOmdpForBioseq(sequence);
+    EXPECT_EQ(record->lockcnt, 0) << number;
+    whole += record->tempload == TL_LOADED;
+  }
+  EXPECT_EQ(whole, 5);
+  EXPECT_LE(NumberedSource::notes, kRecords) << "no record is kept twice";
+  ObjMgrFreeCache(kAllLoaded);
+  EXPECT_EQ(NumberedSource::notes, 0);
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "objects/descriptor.h"
+#include "seqaccess/fasta/fasta_reader.h"
+#include "seqaccess/fasta/fasta_writer.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+std::FILE* open_text(std::string_view text) {
+  std::FILE* file = tmpfile();
+  fwrite(text.data(), 1, text.size(), file);
+  rewind(file);
+  return file;
+}
+
+std::string written(SeqEntry* entry, bool nucleotide, int32_t line_length = 80) {
+  char* text = nullptr;
+  size_t size = 0;
+  std::FILE* file = open_memstream(&text, &size);
+  BioseqRawToFastaExtra(record_of<Bioseq>(entry), file, line_length);
+  fclose(file);
+  std::string result(text, size);
+  free(text);
+  EXPECT_EQ(is_nucleotide(record_of<Bioseq>(entry)->mol), nucleotide);
+  return result;
+}
+
+struct ReadBack {
+  std::string fasta, removed;
+  OwnedLocation mask;
+};
+
+ReadBack read_one(std::string_view text, bool nucleotide, bool from_file) {
+  std::FILE* file = from_file ? open_text(text) : nullptr;
+  const std::string copy(text);
+  FastaInput input{.file = file, .text = from_file ? nullptr : copy.c_str()};
+  char* removed = nullptr;
+  SeqLoc* mask = nullptr;
+  const OwnedEntry entry(
+      read_fasta(input, {.nucleotide = nucleotide}, {.removed = &removed, .lower_case = &mask}));
+  if (file) fclose(file);
+  ReadBack result{entry ? written(entry.get(), nucleotide) : "", removed ? removed : "",
+                  OwnedLocation(mask)};
+  Qel_MemFree(removed);
+  return result;
+}
+
+TEST(FastaReader, TurnsCharactersIntoResidues) {
+  struct Case {
+    const char *text, *fasta, *removed;
+    bool nucleotide;
+  };
+  const Case cases[] = {
+      {">s first one\nACGT\nacgu nnx\n", ">lcl|s first one\nACGTACGTNNN\n", "", true},
+      {">s t\nACGTJ-\n", ">lcl|s t\nACGT\n", "2 illegal characters were removed:\n1 J, 1 -", true},
+      {">s t\nACGT;comment\nGG\n", ">lcl|s t\nACGTGG\n", "", true},
+      {">s t\nMKV*\n", ">lcl|s t\nMKV\n", "", false},
+      {">s t\nMK*V\n", ">lcl|s t\nMK*V\n", "", false},
+      {">s t\nMKV**\n", ">lcl|s t\nMKV**\n", "", false},
+      {">s t\nMKV***\n", ">lcl|s t\nMKV**\n", "", false},
+      {">s t\r\nMKV\r\nLL\r\n", ">lcl|s t\nMKVLL\n", "", false},
+      {">\"my id\" t\nMK\n", ">lcl|my id t\nMK\n", "", false},
+      {">kx|12345 t\nMK\n", ">kx|12345 t\nMK\n", "", false},
+  };
+  for (const Case& c : cases) {
+    for (bool from_file : {true, false}) {
+      const ReadBack read = read_one(c.text, c.nucleotide, from_file);
+      EXPECT_EQ(read.fasta, c.fasta) << c.text;
+      EXPECT_EQ(read.removed, c.removed) << c.text;
+    }
+  }
+}
+
+TEST(FastaReader, NotesLowerCaseAcrossLinesOfAFile) {
+  const ReadBack file = read_one(">s\nACgt\ngtAC\nNa", true, true);
+  const auto* first = record_of<SeqLoc>(file.mask.get());
+  EXPECT_EQ(record_of<SeqInt>(first)->from, 2);
+  EXPECT_EQ(record_of<SeqInt>(first)->to, 5);
+  EXPECT_EQ(record_of<SeqInt>(first->next)->from, 9);
+  EXPECT_EQ(first->next->next, nullptr);
+  EXPECT_EQ(read_one(">s\nACGT\n", true, true).mask, nullptr);
+}
+
+TEST(FastaReader, FindsRecordsAndTellsWhatEndedThem) {
+  std::FILE* file =
+      open_text("# a comment\n\n>a one\nMK\n#>no\nLV\n>b\n>c " + std::string(9999, 't') +
+                "\nM;>\n" + std::string(5000, 'A') + ">A\n[");
+  FastaInput input{.file = file};
+  char ended_by;
+  int32_t lengths[] = {4, 0, 5002};
+  for (int32_t length : lengths) {
+    const OwnedEntry entry(read_fasta(input, {}, {.ended_by = &ended_by}));
+    ASSERT_NE(entry, nullptr);
+    EXPECT_EQ(sequence_of(entry)->length, length);
+    const char* title = SeqEntryGetTitle(entry.get());
+    if (length == 5002) {
+      EXPECT_EQ(strlen(title), 9999u);
+    }
+  }
+  EXPECT_EQ(ended_by, '[');
+  EXPECT_EQ(read_fasta(input, {}, {.ended_by = &ended_by}), nullptr);
+  EXPECT_EQ(ended_by, '[');
+  fclose(file);
+}
+
+TEST(FastaReader, MakesGapsWithoutResidues) {
+  const std::pair<const char*, int32_t> cases[] = {
+      {">?unk100\n", 100}, {">? 250\n", 250}, {">?\n", -1}};
+  for (auto [text, length] : cases) {
+    const char* next;
+    const OwnedEntry entry(FastaToSeqBuff(text, &next, true));
+    EXPECT_EQ(sequence_of(entry)->repr, REPR_VIRTUAL);
+    EXPECT_EQ(sequence_of(entry)->length, length);
+  }
+}
+
+TEST(FastaWriter, CutsLinesAndRanges) {
+  const OwnedEntry entry = make_sequence("lcl|w", std::string(150, 'A'));
+  SeqDescrAddPointer(&sequence_of(entry)->descr, DESCR_TITLE, Qel_StringSave("Clone X."));
+  EXPECT_EQ(written(entry.get(), true, 70), ">lcl|w Clone X\n" + std::string(70, 'A') + "\n" +
+                                                std::string(70, 'A') + "\n" + std::string(10, 'A') +
+                                                "\n");
+  EXPECT_EQ(written(entry.get(), true, 0), ">lcl|w Clone X\n" + std::string(150, 'A') + "\n");
+  EXPECT_EQ(written(entry.get(), true, 65536), ">lcl|w Clone X\n" + std::string(150, 'A') + "\n");
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,123 @@
+#include <gtest/gtest.h>
+
+#include "objects/general.h"
+#include "seqaccess/locations/location_text.h"
+#include "seqaccess/locations/offsets.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+constexpr char kA[] = "lcl|a";
+constexpr char kB[] = "lcl|b";
+
+TEST(Locations, AreMeasuredOverTheirParts) {
+  const auto mix = several(SEQLOC_MIX, interval(kA, 10, 20), null_location(), interval(kA, 30, 40));
+  EXPECT_EQ(SeqLocStart(mix.get()), 10);
+  EXPECT_EQ(SeqLocStop(mix.get()), 40);
+  EXPECT_EQ(SeqLocLen(mix.get()), 22);
+  int32_t lengths[3];
+  EXPECT_EQ(SeqLocGetSegLens(mix.get(), lengths, 0, false), 3);
+  EXPECT_EQ(lengths[1], 0);
+  EXPECT_EQ(SeqLocGetSegLens(mix.get(), nullptr, 0, true), 1);
+
+  const auto two_sequences = several(SEQLOC_MIX, interval(kA, 1, 2), interval(kB, 1, 2));
+  EXPECT_EQ(SeqLocStart(two_sequences.get()), -1);
+  const auto alternatives = several(SEQLOC_EQUIV, interval(kA, 0, 9), interval(kA, 0, 12));
+  EXPECT_EQ(SeqLocLen(alternatives.get()), 11);
+  const auto strands = several(SEQLOC_MIX, interval(kA, 1, 2), interval(kA, 4, 5, STRAND_MINUS));
+  EXPECT_EQ(SeqLocStrand(strands.get()), STRAND_OTHER);
+}
+
+TEST(Locations, AreWalkedWithOrWithoutAlternatives) {
+  const auto mix = several(SEQLOC_MIX, interval(kA, 1, 2),
+                           several(SEQLOC_EQUIV, interval(kA, 3, 4), interval(kA, 5, 6)).release(),
+                           interval(kA, 7, 8));
+  auto count = [&](uint8_t walk) {
+    int parts = 0;
+    for (const SeqLoc* at = nullptr; (at = SeqLocFindPart(mix.get(), at, walk));) ++parts;
+    return parts;
+  };
+  EXPECT_EQ(count(SEQLOC_WALK_EQUIV_PARTS), 4);
+  EXPECT_EQ(count(SEQLOC_WALK_EQUIV_WHOLE), 3);
+}
+
+TEST(Locations, CompareByThePositionsThatTheyCover) {
+  struct Case {
+    OwnedLocation a, b;
+    int16_t result;
+  };
+  auto one = [](int32_t from, int32_t to, const char* id = kA) {
+    return OwnedLocation(interval(id, from, to));
+  };
+  auto two = [] { return several(SEQLOC_MIX, interval(kA, 10, 20), interval(kA, 30, 40)); };
+  Case cases[] = {
+      {one(10, 20), one(15, 30), SEQLOC_COMP_OVERLAP},
+      {one(10, 20), one(5, 30), SEQLOC_COMP_A_IN_B},
+      {one(10, 20), one(10, 15), SEQLOC_COMP_B_IN_A},
+      {one(10, 20), one(10, 20), SEQLOC_COMP_EQUAL},
+      {one(10, 20), one(21, 30), SEQLOC_COMP_NONE},
+      {one(10, 20), one(10, 20, kB), SEQLOC_COMP_NONE},
+      {two(), one(0, 100), SEQLOC_COMP_A_IN_B},
+      {one(0, 100), two(), SEQLOC_COMP_B_IN_A},
+      {two(), two(), SEQLOC_COMP_EQUAL},
+      {one(10, 20), two(), SEQLOC_COMP_A_IN_B},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(SeqLocCompare(c.a.get(), c.b.get()), c.result)
+        << location_text(c.a.get()) << " with " << location_text(c.b.get());
+  }
+  EXPECT_EQ(SeqLocAinB(one(10, 20).get(), one(0, 99).get()), 89);
+}
+
+TEST(Locations, TurnRound) {
+  const auto mix = several(SEQLOC_MIX, interval(kA, 1, 5), interval(kA, 10, 20));
+  EXPECT_TRUE(SeqLocRevCmp(mix.get()));
+  EXPECT_EQ(location_text(mix.get()), "(lcl|a:c21-11, c6-2)");
+}
+
+TEST(Locations, KnowWhichEndsArePartial) {
+  const OwnedEntry sequence = make_sequence(kA, std::string(200, 'A'));
+  const OwnedLocation location(interval(kA, 0, 99));
+  auto fuzz = [](int32_t limit) {
+    IntFuzz* made = IntFuzzNew();
+    made->choice = FUZZ_LIM;
+    made->a = limit;
+    return made;
+  };
+  auto* record = record_of<SeqInt>(location.get());
+  record->if_to = fuzz(LIM_GT);
+  EXPECT_EQ(SeqLocPartialCheck(location.get()), PARTIAL_STOP | PARTIAL_STOP_NOT_AT_END);
+  record->if_from = fuzz(LIM_LT);
+  record->strand = STRAND_MINUS;
+  EXPECT_EQ(SeqLocPartialCheck(location.get()),
+            PARTIAL_START | PARTIAL_START_NOT_AT_END | PARTIAL_STOP);
+}
+
+TEST(Locations, HaveOffsetsAlongTheirParts) {
+  const auto mix = several(SEQLOC_MIX, interval(kA, 10, 20, STRAND_MINUS), interval(kA, 30, 40));
+  const OwnedId id = parse_id(kA);
+  EXPECT_EQ(CheckOffsetInLoc(mix.get(), 15, nullptr, id.get()), 5);
+  EXPECT_EQ(CheckOffsetInLoc(mix.get(), 35, nullptr, id.get()), 16);
+
+  const OwnedEntry sequence = make_sequence(kA, std::string(50, 'A'));
+  const OwnedLocation minus(interval(kA, 10, 20, STRAND_MINUS));
+  Bioseq* bioseq = sequence_of(sequence);
+  EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_BIO_START), 20);
+  EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_BIO_STOP), 10);
+  EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_LEFT_END), 10);
+}
+
+TEST(Locations, ShowTheUncertaintyOfPositions) {
+  IntFuzz fuzz{};
+  fuzz.choice = FUZZ_LIM;
+  fuzz.a = LIM_TR;
+  EXPECT_EQ(position_text(&fuzz, 99, true), "100^");
+  fuzz.choice = FUZZ_P_M;
+  fuzz.a = 3;
+  EXPECT_EQ(position_text(&fuzz, 99, true), "100<+-3>");
+  EXPECT_EQ(position_text(&fuzz, 99, false), "<+-3>100");
+}
+
+}  // namespace
+}  // namespace quorl

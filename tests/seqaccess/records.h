@@ -1,0 +1,68 @@
+// Small records for the tests of sequence access.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "objects/entry.h"
+#include "objects/location.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/registry_hooks.h"
+#include "runtime/byte_store.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+using OwnedId = Owned<SeqId, SeqIdSetFree>;
+using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
+using OwnedEntry = Owned<SeqEntry, SeqEntryFree>;
+
+inline OwnedId parse_id(const char* text) { return OwnedId(SeqIdParse(text)); }
+
+// A sequence that can be found by its identifier while the entry lives.
+inline OwnedEntry make_sequence(const char* id, std::string_view letters, bool nucleotide = true) {
+  Bioseq* sequence = BioseqNew();
+  sequence->id = SeqIdParse(id);
+  sequence->repr = REPR_RAW;
+  sequence->mol = nucleotide ? MOL_DNA : MOL_AA;
+  sequence->length = int32_t(letters.size());
+  sequence->seq_data_type = nucleotide ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
+  ByteStore* data = Qel_BSNew(0);
+  data->content.assign(letters.begin(), letters.end());
+  sequence->seq_data = data;
+  OwnedEntry entry(SeqEntryNew());
+  entry->choice = ENTRY_SEQ;
+  entry->data.pointer_value = sequence;
+  SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry.get());
+  SeqMgrAddToBioseqIndex(sequence);
+  return entry;
+}
+
+inline Bioseq* sequence_of(const OwnedEntry& entry) { return record_of<Bioseq>(entry.get()); }
+
+inline SeqLoc* interval(const char* id, int32_t from, int32_t to, uint8_t strand = STRAND_PLUS) {
+  return SeqLocIntNew(from, to, strand, parse_id(id).get());
+}
+
+template <class... Parts>
+OwnedLocation several(uint8_t choice, Parts... parts) {
+  ListBuilder<SeqLocSetFree> chain;
+  (chain.append(parts), ...);
+  auto* location = new_record<SeqLoc>();
+  location->choice = choice;
+  location->data.pointer_value = chain.release();
+  return OwnedLocation(location);
+}
+
+inline SeqLoc* null_location() {
+  auto* location = new_record<SeqLoc>();
+  location->choice = SEQLOC_NULL;
+  return location;
+}
+
+}  // namespace quorl

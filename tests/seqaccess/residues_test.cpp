@@ -1,0 +1,228 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "objects/general.h"
+#include "objects/residue_data.h"
+#include "runtime/math/random.h"
+#include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/convert.h"
+#include "seqaccess/residues/seq_port.h"
+#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/trans_table.h"
+#include "seqaccess/residues/translate.h"
+#include "seqaccess/residues/two_bit_form.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+using OwnedStore = Owned<ByteStore, Qel_BSFree>;
+
+ByteStore* store_of(std::string_view text) {
+  ByteStore* store = Qel_BSNew(0);
+  store->content.assign(text.begin(), text.end());
+  return store;
+}
+
+std::string reverse_complement(std::string text) {
+  const std::string from = "ACGTNRYKM", to = "TGCANYRMK";
+  std::reverse(text.begin(), text.end());
+  for (char& c : text) c = to[from.find(c)];
+  return text;
+}
+
+std::string read_all(SeqPort* port) {
+  std::string text;
+  for (uint8_t residue; (residue = SeqPortGetResidue(port)) != SEQPORT_EOF;) {
+    text += residue == SEQPORT_VIRT ? '~' : residue == SEQPORT_EOS ? '/' : char(residue);
+  }
+  return text;
+}
+
+std::string stream(const SeqLoc* location, uint32_t flags = STREAM_EXPAND_GAPS) {
+  std::string text;
+  SeqPortStreamLoc(location, flags, &text,
+                   [](char* block, void* data) { *static_cast<std::string*>(data) += block; });
+  return text;
+}
+
+TEST(ResidueData, PacksToTheSmallestExactForm) {
+  uint8_t code = 0;
+  OwnedStore exact(BSPack(store_of("ACGTA"), SEQCODE_IUPACNA, 5, &code));
+  EXPECT_EQ(code, SEQCODE_ZORV2NA);
+  EXPECT_EQ(exact->content, (std::vector<uint8_t>{0x1B, 0x00}));
+  OwnedStore ambiguous(BSPack(store_of("ACNGT"), SEQCODE_IUPACNA, 5, &code));
+  EXPECT_EQ(code, SEQCODE_ZORV4NA);
+  EXPECT_EQ(ambiguous->content, (std::vector<uint8_t>{0x12, 0xF4, 0x80}));
+}
+
+TEST(ResidueData, ThatHasNoPlaceInAnAlphabetStaysWithItsOwner) {
+  OwnedStore data(store_of("AC!T"));
+  EXPECT_EQ(BSConvertSeq(data.get(), SEQCODE_ZORV4NA, SEQCODE_IUPACNA, 4), nullptr);
+  EXPECT_EQ(Qel_BSLen(data.get()), 4);
+}
+
+TEST(TwoBitForm, CountsTheResiduesInItsLastByteAndListsTheAmbiguousOnes) {
+  uint32_t* list = nullptr;
+  OwnedStore five(BSCompressDNANew(
+      BSConvertSeq(store_of("ACGTA"), SEQCODE_ZORV4NA, SEQCODE_IUPACNA, 5), 5, &list));
+  EXPECT_EQ(five->content, (std::vector<uint8_t>{0x1B, 0x01}));
+  EXPECT_EQ(list, nullptr);
+  OwnedStore eight(BSCompressDNANew(
+      BSConvertSeq(store_of("ACGTACGT"), SEQCODE_ZORV4NA, SEQCODE_IUPACNA, 8), 8, &list));
+  EXPECT_EQ(eight->content, (std::vector<uint8_t>{0x1B, 0x1B, 0x00}));
+
+  const std::string many = std::string(20, 'N') + "ACR";
+  ByteStore* four_bit = BSConvertSeq(store_of(many), SEQCODE_ZORV4NA, SEQCODE_IUPACNA, 23);
+  const std::vector<uint8_t> original = four_bit->content;
+  OwnedStore compressed(BSCompressDNANew(four_bit, 23, &list));
+  ASSERT_NE(list, nullptr);
+  const Owned<uint32_t> owned(list);
+  EXPECT_EQ(list[0], 3u);
+  EXPECT_EQ(list[1], 0xFF000000u);
+  EXPECT_EQ(list[2], 0xF3000010u);
+  EXPECT_EQ(list[3], 0x50000016u);
+
+  // Expanded and with the list written back, the residues are the same.
+  std::vector<uint8_t> rebuilt(12);
+  MapNa2ByteToNa4String(compressed->content.data(), rebuilt.data(), 6);
+  rebuilt.back() &= 0xF0;
+  EXPECT_TRUE(RebuildDNA_4na(rebuilt.data(), rebuilt.size(), list));
+  EXPECT_EQ(rebuilt, original);
+}
+
+TEST(Ports, ReadAnyRangeAndStrandOfAnyAlphabet) {
+  std::mt19937 random(7);
+  std::string letters(1234, ' ');
+  for (char& c : letters) c = "ACGTN"[random() % 100 == 0 ? 4 : random() % 4];
+  for (uint8_t stored : {SEQCODE_IUPACNA, SEQCODE_ZORV4NA}) {
+    const OwnedEntry entry = make_sequence("lcl|port", letters);
+    BioseqConvert(sequence_of(entry), stored);
+    for (int i = 0; i < 50; ++i) {
+      int32_t from = int32_t(random() % letters.size()), to = int32_t(random() % letters.size());
+      if (from > to) std::swap(from, to);
+      const std::string expected = letters.substr(from, to - from + 1);
+      const OwnedSeqPort plus(
+          SeqPortNew(sequence_of(entry), from, to, STRAND_PLUS, SEQCODE_IUPACNA));
+      EXPECT_EQ(read_all(plus.get()), expected);
+      const OwnedSeqPort minus(
+          SeqPortNew(sequence_of(entry), from, to, STRAND_MINUS, SEQCODE_IUPACNA));
+      EXPECT_EQ(read_all(minus.get()), reverse_complement(expected));
+      const OwnedLocation location(interval("lcl|port", from, to, STRAND_MINUS));
+      EXPECT_EQ(stream(location.get()), reverse_complement(expected));
+    }
+  }
+}
+
+TEST(Ports, TellAboutEndsAndSegments) {
+  const OwnedEntry entry = make_sequence("lcl|port", "ACGTACGTAC");
+  EXPECT_EQ(SeqPortNew(sequence_of(entry), 0, 10, 0, SEQCODE_IUPACNA), nullptr);
+  const auto mix = several(SEQLOC_MIX, interval("lcl|port", 0, 3), null_location(),
+                           interval("lcl|port", 4, 5, STRAND_MINUS));
+  const OwnedSeqPort port(SeqPortNewByLoc(mix.get(), SEQCODE_IUPACNA));
+  EXPECT_EQ(port->length, 6);
+  EXPECT_EQ(read_all(port.get()), "ACGT~GT");
+  SeqPortSet_is_seg(port.get(), true);
+  SeqPortSeek(port.get(), 0, 0);
+  EXPECT_EQ(read_all(port.get()), "ACGT//GT");
+
+  uint8_t buffer[20];
+  SeqPortSet_is_seg(port.get(), false);
+  SeqPortSeek(port.get(), 2, 0);
+  EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), 2);
+  EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_VIRT);
+  EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), 2);
+  EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_EOF);
+}
+
+// Ten residues, a gap of five and ten more.
+OwnedEntry sequence_with_gap() {
+  OwnedEntry entry = make_sequence("lcl|delta", "");
+  Bioseq* sequence = sequence_of(entry);
+  sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
+  sequence->seq_data_type = 0;
+  sequence->repr = REPR_DELTA;
+  sequence->seq_ext_type = SEQEXT_DELTA;
+  sequence->length = 25;
+  ListBuilder<DeltaSeqSetFree> pieces;
+  for (int32_t length : {10, 5, 10}) {
+    SeqLit* literal = SeqLitNew();
+    literal->length = length;
+    if (length == 10) {
+      literal->seq_data_type = SEQCODE_IUPACNA;
+      literal->seq_data = store_of("ACGTACGTAC");
+    }
+    pieces.add(DELTA_LITERAL, literal);
+  }
+  sequence->seq_ext = pieces.release();
+  return entry;
+}
+
+TEST(Streams, ShowGapsAsAsked) {
+  const OwnedEntry entry = sequence_with_gap();
+  const std::string ends = "ACGTACGTAC";
+  const std::pair<uint32_t, std::string> cases[] = {
+      {0, ends + ends},           {1, ends + "NNNNN" + ends}, {2, ends + "-" + ends},
+      {3, ends + "-----" + ends}, {7, ends + "+++++" + ends},
+  };
+  for (const auto& [flags, expected] : cases) {
+    char text[40];
+    EXPECT_EQ(SeqPortStream(sequence_of(entry), flags, text, nullptr),
+              int32_t(flags == 2 ? 20 : expected.size()));
+    EXPECT_EQ(text, expected) << flags;
+  }
+  StreamCache cache;
+  StreamCacheSetup(sequence_of(entry), nullptr, STREAM_GAP_TO_SINGLE_DASH, &cache);
+  std::string text;
+  while (char letter = StreamCacheGetResidue(&cache)) text += letter;
+  EXPECT_EQ(text, ends + "-" + ends);
+  const OwnedSeqPort port(SeqPortNew(sequence_of(entry), 5, 16, STRAND_MINUS, SEQCODE_IUPACNA));
+  EXPECT_EQ(read_all(port.get()), "GT" + std::string(5, 'N') + "GTACG");
+}
+
+TEST(Streams, ComeOutNegativeWhenAPartIsMissing) {
+  const auto mix = several(SEQLOC_MIX, interval("lcl|not-there", 0, 3));
+  char text[10];
+  EXPECT_EQ(SeqPortStreamLoc(mix.get(), 0, text, nullptr), -1);
+}
+
+TEST(Translation, MergesAmbiguousCodons) {
+  const TransTable* table = PersistentTransTableByGenCode(1);
+  const std::pair<const char*, char> codons[] = {{"ATN", 'X'}, {"TTY", 'F'}, {"RAY", 'B'},
+                                                 {"SAR", 'Z'}, {"MTT", 'J'}, {"TAR", '*'},
+                                                 {"aug", 'M'}};
+  for (auto [codon, expected] : codons) {
+    EXPECT_EQ(table->amino_acid[table->codon(codon)][TransTable::plus], expected) << codon;
+  }
+  EXPECT_EQ(table->amino_acid[table->codon("CAT")][TransTable::minus], 'M');
+  EXPECT_EQ(PersistentTransTableByGenCode(2)->aa_codes[14], 'W');  // TGA in mitochondria
+
+  const uint8_t atn[] = {1, 8, 15}, tty[] = {8, 8, 10};
+  EXPECT_EQ(AAForCodon(atn, table->aa_codes), 'X');
+  EXPECT_EQ(AAForCodon(tty, table->aa_codes), 'F');
+}
+
+TEST(Translation, HandlesStartsStopsAndPartialCodons) {
+  struct Case {
+    const char* letters;
+    bool include_stop;
+    const char* protein;
+  };
+  const Case cases[] = {
+      {"ATGGCTTAA", false, "MA"},    {"ATGGCTTAA", true, "MA*"},   {"GCTGCTTAA", false, "-A"},
+      {"TTGGCTTAA", false, "MA"},    {"ATGGCTGCTG", false, "MAA"}, {"ATGTAAGCT", true, "M*A"},
+      {"ATGGCTNNNNNN", false, "MA"},
+  };
+  for (const Case& c : cases) {
+    const OwnedEntry entry = make_sequence("lcl|cds", c.letters);
+    const OwnedLocation whole(whole_location(parse_id("lcl|cds").get()));
+    const OwnedStore protein(
+        TransTableTranslateSeqLoc(whole.get(), 1, 1, {.include_stop = c.include_stop}));
+    ASSERT_NE(protein, nullptr);
+    EXPECT_EQ(std::string(protein->content.begin(), protein->content.end()), c.protein);
+  }
+}
+
+}  // namespace
+}  // namespace quorl
