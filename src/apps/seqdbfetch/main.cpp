@@ -1,0 +1,114 @@
+// seqdbfetch: prints sequences, identifier lists, organisms or facts from a sequence database.
+#include <iterator>
+#include <string>
+
+#include "runtime/arguments.h"
+#include "runtime/error_log.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/process_main.h"
+#include "runtime/text/text.h"
+#include "search_api/report/report_text.h"
+#include "seqdb/retrieval.h"
+
+namespace quorl {
+
+namespace {
+
+// Places in the table of options.
+enum {
+  kDatabase,
+  kMolecule,
+  kIds,
+  kIdFile,
+  kDuplicates,
+  kLineLength,
+  kTargetOnly,
+  kOutput,
+  kCtrlA,
+  kDump,
+  kRange,
+  kStrand,
+  kTaxonomy,
+  kInfoOnly,
+  kPig,
+};
+
+Arg options[] = {
+    {"Database", "nr", nullptr, nullptr, true, 'd', kArgString},
+    {"Type of file\n"
+     "         G - guess mode (look for protein, then nucleotide)\n"
+     "         T - protein   \n"
+     "         F - nucleotide",
+     "G", nullptr, nullptr, true, 'p', kArgString},
+    {"Comma-delimited search string(s).\n"
+     "      KXs, accessions, loci, or fullSeq-id strings may be used,\n"
+     "      e.g. 555, AC147927, 'gnl|dbname|tag'",
+     nullptr, nullptr, nullptr, true, 's', kArgString},
+    {"Input file with KXs/accessions/loci for batch\n      retrieval", nullptr, nullptr, nullptr,
+     true, 'i', kArgString},
+    {"Retrieve duplicate accessions", "F", nullptr, nullptr, true, 'a', kArgBoolean},
+    {"Line length for sequence", "80", nullptr, nullptr, true, 'l', kArgInteger},
+    {"Definition line should contain target kx only", "F", nullptr, nullptr, true, 't',
+     kArgBoolean},
+    {"Output file", "stdout", nullptr, nullptr, true, 'o', kArgFileOut},
+    {"Use Ctrl-A's as non-redundant defline separator", "F", nullptr, nullptr, true, 'c',
+     kArgBoolean},
+    {"Dump the entire database as (default is not to dump anything):\n"
+     "      1 FASTA\n"
+     "      2 Kx list\n"
+     "      3 Accession.version list\n",
+     "0", "0", "3", true, 'D', kArgInteger},
+    {"Range of sequence to extract (Format: start,stop)\n"
+     "      0 in 'start' refers to the beginning of the sequence\n"
+     "      0 in 'stop' refers to the end of the sequence",
+     "0,0", nullptr, nullptr, true, 'L', kArgString},
+    {"Strand on subsequence (nucleotide only): 1 is top, 2 is bottom", "1", nullptr, nullptr, false,
+     'S', kArgInteger},
+    {"Print taxonomic information for requested sequence(s)", "F", nullptr, nullptr, false, 'T',
+     kArgBoolean},
+    {"Print database information only (overrides all other options)", "F", nullptr, nullptr, false,
+     'I', kArgBoolean},
+    {"Retrieve sequences with this PIG", nullptr, nullptr, nullptr, true, 'P', kArgInteger},
+};
+
+int molecule_of(const char* letter) {
+  if (Qel_StringICmp(letter, "T") == 0) return kProteinDb;
+  return Qel_StringICmp(letter, "F") == 0 ? kNucleotideDb : kAnyDb;
+}
+
+}  // namespace
+
+int16_t Qel_Main() {
+  const std::string banner = std::string("seqdbfetch ") + QuorlGetVersionNumber();
+  if (!Qel_GetArgs(banner.c_str(), std::size(options), options)) return 1;
+  if (!Qel_ErrSetLogfile("stderr", kLogAppend)) return 1;
+
+  SeqdbfetchRequest request;
+  request.databases = options[kDatabase].strvalue;
+  request.molecule = molecule_of(options[kMolecule].strvalue);
+  request.ids = options[kIds].strvalue;
+  request.id_file = options[kIdFile].strvalue;
+  request.all_accessions = options[kDuplicates].intvalue;
+  request.line_length = options[kLineLength].intvalue;
+  request.target_only = options[kTargetOnly].intvalue;
+  request.keep_separators = options[kCtrlA].intvalue;
+  request.dump = options[kDump].intvalue;
+  request.range = options[kRange].strvalue;
+  request.strand = uint8_t(options[kStrand].intvalue);
+  request.taxonomy = options[kTaxonomy].intvalue;
+  request.info_only = options[kInfoOnly].intvalue;
+  if (options[kPig].intvalue) request.pig = options[kPig].intvalue;
+
+  std::FILE* out = Qel_FileOpen(options[kOutput].strvalue, "w");
+  if (!out) {
+    post_error("seqdbfetch", SEV_ERROR, 0, 0, "Could not open %s", options[kOutput].strvalue);
+    return 1;
+  }
+  constexpr size_t kOutputBuffer = 1 << 18;
+  std::setvbuf(out, nullptr, _IOFBF, kOutputBuffer);
+  const int status = Seqdbfetch_Search_ex(request, out);
+  return Qel_FileClose(out) ? int16_t(status) : 1;
+}
+
+}  // namespace quorl

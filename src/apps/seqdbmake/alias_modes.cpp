@@ -1,0 +1,161 @@
+#include "apps/seqdbmake/alias_modes.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "runtime/error_log.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/number_text.h"
+#include "runtime/record.h"
+#include "seqdb/alias_file.h"
+#include "seqdb/db_search_path.h"
+#include "seqdb/kx_list_file.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+const std::string kNotWritten = "Could not write the alias file ";
+
+std::string alias_path(const std::string& base, bool is_protein) {
+  return volume_file_name(base, is_protein, volume_file::kAlias);
+}
+
+// Removes what there is of it.
+bool not_written(const std::string& alias, bool is_protein) {
+  Qel_FileRemove(alias_path(alias, is_protein).c_str());
+  post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", (kNotWritten + alias).c_str());
+  return false;
+}
+
+struct FoundSequences {
+  int32_t count = 0;
+  int64_t letters = 0;
+};
+
+// Looks only into the first volume of a chain.
+FoundSequences find_in_volume(ReadDBFILE* volume, const Int4List& kxs) {
+  FoundSequences found;
+  ReadDBFILE* others = std::exchange(volume->next, nullptr);
+  for (const int32_t kx : kxs.values) {
+    const int32_t oid = readdb_kx2seq(volume, kx);
+    if (oid < 0) continue;
+    ++found.count;
+    found.letters += readdb_get_sequence_length(volume, oid);
+  }
+  volume->next = others;
+  return found;
+}
+
+}  // namespace
+
+int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
+                      const std::string& alias) {
+  const bool is_protein = options.is_protein;
+  const auto fail = [](const std::string& message) {
+    post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", message.c_str());
+    return int16_t{1};
+  };
+  const OwnedReadDB database(readdb_new(quoted_db_name(input).c_str(), is_protein));
+  if (!database) return fail("Unable to open QUORL db " + input + "\n");
+  if (FindQuorlDBFile(options.kx_list_file).empty()) {
+    return fail("Unable to find " + options.kx_list_file + "\n");
+  }
+  const std::shared_ptr<Int4List> kxs = Int4ListReadFromFile(options.kx_list_file);
+  if (!kxs) return 1;
+  Int4ListMakeUnique(kxs.get());
+
+  FoundSequences total;
+  std::vector<std::string> made;
+  const auto give_up = [&](const std::string& message) {
+    for (const std::string& name : made) Qel_FileRemove(alias_path(name, is_protein).c_str());
+    return fail(message);
+  };
+  for (ReadDBFILE& volume : each(database.get())) {
+    const FoundSequences found = find_in_volume(&volume, *kxs);
+    total.count += found.count;
+    total.letters += found.letters;
+    AliasContent content;
+    content.title = options.title;
+    content.db_list = quoted_db_name(database->next ? volume.full_path : input);
+    content.length = found.letters;
+    content.num_seqs = found.count;
+    content.kx_list = options.kx_list_file;
+    const std::string& name = made.emplace_back(volume_name(alias, int(made.size())));
+    if (!SDX_CreateAliasFileEx(name, is_protein, content)) return give_up(kNotWritten + name);
+    Qel_ErrLogPrintf("Created %s alias file with %d sequences, %s %s\n", name.c_str(), found.count,
+                     Qel_Int8tostr(found.letters, kCommasWhenLarge),
+                     is_protein ? "residues" : "bases");
+  }
+  if (total.count == 0 || total.letters == 0) {
+    return give_up("No kxs from " + options.kx_list_file + " were found in the " + input +
+                   " database");
+  }
+  if (made.size() == 1) {
+    const std::string from = alias_path(made[0], is_protein), to = alias_path(alias, is_protein);
+    if (!Qel_FileRename(from.c_str(), to.c_str())) return give_up(kNotWritten + alias);
+    Qel_ErrLogPrintf("SUCCESS: Renamed %s to %s\n", from.c_str(), to.c_str());
+    return 0;
+  }
+  AliasContent wrapper;
+  wrapper.title = options.title;
+  wrapper.volumes = int(made.size());
+  made.push_back(alias);
+  if (!SDX_CreateAliasFileEx(alias, is_protein, wrapper)) return give_up(kNotWritten + alias);
+  Qel_ErrLogPrintf("SUCCESS: Created wrapper alias file %s for %s\n", alias.c_str(),
+                   SDX_ConstructMultivolumeDBList(alias, wrapper.volumes).c_str());
+  return 0;
+}
+
+bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs) {
+  const bool is_protein = options.is_protein;
+  const OwnedReadDB database(readdb_new(quoted_db_name(options.alias_name).c_str(), is_protein));
+  if (!database) {
+    post_error("seqdbmake", SEV_FATAL, 1, 0, "Cannot create alias files for multiple inputs");
+    return false;
+  }
+  Qel_ErrLogPrintf("\nCreating alias files for multiple FASTA inputs...\n");
+  int32_t begin = 0;  // of the input's sequences in the database
+  for (const FormattedInput& input : inputs) {
+    std::vector<std::string> portions;
+    int volume_number = -1;
+    for (const ReadDBFILE& volume : each(database.get())) {
+      ++volume_number;
+      // Positions in the volume, from 1.
+      const int32_t first = std::max(begin, volume.start_oid) - volume.start_oid + 1;
+      const int32_t last = std::min(input.end - volume.start_oid, volume.num_seqs);
+      if (first > last) continue;
+      AliasContent content;
+      content.db_list = quoted_db_name(volume.full_path);
+      content.first_oid = first;
+      content.last_oid = last;
+      content.length = input.letters;
+      const std::string& name = portions.emplace_back(volume_name(input.name, volume_number));
+      if (!SDX_CreateAliasFileEx(name, is_protein, content)) return not_written(name, is_protein);
+      Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
+                       name.c_str(), first, last);
+    }
+    begin = input.end;
+    if (portions.empty()) {
+      post_error("seqdbmake", SEV_WARNING, 0, 0, "%s has no sequences", input.name.c_str());
+    } else if (portions.size() == 1) {
+      const std::string from = alias_path(portions[0], is_protein);
+      const std::string to = alias_path(input.name, is_protein);
+      if (!Qel_FileRename(from.c_str(), to.c_str())) return not_written(portions[0], is_protein);
+      Qel_ErrLogPrintf("Renamed %s to %s\n", from.c_str(), to.c_str());
+    } else {
+      AliasContent wrapper;
+      for (const std::string& name : portions) wrapper.db_list += quoted_db_name(name) + ' ';
+      wrapper.length = input.letters;
+      if (!SDX_CreateAliasFileEx(input.name, is_protein, wrapper))
+        return not_written(input.name, is_protein);
+      Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
+                       wrapper.db_list.c_str());
+    }
+  }
+  return true;
+}
+
+}  // namespace quorl

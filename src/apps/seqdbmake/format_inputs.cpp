@@ -1,0 +1,151 @@
+#include "apps/seqdbmake/format_inputs.h"
+
+#include <unistd.h>
+
+#include <memory>
+#include <optional>
+
+#include "apps/seqdbmake/alias_modes.h"
+#include "objects/entry.h"
+#include "runtime/asn/element_io.h"
+#include "runtime/asn/stream.h"
+#include "runtime/asn/type_path.h"
+#include "runtime/asn/type_tree.h"
+#include "runtime/error_log.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/number_text.h"
+#include "runtime/record.h"
+#include "seqdb/write/sequence_input.h"
+#include "seqdb/write/taxid_table.h"
+
+namespace quorl {
+
+namespace {
+
+enum ExitStatus : int16_t {
+  kDone = 0,
+  kFailed = 1,
+  kNoWriter = 2,
+  kNoFastaInput = 3,
+  kNoModules = 5,
+  kNoSetType = 6,
+  kNoMemberType = 7,
+  kNoAsnInput = 8,
+  kNotClosed = 9,
+};
+
+int16_t no_asn_input() {
+  Qel_ErrLogPrintf("Cannot open input database file. Formating failed...\n");
+  post_error("seqdbmake", SEV_ERROR, 0, 0, "Could not read the input as ASN.1");
+  return kNoAsnInput;
+}
+
+// Before anything is written, so that a wrong name costs no earlier database.
+int16_t check_readable(const SDMOptions& options, const std::vector<std::string>& inputs) {
+  for (const std::string& input : inputs) {
+    if (input == "stdin" || ::access(input.c_str(), R_OK) == 0) continue;
+    post_error("seqdbmake", SEV_ERROR, 0, 0, "Could not open %s\n", input.c_str());
+    return options.input_is_asn ? kNoAsnInput : kNoFastaInput;
+  }
+  return kDone;
+}
+
+int16_t add_entry(SDMWriter* writer, AsnIo* in, AsnType* type) {
+  const Owned<SeqEntry, SeqEntryFree> entry(SeqEntryAsnRead(in, type));
+  if (!entry) return no_asn_input();
+  return SDMAddSeqEntry(writer, entry.get()) == kSdmAdded ? kDone : kFailed;
+}
+
+int16_t add_asn(SDMWriter* writer, const SDMOptions& options, const std::string& path) {
+  SeqEntryLoad();
+  AsnModule* modules = AsnAllModPtr();
+  if (!modules) {
+    Qel_ErrLogPrintf("Could not load ASN.1 modules.\n");
+    return kNoModules;
+  }
+  AsnType* set_type = AsnTypeFind(modules, "Bioseq-set");
+  if (!set_type) {
+    Qel_ErrLogPrintf("Could not get type pointer for Bioseq-set.\n");
+    return kNoSetType;
+  }
+  AsnType* member_type = AsnTypeFind(modules, "Bioseq-set.seq-set.E");
+  if (!member_type) {
+    Qel_ErrLogPrintf("Could not get type pointer for Bioseq-set.seq-set.E\n");
+    return kNoMemberType;
+  }
+  const std::unique_ptr<AsnIo, FreedBy<AsnIoClose>> in(
+      AsnIoOpen(path.c_str(), options.asn_binary ? "rb" : "r"));
+  if (!in) return no_asn_input();
+  if (options.input_is_seqentry) return add_entry(writer, in.get(), nullptr);
+
+  AsnType* type = set_type;
+  while ((type = AsnReadId(in.get(), modules, type))) {
+    if (type == member_type) {
+      if (const int16_t status = add_entry(writer, in.get(), type)) return status;
+    } else if (AsnReadVal(in.get(), type, nullptr) <= 0) {
+      break;
+    }
+  }
+  return in->failed ? no_asn_input() : int16_t{kDone};
+}
+
+int16_t add_input(SDMWriter* writer, const SDMOptions& options, const std::string& path) {
+  return options.input_is_asn ? add_asn(writer, options, path)
+                              : int16_t(SDMAddFasta(writer, path.c_str(), false));
+}
+
+}  // namespace
+
+bool SDMCheckFastaInputs(const std::vector<std::string>& inputs, const SDMOptions& options) {
+  constexpr int64_t kMaxVolumes = 90;  // ten less than possible: volumes are never quite full
+  int64_t letters = 0;
+  for (const std::string& input : inputs) letters += Qel_FileLength(input.c_str());
+  if (!options.is_protein) letters /= 4;
+  if (!options.bases_per_volume || letters / options.bases_per_volume <= kMaxVolumes) return true;
+  post_error("seqdbmake", SEV_ERROR, 0, 0,
+             "Using %s bases per volume will exceed the maximum number\nof volumes seqdbmake can "
+             "create.\nPlease increase this value or do not set it at all.\n",
+             Qel_Int8tostr(options.bases_per_volume, kCommasWhenLarge));
+  return false;
+}
+
+int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& inputs,
+                      const char* taxid_file) {
+  if (!SDMCheckFastaInputs(inputs, options)) return kFailed;
+  if (const int16_t status = check_readable(options, inputs)) return status;
+  std::optional<SDMTaxidDeflineTable> taxids;
+  if (taxid_file && *taxid_file) {
+    taxids = SDMTaxidDeflineTableNew(taxid_file);
+    if (!taxids) {
+      post_error("seqdbmake", SEV_ERROR, 0, 0, "Failed to read taxonomy data from %s", taxid_file);
+      return kFailed;
+    }
+    options.taxids = &*taxids;
+  }
+  options.links = SDMLoadLinksTable();
+  options.memberships = SDMLoadMembershipsTable();
+
+  OwnedSDMWriter writer = SeqdbmakeInit(&options);
+  if (!writer) return kNoWriter;
+  std::vector<FormattedInput> formatted;
+  for (const std::string& input : inputs) {
+    options.input = input;
+    const int64_t letters_before = options.total_letters;
+    if (const int16_t status = add_input(writer.get(), options, input)) {
+      writer.reset();  // the post may end the program
+      if (status == kFailed) {
+        post_error("seqdbmake", SEV_FATAL, 1, 0,
+                   "Fatal error when adding sequence to QUORL database.");
+      }
+      return status;
+    }
+    formatted.push_back({input, options.total_seqs, options.total_letters - letters_before});
+  }
+  if (SeqdbmakeClose(std::move(writer)) != 0) return kNotClosed;
+  if (inputs.size() > 1 && !make_input_aliases(options, formatted)) return kFailed;
+  Qel_ErrLogPrintf("SUCCESS: formatted database %s\n", options.alias_name.c_str());
+  return kDone;
+}
+
+}  // namespace quorl

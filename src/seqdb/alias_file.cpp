@@ -1,0 +1,231 @@
+#include "seqdb/alias_file.h"
+
+#include <algorithm>
+#include <charconv>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/text/text.h"
+#include "seqdb/db_search_path.h"
+#include "seqdb/mapped_file.h"
+#include "seqdb/volume_format.h"
+#include "seqdb/write/writer.h"
+
+namespace quorl {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool looks_like_text(std::string_view content) {
+  return std::ranges::all_of(content.substr(0, 10),
+                             [](char c) { return (c >= ' ' && c <= '~') || is_space(c); });
+}
+
+template <class Number>
+Number number_of(std::string_view value) {
+  Number number = 0;
+  std::from_chars(value.data(), value.data() + value.size(), number);
+  return number;
+}
+
+// A list of names as seen from the alias file's directory.
+std::string seen_from(const std::string& directory, std::string_view names) {
+  std::string list;
+  for (const std::string& name : readdb_parse_db_names(names)) {
+    if (!list.empty()) list += ' ';
+    list += '"' + (name[0] == '/' ? "" : directory) + name + '"';
+  }
+  return list;
+}
+
+std::string canonical(const std::string& name) {
+  std::error_code error;
+  const fs::path path = fs::weakly_canonical(fs::absolute(name, error), error);
+  return error ? name : path.string();
+}
+
+// How an alias file in `directory` names a file that lies at `path`, as seen from here.
+std::string name_for_alias(const std::string& path, const std::string& directory) {
+  if (canonical(directory_prefix(path) + ".") == canonical(directory + ".")) {
+    return Qel_FileNameFind(path.c_str());
+  }
+  return canonical(path);
+}
+
+// The place of a database that was named as for a search; the name itself when there is none.
+std::string find_database(const std::string& name, bool is_protein) {
+  for (const char* ending : {volume_file::kAlias, volume_file::kIndex}) {
+    const std::string path = FindQuorlDBFile(volume_file_name(name, is_protein, ending));
+    if (!path.empty()) return path.substr(0, path.rfind('.'));
+  }
+  return name;
+}
+
+std::string found_or_given(const std::string& file) {
+  const std::string path = FindQuorlDBFile(file);
+  return path.empty() ? file : path;
+}
+
+// The list as given, unless one of its names has to change.
+template <class Find>
+std::string list_for_alias(const std::string& list, const std::string& directory, Find find) {
+  std::string changed_list;
+  bool changed = false;
+  for (const std::string& name : readdb_parse_db_names(list)) {
+    const std::string new_name = name_for_alias(find(name), directory);
+    changed |= new_name != name;
+    if (!changed_list.empty()) changed_list += ' ';
+    changed_list += quoted_db_name(new_name);
+  }
+  return changed ? changed_list : list;
+}
+
+}  // namespace
+
+std::optional<ReadDBAlias> readdb_read_alias_file(const std::string& path) {
+  const MFILE file = QelOpenMFILE(path);
+  if (file.bytes.empty()) return std::nullopt;
+  std::string_view rest = as_text(file.bytes);
+  if (!looks_like_text(rest)) {
+    post_error("readdb", SEV_ERROR, 0, 1, "%s is not a valid alias file\n", path.c_str());
+    return std::nullopt;
+  }
+  const std::string directory = directory_prefix(path);
+  ReadDBAlias alias;
+  // A last line without a line feed has no value.
+  for (size_t line_end; (line_end = rest.find('\n')) != rest.npos;
+       rest.remove_prefix(line_end + 1)) {
+    std::string_view value = rest.substr(0, line_end);
+    const auto is_key = [&value](std::string_view key) {
+      if (!value.starts_with(key)) return false;
+      value.remove_prefix(key.size());
+      while (!value.empty() && is_space(value.front())) value.remove_prefix(1);
+      return true;
+    };
+    if (is_key("TITLE")) {
+      alias.title = value;
+    } else if (is_key("DBLIST")) {
+      alias.db_list = directory.empty() ? std::string(value) : seen_from(directory, value);
+      if (value.empty()) {
+        post_error("readdb", SEV_ERROR, 0, 0, "DBLIST field in %s is empty", path.c_str());
+        return std::nullopt;
+      }
+    } else if (is_key("KXLIST")) {
+      alias.kx_list = value;
+      const bool stands_alone = value.starts_with('/') && Qel_FileLength(alias.kx_list.c_str()) > 0;
+      if (!stands_alone) alias.kx_list.insert(0, directory);
+      if (value.empty()) {
+        alias.kx_list.clear();
+        post_error("readdb", SEV_WARNING, 0, 0, "KXLIST field in %s is empty", path.c_str());
+      }
+    } else if (is_key("OIDLIST")) {
+      alias.oid_list = seen_from(directory, value);
+      if (value.empty()) {
+        post_error("readdb", SEV_WARNING, 0, 0, "OIDLIST field in %s is empty", path.c_str());
+      }
+    } else if (is_key("FIRST_OID")) {
+      alias.first_oid = number_of<int32_t>(value);
+    } else if (is_key("LAST_OID")) {
+      alias.last_oid = number_of<int32_t>(value);
+    } else if (is_key("LENGTH")) {
+      alias.length = number_of<int64_t>(value);
+    } else if (is_key("MEMB_BIT")) {
+      alias.membership_bit = number_of<int32_t>(value);
+    } else if (is_key("NSEQ")) {
+      alias.num_seqs = number_of<int32_t>(value);
+    } else if (is_key("STATS_NSEQ")) {
+      alias.stats_num_seqs = number_of<int32_t>(value);
+    } else if (is_key("STATS_TOTLEN")) {
+      alias.stats_length = number_of<int64_t>(value);
+    } else if (is_key("MAXLEN")) {
+      alias.max_length = number_of<int32_t>(value);
+    }
+  }
+  if (alias.db_list.empty()) {
+    post_error("readdb", SEV_ERROR, 0, 0, "Alias file (%s) is missing DBLIST field\n",
+               path.c_str());
+    return std::nullopt;
+  }
+  return alias;
+}
+
+bool CheckForRecursion(std::span<const std::string> open_aliases, const std::string& db_list) {
+  for (const std::string& name : readdb_parse_db_names(db_list)) {
+    for (const std::string& alias : open_aliases) {
+      if (canonical(name) != canonical(alias)) continue;
+      post_error("readdb", SEV_WARNING, 0, 0,
+                 "Recursive situation detected with %s, ignoring alias file", name.c_str());
+      return true;
+    }
+  }
+  return false;
+}
+
+bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content) {
+  const std::string directory = directory_prefix(base);
+  const std::time_t now = std::time(nullptr);
+  char date[32] = "\n";
+  ctime_r(&now, date);
+
+  std::string text = std::string("#\n# Alias file created ") + date + "#\n#\n";
+  text += "TITLE " + (content.title.empty() ? base : content.title) + "\n#\n";
+  text += "DBLIST ";
+  if (content.volumes > 0) {
+    text += SDX_ConstructMultivolumeDBList(Qel_FileNameFind(base.c_str()), content.volumes);
+  } else {
+    text += list_for_alias(content.db_list, directory, [is_protein](const std::string& name) {
+      return find_database(name, is_protein);
+    });
+  }
+  text += "\n#\n";
+  const bool has_kx_list = !content.kx_list.empty();
+  text += has_kx_list
+              ? "KXLIST " + name_for_alias(found_or_given(content.kx_list), directory) + "\n#\n"
+              : "#KXLIST\n#\n";
+  text += content.oid_list.empty()
+              ? "#OIDLIST\n#\n"
+              : "OIDLIST " + list_for_alias(content.oid_list, directory, found_or_given) + "\n#\n";
+
+  const auto number_line = [&text](const char* key, int64_t value) {
+    text += key + (" " + std::to_string(value)) + "\n";
+  };
+  if (content.first_oid > 0) {
+    number_line("FIRST_OID", content.first_oid);
+    text += "#\n";
+    number_line("LAST_OID", content.last_oid);
+    text += "#\n";
+    number_line("NSEQ", int64_t{content.last_oid} - content.first_oid + 1);
+  } else if (has_kx_list || content.num_seqs > 0) {
+    number_line("NSEQ", content.num_seqs);
+  }
+  if (content.length > 0 || (has_kx_list && content.first_oid <= 0)) {
+    number_line("LENGTH", content.length);
+  }
+
+  std::ofstream out(volume_file_name(base, is_protein, volume_file::kAlias), std::ios::binary);
+  out << text;
+  out.close();
+  return out.good();
+}
+
+bool SDX_MakeAliasFile(const SDMOptions* options) {
+  if (!options || options->volume == 0) return false;
+  AliasContent content;
+  content.title = options->title;
+  content.volumes = options->volume + 1;
+  return SDX_CreateAliasFileEx(options->alias_name, options->is_protein, content);
+}
+
+std::string SDX_ConstructMultivolumeDBList(const std::string& base, int volumes) {
+  std::string list;
+  for (int i = 0; i < volumes && !base.empty(); ++i) {
+    list += quoted_db_name(volume_name(base, i)) + ' ';
+  }
+  return list;
+}
+
+}  // namespace quorl

@@ -1,0 +1,344 @@
+// Finding a database by its names: alias files before volumes, the current directory before the
+// configured ones, and all that they lead to joined into one chain of volumes.
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <utility>
+
+#include "objects/definition_line.h"
+#include "objects/entry.h"
+#include "runtime/config_values.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/record.h"
+#include "seqdb/alias_file.h"
+#include "seqdb/common_index.h"
+#include "seqdb/db_search_path.h"
+#include "seqdb/index/sorted_index.h"
+#include "seqdb/kx_list_file.h"
+#include "seqdb/reader.h"
+#include "seqdb/tax_names.h"
+
+namespace quorl {
+
+namespace {
+
+// Thrown, after a message, when something that belongs to the database is there but can't be used.
+// Going on without it would search too much or too little.
+struct OpenFailure {};
+
+using Volumes = std::vector<OwnedReadDB>;
+
+[[noreturn]] void refuse(const std::string& path) {
+  post_error("readdb", SEV_WARNING, 0, 0, "Unable to open %s", path.c_str());
+  throw OpenFailure();
+}
+
+MFILE open_part(const std::string& path, uint32_t needed_size) {
+  MFILE file = QelOpenMFILE(path);
+  if (!file || file.bytes.size() < needed_size) refuse(path);
+  return file;
+}
+
+// Do two entries of a list stand for the same sequences, up to their lists of kx numbers?
+bool same_volume(const ReadDBFILE& a, const ReadDBFILE& b) {
+  return a.is_protein == b.is_protein && a.total_length == b.total_length &&
+         a.max_length == b.max_length && a.full_path == b.full_path && a.date == b.date &&
+         a.membership_bit == b.membership_bit && !a.oid_mask == !b.oid_mask &&
+         (!a.oid_mask || a.oid_mask->name == b.oid_mask->name);
+}
+
+// A volume that several names lead to is searched once, with what any of them allows. Volumes with
+// lists of kx numbers come last.
+void merge_volumes(Volumes& volumes) {
+  for (size_t i = 0; i < volumes.size(); ++i) {
+    for (size_t j = i + 1; j < volumes.size();) {
+      ReadDBFILE &kept = *volumes[i], &other = *volumes[j];
+      if (!same_volume(kept, other)) {
+        ++j;
+        continue;
+      }
+      kept.kx_list = Int4ListConcat(kept.kx_list, other.kx_list);
+      kept.alias_length += other.alias_length;
+      kept.alias_num_seqs += other.alias_num_seqs;
+      if (!kept.title.empty() && !other.title.empty()) kept.title += "; ";
+      kept.title += other.title;
+      volumes.erase(volumes.begin() + j);
+    }
+  }
+  std::ranges::stable_partition(volumes,
+                                [](const OwnedReadDB& volume) { return !volume->kx_list; });
+}
+
+OwnedReadDB chain(Volumes volumes) {
+  OwnedReadDB head;
+  for (; !volumes.empty(); volumes.pop_back()) {
+    volumes.back()->next = head.release();
+    head = std::move(volumes.back());
+  }
+  return head;
+}
+
+Volumes unchain(OwnedReadDB head) {
+  Volumes volumes;
+  while (head) {
+    ReadDBFILE* next = std::exchange(head->next, nullptr);
+    volumes.push_back(std::move(head));
+    head.reset(next);
+  }
+  return volumes;
+}
+
+class Opener {
+ public:
+  explicit Opener(int options) : options_(options) {}
+
+  // All databases of a list; null when none is found.
+  OwnedReadDB open_list(std::string_view names, int molecule, const std::string& mask_names,
+                        const std::string& kx_file);
+
+ private:
+  OwnedReadDB open_name(const std::string& name, int molecule);
+  OwnedReadDB open_at(const std::string& path, const std::string& name, int molecule);
+  OwnedReadDB open_alias(const std::string& path, bool is_protein);
+  OwnedReadDB open_volume(const std::string& path, const std::string& name, bool is_protein);
+  void open_tables(ReadDBFILE& volume, const VolumeIndex& index);
+  std::shared_ptr<const CommonIndex> common_index(const std::string& directory);
+
+  const int options_;
+  std::vector<std::string> open_aliases_;                                     // outermost first
+  std::map<std::string, std::shared_ptr<const CommonIndex>> common_indexes_;  // by directory
+  std::shared_ptr<const RDBTaxInfo> tax_names_;
+  bool tax_names_tried_ = false;
+};
+
+OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::string& mask_names,
+                              const std::string& kx_file) {
+  // Where there are masks, databases without one are left out.
+  const std::vector<std::string> masks = readdb_parse_db_names(mask_names);
+  std::vector<std::string> databases = readdb_parse_db_names(names), missing;
+  if (!masks.empty() && databases.size() > masks.size()) databases.resize(masks.size());
+  std::shared_ptr<Int4List> kx_list;
+  if (!kx_file.empty() && !(kx_list = Int4ListReadFromFile(kx_file))) throw OpenFailure();
+
+  Volumes plain, masked;  // masked: by alias files further in
+  for (size_t i = 0; i < databases.size(); ++i) {
+    const std::string& name = databases[i];
+    if (std::ranges::any_of(plain, [&name](const OwnedReadDB& volume) {
+          return name == readdb_get_filename(volume.get());
+        })) {
+      continue;
+    }
+    OwnedReadDB found = open_name(name, molecule);
+    if (!found) missing.push_back(name);
+    bool first = true;
+    for (OwnedReadDB& volume : unchain(std::move(found))) {
+      if (kx_list) volume->kx_list = kx_list;
+      if (volume->oid_mask) {
+        masked.push_back(std::move(volume));
+      } else {
+        if (first && !masks.empty()) {
+          volume->oid_mask = ReadOIDList(masks[i]);
+          if (!volume->oid_mask) throw OpenFailure();
+          volume->oid_mask->highest = std::min(volume->oid_mask->highest, volume->num_seqs - 1);
+        }
+        plain.push_back(std::move(volume));
+      }
+      first = false;
+    }
+  }
+  // When nothing is found the caller says so; a part that is missing would go unnoticed.
+  if (!plain.empty() || !masked.empty()) {
+    for (const std::string& name : missing) {
+      post_error("readdb", SEV_WARNING, 0, 0, "Unable to open %s", name.c_str());
+    }
+  }
+  for (OwnedReadDB& volume : masked) {
+    const bool searched_whole = std::ranges::any_of(plain, [&volume](const OwnedReadDB& other) {
+      return !other->oid_mask && other->full_path == volume->full_path;
+    });
+    if (!searched_whole) plain.push_back(std::move(volume));
+  }
+  merge_volumes(plain);
+  return chain(std::move(plain));
+}
+
+OwnedReadDB Opener::open_name(const std::string& name, int molecule) {
+  if (OwnedReadDB here = open_at(name, name, molecule)) return here;
+  for (const std::string& directory : database_directories()) {
+    if (OwnedReadDB there = open_at(directory + "/" + name, name, molecule)) return there;
+  }
+  return nullptr;
+}
+
+OwnedReadDB Opener::open_at(const std::string& path, const std::string& name, int molecule) {
+  for (const bool is_protein : {true, false}) {
+    if (molecule != kAnyDb && molecule != int{is_protein}) continue;
+    if (OwnedReadDB list = open_alias(path, is_protein)) return list;
+    if (Qel_FileLength(volume_file_name(path, is_protein, volume_file::kIndex).c_str()) > 0) {
+      return open_volume(path, name, is_protein);
+    }
+  }
+  return nullptr;
+}
+
+// Null when there is no alias file, or nothing that it lists is found.
+OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
+  const auto alias =
+      readdb_read_alias_file(volume_file_name(path, is_protein, volume_file::kAlias));
+  if (!alias) return nullptr;
+  open_aliases_.push_back(path);
+  OwnedReadDB head;
+  if (!CheckForRecursion(open_aliases_, alias->db_list)) {
+    head = open_list(alias->db_list, is_protein, alias->oid_list, alias->kx_list);
+  }
+  open_aliases_.pop_back();
+  if (!head) return nullptr;
+
+  head->alias_name = Qel_FileNameFind(path.c_str());
+  if (head->common_index && (is_protein || !head->alias_bit)) {
+    head->alias_bit = DBShift(*head->common_index, head->alias_name, is_protein);
+  }
+  if (alias->first_oid > 0) {
+    const int32_t last = std::min(alias->last_oid, head->num_seqs) - 1;
+    head->oid_mask = OIDListNew(last);
+    head->oid_mask->name = path;
+    for (int32_t oid = alias->first_oid - 1; oid <= last; ++oid)
+      OIDListAdd(head->oid_mask.get(), oid);
+  }
+  if (!alias->title.empty()) {
+    for (ReadDBFILE& volume : each(head.get())) volume.title.clear();
+    head->title = alias->title;
+  }
+  // The sizes of a nucleotide alias count only beside a title.
+  if (is_protein || !alias->title.empty()) {
+    if (alias->length) head->alias_length = alias->length;
+    if (alias->num_seqs) head->alias_num_seqs = alias->num_seqs;
+    if (alias->max_length) head->max_length = alias->max_length;
+    if (alias->stats_length) head->stats_length = alias->stats_length;
+    if (alias->stats_num_seqs) head->stats_num_seqs = alias->stats_num_seqs;
+    head->membership_bit = alias->membership_bit;
+  }
+  return head;
+}
+
+OwnedReadDB Opener::open_volume(const std::string& path, const std::string& name, bool is_protein) {
+  const std::string index_path = volume_file_name(path, is_protein, volume_file::kIndex);
+  OwnedReadDB volume(new ReadDBFILE);
+  volume->index_file = open_part(index_path, 4);
+  const uint32_t version = volume_version(volume->index_file.bytes);
+  if (version != kTextHeaders && version != kRecordHeaders) {
+    post_error("readdb", SEV_WARNING, 0, 0,
+               "readdb: wrong version of seqdbmake was used to make database %s.", name.c_str());
+    throw OpenFailure();
+  }
+  const auto index = read_volume_index(volume->index_file.bytes);
+  if (!index || index->header.is_protein != is_protein) refuse(index_path);
+
+  const VolumeHeader& header = index->header;
+  volume->name = name;
+  volume->full_path = path;
+  volume->title = header.title.empty() ? name : header.title;
+  volume->date = header.date;
+  volume->is_protein = is_protein;
+  volume->version = header.version;
+  volume->num_seqs = header.num_seqs;
+  volume->total_length = header.total_length;
+  volume->max_length = header.max_length;
+  if (!(options_ & kReadDbHeadersOnly)) open_tables(*volume, *index);
+  return volume;
+}
+
+std::shared_ptr<ISAMObject> open_index(const ReadDBFILE& volume, ISAMKind kind, const char* data,
+                                       const char* index) {
+  const std::string data_path = volume_file_name(volume.full_path, volume.is_protein, data);
+  const std::string index_path = volume_file_name(volume.full_path, volume.is_protein, index);
+  if (Qel_FileLength(data_path.c_str()) <= 0 || Qel_FileLength(index_path.c_str()) <= 0)
+    return nullptr;
+  return {ISAMObjectNew(kind, data_path.c_str(), index_path.c_str()), ISAMObjectFree};
+}
+
+void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
+  volume.header_offsets = index.headers;
+  volume.sequence_offsets = index.sequences;
+  volume.ambiguity_offsets = index.ambiguities;
+  if (volume.num_seqs > 0) {  // an empty volume has an index file only
+    const auto open = [&volume](const char* ending, uint32_t size) {
+      return open_part(volume_file_name(volume.full_path, volume.is_protein, ending), size);
+    };
+    volume.header_file = open(volume_file::kHeaders, index.headers[volume.num_seqs]);
+    volume.sequence_file = open(volume_file::kSequences, index.sequences[volume.num_seqs]);
+  }
+  volume.numeric_index =
+      open_index(volume, kNumericIsam, volume_file::kNumericData, volume_file::kNumericIndex);
+  volume.string_index =
+      open_index(volume, kStringIsam, volume_file::kStringData, volume_file::kStringIndex);
+  if (volume.is_protein) {
+    volume.pig_index =
+        open_index(volume, kNumericIsam, volume_file::kPigData, volume_file::kPigIndex);
+  }
+  volume.common_index = common_index(directory_prefix(volume.full_path));
+  if (volume.common_index) {
+    volume.volume_bit = DBShift(*volume.common_index, Qel_FileNameFind(volume.full_path.c_str()),
+                                volume.is_protein);
+  }
+  if (volume.version == kRecordHeaders) {
+    if ((options_ & kReadDbTaxNames) && !std::exchange(tax_names_tried_, true)) {
+      tax_names_ = RDBTaxInfoInit();
+    }
+    volume.tax_names = tax_names_;
+    // Loaded here, by one thread, for the many that read later.
+    SeqEntryLoad();
+    fdlobjAsnLoad();
+  }
+}
+
+// Null when the directory has none, or the settings want the indexes of the volumes.
+std::shared_ptr<const CommonIndex> Opener::common_index(const std::string& directory) {
+  const auto [known, is_new] = common_indexes_.try_emplace(directory);
+  if (!is_new) return known->second;
+  constexpr char kCommonIndex[] = "CommonIndex";
+  const char* variable = std::getenv("INDEX_SYSTEM");
+  const char* usual = !variable || std::strcmp(variable, kCommonIndex) == 0 ? kCommonIndex : "ISAM";
+  char system[64];
+  Qel_GetAppParam("zorv", "QUORL", "INDEX_SYSTEM", usual, system, sizeof system);
+  const std::string path = directory + "comindex.mm";
+  if (std::strcmp(system, kCommonIndex) == 0 && Qel_FileLength(path.c_str()) > 0) {
+    known->second = CommonIndexInit(path);
+  }
+  return known->second;
+}
+
+}  // namespace
+
+ReadDBFILE* readdb_new(const char* names, bool is_protein) {
+  return readdb_new_ex2(names, is_protein, 0, nullptr, nullptr);
+}
+
+ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const char* mask_names,
+                           const char* kx_file) {
+  if (!names) return nullptr;
+  OwnedReadDB head;
+  try {
+    head = Opener(options).open_list(names, molecule, mask_names ? mask_names : "",
+                                     kx_file ? kx_file : "");
+  } catch (const OpenFailure&) {
+    return nullptr;
+  }
+  const auto cursor = std::make_shared<ReadDBCursor>();
+  int64_t next_oid = 0;
+  for (ReadDBFILE& volume : each(head.get())) {
+    if (next_oid + volume.num_seqs > INT32_MAX) {
+      post_error("readdb", SEV_ERROR, 0, 0, "%s has too many sequences", names);
+      return nullptr;
+    }
+    volume.start_oid = volume.first_oid = int32_t(next_oid);
+    next_oid += volume.num_seqs;
+    volume.last_oid = int32_t(next_oid) - 1;
+    volume.cursor = cursor;
+  }
+  return head.release();
+}
+
+}  // namespace quorl

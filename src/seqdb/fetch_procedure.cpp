@@ -1,0 +1,109 @@
+#include "seqdb/fetch_procedure.h"
+
+#include <string>
+
+#include "objects/descriptor.h"
+#include "objects/entry.h"
+#include "objects/location.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/registry_hooks.h"
+#include "objmgr/types_procs.h"
+#include "objmgr/user_data.h"
+#include "runtime/record.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr char kProcedureName[] = "ReadDBBioseqFetch";
+
+// The databases that a thread has enabled.
+struct Source {
+  std::string names;
+  bool is_protein = false;
+  int genetic_code = 0;
+  int32_t users = 0;
+  OwnedReadDB reader;  // null until a sequence is wanted
+
+  bool open() {
+    if (!reader) {
+      reader.reset(readdb_new_ex2(names.c_str(), is_protein, kReadDbTaxNames, nullptr, nullptr));
+    }
+    return reader != nullptr;
+  }
+};
+thread_local Source source;
+
+// What to look for: a kx number if the sequence has one that is known.
+const SeqId* best_id(const SeqId* wanted) {
+  const SeqId* best = SeqIdFindBest(wanted, SEQID_KX);
+  if (best && best->choice == SEQID_KX) return best;
+  const Bioseq* known = BioseqFindCore(wanted);
+  const SeqId* other = known ? SeqIdFindBest(known->id, SEQID_KX) : nullptr;
+  return other && other->choice == SEQID_KX ? other : best;
+}
+
+void add_genetic_code(Bioseq* sequence, int code) {
+  BioSource* origin = BioSourceNew();
+  origin->org = OrgRefNew();
+  origin->org->orgname = OrgNameNew();
+  origin->org->orgname->gcode = uint8_t(code);
+  SeqDescrAddPointer(&sequence->descr, DESCR_SOURCE, origin);
+}
+
+int16_t fetch(ObjMgrProcControl* request) {
+  const SeqId* id = best_id(static_cast<const SeqId*>(request->input_data));
+  if (!id || source.users == 0 || !source.open()) return OMRET_OK;
+  const int32_t oid = SeqId2OrdinalId(source.reader.get(), id);
+  if (oid < 0) return OMRET_OK;
+  if (id->choice == SEQID_KX) readdb_prefer_kx(source.reader.get(), id->data.int_value);
+  Bioseq* sequence = readdb_get_bioseq(source.reader.get(), oid);
+  readdb_prefer_kx(source.reader.get(), 0);
+  if (!sequence) return OMRET_OK;
+  if (source.genetic_code > 1) add_genetic_code(sequence, source.genetic_code);
+
+  SeqEntry* entry = SeqEntryNew();
+  entry->choice = ENTRY_SEQ;
+  entry->data.pointer_value = sequence;
+  SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry);
+  request->output_data = sequence;
+  request->output_entityID = ObjMgrGetEntityIDForChoice(entry);
+  // Tells that the record may be dropped to save memory: it can be fetched again.
+  if (request->output_entityID) {
+    ObjMgrAddUserData(request->output_entityID, request->proc->procid, OMPROC_FETCH, 0);
+  }
+  return OMRET_DONE;
+}
+
+}  // namespace
+
+bool ReadDBBioseqFetchEnable(const char*, const char* names, bool is_nucleotide, bool now) {
+  // Registered once; later calls find it there.
+  ObjMgrProcLoad(OMPROC_FETCH, kProcedureName, kProcedureName, OBJ_SEQID, 0, OBJ_BIOSEQ, 0, nullptr,
+                 fetch, 0);
+  if (!names) names = "";
+  if (source.names != names || source.is_protein == is_nucleotide) {
+    source.reader.reset();
+    source.names = names;
+    source.is_protein = !is_nucleotide;
+  }
+  ++source.users;
+  return !now || source.open();
+}
+
+int32_t ReadDBBioseqFetchDisable() {
+  if (source.users > 0 && --source.users == 0) source.reader.reset();
+  return source.users;
+}
+
+int ReadDBBioseqSetDbGeneticCode(int code) {
+  if (source.users == 0) return 1;
+  source.genetic_code = code;
+  return 0;
+}
+
+}  // namespace quorl

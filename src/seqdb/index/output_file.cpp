@@ -1,0 +1,90 @@
+#include "seqdb/index/output_file.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "runtime/error_post.h"
+
+namespace quorl {
+
+namespace {
+
+void post_failure(const std::string& path, int error) {
+  post_error("seqdb", SEV_ERROR, 0, 0, "Could not write %s: %s", path.c_str(),
+             std::strerror(error));
+}
+
+}  // namespace
+
+OutputFile::~OutputFile() {
+  if (is_open()) ::close(file_);
+}
+
+bool OutputFile::create(const std::string& path) {
+  ::unlink(path.c_str());
+  return open(path, O_CREAT | O_EXCL);
+}
+
+bool OutputFile::rewrite(const std::string& path) { return open(path, O_TRUNC); }
+
+bool OutputFile::open(const std::string& path, int flags) {
+  path_ = path;
+  file_ = ::open(path.c_str(), O_WRONLY | O_CLOEXEC | flags, 0666);
+  failed_ = !is_open();
+  used_ = 0;
+  flushed_ = 0;
+  if (failed_) {
+    post_failure(path, errno);
+  } else if (!buffer_) {
+    buffer_ = std::make_unique_for_overwrite<uint8_t[]>(kCapacity);
+  }
+  return !failed_;
+}
+
+void OutputFile::write(const void* bytes, size_t size) {
+  if (used_ + size > kCapacity) {
+    flush();
+    if (size > kCapacity) {
+      write_through(static_cast<const uint8_t*>(bytes), size);
+      return;
+    }
+  }
+  if (size == 0) return;
+  std::memcpy(buffer_.get() + used_, bytes, size);
+  used_ += size;
+}
+
+void OutputFile::flush() {
+  write_through(buffer_.get(), used_);
+  used_ = 0;
+}
+
+void OutputFile::write_through(const uint8_t* bytes, size_t size) {
+  flushed_ += int64_t(size);
+  while (size > 0 && !failed_) {
+    const ssize_t written = ::write(file_, bytes, size);
+    if (written >= 0) {
+      bytes += written;
+      size -= size_t(written);
+    } else if (errno != EINTR) {
+      post_failure(path_, errno);
+      failed_ = true;
+    }
+  }
+}
+
+bool OutputFile::close() {
+  if (!is_open()) return !failed_;
+  flush();
+  if (::close(file_) != 0 && !failed_) {
+    post_failure(path_, errno);
+    failed_ = true;
+  }
+  file_ = -1;
+  return !failed_;
+}
+
+}  // namespace quorl

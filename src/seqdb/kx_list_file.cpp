@@ -1,0 +1,99 @@
+#include "seqdb/kx_list_file.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "runtime/byte_order.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/text/text.h"
+#include "seqdb/db_search_path.h"
+#include "seqdb/mapped_file.h"
+#include "seqdb/volume_format.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr uint32_t kBinaryMark = 0xFFFFFFFF;
+constexpr size_t kBinaryHeader = 8;  // the mark and the count
+
+void post_unable_to_open(const std::string& path) {
+  post_error("readdb", SEV_ERROR, 0, 0, "Unable to open file %s", path.c_str());
+}
+
+// The number that each line begins with; other lines have none.
+std::vector<int32_t> numbers_of_lines(std::string_view text) {
+  std::vector<int32_t> numbers;
+  while (!text.empty()) {
+    const size_t line_end = std::min(text.find('\n'), text.size());
+    std::string_view line = text.substr(0, line_end);
+    text.remove_prefix(std::min(line_end + 1, text.size()));
+    while (!line.empty() && is_space(line.front())) line.remove_prefix(1);
+    if (line.starts_with('+')) line.remove_prefix(1);
+    int32_t number;
+    if (std::from_chars(line.data(), line.data() + line.size(), number).ec == std::errc()) {
+      numbers.push_back(number);
+    }
+  }
+  return numbers;
+}
+
+// The file as given, else one of its name in the database directories.
+std::string find_list(const std::string& path) {
+  if (Qel_FileLength(path.c_str()) > 0) return path;
+  for (const std::string& directory : database_directories()) {
+    const std::string there = directory + "/" + Qel_FileNameFind(path.c_str());
+    if (Qel_FileLength(there.c_str()) > 0) return there;
+  }
+  return "";
+}
+
+}  // namespace
+
+std::shared_ptr<Int4List> Int4ListReadFromFile(const std::string& path) {
+  const MFILE file = QelOpenMFILE(find_list(path));
+  if (!file) {
+    post_unable_to_open(path);
+    return nullptr;
+  }
+  auto list = std::make_shared<Int4List>();
+  const NumberTable words(file.bytes.data());
+  if (file.bytes.size() < 4 || words[0] != kBinaryMark) {
+    list->values = numbers_of_lines(as_text(file.bytes));
+    return list;
+  }
+  const uint32_t count = file.bytes.size() < kBinaryHeader ? 0 : words[1];
+  if (file.bytes.size() < kBinaryHeader + 4 * uint64_t{count}) {
+    post_error("readdb", SEV_ERROR, 0, 0, "File %s is truncated", path.c_str());
+    return nullptr;
+  }
+  list->values.resize(count);
+  for (uint32_t i = 0; i < count; ++i) list->values[i] = static_cast<int32_t>(words[2 + i]);
+  return list;
+}
+
+int32_t readdb_MakeKxFileBinary(const char* text_path, const char* binary_path) {
+  const MFILE text = QelOpenMFILE(text_path);
+  if (!text) {
+    post_unable_to_open(text_path);
+    return -1;
+  }
+  std::vector<int32_t> numbers = numbers_of_lines(as_text(text.bytes));
+  std::erase_if(numbers, [](int32_t number) { return number <= 0; });
+  std::sort(numbers.begin(), numbers.end());
+
+  std::FILE* out = Qel_FileOpen(binary_path, "wb");
+  if (!out) {
+    post_unable_to_open(binary_path);
+    return -1;
+  }
+  std::vector<uint32_t> words = {kBinaryMark, static_cast<uint32_t>(numbers.size())};
+  words.insert(words.end(), numbers.begin(), numbers.end());
+  for (uint32_t& word : words) store_big_endian(&word, word);
+  const bool written =
+      Qel_FileWrite(words.data(), sizeof words[0], words.size(), out) == words.size();
+  return Qel_FileClose(out) && written ? static_cast<int32_t>(numbers.size()) : -1;
+}
+
+}  // namespace quorl

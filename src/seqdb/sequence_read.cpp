@@ -1,0 +1,166 @@
+// Residues and lengths, straight from the mapped files.
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "runtime/error_post.h"
+#include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/two_bit_form.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+// The core engine's nucleotide alphabet, by four-bit value.
+constexpr uint8_t kFourBitToQuorlna[16] = {15, 0, 1, 6, 2, 4, 9, 13, 3, 8, 5, 12, 7, 11, 10, 14};
+constexpr uint8_t kSentinel = 15;
+
+constexpr uint8_t kAminoAcids = 28;  // the codes of stored proteins are smaller
+
+// The four bases of each packed byte, which have the same values in the engine's alphabet.
+constexpr auto kUnpacked = [] {
+  std::array<std::array<uint8_t, 4>, 256> table{};
+  for (int byte = 0; byte < 256; ++byte) {
+    for (int i = 0; i < 4; ++i) table[byte][i] = byte >> (6 - 2 * i) & 3;
+  }
+  return table;
+}();
+
+// Scores are looked up by residue, so a damaged file must not get through.
+bool are_amino_acids(const uint8_t* residues, size_t count) {
+  using Block = uint8_t __attribute__((vector_size(16)));
+  Block highest = {};
+  size_t i = 0;
+  for (; i + sizeof(Block) <= count; i += sizeof(Block)) {
+    Block block;
+    std::memcpy(&block, residues + i, sizeof block);
+    highest = block > highest ? block : highest;
+  }
+  uint8_t all = 0;
+  for (size_t j = 0; j < sizeof highest; ++j) all = std::max<uint8_t>(all, highest[j]);
+  for (; i < count; ++i) all = std::max(all, residues[i]);
+  return all < kAminoAcids;
+}
+
+int32_t report_damage(const ReadDBFILE& volume, int32_t oid) {
+  post_error("readdb", SEV_ERROR, 0, 0, "Sequence number %d of %s is damaged",
+             oid - volume.start_oid + 1, volume.full_path.c_str());
+  return 0;
+}
+
+// Expands packed nucleotides into one byte each, without the ambiguous ones.
+void unpack(const uint8_t* packed, int32_t length, bool for_engine, uint8_t* out) {
+  const int32_t whole = length / 4;
+  if (for_engine) {
+    for (int32_t i = 0; i < whole; ++i) std::memcpy(out + 4 * i, &kUnpacked[packed[i]], 4);
+  } else {
+    MapNa2ByteTo4BitString(packed, out, whole);
+  }
+  for (int32_t i = 4 * whole; i < length; ++i) {
+    const uint8_t base = kUnpacked[packed[whole]][i % 4];
+    out[i] = for_engine ? base : 1 << base;
+  }
+}
+
+}  // namespace
+
+int32_t readdb_get_sequence(const ReadDBFILE* reader, int32_t oid, const uint8_t** residues) {
+  const ReadDBFILE* volume = readdb_get_link(reader, oid);
+  if (!volume) return 0;
+  const auto stored = volume->stored_residues(oid);
+  if (stored.empty()) return report_damage(*volume, oid);
+  *residues = stored.data();
+  if (!volume->is_protein) return int32_t(two_bit_length(stored.size(), stored.back()));
+  const size_t length = stored.size() - 1;
+  return are_amino_acids(stored.data(), length) ? int32_t(length) : report_damage(*volume, oid);
+}
+
+int32_t readdb_get_sequence_length(const ReadDBFILE* reader, int32_t oid) {
+  const ReadDBFILE* volume = readdb_get_link(reader, oid);
+  if (!volume) return 0;
+  const auto stored = volume->stored_residues(oid);
+  if (stored.empty()) return 0;
+  return int32_t(volume->is_protein ? stored.size() - 1
+                                    : two_bit_length(stored.size(), stored.back()));
+}
+
+int32_t readdb_get_sequence_length_approx(const ReadDBFILE* reader, int32_t oid) {
+  const ReadDBFILE* volume = readdb_get_link(reader, oid);
+  if (!volume) return 0;
+  const auto stored = volume->stored_residues(oid);
+  return int32_t(volume->is_protein && !stored.empty() ? stored.size() - 1 : stored.size() * 4);
+}
+
+int32_t readdb_get_sequence_number(const ReadDBFILE* reader, int32_t guess, int64_t letter) {
+  if (letter < 0) return -1;
+  for (; reader && uint64_t(letter) >= reader->total_length; reader = reader->next) {
+    letter -= reader->total_length;
+  }
+  if (!reader) return -1;
+  const int64_t byte = letter / (reader->is_protein ? 1 : 4);
+  // The last sequence that begins at the byte or before it.
+  int32_t first = std::max(guess - reader->start_oid, 0), last = reader->num_seqs - 1;
+  while (first < last) {
+    const int32_t middle = first + (last - first + 1) / 2;
+    if (reader->sequence_offsets[middle] <= byte) {
+      first = middle;
+    } else {
+      last = middle - 1;
+    }
+  }
+  return reader->start_oid + first;
+}
+
+bool readdb_ambchar_present(const ReadDBFILE* reader, int32_t oid) {
+  const ReadDBFILE* volume = readdb_get_link(reader, oid);
+  return volume && !volume->is_protein && !volume->stored_ambiguities(oid).empty();
+}
+
+bool readdb_get_ambchar(const ReadDBFILE* reader, int32_t oid, std::vector<uint32_t>* words) {
+  words->clear();
+  const ReadDBFILE* volume = readdb_get_link(reader, oid);
+  if (!volume || volume->is_protein) return true;
+  const auto stored = volume->stored_ambiguities(oid);
+  if (stored.empty()) return true;
+  const NumberTable table(stored.data());
+  words->resize(stored.size() / 4);
+  for (size_t i = 0; i < words->size(); ++i) (*words)[i] = table[i];
+  constexpr uint32_t kCount = 0x7FFFFFFF;  // the highest bit tells the form
+  if (!words->empty() && (words->front() & kCount) < words->size()) return true;
+  post_error("readdb", SEV_WARNING, 0, 0, "Failure to read ambiguity information");
+  return false;
+}
+
+int32_t readdb_get_sequence_ex(const ReadDBFILE* reader, int32_t oid, uint8_t** buffer,
+                               int32_t* size, bool sentinels) {
+  const uint8_t* stored;
+  const int32_t length = readdb_get_sequence(reader, oid, &stored);
+  if (length <= 0) return -1;
+  if (!*buffer || *size < length + 2) {
+    std::free(*buffer);
+    *buffer = static_cast<uint8_t*>(std::malloc(size_t(length) + 2));
+    *size = *buffer ? length + 2 : 0;
+    if (!*buffer) return -1;
+  }
+  if (readdb_get_link(reader, oid)->is_protein) {
+    std::memcpy(*buffer, stored, length);
+    return length;
+  }
+  std::vector<uint32_t> ambiguities;
+  if (!readdb_get_ambchar(reader, oid, &ambiguities)) return -1;
+  uint8_t* const out = *buffer + sentinels;
+  unpack(stored, length, sentinels, out);
+  if (!ambiguities.empty()) {
+    visit_ambiguities(ambiguities.data(), [&](uint8_t value, size_t position, uint32_t count) {
+      if (position >= size_t(length)) return;
+      std::memset(out + position, sentinels ? kFourBitToQuorlna[value] : value,
+                  std::min<size_t>(count, length - position));
+    });
+  }
+  if (sentinels) out[-1] = out[length] = kSentinel;
+  return length;
+}
+
+}  // namespace quorl

@@ -1,0 +1,394 @@
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+#include "objects/definition_line.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "runtime/asn/stream.h"
+#include "runtime/byte_store.h"
+#include "runtime/clock.h"
+#include "runtime/error_log.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/number_text.h"
+#include "runtime/text/text.h"
+#include "runtime/value_node.h"
+#include "search_api/report/report_text.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqdb/alias_file.h"
+#include "seqdb/index/output_file.h"
+#include "seqdb/volume_format.h"
+#include "seqdb/write/dump_info.h"
+#include "seqdb/write/id_keys.h"
+#include "seqdb/write/stored_lines.h"
+#include "seqdb/write/stored_residues.h"
+#include "seqdb/write/taxid_table.h"
+#include "seqdb/write/volume_files.h"
+#include "seqdb/write/writer.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int kMaxVolumes = 100;
+// Offsets have 32 bits.
+constexpr int64_t kMaxSequenceFile = 4'000'000'000;
+constexpr int64_t kMaxHeaderFile = 2'000'000'000;
+
+int64_t write_headers(void* file, const void* bytes, size_t size) {
+  static_cast<OutputFile*>(file)->write(bytes, size);
+  return int64_t(size);
+}
+
+// One volume while it is written.
+class Volume {
+ public:
+  explicit Volume(const SDMOptions& options)
+      : options_(options),
+        base_(options.base_name),
+        lines_(options.parse_ids),
+        header_stream_(
+            AsnIoNew(kAsnBinary | kAsnOutput, nullptr, &headers_, nullptr, write_headers)) {}
+  ~Volume() { AsnIoFree(header_stream_, false); }
+  Volume(const Volume&) = delete;
+  Volume& operator=(const Volume&) = delete;
+
+  bool open();
+  // Would the sequence go beyond a limit?
+  bool is_full(const StoredResidues& residues, int32_t length) const;
+  bool add(const SDMSequence& sequence, const StoredResidues& residues);
+  bool finish();
+
+  int32_t num_seqs() const { return num_seqs_; }
+  uint64_t total_length() const { return total_length_; }
+  int64_t sequence_file_size() const { return sequences_.position(); }
+  int64_t header_file_size() const { return headers_.position(); }
+
+ private:
+  std::string file_name(const char* ending) const {
+    return volume_file_name(base_, options_.is_protein, ending);
+  }
+  void write_residues(const StoredResidues& residues);
+  bool write_lines(const SDMSequence& sequence, QuorlDefLine* lines, uint32_t hash);
+  bool write_header(const SDMSequence& sequence, QuorlDefLine* lines);
+  bool write_index_file();
+  bool make_id_indexes();
+
+  const SDMOptions& options_;
+  const std::string base_;
+  StoredLines lines_;
+  OutputFile headers_, sequences_, dump_info_, keys_;
+  AsnIo* const header_stream_;
+
+  int32_t num_seqs_ = 0;
+  uint64_t total_length_ = 0;  // letters
+  int32_t max_length_ = 0;
+  std::vector<uint32_t> header_offsets_, sequence_offsets_, ambiguity_offsets_;
+  NumberKeys kx_numbers_, pigs_;
+};
+
+bool Volume::open() {
+  remove_volume(base_, options_.is_protein);
+  if (!headers_.create(file_name(volume_file::kHeaders)) ||
+      !sequences_.create(file_name(volume_file::kSequences))) {
+    return false;
+  }
+  if (options_.dump_info && !dump_info_.create(file_name(volume_file::kDumpInfo))) return false;
+  if (options_.parse_ids && !keys_.create(file_name(kKeyFileEnding))) return false;
+  sequences_.write("\0", 1);
+  Qel_ErrLogPrintf("Version %s [%s]\n", QuorlGetVersionNumber(), QuorlGetReleaseDate());
+  Qel_ErrLogPrintf("Started database file \"%s\"\n", options_.input.c_str());
+  return true;
+}
+
+bool Volume::is_full(const StoredResidues& residues, int32_t length) const {
+  const int64_t size = sequences_.position() + int64_t(residues.bytes().size()) +
+                       4 * int64_t(residues.ambiguities().size()) + 2;
+  return (options_.bases_per_volume &&
+          total_length_ + uint64_t(length) > uint64_t(options_.bases_per_volume)) ||
+         (options_.seqs_per_volume && num_seqs_ >= options_.seqs_per_volume) ||
+         size > kMaxSequenceFile || headers_.position() > kMaxHeaderFile;
+}
+
+bool Volume::add(const SDMSequence& sequence, const StoredResidues& residues) {
+  header_offsets_.push_back(uint32_t(headers_.position()));
+  sequence_offsets_.push_back(uint32_t(sequences_.position()));
+  write_residues(residues);
+
+  uint32_t hash = 0;
+  if (options_.dump_info) {
+    constexpr size_t kHashed = 1024;  // of the first block that has a hash
+    for (auto rest = residues.bytes(); hash == 0 && !rest.empty();) {
+      const size_t size = std::min(rest.size(), kHashed);
+      hash = readdb_sequence_hash(rest.data(), int64_t(size));
+      rest = rest.subspan(size);
+    }
+  }
+  QuorlDefLine* lines = lines_.FDLCreateAsnDF(sequence.ids, sequence.title, num_seqs_);
+  if (!lines || !write_lines(sequence, lines, hash)) return false;
+  if (options_.is_protein && sequence.pig != -1) pigs_.emplace_back(sequence.pig, num_seqs_);
+
+  total_length_ += uint64_t(sequence.length);
+  max_length_ = std::max(max_length_, sequence.length);
+  ++num_seqs_;
+  return headers_.good() && sequences_.good();
+}
+
+void Volume::write_residues(const StoredResidues& residues) {
+  const auto bytes = residues.bytes();
+  sequences_.write(bytes.data(), bytes.size());
+  const uint8_t last = options_.is_protein ? 0 : residues.last_byte();
+  sequences_.write(&last, 1);
+  if (options_.is_protein) return;
+  ambiguity_offsets_.push_back(uint32_t(sequences_.position()));
+  for (const uint32_t word : residues.ambiguities()) sequences_.write_number(word);
+}
+
+bool Volume::write_lines(const SDMSequence& sequence, QuorlDefLine* lines, uint32_t hash) {
+  if (options_.taxids) set_taxids(lines, *options_.taxids);
+  if (options_.is_protein && sequence.pig != -1) {
+    ValNodeAddInt(&lines->other_info, 0, sequence.pig);
+  }
+  for (QuorlDefLine& line : each(lines)) {
+    if (options_.dump_info || !options_.memberships.empty()) {
+      const char* accession = SDXFGetAccessionFromSeqIdChain(line.seqid);
+      const SeqId* kx = SeqIdFindBest(line.seqid, SEQID_KX);
+      const SDMDumpInfo info{
+          .oid = num_seqs_,
+          .kx = kx && kx->choice == SEQID_KX ? kx->data.int_value : 0,
+          .taxid = line.taxid,
+          .owner = sequence.owner,
+          .length = sequence.length,
+          .hash = hash,
+          .date = sequence.date,
+          .accession = accession ? accession : "",
+          .mol = uint8_t(options_.is_protein ? kSdmProtein : kSdmNucleotide),
+      };
+      if (options_.dump_info) {
+        dump_info_.write(dump_info_line(info, sequence.division, options_.version));
+      }
+      SDMAddMembershipInformation(&line, options_.memberships, info);
+    }
+    SDMAddLinksInformation(&line, options_.links);
+    if (options_.tax_callback && !options_.tax_callback(line.taxid)) {
+      post_error("seqdb", SEV_ERROR, 0, 0,
+                 "tax_callback() failed for taxid %d. Formating terminated abnormaly", line.taxid);
+      return false;
+    }
+  }
+  if (!write_header(sequence, lines)) return false;
+  if (options_.parse_ids) {
+    for (const QuorlDefLine& line : each(lines)) {
+      UpdateLookupInfo(line.seqid, num_seqs_, &kx_numbers_, keys_);
+    }
+  }
+  return true;
+}
+
+bool Volume::write_header(const SDMSequence& sequence, QuorlDefLine* lines) {
+  if (options_.version == kTextHeaders) {
+    std::string ids = seqid_text(lines->seqid, SEQID_TEXT_FASTA_LONG);
+    constexpr std::string_view kNoKx = "kx|0|";
+    if (ids.starts_with(kNoKx)) {
+      post_error("seqdb", SEV_WARNING, 0, 0, "%s: zero kx stripped", ids.c_str());
+      ids.erase(0, kNoKx.size());
+    }
+    headers_.write(ids);
+    headers_.write(" ");
+    if (sequence.title) headers_.write(sequence.title);
+    return true;
+  }
+  if (QuorlDefLineSetAsnWrite(lines, header_stream_, nullptr) && AsnIoFlush(header_stream_)) {
+    return true;
+  }
+  post_error("seqdb", SEV_ERROR, 0, 0,
+             "SDMDumpDeflineAsn() failed. Formating terminated abnormaly");
+  return false;
+}
+
+bool Volume::finish() {
+  header_offsets_.push_back(uint32_t(headers_.position()));
+  sequence_offsets_.push_back(uint32_t(sequences_.position()));
+  if (!options_.is_protein) ambiguity_offsets_.push_back(uint32_t(sequences_.position()));
+  const bool written = headers_.close() && sequences_.close() &&
+                       (!options_.dump_info || dump_info_.close()) &&
+                       (!options_.parse_ids || keys_.close());
+  if (!written) return false;
+  if (num_seqs_ == 0) {
+    // An empty volume is its index file.
+    Qel_ErrLogPrintf("SDMFinish: Empty %s database...\n",
+                     options_.is_protein ? "protein" : "nucleotide");
+    remove_volume(base_, options_.is_protein);
+    return write_index_file();
+  }
+  if (!make_id_indexes() || !write_index_file()) return false;
+  Qel_ErrLogPrintf("Formatted %d sequences in volume %d\n", num_seqs_, options_.volume);
+  return true;
+}
+
+bool Volume::make_id_indexes() {
+  if (options_.parse_ids) {
+    if (!kx_numbers_.empty() && !make_kx_index(base_, options_.is_protein, kx_numbers_)) {
+      return false;
+    }
+    if (!SeqdbmakeCreateStringIndex(base_, options_.is_protein, options_.sparse,
+                                    options_.check_non_unique)) {
+      return false;
+    }
+  }
+  return pigs_.empty() || make_pig_index(base_, pigs_);
+}
+
+// Comes last: a volume without it can't be opened.
+bool Volume::write_index_file() {
+  char date[32];
+  Qel_DayTimeStr(date, true, true);
+  OutputFile index;
+  if (!index.create(file_name(volume_file::kIndex))) return false;
+  index.write(encode_volume_header({.version = options_.version,
+                                    .is_protein = options_.is_protein,
+                                    .title = options_.title,
+                                    .date = date,
+                                    .num_seqs = num_seqs_,
+                                    .total_length = total_length_,
+                                    .max_length = max_length_}));
+  for (const auto* offsets : {&header_offsets_, &sequence_offsets_, &ambiguity_offsets_}) {
+    for (const uint32_t offset : *offsets) index.write_number(offset);
+  }
+  return index.close();
+}
+
+}  // namespace
+
+struct SDMWriter {
+  explicit SDMWriter(SDMOptions* for_options)
+      : options(for_options),
+        name(for_options->base_name),
+        residues(for_options->is_protein, for_options->version != kTextHeaders) {}
+
+  SDMOptions* options;
+  const std::string name;  // of the database
+  StoredResidues residues;
+  std::unique_ptr<Volume> volume;
+
+  bool open_volume() {
+    volume = std::make_unique<Volume>(*options);
+    return volume->open();
+  }
+  bool start_next_volume();
+  void remove_files();
+};
+
+void SDMWriter::remove_files() {
+  volume.reset();
+  remove_volume(name, options->is_protein);
+  for (int i = 0; options->volume > 0 && i <= options->volume; ++i) {
+    remove_volume(volume_name(name, i), options->is_protein);
+  }
+}
+
+bool SDMWriter::start_next_volume() {
+  const char letter = options->is_protein ? 'p' : 'n';
+  Qel_ErrLogPrintf(
+      "Closing volume %s with %d sequences, %s letters(.%csq file = %lld bytes; .%chr file = %lld "
+      "bytes)\n",
+      options->base_name.c_str(), volume->num_seqs(),
+      Qel_Int8tostr(int64_t(volume->total_length()), kCommasWhenLarge), letter,
+      static_cast<long long>(volume->sequence_file_size()), letter,
+      static_cast<long long>(volume->header_file_size()));
+  if (!volume->finish()) return false;
+  if (options->volume + 1 == kMaxVolumes) {
+    remove_files();
+    post_error("seqdb", SEV_FATAL, 1, 0,
+               "QUORL database exceeded %d volumes, please adjust the -v option to seqdbmake "
+               "(number of bases per volume)",
+               kMaxVolumes);
+    return false;
+  }
+  if (options->volume == 0) {
+    // From here on an earlier list would name old and new volumes together.
+    remove_volume_list(name, options->is_protein);
+    const std::string first = volume_name(name, 0);
+    if (!rename_volume(name, first, options->is_protein)) {
+      remove_volume(first, options->is_protein);
+      return false;
+    }
+  }
+  options->base_name = volume_name(name, ++options->volume);
+  return open_volume();
+}
+
+OwnedSDMWriter SeqdbmakeInit(SDMOptions* options) {
+  if (!options) return nullptr;
+  if (options->input.empty()) {
+    post_error("seqdb", SEV_ERROR, 0, 0, "No database name was specified");
+    return nullptr;
+  }
+  if (!SDMCleanUp(*options)) return nullptr;
+  OwnedSDMWriter writer(new SDMWriter(options));
+  return writer->open_volume() ? std::move(writer) : nullptr;
+}
+
+void SDMAbandon(SDMWriter* writer) {
+  if (!writer) return;
+  writer->remove_files();
+  delete writer;
+}
+
+SDMOptions& SDMWriterOptions(SDMWriter* writer) { return *writer->options; }
+
+int32_t SeqdbmakeClose(OwnedSDMWriter writer) {
+  constexpr int32_t kFailed = 1;
+  const SDMOptions* options = writer->options;
+  if (!writer->volume->finish()) return kFailed;
+  if (options->volume > 0) {
+    if (!SDX_MakeAliasFile(options)) return kFailed;
+  } else if (!remove_volume_list(writer->name, options->is_protein)) {
+    post_error("seqdb", SEV_WARNING, 0, 0,
+               "The new database %s is hidden by an alias file of that name", writer->name.c_str());
+  }
+  delete writer.release();
+  return 0;
+}
+
+SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {
+  SDMOptions& options = *writer->options;
+  if (sequence.length < 1) {
+    post_error("seqdb", SEV_WARNING, 0, 0,
+               "Cannot add sequence number %d (%s) because it has zero-length.\n",
+               options.total_seqs + 1, seqid_text(sequence.ids, SEQID_TEXT_FASTA_LONG).c_str());
+    return kSdmNoResidues;
+  }
+  if (!writer->residues.set(sequence.alphabet, sequence.residues, sequence.length)) {
+    if (!options.is_protein) {
+      post_error("seqdb", SEV_ERROR, 0, 0,
+                 "Error converting zorv4na to zorv2na. Formating failed.\n");
+    }
+    return kSdmBadResidues;
+  }
+  if (writer->volume->is_full(writer->residues, sequence.length) && !writer->start_next_volume()) {
+    return kSdmFailed;
+  }
+  if (!writer->volume->add(sequence, writer->residues)) return kSdmFailed;
+  ++options.total_seqs;
+  options.total_letters += sequence.length;
+  return kSdmAdded;
+}
+
+SDMStatus SDMAddBioseq(SDMWriter* writer, const Bioseq* sequence) {
+  if (!sequence || sequence->seq_data_type == SEQCODE_GAP) return kSdmAdded;
+  const auto* residues = static_cast<const ByteStore*>(sequence->seq_data);
+  return SDMAddSequence(writer,
+                        {
+                            .alphabet = sequence->seq_data_type,
+                            .residues = residues ? residues->bytes() : std::span<const uint8_t>(),
+                            .length = residues ? sequence->length : 0,
+                            .ids = sequence->id,
+                            .title = BioseqGetTitle(sequence),
+                        });
+}
+
+}  // namespace quorl

@@ -1,0 +1,127 @@
+#include "seqdb/write/sequence_input.h"
+
+#include <memory>
+#include <string>
+
+#include "objects/entry.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "record_utils/entry_helpers.h"
+#include "runtime/byte_store.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/record.h"
+#include "seqaccess/fasta/fasta_file.h"
+#include "seqaccess/fasta/fasta_reader.h"
+#include "seqaccess/fasta/fasta_writer.h"
+#include "seqaccess/ids/seqid.h"
+
+namespace quorl {
+
+namespace {
+
+// Receives an entry's sequences in pieces of text.
+struct EntryInput {
+  SDMWriter* writer;
+  std::string title = {}, letters = {};
+  SDMStatus status = kSdmAdded;  // the first failure, after which nothing more is added
+
+  void add(const Bioseq* sequence, uint8_t alphabet, std::span<const uint8_t> residues,
+           int32_t length) {
+    const SDMStatus added = SDMAddSequence(writer, {.alphabet = alphabet,
+                                                    .residues = residues,
+                                                    .length = length,
+                                                    .ids = sequence->id,
+                                                    .title = title.c_str()});
+    if (added != kSdmNoResidues) status = added;
+  }
+};
+
+// False ends the text of this sequence.
+bool take_piece(Bioseq* sequence, int16_t piece, const char* text, int32_t length, void* data) {
+  auto& input = *static_cast<EntryInput*>(data);
+  if (input.status != kSdmAdded) return false;
+  switch (piece) {
+    case FASTA_DEFLINE:
+      input.title.assign(text, length);
+      input.letters.clear();
+      if (sequence->repr == REPR_VIRTUAL || sequence->repr == REPR_SEG) return false;
+      if (sequence->repr != REPR_RAW && sequence->repr != REPR_CONST) return true;
+      // Residues that lie there need not become text.
+      if (sequence->seq_data && sequence->seq_data_type != SEQCODE_GAP) {
+        input.add(sequence, sequence->seq_data_type,
+                  static_cast<const ByteStore*>(sequence->seq_data)->bytes(), sequence->length);
+      }
+      return false;
+    case FASTA_SEQLINE:
+      input.letters.append(text, length);
+      return true;
+    case FASTA_EOS:
+      input.add(sequence, sequence->mol == MOL_AA ? SEQCODE_ZORVEAA : SEQCODE_IUPACNA,
+                {reinterpret_cast<const uint8_t*>(input.letters.data()), input.letters.size()},
+                int32_t(input.letters.size()));
+      return true;
+    default:
+      return true;
+  }
+}
+
+}  // namespace
+
+SDMStatus SDMAddSeqEntry(SDMWriter* writer, SeqEntry* entry) {
+  EntryInput input{writer};
+  FastaWriteState state;
+  state.line_length = 0;
+  state.user_data = &input;
+  state.output_proc = take_piece;
+  state.expand_virtual = true;  // gaps inside a sequence keep its positions
+  SeqEntrysToFastaX(entry, &state, !SDMWriterOptions(writer).is_protein, FASTA_WHOLE);
+  return input.status;
+}
+
+SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty) {
+  SDMOptions& options = SDMWriterOptions(writer);
+  const std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>> file(Qel_FileOpen(path, "r"));
+  if (!file) {
+    post_error("seqdb", SEV_ERROR, 0, 0, "Could not open %s\n", path);
+    return kInputNotOpened;
+  }
+  FastaFile input(file.get(), !options.is_protein, options.parse_ids);
+  for (int32_t number = 1; input.next(); ++number) {
+    Owned<SeqId, SeqIdSetFree> ids;
+    if (options.parse_ids) {
+      ids.reset(MakeSeqID(input.id().c_str()));
+      if (!ids) ids.reset(MakeTrustedID(options.alias_name.c_str(), &options.next_made_up_id));
+    }
+    if (const std::string removed = input.removal_report(); !removed.empty()) {
+      const std::string name = ids ? seqid_text(ids.get(), SEQID_TEXT_FASTA_LONG)
+                                   : std::to_string(number) + "_" + options.alias_name;
+      post_error("seqdb", SEV_WARNING, 0, 0, "Sequence number %d (%s), %s\n", number,
+                 name.substr(0, 40).c_str(), removed.c_str());
+    }
+    if (input.residues().size() > INT32_MAX) {
+      post_error("seqdb", SEV_ERROR, 0, 0, "Sequence number %d is too long", number);
+      return kInputNotAdded;
+    }
+    const SDMStatus status = SDMAddSequence(
+        writer, {.alphabet = options.is_protein ? SEQCODE_ZORVSTDAA : SEQCODE_ZORV8NA,
+                 .residues = input.residues(),
+                 .length = int32_t(input.residues().size()),
+                 .ids = ids.get(),
+                 .title = input.title()});
+    if (status != kSdmAdded && !(status == kSdmNoResidues && skip_empty)) return kInputNotAdded;
+  }
+  if (input.at_end()) return kInputDone;
+  post_error("seqdb", SEV_ERROR, 0, 0, "Error in readind Bioseq Formating failed.\n");
+  return kInputNoSequence;
+}
+
+SDMInputStatus FastaToQuorlDB(SDMOptions* options) {
+  OwnedSDMWriter writer = SeqdbmakeInit(options);
+  if (!writer) return kInputNoWriter;
+  const SDMInputStatus status = SDMAddFasta(writer.get(), options->input.c_str(), true);
+  if (status != kInputDone) return status;
+  return SeqdbmakeClose(std::move(writer)) == 0 ? kInputDone : kInputNotClosed;
+}
+
+}  // namespace quorl

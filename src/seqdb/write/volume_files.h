@@ -1,0 +1,17 @@
+// The files of a database as things to be renamed and removed.
+#pragma once
+
+#include <string>
+
+namespace quorl {
+
+// Removes one volume, its index file first, so that nobody opens the rest.
+void remove_volume(const std::string& base, bool is_protein);
+// Gives a volume another name. False when a file can't be renamed.
+bool rename_volume(const std::string& from, const std::string& to, bool is_protein);
+
+// Removes the alias file of a name if it lists only volumes of that name. False when there is an
+// alias file that lists anything else.
+bool remove_volume_list(const std::string& base, bool is_protein);
+
+}  // namespace quorl

@@ -1,0 +1,141 @@
+#include <algorithm>
+#include <array>
+
+#include "objects/definition_line.h"
+#include "objects/entry.h"
+#include "runtime/error_log.h"
+#include "runtime/error_post.h"
+#include "runtime/files.h"
+#include "runtime/messages.h"
+#include "seqdb/alias_file.h"
+#include "seqdb/db_search_path.h"
+#include "seqdb/volume_format.h"
+#include "seqdb/write/id_keys.h"
+#include "seqdb/write/volume_files.h"
+#include "seqdb/write/writer.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int64_t kUsualBases = 4'000'000'000;
+constexpr int kMaxVolumeNumber = 99;
+
+// The index file comes first. "ti" and "td" are made by other writers of the format.
+constexpr std::array kEndings = {volume_file::kIndex,
+                                 volume_file::kHeaders,
+                                 volume_file::kSequences,
+                                 volume_file::kStringIndex,
+                                 volume_file::kStringData,
+                                 volume_file::kNumericIndex,
+                                 volume_file::kNumericData,
+                                 volume_file::kPigIndex,
+                                 volume_file::kPigData,
+                                 "ti",
+                                 "td",
+                                 kKeyFileEnding,
+                                 volume_file::kDumpInfo};
+
+bool exists(const std::string& path) { return Qel_FileLengthEx(path.c_str()) >= 0; }
+
+std::string alias_path(const std::string& base, bool is_protein) {
+  return volume_file_name(base, is_protein, volume_file::kAlias);
+}
+
+// The volumes that the alias file of a name lists, without those of other names.
+struct VolumeList {
+  std::vector<std::string> own;
+  bool has_others = false;
+};
+VolumeList listed_volumes(const std::string& base, bool is_protein) {
+  VolumeList list;
+  const auto alias = readdb_read_alias_file(alias_path(base, is_protein));
+  list.has_others = !alias;
+  if (!alias) return list;
+  for (const std::string& name : readdb_parse_db_names(alias->db_list)) {
+    bool is_own = false;
+    for (int i = 0; i <= kMaxVolumeNumber && !is_own; ++i) is_own = name == volume_name(base, i);
+    if (is_own) list.own.push_back(name);
+    list.has_others |= !is_own;
+  }
+  return list;
+}
+
+}  // namespace
+
+std::optional<SDMOptions> SDMOptionsNew(SDMOptions given) {
+  const auto fail = [](const char* reason) {
+    post_error("seqdb", SEV_ERROR, 0, 0, "SDMOptionsNew: %s", reason);
+    return std::nullopt;
+  };
+  if (given.input.empty() && !given.alias_name.empty()) return fail("input file needed");
+  if (!SeqEntryLoad()) return fail("SeqEntryLoad failed");
+  if (!fdlobjAsnLoad()) return fail("fdlobjAsnLoad failed");
+  if (given.title.empty()) given.title = given.base_name.empty() ? given.input : given.base_name;
+  if (given.base_name.empty()) given.base_name = given.input;
+  if (given.alias_name.empty()) given.alias_name = given.base_name;
+  if (given.bases_per_volume <= 0) given.bases_per_volume = kUsualBases;
+  if (given.is_protein) given.bases_per_volume /= 4;
+  given.seqs_per_volume = std::max(given.seqs_per_volume, 0);
+  if (given.version == 0) given.version = kRecordHeaders;
+  return given;
+}
+
+void remove_volume(const std::string& base, bool is_protein) {
+  for (const char* ending : kEndings) {
+    Qel_FileRemove(volume_file_name(base, is_protein, ending).c_str());
+  }
+}
+
+bool rename_volume(const std::string& from, const std::string& to, bool is_protein) {
+  remove_volume(to, is_protein);
+  // The index file last: with it the volume can be opened.
+  return std::all_of(kEndings.rbegin(), kEndings.rend(), [&](const char* ending) {
+    const std::string old_path = volume_file_name(from, is_protein, ending);
+    return !exists(old_path) ||
+           Qel_FileRename(old_path.c_str(), volume_file_name(to, is_protein, ending).c_str());
+  });
+}
+
+bool remove_volume_list(const std::string& base, bool is_protein) {
+  const std::string path = alias_path(base, is_protein);
+  if (!exists(path)) return true;
+  return !listed_volumes(base, is_protein).has_others && Qel_FileRemove(path.c_str());
+}
+
+bool SDMCleanUp(const SDMOptions& options) {
+  const std::string& base = options.base_name;
+  const std::string alias = alias_path(base, options.is_protein);
+  const bool has_alias = exists(alias);
+  if (options.clean_mode == kKeepFiles) return true;
+  if (!has_alias && !exists(volume_file_name(base, options.is_protein, volume_file::kIndex))) {
+    return true;
+  }
+  if (options.clean_mode == kAskToRemove) {
+    if (options.input == "stdin") {
+      post_error("seqdb", SEV_ERROR, 0, 0, "Cannot prompt for answer if input to format is stdin");
+      return false;
+    }
+    const int answer =
+        Qel_Message(kKeyYesNo, "Would you like to clean up %s.* files?", base.c_str());
+    if (answer != kAnswerYes) {
+      Qel_ErrLogPrintf("User cancelled formatting.\n");
+      return false;
+    }
+  }
+  const auto remove = [&options](const std::string& volume) {
+    remove_volume(volume, options.is_protein);
+    Qel_ErrLogPrintf("Removed single-volume database %s\n", volume.c_str());
+  };
+  // Databases of other names that an alias file lists are not this one's to remove.
+  if (has_alias) {
+    for (const std::string& volume : listed_volumes(base, options.is_protein).own) remove(volume);
+    Qel_FileRemove(alias.c_str());
+    Qel_ErrLogPrintf("Removed %s\n", alias.c_str());
+  } else {
+    remove(base);
+  }
+  return true;
+}
+
+}  // namespace quorl

@@ -1,0 +1,139 @@
+#include <algorithm>
+
+#include "tests/programs/run_program.h"
+
+namespace quorl {
+namespace {
+
+class Seqdbmake : public ProgramTest {
+ protected:
+  static std::string fetched(const std::string& options) {
+    return run("seqdbfetch -l 0 " + options).out;
+  }
+  // Databases that could be opened.
+  static int count_databases() {
+    const auto files = std::filesystem::directory_iterator(".");
+    return int(std::count_if(begin(files), end(files), [](const auto& file) {
+      const std::string ending = file.path().extension().string();
+      return ending == ".pin" || ending == ".nin" || ending == ".pal" || ending == ".nal";
+    }));
+  }
+};
+
+TEST_F(Seqdbmake, MakesADatabaseOfEachKind) {
+  write("p.fa", ">a one\nMKV*LL\n>b\nmkuo\n");
+  write("n.fa", ">c\nACGTNNRA\n");
+  const Outcome made = run("seqdbmake -i p.fa -o T -t 'my title'");
+  EXPECT_EQ(made.status, 0);
+  EXPECT_EQ(made.out + made.err, "");
+  EXPECT_NE(read("seqdbmake.log").find("SUCCESS: formatted database p.fa\n"), std::string::npos);
+  EXPECT_EQ(fetched("-d p.fa -D 1"), ">lcl|a one\nMKV*LL\n>lcl|b unnamed protein product\nMKUO\n");
+  EXPECT_NE(fetched("-d p.fa -I T").find("my title"), std::string::npos);
+
+  EXPECT_EQ(run("seqdbmake -i n.fa -p F -n db -v 1").status, 0);
+  EXPECT_NE(fetched("-d db -D 1").find("ACGTNNRA\n"), std::string::npos);
+  EXPECT_EQ(run("cat p.fa | seqdbmake -i stdin -n piped").status, 0);
+  EXPECT_NE(fetched("-d piped -D 1").find("MKV*LL\n"), std::string::npos);
+}
+
+TEST_F(Seqdbmake, ReadsAsn) {
+  write("set.asn", R"(Bioseq-set ::= { seq-set {
+    seq { id { local str "a" }, descr { title "first" },
+          inst { repr raw, mol aa, length 3, seq-data iupacaa "MKV" } },
+    set { seq-set {
+      seq { id { kx 7 }, descr { title "second" },
+            inst { repr raw, mol aa, length 2, seq-data zorveaa "MU" } },
+      seq { id { local str "n" }, inst { repr raw, mol dna, length 5, seq-data iupacna "ACGTN" } },
+      seq { id { local str "d" }, descr { title "joined" },
+            inst { repr delta, mol dna, length 8, ext delta {
+              literal { length 3, seq-data iupacna "ACR" }, literal { length 3 },
+              literal { length 2, seq-data zorv2na '10'H } } } } } } } })");
+  ASSERT_EQ(run("seqdbmake -i set.asn -a T -o T -n p").status, 0);
+  EXPECT_EQ(fetched("-d p -D 1"), ">lcl|a first\nMKV\n>kx|7 second\nMU\n");
+  EXPECT_EQ(run("seqdbmake -i set.asn -a T -p F -o T -n n").status, 0);
+  EXPECT_EQ(fetched("-d n -p F -s d"), ">lcl|d joined\nACRNNNAC\n");
+  EXPECT_EQ(fetched("-d n -p F -s n").substr(0, 6), ">lcl|n");
+
+  write("one.asn", R"(Seq-entry ::= seq { id { local str "a" },
+    inst { repr raw, mol aa, length 3, seq-data iupacaa "MKV" } })");
+  EXPECT_EQ(run("seqdbmake -i one.asn -a T -e T -n one").status, 0);
+  write("cut.asn", read("set.asn").substr(0, 300));
+  EXPECT_NE(run("seqdbmake -i cut.asn -a T -n cut").status, 0);
+  EXPECT_FALSE(std::filesystem::exists("cut.pin"));
+}
+
+TEST_F(Seqdbmake, NamesEachOfSeveralInputs) {
+  std::filesystem::create_directory("in");
+  write("in/a.fa", ">a1\nMA\n>a2\nMAA\n>a3\nMAAA\n");
+  write("b.fa", ">b1\nMC\n>b2\nMCC\n");
+  EXPECT_EQ(run("seqdbmake -i 'in/a.fa b.fa' -o T").status, 1);
+  EXPECT_EQ(run("seqdbmake -i 'in/a.fa b.fa' -n b.fa").status, 1);
+  ASSERT_EQ(run("seqdbmake -i 'in/a.fa b.fa' -n all -o T").status, 0);
+  EXPECT_EQ(fetched("-d in/a.fa -D 1"),
+            ">lcl|a1 unnamed protein product\nMA\n>lcl|a2 unnamed protein product\nMAA\n"
+            ">lcl|a3 unnamed protein product\nMAAA\n");
+  EXPECT_EQ(fetched("-d b.fa -D 1"),
+            ">lcl|b1 unnamed protein product\nMC\n>lcl|b2 unnamed protein product\nMCC\n");
+  EXPECT_NE(read("b.fa.pal").find("FIRST_OID 4\n#\nLAST_OID 5\n#\nNSEQ 2\nLENGTH 5\n"),
+            std::string::npos);
+}
+
+TEST_F(Seqdbmake, ListsPartsOfADatabase) {
+  write("x.fa", ">kx|5 five\nMKV\n>kx|7 seven\nMK\n>kx|9 nine\nMKVL\n");
+  ASSERT_EQ(run("seqdbmake -i x.fa -o T -n db").status, 0);
+  write("some.kx", "9\n5\n5\n100\n");
+  ASSERT_EQ(run("seqdbmake -i db -F some.kx -L part").status, 0);
+  const std::string alias = read("part.pal");
+  EXPECT_NE(alias.find("DBLIST db\n#\nKXLIST some.kx\n"), std::string::npos) << alias;
+  EXPECT_NE(alias.find("NSEQ 2\nLENGTH 7\n"), std::string::npos) << alias;
+  EXPECT_FALSE(std::filesystem::exists("part.00.pal"));
+
+  ASSERT_EQ(run("seqdbmake -F some.kx -B some.bin").status, 0);
+  EXPECT_EQ(read("some.bin").size(), 4 * 6u);
+  EXPECT_EQ(run("seqdbmake -i db -F some.bin -L part2").status, 0);
+
+  write("none.kx", "1000\n");
+  EXPECT_EQ(run("seqdbmake -i db -F none.kx -L empty").status, 1);
+  EXPECT_EQ(count_databases(), 3);
+  for (const char* options : {"-i db -F some.kx", "-i db -L x", "-i db -B x", "-i x.fa -v 16001",
+                              "-i db -F some.kx -L a -B b", "-i none -F some.kx -L x"}) {
+    EXPECT_EQ(run(std::string("seqdbmake ") + options).status, 1) << options;
+  }
+  EXPECT_EQ(count_databases(), 3);
+}
+
+TEST_F(Seqdbmake, FailsWithoutLeavingADatabase) {
+  write("good.fa", ">a\nMKV\n");
+  ASSERT_EQ(run("seqdbmake -i good.fa -n db").status, 0);
+  write("empty.fa", ">a\nMKV\n>b\n>c\nMK\n");
+  write("broken.fa", ">a\nMKV\n{\n>b\nMK\n");
+  write("twice.fa", ">kx|7 a\nMKV\n>kx|7 b\nMK\n");
+  std::string many;
+  for (int i = 0; i < 20000; ++i) {
+    many += ">name_" + std::to_string(i) + " a title\nMKV\n";
+    if (i == 2000) write("some.fa", many);
+  }
+  write("many.fa", many);
+  const std::pair<const char*, int> cases[] = {
+      {"seqdbmake -i missing.fa -n db", 3},  // and keeps the database that is there
+      {"seqdbmake -i missing.asn -a T -n db", 8},
+      {"seqdbmake -i empty.fa -n x", 1},
+      {"seqdbmake -i broken.fa -n x", 4},
+      {"seqdbmake -i twice.fa -o T -n x", 9},
+      {"seqdbmake -i good.fa -n no/such/directory", 2},
+      {"seqdbmake", 2},
+      // A file that can't grow is like a full disk.
+      {"trap '' XFSZ; ulimit -f 100; seqdbmake -i some.fa -o T -n x", 9},
+      {"trap '' XFSZ; ulimit -f 100; seqdbmake -i many.fa -o T -n x", 1},
+  };
+  for (const auto& [line, status] : cases) {
+    const Outcome outcome = run(line);
+    EXPECT_EQ(outcome.status, status) << line;
+    EXPECT_NE(outcome.err, "") << line;
+    EXPECT_EQ(count_databases(), 1) << line;
+  }
+  EXPECT_NE(fetched("-d db -D 1").find("MKV"), std::string::npos);
+}
+
+}  // namespace
+}  // namespace quorl

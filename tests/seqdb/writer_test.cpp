@@ -1,0 +1,240 @@
+#include <gtest/gtest.h>
+
+#include <random>
+#include <sstream>
+
+#include "objects/general.h"
+#include "objects/residue_codes.h"
+#include "seqdb/reader.h"
+#include "seqdb/write/dump_info.h"
+#include "seqdb/write/sequence_input.h"
+#include "seqdb/write/taxid_table.h"
+#include "seqdb/write/writer.h"
+#include "tests/seqdb/small_volume.h"
+
+namespace quorl {
+namespace {
+
+class DatabaseWriter : public InTestDirectory {
+ protected:
+  static SDMInputStatus make(const std::string& fasta, SDMOptions wanted) {
+    write("in.fa", fasta);
+    wanted.input = "in.fa";
+    if (wanted.base_name.empty()) wanted.base_name = "db";
+    auto options = SDMOptionsNew(std::move(wanted));
+    return FastaToQuorlDB(&*options);
+  }
+  static OwnedReadDB open(bool is_protein, const char* name = "db") {
+    return OwnedReadDB(readdb_new(name, is_protein));
+  }
+  // Letters as they were in the FASTA file.
+  static std::string residues(const ReadDBFILE* reader, int32_t oid) {
+    uint8_t* buffer = nullptr;
+    int32_t size = 0;
+    const int32_t length = readdb_get_sequence_ex(reader, oid, &buffer, &size, false);
+    std::string letters;
+    for (int32_t i = 0; i < length; ++i) {
+      letters +=
+          (reader->is_protein ? "-ABCDEFGHIKLMNPQRSTVWXYZU*OJ" : "@ACMGRSVTWYHKDBN")[buffer[i]];
+    }
+    free(buffer);
+    return letters;
+  }
+  // "ids title" of every definition line, in brackets.
+  static std::string lines(const ReadDBFILE* reader, int32_t oid) {
+    std::string text;
+    const Owned<QuorlDefLine, QuorlDefLineSetFree> set(SDXReadDeflineAsn(reader, oid));
+    for (const QuorlDefLine& line : each(set.get())) {
+      text += "[" + seqid_text(line.seqid, SEQID_TEXT_FASTA_LONG) + " " +
+              (line.title ? line.title : "(none)") + "]";
+    }
+    return text;
+  }
+  static int count_files() {
+    const auto files = std::filesystem::directory_iterator(".");
+    return int(std::distance(begin(files), end(files)));
+  }
+};
+
+TEST_F(DatabaseWriter, KeepsEveryResidue) {
+  std::mt19937 random(3);
+  for (const bool is_protein : {true, false}) {
+    const std::string alphabet =
+        is_protein ? "ABCDEFGHIJKLMNOPQRSTUVWXYZ*" : "ACGTACGTACGTRYKMSWBDHVN";
+    std::vector<std::string> sequences;
+    std::string fasta;
+    for (int i = 1; i <= 300; ++i) {
+      std::string letters;
+      while (int(letters.size()) < i) {
+        // Runs, as ambiguous nucleotides often come in them.
+        letters.append(1 + (random() % 4 ? 0 : random() % 40),
+                       alphabet[random() % alphabet.size()]);
+      }
+      if (letters.back() == '*') letters.back() = 'M';  // a last stop is not stored
+      fasta += ">s" + std::to_string(i) + "\n" + letters + "\n";
+      sequences.push_back(letters);
+    }
+    ASSERT_EQ(make(fasta, {.is_protein = is_protein}), kInputDone);
+    const OwnedReadDB reader = open(is_protein);
+    ASSERT_EQ(readdb_get_num_entries(reader.get()), 300);
+    for (int i = 0; i < 300; ++i) ASSERT_EQ(residues(reader.get(), i), sequences[i]);
+  }
+}
+
+TEST_F(DatabaseWriter, KeepsIdentifiersAndTitlesOfEachPart) {
+  const std::string long_name(150, 'x');
+  const std::string fasta =
+      ">Name the title\nMK\n>" + long_name + "_1\nMK\n>" + long_name +
+      "_2\nMK\n"
+      ">kx|22|vq|ab123456.1|abc1 one\x01pdb|1abc|B two\x01word three\x01kx|5\nMK\n"
+      ">bad|token|here lost\nMK\n>\"my id\" quoted\nMK\n";
+  ASSERT_EQ(make(fasta, {.parse_ids = true}), kInputDone);
+  const OwnedReadDB reader = open(true);
+  const std::string expected[] = {
+      "[lcl|Name the title]",
+      "[lcl|" + long_name + "_1 (none)]",
+      "[lcl|" + long_name + "_2 (none)]",
+      "[kx|22|vq|Ab123456.1|ABC1 one][pdb|1ABC|B two][lcl|word three][kx|5 No definition found]",
+      "[lcl|1_db lost]",
+      "[lcl|my id quoted]"};
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(lines(reader.get(), i), expected[i]);
+
+  const std::pair<const char*, int> keys[] = {{"name", 0},       {"lcl|NAME", 0}, {"ab123456", 3},
+                                              {"AB123456.1", 3}, {"abc1", 3},     {"1abc", 3},
+                                              {"1abc|b", -1},    {"1ABC B", 3},   {"word", 3},
+                                              {"my id", 5},      {"nothing", -1}};
+  for (const auto& [key, oid] : keys) EXPECT_EQ(readdb_acc2fasta(reader.get(), key), oid) << key;
+  EXPECT_EQ(readdb_acc2fasta(reader.get(), (long_name + "_2").c_str()), 2);
+  EXPECT_EQ(readdb_kx2seq(reader.get(), 22), 3);
+  EXPECT_EQ(readdb_kx2seq(reader.get(), 5), 3);
+
+  ASSERT_EQ(make(fasta, {.parse_ids = false}), kInputDone);
+  const OwnedReadDB plain = open(true);
+  EXPECT_EQ(lines(plain.get(), 3),
+            "[gnl|QZ_ORD_ID|3 kx|22|vq|ab123456.1|abc1 one][gnl|QZ_ORD_ID|3 pdb|1abc|B two]"
+            "[gnl|QZ_ORD_ID|3 word three][gnl|QZ_ORD_ID|3 kx|5]");
+  // The indexes of the earlier database would lead to wrong sequences.
+  EXPECT_EQ(readdb_kx2seq(plain.get(), 22), -1);
+}
+
+TEST_F(DatabaseWriter, DividesADatabaseAndListsItsVolumes) {
+  std::string fasta;
+  for (const char* name : {"a", "b", "c", "d", "e"}) fasta += std::string(">") + name + "\nACGTN\n";
+  SDMOptions options{.is_protein = false, .parse_ids = true, .seqs_per_volume = 2};
+  ASSERT_EQ(make(fasta, options), kInputDone);
+  OwnedReadDB reader = open(false);
+  EXPECT_EQ(reader->num_seqs, 2);
+  EXPECT_EQ(readdb_get_num_entries_total(reader.get()), 5);
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(readdb_acc2fasta(reader.get(), std::string(1, char('a' + i)).c_str()), i);
+  }
+  EXPECT_FALSE(std::filesystem::exists("db.nin"));
+
+  // Made again in one piece, the old list must not hide it.
+  options.seqs_per_volume = 0;
+  ASSERT_EQ(make(fasta, options), kInputDone);
+  reader = open(false);
+  EXPECT_EQ(reader->num_seqs, 5);
+
+  // A first sequence that is too long by itself leaves an empty volume.
+  options.bases_per_volume = 3;
+  ASSERT_EQ(make(fasta, options), kInputDone);
+  reader = open(false);
+  EXPECT_EQ(readdb_get_num_entries_total(reader.get()), 5);
+  EXPECT_EQ(residues(reader.get(), 4), "ACGTN");
+}
+
+TEST_F(DatabaseWriter, LeavesNothingOfAFailedDatabase) {
+  const std::pair<const char*, SDMInputStatus> cases[] = {
+      {">a\nMK\n[>b\nMK\n", kInputNoSequence},
+      {">kx|7 a\nMK\n>kx|7 b\nMK\n", kInputNotClosed},  // a number occurs twice
+      {">a\nMK\n>b\nMK\n>c\nMK\n>kx|7 d\nMK\n>kx|7 e\nMK\n", kInputNotClosed}};  // in volume 1
+  for (const auto& [fasta, status] : cases) {
+    EXPECT_EQ(make(fasta, {.parse_ids = true, .seqs_per_volume = 3}), status);
+    EXPECT_EQ(count_files(), 1) << fasta;  // the input
+  }
+  EXPECT_EQ(make(">a\nMK\n", {.base_name = "no_such_directory/db"}), kInputNoWriter);
+}
+
+TEST_F(DatabaseWriter, RemovesOnlyVolumesOfItsOwnName) {
+  ASSERT_EQ(make(">a\nMK\n", {.base_name = "other"}), kInputDone);
+  write("db.pal", "DBLIST other\n");
+  ASSERT_EQ(make(">b\nMK\n", {.clean_mode = kRemoveFiles}), kInputDone);
+  EXPECT_NE(open(true, "other"), nullptr);
+  EXPECT_FALSE(std::filesystem::exists("db.pal"));
+}
+
+TEST_F(DatabaseWriter, LeavesEmptySequencesOut) {
+  ASSERT_EQ(make(">a\n>b\nMK\n>?unk100\n", {.parse_ids = true}), kInputDone);
+  const OwnedReadDB reader = open(true);
+  EXPECT_EQ(readdb_get_num_entries(reader.get()), 1);
+  EXPECT_EQ(readdb_acc2fasta(reader.get(), "b"), 0);
+  ASSERT_EQ(make("", {}), kInputDone);
+  EXPECT_EQ(readdb_get_num_entries_total(open(true).get()), 0);
+}
+
+TEST_F(DatabaseWriter, WritesTextHeaders) {
+  ASSERT_EQ(make(">vq|X00001.1|N one\x01lcl|two title\nACGTR\n",
+                 {.is_protein = false, .parse_ids = true, .version = 3}),
+            kInputDone);
+  const OwnedReadDB reader = open(false);
+  EXPECT_EQ(reader->version, 3);
+  EXPECT_EQ(lines(reader.get(), 0), "[vq|X00001.1|N one][lcl|two title]");
+  EXPECT_EQ(residues(reader.get(), 0), "ACGTR");
+  EXPECT_EQ(readdb_acc2fasta(reader.get(), "two"), 0);
+}
+
+TEST_F(DatabaseWriter, MarksLinesForSubsets) {
+  write("links", "22\n5\n");
+  write(".seqdbmakerc",
+        "[MembershipBitNumbers]\nTotalNum=33\n33=tovlith_protein\n1=pdb\n"
+        "[LinkBitNumbers]\nTotalNum=2\n1=none\n2=some\n[LinkFiles]\nsome=links\n");
+  write("taxids", "5 9606\n22 10090\n");
+  const auto taxids = SDMTaxidDeflineTableNew("taxids");
+  ASSERT_TRUE(taxids);
+  SDMOptions options{.parse_ids = true, .dump_info = true};
+  options.links = SDMLoadLinksTable();
+  options.memberships = SDMLoadMembershipsTable();
+  options.taxids = &*taxids;
+  ASSERT_EQ(make(">kx|22|oth|NP_123456.1| a\x01kx|5|emb|X1| b\nMK\n>kx|6 c\nMK\n", options),
+            kInputDone);
+
+  const OwnedReadDB reader = open(true);
+  const Owned<QuorlDefLine, QuorlDefLineSetFree> set(SDXReadDeflineAsn(reader.get(), 0));
+  EXPECT_EQ(set->taxid, 10090);
+  EXPECT_EQ(set->next->taxid, 9606);
+  ASSERT_NE(set->links, nullptr);
+  EXPECT_EQ(set->links->data.int_value, 2);
+  ASSERT_NE(set->memberships, nullptr);
+  EXPECT_EQ(set->memberships->data.int_value, 0);
+  EXPECT_EQ(set->memberships->next->data.int_value, 1);
+  EXPECT_EQ(set->next->memberships, nullptr);
+
+  std::vector<std::string> seen;
+  SDMPredicate* const mice[] = {is_EST_MOUSE, is_TOVLITH_GENOMIC};
+  EXPECT_TRUE(ScanDIFile(
+      "db.pdi", mice, [&](const SDMDumpInfo& info) { seen.push_back(info.accession); }, stderr,
+      -1));
+  EXPECT_EQ(seen, (std::vector<std::string>{"NP_123456"}));
+}
+
+TEST_F(DatabaseWriter, FindsProteinsByTheirGroup) {
+  auto options = SDMOptionsNew({.input = "none", .base_name = "db"});
+  OwnedSDMWriter writer = SeqdbmakeInit(&*options);
+  const uint8_t residues[] = {1, 2, 3};
+  for (const int pig : {90, -1, 80}) {
+    SDMSequence sequence{.alphabet = SEQCODE_ZORVSTDAA, .residues = residues, .length = 3};
+    sequence.title = "t";
+    sequence.pig = pig;
+    ASSERT_EQ(SDMAddSequence(writer.get(), sequence), kSdmAdded);
+  }
+  ASSERT_EQ(SeqdbmakeClose(std::move(writer)), 0);
+  const OwnedReadDB reader = open(true);
+  EXPECT_EQ(readdb_pig2oid(reader.get(), 80), 2);
+  EXPECT_EQ(readdb_pig2oid(reader.get(), 90), 0);
+  EXPECT_EQ(readdb_get_pig(reader.get(), 2), 80);
+  EXPECT_EQ(readdb_get_pig(reader.get(), 1), -1);
+}
+
+}  // namespace
+}  // namespace quorl
