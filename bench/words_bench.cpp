@@ -1,11 +1,10 @@
 // How fast the word stage is by itself: scan, diagonals and ungapped extension, without anything
 // that comes after them.
 //
-//   words_bench [-w WORD_SIZE] [-t TEMPLATE_LENGTH] [-r ROUNDS] [-p] protein|nucleotide QUERIES.fa
+//   words_bench [-w WORD_SIZE] [-t TEMPLATE_LENGTH] [-r ROUNDS] protein|nucleotide QUERIES.fa
 //               DATABASE.fa
 //
-// Searches with a few single queries of different lengths, then with all of them together. -p keeps
-// to the forms without special vector instructions.
+// Searches with a few single queries of different lengths, then with all of them together.
 #include <unistd.h>
 
 #include <algorithm>
@@ -26,7 +25,6 @@ struct Options {
   int32_t word_size = 0;
   int32_t template_length = 0;
   int32_t rounds = 10;
-  bool plain = false;
 };
 
 std::vector<Letters> read_letters(const char* path, bool is_protein) {
@@ -81,7 +79,6 @@ void measure(const std::string& name, bool is_protein, const std::vector<Letters
   const double start = thread_seconds();
   search.build();
   const double set_up = thread_seconds() - start;
-  if (options.plain) search.use_plain_form();
   double best = 1e9;
   QuorlUngappedStats stats = {};
   for (int32_t round = 0; round < options.rounds; ++round) {
@@ -109,16 +106,15 @@ void measure(const std::string& name, bool is_protein, const std::vector<Letters
 int main(int argc, char** argv) {
   Options options;
   int option;
-  while ((option = getopt(argc, argv, "w:t:r:p")) != -1) {
+  while ((option = getopt(argc, argv, "w:t:r:")) != -1) {
     if (option == 'w') options.word_size = std::atoi(optarg);
     if (option == 't') options.template_length = std::atoi(optarg);
     if (option == 'r') options.rounds = std::atoi(optarg);
-    if (option == 'p') options.plain = true;
     if (option == '?') return 1;
   }
   if (argc - optind != 3) {
     std::fprintf(stderr,
-                 "usage: words_bench [-w WORD_SIZE] [-t TEMPLATE_LENGTH] [-r ROUNDS] [-p] "
+                 "usage: words_bench [-w WORD_SIZE] [-t TEMPLATE_LENGTH] [-r ROUNDS] "
                  "protein|nucleotide QUERIES.fa DATABASE.fa\n");
     return 1;
   }

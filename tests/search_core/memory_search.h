@@ -30,8 +30,10 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
 #include "search_core/lookup/lookup_table.h"
+#include "search_core/lookup/profile_words.h"
 #include "search_core/mask/filter_options.h"
 #include "search_core/mask/mask_locations.h"
+#include "search_core/pattern/compile.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl::testing {
@@ -110,6 +112,8 @@ class MemoryDatabase {
 
   // Searched as single sequences, without the statistics of a database.
   bool without_totals = false;
+  // Subjects after which the source cannot be read any further.
+  int32_t unreadable_from = INT32_MAX;
 
   // A source over this database; the caller frees it.
   QuorlSeqSrc* source() {
@@ -188,6 +192,7 @@ class MemoryDatabase {
       iterator->position = static_cast<uint32_t>(start);
     }
     const int32_t oid = static_cast<int32_t>(iterator->position++);
+    if (oid >= unreadable_from) return kSeqSrcError;
     if (oid + 1 == iterator->range_end) iterator->position = kFetchNewChunk;
     return oid;
   }
@@ -238,8 +243,9 @@ struct SearchOptions {
   QuorlEffectiveLengthsOptions* eff_len = nullptr;
   PSIQuorlOptions* psi = nullptr;
   QuorlDatabaseOptions* db = nullptr;
+  const QuorlProfileDbInfo* profiles = nullptr;  // of searches against a profile database
   int32_t threads = 1;
-  bool traceback = true;  // false: the preliminary search alone
+  QuorlInterrupt interrupt = nullptr;  // of a search in one thread
 };
 
 // The queries of a search, all strands and frames in one buffer.
@@ -392,13 +398,20 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
   status = QUORL_ValidateOptions(program, options.ext, options.score, options.lookup, options.word,
                                  options.hit, &messages);
   if (status == 0) {
-    status = QUORL_MainSetUp(program, options.query, options.score, query.block, query.info, 1.0,
-                             &segments, nullptr, &sbp, &messages, nullptr);
+    status = QUORL_MainSetUp(program, options.query, options.score, query.block, query.info,
+                             options.profiles ? options.profiles->scale_factor : 1.0, &segments,
+                             nullptr, &sbp, &messages, nullptr);
   }
   if (status == 0) {
     messages = Quorl_MessageFree(messages);  // warnings; the next step begins a list of its own
     status = LookupTableWrapInit(query.block, options.lookup, options.query, segments, sbp, &lookup,
-                                 nullptr, &messages);
+                                 options.profiles, &messages);
+  }
+  SPHIPatternSearchBlk* pattern = nullptr;
+  if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
+    pattern = lookup_table<SPHIPatternSearchBlk>(lookup);
+    status = Quorl_SetPHIPatternInfo(program, pattern, query.block, segments, query.info,
+                                     &messages);
   }
   if (status == 0) {
     QuorlHSPWriterInfo* writer = QuorlHSPCollectorInfoNew(QuorlHSPCollectorParamsNew(
@@ -409,7 +422,7 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
 
     std::vector<std::thread> threads;
     std::vector<int16_t> statuses(options.threads, 0);
-    if (options.threads > 1 || !options.traceback) {
+    if (options.threads > 1) {
       for (int32_t i = 0; i < options.threads; ++i) {
         threads.emplace_back([&, i] {
           QuorlQueryInfo* info = QuorlQueryInfoDup(query.info);
@@ -424,17 +437,22 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
       }
       for (std::thread& thread : threads) thread.join();
       for (const int16_t one : statuses) status = status != 0 ? status : one;
-      if (status == 0 && options.traceback) {
+      if (status == 0) {
+        if (pattern) {
+          pattern->db_hit_count =
+              static_cast<int32_t>(outcome.diagnostics->ungapped_stats->lookup_hits);
+        }
         status = Quorl_RunTracebackSearch(program, query.block, query.info, source, options.score,
                                           options.ext, options.hit, options.eff_len, options.db,
-                                          options.psi, sbp, stream, nullptr, nullptr,
+                                          options.psi, sbp, stream, options.profiles, pattern,
                                           &outcome.results, options.threads);
       }
     } else {
       status = Quorl_RunFullSearch(program, query.block, query.info, source, sbp, options.score,
                                    lookup, options.word, options.ext, options.hit, options.eff_len,
-                                   options.psi, options.db, stream, nullptr, outcome.diagnostics,
-                                   &outcome.results, nullptr, nullptr);
+                                   options.psi, options.db, stream, options.profiles,
+                                   outcome.diagnostics, &outcome.results, options.interrupt,
+                                   nullptr);
     }
     QuorlHSPStreamFree(stream);
   }

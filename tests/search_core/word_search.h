@@ -18,7 +18,6 @@
 #include "search_core/extend/protein_hits.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/packed_bases.h"
-#include "search_core/lookup/protein_words.h"
 #include "search_core/mask/mask_locations.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/matrix_fill.h"
@@ -156,11 +155,6 @@ class WordSearch {
     init_hits_ = QUORL_InitHitListNew();
     pairs_.resize(GetOffsetArraySize(wrap_));
     use_diagonal_hash(false);
-  }
-
-  // As on a processor without the vectors.
-  void use_plain_form() {
-    if (wrap_->kind == eProteinTable) lookup_table<QuorlAaLookupTable>(wrap_)->vector_words.reset();
   }
 
   // For nucleotides; the diagonals are forgotten.

@@ -206,6 +206,13 @@ int16_t check_extension_with_scoring(QuorlProgramNumber program, const QuorlExte
       ext->prelim_method != kExtendGreedy && ext->traceback_method != kExtendGreedy) {
     return warn("Greedy extension must be used if gap existence and extension options are zero");
   }
+  // The stage that both stand for aligns within one frame.
+  if (score->out_of_frame &&
+      (ext->composition_mode != 0 || ext->traceback_method == kExtendSmithWaterman)) {
+    return warn(
+        "Compositional adjustments and Smith-Waterman alignments are not supported for "
+        "out-of-frame searches");
+  }
   if (ext->composition_mode == 0) return 0;
   if (program != kQuorlp && program != kTquorln && !Quorl_QueryIsPssm(program)) {
     return warn("Compositional adjustments are only supported with quorlp or tquorln");

@@ -66,7 +66,6 @@ struct DiagEntry {
 struct QuorlDiagTable {
   std::vector<DiagEntry> hit_levels;  // a power of two: at least the query's length + window
   std::vector<uint8_t> hit_lengths;   // length of the last unsaved hit; empty for window 0
-  std::vector<uint16_t> recent_hits;  // of protein_hits_avx512
   int32_t length;                     // entries of hit_levels
   int32_t mask;                       // length - 1: diagonal AND mask is its entry
   int32_t offset;

@@ -44,8 +44,8 @@ struct FrameshiftProblem {
 template <bool kTraceback>
 class FrameshiftAligner {
  public:
-  FrameshiftAligner(const FrameshiftProblem& problem, QUORL_GapAlignStruct* gap_align)
-      : problem_(problem), work_(*gap_align), cells_(gap_align->dp_cells) {
+  FrameshiftAligner(const FrameshiftProblem& problem, GapDPMemory* memory)
+      : problem_(problem), memory_(*memory), cells_(memory->cells) {
     band_reserve_ = problem.gap_next > 0 ? problem.x_dropoff / problem.gap_next * 3 + 15
                                          : problem.translated_length + 5;
   }
@@ -58,8 +58,8 @@ class FrameshiftAligner {
       const int32_t row_first = first;
       uint8_t* trace = nullptr;
       if constexpr (kTraceback) {
-        trace = work_.state_list.reserve(size_t(band_end_ - first + band_reserve_));
-        work_.trace_rows.push_back({trace, first});
+        trace = memory_.state_list.reserve(size_t(band_end_ - first + band_reserve_));
+        memory_.trace_rows.push_back({trace, first});
       }
       const int32_t* scores = problem_.protein[row];
       std::array<int32_t, 3> codon_gap;  // by column modulo 3
@@ -114,7 +114,7 @@ class FrameshiftAligner {
       } else {
         extend_band(codon_gap, result.score, trace, row_first);
       }
-      if constexpr (kTraceback) work_.state_list.take(size_t(band_end_ - row_first));
+      if constexpr (kTraceback) memory_.state_list.take(size_t(band_end_ - row_first));
       band_end_ = std::min(band_end_, problem_.translated_length + 1);
       const int32_t end = band_end_;
       while (band_end_ < std::min(end + 4, problem_.translated_length + 3)) {
@@ -162,10 +162,10 @@ class FrameshiftAligner {
     }
     if constexpr (kTraceback) {
       const auto bytes = static_cast<size_t>(end);
-      uint8_t* trace = work_.state_list.reserve(bytes);
+      uint8_t* trace = memory_.state_list.reserve(bytes);
       std::fill_n(trace, bytes, uint8_t{OpIns});
-      work_.state_list.take(bytes);
-      work_.trace_rows.push_back({trace, 0});
+      memory_.state_list.take(bytes);
+      memory_.trace_rows.push_back({trace, 0});
     }
     // The last codon fell too low, or lies past the end of the sequence.
     band_end_ = end - 2;
@@ -187,19 +187,18 @@ class FrameshiftAligner {
   }
 
   const FrameshiftProblem& problem_;
-  QUORL_GapAlignStruct& work_;
+  GapDPMemory& memory_;
   std::vector<GapDPCell>& cells_;
   int32_t band_reserve_;
   int32_t band_end_;
 };
 
-void trace_back(const XDropResult& end, const QUORL_GapAlignStruct& gap_align,
-                GapPrelimEditBlock* edit_block) {
+void trace_back(const XDropResult& end, const GapDPMemory& memory, GapPrelimEditBlock* edit_block) {
   int32_t row = end.row;
   int32_t column = end.column;
   int32_t op = OpNone;
   while (row > 0 || column > 0) {
-    const GapTraceRow& trace = gap_align.trace_rows[static_cast<size_t>(row)];
+    const GapTraceRow& trace = memory.trace_rows[static_cast<size_t>(row)];
     const uint8_t byte = trace.bytes[column - trace.first_column];
     const bool gap_continues =
         (op == OpIns && (byte & (kTraceCodonGapContinues | kTraceGapCell))) ||
@@ -242,12 +241,11 @@ int32_t s_OutOfFrameGappedAlign(const uint8_t* protein, const uint8_t* translate
 
   XDropResult result;
   if (score_only) {
-    result = FrameshiftAligner<false>(problem, gap_align).run();
+    result = FrameshiftAligner<false>(problem, &gap_align->dp).run();
   } else {
-    gap_align->state_list.purge();
-    gap_align->trace_rows.clear();
-    result = FrameshiftAligner<true>(problem, gap_align).run();
-    trace_back(result, *gap_align, edit_block);
+    gap_align->dp.forget_trace();
+    result = FrameshiftAligner<true>(problem, &gap_align->dp).run();
+    trace_back(result, gap_align->dp, edit_block);
   }
   *a_offset = result.row;
   *b_offset = result.column;

@@ -316,7 +316,7 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
     Quorl_HSP* hsp;
     Quorl_HSPInit(gap_align->query_start, gap_align->query_stop, gap_align->subject_start,
                   gap_align->subject_stop, start.query, start.subject, context, query_frame,
-                  subject->frame, gap_align->score, &gap_align->edit_script, &hsp);
+                  subject->frame, gap_align->score, nullptr, &hsp);
     if (!*hsp_list) {
       *hsp_list =
           Quorl_HSPListNew(QuorlHspNumMax(score_params->options->gapped, hit_params->options));

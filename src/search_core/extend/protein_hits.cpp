@@ -10,13 +10,17 @@
 #include "search_core/engine/translation.h"
 #include "search_core/extend/context_cutoffs.h"
 #include "search_core/extend/protein_extender.h"
-#include "search_core/extend/protein_hits_avx512.h"
 #include "search_core/lookup/compressed_words.h"
 #include "search_core/lookup/profile_words.h"
 #include "search_core/lookup/protein_words.h"
 
 namespace quorl {
 namespace {
+
+struct WordHitCounts {
+  int64_t found;
+  int64_t extended;
+};
 
 // Decides which word hits of a subject are extended, and keeps what reaches the cutoff.
 template <class Scores, class Cutoffs>
@@ -113,16 +117,15 @@ struct ProteinTable {
   int32_t word_length;
   ProteinScanRoutine scan;
   bool by_position;
-  const VectorWords* vector_words;  // or null
 };
 
 ProteinTable protein_table(const LookupTableWrap* lookup_wrap) {
   if (lookup_wrap->kind == eCompressedProteinTable) {
     const auto& table = *lookup_table<QuorlCompressedAaLookupTable>(lookup_wrap);
-    return {table.word_length, table.scan_routine, false, nullptr};
+    return {table.word_length, table.scan_routine, false};
   }
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
-  return {table.word_length, table.scan_routine, table.use_pssm, table.vector_words.get()};
+  return {table.word_length, table.scan_routine, table.use_pssm};
 }
 
 }  // namespace
@@ -134,45 +137,22 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                           int32_t max_hits, QuorlInitHitList* init_hits,
                           QuorlUngappedStats* ungapped_stats) {
   const ProteinTable table = protein_table(lookup_wrap);
-  QuorlDiagTable* const diagonals = extend_word->diag_table.get();
   const ContextCutoffs cutoffs(query_info, word_params, &extend_word->context_index);
-
-  // Calls add(hits) with all word hits, a buffer full at a time.
-  const auto scan = [&](auto add) {
-    for (int32_t offset = 0; offset <= subject->length - table.word_length;) {
-      const int32_t count = table.scan(lookup_wrap, subject, &offset, offset_pairs, max_hits);
-      add(std::span<const QuorlWordHit>(offset_pairs, count));
-    }
-  };
   const auto search = [&](auto scores) {
     HitFinder finder(Extender<decltype(scores)>{scores, subject->sequence, subject->length,
                                                 query->length, table.word_length},
-                     cutoffs, diagonals, init_hits);
-    scan([&](auto hits) { finder.add(hits); });
-    return finder.counts();
-  };
-
-  WordHitCounts counts = {0, 0};
-  if (table.vector_words && diagonals->multiple_hits && diagonals->window <= kLongestVectorWindow &&
-      subject->range_count == 0) {
-    const TwoHitSearch two_hits = {*table.vector_words,     query,     subject,  matrix, cutoffs,
-                                   word_params->cutoff_min, diagonals, init_hits};
-    if (subject->length < 2 * table.word_length - 1) {
-      // Too short for the scanners, so for all.
-    } else if (table.vector_words->block_count > 0) {
-      counts = find_two_hits_avx512(two_hits);
-    } else {
-      scan([&](auto hits) {
-        counts.found += static_cast<int64_t>(hits.size());
-        counts.extended += add_two_hits_avx512(two_hits, hits);
-      });
+                     cutoffs, extend_word->diag_table.get(), init_hits);
+    for (int32_t offset = 0; offset <= subject->length - table.word_length;) {
+      const int32_t count = table.scan(lookup_wrap, subject, &offset, offset_pairs, max_hits);
+      finder.add({offset_pairs, static_cast<size_t>(count)});
     }
-  } else if (table.by_position) {
-    counts = search(PositionScores{matrix});
+    finish(subject, finder.counts(), extend_word, init_hits, ungapped_stats);
+  };
+  if (table.by_position) {
+    search(PositionScores{matrix});
   } else {
-    counts = search(LetterScores{matrix.first, query->sequence});
+    search(LetterScores{matrix.first, query->sequence});
   }
-  finish(subject, counts, extend_word, init_hits, ungapped_stats);
   return 0;
 }
 

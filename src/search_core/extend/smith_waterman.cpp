@@ -70,19 +70,18 @@ int16_t QUORL_SmithWatermanGetGappedScore(
   for (int32_t i = query_info->first_context; i <= query_info->last_context; ++i) {
     const QuorlContextInfo& context = query_info->contexts[i];
     if (!context.valid) continue;
-    const int32_t cutoff =
-        profiles ? profile_cutoff : hit_params->context_cutoffs[i].cutoff_score;
+    const int32_t cutoff = profiles ? profile_cutoff : hit_params->context_cutoffs[i].cutoff_score;
     int32_t score;
     if (nucleotide) {
       const XDropRows rows{gap_align->score_block->matrix, subject->sequence, -1, 1,
                            XDropRows::kPackedBases};
       score = best_local_score(rows, subject->length, query->sequence + context.query_offset,
-                               context.query_length, *score_params, gap_align->dp_cells);
+                               context.query_length, *score_params, gap_align->dp.cells);
     } else {
       const XDropRows rows{scores.rows, query->sequence, context.query_offset - 1, 1,
                            scores.by_position ? XDropRows::kPositions : XDropRows::kLetters};
       score = best_local_score(rows, context.query_length, subject->sequence, subject->length,
-                               *score_params, gap_align->dp_cells);
+                               *score_params, gap_align->dp.cells);
     }
     if (score < cutoff) continue;
     Quorl_HSP* hsp;

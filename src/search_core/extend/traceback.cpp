@@ -113,9 +113,11 @@ class AlignedSequences {
             strand[2].query_offset + strand[2].query_length - strand[0].query_offset};
   }
 
+  bool subject_is_translated() const { return target_ || frame_offsets_; }
+
   // With `whole_frame` the translation has no fences.
   Sequence subject(const Quorl_HSP& hsp, bool whole_frame) const {
-    if (!target_ && !frame_offsets_) return {subject_.sequence, subject_.length};
+    if (!subject_is_translated()) return {subject_.sequence, subject_.length};
     if (out_of_frame_) {
       const int32_t strand = hsp.subject.frame > 0 ? 0 : subject_.length + 1;
       return {subject_.mixed_frame_sequence + kMixedFrameStart + strand, subject_.length};
@@ -201,6 +203,147 @@ void finish_statistics(QuorlProgramNumber program, Quorl_HSPList* list,
   Quorl_HSPListGetBitScores(list, gapped, sbp);
 }
 
+// Aligns the HSPs of one subject again.
+class HspListTracer {
+ public:
+  HspListTracer(QuorlProgramNumber program, const QuorlSequenceBlk& query_blk,
+                QuorlSequenceBlk* subject_blk, const QuorlQueryInfo* query_info,
+                QUORL_GapAlignStruct* gap_align, const QuorlScoreBlk* sbp,
+                const QuorlScoringParameters* score_params,
+                const QuorlExtensionOptions& ext_options,
+                const QuorlHitSavingParameters* hit_params, const uint8_t* genetic_code,
+                bool whole_subject, bool* fence_hit)
+      : program_(program),
+        sequences_(program, query_blk, subject_blk, *query_info,
+                   score_params->options->out_of_frame, genetic_code),
+        tree_info_(query_info),
+        gap_align_(gap_align),
+        sbp_(sbp),
+        score_params_(score_params),
+        hit_params_(hit_params),
+        method_(ext_options.traceback_method),
+        whole_subject_(whole_subject),
+        fence_hit_(fence_hit) {
+    if (Quorl_ProgramIsQdomain(program)) {
+      // One query with one context: the profile.
+      profile_info_.reset(QuorlQueryInfoNew(kQuorlp, 1));
+      profile_info_->contexts[0].query_length = query_blk.length;
+      tree_info_ = profile_info_.get();
+    }
+    Quorl_IntervalTreeRestart(gap_align->hsp_tree, 0, query_blk.length + 1, 0,
+                              subject_blk->length + 1);
+  }
+
+  // Fills the list again with what remains. False when the subject ended too early for an
+  // alignment.
+  bool align_all(Quorl_HSPList* list) {
+    const std::vector<Quorl_HSP*> found(list->hsps, list->hsps + list->hsp_count);
+    list->hsp_count = 0;
+    for (Quorl_HSP* hsp : found) {
+      if (subject_ended() || (program_ != kQdomain && is_contained(hsp)) || !align(hsp, list)) {
+        Quorl_HSPFree(hsp);
+        continue;
+      }
+      add_to_tree(hsp);
+      Quorl_HSPListPushBack(list, hsp);
+    }
+    return !subject_ended();
+  }
+
+  // Alignments may have grown into each other.
+  void drop_contained(Quorl_HSPList* list) {
+    Quorl_HSPListPurgeHSPsWithCommonEndpoints(program_, list);
+    Quorl_HSPListSortByScore(list);
+    Quorl_IntervalTreeReset(gap_align_->hsp_tree);
+    for (int32_t i = 0; i < list->hsp_count; ++i) {
+      if (is_contained(list->hsps[i])) {
+        list->hsps[i] = Quorl_HSPFree(list->hsps[i]);
+      } else {
+        add_to_tree(list->hsps[i]);
+      }
+    }
+    Quorl_HSPListPurgeNullHSPs(list);
+  }
+
+ private:
+  bool subject_ended() const { return fence_hit_ && *fence_hit_; }
+  bool is_contained(const Quorl_HSP* hsp) const {
+    return QuorlIntervalTreeContainsHSP(gap_align_->hsp_tree, hsp, tree_info_,
+                                        hit_params_->options->min_diag_separation);
+  }
+  void add_to_tree(const Quorl_HSP* hsp) {
+    QuorlIntervalTreeAddHSP(hsp, gap_align_->hsp_tree, tree_info_,
+                            QuorlIndexMethod::kQueryAndSubject);
+  }
+
+  int32_t cutoff_of(const Quorl_HSP& hsp, const Quorl_HSPList& list) const {
+    int32_t context = hsp.context;
+    if (program_ == kQdomain) context = list.query_index;
+    if (program_ == kRpsTquorln) {
+      context = kFrameCount * list.query_index + QUORL_FrameToContext(hsp.subject.frame, program_);
+    }
+    return hit_params_->context_cutoffs[context].cutoff_score;
+  }
+
+  // Gives the HSP its alignment; false when it is not good enough. The exhaustive method takes the
+  // HSP as an example only and saves all alignments itself.
+  bool align(Quorl_HSP* hsp, Quorl_HSPList* list) {
+    const Sequence query = sequences_.query(hsp->context);
+    Sequence subject = sequences_.subject(*hsp, whole_subject_);
+    if (!score_params_->options->out_of_frame) {
+      choose_seed(hsp, query, subject, gap_align_->scores);
+    }
+    const int32_t cutoff = cutoff_of(*hsp, *list);
+    if (method_ == kExtendSmithWatermanFull) {
+      SmithWatermanScoreWithTraceback(program_, query.letters, query.length, subject.letters,
+                                      subject.length, hsp, list, score_params_, hit_params_,
+                                      gap_align_, 0, cutoff);
+      return false;
+    }
+
+    int32_t start_shift = 0;
+    if (!sequences_.subject_is_translated()) {
+      AdjustSubjectRange(&hsp->subject.seed, &subject.length, hsp->query.seed, query.length,
+                         &start_shift);
+      subject.letters += start_shift;
+    }
+    if (method_ == kExtendGreedy) {
+      QUORL_GreedyGappedAlignment(query.letters, subject.letters, query.length, subject.length,
+                                  gap_align_, score_params_, hsp->query.seed, hsp->subject.seed,
+                                  false, true, fence_hit_);
+    } else {
+      QUORL_GappedAlignmentWithTraceback(program_, query.letters, subject.letters, gap_align_,
+                                         score_params_, hsp->query.seed, hsp->subject.seed,
+                                         query.length, subject.length, fence_hit_);
+    }
+    if (subject_ended() || gap_align_->score < cutoff) return false;
+    Quorl_HSPUpdateWithTraceback(gap_align_, hsp);
+    if (method_ == kExtendGreedy &&
+        Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query.letters, subject.letters, hit_params_,
+                                                 score_params_, sbp_)) {
+      return false;
+    }
+    if (Quorl_HSPTestIdentityAndLength(program_, hsp, query.letters, subject.letters,
+                                       score_params_->options, hit_params_->options)) {
+      return false;
+    }
+    Quorl_HSPAdjustSubjectOffset(hsp, start_shift);
+    return true;
+  }
+
+  QuorlProgramNumber program_;
+  AlignedSequences sequences_;
+  std::unique_ptr<QuorlQueryInfo, Freed<QuorlQueryInfoFree>> profile_info_;
+  const QuorlQueryInfo* tree_info_;  // in whose contexts the HSPs count
+  QUORL_GapAlignStruct* gap_align_;
+  const QuorlScoreBlk* sbp_;
+  const QuorlScoringParameters* score_params_;
+  const QuorlHitSavingParameters* hit_params_;
+  int32_t method_;      // kExtend...
+  bool whole_subject_;  // translate whole frames
+  bool* fence_hit_;
+};
+
 }  // namespace
 
 int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* list,
@@ -212,111 +355,18 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
                                    const QuorlHitSavingParameters* hit_params,
                                    const uint8_t* genetic_code, bool* fence_hit) {
   if (list->hsp_count == 0) return 0;
-  const bool translated = Quorl_SubjectIsTranslated(program);
-  if (translated && !genetic_code) return -1;
-  const bool profiles = Quorl_ProgramIsQdomain(program);
-  const bool out_of_frame = score_params->options->out_of_frame;
-  const bool greedy = ext_options->traceback_method == kExtendGreedy;
-  const bool smith_waterman = ext_options->traceback_method == kExtendSmithWatermanFull;
-  const QuorlHitSavingOptions* hit_options = hit_params->options;
+  if (Quorl_SubjectIsTranslated(program) && !genetic_code) return -1;
 
-  // The second pass over a subject that is now there as a whole; the first one may find that it is
-  // not, and then gives the list back as it came.
   const bool whole_subject = fence_hit && std::exchange(*fence_hit, false);
   using OwnedList = std::unique_ptr<Quorl_HSPList, Freed<Quorl_HSPListFree>>;
   const OwnedList original(fence_hit ? QuorlHSPListDup(list) : nullptr);
-
-  const AlignedSequences sequences(program, *query_blk, subject_blk, *query_info, out_of_frame,
-                                   genetic_code);
-  std::unique_ptr<QuorlQueryInfo, Freed<QuorlQueryInfoFree>> profile_info;
-  if (profiles) {
-    // One query with one context: the profile.
-    profile_info.reset(QuorlQueryInfoNew(kQuorlp, 1));
-    profile_info->contexts[0].query_length = query_blk->length;
-  }
-  const QuorlQueryInfo* tree_info = profiles ? profile_info.get() : query_info;
-  Quorl_IntervalTree* tree = gap_align->hsp_tree;
-  Quorl_IntervalTreeRestart(tree, 0, query_blk->length + 1, 0, subject_blk->length + 1);
-
-  // The list is filled again with what remains.
-  const std::vector<Quorl_HSP*> found(list->hsps, list->hsps + list->hsp_count);
-  list->hsp_count = 0;
-  bool incomplete = false;
-  for (Quorl_HSP* hsp : found) {
-    if (incomplete ||
-        (program != kQdomain &&
-         QuorlIntervalTreeContainsHSP(tree, hsp, tree_info, hit_options->min_diag_separation))) {
-      Quorl_HSPFree(hsp);
-      continue;
-    }
-    const Sequence query = sequences.query(hsp->context);
-    Sequence subject = sequences.subject(*hsp, whole_subject);
-    if (!out_of_frame) choose_seed(hsp, query, subject, gap_align->scores);
-    int32_t start_shift = 0;
-    if (!translated && program != kRpsTquorln && !smith_waterman) {
-      AdjustSubjectRange(&hsp->subject.seed, &subject.length, hsp->query.seed, query.length,
-                         &start_shift);
-      subject.letters += start_shift;
-    }
-    int32_t cutoff_index = hsp->context;
-    if (profiles) cutoff_index = list->query_index;
-    if (program == kRpsTquorln) {
-      cutoff_index =
-          kFrameCount * list->query_index + QUORL_FrameToContext(hsp->subject.frame, program);
-    }
-    const int32_t cutoff = hit_params->context_cutoffs[cutoff_index].cutoff_score;
-
-    if (smith_waterman) {
-      SmithWatermanScoreWithTraceback(program, query.letters, query.length, subject.letters,
-                                      subject.length, hsp, list, score_params, hit_params,
-                                      gap_align, start_shift, cutoff);
-      Quorl_HSPFree(hsp);
-      continue;
-    }
-    if (greedy) {
-      QUORL_GreedyGappedAlignment(query.letters, subject.letters, query.length, subject.length,
-                                  gap_align, score_params, hsp->query.seed, hsp->subject.seed,
-                                  false, true, fence_hit);
-    } else {
-      QUORL_GappedAlignmentWithTraceback(program, query.letters, subject.letters, gap_align,
-                                         score_params, hsp->query.seed, hsp->subject.seed,
-                                         query.length, subject.length, fence_hit);
-    }
-    incomplete = fence_hit && *fence_hit;
-    if (incomplete || gap_align->score < cutoff) {
-      gap_align->edit_script = GapEditScriptDelete(gap_align->edit_script);
-      Quorl_HSPFree(hsp);
-      continue;
-    }
-    Quorl_HSPUpdateWithTraceback(gap_align, hsp);
-    if ((greedy && Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query.letters, subject.letters,
-                                                            hit_params, score_params, sbp)) ||
-        Quorl_HSPTestIdentityAndLength(program, hsp, query.letters, subject.letters,
-                                       score_params->options, hit_options)) {
-      Quorl_HSPFree(hsp);
-      continue;
-    }
-    Quorl_HSPAdjustSubjectOffset(hsp, start_shift);
-    QuorlIntervalTreeAddHSP(hsp, tree, tree_info, QuorlIndexMethod::kQueryAndSubject);
-    Quorl_HSPListPushBack(list, hsp);
-  }
-  if (incomplete) {
+  HspListTracer tracer(program, *query_blk, subject_blk, query_info, gap_align, sbp, score_params,
+                       *ext_options, hit_params, genetic_code, whole_subject, fence_hit);
+  if (!tracer.align_all(list)) {
     Quorl_HSPListSwap(list, original.get());
     return 0;
   }
-
-  Quorl_HSPListPurgeHSPsWithCommonEndpoints(program, list);
-  Quorl_HSPListSortByScore(list);
-  Quorl_IntervalTreeReset(tree);
-  for (int32_t i = 0; i < list->hsp_count; ++i) {
-    Quorl_HSP*& hsp = list->hsps[i];
-    if (QuorlIntervalTreeContainsHSP(tree, hsp, tree_info, hit_options->min_diag_separation)) {
-      hsp = Quorl_HSPFree(hsp);
-    } else {
-      QuorlIntervalTreeAddHSP(hsp, tree, tree_info, QuorlIndexMethod::kQueryAndSubject);
-    }
-  }
-  Quorl_HSPListPurgeNullHSPs(list);
+  tracer.drop_contained(list);
   finish_statistics(program, list, query_info, score_params, hit_params, sbp, subject_blk->length);
   return 0;
 }
@@ -481,13 +531,14 @@ int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const Quo
   StreamContent content = read_stream(stream, results->query_count);
   std::atomic<size_t> next{0};
   std::atomic<int16_t> status{0};
+  // Only the calling thread asks whether to go on.
   const auto trace_subjects = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
-                                  bool ask) {
+                                  QuorlInterrupt interrupted) {
     SubjectTracer tracer(stage, source, workspace);
     while (status == 0) {
       const size_t i = next++;
       if (i >= content.subject_count()) return;
-      const bool stop = ask && interrupt && interrupt(progress);
+      const bool stop = interrupted && interrupted(progress);
       const int16_t result = stop ? kStatusInterrupted : tracer.trace(content.subject(i));
       if (result != 0) {
         // This subject and those after it are left out.
@@ -500,7 +551,7 @@ int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const Quo
   run_workers(
       stage.is_database ? std::clamp(thread_count, 1, std::max(most_threads, 1)) : 1,
       [&](int32_t worker) {
-        if (worker == 0) return trace_subjects(seq_src, gap_align, true);
+        if (worker == 0) return trace_subjects(seq_src, gap_align, interrupt);
         const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
         QUORL_GapAlignStruct* workspace = nullptr;
         QUORL_GapAlignStructNew(stage.score_params, stage.ext_params,
@@ -509,7 +560,7 @@ int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const Quo
         const std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>> owned(
             workspace);
         workspace->gap_x_dropoff = gap_align->gap_x_dropoff;
-        trace_subjects(source.get(), workspace, false);
+        trace_subjects(source.get(), workspace, nullptr);
       });
 
   // In the order of the subjects, whichever thread was first.

@@ -4,6 +4,7 @@
 
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/residue_codes.h"
+#include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/xdrop_core.h"
 
 namespace quorl {
@@ -14,8 +15,8 @@ namespace {
 template <XDropMode kMode>
 class PlainAligner {
  public:
-  PlainAligner(const XDropProblem& problem, QUORL_GapAlignStruct* gap_align)
-      : problem_(problem), work_(*gap_align), cells_(gap_align->dp_cells) {
+  PlainAligner(const XDropProblem& problem, GapDPMemory* memory)
+      : problem_(problem), memory_(*memory), cells_(memory->cells) {
     band_reserve_ =
         problem.gap_next > 0 ? problem.x_dropoff / problem.gap_next + 3 : problem.column_count + 3;
   }
@@ -27,8 +28,8 @@ class PlainAligner {
     for (int32_t row = 1; row <= problem_.row_count && first < band_end_; ++row) {
       uint8_t* trace = nullptr;
       if constexpr (kMode == XDropMode::kTraceback) {
-        trace = work_.state_list.reserve(size_t(band_end_ - first + band_reserve_ + 1));
-        work_.trace_rows.push_back({trace, first});
+        trace = memory_.state_list.reserve(size_t(band_end_ - first + band_reserve_ + 1));
+        memory_.trace_rows.push_back({trace, first});
       }
       const int32_t row_first = first;
       const bool row_gaps = kMode != XDropMode::kRestricted || row % kRestrictedMultiple == 0;
@@ -90,7 +91,7 @@ class PlainAligner {
         }
       }
       if constexpr (kMode == XDropMode::kTraceback) {
-        work_.state_list.take(size_t(band_end_ - row_first));
+        memory_.state_list.take(size_t(band_end_ - row_first));
       }
       if (band_end_ <= problem_.column_count) {
         add_cell({kGapMinusInfinity, kGapMinusInfinity});
@@ -124,28 +125,19 @@ class PlainAligner {
       add_cell({score, score - problem_.gap_first});
     }
     if constexpr (kMode == XDropMode::kTraceback) {
-      uint8_t* trace = work_.state_list.reserve(size_t(band_end_));
+      uint8_t* trace = memory_.state_list.reserve(size_t(band_end_));
       std::fill_n(trace, band_end_, uint8_t{OpDel});
-      work_.state_list.take(size_t(band_end_));
-      work_.trace_rows.push_back({trace, 0});
+      memory_.state_list.take(size_t(band_end_));
+      memory_.trace_rows.push_back({trace, 0});
     }
   }
 
   const XDropProblem& problem_;
-  QUORL_GapAlignStruct& work_;
+  GapDPMemory& memory_;
   std::vector<GapDPCell>& cells_;
   int32_t band_reserve_;  // most columns that a gap can add to the band
   int32_t band_end_;
 };
-
-XDropResult align(const XDropProblem& problem, XDropMode mode, QUORL_GapAlignStruct* gap_align) {
-  XDropResult result{};
-  if (problem.row_count < 1 || problem.column_count < 1) return result;
-  if (!xdrop_align_avx2(problem, mode, gap_align, &result)) {
-    result = xdrop_align_plain(problem, mode, gap_align);
-  }
-  return result;
-}
 
 XDropProblem make_problem(const uint8_t* A, const uint8_t* B, int32_t M, int32_t N,
                           const QUORL_GapAlignStruct& gap_align,
@@ -173,27 +165,32 @@ XDropProblem make_problem(const uint8_t* A, const uint8_t* B, int32_t M, int32_t
 
 }  // namespace
 
-XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode,
-                              QUORL_GapAlignStruct* gap_align) {
-  gap_align->state_list.purge();
-  gap_align->trace_rows.clear();
+XDropResult xdrop_align(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory) {
+  XDropResult result{};
+  if (problem.row_count < 1 || problem.column_count < 1) return result;
+  if (xdrop_align_avx2(problem, mode, memory, &result)) return result;
+  return xdrop_align_plain(problem, mode, memory);
+}
+
+XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory) {
+  memory->forget_trace();
   switch (mode) {
     case XDropMode::kScore:
-      return PlainAligner<XDropMode::kScore>(problem, gap_align).run();
+      return PlainAligner<XDropMode::kScore>(problem, memory).run();
     case XDropMode::kRestricted:
-      return PlainAligner<XDropMode::kRestricted>(problem, gap_align).run();
+      return PlainAligner<XDropMode::kRestricted>(problem, memory).run();
     default:
-      return PlainAligner<XDropMode::kTraceback>(problem, gap_align).run();
+      return PlainAligner<XDropMode::kTraceback>(problem, memory).run();
   }
 }
 
-void xdrop_trace_back(const XDropResult& end, const QUORL_GapAlignStruct& gap_align,
+void xdrop_trace_back(const XDropResult& end, const GapDPMemory& memory,
                       GapPrelimEditBlock* edit_block) {
   int32_t row = end.row;
   int32_t column = end.column;
   int32_t op = OpSub;
   while (row > 0 || column > 0) {
-    const GapTraceRow& trace = gap_align.trace_rows[static_cast<size_t>(row)];
+    const GapTraceRow& trace = memory.trace_rows[static_cast<size_t>(row)];
     const uint8_t byte = trace.bytes[column - trace.first_column];
     const bool gap_continues = (op == OpDel && (byte & kTraceRowGapContinues)) ||
                                (op == OpIns && (byte & kTraceColumnGapContinues));
@@ -208,15 +205,15 @@ int32_t ALIGN_EX(const uint8_t* A, const uint8_t* B, int32_t M, int32_t N, int32
                  int32_t* b_offset, GapPrelimEditBlock* edit_block, QUORL_GapAlignStruct* gap_align,
                  const QuorlScoringParameters* score_params, int32_t query_offset, bool reversed,
                  bool reverse_sequence, bool* fence_hit) {
-  const XDropResult result = align(
+  const XDropResult result = xdrop_align(
       make_problem(A, B, M, N, *gap_align, *score_params, query_offset, reversed, reverse_sequence),
-      XDropMode::kTraceback, gap_align);
+      XDropMode::kTraceback, &gap_align->dp);
   *a_offset = result.row;
   *b_offset = result.column;
   if (result.fence_hit) {
     if (fence_hit) *fence_hit = true;
   } else {
-    xdrop_trace_back(result, *gap_align, edit_block);
+    xdrop_trace_back(result, gap_align->dp, edit_block);
   }
   return result.score;
 }
@@ -230,9 +227,9 @@ int32_t Quorl_SemiGappedAlign(const uint8_t* A, const uint8_t* B, int32_t M, int
     return ALIGN_EX(A, B, M, N, a_offset, b_offset, edit_block, gap_align, score_params,
                     query_offset, reversed, reverse_sequence, fence_hit);
   }
-  const XDropResult result = align(
+  const XDropResult result = xdrop_align(
       make_problem(A, B, M, N, *gap_align, *score_params, query_offset, reversed, reverse_sequence),
-      XDropMode::kScore, gap_align);
+      XDropMode::kScore, &gap_align->dp);
   *a_offset = result.row;
   *b_offset = result.column;
   return result.score;
@@ -243,9 +240,9 @@ int32_t s_RestrictedGappedAlign(const uint8_t* A, const uint8_t* B, int32_t M, i
                                 QUORL_GapAlignStruct* gap_align,
                                 const QuorlScoringParameters* score_params, int32_t query_offset,
                                 bool reverse_sequence) {
-  const XDropResult result = align(
+  const XDropResult result = xdrop_align(
       make_problem(A, B, M, N, *gap_align, *score_params, query_offset, false, reverse_sequence),
-      XDropMode::kRestricted, gap_align);
+      XDropMode::kRestricted, &gap_align->dp);
   *a_offset = result.row;
   *b_offset = result.column;
   return result.score;
@@ -260,7 +257,7 @@ int32_t s_QuorlAlignPackedNucl(const uint8_t* query, const uint8_t* subject, int
   // Forward, the first base is that of the byte after the start point's.
   problem.rows = {gap_align->score_block->matrix, subject, reverse_sequence ? subject_length : 3,
                   reverse_sequence ? -1 : 1, XDropRows::kPackedBases};
-  const XDropResult result = align(problem, XDropMode::kScore, gap_align);
+  const XDropResult result = xdrop_align(problem, XDropMode::kScore, &gap_align->dp);
   *subject_covered = result.row;
   *query_covered = result.column;
   return result.score;

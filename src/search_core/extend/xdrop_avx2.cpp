@@ -147,8 +147,8 @@ struct Words {
 template <XDropMode kMode, class Lanes>
 class VectorAligner {
  public:
-  VectorAligner(const XDropProblem& problem, QUORL_GapAlignStruct* gap_align)
-      : problem_(problem), work_(*gap_align), blocks_(gap_align->dp_blocks) {
+  VectorAligner(const XDropProblem& problem, GapDPMemory* memory)
+      : problem_(problem), memory_(*memory), blocks_(memory->blocks) {
     // A dropped cell must stay below the limit whatever the next pair scores, and no sum that
     // matters may pass the highest value.
     lowest_best_ = Lanes::kHighestScore + problem.x_dropoff - kHighest;
@@ -283,10 +283,10 @@ class VectorAligner {
     }
     if constexpr (kMode == XDropMode::kTraceback) {
       const auto bytes = static_cast<size_t>(last_live_ + 1);
-      uint8_t* trace = work_.state_list.reserve(bytes);
+      uint8_t* trace = memory_.state_list.reserve(bytes);
       std::fill_n(trace, bytes, uint8_t{OpDel});
-      work_.state_list.take(bytes);
-      work_.trace_rows.push_back({trace, 0});
+      memory_.state_list.take(bytes);
+      memory_.trace_rows.push_back({trace, 0});
     }
   }
 
@@ -334,9 +334,9 @@ class VectorAligner {
     if constexpr (kMode == XDropMode::kTraceback) {
       const int32_t gap_reach =
           problem_.gap_next > 0 ? problem_.x_dropoff / problem_.gap_next : problem_.column_count;
-      trace = trace_start = work_.state_list.reserve(
+      trace = trace_start = memory_.state_list.reserve(
           static_cast<size_t>(last_column - first_block_ * kLanes + gap_reach + 3 * kLanes));
-      work_.trace_rows.push_back({trace, first_block_ * kLanes});
+      memory_.trace_rows.push_back({trace, first_block_ * kLanes});
     }
 
     for (int32_t at = first_block_;; ++at) {
@@ -426,7 +426,7 @@ class VectorAligner {
 
     best_ = static_cast<Cell>(_mm256_extract_epi16(best, 0));
     if constexpr (kMode == XDropMode::kTraceback) {
-      work_.state_list.take(static_cast<size_t>(trace - trace_start));
+      memory_.state_list.take(static_cast<size_t>(trace - trace_start));
     }
     if (first_live_block < 0) return false;
     if (kMode == XDropMode::kRestricted && row == 1 && last_live == last_column) {
@@ -474,7 +474,7 @@ class VectorAligner {
   }
 
   const XDropProblem& problem_;
-  QUORL_GapAlignStruct& work_;
+  GapDPMemory& memory_;
   std::vector<GapDPBlock>& blocks_;
   XDropResult result_{};
   int32_t ready_ = 0;        // blocks that are ready for use
@@ -490,28 +490,26 @@ class VectorAligner {
 };
 
 template <XDropMode kMode>
-bool align(const XDropProblem& problem, QUORL_GapAlignStruct* gap_align, XDropResult* result) {
-  if (VectorAligner<kMode, Bytes>(problem, gap_align).run(result)) return true;
-  gap_align->state_list.purge();
-  gap_align->trace_rows.clear();
-  return VectorAligner<kMode, Words>(problem, gap_align).run(result);
+bool align(const XDropProblem& problem, GapDPMemory* memory, XDropResult* result) {
+  if (VectorAligner<kMode, Bytes>(problem, memory).run(result)) return true;
+  memory->forget_trace();
+  return VectorAligner<kMode, Words>(problem, memory).run(result);
 }
 
 }  // namespace
 
-bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, QUORL_GapAlignStruct* gap_align,
+bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                       XDropResult* result) {
   constexpr size_t kLettersLoaded = 28;
   if (!__builtin_cpu_supports("avx2") || problem.rows.scores.stride < kLettersLoaded) return false;
-  gap_align->state_list.purge();
-  gap_align->trace_rows.clear();
+  memory->forget_trace();
   switch (mode) {
     case XDropMode::kScore:
-      return align<XDropMode::kScore>(problem, gap_align, result);
+      return align<XDropMode::kScore>(problem, memory, result);
     case XDropMode::kRestricted:
-      return align<XDropMode::kRestricted>(problem, gap_align, result);
+      return align<XDropMode::kRestricted>(problem, memory, result);
     default:
-      return align<XDropMode::kTraceback>(problem, gap_align, result);
+      return align<XDropMode::kTraceback>(problem, memory, result);
   }
 }
 
@@ -521,9 +519,7 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, QUORL_GapAlig
 
 namespace quorl {
 
-bool xdrop_align_avx2(const XDropProblem&, XDropMode, QUORL_GapAlignStruct*, XDropResult*) {
-  return false;
-}
+bool xdrop_align_avx2(const XDropProblem&, XDropMode, GapDPMemory*, XDropResult*) { return false; }
 
 }  // namespace quorl
 

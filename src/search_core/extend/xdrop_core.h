@@ -3,8 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
-#include "search_core/extend/gap_workspace.h"
+#include "search_core/hsp/edit_script.h"
+#include "search_core/stats/score_table.h"
 
 namespace quorl {
 
@@ -57,22 +59,59 @@ struct XDropResult {
   bool fence_hit;  // the subject ends before the alignment does
 };
 
+// Low enough to lose every comparison, high enough that adding a score cannot wrap around.
+inline constexpr int32_t kGapMinusInfinity = -1073741824;
+
+// One column of the row that was computed last.
+struct GapDPCell {
+  int32_t best;      // best score of an alignment that ends here
+  int32_t best_gap;  // the same, ending with a letter of the first sequence against a gap
+};
+
+// Some columns of that row in the vector form, with their letters: 32 cells of a byte or 16 of two.
+// Scores are relative to a base that follows the best score, so that they fit.
+struct alignas(32) GapDPBlock {
+  uint8_t best[32];
+  uint8_t best_gap[32];
+  uint8_t letters[32];
+};
+
+// The traceback bytes of one row, from `first_column` on.
+struct GapTraceRow {
+  const uint8_t* bytes;
+  int32_t first_column;
+};
+
+// What the aligner keeps between alignments, so that it need not ask for memory each time.
+struct GapDPMemory {
+  std::vector<GapDPCell> cells;
+  std::vector<GapDPBlock> blocks;
+  std::vector<GapTraceRow> trace_rows;
+  GapStateList state_list;  // the traceback bytes themselves
+
+  void forget_trace() {
+    trace_rows.clear();
+    state_list.purge();
+  }
+};
+
 // How the score of a cell came about, one byte a cell: the operation and whether the gaps that lead
 // on from it continue an older one.
 inline constexpr uint8_t kTraceOperation = 7;
 inline constexpr uint8_t kTraceRowGapContinues = 16;
 inline constexpr uint8_t kTraceColumnGapContinues = 64;
 
-// The alignment on machines with AVX2 instructions. False when the scores may exceed 16 bits; then
-// nothing is found.
-bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, QUORL_GapAlignStruct* gap_align,
-                      XDropResult* result);
-// The same with plain instructions, for all other cases.
-XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode,
-                              QUORL_GapAlignStruct* gap_align);
-
-// After either: adds the operations from the best cell back to the start point.
-void xdrop_trace_back(const XDropResult& end, const QUORL_GapAlignStruct& gap_align,
+// The best alignment from the start point on. After kTraceback, xdrop_trace_back has its
+// operations.
+XDropResult xdrop_align(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
+// Adds the operations from the best cell back to the start point.
+void xdrop_trace_back(const XDropResult& end, const GapDPMemory& memory,
                       GapPrelimEditBlock* edit_block);
+
+// The two ways to align: with AVX2 instructions, false where those are missing or the scores are
+// too large; and with plain ones.
+bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
+                      XDropResult* result);
+XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
 
 }  // namespace quorl

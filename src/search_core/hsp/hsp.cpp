@@ -339,28 +339,25 @@ void Quorl_HSPGetAdjustedOffsets(QuorlProgramNumber program, const Quorl_HSP* hs
   *q_end = hsp->query.end;
   *s_start = hsp->subject.offset + 1;
   *s_end = hsp->subject.end;
-  if (!hsp->edit_script || hsp->query.frame == hsp->subject.frame) return;
-
-  if (!Quorl_QueryIsTranslated(program) && !Quorl_SubjectIsTranslated(program)) {
+  if (Quorl_QueryIsTranslated(program) || Quorl_SubjectIsTranslated(program)) {
+    const auto to_nucleotides = [](const QuorlHSPSegment& side, int32_t length, int32_t* start,
+                                   int32_t* end) {
+      if (side.frame > 0) {
+        *start = 3 * side.offset + side.frame;
+        *end = 3 * side.end + side.frame - 1;
+      } else if (side.frame < 0) {
+        *start = length + side.frame + 1 - 3 * side.offset;
+        *end = length + side.frame + 2 - 3 * side.end;
+      }
+    };
+    to_nucleotides(hsp->query, query_length, q_start, q_end);
+    to_nucleotides(hsp->subject, subject_length, s_start, s_end);
+  } else if (hsp->query.frame != hsp->subject.frame) {
     // Opposite strands: the query is shown on its plus strand.
     *q_start = query_length - hsp->query.end + 1;
     *q_end = query_length - hsp->query.offset;
-    *s_start = hsp->subject.end;
-    *s_end = hsp->subject.offset + 1;
-    return;
+    std::swap(*s_start, *s_end);
   }
-  const auto to_nucleotides = [](const QuorlHSPSegment& side, int32_t length, int32_t* start,
-                                 int32_t* end) {
-    if (side.frame > 0) {
-      *start = 3 * side.offset + side.frame - 1;
-      *end = 3 * side.end + side.frame - 2;
-    } else if (side.frame < 0) {
-      *start = length + side.frame - 3 * side.offset;
-      *end = length + side.frame - 3 * side.end + 1;
-    }
-  };
-  to_nucleotides(hsp->query, query_length, q_start, q_end);
-  to_nucleotides(hsp->subject, subject_length, s_start, s_end);
 }
 
 void Quorl_HSPAdjustSubjectOffset(Quorl_HSP* hsp, int32_t start) {

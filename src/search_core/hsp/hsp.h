@@ -30,6 +30,9 @@ struct QuorlHSPSegment {
   int32_t seed;    // where gapped extension starts
 };
 
+// What the frames of one strand have in common.
+constexpr int frame_sign(int frame) { return (frame > 0) - (frame < 0); }
+
 struct QuorlHSPPatternInfo {
   int32_t index;   // which occurrence of the pattern in the query
   int32_t length;  // letters of the occurrence in the subject

@@ -9,14 +9,12 @@ namespace quorl {
 
 namespace {
 
-int sign(int value) { return (value > 0) - (value < 0); }
-
 // Positions are comparable within a strand: the offset of its first context in the queries.
 int32_t strand_offset(const Quorl_HSP& hsp, const QuorlQueryInfo& query_info) {
   int32_t context = hsp.context;
-  const int frame_sign = sign(query_info.contexts[context].frame);
-  if (frame_sign != 0) {
-    while (context > 0 && sign(query_info.contexts[context - 1].frame) == frame_sign) --context;
+  const int strand = frame_sign(query_info.contexts[context].frame);
+  if (strand != 0) {
+    while (context > 0 && frame_sign(query_info.contexts[context - 1].frame) == strand) --context;
   }
   return query_info.contexts[context].query_offset;
 }
@@ -29,7 +27,7 @@ Item make_item(const Quorl_HSP& hsp, const QuorlQueryInfo& query_info) {
           hsp.query.end,
           hsp.subject.offset,
           hsp.subject.end,
-          sign(hsp.subject.frame),
+          frame_sign(hsp.subject.frame),
           hsp.score};
 }
 

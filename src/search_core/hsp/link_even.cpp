@@ -189,8 +189,6 @@ void ChainSearch::run(std::span<HspLinkNode> group, const ChainLimits& limits,
 
 namespace {
 
-int sign(int value) { return (value > 0) - (value < 0); }
-
 struct LinkedHsp {
   Quorl_HSP* hsp;
   int32_t group;  // context, or strand of a translated query
@@ -229,7 +227,7 @@ void s_QuorlEvenGapLinkHSPs(QuorlProgramNumber program, Quorl_HSPList* list,
     const QuorlHSPSegment &aq = a.hsp->query, &as = a.hsp->subject;
     const QuorlHSPSegment &bq = b.hsp->query, &bs = b.hsp->subject;
     if (a.group != b.group) return a.group < b.group;
-    if (sign(as.frame) != sign(bs.frame)) return as.frame < bs.frame;
+    if (frame_sign(as.frame) != frame_sign(bs.frame)) return as.frame < bs.frame;
     if (aq.offset != bq.offset) return aq.offset > bq.offset;
     if (aq.end != bq.end) return aq.end > bq.end;
     if (as.offset != bs.offset) return as.offset > bs.offset;
@@ -260,7 +258,7 @@ void s_QuorlEvenGapLinkHSPs(QuorlProgramNumber program, Quorl_HSPList* list,
     const auto group_end = std::find_if(
         hsps.begin() + static_cast<ptrdiff_t>(begin), hsps.end(), [&](const LinkedHsp& other) {
           return other.group != hsps[begin].group ||
-                 sign(other.hsp->subject.frame) != sign(first.subject.frame);
+                 frame_sign(other.hsp->subject.frame) != frame_sign(first.subject.frame);
         });
     const auto end = static_cast<size_t>(group_end - hsps.begin());
 

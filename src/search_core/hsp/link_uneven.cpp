@@ -25,8 +25,6 @@ struct HspSetNode {
   int32_t query_end() const { return hsp->query.end; }
 };
 
-int sign(int value) { return (value > 0) - (value < 0); }
-
 HspSetNode* first_of(HspSetNode* node) {
   while (node->prev) node = node->prev;
   return node;
@@ -137,7 +135,7 @@ class UnevenGapLinker {
     if (head->prev) return false;
     candidate = first_of(candidate);
     if (head == candidate || head->group != candidate->group ||
-        sign(head->hsp->subject.frame) != sign(candidate->hsp->subject.frame)) {
+        frame_sign(head->hsp->subject.frame) != frame_sign(candidate->hsp->subject.frame)) {
       return false;
     }
     const int32_t overlap = params_.overlap_size;

@@ -1,6 +1,5 @@
 #include "search_core/lookup/compressed_words.h"
 
-#include <bit>
 #include <memory>
 
 #include "search_core/engine/options.h"
@@ -17,15 +16,6 @@ namespace {
 constexpr double kScoreScale = 100.0;
 
 using Table = QuorlCompressedAaLookupTable;
-
-bool is_present(const Table& table, uint32_t word) {
-  return table.presence_bits[word / 64] >> word % 64 & 1;
-}
-
-size_t number_of(const Table& table, uint32_t word) {
-  const uint64_t before = (uint64_t{1} << word % 64) - 1;
-  return table.ranks[word / 64] + std::popcount(table.presence_bits[word / 64] & before);
-}
 
 // Calls add(word, offset) for each compressed word that is near enough to the query at an offset.
 template <class Add>
@@ -77,10 +67,10 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk*
       }
       const uint32_t word = partial + code;
       partial = word / kAlphabet;
-      if (++letters < kWordLength || !is_present(table, word)) continue;
+      if (++letters < kWordLength) continue;
 
       const int32_t s = i - kWordLength + 1;
-      const std::span<const int32_t> hits = table.offsets[number_of(table, word)];
+      const std::span<const int32_t> hits = table.offsets[word];
       if (static_cast<int32_t>(hits.size()) > max_hits - count) return s;
       for (const int32_t q : hits) offset_pairs[count++] = {q, s};
     }
@@ -113,20 +103,10 @@ QuorlCompressedAaLookupTable* QuorlCompressedAaLookupTableNew(
   }
 
   table->backbone_size = iexp(size, table->word_length);
-  table->presence_bits.resize(table->backbone_size / 64 + 1);
-  const auto visit = [&](auto add) {
+  table->offsets = SparseOffsetLists(table->backbone_size, [&](auto add) {
     visit_words(*table, *alphabet, ranked, query, lookup_segments, add);
-  };
-  visit([&](size_t word, int32_t) { table->presence_bits[word / 64] |= uint64_t{1} << word % 64; });
-  int32_t present = 0;
-  for (const uint64_t block : table->presence_bits) {
-    table->ranks.push_back(present);
-    present += std::popcount(block);
-  }
-  table->offsets = make_offset_lists(present, [&](auto add) {
-    visit([&](size_t word, int32_t offset) { add(number_of(*table, word), offset); });
   });
-  table->longest_chain = table->offsets.longest();
+  table->longest_chain = table->offsets.offsets.longest();
   table->scan_routine = size == 15 ? &scan_subject<15, 6> : &scan_subject<10, 7>;
   return table.release();
 }

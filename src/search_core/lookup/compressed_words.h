@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "search_core/lookup/protein_words.h"
+#include "search_core/lookup/word_numbers.h"
 
 namespace quorl {
 
@@ -17,14 +18,10 @@ struct QuorlCompressedAaLookupTable {
   int32_t backbone_size;             // possible words
   int32_t longest_chain;             // most offsets of one word
 
-  // Few of the possible words occur. Those that do are numbered in their order: the number of a
-  // word is the rank of its block of 64 bits plus the bits set before its own.
-  std::vector<uint64_t> presence_bits;
-  std::vector<int32_t> ranks;
-  OffsetLists offsets;  // by number
+  SparseOffsetLists offsets;  // by word
 
-  std::array<uint8_t, 28>
-      compress_table;  // letter to compressed letter; the alphabet's size for none
+  // Letter to compressed letter; the alphabet's size for none.
+  std::array<uint8_t, 28> compress_table;
   // A letter as the last one of a word, compressed; -1 for none. A word's first letter is its least
   // significant digit, so that a division drops it.
   std::array<int32_t, 28> encoding;

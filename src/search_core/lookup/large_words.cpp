@@ -1,6 +1,7 @@
 #include "search_core/lookup/large_words.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "search_core/engine/options.h"
 #include "search_core/mask/mask_locations.h"
@@ -13,40 +14,6 @@ namespace {
 constexpr int32_t kMostPresenceWords = 32768;
 constexpr int32_t kFewEntries = 15000;
 constexpr int32_t kManyEntries = 800000;
-
-// Counts how often words recur. Groups of words share a counter, which bounds the longest chain of
-// any of them closely enough.
-class ChainCounter {
- public:
-  explicit ChainCounter(int32_t words) : counts_(words / kGroup + 1) {}
-  void add(uint32_t word) { ++counts_[word / kGroup]; }
-  int32_t longest() const { return *std::max_element(counts_.begin(), counts_.end()) + 1; }
-
- private:
-  static constexpr int32_t kGroup = 2048;
-  std::vector<int32_t> counts_;
-};
-
-// Adds words to the chains of one template, and to the presence bits.
-class WordAdder {
- public:
-  WordAdder(QuorlQGLookupTable* table, int32_t template_number, int32_t query_length)
-      : table_(*table), chains_(table->chains[template_number]), recurring_(table->hash_size) {
-    chains_ = WordChains(table->hash_size, query_length);
-  }
-  ~WordAdder() { table_.longest_chain += recurring_.longest(); }
-
-  void add(uint32_t word, int32_t start) {
-    if (chains_.first(word) != 0) recurring_.add(word);
-    table_.presence_bits[word >> table_.presence_shift] |= 1u << (word & 31);
-    chains_.add(word, start);
-  }
-
- private:
-  QuorlQGLookupTable& table_;
-  WordChains& chains_;
-  ChainCounter recurring_;
-};
 
 // Calls visit(window, start) for all windows of `length` bases without ambiguity code that lie in
 // a range of at least `shortest` bases.
@@ -68,33 +35,38 @@ void visit_windows(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int
   }
 }
 
+// Indexes the words that word_of(window) makes of the windows.
+template <class WordOf>
+void fill(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int32_t shortest,
+          int32_t length, const WordOf& word_of, int32_t template_number,
+          QuorlQGLookupTable* table) {
+  SparseOffsetLists& offsets = table->offsets[template_number];
+  offsets = SparseOffsetLists(table->hash_size, [&](auto add) {
+    visit_windows(query, ranges, shortest, length, [&](uint64_t window, int32_t start) {
+      const uint32_t word = word_of(window);
+      table->presence_bits[word >> table->presence_shift] |= 1u << (word & 31);
+      add(word, start);
+    });
+  });
+  table->longest_chain += offsets.offsets.longest();
+}
+
 void s_FillContigQGTable(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges,
                          QuorlQGLookupTable* table) {
-  WordAdder words(table, 0, query->length);
-  visit_windows(
-      query, ranges, table->word_length, table->table_word_length,
-      [&](uint64_t window, int32_t start) { words.add(static_cast<uint32_t>(window), start); });
+  const auto word_of = [](uint64_t window) { return static_cast<uint32_t>(window); };
+  fill(query, ranges, table->word_length, table->table_word_length, word_of, 0, table);
 }
 
 void s_FillDiscQGTable(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges,
                        QuorlQGLookupTable* table) {
   for (int32_t i = 0; i < 1 + table->two_templates; ++i) {
-    WordAdder words(table, i, query->length);
-    with_template(table->template_type + i, [&](auto template_word) {
-      visit_windows(query, ranges, 0, table->template_length, [&](uint64_t window, int32_t start) {
-        words.add(template_word(window), start);
-      });
+    with_template(table->template_type + i, [&](auto word_of) {
+      fill(query, ranges, 0, table->template_length, word_of, i, table);
     });
   }
 }
 
 }  // namespace
-
-WordChains::WordChains(size_t words, size_t query_length)
-    : word_heads_(static_cast<int32_t*>(std::calloc(words, sizeof(int32_t)))),
-      next_position_(query_length + 1) {
-  if (!word_heads_) throw std::bad_alloc();
-}
 
 int32_t s_GetDiscTemplateType(int32_t word_size, int32_t template_length, int32_t template_option) {
   for (int32_t type = 1; type <= kTemplateTypes; ++type) {

@@ -3,49 +3,22 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
-#include <memory>
-#include <new>
-#include <vector>
 
 #include "search_core/lookup/nucleotide_words.h"
+#include "search_core/lookup/word_numbers.h"
 
 namespace quorl {
-
-// The positions of each word value, the latest one first. Positions are 1 + the word's start; 0
-// ends a chain.
-class WordChains {
- public:
-  WordChains() = default;
-  WordChains(size_t words, size_t query_length);
-
-  int32_t first(uint32_t word) const { return word_heads_[word]; }
-  int32_t next(int32_t position) const { return next_position_[position]; }
-  const int32_t* head(uint32_t word) const { return &word_heads_[word]; }
-
-  void add(uint32_t word, int32_t start) {
-    next_position_[start + 1] = word_heads_[word];
-    word_heads_[word] = start + 1;
-  }
-
- private:
-  struct Free {
-    void operator()(int32_t* block) const { std::free(block); }
-  };
-  // Mostly empty, so its pages come into being when they are first written.
-  std::unique_ptr<int32_t[], Free> word_heads_;
-  std::vector<int32_t> next_position_;
-};
 
 struct QuorlQGLookupTable : NucleotideTable {
   int32_t hash_size;  // possible words
   bool discontiguous;
   int32_t template_length;
-  int32_t template_type;             // code 1 to 12, 0 for contiguous words
-  bool two_templates;                // the next type is indexed, too
-  std::array<WordChains, 2> chains;  // for each template
+  int32_t template_type;                     // code 1 to 12, 0 for contiguous words
+  bool two_templates;                        // the next type is indexed, too
+  std::array<SparseOffsetLists, 2> offsets;  // by word, for each template
 };
 
 // The templates. Bit i of a mask stands for the base i places before the window's end.

@@ -31,11 +31,6 @@ QuorlAaLookupTable* protein_table(const LookupTableOptions* options, const Quorl
   table->use_pssm = sbp->pssm.has_value();
   const ScoreRows matrix = table->use_pssm ? sbp->pssm->pssm : sbp->matrix;
   QuorlAaLookupIndexQuery(table.get(), matrix, query, segments);
-  if (table->word_length == VectorWords::kWordLength && !table->use_pssm &&
-      VectorWords::suits(matrix, table->threshold)) {
-    table->vector_words = std::make_unique<VectorWords>(matrix, table->threshold, query, segments,
-                                                        table->offset_chains);
-  }
   QuorlAaLookupFinalize(table.get(), query->length < kWideCellsLength ? eNarrowCells : eWideCells);
   table->scan_routine = QuorlChooseProteinScanSubject(*table);
   return table.release();

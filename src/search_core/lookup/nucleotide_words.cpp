@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "search_core/engine/options.h"
 #include "search_core/lookup/large_words.h"

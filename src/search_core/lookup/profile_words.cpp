@@ -14,9 +14,10 @@ int32_t alphabet_size_of(std::span<const int32_t> file) {
   return file[0] == 7702 ? 26 : file[0] == 7703 ? 28 : 0;
 }
 
-// Words of the lookup file's header.
-constexpr size_t kOverflowCount = 4;
-constexpr size_t kBackboneOffset = 8;  // in bytes from the start of the file
+// The word of the lookup file's header that says where the cells begin, in bytes. Another one
+// counts the hits behind the cells, but each program that writes such files counts them
+// differently.
+constexpr size_t kBackboneOffset = 8;
 constexpr size_t kLookupHeaderSize = 9;
 
 constexpr int32_t kMostHitsPerScan = 4'000'000;
@@ -51,11 +52,10 @@ bool read_lookup_file(std::span<const int32_t> file, RPSLookupTable* table) {
   const size_t backbone = static_cast<uint32_t>(file[kBackboneOffset]) / sizeof(int32_t);
   constexpr size_t cell_words = sizeof(RPSLookupCell) / sizeof(int32_t);
   const size_t overflow = backbone + (table->backbone_size + 1) * cell_words;
-  const int32_t overflow_size = file[kOverflowCount];
-  if (overflow_size < 0 || overflow + overflow_size > file.size()) return false;
+  if (overflow > file.size()) return false;
   table->profile_cells = {reinterpret_cast<const RPSLookupCell*>(&file[backbone]),
                           static_cast<size_t>(table->backbone_size)};
-  table->overflow = file.subspan(overflow, overflow_size);
+  table->overflow = file.subspan(overflow);
   return true;
 }
 

@@ -30,28 +30,23 @@ OffsetLists index_by_letters(const QuorlAaLookupTable& table, ScoreRows matrix,
     ranked.emplace_back(matrix[letter], kLetters);
   }
 
-  struct Neighbour {
-    size_t cell;
-    size_t word;  // of the query
-  };
-  std::vector<Neighbour> neighbours;
-  NeighbourWords words = neighbour_words(table);
-  for (size_t word = 0; word < static_cast<size_t>(table.backbone_size); ++word) {
-    if (exact[word].empty()) continue;
-    int32_t self_score = 0;
-    for (int32_t i = 0; i < word_length; ++i) {
-      const size_t letter = word >> (kBits * (word_length - 1 - i)) & ((1 << kBits) - 1);
-      words.set_row(i, &ranked[letter]);
-      self_score += matrix[letter][letter];
-    }
-    // A word that cannot reach the threshold still finds itself.
-    if (table.threshold == 0 || self_score < table.threshold) neighbours.push_back({word, word});
-    if (table.threshold == 0) continue;
-    words.visit([&](size_t cell) { neighbours.push_back({cell, word}); });
-  }
   return make_offset_lists(table.backbone_size, [&](auto add) {
-    for (const auto& [cell, word] : neighbours) {
-      for (const int32_t offset : exact[word]) add(cell, offset);
+    NeighbourWords words = neighbour_words(table);
+    for (size_t word = 0; word < static_cast<size_t>(table.backbone_size); ++word) {
+      const std::span<const int32_t> offsets = exact[word];
+      if (offsets.empty()) continue;
+      int32_t self_score = 0;
+      for (int32_t i = 0; i < word_length; ++i) {
+        const size_t letter = word >> (kBits * (word_length - 1 - i)) & ((1 << kBits) - 1);
+        words.set_row(i, &ranked[letter]);
+        self_score += matrix[letter][letter];
+      }
+      const auto add_offsets = [&](size_t cell) {
+        for (const int32_t offset : offsets) add(cell, offset);
+      };
+      // A word that cannot reach the threshold still finds itself.
+      if (table.threshold == 0 || self_score < table.threshold) add_offsets(word);
+      if (table.threshold != 0) words.visit(add_offsets);
     }
   });
 }

@@ -3,12 +3,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/offset_lists.h"
-#include "search_core/lookup/vector_words.h"
 #include "search_core/stats/score_table.h"
 
 namespace quorl {
@@ -67,8 +65,7 @@ struct QuorlAaLookupTable {
   ECellWidth cell_width;      // which of the two backbones is in use
   AaBackbone<AaLookupCell> wide;
   AaBackbone<AaLookupNarrowCell> narrow;
-  std::vector<uint32_t> presence_bits;        // one for each cell with offsets
-  std::unique_ptr<VectorWords> vector_words;  // null where the vector word finder cannot be used
+  std::vector<uint32_t> presence_bits;  // one for each cell with offsets
   ProteinScanRoutine scan_routine;
 };
 

@@ -96,15 +96,16 @@ class LargeWords {
   bool may_occur(uint32_t word) const {
     return presence_[(word & ~kSecond) >> shift_] >> (word & 31) & 1;
   }
-  void prefetch(uint32_t word) const { __builtin_prefetch(chains(word).head(word & ~kSecond)); }
+  void prefetch(uint32_t word) const { lists(word).numbers.prefetch(word & ~kSecond); }
+  // The latest offset comes first.
   QuorlWordHit* copy_hits(uint32_t word, int32_t s, QuorlWordHit* out) const {
-    const WordChains& chains = this->chains(word);
-    for (int32_t p = chains.first(word & ~kSecond); p != 0; p = chains.next(p)) *out++ = {p - 1, s};
+    const std::span<const int32_t> offsets = lists(word)[word & ~kSecond];
+    for (auto offset = offsets.rbegin(); offset != offsets.rend(); ++offset) *out++ = {*offset, s};
     return out;
   }
 
  private:
-  const WordChains& chains(uint32_t word) const { return table_.chains[word / kSecond]; }
+  const SparseOffsetLists& lists(uint32_t word) const { return table_.offsets[word / kSecond]; }
 
   const QuorlQGLookupTable& table_;
   const uint32_t* presence_;

@@ -176,8 +176,8 @@ int16_t QuorlMaskLocProteinToDNA(QuorlMaskLoc* mask, const QuorlQueryInfo* query
       const auto [from, to] = node->range;
       const int32_t frame = context.frame;
       node->range =
-          frame > 0 ? SeqRange{base(3 * from + frame - 1), base(3 * to + frame - 1)}
-                    : SeqRange{base(length + frame - 3 * to + 1), base(length + frame - 3 * from)};
+          frame > 0 ? SeqRange{base(3 * from + frame - 1), base(3 * to + frame + 1)}
+                    : SeqRange{base(length + frame - 3 * to - 2), base(length + frame - 3 * from)};
     }
   });
   return 0;

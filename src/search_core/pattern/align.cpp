@@ -105,8 +105,7 @@ int16_t PHIGetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* qu
       Quorl_HSP* hsp;
       Quorl_HSPInit(gap_align->query_start, gap_align->query_stop, gap_align->subject_start,
                     gap_align->subject_stop, in_query.start, in_subject.start, 0,
-                    query_info->contexts[0].frame, subject->frame, gap_align->score,
-                    &gap_align->edit_script, &hsp);
+                    query_info->contexts[0].frame, subject->frame, gap_align->score, nullptr, &hsp);
       hsp->pattern_info = core_new<QuorlHSPPatternInfo>();
       *hsp->pattern_info = {i, in_subject.size};
       Quorl_HSPListSaveHSP(*hsp_list, hsp);

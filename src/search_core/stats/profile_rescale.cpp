@@ -28,11 +28,17 @@ ResidueProbabilities Quorl_FillResidueProbability(const uint8_t* letters, int32_
   return probs;
 }
 
+// Profiles of older databases have rows of 26 letters.
+int letters_of(const ScoreRows& profile) {
+  return static_cast<int>(std::min<size_t>(profile.stride, kAminoAcidCodes));
+}
+
 // The scores that count: those of all letters but X.
 template <class Visit>
 void for_each_score(const ScoreRows& profile, int32_t length, Visit visit) {
+  const int letters = letters_of(profile);
   for (int32_t i = 0; i < length; ++i) {
-    for (int code = 0; code < kAminoAcidCodes; ++code) {
+    for (int code = 0; code < letters; ++code) {
       if (code != kResidueX && profile[i][code] > kScoreMin) visit(code, profile[i][code]);
     }
   }
@@ -75,7 +81,7 @@ std::optional<SQuorlScoreMatrix> RPSRescalePssm(double scale_factor, int32_t que
   SQuorlScoreMatrix rescaled(profile_length, kAminoAcidCodes);
   for (int32_t i = 0; i < profile_length; ++i) {
     for (int code = 0; code < kAminoAcidCodes; ++code) {
-      const int32_t score = profile[i][code];
+      const int32_t score = code < letters_of(profile) ? profile[i][code] : kScoreMin;
       const bool keep = code == kResidueX || score <= kScoreMin;
       rescaled[i][code] = keep ? score : QUORL_Nint(score * factor);
     }

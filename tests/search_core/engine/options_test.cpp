@@ -98,6 +98,14 @@ TEST(Options, ContradictionsAreReported) {
        "Uneven gap linking of HSPs is allowed for quorlx, tquorln, and psitquorln only"},
       {kQuorlx, [](SearchOptions& o) { o.ext->composition_mode = 2; }, 202,
        "Compositional adjustments are only supported with quorlp or tquorln"},
+      {kTquorln,
+       [](SearchOptions& o) {
+         o.score->out_of_frame = true;
+         o.ext->composition_mode = 2;
+       },
+       202,
+       "Compositional adjustments and Smith-Waterman alignments are not supported for "
+       "out-of-frame searches"},
       {kQuorlp, [](SearchOptions& o) { o.score->out_of_frame = true; }, 201,
        "Out-of-frame only permitted for quorlx and tquorln"},
       {kQuorlp,

@@ -263,5 +263,25 @@ TEST(Search, SingleSubjectsHaveStatisticsOfTheirOwn) {
   for (const Quorl_HSPList* list : found.lists()) EXPECT_LT(list->hsps[0]->evalue, 1e-10);
 }
 
+// Half a database searched is no success.
+TEST(Search, EndsWithAStatusWhenItCannotGoOn) {
+  RandomSequences random;
+  const std::string query = random.protein(100);
+  MemoryDatabase database(std::vector<std::string>(20, query), true);
+  for (const int32_t threads : {1, 3}) {
+    SearchOptions options(kQuorlp);
+    options.threads = threads;
+    database.unreadable_from = 10;
+    EXPECT_NE(0, testing::search({query}, database, options).status);
+    database.unreadable_from = INT32_MAX;
+    EXPECT_EQ(0, testing::search({query}, database, options).status);
+  }
+  SearchOptions options(kQuorlp);
+  options.interrupt = [](SQuorlProgress*) { return true; };
+  const SearchOutcome stopped = testing::search({query}, database, options);
+  EXPECT_EQ(kStatusInterrupted, stopped.status);
+  EXPECT_TRUE(stopped.hsps().empty());
+}
+
 }  // namespace
 }  // namespace quorl

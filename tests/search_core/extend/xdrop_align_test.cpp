@@ -43,7 +43,7 @@ TEST_F(XDropAlignTest, WithoutADropTheScoreIsThatOfAllAlignments) {
 
 // Every form of the aligner, with sequences, scores and costs of all kinds.
 TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
-  QUORL_GapAlignStruct* other = new_workspace(&proteins);
+  GapDPMemory memory, other;
   for (int round = 0; round < 4000; ++round) {
     const int32_t scale = random(0, 3) == 0 ? 32 : 1;
     SQuorlScoreMatrix matrix(28, 28);
@@ -74,8 +74,8 @@ TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
         b[static_cast<size_t>(random(0, b_length + 1))] = kFenceCode;
       }
       XDropResult fast{};
-      if (!xdrop_align_avx2(problem, mode, workspace, &fast)) GTEST_SKIP() << "no such processor";
-      const XDropResult plain = xdrop_align_plain(problem, mode, other);
+      if (!xdrop_align_avx2(problem, mode, &memory, &fast)) GTEST_SKIP() << "no such processor";
+      const XDropResult plain = xdrop_align_plain(problem, mode, &other);
       ASSERT_EQ(fast.fence_hit, plain.fence_hit);
       if (plain.fence_hit) continue;
       ASSERT_EQ(fast.score, plain.score);
@@ -83,8 +83,8 @@ TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
       ASSERT_EQ(fast.column, plain.column);
       if (mode != XDropMode::kTraceback) continue;
       GapPrelimEditBlock fast_ops, plain_ops;
-      xdrop_trace_back(fast, *workspace, &fast_ops);
-      xdrop_trace_back(plain, *other, &plain_ops);
+      xdrop_trace_back(fast, memory, &fast_ops);
+      xdrop_trace_back(plain, other, &plain_ops);
       ASSERT_EQ(fast_ops.edit_ops.size(), plain_ops.edit_ops.size());
       for (size_t i = 0; i < fast_ops.edit_ops.size(); ++i) {
         ASSERT_EQ(fast_ops.edit_ops[i].op, plain_ops.edit_ops[i].op);
@@ -92,7 +92,6 @@ TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
       }
     }
   }
-  QUORL_GapAlignStructFree(other);
 }
 
 TEST_F(XDropAlignTest, OperationsScoreWhatTheAlignerReports) {

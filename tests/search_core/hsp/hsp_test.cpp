@@ -199,13 +199,13 @@ TEST(HspTest, ReportPositionsReadBackwardsOnTheMinusStrand) {
   };
   for (const Case& c : {Case{kQuorln, 1, 1, 11, 20, 31, 42},
                         {kQuorln, -1, 1, 81, 90, 42, 31},
-                        {kQuorlx, 2, 0, 31, 60, 31, 42},
-                        {kQuorlx, -1, 0, 69, 40, 31, 42},
-                        {kTquorln, 0, -3, 11, 20, 207, 172}}) {
+                        {kQuorlx, 2, 0, 32, 61, 31, 42},
+                        {kQuorlx, -1, 0, 70, 41, 31, 42},
+                        {kTquorln, 0, -3, 11, 20, 208, 173},
+                        {kTquorlx, 1, 1, 31, 60, 91, 126}}) {
     Quorl_HSP* hsp = testing::new_hsp({1, 10, 20, 30, 42});
     hsp->query.frame = c.query_frame;
     hsp->subject.frame = c.subject_frame;
-    hsp->edit_script = new_script({{OpSub, 10}, {OpDel, 2}});
     int32_t q_start, q_end, s_start, s_end;
     Quorl_HSPGetAdjustedOffsets(c.program, hsp, 100, 300, &q_start, &q_end, &s_start, &s_end);
     EXPECT_EQ(q_start, c.q_start) << c.program;

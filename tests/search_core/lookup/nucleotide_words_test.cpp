@@ -76,23 +76,22 @@ TEST(NucleotideWords, WhollyMaskedQueriesFindNothing) {
   }
 }
 
-TEST(NucleotideWords, ChainsRunBackwards) {
-  Letters query = RandomLetters(false, 2).sequence(5000);
+TEST(NucleotideWords, LargeWordsFindTheLastOffsetFirst) {
+  Letters query = RandomLetters(false, 2).sequence(6100);
   const Letters word(query.begin() + 3, query.begin() + 13);
   for (const int32_t place : {50, 900}) std::copy(word.begin(), word.end(), query.begin() + place);
-  WordSearch search(false, {query, RandomLetters(false, 9).sequence(2000)});
+  WordSearch search(false, {query});
   search.build();
   ASSERT_EQ(search.table()->kind, eLargeWordNaTable);
-  const auto& table = *lookup_table<QuorlQGLookupTable>(search.table());
-  ASSERT_EQ(table.table_word_length, 10);
-  uint32_t value = 0;
-  for (const uint8_t base : word) value = value << 2 | base;
-  int32_t position = table.chains[0].first(value);
-  for (const int32_t start : {900, 50, 3}) {
-    EXPECT_EQ(position, start + 1);
-    position = table.chains[0].next(position);
-  }
-  EXPECT_EQ(position, 0);
+  const Letters packed = WordSearch::pack(word);
+  std::vector<QuorlWordHit> pairs(GetOffsetArraySize(search.table()));
+  int32_t end = 0;
+  const int32_t count = nucleotide_table(search.table())
+                            .scan_routine(search.table(), {packed.data(), 10}, 0, pairs.data(),
+                                          static_cast<int32_t>(pairs.size()), &end);
+  std::vector<int32_t> offsets;
+  for (int32_t i = 0; i < count; ++i) offsets.push_back(pairs[i].query_offset);
+  EXPECT_EQ(offsets, (std::vector<int32_t>{900, 50, 3}));
 }
 
 TEST(NucleotideWords, TemplatesPackTheComparedBases) {

@@ -109,8 +109,8 @@ TEST(MaskLocations, GoBetweenNucleotidesAndFrames) {
   EXPECT_EQ((Ranges{{0, 2}}), ranges_of(mask->context_locs[0]));
   EXPECT_EQ((Ranges{{7, 9}}), ranges_of(mask->context_locs[3]));
   QuorlMaskLocProteinToDNA(mask, query.info);
-  EXPECT_EQ((Ranges{{0, 6}}), ranges_of(mask->context_locs[0]));
-  EXPECT_EQ((Ranges{{3, 8}}), ranges_of(mask->context_locs[3]));
+  EXPECT_EQ((Ranges{{0, 8}}), ranges_of(mask->context_locs[0]));
+  EXPECT_EQ((Ranges{{0, 8}}), ranges_of(mask->context_locs[3]));
   QuorlMaskLocFree(mask);
 }
 

@@ -1,0 +1,130 @@
+// How fast sequences are read, expanded and named.
+//
+//   seqaccess_bench protein|nucleotide SEQUENCES.fa
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "objects/entry.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "runtime/byte_store.h"
+#include "runtime/files.h"
+#include "runtime/record.h"
+#include "seqaccess/fasta/fasta_file.h"
+#include "seqaccess/fasta/fasta_reader.h"
+#include "seqaccess/fasta/fasta_writer.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/seq_port.h"
+#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/translate.h"
+
+namespace {
+
+using namespace quorl;
+
+template <class Work>
+void timed(const char* what, double amount, const char* unit, Work work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
+  std::printf("%-28s %8.3f s %10.1f %s\n", what, elapsed.count(), amount / elapsed.count() / 1e6,
+              unit);
+}
+
+std::FILE* open_or_exit(const char* path) {
+  std::FILE* file = std::fopen(path, "r");
+  if (!file) {
+    std::perror(path);
+    std::exit(1);
+  }
+  return file;
+}
+
+void read_input(const char* path, bool nucleotide) {
+  const auto bytes = double(Qel_FileLength(path));
+  timed("read residues", bytes, "MB/s", [&] {
+    std::FILE* file = open_or_exit(path);
+    FastaFile sequences(file, nucleotide, true);
+    while (sequences.next()) {
+    }
+    std::fclose(file);
+  });
+  std::vector<Owned<SeqEntry, SeqEntryFree>> entries;
+  timed("read records", bytes, "MB/s", [&] {
+    std::FILE* file = open_or_exit(path);
+    while (SeqEntry* entry = FastaToSeqEntry(file, nucleotide)) entries.emplace_back(entry);
+    std::fclose(file);
+  });
+  timed("write records", bytes, "MB/s", [&] {
+    std::FILE* file = open_or_exit("/dev/null");
+    std::FILE* out = std::fopen("/dev/null", "w");
+    for (const auto& entry : entries)
+      BioseqToFasta(record_of<Bioseq>(entry.get()), out, nucleotide);
+    std::fclose(out);
+    std::fclose(file);
+  });
+  constexpr int kRounds = 20;
+  timed("write identifiers", double(entries.size()) * kRounds, "million/s", [&] {
+    char text[256];
+    for (int i = 0; i < kRounds; ++i) {
+      for (const auto& entry : entries) {
+        SeqIdWrite(record_of<Bioseq>(entry.get())->id, text, SEQID_TEXT_FASTA_LONG, sizeof text);
+      }
+    }
+  });
+}
+
+// A sequence of two-bit data, which nobody can find by its identifier.
+Bioseq* two_bit_sequence(int32_t length) {
+  Bioseq* sequence = BioseqNew();
+  sequence->id = local_id_make("bench");
+  sequence->repr = REPR_RAW;
+  sequence->mol = MOL_DNA;
+  sequence->length = length;
+  sequence->seq_data_type = SEQCODE_ZORV2NA;
+  ByteStore* data = Qel_BSNew(0);
+  data->content.resize(stored_bytes(SEQCODE_ZORV2NA, length));
+  uint32_t state = 1;
+  for (uint8_t& byte : data->content) byte = uint8_t((state = state * 1664525 + 1013904223) >> 24);
+  sequence->seq_data = data;
+  return sequence;
+}
+
+void expand() {
+  constexpr int32_t kLength = 100'000'000;
+  const Owned<Bioseq, BioseqFree> sequence(two_bit_sequence(kLength));
+  const auto packed = static_cast<const ByteStore*>(sequence->seq_data)->bytes();
+  std::vector<char> letters(kLength + 1);
+  std::memset(letters.data(), 1, letters.size());  // the pages are there before the clock runs
+  timed("expand to letters", kLength, "million bases/s",
+        [&] { MapNa2ByteToIUPACString(packed.data(), letters.data(), packed.size()); });
+  for (uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
+    const char* direction = strand == STRAND_PLUS ? "forwards" : "backwards";
+    timed((std::string("stream ") + direction).c_str(), kLength, "million bases/s", [&] {
+      SeqPortStreamInt(sequence.get(), 0, -1, strand, STREAM_EXPAND_GAPS, letters.data(), nullptr);
+    });
+    timed((std::string("port ") + direction).c_str(), kLength, "million bases/s", [&] {
+      const OwnedSeqPort port(SeqPortNew(sequence.get(), 0, -1, strand, SEQCODE_IUPACNA));
+      uint8_t block[4096];
+      while (SeqPortRead(port.get(), block, sizeof block) > 0) {
+      }
+    });
+  }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc != 3) {
+    std::fprintf(stderr, "usage: seqaccess_bench protein|nucleotide SEQUENCES.fa\n");
+    return 1;
+  }
+  read_input(argv[2], std::strcmp(argv[1], "nucleotide") == 0);
+  expand();
+}

@@ -1,0 +1,66 @@
+// Numbers the words that occur, in their order, where there are millions of possible words and few
+// of them occur.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "search_core/lookup/offset_lists.h"
+
+namespace quorl {
+
+class WordNumbers {
+ public:
+  WordNumbers() = default;
+  explicit WordNumbers(size_t possible_words) : blocks_(possible_words / 64 + 1) {}
+
+  void add(size_t word) { blocks_[word / 64].present |= uint64_t{1} << word % 64; }
+  // To be called after the last word; returns how many there are.
+  size_t finish() {
+    uint32_t count = 0;
+    for (Block& block : blocks_) {
+      block.first = count;
+      count += std::popcount(block.present);
+    }
+    return count;
+  }
+
+  bool contains(size_t word) const { return blocks_[word / 64].present >> word % 64 & 1; }
+  size_t operator[](size_t word) const {
+    const Block& block = blocks_[word / 64];
+    return block.first + std::popcount(block.present & ((uint64_t{1} << word % 64) - 1));
+  }
+  void prefetch(size_t word) const { __builtin_prefetch(&blocks_[word / 64]); }
+
+ private:
+  struct Block {
+    uint64_t present;  // a bit for each of 64 words
+    uint32_t first;    // number of the first one
+  };
+  std::vector<Block> blocks_;
+};
+
+// The query offsets of such words.
+struct SparseOffsetLists {
+  WordNumbers numbers;
+  OffsetLists offsets;  // by number
+
+  // Collects what `add_all(add)` adds as add(word, offset). It is run three times.
+  template <class AddAll>
+  SparseOffsetLists(size_t possible_words, AddAll add_all) : numbers(possible_words) {
+    add_all([&](size_t word, int32_t) { numbers.add(word); });
+    offsets = make_offset_lists(numbers.finish(), [&](auto add) {
+      add_all([&](size_t word, int32_t offset) { add(numbers[word], offset); });
+    });
+  }
+  SparseOffsetLists() = default;
+
+  // Empty for a word that does not occur.
+  std::span<const int32_t> operator[](size_t word) const {
+    return numbers.contains(word) ? offsets[numbers[word]] : std::span<const int32_t>();
+  }
+};
+
+}  // namespace quorl
