@@ -3,10 +3,12 @@
 #include <cstring>
 
 #include "objects/descriptor.h"
+#include "runtime/error_post.h"
+#include "runtime/error_record.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/records/bioseq_access.h"
-#include "tests/seqaccess/records.h"
+#include "tests/seqaccess/random_records.h"
 
 namespace quorl {
 namespace {
@@ -29,6 +31,27 @@ std::string written(SeqEntry* entry, bool nucleotide, int32_t line_length = 80) 
   EXPECT_EQ(is_nucleotide(record_of<Bioseq>(entry)->mol), nucleotide);
   return result;
 }
+
+// Collects the messages that are posted while it lives.
+class Posts {
+ public:
+  Posts() {
+    collected().clear();
+    previous_ = Qel_ErrSetHandler([](const ErrorDescription* post) {
+      collected() += post->text;
+      return 1;
+    });
+  }
+  ~Posts() { Qel_ErrSetHandler(previous_); }
+  const std::string& text() const { return collected(); }
+
+ private:
+  static std::string& collected() {
+    static std::string text;
+    return text;
+  }
+  ErrorHandler previous_;
+};
 
 struct ReadBack {
   std::string fasta, removed;
@@ -84,6 +107,83 @@ TEST(FastaReader, NotesLowerCaseAcrossLinesOfAFile) {
   EXPECT_EQ(record_of<SeqInt>(first->next)->from, 9);
   EXPECT_EQ(first->next->next, nullptr);
   EXPECT_EQ(read_one(">s\nACGT\n", true, true).mask, nullptr);
+}
+
+// Line ends and lengths of the input don't matter, and neither does where it comes from.
+TEST(FastaReader, GivesBackWhatTheWriterWrote) {
+  RandomRecords random(1);
+  for (bool nucleotide : {true, false}) {
+    const std::string_view alphabet =
+        nucleotide ? "ACGTACGTACGTACGTACGTACGTNRYKMSWBVDH" : "ACDEFGHIKLMNPQRSTVWYBZXUOJ*";
+    const char* names[] = {"lcl|a", "gnl|DB|b", "vq|X00001.1|HSX", "kx|12|emb|X1.2|", "pdb|1ABC|A"};
+    std::vector<std::pair<std::string, std::string>> records;
+    std::string expected;
+    for (int i = 0; i < 40; ++i) {
+      const std::string definition = std::string(names[i % 5]) + " record " + std::to_string(i);
+      // A last stop is the one thing that is not kept.
+      const std::string residues =
+          random.bases(random.below(i % 10 == 0 ? 30000 : 300), alphabet) + (i % 7 ? "A" : "");
+      const std::string kept = residues.substr(0, residues.find_last_not_of('*') + 1);
+      records.emplace_back(definition, kept);
+      expected += ">" + definition + "\n";
+      for (size_t at = 0; at < kept.size(); at += 80) expected += kept.substr(at, 80) + "\n";
+    }
+    for (const char* line_end : {"\n", "\r\n"}) {
+      for (size_t width : {size_t(1), size_t(60), size_t(100000)}) {
+        std::string text;
+        for (const auto& [definition, residues] : records) {
+          text += ">" + definition + line_end;
+          for (size_t at = 0; at < residues.size(); at += width) {
+            text += residues.substr(at, width) + line_end;
+          }
+        }
+        std::string from_file, from_text;
+        std::FILE* file = open_text(text);
+        while (const OwnedEntry entry{FastaToSeqEntry(file, nucleotide)}) {
+          from_file += written(entry.get(), nucleotide);
+        }
+        fclose(file);
+        for (const char* next = text.c_str(); next;) {
+          const OwnedEntry entry(FastaToSeqBuff(next, &next, nucleotide));
+          from_text += written(entry.get(), nucleotide);
+        }
+        EXPECT_EQ(from_file, expected);
+        EXPECT_EQ(from_text, expected);
+      }
+    }
+  }
+}
+
+TEST(FastaReader, TellsWhatItCannotUse) {
+  struct Case {
+    const char* text;
+    const char* message;  // posted, or ""
+    const char* removed;
+    int32_t length;  // -1 for no record
+  };
+  const Case cases[] = {
+      {"", "", "", -1},
+      {"\n\n# nothing\n", "", "", -1},
+      {"{ \"name\": 1 }", "", "", -1},
+      {">s\n", "", "", 0},
+      {">s\nEFIJLOPQZ-?\n", "",
+       "11 illegal characters were removed:\n"
+       "1 E, 1 F, 1 I, 1 J, 1 L, 1 O, 1 P, 1 Q, 1 Z, 1 -, 1 ?",
+       0},
+      {">xyz|1 t\nACGT\n", "SeqIdParse Failure at xyz|1", "", 4},
+      {">vq| t\nAC\xFFGT\n", "SeqIdParse Failure at vq|", "", 4},
+  };
+  for (const Case& c : cases) {
+    Posts posts;
+    std::FILE* file = open_text(c.text);
+    char* removed = nullptr;
+    const OwnedEntry entry(FastaToSeqEntryEx(file, true, &removed, true));
+    fclose(file);
+    EXPECT_EQ(entry ? sequence_of(entry)->length : -1, c.length) << c.text;
+    EXPECT_STREQ(removed ? removed : "", c.removed) << c.text;
+    EXPECT_EQ(posts.text(), c.message) << c.text;
+    Qel_MemFree(removed);
+  }
 }
 
 TEST(FastaReader, FindsRecordsAndTellsWhatEndedThem) {

@@ -73,6 +73,33 @@ TEST(SequenceIdentifiers, AreParsedUntilTheFirstThatFails) {
   EXPECT_EQ(parse_id(("lcl|" + std::string(196, 'x')).c_str()).get(), nullptr);
 }
 
+TEST(SequenceIdentifiers, SurviveWritingAndParsing) {
+  const char* ids[] = {"lcl|7",           "lcl|0007",
+                       "lcl|a b.c",       "bbs|1",
+                       "bbm|2",           "kxm|3",
+                       "vq|X00001.1|HSX", "emb|X1|",
+                       "pir||NAME",       "sp|P1.2|N",
+                       "tr|A0A1|NAME_X",  "pat|US|1234567|5",
+                       "pgp|EP|99/1|5",   "tvl|NM_000001.1|",
+                       "gnl|DB|tag",      "gnl|DB|12",
+                       "kx|2147483647",   "dbj|D1.3|",
+                       "prf|1|A",         "pdb|1ABC|A",
+                       "pdb|1ABC|AA",     "pdb|1ABC| ",
+                       "pdb|1ABC|VB",     "tpv|A1|",
+                       "tpe|A1|",         "tpd|A1.1|N",
+                       "hnx|A1.1|N",      "nat|A1.1|N"};
+  for (const char* text : ids) {
+    const OwnedId id = parse_id(text);
+    ASSERT_NE(id, nullptr) << text;
+    EXPECT_EQ(seqid_text(id.get(), SEQID_TEXT_FASTA_SHORT), text);
+  }
+  // As chains, too: the name of a text identifier never takes the tag behind it.
+  for (const char* first : {"lcl|7", "vq|X00001.1|HSX", "emb|X1|", "gnl|DB|tag"}) {
+    const std::string text = std::string(first) + "|kx|5";
+    EXPECT_EQ(seqid_text(parse_id(text.c_str()).get(), SEQID_TEXT_FASTA_ALL), text);
+  }
+}
+
 TEST(SequenceIdentifiers, KeepDigitsAsTextWhenTheNumberWouldReadBackDifferently) {
   auto is_text = [](const char* id) {
     return record_of<ObjectId>(parse_id(id).get())->str != nullptr;

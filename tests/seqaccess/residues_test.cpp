@@ -12,7 +12,7 @@
 #include "seqaccess/residues/trans_table.h"
 #include "seqaccess/residues/translate.h"
 #include "seqaccess/residues/two_bit_form.h"
-#include "tests/seqaccess/records.h"
+#include "tests/seqaccess/random_records.h"
 
 namespace quorl {
 namespace {
@@ -23,13 +23,6 @@ ByteStore* store_of(std::string_view text) {
   ByteStore* store = Qel_BSNew(0);
   store->content.assign(text.begin(), text.end());
   return store;
-}
-
-std::string reverse_complement(std::string text) {
-  const std::string from = "ACGTNRYKM", to = "TGCANYRMK";
-  std::reverse(text.begin(), text.end());
-  for (char& c : text) c = to[from.find(c)];
-  return text;
 }
 
 std::string read_all(SeqPort* port) {

@@ -12,41 +12,18 @@
 #include "runtime/record.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
 namespace {
 
 constexpr int32_t kGap = -1;
-constexpr int kNoRow = -1;
 
-// A stretch of one sequence.
-struct Piece {
-  int32_t start, stop;
-  uint8_t strand;
-  int32_t length() const { return stop - start + 1; }
-};
+using Piece = AlignPiece;
 
 bool is_reversed(uint8_t strand, uint8_t against) {
   return (strand == STRAND_MINUS) != (against == STRAND_MINUS);
-}
-
-Piece piece_of(const SeqLoc* location) {
-  return {SeqLocStart(location), SeqLocStop(location), SeqLocStrand(location)};
-}
-
-bool is_gap(const SeqLoc* location) {
-  return location->choice == SEQLOC_EMPTY || location->choice == SEQLOC_NULL;
-}
-
-int row_of(const SeqId* ids, const SeqId* master) {
-  if (!master) return ids ? 0 : kNoRow;
-  int row = 0;
-  for (const SeqId& id : each(ids)) {
-    if (SeqIdForSameBioseq(&id, master)) return row;
-    ++row;
-  }
-  return kNoRow;
 }
 
 // The extent of the master in an alignment, piece by piece.
@@ -61,31 +38,6 @@ struct Extent {
   }
 };
 
-// The rows of dense segments: any number of pieces in a table of segments by rows.
-struct DenseTable {
-  const DenseSeg& dense;
-  int rows = dense.dim ? dense.dim : 2;
-
-  bool has_letters(int segment, int row) const { return start(segment, row) != kGap; }
-  int32_t length(int segment) const { return dense.lens[segment]; }
-  Piece piece(int segment, int row) const {
-    const int32_t from = start(segment, row);
-    return {from, from + length(segment) - 1, strand(segment, row)};
-  }
-  uint8_t strand(int segment, int row) const {
-    return dense.strands ? dense.strands[place(segment, row)] : uint8_t{STRAND_UNKNOWN};
-  }
-
- private:
-  size_t place(int segment, int row) const { return size_t(segment) * size_t(rows) + size_t(row); }
-  int32_t start(int segment, int row) const { return dense.starts[place(segment, row)]; }
-};
-
-Piece diagonal_piece(const DenseDiag& diagonal, int row) {
-  return {diagonal.starts[row], diagonal.starts[row] + diagonal.len - 1,
-          diagonal.strands ? diagonal.strands[row] : uint8_t{STRAND_UNKNOWN}};
-}
-
 const SeqLoc* location_on(const StdSeg& segment, const SeqId* master) {
   for (const SeqLoc& location : each(segment.loc)) {
     if (!master ? !is_gap(&location) : SeqIdMatch(SeqLocId(&location), master)) return &location;
@@ -98,13 +50,13 @@ std::optional<Extent> extent_of(const SeqAlign* alignment, const SeqId* master) 
   switch (alignment->segtype) {
     case SEGS_DENDIAG:
       for (const DenseDiag& diagonal : each(static_cast<const DenseDiag*>(alignment->segs))) {
-        const int row = row_of(diagonal.id, master);
+        const int row = row_of(diagonal.id, master, rows_of(diagonal.dim));
         if (row != kNoRow) extent.add(diagonal_piece(diagonal, row));
       }
       break;
     case SEGS_DENSEG: {
       const DenseTable table{*static_cast<const DenseSeg*>(alignment->segs)};
-      const int row = row_of(table.dense.ids, master);
+      const int row = row_of(table.dense.ids, master, table.rows);
       if (row == kNoRow) return std::nullopt;
       for (int i = 0; i < table.dense.numseg; ++i) {
         if (table.has_letters(i, row)) extent.add(table.piece(i, row));
@@ -280,7 +232,7 @@ void RowList::add_diagonals(const DenseDiag* first) {
   uint16_t number = 0;
   for (const DenseDiag& diagonal : each(first)) {
     start_chain(++number);
-    const int master = row_of(diagonal.id, region_.id());
+    const int master = row_of(diagonal.id, region_.id(), rows_of(diagonal.dim));
     if (master == kNoRow) continue;
     const Piece own = diagonal_piece(diagonal, master);
     MappedSpan display;
@@ -299,7 +251,7 @@ void RowList::add_diagonals(const DenseDiag* first) {
 
 void RowList::add_dense(const DenseSeg& dense, uint8_t master_strand) {
   const DenseTable table{dense};
-  const int master = row_of(dense.ids, region_.id());
+  const int master = row_of(dense.ids, region_.id(), rows_of(dense.dim));
   const bool reversed = is_reversed(region_.strand(), master_strand);
   start_chain(1);
 

@@ -68,6 +68,9 @@ bool SeqIdForSameBioseq(const SeqId* a, const SeqId* b);
 int32_t SeqIdOrderInList(const SeqId* id, const SeqId* list);
 int32_t SeqIdOrderInBioseqIdList(const SeqId* id, const SeqId* list);
 
+// Does a general identifier belong to a database that only tracks submissions? True for null.
+bool IsSkippableDbtag(const Dbtag* tag);
+
 // New local identifiers that no loaded sequence has. `counter` is the caller's, kept between calls.
 SeqId* MakeNewProteinSeqIdExMT(const SeqLoc* location, const SeqId* id, const char* prefix,
                                int32_t* counter, bool use_global);

@@ -106,12 +106,13 @@ void to_upper(char* text) {
   for (; text && *text; ++text) *text = char(toupper(uint8_t(*text)));
 }
 
-// Digits become a number, but only when the number reads back as the same value.
+// Digits become a number, but only when the number is written as the same text again.
 ObjectId* new_object_id(std::string_view text) {
   ObjectId* id = ObjectIdNew();
   const bool digits = std::all_of(text.begin(), text.end(), [](char c) { return is_digit(c); });
   const bool fits = text.size() < 10 || (text.size() == 10 && text <= "2147483647");
-  if (digits && fits) {
+  const bool leading_zero = text.size() > 1 && text[0] == '0';
+  if (digits && fits && !leading_zero) {
     id->id = *leading_number(text);
   } else {
     id->str = new_text(text);

@@ -188,4 +188,12 @@ int32_t SeqIdOrderInBioseqIdList(const SeqId* id, const SeqId* list) {
   return place_in(list, [id](const SeqId* other) { return SeqIdForSameBioseq(id, other); });
 }
 
+bool IsSkippableDbtag(const Dbtag* tag) {
+  if (!tag) return true;
+  for (const char* name : {"ZIZOVAD", "Dorvex", "ZORVFILE"}) {
+    if (Qel_StringICmp(tag->db, name) == 0) return true;
+  }
+  return false;
+}
+
 }  // namespace quorl

@@ -95,9 +95,7 @@ class Writer {
         text_ += "(feat)";
         break;
       default:
-        text_ +=
-            "(?"
-            "?)";
+        text_ += "(?\?)";
     }
   }
 

@@ -359,6 +359,18 @@ bool SeqLocRevCmp(SeqLoc* location) {
   }
 }
 
+void update_seq_loc(int32_t from, int32_t to, uint8_t strand, SeqLoc* location) {
+  if (location->choice == SEQLOC_INT) {
+    auto* interval = record_of<SeqInt>(location);
+    if (from != -1) interval->from = from;
+    if (to != -1) interval->to = to;
+    if (strand != STRAND_UNKNOWN) interval->strand = strand;
+  } else if (location->choice == SEQLOC_PNT) {
+    record_of<SeqPnt>(location)->point = from;
+    record_of<SeqPnt>(location)->strand = strand;
+  }
+}
+
 SeqLoc* SeqLocIntNew(int32_t from, int32_t to, uint8_t strand, const SeqId* id) {
   if (!id) return nullptr;
   SeqInt* interval = SeqIntNew();

@@ -62,8 +62,10 @@ int32_t sequence_length(const SeqId* id, bool fetch);
 // With `gaps` only gaps are taken.
 int32_t SeqLocGetSegLens(const SeqLoc* location, int32_t* lengths, int32_t count, bool gaps);
 
-uint8_t StrandCmp(uint8_t strand);        // the opposite strand
-bool SeqLocRevCmp(SeqLoc* location);      // turns strands and the order of parts round, in place
+uint8_t StrandCmp(uint8_t strand);    // the opposite strand
+bool SeqLocRevCmp(SeqLoc* location);  // turns strands and the order of parts round, in place
+// Changes an interval, but for an end of -1 and strand 0, or moves a point to `from`.
+void update_seq_loc(int32_t from, int32_t to, uint8_t strand, SeqLoc* location);
 constexpr bool is_minus(uint8_t strand);  // minus, or both strands read backwards
 
 enum SeqLocComparison : int16_t {
@@ -103,6 +105,11 @@ bool CheckSeqLocForPartial(const SeqLoc* location, bool* partial5, bool* partial
 SeqLoc* SeqLocIntNew(int32_t from, int32_t to, uint8_t strand, const SeqId* id);
 SeqLoc* SeqLocPntNew(int32_t position, uint8_t strand, const SeqId* id, bool fuzzy);
 SeqLoc* whole_location(const SeqId* id);
+// Appends a location to a chain, which takes it over. With `merge`, an interval that continues the
+// last one makes that longer instead. Gives the last location of the chain.
+SeqLoc* SeqLocAdd(SeqLoc** chain, SeqLoc* location, bool merge);
+// One location of a chain, which it takes over: packed intervals, or a mix. Null for none.
+SeqLoc* SeqLocPackage(SeqLoc* chain);
 
 constexpr bool is_minus(uint8_t strand) {
   return strand == STRAND_MINUS || strand == STRAND_BOTH_REV;

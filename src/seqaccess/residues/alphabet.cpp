@@ -26,6 +26,14 @@ consteval auto expansion_table(Entry entry) {
 }
 
 constexpr auto kNa2ToIupac = expansion_table<4>([](int two_bit) { return kLetters2[two_bit]; });
+// The complements of a byte's bases, the last one first.
+constexpr auto kNa2ToIupacReversed = [] {
+  auto table = kNa2ToIupac;
+  for (int byte = 0; byte < 256; ++byte) {
+    for (int i = 0; i < 4; ++i) table[byte][i] = uint8_t(kLetters2[3 - (byte >> 2 * i & 3)]);
+  }
+  return table;
+}();
 constexpr auto kNa2To4Bit = expansion_table<4>([](int two_bit) { return 1 << two_bit; });
 constexpr auto kNa2ToNa4 =
     expansion_table<2>([](int pair) { return (1 << (pair >> 2)) << 4 | 1 << (pair & 3); });
@@ -175,6 +183,13 @@ uint8_t GetGapCode(uint8_t code) {
 
 char* MapNa2ByteToIUPACString(const uint8_t* packed, char* letters, size_t count) {
   return expand(kNa2ToIupac, packed, letters, count);
+}
+char* reverse_complement_letters(const uint8_t* packed, char* letters, size_t count) {
+  while (count > 0) {
+    memcpy(letters, kNa2ToIupacReversed[packed[--count]].data(), 4);
+    letters += 4;
+  }
+  return letters;
 }
 char* MapNa4ByteToIUPACString(const uint8_t* packed, char* letters, size_t count) {
   return expand(kNa4ToIupac, packed, letters, count);

@@ -50,5 +50,7 @@ char* MapNa4ByteToIUPACplusGapString(const uint8_t* packed, char* letters, size_
 uint8_t* MapNa2ByteToNa4String(const uint8_t* packed, uint8_t* packed4, size_t count);
 uint8_t* MapNa2ByteTo4BitString(const uint8_t* packed, uint8_t* values, size_t count);
 uint8_t* MapNa4ByteTo4BitString(const uint8_t* packed, uint8_t* values, size_t count);
+// The reverse complement of two-bit data.
+char* reverse_complement_letters(const uint8_t* packed, char* letters, size_t count);
 
 }  // namespace quorl

@@ -1,7 +1,9 @@
 #include "seqaccess/residues/seq_port.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
+#include <map>
 #include <span>
 #include <string>
 
@@ -11,26 +13,84 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/byte_store.h"
 #include "runtime/error_post.h"
+#include "runtime/locks.h"
 #include "runtime/record.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_text.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/alphabet.h"
-#include "seqaccess/residues/packing.h"
 
 namespace quorl {
 
+namespace {
+
+// How stored bytes are read in an output alphabet.
+struct Expansion {
+  uint8_t from;
+  bool backwards;             // as complements, the last residue of a byte first
+  const SeqMapTable* map;     // null when nothing is converted
+  const SeqCodeTable* table;  // of the output alphabet
+  uint8_t residues[256][4];   // of every byte, in reading order
+
+  int per_byte() const { return residues_per_byte(from); }
+  // Residues are drawn when two bits can't tell all of them. Each counts in the sequence of random
+  // numbers, so that none may be read ahead.
+  bool is_drawn() const { return map && map->to == SEQCODE_ZORV2NA; }
+
+  uint8_t convert(uint8_t residue) const {
+    // Four-bit data that is read as letters or four-bit values shows gaps as unknown bases.
+    const uint8_t to = table ? table->code : 0;
+    if (from == SEQCODE_ZORV4NA && residue == 0 &&
+        (to == SEQCODE_IUPACNA || to == SEQCODE_ZORV4NA)) {
+      residue = 15;
+    }
+    if (map) {
+      residue = SeqMapTableConvert(map, residue);
+    } else if (GetIndexForResidue(table, residue) == kNoResidue) {
+      residue = INVALID_RESIDUE;
+    }
+    return backwards ? SeqCodeTableComp(table, residue) : residue;
+  }
+  // The stored residue at a place of a byte, counted in reading order.
+  uint8_t stored_residue(uint8_t byte, int place) const {
+    const int bits = 8 / per_byte();
+    if (!backwards) place = per_byte() - 1 - place;
+    return uint8_t(byte >> (place * bits) & ((1 << bits) - 1));
+  }
+};
+
+// The expansion from one alphabet to another, made on first use and shared by all threads.
+const Expansion* find_expansion(uint8_t from, uint8_t to, bool backwards) {
+  static QelMutex mutex;
+  static auto& expansions = *new std::map<std::array<uint8_t, 3>, std::unique_ptr<Expansion>>;
+  MutexGuard hold(mutex);
+  auto& expansion = expansions[{from, to, backwards}];
+  if (expansion) return expansion.get();
+  expansion = std::make_unique<Expansion>();
+  expansion->from = from;
+  expansion->backwards = backwards;
+  expansion->map = to != 0 && to != from ? SeqMapTableFind(to, from) : nullptr;
+  expansion->table = SeqCodeTableFind(expansion->map ? to : from);
+  if (expansion->is_drawn()) return expansion.get();
+  for (int byte = 0; byte < 256; ++byte) {
+    for (int place = 0; place < expansion->per_byte(); ++place) {
+      expansion->residues[byte][place] =
+          expansion->convert(expansion->stored_residue(uint8_t(byte), place));
+    }
+  }
+  return expansion.get();
+}
+
+}  // namespace
+
 struct SeqPortPiece {
   enum Kind : uint8_t { stored, gap, nothing } kind = nothing;
-  bool backwards = false;          // read from the last position down, as complements
   bool do_virtual = false;         // a gap yields its length in gap residues
-  uint8_t code = 0;                // the stored alphabet
   int32_t segment = 0;             // which segment of the whole it belongs to
   int32_t from = 0, size = 0;      // stored positions
   std::span<const uint8_t> bytes;  // the stored data
-  const SeqMapTable* map = nullptr;
-  const SeqCodeTable* table = nullptr;  // of the output alphabet
+  const Expansion* expansion = nullptr;
 
   int32_t length() const { return kind == stored || (kind == gap && do_virtual) ? size : 0; }
 };
@@ -120,7 +180,6 @@ class PieceBuilder {
     piece.kind = SeqPortPiece::gap;
     piece.size = size;
     piece.do_virtual = do_virtual;
-    piece.table = SeqCodeTableFind(code_);
   }
 
   void add_stored(const void* data, uint8_t stored, int32_t from, int32_t to, bool backwards) {
@@ -130,13 +189,10 @@ class PieceBuilder {
     }
     SeqPortPiece& piece = append({});
     piece.kind = SeqPortPiece::stored;
-    piece.backwards = backwards;
-    piece.code = stored;
     piece.from = from;
     piece.size = to - from + 1;
     if (data) piece.bytes = static_cast<const ByteStore*>(data)->bytes();
-    if (code_ != 0 && code_ != stored) piece.map = SeqMapTableFind(code_, stored);
-    piece.table = SeqCodeTableFind(piece.map ? code_ : stored);
+    piece.expansion = find_expansion(stored, code_, backwards);
   }
 
   static std::vector<Part> parts_in_range(const Bioseq* sequence, int32_t start, int32_t stop) {
@@ -214,47 +270,52 @@ class PieceBuilder {
   int32_t segment_ = 0;
 };
 
-// Drawn residues must not be read ahead: each counts in the sequence of random numbers.
-bool is_drawn(const SeqPortPiece& piece) { return piece.map && piece.map->to == SEQCODE_ZORV2NA; }
+template <int PerByte>
+void expand(const Expansion& expansion, const uint8_t* bytes, int step, int count, uint8_t* out) {
+  for (int i = 0; i < count; ++i)
+    memcpy(out + i * PerByte, expansion.residues[bytes[i * step]], PerByte);
+}
 
-// The residues of a piece in the output alphabet, in reading order. Fewer than asked for when the
-// data is shorter than stated.
-int read_piece(const SeqPort& port, const SeqPortPiece& piece, int32_t at, int count,
-               uint8_t* out) {
-  if (piece.kind == SeqPortPiece::gap) {
-    const bool zero = port.gap_is_zero && port.new_code == SEQCODE_ZORV4NA;
-    std::fill_n(out, count, zero ? uint8_t(0) : GetGapCode(port.new_code));
-    return count;
+// Reads whole bytes into the cache, from the one that holds the next residue on.
+void read_stored(SeqPort& port, const SeqPortPiece& piece) {
+  const Expansion& expansion = *piece.expansion;
+  const bool backwards = expansion.backwards;
+  const int32_t position =
+      backwards ? piece.from + piece.size - 1 - port.in_piece : piece.from + port.in_piece;
+  const int per_byte = expansion.per_byte();
+  const size_t byte = position / per_byte;
+  if (byte >= piece.bytes.size()) return;  // shorter than stated
+  const int place = position % per_byte, skipped = backwards ? per_byte - 1 - place : place;
+  if (expansion.is_drawn()) {
+    port.cache[0] = expansion.convert(expansion.stored_residue(piece.bytes[byte], skipped));
+    port.cached = 1;
+    return;
   }
-  const int32_t first = piece.backwards ? piece.from + piece.size - at - count : piece.from + at;
-  const int per_byte = residues_per_byte(piece.code);
-  const int skipped = first % per_byte;
-  // Four-bit data that is read as letters or four-bit values shows gaps as unknown bases.
-  const bool gap_is_any = piece.code == SEQCODE_ZORV4NA &&
-                          (port.new_code == SEQCODE_IUPACNA || port.new_code == SEQCODE_ZORV4NA);
-  int read = -skipped;
-  const size_t first_byte = std::min<size_t>(first / per_byte, piece.bytes.size());
-  unpack_residues(piece.bytes.subspan(first_byte), piece.code, skipped + count,
-                  [&](uint8_t residue) {
-                    if (read >= 0) {
-                      if (gap_is_any && residue == 0) residue = 15;
-                      if (piece.map) {
-                        residue = SeqMapTableConvert(piece.map, residue);
-                      } else if (GetIndexForResidue(piece.table, residue) == kNoResidue) {
-                        residue = INVALID_RESIDUE;
-                      }
-                      if (piece.backwards) residue = SeqCodeTableComp(piece.table, residue);
-                      out[read] = residue;
-                    }
-                    ++read;
-                    return true;
-                  });
-  read = std::max(read, 0);
-  if (piece.backwards) {
-    if (read < count) return 0;
-    std::reverse(out, out + read);
+  const int32_t left = skipped + piece.size - port.in_piece;
+  const size_t held = backwards ? byte + 1 : piece.bytes.size() - byte;
+  const int count = int(
+      std::min<size_t>(held, std::min<size_t>(sizeof port.cache, left + per_byte - 1) / per_byte));
+  const uint8_t* bytes = &piece.bytes[byte];
+  const int step = backwards ? -1 : 1;
+  switch (per_byte) {
+    case 4:
+      expand<4>(expansion, bytes, step, count, port.cache);
+      break;
+    case 2:
+      expand<2>(expansion, bytes, step, count, port.cache);
+      break;
+    default:
+      expand<1>(expansion, bytes, step, count, port.cache);
+      break;
   }
-  return read;
+  port.used = int16_t(skipped);
+  port.cached = int16_t(std::min(left, count * per_byte));
+}
+
+void read_gap(SeqPort& port, int32_t left) {
+  const bool zero = port.gap_is_zero && port.new_code == SEQCODE_ZORV4NA;
+  port.cached = int16_t(std::min<int32_t>(left, sizeof port.cache));
+  std::fill_n(port.cache, port.cached, zero ? uint8_t(0) : GetGapCode(port.new_code));
 }
 
 void measure(SeqPort& port) {
@@ -278,9 +339,12 @@ uint8_t fill_cache(SeqPort& port) {
     const SeqPortPiece& piece = port.pieces[port.piece];
     const int32_t left = piece.length() - port.in_piece;
     if (left > 0) {
-      const int wanted = is_drawn(piece) ? 1 : std::min<int32_t>(left, sizeof port.cache);
-      port.used = 0;
-      port.cached = int16_t(read_piece(port, piece, port.in_piece, wanted, port.cache));
+      port.used = port.cached = 0;
+      if (piece.kind == SeqPortPiece::gap) {
+        read_gap(port, left);
+      } else {
+        read_stored(port, piece);
+      }
       return port.cached > 0 ? 0 : uint8_t(SEQPORT_EOF);
     }
     const bool passed_nothing = piece.length() == 0;

@@ -46,7 +46,7 @@ struct SeqPort {
   size_t piece = 0;      // being read
   int32_t in_piece = 0;  // residues of it that are read
   uint8_t pending = 0;   // a code that SeqPortRead holds back for its next call
-  uint8_t cache[400];    // residues from cur_pos on
+  uint8_t cache[1024];   // residues that are read ahead
   int16_t cached = 0, used = 0;
 };
 

@@ -14,6 +14,8 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
+#include "objmgr/registry.h"
+#include "record_utils/entry_helpers.h"
 #include "runtime/byte_store.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
@@ -56,6 +58,26 @@ const Retries& retries() {
   return settings;
 }
 
+// Components are looked for in the sequence's own entry first.
+class OwnScope {
+ public:
+  explicit OwnScope(Bioseq* sequence)
+      : has_components_(sequence->repr == REPR_SEG || sequence->repr == REPR_DELTA) {
+    if (!has_components_) return;
+    SeqEntry* entry = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence));
+    previous_ = SeqEntrySetScope(entry);
+  }
+  ~OwnScope() {
+    if (has_components_) SeqEntrySetScope(previous_);
+  }
+  OwnScope(const OwnScope&) = delete;
+  OwnScope& operator=(const OwnScope&) = delete;
+
+ private:
+  const bool has_components_;
+  SeqEntry* previous_ = nullptr;
+};
+
 bool is_known_gap(const SeqLit* literal) { return !literal->fuzz; }
 
 class Streamer {
@@ -74,7 +96,7 @@ class Streamer {
     const Depth depth(*this);
     if (depth_ > kMaxDepth) {
       post_error("SeqAccess", SEV_ERROR, 0, 0, "SeqPortStreamWork stack depth overflow");
-      failed_ = true;
+      failed_ = too_deep_ = true;
       return 0;
     }
     const bool nucleotide = is_nucleotide(sequence->mol);
@@ -95,7 +117,7 @@ class Streamer {
   int32_t component(const SeqLoc* location, int32_t start, int32_t stop, uint8_t strand,
                     const Bioseq* parent) {
     const SeqId* id = SeqLocId(location);
-    if (!id) return 0;
+    if (!id || too_deep_) return 0;
     const bool refused = id->choice == SEQID_KX && id->data.int_value <= 0;
     if (refused && !(flags_ & STREAM_ALLOW_NEG_KXS)) {
       complain(SEV_ERROR, "ignoring", id, parent, 0);
@@ -179,7 +201,7 @@ class Streamer {
 
   int32_t stored(const void* data, uint8_t code, int32_t start, int32_t stop, uint8_t strand,
                  bool nucleotide) {
-    if (code == SEQCODE_GAP) return gap(stop - start + 1, nucleotide, false, true);
+    if (code == SEQCODE_GAP) return gap(stop - start + 1, nucleotide, false, false);
     if (!data) return 0;
     const uint8_t target = nucleotide ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
     const SeqMapTable* map = code == target ? nullptr : SeqMapTableFind(target, code);
@@ -206,7 +228,10 @@ class Streamer {
         bytes.subspan(first_byte, std::min<size_t>(kBlockBytes, bytes.size() - first_byte));
     char letters[4 * kBlockBytes + 1];
     char* end = letters;
-    if (code == SEQCODE_ZORV2NA) {
+    const bool turned = minus && code == SEQCODE_ZORV2NA;
+    if (turned) {
+      end = reverse_complement_letters(stored.data(), letters, stored.size());
+    } else if (code == SEQCODE_ZORV2NA) {
       end = MapNa2ByteToIUPACString(stored.data(), letters, stored.size());
     } else if (code == SEQCODE_ZORV4NA) {
       end = (flags_ & STREAM_GAP_MODE) >= STREAM_GAP_TO_SINGLE_DASH
@@ -219,18 +244,20 @@ class Streamer {
         *end++ = letter == kNoResidue ? fill : char(letter);
       }
     }
-    if (end - letters <= start - at) {
+    const auto read = int32_t(end - letters);
+    const int32_t first = start - at, last = std::min(stop - at, read - 1);
+    if (read <= first) {
       failed_ = true;
       return 0;
     }
-    char* from = letters + (start - at);
-    char* to = std::min(end, letters + (stop - at) + 1);
-    if (minus) {
-      std::reverse(from, to);
-      for (char* letter = from; letter < to; ++letter) *letter = kComplement[uint8_t(*letter)];
+    const int32_t count = last - first + 1;
+    char* text = letters + (turned ? read - 1 - last : first);
+    if (minus && !turned) {
+      std::reverse(text, text + count);
+      for (char& letter : std::span(text, count)) letter = kComplement[uint8_t(letter)];
     }
-    emit(from, to - from);
-    return int32_t(to - from);
+    emit(text, count);
+    return count;
   }
 
   int32_t parts(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand, bool nucleotide) {
@@ -291,6 +318,7 @@ class Streamer {
   const StreamProc proc_;
   int depth_ = 0;
   bool failed_ = false;
+  bool too_deep_ = false;  // a sequence names itself: each further part would go as deep again
 };
 
 // Fills the window at the offset. Every position gives one letter, so that they can be counted.
@@ -329,6 +357,7 @@ bool fill(StreamCache* cache) {
 int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
                          uint32_t flags, void* data, StreamProc proc) {
   if (!sequence || (!data && !proc)) return 0;
+  const OwnScope scope(sequence);
   Streamer streamer(flags, data, proc);
   return streamer.result(streamer.sequence(sequence, start, stop, strand));
 }

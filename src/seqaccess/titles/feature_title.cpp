@@ -10,7 +10,7 @@
 #include "runtime/text/text.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
-#include "seqaccess/titles/title_text.h"
+#include "seqaccess/titles/source_title.h"
 
 namespace quorl {
 
@@ -29,33 +29,30 @@ bool lies_on(const SeqFeat& feature, const Bioseq* sequence) {
   return SeqIdIn(SeqLocId(feature.location), sequence->id);
 }
 
+uint8_t processing_of(const SeqFeat* protein_feature) {
+  return record_of<ProtRef>(protein_feature->data)->processed;
+}
+
 SeqEntry* surroundings(Bioseq* sequence) {
   return GetBestTopParentForData(sequence->index.entity_id, sequence);
 }
 
-// Of features of equal length the first wins.
-const SeqFeat* longest_protein_feature(Bioseq* protein) {
+// Of features of equal length the first wins, or in records the one that was processed least.
+const SeqFeat* longest_protein_feature(Bioseq* protein, TitleRules rules) {
   const SeqFeat* longest = nullptr;
   int32_t longest_length = -1;
   auto consider = [&](const SeqFeat& feature) {
     if (feature.data.choice != SEQFEAT_PROT || !lies_on(feature, protein)) return;
     const int32_t length = SeqLocLen(feature.location);
-    if (length <= longest_length) return;
+    const bool less_processed = rules == TitleRules::record && length == longest_length &&
+                                processing_of(&feature) < processing_of(longest);
+    if (length <= longest_length && !less_processed) return;
     longest = &feature;
     longest_length = length;
   };
   each_feature(protein->annot, consider);
   if (!longest) each_feature_in(surroundings(protein), consider);
   return longest;
-}
-
-const SeqFeat* coding_region_of(Bioseq* protein) {
-  const SeqFeat* found = nullptr;
-  each_feature_in(surroundings(protein), [&](const SeqFeat& feature) {
-    if (found || feature.data.choice != SEQFEAT_CDREGION || !feature.product) return;
-    if (SeqIdIn(SeqLocId(feature.product), protein->id)) found = &feature;
-  });
-  return found;
 }
 
 const GeneRef* gene_reference(const SeqFeat* feature) {
@@ -120,10 +117,46 @@ std::string scientific_name(const BioSource* source) {
   return source && source->org ? or_empty(source->org->taxname) : "";
 }
 
+std::string gene_of(Bioseq* sequence, const SeqFeat* coding, TitleRules rules) {
+  const GeneRef* reference = gene_reference(coding);
+  if (reference) {
+    const std::string locus = Qel_StringHasNoText(reference->locus) ? "" : reference->locus;
+    const std::string name = locus.empty() ? first_text(reference->syn) : locus;
+    if (!name.empty() || rules == TitleRules::fasta) return name;
+  }
+  return label_of(closest_gene(surroundings(sequence), coding->location));
+}
+
+// The strain, clone or isolate of a source, whichever it has first.
+std::string variety_of(const BioSource* source, const std::string& name, TitleRules rules) {
+  if (!source) return "";
+  std::string strain, isolate;
+  const OrgName* organism = source->org ? source->org->orgname : nullptr;
+  for (const OrgMod& modifier : each(organism ? organism->mod : nullptr)) {
+    const std::string value = or_empty(modifier.subname);
+    if (modifier.subtype == ORGMOD_STRAIN && strain.empty()) strain = value;
+    if (modifier.subtype == ORGMOD_ISOLATE && isolate.empty()) isolate = value;
+    if (rules == TitleRules::fasta) break;  // only the first modifier counts
+  }
+  if (!strain.empty() && StrainNotAtEndOfTaxname(name, strain, rules)) return " strain " + strain;
+  const std::string clones = clones_text(source, false);
+  if (!clones.empty() && (rules == TitleRules::record || clones[0] == ' ')) return clones;
+  return isolate.empty() ? "" : " isolate " + isolate;
+}
+
 }  // namespace
 
-std::string FindProtDefLine(Bioseq* protein, bool all_names) {
-  const SeqFeat* feature = longest_protein_feature(protein);
+const SeqFeat* coding_region_of(Bioseq* protein) {
+  const SeqFeat* found = nullptr;
+  each_feature_in(surroundings(protein), [&](const SeqFeat& feature) {
+    if (found || feature.data.choice != SEQFEAT_CDREGION || !feature.product) return;
+    if (SeqIdIn(SeqLocId(feature.product), protein->id)) found = &feature;
+  });
+  return found;
+}
+
+std::string FindProtDefLine(Bioseq* protein, bool all_names, TitleRules rules) {
+  const SeqFeat* feature = longest_protein_feature(protein, rules);
   const ProtRef* reference = feature ? record_of<ProtRef>(feature->data) : nullptr;
   std::string text;
   if (reference && reference->name) {
@@ -192,46 +225,24 @@ std::string FindNRDefLine(Bioseq* sequence, const BioSource* source, uint8_t bio
   return name + " " + label_of(gene) + ", " + molecule_name(biomolecule);
 }
 
-std::string SimpleSegSeqTitle(Bioseq* sequence, const BioSource* source) {
-  const std::string name = scientific_name(source);
-  std::string title = name.empty() ? "Unknown" : name;
-  std::string strain, clone, isolate;
-  const OrgName* organism = source && source->org ? source->org->orgname : nullptr;
-  if (const OrgMod* modifier = organism ? organism->mod : nullptr) {
-    const std::string value = or_empty(modifier->subname);
-    if (modifier->subtype == ORGMOD_STRAIN && StrainNotAtEndOfTaxname(name, value)) strain = value;
-    if (modifier->subtype == ORGMOD_ISOLATE) isolate = value;
-  }
-  for (const SubSource& entry : each(source ? source->subtype : nullptr)) {
-    const std::string value = or_empty(entry.name);
-    if (entry.subtype == SUBSOURCE_CLONE && GetNumClones(value) < 4) clone = value;
-  }
-  if (!strain.empty()) {
-    title += " strain " + strain;
-  } else if (!clone.empty()) {
-    title += " clone " + clone;
-  } else if (!isolate.empty()) {
-    title += " isolate " + isolate;
-  }
-
+std::string SimpleSegSeqTitle(Bioseq* sequence, const BioSource* source, TitleRules rules) {
   const SeqFeat* coding = nullptr;
   each_feature_in(surroundings(sequence), [&](const SeqFeat& feature) {
     if (!coding && feature.data.choice == SEQFEAT_CDREGION && lies_on(feature, sequence)) {
       coding = &feature;
     }
   });
+  const std::string name = scientific_name(source);
+  std::string title = name.empty() ? "Unknown" : name;
   if (coding) {
-    const std::string product = label_of(coding);
-    const GeneRef* reference = gene_reference(coding);
-    const std::string gene = !reference
-                                 ? label_of(closest_gene(surroundings(sequence), coding->location))
-                             : Qel_StringHasNoText(reference->locus) ? first_text(reference->syn)
-                                                                     : or_empty(reference->locus);
+    const std::string product = label_of(coding), gene = gene_of(sequence, coding, rules);
     if (!product.empty()) title += " " + product;
     if (!gene.empty()) title += " (" + gene + ")";
     if (!product.empty() || !gene.empty()) {
       title += coding->partial ? " gene, partial cds" : " gene, complete cds";
     }
+  } else {
+    title += variety_of(source, name, rules);
   }
   trim_blanks(&title);
   return title;

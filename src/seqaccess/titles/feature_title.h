@@ -4,16 +4,18 @@
 #include <string>
 
 #include "objects/forward.h"
+#include "seqaccess/titles/title_text.h"
 
 namespace quorl {
 
 // What a protein is called: its names, description or activity, or the gene that codes for it.
-std::string FindProtDefLine(Bioseq* protein, bool all_names);
+std::string FindProtDefLine(Bioseq* protein, bool all_names, TitleRules rules);
+const SeqFeat* coding_region_of(Bioseq* protein);  // null when it is not known
 // "Homo sapiens actin (ACTB), mRNA"; "" unless there is one gene, one coding region and a protein.
 std::string FindNMDefLine(Bioseq* sequence, const BioSource* source);
 // "Homo sapiens X, miscRNA"; "" without a gene.
 std::string FindNRDefLine(Bioseq* sequence, const BioSource* source, uint8_t biomolecule);
-// "Mus musculus clone 7 actin (Actb) gene, partial cds".
-std::string SimpleSegSeqTitle(Bioseq* sequence, const BioSource* source);
+// "Mus musculus actin (Actb) gene, partial cds"; without a coding region "Mus musculus clone 7".
+std::string SimpleSegSeqTitle(Bioseq* sequence, const BioSource* source, TitleRules rules);
 
 }  // namespace quorl

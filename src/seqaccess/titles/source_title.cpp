@@ -4,7 +4,6 @@
 #include "objects/organism.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/titles/title_text.h"
 
 namespace quorl {
 
@@ -21,23 +20,19 @@ std::string qualifier(const BioSource* source, uint8_t subtype) {
   return found;
 }
 
-std::string strain_of(const OrgRef* organism, const std::string& name) {
+std::string strain_of(const OrgRef* organism, const std::string& name, TitleRules rules) {
   for (const OrgMod& modifier : each(organism->orgname ? organism->orgname->mod : nullptr)) {
     const std::string strain = or_empty(modifier.subname);
     if (modifier.subtype != ORGMOD_STRAIN || strain.empty()) continue;
-    if (!StrainNotAtEndOfTaxname(name, strain)) continue;
+    if (!StrainNotAtEndOfTaxname(name, strain, rules)) {
+      if (rules == TitleRules::record) break;  // only the first strain counts
+      continue;
+    }
     std::string first = strain.substr(0, strain.find(';'));
     trim_non_period_punctuation(&first);
     return " strain " + first;
   }
   return "";
-}
-
-std::string clones_of(const std::string& clones, bool pooled) {
-  if (pooled) return ", pooled multiple clones";
-  if (clones.empty()) return "";
-  const int32_t count = GetNumClones(clones);
-  return count < 4 ? " clone " + clones : ", " + std::to_string(count) + " clones";
 }
 
 std::string labelled(const char* label, const std::string& value) {
@@ -53,13 +48,21 @@ std::string plasmid_text(const std::string& name) {
 
 }  // namespace
 
+std::string clones_text(const BioSource* source, bool pooled) {
+  const std::string clones = qualifier(source, SUBSOURCE_CLONE);
+  if (pooled) return ", pooled multiple clones";
+  if (clones.empty()) return "";
+  const int32_t count = GetNumClones(clones);
+  return count < 4 ? " clone " + clones : ", " + std::to_string(count) + " clones";
+}
+
 std::string UseOrgMods(const BioSource* source, const char* suffix, uint8_t technique,
-                       bool pooled_clones) {
+                       bool pooled_clones, TitleRules rules) {
   if (!source || !source->org) return "";
   std::string text = or_empty(source->org->taxname);
-  text += strain_of(source->org, text);
+  text += strain_of(source->org, text, rules);
   text += labelled(" chromosome ", qualifier(source, SUBSOURCE_CHROMOSOME));
-  text += clones_of(qualifier(source, SUBSOURCE_CLONE), pooled_clones);
+  text += clones_text(source, pooled_clones);
   text += labelled(" map ", qualifier(source, SUBSOURCE_MAP));
   if (technique == TECH_WGS) {
     text += labelled(" plasmid ", qualifier(source, SUBSOURCE_PLASMID_NAME));
@@ -70,42 +73,47 @@ std::string UseOrgMods(const BioSource* source, const char* suffix, uint8_t tech
   return text;
 }
 
-std::string MakeCompleteChromTitle(const BioSource* source, uint8_t completeness) {
+std::string MakeCompleteChromTitle(const BioSource* source, uint8_t completeness,
+                                   TitleRules rules) {
   const std::string name = source && source->org ? or_empty(source->org->taxname) : "";
   if (name.empty()) return "";
   const std::string plasmid = qualifier(source, SUBSOURCE_PLASMID_NAME);
   const std::string chromosome = qualifier(source, SUBSOURCE_CHROMOSOME);
   const std::string segment = qualifier(source, SUBSOURCE_SEGMENT);
-  std::string organelle = plasmid.empty() ? organelle_by_itself(source->genome)
-                                          : organelle_with_plasmid(source->genome);
+  const Organelle& words = organelle(source->genome, rules);
+  std::string organelle = plasmid.empty() ? words.by_itself : words.with_plasmid;
   const bool viral = source->genome == GENOME_PROVIRAL || source->genome == GENOME_VIRION;
-  if (viral && (contains_ignoring_case(name, "virus") || contains_ignoring_case(name, "phage"))) {
-    organelle.clear();
-  }
+  if (viral && is_viral_name(name)) organelle.clear();
   const bool partial = completeness >= COMPLETENESS_PARTIAL && completeness <= COMPLETENESS_NO_ENDS;
   const std::string ending = partial ? ", partial sequence" : ", complete sequence";
   const std::string genome_ending = partial ? ", genome" : ", complete genome";
+  const std::string& part_ending = rules == TitleRules::fasta ? ending : genome_ending;
 
   std::string text = name;
+  bool lower_case = rules == TitleRules::record;
   if (contains_ignoring_case(name, "plasmid")) {
     text += ending;
+    lower_case = true;
   } else if (source->genome == GENOME_PLASMID) {
     text += (plasmid.empty() ? " unnamed plasmid" : " " + plasmid_text(plasmid)) + ending;
+    lower_case = true;
   } else if (!plasmid.empty()) {
     text += " " + (organelle.empty() ? "" : organelle + " ") + plasmid_text(plasmid) + ending;
+    lower_case = true;
   } else if (!organelle.empty()) {
-    return text + " " + organelle +
-           (chromosome.empty() ? genome_ending : " chromosome " + chromosome + ending);
+    text += " " + organelle +
+            (chromosome.empty() ? genome_ending : " chromosome " + chromosome + ending);
   } else if (!segment.empty()) {
     const bool tells = contains(segment, "DNA") || contains(segment, "RNA") ||
                        contains(segment, "segment") || contains(segment, "Segment");
-    return text + (tells ? " " : " segment ") + segment + ending;
+    text += (tells ? " " : " segment ") + segment + part_ending;
   } else if (!chromosome.empty()) {
-    return text + " chromosome " + chromosome + ending;
+    text += " chromosome " + chromosome + part_ending;
   } else {
-    return text + genome_ending;
+    text += genome_ending;
   }
-  LowercasePlasmidOrElement(&text);
+  if (lower_case) LowercasePlasmidOrElement(&text);
+  if (rules == TitleRules::record) text[0] = to_upper(text[0]);
   return text;
 }
 

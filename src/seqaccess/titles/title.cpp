@@ -12,8 +12,10 @@
 #include "objmgr/delta_gaps.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/titles/feature_title.h"
+#include "seqaccess/titles/record_kind.h"
 #include "seqaccess/titles/source_title.h"
 #include "seqaccess/titles/title_text.h"
 
@@ -21,93 +23,7 @@ namespace quorl {
 
 namespace {
 
-bool is_own_database(const Dbtag* tag) {
-  for (const char* name : {"ZIZOVAD", "Dorvex", "ZORVFILE"}) {
-    if (Qel_StringICmp(tag->db, name) == 0) return true;
-  }
-  return false;
-}
-
-// What the identifiers of a sequence say about the kind of record that it is.
-struct RecordKind {
-  bool whole_genome_master = false;                          // stands for a whole shotgun project
-  bool chromosome = false, mrna = false, other_rna = false;  // curated records
-  bool third_party = false;
-  const PDBSeqId* structure = nullptr;  // with a chain of its own
-  bool is_structure = false;
-  const PatentSeqId* patent = nullptr;
-  const ObjectId* general_tag = nullptr;
-
-  explicit RecordKind(const SeqId* ids) {
-    for (const SeqId& id : each(ids)) {
-      switch (id.choice) {
-        case SEQID_MARDECK:
-        case SEQID_EMBL:
-        case SEQID_DDBJ: {
-          const std::string_view accession = accession_of(&id);
-          whole_genome_master |= accession.size() == 12 && accession.ends_with("000000");
-          break;
-        }
-        case SEQID_OTHER: {
-          const std::string_view prefix = accession_of(&id).substr(0, 3);
-          chromosome |= same_ignoring_case(prefix, "NC_");
-          mrna |= same_ignoring_case(prefix, "NM_");
-          other_rna |= same_ignoring_case(prefix, "NR_");
-          break;
-        }
-        case SEQID_TPV:
-        case SEQID_TPE:
-        case SEQID_TPD:
-          third_party = true;
-          break;
-        case SEQID_PDB:
-          is_structure = true;
-          if (!structure && record_of<PDBSeqId>(&id)->chain > ' ') {
-            structure = record_of<PDBSeqId>(&id);
-          }
-          break;
-        case SEQID_PATENT:
-          patent = record_of<PatentSeqId>(&id);
-          break;
-        case SEQID_GENERAL:
-          if (!is_own_database(record_of<Dbtag>(&id))) general_tag = record_of<Dbtag>(&id)->tag;
-          break;
-        default:
-          break;
-      }
-    }
-  }
-
- private:
-  static std::string_view accession_of(const SeqId* id) {
-    const char* accession = record_of<TextSeqId>(id)->accession;
-    return accession ? accession : "";
-  }
-};
-
-struct Keywords {
-  bool draft = false, cancelled = false, pooled = false, experimental = false, inferential = false;
-
-  void read(const ValNode* list) {
-    *this = {};
-    for (const ValNode& keyword : each(list)) {
-      auto is = [&](const char* text) {
-        return Qel_StringICmp(record_of<char>(&keyword), text) == 0;
-      };
-      draft |= is("HTGS_DRAFT");
-      cancelled |= is("HTGS_CANCELLED");
-      pooled |= is("HTGS_POOLED_MULTICLONE");
-      experimental |= is("TPA:experimental");
-      inferential |= is("TPA:inferential");
-    }
-  }
-};
-
-// The phase of a high-throughput record, or -1.
-int high_throughput_phase(uint8_t technique) {
-  if (technique == TECH_HTGS_0) return 0;
-  return technique >= TECH_HTGS_1 && technique <= TECH_HTGS_3 ? technique - TECH_HTGS_1 + 1 : -1;
-}
+constexpr TitleRules kRules = TitleRules::fasta;
 
 class TitleMaker {
  public:
@@ -168,12 +84,12 @@ class TitleMaker {
 
   void read_keywords() {
     if (phase_ < 0 && !kind_.third_party) return;
-    if (const auto* block = find<VQBlock>(DESCR_MARDECK)) keywords_.read(block->keywords);
-    if (const auto* block = find<EMBLBlock>(DESCR_EMBL)) keywords_.read(block->keywords);
+    if (const auto* block = find<VQBlock>(DESCR_MARDECK)) keywords_ = Keywords(block->keywords);
+    if (const auto* block = find<EMBLBlock>(DESCR_EMBL)) keywords_ = Keywords(block->keywords);
   }
 
   std::string source_text(const char* suffix = nullptr) {
-    return UseOrgMods(source_, suffix, technique_, phase_ >= 0 && keywords_.pooled);
+    return UseOrgMods(source_, suffix, technique_, phase_ >= 0 && keywords_.pooled, kRules);
   }
 
   std::string with_prefix(std::string_view text) const {
@@ -193,9 +109,8 @@ class TitleMaker {
 
   std::string own_title() {
     if (options_.ignore_title) return "";
-    const SeqDescr* descriptor = nullptr;
-    const char* found = find<char>(DESCR_TITLE, &descriptor);
-    std::string title = found ? found : "";
+    const SeqDescr* descriptor = title_descriptor(sequence_, context_, kind_);
+    std::string title = descriptor ? record_of<char>(descriptor) : "";
     trim_blanks(&title);
     trim_punctuation(&title);
     if (!title.empty()) note_item(descriptor);
@@ -233,7 +148,7 @@ class TitleMaker {
       const SeqDescr* descriptor = nullptr;
       find<MolInfo>(DESCR_MOLINFO, &descriptor);
       note_item(descriptor);
-      return made(MakeCompleteChromTitle(source_, info->completeness));
+      return made(MakeCompleteChromTitle(source_, info->completeness, kRules));
     }
     if (kind_.mrna) return FindNMDefLine(sequence_, source_);
     if (kind_.other_rna) return FindNRDefLine(sequence_, source_, info ? info->biomol : 0);
@@ -250,14 +165,14 @@ class TitleMaker {
     } else if (kind_.patent) {
       text_ = patent_title(kind_.patent);
     } else if (sequence_->mol == MOL_AA) {
-      text_ = with_prefix(FindProtDefLine(sequence_, options_.all_protein_names));
+      text_ = with_prefix(FindProtDefLine(sequence_, options_.all_protein_names, kRules));
       if (source_ && organism_.empty() && source_->org && source_->org->taxname) {
         organism_ = source_->org->taxname;
         organism_found_ = true;
       }
     }
     if (!text_.empty() || phase_ >= 0) return;
-    text_ = with_prefix(sequence_->repr == REPR_SEG ? SimpleSegSeqTitle(sequence_, source_)
+    text_ = with_prefix(sequence_->repr == REPR_SEG ? SimpleSegSeqTitle(sequence_, source_, kRules)
                                                     : source_text());
     if (text_.empty()) text_ = "No definition line found";
   }
@@ -297,7 +212,8 @@ class TitleMaker {
           add_unless("whole genome shotgun sequencing project",
                      " whole genome shotgun sequencing project");
         } else if (!contains(text_, "whole genome shotgun sequence")) {
-          const std::string organelle = source_ ? organelle_in_whole_genomes(source_->genome) : "";
+          const std::string organelle =
+              source_ ? quorl::organelle(source_->genome, kRules).in_whole_genomes : "";
           if (!organelle.empty()) add_unless(organelle.c_str(), " " + organelle);
           text_ += ", whole genome shotgun sequence";
         }

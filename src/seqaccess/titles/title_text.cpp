@@ -1,6 +1,8 @@
 #include "seqaccess/titles/title_text.h"
 
 #include <algorithm>
+#include <array>
+#include <cctype>
 
 #include "objects/citation/bibliography.h"
 #include "objects/location.h"
@@ -10,10 +12,7 @@ namespace quorl {
 
 namespace {
 
-struct Organelle {
-  const char *with_plasmid, *by_itself, *in_whole_genomes;
-};
-constexpr Organelle kOrganelles[] = {
+constexpr std::array kFastaOrganelles = std::to_array<Organelle>({
     {"", "", ""},
     {"", "", ""},
     {"chloroplast", "chloroplast", "chloroplast"},
@@ -37,20 +36,26 @@ constexpr Organelle kOrganelles[] = {
     {"", "", "hydrogenosome"},
     {"", "", "chromosome"},
     {"", "", "chromatophore"},
-};
+});
 
-const Organelle& organelle(uint8_t genome) {
-  return kOrganelles[genome < std::size(kOrganelles) ? genome : 0];
-}
+constexpr auto kRecordOrganelles = [] {
+  auto table = kFastaOrganelles;
+  table[8].with_plasmid = "extrachromosomal";
+  for (size_t genome = 18; genome < table.size(); ++genome) {
+    table[genome].with_plasmid = table[genome].by_itself = table[genome].in_whole_genomes;
+  }
+  return table;
+}();
 
 void trim_end(std::string* text, std::string_view characters) {
   text->resize(text->find_last_not_of(characters) + 1);
 }
 
+bool same_letter(char a, char b) { return to_upper(a) == to_upper(b); }
+
 std::string_view::const_iterator find_ignoring_case(std::string_view text,
                                                     std::string_view phrase) {
-  return std::search(text.begin(), text.end(), phrase.begin(), phrase.end(),
-                     [](char a, char b) { return to_upper(a) == to_upper(b); });
+  return std::search(text.begin(), text.end(), phrase.begin(), phrase.end(), same_letter);
 }
 
 // The length of the gene name at the start of the text, 0 for none.
@@ -85,18 +90,22 @@ bool same_ignoring_case(std::string_view a, std::string_view b) {
   return a.size() == b.size() && find_ignoring_case(a, b) == a.begin();
 }
 
-bool StrainNotAtEndOfTaxname(std::string_view name, std::string_view strain) {
-  if (name.empty() || strain.empty()) return true;
+bool StrainNotAtEndOfTaxname(std::string_view name, std::string_view strain, TitleRules rules) {
   const size_t first = name.find(' ');
   const size_t second = first == name.npos ? first : name.find(' ', first + 1);
-  if (second == name.npos) return true;
+  if (second == name.npos || strain.empty()) return true;
   const std::string_view rest = name.substr(second + 1);
-  const auto found = find_ignoring_case(rest, strain);
+  const auto found =
+      rules == TitleRules::fasta
+          ? find_ignoring_case(rest, strain)
+          : std::find_end(rest.begin(), rest.end(), strain.begin(), strain.end(), same_letter);
   if (found == rest.end()) return true;
   const char before = *(found - 1);
   const std::string_view behind = rest.substr(found - rest.begin() + strain.size());
-  if (behind.empty()) return std::string_view(" -.:;").find(before) == std::string_view::npos;
-  return !(behind == "'" && before == '\'');
+  if (!behind.empty()) return behind != "'" || before != '\'';
+  return rules == TitleRules::fasta
+             ? !contains(" -.:;", {&before, 1})
+             : !std::isspace(uint8_t(before)) && !std::ispunct(uint8_t(before));
 }
 
 int32_t GetNumClones(std::string_view clones) {
@@ -130,10 +139,13 @@ void ReplaceFlyDashPwithDashR(std::string* text) {
   }
 }
 
-const char* organelle_with_plasmid(uint8_t genome) { return organelle(genome).with_plasmid; }
-const char* organelle_by_itself(uint8_t genome) { return organelle(genome).by_itself; }
-const char* organelle_in_whole_genomes(uint8_t genome) {
-  return organelle(genome).in_whole_genomes;
+const Organelle& organelle(uint8_t genome, TitleRules rules) {
+  const auto& table = rules == TitleRules::fasta ? kFastaOrganelles : kRecordOrganelles;
+  return table[genome < table.size() ? genome : 0];
+}
+
+bool is_viral_name(std::string_view name) {
+  return contains_ignoring_case(name, "virus") || contains_ignoring_case(name, "phage");
 }
 
 std::string patent_title(const PatentSeqId* patent) {

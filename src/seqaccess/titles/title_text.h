@@ -9,6 +9,10 @@
 
 namespace quorl {
 
+// Two generators make titles by slightly different rules: one for FASTA output, the other for
+// titles that are stored in records.
+enum class TitleRules { fasta, record };
+
 // Trailing blanks and ",.;~" go; the second function keeps periods.
 void trim_punctuation(std::string* text);
 void trim_non_period_punctuation(std::string* text);
@@ -19,7 +23,7 @@ bool contains_ignoring_case(std::string_view text, std::string_view phrase);
 bool same_ignoring_case(std::string_view a, std::string_view b);
 
 // Whether a strain must still be named behind the scientific name.
-bool StrainNotAtEndOfTaxname(std::string_view name, std::string_view strain);
+bool StrainNotAtEndOfTaxname(std::string_view name, std::string_view strain, TitleRules rules);
 int32_t GetNumClones(std::string_view clones);  // separated by ";"
 bool NotSpecialTaxName(std::string_view name);  // neither artificial nor a vector
 // Lower case for "Plasmid" and "Element", but at the very start.
@@ -29,9 +33,11 @@ bool IsFlyCG(std::string_view word);
 void ReplaceFlyDashPwithDashR(std::string* text);
 
 // The compartment of a source, by its genome value; "" for none.
-const char* organelle_with_plasmid(uint8_t genome);
-const char* organelle_by_itself(uint8_t genome);
-const char* organelle_in_whole_genomes(uint8_t genome);
+struct Organelle {
+  const char *with_plasmid, *by_itself, *in_whole_genomes;
+};
+const Organelle& organelle(uint8_t genome, TitleRules rules);
+bool is_viral_name(std::string_view name);  // of a virus or a phage
 
 // "Sequence 5 from Patent US 1234567".
 std::string patent_title(const PatentSeqId* patent);

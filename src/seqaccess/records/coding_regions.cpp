@@ -1,0 +1,56 @@
+#include "seqaccess/records/coding_regions.h"
+
+#include "objects/feature.h"
+#include "objects/location.h"
+#include "record_utils/visitors.h"
+#include "runtime/asn/stream_copy.h"
+#include "runtime/record.h"
+#include "seqaccess/locations/product_mapping.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+template <class Visit>
+void each_coding_region(SeqEntry* entry, Visit visit) {
+  each_feature_in(entry, [&](const SeqFeat& feature) {
+    if (feature.data.choice == SEQFEAT_CDREGION && feature.location) visit(feature);
+  });
+}
+
+SeqLoc* end_of_exon(const SeqLoc* exon) {
+  const uint8_t strand = SeqLocStrand(exon);
+  const int32_t end = strand == STRAND_MINUS ? SeqLocStart(exon) : SeqLocStop(exon);
+  return SeqLocPntNew(end, strand, SeqLocId(exon), false);
+}
+
+}  // namespace
+
+SeqFeat* FindCodingRegion(SeqEntry* entry) {
+  const SeqFeat* first = nullptr;
+  each_coding_region(entry, [&](const SeqFeat& feature) {
+    if (!first) first = &feature;
+  });
+  return first ? AsnIoMemCopy(first, SeqFeatAsnRead, SeqFeatAsnWrite) : nullptr;
+}
+
+SeqLoc* FindSpliceSites(SeqEntry* entry, bool on_protein) {
+  ListBuilder<SeqLocSetFree> sites;
+  each_coding_region(entry, [&](const SeqFeat& feature) {
+    const SeqLoc* exon = SeqLocFindNext(feature.location, nullptr);
+    while (const SeqLoc* next = exon ? SeqLocFindNext(feature.location, exon) : nullptr) {
+      Owned<SeqLoc, SeqLocFree> site(end_of_exon(exon));
+      if (on_protein) site.reset(dnaLoc_to_aaLoc(&feature, site.get(), true, nullptr, false));
+      sites.append(site.release());
+      exon = next;
+    }
+  });
+  if (sites.empty()) return nullptr;
+  auto* equiv = new_record<SeqLoc>();
+  equiv->choice = SEQLOC_EQUIV;
+  equiv->data.pointer_value = sites.release();
+  return equiv;
+}
+
+}  // namespace quorl

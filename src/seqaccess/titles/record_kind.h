@@ -1,0 +1,41 @@
+// What the identifiers, descriptors and keywords of a sequence say about the kind of record that it
+// is, as far as titles depend on it.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+struct BioseqContext;
+
+struct RecordKind {
+  bool whole_genome_master = false;                          // stands for a whole shotgun project
+  bool chromosome = false, mrna = false, other_rna = false;  // curated records
+  bool third_party = false;
+  bool is_structure = false;
+  const PDBSeqId* structure = nullptr;  // the first with a chain of its own
+  const PatentSeqId* patent = nullptr;
+  const ObjectId* general_tag = nullptr;
+
+  explicit RecordKind(const SeqId* ids);
+};
+
+struct Keywords {
+  bool draft = false, cancelled = false, pooled = false;
+  bool experimental = false, inferential = false, reassembly = false;
+
+  Keywords() = default;
+  explicit Keywords(const ValNode* list);
+};
+
+// The phase of a high-throughput record, or -1.
+int high_throughput_phase(uint8_t technique);
+
+// The title that belongs to the sequence. The title of a set holds for its nucleotides, not for the
+// proteins in it. `context` is null for a record that was never registered.
+const SeqDescr* title_descriptor(const Bioseq* sequence, BioseqContext* context,
+                                 const RecordKind& kind);
+
+}  // namespace quorl

@@ -1,0 +1,180 @@
+#include "align/alignment_access.h"
+
+#include <gtest/gtest.h>
+
+#include "objects/annotation.h"
+#include "objects/general.h"
+#include "runtime/text/text.h"
+#include "runtime/value_node.h"
+#include "tests/align/alignments.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+constexpr uint8_t kPlus = STRAND_PLUS, kMinus = STRAND_MINUS;
+
+struct Ends {
+  int32_t start, stop;
+  uint8_t strand;
+  bool operator==(const Ends&) const = default;
+};
+void PrintTo(const Ends& ends, std::ostream* out) {
+  *out << ends.start << ".." << ends.stop << " strand " << int(ends.strand);
+}
+Ends ends_of(const SeqAlign* align, int16_t row) {
+  return {SeqAlignStart(align, row), SeqAlignStop(align, row), SeqAlignStrand(align, row)};
+}
+
+TEST(AlignmentAccess, RowsOfDenseSegmentsBeginAndEndInTheAlignmentsDirection) {
+  const OwnedAlign align(
+      make_dense({"a", "b", "gap", "late"},
+                 {0, 100, -1, -1,  //
+                  -1, 80, -1, -1,  //
+                  10, -1, -1, 7},  //
+                 {10, 20, 5},      //
+                 {kPlus, kMinus, 0, 0, kPlus, kMinus, 0, 0, kPlus, kMinus, 0, 0}));
+  EXPECT_EQ(ends_of(align.get(), 0), (Ends{0, 14, kPlus}));
+  EXPECT_EQ(ends_of(align.get(), 1), (Ends{109, 80, kMinus}));
+  EXPECT_EQ(ends_of(align.get(), 2), (Ends{-1, -1, 0}));
+  EXPECT_EQ(ends_of(align.get(), 3), (Ends{7, 11, 0}));
+  EXPECT_EQ(ends_of(align.get(), 4), (Ends{-1, -1, 0}));
+  EXPECT_EQ(SeqAlignLength(align.get()), 35);
+  const OwnedId b(local_id_make("b"));
+  EXPECT_EQ(SeqAlignLengthForId(align.get(), b.get()), 30);
+}
+
+TEST(AlignmentAccess, StandardSegmentsTakeStrandsAndIdentifiersFromTheirLocations) {
+  const OwnedAlign align(
+      make_standard({{interval("lcl|q", 5, 9), interval("lcl|s", 40, 60)},
+                     {interval("lcl|q", 12, 20), interval("lcl|s", 10, 30, kMinus)}}));
+  EXPECT_EQ(ends_of(align.get(), 1), (Ends{40, 10, kPlus}));
+  align->type = ALIGN_DIAGS;
+  EXPECT_EQ(SeqAlignStrand(align.get(), 1), STRAND_BOTH);
+  EXPECT_EQ(seqid_text(SeqAlignId(align.get(), 1), SEQID_TEXT_FASTA_SHORT), "lcl|s");
+  EXPECT_EQ(SeqAlignId(align.get(), 2), nullptr);
+  EXPECT_EQ(SeqAlignCountSegs(align.get()), 2);
+}
+
+TEST(AlignmentAccess, DiscontinuousAlignmentsCombineTheirMembers) {
+  for (uint8_t strand : {kPlus, kMinus}) {
+    SeqAlign* members =
+        SeqAlignLink(make_dense({"a", "b"}, {50, 0}, {10}, {strand, kPlus}),
+                     SeqAlignLink(make_dense({"a", "b"}, {-1, 30}, {5}),
+                                  make_dense({"a", "b"}, {20, 60}, {10}, {strand, kPlus})));
+    const OwnedAlign align(make_align(SEGS_DISC, 2, members));
+    const Ends expected = strand == kPlus ? Ends{20, 59, kPlus} : Ends{59, 20, kMinus};
+    EXPECT_EQ(ends_of(align.get(), 0), expected);
+    EXPECT_EQ(SeqAlignCountSegs(align.get()), 3);
+  }
+}
+
+TEST(AlignmentAccess, TwoSequencesFindTheirRows) {
+  const OwnedEntry a = make_sequence("lcl|a", "ACGT"), b = make_sequence("lcl|b", "ACGT"),
+                   c = make_sequence("lcl|c", "ACGT");
+  Bioseq *const A = sequence_of(a), *const B = sequence_of(b), *const C = sequence_of(c);
+  const OwnedAlign two(make_dense({"a", "b"}, {0, 0}, {4}));
+  const OwnedAlign three(make_dense({"a", "b", "x"}, {0, 0, 0}, {4}));
+  struct Case {
+    const SeqAlign* align;
+    const Bioseq *first, *second;
+    int32_t first_row, second_row;
+  };
+  for (const Case& c : {
+           Case{two.get(), nullptr, nullptr, 0, 1},
+           Case{two.get(), A, B, 0, 1},
+           Case{two.get(), B, A, 1, 0},
+           Case{two.get(), nullptr, A, 1, 0},
+           Case{two.get(), B, nullptr, 1, 0},
+           Case{three.get(), A, C, 0, -1},
+           Case{three.get(), nullptr, B, 0, 1},
+           Case{nullptr, A, B, -1, -1},
+       }) {
+    const RowPair rows = SeqAlignBioseqsOrder(c.align, c.first, c.second);
+    EXPECT_EQ(rows.first, c.first_row);
+    EXPECT_EQ(rows.second, c.second_row);
+  }
+}
+
+TEST(AlignmentAccess, RangesOfTwoSequencesSpanAllSegments) {
+  const OwnedEntry a = make_sequence("lcl|a", "ACGT"), c = make_sequence("lcl|c", "ACGT");
+  const OwnedAlign align(
+      make_dense({"a", "b", "c"}, {10, 500, 30, 20, -1, -1, 30, 900, 5}, {5, 5, 5}));
+  AlignedRange first, second;
+  EXPECT_TRUE(SeqAlignStartStop(&first, &second, align.get(), sequence_of(a), sequence_of(c)));
+  EXPECT_EQ(first.start, 10);
+  EXPECT_EQ(first.stop, 34);
+  EXPECT_EQ(second.start, 5);
+  EXPECT_EQ(second.stop, 34);
+
+  // An unknown sequence in more than two rows leaves everything as it was.
+  const OwnedEntry other = make_sequence("lcl|other", "ACGT");
+  EXPECT_FALSE(SeqAlignStartStop(&first, nullptr, align.get(), nullptr, sequence_of(other)));
+  EXPECT_EQ(first.stop, 34);
+
+  uint8_t strand;
+  const OwnedId b(local_id_make("b"));
+  EXPECT_TRUE(SeqAlignStartStopById(align.get(), b.get(), &first, &strand));
+  EXPECT_EQ(first.start, 500);
+  EXPECT_EQ(first.stop, 904);
+}
+
+TEST(AlignmentAccess, ScoresAreReadFromTheAlignmentItself) {
+  const OwnedAlign align(make_dense({"a", "b"}, {0, 0}, {4}));
+  static_cast<DenseSeg*>(align->segs)->scores = make_score("score", 7);
+  EXPECT_EQ(SeqAlignScoreRead(align.get()).score, 0);
+  EXPECT_EQ(SeqAlignScoreRead(align.get()).evalue, 2147483647.0);
+  EXPECT_EQ(ScoreRead(SeqAlignScorePtrGet(align.get())), 7);
+  align->score = make_score("score", 50);
+  EXPECT_EQ(SeqAlignScoreRead(align.get()).score, 50);
+}
+
+TEST(AlignmentAccess, PairsAreTakenOutOfAListInOrder) {
+  SeqAlign* aligns = SeqAlignLink(
+      make_dense({"a", "b"}, {1, 0}, {4}),
+      SeqAlignLink(make_dense({"a", "c"}, {2, 0}, {4}), make_dense({"a", "b"}, {3, 0}, {4})));
+  const OwnedId a(local_id_make("a")), b(local_id_make("b"));
+  const OwnedAlign extracted(SeqAlignExtractByIds(&aligns, a.get(), b.get()));
+  const OwnedAlign rest(aligns);
+  ASSERT_EQ(SeqAlignCount(extracted.get()), 2);
+  EXPECT_EQ(SeqAlignStart(extracted.get(), 0), 1);
+  EXPECT_EQ(SeqAlignStart(extracted->next, 0), 3);
+  EXPECT_EQ(SeqAlignCount(rest.get()), 1);
+}
+
+TEST(AlignmentAccess, KindsOfListsAreToldApart) {
+  const OwnedAlign list(
+      SeqAlignLink(make_dense({"a", "b"}, {0, 0}, {4}), make_dense({"a", "c"}, {0, 0}, {4})));
+  EXPECT_TRUE(is_dim2seqalign(list.get()));
+  EXPECT_FALSE(is_dim2seqalign(list->next));
+  const OwnedAlign ends(make_dense({"a", "b", "c"}, {0, 0, 0, 4, -1, -1}, {4, 4}));
+  EXPECT_TRUE(is_fasta_seqalign(ends.get()));
+  const OwnedAlign inside(make_dense({"a", "b", "c"}, {0, 0, 0, 4, -1, 4, 8, 4, 8}, {4, 4, 4}));
+  EXPECT_FALSE(is_fasta_seqalign(inside.get()));
+}
+
+TEST(AlignmentAccess, RowsBecomeIntervals) {
+  const OwnedAlign align(make_dense({"a", "b"}, {3, 20}, {5}, {kPlus, kPlus}));
+  const OwnedId b(local_id_make("b")), c(local_id_make("c"));
+  const OwnedLocation location(SeqLocFromSeqAlign(align.get(), b.get()));
+  ASSERT_NE(location, nullptr);
+  EXPECT_EQ(SeqLocStart(location.get()), 20);
+  EXPECT_EQ(SeqLocStop(location.get()), 24);
+  EXPECT_EQ(SeqLocFromSeqAlign(align.get(), c.get()), nullptr);
+  ValNode* list = SeqLocListFromSeqAlign(align.get());
+  EXPECT_EQ(ValNodeLen(list), 2);
+  EXPECT_TRUE(SeqAlignSeqLocComp(align.get(), list));
+  for (ValNode& node : each(list)) SeqLocFree(record_of<SeqLoc>(&node));
+  ValNodeFree(list);
+}
+
+TEST(AlignmentAccess, MoleculesMustAgree) {
+  const OwnedEntry a = make_sequence("lcl|a", "ACGT"), b = make_sequence("lcl|b", "MKV", false);
+  const OwnedAlign same(make_dense({"a", "missing"}, {0, 0}, {3}));
+  EXPECT_EQ(SeqAlignMolType(same.get()), MOL_DNA);
+  const OwnedAlign mixed(make_dense({"a", "b"}, {0, 0}, {3}));
+  EXPECT_EQ(SeqAlignMolType(mixed.get()), 0);
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include "objects/annotation.h"
+#include "objects/feature.h"
+#include "objects/gene_rna_protein.h"
+#include "objects/genetic_code.h"
+#include "seqaccess/locations/location_parts.h"
+#include "seqaccess/locations/product_mapping.h"
+#include "seqaccess/records/coding_regions.h"
+#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/translate.h"
+#include "seqaccess/residues/trna_codons.h"
+#include "tests/seqaccess/random_records.h"
+
+namespace quorl {
+namespace {
+
+using OwnedFeature = Owned<SeqFeat, SeqFeatFree>;
+
+const char* entry_text(const GeneticCode* code, uint8_t kind) {
+  for (const ValNode& entry : each(record_of<ValNode>(code))) {
+    if (entry.choice == kind) return record_of<char>(&entry);
+  }
+  return nullptr;
+}
+
+int32_t number_of(const GeneticCode* code) {
+  for (const ValNode& entry : each(record_of<ValNode>(code))) {
+    if (entry.choice == GENCODE_ID) return entry.data.int_value;
+  }
+  return 0;
+}
+
+int codon_number(std::string_view codon) {
+  const std::string_view order = "TCAG";
+  return int(16 * order.find(codon[0]) + 4 * order.find(codon[1]) + order.find(codon[2]));
+}
+
+OwnedFeature coding_region(SeqLoc* location, uint8_t frame, int32_t code, const char* product) {
+  OwnedFeature feature(SeqFeatNew());
+  auto* region = CdRegionNew();
+  region->frame = frame;
+  region->code = GeneticCodeNew();
+  auto* number = new_record<ValNode>();
+  number->choice = GENCODE_ID;
+  number->data.int_value = code;
+  region->code->data.pointer_value = number;
+  feature->data.choice = SEQFEAT_CDREGION;
+  feature->data.value.pointer_value = region;
+  feature->location = location;
+  if (product) feature->product = whole_location(parse_id(product).get());
+  return feature;
+}
+
+std::string text_of(ByteStore* protein) {
+  const Owned<ByteStore, Qel_BSFree> owned(protein);
+  return protein ? std::string(protein->content.begin(), protein->content.end()) : "";
+}
+
+std::string streamed(const SeqLoc* location) {
+  std::string text;
+  SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &text,
+                   [](char* block, void* data) { *static_cast<std::string*>(data) += block; });
+  return text;
+}
+
+TEST(CodingRegions, TranslateWithEveryGeneticCode) {
+  RandomRecords records(3);
+  records.add(4000, SEQCODE_ZORV2NA);
+  records.add(3000, SEQCODE_ZORV2NA);
+  int codes = 0;
+  for (const GeneticCode& code : each(GeneticCodeTableLoad())) {
+    const char* letters = entry_text(&code, GENCODE_ZORVEAA);
+    const char* starts = entry_text(&code, GENCODE_SZORVEAA);
+    ASSERT_NE(letters, nullptr);
+    ++codes;
+    for (int i = 0; i < 20; ++i) {
+      const auto [location, bases] = records.location(2);
+      const auto frame = uint8_t(records.below(4));
+      const OwnedFeature feature = coding_region(location, frame, number_of(&code), nullptr);
+      std::string expected;
+      for (size_t at = frame > 1 ? frame - 1 : 0; at + 3 <= bases.size(); at += 3) {
+        expected += letters[codon_number(std::string_view(bases).substr(at, 3))];
+      }
+      if (frame < 2 && !expected.empty()) expected[0] = starts[codon_number(bases.substr(0, 3))];
+      EXPECT_EQ(
+          text_of(ProteinFromCdRegionEx(feature.get(), true, false)).substr(0, expected.size()),
+          expected);
+    }
+  }
+  EXPECT_GT(codes, 15);
+}
+
+TEST(CodingRegions, ExceptionsReplaceSingleCodons) {
+  const OwnedEntry entry = make_sequence("lcl|dna", "ATGTGAGCTTA");
+  const OwnedFeature feature = coding_region(interval("lcl|dna", 0, 10), 1, 1, nullptr);
+  auto add = [&](int32_t from, int32_t to, char letter) {
+    auto* exception = CodeBreakNew();
+    exception->loc = interval("lcl|dna", from, to);
+    exception->aa.choice = CODEBREAK_ZORVEAA;
+    exception->aa.value.int_value = letter;
+    auto* region = record_of<CdRegion>(feature->data);
+    exception->next = region->code_break;
+    region->code_break = exception;
+  };
+  add(3, 5, 'U');   // selenocysteine in the place of a stop
+  add(9, 10, '*');  // a stop that is completed later
+  EXPECT_EQ(text_of(ProteinFromCdRegion(feature.get(), true)), "MUA*");
+  EXPECT_EQ(text_of(ProteinFromCdRegion(feature.get(), false)), "MUA");
+}
+
+// Exons on both strands, codons split between them, all frames: what a stretch of the protein maps
+// to must translate into that stretch, and map back.
+TEST(ProductMapping, LeadsToTheBasesThatCodeForAProtein) {
+  RandomRecords records(5);
+  records.add(5000, SEQCODE_ZORV2NA);
+  const OwnedEntry protein = make_sequence("lcl|protein", "M", false);
+  for (int i = 0; i < 300; ++i) {
+    const bool minus = records.below(2) == 0;
+    // Exons in the order of the strand, some of a single base.
+    ListBuilder<SeqLocSetFree> exons;
+    int32_t at = minus ? 4999 : 0, length = 0;
+    for (int count = 1 + records.below(5); count > 0; --count) {
+      const int32_t size = records.below(3) == 0 ? 1 + records.below(3) : 1 + records.below(200);
+      at += (minus ? -1 : 1) * (1 + records.below(300));
+      const int32_t end = at + (minus ? 1 - size : size - 1);
+      exons.append(interval("lcl|random0", std::min(at, end), std::max(at, end),
+                            minus ? STRAND_MINUS : STRAND_PLUS));
+      at = end + (minus ? -1 : 1);
+      length += size;
+    }
+    SeqLoc* location = SeqLocPackage(exons.release());
+    const int32_t before = records.below(3), residues = (length - before) / 3;
+    const OwnedFeature feature = coding_region(location, uint8_t(before + 1), 1, "lcl|protein");
+    if (residues < 1) continue;
+    sequence_of(protein)->length = residues;
+    const std::string bases = streamed(location).substr(before);
+    const int32_t from = records.below(residues), to = from + records.below(residues - from);
+    const OwnedLocation stretch(interval("lcl|protein", from, to, STRAND_UNKNOWN));
+
+    const OwnedLocation on_dna(productLoc_to_locationLoc(feature.get(), stretch.get()));
+    ASSERT_NE(on_dna, nullptr);
+    EXPECT_EQ(streamed(on_dna.get()), bases.substr(3 * from, 3 * (to - from + 1)));
+    int32_t frame = -1;
+    const OwnedLocation back(dnaLoc_to_aaLoc(feature.get(), on_dna.get(), true, &frame, false));
+    ASSERT_NE(back, nullptr);
+    EXPECT_EQ(back->choice, SEQLOC_INT);
+    EXPECT_EQ(SeqLocStart(back.get()), from);
+    EXPECT_EQ(SeqLocStop(back.get()), to);
+  }
+}
+
+TEST(ProductMapping, KeepsPartialEnds) {
+  const OwnedEntry dna = make_sequence("lcl|dna", std::string(200, 'A'));
+  const OwnedEntry protein = make_sequence("lcl|protein", std::string(20, 'K'), false);
+  SeqLoc* region = interval("lcl|dna", 100, 160);
+  record_of<SeqInt>(region)->if_from = new_limit(LIM_LT);
+  const OwnedFeature feature = coding_region(region, 2, 1, "lcl|protein");
+  feature->partial = true;
+  const OwnedLocation start(interval("lcl|protein", 0, 4));
+  record_of<SeqInt>(start.get())->if_from = new_limit(LIM_LT);
+  const OwnedLocation mapped(aaFeatLoc_to_dnaFeatLoc(feature.get(), start.get()));
+  EXPECT_EQ(SeqLocStart(mapped.get()), 100);
+  EXPECT_EQ(SeqLocStop(mapped.get()), 115);
+  EXPECT_EQ(SeqLocPartialCheck(mapped.get()) & PARTIAL_START, PARTIAL_START);
+}
+
+TEST(CodingRegions, TellWhereTheyAreSpliced) {
+  for (uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
+    const OwnedEntry entry = make_sequence("lcl|dna", std::string(600, 'A'));
+    EXPECT_EQ(FindSpliceSites(entry.get(), false), nullptr);
+    SeqLoc* exons[] = {interval("lcl|dna", 0, 99, strand), interval("lcl|dna", 200, 299, strand),
+                       interval("lcl|dna", 400, 499, strand)};
+    if (strand == STRAND_MINUS) std::swap(exons[0], exons[2]);
+    SeqAnnot* features = SeqAnnotNew();
+    features->type = ANNOT_FTABLE;
+    features->data =
+        coding_region(several(SEQLOC_MIX, exons[0], exons[1], exons[2]).release(), 1, 1, nullptr)
+            .release();
+    sequence_of(entry)->annot = features;
+    const OwnedLocation sites(FindSpliceSites(entry.get(), false));
+    ASSERT_NE(sites, nullptr);
+    const auto* first = record_of<SeqLoc>(sites.get());
+    EXPECT_EQ(SeqLocStart(first), strand == STRAND_PLUS ? 99 : 400);
+    EXPECT_EQ(SeqLocStart(first->next), strand == STRAND_PLUS ? 299 : 200);
+    EXPECT_EQ(first->next->next, nullptr);
+    const OwnedFeature copy(FindCodingRegion(entry.get()));
+    EXPECT_EQ(SeqLocLen(copy->location), 300);
+  }
+}
+
+TEST(TransferRnas, NameTheirCodonsTogether) {
+  TrnaExt leucine{};
+  const char* codons[] = {"TTA", "TTG", "CTT", "CTC", "CTA", "CTG"};
+  for (int i = 0; i < 6; ++i) leucine.codon[i] = uint8_t(codon_number(codons[i]));
+  char text[40];
+  EXPECT_EQ(ComposeCodonsRecognizedString(&leucine, text, sizeof text), 6);
+  EXPECT_STREQ(text, "CUN, UUR");
+  // Six that stay apart need more than the smallest buffer has.
+  const char* apart[] = {"TTA", "CTG", "ATT", "GTC", "TAA", "TGG"};
+  for (int i = 0; i < 6; ++i) leucine.codon[i] = uint8_t(codon_number(apart[i]));
+  EXPECT_EQ(ComposeCodonsRecognizedString(&leucine, text, 25), 6);
+  EXPECT_STREQ(text, "AUU, CUG, GUC, UAA, UGG");
+}
+
+}  // namespace
+}  // namespace quorl
