@@ -2,9 +2,10 @@
 
 #include <array>
 
+#include "objects/descriptor.h"
+#include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "runtime/record.h"
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/two_bit_form.h"
@@ -63,13 +64,16 @@ bool append_piece(Bioseq*, int16_t piece, const char* text, int32_t length, void
 }  // namespace
 
 void StoredFasta::append_first_line(const ReadDBFILE* volume, int32_t oid, int32_t length) {
-  const Owned<Bioseq, BioseqFree> sequence(BioseqNew());
-  describe_sequence(sequence.get(), volume, oid, length, keep_separators_);
+  // Not registered with the object manager: nobody else sees it.
+  Bioseq sequence = {};
+  describe_sequence(&sequence, volume, oid, length, keep_separators_);
   FastaWriteState state;
   state.no_sequence = true;
   state.output_proc = append_piece;
   state.user_data = &text_;
-  BioseqRawToFastaX(sequence.get(), &state, !volume->is_protein);
+  BioseqRawToFastaX(&sequence, &state, !volume->is_protein);
+  SeqIdSetFree(sequence.id);
+  SeqDescrFree(sequence.descr);
 }
 
 bool StoredFasta::print(const ReadDBFILE* reader, int32_t oid) {

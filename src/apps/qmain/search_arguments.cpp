@@ -1,0 +1,273 @@
+#include "search_arguments.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "runtime/error_post.h"
+#include "runtime/text/text.h"
+#include "search_api/genetic_codes.h"
+#include "search_api/search_options.h"
+#include "search_core/engine/memory.h"
+#include "search_core/engine/options.h"
+#include "search_core/lookup/lookup_table.h"
+
+namespace quorl {
+
+Arg myargs[kArgCount] = {
+    {"Program Name", nullptr, nullptr, nullptr, false, 'p', kArgString},
+    {"Database", "nr", nullptr, nullptr, false, 'd', kArgString},
+    {"Query File", "stdin", nullptr, nullptr, false, 'i', kArgFileIn},
+    {"Expectation value (E)", "10.0", nullptr, nullptr, false, 'e', kArgReal},
+    {"alignment view options:\n"
+     "0 = pairwise,\n"
+     "1 = query-anchored showing identities,\n"
+     "2 = query-anchored no identities,\n"
+     "3 = flat query-anchored, show identities,\n"
+     "4 = flat query-anchored, no identities,\n"
+     "5 = query-anchored no identities and blunt ends,\n"
+     "6 = flat query-anchored, no identities and blunt ends,\n"
+     "7 = XML Quorl output,\n"
+     "8 = tabular, \n"
+     "9 tabular with comment lines\n"
+     "10 ASN, text\n"
+     "11 ASN, binary",
+     "0", "0", "11", false, 'm', kArgInteger},
+    {"QUORL report Output File", "stdout", nullptr, nullptr, true, 'o', kArgFileOut},
+    {"Filter query sequence (DUST with quorln, SEG with others)", "T", nullptr, nullptr, false, 'F',
+     kArgString},
+    {"Cost to open a gap (-1 invokes default behavior)", "-1", nullptr, nullptr, false, 'G',
+     kArgInteger},
+    {"Cost to extend a gap (-1 invokes default behavior)", "-1", nullptr, nullptr, false, 'E',
+     kArgInteger},
+    {"X dropoff value for gapped alignment (in bits) (zero invokes default behavior)\n"
+     "      quorln 30, qgreedy 20, tquorlx 0, all others 15",
+     "0", nullptr, nullptr, false, 'X', kArgInteger},
+    {"Show KX's in deflines", "F", nullptr, nullptr, false, 'I', kArgBoolean},
+    {"Penalty for a nucleotide mismatch (quorln only)", "-3", nullptr, nullptr, false, 'q',
+     kArgInteger},
+    {"Reward for a nucleotide match (quorln only)", "1", nullptr, nullptr, false, 'r', kArgInteger},
+    {"Number of database sequences to show one-line descriptions for (V)", "500", nullptr, nullptr,
+     false, 'v', kArgInteger},
+    {"Number of database sequence to show alignments for (B)", "250", nullptr, nullptr, false, 'b',
+     kArgInteger},
+    {"Threshold for extending hits, default if zero\n"
+     "      quorlp 11, quorln 0, quorlx 12, tquorln 13\n"
+     "      tquorlx 13, qgreedy 0",
+     "0", nullptr, nullptr, false, 'f', kArgReal},
+    {"Perform gapped alignment (not available with tquorlx)", "T", nullptr, nullptr, false, 'g',
+     kArgBoolean},
+    {"Query Genetic code to use", "1", nullptr, nullptr, false, 'Q', kArgInteger},
+    {"DB Genetic code (for tquorl[nx] only)", "1", nullptr, nullptr, false, 'D', kArgInteger},
+    {"Number of processors to use", "1", nullptr, nullptr, false, 'a', kArgInteger},
+    {"SeqAlign file", nullptr, nullptr, nullptr, true, 'O', kArgFileOut},
+    {"Believe the query defline", "F", nullptr, nullptr, false, 'J', kArgBoolean},
+    {"Matrix", "BLOSUM62", nullptr, nullptr, false, 'M', kArgString},
+    {"Word size, default if zero (quorln 11, qgreedy 28, all others 3)", "0", nullptr, nullptr,
+     false, 'W', kArgInteger},
+    {"Effective length of the database (use zero for the real size)", "0", nullptr, nullptr, false,
+     'z', kArgReal},
+    {"Number of best hits from a region to keep. Off by default.\n"
+     "If used a value of 100 is recommended.  Very high values of -v or -b is also suggested",
+     "0", nullptr, nullptr, false, 'K', kArgInteger},
+    {"0 for multiple hit, 1 for single hit (does not apply to quorln)", "0", nullptr, nullptr,
+     false, 'P', kArgInteger},
+    {"Effective length of the search space (use zero for the real size)", "0", nullptr, nullptr,
+     false, 'Y', kArgReal},
+    {"Query strands to search against database (for quorl[nx], and tquorlx)\n"
+     "       3 is both, 1 is top, 2 is bottom",
+     "3", nullptr, nullptr, false, 'S', kArgInteger},
+    {"Produce HTML output", "F", nullptr, nullptr, false, 'T', kArgBoolean},
+    {"Restrict search of database to list of KX's", nullptr, nullptr, nullptr, true, 'l',
+     kArgString},
+    {"Use lower case filtering of FASTA sequence", nullptr, nullptr, nullptr, true, 'U',
+     kArgBoolean},
+    {"X dropoff value for ungapped extensions in bits (0.0 invokes default behavior)\n"
+     "      quorln 20, qgreedy 10, all others 7",
+     "0.0", nullptr, nullptr, false, 'y', kArgReal},
+    {"X dropoff value for final gapped alignment in bits (0.0 invokes default behavior)\n"
+     "      quorln/qgreedy 100, tquorlx 0, all others 25",
+     "0", nullptr, nullptr, false, 'Z', kArgInteger},
+    {"PSI-TQUORLN checkpoint file", nullptr, nullptr, nullptr, true, 'R', kArgFileIn},
+    {"Qgreedy search", "F", nullptr, nullptr, false, 'n', kArgBoolean},
+    {"Location on query sequence", nullptr, nullptr, nullptr, true, 'L', kArgString},
+    {"Multiple Hits window size, default if zero (quorln/qgreedy 0, all others 40", "0", nullptr,
+     nullptr, false, 'A', kArgInteger},
+    {"Frame shift penalty (OOF algorithm for quorlx)", "0", nullptr, nullptr, false, 'w',
+     kArgInteger},
+    {"Length of the largest intron allowed in a translated nucleotide sequence when linking "
+     "multiple distinct alignments. (0 invokes default behavior; a negative value disables "
+     "linking.)",
+     "0", nullptr, nullptr, false, 't', kArgInteger},
+    {"Number of concatenated queries, for quorln and tquorln", "0", nullptr, nullptr, true, 'B',
+     kArgInteger},
+    {"Force use of the legacy QUORL engine", "F", nullptr, nullptr, true, 'V', kArgBoolean},
+    {"Use composition-based score adjustments for quorlp or tquorln:\n"
+     "      As first character:\n"
+     "      D or d: default (equivalent to T)\n"
+     "      0 or F or f: no composition-based statistics\n"
+     "      2 or T or t: Composition-based score adjustments as in Bioinformatics 21:902-911,\n"
+     "      1: Composition-based statistics as in NAR 29:2994-3005, 2001\n"
+     "          2005, conditioned on sequence properties\n"
+     "      3: Composition-based score adjustment as in Bioinformatics 21:902-911,\n"
+     "          2005, unconditionally\n"
+     "      For programs other than tquorln, must either be absent or be D, F or 0.\n"
+     "           As second character, if first character is equivalent to 1, 2, or 3:\n"
+     "      U or u: unified p-value combining alignment p-value and compositional p-value in round "
+     "1 only\n",
+     "D", nullptr, nullptr, false, 'C', kArgString},
+    {"Compute locally optimal Smith-Waterman alignments (This option is only\n"
+     "      available for gapped tquorln.)",
+     "F", nullptr, nullptr, false, 's', kArgBoolean},
+};
+
+namespace {
+
+constexpr int32_t kLongestIntron = 4000;
+
+int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
+double real(SearchArgument argument) { return myargs[argument].floatvalue; }
+const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
+
+void stop(const char* message) { post_error("qmain", SEV_FATAL, 1, 0, "%s", message); }
+void warn(const char* message) { post_error("qmain", SEV_WARNING, 1, 0, "%s", message); }
+
+int32_t genetic_code(SearchArgument argument) {
+  const int32_t code = integer(argument);
+  if (code != 0 && register_genetic_code(code) != 0) {
+    stop(("There is no genetic code " + std::to_string(code)).c_str());
+  }
+  return code;
+}
+
+bool has_letter(char letter, const char* letters) { return letter && strchr(letters, letter); }
+
+// How the scores of proteins are adjusted to their composition: a mode, and what to do with its
+// p-values.
+void set_composition_mode(QuorlExtensionOptions* options, QuorlProgramNumber program) {
+  const char* wanted = text(kArgComposition);
+  if (has_letter(wanted[0], "0Ff")) {
+    options->composition_mode = 0;
+    return;
+  }
+  if (wanted[0] == '1') {
+    options->composition_mode = 1;
+  } else if (has_letter(wanted[0], "2DdTt")) {
+    options->composition_mode = 2;
+  } else if (wanted[0] == '3') {
+    options->composition_mode = 3;
+    warn("the -C 3 argument is currently experimental\n");
+  } else {
+    stop("invalid argument for composition-based statistics; see -C options\n");
+  }
+  if (!wanted[1]) return;
+  if (!has_letter(wanted[1], "Uu")) {
+    warn("unrecognized second characterin value of -t, ignoring it\n");
+  } else if (program == kQuorlp) {
+    options->unified_p_values = 1;
+    warn("unified p-values are currently experimental\n");
+  } else {
+    stop("unified p-values are currently only available for quorlp\n");
+  }
+}
+
+void set_rescoring(SQuorlOptions* options) {
+  // Rescoring aligns within one frame.
+  const bool can_adjust = (options->program == kQuorlp || options->program == kTquorln) &&
+                          options->score_options->gapped && !options->score_options->out_of_frame;
+  if (can_adjust) {
+    set_composition_mode(options->ext_options, options->program);
+    if (integer(kArgSmithWaterman)) {
+      options->ext_options->traceback_method = kExtendSmithWaterman;
+    }
+    return;
+  }
+  if (!has_letter(text(kArgComposition)[0], "0DFdf")) {
+    stop(
+        "Invalid option -C: only gapped quorlp or gapped tquorln may use composition based "
+        "statistics.");
+  }
+  if (integer(kArgSmithWaterman)) {
+    stop(
+        "Invalid option -s: Smith-Waterman alignments are only available for gapped quorlp and "
+        "gapped tquorln.");
+  }
+}
+
+void set_word_search(SQuorlOptions* options, bool greedy) {
+  QUORL_FillLookupTableOptions(options->lookup_options, options->program, greedy,
+                               real(kArgThreshold), integer(kArgWordSize));
+  QUORL_FillInitialWordOptions(options->word_options, options->program, integer(kArgWindow),
+                               real(kArgXdropUngapped));
+  if (integer(kArgSingleHit) == 1 || integer(kArgWindow) < 0) {
+    options->word_options->window = 0;
+  } else {
+    SQuorlOptionsSetWindowSize(options, integer(kArgWindow));
+  }
+  SQuorlOptionsSetThreshold(options, real(kArgThreshold));
+  if (options->lookup_options->table_kind != eCompressedProteinTable) return;
+  if (options->lookup_options->threshold < 16) {
+    warn("Threshold is probably too small for protein searches with a compressed alphabet");
+  }
+  if (options->word_options->window > 0) {
+    warn("Multiple hits may not work with compressed alphabets");
+  }
+}
+
+void set_scoring(SQuorlOptions* options) {
+  SQuorlOptionsSetMatrixAndGapCosts(options, text(kArgMatrix), integer(kArgGapOpen),
+                                    integer(kArgGapExtend));
+  SQuorlOptionsSetRewardPenaltyAndGapCosts(options, integer(kArgMatch), integer(kArgMismatch),
+                                           integer(kArgGapOpen), integer(kArgGapExtend), false);
+  options->score_options->gapped = options->program != kTquorlx && integer(kArgGapped);
+  if (const int32_t penalty = integer(kArgFrameShiftPenalty)) {
+    options->score_options->frame_shift_penalty = penalty;
+    options->score_options->out_of_frame = true;
+  }
+}
+
+}  // namespace
+
+void s_FillOptions(SQuorlOptions* options) {
+  const bool greedy = integer(kArgGreedy);
+  const QuorlProgramNumber program = options->program;
+  QUORL_FillQuerySetUpOptions(options->query_options, program, text(kArgFilter),
+                              uint8_t(integer(kArgStrand)));
+  __sfree(&options->asked_filter);
+  options->asked_filter = core_text(text(kArgFilter));
+  if (integer(kArgQueryGeneticCode) && Quorl_QueryIsTranslated(program)) {
+    options->query_options->genetic_code = genetic_code(kArgQueryGeneticCode);
+  }
+  QUORL_FillExtensionOptions(options->ext_options, program, greedy, integer(kArgXdrop),
+                             integer(kArgXdropFinal));
+  set_scoring(options);
+  set_word_search(options, greedy);
+  QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
+                             std::max(integer(kArgDescriptions), integer(kArgAlignments)),
+                             options->score_options->gapped, integer(kArgCulling), 0);
+  options->hit_options->intron_max = std::min(integer(kArgLongestIntron), kLongestIntron);
+
+  const auto search_space = int64_t(real(kArgSearchSpace)), db_length = int64_t(real(kArgDbLength));
+  if (search_space || db_length) {
+    QUORL_FillEffectiveLengthsOptions(options->eff_len_options, 0, db_length, &search_space, 1);
+  }
+  if (Quorl_SubjectIsTranslated(program)) {
+    SQuorlOptionsSetDbGeneticCode(options, genetic_code(kArgDbGeneticCode));
+  }
+  set_rescoring(options);
+}
+
+bool sGetLoc(const char* text, int32_t* from, int32_t* to) {
+  if (!from || !to) return false;
+  *from = *to = 0;
+  if (!text) return true;
+  constexpr char kSeparators[] = " ,;";
+  const char* first = text + strspn(text, kSeparators);
+  const char* end = first + strcspn(first, kSeparators);
+  *from = atoi(first);
+  if (*end) *to = atoi(end + 1);
+  return true;
+}
+
+}  // namespace quorl

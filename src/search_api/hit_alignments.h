@@ -1,0 +1,45 @@
+// The hits of a search as alignment records, which reports and callers read.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+#include "search_core/engine/program_kind.h"
+
+namespace quorl {
+
+struct Quorl_HSP;
+struct Quorl_HSPList;
+struct Quorl_HSPResults;
+struct ReadDBFILE;
+
+struct SQuorlSeqalignArray {
+  int32_t num_queries;
+  SeqAlign** array;  // a chain for each query, null for one without hits
+};
+SQuorlSeqalignArray* SQuorlSeqalignArrayNew(int32_t count);
+SQuorlSeqalignArray* SQuorlSeqalignArrayFree(SQuorlSeqalignArray* array);
+
+// Converts the results and frees them. Subjects are named by the database, or by their place in the
+// list of subject locations. 0, or -1 when neither is given.
+int16_t QUORL_ResultsToSeqAlign(QuorlProgramNumber program, Quorl_HSPResults** results,
+                                const SeqLoc* queries, const ReadDBFILE* database,
+                                const SeqLoc* subjects, bool gapped, bool out_of_frame,
+                                SQuorlSeqalignArray** array_out);
+
+// One gapped hit. The lengths are those of the whole sequences.
+SeqAlign* QuorlHSPToSeqAlign(QuorlProgramNumber program, const Quorl_HSP* hsp,
+                             const SeqId* subject_id, const SeqId* query_id, int32_t query_length,
+                             int32_t subject_length);
+// All hits on one subject, as one chain: an alignment for each gapped hit, one for all ungapped.
+SeqAlign* hits_to_alignments(QuorlProgramNumber program, const Quorl_HSPList* hits,
+                             const SeqId* query_id, const SeqId* subject_id, int32_t query_length,
+                             int32_t subject_length, bool gapped, bool out_of_frame);
+
+Score* GetScoreSetFromQuorlHsp(const Quorl_HSP* hsp);
+// Appends a score with a name. An integer other than 0 is its value, else the real is.
+Score* MakeQuorlScore(Score** chain, const char* name, double real_value, int32_t int_value);
+// A copy of the identifier that alignments name a sequence with; "lcl|unknown" for none.
+SeqId* GetTheSeqAlignID(const SeqId* ids);
+
+}  // namespace quorl

@@ -1,0 +1,113 @@
+#include "search_api/mask_locations.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "objects/location.h"
+#include "runtime/record.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+std::string key_of(const SeqLoc* location) {
+  return seqid_text(SeqLocId(location), SEQID_TEXT_FASTA_SHORT);
+}
+
+bool is_minus_only(const SeqLoc* location) { return SeqLocStrand(location) == STRAND_MINUS; }
+
+bool all_minus(const SeqLoc* queries) {
+  for (const SeqLoc& query : each(queries)) {
+    if (!is_minus_only(&query)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries,
+                                     QuorlProgramNumber program) {
+  if (!masks) return nullptr;
+  const int32_t per_query = int32_t(QUORL_GetNumberOfContexts(program));
+  std::unordered_map<std::string, int32_t> contexts;  // the first of each query
+  int32_t count = 0;
+  for (const SeqLoc& query : each(queries)) {
+    contexts.emplace(key_of(&query), count);
+    count += per_query;
+  }
+  QuorlMaskLoc* mask = QuorlMaskLocNew(count);
+  for (const ValNode& node : each(masks)) {
+    for (const SeqLoc& location : each(record_of<SeqLoc>(&node))) {
+      const auto query = contexts.find(key_of(&location));
+      if (query == contexts.end()) continue;
+      for (const SeqLoc& part : parts_of(&location)) {
+        QuorlSeqLocNew(&mask->context_locs[query->second], SeqLocStart(&part), SeqLocStop(&part));
+      }
+    }
+  }
+  QuorlSeqLoc** ranges = mask->context_locs;
+  for (const SeqLoc& query : each(queries)) {
+    QuorlSeqLoc_RestrictToInterval(&ranges[0], SeqLocStart(&query), SeqLocStop(&query));
+    if (per_query == 2 && !Quorl_ProgramIsPhiQuorl(program)) {
+      const uint8_t strand = SeqLocStrand(&query);
+      if (strand == STRAND_MINUS) {
+        std::swap(ranges[0], ranges[1]);
+      } else if (strand != STRAND_PLUS) {
+        ranges[1] = QuorlSeqLocListDup(ranges[0]);
+      }
+    }
+    ranges += per_query;
+  }
+  return mask;
+}
+
+ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* mask,
+                              const SeqLoc* queries) {
+  if (!mask || !mask->context_locs) return nullptr;
+  const int32_t per_query = int32_t(QUORL_GetNumberOfContexts(program));
+  const bool minus_only = all_minus(queries);
+  ListBuilder<Quorl_ValNodeMaskListFree> masks;
+  int32_t context = 0;
+  for (const SeqLoc& query : each(queries)) {
+    const int32_t start = SeqLocStart(&query);
+    const SeqId* id = SeqLocId(&query);
+    for (int32_t i = 0; i < per_query; ++i, ++context) {
+      // A nucleotide's two strands have the same mask.
+      if (program == kQuorln && i == 1 && !minus_only) continue;
+      ListBuilder<SeqLocSetFree> intervals;
+      for (const QuorlSeqLoc& range : each(mask->context_locs[context])) {
+        intervals.append(
+            SeqLocIntNew(start + range.range.left, start + range.range.right, STRAND_UNKNOWN, id));
+      }
+      if (intervals.empty()) continue;
+      auto* location = new_record<SeqLoc>();
+      location->choice = SEQLOC_PACKED_INT;
+      location->data.pointer_value = intervals.release();
+      masks.add(Quorl_QueryIsTranslated(program) ? uint8_t(i + 1) : uint8_t(0), location);
+    }
+  }
+  return masks.release();
+}
+
+ValNode* Quorl_ValNodeMaskListFree(ValNode* masks) {
+  for (ValNode& node : each(masks)) {
+    SeqLocSetFree(record_of<SeqLoc>(&node));
+    Qel_MemFree(&node);
+  }
+  return nullptr;
+}
+
+bool QuorlSeqlocsHaveDuplicateIDs(const SeqLoc* queries) {
+  if (!queries || !queries->next) return false;
+  std::unordered_set<std::string> seen;
+  for (const SeqLoc& query : each(queries)) {
+    if (!seen.insert(key_of(&query)).second) return true;
+  }
+  return false;
+}
+
+}  // namespace quorl

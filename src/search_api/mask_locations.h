@@ -1,0 +1,21 @@
+// Masked stretches of the queries, as locations on their sequences and as ranges of their contexts.
+#pragma once
+
+#include "objects/forward.h"
+#include "search_core/engine/program_kind.h"
+#include "search_core/mask/mask_locations.h"
+
+namespace quorl {
+
+// A list of masks has a node for each masked query; its data is a packed-int location.
+QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries,
+                                     QuorlProgramNumber program);
+// The choice of a node is the frame of a translated query, from 1 to 6, else 0.
+ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* mask,
+                              const SeqLoc* queries);
+ValNode* Quorl_ValNodeMaskListFree(ValNode* masks);
+
+// Reports can't tell queries with the same identifier apart.
+bool QuorlSeqlocsHaveDuplicateIDs(const SeqLoc* queries);
+
+}  // namespace quorl

@@ -1,0 +1,101 @@
+#include "search_api/query_reader.h"
+
+#include <algorithm>
+#include <string>
+
+#include "objects/descriptor.h"
+#include "objects/entry.h"
+#include "objects/location.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "search_api/mask_locations.h"
+#include "seqaccess/fasta/fasta_reader.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// While it lives, new records wait to be indexed together.
+struct HeldIndexing {
+  HeldIndexing() { SeqMgrHoldIndexing(true); }
+  ~HeldIndexing() { SeqMgrHoldIndexing(false); }
+};
+
+void note_genetic_code(Bioseq* sequence, int32_t code) {
+  BioSource* source = BioSourceNew();
+  source->org = OrgRefNew();
+  source->org->orgname = OrgNameNew();
+  source->org->orgname->gcode = uint8_t(code);
+  SeqDescrAddPointer(&sequence->descr, DESCR_SOURCE, source);
+}
+
+// The part of a query that is searched; null when its range lies behind its end.
+SeqLoc* query_location(const Bioseq* sequence, const QueryBatchOptions& options) {
+  const int32_t last = sequence->length - 1;
+  const int32_t from = std::max(options.start - 1, 0);
+  const int32_t to = options.end > 0 ? std::min(options.end - 1, last) : last;
+  if (to < from) return nullptr;
+  const SeqId* id = SeqIdFindBest(sequence->id, SEQID_KX);
+  uint8_t strand = STRAND_UNKNOWN;
+  if (options.nucleotide) strand = options.strand ? options.strand : uint8_t(STRAND_BOTH);
+  const bool one_strand = strand == STRAND_PLUS || strand == STRAND_MINUS;
+  if (one_strand || from > 0 || to < last) return SeqLocIntNew(from, to, strand, id);
+  return whole_location(id);
+}
+
+}  // namespace
+
+SeqLoc* read_query_batch(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
+                         int64_t* total, ValNode** masks) {
+  const HeldIndexing hold;
+  const int64_t limit = options.letters > 0 ? options.letters : kBatchLetters;
+  const std::string prefix = std::to_string(*counter / kBatchQueries);
+  int32_t number = *counter % kBatchQueries;
+  ListBuilder<SeqLocSetFree> queries;
+  ListBuilder<Quorl_ValNodeMaskListFree> all_masks;
+  int32_t read = 0, kept = 0;
+  *total = 0;
+  while (*total <= limit && kept < kBatchQueries) {
+    SeqLoc* mask = nullptr;
+    Owned<SeqEntry, SeqEntryFree> entry(FastaToSeqEntryForDb(file, options.nucleotide, nullptr,
+                                                             options.believe_query, prefix.c_str(),
+                                                             &number, masks ? &mask : nullptr));
+    if (!entry) {
+      if (!feof(file)) {
+        post_error("SearchAPI", SEV_FATAL, 1, 0,
+                   "Unable to read sequence number %ld: the query file is not in FASTA format",
+                   long(*counter + read));
+      }
+      break;
+    }
+    ++read;
+    auto* sequence = record_of<Bioseq>(entry.get());
+    if (sequence->length < 1) {
+      post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld had length %ld",
+                 long(*counter + read - 1), long(sequence->length));
+    }
+    SeqLoc* location = query_location(sequence, options);
+    if (!location) {  // the record is freed at once
+      SeqLocFree(mask);
+      continue;
+    }
+    if (options.nucleotide && options.genetic_code > 0) {
+      note_genetic_code(sequence, options.genetic_code);
+    }
+    entry.release();  // stays loaded for the reports, until its batch is freed by identifier
+    queries.append(location);
+    if (masks) all_masks.add(0, mask);
+    *total += sequence->length;
+    ++kept;
+  }
+  *counter += read;
+  if (masks) *masks = all_masks.release();
+  return queries.release();
+}
+
+}  // namespace quorl

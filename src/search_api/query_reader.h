@@ -1,0 +1,29 @@
+// Reads the queries of a file in batches that are searched together.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+inline constexpr int32_t kBatchLetters = 2000000;  // a batch ends behind the query that passes it
+inline constexpr int32_t kBatchQueries = 16383;
+
+struct QueryBatchOptions {
+  bool nucleotide = false;
+  uint8_t strand = 0;          // of nucleotides, 0 for both
+  int32_t letters = 0;         // most letters of a batch, 0 for the usual number
+  int32_t start = 0, end = 0;  // the range of each query that is searched, from 1; 0 for all
+  bool believe_query = false;  // definition lines begin with an identifier
+  int32_t genetic_code = 0;    // noted in the records of nucleotides
+};
+
+// The next batch as a chain of locations; null at the end of the file. The letters of all its
+// sequences go to *total, lower-case letters to *masks when the caller wants them: a node for each
+// query. The counter numbers the queries of the whole file, from 1.
+SeqLoc* read_query_batch(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
+                         int64_t* total, ValNode** masks);
+
+}  // namespace quorl

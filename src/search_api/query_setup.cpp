@@ -1,0 +1,190 @@
+#include "search_api/query_setup.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "objects/location.h"
+#include "runtime/record.h"
+#include "search_api/genetic_codes.h"
+#include "search_api/mask_locations.h"
+#include "search_core/engine/memory.h"
+#include "search_core/engine/options.h"
+#include "search_core/engine/residue_codes.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/engine/translation.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_stream.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kPadding = 8;  // aligners may read a letter past either sentinel
+
+bool has_two_strands(QuorlProgramNumber program) {
+  return Quorl_QueryIsNucleotide(program) && !Quorl_QueryIsTranslated(program);
+}
+
+// The letters of a location, on one strand of a nucleotide.
+std::string letters_of(const SeqLoc* location, uint8_t strand) {
+  SeqInt interval{};
+  interval.from = SeqLocStart(location);
+  interval.to = SeqLocStop(location);
+  interval.strand = strand;
+  interval.id = SeqLocId(location);
+  SeqLoc stretch{};
+  stretch.choice = SEQLOC_INT;
+  stretch.data.pointer_value = &interval;
+  std::string letters;
+  SeqPortStreamLoc(&stretch, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL, &letters,
+                   [](char* text, void* data) { *static_cast<std::string*>(data) += text; });
+  return letters;
+}
+
+void encode(const std::string& letters, const std::array<uint8_t, 256>& codes, uint8_t* out) {
+  std::transform(letters.begin(), letters.end(), out,
+                 [&codes](char letter) { return codes[uint8_t(letter)]; });
+}
+
+bool reads_plus(uint8_t strand) { return strand != STRAND_MINUS; }
+bool reads_minus(uint8_t strand) {
+  return strand == STRAND_MINUS || strand == STRAND_BOTH || strand == STRAND_BOTH_REV;
+}
+
+// The length of a query's context; 0 for a strand that is not searched.
+int32_t context_length(QuorlProgramNumber program, const SeqLoc* query, uint32_t context) {
+  const int32_t length = SeqLocLen(query);
+  const uint8_t strand = SeqLocStrand(query);
+  if (Quorl_QueryIsTranslated(program)) {
+    const bool searched = context < 3 ? reads_plus(strand) : reads_minus(strand);
+    return searched ? QUORL_GetTranslatedProteinLength(length, context) : 0;
+  }
+  if (!has_two_strands(program)) return length;
+  return (context == 0 ? reads_plus(strand) : reads_minus(strand)) ? length : 0;
+}
+
+QuorlQueryInfo* lay_out_contexts(QuorlProgramNumber program, const SeqLoc* queries) {
+  int32_t count = 0;
+  for (const SeqLoc& query : each(queries)) count += query.choice != 0;
+  QuorlQueryInfo* info = QuorlQueryInfoNew(program, count);
+  const uint32_t per_query = QUORL_GetNumberOfContexts(program);
+  if (SeqLocStrand(queries) == STRAND_MINUS && per_query > 1) {
+    info->first_context = int32_t(per_query) / 2;
+  }
+  int32_t offset = 0;
+  QuorlContextInfo* context = info->contexts;
+  for (const SeqLoc& query : each(queries)) {
+    for (uint32_t i = 0; i < per_query; ++i, ++context) {
+      context->query_offset = offset;
+      context->query_length = context_length(program, &query, i);
+      context->valid = context->query_length > 0;
+      if (context->valid) offset += context->query_length + 1;
+      info->max_length = std::max(info->max_length, uint32_t(context->query_length));
+    }
+  }
+  return info;
+}
+
+int16_t translate_query(const SeqLoc* query, const QuorlContextInfo* contexts, const uint8_t* code,
+                        uint8_t* residues) {
+  const std::string letters = letters_of(query, STRAND_PLUS);
+  const int32_t length = int32_t(letters.size());
+  std::vector<uint8_t> plus(length + 2);
+  encode(letters, IUPACNA_TO_ZORV4NA, plus.data() + 1);
+  uint8_t* minus = nullptr;
+  const int16_t status = GetReverseNuclSequence(plus.data() + 1, length, &minus);
+  for (int i = 0; i < kFrameCount && status == 0; ++i) {
+    if (contexts[i].query_length == 0) continue;
+    // The translation begins with its sentinel.
+    QUORL_GetTranslation(plus.data() + 1, minus, length, contexts[i].frame,
+                         residues + contexts[i].query_offset - 1, code);
+  }
+  __sfree(&minus);
+  return status;
+}
+
+int16_t fill_residues(QuorlProgramNumber program, const SeqLoc* queries, int32_t genetic_code,
+                      const QuorlQueryInfo* info, uint8_t* residues) {
+  const uint32_t per_query = QUORL_GetNumberOfContexts(program);
+  const QuorlContextInfo* contexts = info->contexts;
+  uint8_t* code = nullptr;
+  int16_t status = 0;
+  if (Quorl_QueryIsTranslated(program)) status = QUORL_GeneticCodeFind(genetic_code, &code);
+  for (const SeqLoc& query : each(queries)) {
+    if (status != 0) break;
+    if (Quorl_QueryIsTranslated(program)) {
+      status = translate_query(&query, contexts, code, residues);
+    } else if (has_two_strands(program)) {
+      for (int i : {0, 1}) {
+        if (contexts[i].query_length == 0) continue;
+        encode(letters_of(&query, i == 0 ? STRAND_PLUS : STRAND_MINUS), IUPACNA_TO_QUORLNA,
+               residues + contexts[i].query_offset);
+      }
+    } else {
+      encode(letters_of(&query, STRAND_UNKNOWN), AMINOACID_TO_ZORVSTDAA,
+             residues + contexts[0].query_offset);
+    }
+    contexts += per_query;
+  }
+  __sfree(&code);
+  return status;
+}
+
+}  // namespace
+
+int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
+                         const QuorlQuerySetUpOptions* options, const ValNode* lower_case,
+                         QuorlQueryInfo** info_out, QuorlSequenceBlk** query_out) {
+  if (!queries || !info_out || !query_out) return -1;
+  QuorlQueryInfo* info = lay_out_contexts(program, queries);
+  const int32_t size = QueryInfo_GetSeqBufLen(info);
+  uint8_t* buffer = core_array<uint8_t>(size + kPadding);
+  if (has_two_strands(program)) memset(buffer, kNuclSentinel, size + kPadding);
+  int16_t status =
+      fill_residues(program, queries, options ? options->genetic_code : 1, info, buffer + 1);
+  *query_out = nullptr;
+  if (status == 0) status = QuorlSetUp_SeqBlkNew(buffer, size - 2, query_out, true);
+  if (status != 0) {
+    __sfree(&buffer);
+    QuorlQueryInfoFree(info);
+    return status;
+  }
+  *info_out = info;
+  if (lower_case) {
+    QuorlMaskLoc* mask = QuorlMaskLocFromSeqLoc(lower_case, queries, program);
+    if (Quorl_QueryIsTranslated(program)) QuorlMaskLocDNAToProtein(mask, info);
+    (*query_out)->lowercase_mask = mask;
+    (*query_out)->owns_lowercase_mask = true;
+  }
+  return 0;
+}
+
+int16_t QUORL_SetUpSubject(QuorlProgramNumber program, const SeqLoc* subject,
+                           QuorlSequenceBlk** subject_out) {
+  const std::string letters =
+      letters_of(subject, Quorl_SubjectIsNucleotide(program) ? SeqLocStrand(subject)
+                                                             : uint8_t(STRAND_UNKNOWN));
+  const int32_t length = int32_t(letters.size());
+  uint8_t* buffer = core_array<uint8_t>(length + 2 + kPadding);
+  const bool translated = Quorl_SubjectIsTranslated(program);
+  const bool nucleotide = Quorl_SubjectIsNucleotide(program);
+  if (nucleotide && !translated) buffer[0] = buffer[length + 1] = kNuclSentinel;
+  encode(letters,
+         translated   ? IUPACNA_TO_ZORV4NA
+         : nucleotide ? IUPACNA_TO_QUORLNA
+                      : AMINOACID_TO_ZORVSTDAA,
+         buffer + 1);
+  int16_t status = QuorlSetUp_SeqBlkNew(buffer, length, subject_out, true);
+  if (status == 0 && nucleotide) {
+    uint8_t* packed = nullptr;
+    status = QUORL_PackDNA(buffer + 1, length, translated ? kEncodingZorv4na : kEncodingQuorlna,
+                           &packed);
+    (*subject_out)->sequence = packed;
+    (*subject_out)->owns_sequence = true;
+  }
+  return status;
+}
+
+}  // namespace quorl

@@ -1,0 +1,292 @@
+#include "search_api/report/aligned_letters.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "objects/alignment.h"
+#include "objects/descriptor.h"
+#include "objects/location.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_context.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/record.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/trans_table.h"
+
+namespace quorl {
+
+namespace {
+
+// One segment of a hit, for both rows; it starts at -1 in the row that has a gap.
+struct Stretch {
+  std::array<int32_t, 2> start, length;
+};
+
+// A hit of any kind of alignment, its segments in the order in which they are read.
+struct Hit {
+  std::array<const SeqId*, 2> ids = {};
+  std::array<uint8_t, 2> strands = {};
+  std::vector<Stretch> stretches;
+  bool may_be_translated = false;
+};
+
+uint8_t strand_at(const uint8_t* strands, int32_t place) {
+  return strands ? strands[place] : uint8_t(STRAND_UNKNOWN);
+}
+
+Hit hit_of(const DenseSeg* segments) {
+  Hit hit;
+  const int32_t rows = std::max<int32_t>(segments->dim, 2);
+  hit.ids = {segments->ids, segments->ids->next};
+  hit.strands = {strand_at(segments->strands, 0), strand_at(segments->strands, 1)};
+  for (int32_t i = 0; i < segments->numseg; ++i) {
+    const int32_t length = segments->lens[i];
+    hit.stretches.push_back(
+        {{segments->starts[rows * i], segments->starts[rows * i + 1]}, {length, length}});
+  }
+  return hit;
+}
+
+Hit hit_of(const DenseDiag* diagonal) {
+  return {
+      .ids = {diagonal->id, diagonal->id->next},
+      .strands = {strand_at(diagonal->strands, 0), strand_at(diagonal->strands, 1)},
+      .stretches = {{{diagonal->starts[0], diagonal->starts[1]}, {diagonal->len, diagonal->len}}}};
+}
+
+// `end` is the segment behind the hit.
+Hit hit_of(const StdSeg* first, const StdSeg* end) {
+  Hit hit;
+  hit.may_be_translated = true;
+  for (const StdSeg* segment = first; segment != end; segment = segment->next) {
+    Stretch stretch = {{-1, -1}, {}};
+    const SeqLoc* location = segment->loc;
+    for (int row : {0, 1}) {
+      if (location->choice == SEQLOC_INT) {
+        const auto* interval = record_of<SeqInt>(location);
+        hit.ids[row] = interval->id;
+        hit.strands[row] = interval->strand;
+        stretch.start[row] = interval->from;
+        stretch.length[row] = interval->to - interval->from + 1;
+      }
+      location = location->next;
+    }
+    hit.stretches.push_back(stretch);
+  }
+  return hit;
+}
+
+// All segments of one hit with gaps; otherwise each is a hit by itself.
+bool is_continuous(const SeqAlign* align) { return align->type == ALIGN_PARTIAL; }
+
+template <class T>
+const T* nth(const void* chain, int32_t place) {
+  auto* element = static_cast<const T*>(chain);
+  while (element && --place > 0) element = element->next;
+  return element;
+}
+
+std::optional<Hit> find_hit(const SeqAlign* align, int32_t part) {
+  if (!align || !align->segs) return std::nullopt;
+  switch (align->segtype) {
+    case SEGS_DENSEG:
+      return hit_of(static_cast<const DenseSeg*>(align->segs));
+    case SEGS_DENDIAG:
+      if (auto* diagonal = nth<DenseDiag>(align->segs, part)) return hit_of(diagonal);
+      break;
+    case SEGS_STD:
+      if (auto* segment = nth<StdSeg>(align->segs, part)) {
+        return hit_of(segment, is_continuous(align) ? nullptr : segment->next);
+      }
+      break;
+    case SEGS_DISC:
+      return find_hit(static_cast<const SeqAlign*>(align->segs), part);
+    default:
+      break;
+  }
+  return std::nullopt;
+}
+
+// Nucleotides are shown with the first row forwards.
+void turn_round(Hit& hit) {
+  std::ranges::reverse(hit.stretches);
+  for (uint8_t& strand : hit.strands) {
+    strand = strand == STRAND_MINUS ? STRAND_PLUS : STRAND_MINUS;
+  }
+}
+
+class LockedSequence {
+ public:
+  explicit LockedSequence(const SeqId* id) : sequence_(id ? BioseqLockById(id) : nullptr) {}
+  ~LockedSequence() { BioseqUnlock(sequence_); }
+  LockedSequence(const LockedSequence&) = delete;
+  LockedSequence& operator=(const LockedSequence&) = delete;
+  Bioseq* get() const { return sequence_; }
+
+ private:
+  Bioseq* sequence_;
+};
+
+std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t strand) {
+  std::string letters(std::max(to - from + 1, 0), ' ');
+  const int32_t count =
+      SeqPortStreamInt(sequence, from, to, strand, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL,
+                       letters.data(), nullptr);
+  letters.resize(std::max(count, 0));
+  return letters;
+}
+
+int16_t genetic_code(Bioseq* sequence) {
+  int16_t code = 1;
+  BioseqContext* context = BioseqContextNew(sequence);
+  if (const SeqDescr* source = BioseqContextGetSeqDescr(context, DESCR_SOURCE, nullptr, nullptr)) {
+    const OrgRef* organism = record_of<BioSource>(source)->org;
+    if (organism && organism->orgname && organism->orgname->gcode) code = organism->orgname->gcode;
+  }
+  BioseqContextFree(context);
+  return code;
+}
+
+int16_t frame_of(const AlignedRow& row, int32_t sequence_length) {
+  if (row.strand != STRAND_MINUS) return int16_t(row.from % 3 + 1);
+  return int16_t(-((sequence_length - row.to - 1) % 3 + 1));
+}
+
+// The letters of one row, stretch after stretch.
+class RowReader {
+ public:
+  RowReader(Bioseq* sequence, const AlignedRow& row)
+      : row_(row), stored_(read_letters(sequence, row.from, row.to, row.strand)) {
+    if (row.translated()) table_ = PersistentTransTableByGenCode(genetic_code(sequence));
+  }
+
+  // False when the sequence is too short.
+  bool read(int32_t start, int32_t length, int32_t columns, std::string& letters) const {
+    const size_t at = row_.strand == STRAND_MINUS ? row_.to - (start + length - 1)  //
+                                                  : start - row_.from;
+    if (!table_) {
+      if (at + columns > stored_.size()) return false;
+      letters.append(stored_, at, columns);
+      return true;
+    }
+    for (size_t codon = at; codon < at + 3 * size_t(columns); codon += 3) {
+      letters += codon + 3 > stored_.size()
+                     ? '?'
+                     : table_->amino_acid[table_->codon(&stored_[codon])][TransTable::plus];
+    }
+    return true;
+  }
+
+ private:
+  const AlignedRow& row_;
+  const std::string stored_;
+  const TransTable* table_ = nullptr;
+};
+
+// A protein's residues tell how many columns a stretch has: beside them the other sequence may have
+// some bases more or less than their codons.
+int32_t columns_of(const Stretch& stretch, const AlignedRow* const rows[2]) {
+  for (int i : {0, 1}) {
+    if (stretch.start[i] >= 0 && !rows[i]->translated()) return stretch.length[i];
+  }
+  return std::max(stretch.length[0], stretch.length[1]) / 3;
+}
+
+}  // namespace
+
+std::optional<AlignedPair> aligned_letters(const SeqAlign* align, int32_t part, RowOrder order) {
+  std::optional<Hit> hit = find_hit(align, part);
+  if (!hit) return std::nullopt;
+  const LockedSequence sequences[] = {LockedSequence(hit->ids[0]), LockedSequence(hit->ids[1])};
+  if (!sequences[0].get() || !sequences[1].get()) return std::nullopt;
+  AlignedPair pair;
+  pair.is_protein = hit->may_be_translated || !is_nucleotide(sequences[0].get()->mol);
+  if (!pair.is_protein && hit->strands[0] == STRAND_MINUS && order == RowOrder::kMasterForwards) {
+    turn_round(*hit);
+  }
+  AlignedRow* const rows[] = {&pair.master, &pair.target};
+  for (int i : {0, 1}) {
+    AlignedRow& row = *rows[i];
+    row.id = hit->ids[i];
+    row.strand = hit->strands[i];
+    for (const Stretch& stretch : hit->stretches) {
+      if (stretch.start[i] < 0) continue;
+      row.from = row.from < 0 ? stretch.start[i] : std::min(row.from, stretch.start[i]);
+      row.to = std::max(row.to, stretch.start[i] + stretch.length[i] - 1);
+    }
+    if (row.from < 0) return std::nullopt;
+    const Bioseq* sequence = sequences[i].get();
+    if (pair.is_protein && is_nucleotide(sequence->mol))
+      row.frame = frame_of(row, sequence->length);
+  }
+
+  const RowReader readers[] = {{sequences[0].get(), pair.master},
+                               {sequences[1].get(), pair.target}};
+  int32_t shift = 0;  // that the last stretch left behind
+  for (const Stretch& stretch : hit->stretches) {
+    if (shift != 0) pair.shifts.push_back({int32_t(pair.master.letters.size()), shift});
+    shift = 0;
+    const int32_t columns = columns_of(stretch, rows);
+    for (int i : {0, 1}) {
+      AlignedRow& row = *rows[i];
+      if (stretch.start[i] < 0) {
+        row.letters.append(columns, '-');
+        continue;
+      }
+      if (!readers[i].read(stretch.start[i], stretch.length[i], columns, row.letters)) {
+        return std::nullopt;
+      }
+      if (row.translated()) shift = stretch.length[i] - 3 * columns;
+    }
+  }
+  return pair;
+}
+
+int32_t count_parts(const SeqAlign* align) {
+  auto length = [](const auto* chain) {
+    int32_t parts = 0;
+    for (; chain; chain = chain->next) ++parts;
+    return parts;
+  };
+  switch (align->segtype) {
+    case SEGS_DENDIAG:
+      return length(static_cast<const DenseDiag*>(align->segs));
+    case SEGS_STD:
+      return is_continuous(align) ? 1 : length(static_cast<const StdSeg*>(align->segs));
+    case SEGS_DENSEG:
+    case SEGS_DISC:
+      return 1;
+    default:
+      return 0;
+  }
+}
+
+std::vector<SeqAlign> hits_of(const SeqAlign* align) {
+  std::vector<SeqAlign> hits;
+  auto add_each = [&](auto* segment) {
+    for (; segment; segment = segment->next) hits.emplace_back(*align).segs = segment;
+  };
+  if (align->segtype == SEGS_DENDIAG) {
+    add_each(static_cast<DenseDiag*>(align->segs));
+  } else if (align->segtype == SEGS_STD && !is_continuous(align)) {
+    add_each(static_cast<StdSeg*>(align->segs));
+  } else {
+    hits.push_back(*align);
+  }
+  return hits;
+}
+
+AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to) {
+  AlignedRow row{.id = id, .letters = "", .from = from, .to = to};
+  const LockedSequence sequence(id);
+  if (sequence.get()) {
+    row.letters = read_letters(sequence.get(), from, to, STRAND_PLUS);
+    if (is_nucleotide(sequence.get()->mol)) row.strand = STRAND_PLUS;
+  }
+  return row;
+}
+
+}  // namespace quorl

@@ -1,0 +1,57 @@
+// An alignment as two texts of the same length, which all displays and counts are made of.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+inline constexpr int16_t kNoFrame = 255;
+
+// One sequence in an alignment.
+struct AlignedRow {
+  const SeqId* id = nullptr;   // belongs to the alignment
+  std::string letters;         // "-" for gaps; amino acids where the sequence is translated
+  int32_t from = -1, to = -1;  // its range on the whole sequence, 0-based, inclusive
+  uint8_t strand = 0;
+  int16_t frame = kNoFrame;  // 1 to 3 and -1 to -3 when it is translated
+  bool translated() const { return frame != kNoFrame; }
+  bool reversed() const { return translated() ? frame < 0 : strand == 2; }
+};
+
+// Bases of a translated sequence that are passed over before a column or, below 0, read twice.
+struct FrameShift {
+  int32_t column;
+  int32_t bases;
+};
+
+struct AlignedPair {
+  AlignedRow master, target;       // rows 0 and 1
+  bool is_protein = false;         // the letters are amino acids
+  std::vector<FrameShift> shifts;  // by column
+};
+
+// Which way nucleotides are read when the alignment has the first row on the minus strand.
+enum class RowOrder { kMasterForwards, kAsStored };
+
+// Of diagonals and of translated hits without gaps, `part` says which one, counted from 1. None
+// when a sequence can't be had.
+std::optional<AlignedPair> aligned_letters(const SeqAlign* align, int32_t part = 1,
+                                           RowOrder order = RowOrder::kMasterForwards);
+// How many hits one alignment holds.
+int32_t count_parts(const SeqAlign* align);
+
+// Each hit of an alignment as an alignment by itself; they share its segments, scores and
+// identifiers. Those with gaps have one; of diagonals and of translated hits without gaps one
+// alignment holds many.
+std::vector<SeqAlign> hits_of(const SeqAlign* align);
+
+// A stretch of a sequence by itself, read forwards and untranslated; without letters when the
+// sequence can't be had.
+AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to);
+
+}  // namespace quorl

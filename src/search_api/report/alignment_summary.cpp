@@ -1,0 +1,68 @@
+#include "search_api/report/alignment_summary.h"
+
+#include "objects/alignment.h"
+#include "objmgr/gather/align_rows.h"
+#include "runtime/record.h"
+#include "search_api/report/subject_pruning.h"
+#include "seqaccess/records/align_scores.h"
+
+namespace quorl {
+
+TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix) {
+  TxAlignSum sum;
+  sum.len = int32_t(pair.master.letters.size());
+  for (int32_t i = 0; i < sum.len; ++i) {
+    const char a = pair.master.letters[i], b = pair.target.letters[i];
+    if (a == '-' || b == '-') {
+      ++sum.gaps;
+    } else if (a == b) {
+      ++sum.identical;
+    } else if (pair.is_protein && matrix && (*matrix)[a & 127][b & 127] > 0) {
+      ++sum.positive;
+    }
+  }
+  return sum;
+}
+
+Score* find_score_in_align(const SeqAlign* align, int32_t part) {
+  if (!align) return nullptr;
+  Score* own = nullptr;
+  auto of_part = [part](auto* element) {
+    for (int32_t i = 1; element && i < part; ++i) element = element->next;
+    return element ? element->scores : nullptr;
+  };
+  switch (align->segtype) {
+    case SEGS_DENDIAG:
+      own = of_part(static_cast<DenseDiag*>(align->segs));
+      break;
+    case SEGS_DENSEG:
+      own = static_cast<DenseSeg*>(align->segs)->scores;
+      break;
+    case SEGS_STD:
+      own = of_part(static_cast<StdSeg*>(align->segs));
+      break;
+    case SEGS_DISC:
+      own = find_score_in_align(static_cast<SeqAlign*>(align->segs), part);
+      break;
+    default:
+      return nullptr;
+  }
+  return own ? own : align->score;
+}
+
+std::string subject_ranges(const SeqAlign* first) {
+  std::string ranges;
+  for (const SeqAlign& align : each(first)) {
+    if (&align != first && !same_subject(first, &align)) break;
+    int32_t start, stop;
+    uint8_t strand;
+    if (!get_align_ends(&align, TxGetSubjectIdFromSeqAlign(&align), &start, &stop, &strand)) {
+      continue;
+    }
+    if (!ranges.empty()) ranges += ",";
+    ranges += std::to_string(start) + "-" + std::to_string(stop);
+  }
+  return ranges;
+}
+
+}  // namespace quorl

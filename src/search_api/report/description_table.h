@@ -1,0 +1,32 @@
+// The table above the alignments of a text report: one line for each subject, with its best score.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <vector>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// What an iterated search knows about each alignment's subject from the iteration before.
+enum SubjectMark : int16_t { kSeenBefore = 1, kCheckedBefore = 2, kInModel = 4 };
+
+enum class SubjectChoice : int16_t { kAll = 1, kInModel = 2, kNotInModel = 3 };
+
+struct DescriptionSettings {
+  uint32_t options = 0;  // ReportOption
+  int16_t line_len = 80;
+  int32_t count = -1;  // most lines; -1 for all
+  SubjectChoice choice = SubjectChoice::kAll;
+  const std::vector<int16_t>* marks = nullptr;  // SubjectMark bits of each alignment
+  const char* db_list = nullptr;                // the searched databases, for links
+  const char* db_name = nullptr;                // the configuration section of the download tool
+  const char* root_path = nullptr;  // of images; null for the environment variable WWW_ROOT_PATH
+};
+
+// False when no subject was listed.
+bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
+                               const DescriptionSettings& settings);
+
+}  // namespace quorl

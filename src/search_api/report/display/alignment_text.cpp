@@ -1,0 +1,217 @@
+#include "search_api/report/display/alignment_text.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <limits>
+#include <string>
+#include <utility>
+
+#include "objects/alignment.h"
+#include "objects/annotation.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/record.h"
+#include "search_api/report/aligned_letters.h"
+#include "search_api/report/alignment_summary.h"
+#include "search_api/report/definition_lines.h"
+#include "search_api/report/display/anchored_rows.h"
+#include "search_api/report/display/annotation_marks.h"
+#include "search_api/report/display/query_masks.h"
+#include "search_api/report/display/text_rows.h"
+#include "search_api/report/report_links.h"
+#include "search_api/report/report_options.h"
+#include "search_api/report/score_header.h"
+#include "search_api/report/subject_pruning.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/records/align_scores.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kLabelSize = 32;
+constexpr int16_t kFrameshiftHeaderWidth = 72, kFrameshiftHeaderIndent = 12;
+
+struct Display {
+  std::FILE* fp;
+  uint32_t options;
+  int16_t line_len;
+  const DisplayMatrix* matrix;
+  MaskedRanges masks;
+  bool score_lines = true;
+  bool translated_query = false;  // its protein is the master of the pair
+  bool out_of_frame = false;
+  const char *db_list = nullptr, *db_name = nullptr;
+
+  bool has(uint32_t option) const { return options & option; }
+};
+
+// A hit may restrict its subject to some of its numbers.
+std::string id_label(const Display& display, const SeqId* id, const SeqAlign* hit) {
+  if (hit) {
+    const std::vector<int32_t> numbers = GetUseThisKx(hit);
+    if (!numbers.empty()) return std::to_string(numbers[0]);
+  }
+  if (display.has(kShowKx) && id->choice == SEQID_KX) return std::to_string(id->data.int_value);
+  char label[kLabelSize];
+  MuskSeqIdWrite(id, label, sizeof label, SEQID_TEXT_ACCESSION, true, true);
+  return label;
+}
+
+// Where the frame shifts, marks get columns of their own.
+void mark_shifts(const std::vector<FrameShift>& shifts, AlignedRow& row) {
+  for (size_t i = shifts.size(); i-- > 0;) {
+    const char mark = !row.translated() ? ' ' : shifts[i].bases > 0 ? '/' : '\\';
+    row.letters.insert(shifts[i].column, std::abs(shifts[i].bases), mark);
+  }
+}
+
+TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPair& pair) {
+  const bool fixed = display.has(kQuerySubjectLabels);
+  TextRow query{.label = fixed ? "Query:" : id_label(display, pair.master.id, nullptr),
+                .sequence = pair.master};
+  TextRow subject{.label = fixed ? "Sbjct:" : id_label(display, pair.target.id, hit),
+                  .sequence = pair.target};
+  for (TextRow* row : {&query, &subject}) mark_shifts(pair.shifts, row->sequence);
+  if (display.translated_query) std::swap(query, subject);
+  return {.master = std::move(query),
+          .others = {std::move(subject)},
+          .is_protein = pair.is_protein,
+          .matrix = display.matrix,
+          .master_last = display.translated_query,
+          .out_of_frame = display.out_of_frame};
+}
+
+void print_header(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
+                  int16_t margin, bool follower) {
+  const bool out_of_frame = display.out_of_frame;
+  const bool has_links = display.has(kHtml) && !follower;
+  const std::string ranges = has_links ? subject_ranges(hit) : "";
+  Bioseq* subject = BioseqLockById(pair.target.id);
+  FormatScoreFunc(
+      {.fp = display.fp,
+       .options = display.options,
+       .line_len = out_of_frame ? kFrameshiftHeaderWidth : int16_t(display.line_len + margin),
+       .indent_len = out_of_frame ? kFrameshiftHeaderIndent : margin,
+       .bsp = subject,
+       .sp = find_score_in_align(hit),
+       .pair = &pair,
+       .sum = count_columns(pair, display.matrix),
+       .follower = follower,
+       .segs = ranges.c_str(),
+       .db_list = display.db_list,
+       .db_name = display.db_name});
+  BioseqUnlock(subject);
+  if (has_links && display.has(kCrossSpeciesLink)) {
+    fputs(cross_species_link(pair.master.id, pair.target.id).c_str(), display.fp);
+  }
+}
+
+bool show_pair(const Display& display, const SeqAlign* hit, bool follower) {
+  std::optional<AlignedPair> pair = aligned_letters(hit);
+  if (!pair) return false;
+  mask_letters(pair->master, display.masks, pair->is_protein);
+  TextRows rows = pair_rows(display, hit, *pair);
+  const TextLayout layout = layout_of(rows, display.options);
+  const bool preformatted = display.has(kHtml) && !display.out_of_frame;
+  if (preformatted) fputs("<PRE>\n", display.fp);
+  if (display.score_lines) {
+    print_header(display, hit, *pair, layout.margin(), follower);
+  }
+  print_rows(rows, layout, display.line_len, display.options, display.fp);
+  if (preformatted) fputs("</PRE>\n", display.fp);
+  fputs("\n\n", display.fp);
+  return true;
+}
+
+// A shifted frame that can't be shown ends the report.
+bool show_pairs(const Display& display, const SeqAlign* aligns) {
+  bool shown = false;
+  const SeqAlign* previous = nullptr;
+  for (const SeqAlign& align : each(aligns)) {
+    bool follower = previous && same_subject(previous, &align);
+    for (const SeqAlign& hit : hits_of(&align)) {
+      if (show_pair(display, &hit, follower)) {
+        follower = shown = true;
+      } else if (display.out_of_frame) {
+        return false;
+      }
+    }
+    previous = &align;
+  }
+  return shown;
+}
+
+// The columns are those of the query, from the first to the last that is aligned.
+bool show_anchored(const Display& display, const SeqAlign* aligns) {
+  TextRows rows;
+  rows.matrix = display.matrix;
+  int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
+  for (const SeqAlign& align : each(aligns)) {
+    for (const SeqAlign& hit : hits_of(&align)) {
+      const std::optional<AlignedPair> pair = aligned_letters(&hit);
+      if (!pair) continue;
+      first = std::min(first, pair->master.from);
+      last = std::max(last, pair->master.to);
+      rows.is_protein = pair->is_protein;
+      rows.others.push_back(anchored_row(*pair, id_label(display, pair->target.id, &hit)));
+    }
+  }
+  if (rows.others.empty()) return false;
+  arrange_rows(rows.others, first);
+
+  const Owned<SeqId, SeqIdFree> query(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
+  rows.master.label = id_label(display, query.get(), nullptr);
+  rows.master.sequence = sequence_row(query.get(), first, last);
+  if (rows.master.sequence.letters.empty()) return false;
+  mask_letters(rows.master.sequence, display.masks, rows.is_protein);
+  const bool translated = rows.others[0].sequence.translated();
+  if (display.has(kFlatInsertions) && !translated) flatten_insertions(rows);
+
+  if (display.has(kHtml)) fputs("<PRE>\n", display.fp);
+  print_rows(rows, layout_of(rows, display.options), display.line_len, display.options, display.fp);
+  if (display.has(kHtml)) fputs("</PRE>\n", display.fp);
+  return true;
+}
+
+}  // namespace
+
+bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* fp,
+                            uint32_t options, const DisplayMatrix* matrix, const ValNode* masks,
+                            bool score_lines, const char* db_list, const char* db_name) {
+  if (!annot || annot->type != ANNOT_ALIGN) return false;
+  const uint8_t search = search_type_of(annot);
+  if (!matrix && ((options & kShowMatches) || search >= kSearchQuorlx)) {
+    matrix = &default_display_matrix();
+  }
+  const Display display{.fp = fp,
+                        .options = options,
+                        .line_len = line_len,
+                        .matrix = matrix,
+                        .masks = masks,
+                        .score_lines = score_lines,
+                        .translated_query = search == kSearchQuorlx,
+                        .db_list = db_list,
+                        .db_name = db_name};
+  const auto* aligns = static_cast<const SeqAlign*>(annot->data);
+  // Translations of one query have no common row.
+  const bool translated_query = search == kSearchQuorlx || search == kSearchTquorlx;
+  return display.has(kAnchored) && !translated_query ? show_anchored(display, aligns)
+                                                     : show_pairs(display, aligns);
+}
+
+bool OOFShowQuorlAlignment(const SeqAlign* aligns, std::FILE* fp, uint32_t options,
+                           const DisplayMatrix* matrix) {
+  constexpr uint32_t kPairwise = kCompress | kEndNumbers | kShowMatches | kQuerySubjectLabels;
+  constexpr uint32_t kLinks =
+      kHtml | kShowKx | kDownloadTool | kNoDownloadTool | kTargetInLinks | kLinkOut;
+  return aligns && fp &&
+         show_pairs({.fp = fp,
+                     .options = (options & kLinks) | kPairwise,
+                     .line_len = 60,
+                     .matrix = matrix ? matrix : &default_display_matrix(),
+                     .masks = nullptr,
+                     .out_of_frame = true},
+                    aligns);
+}
+
+}  // namespace quorl

@@ -1,0 +1,65 @@
+#include "search_api/report/display/annotation_marks.h"
+
+#include "objects/annotation.h"
+#include "objects/general.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr char kHistory[] = "Hist Seqalign";
+constexpr char kSearch[] = "Quorl Type";
+
+ObjectId* label_of(const char* text) {
+  ObjectId* label = ObjectIdNew();
+  label->str = Qel_StringSave(text);
+  return label;
+}
+
+// A descriptor with one field; its value is for the caller to set.
+UserField* add_mark(SeqAnnot* annot, const char* type, const char* label) {
+  UserObject* object = UserObjectNew();
+  object->type = label_of(type);
+  object->data = UserFieldNew();
+  object->data->label = label_of(label);
+  auto* descriptor = new_record<AnnotDesc>();
+  descriptor->choice = ANNOTDESC_USER;
+  descriptor->data.pointer_value = object;
+  AnnotDesc** end = &annot->desc;
+  while (*end) end = &(*end)->next;
+  *end = descriptor;
+  return object->data;
+}
+
+}  // namespace
+
+void AddAlignInfoToSeqAnnot(SeqAnnot* annot, uint8_t search_type, const char* label) {
+  if (!annot || annot->type != ANNOT_ALIGN) return;
+  UserField* history = add_mark(annot, kHistory, kHistory);
+  history->choice = USERFIELD_BOOL;
+  history->data.bool_value = true;
+
+  constexpr const char* kNames[] = {"", "QUORLN", "QUORLP", "QUORLX", "TQUORLN"};
+  if (!label) label = search_type < std::size(kNames) ? kNames[search_type] : "";
+  UserField* search = add_mark(annot, kSearch, label);
+  search->choice = USERFIELD_INT;
+  search->data.int_value = search_type;
+}
+
+uint8_t search_type_of(const SeqAnnot* annot) {
+  if (!annot || annot->type != ANNOT_ALIGN) return 0;
+  for (const AnnotDesc& descriptor : each(annot->desc)) {
+    if (descriptor.choice != ANNOTDESC_USER) continue;
+    const auto* object = record_of<UserObject>(&descriptor);
+    const UserField* field = object->data;
+    if (object->type && Qel_StringCmp(object->type->str, kSearch) == 0 && field &&
+        field->choice == USERFIELD_INT) {
+      return uint8_t(field->data.int_value);
+    }
+  }
+  return 0;
+}
+
+}  // namespace quorl

@@ -1,0 +1,301 @@
+#include "search_api/report/display/text_rows.h"
+
+#include <algorithm>
+#include <cctype>
+#include <unordered_set>
+
+#include "objects/location.h"
+#include "search_api/report/paragraph_printer.h"
+#include "search_api/report/report_links.h"
+#include "search_api/report/report_options.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kWideColumn = 10;  // of labels and numbers, unless they are compressed
+constexpr char kSkippedBase = '/', kRepeatedBase = '\\';
+
+char lower_case(char letter) { return char(tolower(uint8_t(letter))); }
+
+// A row in one block. Without letters there it shows the last position before, if there is one.
+struct RowPart {
+  std::string letters;
+  int32_t first_number, last_number;  // counted from 1; 0 for none
+};
+
+// Walks along a row, block after block.
+class RowCursor {
+ public:
+  explicit RowCursor(const TextRow& row) : row_(&row) {
+    const AlignedRow& sequence = row.sequence;
+    direction_ = sequence.reversed() ? -1 : 1;
+    step_ = sequence.translated() ? 3 * direction_ : direction_;
+    next_ = sequence.reversed() ? sequence.to : sequence.from;
+  }
+
+  const TextRow& row() const { return *row_; }
+  int32_t end_column() const { return row_->column + int32_t(row_->sequence.letters.size()); }
+
+  // The columns from `begin` up to `end`, which follow those of the call before. `outside` fills
+  // the columns that the row doesn't reach.
+  RowPart read(int32_t begin, int32_t end, char outside) {
+    std::string letters(end - begin, outside);
+    const int32_t from = std::max(begin, row_->column), to = std::min(end, end_column());
+    int32_t first = last_;
+    bool has_letters = false;
+    for (int32_t column = from; column < to; ++column) {
+      pass_insertions(column);
+      const char letter = row_->sequence.letters[column - row_->column];
+      letters[column - begin] = letter;
+      if (letter == '-' || letter == ' ') continue;
+      if (letter == kSkippedBase || letter == kRepeatedBase) {
+        next_ += letter == kSkippedBase ? direction_ : -direction_;
+        continue;
+      }
+      if (!has_letters) first = next_;
+      has_letters = true;
+      next_ += step_;
+      last_ = next_ - direction_;
+    }
+    return {std::move(letters), first + 1, last_ + 1};
+  }
+
+ private:
+  void pass_insertions(int32_t column) {
+    const auto& insertions = row_->insertions;
+    while (insertion_ < insertions.size() && insertions[insertion_].column <= column) {
+      next_ += step_ * int32_t(insertions[insertion_++].letters.size());
+    }
+  }
+
+  const TextRow* row_;
+  int32_t direction_, step_;
+  int32_t next_;  // position of the next letter, 0-based; of a codon, its first base
+  int32_t last_ = -1;
+  size_t insertion_ = 0;
+};
+
+// Inserted letters, each text ending below the column that it belongs before. A text that would
+// touch another one goes a level deeper, and bars lead down to it.
+class InsertionText {
+ public:
+  explicit InsertionText(size_t width) : width_(width), lines_{std::string(width, ' ')} {}
+
+  void add(size_t column, const std::string& letters) {
+    std::string text = letters;
+    if (text.size() > width_) {
+      text = letters.substr(0, 5) + "..." + letters.substr(letters.size() - 5) +
+             "(length=" + std::to_string(letters.size()) + ")";
+    }
+    const size_t level = place(column, text);
+    lines_[0][column] = '\\';
+    for (size_t i = 0; i <= level; ++i) {
+      bar_line(i)[column] = '|';
+      char& crossed = letter_line(i)[column];
+      if (crossed == ' ') crossed = '|';
+    }
+  }
+
+  const std::vector<std::string>& lines() const { return lines_; }
+
+ private:
+  std::string& bar_line(size_t level) { return lines_[1 + 2 * level]; }
+  std::string& letter_line(size_t level) { return lines_[2 + 2 * level]; }
+
+  // Writes the text at the first level that has room, and gives the level.
+  size_t place(size_t column, const std::string& text) {
+    const size_t start = column + 1 > text.size() ? column + 1 - text.size() : 0;
+    for (size_t level = 0; level < ends_.size(); ++level) {
+      if (ends_[level] + 2 > column) continue;
+      const size_t at = std::max(start, ends_[level] + 1);
+      if (at + text.size() > width_) continue;
+      write(level, at, text);
+      return level;
+    }
+    ends_.push_back(0);
+    lines_.resize(lines_.size() + 2, std::string(width_, ' '));
+    write(ends_.size() - 1, start, text);
+    return ends_.size() - 1;
+  }
+
+  void write(size_t level, size_t at, const std::string& text) {
+    std::string& line = letter_line(level);
+    line.resize(std::max(line.size(), at + text.size()), ' ');
+    line.replace(at, text.size(), text);
+    ends_[level] = at + text.size();
+  }
+
+  const size_t width_;
+  std::vector<std::string> lines_;  // the marks, then for each level its bars and its letters
+  std::vector<size_t> ends_;        // one past the last letter of each level
+};
+
+// Puts the text of block after block together.
+class Blocks {
+ public:
+  Blocks(const TextRows& rows, const TextLayout& layout, uint32_t options)
+      : rows_(rows),
+        layout_(layout),
+        options_(options),
+        margin_(layout.margin(), ' '),
+        master_(rows.master) {
+    for (const TextRow& row : rows.others) cursors_.emplace_back(row);
+    next_row_ = cursors_.begin();
+  }
+
+  void add_block(int32_t begin, int32_t end) {
+    const RowPart master = master_.read(begin, end, ' ');
+    if (has(kRuler)) add_ruler(end - begin);
+    if (!rows_.master_last) add_master(master);
+    for (; next_row_ != cursors_.end(); ++next_row_) {
+      if (next_row_->row().column >= end && !has(kBluntEnds)) break;
+      shown_.push_back(&*next_row_);
+    }
+    if (!has(kBluntEnds)) {
+      std::erase_if(shown_, [&](const RowCursor* row) { return row->end_column() <= begin; });
+    }
+    for (RowCursor* row : shown_) add_row(*row, begin, end, master.letters);
+    if (rows_.master_last) add_master(master);
+  }
+
+  std::string text;
+
+ private:
+  bool has(uint32_t option) const { return options_ & option; }
+
+  void add_ruler(int32_t width) {
+    std::string numbers(width, ' '), ticks(width, ' ');
+    for (int32_t column = 5; column <= width; column += 5) {
+      ticks[column - 1] = '|';
+      if (column % 10 != 0) continue;
+      const std::string number = std::to_string(column);
+      numbers.replace(column - number.size(), number.size(), number);
+    }
+    text += margin_ + numbers + "\n" + margin_ + ticks + "\n";
+  }
+
+  void add_master(const RowPart& master) {
+    // A master that is shown as its subjects are has a row of matches too, with nothing in it.
+    const bool same_kind = !rows_.is_protein || rows_.master.sequence.translated();
+    if (has(kShowMatches) && same_kind && !rows_.out_of_frame) {
+      text += margin_ + std::string(master.letters.size(), ' ') + "\n";
+    }
+    std::string letters = master.letters;
+    if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), lower_case);
+    add_line(rows_.master, master, letters);
+  }
+
+  void add_row(RowCursor& cursor, int32_t begin, int32_t end, const std::string& master) {
+    const RowPart part = cursor.read(begin, end, has(kBluntEnds) ? '-' : ' ');
+    std::string letters = part.letters, matches;
+    for (size_t i = 0; i < letters.size(); ++i) letters[i] = shown_letter(master[i], letters[i]);
+    if (has(kShowMatches)) {
+      matches = margin_;
+      for (size_t i = 0; i < letters.size(); ++i) matches += match(master[i], part.letters[i]);
+      matches += '\n';
+    }
+    if (!rows_.master_last) text += matches;
+    add_line(cursor.row(), part, letters);
+    if (rows_.master_last) text += matches;
+    add_insertions(cursor.row(), begin, end);
+  }
+
+  char shown_letter(char master, char letter) const {
+    if (letter == '-' || letter == ' ') return letter;
+    if (letter == master && has(kShowIdentities)) return '.';
+    const bool is_weighed = rows_.matrix && !has(kShowMatches);
+    const bool is_lower =
+        !rows_.is_protein || (is_weighed && (*rows_.matrix)[master & 127][letter & 127] < 0);
+    return is_lower ? lower_case(letter) : letter;
+  }
+
+  char match(char master, char letter) const {
+    if (master == '-' || letter == '-' || master == ' ' || letter == ' ') return ' ';
+    if (!rows_.is_protein) return master == letter ? '|' : ' ';
+    if (rows_.out_of_frame && master == letter) return letter;
+    const DisplayMatrix& matrix = *rows_.matrix;
+    const int32_t score = matrix[master & 127][letter & 127];
+    if (score <= 0) return ' ';
+    return score == matrix[letter & 127][letter & 127] ? letter : '+';
+  }
+
+  void add_line(const TextRow& row, const RowPart& part, const std::string& letters) {
+    add_label(row);
+    if (layout_.has_strands) {
+      const uint8_t strand = row.sequence.strand;
+      text += strand == STRAND_PLUS ? " > " : strand == STRAND_MINUS ? " < " : "   ";
+    }
+    std::string number = part.first_number > 0 ? std::to_string(part.first_number) : "";
+    number.resize(std::max(number.size(), layout_.number_width), ' ');
+    text += number + " " + letters;
+    if (has(kEndNumbers) && part.last_number > 0) text += " " + std::to_string(part.last_number);
+    text += '\n';
+  }
+
+  void add_label(const TextRow& row) {
+    std::string label = row.label;
+    if (!has(kQuerySubjectLabels)) label.erase(0, label.find(':') + 1);
+    label = label.substr(0, layout_.label_width);
+    const std::string padding(layout_.label_width + 1 - label.size(), ' ');
+    text += has(kHtml) && !has(kQuerySubjectLabels) ? linked(row, label) : label;
+    text += padding;
+  }
+
+  std::string linked(const TextRow& row, const std::string& label) {
+    const int32_t number = kx_number(row.sequence.id);
+    const bool is_first = number == 0 || linked_.insert(number).second;
+    return link_row({.ids = row.sequence.id,
+                     .is_nucleotide = !rows_.is_protein || row.sequence.translated(),
+                     .options = options_},
+                    html_text(label), is_first);
+  }
+
+  void add_insertions(const TextRow& row, int32_t begin, int32_t end) {
+    auto insertion = std::ranges::lower_bound(row.insertions, begin, {}, &Insertion::column);
+    if (insertion == row.insertions.end() || insertion->column >= end) return;
+    InsertionText insertions(end - begin);
+    for (; insertion != row.insertions.end() && insertion->column < end; ++insertion) {
+      std::string letters = insertion->letters;
+      if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), lower_case);
+      insertions.add(insertion->column - begin, letters);
+    }
+    for (const std::string& line : insertions.lines()) text += margin_ + line + "\n";
+  }
+
+  const TextRows& rows_;
+  const TextLayout& layout_;
+  const uint32_t options_;
+  const std::string margin_;
+  RowCursor master_;
+  std::vector<RowCursor> cursors_;
+  std::vector<RowCursor>::iterator next_row_;  // the first that was not shown yet
+  std::vector<RowCursor*> shown_;
+  std::unordered_set<int32_t> linked_;  // subjects that have their anchor
+};
+
+}  // namespace
+
+TextLayout layout_of(const TextRows& rows, uint32_t options) {
+  if (!(options & kCompress)) return {kWideColumn, kWideColumn, true};
+  size_t label_width = rows.master.label.size();
+  int32_t highest = rows.master.sequence.to;
+  for (const TextRow& row : rows.others) {
+    label_width = std::max(label_width, row.label.size());
+    highest = std::max(highest, row.sequence.to);
+  }
+  return {label_width, std::to_string(highest + 1).size(), bool(options & kStrandMarks)};
+}
+
+void print_rows(const TextRows& rows, const TextLayout& layout, int16_t line_len, uint32_t options,
+                std::FILE* fp) {
+  Blocks blocks(rows, layout, options);
+  const auto width = int32_t(rows.master.sequence.letters.size());
+  for (int32_t begin = 0; begin < width; begin += line_len) {
+    blocks.text = begin > 0 ? "\n" : "";
+    blocks.add_block(begin, std::min(begin + line_len, width));
+    fwrite(blocks.text.data(), 1, blocks.text.size(), fp);
+  }
+}
+
+}  // namespace quorl

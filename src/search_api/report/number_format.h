@@ -1,0 +1,18 @@
+// How reports print scores and e-values.
+#pragma once
+
+#include <string>
+
+namespace quorl {
+
+enum : int {
+  kShortExponent = 1,  // "e-120" for 3e-120
+  kWholeBits = 2,      // bit scores below 99.9 without their decimal
+};
+
+struct ScoreTexts {
+  std::string bit_score, evalue;
+};
+ScoreTexts ScoreAndEvalueToBuffers(double bit_score, double evalue, int flags);
+
+}  // namespace quorl

@@ -1,0 +1,61 @@
+// The report of a search, in the view that the user asked for: one record for each output, made
+// before the first batch, given the results of every batch, and closed behind the footer.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+#include "search_core/engine/program_kind.h"
+
+namespace quorl {
+
+struct QuorlFormattingInfo;
+struct Quorl_SummaryReturn;
+struct SQuorlOptions;
+struct SQuorlSeqalignArray;
+
+enum AlignView : int32_t {
+  kViewPairwise = 0,
+  kViewAnchoredIdentities = 1,
+  kViewAnchored = 2,
+  kViewFlatIdentities = 3,
+  kViewFlat = 4,
+  kViewAnchoredBlunt = 5,
+  kViewFlatBlunt = 6,
+  kViewXml = 7,
+  kViewTabular = 8,
+  kViewTabularComments = 9,
+  kViewAsnText = 10,
+  kViewAsnBinary = 11,
+};
+
+struct ReportSettings {
+  int32_t descriptions = 500;  // most one-line descriptions for each query
+  int32_t alignments = 250;    // most subjects whose alignments are shown
+  bool html = false;
+  bool greedy = false;  // the greedy program's header
+  bool show_kx = false;
+  bool believe_query = false;
+  bool header_for_each_query = false;
+};
+
+// 0, or -1 after a message. The database may be null: the subjects are loaded sequences then.
+int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const char* program,
+                               const char* database, const char* output_file,
+                               const ReportSettings& settings, QuorlFormattingInfo** out);
+// Closes the output. False when something that was written did not reach it.
+bool QuorlFormattingInfoFree(QuorlFormattingInfo* info);
+
+// The results of one batch. The masks name their queries and stand in the queries' order.
+int16_t QUORL_FormatResults(const SQuorlSeqalignArray* aligns, const SeqLoc* queries,
+                            const ValNode* masks, QuorlFormattingInfo* info,
+                            const Quorl_SummaryReturn* summary);
+int16_t QUORL_PrintOutputHeader(const QuorlFormattingInfo* info);
+int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
+                                const Quorl_SummaryReturn* summary);
+
+// The number by which displays know a kind of search; the flag tells whether its subjects are
+// nucleotides.
+uint8_t GetOldAlignType(QuorlProgramNumber program, bool* subject_is_nucleotide);
+
+}  // namespace quorl

@@ -1,0 +1,192 @@
+#include "search_api/report/score_header.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "objects/alignment.h"
+#include "objects/definition_line.h"
+#include "objects/general.h"
+#include "objects/sequence.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "search_api/report/definition_lines.h"
+#include "search_api/report/number_format.h"
+#include "search_api/report/paragraph_printer.h"
+#include "search_api/report/report_links.h"
+#include "search_api/report/report_options.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/records/bioseq_access.h"
+
+namespace quorl {
+
+namespace {
+
+// The link to a subject, its images and what else a browser shows of its identifiers.
+std::string html_label(const TxAlignStatInfo& info, const QuorlDefLine& line, const std::string& id,
+                       int32_t representative) {
+  constexpr int32_t kLongSubject = 10000;
+  LinkedSubject linked{.ids = line.seqid,
+                       .is_nucleotide = is_nucleotide(info.bsp->mol),
+                       .options = with_download_tool(info.options, info.db_name),
+                       .segs = info.segs ? info.segs : "",
+                       .db_list = info.db_list,
+                       .db_name = info.db_name};
+  std::string label = "<a name = " + subject_anchor(linked) + "></a>";
+  if (!id.empty()) label += link_subject(linked, html_text(id)) + " ";
+  if (!(info.options & kLinkOut)) return label;
+  label += addLinkoutForBioseq(info.bsp, line.seqid, representative);
+  if (linked.is_nucleotide && kx_number(line.seqid) && BioseqGetLen(info.bsp) > kLongSubject) {
+    label += make_trovel_links(linked, true) +
+             "<img border=0 height=16 width=16 src=\"/quorl/images/D.gif\" alt=\"Download subject "
+             "sequence spanning the HSP\"></a>";
+  }
+  return label + " ";
+}
+
+void print_definition_line(const TxAlignStatInfo& info, const QuorlDefLine& line,
+                           int32_t representative) {
+  const bool html = info.options & kHtml;
+  std::string label = is_unnamed(line.seqid) ? "" : shown_id(line.seqid, info.options & kShowKx);
+  if (html) {
+    label = html_label(info, line, label, representative);
+  } else if (!label.empty()) {
+    label += " ";
+  }
+  fputs(label.c_str(), info.fp);
+  const FileParagraph paragraph(info.fp, info.line_len + info.indent_len - 15, info.indent_len);
+  if (line.title) ff_AddOutsideText(line.title, html);
+}
+
+void print_subject(const TxAlignStatInfo& info) {
+  const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(
+      definition_lines(info.bsp, ScorePtrUseThisKx(info.sp)));
+  const int32_t representative = lines ? kx_number(lines->seqid) : 0;
+  for (const QuorlDefLine& line : each(lines.get())) {
+    const bool is_first = &line == lines.get();
+    if (is_first && representative && (info.options & kHtml) &&
+        (info.options & kSequenceCheckBoxes)) {
+      fputs(sequence_check_box(representative).c_str(), info.fp);
+    }
+    fputc(is_first ? '>' : ' ', info.fp);
+    print_definition_line(info, line, representative);
+  }
+  fprintf(info.fp, "          Length = %ld\n", long(BioseqGetLen(info.bsp)));
+}
+
+struct ScoreValues {
+  int32_t score = 0, number = 1;
+  double bit_score = 0, evalue = 0;
+  bool splice_junction = false;
+  int32_t adjustment = 0;  // 1 composition-based statistics, 2 an adjusted matrix
+  double skipped_below = 0;
+};
+
+ScoreValues read_scores(const Score* scores) {
+  ScoreValues values;
+  for (const Score& score : each(scores)) {
+    const char* name = score.id && score.id->str ? score.id->str : "";
+    auto is = [name](const char* wanted) { return Qel_StringICmp(name, wanted) == 0; };
+    const bool integer = score.choice == SCORE_INT;
+    if (is("score") || (!*name && integer)) {
+      values.score = score.value.int_value;
+    } else if (is("e_value") || is("sum_e")) {
+      values.evalue = score.value.real_value;
+    } else if (is("sum_n")) {
+      values.number = score.value.int_value;
+    } else if (is("bit_score") || !*name) {
+      values.bit_score = score.value.real_value;
+    } else if (is("splice_junction")) {
+      values.splice_junction = true;
+    } else if (is("comp_adjustment_method")) {
+      values.adjustment = score.value.int_value;
+    } else if (is("warning")) {
+      values.skipped_below = score.value.real_value;
+    }
+  }
+  return values;
+}
+
+// Where links to one alignment of a subject that the download tool serves lead.
+std::string score_anchors(const TxAlignStatInfo& info, int32_t score) {
+  const bool through_tool = with_download_tool(info.options, info.db_name) & kDownloadTool;
+  const int32_t number = info.bsp && info.pair ? kx_number(info.bsp->id) : 0;
+  if (!(info.options & kHtml) || !through_tool || !number) return "";
+  const std::string name = std::to_string(number) + "_" + std::to_string(score);
+  std::string ranges;
+  for (const AlignedRow* row : {&info.pair->master, &info.pair->target}) {
+    int32_t from = row->from + 1, to = row->to + 1;
+    if (row->reversed()) std::swap(from, to);
+    ranges += "_" + std::to_string(from) + "_" + std::to_string(to);
+  }
+  return "<a name = " + name + "></a><a name = " + name + ranges + "></a>";
+}
+
+void print_score_line(const TxAlignStatInfo& info, const ScoreValues& values) {
+  const ScoreTexts texts = ScoreAndEvalueToBuffers(values.bit_score, values.evalue, kShortExponent);
+  fprintf(info.fp, " %sScore = %s bits (%ld), ", score_anchors(info, values.score).c_str(),
+          texts.bit_score.c_str(), long(values.score));
+  if (values.number == 1) {
+    fprintf(info.fp, "Expect = %s", texts.evalue.c_str());
+  } else {
+    fprintf(info.fp, "Expect(%ld%s) = %s", long(values.number), values.splice_junction ? "+" : "",
+            texts.evalue.c_str());
+  }
+  if (values.adjustment == 1) fputs(",   Method: Composition-based stats.", info.fp);
+  if (values.adjustment == 2) fputs(",   Method: Compositional matrix adjust.", info.fp);
+  fputc('\n', info.fp);
+}
+
+// " Identities = 12/30 (40%)"
+void add_share(const char* name, int32_t count, int32_t all, double rounding) {
+  char text[96];
+  snprintf(text, sizeof text, " %s = %d/%d (%d%%)", name, count, all,
+           int((100.0 * count + rounding) / all));
+  ff_AddString(text);
+}
+
+void print_identity_line(const TxAlignStatInfo& info) {
+  const TxAlignSum& sum = info.sum;
+  const AlignedRow &master = info.pair->master, &target = info.pair->target;
+  const FileParagraph paragraph(info.fp, info.line_len + info.indent_len);
+  add_share("Identities", sum.identical, sum.len, 0.5);
+  if (info.pair->is_protein) {
+    ff_AddChar(',');
+    add_share("Positives", sum.positive + sum.identical, sum.len, 0.5);
+  }
+  if (sum.gaps > 0) {
+    ff_AddChar(',');
+    add_share("Gaps", sum.gaps, sum.len, 0);
+  }
+  NewContLine();
+  if (master.translated() && target.translated()) {
+    ff_AddString(" Frame = " + NumToFrame(master.frame) + " / " + NumToFrame(target.frame));
+  } else if (master.translated() || target.translated()) {
+    ff_AddString(" Frame = " + NumToFrame(master.translated() ? master.frame : target.frame));
+  } else if (!info.pair->is_protein) {
+    ff_AddString(master.strand == target.strand ? " Strand = Plus / Plus"
+                                                : " Strand = Plus / Minus");
+  } else {
+    return;
+  }
+  NewContLine();
+}
+
+}  // namespace
+
+void FormatScoreFunc(const TxAlignStatInfo& info) {
+  if (info.bsp && !info.follower) print_subject(info);
+  const ScoreValues values = read_scores(info.sp);
+  if (values.skipped_below > 0) {
+    char text[96];
+    snprintf(text, sizeof text, "WARNING: HSPs with e-values below %.2g have been skipped\n",
+             values.skipped_below);
+    const FileParagraph paragraph(info.fp, info.line_len + info.indent_len);
+    ff_AddString(text);
+  }
+  print_score_line(info, values);
+  if (info.pair && info.sum.len > 0) print_identity_line(info);
+}
+
+std::string NumToFrame(int16_t frame) { return (frame > 0 ? "+" : "") + std::to_string(frame); }
+
+}  // namespace quorl

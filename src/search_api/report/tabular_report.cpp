@@ -1,0 +1,191 @@
+#include "search_api/report/tabular_report.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "objects/alignment.h"
+#include "objects/definition_line.h"
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/number_text.h"
+#include "runtime/record.h"
+#include "search_api/report/aligned_letters.h"
+#include "search_api/report/alignment_summary.h"
+#include "search_api/report/definition_lines.h"
+#include "search_api/report/number_format.h"
+#include "search_api/report/paragraph_printer.h"
+#include "search_api/report/report_text.h"
+#include "search_api/report/subject_pruning.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_scores.h"
+#include "seqaccess/records/bioseq_access.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kLongestLine = 255;
+
+std::string first_word(const char* text) { return std::string(text, strcspn(text, " \t")); }
+
+std::string query_label(const Bioseq* query, bool believe_query) {
+  const std::string label = seqid_text(query->id, SEQID_TEXT_FASTA_LONG);
+  const char* title = BioseqGetTitle(query);
+  if (!label.starts_with("lcl|") || believe_query || !title) return without_local_tag(label);
+  return first_word(title);
+}
+
+std::string subject_label(const Bioseq* subject, const SeqAlign* align) {
+  const SeqId* ids = subject->id;
+  const std::string label = seqid_text(ids, SEQID_TEXT_FASTA_LONG);
+  if (is_unnamed(ids)) {
+    const char* title = BioseqGetTitle(subject);
+    return title ? first_word(title) : label;
+  }
+  const std::vector<int32_t> kx_numbers = GetUseThisKx(align);
+  if (kx_numbers.empty()) return without_local_tag(label);
+  const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(definition_lines(subject, kx_numbers));
+  return without_local_tag(seqid_text(lines ? lines->seqid : ids, SEQID_TEXT_FASTA_LONG));
+}
+
+// Translated hits count by their segments, of which every second one is a gap.
+int32_t count_gap_openings(const SeqAlign* align, const AlignedPair& pair) {
+  if (align->segtype == SEGS_STD) {
+    const auto segments = each(static_cast<const StdSeg*>(align->segs));
+    return int32_t(std::distance(segments.begin(), segments.end()) / 2);
+  }
+  int32_t openings = 0;
+  for (const AlignedRow* row : {&pair.master, &pair.target}) {
+    const std::string& letters = row->letters;
+    for (size_t i = 0; i < letters.size(); ++i) {
+      openings += letters[i] == '-' && (i == 0 || letters[i - 1] != '-');
+    }
+  }
+  return openings;
+}
+
+void print_hit(const SeqAlign* align, int32_t part, bool single, const std::string& labels,
+               std::FILE* file) {
+  const auto pair = aligned_letters(align, part);
+  if (!pair) return;
+  int32_t score = 0, number = 1;
+  double bit_score = 0, evalue = 0;
+  if (single) {
+    GetScoreAndEvalue(align, &score, &bit_score, &evalue, &number);
+  } else {
+    // Starts from the worst values, so that the part's own count.
+    evalue = HUGE_VAL;
+    GetBestScoreAndEvalueFromScorePtr(find_score_in_align(align, part), &score, &bit_score, &evalue,
+                                      &number);
+  }
+  const TxAlignSum sum = count_columns(*pair, nullptr);
+  TabularLine line{.labels = labels,
+                   .length = sum.len,
+                   .identities = sum.identical,
+                   .gaps = sum.gaps,
+                   .gap_openings = single ? count_gap_openings(align, *pair) : 0,
+                   .query_start = pair->master.from + 1,
+                   .query_end = pair->master.to + 1,
+                   .subject_start = pair->target.from + 1,
+                   .subject_end = pair->target.to + 1,
+                   .evalue = evalue,
+                   .bit_score = bit_score};
+  if (pair->master.reversed()) std::swap(line.query_start, line.query_end);
+  if (pair->target.reversed()) std::swap(line.subject_start, line.subject_end);
+  print_tabular_line(line, file);
+}
+
+void add_query_line(Bioseq* query, bool believe_query) {
+  std::string line = "# Query: ";
+  if (believe_query) {
+    line += without_local_tag(seqid_text(query->id, SEQID_TEXT_FASTA_LONG)) + " ";
+  }
+  if (const char* title = BioseqGetTitle(query)) line += title;
+  ff_AddString(std::string_view(line).substr(0, kLongestLine));
+  NewContLine();
+}
+
+}  // namespace
+
+std::string without_local_tag(const std::string& label) {
+  return label.starts_with("lcl|") ? label.substr(4) : label;
+}
+
+void print_tabular_line(const TabularLine& line, std::FILE* file) {
+  double identity = 100.0 * line.identities / line.length;
+  // Only a perfect match is shown as one.
+  if (identity >= 99.995 && identity < 100) identity = 99.99;
+  const ScoreTexts texts = ScoreAndEvalueToBuffers(line.bit_score, line.evalue, 0);
+  fprintf(file, "%s\t%.2f\t%d\t%d\t%d\t%d\t%d\t%d\t%d\t%s\t%s%s\n", line.labels.c_str(), identity,
+          line.length, line.length - line.gaps - line.identities, line.gap_openings,
+          line.query_start, line.query_end, line.subject_start, line.subject_end,
+          texts.evalue.c_str(), texts.bit_score.c_str(), line.sequences.c_str());
+}
+
+void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
+                              const TabularSettings& settings, std::FILE* file) {
+  if (!aligns) return;
+  const std::string query_text = query_label(query, settings.believe_query) + "\t";
+  const SeqAlign* previous = nullptr;
+  std::string labels;
+  int32_t subjects = 0;
+  for (const SeqAlign& align : each(aligns)) {
+    if (!previous || !same_subject(previous, &align)) {
+      if (++subjects > settings.subjects) return;
+      Bioseq* subject = BioseqLockById(TxGetSubjectIdFromSeqAlign(&align));
+      labels = subject && subject->id ? query_text + subject_label(subject, &align) : "";
+      BioseqUnlock(subject);
+    }
+    previous = &align;
+    if (labels.empty()) continue;
+    const int32_t hits = count_parts(&align);
+    const bool single = hits == 1;
+    for (int32_t part = 1; part <= hits; ++part) print_hit(&align, part, single, labels, file);
+  }
+}
+
+void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc* queries,
+                              const char* program, int32_t iteration, bool believe_query,
+                              std::FILE* file) {
+  const FileParagraph paragraph(file, kLongestLine);
+  if (program) {
+    std::string name = program;
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return toupper(c); });
+    ff_AddString("# " + name + " " + QuorlGetVersionNumber() + " [" + QuorlGetReleaseDate() + "]");
+    NewContLine();
+  }
+  if (iteration > 0) {
+    ff_AddString("# Iteration: ");
+    ff_AddString(Qel_Ltostr(iteration, kCommasWhenLarge));
+    NewContLine();
+  }
+  if (query) {
+    add_query_line(query, believe_query);
+  } else if (queries && queries->next) {
+    const auto all = each(queries);
+    ff_AddInteger("# Query: %d sequences", int32_t(std::distance(all.begin(), all.end())));
+    NewContLine();
+  } else if (queries) {
+    if (Bioseq* sequence = BioseqLockById(SeqLocId(queries))) {
+      add_query_line(sequence, believe_query);
+      BioseqUnlock(sequence);
+    }
+  }
+  if (database) {
+    ff_AddString("# Database: ");
+    ff_AddString(database);
+    NewContLine();
+  }
+  ff_AddString(
+      "# Fields: Query id, Subject id, % identity, alignment length, mismatches, gap openings, "
+      "q. start, q. end, s. start, s. end, e-value, bit score");
+  if (getenv("PRINT_SEQUENCES")) ff_AddString(", query seq., subject seq.");
+}
+
+}  // namespace quorl

@@ -1,0 +1,39 @@
+// Hits as lines of tab-separated columns, and the comment lines above them.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <string>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+struct TabularSettings {
+  int32_t subjects = 0;  // most subjects for each query
+  bool ungapped = false;
+  bool believe_query = false;
+};
+
+std::string without_local_tag(const std::string& label);  // "lcl|"
+
+// One hit. Positions count from 1; those of a sequence that is read backwards go down.
+struct TabularLine {
+  std::string labels;  // the query's and the subject's, with a tab between them
+  int32_t length, identities, gaps, gap_openings;
+  int32_t query_start, query_end, subject_start, subject_end;
+  double evalue, bit_score;
+  std::string sequences = {};  // two more columns, each with a tab before it, or nothing
+};
+void print_tabular_line(const TabularLine& line, std::FILE* file);
+
+// The hits of one query.
+void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
+                              const TabularSettings& settings, std::FILE* file);
+
+// Whatever is null or 0 has no line. Several locations stand for as many queries.
+void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc* queries,
+                              const char* program, int32_t iteration, bool believe_query,
+                              std::FILE* file);
+
+}  // namespace quorl

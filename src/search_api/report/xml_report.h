@@ -1,0 +1,46 @@
+// The XML report: an outer record that is written as the queries are done, so that memory holds one
+// query's hits at a time.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+class MaskedRanges;
+struct Hit;
+struct Hsp;
+struct PSIXml;
+struct Quorl_SummaryReturn;
+
+struct XmlReportHead {
+  const char* program;
+  const char* database;  // null for loaded subjects
+  const SeqLoc* query;   // the first one
+  const Quorl_SummaryReturn* summary;
+};
+// Writes everything up to the first query. Null when that fails.
+PSIXml* MQXMLInit(AsnIo* stream, const XmlReportHead& head);
+
+// What is null is left out.
+struct XmlIteration {
+  int32_t number = 1;
+  Bioseq* query = nullptr;
+  const SeqAlign* aligns = nullptr;
+  const ValNode* masks = nullptr;  // of the query
+  const char* message = nullptr;
+  const Quorl_SummaryReturn* summary = nullptr;
+  bool ungapped = false;
+};
+void MQXMLWriteIteration(PSIXml* report, const XmlIteration& iteration);
+
+// Writes the rest. The stream stays open.
+void MQXMLClose(PSIXml* report);
+
+// The subjects of one query's alignments, each with its aligned segments.
+Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
+// One aligned pair of segments; `part` as in aligned_letters.h. Null when it can't be had.
+Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, int32_t part, const MaskedRanges& masks);
+
+}  // namespace quorl

@@ -1,0 +1,321 @@
+#include "search_api/run_search.h"
+
+#include <memory>
+#include <vector>
+
+#include "runtime/error_post.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "runtime/threads.h"
+#include "search_api/db_source.h"
+#include "search_api/hit_alignments.h"
+#include "search_api/mask_locations.h"
+#include "search_api/profile_setup.h"
+#include "search_api/query_filters.h"
+#include "search_api/query_setup.h"
+#include "search_api/report/report_text.h"
+#include "search_api/search_messages.h"
+#include "search_api/search_options.h"
+#include "search_api/search_summary.h"
+#include "search_api/tabular_stream.h"
+#include "search_core/engine/messages.h"
+#include "search_core/engine/options.h"
+#include "search_core/engine/search_driver.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/engine/setup.h"
+#include "search_core/extend/traceback.h"
+#include "search_core/hsp/hit_list.h"
+#include "search_core/hsp/hsp_stream.h"
+#include "search_core/hsp/hsp_writers.h"
+#include "search_core/lookup/lookup_table.h"
+#include "search_core/stats/score_block.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr uint8_t kDustMask = 253;  // the choice of mask nodes that this module adds
+
+// The engine's records for one batch, freed together.
+class Search {
+ public:
+  Search(const SeqLoc* queries, const QuorlSeqSrc* source, const SQuorlOptions* options,
+         Quorl_SummaryReturn* summary)
+      : queries_(queries), source_(source), options_(options), summary_(summary) {}
+  ~Search() {
+    QuorlHSPStreamFree(stream_);
+    LookupTableWrapFree(lookup_);
+    QuorlSequenceBlkFree(query_);
+    QuorlQueryInfoFree(query_info_);
+    QuorlScoreBlkFree(score_block_);
+    QuorlSeqLocFree(lookup_segments_);
+  }
+  Search(const Search&) = delete;
+  Search& operator=(const Search&) = delete;
+
+  // Everything that stands before the first subject is looked at.
+  int16_t set_up(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
+                 ValNode** masks_out) {
+    const QuorlProgramNumber program = options_->program;
+    int16_t status = QUORL_ValidateOptions(program, options_->ext_options, options_->score_options,
+                                           options_->lookup_options, options_->word_options,
+                                           options_->hit_options, &engine_messages_);
+    if (!take_messages(status)) return status;
+    if (Quorl_ProgramIsQdomain(program)) {
+      status = profile_.open(source_, options_, summary_);
+      if (status != 0) return status;
+      options_ = profile_.options();
+    }
+    status =
+        QUORL_SetUpQuery(program, queries_, options_->query_options, masks, &query_info_, &query_);
+    if (status != 0) return fail(status, "QUORL_SetUpQuery returned non-zero status\n");
+    QuorlMaskLoc* mask = nullptr;
+    status = QUORL_MainSetUp(program, options_->query_options, options_->score_options, query_,
+                             query_info_, profile_.scale_factor(), &lookup_segments_, &mask,
+                             &score_block_, &engine_messages_, s_QuorlFindMatrixPath);
+    const std::unique_ptr<QuorlMaskLoc, FreedBy<QuorlMaskLocFree>> owned_mask(mask);
+    if (!take_messages(status)) return status;
+    if (checkpoint) {
+      status = set_up_checkpoint_matrix(score_block_, query_, checkpoint, &engine_messages_);
+      if (!take_messages(status)) return status;
+    }
+    if (masks_out) *masks_out = QuorlMaskLocToSeqLoc(program, mask, queries_);
+    status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
+                                 lookup_segments_, score_block_, &lookup_, profile_.info(),
+                                 &engine_messages_);
+    take_messages(status);
+    return status;
+  }
+
+  int16_t run(QuorlTabularFormatData* tabular, Quorl_HSPResults** results_out) {
+    make_stream(tabular);
+    QuorlSeqSrcResetChunkIterator(source_);
+    QelThread formatter = nullptr;
+    if (tabular && QelThreadsAvailable()) {
+      formatter = QelThreadCreate(Quorl_TabularFormatThread, tabular);
+    }
+    const int32_t threads = QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
+    Quorl_Diagnostics* diagnostics =
+        threads > 1 ? Quorl_DiagnosticsInitMT(Quorl_MT_LOCKInit()) : Quorl_DiagnosticsInit();
+    int16_t status;
+    if (threads == 1 && !tabular) {
+      status = Quorl_RunFullSearch(
+          options_->program, query_, query_info_, source_, score_block_, options_->score_options,
+          lookup_, options_->word_options, options_->ext_options, options_->hit_options,
+          options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
+          profile_.info(), diagnostics, results_out, nullptr, nullptr);
+      if (status != 0) fail(status, "Quorl_RunFullSearch failed\n");
+    } else {
+      status = search_in_threads(threads, diagnostics);
+      if (status != 0) fail(status, "Preliminary search engine failed\n");
+      if (tabular) {
+        QuorlHSPStreamClose(stream_);
+        if (formatter) {
+          QelThreadJoin(formatter, nullptr);
+        } else {
+          Quorl_TabularFormatThread(tabular);
+        }
+        if (status == 0 && tabular->status != 0) {
+          status = fail(tabular->status, "Traceback engine failed\n");
+        }
+        QuorlTabularFormatDataClean(tabular);
+      } else if (status == 0) {
+        status = Quorl_RunTracebackSearch(options_->program, query_, query_info_, source_,
+                                          options_->score_options, options_->ext_options,
+                                          options_->hit_options, options_->eff_len_options,
+                                          options_->db_options, options_->psi_options, score_block_,
+                                          stream_, profile_.info(), nullptr, results_out, threads);
+        if (status != 0) fail(status, "Traceback engine failed\n");
+      }
+    }
+    Quorl_SummaryReturnFill(options_->program, options_->score_options, score_block_,
+                            options_->lookup_options, options_->word_options, options_->ext_options,
+                            options_->hit_options, options_->eff_len_options,
+                            options_->asked_filter, query_info_, source_, &diagnostics, summary_);
+    return status;
+  }
+
+ private:
+  int16_t fail(int16_t status, const char* text) {
+    SQuorlMessageWrite(&summary_->error, SEV_ERROR, text, nullptr, false);
+    return status;
+  }
+
+  // Hands the engine's messages to the summary. False for a status that ends the run.
+  bool take_messages(int16_t status) {
+    SQuorlMessage** last = &summary_->error;
+    while (*last) last = &(*last)->next;
+    *last = Quorl_MessageToSQuorlMessage(engine_messages_, queries_, query_info_,
+                                         options_->believe_query);
+    engine_messages_ = Quorl_MessageFree(engine_messages_);
+    return status == 0;
+  }
+
+  QuorlHSPWriter* new_collector() const {
+    QuorlHSPWriterInfo* info = QuorlHSPCollectorInfoNew(
+        QuorlHSPCollectorParamsNew(options_->hit_options, options_->ext_options->composition_mode,
+                                   options_->score_options->gapped));
+    return QuorlHSPWriterNew(&info, query_info_);
+  }
+
+  void make_stream(QuorlTabularFormatData* tabular) {
+    // Read best subject first, so that nothing depends on the order in which threads found them.
+    stream_ =
+        QuorlHSPStreamNew(options_->program, options_->ext_options, true, query_info_->query_count,
+                          tabular ? new_tabular_writer(source_) : new_collector());
+    if (options_->num_cpus > 1) QuorlHSPStreamRegisterMTLock(stream_, Quorl_MT_LOCKInit());
+    if (tabular) {
+      Quorl_TabularFormatDataSetUp(tabular, options_->program, stream_, source_, query_,
+                                   query_info_, options_->score_options, score_block_,
+                                   options_->eff_len_options, options_->ext_options,
+                                   options_->hit_options, options_->db_options);
+    }
+  }
+
+  // One thread's part: it takes subjects from the source until none are left.
+  struct Worker {
+    const Search* search;
+    Quorl_Diagnostics* diagnostics;
+    int16_t status = 0;
+
+    static void* run(void* argument) {
+      auto* worker = static_cast<Worker*>(argument);
+      worker->status = worker->search->search_subjects(worker->diagnostics);
+      return nullptr;
+    }
+  };
+
+  int16_t search_subjects(Quorl_Diagnostics* diagnostics) const {
+    const std::unique_ptr<QuorlQueryInfo, FreedBy<QuorlQueryInfoFree>> info(
+        QuorlQueryInfoDup(query_info_));
+    const std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(source_));
+    return Quorl_RunPreliminarySearch(
+        options_->program, query_, info.get(), source.get(), options_->score_options, score_block_,
+        lookup_, options_->word_options, options_->ext_options, options_->hit_options,
+        options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
+        diagnostics);
+  }
+
+  // The calling thread works, too. What a thread that doesn't start would do, the others do.
+  int16_t search_in_threads(int32_t count, Quorl_Diagnostics* diagnostics) const {
+    std::vector<Worker> workers(count, Worker{this, diagnostics});
+    std::vector<QelThread> threads;
+    for (int32_t i = 1; i < count; ++i) {
+      if (QelThread thread = QelThreadCreate(Worker::run, &workers[i])) threads.push_back(thread);
+    }
+    Worker::run(&workers[0]);
+    for (QelThread thread : threads) QelThreadJoin(thread, nullptr);
+    for (const Worker& worker : workers) {
+      if (worker.status != 0) return worker.status;
+    }
+    return 0;
+  }
+
+  const SeqLoc* queries_;
+  const QuorlSeqSrc* source_;
+  const SQuorlOptions* options_;
+  Quorl_SummaryReturn* summary_;
+  ProfileSearch profile_;
+  Quorl_Message* engine_messages_ = nullptr;
+  QuorlQueryInfo* query_info_ = nullptr;
+  QuorlSequenceBlk* query_ = nullptr;
+  QuorlSeqLoc* lookup_segments_ = nullptr;
+  QuorlScoreBlk* score_block_ = nullptr;
+  LookupTableWrap* lookup_ = nullptr;
+  QuorlHSPStream* stream_ = nullptr;
+};
+
+// The caller's masks behind those that are found here; the caller's list is not changed.
+class JoinedMasks {
+ public:
+  JoinedMasks(ValNode* own, const ValNode* callers) : own_(own) {
+    for (ValNode& node : each(own)) {
+      node.choice = kDustMask;
+      last_own_ = &node;
+    }
+    if (last_own_) last_own_->next = const_cast<ValNode*>(callers);
+    all_ = own ? own : callers;
+  }
+  ~JoinedMasks() {
+    if (last_own_) last_own_->next = nullptr;
+    Quorl_ValNodeMaskListFree(own_);
+  }
+  JoinedMasks(const JoinedMasks&) = delete;
+  JoinedMasks& operator=(const JoinedMasks&) = delete;
+  const ValNode* all() const { return all_; }
+
+ private:
+  ValNode* own_;
+  ValNode* last_own_ = nullptr;
+  const ValNode* all_;
+};
+
+}  // namespace
+
+int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
+                        const QuorlSeqSrc* source, const ValNode* masks,
+                        const SQuorlOptions* options, QuorlTabularFormatData* tabular,
+                        Quorl_HSPResults** results_out, ValNode** masks_out,
+                        Quorl_SummaryReturn* summary) {
+  if (!queries || !source || !summary) return -1;
+  ValNode* dust = nullptr;
+  if (options->program == kQuorln) Quorl_FindDustSeqLoc(queries, options, &dust);
+  const JoinedMasks all_masks(dust, masks);
+  Search search(queries, source, options, summary);
+  const int16_t status = search.set_up(all_masks.all(), checkpoint, masks_out);
+  return status != 0 ? status : search.run(tabular, results_out);
+}
+
+int16_t search_database(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
+                        const ReadDBFILE* database, const ValNode* masks,
+                        const SQuorlOptions* options, QuorlTabularFormatData* tabular,
+                        SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
+                        Quorl_SummaryReturn* summary) {
+  if (!options || !queries || !summary) return -1;
+  const std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source(
+      ReaddbQuorlSeqSrcAttach(database));
+  const bool usable = usable_source(source.get(), SEV_WARNING, options->believe_query, summary);
+  if (!usable || summary->error) return -1;
+  Quorl_HSPResults* results = nullptr;
+  const int16_t status = Quorl_RunSearch(queries, checkpoint, source.get(), masks, options, tabular,
+                                         &results, masks_out, summary);
+  if (status != 0 || tabular) {
+    Quorl_HSPResultsFree(results);
+    return status;
+  }
+  return QUORL_ResultsToSeqAlign(options->program, &results, queries, database, nullptr,
+                                 options->score_options->gapped,
+                                 options->score_options->out_of_frame, aligns_out);
+}
+
+int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
+                             const char* database, const ValNode* masks,
+                             const SQuorlOptions* options, QuorlTabularFormatData* tabular,
+                             SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
+                             Quorl_SummaryReturn* summary) {
+  if (!options || !queries || !database || !summary) return -1;
+  const bool is_protein =
+      Quorl_SubjectIsProtein(options->program) || Quorl_SubjectIsPssm(options->program);
+  const OwnedReadDB reader(readdb_new(database, is_protein));
+  return search_database(queries, checkpoint, reader.get(), masks, options, tabular, aligns_out,
+                         masks_out, summary);
+}
+
+TxDfDbInfo* Quorl_GetDbInfo(const ReadDBFILE* database) {
+  if (!database) return nullptr;
+  TxDfDbInfo* info = TxDfDbInfoNew(nullptr);
+  const char* name = readdb_get_filename(database);
+  const char* title = readdb_get_title(database);
+  info->name = Qel_StringSave(name);
+  info->is_protein = readdb_is_prot(database);
+  info->definition = Qel_StringSave(title ? title : name);
+  info->date = Qel_StringSave(readdb_get_date(database));
+  uint64_t length = 0;
+  readdb_get_totals_ex(database, &length, &info->number_seqs, true);
+  info->total_length = int64_t(length);
+  return info;
+}
+
+}  // namespace quorl

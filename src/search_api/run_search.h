@@ -1,0 +1,44 @@
+// Runs one batch of queries through the core engine: options are checked, queries masked and set
+// up, the subjects searched in as many threads as the options say, and the summary is filled.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+struct QuorlSeqSrc;
+struct QuorlTabularFormatData;
+struct Quorl_HSPResults;
+struct Quorl_PsiCheckpointLoc;
+struct Quorl_SummaryReturn;
+struct ReadDBFILE;
+struct SQuorlOptions;
+struct SQuorlSeqalignArray;
+struct TxDfDbInfo;
+
+// 0, or the first status other than 0; messages stand in the summary. The checkpoint, the masks,
+// the tabular output and the mask output may be null. With tabular output there are no results.
+int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
+                        const QuorlSeqSrc* source, const ValNode* masks,
+                        const SQuorlOptions* options, QuorlTabularFormatData* tabular,
+                        Quorl_HSPResults** results_out, ValNode** masks_out,
+                        Quorl_SummaryReturn* summary);
+
+// The same against an open database, with alignment records as the result.
+int16_t search_database(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
+                        const ReadDBFILE* database, const ValNode* masks,
+                        const SQuorlOptions* options, QuorlTabularFormatData* tabular,
+                        SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
+                        Quorl_SummaryReturn* summary);
+int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
+                             const char* database, const ValNode* masks,
+                             const SQuorlOptions* options, QuorlTabularFormatData* tabular,
+                             SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
+                             Quorl_SummaryReturn* summary);
+
+// The database as report footers show it; the caller frees the record.
+TxDfDbInfo* Quorl_GetDbInfo(const ReadDBFILE* database);
+
+}  // namespace quorl

@@ -1,0 +1,62 @@
+// All options of a search in one handle, with the defaults of its program. The setters check their
+// values: 0 on success, -1 without a handle, another status for a value that can't be used; then
+// nothing has changed.
+#pragma once
+
+#include <cstdint>
+
+#include "search_core/engine/program_kind.h"
+
+namespace quorl {
+
+struct LookupTableOptions;
+struct PSIQuorlOptions;
+struct QuorlDatabaseOptions;
+struct QuorlEffectiveLengthsOptions;
+struct QuorlExtensionOptions;
+struct QuorlHitSavingOptions;
+struct QuorlInitialWordOptions;
+struct QuorlQuerySetUpOptions;
+struct QuorlScoringOptions;
+struct Quorl_SummaryReturn;
+
+struct SQuorlOptions {
+  QuorlProgramNumber program;
+  QuorlQuerySetUpOptions* query_options;  // owned, like all records here
+  LookupTableOptions* lookup_options;
+  QuorlInitialWordOptions* word_options;
+  QuorlScoringOptions* score_options;
+  QuorlExtensionOptions* ext_options;
+  QuorlHitSavingOptions* hit_options;
+  QuorlEffectiveLengthsOptions* eff_len_options;
+  PSIQuorlOptions* psi_options;
+  QuorlDatabaseOptions* db_options;
+  char* asked_filter;  // the filter in the user's words, for reports
+  int32_t num_cpus;
+  bool believe_query;  // definition lines of queries begin with an identifier
+};
+
+int16_t SQuorlOptionsNew(const char* program_name, SQuorlOptions** out,
+                         Quorl_SummaryReturn* summary);
+SQuorlOptions* SQuorlOptionsFree(SQuorlOptions* options);
+
+int16_t SQuorlOptionsSetEvalue(SQuorlOptions* options, double evalue);
+int16_t SQuorlOptionsSetWordSize(SQuorlOptions* options, int32_t word_size);
+// 0 stands for the value that suits the matrix. Nucleotide queries have neither of the two.
+int16_t SQuorlOptionsSetThreshold(SQuorlOptions* options, double threshold);
+int16_t SQuorlOptionsSetWindowSize(SQuorlOptions* options, int32_t window);
+int16_t SQuorlOptionsSetDiscMbParams(SQuorlOptions* options, int32_t template_length,
+                                     int32_t template_type);
+// Negative gap costs stand for the defaults of the matrix, or of reward and penalty.
+int16_t SQuorlOptionsSetMatrixAndGapCosts(SQuorlOptions* options, const char* matrix,
+                                          int32_t gap_open, int32_t gap_extend);
+int16_t SQuorlOptionsSetRewardPenaltyAndGapCosts(SQuorlOptions* options, int32_t reward,
+                                                 int32_t penalty, int32_t gap_open,
+                                                 int32_t gap_extend, bool greedy);
+int16_t SQuorlOptionsSetFilterString(SQuorlOptions* options, const char* text);
+int16_t SQuorlOptionsSetDbGeneticCode(SQuorlOptions* options, int32_t code);  // 0 changes nothing
+bool SQuorlOptionsGetMaskAtHash(const SQuorlOptions* options);
+int16_t SQuorlOptionsSetBelieveQuery(SQuorlOptions* options, bool believe);
+bool SQuorlOptionsGetBelieveQuery(const SQuorlOptions* options);
+
+}  // namespace quorl

@@ -1,0 +1,347 @@
+#include "search_api/tabular_stream.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "objects/alignment.h"
+#include "objects/annotation.h"
+#include "objects/general.h"
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/asn/stream.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "search_api/db_source.h"
+#include "search_api/hit_alignments.h"
+#include "search_api/report/definition_lines.h"
+#include "search_api/report/display/annotation_marks.h"
+#include "search_api/report/report_driver.h"
+#include "search_api/report/tabular_report.h"
+#include "search_core/engine/containers.h"
+#include "search_core/engine/effective_lengths.h"
+#include "search_core/engine/options.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/engine/setup.h"
+#include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/traceback.h"
+#include "search_core/hsp/edit_script.h"
+#include "search_core/hsp/hsp.h"
+#include "search_core/hsp/hsp_list.h"
+#include "search_core/hsp/hsp_stream.h"
+#include "search_core/hsp/hsp_writers.h"
+#include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kAlignmentsPerRecord = 50;
+
+std::string first_word(const char* text) {
+  text += strspn(text, " \t\n\r");
+  return std::string(text, strcspn(text, " \t\n\r"));
+}
+
+struct Query {
+  Owned<SeqId, SeqIdSetFree> ids;
+  std::string label;
+  int32_t length = 0;
+};
+
+// Holds back what a thread has found while another one is still searching earlier subjects, then
+// passes it on to the queue that the formatting thread reads.
+struct OrderedQueue {
+  const QuorlSeqSrc* source;
+  QuorlHSPWriter* queue;
+  std::map<int32_t, Quorl_HSPList*> waiting;  // by OID
+
+  static OrderedQueue& of(void* data) { return *static_cast<OrderedQueue*>(data); }
+
+  int pass_on(int32_t end) {
+    int status = 0;
+    while (status == 0 && !waiting.empty() && waiting.begin()->first < end) {
+      status = queue->run(queue->data, waiting.begin()->second);
+      waiting.erase(waiting.begin());
+    }
+    return status;
+  }
+  static int run(void* data, Quorl_HSPList* hits) {
+    if (!hits) return 0;
+    OrderedQueue& ordered = of(data);
+    ordered.waiting.emplace(hits->oid, hits);
+    return ordered.pass_on(ordered_up_to(ordered.source));
+  }
+  static int finish(void* data, Quorl_HSPResults* results) {
+    OrderedQueue& ordered = of(data);
+    const int status = ordered.pass_on(INT32_MAX);
+    return ordered.queue->final(ordered.queue->data, results) | status;
+  }
+  static QuorlHSPWriter* free(QuorlHSPWriter* writer) {
+    OrderedQueue& ordered = of(writer->data);
+    for (auto& [oid, hits] : ordered.waiting) Quorl_HSPListFree(hits);
+    ordered.queue->free(ordered.queue);
+    delete &ordered;
+    delete writer;
+    return nullptr;
+  }
+};
+
+class Formatter {
+ public:
+  explicit Formatter(QuorlTabularFormatData& data)
+      : data_(data), is_database_(QuorlSeqSrcGetTotLen(data.source) > 0) {
+    for (const SeqLoc& location : each(data.queries)) {
+      Bioseq* sequence = BioseqLockById(SeqLocId(&location));
+      Query& query = queries_.emplace_back();
+      if (!sequence) continue;
+      query.ids.reset(SeqIdSetDup(sequence->id));
+      query.length = BioseqGetLen(sequence);
+      query.label = without_local_tag(
+          sequence_label(sequence->id, BioseqGetTitle(sequence), data.believe_query));
+      BioseqUnlock(sequence);
+    }
+  }
+  ~Formatter() {
+    write_alignments();
+    QuorlSequenceBlkFree(subject_.seq);
+  }
+  Formatter(const Formatter&) = delete;
+  Formatter& operator=(const Formatter&) = delete;
+
+  // 0, or the status of what went wrong; the hits are not printed then.
+  int16_t add(Quorl_HSPList* hits) {
+    subject_.oid = hits->oid;
+    subject_.encoding =
+        data_.perform_traceback ? Quorl_TracebackGetEncoding(data_.program) : kEncodingQuorlna;
+    const bool fetch = data_.perform_traceback || data_.kind == kTabularWithSequences;
+    if (fetch && QuorlSeqSrcGetSequence(data_.source, &subject_) < 0) return -1;
+    const int16_t status = data_.perform_traceback ? trace_back(hits) : int16_t(0);
+    if (status == 0) print(hits);
+    if (fetch) QuorlSeqSrcReleaseSequence(data_.source, &subject_);
+    if (data_.file) fflush(data_.file);
+    return status;
+  }
+
+ private:
+  std::string sequence_label(const SeqId* ids, const char* title, bool with_id) const {
+    return Quorl_SeqIdGetDefLine(ids, title, data_.show_kx, data_.show_accession, with_id);
+  }
+
+  int16_t trace_back(Quorl_HSPList* hits) {
+    QuorlScoreBlk* sbp = data_.gap_align->score_block;
+    const QuorlScoringOptions* options = data_.score_params->options;
+    int16_t status = 0;
+    if (!is_database_) {
+      status = QUORL_OneSubjectUpdateParameters(data_.program, subject_.seq->length, options,
+                                                data_.query_info, sbp, data_.hit_params, nullptr,
+                                                data_.eff_len_params);
+    }
+    if (status == 0) {
+      status = Quorl_TracebackFromHSPList(data_.program, hits, data_.query, subject_.seq,
+                                          data_.query_info, data_.gap_align, sbp,
+                                          data_.score_params, data_.ext_params->options,
+                                          data_.hit_params, data_.genetic_code, nullptr);
+    }
+    if (status == 0) Quorl_HSPListGetBitScores(hits, options->gapped, sbp);
+    return status;
+  }
+
+  void print(const Quorl_HSPList* hits) {
+    SeqId* found = nullptr;
+    char* title = nullptr;
+    int32_t oid = hits->oid;
+    const auto* database = source_database(data_.source);
+    const bool known = database && readdb_get_descriptor(database, oid, &found, &title);
+    const Owned<SeqId, SeqIdSetFree> ids(found);
+    const Owned<char> owned_title(title);
+    std::string label = known ? "" : "Unknown";
+    if (known && !is_unnamed(found)) {
+      label = data_.show_kx || data_.show_accession ? sequence_label(found, title, true)
+                                                    : seqid_text(found, SEQID_TEXT_FASTA_LONG);
+    }
+    if (label.empty() && title) label = first_word(title);
+    const int32_t length = QuorlSeqSrcGetSeqLen(data_.source, &oid);
+    for (int32_t i = 0; i < hits->hsp_count; ++i) {
+      const Quorl_HSP* hsp = hits->hsps[i];
+      const Query& query = queries_[Quorl_GetQueryIndexFromContext(hsp->context, data_.program)];
+      if (data_.kind == kTabularAlignments) {
+        SeqAlign* align =
+            QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(), query.length, length);
+        align->score = GetScoreSetFromQuorlHsp(hsp);
+        aligns_.append(align);
+        if (++pending_ == kAlignmentsPerRecord) write_alignments();
+      } else {
+        print_hit(hsp, query, label, length);
+      }
+    }
+  }
+
+  void print_hit(const Quorl_HSP* hsp, const Query& query, const std::string& subject_label,
+                 int32_t subject_length) const {
+    TabularLine line{};
+    line.labels = query.label + "\t" + subject_label;
+    line.identities = hsp->identities;
+    line.evalue = hsp->evalue;
+    line.bit_score = hsp->bit_score;
+    Quorl_HSPCalcLengthAndGaps(hsp, &line.length, &line.gaps, &line.gap_openings);
+    Quorl_HSPGetAdjustedOffsets(data_.program, hsp, query.length, subject_length, &line.query_start,
+                                &line.query_end, &line.subject_start, &line.subject_end);
+    if (data_.kind == kTabularWithSequences) line.sequences = aligned_bases(hsp);
+    print_tabular_line(line, data_.file);
+  }
+
+  // Both rows of a nucleotide hit, the query's plus strand forwards.
+  std::string aligned_bases(const Quorl_HSP* hsp) const {
+    constexpr char kBases[] = "ACGTRYMKWSBDHVN-", kComplements[] = "TGCAYRKMWSVHDBN-";
+    const bool turned = hsp->query.frame != hsp->subject.frame;
+    const uint8_t* query = data_.query->sequence +
+                           data_.query_info->contexts[hsp->context].query_offset +
+                           hsp->query.offset;
+    const uint8_t* subject = subject_.seq->sequence + hsp->subject.offset;
+    std::string rows[2];
+    auto add = [&](int32_t op, int32_t count) {
+      for (int32_t i = 0; i < count; ++i) {
+        const char* letters = turned ? kComplements : kBases;
+        rows[0] += op == OpDel ? '-' : letters[*query++ & 15];
+        rows[1] += op == OpIns ? '-' : letters[*subject++ & 15];
+      }
+    };
+    if (const GapEditScript* script = hsp->edit_script) {
+      for (int32_t i = 0; i < script->size; ++i) add(script->ops[i], script->counts[i]);
+    } else {
+      add(OpSub, hsp->query.end - hsp->query.offset);
+    }
+    if (turned) {
+      for (std::string& row : rows) std::ranges::reverse(row);
+    }
+    return "\t" + rows[0] + "\t" + rows[1];
+  }
+
+  void write_alignments() {
+    if (aligns_.empty()) return;
+    const Owned<SeqAnnot, SeqAnnotFree> annotation(SeqAnnotNew());
+    annotation->type = ANNOT_ALIGN;
+    annotation->data = aligns_.release();
+    bool subject_is_nucleotide;
+    AddAlignInfoToSeqAnnot(annotation.get(),
+                           GetOldAlignType(data_.program, &subject_is_nucleotide));
+    SeqAnnotAsnWrite(annotation.get(), data_.asn_stream, nullptr);
+    AsnIoReset(data_.asn_stream);
+    pending_ = 0;
+  }
+
+  QuorlTabularFormatData& data_;
+  const bool is_database_;
+  std::vector<Query> queries_;
+  QuorlSeqSrcGetSeqArg subject_{};
+  ListBuilder<SeqAlignSetFree, SeqAlign> aligns_;  // not written yet
+  size_t pending_ = 0;
+};
+
+}  // namespace
+
+std::string Quorl_SeqIdGetDefLine(const SeqId* ids, const char* title, bool show_kx,
+                                  bool show_accession, bool show_id) {
+  std::string label;
+  if (show_id && !is_unnamed(ids)) {
+    const bool local = ids->choice == SEQID_LOCAL;
+    if (local || (!show_accession && !show_kx)) {
+      label = seqid_text(ids, SEQID_TEXT_FASTA_LONG);
+    } else if (show_accession) {
+      label = seqid_text(SeqIdFindBestAccession(ids), SEQID_TEXT_ACC_VERSION);
+    } else {
+      int32_t number = 0;
+      char* accession = nullptr;
+      GetAccessionFromSeqId(SeqIdFindBest(ids, SEQID_KX), &number, &accession);
+      label = number > 0 ? std::to_string(number) : accession ? accession : "";
+      Qel_MemFree(accession);
+    }
+  }
+  return label.empty() ? first_word(title ? title : "No definition line found") : label;
+}
+
+QuorlHSPWriter* new_tabular_writer(const QuorlSeqSrc* source) {
+  QuorlHSPWriterInfo* info = QuorlHSPQueueInfoNew(QuorlHSPQueueParamsNew());
+  auto* ordered = new OrderedQueue{source, QuorlHSPWriterNew(&info, nullptr), {}};
+  return new QuorlHSPWriter{ordered, [](void*, Quorl_HSPResults*) { return 0; }, OrderedQueue::run,
+                            OrderedQueue::finish, OrderedQueue::free};
+}
+
+QuorlTabularFormatData* QuorlTabularFormatDataNew(std::FILE* file, AsnIo* asn_stream,
+                                                  const SeqLoc* queries, int32_t kind,
+                                                  bool believe_query) {
+  auto* tabular = new_record<QuorlTabularFormatData>();
+  tabular->file = file;
+  tabular->asn_stream = asn_stream;
+  tabular->queries = queries;
+  tabular->kind = kind;
+  tabular->believe_query = believe_query;
+  return tabular;
+}
+
+int16_t Quorl_TabularFormatDataSetUp(
+    QuorlTabularFormatData* tabular, QuorlProgramNumber program, QuorlHSPStream* stream,
+    const QuorlSeqSrc* source, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
+    const QuorlScoringOptions* score_options, QuorlScoreBlk* sbp,
+    const QuorlEffectiveLengthsOptions* eff_len_options, const QuorlExtensionOptions* ext_options,
+    const QuorlHitSavingOptions* hit_options, const QuorlDatabaseOptions* db_options) {
+  tabular->perform_traceback = score_options->gapped;
+  tabular->program = program;
+  tabular->stream = stream;
+  tabular->query = query;
+  tabular->genetic_code = GenCodeSingletonFind(db_options->genetic_code);
+  tabular->source = QuorlSeqSrcCopy(source);
+  tabular->query_info = QuorlQueryInfoDup(query_info);
+  if (!tabular->perform_traceback) return 0;
+  const int16_t status = QUORL_GapAlignSetUp(
+      program, tabular->source, score_options, eff_len_options, ext_options, hit_options,
+      tabular->query_info, sbp, &tabular->score_params, &tabular->ext_params, &tabular->hit_params,
+      &tabular->eff_len_params, &tabular->gap_align);
+  if (status == 0) tabular->gap_align->gap_x_dropoff = tabular->ext_params->gap_xdrop_final;
+  return status;
+}
+
+void QuorlTabularFormatDataClean(QuorlTabularFormatData* tabular) {
+  tabular->query_info = QuorlQueryInfoFree(tabular->query_info);
+  tabular->score_params = QuorlScoringParametersFree(tabular->score_params);
+  tabular->ext_params = QuorlExtensionParametersFree(tabular->ext_params);
+  tabular->hit_params = QuorlHitSavingParametersFree(tabular->hit_params);
+  tabular->eff_len_params = QuorlEffectiveLengthsParametersFree(tabular->eff_len_params);
+  tabular->gap_align = QUORL_GapAlignStructFree(tabular->gap_align);
+  tabular->source = QuorlSeqSrcFree(tabular->source);
+}
+
+QuorlTabularFormatData* QuorlTabularFormatDataFree(QuorlTabularFormatData* tabular) {
+  if (!tabular) return nullptr;
+  QuorlTabularFormatDataClean(tabular);
+  Qel_MemFree(tabular);
+  return nullptr;
+}
+
+void* Quorl_TabularFormatThread(void* argument) {
+  auto& tabular = *static_cast<QuorlTabularFormatData*>(argument);
+  if (!tabular.queries || !tabular.stream || !tabular.source ||
+      (!tabular.file && !tabular.asn_stream)) {
+    return nullptr;
+  }
+  Formatter formatter(tabular);
+  void* queue = OrderedQueue::of(QuorlHSPStreamGetWriter(tabular.stream)->data).queue->data;
+  Quorl_HSPList* hits = nullptr;
+  while (QuorlHSPQueueRead(queue, &hits) == 0) {
+    const int16_t status = formatter.add(hits);
+    if (status != 0) tabular.status = status;
+    hits = Quorl_HSPListFree(hits);
+  }
+  return nullptr;
+}
+
+}  // namespace quorl

@@ -1,0 +1,97 @@
+// One search, one answer: whatever the number of threads, the volumes of the database and the way
+// in which the queries are handed over.
+#include <algorithm>
+#include <vector>
+
+#include "tests/programs/run_program.h"
+#include "tests/search_core/random_sequences.h"
+
+namespace quorl {
+namespace {
+
+class SameAnswers : public ProgramTest {
+ protected:
+  // Proteins and genes with relatives among the queries, as one volume in "one" and as several in
+  // "many".
+  SameAnswers() {
+    std::string proteins, genes;
+    for (int i = 0; i < 1500; ++i) {
+      const std::string name = std::to_string(i), protein = random_.protein(100 + i % 500);
+      proteins += ">p" + name + " protein " + name + "\n" + protein + "\n";
+      if (i % 5 == 0) {
+        genes += ">g" + name + " gene " + name + "\n" + random_.dna(3000) +
+                 testing::coding_dna(protein) + "\n";
+      }
+      if (i % 100 == 0) {
+        const std::string relative = random_.mutate(protein, 40, 5);
+        protein_queries_.push_back(">q" + name + " a relative\n" + relative + "\n");
+        gene_queries_.push_back(">d" + name + " its gene\n" + testing::coding_dna(relative) + "\n");
+      }
+    }
+    write("proteins.fa", proteins);
+    write("genes.fa", genes);
+    for (const auto& [folder, size] : {std::pair("one", "100"), std::pair("many", "1")}) {
+      const std::string make = std::string("mkdir -p ") + folder + " && cd " + folder +
+                               " && seqdbmake -t test -o T -v " + size;
+      EXPECT_EQ(run(make + " -i ../proteins.fa -n proteins").status, 0);
+      EXPECT_EQ(run(make + " -i ../genes.fa -n genes -p F").status, 0);
+    }
+    EXPECT_TRUE(std::filesystem::exists("many/proteins.02.pin"));
+    EXPECT_TRUE(std::filesystem::exists("many/genes.01.nin"));
+  }
+
+  static std::string search(const std::string& folder, const std::string& options) {
+    const Outcome outcome = run("cd " + folder + " && qmain " + options);
+    EXPECT_EQ(outcome.status, 0) << options << "\n" << outcome.err;
+    return outcome.out;
+  }
+
+  // Without the statistics at the end, which are those of the whole run.
+  static std::string body(const std::string& report) {
+    return report.substr(0, report.find("  Database: "));
+  }
+
+  std::vector<std::string> protein_queries_, gene_queries_;
+
+ private:
+  testing::RandomSequences random_;
+};
+
+TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
+  // Weak hits can depend on the company of a query: the cutoffs of linked hits come from the mean
+  // length of all queries, and the first look at a nucleotide hit from the size of the word table.
+  struct Case {
+    const char* search;
+    const std::vector<std::string>* queries;
+    bool alone = true;  // each query is also searched alone
+  };
+  const std::vector<Case> cases = {
+      {"-p quorlp -d proteins", &protein_queries_},
+      {"-p quorln -d genes -r 2 -e 1e-6", &gene_queries_},
+      {"-p quorlx -d proteins", &gene_queries_},
+      {"-p tquorln -d genes", &protein_queries_},
+      {"-p tquorlx -d genes -e 1e-5", &gene_queries_, false},
+  };
+  for (const auto& [options, queries, alone] : cases) {
+    std::string all;
+    for (const std::string& query : *queries) all += query;
+    write("queries.fa", all);
+    const std::string line = std::string(options) + " -i ../queries.fa";
+    const std::string report = search("one", line);
+    EXPECT_GT(std::ranges::count(report, '>'), 10) << options;
+    EXPECT_TRUE(search("one", line + " -a 8") == report) << options;
+    EXPECT_TRUE(search("many", line) == report) << options;
+    EXPECT_TRUE(search("many", line + " -a 8") == report) << options;
+
+    if (!alone) continue;
+    std::string one_by_one;
+    for (const std::string& query : *queries) {
+      write("queries.fa", query);
+      one_by_one += body(search("one", line));
+    }
+    EXPECT_TRUE(one_by_one == body(report)) << options;
+  }
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,528 @@
+#include "search_api/report/display/alignment_text.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "objects/alignment.h"
+#include "objects/annotation.h"
+#include "search_api/hit_alignments.h"
+#include "search_api/mask_locations.h"
+#include "search_api/report/display/annotation_marks.h"
+#include "search_api/report/report_options.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+constexpr uint32_t kPairwise = kCompress | kEndNumbers | kShowMatches | kQuerySubjectLabels;
+constexpr uint32_t kView[] = {
+    kPairwise,
+    kCompress | kEndNumbers | kAnchored | kShowIdentities,
+    kCompress | kEndNumbers | kAnchored,
+    kCompress | kEndNumbers | kAnchored | kShowIdentities | kFlatInsertions,
+    kCompress | kEndNumbers | kAnchored | kFlatInsertions,
+    kCompress | kEndNumbers | kAnchored | kBluntEnds,
+    kCompress | kEndNumbers | kAnchored | kFlatInsertions | kBluntEnds};
+
+// A stretch of an alignment; -1 starts a gap. Translated sequences have a length of their own.
+struct Run {
+  int32_t query, subject, length, subject_length = 0;
+};
+
+SeqAlign* new_alignment(uint8_t segtype, void* segs) {
+  SeqAlign* align = SeqAlignNew();
+  align->type = ALIGN_PARTIAL;
+  align->dim = 2;
+  align->segtype = segtype;
+  align->segs = segs;
+  MakeQuorlScore(&align->score, "score", 0, 50);
+  MakeQuorlScore(&align->score, "bit_score", 20.5, 0);
+  MakeQuorlScore(&align->score, "e_value", 0.001, 0);
+  return align;
+}
+
+SeqAlign* align_to(const char* subject, const std::vector<Run>& runs,
+                   uint8_t query_strand = STRAND_UNKNOWN, uint8_t subject_strand = STRAND_UNKNOWN) {
+  DenseSeg* segments = DenseSegNew();
+  segments->dim = 2;
+  segments->numseg = int32_t(runs.size());
+  segments->ids = SeqIdParse("lcl|query");
+  segments->ids->next = SeqIdParse(subject);
+  segments->starts = new_array<int32_t>(2 * runs.size());
+  segments->lens = new_array<int32_t>(runs.size());
+  segments->strands = new_array<uint8_t>(2 * runs.size());
+  for (size_t i = 0; i < runs.size(); ++i) {
+    segments->starts[2 * i] = runs[i].query;
+    segments->starts[2 * i + 1] = runs[i].subject;
+    segments->lens[i] = runs[i].length;
+    segments->strands[2 * i] = query_strand;
+    segments->strands[2 * i + 1] = subject_strand;
+  }
+  return new_alignment(SEGS_DENSEG, segments);
+}
+
+SeqAlign* ungapped_to(const char* subject, const std::vector<Run>& runs) {
+  DenseDiag* first = nullptr;
+  DenseDiag** next = &first;
+  for (const Run& run : runs) {
+    DenseDiag* diagonal = *next = DenseDiagNew();
+    next = &diagonal->next;
+    diagonal->dim = 2;
+    diagonal->id = SeqIdParse("lcl|query");
+    diagonal->id->next = SeqIdParse(subject);
+    diagonal->starts = new_array<int32_t>(2);
+    diagonal->starts[0] = run.query;
+    diagonal->starts[1] = run.subject;
+    diagonal->len = run.length;
+  }
+  return new_alignment(SEGS_DENDIAG, first);
+}
+
+SeqLoc* stretch(const char* id, int32_t start, int32_t length, uint8_t strand) {
+  if (start >= 0) return interval(id, start, start + length - 1, strand);
+  auto* gap = new_record<SeqLoc>();
+  gap->choice = SEQLOC_EMPTY;
+  gap->data.pointer_value = SeqIdParse(id);
+  return gap;
+}
+
+SeqAlign* translated_to(const char* subject, const std::vector<Run>& runs, uint8_t query_strand,
+                        uint8_t subject_strand) {
+  StdSeg* first = nullptr;
+  StdSeg** next = &first;
+  for (const Run& run : runs) {
+    StdSeg* segment = StdSegNew();
+    segment->dim = 2;
+    segment->loc = stretch("lcl|query", run.query, run.length, query_strand);
+    segment->loc->next = stretch(subject, run.subject, run.subject_length, subject_strand);
+    *next = segment;
+    next = &segment->next;
+  }
+  return new_alignment(SEGS_STD, first);
+}
+
+// Blanks at the end of a line as "_".
+std::string visible(std::string text) {
+  for (size_t end = 0; (end = text.find('\n', end)) != text.npos; ++end) {
+    for (size_t i = end; i > 0 && text[i - 1] == ' '; --i) text[i - 1] = '_';
+  }
+  return text;
+}
+
+template <class Print>
+std::string printed(Print print) {
+  char* text = nullptr;
+  size_t length = 0;
+  std::FILE* stream = open_memstream(&text, &length);
+  print(stream);
+  fclose(stream);
+  std::string lines = visible(std::string(text, length));
+  free(text);
+  return lines;
+}
+
+struct Settings {
+  int16_t line_len = 20;
+  const ValNode* masks = nullptr;
+  bool score_lines = false;
+};
+
+// Takes the chain.
+std::string show(uint8_t search, std::vector<SeqAlign*> aligns, uint32_t options,
+                 const Settings& settings = {}) {
+  for (size_t i = 1; i < aligns.size(); ++i) aligns[i - 1]->next = aligns[i];
+  const Owned<SeqAnnot, SeqAnnotFree> annotation(SeqAnnotNew());
+  annotation->type = ANNOT_ALIGN;
+  annotation->data = aligns[0];
+  AddAlignInfoToSeqAnnot(annotation.get(), search);
+  const bool is_protein = search != kSearchQuorln;
+  return printed([&](std::FILE* stream) {
+    ShowTextAlignFromAnnot(annotation.get(), settings.line_len, stream, options,
+                           is_protein ? &default_display_matrix() : nullptr, settings.masks,
+                           settings.score_lines);
+  });
+}
+
+struct Case {
+  const char* what;
+  std::string text, expected;
+};
+
+void expect_texts(const std::vector<Case>& cases) {
+  for (const Case& one : cases) EXPECT_EQ("\n" + one.text, one.expected) << one.what;
+}
+
+ValNode* mask(uint8_t frame, int32_t from, int32_t to) {
+  auto* node = new_record<ValNode>();
+  node->choice = frame;
+  node->data.pointer_value = several(SEQLOC_PACKED_INT, interval("lcl|query", from, to)).release();
+  return node;
+}
+
+TEST(AlignmentText, PairsOfProteins) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTFISLLFLFSSAYSRGVFRRDBDXAYDTHK", false);
+  const OwnedEntry subject = make_sequence("lcl|s", "AAMKWITFISLLFLFSRDDDXA", false);
+  const auto aligns = [] {
+    return std::vector{
+        align_to("lcl|s", {{0, 2, 14}, {14, -1, 10}, {24, 16, 4}, {-1, 20, 1}, {28, 21, 1}})};
+  };
+  const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(mask(0, 2, 4));
+  expect_texts({
+      {"a row of gaps and the next block", show(kSearchQuorlp, aligns(), kPairwise), R"(
+Query: 1  MKWVTFISLLFLFSSAYSRG 20
+          MKW+TFISLLFLFS______
+Sbjct: 3  MKWITFISLLFLFS------ 16
+
+Query: 21 VFRRDBDX-A 29
+               +D  A
+Sbjct: 17 ----RDDDXA 22
+
+
+)"},
+      {"gaps only", show(kSearchQuorlp, aligns(), kPairwise, {.line_len = 6}), R"(
+Query: 1  MKWVTF 6
+          MKW+TF
+Sbjct: 3  MKWITF 8
+
+Query: 7  ISLLFL 12
+          ISLLFL
+Sbjct: 9  ISLLFL 14
+
+Query: 13 FSSAYS 18
+          FS____
+Sbjct: 15 FS---- 16
+
+Query: 19 RGVFRR 24
+________________
+Sbjct: 16 ------ 16
+
+Query: 25 DBDX-A 29
+           +D  A
+Sbjct: 17 RDDDXA 22
+
+
+)"},
+      {"masked, wide columns and a ruler",
+       show(kSearchQuorlp, {align_to("lcl|s", {{0, 2, 12}})}, kShowMatches | kRuler,
+            {.masks = masks.get()}),
+       R"(
+                                 10__
+                             |    |__
+query         1          MKXXXFISLLFL
+                         MK   FISLLFL
+s             3          MKWITFISLLFL
+
+
+)"},
+  });
+}
+
+TEST(AlignmentText, PairsOfNucleotides) {
+  const OwnedEntry query = make_sequence("lcl|query", "CCAACCGTTTAGNAC");
+  const OwnedEntry subject = make_sequence("lcl|s", "GTCTAAAGGTTGG");
+  // The query is stored on its minus strand and shown on its plus strand.
+  EXPECT_EQ("\n" + show(kSearchQuorln,
+                        {align_to("lcl|s", {{11, 0, 4}, {9, -1, 2}, {0, 4, 9}}, STRAND_MINUS,
+                                  STRAND_PLUS)},
+                        kPairwise, {.line_len = 10}),
+            R"(
+____________________
+Query: 1  ccaaccgttt 10
+          |||||| ||_
+Sbjct: 13 ccaaccttt- 5
+
+_______________
+Query: 11 agnac 15
+             ||
+Sbjct: 4  -agac 1
+
+
+)");
+}
+
+TEST(AlignmentText, PairsOfTranslations) {
+  const OwnedEntry query = make_sequence("lcl|query", "CATGAAATGGGTTRATTTTATTC");
+  const OwnedEntry minus = make_sequence("lcl|minus", "GAATAAAATYAACCCATTTCATG");
+  const OwnedEntry protein = make_sequence("lcl|p", "GGDDKBMKWIDFDD", false);
+  const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(mask(2, 4, 6));
+  masks->next = mask(1, 0, 20);
+  const auto to_protein = [] {
+    return std::vector{translated_to("lcl|p", {{1, 6, 18, 6}}, STRAND_PLUS, STRAND_UNKNOWN)};
+  };
+  expect_texts({
+      {"the query's letters decide which match", show(kSearchQuorlx, to_protein(), kPairwise), R"(
+Query: 2  MKWVBF 19
+          MKW+BF
+Sbjct: 7  MKWIDF 12
+
+
+)"},
+      {"masks of its frame", show(kSearchQuorlx, to_protein(), kPairwise, {.masks = masks.get()}),
+       R"(
+Query: 2  MXWVBF 19
+          M W+BF
+Sbjct: 7  MKWIDF 12
+
+
+)"},
+      {"anchored queries stay pairs", show(kSearchQuorlx, to_protein(), kView[1]), R"(
+query 2  ...VB. 19
+p     7  MKWIDF 12
+
+
+)"},
+      {"both translated",
+       show(kSearchTquorlx,
+            {translated_to("lcl|minus", {{1, 4, 18, 18}}, STRAND_PLUS, STRAND_MINUS)}, kPairwise),
+       R"(
+________________
+Query: 2  MKWVBF 19
+          MKWVBF
+Sbjct: 22 MKWVBF 5
+
+
+)"},
+  });
+}
+
+// Of two insertions that are close together the second hangs lower.
+TEST(AlignmentText, SubjectsUnderTheirQuery) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTFISLLFLFSSAYSRGVFRRDCHK", false);
+  const OwnedEntry a = make_sequence("lcl|a", "MKWVTGGFICSLLFLFSSAYSRGIFRRDCHK", false);
+  const OwnedEntry b = make_sequence("lcl|b", "WVTGGGFISLLFLF", false);
+  const OwnedEntry c = make_sequence("lcl|c", "WITFISLLFLFWWWWWWWWWWYYYYYYYYYYYYSSA", false);
+  const OwnedEntry d = make_sequence("lcl|d", "HHSRGVFRRDCHK", false);
+  const auto all = [](int view) {
+    return show(kSearchQuorlp,
+                {align_to("lcl|d", {{17, 2, 11}}),
+                 align_to("lcl|c", {{2, 0, 11}, {-1, 11, 22}, {13, 33, 3}}),
+                 align_to("lcl|b", {{2, 0, 3}, {-1, 3, 3}, {5, 6, 8}}),
+                 align_to("lcl|a", {{0, 0, 5}, {-1, 5, 2}, {5, 7, 2}, {-1, 9, 1}, {7, 10, 21}})},
+                kView[view]);
+  };
+  expect_texts({{"view 1", all(1), R"(
+query 1  MKWVTFISLLFLFSSAYSRG 20
+a     1  .................... 23
+              \ \____________
+              | |____________
+             GG |____________
+                |____________
+                C____________
+c     1    .I............     36
+                      \______
+                      |______
+         WWWWW...YYYYY(length=22)
+b     1    ...........        14
+              \______________
+              |______________
+            GGG______________
+d     3                   ... 5
+
+query 21 VFRRDCHK 28
+a     24 I....... 31
+d     6  ........ 13
+)"},
+                {"view 2", all(2), R"(
+query 1  MKWVTFISLLFLFSSAYSRG 20
+a     1  MKWVTFISLLFLFSSAYSRG 23
+              \ \____________
+              | |____________
+             GG |____________
+                |____________
+                C____________
+c     1    WITFISLLFLFSSA     36
+                      \______
+                      |______
+         WWWWW...YYYYY(length=22)
+b     1    WVTFISLLFLF        14
+              \______________
+              |______________
+            GGG______________
+d     3                   SRG 5
+
+query 21 VFRRDCHK 28
+a     24 IFRRDCHK 31
+d     6  VFRRDCHK 13
+)"},
+                {"view 3", all(3), R"(
+query 1  MKWVT---FI-SLLFLF--- 13
+a     1  .....gg-..c......--- 16
+c     1    .I.---..-......www 14
+b     1    ...ggg..-......    14
+
+query 14 -------------------S 14
+a     17 -------------------. 17
+c     15 wwwwwwwyyyyyyyyyyyy. 34
+
+query 15 SAYSRGVFRRDCHK 28
+a     18 ......I....... 31
+c     35 ..             36
+d     3     ........... 13
+)"},
+                {"view 4", all(4), R"(
+query 1  MKWVT---FI-SLLFLF--- 13
+a     1  MKWVTgg-FIcSLLFLF--- 16
+c     1    WIT---FI-SLLFLFwww 14
+b     1    WVTgggFI-SLLFLF    14
+
+query 14 -------------------S 14
+a     17 -------------------S 17
+c     15 wwwwwwwyyyyyyyyyyyyS 34
+
+query 15 SAYSRGVFRRDCHK 28
+a     18 SAYSRGIFRRDCHK 31
+c     35 SA             36
+d     3     SRGVFRRDCHK 13
+)"},
+                {"view 5", all(5), R"(
+query 1  MKWVTFISLLFLFSSAYSRG 20
+a     1  MKWVTFISLLFLFSSAYSRG 23
+              \ \____________
+              | |____________
+             GG |____________
+                |____________
+                C____________
+c     1  --WITFISLLFLFSSA---- 36
+                      \______
+                      |______
+         WWWWW...YYYYY(length=22)
+b     1  --WVTFISLLFLF------- 14
+              \______________
+              |______________
+            GGG______________
+d     3  -----------------SRG 5
+
+query 21 VFRRDCHK 28
+a     24 IFRRDCHK 31
+c     36 -------- 36
+b     14 -------- 14
+d     6  VFRRDCHK 13
+)"},
+                {"view 6", all(6), R"(
+query 1  MKWVT---FI-SLLFLF--- 13
+a     1  MKWVTgg-FIcSLLFLF--- 16
+c     1  --WIT---FI-SLLFLFwww 14
+b     1  --WVTgggFI-SLLFLF--- 14
+d        --------------------
+
+query 14 -------------------S 14
+a     17 -------------------S 17
+c     15 wwwwwwwyyyyyyyyyyyyS 34
+b     14 -------------------- 14
+d        --------------------
+
+query 15 SAYSRGVFRRDCHK 28
+a     18 SAYSRGIFRRDCHK 31
+c     35 SA------------ 36
+b     14 -------------- 14
+d     3  ---SRGVFRRDCHK 13
+)"}});
+}
+
+TEST(AlignmentText, NucleotidesUnderTheirQuery) {
+  const OwnedEntry query = make_sequence("lcl|query", "CCAACCGTTTAGNAC");
+  const OwnedEntry subject = make_sequence("lcl|s", "GTCTAAAGGTTGG");
+  const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(mask(0, 2, 4));
+  EXPECT_EQ(
+      "\n" + show(kSearchQuorln,
+                  {align_to("lcl|s", {{7, 4, 1}, {-1, 5, 1}, {0, 6, 7}}, STRAND_MINUS, STRAND_PLUS),
+                   align_to("lcl|s", {{10, 3, 3}}, STRAND_PLUS, STRAND_PLUS)},
+                  kView[1], {.masks = masks.get()}),
+      R"(
+query 1  ccnnncgtttagn 13
+s     13 ..aac.t.      5
+                \_____
+                |_____
+                t_____
+s     4            taa 6
+)");
+}
+
+// The positions of a translated subject are those of its bases.
+TEST(AlignmentText, TranslatedSubjectsUnderTheirQuery) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKVTF", false);
+  const OwnedEntry subject = make_sequence("lcl|s", "GAATAAAAGTAACCCATTTCATG");
+  EXPECT_EQ("\n" + show(kSearchTquorln,
+                        {translated_to("lcl|s", {{0, 16, 2, 6}, {-1, 13, 0, 3}, {2, 4, 3, 9}},
+                                       STRAND_UNKNOWN, STRAND_MINUS)},
+                        kView[3]),
+            R"(
+query 1  MKVTF 5
+s     22 ..... 5
+           \__
+           |__
+           W__
+)");
+}
+
+TEST(AlignmentText, ShiftedFrames) {
+  // MKWVTF with a base too many behind W and one too few behind T.
+  const OwnedEntry query = make_sequence("lcl|query", "CATGAAATGGCGTTACTTTG");
+  const OwnedEntry protein = make_sequence("lcl|p", "AMKWVTFX", false);
+  const Owned<SeqAlign, SeqAlignSetFree> align(translated_to(
+      "lcl|p", {{1, 1, 10, 3}, {11, 4, 5, 2}, {16, 6, 3, 1}}, STRAND_PLUS, STRAND_UNKNOWN));
+  EXPECT_EQ("\n" + printed([&](std::FILE* stream) {
+              EXPECT_TRUE(OOFShowQuorlAlignment(align.get(), stream, 0, nullptr));
+            }),
+            R"(
+>p_
+          Length = 8
+ Score = 20.5 bits (50), Expect = 0.001
+ Identities = 6/6 (100%), Positives = 6/6 (100%)
+ Frame = +2
+
+Query: 2  MKW/VT\F 19
+          MKW VT F
+Sbjct: 2  MKW VT F 7
+
+
+)");
+}
+
+TEST(AlignmentText, SubjectsAreDescribedAndAnchoredOnce) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTF", false);
+  const OwnedEntry subject = make_sequence("kx|7|vq|X1.1|", "MKWVTF", false);
+  const auto two_alignments = [] {
+    return std::vector{align_to("kx|7", {{0, 0, 4}}), align_to("kx|7", {{4, 4, 2}})};
+  };
+  const Settings with_headers = {.line_len = 60, .score_lines = true};
+  const std::string pairs = R"(
+>vq|X1.1|_
+          Length = 6
+ Score = 20.5 bits (50), Expect = 0.001
+ Identities = 4/4 (100%), Positives = 4/4 (100%)
+
+Query: 1 MKWV 4
+         MKWV
+Sbjct: 1 MKWV 4
+
+
+ Score = 20.5 bits (50), Expect = 0.001
+ Identities = 2/2 (100%), Positives = 2/2 (100%)
+
+Query: 5 TF 6
+         TF
+Sbjct: 5 TF 6
+
+
+)";
+  expect_texts({
+      {"two alignments", show(kSearchQuorlp, two_alignments(), kPairwise, with_headers), pairs},
+      {"two hits of one alignment",
+       show(kSearchQuorlp, {ungapped_to("kx|7", {{0, 0, 4}, {4, 4, 2}})}, kPairwise, with_headers),
+       pairs},
+      {"anchors", show(kSearchQuorlp, two_alignments(), kView[2] | kHtml | kShowKx), R"(
+<PRE>
+query 1 MKWVTF 6
+<a name = 7></a>7     1 MKWV   4
+7     5     TF 6
+</PRE>
+)"},
+  });
+}
+
+}  // namespace
+}  // namespace quorl
