@@ -18,11 +18,9 @@
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/ids/seqid.h"
-#include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/seq_port.h"
 #include "seqaccess/residues/seq_stream.h"
-#include "seqaccess/residues/translate.h"
 
 namespace {
 
@@ -55,25 +53,33 @@ void read_input(const char* path, bool nucleotide) {
     }
     std::fclose(file);
   });
-  std::vector<Owned<SeqEntry, SeqEntryFree>> entries;
+  using OwnedEntry = Owned<SeqEntry, SeqEntryFree>;
+  std::vector<OwnedEntry> entries;  // some to be written
+  double letters = 0;
   timed("read records", bytes, "MB/s", [&] {
     std::FILE* file = open_or_exit(path);
-    while (SeqEntry* entry = FastaToSeqEntry(file, nucleotide)) entries.emplace_back(entry);
+    while (OwnedEntry entry{FastaToSeqEntry(file, nucleotide)}) {
+      if (entries.size() == 100) continue;
+      letters += record_of<Bioseq>(entry.get())->length;
+      entries.push_back(std::move(entry));
+    }
     std::fclose(file);
   });
-  timed("write records", bytes, "MB/s", [&] {
-    std::FILE* file = open_or_exit("/dev/null");
+  const int rounds = 1 + int(1e8 / letters);
+  timed("write records", letters * rounds, "million letters/s", [&] {
     std::FILE* out = std::fopen("/dev/null", "w");
-    for (const auto& entry : entries)
-      BioseqToFasta(record_of<Bioseq>(entry.get()), out, nucleotide);
+    for (int i = 0; i < rounds; ++i) {
+      for (const OwnedEntry& entry : entries) {
+        BioseqToFasta(record_of<Bioseq>(entry.get()), out, nucleotide);
+      }
+    }
     std::fclose(out);
-    std::fclose(file);
   });
-  constexpr int kRounds = 20;
+  constexpr int kRounds = 10000;
   timed("write identifiers", double(entries.size()) * kRounds, "million/s", [&] {
     char text[256];
     for (int i = 0; i < kRounds; ++i) {
-      for (const auto& entry : entries) {
+      for (const OwnedEntry& entry : entries) {
         SeqIdWrite(record_of<Bioseq>(entry.get())->id, text, SEQID_TEXT_FASTA_LONG, sizeof text);
       }
     }

@@ -78,6 +78,7 @@ void measure(const std::string& name, bool is_protein, const std::vector<Letters
   search.lookup.template_length = options.template_length;
   const double start = thread_seconds();
   search.build();
+  search.use_diagonal_hash(!is_protein && search.query().length > 8000);  // as whole searches do
   const double set_up = thread_seconds() - start;
   double best = 1e9;
   QuorlUngappedStats stats = {};

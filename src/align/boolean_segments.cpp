@@ -279,10 +279,7 @@ SeqLoc* SeqLocMixFromSeqAlign(const SeqAlign* align, const SeqId* id) {
     intervals.append(SeqLocIntNew(piece.start, piece.stop, STRAND_PLUS, id));
   }
   if (intervals.empty() || !intervals.head()->next) return intervals.release();
-  auto* mix = new_record<SeqLoc>();
-  mix->choice = SEQLOC_MIX;
-  mix->data.pointer_value = intervals.release();
-  return mix;
+  return ValNodeAddPointer(nullptr, SEQLOC_MIX, intervals.release());
 }
 
 ValNode* SeqLocListOfBioseqsFromSeqAlign(const SeqAlign* aligns) {

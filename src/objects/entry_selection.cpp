@@ -13,6 +13,7 @@
 #include "objects/outside.h"
 #include "objects/selection.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
 #include "runtime/asn/value_lists.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
@@ -214,38 +215,25 @@ void SeqDescrPack(SeqDescr** head, SeqDescr** more) {
 
 // ---- Features of other sequences
 
-namespace {
-
-// Calls back for each sequence and set of a tree, with its annotations.
-template <class Visit>
-void visit_annotated(SeqEntry* entry, Visit&& visit) {
-  if (!entry || !entry->data.pointer_value) return;
-  if (entry->choice == ENTRY_SEQ) {
-    auto* sequence = record_of<Bioseq>(entry);
-    visit(sequence, &sequence->annot);
-  } else {
-    auto* set = record_of<BioseqSet>(entry);
-    visit(nullptr, &set->annot);
-    for (SeqEntry& member : each(set->seq_set)) visit_annotated(&member, visit);
-  }
-}
-
-}  // namespace
+namespace {}  // namespace
 
 void SeqEntryClearFeatures(SeqEntry* entry) {
   std::vector<SeqLoc> sequences;  // whole, by each of their identifiers
-  visit_annotated(entry, [&](Bioseq* sequence, SeqAnnot**) {
-    for (SeqId& id : each(sequence ? sequence->id : nullptr)) {
-      sequences.push_back({.choice = SEQLOC_WHOLE, .extended = 0, .data = {&id}, .next = nullptr});
-    }
-  });
+  walk_entry(
+      entry, [](BioseqSet&) {},
+      [&](Bioseq& sequence) {
+        for (SeqId& id : each(sequence.id)) {
+          sequences.push_back(
+              {.choice = SEQLOC_WHOLE, .extended = 0, .data = {&id}, .next = nullptr});
+        }
+      });
   const auto concerns_entry = [&](const SeqLoc* location) {
     return location && std::ranges::any_of(sequences, [location](const SeqLoc& sequence) {
              return SeqLocCompare(location, &sequence) != 0;
            });
   };
 
-  visit_annotated(entry, [&](Bioseq*, SeqAnnot** link) {
+  const auto clear = [&](SeqAnnot** link) {
     while (SeqAnnot* annot = *link) {
       if (annot->type == ANNOT_FTABLE) {
         auto* feature = static_cast<SeqFeat*>(annot->data);
@@ -269,7 +257,10 @@ void SeqEntryClearFeatures(SeqEntry* entry) {
       }
       link = &annot->next;
     }
-  });
+  };
+  walk_entry(
+      entry, [&](BioseqSet& set) { clear(&set.annot); },
+      [&](Bioseq& sequence) { clear(&sequence.annot); });
 }
 
 }  // namespace quorl

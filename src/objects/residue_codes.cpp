@@ -1,5 +1,8 @@
 #include "objects/residue_codes.h"
 
+#include <atomic>
+#include <mutex>
+
 #include "objects/builtin_values.h"
 #include "objects/codec.h"
 #include "objects/module_texts.h"
@@ -128,12 +131,15 @@ RECORD(SeqCodeSet, "Seq-code-set", FIELD_AS(codes, list<kSeqCodeTable>),
 // ---- The process's alphabets
 
 namespace {
-SeqCodeSet* loaded_set;
-}
+std::atomic<SeqCodeSet*> loaded_set;
+std::mutex loading;
+}  // namespace
 
 SeqCodeSet* SeqCodeSetLoad() {
   constexpr BuiltinValues kBuiltin{modules::kResidueCodes_val, "USE_SEQCODE_FILE", "seqcode.val",
                                    "SeqCodeSetLoad", SEV_FATAL};
+  if (loaded_set) return loaded_set;
+  const std::lock_guard hold(loading);
   if (!loaded_set && SeqCodeAsnLoad()) {
     load_values(kBuiltin,
                 [](AsnIo* in) { return (loaded_set = SeqCodeSetAsnRead(in, nullptr)) != nullptr; });
@@ -142,16 +148,18 @@ SeqCodeSet* SeqCodeSetLoad() {
 }
 
 SeqCodeTable* SeqCodeTableFindObj(uint8_t code) {
-  if (!SeqCodeSetLoad()) return nullptr;
-  for (SeqCodeTable& table : each(loaded_set->codes)) {
+  const SeqCodeSet* set = SeqCodeSetLoad();
+  if (!set) return nullptr;
+  for (SeqCodeTable& table : each(set->codes)) {
     if (table.code == code) return &table;
   }
   return nullptr;
 }
 
 SeqMapTable* SeqMapTableFindObj(uint8_t to, uint8_t from) {
-  if (!SeqCodeSetLoad()) return nullptr;
-  for (SeqMapTable& map : each(loaded_set->maps)) {
+  const SeqCodeSet* set = SeqCodeSetLoad();
+  if (!set) return nullptr;
+  for (SeqMapTable& map : each(set->maps)) {
     if (map.from == from && map.to == to) return &map;
   }
   return nullptr;

@@ -9,9 +9,9 @@
 #include "objects/feature.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/manager.h"
-#include "record_utils/visitors.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/ids/seqid.h"
@@ -163,8 +163,26 @@ SeqEntry* SeqMgrGetSeqEntryForData(const void* data) { return ObjMgrGetChoiceFor
 SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity) {
   return ObjMgrGetChoiceForEntityID(entity);
 }
+SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity) {
+  return SeqMgrGetSeqEntryForEntityID(entity);
+}
 uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry) {
   return ObjMgrGetEntityIDForChoice(entry);
+}
+
+SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {
+  if (!sequence) return GetTopSeqEntryForEntityID(entity);
+  SeqEntry* best = sequence->entry;
+  const IndexBlock* at = &sequence->index;
+  while (at->parent && at->parent_type == OBJ_BIOSEQSET) {
+    auto* set = static_cast<BioseqSet*>(at->parent);
+    const bool belongs = set->class_ == SETCLASS_NUC_PROT || set->class_ == SETCLASS_SEGSET ||
+                         set->class_ == SETCLASS_PARTS;
+    if (!belongs) break;
+    best = set->entry;
+    at = &set->index;
+  }
+  return best;
 }
 
 bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent) {

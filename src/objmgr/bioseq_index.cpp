@@ -5,8 +5,8 @@
 
 #include "objects/entry.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
 #include "objmgr/manager.h"
-#include "record_utils/visitors.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"

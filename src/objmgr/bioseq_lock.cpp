@@ -4,11 +4,11 @@
 
 #include "objects/general.h"
 #include "objects/location.h"
+#include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/load_cache.h"
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
-#include "record_utils/visitors.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"

@@ -6,9 +6,9 @@
 
 #include "objects/entry.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
-#include "record_utils/visitors.h"
 #include "runtime/error_post.h"
 #include "seqaccess/records/bioseq_access.h"
 

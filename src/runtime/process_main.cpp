@@ -1,6 +1,11 @@
 #include "runtime/process_main.h"
 
+#include <malloc.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <cstdio>
+#include <cstdlib>
 #include <new>
 
 #include "runtime/command_line.h"
@@ -16,6 +21,22 @@ using namespace quorl;
 
 namespace {
 
+// Programs need large buffers again and again, for each batch of queries and in each thread, and to
+// get their pages from the system can cost more than the work in them. So freed memory is kept, and
+// the heap starts in huge pages where the system has them.
+void prepare_heap() {
+  constexpr size_t kHugePage = 2 << 20;
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 256 << 20);
+  mallopt(M_TOP_PAD, 64 << 20);
+  const auto old_end = reinterpret_cast<uintptr_t>(sbrk(0));
+  void* volatile block = std::malloc(kHugePage);  // makes the heap grow
+  std::free(block);
+  const uintptr_t start = (old_end + kHugePage - 1) / kHugePage * kHugePage;
+  const auto end = reinterpret_cast<uintptr_t>(sbrk(0));
+  if (start < end) madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
+}
+
 int16_t run(int argc, char** argv) {
   try {
     Qel_SetupArguments(argc, argv);
@@ -29,6 +50,7 @@ int16_t run(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  prepare_heap();
   int status = run(argc, argv);
   QelThreadJoinAll();
   // A report that did not reach its file is no success.

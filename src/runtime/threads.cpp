@@ -17,6 +17,7 @@
 #include "runtime/thread_build.h"
 #include "runtime/thread_context.h"
 #include "runtime/thread_slots.h"
+#include "runtime/workers.h"
 
 namespace quorl {
 
@@ -124,6 +125,7 @@ int QelThreadJoin(QelThread thread, void** result) {
 }
 
 int QelThreadJoinAll() {
+  release_workers();
   for (int32_t count; (count = running_threads) != 0;) running_threads.wait(count);
   return 0;
 }

@@ -221,6 +221,11 @@ void ValNodePurge(ValNode** head, bool (*is_unwanted)(ValNode* node), ValNodeFre
   }
 }
 
+int SortByIntvalue(ValNode* const* a, ValNode* const* b) {
+  const int32_t one = (*a)->data.int_value, other = (*b)->data.int_value;
+  return one < other ? -1 : one > other;
+}
+
 int ValNodeCompare(ValNode* a, ValNode* b, ValNodeCompareProc compare) {
   if (!compare) return 0;
   for (; a && b; a = a->next, b = b->next) {

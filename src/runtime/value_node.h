@@ -53,6 +53,7 @@ using ValNodeFreeProc = ValNode* (*)(ValNode* node);
 // Sorts by the system's heap sort, which decides the order of equal nodes, and returns the new
 // head.
 ValNode* ValNodeSort(ValNode* list, ValNodeCompareProc compare);
+int SortByIntvalue(ValNode* const* a, ValNode* const* b);  // a comparison: by the integers
 
 // Leaves the first of each run of equal neighbours, and frees the others.
 void ValNodeUnique(ValNode** head, ValNodeCompareProc compare, ValNodeFreeProc free_node);

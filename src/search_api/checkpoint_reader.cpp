@@ -1,5 +1,6 @@
 #include "search_api/checkpoint_reader.h"
 
+#include <cstdarg>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -12,10 +13,12 @@
 #include "runtime/byte_store.h"
 #include "runtime/error_post.h"
 #include "runtime/files.h"
+#include "runtime/format.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/residue_codes.h"
+#include "search_core/stats/alphabet.h"
 #include "search_core/stats/score_table.h"
 #include "seqaccess/residues/convert.h"
 
@@ -23,22 +26,18 @@ namespace quorl {
 
 namespace {
 
-constexpr char kLetters[] = "-ABCDEFGHIKLMNPQRSTVWXYZU*OJ";  // by code
-constexpr char kFileColumns[] = "ARNDCQEGHILKMFPSTWYV";      // of the binary file
+constexpr char kFileColumns[] = "ARNDCQEGHILKMFPSTWYV";  // of the binary file
 
-template <class... Values>
-int32_t fail(Quorl_Message** messages, int32_t severity, const char* format, Values... values) {
-  char text[1024];
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wformat-security"
-#pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  snprintf(text, sizeof text, format, values...);
-#pragma GCC diagnostic pop
-  Quorl_MessageWrite(messages, severity, -1, text);
+__attribute__((format(printf, 3, 4))) int32_t fail(Quorl_Message** messages, int32_t severity,
+                                                   const char* format, ...) {
+  va_list values;
+  va_start(values, format);
+  Quorl_MessageWrite(messages, severity, -1, Qel_TSPrintfArgs(format, values));
+  va_end(values);
   return -1;
 }
 
-char letter_of(uint8_t code) { return code < kAminoAcidCodes ? kLetters[code] : '?'; }
+char letter_of(uint8_t code) { return code < kAminoAcidCodes ? kZORVstdaa[code] : '?'; }
 
 // The stored query must be the one that is searched; it may have been masked with X then.
 bool is_same_query(const std::vector<uint8_t>& stored, const uint8_t* query, int32_t length,
@@ -114,26 +113,26 @@ int32_t read_binary_file(ScoreTable<double>& ratios, int32_t length, const uint8
 
 int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, const uint8_t* query,
                        Quorl_Message** messages) {
-  auto warn = [messages](const char* format, auto... values) {
-    return fail(messages, kMessageWarning, format, values...);
-  };
   if (!entry || entry->choice != ENTRY_SEQ) {
-    return warn("Missing sequence data in input scoremat\n");
+    return fail(messages, kMessageWarning, "Missing sequence data in input scoremat\n");
   }
   auto* sequence = record_of<Bioseq>(entry);
   if (sequence->length != columns) {
-    return warn("Different sequence lengths (%d and %d) in input scoremat\n", columns,
+    return fail(messages, kMessageWarning,
+                "Different sequence lengths (%d and %d) in input scoremat\n", columns,
                 sequence->length);
   }
   if (sequence->length != length) {
-    return warn("Scoremat sequence length (%d) does not match query length (%d)\n",
+    return fail(messages, kMessageWarning,
+                "Scoremat sequence length (%d) does not match query length (%d)\n",
                 sequence->length, length);
   }
   if (!sequence->seq_data || sequence->mol != MOL_AA) {
-    return warn("Sequence within checkpoint file has no data or is not protein\n");
+    return fail(messages, kMessageWarning,
+                "Sequence within checkpoint file has no data or is not protein\n");
   }
   if (sequence->seq_data_type == SEQCODE_GAP) {
-    return warn("Seq_code_gap passed to s_PosReadAsnCheckpoint\n");
+    return fail(messages, kMessageWarning, "Seq_code_gap passed to s_PosReadAsnCheckpoint\n");
   }
   if (sequence->seq_data_type != SEQCODE_ZORVSTDAA && !BioseqConvert(sequence, SEQCODE_ZORVSTDAA)) {
     return fail(messages, kMessageFatal,
@@ -141,15 +140,19 @@ int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, c
   }
   const auto residues = static_cast<ByteStore*>(sequence->seq_data)->bytes();
   for (int32_t i = 0; i < length; ++i) {
-    if (size_t(i) >= residues.size()) return warn("Premature end of sequence data\n");
+    if (size_t(i) >= residues.size()) {
+      return fail(messages, kMessageWarning, "Premature end of sequence data\n");
+    }
     if (residues[i] == query[i]) continue;
     if (query[i] == kResidueX) {
-      return warn(
+      return fail(
+          messages, kMessageWarning,
           "Query sequence contains '%c' at position %d; if filtering was used, rerun the search "
           "with filtering turned off ('-F F')\n",
           letter_of(query[i]), i);
     }
-    return warn(
+    return fail(
+        messages, kMessageWarning,
         "Query sequence contains '%c' at position %d, while sequence withing checkpoint file "
         "contains '%c' at this position\n",
         letter_of(query[i]), i, letter_of(residues[i]));
@@ -183,27 +186,27 @@ int32_t take_ratios(const Pssm* pssm, ScoreTable<double>& ratios, int32_t length
 
 int32_t read_record(ScoreTable<double>& ratios, int32_t length, const uint8_t* query,
                     const Quorl_PsiCheckpointLoc* location, Quorl_Message** messages) {
-  auto warn = [messages](const char* format, auto... values) {
-    return fail(messages, kMessageWarning, format, values...);
-  };
   AsnIo* stream =
       AsnIoOpen(location->filename, location->format == kCheckpointAsnText ? "r" : "rb");
-  if (!stream) return warn("Could not open scoremat file\n");
+  if (!stream) return fail(messages, kMessageWarning, "Could not open scoremat file\n");
   const Owned<PssmWithParameters, PssmWithParametersFree> record(
       PssmWithParametersAsnRead(stream, nullptr));
   AsnIoClose(stream);
   if (!record) {
-    warn("Could not read scoremat from input file\n");
+    fail(messages, kMessageWarning, "Could not read scoremat from input file\n");
     return 1;
   }
   const Pssm* pssm = record->pssm;
-  if (!pssm) return warn("Scoremat is empty\n");
-  if (!pssm->intermediateData) return warn("Scoremat doesn't contain intermediate data\n");
+  if (!pssm) return fail(messages, kMessageWarning, "Scoremat is empty\n");
+  if (!pssm->intermediateData) {
+    return fail(messages, kMessageWarning, "Scoremat doesn't contain intermediate data\n");
+  }
   if (!pssm->intermediateData->freqRatios) {
-    return warn("Scoremat does not contain frequency ratios\n");
+    return fail(messages, kMessageWarning, "Scoremat does not contain frequency ratios\n");
   }
   if (pssm->numRows != kAminoAcidCodes) {
-    return warn("Wrong alphabet size of %d in input scoremat\n", pssm->numRows);
+    return fail(messages, kMessageWarning, "Wrong alphabet size of %d in input scoremat\n",
+                pssm->numRows);
   }
   const int32_t status = check_sequence(pssm->query, pssm->numColumns, length, query, messages);
   return status != 0 ? status : take_ratios(pssm, ratios, length, messages);

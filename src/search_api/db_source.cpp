@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "runtime/locks.h"
 #include "search_api/search_messages.h"
@@ -18,7 +19,9 @@ namespace quorl {
 
 namespace {
 
-// Threads take work in pieces of about this many letters, so that none is left with a large rest.
+// Threads take work in pieces of this part of the database, so that none is left with a large rest,
+// and of no more than so many letters.
+constexpr int64_t kChunkPart = 200;
 constexpr int64_t kChunkLetters = 4000000;
 
 struct DbSource {
@@ -55,6 +58,14 @@ int32_t sequence_length_of(void* data, void* oid) {
   return readdb_get_sequence_length(source_of(data)->reader.get(), *static_cast<int32_t*>(oid));
 }
 
+std::vector<ResidueRange> wanted_stretches(const QuorlSeqSrcGetSeqArg& arg) {
+  std::vector<ResidueRange> stretches;
+  for (uint32_t i = 0; i < arg.wanted_count; ++i) {
+    stretches.push_back({arg.wanted[i].left, arg.wanted[i].right});
+  }
+  return stretches;
+}
+
 int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
   if (!data || !arg) return kSeqSrcError;
   const ReadDBFILE* reader = source_of(data)->reader.get();
@@ -65,7 +76,10 @@ int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
     uint8_t* buffer = nullptr;
     int32_t size = 0;
     const bool sentinels = arg->encoding == kEncodingQuorlna;
-    const int32_t length = readdb_get_sequence_ex(reader, arg->oid, &buffer, &size, sentinels);
+    const int32_t length =
+        arg->wanted_count > 0 && !arg->whole_sequence
+            ? readdb_get_stretches(reader, arg->oid, wanted_stretches(*arg), &buffer, sentinels)
+            : readdb_get_sequence_ex(reader, arg->oid, &buffer, &size, sentinels);
     if (length <= 0) {
       free(buffer);
       return kSeqSrcError;
@@ -85,9 +99,10 @@ int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
 void release_sequence(void*, QuorlSeqSrcGetSeqArg* arg) { QuorlSequenceBlkClean(arg->seq); }
 
 uint32_t chunk_size(const DbSource* source, const QuorlSeqSrcIterator* iterator) {
+  const int64_t letters = std::min(source->total_length / kChunkPart, kChunkLetters);
   const int64_t average =
       std::max<int64_t>(source->total_length / std::max(source->num_seqs, 1), 1);
-  return uint32_t(std::clamp<int64_t>(kChunkLetters / average, 1, iterator->chunk_size));
+  return uint32_t(std::clamp<int64_t>(letters / average, 1, iterator->chunk_size));
 }
 
 // The next stretch of OIDs, or of the members of a mask, that no thread has taken yet.

@@ -5,6 +5,7 @@
 #include "objects/alignment.h"
 #include "objects/location.h"
 #include "runtime/record.h"
+#include "runtime/value_node.h"
 #include "search_core/hsp/edit_script.h"
 #include "search_core/hsp/hsp.h"
 #include "seqaccess/locations/seqloc.h"
@@ -58,10 +59,7 @@ class SegmentWriter {
 
  private:
   static SeqLoc* empty(const SeqId* id) {
-    auto* location = new_record<SeqLoc>();
-    location->choice = SEQLOC_EMPTY;
-    location->data.pointer_value = SeqIdDup(id);
-    return location;
+    return ValNodeAddPointer(nullptr, SEQLOC_EMPTY, SeqIdDup(id));
   }
 
   SeqLoc* take_protein(int32_t count) {

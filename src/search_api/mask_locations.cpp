@@ -7,6 +7,7 @@
 
 #include "objects/location.h"
 #include "runtime/record.h"
+#include "runtime/value_node.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -84,9 +85,7 @@ ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* ma
             SeqLocIntNew(start + range.range.left, start + range.range.right, STRAND_UNKNOWN, id));
       }
       if (intervals.empty()) continue;
-      auto* location = new_record<SeqLoc>();
-      location->choice = SEQLOC_PACKED_INT;
-      location->data.pointer_value = intervals.release();
+      SeqLoc* location = ValNodeAddPointer(nullptr, SEQLOC_PACKED_INT, intervals.release());
       masks.add(Quorl_QueryIsTranslated(program) ? uint8_t(i + 1) : uint8_t(0), location);
     }
   }

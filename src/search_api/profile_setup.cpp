@@ -11,7 +11,6 @@
 #include "runtime/files.h"
 #include "runtime/mapped_file.h"
 #include "runtime/record.h"
-#include "runtime/text/text.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_options.h"
@@ -35,7 +34,7 @@ constexpr uint32_t kProfileFormats[] = {7702, 7703};
   exit(1);  // also when the program survives fatal messages
 }
 
-using OwnedMap = std::unique_ptr<MemMap, FreedBy<Qel_MemMapFini>>;
+using OwnedMap = Owned<MemMap, Qel_MemMapFini>;
 
 // A mapped file of 32-bit words, of a format that this machine can read.
 OwnedMap map_words(const std::string& path, const std::string& kind) {

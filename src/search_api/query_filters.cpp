@@ -1,7 +1,6 @@
 #include "search_api/query_filters.h"
 
 #include <cstdlib>
-#include <memory>
 
 #include "runtime/error_post.h"
 #include "runtime/record.h"
@@ -18,6 +17,7 @@
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp.h"
 #include "search_core/hsp/hsp_list.h"
+#include "search_core/lookup/lookup_table.h"
 #include "search_core/mask/dust.h"
 #include "search_core/mask/filter_options.h"
 #include "seqaccess/locations/seqloc.h"
@@ -46,7 +46,7 @@ void set_repeat_options(SQuorlOptions* options) {
   SQuorlOptionsSetEvalue(options, 0.1);
   SQuorlOptionsSetWordSize(options, 11);
   SQuorlOptionsSetFilterString(options, "F");
-  options->lookup_options->table_kind = 2;  // the standard table
+  options->lookup_options->table_kind = eStandardNaTable;
   options->score_options->penalty = -1;
   options->score_options->gap_open = 2;
   options->score_options->gap_extend = 1;
@@ -114,7 +114,7 @@ int16_t Quorl_FindRepeatFilterSeqLoc(const SeqLoc* queries, const char* filter, 
   if (!filter) return 0;
   SQuorlFilterOptions* parsed = nullptr;
   const int16_t parse_status = QuorlFilteringOptionsFromString(kQuorln, filter, &parsed, nullptr);
-  const std::unique_ptr<SQuorlFilterOptions, FreedBy<SQuorlFilterOptionsFree>> filters(parsed);
+  const Owned<SQuorlFilterOptions, SQuorlFilterOptionsFree> filters(parsed);
   if (parse_status != 0 || !filters || !filters->repeat_filter_options) return parse_status;
 
   const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> summary(Quorl_SummaryReturnNew());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "objects/location.h"
 #include "runtime/record.h"
@@ -37,10 +38,7 @@ std::string letters_of(const SeqLoc* location, uint8_t strand) {
   SeqLoc stretch{};
   stretch.choice = SEQLOC_INT;
   stretch.data.pointer_value = &interval;
-  std::string letters;
-  SeqPortStreamLoc(&stretch, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL, &letters,
-                   [](char* text, void* data) { *static_cast<std::string*>(data) += text; });
-  return letters;
+  return streamed_letters(&stretch, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
 }
 
 void encode(const std::string& letters, const std::array<uint8_t, 256>& codes, uint8_t* out) {
@@ -65,6 +63,7 @@ int32_t context_length(QuorlProgramNumber program, const SeqLoc* query, uint32_t
   return (context == 0 ? reads_plus(strand) : reads_minus(strand)) ? length : 0;
 }
 
+// The contexts one behind the other; null when there are more residues than offsets can count.
 QuorlQueryInfo* lay_out_contexts(QuorlProgramNumber program, const SeqLoc* queries) {
   int32_t count = 0;
   for (const SeqLoc& query : each(queries)) count += query.choice != 0;
@@ -73,16 +72,20 @@ QuorlQueryInfo* lay_out_contexts(QuorlProgramNumber program, const SeqLoc* queri
   if (SeqLocStrand(queries) == STRAND_MINUS && per_query > 1) {
     info->first_context = int32_t(per_query) / 2;
   }
-  int32_t offset = 0;
+  int64_t offset = 0;
   QuorlContextInfo* context = info->contexts;
   for (const SeqLoc& query : each(queries)) {
     for (uint32_t i = 0; i < per_query; ++i, ++context) {
-      context->query_offset = offset;
+      context->query_offset = int32_t(offset);
       context->query_length = context_length(program, &query, i);
       context->valid = context->query_length > 0;
       if (context->valid) offset += context->query_length + 1;
       info->max_length = std::max(info->max_length, uint32_t(context->query_length));
     }
+  }
+  if (offset > INT32_MAX - 2 * int64_t(kPadding)) {
+    QuorlQueryInfoFree(info);
+    return nullptr;
   }
   return info;
 }
@@ -139,6 +142,7 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
                          QuorlQueryInfo** info_out, QuorlSequenceBlk** query_out) {
   if (!queries || !info_out || !query_out) return -1;
   QuorlQueryInfo* info = lay_out_contexts(program, queries);
+  if (!info) return -1;
   const int32_t size = QueryInfo_GetSeqBufLen(info);
   uint8_t* buffer = core_array<uint8_t>(size + kPadding);
   if (has_two_strands(program)) memset(buffer, kNuclSentinel, size + kPadding);

@@ -1,12 +1,13 @@
 #include "search_api/run_search.h"
 
+#include <atomic>
 #include <memory>
-#include <vector>
 
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "runtime/threads.h"
+#include "runtime/workers.h"
 #include "search_api/db_source.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
@@ -174,20 +175,7 @@ class Search {
     }
   }
 
-  // One thread's part: it takes subjects from the source until none are left.
-  struct Worker {
-    const Search* search;
-    Quorl_Diagnostics* diagnostics;
-    int16_t status = 0;
-
-    static void* run(void* argument) {
-      auto* worker = static_cast<Worker*>(argument);
-      worker->status = worker->search->search_subjects(worker->diagnostics);
-      return nullptr;
-    }
-  };
-
-  int16_t search_subjects(Quorl_Diagnostics* diagnostics) const {
+  int16_t search_subjects(Quorl_Diagnostics* diagnostics, int32_t thread_count) const {
     const std::unique_ptr<QuorlQueryInfo, FreedBy<QuorlQueryInfoFree>> info(
         QuorlQueryInfoDup(query_info_));
     const std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(source_));
@@ -195,22 +183,16 @@ class Search {
         options_->program, query_, info.get(), source.get(), options_->score_options, score_block_,
         lookup_, options_->word_options, options_->ext_options, options_->hit_options,
         options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
-        diagnostics);
+        diagnostics, thread_count);
   }
 
-  // The calling thread works, too. What a thread that doesn't start would do, the others do.
+  // Each thread takes subjects from the source until none are left.
   int16_t search_in_threads(int32_t count, Quorl_Diagnostics* diagnostics) const {
-    std::vector<Worker> workers(count, Worker{this, diagnostics});
-    std::vector<QelThread> threads;
-    for (int32_t i = 1; i < count; ++i) {
-      if (QelThread thread = QelThreadCreate(Worker::run, &workers[i])) threads.push_back(thread);
-    }
-    Worker::run(&workers[0]);
-    for (QelThread thread : threads) QelThreadJoin(thread, nullptr);
-    for (const Worker& worker : workers) {
-      if (worker.status != 0) return worker.status;
-    }
-    return 0;
+    std::atomic<int16_t> failure = 0;
+    run_workers(count, [&](int32_t) {
+      if (const int16_t status = search_subjects(diagnostics, count)) failure = status;
+    });
+    return failure;
   }
 
   const SeqLoc* queries_;

@@ -10,6 +10,7 @@
 #include "search_core/engine/containers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
+#include "search_core/lookup/lookup_table.h"
 #include "search_core/mask/filter_options.h"
 #include "search_core/stats/gapped_params.h"
 
@@ -115,7 +116,7 @@ int16_t SQuorlOptionsSetWindowSize(SQuorlOptions* options, int32_t window) {
 int16_t SQuorlOptionsSetDiscMbParams(SQuorlOptions* options, int32_t template_length,
                                      int32_t template_type) {
   if (!options || !options->lookup_options) return -1;
-  options->lookup_options->table_kind = 0;  // the large table, which alone has templates
+  options->lookup_options->table_kind = eLargeWordNaTable;  // it alone has templates
   options->lookup_options->template_length = template_length;
   options->lookup_options->template_type = template_type;
   return 0;

@@ -1,10 +1,10 @@
 #include "search_api/search_summary.h"
 
-#include <algorithm>
 #include <cmath>
-#include <cstdio>
+#include <cstdarg>
 #include <string>
 
+#include "runtime/format.h"
 #include "runtime/number_text.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -119,16 +119,12 @@ QuorlSearchParameters* copy_parameters(const QuorlSearchParameters* parameters) 
 // Collects lines, each behind a "~".
 class Lines {
  public:
-  template <class... Values>
-  void add(const char* format, Values... values) {
-    char line[512];
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wformat-security"
-#pragma GCC diagnostic ignored "-Wformat-nonliteral"
-    snprintf(line, sizeof line, format, values...);
-#pragma GCC diagnostic pop
+  __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
+    va_list values;
+    va_start(values, format);
     text_ += "~";
-    text_ += line;
+    text_ += Qel_TSPrintfArgs(format, values);
+    va_end(values);
   }
   void add_number(const char* label, int64_t number) {
     add("%s%s", label, Qel_Int8tostr(number, kCommasWhenLarge));

@@ -14,7 +14,6 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/asn/stream.h"
 #include "runtime/record.h"
-#include "runtime/text/text.h"
 #include "search_api/db_source.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/report/definition_lines.h"
@@ -234,7 +233,7 @@ class Formatter {
     bool subject_is_nucleotide;
     AddAlignInfoToSeqAnnot(annotation.get(),
                            GetOldAlignType(data_.program, &subject_is_nucleotide));
-    SeqAnnotAsnWrite(annotation.get(), data_.asn_stream, nullptr);
+    if (!SeqAnnotAsnWrite(annotation.get(), data_.asn_stream, nullptr)) data_.status = -1;
     AsnIoReset(data_.asn_stream);
     pending_ = 0;
   }

@@ -53,7 +53,7 @@ struct QuorlTabularFormatData {
   bool show_kx, show_accession;
   bool believe_query;
   int32_t kind;    // QuorlTabularKind
-  int16_t status;  // not 0 when some hits could not be aligned
+  int16_t status;  // not 0 when some hits could not be aligned or written
 };
 
 // The writer for the search's stream. Subjects are printed in the order of the database, however

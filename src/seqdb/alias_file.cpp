@@ -5,6 +5,7 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <utility>
 
 #include "runtime/error_post.h"
 #include "runtime/files.h"
@@ -12,7 +13,6 @@
 #include "seqdb/db_search_path.h"
 #include "seqdb/mapped_file.h"
 #include "seqdb/volume_format.h"
-#include "seqdb/write/writer.h"
 
 namespace quorl {
 
@@ -30,6 +30,29 @@ Number number_of(std::string_view value) {
   Number number = 0;
   std::from_chars(value.data(), value.data() + value.size(), number);
   return number;
+}
+
+// What a line says, when it begins with the key.
+std::optional<std::string_view> value_of(std::string_view line, std::string_view key) {
+  if (!line.starts_with(key)) return std::nullopt;
+  line.remove_prefix(key.size());
+  while (!line.empty() && is_space(line.front())) line.remove_prefix(1);
+  return line;
+}
+
+void read_number(std::string_view line, ReadDBAlias* alias) {
+  static constexpr std::pair<std::string_view, int32_t ReadDBAlias::*> kCounts[] = {
+      {"FIRST_OID", &ReadDBAlias::first_oid},       {"LAST_OID", &ReadDBAlias::last_oid},
+      {"MEMB_BIT", &ReadDBAlias::membership_bit},   {"NSEQ", &ReadDBAlias::num_seqs},
+      {"STATS_NSEQ", &ReadDBAlias::stats_num_seqs}, {"MAXLEN", &ReadDBAlias::max_length},
+  };
+  for (const auto& [key, count] : kCounts) {
+    if (const auto value = value_of(line, key)) alias->*count = number_of<int32_t>(*value);
+  }
+  if (const auto value = value_of(line, "LENGTH")) alias->length = number_of<int64_t>(*value);
+  if (const auto value = value_of(line, "STATS_TOTLEN")) {
+    alias->stats_length = number_of<int64_t>(*value);
+  }
 }
 
 // A list of names as seen from the alias file's directory.
@@ -99,50 +122,29 @@ std::optional<ReadDBAlias> readdb_read_alias_file(const std::string& path) {
   // A last line without a line feed has no value.
   for (size_t line_end; (line_end = rest.find('\n')) != rest.npos;
        rest.remove_prefix(line_end + 1)) {
-    std::string_view value = rest.substr(0, line_end);
-    const auto is_key = [&value](std::string_view key) {
-      if (!value.starts_with(key)) return false;
-      value.remove_prefix(key.size());
-      while (!value.empty() && is_space(value.front())) value.remove_prefix(1);
-      return true;
-    };
-    if (is_key("TITLE")) {
-      alias.title = value;
-    } else if (is_key("DBLIST")) {
-      alias.db_list = directory.empty() ? std::string(value) : seen_from(directory, value);
-      if (value.empty()) {
+    const std::string_view line = rest.substr(0, line_end);
+    if (const auto title = value_of(line, "TITLE")) {
+      alias.title = *title;
+    } else if (const auto names = value_of(line, "DBLIST")) {
+      if (names->empty()) {
         post_error("readdb", SEV_ERROR, 0, 0, "DBLIST field in %s is empty", path.c_str());
         return std::nullopt;
       }
-    } else if (is_key("KXLIST")) {
-      alias.kx_list = value;
-      const bool stands_alone = value.starts_with('/') && Qel_FileLength(alias.kx_list.c_str()) > 0;
-      if (!stands_alone) alias.kx_list.insert(0, directory);
-      if (value.empty()) {
-        alias.kx_list.clear();
+      alias.db_list = directory.empty() ? std::string(*names) : seen_from(directory, *names);
+    } else if (const auto file_name = value_of(line, "KXLIST")) {
+      alias.kx_list = *file_name;
+      if (file_name->empty()) {
         post_error("readdb", SEV_WARNING, 0, 0, "KXLIST field in %s is empty", path.c_str());
+      } else if (alias.kx_list[0] != '/' || Qel_FileLength(alias.kx_list.c_str()) <= 0) {
+        alias.kx_list.insert(0, directory);
       }
-    } else if (is_key("OIDLIST")) {
-      alias.oid_list = seen_from(directory, value);
-      if (value.empty()) {
+    } else if (const auto masks = value_of(line, "OIDLIST")) {
+      alias.oid_list = seen_from(directory, *masks);
+      if (masks->empty()) {
         post_error("readdb", SEV_WARNING, 0, 0, "OIDLIST field in %s is empty", path.c_str());
       }
-    } else if (is_key("FIRST_OID")) {
-      alias.first_oid = number_of<int32_t>(value);
-    } else if (is_key("LAST_OID")) {
-      alias.last_oid = number_of<int32_t>(value);
-    } else if (is_key("LENGTH")) {
-      alias.length = number_of<int64_t>(value);
-    } else if (is_key("MEMB_BIT")) {
-      alias.membership_bit = number_of<int32_t>(value);
-    } else if (is_key("NSEQ")) {
-      alias.num_seqs = number_of<int32_t>(value);
-    } else if (is_key("STATS_NSEQ")) {
-      alias.stats_num_seqs = number_of<int32_t>(value);
-    } else if (is_key("STATS_TOTLEN")) {
-      alias.stats_length = number_of<int64_t>(value);
-    } else if (is_key("MAXLEN")) {
-      alias.max_length = number_of<int32_t>(value);
+    } else {
+      read_number(line, &alias);
     }
   }
   if (alias.db_list.empty()) {
@@ -206,18 +208,13 @@ bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const Alias
     number_line("LENGTH", content.length);
   }
 
-  std::ofstream out(volume_file_name(base, is_protein, volume_file::kAlias), std::ios::binary);
+  const std::string path = volume_file_name(base, is_protein, volume_file::kAlias);
+  std::ofstream out(path, std::ios::binary);
+  if (!out) return false;
   out << text;
   out.close();
+  if (!out) Qel_FileRemove(path.c_str());  // half a list is worse than none
   return out.good();
-}
-
-bool SDX_MakeAliasFile(const SDMOptions* options) {
-  if (!options || options->volume == 0) return false;
-  AliasContent content;
-  content.title = options->title;
-  content.volumes = options->volume + 1;
-  return SDX_CreateAliasFileEx(options->alias_name, options->is_protein, content);
 }
 
 std::string SDX_ConstructMultivolumeDBList(const std::string& base, int volumes) {

@@ -9,8 +9,6 @@
 
 namespace quorl {
 
-struct SDMOptions;  // seqdb/write/writer.h
-
 // Numbers are 0 and texts empty where the file says nothing.
 struct ReadDBAlias {
   std::string title;
@@ -49,8 +47,6 @@ struct AliasContent {
 
 // Writes base.pal or base.nal; false when that fails.
 bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content);
-// The alias file of a database that was divided into volumes; nothing, and false, for one volume.
-bool SDX_MakeAliasFile(const SDMOptions* options);
 // "base.00 base.01 ", for AliasContent::db_list.
 std::string SDX_ConstructMultivolumeDBList(const std::string& base, int volumes);
 

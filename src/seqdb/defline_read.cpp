@@ -35,13 +35,9 @@ QuorlDefLine* lines_from_text(std::string_view text) {
   return lines.release();
 }
 
-struct StreamCloser {
-  void operator()(AsnIoMem* stream) const { AsnIoMemClose(stream); }
-};
-
 // Damage is reported by those who know which entry has it.
-std::unique_ptr<AsnIoMem, StreamCloser> open_quiet_stream() {
-  std::unique_ptr<AsnIoMem, StreamCloser> stream(AsnIoMemOpen("rb", "", 0));
+Owned<AsnIoMem, AsnIoMemClose> open_quiet_stream() {
+  Owned<AsnIoMem, AsnIoMemClose> stream(AsnIoMemOpen("rb", "", 0));
   AsnIoSetErrorMsg(stream->stream, [](int, const char*) {});
   return stream;
 }
@@ -77,16 +73,9 @@ QuorlDefLine* filter(QuorlDefLine* lines, Test test) {
   return kept.release();
 }
 
-bool has_kx(const QuorlDefLine& line, int32_t kx) {
-  for (const SeqId& id : each(static_cast<const SeqId*>(line.seqid))) {
-    if (id.choice == SEQID_KX && id.data.int_value == kx) return true;
-  }
-  return false;
-}
-
 void move_to_front(QuorlDefLine** lines, int32_t kx) {
   for (QuorlDefLine** link = lines; *link; link = &(*link)->next) {
-    if (!has_kx(**link, kx)) continue;
+    if (kx_number((*link)->seqid) != kx) continue;
     QuorlDefLine* line = std::exchange(*link, (*link)->next);
     line->next = std::exchange(*lines, line);
     return;
@@ -95,11 +84,9 @@ void move_to_front(QuorlDefLine** lines, int32_t kx) {
 
 // Does the common index know a kx of the line as a member of the volume's alias?
 bool is_listed(const QuorlDefLine& line, const ReadDBFILE& volume) {
-  const SeqId* kx = SeqIdFindBest(line.seqid, SEQID_KX);
-  if (!kx || kx->choice != SEQID_KX) return false;
-  const int32_t number = kx->data.int_value;
+  const int32_t number = kx_number(line.seqid);
   const CommonIndex& index = *volume.common_index;
-  return uint32_t(number) < uint32_t(index.count) &&
+  return number > 0 && number < index.count &&
          (index.words[2 * int64_t{number}] >> volume.alias_bit & 1);
 }
 
@@ -107,8 +94,7 @@ bool is_listed(const QuorlDefLine& line, const ReadDBFILE& volume) {
 QuorlDefLine* only_target(QuorlDefLine* lines, int32_t kx) {
   const QuorlDefLine* target = nullptr;
   for (const QuorlDefLine& line : each(lines)) {
-    const SeqId* best = SeqIdFindBest(line.seqid, SEQID_KX);
-    if (best && best->choice == SEQID_KX && best->data.int_value == kx) target = &line;
+    if (kx_number(line.seqid) == kx) target = &line;
   }
   return filter(lines, [target](const QuorlDefLine& line) { return &line == target; });
 }

@@ -1,6 +1,8 @@
 #include "seqdb/fetch_procedure.h"
 
+#include <algorithm>
 #include <string>
+#include <vector>
 
 #include "objects/descriptor.h"
 #include "objects/entry.h"
@@ -20,6 +22,7 @@ namespace quorl {
 namespace {
 
 constexpr char kProcedureName[] = "ReadDBBioseqFetch";
+constexpr int32_t kLongNucleotide = 100000;
 
 // The databases that a thread has enabled.
 struct Source {
@@ -27,6 +30,7 @@ struct Source {
   bool is_protein = false;
   int genetic_code = 0;
   int32_t users = 0;
+  bool leaves_long_out = false;
   OwnedReadDB reader;  // null until a sequence is wanted
 
   bool open() {
@@ -61,7 +65,9 @@ int16_t fetch(ObjMgrProcControl* request) {
   const int32_t oid = SeqId2OrdinalId(source.reader.get(), id);
   if (oid < 0) return OMRET_OK;
   if (id->choice == SEQID_KX) readdb_prefer_kx(source.reader.get(), id->data.int_value);
-  Bioseq* sequence = readdb_get_bioseq(source.reader.get(), oid);
+  const bool is_long = readdb_get_sequence_length(source.reader.get(), oid) >= kLongNucleotide;
+  const bool with_residues = source.is_protein || !is_long || !source.leaves_long_out;
+  Bioseq* sequence = readdb_get_bioseq_ex(source.reader.get(), oid, false, with_residues);
   readdb_prefer_kx(source.reader.get(), 0);
   if (!sequence) return OMRET_OK;
   if (source.genetic_code > 1) add_genetic_code(sequence, source.genetic_code);
@@ -96,7 +102,10 @@ bool ReadDBBioseqFetchEnable(const char*, const char* names, bool is_nucleotide,
 }
 
 int32_t ReadDBBioseqFetchDisable() {
-  if (source.users > 0 && --source.users == 0) source.reader.reset();
+  if (source.users > 0 && --source.users == 0) {
+    source.reader.reset();
+    source.leaves_long_out = false;
+  }
   return source.users;
 }
 
@@ -104,6 +113,26 @@ int ReadDBBioseqSetDbGeneticCode(int code) {
   if (source.users == 0) return 1;
   source.genetic_code = code;
   return 0;
+}
+
+void ReadDBBioseqLeaveLongOut() { source.leaves_long_out = source.users > 0; }
+
+std::string ReadDBFetchedLetters(const SeqId* id, int32_t from, int32_t to, uint8_t strand) {
+  constexpr char kLetters[] = "NACMGRSVTWYHKDBN";  // of sets of bases
+  constexpr char kComplements[] = "NTGKCYSBAWRDMHVN";
+  const SeqId* best = best_id(id);
+  if (!best || !source.open()) return "";
+  const int32_t oid = SeqId2OrdinalId(source.reader.get(), best);
+  if (oid < 0 || from < 0 || to < from) return "";
+  std::vector<uint8_t> bases;
+  if (!readdb_get_bases(source.reader.get(), oid, {from, to}, &bases)) return "";
+  const bool backwards = strand == STRAND_MINUS;
+  if (backwards) std::reverse(bases.begin(), bases.end());
+  std::string letters(bases.size(), ' ');
+  std::ranges::transform(bases, letters.begin(), [&](uint8_t base) {
+    return (backwards ? kComplements : kLetters)[base & 15];
+  });
+  return letters;
 }
 
 }  // namespace quorl

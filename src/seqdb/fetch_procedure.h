@@ -3,6 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+
+#include "objects/forward.h"
 
 namespace quorl {
 
@@ -14,5 +17,12 @@ int32_t ReadDBBioseqFetchDisable();
 // The genetic code that fetched nucleotides are marked with; 0 and 1 mark nothing. 0, or 1 when
 // nothing is enabled.
 int ReadDBBioseqSetDbGeneticCode(int code);
+
+// Until the last user is gone, records of long nucleotides come without residues: reports read a
+// few stretches of a chromosome at most.
+void ReadDBBioseqLeaveLongOut();
+// Letters from..to (inclusive, on the plus strand) of a sequence that was fetched so; empty when
+// they can't be read.
+std::string ReadDBFetchedLetters(const SeqId* id, int32_t from, int32_t to, uint8_t strand);
 
 }  // namespace quorl

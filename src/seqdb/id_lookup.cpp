@@ -28,9 +28,7 @@ bool is_in_subset(const ReadDBFILE& volume, int32_t place, int32_t kx) {
   const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(
       SDXReadDeflineAsn(&volume, volume.start_oid + place));
   for (const QuorlDefLine& line : each(lines.get())) {
-    for (const SeqId& id : each(static_cast<const SeqId*>(line.seqid))) {
-      if (id.choice == SEQID_KX && id.data.int_value == kx) return true;
-    }
+    if (kx_number(line.seqid) == kx) return true;
   }
   return false;
 }

@@ -1,13 +1,11 @@
 #include "seqdb/info_report.h"
 
 #include <cstdlib>
-#include <cstring>
-#include <string_view>
 
 #include "runtime/config_values.h"
 #include "runtime/number_text.h"
 #include "runtime/record.h"
-#include "search_api/report/paragraph_printer.h"
+#include "runtime/text/paragraph_printer.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -24,12 +22,6 @@ void print_sizes(int32_t count, int64_t length) {
   ff_AddString(Qel_Int8tostr(length, kCommasWhenLarge));
   ff_AddString(" total letters");
   NewContLine();
-  ff_EndPrint();
-}
-
-void start_paragraph(int32_t line_length, std::FILE* file) {
-  doz2az_set_output(file, nullptr);
-  ff_StartPrint(0, 0, int16_t(line_length), nullptr);
 }
 
 bool has_later_title(const ReadDBFILE& volume) {
@@ -47,29 +39,6 @@ std::string all_titles(const ReadDBFILE* reader) {
   return text;
 }
 
-std::string escape_html(std::string_view text) {
-  std::string escaped;
-  for (const char c : text) {
-    switch (c) {
-      case '&':
-        escaped += "&amp;";
-        break;
-      case '<':
-        escaped += "&lt;";
-        break;
-      case '>':
-        escaped += "&gt;";
-        break;
-      case '"':
-        escaped += "&quot;";
-        break;
-      default:
-        escaped += c;
-    }
-  }
-  return escaped;
-}
-
 bool is_genome(const ReadDBFILE& volume) { return std::atoi(volume.alias_name.c_str()) != 0; }
 
 // The titles as HTML, genomes in lines of their own.
@@ -80,10 +49,10 @@ std::string titles_by_genome(const ReadDBFILE* reader, const char* request_id,
   std::string text;
   for (const ReadDBFILE& volume : each(reader)) {
     if (volume.title.empty()) continue;
-    const std::string title = escape_html(volume.title);
+    const std::string title = html_text(volume.title);
     if (link_completed && is_genome(volume) && volume.title.starts_with("Completed")) {
       text += "<a href=\"" + std::string(page) + "?taxid=" + volume.alias_name +
-              "&amp;RID=" + escape_html(request_id) + "\">" + title + "</a>; \n";
+              "&amp;RID=" + html_text(request_id) + "\">" + title + "</a>; \n";
       continue;
     }
     const bool ends_line = is_genome(volume) && !text.empty() && volume.next;
@@ -113,14 +82,14 @@ bool PrintDbInformationWithRID(const char* names, bool is_protein, int32_t line_
   }
   std::fprintf(file, "\n<b>Database:</b> %s",
                titles_by_genome(reader.get(), request_id, link_completed).c_str());
-  start_paragraph(line_length, file);
+  const FileParagraph paragraph(file, line_length);
   print_sizes(count, int64_t(length));
   return true;
 }
 
 bool PrintDbInformationBasic(int32_t line_length, const std::string& text, int32_t count,
                              int64_t length, std::FILE* file, bool html) {
-  start_paragraph(line_length, file);
+  const FileParagraph paragraph(file, line_length);
   ff_AddString(html ? "<b>Database:</b> " : "Database: ");
   ff_AddOutsideText(text, html);
   print_sizes(count, length);

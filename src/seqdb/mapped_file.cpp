@@ -1,14 +1,21 @@
 #include "seqdb/mapped_file.h"
 
+#include <sys/stat.h>
+
 #include <fstream>
 #include <iterator>
+#include <map>
+#include <mutex>
+#include <tuple>
 #include <vector>
 
 #include "runtime/mapped_file.h"
 
 namespace quorl {
 
-MFILE QelOpenMFILE(const std::string& path) {
+namespace {
+
+MFILE open_file(const std::string& path) {
   if (MemMap* map = Qel_MemMapInit(path.c_str())) {
     const auto* start = reinterpret_cast<const uint8_t*>(map->map_start);
     return {{start, static_cast<size_t>(map->file_size)},
@@ -20,6 +27,40 @@ MFILE QelOpenMFILE(const std::string& path) {
                                                         std::istreambuf_iterator<char>());
   if (in.bad()) return {};
   return {*content, content};
+}
+
+// Tells a file from another one that has taken its name, and from its earlier content.
+using Identity = std::tuple<dev_t, ino_t, off_t, time_t, long>;
+
+Identity identity_of(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return {};
+  return {status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec,
+          status.st_mtim.tv_nsec};
+}
+
+struct OpenFile {
+  Identity identity;
+  std::span<const uint8_t> bytes;
+  std::weak_ptr<const void> content;
+};
+
+}  // namespace
+
+// Programs open a database again and again, for each batch of queries and for each report. As long
+// as one reader has it, the others share its pages.
+MFILE QelOpenMFILE(const std::string& path) {
+  static std::mutex lock;
+  static std::map<std::string, OpenFile> open_files;
+  const Identity identity = identity_of(path);
+  const std::lock_guard hold(lock);
+  OpenFile& known = open_files[path];
+  if (known.identity == identity) {
+    if (auto content = known.content.lock()) return {known.bytes, std::move(content)};
+  }
+  MFILE file = open_file(path);
+  known = {identity, file.bytes, file.content};
+  return file;
 }
 
 }  // namespace quorl

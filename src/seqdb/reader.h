@@ -9,12 +9,14 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "objects/forward.h"
 #include "runtime/locks.h"
+#include "runtime/record.h"
 #include "seqdb/int_list.h"
 #include "seqdb/mapped_file.h"
 #include "seqdb/oid_mask.h"
@@ -123,10 +125,7 @@ ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const c
 ReadDBFILE* readdb_attach(const ReadDBFILE* reader);
 ReadDBFILE* readdb_destruct(ReadDBFILE* reader);  // null
 
-struct ReadDBFree {
-  void operator()(ReadDBFILE* reader) const { readdb_destruct(reader); }
-};
-using OwnedReadDB = std::unique_ptr<ReadDBFILE, ReadDBFree>;
+using OwnedReadDB = Owned<ReadDBFILE, readdb_destruct>;
 
 // Facts (db_reader.cpp)
 
@@ -183,6 +182,16 @@ int32_t readdb_get_sequence_length_approx(const ReadDBFILE* reader, int32_t oid)
 // of the core engine's alphabet from the second byte on, between two sentinel bytes.
 int32_t readdb_get_sequence_ex(const ReadDBFILE* reader, int32_t oid, uint8_t** buffer,
                                int32_t* size, bool sentinels);
+// The same for some stretches of a long nucleotide, in a new buffer that holds nothing else.
+struct ResidueRange {
+  int32_t from, to;  // both inclusive
+};
+int32_t readdb_get_stretches(const ReadDBFILE* reader, int32_t oid,
+                             std::span<const ResidueRange> stretches, uint8_t** buffer,
+                             bool sentinels);
+// One stretch of a nucleotide alone, as four-bit codes. False when it can't be read.
+bool readdb_get_bases(const ReadDBFILE* reader, int32_t oid, ResidueRange stretch,
+                      std::vector<uint8_t>* bases);
 
 // The sequence that has a letter, when all letters of the database are counted from 0. `guess` is
 // an OID that does not lie behind it. -1 beyond the end.
@@ -214,7 +223,8 @@ int32_t readdb_get_pig(const ReadDBFILE* reader, int32_t oid);  // protein ident
 // it can't be read.
 Bioseq* readdb_get_bioseq(const ReadDBFILE* reader, int32_t oid);
 // With `keep_separators` the title keeps its Ctrl-A characters, which else become " >".
-Bioseq* readdb_get_bioseq_ex(const ReadDBFILE* reader, int32_t oid, bool keep_separators);
+Bioseq* readdb_get_bioseq_ex(const ReadDBFILE* reader, int32_t oid, bool keep_separators,
+                             bool with_residues = true);
 
 // From identifiers to sequences (id_lookup.cpp)
 

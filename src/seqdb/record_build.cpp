@@ -142,7 +142,8 @@ Bioseq* readdb_get_bioseq(const ReadDBFILE* reader, int32_t oid) {
   return readdb_get_bioseq_ex(reader, oid, false);
 }
 
-Bioseq* readdb_get_bioseq_ex(const ReadDBFILE* reader, int32_t oid, bool keep_separators) {
+Bioseq* readdb_get_bioseq_ex(const ReadDBFILE* reader, int32_t oid, bool keep_separators,
+                             bool with_residues) {
   const ReadDBFILE* volume = readdb_get_link(reader, oid);
   const uint8_t* residues;
   const int32_t length = readdb_get_sequence(volume, oid, &residues);
@@ -150,7 +151,9 @@ Bioseq* readdb_get_bioseq_ex(const ReadDBFILE* reader, int32_t oid, bool keep_se
 
   Owned<Bioseq, BioseqFree> sequence(BioseqNew());
   describe_sequence(sequence.get(), volume, oid, length, keep_separators);
-  if (volume->is_protein) {
+  if (!with_residues) {
+    sequence->seq_data_type = SEQCODE_ZORV2NA;
+  } else if (volume->is_protein) {
     set_residues(sequence.get(), SEQCODE_ZORVSTDAA, {residues, size_t(length)});
   } else if (!add_nucleotides(sequence.get(), *volume, oid, residues)) {
     return nullptr;

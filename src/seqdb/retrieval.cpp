@@ -10,8 +10,8 @@
 #include "runtime/error_post.h"
 #include "runtime/number_text.h"
 #include "runtime/record.h"
+#include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
-#include "search_api/report/paragraph_printer.h"
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/ids/seqid_kinds.h"
@@ -27,11 +27,6 @@ namespace {
 
 constexpr size_t kLongestEntry = 127;
 constexpr int kMostInvalidEntries = 10;
-
-void start_paragraph(int32_t line_length, std::FILE* out) {
-  doz2az_set_output(out, nullptr);
-  ff_StartPrint(0, 0, int16_t(line_length), nullptr);
-}
 
 // Where the files with the names of organisms can be had.
 std::string taxonomy_source() {
@@ -142,13 +137,9 @@ bool Printer::print_taxonomy(int32_t oid) {
   const ReadDBFILE* volume = readdb_get_link(reader_, oid);
   const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(SDXReadDeflineAsn(volume, oid));
   if (!lines) return false;
-  start_paragraph(request_.line_length, out_);
+  const FileParagraph paragraph(out_, request_.line_length);
   for (const QuorlDefLine& line : each(lines.get())) {
-    const SeqId* best = SeqIdFindBest(line.seqid, SEQID_KX);
-    if (volume->target_kx &&
-        !(best && best->choice == SEQID_KX && best->data.int_value == volume->target_kx)) {
-      continue;
-    }
+    if (volume->target_kx && kx_number(line.seqid) != volume->target_kx) continue;
     const std::string ids = seqid_text(line.seqid, SEQID_TEXT_FASTA_LONG);
     if (line.taxid == 0) {
       post_error("seqdbfetch", SEV_ERROR, 0, 0, "Taxonomy information not encoded for Seq-id '%s'",
@@ -174,7 +165,6 @@ bool Printer::print_taxonomy(int32_t oid) {
     print_line("Scientific name: ", names->sci_name);
     if (line.next) NewContLine();
   }
-  ff_EndPrint();
   return true;
 }
 
@@ -227,7 +217,7 @@ bool Printer::dump() {
 void print_full_information(const ReadDBFILE* reader, const SeqdbfetchRequest& request,
                             std::FILE* out) {
   PrintDbInformation(request.databases, reader->is_protein, request.line_length, out, false);
-  start_paragraph(request.line_length, out);
+  const FileParagraph paragraph(out, request.line_length);
   ff_AddString(reader->next ? "File names:" : "File name:");
   NewContLine();
   for (const ReadDBFILE& volume : each(reader)) {
@@ -243,7 +233,6 @@ void print_full_information(const ReadDBFILE* reader, const SeqdbfetchRequest& r
     NewContLine();
     TabToColumn(0);
   }
-  ff_EndPrint();
 }
 
 bool has_taxonomy(const ReadDBFILE* reader) {

@@ -50,18 +50,41 @@ int32_t report_damage(const ReadDBFILE& volume, int32_t oid) {
   return 0;
 }
 
-// Expands packed nucleotides into one byte each, without the ambiguous ones.
-void unpack(const uint8_t* packed, int32_t length, bool for_engine, uint8_t* out) {
-  const int32_t whole = length / 4;
-  if (for_engine) {
-    for (int32_t i = 0; i < whole; ++i) std::memcpy(out + 4 * i, &kUnpacked[packed[i]], 4);
-  } else {
-    MapNa2ByteTo4BitString(packed, out, whole);
-  }
-  for (int32_t i = 4 * whole; i < length; ++i) {
-    const uint8_t base = kUnpacked[packed[whole]][i % 4];
+// Expands a stretch of packed nucleotides into one byte each, without the ambiguous ones. `out` is
+// the place of the sequence's first base.
+void unpack(const uint8_t* packed, ResidueRange stretch, bool for_engine, uint8_t* out) {
+  const auto unpack_base = [&](int32_t i) {
+    const uint8_t base = kUnpacked[packed[i / 4]][i % 4];
     out[i] = for_engine ? base : 1 << base;
+  };
+  int32_t i = stretch.from;
+  for (; i <= stretch.to && i % 4 != 0; ++i) unpack_base(i);
+  const int32_t whole = (stretch.to + 1 - i) / 4;
+  if (whole > 0 && for_engine) {
+    for (int32_t k = i / 4; k < i / 4 + whole; ++k)
+      std::memcpy(out + 4 * k, &kUnpacked[packed[k]], 4);
+  } else if (whole > 0) {
+    MapNa2ByteTo4BitString(packed + i / 4, out + i, whole);
   }
+  for (i += 4 * std::max(whole, 0); i <= stretch.to; ++i) unpack_base(i);
+}
+
+// Fills stretches of a buffer, whose first base is at `out`, with a nucleotide's residues.
+bool fill_stretches(const ReadDBFILE* reader, int32_t oid, const uint8_t* packed,
+                    std::span<const ResidueRange> stretches, bool for_engine, uint8_t* out) {
+  std::vector<uint32_t> ambiguities;
+  if (!readdb_get_ambchar(reader, oid, &ambiguities)) return false;
+  for (const ResidueRange& stretch : stretches) unpack(packed, stretch, for_engine, out);
+  if (ambiguities.empty()) return true;
+  visit_ambiguities(ambiguities.data(), [&](uint8_t value, size_t position, uint32_t count) {
+    for (const ResidueRange& stretch : stretches) {
+      const size_t from = std::max<size_t>(position, stretch.from);
+      const size_t end = std::min<size_t>(position + count, size_t(stretch.to) + 1);
+      if (from < end)
+        std::memset(out + from, for_engine ? kFourBitToQuorlna[value] : value, end - from);
+    }
+  });
+  return true;
 }
 
 }  // namespace
@@ -148,19 +171,47 @@ int32_t readdb_get_sequence_ex(const ReadDBFILE* reader, int32_t oid, uint8_t** 
     std::memcpy(*buffer, stored, length);
     return length;
   }
-  std::vector<uint32_t> ambiguities;
-  if (!readdb_get_ambchar(reader, oid, &ambiguities)) return -1;
   uint8_t* const out = *buffer + sentinels;
-  unpack(stored, length, sentinels, out);
-  if (!ambiguities.empty()) {
-    visit_ambiguities(ambiguities.data(), [&](uint8_t value, size_t position, uint32_t count) {
-      if (position >= size_t(length)) return;
-      std::memset(out + position, sentinels ? kFourBitToQuorlna[value] : value,
-                  std::min<size_t>(count, length - position));
-    });
-  }
+  const ResidueRange all[] = {{0, length - 1}};
+  if (!fill_stretches(reader, oid, stored, all, sentinels, out)) return -1;
   if (sentinels) out[-1] = out[length] = kSentinel;
   return length;
+}
+
+int32_t readdb_get_stretches(const ReadDBFILE* reader, int32_t oid,
+                             std::span<const ResidueRange> stretches, uint8_t** buffer,
+                             bool sentinels) {
+  const uint8_t* stored;
+  const int32_t length = readdb_get_sequence(reader, oid, &stored);
+  if (length <= 0) return -1;
+  *buffer = static_cast<uint8_t*>(std::malloc(size_t(length) + 2));
+  if (!*buffer) return -1;
+  uint8_t* const out = *buffer + sentinels;
+  if (!fill_stretches(reader, oid, stored, stretches, sentinels, out)) return -1;
+  if (sentinels) out[-1] = out[length] = kSentinel;
+  return length;
+}
+
+bool readdb_get_bases(const ReadDBFILE* reader, int32_t oid, ResidueRange stretch,
+                      std::vector<uint8_t>* bases) {
+  const uint8_t* stored;
+  const int32_t length = readdb_get_sequence(reader, oid, &stored);
+  if (stretch.from < 0 || stretch.to >= length || stretch.to < stretch.from) return false;
+  // Read from a whole byte on, into a buffer that begins there.
+  const int32_t skipped = stretch.from / 4 * 4;
+  bases->resize(size_t(stretch.to - skipped) + 1);
+  unpack(stored + skipped / 4, {0, stretch.to - skipped}, false, bases->data());
+  std::vector<uint32_t> ambiguities;
+  if (!readdb_get_ambchar(reader, oid, &ambiguities)) return false;
+  if (!ambiguities.empty()) {
+    visit_ambiguities(ambiguities.data(), [&](uint8_t value, size_t position, uint32_t count) {
+      const size_t from = std::max<size_t>(position, skipped);
+      const size_t end = std::min<size_t>(position + count, size_t(stretch.to) + 1);
+      if (from < end) std::memset(bases->data() + from - skipped, value, end - from);
+    });
+  }
+  bases->erase(bases->begin(), bases->begin() + (stretch.from - skipped));
+  return true;
 }
 
 }  // namespace quorl

@@ -55,7 +55,7 @@ TEST_F(Alignments, MoreThan32767SegmentsAreKept) {
   EXPECT_EQ(static_cast<DenseSeg*>(align->segs)->numseg, kSegments);
 }
 
-// Two user objects in a list once shared a link with their class names.
+// A user object begins with its class name, not with the link.
 TEST_F(Alignments, ExtensionsAreChainedByTheirOwnLink) {
   const std::string text =
       "Seq-align ::= { type partial , segs dendiag { { dim 2 , ids { kx 1 , kx 2 } , starts { 0 , "

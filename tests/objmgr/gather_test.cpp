@@ -117,6 +117,22 @@ TEST_F(Gathering, NumbersItemsByTypeInOneOrder) {
   EXPECT_EQ(GatherItemIDByData(entity_, OBJ_SEQFEAT, second), 2u);
 }
 
+TEST_F(Gathering, ACallbackThatHasEnoughIsNotCalledAgain) {
+  ValNode extra{};
+  extra.data.pointer_value = sequences_[0];
+  int calls = 0;
+  const auto visit = [&](ItemVisitor visitor) {
+    calls = 0;
+    return GatherObjectsInEntityEx(entity_, 0, nullptr, visitor, &calls, nullptr, &extra);
+  };
+  EXPECT_TRUE(
+      visit([](const VisitedItem* item) { return ++*static_cast<int*>(item->user_data) < 3; }));
+  EXPECT_EQ(calls, 3);
+  EXPECT_TRUE(
+      visit([](const VisitedItem* item) { return ++*static_cast<int*>(item->user_data) > 0; }));
+  EXPECT_EQ(calls, 14 + 2);  // the first sequence's annotation and feature once more
+}
+
 TEST_F(Gathering, AScopeHidesTheRestButCountsIt) {
   GatherParams params{};
   params.scope = set_->seq_set->next;

@@ -14,8 +14,10 @@
 #include "runtime/thread_context.h"
 
 namespace quorl {
-namespace {}                    // namespace
+
+extern const char* no_text;
 const char* no_text = nullptr;  // visible outside, so that the compiler cannot know it
+
 namespace {
 
 TEST(Format, EndsBeforeANullText) {

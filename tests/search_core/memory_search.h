@@ -410,8 +410,8 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
   SPHIPatternSearchBlk* pattern = nullptr;
   if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
     pattern = lookup_table<SPHIPatternSearchBlk>(lookup);
-    status = Quorl_SetPHIPatternInfo(program, pattern, query.block, segments, query.info,
-                                     &messages);
+    status =
+        Quorl_SetPHIPatternInfo(program, pattern, query.block, segments, query.info, &messages);
   }
   if (status == 0) {
     QuorlHSPWriterInfo* writer = QuorlHSPCollectorInfoNew(QuorlHSPCollectorParamsNew(
@@ -427,10 +427,10 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
         threads.emplace_back([&, i] {
           QuorlQueryInfo* info = QuorlQueryInfoDup(query.info);
           QuorlSeqSrc* copy = QuorlSeqSrcCopy(source);
-          statuses[i] = Quorl_RunPreliminarySearch(program, query.block, info, copy, options.score,
-                                                   sbp, lookup, options.word, options.ext,
-                                                   options.hit, options.eff_len, options.psi,
-                                                   options.db, stream, outcome.diagnostics);
+          statuses[i] = Quorl_RunPreliminarySearch(
+              program, query.block, info, copy, options.score, sbp, lookup, options.word,
+              options.ext, options.hit, options.eff_len, options.psi, options.db, stream,
+              outcome.diagnostics, options.threads);
           QuorlSeqSrcFree(copy);
           QuorlQueryInfoFree(info);
         });
@@ -448,11 +448,10 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
                                           &outcome.results, options.threads);
       }
     } else {
-      status = Quorl_RunFullSearch(program, query.block, query.info, source, sbp, options.score,
-                                   lookup, options.word, options.ext, options.hit, options.eff_len,
-                                   options.psi, options.db, stream, options.profiles,
-                                   outcome.diagnostics, &outcome.results, options.interrupt,
-                                   nullptr);
+      status = Quorl_RunFullSearch(
+          program, query.block, query.info, source, sbp, options.score, lookup, options.word,
+          options.ext, options.hit, options.eff_len, options.psi, options.db, stream,
+          options.profiles, outcome.diagnostics, &outcome.results, options.interrupt, nullptr);
     }
     QuorlHSPStreamFree(stream);
   }

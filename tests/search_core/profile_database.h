@@ -1,5 +1,5 @@
-// A profile database in memory, as the programs that build them lay out their files. Each profile is
-// a sequence, whose rows are those of a score matrix.
+// A profile database in memory, as the programs that build them lay out their files. Each profile
+// is a sequence, whose rows are those of a score matrix.
 #pragma once
 
 #include <algorithm>

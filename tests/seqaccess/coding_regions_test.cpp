@@ -7,6 +7,7 @@
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/records/coding_regions.h"
+#include "seqaccess/records/codon_display.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/translate.h"
 #include "seqaccess/residues/trna_codons.h"
@@ -55,13 +56,6 @@ OwnedFeature coding_region(SeqLoc* location, uint8_t frame, int32_t code, const 
 std::string text_of(ByteStore* protein) {
   const Owned<ByteStore, Qel_BSFree> owned(protein);
   return protein ? std::string(protein->content.begin(), protein->content.end()) : "";
-}
-
-std::string streamed(const SeqLoc* location) {
-  std::string text;
-  SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &text,
-                   [](char* block, void* data) { *static_cast<std::string*>(data) += block; });
-  return text;
 }
 
 TEST(CodingRegions, TranslateWithEveryGeneticCode) {
@@ -134,13 +128,14 @@ TEST(ProductMapping, LeadsToTheBasesThatCodeForAProtein) {
     const OwnedFeature feature = coding_region(location, uint8_t(before + 1), 1, "lcl|protein");
     if (residues < 1) continue;
     sequence_of(protein)->length = residues;
-    const std::string bases = streamed(location).substr(before);
+    const std::string bases = streamed_letters(location, STREAM_EXPAND_GAPS).substr(before);
     const int32_t from = records.below(residues), to = from + records.below(residues - from);
     const OwnedLocation stretch(interval("lcl|protein", from, to, STRAND_UNKNOWN));
 
     const OwnedLocation on_dna(productLoc_to_locationLoc(feature.get(), stretch.get()));
     ASSERT_NE(on_dna, nullptr);
-    EXPECT_EQ(streamed(on_dna.get()), bases.substr(3 * from, 3 * (to - from + 1)));
+    EXPECT_EQ(streamed_letters(on_dna.get(), STREAM_EXPAND_GAPS),
+              bases.substr(3 * from, 3 * (to - from + 1)));
     int32_t frame = -1;
     const OwnedLocation back(dnaLoc_to_aaLoc(feature.get(), on_dna.get(), true, &frame, false));
     ASSERT_NE(back, nullptr);
@@ -187,6 +182,31 @@ TEST(CodingRegions, TellWhereTheyAreSpliced) {
     const OwnedFeature copy(FindCodingRegion(entry.get()));
     EXPECT_EQ(SeqLocLen(copy->location), 300);
   }
+}
+
+TEST(CodingRegions, AreShownWithTheirProtein) {
+  // ATG GCT CGT, the second codon in two exons.
+  const OwnedEntry dna = make_sequence("lcl|dna", "CCATGGCCTTTCGTAAGG");
+  const OwnedEntry protein = make_sequence("lcl|prot", "MAR", false);
+  const OwnedFeature feature = coding_region(
+      several(SEQLOC_MIX, interval("lcl|dna", 2, 6), interval("lcl|dna", 10, 13)).release(), 1, 1,
+      "lcl|prot");
+  EXPECT_EQ(make_cds_paragraph(feature.get(), 0, 2),
+            "lcl|prot     1          MAR\n"
+            "lcl|dna    > 3          ag \n"
+            "                        tc \n"
+            "                        g  \n"
+            "                          c\n"
+            "                          g\n"
+            "lcl|dna    > 11          tt\n"
+            "\n");
+  int32_t first;
+  const OwnedLocation display(interval("lcl|dna", 1, 12));
+  EXPECT_EQ(print_protein_for_cds(feature.get(), display.get(), false, &first), "  M  A     R");
+  EXPECT_EQ(first, 0);
+  const OwnedLocation beside(interval("lcl|dna", 7, 9));
+  EXPECT_EQ(print_protein_for_cds(feature.get(), beside.get(), false, &first), "~~~");
+  EXPECT_EQ(first, -1);
 }
 
 TEST(TransferRnas, NameTheirCodonsTogether) {

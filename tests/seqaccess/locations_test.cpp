@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "objects/general.h"
+#include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/location_text.h"
 #include "seqaccess/locations/offsets.h"
 #include "tests/seqaccess/records.h"
@@ -79,16 +80,10 @@ TEST(Locations, TurnRound) {
 TEST(Locations, KnowWhichEndsArePartial) {
   const OwnedEntry sequence = make_sequence(kA, std::string(200, 'A'));
   const OwnedLocation location(interval(kA, 0, 99));
-  auto fuzz = [](int32_t limit) {
-    IntFuzz* made = IntFuzzNew();
-    made->choice = FUZZ_LIM;
-    made->a = limit;
-    return made;
-  };
   auto* record = record_of<SeqInt>(location.get());
-  record->if_to = fuzz(LIM_GT);
+  record->if_to = new_limit(LIM_GT);
   EXPECT_EQ(SeqLocPartialCheck(location.get()), PARTIAL_STOP | PARTIAL_STOP_NOT_AT_END);
-  record->if_from = fuzz(LIM_LT);
+  record->if_from = new_limit(LIM_LT);
   record->strand = STRAND_MINUS;
   EXPECT_EQ(SeqLocPartialCheck(location.get()),
             PARTIAL_START | PARTIAL_START_NOT_AT_END | PARTIAL_STOP);
@@ -106,6 +101,11 @@ TEST(Locations, HaveOffsetsAlongTheirParts) {
   EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_BIO_START), 20);
   EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_BIO_STOP), 10);
   EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_LEFT_END), 10);
+  const auto with_gaps =
+      several(SEQLOC_MIX, null_location(), interval(kA, 10, 20), null_location());
+  for (uint8_t end : {OFFSET_LEFT_END, OFFSET_BIO_START}) {
+    EXPECT_EQ(GetOffsetInBioseq(with_gaps.get(), bioseq, end), 10);
+  }
 }
 
 TEST(Locations, ShowTheUncertaintyOfPositions) {
@@ -117,6 +117,18 @@ TEST(Locations, ShowTheUncertaintyOfPositions) {
   fuzz.a = 3;
   EXPECT_EQ(position_text(&fuzz, 99, true), "100<+-3>");
   EXPECT_EQ(position_text(&fuzz, 99, false), "<+-3>100");
+}
+
+TEST(Locations, AreCutToSmallBuffers) {
+  const OwnedLocation location(SeqLocPntNew(9, STRAND_MINUS, parse_id(kA).get(), false));
+  const auto* point = record_of<SeqPnt>(location.get());
+  const std::pair<int16_t, const char*> cases[] = {
+      {1, ""}, {2, ":"}, {5, ">:c1"}, {20, "lcl|a:c10"}};
+  for (auto [size, expected] : cases) {
+    char text[20] = "unchanged";
+    SeqPointWrite(point, text, nullptr, size);
+    EXPECT_STREQ(text, expected) << size;
+  }
 }
 
 }  // namespace

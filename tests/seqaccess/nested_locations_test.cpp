@@ -19,13 +19,6 @@ std::string read_all(SeqPort* port, int16_t at_once) {
   return text;
 }
 
-std::string streamed(const SeqLoc* location) {
-  std::string text;
-  SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &text,
-                   [](char* block, void* data) { *static_cast<std::string*>(data) += block; });
-  return text;
-}
-
 // Letters as the values of another alphabet.
 std::string converted(const std::string& letters, uint8_t code) {
   const SeqMapTable* map = SeqMapTableFind(code, SEQCODE_IUPACNA);
@@ -46,7 +39,7 @@ TEST(NestedLocations, GiveTheLettersThatStringsGive) {
     const auto [made, letters] = records.location(3);
     const OwnedLocation location(made);
     ASSERT_EQ(SeqLocLen(made), int32_t(letters.size()));
-    ASSERT_EQ(streamed(made), letters);
+    ASSERT_EQ(streamed_letters(made, STREAM_EXPAND_GAPS), letters);
     const OwnedSeqPort port(SeqPortNewByLoc(made, SEQCODE_IUPACNA));
     ASSERT_EQ(read_all(port.get(), int16_t(1 + records.below(1500))), letters);
     const OwnedSeqPort values(SeqPortNewByLoc(made, SEQCODE_ZORV4NA));
@@ -65,6 +58,22 @@ TEST(NestedLocations, GiveTheLettersThatStringsGive) {
     while (char letter = StreamCacheGetResidue(&cache)) rest += letter;
     ASSERT_EQ(rest, letters.substr(start));
   }
+}
+
+TEST(NestedLocations, TurnWholeComponentsRound) {
+  const OwnedEntry part = make_sequence("lcl|part", "AACGTTTG"), whole = make_sequence("lcl|s", "");
+  Bioseq* sequence = sequence_of(whole);
+  sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
+  sequence->repr = REPR_SEG;
+  sequence->length = 11;
+  sequence->seq_ext_type = SEQEXT_SEG;
+  SeqLoc* segments = whole_location(parse_id("lcl|part").get());
+  segments->next = interval("lcl|part", 0, 2, STRAND_MINUS);
+  sequence->seq_ext = segments;
+  const OwnedLocation minus(interval("lcl|s", 0, 10, STRAND_MINUS));
+  EXPECT_EQ(streamed_letters(minus.get(), STREAM_EXPAND_GAPS), "AACCAAACGTT");
+  const OwnedSeqPort port(SeqPortNewByLoc(minus.get(), SEQCODE_IUPACNA));
+  EXPECT_EQ(read_all(port.get(), 100), "AACCAAACGTT");
 }
 
 TEST(NestedLocations, EndWhenASequenceNamesItself) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/value_node.h"
 #include "seqaccess/residues/convert.h"
 #include "tests/seqaccess/records.h"
 
@@ -77,9 +78,7 @@ class RandomRecords {
       chain.append(part.location);
       letters += part.letters;
     }
-    auto* mix = new_record<SeqLoc>();
-    mix->choice = SEQLOC_MIX;
-    mix->data.pointer_value = chain.release();
+    SeqLoc* mix = ValNodeAddPointer(nullptr, SEQLOC_MIX, chain.release());
     return {mix, letters};
   }
 

@@ -13,6 +13,7 @@
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/value_node.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -53,16 +54,10 @@ template <class... Parts>
 OwnedLocation several(uint8_t choice, Parts... parts) {
   ListBuilder<SeqLocSetFree> chain;
   (chain.append(parts), ...);
-  auto* location = new_record<SeqLoc>();
-  location->choice = choice;
-  location->data.pointer_value = chain.release();
+  SeqLoc* location = ValNodeAddPointer(nullptr, choice, chain.release());
   return OwnedLocation(location);
 }
 
-inline SeqLoc* null_location() {
-  auto* location = new_record<SeqLoc>();
-  location->choice = SEQLOC_NULL;
-  return location;
-}
+inline SeqLoc* null_location() { return ValNodeAddPointer(nullptr, SEQLOC_NULL, nullptr); }
 
 }  // namespace quorl

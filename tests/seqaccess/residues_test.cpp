@@ -33,13 +33,6 @@ std::string read_all(SeqPort* port) {
   return text;
 }
 
-std::string stream(const SeqLoc* location, uint32_t flags = STREAM_EXPAND_GAPS) {
-  std::string text;
-  SeqPortStreamLoc(location, flags, &text,
-                   [](char* block, void* data) { *static_cast<std::string*>(data) += block; });
-  return text;
-}
-
 TEST(ResidueData, PacksToTheSmallestExactForm) {
   uint8_t code = 0;
   OwnedStore exact(BSPack(store_of("ACGTA"), SEQCODE_IUPACNA, 5, &code));
@@ -103,7 +96,7 @@ TEST(Ports, ReadAnyRangeAndStrandOfAnyAlphabet) {
           SeqPortNew(sequence_of(entry), from, to, STRAND_MINUS, SEQCODE_IUPACNA));
       EXPECT_EQ(read_all(minus.get()), reverse_complement(expected));
       const OwnedLocation location(interval("lcl|port", from, to, STRAND_MINUS));
-      EXPECT_EQ(stream(location.get()), reverse_complement(expected));
+      EXPECT_EQ(streamed_letters(location.get(), STREAM_EXPAND_GAPS), reverse_complement(expected));
     }
   }
 }

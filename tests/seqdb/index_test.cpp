@@ -14,7 +14,7 @@
 namespace quorl {
 namespace {
 
-using Index = std::unique_ptr<ISAMObject, FreedBy<ISAMObjectFree>>;
+using Index = Owned<ISAMObject, ISAMObjectFree>;
 
 class SortedIndex : public InTestDirectory {
  protected:

@@ -195,6 +195,15 @@ TEST_F(Opening, FindsWhatAWrittenAliasFileLists) {
             "NSEQ 1\n");
 }
 
+TEST_F(Opening, LeavesNoHalfWrittenAliasFile) {
+  if (!std::filesystem::exists("/dev/full")) GTEST_SKIP();
+  std::filesystem::create_symlink("/dev/full", "list.pal");
+  AliasContent content;
+  content.db_list = "a";
+  EXPECT_FALSE(SDX_CreateAliasFileEx("list", true, content));
+  EXPECT_FALSE(std::filesystem::is_symlink("list.pal"));
+}
+
 TEST_F(Opening, ConvertsListsOfKxNumbers) {
   write("list", "30\nten\n 7 seven\n-5\n99999999999\n7\n");
   EXPECT_EQ(readdb_MakeKxFileBinary("list", "binary"), 3);

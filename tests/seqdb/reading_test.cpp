@@ -76,6 +76,22 @@ TEST_F(Reading, UnpacksNucleotidesWithTheirAmbiguities) {
   EXPECT_EQ(unpacked(reader.get(), 1, false), "1 2 4 8 ");
   EXPECT_EQ(unpacked(reader.get(), 2, false), "1 5 5 5 1 2 4 8 ");
   EXPECT_EQ(unpacked(reader.get(), 3, false), "") << "its ambiguity list is longer than stored";
+
+  const std::vector<uint8_t> whole = {1, 5, 5, 5, 1, 2, 4, 8};
+  for (int32_t from = 0; from < 8; ++from) {
+    for (int32_t to = from; to < 8; ++to) {
+      std::vector<uint8_t> bases;
+      ASSERT_TRUE(readdb_get_bases(reader.get(), 2, {from, to}, &bases));
+      EXPECT_EQ(bases, std::vector<uint8_t>(whole.begin() + from, whole.begin() + to + 1));
+      uint8_t* buffer = nullptr;
+      const ResidueRange stretch[] = {{from, to}};
+      ASSERT_EQ(readdb_get_stretches(reader.get(), 2, stretch, &buffer, false), 8);
+      EXPECT_TRUE(std::equal(bases.begin(), bases.end(), buffer + from));
+      std::free(buffer);
+    }
+  }
+  std::vector<uint8_t> bases;
+  EXPECT_FALSE(readdb_get_bases(reader.get(), 2, {5, 8}, &bases)) << "behind the end";
   EXPECT_EQ(readdb_get_sequence_length(reader.get(), 1), 4);
   EXPECT_EQ(readdb_get_sequence_length_approx(reader.get(), 1), 8);
   EXPECT_TRUE(readdb_ambchar_present(reader.get(), 0));

@@ -1,11 +1,11 @@
-#include "core_search.h"
+#include "apps/qmain/core_search.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
-#include <optional>
 #include <string>
 
+#include "apps/qmain/search_arguments.h"
 #include "objects/location.h"
 #include "objmgr/load_cache.h"
 #include "runtime/error_post.h"
@@ -26,7 +26,6 @@
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
 #include "search_api/tabular_stream.h"
-#include "search_arguments.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/lookup_table.h"
 #include "seqaccess/records/location_records.h"
@@ -36,18 +35,13 @@ namespace quorl {
 
 namespace {
 
+constexpr int32_t kMostThreads = 1024;
+
 int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
 const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
 
-template <class... Values>
-int16_t stop(const char* format, Values... values) {
-  char message[4096];
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wformat-security"
-#pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  snprintf(message, sizeof message, format, values...);
-#pragma GCC diagnostic pop
-  post_error("qmain", SEV_FATAL, 1, 0, "%s", message);
+int16_t stop(const std::string& message) {
+  post_error("qmain", SEV_FATAL, 1, 0, "%s", message.c_str());
   return 1;
 }
 
@@ -71,7 +65,7 @@ int32_t batch_letters(const SQuorlOptions* options) {
   if (const char* wanted = getenv("QUORL_MAXQUERY_SIZE")) {
     char* end;
     const long value = strtol(wanted, &end, 10);
-    if (end != wanted) letters = int32_t(value);
+    if (end != wanted) letters = int32_t(std::clamp<long>(value, 0, INT32_MAX));
   }
   return letters;
 }
@@ -106,7 +100,7 @@ class DatabaseSearch {
       return -1;
     }
     s_FillOptions(options_);
-    options_->num_cpus = integer(kArgThreads);
+    options_->num_cpus = std::min(integer(kArgThreads), kMostThreads);
     SQuorlOptionsSetBelieveQuery(options_, integer(kArgBelieveQuery));
     QuorlGetTypes(text(kArgProgram), &query_is_nucleotide_, &database_is_nucleotide_);
     streaming_ = integer(kArgView) == kViewTabular && integer(kArgGreedy);
@@ -114,9 +108,13 @@ class DatabaseSearch {
     if (!open_outputs()) return 1;
 
     std::FILE* queries = Qel_FileOpen(text(kArgQuery), "r");
-    if (!queries) return stop("quorl: Unable to open input file %s\n", text(kArgQuery));
+    if (!queries)
+      return stop(std::string("quorl: Unable to open input file ") + text(kArgQuery) + "\n");
     const int16_t status = search_batches(queries);
     Qel_FileClose(queries);
+    if (!queries_found_) {
+      post_error("qmain", SEV_WARNING, 1, 0, "No queries in %s", text(kArgQuery));
+    }
     return close_outputs(status);
   }
 
@@ -125,7 +123,7 @@ class DatabaseSearch {
     if (streaming_) {
       stream_file_ = Qel_FileOpen(text(kArgOutput), "w");
       if (!stream_file_) {
-        stop("quorl: Unable to open output file %s\n", text(kArgOutput));
+        stop(std::string("quorl: Unable to open output file ") + text(kArgOutput) + "\n");
         return false;
       }
       ReadDBBioseqFetchEnable("qmain", text(kArgDatabase), database_is_nucleotide_, true);
@@ -164,8 +162,9 @@ class DatabaseSearch {
       ValNode* lower_case = nullptr;
       SeqLoc* queries = read_query_batch(file, batch, &counter, &letters,
                                          integer(kArgLowerCase) ? &lower_case : nullptr);
-      const std::unique_ptr<ValNode, FreedBy<Quorl_ValNodeMaskListFree>> masks(lower_case);
+      const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(lower_case);
       if (!queries) return status;
+      queries_found_ = true;
       const bool go_on = search_batch(queries, masks.get(), &status);
       Quorl_SummaryReturnUpdate(summary_, &total_);
       Quorl_SummaryReturnClean(summary_);
@@ -215,7 +214,7 @@ class DatabaseSearch {
                          int16_t* status) {
     ValNode* repeats = nullptr;
     *status = Quorl_FindRepeatFilterSeqLoc(queries, text(kArgFilter), &repeats, &summary_->error);
-    const std::unique_ptr<ValNode, FreedBy<Quorl_ValNodeMaskListFree>> owned_repeats(repeats);
+    const Owned<ValNode, Quorl_ValNodeMaskListFree> owned_repeats(repeats);
     if (*status != 0 && SQuorlMessageErrPost(summary_->error) >= SEV_ERROR) return false;
 
     // Both lists as one, while the search looks at them.
@@ -227,8 +226,8 @@ class DatabaseSearch {
     *status = Quorl_DatabaseSearch(queries, checkpoint, text(kArgDatabase), repeats, options_,
                                    tabular, &aligns, &used_masks, summary_);
     *end = nullptr;
-    const std::unique_ptr<SQuorlSeqalignArray, FreedBy<SQuorlSeqalignArrayFree>> owned(aligns);
-    std::unique_ptr<ValNode, FreedBy<Quorl_ValNodeMaskListFree>> masks(used_masks);
+    const Owned<SQuorlSeqalignArray, SQuorlSeqalignArrayFree> owned(aligns);
+    Owned<ValNode, Quorl_ValNodeMaskListFree> masks(used_masks);
 
     const int32_t worst = SQuorlMessageErrPost(summary_->error);
     if (*status != 0) {
@@ -268,6 +267,7 @@ class DatabaseSearch {
   bool query_is_nucleotide_ = false, database_is_nucleotide_ = false;
   bool streaming_ = false;  // tabular lines while the search runs
   bool believe_query_ = false;
+  bool queries_found_ = false;
 };
 
 }  // namespace

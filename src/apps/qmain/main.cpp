@@ -1,14 +1,14 @@
 // qmain: searches a sequence database with the queries of a FASTA file.
 #include <string>
 
-#include "core_search.h"
+#include "apps/qmain/core_search.h"
+#include "apps/qmain/search_arguments.h"
 #include "objects/entry.h"
-#include "record_utils/data_directory.h"
+#include "runtime/data_directory.h"
 #include "runtime/error_post.h"
 #include "runtime/process_main.h"
+#include "runtime/version.h"
 #include "search_api/program_names.h"
-#include "search_api/report/report_text.h"
-#include "search_arguments.h"
 #include "seqdb/reader.h"
 
 namespace quorl {

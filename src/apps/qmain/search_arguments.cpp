@@ -1,4 +1,4 @@
-#include "search_arguments.h"
+#include "apps/qmain/search_arguments.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -125,6 +125,9 @@ Arg myargs[kArgCount] = {
 namespace {
 
 constexpr int32_t kLongestIntron = 4000;
+constexpr int32_t kLargestXdrop = 1000000;  // in bits: no alignment loses that much
+constexpr double kLargestLength = 9e18;
+constexpr int32_t kLongestWindow = 5000000;  // letters of a subject that are searched at once
 
 int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
 double real(SearchArgument argument) { return myargs[argument].floatvalue; }
@@ -132,6 +135,13 @@ const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
 
 void stop(const char* message) { post_error("qmain", SEV_FATAL, 1, 0, "%s", message); }
 void warn(const char* message) { post_error("qmain", SEV_WARNING, 1, 0, "%s", message); }
+
+int32_t xdrop(SearchArgument argument) { return std::min(integer(argument), kLargestXdrop); }
+
+int64_t effective_length(SearchArgument argument) {
+  if (real(argument) < 0) stop("Effective lengths must not be negative");
+  return int64_t(std::min(real(argument), kLargestLength));
+}
 
 int32_t genetic_code(SearchArgument argument) {
   const int32_t code = integer(argument);
@@ -198,12 +208,13 @@ void set_rescoring(SQuorlOptions* options) {
 void set_word_search(SQuorlOptions* options, bool greedy) {
   QUORL_FillLookupTableOptions(options->lookup_options, options->program, greedy,
                                real(kArgThreshold), integer(kArgWordSize));
-  QUORL_FillInitialWordOptions(options->word_options, options->program, integer(kArgWindow),
-                               real(kArgXdropUngapped));
-  if (integer(kArgSingleHit) == 1 || integer(kArgWindow) < 0) {
+  const int32_t window = std::min(integer(kArgWindow), kLongestWindow);
+  QUORL_FillInitialWordOptions(options->word_options, options->program, window,
+                               std::min<double>(real(kArgXdropUngapped), kLargestXdrop));
+  if (integer(kArgSingleHit) == 1 || window < 0) {
     options->word_options->window = 0;
   } else {
-    SQuorlOptionsSetWindowSize(options, integer(kArgWindow));
+    SQuorlOptionsSetWindowSize(options, window);
   }
   SQuorlOptionsSetThreshold(options, real(kArgThreshold));
   if (options->lookup_options->table_kind != eCompressedProteinTable) return;
@@ -222,6 +233,7 @@ void set_scoring(SQuorlOptions* options) {
                                            integer(kArgGapOpen), integer(kArgGapExtend), false);
   options->score_options->gapped = options->program != kTquorlx && integer(kArgGapped);
   if (const int32_t penalty = integer(kArgFrameShiftPenalty)) {
+    if (penalty < 0) stop("The frame shift penalty must not be negative");
     options->score_options->frame_shift_penalty = penalty;
     options->score_options->out_of_frame = true;
   }
@@ -232,15 +244,17 @@ void set_scoring(SQuorlOptions* options) {
 void s_FillOptions(SQuorlOptions* options) {
   const bool greedy = integer(kArgGreedy);
   const QuorlProgramNumber program = options->program;
-  QUORL_FillQuerySetUpOptions(options->query_options, program, text(kArgFilter),
-                              uint8_t(integer(kArgStrand)));
+  if (QUORL_FillQuerySetUpOptions(options->query_options, program, text(kArgFilter),
+                                  uint8_t(integer(kArgStrand))) != 0) {
+    stop((std::string("Error parsing filter string: ") + text(kArgFilter)).c_str());
+  }
   __sfree(&options->asked_filter);
   options->asked_filter = core_text(text(kArgFilter));
   if (integer(kArgQueryGeneticCode) && Quorl_QueryIsTranslated(program)) {
     options->query_options->genetic_code = genetic_code(kArgQueryGeneticCode);
   }
-  QUORL_FillExtensionOptions(options->ext_options, program, greedy, integer(kArgXdrop),
-                             integer(kArgXdropFinal));
+  QUORL_FillExtensionOptions(options->ext_options, program, greedy, xdrop(kArgXdrop),
+                             xdrop(kArgXdropFinal));
   set_scoring(options);
   set_word_search(options, greedy);
   QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
@@ -248,7 +262,8 @@ void s_FillOptions(SQuorlOptions* options) {
                              options->score_options->gapped, integer(kArgCulling), 0);
   options->hit_options->intron_max = std::min(integer(kArgLongestIntron), kLongestIntron);
 
-  const auto search_space = int64_t(real(kArgSearchSpace)), db_length = int64_t(real(kArgDbLength));
+  const int64_t search_space = effective_length(kArgSearchSpace);
+  const int64_t db_length = effective_length(kArgDbLength);
   if (search_space || db_length) {
     QUORL_FillEffectiveLengthsOptions(options->eff_len_options, 0, db_length, &search_space, 1);
   }

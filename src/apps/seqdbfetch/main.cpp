@@ -8,7 +8,7 @@
 #include "runtime/files.h"
 #include "runtime/process_main.h"
 #include "runtime/text/text.h"
-#include "search_api/report/report_text.h"
+#include "runtime/version.h"
 #include "seqdb/retrieval.h"
 
 namespace quorl {

@@ -49,6 +49,49 @@ FoundSequences find_in_volume(ReadDBFILE* volume, const Int4List& kxs) {
   return found;
 }
 
+// The database of one input: an alias file for its portion of each volume and, when there are
+// several, one over them. Its sequences begin with number `begin`.
+bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, int32_t begin,
+                      bool is_protein) {
+  std::vector<std::string> portions;
+  int volume_number = -1;
+  for (const ReadDBFILE& volume : each(database)) {
+    ++volume_number;
+    // Positions in the volume, from 1.
+    const int32_t first = std::max(begin, volume.start_oid) - volume.start_oid + 1;
+    const int32_t last = std::min(input.end - volume.start_oid, volume.num_seqs);
+    if (first > last) continue;
+    AliasContent content;
+    content.db_list = quoted_db_name(volume.full_path);
+    content.first_oid = first;
+    content.last_oid = last;
+    content.length = input.letters;
+    const std::string& name = portions.emplace_back(volume_name(input.name, volume_number));
+    if (!SDX_CreateAliasFileEx(name, is_protein, content)) return not_written(name, is_protein);
+    Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
+                     name.c_str(), first, last);
+  }
+
+  if (portions.empty()) {
+    post_error("seqdbmake", SEV_WARNING, 0, 0, "%s has no sequences", input.name.c_str());
+  } else if (portions.size() == 1) {
+    const std::string from = alias_path(portions[0], is_protein);
+    const std::string to = alias_path(input.name, is_protein);
+    if (!Qel_FileRename(from.c_str(), to.c_str())) return not_written(portions[0], is_protein);
+    Qel_ErrLogPrintf("Renamed %s to %s\n", from.c_str(), to.c_str());
+  } else {
+    AliasContent wrapper;
+    for (const std::string& name : portions) wrapper.db_list += quoted_db_name(name) + ' ';
+    wrapper.length = input.letters;
+    if (!SDX_CreateAliasFileEx(input.name, is_protein, wrapper)) {
+      return not_written(input.name, is_protein);
+    }
+    Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
+                     wrapper.db_list.c_str());
+  }
+  return true;
+}
+
 }  // namespace
 
 int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
@@ -110,50 +153,17 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
 }
 
 bool make_input_aliases(const SDMOptions& options, const std::vector<FormattedInput>& inputs) {
-  const bool is_protein = options.is_protein;
-  const OwnedReadDB database(readdb_new(quoted_db_name(options.alias_name).c_str(), is_protein));
+  const OwnedReadDB database(
+      readdb_new(quoted_db_name(options.alias_name).c_str(), options.is_protein));
   if (!database) {
     post_error("seqdbmake", SEV_FATAL, 1, 0, "Cannot create alias files for multiple inputs");
     return false;
   }
   Qel_ErrLogPrintf("\nCreating alias files for multiple FASTA inputs...\n");
-  int32_t begin = 0;  // of the input's sequences in the database
+  int32_t begin = 0;
   for (const FormattedInput& input : inputs) {
-    std::vector<std::string> portions;
-    int volume_number = -1;
-    for (const ReadDBFILE& volume : each(database.get())) {
-      ++volume_number;
-      // Positions in the volume, from 1.
-      const int32_t first = std::max(begin, volume.start_oid) - volume.start_oid + 1;
-      const int32_t last = std::min(input.end - volume.start_oid, volume.num_seqs);
-      if (first > last) continue;
-      AliasContent content;
-      content.db_list = quoted_db_name(volume.full_path);
-      content.first_oid = first;
-      content.last_oid = last;
-      content.length = input.letters;
-      const std::string& name = portions.emplace_back(volume_name(input.name, volume_number));
-      if (!SDX_CreateAliasFileEx(name, is_protein, content)) return not_written(name, is_protein);
-      Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
-                       name.c_str(), first, last);
-    }
+    if (!make_input_alias(database.get(), input, begin, options.is_protein)) return false;
     begin = input.end;
-    if (portions.empty()) {
-      post_error("seqdbmake", SEV_WARNING, 0, 0, "%s has no sequences", input.name.c_str());
-    } else if (portions.size() == 1) {
-      const std::string from = alias_path(portions[0], is_protein);
-      const std::string to = alias_path(input.name, is_protein);
-      if (!Qel_FileRename(from.c_str(), to.c_str())) return not_written(portions[0], is_protein);
-      Qel_ErrLogPrintf("Renamed %s to %s\n", from.c_str(), to.c_str());
-    } else {
-      AliasContent wrapper;
-      for (const std::string& name : portions) wrapper.db_list += quoted_db_name(name) + ' ';
-      wrapper.length = input.letters;
-      if (!SDX_CreateAliasFileEx(input.name, is_protein, wrapper))
-        return not_written(input.name, is_protein);
-      Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
-                       wrapper.db_list.c_str());
-    }
   }
   return true;
 }

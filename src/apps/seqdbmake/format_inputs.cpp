@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <memory>
 #include <optional>
 
 #include "apps/seqdbmake/alias_modes.h"
@@ -74,8 +73,7 @@ int16_t add_asn(SDMWriter* writer, const SDMOptions& options, const std::string&
     Qel_ErrLogPrintf("Could not get type pointer for Bioseq-set.seq-set.E\n");
     return kNoMemberType;
   }
-  const std::unique_ptr<AsnIo, FreedBy<AsnIoClose>> in(
-      AsnIoOpen(path.c_str(), options.asn_binary ? "rb" : "r"));
+  const Owned<AsnIo, AsnIoClose> in(AsnIoOpen(path.c_str(), options.asn_binary ? "rb" : "r"));
   if (!in) return no_asn_input();
   if (options.input_is_seqentry) return add_entry(writer, in.get(), nullptr);
 

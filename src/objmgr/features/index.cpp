@@ -2,9 +2,9 @@
 
 #include "objects/entry.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
 #include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
-#include "record_utils/visitors.h"
 #include "runtime/record.h"
 #include "seqaccess/records/bioseq_access.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "objects/alignment.h"
@@ -119,6 +120,65 @@ class Region {
   Piece whole_;
 };
 
+// In alignments of proteins with translated sequences one letter stands for three.
+class LetterRatio {
+ public:
+  LetterRatio(const StdSeg* first, const SeqId* master) {
+    for (const StdSeg& segment : each(first)) {
+      const SeqLoc* own = location_on(segment, master);
+      const SeqLoc* other = nullptr;
+      for (const SeqLoc& location : each(segment.loc)) {
+        if (&location != own) other = &location;
+      }
+      const int32_t length = exact_length(own), other_length = exact_length(other);
+      if (length == 0 || other_length == 0) continue;
+      const auto [shorter, longer] = std::minmax(length, other_length);
+      if (longer % shorter != 0) continue;
+      ratio_ = longer / shorter;
+      other_is_longer_ = other_length > length;
+      return;
+    }
+  }
+  int32_t to_master(int32_t length) const {
+    return other_is_longer_ ? length / ratio_ : length * ratio_;
+  }
+  int32_t to_other(int32_t length) const {
+    return other_is_longer_ ? length * ratio_ : length / ratio_;
+  }
+
+ private:
+  static int32_t exact_length(const SeqLoc* location) {
+    if (!location || is_gap(location)) return 0;
+    if (location->choice == SEQLOC_INT) {
+      const auto* interval = record_of<SeqInt>(location);
+      if (interval->if_from || interval->if_to) return 0;
+    }
+    return std::max(SeqLocLen(location), 0);
+  }
+
+  int32_t ratio_ = 1;
+  bool other_is_longer_ = false;
+};
+
+// A dense alignment as the region shows it.
+struct ShownDense {
+  DenseTable table;
+  int master;  // its row
+  uint8_t master_strand;
+  bool reversed;  // shown from the other end
+
+  bool has_master(int segment) const { return table.has_letters(segment, master); }
+  Piece master_piece(int segment) const { return table.piece(segment, master); }
+  std::vector<int> segments() const {  // in the order that they are shown in
+    std::vector<int> order;
+    for (int i = 0; i < table.dense.numseg; ++i) {
+      const int segment = reversed ? table.dense.numseg - 1 - i : i;
+      if (table.length(segment) > 0) order.push_back(segment);
+    }
+    return order;
+  }
+};
+
 class RowList {
  public:
   RowList(const Region& region, int32_t offset, bool with_ranges, bool other_rows_only)
@@ -135,8 +195,15 @@ class RowList {
 
  private:
   void add_diagonals(const DenseDiag* first);
-  void add_dense(const DenseSeg& dense, uint8_t master_strand);
+  void add_dense(const ShownDense& shown);
+  void record_segment(const ShownDense& shown, int segment, const Trims& trims,
+                      const MappedSpan& display);
+  void record_insertions(const ShownDense& shown, int segment, const MappedSpan& place);
   void add_continuous(const StdSeg* first);
+  void record_aligned(const StdSeg& segment, const SeqLoc* own, const LetterRatio& letters,
+                      const MappedSpan& display, bool reversed);
+  void record_inserted(const StdSeg& segment, const SeqLoc* own, int32_t width,
+                       const MappedSpan& display, bool reversed);
   void add_separate(const StdSeg* first);
 
   void start_chain(uint16_t number) {
@@ -204,8 +271,13 @@ void RowList::add(const SeqAlign* alignment) {
   switch (alignment->segtype) {
     case SEGS_DENDIAG:
       return add_diagonals(static_cast<const DenseDiag*>(alignment->segs));
-    case SEGS_DENSEG:
-      return add_dense(*static_cast<const DenseSeg*>(alignment->segs), extent->strand);
+    case SEGS_DENSEG: {
+      const auto& dense = *static_cast<const DenseSeg*>(alignment->segs);
+      return add_dense({.table = {dense},
+                        .master = row_of(dense.ids, region_.id(), rows_of(dense.dim)),
+                        .master_strand = extent->strand,
+                        .reversed = is_reversed(region_.strand(), extent->strand)});
+    }
     case SEGS_STD: {
       auto* segments = static_cast<const StdSeg*>(alignment->segs);
       return alignment->type == ALIGN_PARTIAL ? add_continuous(segments) : add_separate(segments);
@@ -249,52 +321,53 @@ void RowList::add_diagonals(const DenseDiag* first) {
   }
 }
 
-void RowList::add_dense(const DenseSeg& dense, uint8_t master_strand) {
-  const DenseTable table{dense};
-  const int master = row_of(dense.ids, region_.id(), rows_of(dense.dim));
-  const bool reversed = is_reversed(region_.strand(), master_strand);
-  start_chain(1);
-
-  // The segments as they are shown.
-  std::vector<int> walk;
-  for (int i = 0; i < dense.numseg; ++i) {
-    const int segment = reversed ? dense.numseg - 1 - i : i;
-    if (table.length(segment) > 0) walk.push_back(segment);
+void RowList::record_segment(const ShownDense& shown, int segment, const Trims& trims,
+                             const MappedSpan& display) {
+  int row = -1;
+  for (const SeqId& id : each(std::as_const(shown.table.dense.ids))) {
+    if (!shows(++row, shown.master)) continue;
+    Piece piece = shown.table.piece(segment, row);
+    const bool has_letters = shown.table.has_letters(segment, row);
+    if (has_letters) {
+      piece = trimmed(piece, trims, is_reversed(piece.strand, shown.master_strand));
+    } else {
+      piece.start = kGap;
+      piece.stop = shown.table.length(segment);
+    }
+    record(row, const_cast<SeqId*>(&id), has_letters ? ALIGNRANGE_DENSE : ALIGNRANGE_GAP, piece,
+           display, shown.reversed);
   }
-  const auto has_master = [&](int segment) { return table.has_letters(segment, master); };
+}
+
+void RowList::record_insertions(const ShownDense& shown, int segment, const MappedSpan& place) {
+  int row = -1;
+  for (const SeqId& id : each(std::as_const(shown.table.dense.ids))) {
+    if (++row == shown.master || !shown.table.has_letters(segment, row)) continue;
+    record(row, const_cast<SeqId*>(&id), ALIGNRANGE_INSERT, shown.table.piece(segment, row), place,
+           shown.reversed);
+  }
+}
+
+void RowList::add_dense(const ShownDense& shown) {
+  start_chain(1);
+  const std::vector<int> walk = shown.segments();
+  const auto has_master = [&shown](int segment) { return shown.has_master(segment); };
   const auto first = std::ranges::find_if(walk, has_master);
   const auto last = std::ranges::find_if(walk.rbegin(), walk.rend(), has_master).base();
   if (first == walk.end()) return;
-  const bool first_is_shown = region_.overlaps(table.piece(*first, master));
-  const bool last_is_shown = region_.overlaps(table.piece(*(last - 1), master));
-
-  auto record_all = [&](int segment, const Trims& trims, const MappedSpan& display) {
-    int row = -1;
-    for (const SeqId& constant : each(dense.ids)) {
-      if (!shows(++row, master)) continue;
-      auto* id = const_cast<SeqId*>(&constant);
-      Piece piece = table.piece(segment, row);
-      if (table.has_letters(segment, row)) {
-        piece = trimmed(piece, trims, is_reversed(piece.strand, master_strand));
-        record(row, id, ALIGNRANGE_DENSE, piece, display, reversed);
-      } else {
-        piece.start = kGap;
-        piece.stop = table.length(segment);
-        record(row, id, ALIGNRANGE_GAP, piece, display, reversed);
-      }
-    }
-  };
+  const bool first_is_shown = region_.overlaps(shown.master_piece(*first));
+  const bool last_is_shown = region_.overlaps(shown.master_piece(*(last - 1)));
 
   int32_t offset = offset_;
   MappedSpan display{};
-  Piece shown{};  // the master's last piece
+  Piece own{};  // the master's last piece
   for (auto at = walk.begin(); at != walk.end(); ++at) {
     const int segment = *at;
-    const int32_t length = table.length(segment);
+    const int32_t length = shown.table.length(segment);
     if (has_master(segment)) {
-      shown = table.piece(segment, master);
-      if (region_.show(shown, offset, &display)) {
-        record_all(segment, region_.trims(shown), display);
+      own = shown.master_piece(segment);
+      if (region_.show(own, offset, &display)) {
+        record_segment(shown, segment, region_.trims(own), display);
       }
     } else if (at < first || at >= last) {
       // At the ends the others stand out.
@@ -303,71 +376,25 @@ void RowList::add_dense(const DenseSeg& dense, uint8_t master_strand) {
       const int32_t left = leads ? offset : display.right + 1;
       display = {left, left + length - 1, false, false, display.strand};
       if (leads) offset += length;
-      record_all(segment, {}, display);
+      record_segment(shown, segment, {}, display);
     } else {
       // Letters that the others have in between come behind the master's last one.
-      const int32_t anchor = is_reversed(shown.strand, reversed ? STRAND_MINUS : STRAND_PLUS)
-                                 ? shown.start
-                                 : shown.stop;
+      const uint8_t shown_strand = shown.reversed ? STRAND_MINUS : STRAND_PLUS;
+      const int32_t anchor = is_reversed(own.strand, shown_strand) ? own.start : own.stop;
       MappedSpan place;
-      if (!region_.show({anchor, anchor, shown.strand}, offset, &place)) continue;
+      if (!region_.show({anchor, anchor, own.strand}, offset, &place)) continue;
       place.left = place.right + 1;
       place.right += length;
-      if (!other_rows_only_) {
-        offset += length;
-        display = place;
-        record_all(segment, {}, place);
+      if (other_rows_only_) {
+        record_insertions(shown, segment, place);
         continue;
       }
-      int row = -1;
-      for (const SeqId& id : each(dense.ids)) {
-        if (++row == master || !table.has_letters(segment, row)) continue;
-        record(row, const_cast<SeqId*>(&id), ALIGNRANGE_INSERT, table.piece(segment, row), place,
-               reversed);
-      }
+      offset += length;
+      display = place;
+      record_segment(shown, segment, {}, place);
     }
   }
 }
-
-// In alignments of proteins with translated sequences one letter stands for three.
-class LetterRatio {
- public:
-  LetterRatio(const StdSeg* first, const SeqId* master) {
-    for (const StdSeg& segment : each(first)) {
-      const SeqLoc* own = location_on(segment, master);
-      const SeqLoc* other = nullptr;
-      for (const SeqLoc& location : each(segment.loc)) {
-        if (&location != own) other = &location;
-      }
-      const int32_t length = exact_length(own), other_length = exact_length(other);
-      if (length == 0 || other_length == 0) continue;
-      const auto [shorter, longer] = std::minmax(length, other_length);
-      if (longer % shorter != 0) continue;
-      ratio_ = longer / shorter;
-      other_is_longer_ = other_length > length;
-      return;
-    }
-  }
-  int32_t to_master(int32_t length) const {
-    return other_is_longer_ ? length / ratio_ : length * ratio_;
-  }
-  int32_t to_other(int32_t length) const {
-    return other_is_longer_ ? length * ratio_ : length / ratio_;
-  }
-
- private:
-  static int32_t exact_length(const SeqLoc* location) {
-    if (!location || is_gap(location)) return 0;
-    if (location->choice == SEQLOC_INT) {
-      const auto* interval = record_of<SeqInt>(location);
-      if (interval->if_from || interval->if_to) return 0;
-    }
-    return std::max(SeqLocLen(location), 0);
-  }
-
-  int32_t ratio_ = 1;
-  bool other_is_longer_ = false;
-};
 
 // A row of a standard segment with what is cut off from the master. A protein loses whole letters
 // only, so it may begin later or end earlier than the display does.
@@ -392,6 +419,46 @@ Piece trimmed(const SeqLoc* location, const Piece& master, const Trims& trims,
   return trimmed(piece, own, is_reversed(piece.strand, master.strand));
 }
 
+void RowList::record_aligned(const StdSeg& segment, const SeqLoc* own, const LetterRatio& letters,
+                             const MappedSpan& display, bool reversed) {
+  const Piece shown = piece_of(own);
+  const Trims trims = region_.trims(shown);
+  int row = -1;
+  for (const SeqLoc& location : each(segment.loc)) {
+    ++row;
+    if (&location == own && other_rows_only_) continue;
+    if (is_gap(&location)) {
+      const int32_t length = letters.to_other(shown.length());
+      record(row, SeqLocId(&location), ALIGNRANGE_GAP, {kGap, length, SeqLocStrand(&location)},
+             display, reversed);
+    } else {
+      MappedSpan place = display;
+      const Piece piece = trimmed(&location, shown, trims, &place);
+      record(row, SeqLocId(&location), ALIGNRANGE_STD, piece, place, reversed);
+    }
+  }
+}
+
+// Letters that the master lacks; `width` counts them in its letters.
+void RowList::record_inserted(const StdSeg& segment, const SeqLoc* own, int32_t width,
+                              const MappedSpan& display, bool reversed) {
+  int row = -1;
+  for (const SeqLoc& location : each(segment.loc)) {
+    ++row;
+    if (&location == own && other_rows_only_) continue;
+    if (is_gap(&location)) {
+      record(row, SeqLocId(&location), ALIGNRANGE_GAP, {kGap, width, SeqLocStrand(&location)},
+             display, reversed);
+    } else {
+      const Piece piece = piece_of(&location);
+      MappedSpan place = display;
+      if (other_rows_only_) place.right += piece.length();
+      record(row, SeqLocId(&location), other_rows_only_ ? ALIGNRANGE_INSERT : ALIGNRANGE_STD, piece,
+             place, reversed);
+    }
+  }
+}
+
 void RowList::add_continuous(const StdSeg* first) {
   const LetterRatio letters(first, region_.id());
   start_chain(1);
@@ -411,49 +478,28 @@ void RowList::add_continuous(const StdSeg* first) {
   for (const StdSeg* segment : walk) {
     const SeqLoc* own = location_on(*segment, region_.id());
     if (!own) continue;
-    const bool inserted = is_gap(own);
     MappedSpan display;
-    if (!inserted) {
+    if (!is_gap(own)) {
       shown = piece_of(own);
-      if (!region_.show(shown, offset, &display)) continue;
-    } else {
-      const int32_t anchor = region_.strand() == STRAND_MINUS ? shown.start : shown.stop;
-      if (!region_.show({anchor, anchor, shown.strand}, offset, &display)) continue;
-      display.left = display.right + 1;
-    }
-
-    int32_t width = 0;  // of an insertion, in the master's letters
-    if (inserted) {
-      for (const SeqLoc& location : each(segment->loc)) {
-        if (is_gap(&location)) continue;
-        width = letters.to_master(SeqLocLen(&location));
-        break;
+      if (region_.show(shown, offset, &display)) {
+        record_aligned(*segment, own, letters, display, reversed);
       }
-      if (!other_rows_only_) {
-        display.right += width;
-        offset += width;
-      }
+      continue;
     }
-    const Trims trims = inserted ? Trims{} : region_.trims(shown);
-    int row = -1;
+    const int32_t anchor = region_.strand() == STRAND_MINUS ? shown.start : shown.stop;
+    if (!region_.show({anchor, anchor, shown.strand}, offset, &display)) continue;
+    display.left = display.right + 1;
+    int32_t width = 0;
     for (const SeqLoc& location : each(segment->loc)) {
-      ++row;
-      if (&location == own && other_rows_only_) continue;
-      SeqId* id = SeqLocId(&location);
-      MappedSpan place = display;
-      if (is_gap(&location)) {
-        const int32_t length = inserted ? width : letters.to_other(shown.length());
-        record(row, id, ALIGNRANGE_GAP, {kGap, length, SeqLocStrand(&location)}, place, reversed);
-      } else if (!inserted) {
-        const Piece piece = trimmed(&location, shown, trims, &place);
-        record(row, id, ALIGNRANGE_STD, piece, place, reversed);
-      } else {
-        const Piece piece = piece_of(&location);
-        if (other_rows_only_) place.right += piece.length();
-        record(row, id, other_rows_only_ ? ALIGNRANGE_INSERT : ALIGNRANGE_STD, piece, place,
-               reversed);
-      }
+      if (is_gap(&location)) continue;
+      width = letters.to_master(SeqLocLen(&location));
+      break;
     }
+    if (!other_rows_only_) {
+      display.right += width;
+      offset += width;
+    }
+    record_inserted(*segment, own, width, display, reversed);
   }
 }
 

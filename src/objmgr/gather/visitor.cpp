@@ -179,7 +179,7 @@ bool visit_entity(uint16_t entity, uint16_t type, void* top, Visitor& visitor,
   }
   if (!top || !ItemWalk<Visitor>::can_walk(type)) return false;
   ItemWalk<Visitor> items(visitor);
-  items.walk(type, top);
+  if (!items.walk(type, top)) return true;  // a callback has had enough
   for (const ValNode& holder : each(extra)) {
     auto* sequence = record_of<Bioseq>(&holder);
     if (!items.annotations(&sequence->annot, OBJ_BIOSEQ, sequence)) return false;

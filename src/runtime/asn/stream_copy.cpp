@@ -1,20 +1,17 @@
 #include "runtime/asn/stream_copy.h"
 
-#include <memory>
 #include <string>
 #include <string_view>
 
 #include "runtime/asn/stream.h"
 #include "runtime/error_log.h"
 #include "runtime/files.h"
+#include "runtime/record.h"
 
 namespace quorl {
 namespace {
 
-struct CloseStream {
-  void operator()(AsnIo* stream) const { AsnIoClose(stream); }
-};
-using Stream = std::unique_ptr<AsnIo, CloseStream>;
+using Stream = Owned<AsnIo, AsnIoClose>;
 
 // A stream without a file or hook collects what is written in its `output`.
 Stream binary_collector() {

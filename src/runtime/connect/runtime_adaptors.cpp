@@ -1,5 +1,6 @@
 #include "runtime/connect/runtime_adaptors.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
 
@@ -38,10 +39,11 @@ void destroy_lock(void* user_data) { QelRWdestroy(static_cast<QelRW>(user_data))
 void post_message(void*, const LogMessage* message) {
   static constexpr int kSeverities[] = {SEV_INFO,  SEV_INFO,   SEV_WARNING,
                                         SEV_ERROR, SEV_REJECT, SEV_FATAL};
+  const int level = std::clamp<int>(message->level, kLogTrace, kLogFatal);
   if (Qel_ErrSetContext(message->module, message->file, message->line)) return;
   char* text = LOG_ComposeMessage(message, kLogExactly);
-  Qel_ErrPostStr(kSeverities[message->level], message->code, message->subcode, text);
-  if (message->level == kLogTrace) Qel_ErrClear();
+  Qel_ErrPostStr(kSeverities[level], message->code, message->subcode, text);
+  if (level == kLogTrace) Qel_ErrClear();
   std::free(text);
 }
 

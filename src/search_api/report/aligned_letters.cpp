@@ -12,69 +12,59 @@
 #include "objmgr/bioseq_context.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
+#include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/trans_table.h"
+#include "seqdb/fetch_procedure.h"
 
 namespace quorl {
 
 namespace {
 
 // One segment of a hit, for both rows; it starts at -1 in the row that has a gap.
-struct Stretch {
-  std::array<int32_t, 2> start, length;
-};
+using Stretch = std::array<AlignPiece, 2>;
 
 // A hit of any kind of alignment, its segments in the order in which they are read.
 struct Hit {
   std::array<const SeqId*, 2> ids = {};
   std::array<uint8_t, 2> strands = {};
-  std::vector<Stretch> stretches;
+  std::vector<Stretch> stretches = {};
   bool may_be_translated = false;
 };
 
-uint8_t strand_at(const uint8_t* strands, int32_t place) {
-  return strands ? strands[place] : uint8_t(STRAND_UNKNOWN);
-}
-
-Hit hit_of(const DenseSeg* segments) {
-  Hit hit;
-  const int32_t rows = std::max<int32_t>(segments->dim, 2);
-  hit.ids = {segments->ids, segments->ids->next};
-  hit.strands = {strand_at(segments->strands, 0), strand_at(segments->strands, 1)};
-  for (int32_t i = 0; i < segments->numseg; ++i) {
-    const int32_t length = segments->lens[i];
-    hit.stretches.push_back(
-        {{segments->starts[rows * i], segments->starts[rows * i + 1]}, {length, length}});
+Hit hit_of(const DenseSeg& segments) {
+  const DenseTable table{segments};
+  Hit hit{.ids = {segments.ids, segments.ids->next},
+          .strands = {table.strand(0, 0), table.strand(0, 1)}};
+  for (int i = 0; i < segments.numseg; ++i) {
+    hit.stretches.push_back({table.piece(i, 0), table.piece(i, 1)});
   }
   return hit;
 }
 
-Hit hit_of(const DenseDiag* diagonal) {
-  return {
-      .ids = {diagonal->id, diagonal->id->next},
-      .strands = {strand_at(diagonal->strands, 0), strand_at(diagonal->strands, 1)},
-      .stretches = {{{diagonal->starts[0], diagonal->starts[1]}, {diagonal->len, diagonal->len}}}};
+Hit hit_of(const DenseDiag& diagonal) {
+  const Stretch stretch = {diagonal_piece(diagonal, 0), diagonal_piece(diagonal, 1)};
+  return {.ids = {diagonal.id, diagonal.id->next},
+          .strands = {stretch[0].strand, stretch[1].strand},
+          .stretches = {stretch}};
 }
 
 // `end` is the segment behind the hit.
 Hit hit_of(const StdSeg* first, const StdSeg* end) {
-  Hit hit;
-  hit.may_be_translated = true;
+  constexpr AlignPiece kGap{-1, -2, STRAND_UNKNOWN};
+  Hit hit{.may_be_translated = true};
   for (const StdSeg* segment = first; segment != end; segment = segment->next) {
-    Stretch stretch = {{-1, -1}, {}};
+    Stretch& stretch = hit.stretches.emplace_back(Stretch{kGap, kGap});
     const SeqLoc* location = segment->loc;
     for (int row : {0, 1}) {
-      if (location->choice == SEQLOC_INT) {
-        const auto* interval = record_of<SeqInt>(location);
-        hit.ids[row] = interval->id;
-        hit.strands[row] = interval->strand;
-        stretch.start[row] = interval->from;
-        stretch.length[row] = interval->to - interval->from + 1;
+      if (!is_gap(location)) {
+        stretch[row] = piece_of(location);
+        hit.ids[row] = SeqLocId(location);
+        hit.strands[row] = stretch[row].strand;
       }
       location = location->next;
     }
-    hit.stretches.push_back(stretch);
   }
   return hit;
 }
@@ -82,32 +72,22 @@ Hit hit_of(const StdSeg* first, const StdSeg* end) {
 // All segments of one hit with gaps; otherwise each is a hit by itself.
 bool is_continuous(const SeqAlign* align) { return align->type == ALIGN_PARTIAL; }
 
-template <class T>
-const T* nth(const void* chain, int32_t place) {
-  auto* element = static_cast<const T*>(chain);
-  while (element && --place > 0) element = element->next;
-  return element;
-}
-
-std::optional<Hit> find_hit(const SeqAlign* align, int32_t part) {
+std::optional<Hit> first_hit(const SeqAlign* align) {
   if (!align || !align->segs) return std::nullopt;
   switch (align->segtype) {
     case SEGS_DENSEG:
-      return hit_of(static_cast<const DenseSeg*>(align->segs));
+      return hit_of(*static_cast<const DenseSeg*>(align->segs));
     case SEGS_DENDIAG:
-      if (auto* diagonal = nth<DenseDiag>(align->segs, part)) return hit_of(diagonal);
-      break;
-    case SEGS_STD:
-      if (auto* segment = nth<StdSeg>(align->segs, part)) {
-        return hit_of(segment, is_continuous(align) ? nullptr : segment->next);
-      }
-      break;
+      return hit_of(*static_cast<const DenseDiag*>(align->segs));
+    case SEGS_STD: {
+      auto* segment = static_cast<const StdSeg*>(align->segs);
+      return hit_of(segment, is_continuous(align) ? nullptr : segment->next);
+    }
     case SEGS_DISC:
-      return find_hit(static_cast<const SeqAlign*>(align->segs), part);
+      return first_hit(static_cast<const SeqAlign*>(align->segs));
     default:
-      break;
+      return std::nullopt;
   }
-  return std::nullopt;
 }
 
 // Nucleotides are shown with the first row forwards.
@@ -118,19 +98,12 @@ void turn_round(Hit& hit) {
   }
 }
 
-class LockedSequence {
- public:
-  explicit LockedSequence(const SeqId* id) : sequence_(id ? BioseqLockById(id) : nullptr) {}
-  ~LockedSequence() { BioseqUnlock(sequence_); }
-  LockedSequence(const LockedSequence&) = delete;
-  LockedSequence& operator=(const LockedSequence&) = delete;
-  Bioseq* get() const { return sequence_; }
-
- private:
-  Bioseq* sequence_;
-};
+using LockedSequence = Owned<Bioseq, BioseqUnlock>;
 
 std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t strand) {
+  if (sequence->repr == REPR_RAW && !sequence->seq_data) {
+    return ReadDBFetchedLetters(sequence->id, from, to, strand);
+  }
   std::string letters(std::max(to - from + 1, 0), ' ');
   const int32_t count =
       SeqPortStreamInt(sequence, from, to, strand, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL,
@@ -164,9 +137,8 @@ class RowReader {
   }
 
   // False when the sequence is too short.
-  bool read(int32_t start, int32_t length, int32_t columns, std::string& letters) const {
-    const size_t at = row_.strand == STRAND_MINUS ? row_.to - (start + length - 1)  //
-                                                  : start - row_.from;
+  bool read(const AlignPiece& piece, int32_t columns, std::string& letters) const {
+    const size_t at = row_.strand == STRAND_MINUS ? row_.to - piece.stop : piece.start - row_.from;
     if (!table_) {
       if (at + columns > stored_.size()) return false;
       letters.append(stored_, at, columns);
@@ -190,20 +162,21 @@ class RowReader {
 // some bases more or less than their codons.
 int32_t columns_of(const Stretch& stretch, const AlignedRow* const rows[2]) {
   for (int i : {0, 1}) {
-    if (stretch.start[i] >= 0 && !rows[i]->translated()) return stretch.length[i];
+    if (stretch[i].start >= 0 && !rows[i]->translated()) return stretch[i].length();
   }
-  return std::max(stretch.length[0], stretch.length[1]) / 3;
+  return std::max(stretch[0].length(), stretch[1].length()) / 3;
 }
 
 }  // namespace
 
-std::optional<AlignedPair> aligned_letters(const SeqAlign* align, int32_t part, RowOrder order) {
-  std::optional<Hit> hit = find_hit(align, part);
+std::optional<AlignedPair> aligned_letters(const SeqAlign* align, RowOrder order) {
+  std::optional<Hit> hit = first_hit(align);
   if (!hit) return std::nullopt;
-  const LockedSequence sequences[] = {LockedSequence(hit->ids[0]), LockedSequence(hit->ids[1])};
-  if (!sequences[0].get() || !sequences[1].get()) return std::nullopt;
+  const LockedSequence sequences[] = {LockedSequence(BioseqLockById(hit->ids[0])),
+                                      LockedSequence(BioseqLockById(hit->ids[1]))};
+  if (!sequences[0] || !sequences[1]) return std::nullopt;
   AlignedPair pair;
-  pair.is_protein = hit->may_be_translated || !is_nucleotide(sequences[0].get()->mol);
+  pair.is_protein = hit->may_be_translated || !is_nucleotide(sequences[0]->mol);
   if (!pair.is_protein && hit->strands[0] == STRAND_MINUS && order == RowOrder::kMasterForwards) {
     turn_round(*hit);
   }
@@ -213,9 +186,10 @@ std::optional<AlignedPair> aligned_letters(const SeqAlign* align, int32_t part, 
     row.id = hit->ids[i];
     row.strand = hit->strands[i];
     for (const Stretch& stretch : hit->stretches) {
-      if (stretch.start[i] < 0) continue;
-      row.from = row.from < 0 ? stretch.start[i] : std::min(row.from, stretch.start[i]);
-      row.to = std::max(row.to, stretch.start[i] + stretch.length[i] - 1);
+      const AlignPiece& piece = stretch[i];
+      if (piece.start < 0) continue;
+      row.from = row.from < 0 ? piece.start : std::min(row.from, piece.start);
+      row.to = std::max(row.to, piece.stop);
     }
     if (row.from < 0) return std::nullopt;
     const Bioseq* sequence = sequences[i].get();
@@ -232,36 +206,15 @@ std::optional<AlignedPair> aligned_letters(const SeqAlign* align, int32_t part, 
     const int32_t columns = columns_of(stretch, rows);
     for (int i : {0, 1}) {
       AlignedRow& row = *rows[i];
-      if (stretch.start[i] < 0) {
+      if (stretch[i].start < 0) {
         row.letters.append(columns, '-');
         continue;
       }
-      if (!readers[i].read(stretch.start[i], stretch.length[i], columns, row.letters)) {
-        return std::nullopt;
-      }
-      if (row.translated()) shift = stretch.length[i] - 3 * columns;
+      if (!readers[i].read(stretch[i], columns, row.letters)) return std::nullopt;
+      if (row.translated()) shift = stretch[i].length() - 3 * columns;
     }
   }
   return pair;
-}
-
-int32_t count_parts(const SeqAlign* align) {
-  auto length = [](const auto* chain) {
-    int32_t parts = 0;
-    for (; chain; chain = chain->next) ++parts;
-    return parts;
-  };
-  switch (align->segtype) {
-    case SEGS_DENDIAG:
-      return length(static_cast<const DenseDiag*>(align->segs));
-    case SEGS_STD:
-      return is_continuous(align) ? 1 : length(static_cast<const StdSeg*>(align->segs));
-    case SEGS_DENSEG:
-    case SEGS_DISC:
-      return 1;
-    default:
-      return 0;
-  }
 }
 
 std::vector<SeqAlign> hits_of(const SeqAlign* align) {
@@ -281,10 +234,10 @@ std::vector<SeqAlign> hits_of(const SeqAlign* align) {
 
 AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to) {
   AlignedRow row{.id = id, .letters = "", .from = from, .to = to};
-  const LockedSequence sequence(id);
-  if (sequence.get()) {
+  const LockedSequence sequence(BioseqLockById(id));
+  if (sequence) {
     row.letters = read_letters(sequence.get(), from, to, STRAND_PLUS);
-    if (is_nucleotide(sequence.get()->mol)) row.strand = STRAND_PLUS;
+    if (is_nucleotide(sequence->mol)) row.strand = STRAND_PLUS;
   }
   return row;
 }

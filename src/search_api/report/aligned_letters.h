@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "objects/forward.h"
+#include "objects/location.h"
 
 namespace quorl {
 
@@ -20,7 +20,7 @@ struct AlignedRow {
   uint8_t strand = 0;
   int16_t frame = kNoFrame;  // 1 to 3 and -1 to -3 when it is translated
   bool translated() const { return frame != kNoFrame; }
-  bool reversed() const { return translated() ? frame < 0 : strand == 2; }
+  bool reversed() const { return translated() ? frame < 0 : strand == STRAND_MINUS; }
 };
 
 // Bases of a translated sequence that are passed over before a column or, below 0, read twice.
@@ -38,12 +38,9 @@ struct AlignedPair {
 // Which way nucleotides are read when the alignment has the first row on the minus strand.
 enum class RowOrder { kMasterForwards, kAsStored };
 
-// Of diagonals and of translated hits without gaps, `part` says which one, counted from 1. None
-// when a sequence can't be had.
-std::optional<AlignedPair> aligned_letters(const SeqAlign* align, int32_t part = 1,
+// The first hit of an alignment; none when a sequence can't be had.
+std::optional<AlignedPair> aligned_letters(const SeqAlign* align,
                                            RowOrder order = RowOrder::kMasterForwards);
-// How many hits one alignment holds.
-int32_t count_parts(const SeqAlign* align);
 
 // Each hit of an alignment as an alignment by itself; they share its segments, scores and
 // identifiers. Those with gaps have one; of diagonals and of translated hits without gaps one

@@ -24,25 +24,21 @@ TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix) {
   return sum;
 }
 
-Score* find_score_in_align(const SeqAlign* align, int32_t part) {
+Score* find_score_in_align(const SeqAlign* align) {
   if (!align) return nullptr;
   Score* own = nullptr;
-  auto of_part = [part](auto* element) {
-    for (int32_t i = 1; element && i < part; ++i) element = element->next;
-    return element ? element->scores : nullptr;
-  };
   switch (align->segtype) {
     case SEGS_DENDIAG:
-      own = of_part(static_cast<DenseDiag*>(align->segs));
+      own = static_cast<DenseDiag*>(align->segs)->scores;
       break;
     case SEGS_DENSEG:
       own = static_cast<DenseSeg*>(align->segs)->scores;
       break;
     case SEGS_STD:
-      own = of_part(static_cast<StdSeg*>(align->segs));
+      own = static_cast<StdSeg*>(align->segs)->scores;
       break;
     case SEGS_DISC:
-      own = find_score_in_align(static_cast<SeqAlign*>(align->segs), part);
+      own = find_score_in_align(static_cast<SeqAlign*>(align->segs));
       break;
     default:
       return nullptr;

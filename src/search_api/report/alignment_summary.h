@@ -19,8 +19,8 @@ struct TxAlignSum {
 
 TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix);
 
-// The scores of an alignment; of diagonals and translated hits without gaps, of one part.
-Score* find_score_in_align(const SeqAlign* align, int32_t part = 1);
+// The scores of an alignment's first hit.
+Score* find_score_in_align(const SeqAlign* align);
 
 // The subject's ranges in this and the following alignments with it, as links carry them: 0-based,
 // as in "3-17,40-51".

@@ -134,7 +134,7 @@ std::vector<int32_t> ScorePtrUseThisKx(const Score* scores) {
 }
 
 std::vector<int32_t> GetUseThisKx(const SeqAlign* align) {
-  return ScorePtrUseThisKx(align->score ? align->score : find_score_in_align(align, 1));
+  return ScorePtrUseThisKx(align->score ? align->score : find_score_in_align(align));
 }
 
 }  // namespace quorl

@@ -16,12 +16,12 @@
 #include "runtime/error_post.h"
 #include "runtime/files.h"
 #include "runtime/record.h"
+#include "runtime/text/paragraph_printer.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/display/alignment_text.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "search_api/report/display_matrix.h"
-#include "search_api/report/paragraph_printer.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/report_text.h"
 #include "search_api/report/subject_pruning.h"
@@ -61,7 +61,7 @@ constexpr char kSearchingDone[] =
 
 bool is_text(int32_t view) { return view >= kViewPairwise && view <= kViewFlatBlunt; }
 
-uint32_t alignment_options(int32_t view, bool translated_query) {
+uint32_t alignment_options(int32_t view) {
   uint32_t options = kCompress | kEndNumbers;
   if (view == kViewPairwise) {
     options |= kShowMatches | kQuerySubjectLabels;
@@ -73,7 +73,6 @@ uint32_t alignment_options(int32_t view, bool translated_query) {
     options |= kFlatInsertions;
   }
   if (view == kViewAnchoredBlunt || view == kViewFlatBlunt) options |= kBluntEnds;
-  if (translated_query) options |= kTranslatedQuery;
   return options;
 }
 
@@ -163,6 +162,7 @@ class BatchReport {
     align_type_ = GetOldAlignType(info->options->program, &subject_is_nucleotide_);
     if (!info->has_database) return;
     ReadDBBioseqFetchEnable("quorl", info->database.c_str(), subject_is_nucleotide_, true);
+    ReadDBBioseqLeaveLongOut();
     if (Quorl_SubjectIsTranslated(info->options->program)) {
       ReadDBBioseqSetDbGeneticCode(info->options->db_options->genetic_code);
     }
@@ -297,8 +297,7 @@ int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const
                           .has_database = database != nullptr,
                           .view = view,
                           .settings = settings});
-  const bool translated_query = options->program == kQuorlx || options->program == kRpsTquorln;
-  info->align_options = alignment_options(view, translated_query);
+  info->align_options = alignment_options(view);
   for (uint32_t* word : {&info->align_options, &info->description_options}) {
     if (settings.html) *word |= kHtml;
     if (settings.show_kx) *word |= kShowKx;

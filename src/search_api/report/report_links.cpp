@@ -14,9 +14,9 @@
 #include "runtime/config_values.h"
 #include "runtime/digest.h"
 #include "runtime/record.h"
+#include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
 #include "search_api/report/definition_lines.h"
-#include "search_api/report/paragraph_printer.h"
 #include "search_api/report/report_options.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/align_scores.h"
@@ -181,11 +181,6 @@ constexpr LinkOut kLinkOuts[] = {kLinkGene, kLinkTranscripts, kLinkStructures, k
 using DefinitionLines = Owned<QuorlDefLine, QuorlDefLineSetFree>;
 
 }  // namespace
-
-int32_t kx_number(const SeqId* ids) {
-  const SeqId* kx = find_id(ids, SEQID_KX);
-  return kx ? kx->data.int_value : 0;
-}
 
 std::string link_subject(const LinkedSubject& subject, const std::string& text) {
   const uint32_t options = subject.options;

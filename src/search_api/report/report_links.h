@@ -29,8 +29,6 @@ struct LinkedSubject {
   const char* db_name = nullptr;  // the configuration section of the download tool
 };
 
-int32_t kx_number(const SeqId* ids);  // 0 for none
-
 // The text, which is HTML already, as a link to the subject.
 std::string link_subject(const LinkedSubject& subject, const std::string& text);
 // The same for the label of a row, which is also an anchor where the subject is shown first.

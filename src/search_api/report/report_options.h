@@ -16,7 +16,6 @@ enum ReportOption : uint32_t {
   kEndNumbers = 0x80,
   kShowKx = 0x200,
   kShowSegmentCount = 0x400,
-  kTranslatedQuery = 0x800,      // a translated query is shown against its protein
   kQuerySubjectLabels = 0x1000,  // "Query:" and "Sbjct:" in place of identifiers
   kStrandMarks = 0x8000,
   kBluntEnds = 0x10000,  // "-" in place of blanks outside the aligned range

@@ -10,8 +10,9 @@
 #include "runtime/locks.h"
 #include "runtime/number_text.h"
 #include "runtime/record.h"
+#include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
-#include "search_api/report/paragraph_printer.h"
+#include "runtime/version.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
 
@@ -36,9 +37,6 @@ bool print_reference(const std::string& text, int32_t line_length, std::FILE* fi
 QelMutex err_message_mutex;
 
 }  // namespace
-
-const char* QuorlGetVersionNumber() { return "2.2.22"; }
-const char* QuorlGetReleaseDate() { return "Sep-27-2009"; }
 
 bool QuorlPrintVersionInfoEx(const char* program, bool html, const char* version, const char* date,
                              std::FILE* file) {
@@ -140,6 +138,7 @@ bool PrintKAParametersExtra(double lambda, double k, double h, double c, int32_t
   add(k);
   add(h);
   if (c != 0) add(c);
+  NewContLine();
   return true;
 }
 
@@ -177,6 +176,7 @@ bool PrintDbReport(const TxDfDbInfo* database, int32_t line_length, std::FILE* f
     NewContLine();
     ff_AddString("   Number of sequences searched:  ");
     ff_AddString(sequences);
+    NewContLine();
     return true;
   }
   ff_AddString("Database: ");
@@ -190,6 +190,7 @@ bool PrintDbReport(const TxDfDbInfo* database, int32_t line_length, std::FILE* f
   NewContLine();
   ff_AddString("Number of sequences in database:  ");
   ff_AddString(sequences);
+  NewContLine();
   return true;
 }
 

@@ -1,4 +1,4 @@
-// Small texts that all reports share: the program's version, the references of its methods, the
+// Small texts that all reports share: the version line, the references of the methods, the
 // statistics, the databases that were searched, and the query.
 #pragma once
 
@@ -10,8 +10,6 @@
 
 namespace quorl {
 
-const char* QuorlGetVersionNumber();
-const char* QuorlGetReleaseDate();
 bool QuorlPrintVersionInfo(const char* program, bool html, std::FILE* file);
 bool QuorlPrintVersionInfoEx(const char* program, bool html, const char* version, const char* date,
                              std::FILE* file);

@@ -14,12 +14,12 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/number_text.h"
 #include "runtime/record.h"
+#include "runtime/text/paragraph_printer.h"
+#include "runtime/version.h"
 #include "search_api/report/aligned_letters.h"
 #include "search_api/report/alignment_summary.h"
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/number_format.h"
-#include "search_api/report/paragraph_printer.h"
-#include "search_api/report/report_text.h"
 #include "search_api/report/subject_pruning.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
@@ -55,9 +55,9 @@ std::string subject_label(const Bioseq* subject, const SeqAlign* align) {
 }
 
 // Translated hits count by their segments, of which every second one is a gap.
-int32_t count_gap_openings(const SeqAlign* align, const AlignedPair& pair) {
-  if (align->segtype == SEGS_STD) {
-    const auto segments = each(static_cast<const StdSeg*>(align->segs));
+int32_t count_gap_openings(const SeqAlign& hit, const AlignedPair& pair) {
+  if (hit.segtype == SEGS_STD) {
+    const auto segments = each(static_cast<const StdSeg*>(hit.segs));
     return int32_t(std::distance(segments.begin(), segments.end()) / 2);
   }
   int32_t openings = 0;
@@ -70,26 +70,19 @@ int32_t count_gap_openings(const SeqAlign* align, const AlignedPair& pair) {
   return openings;
 }
 
-void print_hit(const SeqAlign* align, int32_t part, bool single, const std::string& labels,
-               std::FILE* file) {
-  const auto pair = aligned_letters(align, part);
+void print_hit(const SeqAlign& hit, const std::string& labels, std::FILE* file) {
+  const auto pair = aligned_letters(&hit);
   if (!pair) return;
   int32_t score = 0, number = 1;
-  double bit_score = 0, evalue = 0;
-  if (single) {
-    GetScoreAndEvalue(align, &score, &bit_score, &evalue, &number);
-  } else {
-    // Starts from the worst values, so that the part's own count.
-    evalue = HUGE_VAL;
-    GetBestScoreAndEvalueFromScorePtr(find_score_in_align(align, part), &score, &bit_score, &evalue,
-                                      &number);
-  }
+  double bit_score = 0, evalue = HUGE_VAL;
+  GetBestScoreAndEvalueFromScorePtr(find_score_in_align(&hit), &score, &bit_score, &evalue,
+                                    &number);
   const TxAlignSum sum = count_columns(*pair, nullptr);
   TabularLine line{.labels = labels,
                    .length = sum.len,
                    .identities = sum.identical,
                    .gaps = sum.gaps,
-                   .gap_openings = single ? count_gap_openings(align, *pair) : 0,
+                   .gap_openings = sum.gaps > 0 ? count_gap_openings(hit, *pair) : 0,
                    .query_start = pair->master.from + 1,
                    .query_end = pair->master.to + 1,
                    .subject_start = pair->target.from + 1,
@@ -144,9 +137,7 @@ void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
     }
     previous = &align;
     if (labels.empty()) continue;
-    const int32_t hits = count_parts(&align);
-    const bool single = hits == 1;
-    for (int32_t part = 1; part <= hits; ++part) print_hit(&align, part, single, labels, file);
+    for (const SeqAlign& hit : hits_of(&align)) print_hit(hit, labels, file);
   }
 }
 

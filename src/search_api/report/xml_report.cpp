@@ -15,6 +15,7 @@
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/version.h"
 #include "search_api/report/aligned_letters.h"
 #include "search_api/report/alignment_summary.h"
 #include "search_api/report/display/query_masks.h"
@@ -198,7 +199,9 @@ void MQXMLWriteIteration(PSIXml* xml, const XmlIteration& content) {
   iteration->hits = QXMLSeqAlignToHits(content.aligns, content.masks);
   iteration->stat = search_statistics(content.summary, content.ungapped);
   iteration->message = Qel_StringSave(content.message);
-  IterationAsnWrite(iteration.get(), xml->stream, asn_elements(xml->iterations));
+  if (!IterationAsnWrite(iteration.get(), xml->stream, asn_elements(xml->iterations))) {
+    xml->stream->failed = true;  // which the end of the report tells
+  }
   AsnIoFlush(xml->stream);
 }
 
@@ -225,9 +228,8 @@ Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
     int32_t hsp_number = 0;
     const SeqAlign* first = align;
     do {
-      const int32_t parts = count_parts(align);
-      for (int32_t part = 1; part <= parts; ++part) {
-        Hsp* hsp = QXMLGetHspFromSeqAlign(align, part, masked);
+      for (const SeqAlign& segments : hits_of(align)) {
+        Hsp* hsp = QXMLGetHspFromSeqAlign(&segments, masked);
         if (!hsp) continue;
         hsp->num = ++hsp_number;
         hsps.append(hsp);
@@ -240,10 +242,18 @@ Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
   return hits.release();
 }
 
-Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, int32_t part, const MaskedRanges& masks) {
-  const Score* scores = find_score_in_align(align, part);
+Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, const MaskedRanges& masks) {
+  const SeqId* query_id = TxGetQueryIdFromSeqAlign(align);
+  Bioseq* query = BioseqLockById(query_id);
+  if (!query) {
+    post_error("report", SEV_ERROR, 0, 0, "Query sequence '%s' is not available in Bioseq index.",
+               seqid_text(query_id, SEQID_TEXT_FASTA_SHORT).c_str());
+    return nullptr;
+  }
+  BioseqUnlock(query);
+  const Score* scores = find_score_in_align(align);
   std::optional<AlignedPair> pair =
-      scores ? aligned_letters(align, part, RowOrder::kAsStored) : std::nullopt;
+      scores ? aligned_letters(align, RowOrder::kAsStored) : std::nullopt;
   if (!pair) return nullptr;
   AlignedRow &master = pair->master, &target = pair->target;
   mask_letters(master, masks, pair->is_protein);

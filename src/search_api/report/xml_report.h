@@ -40,7 +40,7 @@ void MQXMLClose(PSIXml* report);
 
 // The subjects of one query's alignments, each with its aligned segments.
 Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
-// One aligned pair of segments; `part` as in aligned_letters.h. Null when it can't be had.
-Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, int32_t part, const MaskedRanges& masks);
+// The first hit of an alignment; null when a sequence can't be had.
+Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, const MaskedRanges& masks);
 
 }  // namespace quorl

@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "runtime/workers.h"
 #include "search_core/composition/adjust_rule.h"
 #include "search_core/composition/realign.h"
 #include "search_core/composition/subject_aligner.h"
@@ -17,7 +18,6 @@
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
-#include "search_core/extend/workers.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/linking.h"
@@ -190,7 +190,7 @@ class Rescorer {
 
   RescoredSubject rescore(const Quorl_HSPList& preliminary) {
     RescoredSubject result;
-    result.status = aligner_.open_subject(preliminary.oid);
+    result.status = aligner_.open_subject(preliminary, *search_.query_info);
     if (result.status == 0) result.status = realign(preliminary);
     if (result.status == 0 && !work_.realigned.empty()) finish(preliminary, &result);
     aligner_.close_subject();

@@ -55,11 +55,15 @@ SubjectAligner::~SubjectAligner() {
   SQuorlFilterOptionsFree(filter_);
 }
 
-int32_t SubjectAligner::open_subject(int32_t oid) {
-  fetched_.oid = oid;
+int32_t SubjectAligner::open_subject(const Quorl_HSPList& hsps, const QuorlQueryInfo& query_info) {
+  fetched_.oid = hsps.oid;
   fetched_.encoding = Quorl_TracebackGetEncoding(program_);
+  const int32_t length = QuorlSeqSrcGetSeqLen(source_, &fetched_.oid);
+  const std::vector<SSeqRange> wanted = bases_to_align(program_, hsps, query_info, length);
+  fetched_.wanted = wanted.data();
+  fetched_.wanted_count = static_cast<uint32_t>(wanted.size());
   if (QuorlSeqSrcGetSequence(source_, &fetched_) < 0) return -1;
-  subject_length_ = QuorlSeqSrcGetSeqLen(source_, &fetched_.oid);
+  subject_length_ = length;
   if (subject_length_ <= 0) {
     close_subject();
     return -1;

@@ -34,8 +34,8 @@ class SubjectAligner : public Quorl_RedoAlignOps {
   SubjectAligner(const SubjectAligner&) = delete;
   SubjectAligner& operator=(const SubjectAligner&) = delete;
 
-  // Takes the subject in hand. -1 when it cannot be fetched or is empty.
-  int32_t open_subject(int32_t oid);
+  // Takes the subject of the HSPs in hand. -1 when it cannot be fetched or is empty.
+  int32_t open_subject(const Quorl_HSPList& hsps, const QuorlQueryInfo& query_info);
   void close_subject();
   int32_t subject_length() const { return subject_length_; }
 

@@ -97,7 +97,10 @@ int16_t QUORL_CalcEffLengths(QuorlProgramNumber program, const QuorlScoringOptio
     const int64_t effective_db_length =
         options->db_total_length == 0 ? db_length - static_cast<int64_t>(db_count) * adjustment
                                       : db_length;
-    context.search_space = effective_db_length * (context.query_length - adjustment);
+    if (__builtin_mul_overflow(effective_db_length, context.query_length - adjustment,
+                               &context.search_space)) {
+      context.search_space = INT64_MAX;  // a length that the user gave, or a damaged database
+    }
   }
   return 0;
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <new>
@@ -55,5 +56,22 @@ void __sfree(T** address) {
   std::free(const_cast<std::remove_const_t<T>*>(*address));
   *address = nullptr;
 }
+
+// Working memory that is kept for the next use; its content is not. The system gives large buffers
+// in huge pages where it has them: to take them page by page can cost more than to fill them.
+class WorkBuffer {
+ public:
+  WorkBuffer() = default;
+  WorkBuffer(const WorkBuffer&) = delete;
+  WorkBuffer& operator=(const WorkBuffer&) = delete;
+  ~WorkBuffer() { std::free(bytes_); }
+
+  uint8_t* bytes() const { return bytes_; }
+  void reserve(size_t size);  // a larger buffer is a new one
+
+ private:
+  uint8_t* bytes_ = nullptr;
+  size_t size_ = 0;
+};
 
 }  // namespace quorl

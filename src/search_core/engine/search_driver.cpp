@@ -280,11 +280,13 @@ int16_t QUORL_PreliminarySearchEngine(
     const QuorlInitialWordOptions* word_options, const QuorlExtensionParameters* ext_params,
     QuorlHitSavingParameters* hit_params, QuorlEffectiveLengthsParameters* eff_len_params,
     const PSIQuorlOptions*, const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
-    Quorl_Diagnostics* diagnostics, QuorlInterrupt interrupt, SQuorlProgress* progress) {
+    Quorl_Diagnostics* diagnostics, QuorlInterrupt interrupt, SQuorlProgress* progress,
+    int32_t thread_count) {
   return with_memory_status([&] {
     PreliminarySearch search = {program,      query,       query_info,  seq_src,    gap_align,
                                 score_params, lookup_wrap, ext_params,  hit_params, eff_len_params,
                                 db_options,   hsp_stream,  diagnostics, interrupt,  progress};
+    search.aux.thread_count = thread_count;
     const int16_t status = run_preliminary_search(&search, word_options);
     if (search.word_params) {
       s_FillReturnCutoffsInfo(score_params, search.word_params, ext_params, hit_params,
@@ -302,7 +304,7 @@ int16_t Quorl_RunPreliminarySearch(
     const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
     const QuorlEffectiveLengthsOptions* eff_len_options, const PSIQuorlOptions* psi_options,
     const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
-    Quorl_Diagnostics* diagnostics) {
+    Quorl_Diagnostics* diagnostics, int32_t thread_count) {
   return with_memory_status([&] {
     SearchRecords made;
     int16_t status =
@@ -314,7 +316,7 @@ int16_t Quorl_RunPreliminarySearch(
     status = QUORL_PreliminarySearchEngine(
         program, query, query_info, seq_src, made.gap_align, made.score_params, lookup_wrap,
         word_options, made.ext_params, made.hit_params, made.eff_len_params, psi_options,
-        db_options, hsp_stream, counted.get(), nullptr, nullptr);
+        db_options, hsp_stream, counted.get(), nullptr, nullptr, thread_count);
     if (status == 0) Quorl_DiagnosticsUpdate(diagnostics, counted.get());
     return status;
   });

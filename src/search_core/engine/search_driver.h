@@ -43,7 +43,8 @@ int16_t Quorl_RunFullSearch(
     Quorl_HSPResults** results_out, QuorlInterrupt interrupt, SQuorlProgress* progress);
 
 // One thread's part of the preliminary search. Each thread has query information and a source of
-// its own; the stream and the diagnostics are shared under their locks. The traceback follows in
+// its own; the stream and the diagnostics are shared under their locks. `thread_count` threads are
+// at work: those that have finished help with long subjects. The traceback follows in
 // Quorl_RunTracebackSearch (extend/traceback.h).
 int16_t Quorl_RunPreliminarySearch(
     QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,
@@ -52,7 +53,7 @@ int16_t Quorl_RunPreliminarySearch(
     const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
     const QuorlEffectiveLengthsOptions* eff_len_options, const PSIQuorlOptions* psi_options,
     const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
-    Quorl_Diagnostics* diagnostics);
+    Quorl_Diagnostics* diagnostics, int32_t thread_count = 1);
 
 // The preliminary search with parameters that stand already.
 int16_t QUORL_PreliminarySearchEngine(
@@ -63,6 +64,6 @@ int16_t QUORL_PreliminarySearchEngine(
     QuorlHitSavingParameters* hit_params, QuorlEffectiveLengthsParameters* eff_len_params,
     const PSIQuorlOptions* psi_options, const QuorlDatabaseOptions* db_options,
     QuorlHSPStream* hsp_stream, Quorl_Diagnostics* diagnostics, QuorlInterrupt interrupt,
-    SQuorlProgress* progress);
+    SQuorlProgress* progress, int32_t thread_count = 1);
 
 }  // namespace quorl

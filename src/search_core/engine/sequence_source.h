@@ -32,6 +32,10 @@ struct QuorlSeqSrcGetSeqArg {
   bool whole_sequence;    // the traceback asks again because it needs all of the subject
   bool traceback_fetch;   // the traceback asks
   QuorlSequenceBlk* seq;  // made by the source when null, else reused; freed by the caller
+  // Of an unpacked nucleotide only these stretches are wanted; all of it when there are none. The
+  // block is as long as the sequence, but the rest of it may hold anything.
+  const SSeqRange* wanted;
+  uint32_t wanted_count;
 };
 
 enum : int32_t { kOidList = 0, kOidRange = 1 };

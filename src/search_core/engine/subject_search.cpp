@@ -1,7 +1,12 @@
 #include "search_core/engine/subject_search.h"
 
 #include <algorithm>
+#include <atomic>
+#include <memory>
+#include <span>
+#include <utility>
 
+#include "runtime/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
@@ -25,6 +30,9 @@ constexpr int32_t kChunkOverlap = 100;
 constexpr int32_t kChunkStep = kChunkLength - kChunkOverlap;
 constexpr int16_t kStatusAppendFailed = 1;
 
+// Shorter subjects are not worth the tools that other threads need to help with them.
+constexpr int32_t kSharedLength = 200000;
+
 bool compares_packed_nucleotides(QuorlProgramNumber program) {
   return program == kQuorln || program == kPhiQuorln;
 }
@@ -32,6 +40,25 @@ bool compares_packed_nucleotides(QuorlProgramNumber program) {
 bool wants_to_stop(QuorlInterrupt interrupt, SQuorlProgress* progress) {
   return interrupt && interrupt(progress);
 }
+
+// A subject as it is stored, or one frame of its translation.
+struct SubjectContext {
+  int16_t frame;
+  uint8_t* sequence;
+  int32_t length;
+
+  int32_t chunk_count() const { return (length - kChunkOverlap) / kChunkStep + 1; }
+};
+
+struct FreeHspList {
+  void operator()(Quorl_HSPList* list) const { Quorl_HSPListFree(list); }
+};
+
+// What a chunk gave that was searched before its turn.
+struct ChunkResult {
+  int16_t status = 0;
+  std::unique_ptr<Quorl_HSPList, FreeHspList> hsps;
+};
 
 // Everything that the stages of one subject's search read.
 struct SubjectSearch {
@@ -51,8 +78,10 @@ struct SubjectSearch {
   SQuorlProgress* progress;
   int32_t nucleotide_length;  // of a translated subject
   int32_t hsp_limit;
+  std::span<ChunkResult> ahead = {};  // of the chunks that come next; empty when none was searched
 
-  int16_t search_context(Quorl_HSPList** found);
+  int16_t search_chunk(const SubjectContext& context, int32_t chunk);
+  int16_t search_context(const SubjectContext& context, Quorl_HSPList** found);
 
  private:
   bool gapped() const { return score_params->options->gapped; }
@@ -65,7 +94,8 @@ struct SubjectSearch {
     return 3 * residue + (frame > 0 ? frame - 1 : nucleotide_length - frame);
   }
   void move_hits_to_mixed_frames(int32_t chunk_start);
-  int16_t search_chunk(int32_t chunk_start);
+  int16_t search_letters(int32_t chunk_start);
+  int16_t next_chunk(const SubjectContext& context, int32_t chunk);
 };
 
 // Out-of-frame alignment works on interleaved frames, where positions count nucleotides.
@@ -93,7 +123,7 @@ void SubjectSearch::move_hits_to_mixed_frames(int32_t chunk_start) {
 }
 
 // Both stages over the subject as it stands; the HSPs are in aux->spare_list.
-int16_t SubjectSearch::search_chunk(int32_t chunk_start) {
+int16_t SubjectSearch::search_letters(int32_t chunk_start) {
   QuorlInitHitList* init_hits = aux->init_hits;
   QuorlInitHitListReset(init_hits);
   if (aux->word_finder) {
@@ -136,25 +166,39 @@ std::vector<SSeqRange> ranges_in_chunk(const QuorlSequenceBlk& whole, int32_t st
   return ranges;
 }
 
-// Searches the subject's sequence, or its current frame, in chunks that bound the memory of the
-// word finders.
-int16_t SubjectSearch::search_context(Quorl_HSPList** found) {
+// The HSPs are in aux->spare_list.
+int16_t SubjectSearch::search_chunk(const SubjectContext& context, int32_t chunk) {
   const QuorlSequenceBlk whole = *subject;
-  const int32_t chunks = (whole.length - kChunkOverlap) / kChunkStep + 1;
-  int16_t status = 0;
+  const int32_t start = chunk * kChunkStep;
+  subject->frame = context.frame;
+  subject->chunk_index = chunk;
+  subject->sequence = context.sequence + (compares_packed_nucleotides(program) ? start / 4 : start);
+  subject->length = std::min(context.length - start, kChunkLength);
   std::vector<SSeqRange> chunk_ranges;
-  for (int32_t chunk = 0; chunk < chunks && status == 0; ++chunk) {
-    const int32_t start = chunk * kChunkStep;
-    subject->chunk_index = chunk;
-    subject->sequence = whole.sequence + (compares_packed_nucleotides(program) ? start / 4 : start);
-    subject->length = std::min(whole.length - start, kChunkLength);
-    if (whole.length > kChunkLength && whole.range_count > 0) {
-      chunk_ranges = ranges_in_chunk(whole, start, subject->length);
-      subject->ranges = chunk_ranges.data();
-      subject->range_count = static_cast<uint32_t>(chunk_ranges.size());
-    }
+  if (context.length > kChunkLength && whole.range_count > 0) {
+    chunk_ranges = ranges_in_chunk(whole, start, subject->length);
+    subject->ranges = chunk_ranges.data();
+    subject->range_count = static_cast<uint32_t>(chunk_ranges.size());
+  }
+  const int16_t status = search_letters(start);
+  *subject = whole;
+  return status;
+}
 
-    status = search_chunk(start);
+int16_t SubjectSearch::next_chunk(const SubjectContext& context, int32_t chunk) {
+  if (ahead.empty()) return search_chunk(context, chunk);
+  ChunkResult& result = ahead.front();
+  ahead = ahead.subspan(1);
+  Quorl_HSPList* const hsps = result.hsps.release();
+  result.hsps.reset(std::exchange(aux->spare_list, hsps));
+  return result.status;
+}
+
+// Searches a context in chunks that bound the memory of the word finders.
+int16_t SubjectSearch::search_context(const SubjectContext& context, Quorl_HSPList** found) {
+  int16_t status = 0;
+  for (int32_t chunk = 0; chunk < context.chunk_count() && status == 0; ++chunk) {
+    status = next_chunk(context, chunk);
     Quorl_HSPList* hsps = aux->spare_list;
     if (status != 0 || !hsps || hsps->hsp_count == 0) continue;
     if (wants_to_stop(interrupt, progress)) {
@@ -162,16 +206,131 @@ int16_t SubjectSearch::search_context(Quorl_HSPList** found) {
       continue;
     }
     hsps->oid = subject->ordinal_id;
+    const int32_t start = chunk * kChunkStep;
     if (!in_nucleotides()) Quorl_HSPListAdjustOffsets(hsps, start);
     const int32_t split = in_nucleotides() ? nucleotide_position(start) : start;
     status =
         Quorl_HSPListsMerge(&aux->spare_list, found, hsp_limit, &split, INT32_MIN, kChunkOverlap);
   }
-  subject->sequence = whole.sequence;
-  subject->length = whole.length;
-  subject->ranges = whole.ranges;
-  subject->range_count = whole.range_count;
   return status;
+}
+
+// What a thread needs to help with the subject of another one.
+class HelperTools {
+ public:
+  explicit HelperTools(const SubjectSearch& helped)
+      : subject_(*helped.subject), diagnostics_(Quorl_DiagnosticsInit()) {
+    QUORL_GapAlignStructNew(helped.score_params, helped.ext_params, subject_.length,
+                            helped.gap_align->score_block, &gap_align_);
+    s_QuorlSetUpAuxStructures(helped.lookup_wrap, helped.word_params, helped.ext_params->options,
+                              helped.query->length, &aux_);
+  }
+  ~HelperTools() {
+    QUORL_GapAlignStructFree(gap_align_);
+    Quorl_DiagnosticsFree(diagnostics_);
+  }
+  HelperTools(const HelperTools&) = delete;
+  HelperTools& operator=(const HelperTools&) = delete;
+
+  // The same search with these tools.
+  SubjectSearch search_like(const SubjectSearch& helped) {
+    SubjectSearch search = helped;
+    search.subject = &subject_;
+    search.gap_align = gap_align_;
+    search.diagnostics = diagnostics_;
+    search.aux = &aux_;
+    return search;
+  }
+  const Quorl_Diagnostics* diagnostics() const { return diagnostics_; }
+
+ private:
+  QuorlSequenceBlk subject_;
+  QUORL_GapAlignStruct* gap_align_ = nullptr;
+  QuorlCoreAuxStruct aux_;
+  Quorl_Diagnostics* diagnostics_;
+};
+
+// Lets threads without work of their own take chunks of a long subject. Chunks know nothing of each
+// other, so their results are the same as in their turn.
+std::vector<ChunkResult> search_together(const SubjectSearch& owners,
+                                         std::span<const SubjectContext> contexts) {
+  struct Piece {
+    const SubjectContext* context;
+    int32_t chunk;
+  };
+  std::vector<Piece> pieces;
+  for (const SubjectContext& context : contexts) {
+    for (int32_t i = 0; i < context.chunk_count(); ++i) pieces.push_back({&context, i});
+  }
+  const int32_t threads = std::min(owners.aux->thread_count, static_cast<int32_t>(pieces.size()));
+  if (threads < 2) return {};
+
+  std::vector<ChunkResult> results(pieces.size());
+  std::vector<std::unique_ptr<HelperTools>> tools(static_cast<size_t>(threads));
+  std::atomic<size_t> next = 0;
+  run_workers(threads, [&](int32_t worker) {
+    size_t i = next++;
+    if (i >= pieces.size()) return;
+    SubjectSearch search = owners;
+    if (worker > 0) {
+      tools[worker] = std::make_unique<HelperTools>(owners);
+      search = tools[worker]->search_like(owners);
+    }
+    for (; i < pieces.size(); i = next++) {
+      results[i].status = search.search_chunk(*pieces[i].context, pieces[i].chunk);
+      Quorl_HSPList*& hsps = search.aux->spare_list;
+      if (hsps && hsps->hsp_count > 0) results[i].hsps.reset(std::exchange(hsps, nullptr));
+    }
+  });
+  for (const auto& helper : tools) {
+    if (helper) Quorl_DiagnosticsUpdate(owners.diagnostics, helper->diagnostics());
+  }
+  return results;
+}
+
+// What is searched of a subject: itself, or the frames of its translation.
+class SubjectContexts {
+ public:
+  void add(const SubjectContext& context) { contexts_[count_++] = context; }
+  std::span<const SubjectContext> all() const { return {contexts_.data(), count_}; }
+
+ private:
+  std::array<SubjectContext, kFrameCount> contexts_;
+  size_t count_ = 0;
+};
+
+SubjectContexts contexts_of(const SubjectSearch& search, const QuorlQueryInfo* query_info) {
+  QuorlSequenceBlk* subject = search.subject;
+  SubjectContexts contexts;
+  const auto add_frames = [&contexts](uint8_t* frames, const int32_t* offsets, int first,
+                                      int last) {
+    for (int i = first; i <= last; ++i) {
+      contexts.add({QUORL_ContextToFrame(kQuorlx, i), frames + offsets[i] + 1,
+                    std::max(offsets[i + 1] - offsets[i] - 1, 0)});
+    }
+  };
+  if (search.program == kRpsTquorln) {  // the query stands in the subject's place, translated
+    int32_t* offsets = ContextOffsetsToOffsetArray(query_info);
+    add_frames(subject->sequence - 1, offsets, 0, kFrameCount - 1);
+    __sfree(&offsets);
+  } else if (Quorl_SubjectIsTranslated(search.program)) {
+    const bool out_of_frame = search.score_params->options->out_of_frame;
+    if (out_of_frame) {
+      QUORL_GetAllTranslations(subject->sequence, kEncodingPacked, subject->length,
+                               subject->genetic_code, nullptr, nullptr,
+                               &subject->mixed_frame_sequence);
+      subject->owns_mixed_frame = true;
+    }
+    FrameTranslator& translator = search.aux->translator;
+    translator.translate(subject->sequence, subject->length, subject->genetic_code);
+    const int32_t strand = out_of_frame ? 0 : subject->strand_choice;
+    add_frames(translator.buffer(), translator.offsets().data(), strand == 2 ? 3 : 0,
+               strand == 1 ? 2 : kFrameCount - 1);
+  } else {
+    const bool nucleotides = compares_packed_nucleotides(search.program);
+    contexts.add({int16_t(nucleotides ? 1 : 0), subject->sequence, subject->length});
+  }
+  return contexts;
 }
 
 // An empty list serves the next subject again.
@@ -249,55 +408,25 @@ int16_t s_QuorlSearchEngineCore(
                           ext_params,  hit_params, diagnostics,  aux,
                           interrupt,   progress,   whole.length, hsp_limit};
 
-  Quorl_HSPList* combined = nullptr;
-  const auto search_and_append = [&]() -> int16_t {
-    Quorl_HSPList* found = nullptr;
-    int16_t status = search.search_context(&found);
-    if (status != 0) {
-      Quorl_HSPListFree(found);
-      return status;
-    }
-    if (found && Quorl_HSPListAppend(&found, &combined, hsp_limit) != 0) return kStatusAppendFailed;
-    return wants_to_stop(interrupt, progress) ? kStatusInterrupted : 0;
-  };
-
-  int16_t status = 0;
-  if (Quorl_SubjectIsTranslated(program) || program == kRpsTquorln) {
-    int first = 0;
-    int last = kFrameCount - 1;
-    uint8_t* frames;
-    int32_t* query_offsets = nullptr;
-    const int32_t* offsets;
-    if (program == kRpsTquorln) {  // the query stands in the subject's place, already translated
-      frames = whole.sequence - 1;
-      offsets = query_offsets = ContextOffsetsToOffsetArray(query_info);
-    } else {
-      if (score_params->options->out_of_frame) {
-        QUORL_GetAllTranslations(whole.sequence, kEncodingPacked, whole.length, whole.genetic_code,
-                                 nullptr, nullptr, &subject->mixed_frame_sequence);
-        subject->owns_mixed_frame = true;
-      } else if (whole.strand_choice == 1) {
-        last = 2;
-      } else if (whole.strand_choice == 2) {
-        first = 3;
-      }
-      aux->translator.translate(whole.sequence, whole.length, whole.genetic_code);
-      frames = aux->translator.buffer();
-      offsets = aux->translator.offsets().data();
-    }
-    for (int context = first; context <= last && status == 0; ++context) {
-      subject->frame = QUORL_ContextToFrame(kQuorlx, context);
-      subject->sequence = frames + offsets[context] + 1;
-      subject->length = std::max(offsets[context + 1] - offsets[context] - 1, 0);
-      status = search_and_append();
-    }
-    __sfree(&query_offsets);
-  } else {
-    subject->frame = compares_packed_nucleotides(program) ? 1 : 0;
-    status = search_and_append();
+  const SubjectContexts contexts = contexts_of(search, query_info);
+  std::vector<ChunkResult> ahead;
+  if (aux->thread_count > 1 && whole.length >= kSharedLength) {
+    ahead = search_together(search, contexts.all());
+    search.ahead = ahead;
   }
-  subject->sequence = whole.sequence;
-  subject->length = whole.length;
+  Quorl_HSPList* combined = nullptr;
+  int16_t status = 0;
+  for (const SubjectContext& context : contexts.all()) {
+    Quorl_HSPList* found = nullptr;
+    subject->frame = context.frame;
+    status = search.search_context(context, &found);
+    if (status == 0 && found && Quorl_HSPListAppend(&found, &combined, hsp_limit) != 0) {
+      status = kStatusAppendFailed;
+    }
+    Quorl_HSPListFree(found);
+    if (status == 0 && wants_to_stop(interrupt, progress)) status = kStatusInterrupted;
+    if (status != 0) break;
+  }
   if (status != 0 || !combined) {
     Quorl_HSPListFree(combined);
     return status;

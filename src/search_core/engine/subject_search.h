@@ -26,6 +26,7 @@ struct QuorlCoreAuxStruct {
   FrameTranslator translator;
   Quorl_HSPList* spare_list = nullptr;         // owned: an empty list for the next subject
   QuorlQueryInfo* profile_contexts = nullptr;  // owned: the profiles of a profile database
+  int32_t thread_count = 1;                    // that may share a long subject
 
   QuorlCoreAuxStruct() = default;
   QuorlCoreAuxStruct(const QuorlCoreAuxStruct&) = delete;

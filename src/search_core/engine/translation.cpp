@@ -220,8 +220,10 @@ void FrameTranslator::translate(const uint8_t* packed, int32_t length,
     tables_of_ = genetic_code;
   }
   offsets_ = frame_offsets(length);
-  const size_t size = offsets_[kFrameCount] + 1 + 2 * kPadding;
-  if (buffer_.size() < size) buffer_.resize(size);
+  const size_t size = offsets_[kFrameCount] + 1;
+  buffer_.reserve(size + 2 * kPadding);
+  std::fill_n(buffer_.bytes(), kPadding, kProtSentinel);
+  std::fill_n(buffer() + size, kPadding, kProtSentinel);
   translate_six_frames(packed, length, forward_, reverse_, buffer(), offsets_);
 }
 

@@ -7,8 +7,8 @@
 
 #include <array>
 #include <cstdint>
-#include <vector>
 
+#include "search_core/engine/memory.h"
 #include "search_core/engine/program_kind.h"
 
 namespace quorl {
@@ -44,12 +44,12 @@ class FrameTranslator {
  public:
   // The result lies as QUORL_GetAllTranslations describes it, until the next call.
   void translate(const uint8_t* packed, int32_t length, const uint8_t* genetic_code);
-  uint8_t* buffer() { return buffer_.data() + kPadding; }
+  uint8_t* buffer() const { return buffer_.bytes() + kPadding; }
   const std::array<int32_t, kFrameCount + 1>& offsets() const { return offsets_; }
 
  private:
   static constexpr int kPadding = 16;  // aligners may read a letter past either end
-  std::vector<uint8_t> buffer_;
+  WorkBuffer buffer_;
   std::array<int32_t, kFrameCount + 1> offsets_{};
   std::array<uint8_t, 64> forward_{}, reverse_{};  // residues by packed codon
   const uint8_t* tables_of_ = nullptr;             // the genetic code that the tables were made for

@@ -112,7 +112,7 @@ int16_t Quorl_ExtendWordExit(QuorlExtendWord* extend_word, int32_t subject_lengt
       table->offset += subject_length + table->window;
     } else {
       table->offset = table->window;
-      std::fill(table->hit_levels.begin(), table->hit_levels.end(), DiagEntry{-table->window, 0});
+      std::fill(table->hit_levels.begin(), table->hit_levels.end(), DiagEntry{});
       std::fill(table->hit_lengths.begin(), table->hit_lengths.end(), uint8_t{0});
     }
   }

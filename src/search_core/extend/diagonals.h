@@ -56,11 +56,16 @@ bool Quorl_InitHitListIsSortedByScore(const QuorlInitHitList* list);
 
 // ---- Diagonals
 
-// The last event of a diagonal. Positions are subject offsets plus the table's `offset`, which
-// moves on from subject to subject, so that whatever an earlier subject left lies out of reach.
+// The last event of a diagonal, in one number. Positions are subject offsets plus the table's
+// `offset`, which moves on from subject to subject, so that whatever an earlier subject left lies
+// out of reach. What position and flag mean is up to the word finder; all zero is a diagonal
+// without hits.
 struct DiagEntry {
-  int32_t last_hit : 31;
-  uint32_t flag : 1;  // protein: `last_hit` ends an extension; nucleotide: the hit was saved
+  int32_t value;  // twice the position, plus 1 with the flag
+
+  static DiagEntry at(int32_t position, bool flag) { return {2 * position + flag}; }
+  int32_t position() const { return value >> 1; }
+  bool flag() const { return value & 1; }
 };
 
 struct QuorlDiagTable {

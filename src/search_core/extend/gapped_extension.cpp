@@ -475,10 +475,48 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
   return best_sum > 0 ? query_start + best_end - kWindow / 2 : query_start;
 }
 
+namespace {
+
+constexpr int32_t kLongSubject = 90000;
+constexpr int32_t kMaxTotalGaps = 3000;  // how much longer than the query an alignment may be
+// How far from an HSP its frame is translated at most, and a little more.
+constexpr int32_t kTranslatedReach = 3000;
+
+}  // namespace
+
+std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HSPList& hsps,
+                                      const QuorlQueryInfo& query_info, int32_t subject_length) {
+  const bool translated = Quorl_SubjectIsTranslated(program);
+  if (subject_length < kLongSubject || !(translated || program == kQuorln)) return {};
+  std::vector<SSeqRange> ranges;
+  for (int32_t i = 0; i < hsps.hsp_count; ++i) {
+    const auto& [frame, offset, end, seed] = hsps.hsps[i]->subject;
+    const int32_t query_length = query_info.contexts[hsps.hsps[i]->context].query_length;
+    const int32_t unit = translated ? 3 : 1;
+    const int32_t reach = translated ? kTranslatedReach : query_length + kMaxTotalGaps + 1;
+    int32_t left = std::max(unit * offset - reach, 0);
+    int32_t right = std::min(unit * end + reach, subject_length) - 1;
+    if (frame < 0) {
+      left = std::exchange(right, subject_length - 1 - left);
+      left = subject_length - 1 - left;
+    }
+    ranges.push_back({left, right});
+  }
+  std::ranges::sort(ranges, {}, &SSeqRange::left);
+  size_t joined = 0;
+  for (const SSeqRange& range : ranges) {
+    if (joined > 0 && range.left <= ranges[joined - 1].right) {
+      ranges[joined - 1].right = std::max(ranges[joined - 1].right, range.right);
+    } else {
+      ranges[joined++] = range;
+    }
+  }
+  ranges.resize(joined);
+  return ranges;
+}
+
 void AdjustSubjectRange(int32_t* subject_offset, int32_t* subject_length, int32_t query_offset,
                         int32_t query_length, int32_t* start_shift) {
-  constexpr int32_t kLongSubject = 90000;
-  constexpr int32_t kMaxTotalGaps = 3000;
   *start_shift = 0;
   if (*subject_length < kLongSubject) return;
   const int32_t end =

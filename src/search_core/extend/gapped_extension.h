@@ -3,8 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "search_core/engine/program_kind.h"
+#include "search_core/engine/sequence_block.h"
 #include "search_core/extend/pair_scores.h"
 
 namespace quorl {
@@ -57,6 +59,10 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
                                         int32_t query_length, int32_t subject_start,
                                         int32_t subject_length);
 
+// The stretches of a long nucleotide subject that are read when these HSPs are aligned again (in
+// frame), from left to right; none for other subjects, which are read whole.
+std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HSPList& hsps,
+                                      const QuorlQueryInfo& query_info, int32_t subject_length);
 // Cuts a very long subject to the window that an alignment from the start point can reach.
 void AdjustSubjectRange(int32_t* subject_offset, int32_t* subject_length, int32_t query_offset,
                         int32_t query_length, int32_t* start_shift);

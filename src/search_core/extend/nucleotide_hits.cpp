@@ -95,12 +95,12 @@ class TableDiagonals {
   DiagonalState find(int32_t diagonal) const {
     const int32_t index = diagonal & table_.mask;
     const DiagEntry& level = table_.hit_levels[index];
-    return {level.last_hit, level.flag != 0, table_.multiple_hits ? table_.hit_lengths[index] : 0};
+    return {level.position(), level.flag(), table_.multiple_hits ? table_.hit_lengths[index] : 0};
   }
 
   void record(int32_t diagonal, int32_t, const DiagonalState& state) {
     const int32_t index = diagonal & table_.mask;
-    table_.hit_levels[index] = {state.last_end, state.saved};
+    table_.hit_levels[index] = DiagEntry::at(state.last_end, state.saved);
     if (table_.multiple_hits) {
       table_.hit_lengths[index] = static_cast<uint8_t>(std::min(state.unsaved_length, 255));
     }
@@ -227,7 +227,7 @@ template <class Visit>
 int32_t with_word_hits(NucleotideHits* finder, const Visit& visit) {
   const QuorlInitialWordOptions& options = *finder->word_params->options;
   const int32_t neighbours =
-      std::min(options.window - finder->word_length, options.off_diagonal_range);
+      std::max(std::min(options.window - finder->word_length, options.off_diagonal_range), 0);
   if (QuorlDiagHash* hash = finder->extend_word->diag_hash.get()) {
     const HashDiagonals diagonals(hash, neighbours + options.window + 1);
     return visit(WordHits(finder, diagonals, options.window, neighbours));
@@ -368,20 +368,23 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
 QuorlUngappedHit NucleotideExtender::extend(int32_t q, int32_t s, int32_t word_end, int32_t xdrop,
                                             int32_t reduced_cutoff) const {
   constexpr int32_t step = kBasesPerByte;
+  constexpr int32_t steps_at_once = PackedBases::kAtOnce / step;
   const int32_t to_byte = (step - s % step) % step;
   const int32_t middle_q = q + to_byte;
   const int32_t middle_s = s + to_byte;
-  const auto four_bases_score = [&](int32_t q, int32_t s) {
-    return packed_score_table[packed_query.from(q) >> 56 ^ subject.bytes[s / step]];
-  };
 
   int32_t total = 0;
   int32_t start = middle_q;
   int32_t sum = 0;
-  for (int32_t i = step; i <= std::min(middle_q, middle_s); i += step) {
-    sum += four_bases_score(middle_q - i, middle_s - i);
+  uint64_t differences = 0;
+  const int32_t steps_before = std::min(middle_q, middle_s) / step;
+  for (int32_t i = 0; i < steps_before; ++i, differences >>= 8) {
+    if (i % steps_at_once == 0) {
+      differences = packed_query.before(middle_q - step * i) ^ subject.before(middle_s - step * i);
+    }
+    sum += packed_score_table[differences & 0xFF];
     if (sum > 0) {
-      start = middle_q - i;
+      start = middle_q - step * (i + 1);
       total += sum;
       sum = 0;
     } else if (sum < -xdrop) {
@@ -390,11 +393,15 @@ QuorlUngappedHit NucleotideExtender::extend(int32_t q, int32_t s, int32_t word_e
   }
   int32_t last = middle_q;
   sum = 0;
-  const int32_t room = std::min(packed_query.length - middle_q, subject.length - middle_s);
-  for (int32_t i = 0; i + step <= room; i += step) {
-    sum += four_bases_score(middle_q + i, middle_s + i);
+  const int32_t steps_after =
+      std::min(packed_query.length - middle_q, subject.length - middle_s) / step;
+  for (int32_t i = 0; i < steps_after; ++i, differences <<= 8) {
+    if (i % steps_at_once == 0) {
+      differences = packed_query.from(middle_q + step * i) ^ subject.from(middle_s + step * i);
+    }
+    sum += packed_score_table[differences >> 56];
     if (sum > 0) {
-      last = middle_q + i + step - 1;
+      last = middle_q + step * (i + 1) - 1;
       total += sum;
       sum = 0;
     } else if (sum < -xdrop) {

@@ -1,7 +1,6 @@
 #include "search_core/extend/protein_hits.h"
 
 #include <algorithm>
-#include <bit>
 #include <span>
 
 #include "search_core/engine/messages.h"
@@ -42,24 +41,26 @@ class HitFinder {
   WordHitCounts counts() const { return counts_; }
 
  private:
+  // A diagonal's entry is the position up to which its last event matters: a window behind the last
+  // hit or, with the flag, the end of an extension. A hit behind that is the new last hit.
   void add_two_hit(std::span<const QuorlWordHit> hits) {
-    const int32_t word_length = extender_.word_length;
-    const int32_t window = diagonals_.window;
-    const uint32_t reach = std::max(window - word_length, 0);
     const int32_t offset = diagonals_.offset;
     const int32_t mask = diagonals_.mask;
+    const int32_t window = diagonals_.window;
+    // As far before the entry's position a hit neither overlaps the last one nor lies behind the
+    // window.
+    const uint32_t reach = 2 * std::max(window - extender_.word_length, 0);
     DiagEntry* const levels = diagonals_.hit_levels.data();
     for (const QuorlWordHit& hit : hits) {
       DiagEntry& level = levels[(hit.query_offset - hit.subject_offset) & mask];
       const int32_t position = hit.subject_offset + offset;
-      const int32_t distance = position - level.last_hit;
-      if (!level.flag && static_cast<uint32_t>(distance - word_length) < reach) [[unlikely]] {
-        level = extend_two_hit(hit, level.last_hit - offset + word_length);
+      const int32_t behind = 2 * position - level.value;
+      if (behind + reach < reach && !level.flag()) [[unlikely]] {
+        level = extend_two_hit(hit, level.position() - window - offset + extender_.word_length);
       } else {
-        // The others become the last hit, or change nothing: a toss-up that is no branch here.
-        const int32_t is_last_hit = distance >= (level.flag ? 0 : window);
-        const auto entry = std::bit_cast<int32_t>(level);
-        level = std::bit_cast<DiagEntry>(entry ^ ((entry ^ position) & -is_last_hit));
+        // Whether it is the new last hit or changes nothing is a toss-up, so this is no branch.
+        const int32_t last_hit = 2 * (position + window);
+        level.value ^= (level.value ^ last_hit) & -static_cast<int32_t>(behind >= 0);
       }
     }
   }
@@ -70,24 +71,24 @@ class HitFinder {
     const QuorlUngappedCutoffs& cutoffs = cutoffs_(q);
     const Extension extension = extender_.two_hit(q, s, first_end, cutoffs.xdrop);
     save(q, s, extension.hit, cutoffs);
-    if (extension.to_the_right) return {after(extension), 1};
-    return {s + diagonals_.offset, 0};
+    if (extension.to_the_right) return DiagEntry::at(last_inside(extension), true);
+    return DiagEntry::at(s + diagonals_.offset + diagonals_.window, false);
   }
 
   void add_one_hit(std::span<const QuorlWordHit> hits) {
     for (const auto& [q, s] : hits) {
       DiagEntry& level = diagonals_.hit_levels[(q - s) & diagonals_.mask];
-      if (s + diagonals_.offset < level.last_hit) continue;
+      if (s + diagonals_.offset < level.position()) continue;
       const QuorlUngappedCutoffs& cutoffs = cutoffs_(q);
       const Extension extension = extender_.one_hit(q, s, cutoffs.xdrop);
       save(q, s, extension.hit, cutoffs);
-      level.last_hit = after(extension);
+      level = DiagEntry::at(last_inside(extension) + 1, false);
     }
   }
 
-  // The first word that is not wholly inside the extension.
-  int32_t after(const Extension& extension) const {
-    return extension.last_subject - extender_.word_length + 1 + diagonals_.offset;
+  // The last word that is wholly inside the extension.
+  int32_t last_inside(const Extension& extension) const {
+    return extension.last_subject - extender_.word_length + diagonals_.offset;
   }
 
   void save(int32_t q, int32_t s, const QuorlUngappedHit& hit,

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
-#include <span>
 #include <utility>
 #include <vector>
 
+#include "runtime/workers.h"
 #include "search_core/composition/rescore_hits.h"
 #include "search_core/engine/containers.h"
 #include "search_core/engine/effective_lengths.h"
@@ -20,7 +20,6 @@
 #include "search_core/extend/greedy_align.h"
 #include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/smith_waterman.h"
-#include "search_core/extend/workers.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/interval_tree.h"
@@ -432,21 +431,19 @@ class SubjectTracer {
   SubjectTracer(const SubjectTracer&) = delete;
   SubjectTracer& operator=(const SubjectTracer&) = delete;
 
-  // `lists` are those of one subject. They end empty when the subject cannot be fetched.
-  int16_t trace(std::span<Quorl_HSPList*> lists) {
+  // The list is freed when its subject cannot be fetched.
+  int16_t trace(Quorl_HSPList*& list) {
     if (!stage_.score_params->options->gapped) {
-      for (Quorl_HSPList* list : lists) {
-        Quorl_HSPListGetBitScores(list, false, gap_align_->score_block);
-      }
+      Quorl_HSPListGetBitScores(list, false, gap_align_->score_block);
       return 0;
     }
-    const auto drop = [lists] {
-      for (Quorl_HSPList*& list : lists) list = Quorl_HSPListFree(list);
-    };
-    fetch_.oid = lists[0]->oid;
+    fetch_.oid = list->oid;
     fetch_.whole_sequence = false;
+    const auto wanted = wanted_bases(*list);
+    fetch_.wanted = wanted.data();
+    fetch_.wanted_count = static_cast<uint32_t>(wanted.size());
     if (!fetch()) {
-      drop();
+      list = Quorl_HSPListFree(list);
       return 0;
     }
     int16_t status = 0;
@@ -456,16 +453,21 @@ class SubjectTracer {
           stage_.query_info, gap_align_->score_block, stage_.hit_params, nullptr,
           stage_.eff_len_params);
     }
-    if (status == 0) {
-      for (Quorl_HSPList* list : lists) trace_list(list);
-    } else {
-      drop();
-    }
+    if (status == 0) trace_list(list);
     QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
     return status;
   }
 
  private:
+  std::vector<SSeqRange> wanted_bases(const Quorl_HSPList& list) {
+    if (stage_.score_params->options->out_of_frame ||
+        stage_.ext_params->options->traceback_method == kExtendSmithWatermanFull) {
+      return {};
+    }
+    return bases_to_align(stage_.program, list, *stage_.query_info,
+                          QuorlSeqSrcGetSeqLen(seq_src_, &fetch_.oid));
+  }
+
   bool fetch() {
     QuorlSequenceBlkClean(fetch_.seq);
     if (QuorlSeqSrcGetSequence(seq_src_, &fetch_) < 0) return false;
@@ -502,56 +504,45 @@ class SubjectTracer {
   QuorlSeqSrcGetSeqArg fetch_{};
 };
 
-// The lists of all subjects, those of one subject side by side.
-struct StreamContent {
+// All lists, those of one subject side by side.
+std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream, int32_t query_count) {
   std::vector<Quorl_HSPList*> lists;
-  std::vector<size_t> starts{0};  // of each subject, and the end
-
-  size_t subject_count() const { return starts.size() - 1; }
-  std::span<Quorl_HSPList*> subject(size_t i) {
-    return std::span(lists).subspan(starts[i], starts[i + 1] - starts[i]);
-  }
-};
-
-StreamContent read_stream(QuorlHSPStream* stream, int32_t query_count) {
-  StreamContent content;
   QuorlHSPStreamResultBatch* batch = Quorl_HSPStreamResultBatchInit(query_count);
   while (QuorlHSPStreamBatchRead(stream, batch) == kQuorlHSPStream_Success) {
-    content.lists.insert(content.lists.end(), batch->lists, batch->lists + batch->count);
-    content.starts.push_back(content.lists.size());
+    lists.insert(lists.end(), batch->lists, batch->lists + batch->count);
   }
   Quorl_HSPStreamResultBatchFree(batch);
-  return content;
+  return lists;
 }
 
 int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const QuorlSeqSrc* seq_src,
                            QUORL_GapAlignStruct* gap_align, Quorl_HSPResults* results,
                            QuorlInterrupt interrupt, SQuorlProgress* progress,
                            int32_t thread_count) {
-  StreamContent content = read_stream(stream, results->query_count);
+  std::vector<Quorl_HSPList*> lists = read_stream(stream, results->query_count);
   std::atomic<size_t> next{0};
   std::atomic<int16_t> status{0};
   // Only the calling thread asks whether to go on.
-  const auto trace_subjects = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
-                                  QuorlInterrupt interrupted) {
+  const auto trace_lists = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
+                               QuorlInterrupt interrupted) {
     SubjectTracer tracer(stage, source, workspace);
     while (status == 0) {
       const size_t i = next++;
-      if (i >= content.subject_count()) return;
+      if (i >= lists.size()) return;
       const bool stop = interrupted && interrupted(progress);
-      const int16_t result = stop ? kStatusInterrupted : tracer.trace(content.subject(i));
+      const int16_t result = stop ? kStatusInterrupted : tracer.trace(lists[i]);
       if (result != 0) {
-        // This subject and those after it are left out.
+        // This list and those after it are left out.
         status = result;
-        for (Quorl_HSPList*& list : content.subject(i)) list = Quorl_HSPListFree(list);
+        lists[i] = Quorl_HSPListFree(lists[i]);
       }
     }
   };
-  const auto most_threads = static_cast<int32_t>(std::min<size_t>(content.subject_count(), 1024));
+  const auto most_threads = static_cast<int32_t>(std::min<size_t>(lists.size(), 1024));
   run_workers(
       stage.is_database ? std::clamp(thread_count, 1, std::max(most_threads, 1)) : 1,
       [&](int32_t worker) {
-        if (worker == 0) return trace_subjects(seq_src, gap_align, interrupt);
+        if (worker == 0) return trace_lists(seq_src, gap_align, interrupt);
         const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
         QUORL_GapAlignStruct* workspace = nullptr;
         QUORL_GapAlignStructNew(stage.score_params, stage.ext_params,
@@ -560,18 +551,16 @@ int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const Quo
         const std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>> owned(
             workspace);
         workspace->gap_x_dropoff = gap_align->gap_x_dropoff;
-        trace_subjects(source.get(), workspace, nullptr);
+        trace_lists(source.get(), workspace, nullptr);
       });
 
   // In the order of the subjects, whichever thread was first.
-  const size_t traced = std::min(next.load(), content.subject_count());
-  for (size_t i = 0; i < content.subject_count(); ++i) {
-    for (Quorl_HSPList* list : content.subject(i)) {
-      if (i < traced && list && list->hsp_count > 0) {
-        Quorl_HSPResultsInsertHSPList(results, list, stage.hit_params->options->hit_list_size);
-      } else {
-        Quorl_HSPListFree(list);
-      }
+  const size_t traced = std::min(next.load(), lists.size());
+  for (size_t i = 0; i < lists.size(); ++i) {
+    if (i < traced && lists[i] && lists[i]->hsp_count > 0) {
+      Quorl_HSPResultsInsertHSPList(results, lists[i], stage.hit_params->options->hit_list_size);
+    } else {
+      Quorl_HSPListFree(lists[i]);
     }
   }
   QuorlHSPStreamTBackClose(stream, results);

@@ -1,5 +1,7 @@
 #include "search_core/lookup/protein_scan.h"
 
+#include <type_traits>
+
 #include "search_core/lookup/subject_stretches.h"
 
 namespace quorl {
@@ -24,7 +26,7 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk*
   const Cell* const cells = backbone_of<Cell>(table).packed_cells.data();
   const typename Cell::Offset* const overflow = backbone_of<Cell>(table).overflow.data();
   const int32_t reach = table.word_length - 1;
-  const int32_t full = max_hits - std::max(table.longest_chain, AA_OFFSETS_PER_CELL);
+  const int32_t full = max_hits - table.longest_chain - kOffsetsCopied;
   QuorlWordHit* out = offset_pairs;
   const QuorlWordHit* const last_out = offset_pairs + full;
 
@@ -42,7 +44,9 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk*
       for (int32_t i = 0; i < AA_OFFSETS_PER_CELL; ++i) out[i] = {cell.offsets[i], s};
       if (cell.num_used > AA_OFFSETS_PER_CELL) {
         const typename Cell::Offset* const offsets = overflow + cell.overflow_cursor();
-        for (int32_t i = 0; i < cell.num_used; ++i) out[i] = {offsets[i], s};
+        for (int32_t i = 0; i < cell.num_used; i += kOffsetsCopied) {
+          for (int32_t k = 0; k < kOffsetsCopied; ++k) out[i + k] = {offsets[i + k], s};
+        }
       }
       out += cell.num_used;
     }

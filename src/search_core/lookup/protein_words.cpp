@@ -70,7 +70,8 @@ OffsetLists index_by_positions(const QuorlAaLookupTable& table, ScoreRows matrix
 
 template <class Cell>
 void pack(const OffsetLists& lists, AaBackbone<Cell>* backbone) {
-  backbone->packed_cells.assign(lists.size(), Cell{});
+  backbone->packed_cells.resize(lists.size());
+  backbone->overflow.reserve(lists.offsets.size() + kOffsetsCopied);
   for (size_t i = 0; i < lists.size(); ++i) {
     const std::span<const int32_t> offsets = lists[i];
     Cell& cell = backbone->packed_cells[i];
@@ -82,6 +83,7 @@ void pack(const OffsetLists& lists, AaBackbone<Cell>* backbone) {
       backbone->overflow.insert(backbone->overflow.end(), offsets.begin(), offsets.end());
     }
   }
+  backbone->overflow.resize(backbone->overflow.size() + kOffsetsCopied);
 }
 
 }  // namespace

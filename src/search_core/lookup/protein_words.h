@@ -12,6 +12,8 @@
 namespace quorl {
 
 inline constexpr int32_t AA_OFFSETS_PER_CELL = 3;
+// Scanners copy longer lists in pieces of this size, the last one with whatever lies behind.
+inline constexpr int32_t kOffsetsCopied = 8;
 
 // A cell holds up to three offsets itself; more stand together in the overflow array, from the
 // cursor on.
@@ -42,7 +44,7 @@ enum ECellWidth : int32_t { eWideCells = 0, eNarrowCells = 1 };
 template <class Cell>
 struct AaBackbone {
   std::vector<Cell> packed_cells;
-  std::vector<typename Cell::Offset> overflow;
+  std::vector<typename Cell::Offset> overflow;  // and kOffsetsCopied more, to be read only
 };
 
 // Finds the table's words in the subject from `*offset` on and returns how many hits it wrote.

@@ -18,6 +18,7 @@
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/value_node.h"
 #include "seqaccess/fasta/fasta_lines.h"
 #include "seqaccess/fasta/residue_reader.h"
 #include "seqaccess/ids/seqid.h"
@@ -122,10 +123,7 @@ SeqId* make_up_id(const FastaReadOptions& options) {
 SeqLoc* mask_location(const std::vector<ResidueReader::Range>& ranges, const SeqId* id) {
   ListBuilder<SeqLocSetFree> intervals;
   for (auto [from, to] : ranges) intervals.append(SeqLocIntNew(from, to, STRAND_BOTH, id));
-  auto* mask = new_record<SeqLoc>();
-  mask->choice = SEQLOC_PACKED_INT;
-  mask->data.pointer_value = intervals.release();
-  return mask;
+  return ValNodeAddPointer(nullptr, SEQLOC_PACKED_INT, intervals.release());
 }
 
 void report(const ResidueReader& residues, char** removed) {
@@ -138,7 +136,7 @@ bool read_only_residues(FastaInput& input, bool nucleotide, int32_t* length, Byt
   if (removed) *removed = nullptr;
   ResidueReader residues(nucleotide, false);
   read_residues(input, residues);
-  if (input.file && ferror(input.file)) return false;
+  if ((input.file && ferror(input.file)) || residues.residues().size() > INT32_MAX) return false;
   *length = residues.length();
   *store = residues.store();
   report(residues, removed);
@@ -204,6 +202,10 @@ SeqEntry* read_fasta(FastaInput& input, const FastaReadOptions& options,
   ended_by(read_residues(input, residues));
   if (input.file && ferror(input.file)) {
     post_error("tofasta", SEV_FATAL, 0, 0, "Failure to read sequence. FastaToSeqEntry() failed.\n");
+    return nullptr;
+  }
+  if (residues.residues().size() > INT32_MAX) {
+    post_error("tofasta", SEV_FATAL, 0, 0, "A sequence is longer than 2147483647 residues.\n");
     return nullptr;
   }
   sequence->length = residues.length();

@@ -4,8 +4,8 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/locks.h"
-#include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/value_node.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -56,10 +56,7 @@ std::string base_text(const SeqLoc* location, const SeqId* id, const char* prefi
 SeqId* local_id_make(const char* text) {
   ObjectId* object = ObjectIdNew();
   object->str = Qel_StringSave(text);
-  auto* id = new_record<SeqId>();
-  id->choice = SEQID_LOCAL;
-  id->data.pointer_value = object;
-  return id;
+  return ValNodeAddPointer(nullptr, SEQID_LOCAL, object);
 }
 
 SeqId* MakeNewProteinSeqIdExMT(const SeqLoc* location, const SeqId* id, const char* prefix,

@@ -39,6 +39,8 @@ std::string seqid_text(const SeqId* ids, uint8_t format);          // uncut
 
 // The chain that a FASTA identifier text names; null when its first identifier is not valid.
 SeqId* SeqIdParse(const char* text);
+// The same for what a user wrote: a bare name becomes a local identifier. Null for no text.
+SeqId* MakeSeqID(const char* text);
 
 // The key of an identifier: a number (true), or a new text (false), or neither (false, null).
 bool GetAccessionVersionFromSeqId(const SeqId* id, int32_t* number, char** text, bool with_version);
@@ -48,6 +50,7 @@ bool GetAccessionFromSeqId(const SeqId* id, int32_t* number, char** text);
 uint8_t SeqIdBestRank(uint8_t* ranks, int count);  // copies the usual ranks, returns their number
 SeqId* SeqIdSelect(const SeqId* ids, const uint8_t* ranks, int count);
 SeqId* SeqIdFindBest(const SeqId* ids, uint8_t preferred);  // `preferred`: a choice, or 0
+int32_t kx_number(const SeqId* ids);                        // the chain's kx number, 0 for none
 SeqId* SeqIdFindBestAccession(const SeqId* ids);            // a kx number only as the last resort
 SeqId* SeqIdFindWorst(const SeqId* ids);
 // The same choice among all identifiers of the sequence that `id` names.

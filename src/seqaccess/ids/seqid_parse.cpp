@@ -102,10 +102,6 @@ char* new_text(std::string_view text) {
   return copy;
 }
 
-void to_upper(char* text) {
-  for (; text && *text; ++text) *text = char(toupper(uint8_t(*text)));
-}
-
 // Digits become a number, but only when the number is written as the same text again.
 ObjectId* new_object_id(std::string_view text) {
   ObjectId* id = ObjectIdNew();
@@ -123,7 +119,7 @@ ObjectId* new_object_id(std::string_view text) {
 PDBSeqId* new_pdb(const IdText& id) {
   PDBSeqId* pdb = PDBSeqIdNew();
   pdb->mol = new_text(id.fields[0]);
-  to_upper(pdb->mol);
+  Qel_StringUpper(pdb->mol);
   const std::string_view chain = id.fields[1];
   auto lower = [&](int i) { return tolower(uint8_t(chain[i])); };
   if ((chain.size() == 2 && lower(0) == 'v' && lower(1) == 'b') ||
@@ -153,7 +149,7 @@ TextSeqId* new_text_id(const IdText& id) {
   }
   if (!id.fields[1].empty()) {
     text->name = new_text(id.fields[1]);
-    if (id.choice != SEQID_OTHER) to_upper(text->name);
+    if (id.choice != SEQID_OTHER) Qel_StringUpper(text->name);
   }
   if (id.choice == SEQID_SWISSPROT) {
     text->release = new_text(id.tag == "tr" ? "unreviewed" : "reviewed");
@@ -235,6 +231,11 @@ SeqId* SeqIdParse(const char* text) {
     rest.remove_prefix(id->length);
   }
   return chain.release();
+}
+
+SeqId* MakeSeqID(const char* text) {
+  if (Qel_StringHasNoText(text)) return nullptr;
+  return strchr(text, '|') ? SeqIdParse(text) : SeqIdParse((std::string("lcl|") + text).c_str());
 }
 
 }  // namespace quorl

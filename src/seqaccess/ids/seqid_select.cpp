@@ -103,6 +103,13 @@ SeqId* SeqIdFindWorst(const SeqId* ids) {
   return select(ids, kRanks);
 }
 
+int32_t kx_number(const SeqId* ids) {
+  for (const SeqId& id : each(ids)) {
+    if (id.choice == SEQID_KX) return id.data.int_value;
+  }
+  return 0;
+}
+
 SeqId* SeqIdLocate(const SeqId* id, const uint8_t* ranks, int count) {
   if (!id) return nullptr;
   if (const Bioseq* loaded = BioseqFindCore(id)) return SeqIdSelect(loaded->id, ranks, count);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "runtime/value_node.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
@@ -45,12 +46,9 @@ SeqLoc* SeqLocPackage(SeqLoc* chain) {
   while (*end && (*end)->next) end = &(*end)->next;
   if (*end && (*end)->choice == SEQLOC_NULL) *end = SeqLocFree(*end);
   if (!chain || !chain->next) return chain;
-  auto* package = new_record<SeqLoc>();
   const bool intervals = std::ranges::all_of(
       each(chain), [](const SeqLoc& part) { return part.choice == SEQLOC_INT; });
-  package->choice = intervals ? SEQLOC_PACKED_INT : SEQLOC_MIX;
-  package->data.pointer_value = chain;
-  return package;
+  return ValNodeAddPointer(nullptr, intervals ? SEQLOC_PACKED_INT : SEQLOC_MIX, chain);
 }
 
 }  // namespace quorl

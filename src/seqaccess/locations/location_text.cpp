@@ -30,7 +30,7 @@ const char* strand_symbol(uint8_t strand) {
 }
 
 std::string short_id(const SeqId* id, size_t room) {
-  char buffer[kIdRoom];
+  char buffer[kIdRoom] = "";
   SeqIdWrite(id, buffer, SEQID_TEXT_FASTA_SHORT, std::min(room, sizeof buffer));
   return buffer;
 }

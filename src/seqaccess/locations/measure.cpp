@@ -5,6 +5,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
+#include "runtime/value_node.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
@@ -378,10 +379,7 @@ SeqLoc* SeqLocIntNew(int32_t from, int32_t to, uint8_t strand, const SeqId* id) 
   interval->to = to;
   interval->strand = strand;
   interval->id = SeqIdDup(id);
-  auto* location = new_record<SeqLoc>();
-  location->choice = SEQLOC_INT;
-  location->data.pointer_value = interval;
-  return location;
+  return ValNodeAddPointer(nullptr, SEQLOC_INT, interval);
 }
 
 SeqLoc* SeqLocPntNew(int32_t position, uint8_t strand, const SeqId* id, bool fuzzy) {
@@ -391,18 +389,12 @@ SeqLoc* SeqLocPntNew(int32_t position, uint8_t strand, const SeqId* id, bool fuz
   point->strand = strand;
   point->id = SeqIdDup(id);
   if (fuzzy) point->fuzz = new_limit(LIM_UNK);
-  auto* location = new_record<SeqLoc>();
-  location->choice = SEQLOC_PNT;
-  location->data.pointer_value = point;
-  return location;
+  return ValNodeAddPointer(nullptr, SEQLOC_PNT, point);
 }
 
 SeqLoc* whole_location(const SeqId* id) {
   if (!id) return nullptr;
-  auto* location = new_record<SeqLoc>();
-  location->choice = SEQLOC_WHOLE;
-  location->data.pointer_value = SeqIdDup(id);
-  return location;
+  return ValNodeAddPointer(nullptr, SEQLOC_WHOLE, SeqIdDup(id));
 }
 
 }  // namespace quorl

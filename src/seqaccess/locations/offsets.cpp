@@ -1,7 +1,5 @@
 #include "seqaccess/locations/offsets.h"
 
-#include <memory>
-
 #include "objects/entry.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
@@ -52,6 +50,7 @@ bool comes_first(SeqId* candidate, SeqId* kept) {
 Ends find_ends(const SeqLoc* location) {
   Ends ends;
   for (const SeqLoc& part : parts_of(location)) {
+    if (part.choice == SEQLOC_NULL) continue;  // a gap has no position
     LocationPoint start{SeqLocStart(&part), SeqLocId(&part)};
     LocationPoint stop{SeqLocStop(&part), start.id};
     if (!ends.first) {

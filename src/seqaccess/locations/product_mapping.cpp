@@ -2,27 +2,19 @@
 
 #include <algorithm>
 
-#include "objects/feature.h"
 #include "objects/general.h"
 #include "runtime/record.h"
+#include "runtime/value_node.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/coding_data.h"
 
 namespace quorl {
 
 namespace {
 
 enum class End { start, stop };  // of a location, on its strand
-
-const CdRegion* coding_data(const SeqFeat* feature) {
-  return feature && feature->data.choice == SEQFEAT_CDREGION ? record_of<CdRegion>(feature->data)
-                                                             : nullptr;
-}
-
-int32_t bases_before_codons(const CdRegion* region) {
-  return region->frame == 2 || region->frame == 3 ? region->frame - 1 : 0;
-}
 
 bool has_limit(const IntFuzz* fuzz, int32_t limit) {
   return fuzz && fuzz->choice == FUZZ_LIM && fuzz->a == limit;
@@ -114,11 +106,7 @@ SeqLoc* map_point(const SeqFeat* feature, const SeqPnt* point) {
                : nullptr;
 }
 
-SeqLoc* null_part() {
-  auto* part = new_record<SeqLoc>();
-  part->choice = SEQLOC_NULL;
-  return part;
-}
+SeqLoc* null_part() { return ValNodeAddPointer(nullptr, SEQLOC_NULL, nullptr); }
 
 // Moves one end of an interval to the same end of another.
 void extend(SeqLoc* part, const SeqLoc* to, End end) {
@@ -173,7 +161,7 @@ SeqLoc* productInterval_to_locationIntervals(const SeqFeat* feature, int32_t fro
   if (!feature || from < 0 || to < from) return nullptr;
   const CdRegion* region = coding_data(feature);
   if (!region) return stretch_of(feature->location, from, to);
-  const int32_t before = bases_before_codons(region);
+  const int32_t before = bases_before_codons(region->frame);
   const int32_t first = from == 0 && starts_partial ? 0 : before + 3 * from;
   return stretch_of(feature->location, first, before + 3 * to + 2);
 }
@@ -206,7 +194,7 @@ SeqLoc* aaFeatLoc_to_dnaFeatLoc(const SeqFeat* coding_region, const SeqLoc* on_p
   if (!location || !region || !coding_region->partial) return location;
   bool starts_partial, stops_partial;
   CheckSeqLocForPartial(on_protein, &starts_partial, &stops_partial);
-  if (starts_partial && SeqLocStart(on_protein) == 0 && bases_before_codons(region) > 0) {
+  if (starts_partial && SeqLocStart(on_protein) == 0 && bases_before_codons(region->frame) > 0) {
     extend(first_part(location), first_part(coding_region->location), End::start);
   }
   if (stops_partial && SeqLocPartialCheck(coding_region->location) & PARTIAL_STOP &&
@@ -226,7 +214,7 @@ SeqLoc* dnaLoc_to_aaLoc(const SeqFeat* coding_region, const SeqLoc* on_dna, bool
   const int32_t length = sequence_length(protein, true);
   if (length < 0) return nullptr;
 
-  const int32_t before = bases_before_codons(region);
+  const int32_t before = bases_before_codons(region->frame);
   SeqLoc* intervals = nullptr;
   SeqLoc* pending = nullptr;  // the last interval, whose end may still be marked
   int32_t last_residue = -20, last_start = 0, passed = 0;

@@ -209,6 +209,7 @@ int32_t NumberingOffset(const Numbering* numbering, const DataValue* value) {
       auto* real = record_of<NumReal>(numbering);
       const double offset = (value->real_value - real->b) / real->a;
       const double whole = std::trunc(offset);
+      if (!(std::abs(whole) < INT32_MAX)) return -1;
       return int32_t(whole) + (offset - whole >= 0.5);
     }
     default:

@@ -19,7 +19,10 @@ Numbering* BioseqGetNumbering(const Bioseq* sequence);
 int32_t BioseqGetSegLens(const Bioseq* sequence, int32_t* lengths);
 int32_t BioseqGetGaps(const Bioseq* sequence);
 bool BioseqMatch(const Bioseq* sequence, const SeqId* id);
-constexpr bool is_nucleotide(uint8_t molecule);  // dna, rna, or one of the two
+// DNA, RNA, or one of the two.
+constexpr bool is_nucleotide(uint8_t molecule) {
+  return molecule == 1 || molecule == 2 || molecule == 4;
+}
 
 // A callback of a walk gets the walker's data, the entry's number and its depth in the tree.
 using SeqEntryFunc = void (*)(SeqEntry* entry, void* data, int32_t index, int16_t indent);
@@ -39,6 +42,7 @@ Bioseq* BioseqFindInSeqEntry(const SeqId* id, SeqEntry* entry);
 // nucleotide or protein sequence of the tree.
 void FindNuc(SeqEntry* entry, void* data, int32_t index, int16_t indent);
 void FindProt(SeqEntry* entry, void* data, int32_t index, int16_t indent);
+// Looks only at sequences of the other kind: at proteins when `nucleotide` is set. Null `id`: any.
 bool SeqEntryContainsSeqIdOfMolType(SeqEntry* entry, const SeqId* id, bool nucleotide);
 int16_t MolTypeForKX(SeqEntry* entry, int32_t kx);  // 2 nucleotide, 1 other, 0 not found
 
@@ -54,9 +58,5 @@ int16_t NumberingValue(const Numbering* numbering, int32_t offset, DataValue* va
 int16_t NumberingValueBySeqId(const SeqId* id, int32_t offset, DataValue* value);
 int32_t NumberingOffset(const Numbering* numbering, const DataValue* value);  // -1 for none
 Numbering* NumberingDefaultGet();  // from 1, ascending; never freed
-
-constexpr bool is_nucleotide(uint8_t molecule) {
-  return molecule == 1 || molecule == 2 || molecule == 4;
-}
 
 }  // namespace quorl

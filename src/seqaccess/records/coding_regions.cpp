@@ -2,9 +2,10 @@
 
 #include "objects/feature.h"
 #include "objects/location.h"
-#include "record_utils/visitors.h"
+#include "objects/visitors.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/record.h"
+#include "runtime/value_node.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -47,10 +48,7 @@ SeqLoc* FindSpliceSites(SeqEntry* entry, bool on_protein) {
     }
   });
   if (sites.empty()) return nullptr;
-  auto* equiv = new_record<SeqLoc>();
-  equiv->choice = SEQLOC_EQUIV;
-  equiv->data.pointer_value = sites.release();
-  return equiv;
+  return ValNodeAddPointer(nullptr, SEQLOC_EQUIV, sites.release());
 }
 
 }  // namespace quorl

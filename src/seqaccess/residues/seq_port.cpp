@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
 #include <map>
 #include <span>
@@ -20,6 +22,7 @@
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/sequence_parts.h"
 
 namespace quorl {
 
@@ -27,7 +30,7 @@ namespace {
 
 // How stored bytes are read in an output alphabet.
 struct Expansion {
-  uint8_t from;
+  uint8_t from, to;           // `to` 0 for no conversion
   bool backwards;             // as complements, the last residue of a byte first
   const SeqMapTable* map;     // null when nothing is converted
   const SeqCodeTable* table;  // of the output alphabet
@@ -39,8 +42,7 @@ struct Expansion {
   bool is_drawn() const { return map && map->to == SEQCODE_ZORV2NA; }
 
   uint8_t convert(uint8_t residue) const {
-    // Four-bit data that is read as letters or four-bit values shows gaps as unknown bases.
-    const uint8_t to = table ? table->code : 0;
+    // Four-bit data that is asked for as letters or four-bit values shows gaps as unknown bases.
     if (from == SEQCODE_ZORV4NA && residue == 0 &&
         (to == SEQCODE_IUPACNA || to == SEQCODE_ZORV4NA)) {
       residue = 15;
@@ -69,6 +71,7 @@ const Expansion* find_expansion(uint8_t from, uint8_t to, bool backwards) {
   if (expansion) return expansion.get();
   expansion = std::make_unique<Expansion>();
   expansion->from = from;
+  expansion->to = to;
   expansion->backwards = backwards;
   expansion->map = to != 0 && to != from ? SeqMapTableFind(to, from) : nullptr;
   expansion->table = SeqCodeTableFind(expansion->map ? to : from);
@@ -104,10 +107,12 @@ namespace {
 
 constexpr int kMaxDepth = 20;  // sequences built of sequences; one that names itself must end
 
-template <class... Values>
-bool fail(const char* format, Values... values) {
+__attribute__((format(printf, 1, 2))) bool fail(const char* format, ...) {
   char text[1024];
-  snprintf(text, sizeof text, format, values...);
+  va_list values;
+  va_start(values, format);
+  vsnprintf(text, sizeof text, format, values);
+  va_end(values);
   post_error("SeqAccess", SEV_ERROR, 0, 0, "%s", text);
   return false;
 }
@@ -118,14 +123,6 @@ std::string id_text(const SeqId* id) {
   SeqIdWrite(id, text, SEQID_TEXT_FASTA_SHORT, sizeof text);
   return text;
 }
-
-// A part of a segmented, reference or delta sequence, cut to the range that is wanted.
-struct Part {
-  const SeqLoc* location;  // or
-  const SeqLit* literal;
-  int32_t from, to;
-  bool backwards;
-};
 
 // Lays the pieces of sequences and locations out in reading order.
 class PieceBuilder {
@@ -195,47 +192,11 @@ class PieceBuilder {
     piece.expansion = find_expansion(stored, code_, backwards);
   }
 
-  static std::vector<Part> parts_in_range(const Bioseq* sequence, int32_t start, int32_t stop) {
-    std::vector<Part> parts;
-    int32_t passed = 0;  // length of the parts so far
-    auto add = [&](const SeqLoc* location, const SeqLit* literal) {
-      const int32_t length = std::max(location ? SeqLocLen(location) : literal->length, 0);
-      const int32_t last = passed + length - 1;
-      if (last >= start && passed <= stop) {
-        Part part{location, literal, 0, length - 1, false};
-        if (location && location->choice != SEQLOC_NULL) {
-          part.from = SeqLocStart(location);
-          part.to = SeqLocStop(location);
-          part.backwards = SeqLocStrand(location) == STRAND_MINUS;
-        }
-        const int32_t cut_before = std::max(start - passed, 0),
-                      cut_behind = std::max(last - stop, 0);
-        part.from += part.backwards ? cut_behind : cut_before;
-        part.to -= part.backwards ? cut_before : cut_behind;
-        parts.push_back(part);
-      }
-      passed += length;
-    };
-    if (sequence->repr == REPR_DELTA) {
-      for (const DeltaSeq& item : each(static_cast<const DeltaSeq*>(sequence->seq_ext))) {
-        if (item.choice == DELTA_LITERAL) {
-          add(nullptr, record_of<SeqLit>(&item));
-        } else {
-          for (const SeqLoc& part : parts_of(record_of<SeqLoc>(&item))) add(&part, nullptr);
-        }
-      }
-    } else {
-      for (const SeqLoc& segment : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
-        for (const SeqLoc& part : parts_of(&segment)) add(&part, nullptr);
-      }
-    }
-    return parts;
-  }
-
-  bool add_parts(std::vector<Part> parts, bool backwards, const std::string& name, int depth) {
+  bool add_parts(std::vector<SequencePart> parts, bool backwards, const std::string& name,
+                 int depth) {
     if (parts.empty()) return fail("SeqPortNew: no data found for %s", name.c_str());
     if (backwards) std::reverse(parts.begin(), parts.end());
-    for (const Part& part : parts) {
+    for (const SequencePart& part : parts) {
       if (depth == 0) next_segment();
       const bool down = part.backwards != backwards;
       if (part.literal) {
@@ -254,7 +215,7 @@ class PieceBuilder {
     return true;
   }
 
-  bool add_component(const Part& part, bool backwards, const std::string& name, int depth) {
+  bool add_component(const SequencePart& part, bool backwards, const std::string& name, int depth) {
     const SeqId* id = SeqLocId(part.location);
     Bioseq* component = id && depth < kMaxDepth ? BioseqLockById(id) : nullptr;
     if (!component) {
@@ -272,8 +233,9 @@ class PieceBuilder {
 
 template <int PerByte>
 void expand(const Expansion& expansion, const uint8_t* bytes, int step, int count, uint8_t* out) {
-  for (int i = 0; i < count; ++i)
+  for (int i = 0; i < count; ++i) {
     memcpy(out + i * PerByte, expansion.residues[bytes[i * step]], PerByte);
+  }
 }
 
 // Reads whole bytes into the cache, from the one that holds the next residue on.
@@ -291,10 +253,10 @@ void read_stored(SeqPort& port, const SeqPortPiece& piece) {
     port.cached = 1;
     return;
   }
-  const int32_t left = skipped + piece.size - port.in_piece;
+  const int left =
+      int(std::min<int64_t>(int64_t(skipped) + piece.size - port.in_piece, sizeof port.cache));
   const size_t held = backwards ? byte + 1 : piece.bytes.size() - byte;
-  const int count = int(
-      std::min<size_t>(held, std::min<size_t>(sizeof port.cache, left + per_byte - 1) / per_byte));
+  const int count = int(std::min<size_t>(held, (left + per_byte - 1) / per_byte));
   const uint8_t* bytes = &piece.bytes[byte];
   const int step = backwards ? -1 : 1;
   switch (per_byte) {

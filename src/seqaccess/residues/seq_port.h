@@ -4,10 +4,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <vector>
 
 #include "objects/forward.h"
+#include "runtime/record.h"
 
 namespace quorl {
 
@@ -55,11 +55,7 @@ SeqPort* SeqPortNew(Bioseq* sequence, int32_t start, int32_t stop, uint8_t stran
 SeqPort* SeqPortNewByLoc(const SeqLoc* location, uint8_t code);
 SeqPort* SeqPortFree(SeqPort* port);
 
-// Owns a port for the length of a block.
-struct SeqPortCloser {
-  void operator()(SeqPort* port) const { SeqPortFree(port); }
-};
-using OwnedSeqPort = std::unique_ptr<SeqPort, SeqPortCloser>;
+using OwnedSeqPort = Owned<SeqPort, SeqPortFree>;
 
 // Where SeqPortSeek counts from: 0 the start, 1 the position, 2 the end. 0 on success, else 1.
 int16_t SeqPortSeek(SeqPort* port, int32_t offset, int16_t origin);

@@ -12,17 +12,17 @@
 #include "objects/location.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_context.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"
-#include "record_utils/entry_helpers.h"
 #include "runtime/byte_store.h"
 #include "runtime/error_post.h"
-#include "runtime/record.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/sequence_parts.h"
 
 namespace quorl {
 
@@ -147,14 +147,6 @@ class Streamer {
     int& depth;
   };
 
-  // A piece of a segmented or delta sequence.
-  struct Piece {
-    const SeqLoc* location;  // or
-    const SeqLit* literal;
-    int32_t from, to;
-    uint8_t strand;
-  };
-
   void complain(int severity, const char* what, const SeqId* id, const Bioseq* parent,
                 int attempts) {
     char component[64], whole[64];
@@ -261,55 +253,25 @@ class Streamer {
   }
 
   int32_t parts(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand, bool nucleotide) {
-    std::vector<Piece> pieces;
-    int32_t passed = 0;
-    auto add = [&](const SeqLoc* location, const SeqLit* literal) {
-      if (location && location->choice == SEQLOC_NULL) return;
-      const int32_t part_start = location ? SeqLocStart(location) : 0;
-      const int32_t part_stop = location ? SeqLocStop(location) : literal->length - 1;
-      if (part_start < 0 || part_stop < part_start) return;
-      const int32_t length = part_stop - part_start + 1, last = passed + length - 1;
-      if (last >= start && passed <= stop) {
-        const int32_t before = std::max(start - passed, 0), behind = std::max(last - stop, 0);
-        const uint8_t own = location ? SeqLocStrand(location) : uint8_t(STRAND_PLUS);
-        const bool backwards = own == STRAND_MINUS;
-        pieces.push_back({location, literal, part_start + (backwards ? behind : before),
-                          part_stop - (backwards ? before : behind), own});
-      }
-      passed += length;
-    };
-    if (sequence->repr == REPR_DELTA) {
-      for (const DeltaSeq& item : each(static_cast<const DeltaSeq*>(sequence->seq_ext))) {
-        if (item.choice == DELTA_LITERAL) {
-          add(nullptr, record_of<SeqLit>(&item));
-        } else {
-          for (const SeqLoc& part : parts_of(record_of<SeqLoc>(&item))) add(&part, nullptr);
-        }
-      }
-    } else {
-      for (const SeqLoc& segment : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
-        for (const SeqLoc& part : parts_of(&segment)) add(&part, nullptr);
-      }
-    }
-    if (nucleotide && strand == STRAND_MINUS) {
-      std::reverse(pieces.begin(), pieces.end());
-      for (Piece& piece : pieces) piece.strand = StrandCmp(piece.strand);
-    }
+    std::vector<SequencePart> parts = parts_in_range(sequence, start, stop);
+    const bool minus = nucleotide && strand == STRAND_MINUS;
+    if (minus) std::reverse(parts.begin(), parts.end());
     int32_t count = 0;
-    for (const Piece& piece : pieces) {
-      count += piece.location
-                   ? component(piece.location, piece.from, piece.to, piece.strand, sequence)
-                   : literal(piece, nucleotide);
+    for (const SequencePart& part : parts) {
+      if (part.from < 0 || part.to < part.from) continue;  // without residues
+      const uint8_t own = part.backwards != minus ? STRAND_MINUS : STRAND_PLUS;
+      count += part.location ? component(part.location, part.from, part.to, own, sequence)
+                             : literal(part, own, nucleotide);
     }
     return count;
   }
 
-  int32_t literal(const Piece& piece, bool nucleotide) {
-    const SeqLit* literal = piece.literal;
+  int32_t literal(const SequencePart& part, uint8_t strand, bool nucleotide) {
+    const SeqLit* literal = part.literal;
     if (!literal->seq_data || literal->seq_data_type == SEQCODE_GAP) {
-      return gap(piece.to - piece.from + 1, nucleotide, false, is_known_gap(literal));
+      return gap(part.to - part.from + 1, nucleotide, false, is_known_gap(literal));
     }
-    return stored(literal->seq_data, literal->seq_data_type, piece.from, piece.to, piece.strand,
+    return stored(literal->seq_data, literal->seq_data_type, part.from, part.to, strand,
                   nucleotide);
   }
 
@@ -375,6 +337,13 @@ int32_t SeqPortStreamLoc(const SeqLoc* location, uint32_t flags, void* data, Str
                                 nullptr);
   }
   return streamer.result(count);
+}
+
+std::string streamed_letters(const SeqLoc* location, uint32_t flags) {
+  std::string letters;
+  SeqPortStreamLoc(location, flags, &letters,
+                   [](char* text, void* data) { *static_cast<std::string*>(data) += text; });
+  return letters;
 }
 
 bool StreamCacheSetup(Bioseq* sequence, const SeqLoc* location, uint32_t flags,

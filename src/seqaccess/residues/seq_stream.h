@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "objects/forward.h"
 
@@ -31,6 +32,7 @@ int32_t SeqPortStream(Bioseq* sequence, uint32_t flags, void* data, StreamProc p
 int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
                          uint32_t flags, void* data, StreamProc proc);  // stop -1: to the end
 int32_t SeqPortStreamLoc(const SeqLoc* location, uint32_t flags, void* data, StreamProc proc);
+std::string streamed_letters(const SeqLoc* location, uint32_t flags);  // without missing parts
 
 // One letter at a time, with the gaps as the flags ask.
 struct StreamCache {

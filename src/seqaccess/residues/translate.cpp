@@ -6,7 +6,6 @@
 #include <map>
 #include <string>
 
-#include "objects/feature.h"
 #include "objects/general.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
@@ -15,6 +14,7 @@
 #include "runtime/record.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/coding_data.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/trans_table.h"
@@ -23,15 +23,11 @@ namespace quorl {
 
 namespace {
 
-int skipped_bases(uint8_t frame) { return frame == 2 || frame == 3 ? frame - 1 : 0; }
-
 // The bases of a location from its first codon on, filled up with N to whole codons. *padded tells
 // whether the last codon was filled up.
 std::string coding_bases(const SeqLoc* location, uint8_t frame, bool* padded) {
-  std::string bases;
-  SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &bases,
-                   [](char* text, void* data) { *static_cast<std::string*>(data) += text; });
-  bases.erase(0, skipped_bases(frame));
+  std::string bases = streamed_letters(location, STREAM_EXPAND_GAPS);
+  bases.erase(0, bases_before_codons(frame));
   *padded = bases.size() % 3 != 0;
   if (bases.size() < 3) return "";
   while (bases.size() % 3) bases += 'N';
@@ -51,7 +47,7 @@ std::map<int32_t, char> code_breaks(const SeqLoc* location, const CodeBreak* lis
     }
     const bool short_at_end = (last == first || last == first + 1) && last + 1 == length;
     if (last != first + 2 && !short_at_end) continue;
-    letters.emplace((first - skipped_bases(frame)) / 3, char(exception.aa.value.int_value));
+    letters.emplace((first - bases_before_codons(frame)) / 3, char(exception.aa.value.int_value));
   }
   return letters;
 }
@@ -153,11 +149,8 @@ ByteStore* TransTableTranslateSeqLoc(const SeqLoc* location, int16_t gen_code, u
 
 ByteStore* TransTableTranslateCdRegion(const SeqFeat* coding_region,
                                        const TranslationOptions& options, bool* alternative_start) {
-  if (!coding_region || coding_region->data.choice != SEQFEAT_CDREGION ||
-      !coding_region->data.value.pointer_value) {
-    return nullptr;
-  }
-  const auto* region = record_of<CdRegion>(coding_region->data);
+  const CdRegion* region = coding_data(coding_region);
+  if (!region) return nullptr;
   bool partial5, partial3;
   CheckSeqLocForPartial(coding_region->location, &partial5, &partial3);
   return translate(PersistentTransTableByCdRegion(coding_region),

@@ -5,18 +5,18 @@
 #include "objects/feature_label.h"
 #include "objects/gene_rna_protein.h"
 #include "objects/organism.h"
-#include "record_utils/entry_helpers.h"
-#include "record_utils/visitors.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_context.h"
 #include "runtime/text/text.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/titles/record_kind.h"
 #include "seqaccess/titles/source_title.h"
 
 namespace quorl {
 
 namespace {
 
-std::string or_empty(const char* text) { return text ? text : ""; }
 std::string first_text(const ValNode* list) { return list ? or_empty(record_of<char>(list)) : ""; }
 
 std::string label_of(const SeqFeat* feature) {
@@ -34,6 +34,7 @@ uint8_t processing_of(const SeqFeat* protein_feature) {
 }
 
 SeqEntry* surroundings(Bioseq* sequence) {
+  number_items(sequence);
   return GetBestTopParentForData(sequence->index.entity_id, sequence);
 }
 
@@ -44,7 +45,8 @@ const SeqFeat* longest_protein_feature(Bioseq* protein, TitleRules rules) {
   auto consider = [&](const SeqFeat& feature) {
     if (feature.data.choice != SEQFEAT_PROT || !lies_on(feature, protein)) return;
     const int32_t length = SeqLocLen(feature.location);
-    const bool less_processed = rules == TitleRules::record && length == longest_length &&
+    const bool less_processed = rules == TitleRules::record && longest &&
+                                length == longest_length &&
                                 processing_of(&feature) < processing_of(longest);
     if (length <= longest_length && !less_processed) return;
     longest = &feature;

@@ -7,10 +7,13 @@
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_context.h"
+#include "objmgr/gather/visitor.h"
+#include "objmgr/registry.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/titles/title.h"
 #include "seqaccess/titles/title_text.h"
 
 namespace quorl {
@@ -83,11 +86,28 @@ int high_throughput_phase(uint8_t technique) {
   return technique >= TECH_HTGS_1 && technique <= TECH_HTGS_3 ? technique - TECH_HTGS_1 + 1 : -1;
 }
 
+const SeqDescr* find_descriptor(const Bioseq* sequence, BioseqContext* context, int16_t kind) {
+  return context ? BioseqContextGetSeqDescr(context, kind, nullptr, nullptr)
+                 : BioseqGetSeqDescr(sequence, kind, nullptr);
+}
+
 const SeqDescr* title_descriptor(const Bioseq* sequence, BioseqContext* context,
                                  const RecordKind& kind) {
   const bool own_only = sequence->mol == MOL_AA && !kind.is_structure;
-  return own_only || !context ? BioseqGetSeqDescr(sequence, DESCR_TITLE, nullptr)
-                              : BioseqContextGetSeqDescr(context, DESCR_TITLE, nullptr, nullptr);
+  return find_descriptor(sequence, own_only ? nullptr : context, DESCR_TITLE);
+}
+
+void number_items(Bioseq* sequence) {
+  if (sequence->index.entity_id != 0) return;
+  if (const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence)) {
+    AssignIDsInEntity(entity, 0, nullptr);
+  }
+}
+
+TitleSource item_of(Bioseq* sequence, const SeqDescr* descriptor) {
+  number_items(sequence);
+  const IndexBlock* index = index_of(descriptor);
+  return index ? TitleSource{index->entity_id, index->item_type, index->item_id} : TitleSource{};
 }
 
 }  // namespace quorl

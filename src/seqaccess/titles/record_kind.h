@@ -9,6 +9,7 @@
 namespace quorl {
 
 struct BioseqContext;
+struct TitleSource;  // title.h
 
 struct RecordKind {
   bool whole_genome_master = false;                          // stands for a whole shotgun project
@@ -33,9 +34,15 @@ struct Keywords {
 // The phase of a high-throughput record, or -1.
 int high_throughput_phase(uint8_t technique);
 
-// The title that belongs to the sequence. The title of a set holds for its nucleotides, not for the
-// proteins in it. `context` is null for a record that was never registered.
+// The first descriptor of a kind that holds for the sequence: its own, or one of the sets around
+// it. `context` is null for a record that was never registered.
+const SeqDescr* find_descriptor(const Bioseq* sequence, BioseqContext* context, int16_t kind);
+// The title of a set holds for its nucleotides, not for the proteins in it.
 const SeqDescr* title_descriptor(const Bioseq* sequence, BioseqContext* context,
                                  const RecordKind& kind);
+// Numbers the items of the sequence's entity, and notes their parents, unless that is done.
+void number_items(Bioseq* sequence);
+// Tells which item of its entity a descriptor is.
+TitleSource item_of(Bioseq* sequence, const SeqDescr* descriptor);
 
 }  // namespace quorl

@@ -9,8 +9,6 @@ namespace quorl {
 
 namespace {
 
-std::string or_empty(const char* text) { return text ? text : ""; }
-
 // The last qualifier of a kind.
 std::string qualifier(const BioSource* source, uint8_t subtype) {
   std::string found;
@@ -81,9 +79,9 @@ std::string MakeCompleteChromTitle(const BioSource* source, uint8_t completeness
   const std::string chromosome = qualifier(source, SUBSOURCE_CHROMOSOME);
   const std::string segment = qualifier(source, SUBSOURCE_SEGMENT);
   const Organelle& words = organelle(source->genome, rules);
-  std::string organelle = plasmid.empty() ? words.by_itself : words.with_plasmid;
+  std::string compartment = plasmid.empty() ? words.by_itself : words.with_plasmid;
   const bool viral = source->genome == GENOME_PROVIRAL || source->genome == GENOME_VIRION;
-  if (viral && is_viral_name(name)) organelle.clear();
+  if (viral && is_viral_name(name)) compartment.clear();
   const bool partial = completeness >= COMPLETENESS_PARTIAL && completeness <= COMPLETENESS_NO_ENDS;
   const std::string ending = partial ? ", partial sequence" : ", complete sequence";
   const std::string genome_ending = partial ? ", genome" : ", complete genome";
@@ -98,10 +96,10 @@ std::string MakeCompleteChromTitle(const BioSource* source, uint8_t completeness
     text += (plasmid.empty() ? " unnamed plasmid" : " " + plasmid_text(plasmid)) + ending;
     lower_case = true;
   } else if (!plasmid.empty()) {
-    text += " " + (organelle.empty() ? "" : organelle + " ") + plasmid_text(plasmid) + ending;
+    text += " " + (compartment.empty() ? "" : compartment + " ") + plasmid_text(plasmid) + ending;
     lower_case = true;
-  } else if (!organelle.empty()) {
-    text += " " + organelle +
+  } else if (!compartment.empty()) {
+    text += " " + compartment +
             (chromosome.empty() ? genome_ending : " chromosome " + chromosome + ending);
   } else if (!segment.empty()) {
     const bool tells = contains(segment, "DNA") || contains(segment, "RNA") ||

@@ -9,11 +9,11 @@
 #include "objects/organism.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_context.h"
-#include "objmgr/delta_gaps.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/titles/feature_title.h"
 #include "seqaccess/titles/record_kind.h"
 #include "seqaccess/titles/source_title.h"
@@ -67,19 +67,13 @@ class TitleMaker {
  private:
   template <class T>
   T* find(int16_t kind, const SeqDescr** descriptor = nullptr) {
-    // A record that was never registered has no surroundings.
-    const SeqDescr* found = context_ ? BioseqContextGetSeqDescr(context_, kind, nullptr, nullptr)
-                                     : BioseqGetSeqDescr(sequence_, kind, nullptr);
+    const SeqDescr* found = find_descriptor(sequence_, context_, kind);
     if (descriptor) *descriptor = found;
     return found ? record_of<T>(found) : nullptr;
   }
 
   void note_item(const SeqDescr* descriptor) {
-    if (!item_) return;
-    *item_ = {};
-    if (const IndexBlock* index = descriptor ? index_of(descriptor) : nullptr) {
-      *item_ = {index->entity_id, index->item_type, index->item_id};
-    }
+    if (item_) *item_ = item_of(sequence_, descriptor);
   }
 
   void read_keywords() {
@@ -110,7 +104,7 @@ class TitleMaker {
   std::string own_title() {
     if (options_.ignore_title) return "";
     const SeqDescr* descriptor = title_descriptor(sequence_, context_, kind_);
-    std::string title = descriptor ? record_of<char>(descriptor) : "";
+    std::string title = descriptor ? or_empty(record_of<char>(descriptor)) : "";
     trim_blanks(&title);
     trim_punctuation(&title);
     if (!title.empty()) note_item(descriptor);
@@ -158,7 +152,7 @@ class TitleMaker {
   void make_text() {
     const auto* structure = find<PdbBlock>(DESCR_PDB);
     if (structure && structure->compound) {
-      std::string compound = record_of<char>(structure->compound);
+      std::string compound = or_empty(record_of<char>(structure->compound));
       trim_non_period_punctuation(&compound);
       if (kind_.structure) text_ = std::string("Chain ") + char(kind_.structure->chain) + ", ";
       text_ += compound;
@@ -212,9 +206,9 @@ class TitleMaker {
           add_unless("whole genome shotgun sequencing project",
                      " whole genome shotgun sequencing project");
         } else if (!contains(text_, "whole genome shotgun sequence")) {
-          const std::string organelle =
-              source_ ? quorl::organelle(source_->genome, kRules).in_whole_genomes : "";
-          if (!organelle.empty()) add_unless(organelle.c_str(), " " + organelle);
+          const std::string word =
+              source_ ? organelle(source_->genome, kRules).in_whole_genomes : "";
+          if (!word.empty()) add_unless(word.c_str(), " " + word);
           text_ += ", whole genome shotgun sequence";
         }
         break;

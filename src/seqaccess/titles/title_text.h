@@ -13,6 +13,8 @@ namespace quorl {
 // titles that are stored in records.
 enum class TitleRules { fasta, record };
 
+inline std::string or_empty(const char* text) { return text ? text : ""; }
+
 // Trailing blanks and ",.;~" go; the second function keeps periods.
 void trim_punctuation(std::string* text);
 void trim_non_period_punctuation(std::string* text);

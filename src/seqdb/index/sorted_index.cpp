@@ -86,7 +86,6 @@ ISAMObject* ISAMObjectNew(ISAMKind kind, const char* data_file, const char* inde
 }
 
 ISAMObject* ISAMObjectFree(ISAMObject* object) {
-  ISAMUninitSearch(object);
   delete object;
   return nullptr;
 }

@@ -85,10 +85,10 @@ void SDMQuorlDefLineSetBit(int32_t n, ValNode** words) {
 
 void SDMAddLinksInformation(QuorlDefLine* line, const SDMLinksTable& links) {
   if (links.empty()) return;
-  const SeqId* kx = SeqIdFindBest(line->seqid, SEQID_KX);
-  if (!kx || kx->choice != SEQID_KX) return;
+  const int32_t kx = kx_number(line->seqid);
+  if (kx == 0) return;
   for (const SDMLink& link : links) {
-    if (Int4ListBSearch(link.kxs.get(), kx->data.int_value) >= 0) {
+    if (Int4ListBSearch(link.kxs.get(), kx) >= 0) {
       SDMQuorlDefLineSetBit(link.bit, &line->links);
     }
   }

@@ -15,7 +15,7 @@
 #include "runtime/number_text.h"
 #include "runtime/text/text.h"
 #include "runtime/value_node.h"
-#include "search_api/report/report_text.h"
+#include "runtime/version.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqdb/alias_file.h"
@@ -155,10 +155,9 @@ bool Volume::write_lines(const SDMSequence& sequence, QuorlDefLine* lines, uint3
   for (QuorlDefLine& line : each(lines)) {
     if (options_.dump_info || !options_.memberships.empty()) {
       const char* accession = SDXFGetAccessionFromSeqIdChain(line.seqid);
-      const SeqId* kx = SeqIdFindBest(line.seqid, SEQID_KX);
       const SDMDumpInfo info{
           .oid = num_seqs_,
-          .kx = kx && kx->choice == SEQID_KX ? kx->data.int_value : 0,
+          .kx = kx_number(line.seqid),
           .taxid = line.taxid,
           .owner = sequence.owner,
           .length = sequence.length,
@@ -345,7 +344,7 @@ int32_t SeqdbmakeClose(OwnedSDMWriter writer) {
   const SDMOptions* options = writer->options;
   if (!writer->volume->finish()) return kFailed;
   if (options->volume > 0) {
-    if (!SDX_MakeAliasFile(options)) return kFailed;
+    if (!SDX_MakeAliasFile(*options)) return kFailed;
   } else if (!remove_volume_list(writer->name, options->is_protein)) {
     post_error("seqdb", SEV_WARNING, 0, 0,
                "The new database %s is hidden by an alias file of that name", writer->name.c_str());

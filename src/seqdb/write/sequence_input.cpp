@@ -1,12 +1,10 @@
 #include "seqdb/write/sequence_input.h"
 
-#include <memory>
 #include <string>
 
 #include "objects/entry.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "record_utils/entry_helpers.h"
 #include "runtime/byte_store.h"
 #include "runtime/error_post.h"
 #include "runtime/files.h"
@@ -81,7 +79,7 @@ SDMStatus SDMAddSeqEntry(SDMWriter* writer, SeqEntry* entry) {
 
 SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty) {
   SDMOptions& options = SDMWriterOptions(writer);
-  const std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>> file(Qel_FileOpen(path, "r"));
+  const Owned<std::FILE, Qel_FileClose> file(Qel_FileOpen(path, "r"));
   if (!file) {
     post_error("seqdb", SEV_ERROR, 0, 0, "Could not open %s\n", path);
     return kInputNotOpened;

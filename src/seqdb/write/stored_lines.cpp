@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "objects/general.h"
-#include "record_utils/entry_helpers.h"
 #include "runtime/error_post.h"
 #include "runtime/text/text.h"
 #include "runtime/value_node.h"

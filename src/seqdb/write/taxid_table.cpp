@@ -75,9 +75,8 @@ void set_taxids(QuorlDefLine* lines, const SDMTaxidDeflineTable& table) {
     int32_t taxid = -1;
     if (!table.by_id.empty()) {
       taxid = SDMTaxidDeflineTableSearchSeqid(table, seqid_text(line.seqid, SEQID_TEXT_FASTA_LONG));
-    } else if (const SeqId* kx = SeqIdFindBest(line.seqid, SEQID_KX);
-               kx && kx->choice == SEQID_KX) {
-      taxid = SDMTaxidDeflineTableSearchKx(table, kx->data.int_value);
+    } else if (const int32_t kx = kx_number(line.seqid)) {
+      taxid = SDMTaxidDeflineTableSearchKx(table, kx);
     }
     if (taxid >= 0) line.taxid = taxid;
   }

@@ -3,6 +3,8 @@
 
 #include <string>
 
+#include "seqdb/write/writer.h"
+
 namespace quorl {
 
 // Removes one volume, its index file first, so that nobody opens the rest.
@@ -13,5 +15,8 @@ bool rename_volume(const std::string& from, const std::string& to, bool is_prote
 // Removes the alias file of a name if it lists only volumes of that name. False when there is an
 // alias file that lists anything else.
 bool remove_volume_list(const std::string& base, bool is_protein);
+
+// Writes the alias file of a database that was divided into volumes; nothing, and false, for one.
+bool SDX_MakeAliasFile(const SDMOptions& options);
 
 }  // namespace quorl

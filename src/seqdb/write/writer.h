@@ -11,12 +11,12 @@
 
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 
 #include "objects/forward.h"
+#include "runtime/record.h"
 #include "seqdb/write/bit_tables.h"
 
 namespace quorl {
@@ -68,10 +68,7 @@ bool SDMCleanUp(const SDMOptions& options);
 
 struct SDMWriter;
 void SDMAbandon(SDMWriter* writer);  // removes what has been written
-struct SDMWriterAbandon {
-  void operator()(SDMWriter* writer) const { SDMAbandon(writer); }
-};
-using OwnedSDMWriter = std::unique_ptr<SDMWriter, SDMWriterAbandon>;
+using OwnedSDMWriter = Owned<SDMWriter, SDMAbandon>;
 
 // The options must outlive the writer. Null after a message.
 OwnedSDMWriter SeqdbmakeInit(SDMOptions* options);

@@ -138,4 +138,12 @@ bool SDMCleanUp(const SDMOptions& options) {
   return true;
 }
 
+bool SDX_MakeAliasFile(const SDMOptions& options) {
+  if (options.volume == 0) return false;
+  AliasContent content;
+  content.title = options.title;
+  content.volumes = options.volume + 1;
+  return SDX_CreateAliasFileEx(options.alias_name, options.is_protein, content);
+}
+
 }  // namespace quorl

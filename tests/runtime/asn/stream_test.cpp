@@ -111,15 +111,11 @@ TEST(AsnStreams, ComparisonAndHashSeeEveryByte) {
   EXPECT_FALSE(AsnIoMemComp<Part>(a.get(), b.get(), PartAsnWrite));
   EXPECT_NE(AsnIoHash<Part>(a.get(), PartAsnWrite), AsnIoHash<Part>(b.get(), PartAsnWrite));
   EXPECT_EQ(AsnIoHash<Part>(nullptr, PartAsnWrite), 0u);
-  // h = h * 1103515245 + 12345 + byte, for the two octets 05 00
   EXPECT_EQ(asn_hash_binary([](AsnIo* out) {
-              const DataValue none{};
-              return AsnWrite(out, type("Record.id"), &none) && false;
-            }),
-            asn_hash_binary([](AsnIo* out) {
-              out->output = std::string("\xA0\x80", 2);
+              out->output = std::string("\xFF\0", 2);
               return true;
-            }));
+            }),
+            12344u * 1103515245u + 12345u);  // bytes count as signed numbers
 }
 
 TEST(AsnStreams, OneFileHoldsManyRecordsInAnyForm) {

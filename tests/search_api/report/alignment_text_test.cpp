@@ -8,10 +8,12 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
+#include "runtime/value_node.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "search_api/report/report_options.h"
+#include "tests/search_api/report/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -83,10 +85,7 @@ SeqAlign* ungapped_to(const char* subject, const std::vector<Run>& runs) {
 
 SeqLoc* stretch(const char* id, int32_t start, int32_t length, uint8_t strand) {
   if (start >= 0) return interval(id, start, start + length - 1, strand);
-  auto* gap = new_record<SeqLoc>();
-  gap->choice = SEQLOC_EMPTY;
-  gap->data.pointer_value = SeqIdParse(id);
-  return gap;
+  return ValNodeAddPointer(nullptr, SEQLOC_EMPTY, SeqIdParse(id));
 }
 
 SeqAlign* translated_to(const char* subject, const std::vector<Run>& runs, uint8_t query_strand,
@@ -112,18 +111,6 @@ std::string visible(std::string text) {
   return text;
 }
 
-template <class Print>
-std::string printed(Print print) {
-  char* text = nullptr;
-  size_t length = 0;
-  std::FILE* stream = open_memstream(&text, &length);
-  print(stream);
-  fclose(stream);
-  std::string lines = visible(std::string(text, length));
-  free(text);
-  return lines;
-}
-
 struct Settings {
   int16_t line_len = 20;
   const ValNode* masks = nullptr;
@@ -139,11 +126,11 @@ std::string show(uint8_t search, std::vector<SeqAlign*> aligns, uint32_t options
   annotation->data = aligns[0];
   AddAlignInfoToSeqAnnot(annotation.get(), search);
   const bool is_protein = search != kSearchQuorln;
-  return printed([&](std::FILE* stream) {
+  return visible(printed([&](std::FILE* stream) {
     ShowTextAlignFromAnnot(annotation.get(), settings.line_len, stream, options,
                            is_protein ? &default_display_matrix() : nullptr, settings.masks,
                            settings.score_lines);
-  });
+  }));
 }
 
 struct Case {
@@ -464,9 +451,9 @@ TEST(AlignmentText, ShiftedFrames) {
   const OwnedEntry protein = make_sequence("lcl|p", "AMKWVTFX", false);
   const Owned<SeqAlign, SeqAlignSetFree> align(translated_to(
       "lcl|p", {{1, 1, 10, 3}, {11, 4, 5, 2}, {16, 6, 3, 1}}, STRAND_PLUS, STRAND_UNKNOWN));
-  EXPECT_EQ("\n" + printed([&](std::FILE* stream) {
+  EXPECT_EQ("\n" + visible(printed([&](std::FILE* stream) {
               EXPECT_TRUE(OOFShowQuorlAlignment(align.get(), stream, 0, nullptr));
-            }),
+            })),
             R"(
 >p_
           Length = 8
@@ -522,6 +509,11 @@ query 1 MKWVTF 6
 </PRE>
 )"},
   });
+  // Boxes select the subjects that have a number, and the query.
+  const std::string boxes =
+      show(kSearchQuorlp, two_alignments(), kView[2] | kHtml | kSequenceCheckBoxes);
+  EXPECT_EQ(boxes.find("getSeqMaster"), boxes.find("name=") + 6);
+  EXPECT_NE(boxes.find("name=\"getSeqKx\" value=\"7\""), boxes.npos);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "search_api/report/report_options.h"
 #include "search_api/report/score_header.h"
 #include "tests/objects/record_streams.h"
+#include "tests/search_api/report/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -34,17 +35,6 @@ class ReportLinks : public RecordTest {
   static std::string link(const char* id, uint32_t options = 0) {
     const OwnedId ids = parse_id(id);
     return link_subject({.ids = ids.get(), .options = kHtml | options}, "text");
-  }
-  template <class Print>
-  static std::string printed(Print&& print) {
-    char* text = nullptr;
-    size_t size = 0;
-    std::FILE* file = open_memstream(&text, &size);
-    print(file);
-    fclose(file);
-    const std::string result(text, size);
-    free(text);
-    return result;
   }
 };
 

@@ -2,51 +2,22 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <functional>
 
+#include "tests/search_core/exhaustive_score.h"
 #include "tests/search_core/memory_search.h"
 #include "tests/search_core/random_sequences.h"
 
 namespace quorl {
 namespace {
 
+using testing::blosum62;
 using testing::coding_dna;
+using testing::exhaustive_score;
 using testing::MemoryDatabase;
 using testing::RandomSequences;
 using testing::reverse_complement;
 using testing::SearchOptions;
 using testing::SearchOutcome;
-
-// The best local alignment score of two sequences, by the textbook recurrence.
-int exhaustive_score(const std::string& query, const std::string& subject,
-                     const std::function<int(char, char)>& score, int open, int extend) {
-  std::vector<int> best(subject.size() + 1, 0), gap(subject.size() + 1, -open - extend);
-  int highest = 0;
-  for (const char q : query) {
-    int diagonal = 0;
-    int row_gap = -open - extend;
-    for (size_t j = 1; j <= subject.size(); ++j) {
-      gap[j] = std::max(gap[j] - extend, best[j] - open - extend);
-      row_gap = std::max(row_gap - extend, best[j - 1] - open - extend);
-      const int paired = diagonal + score(q, subject[j - 1]);
-      diagonal = best[j];
-      best[j] = std::max({0, paired, gap[j], row_gap});
-      highest = std::max(highest, best[j]);
-    }
-  }
-  return highest;
-}
-
-int blosum62(char a, char b) {
-  static const QuorlScoreBlk* sbp = [] {
-    QuorlScoreBlk* block = QuorlScoreBlkNew(11, 1);
-    const SearchOptions options(kQuorlp);
-    Quorl_ScoreBlkMatrixInit(kQuorlp, options.score, block, nullptr);
-    return block;
-  }();
-  return sbp->matrix[AMINOACID_TO_ZORVSTDAA[static_cast<unsigned char>(a)]]
-                    [AMINOACID_TO_ZORVSTDAA[static_cast<unsigned char>(b)]];
-}
 
 TEST(Search, StrongProteinHitsScoreLikeAnExhaustiveAlignment) {
   RandomSequences random;
@@ -67,7 +38,7 @@ TEST(Search, StrongProteinHitsScoreLikeAnExhaustiveAlignment) {
       const Quorl_HSPList* list = found.lists()[i];
       EXPECT_EQ(0, list->oid % 30);
       if (composition_mode == 0) {
-        EXPECT_EQ(exhaustive_score(query, subjects[list->oid], blosum62, 11, 1),
+        EXPECT_EQ(exhaustive_score(query, subjects[list->oid], blosum62, {11, 1}),
                   list->hsps[0]->score);
       }
     }
@@ -95,7 +66,7 @@ TEST(Search, NucleotideHitsComeFromBothStrands) {
       const Quorl_HSP& hsp = *list->hsps[0];
       contexts.push_back(hsp.context);
       const std::string strand = hsp.context == 0 ? query : reverse_complement(query);
-      EXPECT_EQ(exhaustive_score(strand, subjects[list->oid], score, 5, 2), hsp.score);
+      EXPECT_EQ(exhaustive_score(strand, subjects[list->oid], score, {5, 2}), hsp.score);
     }
     std::ranges::sort(contexts);
     EXPECT_EQ((std::vector<int32_t>{0, 1}), contexts);
@@ -186,6 +157,28 @@ TEST(Search, ResultsDoNotDependOnThreads) {
       EXPECT_EQ(expected, found.describe()) << program << " with " << threads << " threads";
       EXPECT_FALSE(found.hsps().empty());
     }
+  }
+}
+
+// One subject has all the work, so the other threads help with its frames.
+TEST(Search, ThreadsShareALongSubject) {
+  RandomSequences random;
+  const std::vector<std::string> queries = {random.protein(200), random.protein(150)};
+  std::string genome = random.dna(100000);
+  for (int i = 0; i < 12; ++i) {
+    const std::string gene = coding_dna(random.mutate(queries[i % 2], 20, 10));
+    genome += (i % 3 ? gene : reverse_complement(gene)) + random.dna(20000 + i);
+  }
+  MemoryDatabase database({genome}, false);
+  std::string expected;
+  for (const int32_t threads : {1, 8}) {
+    SearchOptions options(kTquorln);
+    options.threads = threads;
+    const SearchOutcome found = testing::search(queries, database, options);
+    ASSERT_EQ(0, found.status);
+    if (threads == 1) expected = found.describe();
+    EXPECT_EQ(expected, found.describe());
+    EXPECT_GE(found.hsps().size(), 10u);
   }
 }
 

@@ -22,7 +22,8 @@ QuorlSequenceBlk subject_block(Letters* subject) {
 // must.
 Hits scan(const WordSearch& search, ProteinScanRoutine routine, QuorlSequenceBlk block,
           int32_t room) {
-  std::vector<QuorlWordHit> pairs(GetOffsetArraySize(search.table()) - HIT_BUFFER_MARGIN + room);
+  std::vector<QuorlWordHit> pairs(GetOffsetArraySize(search.table()) - HIT_BUFFER_MARGIN +
+                                  kOffsetsCopied + room);
   Hits hits;
   const int32_t end = block.length - search.lookup.word_size;
   for (int32_t offset = 0; offset <= end;) {
@@ -52,7 +53,7 @@ TEST(ProteinWords, ScansFindTheSameWhereverTheyStop) {
     Letters subject = random.sequence(700);
     const Hits all = scan(search, routine, subject_block(&subject), HIT_BUFFER_MARGIN);
     EXPECT_GT(all.size(), 15u);
-    for (const int32_t room : {3, 7, 50}) {
+    for (const int32_t room : {0, 7, 50}) {
       EXPECT_EQ(scan(search, routine, subject_block(&subject), room), all) << word_size;
     }
   }
@@ -67,7 +68,7 @@ TEST(ProteinWords, HitsOfAWordKeepTheOrderOfTheQuery) {
   search.build();
   const auto& table = *lookup_table<QuorlAaLookupTable>(search.table());
   Letters subject = encode_letters("AAAAAWWW", true);
-  EXPECT_EQ(scan(search, table.scan_routine, subject_block(&subject), 3),
+  EXPECT_EQ(scan(search, table.scan_routine, subject_block(&subject), 0),
             (Hits{{5, 5}, {5, 9}, {5, 20}, {5, 40}}));
   EXPECT_EQ(GetOffsetArraySize(search.table()), table.longest_chain + HIT_BUFFER_MARGIN);
 }
@@ -82,7 +83,7 @@ TEST(ProteinWords, LongQueriesHaveWideCells) {
     EXPECT_EQ(table.cell_width, length == 65533 ? eNarrowCells : eWideCells);
     // Every word of the end finds itself.
     Letters subject(search.query().sequence + length - 8, search.query().sequence + length);
-    const Hits hits = scan(search, table.scan_routine, subject_block(&subject), 3);
+    const Hits hits = scan(search, table.scan_routine, subject_block(&subject), 0);
     for (int32_t s = 0; s <= 5; ++s) {
       EXPECT_TRUE(std::find(hits.begin(), hits.end(), std::pair(s, length - 8 + s)) != hits.end());
     }
@@ -100,7 +101,7 @@ TEST(ProteinWords, SubjectRangesAreLeftOut) {
   block.range_count = 2;
   const ProteinScanRoutine routine = lookup_table<QuorlAaLookupTable>(search.table())->scan_routine;
   std::vector<int32_t> places;
-  for (const auto& [s, q] : scan(search, routine, block, 3)) {
+  for (const auto& [s, q] : scan(search, routine, block, 0)) {
     if (places.empty() || places.back() != s) places.push_back(s);
   }
   EXPECT_EQ(places, (std::vector<int32_t>{0, 1, 2, 3, 4, 18, 19, 20, 21, 22, 23, 24, 25}));

@@ -5,9 +5,10 @@
 #include <unordered_set>
 
 #include "objects/location.h"
-#include "search_api/report/paragraph_printer.h"
+#include "runtime/text/paragraph_printer.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
+#include "seqaccess/ids/seqid.h"
 
 namespace quorl {
 
@@ -140,7 +141,10 @@ class Blocks {
         options_(options),
         margin_(layout.margin(), ' '),
         master_(rows.master) {
-    for (const TextRow& row : rows.others) cursors_.emplace_back(row);
+    for (const TextRow& row : rows.others) {
+      cursors_.emplace_back(row);
+      has_boxes_ |= has(kSequenceCheckBoxes) && kx_number(row.sequence.id) != 0;
+    }
     next_row_ = cursors_.begin();
   }
 
@@ -245,10 +249,12 @@ class Blocks {
   std::string linked(const TextRow& row, const std::string& label) {
     const int32_t number = kx_number(row.sequence.id);
     const bool is_first = number == 0 || linked_.insert(number).second;
-    return link_row({.ids = row.sequence.id,
-                     .is_nucleotide = !rows_.is_protein || row.sequence.translated(),
-                     .options = options_},
-                    html_text(label), is_first);
+    std::string box;
+    if (has_boxes_) box = number ? sequence_check_box(number) : master_check_box();
+    return box + link_row({.ids = row.sequence.id,
+                           .is_nucleotide = !rows_.is_protein || row.sequence.translated(),
+                           .options = options_},
+                          html_text(label), is_first);
   }
 
   void add_insertions(const TextRow& row, int32_t begin, int32_t end) {
@@ -272,6 +278,7 @@ class Blocks {
   std::vector<RowCursor>::iterator next_row_;  // the first that was not shown yet
   std::vector<RowCursor*> shown_;
   std::unordered_set<int32_t> linked_;  // subjects that have their anchor
+  bool has_boxes_ = false;              // that select sequences for download
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "record_utils/visitors.h"
+#include "objects/visitors.h"
 
 namespace quorl {
 

@@ -1,4 +1,4 @@
-#include "objmgr/delta_gaps.h"
+#include "seqaccess/records/delta_gaps.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "search_api/report/paragraph_printer.h"
+#include "runtime/text/paragraph_printer.h"
 
 #include <algorithm>
 #include <cstring>

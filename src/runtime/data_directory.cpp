@@ -1,4 +1,4 @@
-#include "record_utils/data_directory.h"
+#include "runtime/data_directory.h"
 
 #include <filesystem>
 
@@ -24,7 +24,8 @@ bool use_directories_in(const fs::path& place) {
   if (!is_there(place / "data/seqcode.val") && !is_there(place / "data/objprt.prt")) return false;
   set_directory("zorv", "asnload", place / "asnload");
   set_directory("zorv", "data", place / "data");
-  if (is_there(place / "errmsg/valid.msg")) set_directory("ErrorProcessing", "MsgPath", place / "errmsg");
+  if (is_there(place / "errmsg/valid.msg"))
+    set_directory("ErrorProcessing", "MsgPath", place / "errmsg");
   return true;
 }
 

@@ -1,0 +1,110 @@
+#include "runtime/workers.h"
+
+#include <condition_variable>
+#include <exception>
+#include <list>
+#include <mutex>
+
+#include "runtime/threads.h"
+
+namespace quorl {
+
+namespace {
+
+struct Job {
+  const std::function<void(int32_t)>& work;
+  int32_t next, count;  // parts that nobody has taken yet
+  int32_t running = 0;
+  std::exception_ptr failure = nullptr;  // the first
+};
+
+class Team {
+ public:
+  void run(int32_t count, const std::function<void(int32_t)>& work) {
+    Job job{work, 0, count};
+    std::unique_lock hold(lock_);
+    jobs_.push_back(&job);
+    while (threads_ < count - 1 &&
+           QelThreadCreateEx(wait_for_jobs, this, kThreadDetached, 0, nullptr, nullptr)) {
+      ++threads_;
+    }
+    work_.notify_all();
+    while (job.next < job.count) do_part(job, hold);
+    jobs_.remove(&job);
+    done_.wait(hold, [&job] { return job.running == 0; });
+    if (job.failure) std::rethrow_exception(job.failure);
+  }
+
+  void release() {
+    std::unique_lock hold(lock_);
+    released_ = true;
+    work_.notify_all();
+    done_.wait(hold, [this] { return threads_ == 0; });
+    released_ = false;
+  }
+
+ private:
+  static void* wait_for_jobs(void* team) {
+    static_cast<Team*>(team)->serve();
+    return nullptr;
+  }
+  void serve() {
+    std::unique_lock hold(lock_);
+    for (;;) {
+      Job* job = nullptr;
+      work_.wait(hold, [&] { return released_ || (job = open_job()); });
+      if (!job) break;
+      do_part(*job, hold);
+    }
+    --threads_;
+    done_.notify_all();
+  }
+  Job* open_job() const {
+    for (Job* job : jobs_) {
+      if (job->next < job->count) return job;
+    }
+    return nullptr;
+  }
+
+  void do_part(Job& job, std::unique_lock<std::mutex>& hold) {
+    const int32_t part = job.next++;
+    ++job.running;
+    hold.unlock();
+    std::exception_ptr failure;
+    try {
+      job.work(part);
+    } catch (...) {
+      failure = std::current_exception();
+    }
+    hold.lock();
+    if (!job.failure) job.failure = failure;
+    if (--job.running == 0) done_.notify_all();
+  }
+
+  std::mutex lock_;  // guards all members and jobs
+  std::condition_variable work_,
+      done_;  // for the threads of the team, for those that call it
+  std::list<Job*> jobs_;
+  int32_t threads_ = 0;
+  bool released_ = false;
+};
+
+// Never destroyed: its threads may still wait when the program ends.
+Team& team() {
+  static Team& only = *new Team;
+  return only;
+}
+
+}  // namespace
+
+void run_workers(int32_t count, const std::function<void(int32_t)>& work) {
+  if (count > 1) {
+    team().run(count, work);
+  } else if (count == 1) {
+    work(0);
+  }
+}
+
+void release_workers() { team().release(); }
+
+}  // namespace quorl

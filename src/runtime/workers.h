@@ -1,0 +1,20 @@
+// Work that several threads share.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+namespace quorl {
+
+// Runs work(0) ... work(count - 1) at the same time and waits for all; work(0) runs in the calling
+// thread. What one of them throws is thrown again here. Work for which the system has no thread is
+// done by the caller after its own, so no part may wait for one that has not begun.
+//
+// Threads wait for the next call when they are done: starting them anew costs more than many a
+// piece of work.
+void run_workers(int32_t count, const std::function<void(int32_t)>& work);
+
+// Ends the waiting threads. Later calls start new ones.
+void release_workers();
+
+}  // namespace quorl

@@ -1,0 +1,144 @@
+#include "seqaccess/titles/title_upkeep.h"
+
+#include "objects/database_blocks.h"
+#include "objects/descriptor.h"
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_context.h"
+#include "objmgr/gather/delete_marked.h"
+#include "objmgr/registry.h"
+#include "objmgr/registry_hooks.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "runtime/value_node.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/titles/record_kind.h"
+#include "seqaccess/titles/record_title.h"
+
+namespace quorl {
+
+namespace {
+
+struct Entity {
+  uint16_t number;
+  SeqEntry* top;
+
+  Entity(uint16_t entity, const void* pointer)
+      : number(entity != 0 ? entity : ObjMgrGetEntityIDForPointer(pointer)),
+        top(GetTopSeqEntryForEntityID(number)) {}
+  explicit operator bool() const { return top; }
+
+  template <class Visit>
+  void each_sequence(Visit visit) const {
+    walk_entry(
+        top, [](BioseqSet&) {}, visit);
+  }
+  // Descriptors of all sequences and sets.
+  template <class Visit>
+  void each_descriptor(uint8_t kind, Visit visit) const {
+    auto visit_list = [&](auto& record) {
+      for (SeqDescr& descriptor : each(record.descr)) {
+        if (descriptor.choice == kind) visit(&descriptor);
+      }
+    };
+    walk_entry(top, visit_list, visit_list);
+  }
+  void delete_marked() const { DeleteMarkedObjects(number, 0, nullptr); }
+};
+
+void mark(SeqDescr* descriptor) {
+  if (IndexBlock* index = index_of(descriptor)) index->delete_mark = true;
+}
+
+void clear_blocks(const Entity& entity) {
+  entity.each_descriptor(DESCR_MARDECK, [](SeqDescr* descriptor) {
+    auto* block = record_of<VQBlock>(descriptor);
+    block->keywords = ValNodeFreeData(block->keywords);
+    mark(descriptor);
+  });
+}
+
+bool has_id_of(const Bioseq& sequence, std::initializer_list<uint8_t> kinds) {
+  for (const SeqId& id : each(sequence.id)) {
+    for (uint8_t kind : kinds) {
+      if (id.choice == kind) return true;
+    }
+  }
+  return false;
+}
+
+bool is_from_protein_database(const Bioseq& sequence) {
+  return has_id_of(sequence, {SEQID_PIR, SEQID_SWISSPROT, SEQID_PATENT, SEQID_PRF, SEQID_PDB});
+}
+
+void add_title(Bioseq& sequence) {
+  const std::string title = record_title(&sequence, false, false);
+  if (title.empty()) return;
+  SeqDescrAddPointer(&sequence.descr, DESCR_TITLE, Qel_StringSave(title.c_str()));
+}
+
+}  // namespace
+
+bool InstantiateProteinTitles(uint16_t number, const void* pointer) {
+  const Entity entity(number, pointer);
+  if (!entity) return false;
+  entity.each_sequence([](Bioseq& sequence) {
+    if (sequence.mol != MOL_AA || is_from_protein_database(sequence)) return;
+    if (!BioseqGetTitle(&sequence)) add_title(sequence);
+  });
+  return true;
+}
+
+bool ClearProteinTitlesInNucProts(uint16_t number, const void* pointer) {
+  const Entity entity(number, pointer);
+  if (!entity) return false;
+  auto mark_titles = [](Bioseq& sequence) {
+    if (sequence.mol != MOL_AA || has_id_of(sequence, {SEQID_OTHER})) return;
+    for (SeqDescr& descriptor : each(sequence.descr)) {
+      if (descriptor.choice == DESCR_TITLE) mark(&descriptor);
+    }
+  };
+  auto visit_set = [&](BioseqSet& set) {
+    if (set.class_ != SETCLASS_NUC_PROT) return;
+    for (SeqEntry& member : each(set.seq_set)) {
+      walk_entry(
+          &member, [](BioseqSet&) {}, mark_titles);
+    }
+  };
+  walk_entry(entity.top, visit_set, [](Bioseq&) {});
+  entity.delete_marked();
+  return true;
+}
+
+void UpdateProteinTitle(Bioseq* protein) {
+  if (!protein || protein->mol != MOL_AA || is_from_protein_database(*protein)) return;
+  SeqDescr* title = BioseqGetSeqDescr(protein, DESCR_TITLE, nullptr);
+  if (!title) return;
+  number_items(protein);
+  mark(title);
+  DeleteMarkedObjects(0, OBJ_BIOSEQ, protein);
+  add_title(*protein);
+}
+
+bool ClearMardeckKeywords(uint16_t number, const void* pointer) {
+  const Entity entity(number, pointer);
+  if (!entity) return false;
+  clear_blocks(entity);
+  entity.delete_marked();
+  return true;
+}
+
+bool NC_Cleanup(uint16_t number, const void* pointer) {
+  const Entity entity(number, pointer);
+  if (!entity) return false;
+  entity.each_descriptor(DESCR_TITLE, mark);
+  clear_blocks(entity);
+  entity.delete_marked();
+  entity.each_sequence([](Bioseq& sequence) {
+    if (RecordKind(sequence.id).chromosome) add_title(sequence);
+  });
+  return true;
+}
+
+}  // namespace quorl

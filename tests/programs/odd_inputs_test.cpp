@@ -1,0 +1,136 @@
+// What careless users and damaged disks hand to the programs: the right answer, or a message and a
+// failure.
+#include <random>
+#include <vector>
+
+#include "tests/programs/report_hits.h"
+#include "tests/programs/run_program.h"
+#include "tests/search_core/random_sequences.h"
+
+namespace quorl {
+namespace {
+
+class OddInputs : public ProgramTest {
+ protected:
+  OddInputs() {
+    for (int i = 0; i < 30; ++i) {
+      const std::string name = std::to_string(i);
+      proteins_.push_back(random_.protein(100 + 10 * i));
+      write("p.fa", read("p.fa") + ">p" + name + " protein\n" + proteins_[i] + "\n");
+      write("n.fa", read("n.fa") + ">n" + name + " gene\n" + random_.dna(50) + "NNNNNR" +
+                        testing::coding_dna(proteins_[i]) + "\n");
+    }
+    EXPECT_EQ(run("seqdbmake -i p.fa -o T -n p").status, 0);
+    EXPECT_EQ(run("seqdbmake -i n.fa -o T -n n -p F").status, 0);
+  }
+  std::vector<std::string> proteins_;
+
+ private:
+  testing::RandomSequences random_;
+};
+
+TEST_F(OddInputs, QueriesMayBeWrittenInManyWays) {
+  const std::string& letters = proteins_[5];
+  std::string lower = letters, numbered;
+  for (char& letter : lower) letter = char(tolower(letter));
+  for (size_t at = 0; at < letters.size(); at += 10) {
+    numbered += " " + std::to_string(at + 1) + " " + letters.substr(at, 10) + (at % 30 ? "" : "\n");
+  }
+  for (const std::string& text : {
+           ">q\n" + letters,
+           ">q a title\r\n" + letters.substr(0, 40) + "\r\n" + letters.substr(40) + "\r\n",
+           letters + "\n",
+           "\n\n> \n" + lower + "*\n",
+           "# a comment\n>q\n" + numbered,
+           ">" + std::string(100000, 'q') + "\n" + letters + "\n\n\n",
+       }) {
+    write("q.fa", text);
+    const Outcome outcome = run("qmain -p quorlp -d p -i q.fa -F F -e 1e-20");
+    EXPECT_EQ(outcome.status, 0) << text.substr(0, 50);
+    const std::vector<ReportedHit> hits = read_hits(outcome.out);
+    ASSERT_EQ(hits.size(), 1u) << text.substr(0, 50);
+    EXPECT_EQ(hits[0].query_letters, letters);
+    EXPECT_EQ(hits[0].subject_letters, letters);
+  }
+}
+
+TEST_F(OddInputs, SmallestInputsAreSearched) {
+  write("one.fa", ">one\nM\n");
+  write("base.fa", ">base\nA\n");
+  write("none.fa", "");
+  ASSERT_EQ(run("seqdbmake -i one.fa").status, 0);
+  ASSERT_EQ(run("seqdbmake -i base.fa -p F").status, 0);
+  for (const char* line : {"-p quorlp -d one.fa -i p.fa", "-p quorlp -d p -i one.fa -F F",
+                           "-p quorln -d base.fa -i n.fa", "-p quorln -d n -i base.fa",
+                           "-p quorlx -d one.fa -i n.fa", "-p tquorln -d base.fa -i p.fa",
+                           "-p tquorlx -d base.fa -i n.fa", "-p quorlp -d p -i none.fa"}) {
+    const Outcome outcome = run(std::string("qmain -m 8 ") + line);
+    EXPECT_EQ(outcome.status, 0) << line << "\n" << outcome.err;
+    EXPECT_EQ(outcome.out, "") << line;
+  }
+}
+
+TEST_F(OddInputs, WhatCantBeDoneIsTold) {
+  write("broken.fa", ">a\nMKV\n{ \"not\": \"FASTA\" }\n>b\nMKV\n");
+  write("text.asn", "Seq-entry ::= set {");
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"qmain -p quorlp -d p -i missing.fa", "missing.fa"},
+      {"qmain -p quorlp -d p -i .", "not in FASTA format"},
+      {"qmain -p quorlp -d p -i broken.fa", "not in FASTA format"},
+      {"qmain -p quorlp -d missing -i p.fa", "Unable to open missing"},
+      {"qmain -p quorlp -d n -i p.fa", "Unable to open n"},
+      {"qmain -p quorly -d p -i p.fa", "quorly"},
+      {"qmain -p quorlx -d p -i n.fa -Q 99", "no genetic code 99"},
+      {"qmain -p tquorln -d n -i p.fa -D 99", "no genetic code 99"},
+      {"qmain -p quorlp -d p -i p.fa -M NONE", "NONE is not a supported matrix"},
+      {"qmain -p quorlp -d p -i p.fa -o no/such/file", "no/such/file"},
+      {"qmain -p quorlp -d p -i p.fa -m 8 -O no/such/file", "no/such/file"},
+      {"qmain -p quorlp -d p -i p.fa -m 8 -o /dev/full", "write"},
+      {"qmain -p quorlp -d p -i p.fa -m 7 -o /dev/full", "written"},
+      {"qmain -p quorlp -d p -i p.fa -m 11 -o /dev/full", "written"},
+      {"qmain -p quorlp -d p -i p.fa > /dev/full", "write"},
+      {"seqdbmake -i text.asn -a T", "text.asn"},
+      {"seqdbmake -i p.fa -n no/such/db", "no/such/db"},
+      {"seqdbfetch -d p -s missing", "missing"},
+      {"seqdbfetch -d p -D 1 > /dev/full", "write"},
+  };
+  for (const auto& [line, message] : cases) {
+    const Outcome outcome = run(line);
+    EXPECT_GT(outcome.status, 0) << line;
+    EXPECT_NE(outcome.err.find(message), std::string::npos) << line << "\n" << outcome.err;
+  }
+}
+
+TEST_F(OddInputs, DamagedDatabasesEndNoProgramByForce) {
+  std::mt19937 random(1);
+  auto below = [&](size_t limit) { return random() % limit; };
+  for (const std::string file :
+       {"p.pin", "p.phr", "p.psq", "p.psi", "p.psd", "n.nin", "n.nhr", "n.nsq", "n.nsi"}) {
+    const std::string good = read(file);
+    const std::string search = file[0] == 'p' ? "-p quorlp -d p -i p.fa" : "-p quorln -d n -i n.fa";
+    const std::string fetch = file[0] == 'p' ? "-d p -p T" : "-d n -p F";
+    for (int round = 0; round < 5; ++round) {
+      std::string bad = good;
+      if (round % 4 == 0) {
+        bad.resize(below(bad.size()));
+      } else {
+        for (int i = 0; i < round; ++i) bad[below(bad.size())] = char(random());
+      }
+      std::filesystem::remove(file);
+      write(file, bad);
+      for (const std::string& line : {"qmain -e 1e-9 " + search, "seqdbfetch -D 1 " + fetch,
+                                      "seqdbfetch -s p3,n3 " + fetch}) {
+        const Outcome outcome = run("timeout 100 " + line);
+        EXPECT_TRUE(outcome.status >= 0 && outcome.status != 124) << line << " " << file << round;
+        // The checked build ends like this where others might go on.
+        EXPECT_EQ(outcome.err.find("Sanitizer"), std::string::npos) << outcome.err;
+        EXPECT_EQ(outcome.err.find("runtime error"), std::string::npos) << outcome.err;
+      }
+    }
+    std::filesystem::remove(file);
+    write(file, good);
+  }
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+namespace quorl {
+
+// What a function writes to the file that it is given.
+template <class Print>
+std::string printed(Print&& print) {
+  char* text = nullptr;
+  size_t size = 0;
+  std::FILE* file = open_memstream(&text, &size);
+  print(file);
+  std::fclose(file);
+  const std::string result(text, size);
+  std::free(text);
+  return result;
+}
+
+}  // namespace quorl
