@@ -37,7 +37,7 @@ void report(Severity severity, const char* format, Values... values) {
   }
 }
 
-// Does the stream's version of the specification lack the member?
+// Does the stream's format version lack the member?
 bool strips(const AsnIo* stream, const Member& m) {
   const int16_t version = stream->format_version;
   if (version < m.stripped_from || version > m.stripped_to || !m.stripped_to) return false;

@@ -123,7 +123,7 @@ TEST_F(Features, SourcesMatchInWhatCounts) {
   EXPECT_FALSE(match("org { } , subtype { { subtype clone , name \"x\" } }", "org { }"));
 }
 
-// What older versions of the specification don't have is left out for them.
+// What older versions of the format don't have is left out for them.
 TEST_F(Features, OldVersionsGetWhatTheyKnow) {
   Parsed<OrgName, OrgNameFree> name(
       OrgNameAsnRead, "OrgName ::= { attrib \"a\" , lineage \"l\" , gcode 11 , div \"BCT\" }");

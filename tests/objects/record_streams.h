@@ -100,7 +100,7 @@ inline std::string one_line(const std::string& text) {
   return plain;
 }
 
-// A record's text on one line, for a version of the specification.
+// A record's text on one line, for a version of the format.
 template <class T>
 std::string text_of(const T* record, std::type_identity_t<AsnWriter<T>> writer,
                     int16_t version = 0) {

@@ -36,7 +36,7 @@ namespace {
 constexpr Unit& unit = pharlit_unit;
 constexpr auto& text_list = nodes<text>;
 
-// Old versions of the specification require the number, newer ones leave out what is not above 0.
+// Old versions of the format require the number, newer ones leave out what is not above 0.
 class EntryNumber final : public Like<number<int32_t>> {
  public:
   bool write(const void* field, AsnIo* out, AsnType* type) const override {

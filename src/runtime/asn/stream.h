@@ -71,7 +71,7 @@ struct AsnIo {
 
   uint8_t mode = 0;
   bool failed = false;  // set by an error, or by a reader that gives up; every write fails then
-  int16_t format_version = 0;  // of the specification to write for; 0 is the newest
+  int16_t format_version = 0;  // of the records to write; 0 is the newest
   uint8_t nonprint_mode = kAsnNonprintReport;
   bool skip_to_start = false;  // text input: skip what stands before the expected type's name
   int32_t line_number = 0;     // text input: lines read so far

@@ -212,11 +212,9 @@ class BatchReport {
       PrintTabularOutputHeader(database_name(info_), query, nullptr, info_->program.c_str(), 0,
                                settings.believe_query, info_->file);
     }
-    QuorlPrintTabularResults(aligns, query,
-                             {.subjects = settings.alignments,
-                              .ungapped = ungapped(),
-                              .believe_query = settings.believe_query},
-                             info_->file);
+    QuorlPrintTabularResults(
+        aligns, query, {.subjects = settings.alignments, .believe_query = settings.believe_query},
+        info_->file);
   }
 
   void print_text(Bioseq* query, SeqAlign* aligns, const ValNode* masks) {

@@ -11,7 +11,6 @@ namespace quorl {
 
 struct TabularSettings {
   int32_t subjects = 0;  // most subjects for each query
-  bool ungapped = false;
   bool believe_query = false;
 };
 
