@@ -10,10 +10,10 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <utility>
 #include <vector>
 
+#include "runtime/workers.h"
 #include "search_core/engine/containers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
@@ -420,22 +420,18 @@ inline SearchOutcome search(const std::vector<std::string>& queries, MemoryDatab
                                                QuorlHSPWriterNew(&writer, query.info));
     if (options.threads > 1) QuorlHSPStreamRegisterMTLock(stream, new_lock());
 
-    std::vector<std::thread> threads;
     std::vector<int16_t> statuses(options.threads, 0);
     if (options.threads > 1) {
-      for (int32_t i = 0; i < options.threads; ++i) {
-        threads.emplace_back([&, i] {
-          QuorlQueryInfo* info = QuorlQueryInfoDup(query.info);
-          QuorlSeqSrc* copy = QuorlSeqSrcCopy(source);
-          statuses[i] = Quorl_RunPreliminarySearch(
-              program, query.block, info, copy, options.score, sbp, lookup, options.word,
-              options.ext, options.hit, options.eff_len, options.psi, options.db, stream,
-              outcome.diagnostics, options.threads);
-          QuorlSeqSrcFree(copy);
-          QuorlQueryInfoFree(info);
-        });
-      }
-      for (std::thread& thread : threads) thread.join();
+      run_workers(options.threads, [&](int32_t i) {
+        QuorlQueryInfo* info = QuorlQueryInfoDup(query.info);
+        QuorlSeqSrc* copy = QuorlSeqSrcCopy(source);
+        statuses[i] = Quorl_RunPreliminarySearch(
+            program, query.block, info, copy, options.score, sbp, lookup, options.word, options.ext,
+            options.hit, options.eff_len, options.psi, options.db, stream, outcome.diagnostics,
+            options.threads);
+        QuorlSeqSrcFree(copy);
+        QuorlQueryInfoFree(info);
+      });
       for (const int16_t one : statuses) status = status != 0 ? status : one;
       if (status == 0) {
         if (pattern) {
