@@ -218,8 +218,8 @@ int16_t SubjectSearch::search_context(const SubjectContext& context, Quorl_HSPLi
 // What a thread needs to help with the subject of another one.
 class HelperTools {
  public:
-  explicit HelperTools(const SubjectSearch& helped)
-      : subject_(*helped.subject), diagnostics_(Quorl_DiagnosticsInit()) {
+  HelperTools(const SubjectSearch& helped, const QuorlSequenceBlk& subject)
+      : subject_(subject), diagnostics_(Quorl_DiagnosticsInit()) {
     QUORL_GapAlignStructNew(helped.score_params, helped.ext_params, subject_.length,
                             helped.gap_align->score_block, &gap_align_);
     s_QuorlSetUpAuxStructures(helped.lookup_wrap, helped.word_params, helped.ext_params->options,
@@ -268,12 +268,13 @@ std::vector<ChunkResult> search_together(const SubjectSearch& owners,
   std::vector<ChunkResult> results(pieces.size());
   std::vector<std::unique_ptr<HelperTools>> tools(static_cast<size_t>(threads));
   std::atomic<size_t> next = 0;
+  const QuorlSequenceBlk whole = *owners.subject;  // which the owner changes for each chunk
   run_workers(threads, [&](int32_t worker) {
     size_t i = next++;
     if (i >= pieces.size()) return;
     SubjectSearch search = owners;
     if (worker > 0) {
-      tools[worker] = std::make_unique<HelperTools>(owners);
+      tools[worker] = std::make_unique<HelperTools>(owners, whole);
       search = tools[worker]->search_like(owners);
     }
     for (; i < pieces.size(); i = next++) {
