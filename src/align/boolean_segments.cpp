@@ -272,6 +272,7 @@ SeqLoc* SeqLocMixFromSeqAlign(const SeqAlign* align, const SeqId* id) {
   if (row == kNoRow) return nullptr;
   if (!id) id = table.dense.ids;
   const int other = row == 0 ? 1 : 0;
+  if (other >= table.rows) return nullptr;
   ListBuilder<SeqLocSetFree> intervals;
   for (int i = 0; i < table.dense.numseg; ++i) {
     if (!table.has_letters(i, row) || !table.has_letters(i, other)) continue;

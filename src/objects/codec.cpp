@@ -230,7 +230,9 @@ void Record::copy(void* to, const void* from) const {
 }
 
 bool Record::is_set(const void* record, int32_t) const {
-  if (is_choice()) return chosen(record) >= 0;
+  // A choice that the type lacks is set, too, so that writing it fails.
+  if (traits_.alternative) return chosen(record) >= 0;
+  if (traits_.choice != Traits::kNone) return *at(record, traits_.choice) != 0;
   return std::ranges::any_of(members_, [record](const Member& m) {
     return m.codec->is_set(at(record, m.offset), m.absent);
   });
@@ -329,7 +331,8 @@ bool Record::write(const void* record, AsnIo* out, AsnType* type) const {
 
 bool Record::write_choice(const void* record, AsnIo* out, AsnType* type) const {
   const int place = chosen(record);
-  if (place < 0) return fail(out);  // the alternative must follow, so this can't be written at all
+  // The alternative must follow, so a choice without one can't be written at all.
+  if (place < 0) return traits_.skips_unknown || fail(out);
   const Member& m = members_[static_cast<size_t>(place)];
   const int number = m.choice == Member::kByPlace ? place + 1 : m.choice;
   if (!AsnWriteChoice(out, type, static_cast<int16_t>(number), nullptr)) return false;

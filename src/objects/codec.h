@@ -113,6 +113,17 @@ class Number final : public Codec {
 template <class T>
 inline constexpr Number<T> number{};
 
+// A number that says something only from `lowest` on.
+template <class T, int lowest>
+class AtLeast final : public Like<number<T>> {
+ public:
+  bool is_set(const void* field, int32_t) const override {
+    return *static_cast<const T*>(field) >= lowest;
+  }
+};
+template <class T, int lowest>
+inline constexpr AtLeast<T, lowest> at_least{};
+
 // A number whose values from `first_new` on are left out for specification versions below `since`.
 template <int first_new, int since>
 class NewerValues final : public Like<number<uint8_t>> {
@@ -225,6 +236,7 @@ struct Traits {
   uint16_t choice = kNone;        // offset of the byte that tells the alternative of a CHOICE
   uint16_t present_bits = kNone;  // offset of the word that marks optional numbers as present
   uint16_t item_type = 0;         // OBJ_...: the object manager hears when such a record is freed
+  bool skips_unknown = false;     // a choice that the type lacks is left out, not refused
   const char* reading = nullptr;  // told to the progress monitor, which may stop the operation
   const char* writing = nullptr;
   // The alternative (from 0, -1 for none) of a CHOICE whose record has no byte for it.
@@ -239,6 +251,7 @@ struct Traits {
   constexpr Traits chosen_by(int (*function)(const void*)) const {
     return with(&Traits::alternative, function);
   }
+  constexpr Traits skipping_unknown() const { return with(&Traits::skips_unknown, true); }
   constexpr Traits sized(size_t bytes) const {
     return with(&Traits::size, static_cast<uint16_t>(bytes));
   }

@@ -39,6 +39,8 @@ class NumberingReference final : public Like<one<kSeqAlign>> {
         uint8_t by;
         if (!number<uint8_t>.read(&by, in, element)) return false;
         if (by) numbering->choice = by == 1 ? NUMBERING_REF_SOURCES : NUMBERING_REF_ALIGNS;
+      } else if (!numbering->choice) {  // then nobody would free the alignment
+        if (!AsnSkipValue(in, element)) return false;
       } else if (!one<kSeqAlign>.read(field, in, element)) {
         return false;
       }
@@ -228,14 +230,10 @@ int16_t label_descriptor(const ValNode* node, char* buffer, int16_t length, uint
                          std::span<const char* const> type_names,
                          int16_t (*content)(const ValNode*, char*, int16_t)) {
   if (!node || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  const bool only_content = kind == 1 || kind == 3;
-  if (!only_content) label.add(type_names[node->choice < type_names.size() ? node->choice : 0]);
-  if (kind == 2) label.add(": ");
-  if (kind == 2 || only_content) {
+  const char* type = type_names[node->choice < type_names.size() ? node->choice : 0];
+  return write_label(buffer, length, kind, type, [&](LabelWriter& label) {
     label.add_by([&](char* at, int16_t room) { return content(node, at, room); });
-  }
-  return label.written();
+  });
 }
 
 void add_publication(LabelWriter& label, const Pubdesc* description) {

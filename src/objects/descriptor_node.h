@@ -15,7 +15,7 @@ inline void mark_extended(void* node) { static_cast<ValNode*>(node)->extended = 
 #define DESCRIPTOR_NODE \
   chosen_by(offsetof(ValNode, choice)).sized(sizeof(ObjValNode)).on_made(mark_extended)
 
-// Label kinds 1 and 3 are the content, 2 the type and the content, others the type.
+// The type's name comes from the table, by the node's choice.
 int16_t label_descriptor(const ValNode* node, char* buffer, int16_t length, uint8_t kind,
                          std::span<const char* const> type_names,
                          int16_t (*content)(const ValNode*, char*, int16_t));

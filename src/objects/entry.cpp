@@ -182,19 +182,15 @@ const Bioseq* best_name(const BioseqSet& set, const Bioseq* best = nullptr) {
 
 int16_t BioseqSetLabel(const BioseqSet* set, char* buffer, int16_t length, uint8_t kind) {
   if (!set || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  if (kind != 1) label.add(AsnEnumStr("Bioseq-set.class", set->class_));
-  if (kind == 0) return label.written();
-  if (kind != 1) label.add(": ");
-  if (const Bioseq* bsp = best_name(*set)) {
+  const char* type = kind == 1 ? nullptr : AsnEnumStr("Bioseq-set.class", set->class_);
+  return write_label(buffer, length, type, kind != 0, [set](LabelWriter& label) {
+    const Bioseq* bsp = best_name(*set);
+    if (!bsp) return label.add("(No Bioseqs)");
     constexpr uint8_t kFastaLong = 2;
     char ids[40];
     SeqIdWrite(bsp->id, ids, kFastaLong, sizeof ids);
     label.add(ids);
-  } else {
-    label.add("(No Bioseqs)");
-  }
-  return label.written();
+  });
 }
 
 int16_t SeqEntryLabel(const SeqEntry* entry, char* buffer, int16_t length, uint8_t kind) {

@@ -215,8 +215,6 @@ void SeqDescrPack(SeqDescr** head, SeqDescr** more) {
 
 // ---- Features of other sequences
 
-namespace {}  // namespace
-
 void SeqEntryClearFeatures(SeqEntry* entry) {
   std::vector<SeqLoc> sequences;  // whole, by each of their identifiers
   walk_entry(

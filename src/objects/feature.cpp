@@ -11,6 +11,7 @@
 #include "objects/location.h"
 #include "objects/module_texts.h"
 #include "objects/organism.h"
+#include "objects/sequence.h"
 #include "runtime/progress_monitor.h"
 #include "runtime/record.h"
 
@@ -55,6 +56,18 @@ class Capped final : public Like<number<uint8_t>> {
 };
 constexpr Capped up_to_255;
 
+// A text whose type stands in the sequence module. That loads this one, not the other way round.
+class HeterogenName final : public Like<text> {
+ public:
+  bool read(void* field, AsnIo* in, AsnType* type) const override {
+    return SeqAsnLoad() && text.read(field, in, type);
+  }
+  bool write(const void* field, AsnIo* out, AsnType* type) const override {
+    return SeqAsnLoad() && text.write(field, out, type);
+  }
+};
+constexpr HeterogenName heterogen;
+
 constexpr auto& genetic_code =
     by_functions<GeneticCode, GeneticCodeAsnRead, GeneticCodeAsnWrite, GeneticCodeFree>;
 constexpr auto& citations = by_functions<PubSet, PubSetAsnRead, PubSetAsnWrite, PubSetFree>;
@@ -73,7 +86,7 @@ DESCRIBE_CHOICE(SeqFeatData, "SeqFeatData", ALTERNATIVE(gene, one<kGeneRef>),
                 ALTERNATIVE(site, number<int32_t>), ALTERNATIVE(rsite, one<kRsiteRef>),
                 ALTERNATIVE(user, one<kUserObject>), ALTERNATIVE(txinit, one<kTxinit>),
                 ALTERNATIVE(num, one<kNumbering>), ALTERNATIVE(psec_str, number<int32_t>),
-                ALTERNATIVE(non_std_residue, text), ALTERNATIVE(het, text),
+                ALTERNATIVE(non_std_residue, text), ALTERNATIVE(het, heterogen),
                 ALTERNATIVE(biosrc, one<kBioSource>), ALTERNATIVE(clone, one<kCloneRef>))
 
 CHAINED_RECORD(VQQual, "Vq-qual", FIELD(qual), FIELD(val))

@@ -39,7 +39,8 @@ struct Definitions {
   FeatDef* defs;
 };
 Definitions definitions;
-std::vector<FeatDef*> definition_by_key;
+// Never destroyed: other threads may still label features when the program exits.
+std::vector<FeatDef*>& definition_by_key = *new std::vector<FeatDef*>;
 std::mutex definitions_mutex;
 
 DESCRIBE_AS(definition_set, Definitions, "FeatDefGroupSet", traits_of<Definitions>(),

@@ -89,11 +89,18 @@ const ProtRef* product_name(const SeqLoc* product) {
   return protein_of(first);
 }
 
+// An empty cross-reference says that the feature belongs to no gene.
+bool names_no_gene(const GeneRef& gene) {
+  return (!gene.locus || !*gene.locus) && !gene.allele && !gene.desc && !gene.maploc &&
+         !gene.locus_tag && !gene.db && !gene.syn && !gene.pseudo;
+}
+
 Content coding_region_text(const SeqFeat& feature) {
   const auto* protein = xref_to<ProtRef>(feature, SEQFEAT_PROT);
   if (!protein) protein = product_name(feature.product);
   if (protein) return protein_text(protein);
-  return gene_text(xref_to<GeneRef>(feature, SEQFEAT_GENE));
+  const auto* gene = xref_to<GeneRef>(feature, SEQFEAT_GENE);
+  return gene && names_no_gene(*gene) ? std::nullopt : gene_text(gene);
 }
 
 // "Ala" for the amino acid that a transfer RNA carries.

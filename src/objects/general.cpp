@@ -106,7 +106,8 @@ PART_WITH(user_data, UserField, chosen_by(offsetof(UserField, choice)), ALTERNAT
           USER_ARRAY(reals, double), USER_ARRAY(oss, ByteStore*),
           ALTERNATIVE(fields, list<kUserField>), ALTERNATIVE(objects, list<kUserObject>))
 #undef USER_ARRAY
-RECORD(UserField, "User-field", FIELD(label), FIELD(num), PLACED("data", user_data))
+RECORD(UserField, "User-field", FIELD(label), FIELD_AS(num, (at_least<int32_t, 1>)),
+       PLACED("data", user_data))
 RECORD(UserObject, "User-object", FIELD(class_name).called("class"), FIELD(type),
        FIELD_AS(data, list<kUserField>))
 

@@ -81,7 +81,7 @@ bool GeneticCodeAsnWrite(const GeneticCode* code, AsnIo* out, AsnType* type) {
     return false;
   }
   for (const ValNode& entry : each(record_of<ValNode>(code))) {
-    if (code_entry.is_set(&entry, 0)) continue;
+    if (entry.choice >= GENCODE_NAME && entry.choice <= GENCODE_SZORVSTDAA) continue;
     post_error("zorvobj", SEV_WARNING, 0, 0, "Unsupported GeneticCode Type = %d", entry.choice);
     return false;
   }

@@ -36,4 +36,26 @@ class LabelWriter {
   size_t room_;
 };
 
+// "Type: content", or one of them: a null `type` leaves the content alone. `add_content` gets the
+// LabelWriter.
+template <class AddContent>
+int16_t write_label(char* buffer, int16_t size, const char* type, bool with_content,
+                    AddContent&& add_content) {
+  LabelWriter label(buffer, size);
+  label.add(type);
+  if (type && with_content) label.add(": ");
+  if (with_content) add_content(label);
+  return label.written();
+}
+
+// The same for a label kind of the object manager, as most records read it: 1 and 3 are the
+// content, 2 is both, others are the type.
+template <class AddContent>
+int16_t write_label(char* buffer, int16_t size, uint8_t kind, const char* type,
+                    AddContent&& add_content) {
+  const bool only_content = kind == 1 || kind == 3;
+  return write_label(buffer, size, only_content ? nullptr : type, only_content || kind == 2,
+                     add_content);
+}
+
 }  // namespace quorl

@@ -125,17 +125,12 @@ SeqId* SeqIdSetDup(const SeqId* ids) {
 
 int16_t SeqIdLabel(const SeqId* id, char* buffer, int16_t length, uint8_t kind) {
   if (!id || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  const bool only_content = kind == 1 || kind == 3;
-  if (!only_content) label.add("SeqID");
-  if (kind == 2) label.add(": ");
-  if (kind == 2 || only_content) {
+  return write_label(buffer, length, kind, "SeqID", [id](LabelWriter& label) {
     constexpr uint8_t kFastaShort = 1;
     char written[40];
     SeqIdWrite(id, written, kFastaShort, sizeof written);
     label.add(written);
-  }
-  return label.written();
+  });
 }
 
 // ---- Locations
@@ -177,16 +172,11 @@ LOCATION_LIST(PackSeqInt, packed_intervals, "Packed-seqint")
 
 int16_t SeqLocLabel(const SeqLoc* location, char* buffer, int16_t length, uint8_t kind) {
   if (!location || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  const bool only_content = kind == 1 || kind == 3;
-  if (!only_content) label.add("SeqLoc");
-  if (kind == 2) label.add(": ");
-  if (kind == 2 || only_content) {
+  return write_label(buffer, length, kind, "SeqLoc", [location](LabelWriter& label) {
     char* printed = SeqLocPrint(location);
     label.add(printed);
     Qel_MemFree(printed);
-  }
-  return label.written();
+  });
 }
 
 int32_t PackSeqPntNum(const PackSeqPnt* first) {

@@ -116,15 +116,21 @@ class Symbols final : public Codec {
 };
 constexpr Symbols symbols;
 
+// `num` comes before the values in the input, which must have just as many.
+template <class Table>
+int64_t value_count(const Table& table) {
+  return table.num;
+}
+
 }  // namespace
 
 DESCRIBE(SeqCodeTable, "Seq-code-table", FIELD(code), FIELD(num), FIELD(one_letter),
          FIELD(start_at), FIELD_AS(names, symbols).called("table"),
-         ARRAY(comps, &SeqCodeTable::num, "Too %s comps in Seq-code-table. line %ld"))
+         ARRAY(comps, &value_count<SeqCodeTable>, "Too %s comps in Seq-code-table. line %ld"))
 NEW_FUNCTION(SeqCodeTable)
 FUNCTIONS(SeqCodeTable, SeqCodeTable, kSeqCodeTable)
 RECORD(SeqMapTable, "Seq-map-table", FIELD(from), FIELD(to), FIELD(num), FIELD(start_at),
-       ARRAY(table, &SeqMapTable::num, "Too %s codes in Seq-map-table. line %ld"))
+       ARRAY(table, &value_count<SeqMapTable>, "Too %s codes in Seq-map-table. line %ld"))
 RECORD(SeqCodeSet, "Seq-code-set", FIELD_AS(codes, list<kSeqCodeTable>),
        FIELD_AS(maps, list<kSeqMapTable>))
 

@@ -148,9 +148,9 @@ PART_WITH(extension, Bioseq, chosen_by(offsetof(Bioseq, seq_ext_type)),
           FIELD_AS(seq_ext, not_empty<kSeqFeatSet>).called("map"),
           FIELD_AS(seq_ext, kDeltaSeqSet).called("delta"))
 PART_WITH(instance, Bioseq, announced("Read SeqInst", "Write SeqInst"), FIELD(repr), FIELD(mol),
-          FIELD(length).absent_as(-1), FIELD(fuzz), FIELD(topology).absent_as(TOPOLOGY_LINEAR),
-          FIELD(strand), FIELD_AS(seq_data, residues<Bioseq>), PLACED("ext", extension),
-          FIELD(hist))
+          FIELD_AS(length, (at_least<int32_t, 0>)).absent_as(-1), FIELD(fuzz),
+          FIELD(topology).absent_as(TOPOLOGY_LINEAR), FIELD(strand),
+          FIELD_AS(seq_data, residues<Bioseq>), PLACED("ext", extension), FIELD(hist))
 DESCRIBE_WITH(
     Bioseq, "Bioseq",
     announced("Read Bioseq", "Write Bioseq").on_made(register_sequence).on_freeing(forget_sequence),

@@ -1,9 +1,11 @@
 #include "runtime/workers.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <exception>
 #include <list>
 #include <mutex>
+#include <utility>
 
 #include "runtime/threads.h"
 
@@ -23,6 +25,8 @@ class Team {
   void run(int32_t count, const std::function<void(int32_t)>& work) {
     Job job{work, 0, count};
     std::unique_lock hold(lock_);
+    const int32_t on_hold = std::exchange(in_part, false);  // the part that makes this call
+    busy_ -= on_hold;
     jobs_.push_back(&job);
     while (threads_ < count - 1 &&
            QelThreadCreateEx(wait_for_jobs, this, kThreadDetached, 0, nullptr, nullptr)) {
@@ -31,7 +35,10 @@ class Team {
     work_.notify_all();
     while (job.next < job.count) do_part(job, hold);
     jobs_.remove(&job);
+    if (open_job()) work_.notify_all();
     done_.wait(hold, [&job] { return job.running == 0; });
+    busy_ += on_hold;
+    in_part = on_hold;
     if (job.failure) std::rethrow_exception(job.failure);
   }
 
@@ -59,16 +66,22 @@ class Team {
     --threads_;
     done_.notify_all();
   }
+  // The oldest job with a part left, unless as many parts run as the largest job asks for.
   Job* open_job() const {
+    Job* oldest = nullptr;
+    int32_t most = 0;
     for (Job* job : jobs_) {
-      if (job->next < job->count) return job;
+      if (!oldest && job->next < job->count) oldest = job;
+      most = std::max(most, job->count);
     }
-    return nullptr;
+    return busy_ < most ? oldest : nullptr;
   }
 
   void do_part(Job& job, std::unique_lock<std::mutex>& hold) {
     const int32_t part = job.next++;
     ++job.running;
+    ++busy_;
+    in_part = true;
     hold.unlock();
     std::exception_ptr failure;
     try {
@@ -77,17 +90,23 @@ class Team {
       failure = std::current_exception();
     }
     hold.lock();
+    in_part = false;
+    --busy_;
     if (!job.failure) job.failure = failure;
     if (--job.running == 0) done_.notify_all();
   }
 
-  std::mutex lock_;  // guards all members and jobs
-  std::condition_variable work_,
-      done_;  // for the threads of the team, for those that call it
+  std::mutex lock_;               // guards all members and jobs
+  std::condition_variable work_;  // for the threads of the team
+  std::condition_variable done_;  // for those that call it
   std::list<Job*> jobs_;
   int32_t threads_ = 0;
+  int32_t busy_ = 0;  // parts that run and don't wait for calls of their own
   bool released_ = false;
+  static thread_local bool in_part;
 };
+
+thread_local bool Team::in_part = false;
 
 // Never destroyed: its threads may still wait when the program ends.
 Team& team() {

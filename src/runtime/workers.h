@@ -10,6 +10,9 @@ namespace quorl {
 // thread. What one of them throws is thrown again here. Work for which the system has no thread is
 // done by the caller after its own, so no part may wait for one that has not begun.
 //
+// Calls that run at the same time share the threads: together they never run more parts at once
+// than the largest of them has, but for the callers' own.
+//
 // Threads wait for the next call when they are done: starting them anew costs more than many a
 // piece of work.
 void run_workers(int32_t count, const std::function<void(int32_t)>& work);

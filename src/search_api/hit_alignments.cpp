@@ -1,11 +1,14 @@
 #include "search_api/hit_alignments.h"
 
 #include <cstdlib>
+#include <string>
 #include <vector>
 
 #include "objects/alignment.h"
 #include "objects/general.h"
 #include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "search_api/frameshift_alignments.h"
@@ -16,6 +19,7 @@
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
+#include "seqaccess/residues/seq_stream.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -169,6 +173,31 @@ const SeqLoc* nth(const SeqLoc* list, int32_t index) {
   return list;
 }
 
+std::string letters_of(Bioseq* sequence) {
+  std::string letters(sequence->length, '\0');
+  SeqPortStreamInt(sequence, 0, -1, STRAND_PLUS, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL,
+                   letters.data(), nullptr);
+  return letters;
+}
+
+// Does the name of a subject lead to it? Another sequence of the database may have the same one, or
+// a sequence that is loaded, as the queries are.
+bool leads_to(const SeqId* name, const ReadDBFILE* database, int32_t oid) {
+  if (SeqId2OrdinalId(database, name) != oid) return false;
+  Bioseq* loaded = BioseqFindCore(name);
+  if (!loaded) return true;
+  if (loaded->length != readdb_get_sequence_length(database, oid)) return false;
+  const Owned<Bioseq, BioseqFree> stored(readdb_get_bioseq(database, oid));
+  return stored && letters_of(loaded) == letters_of(stored.get());
+}
+
+// Reports load subjects by the identifiers in their alignments.
+SeqId* subject_name(const SeqId* ids, const ReadDBFILE* database, int32_t oid) {
+  Owned<SeqId, SeqIdFree> name(GetTheSeqAlignID(ids));
+  if (leads_to(name.get(), database, oid)) return name.release();
+  return SeqIdParse(("gnl|QZ_ORD_ID|" + std::to_string(oid)).c_str());
+}
+
 // The alignments of one query, in coordinates of the sequences.
 SeqAlign* align_query(QuorlProgramNumber program, Quorl_HitList* hits, const SeqLoc* query,
                       const ReadDBFILE* database, const SeqLoc* subjects, bool gapped,
@@ -191,7 +220,8 @@ SeqAlign* align_query(QuorlProgramNumber program, Quorl_HitList* hits, const Seq
       subject_length = SeqLocLen(subject);
     }
     const Owned<SeqId, SeqIdSetFree> owned_ids(ids);
-    const Owned<SeqId, SeqIdFree> subject_id(GetTheSeqAlignID(ids));
+    const Owned<SeqId, SeqIdFree> subject_id(database ? subject_name(ids, database, list->oid)
+                                                      : GetTheSeqAlignID(ids));
     SeqAlign* aligns = hits_to_alignments(program, list, query_id.get(), subject_id.get(),
                                           query_length, subject_length, gapped, out_of_frame);
     const bool whole_query = query->choice == SEQLOC_WHOLE;

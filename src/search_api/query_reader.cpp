@@ -50,8 +50,8 @@ SeqLoc* query_location(const Bioseq* sequence, const QueryBatchOptions& options)
 
 }  // namespace
 
-SeqLoc* read_query_batch(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
-                         int64_t* total, ValNode** masks) {
+int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
+                             SeqLoc** queries_out, ValNode** masks) {
   const HeldIndexing hold;
   const int64_t limit = options.letters > 0 ? options.letters : kBatchLetters;
   const std::string prefix = std::to_string(*counter / kBatchQueries);
@@ -59,8 +59,8 @@ SeqLoc* read_query_batch(std::FILE* file, const QueryBatchOptions& options, int3
   ListBuilder<SeqLocSetFree> queries;
   ListBuilder<Quorl_ValNodeMaskListFree> all_masks;
   int32_t read = 0, kept = 0;
-  *total = 0;
-  while (*total <= limit && kept < kBatchQueries) {
+  int64_t total = 0;
+  while (total <= limit && kept < kBatchQueries) {
     SeqLoc* mask = nullptr;
     Owned<SeqEntry, SeqEntryFree> entry(FastaToSeqEntryForDb(file, options.nucleotide, nullptr,
                                                              options.believe_query, prefix.c_str(),
@@ -90,12 +90,13 @@ SeqLoc* read_query_batch(std::FILE* file, const QueryBatchOptions& options, int3
     entry.release();  // stays loaded for the reports, until its batch is freed by identifier
     queries.append(location);
     if (masks) all_masks.add(0, mask);
-    *total += sequence->length;
+    total += sequence->length;
     ++kept;
   }
   *counter += read;
   if (masks) *masks = all_masks.release();
-  return queries.release();
+  *queries_out = queries.release();
+  return total;
 }
 
 }  // namespace quorl

@@ -20,10 +20,10 @@ struct QueryBatchOptions {
   int32_t genetic_code = 0;    // noted in the records of nucleotides
 };
 
-// The next batch as a chain of locations; null at the end of the file. The letters of all its
-// sequences go to *total, lower-case letters to *masks when the caller wants them: a node for each
+// Reads the next batch as a chain of locations. Gives the letters of all its sequences, 0 at the
+// end of the file. Lower-case letters go to *masks when the caller wants them: a node for each
 // query. The counter numbers the queries of the whole file, from 1.
-SeqLoc* read_query_batch(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
-                         int64_t* total, ValNode** masks);
+int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
+                             SeqLoc** queries_out, ValNode** masks);
 
 }  // namespace quorl

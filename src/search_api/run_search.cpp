@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 
 #include "runtime/error_post.h"
 #include "runtime/record.h"
@@ -30,6 +31,7 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
 #include "search_core/lookup/lookup_table.h"
+#include "search_core/pattern/compile.h"
 #include "search_core/stats/score_block.h"
 #include "seqdb/reader.h"
 
@@ -86,6 +88,10 @@ class Search {
     status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
                                  lookup_segments_, score_block_, &lookup_, profile_.info(),
                                  &engine_messages_);
+    if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
+      status = Quorl_SetPHIPatternInfo(program, lookup_table<SPHIPatternSearchBlk>(lookup_), query_,
+                                       lookup_segments_, query_info_, &engine_messages_);
+    }
     take_messages(status);
     return status;
   }
@@ -123,11 +129,16 @@ class Search {
         }
         QuorlTabularFormatDataClean(tabular);
       } else if (status == 0) {
+        SPHIPatternSearchBlk* pattern = nullptr;
+        if (Quorl_ProgramIsPhiQuorl(options_->program)) {
+          pattern = lookup_table<SPHIPatternSearchBlk>(lookup_);
+          pattern->db_hit_count = int32_t(diagnostics->ungapped_stats->lookup_hits);
+        }
         status = Quorl_RunTracebackSearch(options_->program, query_, query_info_, source_,
                                           options_->score_options, options_->ext_options,
                                           options_->hit_options, options_->eff_len_options,
                                           options_->db_options, options_->psi_options, score_block_,
-                                          stream_, profile_.info(), nullptr, results_out, threads);
+                                          stream_, profile_.info(), pattern, results_out, threads);
         if (status != 0) fail(status, "Traceback engine failed\n");
       }
     }
@@ -234,6 +245,15 @@ class JoinedMasks {
   const ValNode* all_;
 };
 
+int16_t set_up_search(Search& search, const SeqLoc* queries, const SQuorlOptions* options,
+                      const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
+                      ValNode** masks_out) {
+  ValNode* dust = nullptr;
+  if (options->program == kQuorln) Quorl_FindDustSeqLoc(queries, options, &dust);
+  const JoinedMasks all_masks(dust, masks);
+  return search.set_up(all_masks.all(), checkpoint, masks_out);
+}
+
 }  // namespace
 
 int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
@@ -242,33 +262,59 @@ int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* che
                         Quorl_HSPResults** results_out, ValNode** masks_out,
                         Quorl_SummaryReturn* summary) {
   if (!queries || !source || !summary) return -1;
-  ValNode* dust = nullptr;
-  if (options->program == kQuorln) Quorl_FindDustSeqLoc(queries, options, &dust);
-  const JoinedMasks all_masks(dust, masks);
   Search search(queries, source, options, summary);
-  const int16_t status = search.set_up(all_masks.all(), checkpoint, masks_out);
+  const int16_t status = set_up_search(search, queries, options, masks, checkpoint, masks_out);
   return status != 0 ? status : search.run(tabular, results_out);
 }
 
-int16_t search_database(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
-                        const ReadDBFILE* database, const ValNode* masks,
-                        const SQuorlOptions* options, QuorlTabularFormatData* tabular,
-                        SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
-                        Quorl_SummaryReturn* summary) {
-  if (!options || !queries || !summary) return -1;
-  const std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source(
-      ReaddbQuorlSeqSrcAttach(database));
-  const bool usable = usable_source(source.get(), SEV_WARNING, options->believe_query, summary);
-  if (!usable || summary->error) return -1;
+struct DatabaseSearch::State {
+  State(const SeqLoc* queries, const char* name, const SQuorlOptions* options,
+        Quorl_SummaryReturn* summary)
+      : queries(queries),
+        options(options),
+        summary(summary),
+        database(readdb_new(name, Quorl_SubjectIsProtein(options->program) ||
+                                      Quorl_SubjectIsPssm(options->program))),
+        source(ReaddbQuorlSeqSrcAttach(database.get())),
+        steps(std::in_place, queries, source.get(), options, summary) {}
+
+  const SeqLoc* queries;
+  const SQuorlOptions* options;
+  Quorl_SummaryReturn* summary;
+  OwnedReadDB database;
+  std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source;
+  std::optional<Search> steps;  // gone, with their tables, when the search is done
+  std::unique_ptr<Quorl_HSPResults, FreedBy<Quorl_HSPResultsFree>> results;
+};
+
+DatabaseSearch::DatabaseSearch(const SeqLoc* queries, const char* database,
+                               const SQuorlOptions* options, Quorl_SummaryReturn* summary)
+    : state_(std::make_unique<State>(queries, database, options, summary)) {}
+
+DatabaseSearch::~DatabaseSearch() = default;
+
+int16_t DatabaseSearch::prepare(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
+                                ValNode** masks_out) {
+  const SQuorlOptions* options = state_->options;
+  const bool usable =
+      usable_source(state_->source.get(), SEV_WARNING, options->believe_query, state_->summary);
+  if (!usable || state_->summary->error) return -1;
+  return set_up_search(*state_->steps, state_->queries, options, masks, checkpoint, masks_out);
+}
+
+int16_t DatabaseSearch::search(QuorlTabularFormatData* tabular) {
   Quorl_HSPResults* results = nullptr;
-  const int16_t status = Quorl_RunSearch(queries, checkpoint, source.get(), masks, options, tabular,
-                                         &results, masks_out, summary);
-  if (status != 0 || tabular) {
-    Quorl_HSPResultsFree(results);
-    return status;
-  }
-  return QUORL_ResultsToSeqAlign(options->program, &results, queries, database, nullptr,
-                                 options->score_options->gapped,
+  const int16_t status = state_->steps->run(tabular, &results);
+  state_->steps.reset();
+  state_->results.reset(results);
+  return status;
+}
+
+int16_t DatabaseSearch::make_alignments(SQuorlSeqalignArray** aligns_out) {
+  const SQuorlOptions* options = state_->options;
+  Quorl_HSPResults* results = state_->results.release();
+  return QUORL_ResultsToSeqAlign(options->program, &results, state_->queries,
+                                 state_->database.get(), nullptr, options->score_options->gapped,
                                  options->score_options->out_of_frame, aligns_out);
 }
 
@@ -278,11 +324,10 @@ int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc
                              SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
                              Quorl_SummaryReturn* summary) {
   if (!options || !queries || !database || !summary) return -1;
-  const bool is_protein =
-      Quorl_SubjectIsProtein(options->program) || Quorl_SubjectIsPssm(options->program);
-  const OwnedReadDB reader(readdb_new(database, is_protein));
-  return search_database(queries, checkpoint, reader.get(), masks, options, tabular, aligns_out,
-                         masks_out, summary);
+  DatabaseSearch search(queries, database, options, summary);
+  int16_t status = search.prepare(masks, checkpoint, masks_out);
+  if (status == 0) status = search.search(tabular);
+  return status != 0 || tabular ? status : search.make_alignments(aligns_out);
 }
 
 TxDfDbInfo* Quorl_GetDbInfo(const ReadDBFILE* database) {

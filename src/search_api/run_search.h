@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "objects/forward.h"
 
@@ -26,17 +27,31 @@ int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* che
                         Quorl_HSPResults** results_out, ValNode** masks_out,
                         Quorl_SummaryReturn* summary);
 
-// The same against an open database, with alignment records as the result.
-int16_t search_database(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
-                        const ReadDBFILE* database, const ValNode* masks,
-                        const SQuorlOptions* options, QuorlTabularFormatData* tabular,
-                        SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
-                        Quorl_SummaryReturn* summary);
+// The same against a database, with alignment records as the result.
 int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
                              const char* database, const ValNode* masks,
                              const SQuorlOptions* options, QuorlTabularFormatData* tabular,
                              SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
                              Quorl_SummaryReturn* summary);
+
+// A search of a database in its three steps, each after the one before has given 0. The second asks
+// for no records, so that another thread can take it while other batches are prepared and reported.
+class DatabaseSearch {
+ public:
+  // All but the name of the database must live as long as the search.
+  DatabaseSearch(const SeqLoc* queries, const char* database, const SQuorlOptions* options,
+                 Quorl_SummaryReturn* summary);
+  ~DatabaseSearch();
+
+  int16_t prepare(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
+                  ValNode** masks_out);
+  int16_t search(QuorlTabularFormatData* tabular);
+  int16_t make_alignments(SQuorlSeqalignArray** aligns_out);
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
 
 // The database as report footers show it; the caller frees the record.
 TxDfDbInfo* Quorl_GetDbInfo(const ReadDBFILE* database);

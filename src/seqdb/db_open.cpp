@@ -49,8 +49,7 @@ bool same_volume(const ReadDBFILE& a, const ReadDBFILE& b) {
          (!a.oid_mask || a.oid_mask->name == b.oid_mask->name);
 }
 
-// A volume that several names lead to is searched once, with what any of them allows. Volumes with
-// lists of kx numbers come last.
+// A volume that several names lead to is searched once, with what any of them allows.
 void merge_volumes(Volumes& volumes) {
   for (size_t i = 0; i < volumes.size(); ++i) {
     for (size_t j = i + 1; j < volumes.size();) {
@@ -67,8 +66,6 @@ void merge_volumes(Volumes& volumes) {
       volumes.erase(volumes.begin() + j);
     }
   }
-  std::ranges::stable_partition(volumes,
-                                [](const OwnedReadDB& volume) { return !volume->kx_list; });
 }
 
 OwnedReadDB chain(Volumes volumes) {
@@ -125,11 +122,12 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
   Volumes plain, masked;  // masked: by alias files further in
   for (size_t i = 0; i < databases.size(); ++i) {
     const std::string& name = databases[i];
-    if (std::ranges::any_of(plain, [&name](const OwnedReadDB& volume) {
-          return name == readdb_get_filename(volume.get());
-        })) {
-      continue;
-    }
+    const auto here = databases.begin() + ptrdiff_t(i);
+    const bool is_open = std::find(databases.begin(), here, name) != here ||
+                         std::ranges::any_of(plain, [&name](const OwnedReadDB& volume) {
+                           return volume->alias_name.empty() && volume->name == name;
+                         });
+    if (is_open) continue;
     OwnedReadDB found = open_name(name, molecule);
     if (!found) missing.push_back(name);
     bool first = true;
@@ -161,6 +159,12 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
     if (!searched_whole) plain.push_back(std::move(volume));
   }
   merge_volumes(plain);
+  // Volumes with lists of kx numbers are searched last, but titles are shown in the order of the
+  // names.
+  if (!(options_ & kReadDbHeadersOnly)) {
+    std::ranges::stable_partition(plain,
+                                  [](const OwnedReadDB& volume) { return !volume->kx_list; });
+  }
   return chain(std::move(plain));
 }
 

@@ -20,6 +20,11 @@ using LineList = ListBuilder<QuorlDefLineSetFree, QuorlDefLine>;
 
 char* new_text(std::string_view text) { return Qel_StringSaveNoNull(std::string(text).c_str()); }
 
+std::string_view behind_first_word(std::string_view text) {
+  const size_t blank = text.find(' ');
+  return blank == text.npos ? std::string_view() : text.substr(blank + 1);
+}
+
 // Version 3: an identifier, a blank and a title for each item.
 QuorlDefLine* lines_from_text(std::string_view text) {
   LineList lines;
@@ -27,10 +32,9 @@ QuorlDefLine* lines_from_text(std::string_view text) {
     const size_t item_end = std::min(text.find(kItemSeparator), text.size());
     const std::string_view item = text.substr(0, item_end);
     text.remove_prefix(std::min(item_end + 1, text.size()));
-    const size_t id_end = std::min(item.find(' '), item.size());
     QuorlDefLine* line = lines.append(QuorlDefLineNew());
-    line->seqid = SeqIdParse(std::string(item.substr(0, id_end)).c_str());
-    line->title = new_text(item.substr(std::min(id_end + 1, item.size())));
+    line->seqid = SeqIdParse(std::string(item.substr(0, item.find(' '))).c_str());
+    line->title = new_text(behind_first_word(item));
   }
   return lines.release();
 }
@@ -135,24 +139,30 @@ bool readdb_get_descriptor(const ReadDBFILE* reader, int32_t oid, SeqId** ids, c
   const ReadDBFILE* volume = readdb_get_link(reader, oid);
   if (!volume) return false;
   Owned<QuorlDefLine, QuorlDefLineSetFree> lines(SDXReadDeflineAsn(volume, oid));
+  const bool has_listed_alias = volume->oid_mask && volume->common_index && volume->alias_bit;
+  const bool by_target = !has_listed_alias && volume->target_kx;
   if (!lines) {
-    post_error("readdb", SEV_ERROR, 0, 0,
-               "readdb_get_descriptor: Failure to read defline ASN for %d", oid);
+    post_error("readdb", SEV_ERROR, 0, 0, "%s: Failure to read defline ASN for %d",
+               by_target ? "readdb_get_descriptor" : "readdb_get_defline_ex", oid);
     return false;
   }
-  const bool has_listed_alias = volume->oid_mask && volume->common_index && volume->alias_bit;
-  if (has_listed_alias && volume->version == kTextHeaders) {
+  const bool is_text = volume->version == kTextHeaders;
+  if (has_listed_alias && is_text) {
     lines.reset(filter(lines.release(),
                        [volume](const QuorlDefLine& line) { return is_listed(line, *volume); }));
-  } else if (!has_listed_alias && volume->target_kx) {
+  } else if (by_target) {
     lines.reset(only_target(lines.release(), volume->target_kx));
   }
   if (!lines) return true;
-  if (ids) {
-    *ids = std::exchange(lines->seqid, nullptr);
-    if (*ids) readdb_adjust_local_id(volume, *ids);
+  for (const QuorlDefLine& line : each(lines.get())) {
+    if (line.seqid) readdb_adjust_local_id(volume, line.seqid);
   }
-  if (title) *title = SDXBuildOldStyleDefline(volume, lines.get());
+  if (title) {
+    *title = is_text && !has_listed_alias && !by_target
+                 ? new_text(behind_first_word(as_text(volume->stored_lines(oid))))
+                 : SDXBuildOldStyleDefline(volume, lines.get());
+  }
+  if (ids) *ids = std::exchange(lines->seqid, nullptr);
   return true;
 }
 

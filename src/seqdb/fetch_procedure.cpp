@@ -70,6 +70,11 @@ int16_t fetch(ObjMgrProcControl* request) {
   Bioseq* sequence = readdb_get_bioseq_ex(source.reader.get(), oid, false, with_residues);
   readdb_prefer_kx(source.reader.get(), 0);
   if (!sequence) return OMRET_OK;
+  if (id->choice == SEQID_GENERAL && !SeqIdIn(id, sequence->id)) {
+    // Asked for by its place, since its name leads to another sequence, which must stay so.
+    SeqIdSetFree(sequence->id);
+    sequence->id = SeqIdDup(id);
+  }
   if (source.genetic_code > 1) add_genetic_code(sequence, source.genetic_code);
 
   SeqEntry* entry = SeqEntryNew();

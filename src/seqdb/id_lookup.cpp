@@ -57,8 +57,9 @@ int32_t find_in_common_index(const ReadDBFILE* reader, int32_t kx, int32_t* star
       KX2OID(*reader->common_index, kx, databases, aliases, &bit, &alias_bit, reader);
   if (place < 0) return kNotFound;
   for (const ReadDBFILE& volume : each(reader)) {
-    const bool found = (aliases ? volume.alias_bit == alias_bit : volume.volume_bit == bit) ||
-                       (volume.oid_mask && is_in_subset(volume, place, kx));
+    const bool found =
+        (aliases ? volume.alias_bit == alias_bit : volume.volume_bit == bit) ||
+        (volume.version == kRecordHeaders && volume.oid_mask && is_in_subset(volume, place, kx));
     if (!found) continue;
     if (start_oid) *start_oid = volume.start_oid;
     return global_oid(volume, place);
@@ -159,7 +160,9 @@ int32_t readdb_seqid2fasta(const ReadDBFILE* reader, const SeqId* id) {
     if (!volume.string_index) continue;
     bool is_sparse;
     if (!read_sparse_flag(volume, &is_sparse)) return kNotFound;
-    const int32_t place = search_string_index(volume, is_sparse ? sparse_key(id) : full_key(best));
+    // A sparse index may have the full key, too. That alone tells versions and chains apart.
+    int32_t place = search_string_index(volume, full_key(best));
+    if (place == kNotFound && is_sparse) place = search_string_index(volume, sparse_key(id));
     if (place != kNotFound) return place < 0 ? place : global_oid(volume, place);
   }
   return kNotFound;

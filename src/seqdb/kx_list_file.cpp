@@ -26,9 +26,7 @@ void post_unable_to_open(const std::string& path) {
 std::vector<int32_t> numbers_of_lines(std::string_view text) {
   std::vector<int32_t> numbers;
   while (!text.empty()) {
-    const size_t line_end = std::min(text.find('\n'), text.size());
-    std::string_view line = text.substr(0, line_end);
-    text.remove_prefix(std::min(line_end + 1, text.size()));
+    std::string_view line = take_line(text);
     while (!line.empty() && is_space(line.front())) line.remove_prefix(1);
     if (line.starts_with('+')) line.remove_prefix(1);
     int32_t number;

@@ -2,14 +2,13 @@
 
 #include <sys/stat.h>
 
-#include <fstream>
-#include <iterator>
 #include <map>
 #include <mutex>
 #include <tuple>
-#include <vector>
 
+#include "runtime/files.h"
 #include "runtime/mapped_file.h"
+#include "runtime/record.h"
 
 namespace quorl {
 
@@ -21,12 +20,10 @@ MFILE open_file(const std::string& path) {
     return {{start, static_cast<size_t>(map->file_size)},
             std::shared_ptr<const void>(map, [map](const void*) { Qel_MemMapFini(map); })};
   }
-  std::ifstream in(path, std::ios::binary);
-  if (!in) return {};
-  auto content = std::make_shared<std::vector<uint8_t>>(std::istreambuf_iterator<char>(in),
-                                                        std::istreambuf_iterator<char>());
-  if (in.bad()) return {};
-  return {*content, content};
+  const Owned<std::FILE, Qel_FileClose> file(std::fopen(path.c_str(), "rb"));
+  const auto content = file ? read_stream(file.get()) : nullptr;
+  if (!content) return {};
+  return {{reinterpret_cast<const uint8_t*>(content->data()), content->size()}, content};
 }
 
 // Tells a file from another one that has taken its name, and from its earlier content.
@@ -47,11 +44,19 @@ struct OpenFile {
 
 }  // namespace
 
+std::shared_ptr<const std::string> read_stream(std::FILE* stream) {
+  auto text = std::make_shared<std::string>();
+  char block[4096];
+  while (const size_t size = std::fread(block, 1, sizeof block, stream)) text->append(block, size);
+  return std::ferror(stream) ? nullptr : text;
+}
+
 // Programs open a database again and again, for each batch of queries and for each report. As long
 // as one reader has it, the others share its pages.
 MFILE QelOpenMFILE(const std::string& path) {
   static std::mutex lock;
-  static std::map<std::string, OpenFile> open_files;
+  // Never destroyed: other threads may still open files while the program ends.
+  static auto& open_files = *new std::map<std::string, OpenFile>;
   const Identity identity = identity_of(path);
   const std::lock_guard hold(lock);
   OpenFile& known = open_files[path];

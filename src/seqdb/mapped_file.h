@@ -2,7 +2,9 @@
 // can't map them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <cstdio>
 #include <memory>
 #include <span>
 #include <string>
@@ -27,7 +29,18 @@ inline std::string_view as_text(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
+// Takes the first line off a text and gives it without its line feed.
+inline std::string_view take_line(std::string_view& text) {
+  const size_t end = std::min(text.find('\n'), text.size());
+  const std::string_view line = text.substr(0, end);
+  text.remove_prefix(std::min(end + 1, text.size()));
+  return line;
+}
+
 // No message when the file can't be read.
 MFILE QelOpenMFILE(const std::string& path);
+
+// All that is left of a stream; null when reading fails.
+std::shared_ptr<const std::string> read_stream(std::FILE* stream);
 
 }  // namespace quorl

@@ -173,7 +173,7 @@ void readdb_target_kx(ReadDBFILE* reader, int32_t kx);
 // lie four to a byte, the first in the highest bits.
 int32_t readdb_get_sequence(const ReadDBFILE* reader, int32_t oid, const uint8_t** residues);
 int32_t readdb_get_sequence_length(const ReadDBFILE* reader, int32_t oid);
-// Without a look at the sequence file: up to 3 nucleotides too many, and at least 1.
+// Without a look at the sequence file: 1 to 4 nucleotides too many.
 int32_t readdb_get_sequence_length_approx(const ReadDBFILE* reader, int32_t oid);
 
 // Copies a sequence with its ambiguities into a buffer, one residue a byte, and gives its length,

@@ -124,18 +124,19 @@ std::string join_title(const char* title) {
 
 }  // namespace
 
-void describe_sequence(Bioseq* sequence, const ReadDBFILE* volume, int32_t oid, int32_t length,
+bool describe_sequence(Bioseq* sequence, const ReadDBFILE* volume, int32_t oid, int32_t length,
                        bool keep_separators) {
   sequence->repr = REPR_RAW;
   sequence->mol = volume->is_protein ? MOL_AA : MOL_NA;
   sequence->length = length;
   char* title;
-  readdb_get_descriptor(volume, oid, &sequence->id, &title);
+  const bool described = readdb_get_descriptor(volume, oid, &sequence->id, &title);
   if (title && !keep_separators && std::strchr(title, kItemSeparator)) {
     const Owned<char> stored(title);
     title = Qel_StringSave(join_title(title).c_str());
   }
   if (title) SeqDescrAddPointer(&sequence->descr, DESCR_TITLE, title);
+  return described;
 }
 
 Bioseq* readdb_get_bioseq(const ReadDBFILE* reader, int32_t oid) {

@@ -8,6 +8,7 @@
 #include "objects/sequence.h"
 #include "runtime/config_values.h"
 #include "runtime/error_post.h"
+#include "runtime/files.h"
 #include "runtime/number_text.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
@@ -49,7 +50,7 @@ SDFAccession make_entry(std::string text) {
   if (text.find('|') == text.npos) return entry;
   const Owned<SeqId, SeqIdSetFree> ids(SeqIdParse(text.c_str()));
   const SeqId* best = SeqIdFindBestAccession(ids.get());
-  if (best && is_text_seqid(best->choice)) entry.text = seqid_text(best, SEQID_TEXT_ACC_VERSION);
+  if (best && is_text_seqid(best->choice)) entry.text = seqid_text(best, SEQID_TEXT_REPORT);
   for (const SeqId& id : each(static_cast<const SeqId*>(ids.get()))) {
     if (id.choice == SEQID_KX) entry.kx = id.data.int_value;
   }
@@ -95,6 +96,9 @@ class Printer {
 
  private:
   bool dump_one(int32_t oid);
+  bool has_lines(int32_t oid) const {  // in the subset
+    return Owned<QuorlDefLine, QuorlDefLineSetFree>(SDXReadDeflineAsn(reader_, oid)) != nullptr;
+  }
   SeqLoc* selected_part(const Bioseq* sequence) const;
 
   const SeqdbfetchRequest& request_;
@@ -207,8 +211,10 @@ bool Printer::dump() {
     const OIDList* mask = volume.oid_mask.get();
     const auto next = [mask](int32_t place) { return mask ? mask->next(place) : place; };
     for (int32_t i = next(0); i >= 0 && i < volume.num_seqs; i = next(i + 1)) {
+      const int32_t oid = volume.start_oid + i;
+      if (mask && volume.membership_bit > 0 && !has_lines(oid)) continue;
       // Lists leave out the sequences without such an identifier.
-      complete &= dump_one(volume.start_oid + i) || request_.dump != kDumpFasta;
+      complete &= dump_one(oid) || request_.dump != kDumpFasta;
     }
   }
   return complete;
@@ -267,12 +273,13 @@ int fetch_entries(const SeqdbfetchRequest& request, ReadDBFILE* reader, Printer&
   if (request.ids) {
     text = request.ids;
   } else if (request.id_file) {
-    const MFILE file = QelOpenMFILE(request.id_file);
-    if (!file) {
+    const Owned<std::FILE, Qel_FileClose> file(Qel_FileOpen(request.id_file, "r"));
+    const auto content = file ? read_stream(file.get()) : nullptr;
+    if (!content) {
       post_error("seqdbfetch", SEV_ERROR, 0, 0, "ERROR: Could not open %s", request.id_file);
       return kFetchBadInput;
     }
-    text = as_text(file.bytes);
+    text = *content;
   } else {
     return kFetchOk;
   }

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "runtime/error_post.h"
+#include "search_core/engine/residue_codes.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/two_bit_form.h"
 #include "seqdb/reader.h"
@@ -13,11 +14,7 @@ namespace quorl {
 
 namespace {
 
-// The core engine's nucleotide alphabet, by four-bit value.
-constexpr uint8_t kFourBitToQuorlna[16] = {15, 0, 1, 6, 2, 4, 9, 13, 3, 8, 5, 12, 7, 11, 10, 14};
 constexpr uint8_t kSentinel = 15;
-
-constexpr uint8_t kAminoAcids = 28;  // the codes of stored proteins are smaller
 
 // The four bases of each packed byte, which have the same values in the engine's alphabet.
 constexpr auto kUnpacked = [] {
@@ -41,7 +38,7 @@ bool are_amino_acids(const uint8_t* residues, size_t count) {
   uint8_t all = 0;
   for (size_t j = 0; j < sizeof highest; ++j) all = std::max<uint8_t>(all, highest[j]);
   for (; i < count; ++i) all = std::max(all, residues[i]);
-  return all < kAminoAcids;
+  return all < kAminoAcidCodes;
 }
 
 int32_t report_damage(const ReadDBFILE& volume, int32_t oid) {
@@ -81,7 +78,7 @@ bool fill_stretches(const ReadDBFILE* reader, int32_t oid, const uint8_t* packed
       const size_t from = std::max<size_t>(position, stretch.from);
       const size_t end = std::min<size_t>(position + count, size_t(stretch.to) + 1);
       if (from < end)
-        std::memset(out + from, for_engine ? kFourBitToQuorlna[value] : value, end - from);
+        std::memset(out + from, for_engine ? ZORV4NA_TO_QUORLNA[value] : value, end - from);
     }
   });
   return true;

@@ -63,10 +63,10 @@ bool append_piece(Bioseq*, int16_t piece, const char* text, int32_t length, void
 
 }  // namespace
 
-void StoredFasta::append_first_line(const ReadDBFILE* volume, int32_t oid, int32_t length) {
+bool StoredFasta::append_first_line(const ReadDBFILE* volume, int32_t oid, int32_t length) {
   // Not registered with the object manager: nobody else sees it.
   Bioseq sequence = {};
-  describe_sequence(&sequence, volume, oid, length, keep_separators_);
+  const bool described = describe_sequence(&sequence, volume, oid, length, keep_separators_);
   FastaWriteState state;
   state.no_sequence = true;
   state.output_proc = append_piece;
@@ -74,6 +74,7 @@ void StoredFasta::append_first_line(const ReadDBFILE* volume, int32_t oid, int32
   BioseqRawToFastaX(&sequence, &state, !volume->is_protein);
   SeqIdSetFree(sequence.id);
   SeqDescrFree(sequence.descr);
+  return described;
 }
 
 bool StoredFasta::print(const ReadDBFILE* reader, int32_t oid) {
@@ -88,7 +89,7 @@ bool StoredFasta::print(const ReadDBFILE* reader, int32_t oid) {
   }
 
   text_.clear();
-  append_first_line(volume, oid, length);
+  if (!append_first_line(volume, oid, length)) return false;
 
   const size_t line_length = line_length_ > 0 ? line_length_ : letters_.size();
   text_.reserve(text_.size() + letters_.size() + letters_.size() / line_length + 1);

@@ -21,7 +21,7 @@ class StoredFasta {
   bool print(const ReadDBFILE* reader, int32_t oid);
 
  private:
-  void append_first_line(const ReadDBFILE* volume, int32_t oid, int32_t length);
+  bool append_first_line(const ReadDBFILE* volume, int32_t oid, int32_t length);
 
   std::FILE* const out_;
   const int32_t line_length_;

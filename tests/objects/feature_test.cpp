@@ -63,6 +63,7 @@ TEST_F(Features, LabelsShowWhatAFeatureIsAbout) {
       {"bond disulfide", "", "", 2, "Bond: disulfide"},
       {"pub { pub { phuid 7 } }", "", "", 2, "Cit: QEL7"},
       {"cdregion { }", " , xref { { data gene { locus \"lacZ\" } } }", "", 2, "CDS: lacZ"},
+      {"cdregion { }", " , xref { { data gene { locus \"\" } } }", "c", 2, "CDS: c"},
       {"cdregion { }", " , xref { { data prot { name { \"ligase\" } } } }", "", 1, "ligase"},
       {"imp { key \"misc_feature\" }",
        " , qual { { qual \"note\" , val \"x\" } , { qual \"gene\" , val \"y\" } }", "c", 1,

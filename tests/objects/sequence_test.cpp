@@ -108,6 +108,12 @@ TEST_F(Sequences, ReferencesWithoutAlignmentAreNumberings) {
     Parsed<Numbering, NumberingFree> numbering(NumberingAsnRead, text);
     EXPECT_EQ(text_of(numbering.get(), NumberingAsnWrite), text);
   }
+  // An alignment without the type that says what it is for is read past; nobody would free it.
+  Parsed<Numbering, NumberingFree> unset(
+      NumberingAsnRead,
+      "Numbering ::= ref { type not-set , aligns { type diags , segs dendiag { } } }");
+  ASSERT_TRUE(unset);
+  EXPECT_FALSE(record_of<SeqAlign>(unset.get()));
 }
 
 TEST_F(Sequences, RawCitationTextsAreStrings) {

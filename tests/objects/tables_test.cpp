@@ -37,6 +37,17 @@ TEST_F(Tables, AlphabetsAndMapsAgree) {
   EXPECT_STREQ(SeqCodeTableFindObj(SEQCODE_IUPACAA3)->symbols[1], "Ala");
 }
 
+TEST_F(Tables, AnAlphabetAnnouncesAllItsValues) {
+  const auto read = [](const std::string& text) {
+    return bool(Parsed<SeqCodeTable, SeqCodeTableFree>(
+        SeqCodeTableAsnRead,
+        "Seq-code-table ::= { code zorv2na , num 0 , one-letter TRUE , table { } , " + text));
+  };
+  EXPECT_TRUE(read("comps { } }"));
+  EXPECT_FALSE(read("comps { 3 , 2 } }"));
+  EXPECT_EQ(messages(), "Too many comps in Seq-code-table. line 1\n");
+}
+
 const char* text_entry(const GeneticCode* code, uint8_t choice) {
   for (const ValNode& entry : each(record_of<ValNode>(code))) {
     if (entry.choice == choice) return record_of<char>(&entry);

@@ -316,6 +316,23 @@ TEST_F(Qmain, WritesRecordsBesideTheReport) {
   EXPECT_EQ(read("records"), records);
 }
 
+TEST_F(Qmain, TellsSequencesOfOneNameApart) {
+  const std::string first = genes_[0].substr(0, 100), second = genes_[1].substr(0, 110);
+  write("same.fa", ">same first\n" + first + "\n>same second\n" + second + "\n");
+  write("same.q", ">same query\n" + second + first + "\n");
+  ASSERT_EQ(run("seqdbmake -i same.fa -o T -n same").status, 0);
+  for (const char* believe : {"F", "T"}) {
+    const std::string line =
+        std::string("qmain -p quorlp -d same -i same.q -F F -e 1e-9 -J ") + believe;
+    const std::string report = run(line + " -m 7").out;
+    EXPECT_EQ(elements(report, "Hsp_hseq"), (std::vector{second, first})) << believe;
+    EXPECT_EQ(elements(report, "Hit_def"), (std::vector<std::string>{"second", "first"}));
+    EXPECT_EQ(elements(report, "Hit_id"), (std::vector<std::string>{"lcl|same", "lcl|same"}));
+    EXPECT_TRUE(run(line + " -m 8").out.starts_with("same\tsame\t100.00\t110\t0\t0\t1\t110\t"));
+    EXPECT_TRUE(contains(run(line + " -m 2").out, "same 1   " + second.substr(0, 60) + " 60\n"));
+  }
+}
+
 TEST_F(Qmain, PagesHoldNoMarkupFromOutside) {
   write("evil.fa", ">gene<script>alert(1)</script> <img src=x onerror=alert(2)> & \"more\"\n" +
                        genes_[0] + "\n");

@@ -93,5 +93,20 @@ TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
   }
 }
 
+TEST_F(SameAnswers, MessagesWaitForTheQueriesBeforeThem) {
+  // With threads, batches are read while others are still searched.
+  std::string queries;
+  for (const std::string& query : protein_queries_) queries += query + ">nothing\n\n";
+  write("queries.fa", queries + "{ not FASTA\n");
+  const std::string line =
+      "cd one && QUORL_MAXQUERY_SIZE=300 qmain -p quorlp -d proteins -i ../queries.fa -a ";
+  const Outcome plain = run(line + "1 2>&1"), threaded = run(line + "8 2>&1");
+  EXPECT_NE(plain.status, 0);
+  EXPECT_NE(plain.out.find("not in FASTA format"), std::string::npos);
+  EXPECT_NE(plain.out.find("a relative"), std::string::npos);
+  EXPECT_EQ(threaded.status, plain.status);
+  EXPECT_TRUE(threaded.out == plain.out);
+}
+
 }  // namespace
 }  // namespace quorl

@@ -64,6 +64,18 @@ TEST_F(Seqdbfetch, PrintsWhatIsAskedFor) {
     EXPECT_EQ(result.out, expected) << options;
   }
   EXPECT_EQ(run("seqdbfetch -d n -D 1").out, ">gnl|QZ_ORD_ID|0 a contig\nACGTNACGT\n");
+  EXPECT_EQ(run("echo mine | seqdbfetch -d p -i stdin").out, third);
+}
+
+TEST_F(Seqdbfetch, DumpsWhatBelongsToASubset) {
+  write_volume("all", true,
+               {{{{"lcl|a", "one", 0, 1}, {"lcl|b", "two", 0, 2}}, protein("MK"), ""},
+                {{{"lcl|c", "three", 0, 1}}, protein("MKV"), ""}});
+  write("all.msk", number(1) + number(3u << 30));
+  write("sub.pal", "TITLE x\nDBLIST all\nOIDLIST all.msk\nMEMB_BIT 2\n");
+  const Outcome dump = run("seqdbfetch -d sub -D 1");
+  EXPECT_EQ(dump.status, 0) << dump.err;
+  EXPECT_EQ(dump.out, ">lcl|b two\nMK\n");
 }
 
 TEST_F(Seqdbfetch, TellsWhatItCantDo) {
@@ -72,6 +84,7 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
       {"-d 'p n' -D 1", 1, "mismatched protein/nucleotide"},
       {"-d p -s '5,7'", 3, "Entry \"5\" not found"},
       {"-d p -i gone", 1, "Could not open gone"},
+      {"-d p -i .", 1, "Could not open ."},
       {"-d p -s ,", 3, "No valid Kxs/Accessions found"},
       {"-d p -P 5", 3, "PIG 5 not found"},
       {"-d p -s 7 -T T", 4, "Taxonomy information is not available"},

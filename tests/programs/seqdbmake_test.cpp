@@ -78,6 +78,32 @@ TEST_F(Seqdbmake, NamesEachOfSeveralInputs) {
             std::string::npos);
 }
 
+TEST_F(Seqdbmake, GivesEachInputItsOwnSize) {
+  std::string letters = "MKVL", a, b;
+  while (letters.size() < 100'000) letters += letters;
+  for (int i = 0; i < 3; ++i) a += ">a\n" + letters + "\n";
+  b = ">b\n" + letters + "\n";
+  write("a.fa", a);
+  write("b.fa", b);
+  // Volumes of 250,000 letters: a.fa lies in two.
+  ASSERT_EQ(run("seqdbmake -i 'a.fa b.fa' -n all -v 1").status, 0);
+  EXPECT_TRUE(std::filesystem::exists("all.01.pin"));
+  EXPECT_NE(fetched("-d a.fa -I T").find(" 3 sequences; 393,216 total letters"), std::string::npos);
+  EXPECT_NE(fetched("-d b.fa -I T").find(" 1 sequences; 131,072 total letters"), std::string::npos);
+}
+
+TEST_F(Seqdbmake, ReportsRemovedCharacters) {
+  write("a.fa", ">a\nMKV\n>b\nMKV\n");
+  write("b.fa", ">c\nM--K\n");
+  const std::string removed = "2 illegal characters were removed:\n2 -s";
+  EXPECT_NE(
+      run("seqdbmake -i 'a.fa b.fa' -n x -o T").err.find("Sequence number 3 (lcl|c), " + removed),
+      std::string::npos);
+  EXPECT_NE(
+      run("seqdbmake -i 'a.fa b.fa' -n x").err.find("Sequence number 3 (lcl|3_x), " + removed),
+      std::string::npos);
+}
+
 TEST_F(Seqdbmake, ListsPartsOfADatabase) {
   write("x.fa", ">kx|5 five\nMKV\n>kx|7 seven\nMK\n>kx|9 nine\nMKVL\n");
   ASSERT_EQ(run("seqdbmake -i x.fa -o T -n db").status, 0);

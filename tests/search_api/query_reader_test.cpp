@@ -23,8 +23,8 @@ class QueryReader : public RecordTest {
     rewind(file);
     std::vector<int> sizes;
     int32_t counter = 1;
-    int64_t letters = 0;
-    while (SeqLoc* queries = read_query_batch(file, options, &counter, &letters, nullptr)) {
+    SeqLoc* queries = nullptr;
+    while (QUORL_GetQuerySeqLoc(file, options, &counter, &queries, nullptr) > 0) {
       sizes.push_back(0);
       for (const SeqLoc& query : each(queries)) {
         ++sizes.back();
@@ -75,9 +75,9 @@ TEST_F(QueryReader, LocationsTellRangeAndStrand) {
     fputs(">q\nACGTAcgtAC\n", file);
     rewind(file);
     int32_t counter = 1;
-    int64_t letters = 0;
     ValNode* masks = nullptr;
-    SeqLoc* query = read_query_batch(file, c.options, &counter, &letters, &masks);
+    SeqLoc* query = nullptr;
+    EXPECT_EQ(QUORL_GetQuerySeqLoc(file, c.options, &counter, &query, &masks), 10);
     fclose(file);
     ASSERT_TRUE(query && masks);
     EXPECT_EQ(query->choice, c.choice);

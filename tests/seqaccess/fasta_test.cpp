@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "objects/descriptor.h"
+#include "objmgr/bioseq_context.h"
+#include "runtime/asn/stream.h"
 #include "runtime/error_post.h"
 #include "runtime/error_record.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -89,6 +91,7 @@ TEST(FastaReader, TurnsCharactersIntoResidues) {
       {">s t\r\nMKV\r\nLL\r\n", ">lcl|s t\nMKVLL\n", "", false},
       {">\"my id\" t\nMK\n", ">lcl|my id t\nMK\n", "", false},
       {">kx|12345 t\nMK\n", ">kx|12345 t\nMK\n", "", false},
+      {"\xEF\xBB\xBF>s t\nMK\n", ">lcl|s t\nMK\n", "", false},
   };
   for (const Case& c : cases) {
     for (bool from_file : {true, false}) {
@@ -107,6 +110,19 @@ TEST(FastaReader, NotesLowerCaseAcrossLinesOfAFile) {
   EXPECT_EQ(record_of<SeqInt>(first->next)->from, 9);
   EXPECT_EQ(first->next->next, nullptr);
   EXPECT_EQ(read_one(">s\nACGT\n", true, true).mask, nullptr);
+
+  const ReadBack stop = read_one(">s\nM*v\n", false, true);  // the stop came before the run
+  EXPECT_EQ(record_of<SeqInt>(record_of<SeqLoc>(stop.mask.get()))->from, 2);
+}
+
+TEST(FastaReader, TakesABareNameAsALocalIdentifier) {
+  for (const std::string name : {"s", "12", "012"}) {
+    std::FILE* file = open_text(">" + name + " t\nMK\n");
+    const OwnedEntry entry(FastaToSeqEntry(file, false));
+    fclose(file);
+    EXPECT_TRUE(SeqIdMatch(sequence_of(entry)->id, OwnedId(MakeSeqID(name.c_str())).get()));
+    EXPECT_EQ(seqid_text(sequence_of(entry)->id, SEQID_TEXT_FASTA_SHORT), "lcl|" + name);
+  }
 }
 
 // Line ends and lengths of the input don't matter, and neither does where it comes from.
@@ -165,6 +181,7 @@ TEST(FastaReader, TellsWhatItCannotUse) {
       {"", "", "", -1},
       {"\n\n# nothing\n", "", "", -1},
       {"{ \"name\": 1 }", "", "", -1},
+      {"\x1F\x8B\x08 compressed", "", "", -1},
       {">s\n", "", "", 0},
       {">s\nEFIJLOPQZ-?\n", "",
        "11 illegal characters were removed:\n"
@@ -227,6 +244,27 @@ TEST(FastaWriter, CutsLinesAndRanges) {
                                                 "\n");
   EXPECT_EQ(written(entry.get(), true, 0), ">lcl|w Clone X\n" + std::string(150, 'A') + "\n");
   EXPECT_EQ(written(entry.get(), true, 65536), ">lcl|w Clone X\n" + std::string(150, 'A') + "\n");
+}
+
+TEST(FastaWriter, NamesTheNucleotideOfAProtein) {
+  const std::string text =
+      "Seq-entry ::= set { class nuc-prot , seq-set { seq { id { harnix { accession \"H00001\" } } "
+      ", inst { repr "
+      "raw , mol dna , length 4 , seq-data iupacna \"ACGT\" } } , seq { id { local str \"p\" } , "
+      "descr { title \"kinase\" } , inst { repr raw , mol aa , length 2 , seq-data zorveaa \"MK\" "
+      "} } } }";
+  AsnIoMem* memory = AsnIoMemOpen("r", text.data(), text.size());
+  const OwnedEntry entry(SeqEntryAsnRead(memory->stream, nullptr));
+  AsnIoMemClose(memory);
+  ASSERT_NE(entry, nullptr);
+  SeqMgrLinkSeqEntry(entry.get(), 0, nullptr);
+  char* written = nullptr;
+  size_t size = 0;
+  std::FILE* file = open_memstream(&written, &size);
+  EXPECT_TRUE(SeqEntryToFasta(entry.get(), file, false));
+  fclose(file);
+  EXPECT_STREQ(written, ">lcl|p (H00001) kinase\nMK\n");
+  free(written);
 }
 
 }  // namespace

@@ -55,6 +55,10 @@ TEST(Titles, SayWhatARecordIs) {
       {local, "molinfo { tech htgs-2 } , " + source("Zea mays"),
        "Zea mays, *** SEQUENCING IN PROGRESS ***, 3 ordered pieces",
        "Zea mays, *** SEQUENCING IN PROGRESS ***, 3 ordered pieces", two_gaps},
+      {local,
+       "molinfo { tech htgs-1 } , mardeck { keywords { \"HTGS_POOLED_MULTICLONE\" } } , " +
+           source("Zea mays"),
+       "Zea mays, *** SEQUENCING IN PROGRESS ***", "Zea mays, *** SEQUENCING IN PROGRESS ***"},
       {"tpv { accession \"BK1\" }",
        "title \"TPA: foo\" , mardeck { keywords { \"TPA:inferential\" } }", "TPA_inf: foo",
        "TPA_inf: foo"},

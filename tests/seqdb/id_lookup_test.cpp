@@ -32,17 +32,17 @@ class IdLookup : public InTestDirectory {
     for (const auto& [key, oid] : pairs) bytes += number(key) + number(oid);
     build(kNumericIsam, data, index, bytes);
   }
-  static void write_texts(std::vector<std::string> lines) {
+  static void write_texts(std::vector<std::string> lines, bool sparse = false) {
     std::sort(lines.begin(), lines.end());
     std::string bytes;
     for (const std::string& line : lines) bytes += line + "\n";
-    build(kStringIsam, "v.psd", "v.psi", bytes);
+    build(kStringIsam, "v.psd", "v.psi", bytes, sparse);
   }
   static void build(ISAMKind kind, const std::string& data, const std::string& index,
-                    const std::string& bytes) {
+                    const std::string& bytes, bool sparse = false) {
     write(data, bytes);
     ISAMObject* object = ISAMObjectNew(kind, data.c_str(), index.c_str());
-    EXPECT_EQ(ISAMMakeIndex(object, 0, 0), kIsamFound);
+    EXPECT_EQ(ISAMMakeIndex(object, 0, sparse), kIsamFound);
     ISAMObjectFree(object);
   }
   static int32_t by_id(const ReadDBFILE* reader, const std::string& text) {
@@ -75,6 +75,15 @@ TEST_F(IdLookup, FindsSequencesBehindVolumesWithoutIndex) {
   std::vector<int32_t> oids;
   EXPECT_EQ(readdb_acc2fastaEx(reader.get(), "same", &oids), 1);
   EXPECT_EQ(oids, (std::vector<int32_t>{2, 3}));
+}
+
+TEST_F(IdLookup, TellsVersionsAndNumbersApartInSparseIndexes) {
+  write_texts({"x1\0020", "x1\0021", "x1.2\0021", "lcl|5\0022"}, true);
+  const OwnedReadDB reader(readdb_new("v", true));
+  EXPECT_EQ(by_id(reader.get(), "vq|X1.2|"), 1);
+  EXPECT_EQ(by_id(reader.get(), "vq|X1.1|"), 0)
+      << "accessions are all that such an index must have";
+  EXPECT_EQ(by_id(reader.get(), "lcl|5"), 2);
 }
 
 TEST_F(IdLookup, LeavesOutWhatASubsetHasNot) {

@@ -53,6 +53,9 @@ TEST_F(Opening, PrefersTheCurrentDirectoryAndAliasFiles) {
   EXPECT_STREQ(readdb_get_title(list.get()), "both");
   EXPECT_EQ(readdb_get_title(list->next), nullptr);
   EXPECT_EQ(readdb_get_full_filename(list.get()), "a");
+  // Alias files of one name may stand for different databases.
+  write("dbs/b.pal", "DBLIST one/a\n");
+  EXPECT_EQ(volumes(open("dbs/b b").get()), "dbs/one/a b ");
 }
 
 TEST_F(Opening, RefusesDamagedFiles) {
@@ -106,6 +109,12 @@ TEST_F(Opening, RestrictsWithListsOfKxNumbers) {
     ASSERT_EQ(volumes(whole.get()), "v ");
     EXPECT_FALSE(whole->kx_list) << names;
   }
+
+  // Volumes with lists are searched last, but shown where they were named.
+  write_proteins("other", {"MK"});
+  EXPECT_EQ(volumes(open("one other").get()), "other v ");
+  const OwnedReadDB shown(readdb_new_ex2("one other", true, kReadDbHeadersOnly, nullptr, nullptr));
+  EXPECT_EQ(volumes(shown.get()), "v other ");
 }
 
 TEST_F(Opening, FailsWhenARestrictionCantBeRead) {

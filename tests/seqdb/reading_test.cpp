@@ -127,6 +127,12 @@ TEST_F(Reading, JoinsTheLinesOfAnEntry) {
   }
 }
 
+TEST_F(Reading, ShowsTextHeadersAsTheyStand) {
+  write_volume("a", true, {{{{"lcl|a", "x"}, {"bare", "name"}}, protein("MK"), ""}}, 3);
+  const OwnedReadDB reader(readdb_new("a", true));
+  EXPECT_EQ(title(reader.get(), 0), "x\1bare name");
+}
+
 TEST_F(Reading, PutsThePreferredLineFirst) {
   write_proteins("before", {"MK"});
   write_volume("a", true, {{{{"kx|11", "first"}, {"kx|12", "second"}}, protein("MKV"), ""}});

@@ -3,15 +3,23 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "apps/qmain/search_arguments.h"
 #include "objects/location.h"
 #include "objmgr/load_cache.h"
 #include "runtime/error_post.h"
 #include "runtime/files.h"
+#include "runtime/held_posts.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/threads.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/hit_alignments.h"
@@ -30,12 +38,14 @@
 #include "search_core/lookup/lookup_table.h"
 #include "seqaccess/records/location_records.h"
 #include "seqdb/fetch_procedure.h"
+#include "seqdb/reader.h"
 
 namespace quorl {
 
 namespace {
 
 constexpr int32_t kMostThreads = 1024;
+constexpr int32_t kSmallBatch = 100000;  // letters: many such batches fit into memory
 
 int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
 const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
@@ -82,23 +92,76 @@ int32_t checkpoint_format(const char* name) {
   return kCheckpointFile;
 }
 
-// The run of the program: options, outputs and the batches of queries.
-class DatabaseSearch {
+// One batch of queries on its way from the file to the report.
+struct Batch {
+  Batch() = default;
+  ~Batch() {
+    search.reset();
+    SQuorlSeqalignArrayFree(aligns);
+    QuorlTabularFormatDataFree(tabular);
+    Quorl_PsiCheckpointLocFree(&checkpoint);
+    Quorl_ValNodeMaskListFree(used_masks);
+    Quorl_SummaryReturnFree(summary);
+    FreeSeqLocSetComponents(queries);
+    SeqLocSetFree(queries);
+  }
+  Batch(const Batch&) = delete;
+  Batch& operator=(const Batch&) = delete;
+
+  SeqLoc* queries = nullptr;  // owned, like all that it points to
+  Quorl_SummaryReturn* summary = Quorl_SummaryReturnNew();
+  Quorl_PsiCheckpointLoc* checkpoint = nullptr;
+  QuorlTabularFormatData* tabular = nullptr;
+  std::optional<DatabaseSearch> search;
+  ValNode* used_masks = nullptr;
+  SQuorlSeqalignArray* aligns = nullptr;
+  int16_t status = 0;
+};
+
+// Work in a thread of its own; where the system has none it is done when its end is waited for.
+class Background {
  public:
-  ~DatabaseSearch() {
-    Quorl_SummaryReturnFree(summary_);
+  explicit Background(std::function<void()> work)
+      : work_(std::move(work)), thread_(QelThreadCreate(run, &work_)) {}
+  ~Background() {
+    if (thread_) QelThreadJoin(thread_, nullptr);
+  }
+  Background(const Background&) = delete;
+  Background& operator=(const Background&) = delete;
+
+  void finish() {
+    if (thread_) {
+      QelThreadJoin(std::exchange(thread_, nullptr), nullptr);
+    } else {
+      work_();
+    }
+  }
+
+ private:
+  static void* run(void* work) {
+    (*static_cast<std::function<void()>*>(work))();
+    return nullptr;
+  }
+  std::function<void()> work_;
+  QelThread thread_;
+};
+
+// The run of the program: options, outputs and the batches of queries.
+class SearchRun {
+ public:
+  ~SearchRun() {
     Quorl_SummaryReturnFree(total_);
     SQuorlOptionsFree(options_);
     GeneticCodeSingletonFini();
   }
 
   int16_t run() {
-    summary_ = Quorl_SummaryReturnNew();
     GeneticCodeSingletonInit();
-    if (SQuorlOptionsNew(text(kArgProgram), &options_, summary_) != 0) {
-      SQuorlMessageErrPost(summary_->error);
-      return -1;
-    }
+    Quorl_SummaryReturn* messages = Quorl_SummaryReturnNew();
+    const int16_t known = SQuorlOptionsNew(text(kArgProgram), &options_, messages);
+    SQuorlMessageErrPost(messages->error);
+    Quorl_SummaryReturnFree(messages);
+    if (known != 0) return known;
     s_FillOptions(options_);
     options_->num_cpus = std::min(integer(kArgThreads), kMostThreads);
     SQuorlOptionsSetBelieveQuery(options_, integer(kArgBelieveQuery));
@@ -135,113 +198,171 @@ class DatabaseSearch {
   }
 
   bool open_report(int32_t view, const char* file, bool html, QuorlFormattingInfo** report) {
-    const ReportSettings settings{.descriptions = integer(kArgDescriptions),
-                                  .alignments = integer(kArgAlignments),
-                                  .html = html,
-                                  .greedy = false,
-                                  .show_kx = integer(kArgShowKx) != 0,
-                                  .believe_query = believe_query_,
-                                  .header_for_each_query = true};
-    const int16_t status = QuorlFormattingInfoNew(view, options_, text(kArgProgram),
-                                                  text(kArgDatabase), file, settings, report);
-    if (status != 0) stop("QuorlFormattingInfoNew returned non-zero status");
-    return status == 0;
+    const int16_t status =
+        QuorlFormattingInfoNew(view, options_, text(kArgProgram), text(kArgDatabase), file, report);
+    if (status != 0) {
+      stop("QuorlFormattingInfoNew returned non-zero status");
+      return false;
+    }
+    QuorlFormattingInfoSetUpOptions(*report, {.descriptions = integer(kArgDescriptions),
+                                              .alignments = integer(kArgAlignments),
+                                              .html = html,
+                                              .greedy = false,
+                                              .show_kx = integer(kArgShowKx) != 0,
+                                              .believe_query = believe_query_,
+                                              .header_for_each_query = true});
+    return true;
   }
 
   int16_t search_batches(std::FILE* file) {
-    QueryBatchOptions batch{.nucleotide = query_is_nucleotide_,
-                            .strand = uint8_t(integer(kArgStrand)),
-                            .letters = batch_letters(options_),
-                            .believe_query = believe_query_,
-                            .genetic_code = integer(kArgQueryGeneticCode)};
-    sGetLoc(text(kArgQueryLocation), &batch.start, &batch.end);
-    int32_t counter = 1;
-    int16_t status = 0;
-    for (;;) {
-      int64_t letters = 0;
-      ValNode* lower_case = nullptr;
-      SeqLoc* queries = read_query_batch(file, batch, &counter, &letters,
-                                         integer(kArgLowerCase) ? &lower_case : nullptr);
-      const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(lower_case);
-      if (!queries) return status;
-      queries_found_ = true;
-      const bool go_on = search_batch(queries, masks.get(), &status);
-      Quorl_SummaryReturnUpdate(summary_, &total_);
-      Quorl_SummaryReturnClean(summary_);
-      FreeSeqLocSetComponents(queries);
-      SeqLocSetFree(queries);
-      if (!go_on) {
-        total_ = Quorl_SummaryReturnFree(total_);  // a run that failed has no footer
-        return status;
-      }
-    }
+    batch_options_ = {.nucleotide = query_is_nucleotide_,
+                      .strand = uint8_t(integer(kArgStrand)),
+                      .letters = batch_letters(options_),
+                      .believe_query = believe_query_,
+                      .genetic_code = integer(kArgQueryGeneticCode)};
+    sGetLoc(text(kArgQueryLocation), &batch_options_.start, &batch_options_.end);
+    // Identifiers that come from the file may return in the next batch.
+    const bool can_overlap = options_->num_cpus > 1 && QelThreadsAvailable() && !believe_query_;
+    const bool complete = can_overlap ? search_overlapping(file) : search_one_by_one(file);
+    if (!complete) total_ = Quorl_SummaryReturnFree(total_);  // a run that failed has no footer
+    return status_;
   }
 
-  // False when the failure of this batch ends the run.
-  bool search_batch(const SeqLoc* queries, ValNode* lower_case, int16_t* status) {
-    if (believe_query_ && integer(kArgBelieveQuery) && QuorlSeqlocsHaveDuplicateIDs(queries)) {
-      *status = stop(
-          "Duplicate IDs detected; please ensure that all query sequence identifiers are unique");
-      return false;
+  // Both give false when a batch's failure ends the run.
+  bool search_one_by_one(std::FILE* file) {
+    while (const auto batch = next_batch(file)) {
+      search(*batch);
+      if (!report(*batch)) return false;
     }
-    Quorl_PsiCheckpointLoc* checkpoint = nullptr;
+    return true;
+  }
+  // Reads and reports batches, in their order, while others are searched.
+  bool search_overlapping(std::FILE* file) {
+    struct Started {
+      std::unique_ptr<Batch> batch;
+      std::unique_ptr<Background> search;
+    };
+    std::deque<Started> started;
+    auto oldest = [&] {
+      Started first = std::exchange(started.front(), {});
+      started.pop_front();
+      first.search->finish();
+      return std::move(first.batch);
+    };
+    const size_t most = batches_at_once();
+    for (;;) {
+      std::vector<ErrorDescription> posts;
+      std::unique_ptr<Batch> next = next_batch(file, &posts);
+      if (!next || !posts.empty()) {
+        // What reading it had to say comes behind the reports of the batches before.
+        while (!started.empty()) {
+          if (!report(*oldest())) return false;
+        }
+        for (const ErrorDescription& post : posts) post_again(post);
+        if (!next) return true;
+      }
+      std::unique_ptr<Batch> done;
+      if (started.size() == most) done = oldest();
+      Batch* batch = next.get();
+      auto search = std::make_unique<Background>([this, batch] { this->search(*batch); });
+      started.push_back({std::move(next), std::move(search)});
+      if (done && !report(*done)) return false;
+    }
+  }
+  std::unique_ptr<Batch> next_batch(std::FILE* file, std::vector<ErrorDescription>* posts) {
+    HeldPosts held;
+    auto batch = next_batch(file);
+    *posts = held.take();
+    return batch;
+  }
+
+  // One search keeps all threads busy, but for a database of few sequences.
+  size_t batches_at_once() const {
+    const OwnedReadDB database(readdb_new(text(kArgDatabase), !database_is_nucleotide_));
+    uint64_t letters = 0;
+    int32_t sequences = 0;
+    readdb_get_totals(database.get(), &letters, &sequences);
+    const bool few = sequences < options_->num_cpus && batch_options_.letters <= kSmallBatch;
+    return few ? options_->num_cpus : 1;
+  }
+
+  // The next queries, ready to be searched; null at the end of the file.
+  std::unique_ptr<Batch> next_batch(std::FILE* file) {
+    ValNode* lower_case = nullptr;
+    auto batch = std::make_unique<Batch>();
+    QUORL_GetQuerySeqLoc(file, batch_options_, &query_counter_, &batch->queries,
+                         integer(kArgLowerCase) ? &lower_case : nullptr);
+    const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(lower_case);
+    if (!batch->queries) return nullptr;
+    queries_found_ = true;
+    batch->status = prepare(*batch, masks.get());
+    return batch;
+  }
+
+  int16_t prepare(Batch& batch, ValNode* lower_case) {
+    if (believe_query_ && QuorlSeqlocsHaveDuplicateIDs(batch.queries)) {
+      return stop(
+          "Duplicate IDs detected; please ensure that all query sequence identifiers are unique");
+    }
     if (options_->program == kPsiTquorln) {
       if (!text(kArgCheckpoint)) {
-        *status =
-            stop("PSI-TQUORLN requires that a checkpoint file be specified (use the -R option).");
-        return false;
+        return stop(
+            "PSI-TQUORLN requires that a checkpoint file be specified (use the -R option).");
       }
-      checkpoint =
+      batch.checkpoint =
           Quorl_PsiCheckpointLocNew(checkpoint_format(text(kArgCheckpoint)), text(kArgCheckpoint));
     }
-    QuorlTabularFormatData* tabular = nullptr;
-    if (streaming_) {
-      PrintTabularOutputHeader(text(kArgDatabase), nullptr, queries, text(kArgProgram), 0, false,
-                               stream_file_);
-      tabular =
-          QuorlTabularFormatDataNew(stream_file_, nullptr, queries, kTabularLines, believe_query_);
-      tabular->show_kx = integer(kArgShowKx);
-      tabular->show_accession = true;
-    }
-    const bool go_on = search_and_report(queries, lower_case, checkpoint, tabular, status);
-    QuorlTabularFormatDataFree(tabular);
-    Quorl_PsiCheckpointLocFree(&checkpoint);
-    return go_on;
-  }
-
-  bool search_and_report(const SeqLoc* queries, ValNode* lower_case,
-                         const Quorl_PsiCheckpointLoc* checkpoint, QuorlTabularFormatData* tabular,
-                         int16_t* status) {
     ValNode* repeats = nullptr;
-    *status = Quorl_FindRepeatFilterSeqLoc(queries, text(kArgFilter), &repeats, &summary_->error);
+    const int16_t status = Quorl_FindRepeatFilterSeqLoc(batch.queries, text(kArgFilter), &repeats,
+                                                        &batch.summary->error);
     const Owned<ValNode, Quorl_ValNodeMaskListFree> owned_repeats(repeats);
-    if (*status != 0 && SQuorlMessageErrPost(summary_->error) >= SEV_ERROR) return false;
+    if (status != 0 && batch.summary->error) return status;
 
-    // Both lists as one, while the search looks at them.
+    // Both lists as one, while the queries are set up.
     ValNode** end = &repeats;
     while (*end) end = &(*end)->next;
     *end = lower_case;
-    SQuorlSeqalignArray* aligns = nullptr;
-    ValNode* used_masks = nullptr;
-    *status = Quorl_DatabaseSearch(queries, checkpoint, text(kArgDatabase), repeats, options_,
-                                   tabular, &aligns, &used_masks, summary_);
+    batch.search.emplace(batch.queries, text(kArgDatabase), options_, batch.summary);
+    const int16_t prepared = batch.search->prepare(repeats, batch.checkpoint, &batch.used_masks);
     *end = nullptr;
-    const Owned<SQuorlSeqalignArray, SQuorlSeqalignArrayFree> owned(aligns);
-    Owned<ValNode, Quorl_ValNodeMaskListFree> masks(used_masks);
+    return prepared;
+  }
 
-    const int32_t worst = SQuorlMessageErrPost(summary_->error);
-    if (*status != 0) {
-      if (!summary_->error) {
-        post_error("qmain", SEV_ERROR, 1, 0, "Non-zero return from Quorl_DatabaseSearch\n");
-        return false;
-      }
-      return worst < SEV_ERROR;
+  void search(Batch& batch) {
+    if (batch.status != 0) return;
+    if (streaming_) {
+      PrintTabularOutputHeader(text(kArgDatabase), nullptr, batch.queries, text(kArgProgram), 0,
+                               false, stream_file_);
+      batch.tabular = QuorlTabularFormatDataNew(stream_file_, nullptr, batch.queries, kTabularLines,
+                                                believe_query_);
+      batch.tabular->show_kx = integer(kArgShowKx);
+      batch.tabular->show_accession = true;
     }
-    if (streaming_) return true;
-    // A mask that only keeps words out of the table is no mask of the alignments.
-    if (SQuorlOptionsGetMaskAtHash(options_)) masks.reset();
-    if (asn_report_) QUORL_FormatResults(aligns, queries, nullptr, asn_report_, summary_);
-    *status = QUORL_FormatResults(aligns, queries, masks.get(), report_, summary_);
+    batch.status = batch.search->search(batch.tabular);
+  }
+
+  // False when the failure of this batch ends the run.
+  bool report(Batch& batch) {
+    Quorl_SummaryReturn* summary = batch.summary;
+    if (batch.status == 0 && !streaming_) {
+      batch.status = batch.search->make_alignments(&batch.aligns);
+    }
+    status_ = batch.status;
+    const int32_t worst = SQuorlMessageErrPost(summary->error);
+    if (batch.status != 0) {
+      if (!summary->error) {
+        post_error("qmain", SEV_ERROR, 1, 0, "Non-zero return from Quorl_DatabaseSearch\n");
+      }
+      if (!summary->error || worst >= SEV_ERROR) return false;
+    } else if (!streaming_) {
+      // A mask that only keeps words out of the table is no mask of the alignments.
+      const ValNode* masks = SQuorlOptionsGetMaskAtHash(options_) ? nullptr : batch.used_masks;
+      if (asn_report_) {
+        QUORL_FormatResults(batch.aligns, batch.queries, nullptr, asn_report_, summary);
+      }
+      status_ = QUORL_FormatResults(batch.aligns, batch.queries, masks, report_, summary);
+    }
+    Quorl_SummaryReturnUpdate(summary, &total_);
     return true;
   }
 
@@ -259,7 +380,8 @@ class DatabaseSearch {
   }
 
   SQuorlOptions* options_ = nullptr;
-  Quorl_SummaryReturn* summary_ = nullptr;  // of the current batch
+  QueryBatchOptions batch_options_;
+  int32_t query_counter_ = 1;
   Quorl_SummaryReturn* total_ = nullptr;
   QuorlFormattingInfo* report_ = nullptr;
   QuorlFormattingInfo* asn_report_ = nullptr;
@@ -268,10 +390,11 @@ class DatabaseSearch {
   bool streaming_ = false;  // tabular lines while the search runs
   bool believe_query_ = false;
   bool queries_found_ = false;
+  int16_t status_ = 0;  // of the last batch that was reported
 };
 
 }  // namespace
 
-int16_t Main_new() { return DatabaseSearch().run(); }
+int16_t Main_new() { return SearchRun().run(); }
 
 }  // namespace quorl

@@ -65,7 +65,9 @@ bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, i
     content.db_list = quoted_db_name(volume.full_path);
     content.first_oid = first;
     content.last_oid = last;
-    content.length = input.letters;
+    for (int32_t i = first - 1; i < last; ++i) {
+      content.length += readdb_get_sequence_length(&volume, volume.start_oid + i);
+    }
     const std::string& name = portions.emplace_back(volume_name(input.name, volume_number));
     if (!SDX_CreateAliasFileEx(name, is_protein, content)) return not_written(name, is_protein);
     Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
@@ -82,7 +84,6 @@ bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, i
   } else {
     AliasContent wrapper;
     for (const std::string& name : portions) wrapper.db_list += quoted_db_name(name) + ' ';
-    wrapper.length = input.letters;
     if (!SDX_CreateAliasFileEx(input.name, is_protein, wrapper)) {
       return not_written(input.name, is_protein);
     }

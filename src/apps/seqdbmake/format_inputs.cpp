@@ -129,7 +129,6 @@ int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& input
   std::vector<FormattedInput> formatted;
   for (const std::string& input : inputs) {
     options.input = input;
-    const int64_t letters_before = options.total_letters;
     if (const int16_t status = add_input(writer.get(), options, input)) {
       writer.reset();  // the post may end the program
       if (status == kFailed) {
@@ -138,7 +137,7 @@ int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& input
       }
       return status;
     }
-    formatted.push_back({input, options.total_seqs, options.total_letters - letters_before});
+    formatted.push_back({input, options.total_seqs});
   }
   if (SeqdbmakeClose(std::move(writer)) != 0) return kNotClosed;
   if (inputs.size() > 1 && !make_input_aliases(options, formatted)) return kFailed;

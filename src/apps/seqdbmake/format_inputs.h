@@ -12,8 +12,7 @@ namespace quorl {
 // An input file after its sequences were added.
 struct FormattedInput {
   std::string name;
-  int32_t end;      // sequences of the database up to the last one of this input
-  int64_t letters;  // of this input
+  int32_t end;  // sequences of the database up to the last one of this input
 };
 
 // False after a message when the files are so large that the database would have too many volumes.

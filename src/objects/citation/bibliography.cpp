@@ -27,7 +27,8 @@ constexpr auto& text_list = nodes<text>;
 // ---- Titles and article identifiers
 
 namespace {
-DESCRIBE_AS(title_form, Title, nullptr, traits_of<Title>().chosen_by(offsetof(Title, choice)),
+DESCRIBE_AS(title_form, Title, nullptr,
+            traits_of<Title>().chosen_by(offsetof(Title, choice)).skipping_unknown(),
             ALTERNATIVE(name, text), ALTERNATIVE(tsub, text), ALTERNATIVE(trans, text),
             ALTERNATIVE(jta, text), ALTERNATIVE(iso_jta, text), ALTERNATIVE(pl_jta, text),
             ALTERNATIVE(coden, text), ALTERNATIVE(issn, text), ALTERNATIVE(abr, text),
@@ -47,12 +48,18 @@ NEW_FUNCTION(ArticleId)
 PART(structured_affiliation, Affil, FIELD(affil), FIELD(div), FIELD(city), FIELD(sub),
      FIELD(country), FIELD(street), FIELD(email), FIELD(fax), FIELD(phone),
      FIELD(postal_code).stripped(3, 3, "ASN3: postal_code stripped"))
-RECORD_WITH(Affil, "Affil", chosen_by(offsetof(Affil, choice)), FIELD(affil).called("str"),
-            PLACED("std", structured_affiliation))
+RECORD_WITH(Affil, "Affil", chosen_by(offsetof(Affil, choice)).chosen_by([](const void* affil) {
+  return static_cast<const Affil*>(affil)->choice == AFFIL_STR ? 0 : 1;
+}),
+            FIELD(affil).called("str"), PLACED("std", structured_affiliation))
 
 RECORD(Author, "Author", FIELD(name), FIELD(level), FIELD(role), FIELD(affil),
        FIELD(is_corr).absent_as(255))
-PART_WITH(author_names, AuthList, chosen_by(offsetof(AuthList, choice)),
+PART_WITH(author_names, AuthList,
+          chosen_by(offsetof(AuthList, choice)).chosen_by([](const void* authors) {
+            const uint8_t kind = static_cast<const AuthList*>(authors)->choice;
+            return kind == AUTHLIST_STD ? 0 : kind == AUTHLIST_PL ? 1 : 2;
+          }),
           FIELD_AS(names, nodes<one<kAuthor>, AUTHLIST_STD>).called("std"),
           FIELD_AS(names, nodes<text, AUTHLIST_PL>).called("pl"),
           FIELD_AS(names, nodes<text, AUTHLIST_STR>).called("str"))
@@ -183,23 +190,12 @@ RECORD(IdPat, "Id-pat", FIELD(country), PLACED("id", patent_number), FIELD(doc_t
 
 // ---- Other citations
 
-namespace {
-
-// A number that says something only when it is above 0.
-class AboveZero final : public Like<number<int32_t>> {
- public:
-  bool is_set(const void* field, int32_t) const override {
-    return *static_cast<const int32_t*>(field) > 0;
-  }
-};
-constexpr AboveZero above_zero;
-
-}  // namespace
-
-RECORD(CitGen, "Cit-gen", FIELD(cit), FIELD(authors), FIELD(phuid).absent_as(-1),
-       FIELD_AS(journal, kTitle), FIELD(volume), FIELD(issue), FIELD(pages), FIELD(date),
-       FIELD(serial_number).absent_as(-1), FIELD(title),
-       FIELD_AS(lmid, above_zero).absent_as(-1).stripped(1, 4, "ASN4: LumedoId stripped"))
+RECORD(
+    CitGen, "Cit-gen", FIELD(cit), FIELD(authors),
+    FIELD_AS(phuid, (at_least<int32_t, 0>)).absent_as(-1), FIELD_AS(journal, kTitle), FIELD(volume),
+    FIELD(issue), FIELD(pages), FIELD(date),
+    FIELD_AS(serial_number, (at_least<int16_t, 0>)).absent_as(-1), FIELD(title),
+    FIELD_AS(lmid, (at_least<int32_t, 1>)).absent_as(-1).stripped(1, 4, "ASN4: LumedoId stripped"))
 RECORD(CitSub, "Cit-sub", FIELD(authors), FIELD(imp), FIELD(medium), FIELD(date), FIELD(descr))
 
 }  // namespace quorl

@@ -67,7 +67,7 @@ RECORD_WITH(PharlitEntry, "Pharlit-entry", managed(OBJ_PHARLIT_ENTRY), FIELD_AS(
             FIELD(em), FIELD(cit), FIELD(abstract), FIELD_AS(dorsk, list<kPharlitDorsk>),
             FIELD_AS(substance, list<kPharlitRn>), FIELD_AS(xref, list<kPharlitSi>),
             FIELD_AS(idnum, text_list), FIELD_AS(gene, text_list),
-            FIELD(lmid).stripped(1, 4, "ASN4: LumedoId stripped"),
+            FIELD_AS(lmid, (at_least<int32_t, 1>)).stripped(1, 4, "ASN4: LumedoId stripped"),
             FIELD_AS(pub_type, text_list).stripped(1, 4),
             FIELD_AS(plfield, list<kPharlitField>).stripped(1, 5), FIELD(status).stripped(1, 5))
 

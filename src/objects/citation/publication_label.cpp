@@ -104,9 +104,10 @@ std::string first_author(const AuthList& authors) {
     return name ? name : "";
   }
   const auto* author = record_of<Author>(first);
-  char name[256] = "";
-  if (author) PersonIdLabel(author->name, name, sizeof name, 1);
-  return name;
+  if (!author) return {};
+  char name[256];
+  const int16_t length = PersonIdLabel(author->name, name, sizeof name, 1);
+  return std::string(name, static_cast<size_t>(length));
 }
 
 std::string date_text(const Date& date, bool whole) {
@@ -227,7 +228,7 @@ int16_t PubLabelUnique(const Pub* pub, char* buffer, int16_t length, uint8_t kin
         std::string text = citation.cit ? citation.cit : "";
         if (!unique) text = text.substr(0, text.rfind('|'));
         label.add(text);
-        return label.written() ? int16_t{0} : nothing_to_show();
+        return citation.cit || label.written() ? int16_t{0} : nothing_to_show();
       }
       gather(citation, parts);
       break;
@@ -275,13 +276,11 @@ int16_t PubSetLabel(const PubSet* set, char* buffer, int16_t length, uint8_t kin
   static constexpr const char* kTypes[] = {"NotSet",   "Pub",      "NotSet", "Pharlit", "NotSet",
                                            "Articles", "Journals", "Books",  "Procs",   "Patents"};
   if (!set || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  if (kind != 1) label.add(kTypes[set->choice < std::size(kTypes) ? set->choice : 0]);
-  if (kind == 0) return label.written();
-  if (kind != 1) label.add(": ");
-  const auto count = std::ranges::distance(each(record_of<ValNode>(set)));
-  label.add(std::to_string(count) + (count == 1 ? " pub" : " pubs"));
-  return label.written();
+  const char* type = kTypes[set->choice < std::size(kTypes) ? set->choice : 0];
+  return write_label(buffer, length, kind == 1 ? nullptr : type, kind != 0, [set](LabelWriter& l) {
+    const auto count = std::ranges::distance(each(record_of<ValNode>(set)));
+    l.add(std::to_string(count) + (count == 1 ? " pub" : " pubs"));
+  });
 }
 
 // ---- Comparison

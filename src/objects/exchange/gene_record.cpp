@@ -2,6 +2,7 @@
 
 #include "objects/citation/publication.h"
 #include "objects/codec.h"
+#include "objects/feature.h"
 #include "objects/gene_rna_protein.h"
 #include "objects/general.h"
 #include "objects/location.h"
@@ -12,9 +13,10 @@ namespace quorl {
 
 namespace {
 constexpr std::string_view texts[] = {modules::kZorvOstrelgene_asn};
-}
+constexpr bool (*needs[])() = {SeqFeatAsnLoad};
+}  // namespace
 
-constinit Unit gene_unit{.tree_name = "asnostgene.h31", .texts = texts};
+constinit Unit gene_unit{.tree_name = "asnostgene.h31", .texts = texts, .needs = needs};
 bool objostgeneAsnLoad() { return gene_unit.load(); }
 
 namespace {

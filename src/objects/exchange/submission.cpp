@@ -7,6 +7,7 @@
 #include "objects/general.h"
 #include "objects/label.h"
 #include "objects/module_texts.h"
+#include "runtime/asn/type_path.h"
 #include "runtime/asn/value_lists.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -116,57 +117,45 @@ bool SeqSubmitAsnWrite(const SeqSubmit* submission, AsnIo* out, AsnType* type) {
 int16_t SeqSubmitLabel(const SeqSubmit* submission, char* buffer, int16_t length, uint8_t kind) {
   static constexpr const char* kTypes[] = {"Not Set", "Entries", "Annotations", "Deletions"};
   if (!submission || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  if (kind != 1) {
-    label.add(kTypes[submission->datatype < std::size(kTypes) ? submission->datatype : 0]);
-  }
-  if (kind == 0) return label.written();
-  if (kind != 1) label.add(": ");
-  if (const SubmitBlock* block = submission->sub) {
-    label.add_by([block](char* at, int16_t room) {
-      return block->contact ? ContactInfoLabel(block->contact, at, room, 1)
-                            : SubmitBlockLabel(block, at, room, 1);
-    });
-  }
-  return label.written();
+  const char* type = kTypes[submission->datatype < std::size(kTypes) ? submission->datatype : 0];
+  return write_label(buffer, length, kind == 1 ? nullptr : type, kind != 0,
+                     [submission](LabelWriter& label) {
+                       const SubmitBlock* block = submission->sub;
+                       if (!block) return;
+                       label.add_by([block](char* at, int16_t room) {
+                         return block->contact ? ContactInfoLabel(block->contact, at, room, 1)
+                                               : SubmitBlockLabel(block, at, room, 1);
+                       });
+                     });
 }
 
 int16_t SubmitBlockLabel(const SubmitBlock* block, char* buffer, int16_t length, uint8_t kind) {
   if (!block || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  if (kind != 1) {
-    AsnType* subtype = asn_elements(submit_unit.type("Submit-block"));
-    for (int place = 0; place < 4; ++place) subtype = subtype->next;
-    const char* name = AsnEnumTypeStr(subtype, block->subtype);
-    label.add(name ? name : "TypeNotSet");
-  }
-  if (kind == 0) return label.written();
-  if (kind != 1) label.add(": ");
-  if (block->hup) label.add(" HUP");
-  char date[256];
-  if (block->reldate && DatePrint(block->reldate, date, sizeof date)) {
-    label.add(std::string(" Rel:") + date);
-  }
-  if (block->tool) label.add(std::string(" ") + block->tool);
-  if (block->user_tag) label.add(std::string("[") + block->user_tag + "]");
-  if (block->comment) label.add(std::string(" ") + block->comment);
-  return label.written();
+  const char* type = SubmitAsnLoad() ? AsnEnumStr("Submit-block.subtype", block->subtype) : nullptr;
+  if (!type) type = "TypeNotSet";
+  return write_label(buffer, length, kind == 1 ? nullptr : type, kind != 0,
+                     [block](LabelWriter& label) {
+                       if (block->hup) label.add(" HUP");
+                       char date[256];
+                       if (block->reldate && DatePrint(block->reldate, date, sizeof date)) {
+                         label.add(std::string(" Rel:") + date);
+                       }
+                       if (block->tool) label.add(std::string(" ") + block->tool);
+                       if (block->user_tag) label.add(std::string("[") + block->user_tag + "]");
+                       if (block->comment) label.add(std::string(" ") + block->comment);
+                     });
 }
 
 int16_t ContactInfoLabel(const ContactInfo* contact, char* buffer, int16_t length, uint8_t kind) {
   if (!contact || length < 1) return 0;
-  LabelWriter label(buffer, length);
-  if (kind != 1) label.add("Contact Info");
-  if (kind == 0) return label.written();
-  if (kind != 1) label.add(": ");
-  if (contact->contact) {
-    label.add_by([contact](char* at, int16_t room) {
-      return PersonIdLabel(contact->contact->name, at, room, 1);
-    });
-  } else {
+  const char* type = kind == 1 ? nullptr : "Contact Info";
+  return write_label(buffer, length, type, kind != 0, [contact](LabelWriter& label) {
+    if (const Author* author = contact->contact) {
+      return label.add_by(
+          [author](char* at, int16_t room) { return PersonIdLabel(author->name, at, room, 1); });
+    }
     label.add(contact->name ? contact->name : contact->last_name ? contact->last_name : "NotSet");
-  }
-  return label.written();
+  });
 }
 
 // ---- Comparison

@@ -252,15 +252,17 @@ bool real_from(std::string_view content, double& value) {
   const char* end = content.data() + content.size();
   while (text < end && (*text == ' ' || *text == '+')) ++text;
   if (text == end) return false;
-  const char* e = std::find(text, end, 'e');
+  const char* e = std::find_if(text, end, [](char c) { return c == 'e' || c == 'E'; });
+  const bool is_small = end - e > 1 && e[1] == '-';
   int exponent = 0;
-  if (e != end) std::from_chars(e + (e + 1 < end && e[1] == '+' ? 2 : 1), end, exponent);
+  if (e != end) std::from_chars(e + (end - e > 1 && e[1] == '+' ? 2 : 1), end, exponent);
   value = 0;
   if (exponent < std::numeric_limits<double>::min_exponent10) return true;
-  const bool is_too_large = exponent > std::numeric_limits<double>::max_exponent10 ||
+  const bool does_not_fit = exponent > std::numeric_limits<double>::max_exponent10 ||
                             std::from_chars(text, end, value).ec == std::errc::result_out_of_range;
-  if (is_too_large)
+  if (does_not_fit && !is_small) {
     value = std::copysign(std::numeric_limits<double>::max(), *text == '-' ? -1 : 1);
+  }
   return true;
 }
 

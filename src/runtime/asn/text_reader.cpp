@@ -160,6 +160,7 @@ bool read_primitive(AsnIo* stream, AsnType* type, int16_t kind, DataValue* value
         return AsnIoErrorMsg(stream, kErrTextNoQuote, {type});
       if (!AsnLexReadString(stream, type, text)) return false;
       if (kind == kAsnStringStore) {
+        asn_make_printable(stream, text.data(), text.size());
         value->pointer_value = asn_new_store(text);
       } else {
         value->pointer_value = asn_new_string(stream, text);

@@ -64,9 +64,10 @@ class Printer {
     line_.clear();
   }
 
-  void new_line() {
+  int16_t new_line() {
     flush();
     begin_line(indent_);
+    return int16_t(indent_);
   }
 
   void add(char letter) {
@@ -211,10 +212,7 @@ std::string html_text(std::string_view text) {
   return escaped;
 }
 
-int16_t NewContLine() {
-  printer.new_line();
-  return 0;
-}
+int16_t NewContLine() { return printer.new_line(); }
 
 int16_t TabToColumn(int16_t column) { return printer.tab_to(column); }
 

@@ -36,7 +36,7 @@ void ff_AddOutsideText(std::string_view text, bool html);
 // The same as a text of its own.
 std::string html_text(std::string_view text);
 
-int16_t NewContLine();
+int16_t NewContLine();  // gives the indentation of continuation lines
 // The next character lands in this column, counted from 1; -1 when the line is longer already.
 int16_t TabToColumn(int16_t column);
 

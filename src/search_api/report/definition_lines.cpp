@@ -78,6 +78,14 @@ QuorlDefLine* SDXGetDeflineAsnFromBioseq(const Bioseq* sequence) {
   return lines;
 }
 
+SeqId* named_ids(const Bioseq* sequence) {
+  if (is_unnamed(sequence->id)) {
+    const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(SDXGetDeflineAsnFromBioseq(sequence));
+    if (lines && lines->seqid) return std::exchange(lines->seqid, nullptr);
+  }
+  return SeqIdSetDup(sequence->id);
+}
+
 QuorlDefLine* definition_lines(const Bioseq* sequence, const std::vector<int32_t>& kx_numbers) {
   QuorlDefLine* lines = SDXGetDeflineAsnFromBioseq(sequence);
   if (!lines) lines = lines_of_title(sequence);

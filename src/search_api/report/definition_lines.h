@@ -10,9 +10,12 @@
 namespace quorl {
 
 // The lines that the database stored with the sequence; null when there are none. The caller owns
-// them, as those of the next function.
+// what this and the next functions give.
 QuorlDefLine* SDXGetDeflineAsnFromBioseq(const Bioseq* sequence);
-// The same for every sequence: without stored lines they are made of its identifiers and its title,
+// The identifiers that the database has for the sequence, as a new chain. Its record has another
+// one when the name alone would lead to a different sequence.
+SeqId* named_ids(const Bioseq* sequence);
+// The lines of every sequence: without stored lines they are made of its identifiers and its title,
 // whose further records each begin with ">". A list of kx numbers keeps only the lines that have
 // one of them.
 QuorlDefLine* definition_lines(const Bioseq* sequence, const std::vector<int32_t>& kx_numbers);

@@ -18,6 +18,7 @@
 #include "search_api/report/report_options.h"
 #include "search_api/report/subject_pruning.h"
 #include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
 
@@ -245,6 +246,30 @@ bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
   text += settings.options & kHtml ? "</PRE>\n" : "\n";
   fwrite(text.data(), 1, text.size(), fp);
   return true;
+}
+
+bool PrintDefLinesExtra(const ValNode* aligns, const SeqLoc* occurrences, std::FILE* fp,
+                        const DescriptionSettings& settings) {
+  if (!fp || !aligns || !occurrences) return false;
+  {
+    const FileParagraph titles(fp, settings.line_len + 2);
+    const bool has_counts = settings.options & kShowSegmentCount;
+    for (const char* title : {"Score     E", has_counts ? "(bits)  Value  N" : "(bits)  Value"}) {
+      NewContLine();
+      TabToColumn(settings.line_len - 12);
+      ff_AddString(title);
+    }
+  }
+  DescriptionSettings untitled = settings;
+  untitled.options |= kNoTitle;
+  bool listed = false;
+  int number = 0;
+  for (; aligns && occurrences; aligns = aligns->next, occurrences = occurrences->next) {
+    fprintf(fp, "\nSignificant matches for pattern occurrence %d at position %d\n\n\n", ++number,
+            SeqLocStart(occurrences) + 1);
+    listed = PrintDefLinesFromSeqAlign(record_of<SeqAlign>(aligns), fp, untitled);
+  }
+  return listed;
 }
 
 }  // namespace quorl

@@ -28,5 +28,9 @@ struct DescriptionSettings {
 // False when no subject was listed.
 bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
                                const DescriptionSettings& settings);
+// The tables of a pattern search: a chain of alignments for each occurrence of the pattern in the
+// query. Tells whether the last table listed a subject.
+bool PrintDefLinesExtra(const ValNode* aligns, const SeqLoc* occurrences, std::FILE* fp,
+                        const DescriptionSettings& settings);
 
 }  // namespace quorl

@@ -31,7 +31,7 @@ QelMutex matrices_mutex;
 
 }  // namespace
 
-const DisplayMatrix& default_display_matrix() {
+const DisplayMatrix& load_default_matrix() {
   static const DisplayMatrix matrix = [] {
     DisplayMatrix made = from_standard(ZORVSM_Blosum62, "ARNDCQEGHILKMFPSTWYVBZX*");
     for (int row = 0; row < 3; ++row) {

@@ -10,7 +10,7 @@ namespace quorl {
 using DisplayMatrix = std::array<std::array<int32_t, 128>, 128>;
 
 // BLOSUM62 with the rows of B, Z and X as they were published.
-const DisplayMatrix& default_display_matrix();
+const DisplayMatrix& load_default_matrix();
 // A built-in matrix as searches use it; null for a name that is not built in.
 const DisplayMatrix* display_matrix(const char* name);
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
@@ -17,6 +18,7 @@
 #include "runtime/files.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
+#include "runtime/value_node.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/display/alignment_text.h"
@@ -30,7 +32,9 @@
 #include "search_api/run_search.h"
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
+#include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
+#include "search_core/pattern/match.h"
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -192,8 +196,31 @@ class BatchReport {
     ObjMgrFreeCache(kAllLoaded);
   }
 
+  // A chain of alignments for each occurrence of a pattern in the query.
+  void print_pattern_hits(const ValNode* aligns, const SeqLoc* occurrences) {
+    const ReportSettings& settings = info_->settings;
+    ObjMgrSetHold();
+    PrintDefLinesExtra(aligns, occurrences, info_->file,
+                       {.options = info_->description_options, .count = settings.descriptions});
+    const int32_t most = std::min(settings.descriptions, settings.alignments);
+    if (most > 0) {
+      std::vector<QuorlPruneSapStruct> shown;
+      for (const ValNode& node : each(aligns)) {
+        shown.push_back(QuorlPruneHitsFromSeqAlign(record_of<SeqAlign>(&node), most));
+      }
+      ShowTextAlignFromAnnotExtra(aligns, occurrences, 60, info_->file, info_->align_options,
+                                  matrix(), nullptr, info_->view == kViewPairwise);
+    }
+    ObjMgrClearHold();
+    ObjMgrFreeCache(kAllLoaded);
+  }
+
  private:
   bool ungapped() const { return !info_->options->score_options->gapped; }
+  const DisplayMatrix* matrix() const {
+    const QuorlSearchParameters* parameters = summary_->search_params;
+    return display_matrix(parameters ? parameters->matrix : nullptr);
+  }
 
   void write_xml(Bioseq* query, const SeqAlign* aligns, const ValNode* masks, int32_t number) {
     if (!info_->xml) return;
@@ -234,14 +261,12 @@ class BatchReport {
         aligns, info_->file,
         {.options = info_->description_options, .count = settings.descriptions});
     if (settings.alignments > 0) {
-      const FirstSubjects shown(aligns, settings.alignments);
-      const QuorlSearchParameters* parameters = summary_->search_params;
-      const DisplayMatrix* matrix = display_matrix(parameters ? parameters->matrix : nullptr);
+      const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(aligns, settings.alignments);
       if (info_->options->score_options->out_of_frame) {
-        OOFShowQuorlAlignment(aligns, info_->file, info_->align_options, matrix);
+        OOFShowQuorlAlignment(aligns, info_->file, info_->align_options, matrix());
       } else {
         const Annotation annotation(aligns, align_type_);
-        ShowTextAlignFromAnnot(annotation.get(), 60, info_->file, info_->align_options, matrix,
+        ShowTextAlignFromAnnot(annotation.get(), 60, info_->file, info_->align_options, matrix(),
                                masks, info_->view == kViewPairwise);
       }
     }
@@ -253,6 +278,26 @@ class BatchReport {
   uint8_t align_type_ = 0;
   bool subject_is_nucleotide_ = false;
 };
+
+// Where the pattern is in the query, and how often a database of this size has it.
+void print_occurrences(const SPHIQueryInfo* pattern, const Quorl_SummaryReturn* summary,
+                       std::FILE* file) {
+  const QuorlSearchParameters* parameters = summary->search_params;
+  const auto length = double(summary->db_stats->eff_dblength);
+  fprintf(file, "\n%d occurrence(s) of pattern in query\n", pattern->count);
+  for (int32_t i = 0; i < pattern->count; ++i) {
+    fprintf(file, "\n pattern %s\n at position %d of query sequence\n", parameters->pattern,
+            pattern->occurrences[i].offset + 1);
+    fprintf(file, "effective database length=%.1e\n", length);
+    fprintf(file, " pattern probability=%.1e\nlengthXprobability=%.1e\n", pattern->probability,
+            length * pattern->probability);
+  }
+  fprintf(file, "\nNumber of occurrences of pattern in the database is %lld\n",
+          (long long)(summary->diagnostics->ungapped_stats->lookup_hits));
+  fprintf(file,
+          "WARNING: There may be more matching sequences with e-values below the threshold of %f\n",
+          parameters->expect);
+}
 
 void print_references(const QuorlFormattingInfo* info) {
   const bool html = info->settings.html;
@@ -280,7 +325,7 @@ void print_references(const QuorlFormattingInfo* info) {
 
 int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const char* program,
                                const char* database, const char* output_file,
-                               const ReportSettings& settings, QuorlFormattingInfo** out) {
+                               QuorlFormattingInfo** out) {
   if (!output_file || !out || !options || view < kViewPairwise || view > kViewAsnBinary) return -1;
   const bool translated = Quorl_QueryIsTranslated(options->program);
   if (translated && is_text(view) && view != kViewPairwise) {
@@ -294,16 +339,20 @@ int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const
                           .database = database ? database : "",
                           .has_database = database != nullptr,
                           .view = view,
-                          .settings = settings});
+                          .settings = {}});
   info->align_options = alignment_options(view);
-  for (uint32_t* word : {&info->align_options, &info->description_options}) {
-    if (settings.html) *word |= kHtml;
-    if (settings.show_kx) *word |= kShowKx;
-  }
   if (!options->score_options->gapped) info->description_options |= kShowSegmentCount;
   if (!open_output(info.get(), output_file)) return -1;
   *out = info.release();
   return 0;
+}
+
+void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSettings& settings) {
+  info->settings = settings;
+  for (uint32_t* word : {&info->align_options, &info->description_options}) {
+    if (settings.html) *word |= kHtml;
+    if (settings.show_kx) *word |= kShowKx;
+  }
 }
 
 bool QuorlFormattingInfoFree(QuorlFormattingInfo* info) {
@@ -344,6 +393,26 @@ int16_t QUORL_FormatResults(const SQuorlSeqalignArray* aligns, const SeqLoc* que
                         {.summary = summary, .ungapped = !info->options->score_options->gapped});
   }
   info->queries_done += done;
+  return 0;
+}
+
+int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
+                              QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary) {
+  if (!results || !query || !info || !info->file || !summary || !summary->pattern_info) return -1;
+  const SPHIQueryInfo* pattern = summary->pattern_info;
+  print_occurrences(pattern, summary, info->file);
+  // Occurrences without hits have no node in the results.
+  ListBuilder<ValNodeFree> aligns;
+  ListBuilder<SeqLocSetFree> occurrences;
+  for (int32_t i = 0; i < pattern->count; ++i) {
+    const bool has_hits = results && results->choice == uint8_t(i + 1);
+    aligns.add(0, has_hits ? results->data.pointer_value : nullptr);
+    if (has_hits) results = results->next;
+    const auto& [offset, length] = pattern->occurrences[i];
+    const int32_t from = SeqLocStart(query) + offset;
+    occurrences.append(SeqLocIntNew(from, from + length - 1, STRAND_UNKNOWN, SeqLocId(query)));
+  }
+  BatchReport(info, summary).print_pattern_hits(aligns.head(), occurrences.head());
   return 0;
 }
 

@@ -42,7 +42,9 @@ struct ReportSettings {
 // 0, or -1 after a message. The database may be null: the subjects are loaded sequences then.
 int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const char* program,
                                const char* database, const char* output_file,
-                               const ReportSettings& settings, QuorlFormattingInfo** out);
+                               QuorlFormattingInfo** out);
+// Before the first batch, where a report differs from the usual one.
+void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSettings& settings);
 // Closes the output. False when something that was written did not reach it.
 bool QuorlFormattingInfoFree(QuorlFormattingInfo* info);
 
@@ -50,6 +52,9 @@ bool QuorlFormattingInfoFree(QuorlFormattingInfo* info);
 int16_t QUORL_FormatResults(const SQuorlSeqalignArray* aligns, const SeqLoc* queries,
                             const ValNode* masks, QuorlFormattingInfo* info,
                             const Quorl_SummaryReturn* summary);
+// What PHIQuorlRunSearch has found. -1 for a report that isn't lines.
+int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
+                              QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary);
 int16_t QUORL_PrintOutputHeader(const QuorlFormattingInfo* info);
 int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
                                 const Quorl_SummaryReturn* summary);

@@ -10,14 +10,16 @@ bool same_subject(const SeqAlign* align, const SeqAlign* next) {
          SEQID_COMP_SAME;
 }
 
-FirstSubjects::FirstSubjects(SeqAlign* chain, int32_t count) {
+QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count) {
+  QuorlPruneSapStruct first;
   for (; chain && chain->next; chain = chain->next) {
     if (!same_subject(chain, chain->next) && --count <= 0) {
-      last_ = chain;
-      rest_ = std::exchange(chain->next, nullptr);
-      return;
+      first.last_ = chain;
+      first.rest_ = std::exchange(chain->next, nullptr);
+      break;
     }
   }
+  return first;
 }
 
 }  // namespace quorl

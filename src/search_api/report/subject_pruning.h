@@ -12,19 +12,24 @@ namespace quorl {
 // Do two alignments in a row belong to the same subject?
 bool same_subject(const SeqAlign* align, const SeqAlign* next);
 
-// Cuts a chain behind the alignments of its first subjects, as long as this lives.
-class FirstSubjects {
+// The alignments of a chain's first subjects: the chain ends behind them as long as this lives.
+class QuorlPruneSapStruct {
  public:
-  FirstSubjects(SeqAlign* chain, int32_t count);
-  ~FirstSubjects() {
+  QuorlPruneSapStruct(QuorlPruneSapStruct&& other) noexcept
+      : last_(std::exchange(other.last_, nullptr)), rest_(other.rest_) {}
+  QuorlPruneSapStruct& operator=(QuorlPruneSapStruct&&) = delete;
+  ~QuorlPruneSapStruct() {
     if (last_) last_->next = rest_;
   }
-  FirstSubjects(const FirstSubjects&) = delete;
-  FirstSubjects& operator=(const FirstSubjects&) = delete;
 
  private:
+  friend QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count);
+  QuorlPruneSapStruct() = default;
+
   SeqAlign* last_ = nullptr;
   SeqAlign* rest_ = nullptr;
 };
+
+QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count);
 
 }  // namespace quorl

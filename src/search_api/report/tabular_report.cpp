@@ -42,21 +42,22 @@ std::string query_label(const Bioseq* query, bool believe_query) {
 }
 
 std::string subject_label(const Bioseq* subject, const SeqAlign* align) {
-  const SeqId* ids = subject->id;
-  const std::string label = seqid_text(ids, SEQID_TEXT_FASTA_LONG);
-  if (is_unnamed(ids)) {
+  const Owned<SeqId, SeqIdSetFree> ids(named_ids(subject));
+  const std::string label = seqid_text(ids.get(), SEQID_TEXT_FASTA_LONG);
+  if (is_unnamed(ids.get())) {
     const char* title = BioseqGetTitle(subject);
     return title ? first_word(title) : label;
   }
   const std::vector<int32_t> kx_numbers = GetUseThisKx(align);
   if (kx_numbers.empty()) return without_local_tag(label);
   const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(definition_lines(subject, kx_numbers));
-  return without_local_tag(seqid_text(lines ? lines->seqid : ids, SEQID_TEXT_FASTA_LONG));
+  return without_local_tag(seqid_text(lines ? lines->seqid : ids.get(), SEQID_TEXT_FASTA_LONG));
 }
 
-// Translated hits count by their segments, of which every second one is a gap.
+// Translated hits count by their segments, of which every second one is a gap or a shifted frame.
 int32_t count_gap_openings(const SeqAlign& hit, const AlignedPair& pair) {
   if (hit.segtype == SEGS_STD) {
+    if (hit.type == ALIGN_DIAGS) return 0;
     const auto segments = each(static_cast<const StdSeg*>(hit.segs));
     return int32_t(std::distance(segments.begin(), segments.end()) / 2);
   }
@@ -82,7 +83,7 @@ void print_hit(const SeqAlign& hit, const std::string& labels, std::FILE* file) 
                    .length = sum.len,
                    .identities = sum.identical,
                    .gaps = sum.gaps,
-                   .gap_openings = sum.gaps > 0 ? count_gap_openings(hit, *pair) : 0,
+                   .gap_openings = count_gap_openings(hit, *pair),
                    .query_start = pair->master.from + 1,
                    .query_end = pair->master.to + 1,
                    .subject_start = pair->target.from + 1,

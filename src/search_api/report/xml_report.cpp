@@ -18,6 +18,7 @@
 #include "runtime/version.h"
 #include "search_api/report/aligned_letters.h"
 #include "search_api/report/alignment_summary.h"
+#include "search_api/report/definition_lines.h"
 #include "search_api/report/display/query_masks.h"
 #include "search_api/report/display_matrix.h"
 #include "search_api/report/report_text.h"
@@ -142,7 +143,7 @@ void set_scores(Hsp* hsp, const Score* scores) {
 
 // The row between the two: equal letters, or "|" for equal bases, and "+" for a positive score.
 std::string midline(const AlignedPair& pair) {
-  const DisplayMatrix& matrix = default_display_matrix();
+  const DisplayMatrix& matrix = load_default_matrix();
   std::string line(pair.master.letters.size(), ' ');
   for (size_t i = 0; i < line.size(); ++i) {
     const char a = pair.master.letters[i], b = pair.target.letters[i];
@@ -166,8 +167,9 @@ Hit* new_hit(const Bioseq* subject, int32_t number) {
   Hit* hit = HitNew();
   hit->num = number;
   hit->def = new_title(subject);
-  hit->id = new_id_text(subject->id);
-  const SeqId* first = subject->id;
+  const Owned<SeqId, SeqIdSetFree> ids(named_ids(subject));
+  hit->id = new_id_text(ids.get());
+  const SeqId* first = ids.get();
   if (first->choice == SEQID_KX && first->next) first = first->next;
   hit->accession = new_text(seqid_text(first, SEQID_TEXT_ACCESSION));
   hit->len = BioseqGetLen(subject);
@@ -269,7 +271,7 @@ Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, const MaskedRanges& masks) {
     hsp->query_frame = 1;
     hsp->hit_frame = master.strand == target.strand ? 1 : -1;
   }
-  const TxAlignSum sum = count_columns(*pair, &default_display_matrix());
+  const TxAlignSum sum = count_columns(*pair, &load_default_matrix());
   hsp->identity = sum.identical;
   hsp->positive = sum.identical + sum.positive;
   hsp->gaps = sum.gaps;

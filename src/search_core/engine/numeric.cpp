@@ -10,10 +10,13 @@ namespace {
 
 using math::Silent;
 
-constexpr std::array<double, 35> kFactorials = [] {  // 0! to 34!
+constexpr std::array<double, 35> kFactorials = [] {  // 0! to 34!, each rounded once
   std::array<double, 35> table{};
-  table[0] = 1.0;
-  for (size_t n = 1; n < table.size(); ++n) table[n] = table[n - 1] * static_cast<double>(n);
+  unsigned __int128 factorial = 1;
+  for (size_t n = 0; n < table.size(); ++n) {
+    if (n > 0) factorial *= n;
+    table[n] = static_cast<double>(factorial);
+  }
   return table;
 }();
 

@@ -172,8 +172,11 @@ int16_t QUORL_FillScoringOptions(QuorlScoringOptions* options, QuorlProgramNumbe
                                  int32_t gap_open, int32_t gap_extend) {
   if (!options) return kStatusInvalidArgument;
   if (compares_nucleotides(program)) {
-    if (penalty != 0) options->penalty = static_cast<int16_t>(penalty);
-    if (reward != 0) options->reward = static_cast<int16_t>(reward);
+    const auto in_range = [](int32_t score) {
+      return static_cast<int16_t>(std::clamp<int32_t>(score, INT16_MIN, INT16_MAX));
+    };
+    if (penalty != 0) options->penalty = in_range(penalty);
+    if (reward != 0) options->reward = in_range(reward);
     options->gap_open = greedy ? 0 : 5;
     options->gap_extend = greedy ? 0 : 2;
   } else {

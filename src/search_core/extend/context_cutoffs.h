@@ -1,6 +1,7 @@
 // The ungapped cutoffs of the query context that a word hit lies in.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 

@@ -76,6 +76,10 @@ struct QuorlDiagTable {
   int32_t offset;
   int32_t window;      // of the two-hit method, in letters
   bool multiple_hits;  // two hits are needed for an extension
+
+  DiagEntry& at(const QuorlWordHit& hit) {
+    return hit_levels[(hit.query_offset - hit.subject_offset) & mask];
+  }
 };
 
 struct DiagChainCell {

@@ -8,13 +8,15 @@
 #include <span>
 #include <vector>
 
-namespace quorl {
+#include "search_core/engine/sequence_block.h"
+#include "search_core/mask/mask_locations.h"
 
-struct QuorlSeqLoc;
-struct QuorlSequenceBlk;
+namespace quorl {
 
 // A list of query offsets for each cell of a table, all in one block.
 struct OffsetLists {
+  static constexpr size_t kSpare = 8;  // more offsets that `offsets` has room for
+
   std::vector<int32_t> ends;  // of each cell's list; the next one begins there
   std::vector<int32_t> offsets;
 
@@ -44,14 +46,34 @@ OffsetLists make_offset_lists(size_t cells, AddAll add_all) {
     total += count;
     if (total > INT32_MAX) throw std::bad_alloc();
   }
+  lists.offsets.reserve(total + OffsetLists::kSpare);
   lists.offsets.resize(total);
   add_all([&](size_t cell, int32_t offset) { lists.offsets[lists.ends[cell]++] = offset; });
   return lists;
 }
 
-// The query words of `table_word_length` letters that lie wholly inside a range and have no letter
-// of more than `charsize` bits. Ranges shorter than `word_length` are left out. A word's cell is
-// its letters, the first one highest.
+// Calls add(cell, offset) for the query words of `table_word_length` letters that lie wholly inside
+// a range and have no letter of more than `charsize` bits, in the order of the query. Ranges
+// shorter than `word_length` are left out. A word's cell is its letters, the first one highest.
+template <class Add>
+void visit_query_words(int32_t word_length, int32_t charsize, int32_t table_word_length,
+                       const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, const Add& add) {
+  const size_t mask = (size_t{1} << (charsize * table_word_length)) - 1;
+  for (const QuorlSeqLoc* loc = ranges; loc; loc = loc->next) {
+    const auto [from, to] = loc->range;
+    if (to - from + 1 < word_length) continue;
+    size_t cell = 0;
+    int32_t usable = 0;  // letters in a row that a word may hold, up to this one
+    for (int32_t i = from; i <= to; ++i) {
+      const uint8_t letter = query->sequence[i];
+      usable = letter >> charsize == 0 ? usable + 1 : 0;
+      cell = ((cell << charsize) | letter) & mask;
+      if (usable >= table_word_length) add(cell, i - table_word_length + 1);
+    }
+  }
+}
+
+// Those words' offsets.
 OffsetLists QuorlLookupIndexQueryExactMatches(int32_t word_length, int32_t charsize,
                                               int32_t table_word_length,
                                               const QuorlSequenceBlk* query,

@@ -1,5 +1,7 @@
 #include "search_core/lookup/protein_words.h"
 
+#include <type_traits>
+
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/neighbour_words.h"
@@ -23,31 +25,39 @@ NeighbourWords neighbour_words(const QuorlAaLookupTable& table) {
 OffsetLists index_by_letters(const QuorlAaLookupTable& table, ScoreRows matrix,
                              const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
   const int32_t word_length = table.word_length;
-  const OffsetLists exact =
-      QuorlLookupIndexQueryExactMatches(word_length, kBits, word_length, query, ranges);
+  const auto visit_words = [&](const auto& visit) {
+    visit_query_words(word_length, kBits, word_length, query, ranges, visit);
+  };
+  std::vector<bool> occurs(table.mask + 1);
+  visit_words([&](size_t word, int32_t) { occurs[word] = true; });
+
   std::vector<RankedRow> ranked;
   for (int32_t letter = 0; letter < kLetters; ++letter) {
     ranked.emplace_back(matrix[letter], kLetters);
   }
-
-  return make_offset_lists(table.backbone_size, [&](auto add) {
-    NeighbourWords words = neighbour_words(table);
-    for (size_t word = 0; word < static_cast<size_t>(table.backbone_size); ++word) {
-      const std::span<const int32_t> offsets = exact[word];
-      if (offsets.empty()) continue;
+  NeighbourWords words = neighbour_words(table);
+  OffsetLists cells;  // for each query word those that it is found in
+  cells.ends.resize(table.backbone_size);
+  for (size_t word = 0; word < cells.size(); ++word) {
+    if (occurs[word]) {
       int32_t self_score = 0;
       for (int32_t i = 0; i < word_length; ++i) {
         const size_t letter = word >> (kBits * (word_length - 1 - i)) & ((1 << kBits) - 1);
         words.set_row(i, &ranked[letter]);
         self_score += matrix[letter][letter];
       }
-      const auto add_offsets = [&](size_t cell) {
-        for (const int32_t offset : offsets) add(cell, offset);
-      };
+      const auto add = [&](size_t cell) { cells.offsets.push_back(static_cast<int32_t>(cell)); };
       // A word that cannot reach the threshold still finds itself.
-      if (table.threshold == 0 || self_score < table.threshold) add_offsets(word);
-      if (table.threshold != 0) words.visit(add_offsets);
+      if (table.threshold == 0 || self_score < table.threshold) add(word);
+      if (table.threshold != 0) words.visit(add);
     }
+    cells.ends[word] = static_cast<int32_t>(cells.offsets.size());
+  }
+
+  return make_offset_lists(table.backbone_size, [&](auto add) {
+    visit_words([&](size_t word, int32_t offset) {
+      for (const int32_t cell : cells[word]) add(cell, offset);
+    });
   });
 }
 
@@ -68,22 +78,28 @@ OffsetLists index_by_positions(const QuorlAaLookupTable& table, ScoreRows matrix
   });
 }
 
+// Longer lists stay where they are when the cells are wide enough for their offsets.
 template <class Cell>
-void pack(const OffsetLists& lists, AaBackbone<Cell>* backbone) {
-  backbone->packed_cells.resize(lists.size());
-  backbone->overflow.reserve(lists.offsets.size() + kOffsetsCopied);
-  for (size_t i = 0; i < lists.size(); ++i) {
-    const std::span<const int32_t> offsets = lists[i];
+void pack(OffsetLists* lists, AaBackbone<Cell>* backbone) {
+  constexpr bool kKeep = std::is_same_v<typename Cell::Offset, int32_t>;
+  auto& overflow = backbone->overflow;
+  backbone->packed_cells.resize(lists->size());
+  if constexpr (!kKeep) overflow.reserve(lists->offsets.size() + kOffsetsCopied);
+  for (size_t i = 0; i < lists->size(); ++i) {
+    const std::span<const int32_t> offsets = (*lists)[i];
     Cell& cell = backbone->packed_cells[i];
     cell.num_used = static_cast<typename Cell::Offset>(offsets.size());
     if (offsets.size() <= AA_OFFSETS_PER_CELL) {
       std::copy(offsets.begin(), offsets.end(), cell.offsets);
+    } else if constexpr (kKeep) {
+      cell.set_overflow_cursor(static_cast<int32_t>(offsets.data() - lists->offsets.data()));
     } else {
-      cell.set_overflow_cursor(static_cast<int32_t>(backbone->overflow.size()));
-      backbone->overflow.insert(backbone->overflow.end(), offsets.begin(), offsets.end());
+      cell.set_overflow_cursor(static_cast<int32_t>(overflow.size()));
+      overflow.insert(overflow.end(), offsets.begin(), offsets.end());
     }
   }
-  backbone->overflow.resize(backbone->overflow.size() + kOffsetsCopied);
+  if constexpr (kKeep) overflow = std::move(lists->offsets);
+  overflow.resize(overflow.size() + kOffsetsCopied);
 }
 
 }  // namespace
@@ -111,17 +127,18 @@ void QuorlAaLookupIndexQuery(QuorlAaLookupTable* table, ScoreRows matrix,
 }
 
 void QuorlAaLookupFinalize(QuorlAaLookupTable* table, ECellWidth cell_width) {
-  const OffsetLists& lists = table->offset_chains;
+  OffsetLists& lists = table->offset_chains;
   table->longest_chain = lists.longest();
+  table->offset_count = static_cast<int64_t>(lists.offsets.size());
   table->presence_bits.assign(lists.size() / 32 + 1, 0);
   for (size_t i = 0; i < lists.size(); ++i) {
     if (!lists[i].empty()) table->presence_bits[i / 32] |= 1u << i % 32;
   }
   table->cell_width = cell_width;
   if (cell_width == eNarrowCells) {
-    pack(lists, &table->narrow);
+    pack(&lists, &table->narrow);
   } else {
-    pack(lists, &table->wide);
+    pack(&lists, &table->wide);
   }
   table->offset_chains = {};
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "search_core/lookup/lookup_table.h"
@@ -13,7 +14,7 @@ namespace quorl {
 
 inline constexpr int32_t AA_OFFSETS_PER_CELL = 3;
 // Scanners copy longer lists in pieces of this size, the last one with whatever lies behind.
-inline constexpr int32_t kOffsetsCopied = 8;
+inline constexpr int32_t kOffsetsCopied = OffsetLists::kSpare;
 
 // A cell holds up to three offsets itself; more stand together in the overflow array, from the
 // cursor on.
@@ -45,6 +46,13 @@ template <class Cell>
 struct AaBackbone {
   std::vector<Cell> packed_cells;
   std::vector<typename Cell::Offset> overflow;  // and kOffsetsCopied more, to be read only
+
+  std::span<const typename Cell::Offset> offsets(size_t cell_index) const {
+    const Cell& cell = packed_cells[cell_index];
+    const bool in_cell = cell.num_used <= AA_OFFSETS_PER_CELL;
+    return {in_cell ? cell.offsets : &overflow[cell.overflow_cursor()],
+            static_cast<size_t>(cell.num_used)};
+  }
 };
 
 // Finds the table's words in the subject from `*offset` on and returns how many hits it wrote.
@@ -62,6 +70,7 @@ struct QuorlAaLookupTable {
   int32_t mask;               // keeps the last `word_length` letters of a rolling index
   int32_t backbone_size;      // one more than the largest index of a word
   int32_t longest_chain;      // most offsets of one word
+  int64_t offset_count;       // of all words
   bool use_pssm;              // built from a position-specific matrix
   OffsetLists offset_chains;  // between indexing and finalisation
   ECellWidth cell_width;      // which of the two backbones is in use

@@ -53,10 +53,10 @@ Quorl_ScoreFreq fillSfp(const SQuorlScoreMatrix& matrix) {
   scores.score_max = scores.observed_max = highest;
   scores.prob_storage.resize(std::max(1, highest - lowest + 1));
   const auto& standard = QUORL_GetStandardAaProbabilities();
+  const double row_share = 1 / static_cast<double>(matrix.row_count());
   for (size_t i = 0; i < matrix.row_count(); ++i) {
     for (uint8_t r : trueCharPositions) {
-      if (matrix[i][r] < lowest) continue;
-      scores.prob(matrix[i][r]) += standard[r] / static_cast<double>(matrix.row_count());
+      if (matrix[i][r] >= lowest) scores.prob(matrix[i][r]) += row_share * standard[r];
     }
   }
   for (int32_t s = lowest; s <= highest; ++s) scores.score_avg += s * scores.prob(s);
@@ -144,9 +144,14 @@ int32_t Kappa_profscanScaling(SQuorlScoreMatrix* scaled_pssm, const uint8_t* que
   };
   if (search && !seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial)) return 1;
 
-  // The parameters are those of the matrix at ordinary resolution.
-  convert_scores(*scaled_pssm, &matrix,
-                 [&](int32_t score) { return QUORL_Nint(score * stretch / kPSIScaleFactor); });
+  // The parameters are those of the matrix at ordinary resolution. Without a search, pairs that
+  // cannot be scored count as 0 in it.
+  for (size_t i = 0; i < matrix.row_count(); ++i) {
+    for (int r = 0; r < kAminoAcidCodes; ++r) {
+      const int32_t score = (*scaled_pssm)[i][r];
+      if (score != kScoreMin) matrix[i][r] = QUORL_Nint(score * stretch / kPSIScaleFactor);
+    }
+  }
   _PSIUpdateLambdaK(matrix, query, block);
   convert_scores(*scaled_pssm, scaled_pssm, [&](int32_t score) {
     return QUORL_Nint(score * stretch * (scaling_factor / kPSIScaleFactor));

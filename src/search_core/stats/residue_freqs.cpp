@@ -69,7 +69,8 @@ int16_t QuorlScoreFreqCalc(const QuorlScoreBlk& block, Quorl_ScoreFreq* scores,
     if (rows.prob[i] == 0) continue;
     for (int j = 0; j < block.alphabet_size; ++j) {
       const int32_t score = block.matrix[i][j];
-      if (score >= block.min_score) scores->prob(score) += rows.prob[i] * columns.prob[j];
+      if (score < block.min_score || score > block.max_score) continue;  // not a score
+      scores->prob(score) += rows.prob[i] * columns.prob[j];
     }
   }
 

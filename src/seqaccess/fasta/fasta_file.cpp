@@ -7,7 +7,7 @@ bool FastaFile::next() {
   id_.clear();
   has_title_ = false;
   const int first = find_fasta_record(lines_);
-  if (first == EOF || (first != '>' && ends_fasta_record(first))) return false;
+  if (!begins_fasta_record(first)) return false;
   if (first == '>') {
     std::string_view line;
     lines_.next(&line);

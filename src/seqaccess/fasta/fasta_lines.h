@@ -21,6 +21,17 @@ constexpr bool ends_fasta_record(int c) {
   return c == '>' || c == '&' || c == '[' || c == ']' || c == '{' || c == '}';
 }
 
+// Does a record begin with the character, with or without a definition line? Control characters
+// stand at the start of compressed files and programs.
+constexpr bool begins_fasta_record(int c) {
+  return c == '>' || (c >= ' ' && c <= '~' && !ends_fasta_record(c));
+}
+
+// Before a record, blanks mean nothing, nor does what is not ASCII, such as a byte order mark.
+constexpr bool is_skipped_before_record(int c) {
+  return c == ' ' || c == '\t' || c == '\n' || c == '\r' || c > '\x7F';
+}
+
 // A line ends at its first line break or NUL; what follows a carriage return is not read.
 inline std::string_view cut_line(std::string_view line) {
   const char* end = static_cast<const char*>(std::memchr(line.data(), '\r', line.size()));
@@ -96,7 +107,7 @@ class BlockLines {
   size_t at_ = 0, end_ = 0;  // the unread part
 };
 
-// Skips blanks and comments, and gives the character that stands behind them.
+// Gives the first character of a record, behind comments and what else means nothing there.
 template <class Lines>
 int find_fasta_record(Lines& lines) {
   std::string_view comment;
@@ -104,7 +115,7 @@ int find_fasta_record(Lines& lines) {
     const int c = lines.peek();
     if (c == '!' || c == '#') {
       lines.next(&comment);
-    } else if (c == ' ' || c == '\t' || c == '\n' || c == '\r') {
+    } else if (is_skipped_before_record(c)) {
       lines.skip();
     } else {
       return c;

@@ -57,7 +57,8 @@ int read_residues(FastaInput& input, ResidueReader& residues) {
 // The first character of the next record. It stays in the input, unless it begins none in a file.
 int find_record(FastaInput& input) {
   if (!input.file) {
-    const char* at = input.text ? input.text + strspn(input.text, " \t\n\r") : "";
+    const char* at = input.text ? input.text : "";
+    while (is_skipped_before_record(uint8_t(*at))) ++at;
     if (*at == '>') input.text = at;
     return *at;
   }
@@ -85,8 +86,6 @@ void skip_blanks(std::string_view& text) {
   text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
 }
 
-SeqId* new_local_id(std::string_view text) { return local_id_make(std::string(text).c_str()); }
-
 // A gap has a length and no residues: ">?unk100" or ">? 250".
 void make_gap(Bioseq* sequence, std::string_view text) {
   skip_blanks(text);
@@ -94,20 +93,14 @@ void make_gap(Bioseq* sequence, std::string_view text) {
   if (unknown) text.remove_prefix(3);
   int32_t length = -1;
   std::from_chars(text.data(), text.data() + text.size(), length);
-  sequence->id = new_local_id(unknown ? "unk100" : "gap");
+  sequence->id = local_id_make(unknown ? "unk100" : "gap");
   sequence->repr = REPR_VIRTUAL;
   sequence->length = length > 0 ? length : -1;
 }
 
-SeqId* parse_token(std::string_view token) {
-  if (token.empty()) return nullptr;
-  if (token.find('|') == token.npos) return new_local_id(token);
-  return SeqIdParse(std::string(token).c_str());
-}
-
 void read_definition(Bioseq* sequence, std::string_view text, bool parse_ids) {
   const FastaDefinition definition = split_definition(text, parse_ids);
-  sequence->id = parse_token(definition.id);
+  sequence->id = MakeSeqID(std::string(definition.id).c_str());
   if (definition.title) {
     SeqDescrAddPointer(&sequence->descr, DESCR_TITLE,
                        Qel_StringSave(std::string(*definition.title).c_str()));
@@ -172,7 +165,7 @@ SeqEntry* read_fasta(FastaInput& input, const FastaReadOptions& options,
   if (!input.file && !input.text) return nullptr;
 
   const int first = find_record(input);
-  if (first == EOF || first == 0 || (first != '>' && ends_fasta_record(first))) {
+  if (!begins_fasta_record(first)) {
     if (first == 0) input.text = nullptr;
     ended_by(first);
     return nullptr;

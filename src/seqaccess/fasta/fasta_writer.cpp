@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "objects/citation/bibliography.h"
 #include "objects/database_blocks.h"
@@ -105,8 +106,7 @@ class EntryWriter {
       // Behind a segmented sequence that was written as a whole come its parts.
       if (whole_written && member.choice == ENTRY_SET) continue;
       visit(&member, in_parts);
-      whole_written |= member.choice == ENTRY_SEQ && wrote_segmented_;
-      wrote_segmented_ = false;
+      whole_written = std::exchange(wrote_segmented_, false);
     }
     if (set_class == SETCLASS_SEGSET) --open_segsets_;
   }
@@ -130,7 +130,6 @@ class EntryWriter {
     if (!nucleotide_ && sequence->mol != MOL_AA) {
       for (const SeqId& id : each(sequence->id)) {
         const bool names_proteins = (shares_accessions(id.choice) || id.choice == SEQID_OTHER) &&
-                                    id.choice != SEQID_HARNIX &&
                                     id.choice != SEQID_NAMED_ANNOT_TRACK;
         const char* accession = names_proteins ? record_of<TextSeqId>(&id)->accession : nullptr;
         if (accession) state_.accession = accession;

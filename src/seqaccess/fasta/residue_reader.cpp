@@ -107,7 +107,7 @@ void ResidueReader::add_special(char letter) {
     in_comment_ = true;
     return;
   }
-  if (is_lower(letter) && run_start_ < 0) run_start_ = length();
+  if (is_lower(letter) && run_start_ < 0) run_start_ = length() + stop_pending_;
   if (!is_lower(letter) && run_start_ >= 0) {
     if (length() > run_start_) lower_case_.push_back({run_start_, length() - 1});
     run_start_ = -1;

@@ -7,13 +7,11 @@
 #include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/sequence_parts.h"
 
 namespace quorl {
 
 namespace {
-
-// Segmented sequences may be built of segmented sequences; a record that names itself must end.
-constexpr int kMaxDepth = 20;
 
 // The sequence of an identifier for the length of a block, fetched when it is not loaded.
 class FoundSequence {
@@ -116,7 +114,7 @@ SeqLoc segments_of(const Bioseq* sequence) {
 }
 
 int32_t point_in_sequence(const LocationPoint& point, Bioseq* sequence, int depth) {
-  if (!sequence || !point.id || depth > kMaxDepth) return -1;
+  if (!sequence || !point.id || depth > kMaxSequenceDepth) return -1;
   if (SeqIdIn(point.id, sequence->id)) return point.position;
   const bool built_of_locations = sequence->repr == REPR_SEG || sequence->repr == REPR_REF;
   if (!built_of_locations || !sequence->seq_ext) return -1;

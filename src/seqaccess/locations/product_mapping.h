@@ -14,6 +14,9 @@ SeqLoc* productInterval_to_locationIntervals(const SeqFeat* feature, int32_t fro
                                              bool starts_partial);
 // Where a location on the product comes from; null when it lies on another sequence.
 SeqLoc* productLoc_to_locationLoc(const SeqFeat* feature, const SeqLoc* on_product);
+inline SeqLoc* aaLoc_to_dnaLoc(const SeqFeat* coding_region, const SeqLoc* on_protein) {
+  return productLoc_to_locationLoc(coding_region, on_protein);
+}
 // The same for a feature of a protein: where the coding region is partial, its ends are taken
 // along.
 SeqLoc* aaFeatLoc_to_dnaFeatLoc(const SeqFeat* coding_region, const SeqLoc* on_protein);

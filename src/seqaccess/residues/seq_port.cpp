@@ -105,8 +105,6 @@ SeqPort::~SeqPort() {
 
 namespace {
 
-constexpr int kMaxDepth = 20;  // sequences built of sequences; one that names itself must end
-
 __attribute__((format(printf, 1, 2))) bool fail(const char* format, ...) {
   char text[1024];
   va_list values;
@@ -155,7 +153,7 @@ class PieceBuilder {
       case REPR_SEG:
       case REPR_REF:
       case REPR_DELTA:
-        return add_parts(parts_in_range(sequence, start, stop), backwards, name, depth);
+        return add_parts(parts_in_range(sequence, start, stop, backwards), name, depth);
       default:
         return true;
     }
@@ -192,37 +190,34 @@ class PieceBuilder {
     piece.expansion = find_expansion(stored, code_, backwards);
   }
 
-  bool add_parts(std::vector<SequencePart> parts, bool backwards, const std::string& name,
-                 int depth) {
+  bool add_parts(const std::vector<SequencePart>& parts, const std::string& name, int depth) {
     if (parts.empty()) return fail("SeqPortNew: no data found for %s", name.c_str());
-    if (backwards) std::reverse(parts.begin(), parts.end());
     for (const SequencePart& part : parts) {
       if (depth == 0) next_segment();
-      const bool down = part.backwards != backwards;
       if (part.literal) {
         const SeqLit* literal = part.literal;
         if (literal->seq_data) {
-          add_stored(literal->seq_data, literal->seq_data_type, part.from, part.to, down);
+          add_stored(literal->seq_data, literal->seq_data_type, part.from, part.to, part.backwards);
         } else {
           add_gap(part.to - part.from + 1, true);
         }
       } else if (part.location->choice == SEQLOC_NULL) {
         add_nothing();
-      } else if (!add_component(part, down, name, depth)) {
+      } else if (!add_component(part, name, depth)) {
         return false;
       }
     }
     return true;
   }
 
-  bool add_component(const SequencePart& part, bool backwards, const std::string& name, int depth) {
+  bool add_component(const SequencePart& part, const std::string& name, int depth) {
     const SeqId* id = SeqLocId(part.location);
-    Bioseq* component = id && depth < kMaxDepth ? BioseqLockById(id) : nullptr;
+    Bioseq* component = id && depth < kMaxSequenceDepth ? BioseqLockById(id) : nullptr;
     if (!component) {
       return fail("SeqPortNew: %s could not find component %s", name.c_str(), id_text(id).c_str());
     }
     port_.locked.push_back(component);
-    return add_sequence(component, part.from, part.to, backwards, depth + 1) ||
+    return add_sequence(component, part.from, part.to, part.backwards, depth + 1) ||
            fail("SeqPortNew: %s unexpected null during recursion", name.c_str());
   }
 

@@ -28,7 +28,6 @@ namespace quorl {
 
 namespace {
 
-constexpr int kMaxDepth = 20;
 constexpr int32_t kBlockBytes = 1000;  // stored bytes for one call
 constexpr int32_t kGapBlock = 4000;
 
@@ -94,7 +93,7 @@ class Streamer {
     start = std::max(start, 0);
     if (stop < start || stop >= sequence->length) return 0;
     const Depth depth(*this);
-    if (depth_ > kMaxDepth) {
+    if (depth_ > kMaxSequenceDepth) {
       post_error("SeqAccess", SEV_ERROR, 0, 0, "SeqPortStreamWork stack depth overflow");
       failed_ = too_deep_ = true;
       return 0;
@@ -253,13 +252,11 @@ class Streamer {
   }
 
   int32_t parts(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand, bool nucleotide) {
-    std::vector<SequencePart> parts = parts_in_range(sequence, start, stop);
     const bool minus = nucleotide && strand == STRAND_MINUS;
-    if (minus) std::reverse(parts.begin(), parts.end());
     int32_t count = 0;
-    for (const SequencePart& part : parts) {
+    for (const SequencePart& part : parts_in_range(sequence, start, stop, minus)) {
       if (part.from < 0 || part.to < part.from) continue;  // without residues
-      const uint8_t own = part.backwards != minus ? STRAND_MINUS : STRAND_PLUS;
+      const uint8_t own = part.backwards ? STRAND_MINUS : STRAND_PLUS;
       count += part.location ? component(part.location, part.from, part.to, own, sequence)
                              : literal(part, own, nucleotide);
     }

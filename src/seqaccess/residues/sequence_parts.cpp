@@ -10,7 +10,8 @@
 
 namespace quorl {
 
-std::vector<SequencePart> parts_in_range(const Bioseq* sequence, int32_t start, int32_t stop) {
+std::vector<SequencePart> parts_in_range(const Bioseq* sequence, int32_t start, int32_t stop,
+                                         bool backwards) {
   std::vector<SequencePart> parts;
   int64_t passed = 0;  // length of the parts so far
   auto add = [&](const SeqLoc* location, const SeqLit* literal) {
@@ -43,6 +44,10 @@ std::vector<SequencePart> parts_in_range(const Bioseq* sequence, int32_t start, 
     for (const SeqLoc& segment : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
       for (const SeqLoc& part : parts_of(&segment)) add(&part, nullptr);
     }
+  }
+  if (backwards) {
+    std::ranges::reverse(parts);
+    for (SequencePart& part : parts) part.backwards = !part.backwards;
   }
   return parts;
 }

@@ -23,35 +23,6 @@ namespace quorl {
 
 namespace {
 
-// The bases of a location from its first codon on, filled up with N to whole codons. *padded tells
-// whether the last codon was filled up.
-std::string coding_bases(const SeqLoc* location, uint8_t frame, bool* padded) {
-  std::string bases = streamed_letters(location, STREAM_EXPAND_GAPS);
-  bases.erase(0, bases_before_codons(frame));
-  *padded = bases.size() % 3 != 0;
-  if (bases.size() < 3) return "";
-  while (bases.size() % 3) bases += 'N';
-  return bases;
-}
-
-// The letters that exceptions put in the place of codons, by the codon's number.
-std::map<int32_t, char> code_breaks(const SeqLoc* location, const CodeBreak* list, uint8_t frame) {
-  std::map<int32_t, char> letters;
-  const int32_t length = SeqLocLen(location);
-  for (const CodeBreak& exception : each(list)) {
-    if (exception.aa.choice != CODEBREAK_ZORVEAA) continue;
-    int32_t first = INT_MAX, last = -10;
-    for (const SeqLoc& part : parts_of(exception.loc)) {
-      first = std::min(first, GetOffsetInLoc(&part, location, OFFSET_BIO_START));
-      last = std::max(last, GetOffsetInLoc(&part, location, OFFSET_BIO_STOP));
-    }
-    const bool short_at_end = (last == first || last == first + 1) && last + 1 == length;
-    if (last != first + 2 && !short_at_end) continue;
-    letters.emplace((first - bases_before_codons(frame)) / 3, char(exception.aa.value.int_value));
-  }
-  return letters;
-}
-
 struct Region {
   const SeqLoc* location;
   const SeqLoc* product = nullptr;
@@ -64,9 +35,11 @@ ByteStore* translate(const TransTable* table, const Region& region,
                      const TranslationOptions& options, bool* alternative_start) {
   if (alternative_start) *alternative_start = false;
   if (!region.location || SeqLocLen(region.location) <= 0) return nullptr;
-  bool padded;
-  const std::string bases = coding_bases(region.location, region.frame, &padded);
-  const auto exceptions = code_breaks(region.location, region.exceptions, region.frame);
+  int32_t count;
+  const std::string bases = ReadCodingRegionBases(region.location, region.frame, &count);
+  if (count < 3) return nullptr;
+  const bool padded = count % 3 != 0;
+  const auto exceptions = MakeCodeBreakList(region.location, region.exceptions, region.frame);
   const uint32_t ends = SeqLocPartialCheck(region.location);
   const uint32_t product_ends = SeqLocPartialCheckEx(region.product, options.fetch_far_products);
   const bool uses_starts = !(ends & PARTIAL_START) && region.frame < 2;
@@ -141,6 +114,32 @@ EndFuzz fuzz_at(const SeqLoc* part, bool at_start) {
 
 }  // namespace
 
+std::string ReadCodingRegionBases(const SeqLoc* location, uint8_t frame, int32_t* count) {
+  std::string bases = streamed_letters(location, STREAM_EXPAND_GAPS);
+  bases.erase(0, bases_before_codons(frame));
+  if (count) *count = int32_t(bases.size());
+  while (bases.size() % 3) bases += 'N';
+  return bases;
+}
+
+std::map<int32_t, char> MakeCodeBreakList(const SeqLoc* location, const CodeBreak* exceptions,
+                                          uint8_t frame) {
+  std::map<int32_t, char> letters;
+  const int32_t length = SeqLocLen(location);
+  for (const CodeBreak& exception : each(exceptions)) {
+    if (exception.aa.choice != CODEBREAK_ZORVEAA) continue;
+    int32_t first = INT_MAX, last = -10;
+    for (const SeqLoc& part : parts_of(exception.loc)) {
+      first = std::min(first, GetOffsetInLoc(&part, location, OFFSET_BIO_START));
+      last = std::max(last, GetOffsetInLoc(&part, location, OFFSET_BIO_STOP));
+    }
+    const bool short_at_end = (last == first || last == first + 1) && last + 1 == length;
+    if (last != first + 2 && !short_at_end) continue;
+    letters.emplace((first - bases_before_codons(frame)) / 3, char(exception.aa.value.int_value));
+  }
+  return letters;
+}
+
 ByteStore* TransTableTranslateSeqLoc(const SeqLoc* location, int16_t gen_code, uint8_t frame,
                                      const TranslationOptions& options) {
   return translate(PersistentTransTableByGenCode(gen_code), {.location = location, .frame = frame},
@@ -162,10 +161,19 @@ ByteStore* TransTableTranslateCdRegion(const SeqFeat* coding_region,
                    options, alternative_start);
 }
 
+ByteStore* ProteinFromCdRegionExEx(const SeqFeat* coding_region, bool include_stop,
+                                   bool remove_trailing_x, bool* alternative_start,
+                                   bool fetch_far_products) {
+  return TransTableTranslateCdRegion(coding_region,
+                                     {.include_stop = include_stop,
+                                      .remove_trailing_x = remove_trailing_x,
+                                      .fetch_far_products = fetch_far_products},
+                                     alternative_start);
+}
+
 ByteStore* ProteinFromCdRegionEx(const SeqFeat* coding_region, bool include_stop,
                                  bool remove_trailing_x) {
-  return TransTableTranslateCdRegion(
-      coding_region, {.include_stop = include_stop, .remove_trailing_x = remove_trailing_x});
+  return ProteinFromCdRegionExEx(coding_region, include_stop, remove_trailing_x, nullptr, true);
 }
 
 ByteStore* ProteinFromCdRegion(const SeqFeat* coding_region, bool include_stop) {

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <string>
 
 #include "objects/forward.h"
 
@@ -23,9 +25,19 @@ ByteStore* TransTableTranslateSeqLoc(const SeqLoc* location, int16_t gen_code, u
 ByteStore* TransTableTranslateCdRegion(const SeqFeat* coding_region,
                                        const TranslationOptions& options,
                                        bool* alternative_start = nullptr);
-ByteStore* ProteinFromCdRegion(const SeqFeat* coding_region, bool include_stop);
+ByteStore* ProteinFromCdRegionExEx(const SeqFeat* coding_region, bool include_stop,
+                                   bool remove_trailing_x, bool* alternative_start,
+                                   bool fetch_far_products);
 ByteStore* ProteinFromCdRegionEx(const SeqFeat* coding_region, bool include_stop,
                                  bool remove_trailing_x);
+ByteStore* ProteinFromCdRegion(const SeqFeat* coding_region, bool include_stop);
+
+// What a translation starts from. The bases begin with the first whole codon and are filled up with
+// N to whole codons; *count receives their number without those, and may be null.
+std::string ReadCodingRegionBases(const SeqLoc* location, uint8_t frame, int32_t* count);
+// The letters that exceptions put in the place of codons, by the codon's number from 0.
+std::map<int32_t, char> MakeCodeBreakList(const SeqLoc* location, const CodeBreak* exceptions,
+                                          uint8_t frame);
 
 // The amino acid of a codon of four-bit bases, in a code of 64 letters; X when its expansions
 // disagree, 0 when a base is missing.

@@ -48,8 +48,8 @@ std::string plasmid_text(const std::string& name) {
 
 std::string clones_text(const BioSource* source, bool pooled) {
   const std::string clones = qualifier(source, SUBSOURCE_CLONE);
-  if (pooled) return ", pooled multiple clones";
   if (clones.empty()) return "";
+  if (pooled) return ", pooled multiple clones";
   const int32_t count = GetNumClones(clones);
   return count < 4 ? " clone " + clones : ", " + std::to_string(count) + " clones";
 }

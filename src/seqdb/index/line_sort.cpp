@@ -84,13 +84,6 @@ class TempFile {
   std::string name_;
 };
 
-std::string_view take_line(std::string_view& text) {
-  const size_t end = std::min(text.find('\n'), text.size());
-  const std::string_view line = text.substr(0, end);
-  text.remove_prefix(std::min(end + 1, text.size()));
-  return line;
-}
-
 class Sorter {
  public:
   Sorter(const SORTObject& object, OutputFile& output) : object_(object), output_(output) {}

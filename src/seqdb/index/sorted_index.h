@@ -26,6 +26,8 @@ enum ISAMKind : uint32_t {
   kTermIsam = 3,         // the same with lists of records for each term: term_index.h
 };
 
+inline constexpr char kIsamDataMark = '\x02';  // between key and data of a text record
+
 // What the functions give. Numbers below 0 are failures.
 enum ISAMStatus : int32_t {
   kIsamFound = 0,  // and every other success

@@ -12,24 +12,20 @@ namespace quorl {
 
 namespace {
 
-constexpr char kDataMark = '\x02';  // between the key and the data of a record
 constexpr size_t kLineStep = 4096;  // line buffers grow by it
 
 struct Record {
   std::string_view key, data;
 
   explicit Record(std::string_view line) {
-    const size_t end = std::min(line.find(kDataMark), line.size());
+    const size_t end = std::min(line.find(kIsamDataMark), line.size());
     key = line.substr(0, end);
     data = line.substr(std::min(end + 1, line.size()));
   }
 };
 
-// Takes the first line off a text.
-std::string_view next_line(std::string_view& text) {
-  const size_t end = std::min(text.find('\n'), text.size());
-  std::string_view line = text.substr(0, end);
-  text.remove_prefix(std::min(end + 1, text.size()));
+std::string_view take_record(std::string_view& text) {
+  std::string_view line = take_line(text);
   if (line.ends_with('\r')) line.remove_suffix(1);
   return line;
 }
@@ -100,7 +96,7 @@ const ISAMFiles* open_strings(ISAMObject* object, int32_t* status) {
 void check_order(std::string_view text) {
   std::string_view previous;
   for (int number = 1; !text.empty(); ++number) {
-    const std::string_view key = Record(next_line(text)).key;
+    const std::string_view key = Record(take_record(text)).key;
     if (number > 1 && key <= previous) {
       post_error("seqdb", SEV_WARNING, 0, 0,
                  "Non-unique or not-sorted string IDs found %d line: '%s' %d line: '%s'", number,
@@ -122,7 +118,7 @@ int32_t ISAMMakeStringIndex(ISAMObject* object, uint32_t page_size, uint32_t opt
   uint32_t num_lines = 0;
   size_t longest = 0;
   for (std::string_view rest = text; !rest.empty(); ++num_lines) {
-    const std::string_view line = next_line(rest);
+    const std::string_view line = take_record(rest);
     longest = std::max(longest, line.size());
     if (num_lines % page_size == 0) samples.push_back(line);
   }
@@ -182,7 +178,7 @@ int32_t SISAMSearch(ISAMObject* object, const char* term, std::string* data, ISA
   if (page > 0) {
     int32_t number = (page - 1) * files->page_size;
     for (std::string_view lines = pages.lines(page - 1, page - 1); !lines.empty(); ++number) {
-      const Record at(next_line(lines));
+      const Record at(take_record(lines));
       if (matches(at)) return found(at, number);
     }
   }
@@ -202,7 +198,7 @@ int32_t SISAMFindAllData(ISAMObject* object, const char* term, std::vector<int32
   const int32_t page = record / files->page_size;
   const int32_t first = record % files->page_size == 0 && page > 0 ? page - 1 : page;
   for (std::string_view lines = Pages(*files).lines(first, page); !lines.empty();) {
-    const Record at(next_line(lines));
+    const Record at(take_record(lines));
     if (compare(term, at.key) != 0) continue;
     int32_t number = -1;
     std::from_chars(at.data.data(), at.data.data() + at.data.size(), number);

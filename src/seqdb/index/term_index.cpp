@@ -14,7 +14,6 @@ namespace quorl {
 
 namespace {
 
-constexpr char kDataMark = '\x02';
 constexpr uint8_t kMoreFields = 0x80;
 
 struct Place {
@@ -150,7 +149,8 @@ int32_t TermWriter::add(std::string_view term, std::vector<Place>& places) {
     for (int i = 0; i < 32; ++i) counts[i] += place.fields >> i & 1;
   }
   terms_.write(term);
-  terms_.write(kDataMark + std::to_string(info_.position()) + " " + std::to_string(number_) + "\n");
+  terms_.write(kIsamDataMark + std::to_string(info_.position()) + " " + std::to_string(number_) +
+               "\n");
   for (const uint32_t word : {uint32_t(places.size()), uint32_t(arrays_.position()),
                               uint32_t(array.size()), uint32_t(bits), all_fields}) {
     info_.write_number(word);
@@ -177,9 +177,8 @@ int32_t ISAMCreateDatabase(std::span<const std::string> input_files, const TermF
     const MFILE file = QelOpenMFILE(name);
     if (!file) return kIsamNoFile;
     for (std::string_view rest = as_text(file.bytes); !rest.empty();) {
-      const std::string line(rest.substr(0, rest.find('\n')));
-      rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-      const size_t mark = line.find(kDataMark);
+      const std::string line(take_line(rest));
+      const size_t mark = line.find(kIsamDataMark);
       if (mark == line.npos) {
         Qel_ErrLogPrintf("No ISAM delimiter char present in input. \nLine: \"%s\" \n",
                          line.c_str());

@@ -166,7 +166,8 @@ bool Volume::write_lines(const SDMSequence& sequence, QuorlDefLine* lines, uint3
           .accession = accession ? accession : "",
           .mol = uint8_t(options_.is_protein ? kSdmProtein : kSdmNucleotide),
       };
-      if (options_.dump_info) {
+      // Version 3 has one line for an entry.
+      if (options_.dump_info && (&line == lines || options_.version != kTextHeaders)) {
         dump_info_.write(dump_info_line(info, sequence.division, options_.version));
       }
       SDMAddMembershipInformation(&line, options_.memberships, info);
@@ -373,7 +374,6 @@ SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {
   }
   if (!writer->volume->add(sequence, writer->residues)) return kSdmFailed;
   ++options.total_seqs;
-  options.total_letters += sequence.length;
   return kSdmAdded;
 }
 

@@ -22,14 +22,13 @@ namespace quorl {
 
 namespace {
 
-constexpr char kDataMark = '\x02';
 constexpr size_t kSortBuffer = 64 << 20;
 
 // Writes lines of a key in lower case, the mark and the OID.
 class KeyWriter {
  public:
   KeyWriter(OutputFile& file, int32_t oid) : file_(file) {
-    tail_[0] = kDataMark;
+    tail_[0] = kIsamDataMark;
     char* end = std::to_chars(tail_ + 1, std::end(tail_) - 1, oid).ptr;
     *end++ = '\n';
     tail_size_ = size_t(end - tail_);

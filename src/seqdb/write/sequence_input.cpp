@@ -85,17 +85,18 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
     return kInputNotOpened;
   }
   FastaFile input(file.get(), !options.is_protein, options.parse_ids);
-  for (int32_t number = 1; input.next(); ++number) {
-    Owned<SeqId, SeqIdSetFree> ids;
-    if (options.parse_ids) {
-      ids.reset(MakeSeqID(input.id().c_str()));
-      if (!ids) ids.reset(MakeTrustedID(options.alias_name.c_str(), &options.next_made_up_id));
+  for (int32_t number = options.total_seqs + 1; input.next(); ++number) {
+    const std::string removed = input.removal_report();
+    const bool has_message = !removed.empty() || input.residues().empty();
+    Owned<SeqId, SeqIdSetFree> ids(MakeSeqID(input.id().c_str()));
+    if (!options.parse_ids) options.next_made_up_id = number;
+    if (!ids && (options.parse_ids || has_message)) {
+      ids.reset(MakeTrustedID(options.alias_name.c_str(), &options.next_made_up_id));
     }
-    if (const std::string removed = input.removal_report(); !removed.empty()) {
-      const std::string name = ids ? seqid_text(ids.get(), SEQID_TEXT_FASTA_LONG)
-                                   : std::to_string(number) + "_" + options.alias_name;
+    if (!removed.empty()) {
       post_error("seqdb", SEV_WARNING, 0, 0, "Sequence number %d (%s), %s\n", number,
-                 name.substr(0, 40).c_str(), removed.c_str());
+                 seqid_text(ids.get(), SEQID_TEXT_FASTA_LONG).substr(0, 40).c_str(),
+                 removed.c_str());
     }
     if (input.residues().size() > INT32_MAX) {
       post_error("seqdb", SEV_ERROR, 0, 0, "Sequence number %d is too long", number);

@@ -56,7 +56,6 @@ struct SDMOptions {
   // Kept by the writer.
   int16_t volume = 0;      // the current one, from 0
   int32_t total_seqs = 0;  // of all volumes so far
-  int64_t total_letters = 0;
   int32_t next_made_up_id = 1;  // for sequences without an identifier
 };
 

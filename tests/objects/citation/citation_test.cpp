@@ -136,6 +136,21 @@ TEST_F(Citations, TitlesOfDifferentFormsStillHaveAnOrder) {
   EXPECT_EQ(TitleMatch(both.get(), name.get(), TITLE_NAME), 0);
 }
 
+// Programs build these by hand, and may leave the kind unset.
+TEST_F(Citations, PartsAreWrittenWithoutTheirKind) {
+  const Owned<Affil, AffilFree> affiliation(AffilNew());
+  affiliation->city = Qel_StringSave("Rome");
+  EXPECT_EQ(text_of(affiliation.get(), AffilAsnWrite), "Affil ::= std { city \"Rome\" }");
+  const Owned<AuthList, AuthListFree> authors(AuthListNew());
+  authors->names = new_record<ValNode>();
+  authors->names->data.pointer_value = Qel_StringSave("A");
+  EXPECT_EQ(text_of(authors.get(), AuthListAsnWrite), "Auth-list ::= { names str { \"A\" } }");
+  Parsed<Title, TitleFree> title(TitleAsnRead, "Title ::= { name \"a\" , issn \"1\" }");
+  const uint8_t known = std::exchange(title->choice, uint8_t{11});
+  EXPECT_EQ(text_of(title.get(), TitleAsnWrite), "Title ::= { issn \"1\" }");
+  title->choice = known;
+}
+
 TEST_F(Citations, MeetingsMayHaveNoPlace) {
   for (const char* place : {"", " , place str \"Rome\""}) {
     const std::string text =

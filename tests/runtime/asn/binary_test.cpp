@@ -132,6 +132,7 @@ TEST(AsnBinary, PrimitiveValuesAreCheckedAgainstTheirType) {
       {"Record.score", "09 00", 15, 0},
       {"Record.score", "09 06 00 31 65 34 30 30", 0, DBL_MAX},
       {"Record.score", "09 07 00 31 65 2D 34 30 30", 0, 0},
+      {"Record.score", "09 07 00 31 45 2D 34 30 30", 0, 0},  // 1E-400
       {"Name.none", "05 01 00", 16, 0},
   };
   for (const auto& wanted : cases) {

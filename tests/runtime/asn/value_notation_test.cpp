@@ -167,6 +167,9 @@ TEST(AsnText, OddCharactersFollowTheMode) {
     EXPECT_NE(written.find(wanted.word), std::string::npos) << written;
     EXPECT_EQ(Errors::take(), wanted.errors);
   }
+  const std::string store = converted("Record ::= { id none NULL , text \"a\tb\" }", "r", "wb",
+                                      type("Record"), kAsnNonprintReplace);
+  EXPECT_NE(store.find("a#b"), std::string::npos);
 }
 
 TEST(AsnXml, ElementsAreNamedByTheirPlace) {

@@ -128,7 +128,7 @@ std::string show(uint8_t search, std::vector<SeqAlign*> aligns, uint32_t options
   const bool is_protein = search != kSearchQuorln;
   return visible(printed([&](std::FILE* stream) {
     ShowTextAlignFromAnnot(annotation.get(), settings.line_len, stream, options,
-                           is_protein ? &default_display_matrix() : nullptr, settings.masks,
+                           is_protein ? &load_default_matrix() : nullptr, settings.masks,
                            settings.score_lines);
   }));
 }

@@ -43,6 +43,13 @@ TEST(Options, FillRaisesTheFinalXdropAndPicksTheWordTable) {
   EXPECT_EQ(1, p.score->gap_extend);
 }
 
+TEST(Options, ScoresBeyondTheirRangeDoNotWrapRound) {
+  const SearchOptions n(kQuorln);
+  QUORL_FillScoringOptions(n.score, kQuorln, false, -65539, 65537, nullptr, -1, -1);
+  EXPECT_EQ(INT16_MIN, n.score->penalty);  // not -3
+  EXPECT_EQ(INT16_MAX, n.score->reward);
+}
+
 TEST(Options, SuggestionsDependOnMatrixAndTranslation) {
   const struct {
     QuorlProgramNumber program;

@@ -214,7 +214,12 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"HighThreshold", {300}, 3, 16, 40, 16, 20},
         Case{"SmallWindow", {300}, 3, 11, 15, 16, 25},
         Case{"LargeWindow", {300}, 3, 11, 90, 30, 25}, Case{"OneHit", {300}, 3, 13, 0, 16, 25},
-        Case{"WordsOfTwo", {150}, 2, 9, 40, 16, 25}, Case{"WordsOfFour", {300}, 4, 15, 40, 16, 25}),
+        Case{"WordsOfTwo", {150}, 2, 9, 40, 16, 25}, Case{"WordsOfFour", {300}, 4, 15, 40, 16, 25},
+        // Many hits a word.
+        Case{"ManyHits", {300, 41, 600}, 2, 6, 40, 16, 25},
+        Case{"ManyHitsAndNoWindow", {900}, 2, 6, 2, 16, 25},
+        Case{"ManyHitsInALargeWindow", {900}, 2, 7, 150, 40, 60},
+        Case{"ManyHitsAndALargeDrop", {900}, 2, 8, 40, 120, 130}),
     [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

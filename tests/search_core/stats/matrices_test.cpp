@@ -13,6 +13,7 @@
 #include "search_core/stats/profile_rescale.h"
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/standard_matrices.h"
+#include "search_core/stats/ungapped_params.h"
 
 namespace quorl {
 namespace {
@@ -144,6 +145,15 @@ TEST(MatrixFile, LettersOutsideTheAlphabetLeaveTheSentinelUnscored) {
     EXPECT_EQ(block.matrix[0][i], kScoreMin);
     EXPECT_EQ(block.matrix[i][0], kScoreMin);
   }
+}
+
+TEST(MatrixFile, TheHighestScoreOfAllStaysOutOfTheStatistics) {
+  QuorlScoreBlk block(kZorvstdaa, 1);
+  ASSERT_EQ(read_matrix("A R\nA 32767 -1\nR -1 1\n", &block), 0);
+  QuorlScoreBlkMaxScoreSet(&block);
+  EXPECT_EQ(block.max_score, 1);
+  Quorl_ScoreBlkKbpIdealCalc(&block);
+  EXPECT_NEAR(block.kbp_ideal->Lambda, std::log(2 * 78.05 / 51.29), 1e-4);  // of A and R
 }
 
 TEST(MatrixFile, RefusesMalformedFiles) {

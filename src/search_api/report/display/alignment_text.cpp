@@ -8,6 +8,7 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "search_api/report/aligned_letters.h"
@@ -22,6 +23,7 @@
 #include "search_api/report/score_header.h"
 #include "search_api/report/subject_pruning.h"
 #include "seqaccess/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 
 namespace quorl {
@@ -41,6 +43,7 @@ struct Display {
   bool translated_query = false;  // its protein is the master of the pair
   bool out_of_frame = false;
   const char *db_list = nullptr, *db_name = nullptr;
+  std::optional<MarkedStretch> marked = {};  // of the query
 
   bool has(uint32_t option) const { return options & option; }
 };
@@ -52,8 +55,12 @@ std::string id_label(const Display& display, const SeqId* id, const SeqAlign* hi
     if (!numbers.empty()) return std::to_string(numbers[0]);
   }
   if (display.has(kShowKx) && id->choice == SEQID_KX) return std::to_string(id->data.int_value);
+  Owned<SeqId, SeqIdSetFree> named;
+  if (const Bioseq* loaded = is_unnamed(id) ? BioseqFindCore(id) : nullptr) {
+    named.reset(named_ids(loaded));
+  }
   char label[kLabelSize];
-  MuskSeqIdWrite(id, label, sizeof label, SEQID_TEXT_ACCESSION, true, true);
+  MuskSeqIdWrite(named ? named.get() : id, label, sizeof label, SEQID_TEXT_ACCESSION, true, true);
   return label;
 }
 
@@ -75,6 +82,7 @@ TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPai
   if (display.translated_query) std::swap(query, subject);
   return {.master = std::move(query),
           .others = {std::move(subject)},
+          .marked = display.marked,
           .is_protein = pair.is_protein,
           .matrix = display.matrix,
           .master_last = display.translated_query,
@@ -145,6 +153,7 @@ bool show_pairs(const Display& display, const SeqAlign* aligns) {
 bool show_anchored(const Display& display, const SeqAlign* aligns) {
   TextRows rows;
   rows.matrix = display.matrix;
+  rows.marked = display.marked;
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
@@ -173,6 +182,15 @@ bool show_anchored(const Display& display, const SeqAlign* aligns) {
   return true;
 }
 
+const DisplayMatrix* matrix_for(uint8_t search, uint32_t options, const DisplayMatrix* given) {
+  const bool needed = (options & kShowMatches) || search >= kSearchQuorlx;
+  return given || !needed ? given : &load_default_matrix();
+}
+
+bool show(const Display& display, const SeqAlign* aligns) {
+  return display.has(kAnchored) ? show_anchored(display, aligns) : show_pairs(display, aligns);
+}
+
 }  // namespace
 
 bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* fp,
@@ -180,23 +198,38 @@ bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* 
                             bool score_lines, const char* db_list, const char* db_name) {
   if (!annot || annot->type != ANNOT_ALIGN) return false;
   const uint8_t search = search_type_of(annot);
-  if (!matrix && ((options & kShowMatches) || search >= kSearchQuorlx)) {
-    matrix = &default_display_matrix();
-  }
-  const Display display{.fp = fp,
-                        .options = options,
-                        .line_len = line_len,
-                        .matrix = matrix,
-                        .masks = masks,
-                        .score_lines = score_lines,
-                        .translated_query = search == kSearchQuorlx,
-                        .db_list = db_list,
-                        .db_name = db_name};
-  const auto* aligns = static_cast<const SeqAlign*>(annot->data);
   // Translations of one query have no common row.
-  const bool translated_query = search == kSearchQuorlx || search == kSearchTquorlx;
-  return display.has(kAnchored) && !translated_query ? show_anchored(display, aligns)
-                                                     : show_pairs(display, aligns);
+  if (search == kSearchQuorlx || search == kSearchTquorlx) options &= ~kAnchored;
+  return show({.fp = fp,
+               .options = options,
+               .line_len = line_len,
+               .matrix = matrix_for(search, options, matrix),
+               .masks = masks,
+               .score_lines = score_lines,
+               .translated_query = search == kSearchQuorlx,
+               .db_list = db_list,
+               .db_name = db_name},
+              static_cast<const SeqAlign*>(annot->data));
+}
+
+bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrences, int16_t line_len,
+                                 std::FILE* fp, uint32_t options, const DisplayMatrix* matrix,
+                                 const ValNode* masks, bool score_lines) {
+  Display display{.fp = fp,
+                  .options = options,
+                  .line_len = line_len,
+                  .matrix = matrix_for(kSearchQuorlp, options, matrix),
+                  .masks = masks,
+                  .score_lines = score_lines};
+  int number = 0;
+  for (; aligns && occurrences; aligns = aligns->next, occurrences = occurrences->next) {
+    const int32_t from = SeqLocStart(occurrences);
+    display.marked = {"pattern", from, SeqLocStop(occurrences)};
+    fprintf(fp, "\nSignificant alignments for pattern occurrence %d at position %d\n\n", ++number,
+            from + 1);
+    show(display, record_of<SeqAlign>(aligns));
+  }
+  return true;
 }
 
 bool OOFShowQuorlAlignment(const SeqAlign* aligns, std::FILE* fp, uint32_t options,
@@ -208,7 +241,7 @@ bool OOFShowQuorlAlignment(const SeqAlign* aligns, std::FILE* fp, uint32_t optio
          show_pairs({.fp = fp,
                      .options = (options & kLinks) | kPairwise,
                      .line_len = 60,
-                     .matrix = matrix ? matrix : &default_display_matrix(),
+                     .matrix = matrix ? matrix : &load_default_matrix(),
                      .masks = nullptr,
                      .out_of_frame = true},
                     aligns);

@@ -17,6 +17,12 @@ bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* 
                             bool score_lines, const char* db_list = nullptr,
                             const char* db_name = nullptr);
 
+// The alignments of a pattern search: a chain for each occurrence of the pattern in the query,
+// which is marked below the query's letters.
+bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrences, int16_t line_len,
+                                 std::FILE* fp, uint32_t options, const DisplayMatrix* matrix,
+                                 const ValNode* masks, bool score_lines);
+
 // Alignments of a protein and a nucleotide whose reading frame may shift, pair after pair with
 // their score headers. False when one could not be shown; that ends the report.
 bool OOFShowQuorlAlignment(const SeqAlign* aligns, std::FILE* fp, uint32_t options,

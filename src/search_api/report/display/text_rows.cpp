@@ -188,6 +188,26 @@ class Blocks {
     std::string letters = master.letters;
     if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), lower_case);
     add_line(rows_.master, master, letters);
+    if (rows_.marked) add_marks(*rows_.marked, master);
+  }
+
+  void add_marks(const MarkedStretch& marked, const RowPart& master) {
+    std::string stars;
+    int32_t position = master.first_number - 1;
+    for (size_t column = 0; column < master.letters.size(); ++column) {
+      if (master.letters[column] == '-') continue;
+      if (position >= marked.from && position <= marked.to) {
+        stars.resize(column, ' ');
+        stars += '*';
+      }
+      ++position;
+    }
+    if (stars.empty()) return;
+    std::string margin = margin_;
+    const std::string number = std::to_string(marked.from + 1);
+    margin.replace(0, marked.label.size(), marked.label);
+    margin.replace(margin.size() - layout_.number_width - 1, number.size(), number);
+    text += margin + stars + "\n";
   }
 
   void add_row(RowCursor& cursor, int32_t begin, int32_t end, const std::string& master) {
@@ -285,7 +305,8 @@ class Blocks {
 
 TextLayout layout_of(const TextRows& rows, uint32_t options) {
   if (!(options & kCompress)) return {kWideColumn, kWideColumn, true};
-  size_t label_width = rows.master.label.size();
+  size_t label_width =
+      std::max(rows.master.label.size(), rows.marked ? rows.marked->label.size() : 0);
   int32_t highest = rows.master.sequence.to;
   for (const TextRow& row : rows.others) {
     label_width = std::max(label_width, row.label.size());

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -27,9 +28,16 @@ struct TextRow {
   std::vector<Insertion> insertions = {};
 };
 
+// Stars below the master's letters.
+struct MarkedStretch {
+  std::string label;
+  int32_t from, to;  // on the master's sequence, 0-based, inclusive
+};
+
 struct TextRows {
-  TextRow master;                         // over the whole width of the display
-  std::vector<TextRow> others;            // by column
+  TextRow master;               // over the whole width of the display
+  std::vector<TextRow> others;  // by column
+  std::optional<MarkedStretch> marked = {};
   bool is_protein = false;                // the letters are amino acids
   const DisplayMatrix* matrix = nullptr;  // of proteins; null: their letters aren't weighed
   bool master_last = false;

@@ -1,0 +1,102 @@
+// Which word hits of a protein subject are extended without gaps, and what becomes of them.
+#pragma once
+
+#include <algorithm>
+#include <span>
+
+#include "search_core/engine/parameters.h"
+#include "search_core/extend/context_cutoffs.h"
+#include "search_core/extend/diagonals.h"
+#include "search_core/extend/protein_extender.h"
+
+namespace quorl {
+
+struct WordHitCounts {
+  int64_t found;
+  int64_t extended;
+};
+
+// `Cutoffs` gives the ungapped cutoffs for a query offset.
+template <class Scores, class Cutoffs>
+class HitFinder {
+ public:
+  HitFinder(const Extender<Scores>& extender, const Cutoffs& cutoffs, QuorlDiagTable* diagonals,
+            QuorlInitHitList* init_hits)
+      : extender(extender), cutoffs(cutoffs), diagonals(*diagonals), init_hits_(init_hits) {}
+
+  void add(std::span<const QuorlWordHit> hits) {
+    counts.found += static_cast<int64_t>(hits.size());
+    if (diagonals.multiple_hits) {
+      for (const QuorlWordHit& hit : hits) add_two_hit(hit);
+    } else {
+      for (const QuorlWordHit& hit : hits) add_one_hit(hit);
+    }
+  }
+
+  void add_two_hit(const QuorlWordHit& hit) {
+    DiagEntry& level = diagonals.at(hit);
+    if (starts_extension(hit, &level)) [[unlikely]]
+      level = extend_two_hit(hit, level);
+  }
+
+  // A diagonal's entry is the position up to which its last event matters: a window behind the last
+  // hit or, with the flag, the end of an extension. A hit behind that is the new last hit.
+  bool starts_extension(const QuorlWordHit& hit, DiagEntry* level) const {
+    const int32_t position = hit.subject_offset + diagonals.offset;
+    const int32_t behind = 2 * position - level->value;
+    const uint32_t reach = this->reach();
+    if (behind + reach < reach && !level->flag()) return true;
+    // Whether it is the new last hit or changes nothing is a toss-up, so this is no branch.
+    const int32_t last_hit = 2 * (position + diagonals.window);
+    level->value ^= (level->value ^ last_hit) & -static_cast<int32_t>(behind >= 0);
+    return false;
+  }
+
+  // As far before the entry's position a hit neither overlaps the last one nor lies behind the
+  // window.
+  int32_t reach() const { return 2 * std::max(diagonals.window - extender.word_length, 0); }
+
+  const Extender<Scores> extender;
+  const Cutoffs cutoffs;
+  QuorlDiagTable& diagonals;
+  WordHitCounts counts = {0, 0};
+
+ private:
+  // Returns the diagonal's new state. Kept out of the loop above, which needs the registers.
+  [[gnu::noinline]] DiagEntry extend_two_hit(const QuorlWordHit& hit, DiagEntry level) {
+    const auto [q, s] = hit;
+    const int32_t last_hit = level.position() - diagonals.window - diagonals.offset;
+    const int32_t first_end = last_hit + extender.word_length;
+    const QuorlUngappedCutoffs& limits = cutoffs(q);
+    const Extension extension = extender.two_hit(q, s, first_end, limits.xdrop);
+    save(q, s, extension.hit, limits);
+    if (extension.to_the_right) return DiagEntry::at(last_inside(extension), true);
+    return DiagEntry::at(s + diagonals.offset + diagonals.window, false);
+  }
+
+  void add_one_hit(const QuorlWordHit& hit) {
+    const auto [q, s] = hit;
+    DiagEntry& level = diagonals.at(hit);
+    if (s + diagonals.offset < level.position()) return;
+    const QuorlUngappedCutoffs& limits = cutoffs(q);
+    const Extension extension = extender.one_hit(q, s, limits.xdrop);
+    save(q, s, extension.hit, limits);
+    level = DiagEntry::at(last_inside(extension) + 1, false);
+  }
+
+  // The last word that is wholly inside the extension.
+  int32_t last_inside(const Extension& extension) const {
+    return extension.last_subject - extender.word_length + diagonals.offset;
+  }
+
+  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit, const QuorlUngappedCutoffs& limits) {
+    ++counts.extended;
+    if (hit.score >= limits.cutoff_score) QUORL_SaveInitialHit(init_hits_, q, s, hit);
+  }
+
+  QuorlInitHitList* init_hits_;
+};
+
+using PlainHitFinder = HitFinder<LetterScores, ContextCutoffs>;
+
+}  // namespace quorl

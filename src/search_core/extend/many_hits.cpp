@@ -1,0 +1,472 @@
+// Hits are held against their diagonals sixteen at a time. One that starts an extension waits, and
+// with it all later ones on its diagonal, until there are enough to be extended side by side: each
+// in a byte of its own, one pair of letters a step. What a byte cannot hold goes the plain way.
+#include "search_core/extend/many_hits.h"
+
+#include <algorithm>
+#include <array>
+
+#include "search_core/lookup/protein_words.h"
+#include "search_core/lookup/subject_stretches.h"
+
+#ifdef __x86_64__
+// The compiler takes the undefined operands of some intrinsics for a mistake.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#pragma GCC diagnostic ignored "-Wuninitialized"
+#include <immintrin.h>
+#pragma GCC diagnostic pop
+
+#define QUORL_AVX512 __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,bmi,bmi2,popcnt")))
+#define QUORL_AVX512_INLINE                                                      \
+  __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,bmi,bmi2,popcnt"), \
+                 always_inline)) inline
+
+namespace quorl {
+namespace {
+
+using Vector = __m512i;
+
+constexpr int32_t kLanes = 64;  // bytes of a vector
+constexpr int32_t kNumbers = 16;
+constexpr int32_t kWaiting =
+    2 * kLanes;  // two vectors, so that one's work hides the other's delays
+
+constexpr int64_t kFewHits = 3;  // a word, up to which the plain way is as fast
+constexpr size_t kCacheLine = 64;
+
+constexpr int32_t kHighestScore =
+    18;                               // of a pair of letters, so that a word's sum fits into a byte
+constexpr int32_t kHighestSum = 100;  // of an extension
+
+constexpr int32_t kSomeWait = INT32_MIN;  // the entry of a diagonal on which hits wait
+
+template <class T>
+QUORL_AVX512_INLINE Vector load(const T* from) {
+  return _mm512_load_si512(from);
+}
+template <class T>
+QUORL_AVX512_INLINE void store(T* to, Vector v) {
+  _mm512_store_si512(to, v);
+}
+QUORL_AVX512_INLINE Vector bytes(int32_t value) {
+  return _mm512_set1_epi8(static_cast<int8_t>(value));
+}
+QUORL_AVX512_INLINE Vector numbers(int32_t value) { return _mm512_set1_epi32(value); }
+QUORL_AVX512_INLINE Vector zero() { return _mm512_setzero_si512(); }
+
+constexpr std::array<uint8_t, kLanes> kBackwards = [] {
+  std::array<uint8_t, kLanes> places{};
+  for (int32_t i = 0; i < kLanes; ++i) places[i] = static_cast<uint8_t>(kLanes - 1 - i);
+  return places;
+}();
+
+// Extensions in one direction.
+struct Lanes {
+  Vector sum, best;
+  Vector xdrop;
+  Vector floor;    // a sum not above it ends the extension
+  Vector letters;  // up to the best sum
+  Vector stop;     // letters before the one that ended it
+  __mmask64 going;
+
+  QUORL_AVX512_INLINE void step(Vector scores, Vector place) {
+    sum = _mm512_adds_epi8(sum, scores);
+    letters = _mm512_mask_mov_epi8(letters, _mm512_mask_cmpgt_epi8_mask(going, sum, best), place);
+    best = _mm512_mask_max_epi8(best, going, best, sum);
+    going = _mm512_mask_cmplt_epi8_mask(going, _mm512_subs_epi8(best, sum), xdrop);
+    going = _mm512_mask_cmpgt_epi8_mask(going, sum, floor);
+    stop = _mm512_mask_mov_epi8(stop, going, place);
+  }
+};
+
+class alignas(kLanes) ManyHits {
+ public:
+  QUORL_AVX512 explicit ManyHits(PlainHitFinder* plain);
+  // Whether all scores are as small as they must be here.
+  bool can_score() const { return highest_score_ <= kHighestScore; }
+
+  // The hits of successive subject words, the first one at s.
+  template <class Offset>
+  QUORL_AVX512 void add_words(std::span<const std::span<const Offset>> words, int32_t s);
+  void finish() {
+    if (waiting_ != 0) extend_waiting();
+  }
+
+ private:
+  // The diagonal table as vectors.
+  struct Diagonals {
+    int32_t* levels;
+    Vector mask, offset, window, reach;
+
+    QUORL_AVX512_INLINE explicit Diagonals(const PlainHitFinder& plain)
+        : levels(&plain.diagonals.hit_levels.data()->value),
+          mask(numbers(plain.diagonals.mask)),
+          offset(numbers(2 * plain.diagonals.offset)),
+          window(numbers(2 * plain.diagonals.window)),
+          reach(numbers(plain.reach())) {}
+    QUORL_AVX512_INLINE Vector index(Vector q, Vector s) const {
+      return _mm512_and_si512(_mm512_sub_epi32(q, s), mask);
+    }
+    QUORL_AVX512_INLINE Vector position(Vector s) const {
+      return _mm512_add_epi32(_mm512_add_epi32(s, s), offset);
+    }
+  };
+
+  QUORL_AVX512_INLINE void add_hits(const Diagonals& diagonals, Vector q, Vector s, __mmask16 which,
+                                    int32_t* waiting);
+  QUORL_AVX512_INLINE Vector score(Vector query, Vector subject) const;
+  QUORL_AVX512 void score_to_the_left();
+  QUORL_AVX512 void score_to_the_right(int32_t first_lane, uint64_t which);
+  QUORL_AVX512 void transpose();
+  QUORL_AVX512_INLINE void skip_letters(const Vector (&count)[2]);
+  QUORL_AVX512_INLINE void extend(Lanes* low, Lanes* high) const;
+  QUORL_AVX512 void extend_waiting();
+
+  int8_t scores_[28 * 32];            // of two letters
+  int8_t rows_[kWaiting][kLanes];     // scores along each waiting hit's diagonal
+  int8_t columns_[kLanes][kWaiting];  // the same, turned
+  int8_t xdrop_[kWaiting], cutoff_[kWaiting];
+  int32_t q_[kWaiting], s_[kWaiting], level_[kWaiting];  // the hits, and what their diagonals held
+  int32_t waiting_ = 0;
+  int32_t highest_score_;
+  PlainHitFinder& plain_;
+};
+
+ManyHits::ManyHits(PlainHitFinder* plain) : plain_(*plain) {
+  const int32_t* const matrix = plain->extender.scores.matrix;
+  Vector highest = zero();
+  for (size_t i = 0; i < sizeof scores_; i += kNumbers) {
+    const Vector scores = load(matrix + i);
+    highest = _mm512_max_epi32(highest, scores);
+    _mm_store_si128(reinterpret_cast<__m128i*>(scores_ + i), _mm512_cvtsepi32_epi8(scores));
+  }
+  highest_score_ = _mm512_reduce_max_epi32(highest);
+}
+
+template <class Offset>
+void ManyHits::add_words(std::span<const std::span<const Offset>> words, int32_t s) {
+  const Diagonals diagonals(plain_);
+  int32_t waiting = waiting_;
+  for (const std::span<const Offset> offsets : words) {
+    const Vector at = numbers(s++);
+    const int32_t count = static_cast<int32_t>(offsets.size());
+    for (int32_t i = 0; i < count; i += kNumbers) {
+      const __mmask16 which =
+          static_cast<__mmask16>(_bzhi_u32(0xFFFF, std::min(count - i, kNumbers)));
+      Vector q;
+      if constexpr (sizeof(Offset) == sizeof(uint16_t)) {
+        q = _mm512_cvtepu16_epi32(_mm256_maskz_loadu_epi16(which, &offsets[i]));
+      } else {
+        q = _mm512_maskz_loadu_epi32(which, &offsets[i]);
+      }
+      add_hits(diagonals, q, at, which, &waiting);
+    }
+  }
+  waiting_ = waiting;
+}
+
+// Sixteen hits, no two of them on one diagonal, as PlainHitFinder::add_two_hit takes one.
+void ManyHits::add_hits(const Diagonals& diagonals, Vector q, Vector s, __mmask16 which,
+                        int32_t* waiting) {
+  const Vector index = diagonals.index(q, s);
+  const Vector position = diagonals.position(s);
+  const Vector level =
+      _mm512_mask_i32gather_epi32(position, which, index, diagonals.levels, sizeof(DiagEntry));
+  const Vector behind = _mm512_add_epi32(_mm512_sub_epi32(position, level), diagonals.reach);
+  // Rolled by a bit, what an extension left is larger than any reach.
+  const __mmask16 extends = _mm512_mask_cmplt_epu32_mask(which, _mm512_ror_epi32(behind, 1),
+                                                         _mm512_srli_epi32(diagonals.reach, 1));
+  const __mmask16 waits = extends | _mm512_mask_cmpeq_epi32_mask(which, level, numbers(kSomeWait));
+  const __mmask16 is_last_hit = _mm512_mask_cmpge_epi32_mask(which, behind, diagonals.reach);
+  const Vector next = _mm512_mask_mov_epi32(_mm512_add_epi32(position, diagonals.window), waits,
+                                            numbers(kSomeWait));
+  _mm512_mask_i32scatter_epi32(diagonals.levels, is_last_hit | waits, index, next,
+                               sizeof(DiagEntry));
+
+  _mm512_storeu_si512(q_ + *waiting, _mm512_maskz_compress_epi32(waits, q));
+  _mm512_storeu_si512(s_ + *waiting, _mm512_maskz_compress_epi32(waits, s));
+  _mm512_storeu_si512(level_ + *waiting, _mm512_maskz_compress_epi32(waits, level));
+  *waiting += _mm_popcnt_u32(waits);
+  if (*waiting > kWaiting - kNumbers) [[unlikely]] {
+    waiting_ = *waiting;
+    extend_waiting();
+    *waiting = 0;
+  }
+}
+
+// How 64 pairs of letters score. Two registers hold the rows of four query letters, so the letter's
+// lowest bits take part in the lookup and the others choose among its results.
+Vector ManyHits::score(Vector query, Vector subject) const {
+  const Vector pair =
+      _mm512_or_si512(_mm512_and_si512(_mm512_slli_epi16(query, 5), bytes(3 << 5)), subject);
+  const auto look_up = [&](int32_t first_letter) QUORL_AVX512 {
+    const int8_t* const rows = scores_ + 32 * first_letter;
+    return _mm512_permutex2var_epi8(load(rows), pair, load(rows + kLanes));
+  };
+  const __mmask64 odd_four = _mm512_test_epi8_mask(query, bytes(4));
+  const __mmask64 odd_eight = _mm512_test_epi8_mask(query, bytes(8));
+  const __mmask64 from_16 = _mm512_test_epi8_mask(query, bytes(16));
+  const Vector low =
+      _mm512_mask_blend_epi8(odd_eight, _mm512_mask_blend_epi8(odd_four, look_up(0), look_up(4)),
+                             _mm512_mask_blend_epi8(odd_four, look_up(8), look_up(12)));
+  const Vector high = _mm512_mask_blend_epi8(
+      odd_eight, _mm512_mask_blend_epi8(odd_four, look_up(16), look_up(20)), look_up(24));
+  return _mm512_mask_blend_epi8(from_16, low, high);
+}
+
+// From the word's last letter backwards. What lies outside the sequences ends any extension.
+void ManyHits::score_to_the_left() {
+  const int32_t word_length = plain_.extender.word_length;
+  const uint8_t* const query = plain_.extender.scores.query + word_length - kLanes;
+  const uint8_t* const subject = plain_.extender.subject + word_length - kLanes;
+  const Vector backwards = _mm512_loadu_si512(kBackwards.data());
+  for (int32_t i = 0; i < waiting_; ++i) {
+    const ptrdiff_t q = q_[i], s = s_[i];
+    const ptrdiff_t room = std::min(q, s) + word_length;
+    const __mmask64 inside = room >= kLanes ? ~0ull : ~(~0ull >> room);
+    const Vector scores = score(_mm512_maskz_loadu_epi8(inside, query + q),
+                                _mm512_maskz_loadu_epi8(inside, subject + s));
+    store(rows_[i], _mm512_permutexvar_epi8(backwards,
+                                            _mm512_mask_mov_epi8(bytes(INT8_MIN), inside, scores)));
+
+    const QuorlUngappedCutoffs& limits = plain_.cutoffs(q_[i]);
+    const bool fits = limits.xdrop <= kHighestSum;
+    xdrop_[i] = static_cast<int8_t>(fits ? limits.xdrop : 1);
+    cutoff_[i] = static_cast<int8_t>(fits ? std::min(limits.cutoff_score, kHighestSum) : 0);
+  }
+}
+
+// From the word's first letter on.
+void ManyHits::score_to_the_right(int32_t first_lane, uint64_t which) {
+  const auto& extender = plain_.extender;
+  for (; which != 0; which &= which - 1) {
+    const int32_t i = first_lane + static_cast<int32_t>(_tzcnt_u64(which));
+    const ptrdiff_t q = q_[i], s = s_[i];
+    const ptrdiff_t room = std::min(extender.query_length - q, extender.subject_length - s);
+    const __mmask64 inside = room >= kLanes ? ~0ull : (1ull << room) - 1;
+    const Vector scores = score(_mm512_maskz_loadu_epi8(inside, extender.scores.query + q),
+                                _mm512_maskz_loadu_epi8(inside, extender.subject + s));
+    store(rows_[i], _mm512_mask_mov_epi8(bytes(INT8_MIN), inside, scores));
+  }
+}
+
+void ManyHits::transpose() {
+  constexpr int32_t kBlock = 16;  // rows whose quarters become columns by four perfect shuffles
+  alignas(kLanes) Vector blocks[kWaiting / kBlock][kBlock];
+  for (int32_t block = 0; block * kBlock < waiting_; ++block) {
+    Vector rows[kBlock], mixed[kBlock];
+#pragma GCC unroll 16
+    for (int32_t i = 0; i < kBlock; ++i) rows[i] = load(rows_[block * kBlock + i]);
+#pragma GCC unroll 4
+    for (int32_t shuffle = 0; shuffle < 4; ++shuffle) {
+#pragma GCC unroll 8
+      for (int32_t i = 0; i < kBlock / 2; ++i) {
+        mixed[2 * i] = _mm512_unpacklo_epi8(rows[i], rows[i + kBlock / 2]);
+        mixed[2 * i + 1] = _mm512_unpackhi_epi8(rows[i], rows[i + kBlock / 2]);
+      }
+#pragma GCC unroll 16
+      for (int32_t i = 0; i < kBlock; ++i) rows[i] = mixed[i];
+    }
+#pragma GCC unroll 16
+    for (int32_t i = 0; i < kBlock; ++i) blocks[block][i] = rows[i];
+  }
+  // Four blocks make 64 lanes.
+  for (int32_t lane = 0; lane < waiting_; lane += kLanes) {
+    const Vector(*const four)[kBlock] = blocks + lane / kBlock;
+    for (int32_t i = 0; i < kBlock; ++i) {
+      const Vector a = _mm512_shuffle_i32x4(four[0][i], four[1][i], 0x44);
+      const Vector b = _mm512_shuffle_i32x4(four[2][i], four[3][i], 0x44);
+      const Vector c = _mm512_shuffle_i32x4(four[0][i], four[1][i], 0xEE);
+      const Vector d = _mm512_shuffle_i32x4(four[2][i], four[3][i], 0xEE);
+      store(columns_[i] + lane, _mm512_shuffle_i32x4(a, b, 0x88));
+      store(columns_[i + kBlock] + lane, _mm512_shuffle_i32x4(a, b, 0xDD));
+      store(columns_[i + 2 * kBlock] + lane, _mm512_shuffle_i32x4(c, d, 0x88));
+      store(columns_[i + 3 * kBlock] + lane, _mm512_shuffle_i32x4(c, d, 0xDD));
+    }
+  }
+}
+
+// The first letters, which belong to the other direction, count nothing.
+void ManyHits::skip_letters(const Vector (&count)[2]) {
+  for (int32_t i = 0; i < plain_.extender.word_length; ++i) {
+    for (int32_t half = 0; half < 2; ++half) {
+      int8_t* const column = columns_[i] + half * kLanes;
+      const __mmask64 counts = _mm512_cmple_epi8_mask(count[half], bytes(i));
+      store(column, _mm512_maskz_mov_epi8(counts, load(column)));
+    }
+  }
+}
+
+void ManyHits::extend(Lanes* low, Lanes* high) const {
+  Lanes a = *low, b = *high;
+  Vector place = zero();
+  for (int32_t i = 0; i < kLanes && (a.going | b.going) != 0; i += 8) {
+#pragma GCC unroll 8
+    for (int32_t k = i; k < i + 8; ++k) {
+      place = _mm512_add_epi8(place, bytes(1));
+      a.step(load(columns_[k]), place);
+      b.step(load(columns_[k] + kLanes), place);
+    }
+  }
+  *low = a;
+  *high = b;
+}
+
+void ManyHits::extend_waiting() {
+  const Diagonals diagonals(plain_);
+  const int32_t word_length = plain_.extender.word_length;
+
+  // Only the first hit of a diagonal can be extended at once.
+  uint64_t first[2] = {0, 0};
+  alignas(kLanes) int8_t distance[kWaiting];  // from the diagonal's last hit
+  for (int32_t i = 0; i < waiting_; i += kNumbers) {
+    const Vector level = load(level_ + i);
+    const uint64_t is_first = _mm512_mask_cmpneq_epi32_mask(
+        static_cast<__mmask16>(_bzhi_u32(0xFFFF, std::min(waiting_ - i, kNumbers))), level,
+        numbers(kSomeWait));
+    first[i / kLanes] |= is_first << i % kLanes;
+    const Vector twice = _mm512_sub_epi32(
+        _mm512_add_epi32(diagonals.position(load(s_ + i)), diagonals.window), level);
+    _mm_store_si128(reinterpret_cast<__m128i*>(distance + i),
+                    _mm512_cvtsepi32_epi8(_mm512_srai_epi32(twice, 1)));
+  }
+
+  // The best start of the word is the seed, from which the extension goes left and then right.
+  score_to_the_left();
+  transpose();
+  Vector seed[2], rest[2];
+  for (int32_t half = 0; half < 2; ++half) {
+    Vector sum = zero(), best = zero();
+    seed[half] = zero();
+    for (int32_t i = 1; i <= word_length; ++i) {
+      sum = _mm512_adds_epi8(sum, load(columns_[word_length - i] + half * kLanes));
+      seed[half] = _mm512_mask_mov_epi8(seed[half], _mm512_cmpgt_epi8_mask(sum, best), bytes(i));
+      best = _mm512_max_epi8(best, sum);
+    }
+    rest[half] = _mm512_sub_epi8(bytes(word_length), seed[half]);
+  }
+  skip_letters(rest);
+  Lanes low = {zero(), zero(), load(xdrop_), bytes(INT8_MIN), rest[0], zero(), first[0]};
+  Lanes high = {zero(), zero(), load(xdrop_ + kLanes), bytes(INT8_MIN), rest[1], zero(), first[1]};
+  extend(&low, &high);
+
+  // Only a left half that reaches the last hit is worth a right one.
+  const Vector cutoff[2] = {load(cutoff_), load(cutoff_ + kLanes)};
+  uint64_t plain[2] = {first[0] & (low.going | _mm512_cmpge_epi8_mask(low.best, cutoff[0])),
+                       first[1] & (high.going | _mm512_cmpge_epi8_mask(high.best, cutoff[1]))};
+  const uint64_t right[2] = {
+      _mm512_mask_cmpge_epi8_mask(first[0] & ~plain[0], low.letters, load(distance)),
+      _mm512_mask_cmpge_epi8_mask(first[1] & ~plain[1], high.letters, load(distance + kLanes))};
+  score_to_the_right(0, right[0]);
+  score_to_the_right(kLanes, right[1]);
+  transpose();
+  skip_letters(seed);
+  low = {low.best, low.best, low.xdrop, zero(), zero(), zero(), right[0]};
+  high = {high.best, high.best, high.xdrop, zero(), zero(), zero(), right[1]};
+  extend(&low, &high);
+  plain[0] |= right[0] & (low.going | _mm512_cmpge_epi8_mask(low.best, cutoff[0]));
+  plain[1] |= right[1] & (high.going | _mm512_cmpge_epi8_mask(high.best, cutoff[1]));
+
+  alignas(kLanes) int8_t stop[kWaiting];
+  store(stop, low.stop);
+  store(stop + kLanes, high.stop);
+  for (int32_t i = 0; i < waiting_; i += kNumbers) {
+    const auto part = [&](const uint64_t(&lanes)[2]) {
+      return static_cast<__mmask16>(lanes[i / kLanes] >> i % kLanes);
+    };
+    const Vector s = load(s_ + i);
+    const Vector position = diagonals.position(s);
+    const Vector inside = _mm512_sub_epi32(
+        _mm512_cvtepi8_epi32(_mm_load_si128(reinterpret_cast<const __m128i*>(stop + i))),
+        numbers(word_length));
+    const Vector extended =
+        _mm512_or_si512(_mm512_add_epi32(position, _mm512_add_epi32(inside, inside)), numbers(1));
+    Vector next = _mm512_add_epi32(position, diagonals.window);
+    next = _mm512_mask_mov_epi32(next, part(right), extended);
+    next = _mm512_mask_mov_epi32(next, part(plain), load(level_ + i));
+    _mm512_mask_i32scatter_epi32(diagonals.levels, part(first), diagonals.index(load(q_ + i), s),
+                                 next, sizeof(DiagEntry));
+  }
+
+  // Later hits of a diagonal come after its first.
+  const int32_t count = waiting_;
+  waiting_ = 0;
+  for (const bool later : {false, true}) {
+    for (int32_t half = 0; half < 2; ++half) {
+      const uint64_t all =
+          count <= half * kLanes ? 0 : ~0ull >> (kLanes - std::min(count - half * kLanes, kLanes));
+      for (uint64_t m = later ? all & ~first[half] : plain[half]; m != 0; m &= m - 1) {
+        const int32_t i = half * kLanes + static_cast<int32_t>(_tzcnt_u64(m));
+        plain_.add_two_hit({q_[i], s_[i]});
+      }
+    }
+  }
+  plain_.counts.extended +=
+      _mm_popcnt_u64(first[0] & ~plain[0]) + _mm_popcnt_u64(first[1] & ~plain[1]);
+}
+
+// Looks up 32 subject words, so that their lists are on the way from memory before they are needed.
+template <class Cell>
+void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& table,
+                   const QuorlSequenceBlk* subject, PlainHitFinder* finder, ManyHits* many) {
+  constexpr int32_t kWords = 32;
+  using Offsets = std::span<const typename Cell::Offset>;
+  std::array<Offsets, kWords> words;
+  const uint8_t* const last_letter = subject->sequence + table.word_length - 1;
+  int64_t found = 0;
+  int32_t offset = 0;
+  scan_stretches(subject, table.word_length, &offset, [&](int32_t first, int32_t last) {
+    int32_t index = 0;
+    for (int32_t s = first - table.word_length + 1; s < first; ++s) {
+      index = index << table.charsize | last_letter[s];
+    }
+    for (int32_t s = first; s <= last; s += kWords) {
+      const int32_t count = std::min(kWords, last - s + 1);
+      for (int32_t i = 0; i < count; ++i) {
+        index = (index << table.charsize | last_letter[s + i]) & table.mask;
+        words[i] = backbone.offsets(index);
+        found += static_cast<int64_t>(words[i].size());
+        for (size_t k = 0; k < 3; ++k) {
+          __builtin_prefetch(reinterpret_cast<const char*>(words[i].data()) + k * kCacheLine);
+        }
+      }
+      many->add_words(std::span<const Offsets>(words).first(count), s);
+    }
+    return last + 1;
+  });
+  finder->counts.found += found;
+  many->finish();
+}
+
+}  // namespace
+
+bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
+                    PlainHitFinder* finder) {
+  static const bool supported =
+      __builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vl");
+  if (!supported || !finder->diagonals.multiple_hits) return false;
+  if (lookup_wrap->kind == eCompressedProteinTable) return false;
+  const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
+  if (table.offset_count < kFewHits * table.backbone_size) return false;
+  ManyHits many(finder);
+  if (!many.can_score()) return false;
+  if (table.cell_width == eNarrowCells) {
+    find_in_words(table.narrow, table, subject, finder, &many);
+  } else {
+    find_in_words(table.wide, table, subject, finder, &many);
+  }
+  return true;
+}
+
+}  // namespace quorl
+
+#else
+
+namespace quorl {
+bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*, PlainHitFinder*) {
+  return false;
+}
+}  // namespace quorl
+
+#endif
