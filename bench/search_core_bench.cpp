@@ -7,11 +7,11 @@
 // of the database), nucleotide searches in bases of the database a second. Queries are searched one
 // by one and then all at once, as the programs search a file of them.
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
+#include "bench/measure.h"
 #include "tests/search_core/memory_search.h"
 
 namespace {
@@ -36,15 +36,14 @@ Measure timed_search(const std::vector<std::string>& queries, MemoryDatabase& da
   SearchOptions options(settings.program);
   options.threads = settings.threads;
   options.ext->composition_mode = settings.composition_mode;
-  const auto start = std::chrono::steady_clock::now();
-  const SearchOutcome outcome = search(queries, database, options);
-  const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
+  SearchOutcome outcome;
+  const double seconds = seconds_of([&] { outcome = search(queries, database, options); });
   if (outcome.status != 0) {
     std::fprintf(stderr, "search failed with status %d: %s\n", outcome.status,
                  outcome.message.c_str());
     std::exit(1);
   }
-  return {elapsed.count(), outcome.describe()};
+  return {seconds, outcome.describe()};
 }
 
 void report(const char* what, double letters, const MemoryDatabase& database, double seconds,
@@ -81,32 +80,27 @@ int main(int argc, char** argv) {
         "usage: search_core_bench [-a THREADS] [-c MODE] [-P PROGRAM] [-p] QUERIES DATABASE\n");
     return 1;
   }
-  const Fasta queries = read_fasta(files[0]);
-  const Fasta subjects = read_fasta(files[1]);
-  if (queries.sequences.empty() || subjects.sequences.empty()) {
-    std::fprintf(stderr, "no sequences in %s\n", files[queries.sequences.empty() ? 0 : 1]);
-    return 1;
-  }
-  const bool is_protein =
-      subjects.sequences[0].find_first_not_of("ACGTRYMKWSBDHVN") != std::string::npos;
+  const std::vector<std::string> queries = read_sequences(files[0]);
+  const std::vector<std::string> subjects = read_sequences(files[1]);
+  const bool is_protein = subjects[0].find_first_not_of("ACGTRYMKWSBDHVN") != std::string::npos;
   if (settings.program == kProgramUndefined) settings.program = is_protein ? kQuorlp : kQuorln;
-  MemoryDatabase database(subjects.sequences, is_protein);
-  std::printf("%zu queries, %d %s with %lld letters, %d thread(s)\n", queries.sequences.size(),
+  MemoryDatabase database(subjects, is_protein);
+  std::printf("%zu queries, %d %s with %lld letters, %d thread(s)\n", queries.size(),
               database.count(), is_protein ? "proteins" : "nucleotide sequences",
               static_cast<long long>(database.total_length()), settings.threads);
 
   double seconds = 0;
   double letters = 0;
   std::string hits;
-  for (const std::string& query : queries.sequences) {
+  for (const std::string& query : queries) {
     const Measure one = timed_search({query}, database, settings);
     seconds += one.seconds;
     letters += static_cast<double>(query.size());
     hits += one.hits;
   }
-  const double count = static_cast<double>(queries.sequences.size());
+  const double count = static_cast<double>(queries.size());
   report("one by one", letters / count, database, seconds / count, settings);
-  const Measure all = timed_search(queries.sequences, database, settings);
+  const Measure all = timed_search(queries, database, settings);
   report("all at once", letters, database, all.seconds, settings);
   if (settings.print_hits) std::printf("%s%s", hits.c_str(), all.hits.c_str());
 }

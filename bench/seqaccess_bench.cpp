@@ -1,14 +1,15 @@
 // How fast sequences are read, expanded and named.
 //
 //   seqaccess_bench protein|nucleotide SEQUENCES.fa
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
 
+#include "bench/measure.h"
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "runtime/byte_store.h"
@@ -17,7 +18,6 @@
 #include "seqaccess/fasta/fasta_file.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/seq_port.h"
 #include "seqaccess/residues/seq_stream.h"
@@ -25,15 +25,6 @@
 namespace {
 
 using namespace quorl;
-
-template <class Work>
-void timed(const char* what, double amount, const char* unit, Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
-  std::printf("%-28s %8.3f s %10.1f %s\n", what, elapsed.count(), amount / elapsed.count() / 1e6,
-              unit);
-}
 
 std::FILE* open_or_exit(const char* path) {
   std::FILE* file = std::fopen(path, "r");

@@ -4,7 +4,6 @@
 //
 // Makes a database of the file without and with identifier indexes, in the current directory, then
 // reads every sequence in place and finds every kx number or name again.
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -12,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/measure.h"
 #include "runtime/files.h"
 #include "runtime/record.h"
 #include "seqdb/reader.h"
@@ -23,15 +23,6 @@ namespace {
 using namespace quorl;
 
 constexpr char kName[] = "seqdb_bench.db";
-
-template <class Work>
-void timed(const char* what, double amount, const char* unit, Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
-  std::printf("%-24s %8.3f s %10.1f %s\n", what, elapsed.count(), amount / elapsed.count() / 1e6,
-              unit);
-}
 
 // Seconds count with the writing to disk that the system does later, if at all.
 void make(const char* path, bool is_protein, bool parse_ids) {

@@ -12,8 +12,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
-#include <fstream>
 
+#include "bench/measure.h"
 #include "tests/search_core/word_search.h"
 
 namespace {
@@ -28,18 +28,8 @@ struct Options {
 };
 
 std::vector<Letters> read_letters(const char* path, bool is_protein) {
-  std::vector<std::string> texts;
-  std::ifstream in(path);
-  for (std::string line; std::getline(in, line);) {
-    if (line.starts_with('>')) {
-      texts.emplace_back();
-    } else if (!texts.empty()) {
-      texts.back() += line;
-    }
-  }
   std::vector<Letters> sequences;
-  for (std::string& text : texts) {
-    for (char& c : text) c = static_cast<char>(std::toupper(c));
+  for (const std::string& text : read_sequences(path)) {
     sequences.push_back(encode_letters(text, is_protein));
   }
   return sequences;

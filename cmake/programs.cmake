@@ -6,6 +6,11 @@ function(quorl_program name threads)
   add_executable(${name} ${ARGN} ${PROJECT_SOURCE_DIR}/src/runtime/process_main.cpp
                  ${PROJECT_SOURCE_DIR}/src/runtime/threads_${threads}.cpp)
   target_link_libraries(${name} PRIVATE quorl)
+  if(NOT QUORL_SANITIZE)
+    # Programs start faster with a C++ library of their own, and run where there is an older one.
+    # (With -static-libgcc, too, a thread that ends itself would abort.)
+    target_link_options(${name} PRIVATE -static-libstdc++)
+  endif()
 endfunction()
 
 if("apps" IN_LIST QUORL_FOLDERS)

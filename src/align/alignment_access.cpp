@@ -12,11 +12,12 @@
 #include "objects/general.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
-#include "objmgr/gather/align_rows.h"
 #include "runtime/asn/stream.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/value_node.h"
+#include "seqaccess/gather/align_rows.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"
 

@@ -14,6 +14,7 @@
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/value_node.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"

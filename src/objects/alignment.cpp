@@ -2,6 +2,7 @@
 
 #include "objects/codec.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/label.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"
@@ -156,9 +157,8 @@ std::string rows_text(const SeqAlign* align) {
     if (count == 3) {
       written += "...";
     } else if (id) {
-      constexpr uint8_t kFastaShort = 1;
       char one_id[41];
-      SeqIdWrite(id, one_id, kFastaShort, sizeof one_id);
+      SeqIdWrite(id, one_id, SEQID_TEXT_FASTA_SHORT, sizeof one_id);
       written += one_id;
     }
   };

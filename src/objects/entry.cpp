@@ -6,10 +6,10 @@
 #include "objects/codec.h"
 #include "objects/descriptor.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/label.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"
-#include "objects/outside.h"
 #include "objects/selection.h"
 #include "objects/sequence.h"
 #include "runtime/asn/type_path.h"
@@ -186,9 +186,8 @@ int16_t BioseqSetLabel(const BioseqSet* set, char* buffer, int16_t length, uint8
   return write_label(buffer, length, type, kind != 0, [set](LabelWriter& label) {
     const Bioseq* bsp = best_name(*set);
     if (!bsp) return label.add("(No Bioseqs)");
-    constexpr uint8_t kFastaLong = 2;
     char ids[40];
-    SeqIdWrite(bsp->id, ids, kFastaLong, sizeof ids);
+    SeqIdWrite(bsp->id, ids, SEQID_TEXT_FASTA_LONG, sizeof ids);
     label.add(ids);
   });
 }

@@ -7,6 +7,7 @@
 #include "objects/codec.h"
 #include "objects/feature.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/label.h"
 #include "objects/module_texts.h"
 #include "objects/outside.h"
@@ -126,9 +127,8 @@ SeqId* SeqIdSetDup(const SeqId* ids) {
 int16_t SeqIdLabel(const SeqId* id, char* buffer, int16_t length, uint8_t kind) {
   if (!id || length < 1) return 0;
   return write_label(buffer, length, kind, "SeqID", [id](LabelWriter& label) {
-    constexpr uint8_t kFastaShort = 1;
     char written[40];
-    SeqIdWrite(id, written, kFastaShort, sizeof written);
+    SeqIdWrite(id, written, SEQID_TEXT_FASTA_SHORT, sizeof written);
     label.add(written);
   });
 }

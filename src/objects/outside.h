@@ -8,10 +8,6 @@
 
 namespace quorl {
 
-// seqaccess/ids/seqid.h
-char* SeqIdWrite(const SeqId* ids, char* buffer, uint8_t format, size_t size);
-bool SeqIdIn(const SeqId* id, const SeqId* chain);
-
 // seqaccess/locations/
 char* SeqLocPrint(const SeqLoc* location);  // a new text
 SeqId* SeqLocId(const SeqLoc* location);

@@ -12,10 +12,10 @@
 #include "objects/feature.h"
 #include "objects/general.h"
 #include "objects/graph.h"
+#include "objects/ids/seqid.h"
 #include "objects/label.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"
-#include "objects/outside.h"
 #include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "objects/residue_member.h"
@@ -207,9 +207,8 @@ int16_t BioseqLabel(const Bioseq* bsp, char* buffer, int16_t length, uint8_t kin
   if (!bsp || length < 1) return 0;
   LabelWriter label(buffer, length);
   if (kind != 0) {
-    constexpr uint8_t kFastaLong = 2;
     char ids[40];
-    SeqIdWrite(bsp->id, ids, kFastaLong, sizeof ids);
+    SeqIdWrite(bsp->id, ids, SEQID_TEXT_FASTA_LONG, sizeof ids);
     label.add(ids);
     if (kind == 1) return label.written();
     label.add(": ");

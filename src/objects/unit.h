@@ -6,7 +6,7 @@
 #include <string_view>
 #include <type_traits>
 
-#include "objmgr/registry_hooks.h"
+#include "objects/registry_hooks.h"
 #include "runtime/types.h"
 
 namespace quorl {

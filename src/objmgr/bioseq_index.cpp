@@ -4,15 +4,14 @@
 #include <utility>
 
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
+#include "objects/ids/seqid_kinds.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/manager.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
-#include "seqaccess/ids/seqid_kinds.h"
-#include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 
@@ -154,7 +153,7 @@ Registered* find_recent(ObjMgr& manager, const SeqId* id, const RecordRef& scope
   for (ObjMgr::Answer& answer : manager.recent) {
     if (!answer.sequence) return nullptr;
     const bool in_scope = !scope.data || scope == answer.scope;
-    if (!in_scope || !BioseqMatch(static_cast<Bioseq*>(answer.sequence->dataptr), id)) continue;
+    if (!in_scope || !SeqIdIn(id, static_cast<Bioseq*>(answer.sequence->dataptr)->id)) continue;
     std::rotate(manager.recent, &answer, &answer + 1);
     manager.recent[0].scope = scope;
     return manager.recent[0].sequence;

@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
 #include "runtime/error_post.h"
-#include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 
@@ -156,7 +156,7 @@ bool restore_contents(ObjMgr& manager, Registered* ditched, Registered* fresh) {
   const bool same_tree =
       !old.sequences.empty() && old.sets.size() == loaded.sets.size() &&
       std::ranges::equal(old.sequences, loaded.sequences, [](const Bioseq* a, const Bioseq* b) {
-        return BioseqMatch(a, b->id) && a->length == b->length;
+        return SeqIdIn(b->id, a->id) && a->length == b->length;
       });
   if (!same_tree) return false;
   for (size_t i = 0; i < old.sequences.size(); ++i) {

@@ -88,21 +88,6 @@ struct ObjMgr {
   Registered* top_of(Registered* record);  // null when a parent is missing
 };
 
-// Holds the manager's lock for the length of a block.
-class Hold {
- public:
-  Hold() : manager_(ObjMgrWriteLock()) {}
-  ~Hold() { ObjMgrUnlock(); }
-  Hold(const Hold&) = delete;
-  Hold& operator=(const Hold&) = delete;
-  ObjMgr* operator->() const { return manager_; }
-  operator ObjMgr&() const { return *manager_; }
-  operator ObjMgr*() const { return manager_; }
-
- private:
-  ObjMgr* const manager_;
-};
-
 // Lets go of the lock, however often the thread holds it, while a function of another folder runs.
 // Afterwards records may have changed or gone.
 class Pause {

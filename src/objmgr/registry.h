@@ -9,7 +9,7 @@
 #include <cstdint>
 
 #include "objects/forward.h"
-#include "objmgr/registry_hooks.h"
+#include "objects/registry_hooks.h"
 
 namespace quorl {
 
@@ -54,6 +54,21 @@ ObjMgr* ObjMgrGet();
 ObjMgr* ObjMgrReadLock();
 ObjMgr* ObjMgrWriteLock();
 bool ObjMgrUnlock();
+
+// Holds the manager's lock for the length of a block.
+class Hold {
+ public:
+  Hold() : manager_(ObjMgrWriteLock()) {}
+  ~Hold() { ObjMgrUnlock(); }
+  Hold(const Hold&) = delete;
+  Hold& operator=(const Hold&) = delete;
+  ObjMgr* operator->() const { return manager_; }
+  operator ObjMgr&() const { return *manager_; }
+  operator ObjMgr*() const { return manager_; }
+
+ private:
+  ObjMgr* const manager_;
+};
 
 // Registers a top-level record, once, and gives it an entity number; 0 on error.
 uint16_t ObjMgrRegister(uint16_t type, void* data);

@@ -68,6 +68,12 @@ void* allocate(size_t size, uint32_t flags, Attempt attempt) {
 
 void* Qel_MemGet(size_t size, uint32_t flags) {
   if (size == 0) return nullptr;
+  // Small blocks come faster from malloc, which mostly does without the lock that calloc takes.
+  constexpr size_t kSmall = 1024;
+  if (flags & kMemClear && size <= kSmall) {
+    void* block = allocate(size, flags, [=] { return std::malloc(size); });
+    return block ? std::memset(block, 0, size) : nullptr;
+  }
   return allocate(size, flags,
                   [=] { return flags & kMemClear ? std::calloc(1, size) : std::malloc(size); });
 }

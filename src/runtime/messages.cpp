@@ -66,6 +66,12 @@ void console_beep() {
   if (isatty(STDERR_FILENO)) std::fputc('\a', stderr);
 }
 
+// A copy, because hooks may format texts of their own.
+std::string formatted(const char* format, va_list arguments) {
+  const char* text = Qel_TSPrintfArgs(format, arguments);
+  return text ? text : "";
+}
+
 }  // namespace
 
 MessageHook Qel_SetMessageHook(MessageHook hook) { return std::exchange(own_message_hook, hook); }
@@ -81,19 +87,16 @@ int Qel_MsgAlertStr(int key, int severity, const char* caption, const char* text
 int Qel_MsgAlert(int key, int severity, const char* caption, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const char* formatted = Qel_TSPrintfArgs(format, arguments);
+  const std::string text = formatted(format, arguments);
   va_end(arguments);
-  // A copy, because the hook may format texts of its own.
-  const std::string text = formatted ? formatted : "";
   return Qel_MsgAlertStr(key, severity, caption, text.c_str());
 }
 
 int Qel_Message(int kind, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const char* formatted = Qel_TSPrintfArgs(format, arguments);
+  const std::string text = formatted(format, arguments);
   va_end(arguments);
-  const std::string text = formatted ? formatted : "";
 
   int key = kind;
   if (kind > kKeyRetryCancel) {

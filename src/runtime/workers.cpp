@@ -1,6 +1,7 @@
 #include "runtime/workers.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <exception>
 #include <list>
@@ -27,11 +28,9 @@ class Team {
     std::unique_lock hold(lock_);
     const int32_t on_hold = std::exchange(in_part, false);  // the part that makes this call
     busy_ -= on_hold;
+    wanted_threads_ = std::max(wanted_threads_, count - 1);
+    start_thread(hold);
     jobs_.push_back(&job);
-    while (threads_ < count - 1 &&
-           QelThreadCreateEx(wait_for_jobs, this, kThreadDetached, 0, nullptr, nullptr)) {
-      ++threads_;
-    }
     work_.notify_all();
     while (job.next < job.count) do_part(job, hold);
     jobs_.remove(&job);
@@ -44,6 +43,7 @@ class Team {
 
   void release() {
     std::unique_lock hold(lock_);
+    wanted_threads_ = 0;
     released_ = true;
     work_.notify_all();
     done_.wait(hold, [this] { return threads_ == 0; });
@@ -55,8 +55,24 @@ class Team {
     static_cast<Team*>(team)->serve();
     return nullptr;
   }
+  // Starting a thread takes longer than many a piece of work. So a caller starts one at most, and
+  // those that have begun start the others.
+  bool start_thread(std::unique_lock<std::mutex>& hold) {
+    if (threads_ >= wanted_threads_) return false;
+    ++threads_;
+    hold.unlock();
+    const bool started =
+        QelThreadCreateEx(wait_for_jobs, this, kThreadDetached, 0, nullptr, nullptr) != nullptr;
+    hold.lock();
+    if (started) return true;
+    wanted_threads_ = --threads_;
+    done_.notify_all();
+    return false;
+  }
   void serve() {
     std::unique_lock hold(lock_);
+    while (start_thread(hold)) {
+    }
     for (;;) {
       Job* job = nullptr;
       work_.wait(hold, [&] { return released_ || (job = open_job()); });
@@ -100,8 +116,9 @@ class Team {
   std::condition_variable work_;  // for the threads of the team
   std::condition_variable done_;  // for those that call it
   std::list<Job*> jobs_;
-  int32_t threads_ = 0;
-  int32_t busy_ = 0;  // parts that run and don't wait for calls of their own
+  int32_t threads_ = 0;         // started, or about to be
+  int32_t wanted_threads_ = 0;  // fewer when the system has no more
+  int32_t busy_ = 0;            // parts that run and don't wait for calls of their own
   bool released_ = false;
   static thread_local bool in_part;
 };
@@ -122,6 +139,13 @@ void run_workers(int32_t count, const std::function<void(int32_t)>& work) {
   } else if (count == 1) {
     work(0);
   }
+}
+
+void share_work(int32_t threads, size_t count, const std::function<void(size_t)>& work) {
+  std::atomic<size_t> next = 0;
+  run_workers(static_cast<int32_t>(std::min<size_t>(threads, count)), [&](int32_t) {
+    for (size_t i; (i = next++) < count;) work(i);
+  });
 }
 
 void release_workers() { team().release(); }

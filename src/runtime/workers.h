@@ -1,6 +1,7 @@
 // Work that several threads share.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 
@@ -16,6 +17,10 @@ namespace quorl {
 // Threads wait for the next call when they are done: starting them anew costs more than many a
 // piece of work.
 void run_workers(int32_t count, const std::function<void(int32_t)>& work);
+
+// Calls work(0) ... work(count - 1) from up to `threads` threads, each of which takes the next piece
+// until none is left.
+void share_work(int32_t threads, size_t count, const std::function<void(size_t)>& work);
 
 // Ends the waiting threads. Later calls start new ones.
 void release_workers();

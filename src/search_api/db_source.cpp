@@ -11,6 +11,7 @@
 #include "search_api/search_messages.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/memory.h"
+#include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "seqdb/reader.h"
@@ -66,6 +67,14 @@ std::vector<ResidueRange> wanted_stretches(const QuorlSeqSrcGetSeqArg& arg) {
   return stretches;
 }
 
+// Shows aligners where the stretches that they asked for end.
+void set_fences(const QuorlSeqSrcGetSeqArg& arg) {
+  for (const SSeqRange& range : std::span(arg.wanted, arg.wanted_count)) {
+    if (range.left > 0) arg.seq->sequence[range.left - 1] = kFenceCode;
+    if (range.right + 1 < arg.seq->length) arg.seq->sequence[range.right + 1] = kFenceCode;
+  }
+}
+
 int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
   if (!data || !arg) return kSeqSrcError;
   const ReadDBFILE* reader = source_of(data)->reader.get();
@@ -86,6 +95,7 @@ int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
     }
     QuorlSetUp_SeqBlkNew(buffer, length, &arg->seq, true);
     if (!sentinels) arg->seq->sequence = arg->seq->buffer_start;
+    if (!arg->whole_sequence) set_fences(*arg);
   } else {
     const uint8_t* residues = nullptr;
     const int32_t length = readdb_get_sequence(reader, arg->oid, &residues);

@@ -6,6 +6,7 @@
 
 #include "objects/alignment.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
@@ -16,7 +17,6 @@
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp.h"
 #include "search_core/hsp/hsp_list.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/residues/seq_stream.h"

@@ -5,10 +5,11 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/record.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -101,10 +102,11 @@ ValNode* Quorl_ValNodeMaskListFree(ValNode* masks) {
 }
 
 bool QuorlSeqlocsHaveDuplicateIDs(const SeqLoc* queries) {
-  if (!queries || !queries->next) return false;
-  std::unordered_set<std::string> seen;
+  // Also identifiers that are written differently may lead to one record.
+  std::unordered_set<const Bioseq*> seen;
   for (const SeqLoc& query : each(queries)) {
-    if (!seen.insert(key_of(&query)).second) return true;
+    const Bioseq* sequence = BioseqFindCore(SeqLocId(&query));
+    if (sequence && !seen.insert(sequence).second) return true;
   }
   return false;
 }

@@ -15,7 +15,7 @@ ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* ma
                               const SeqLoc* queries);
 ValNode* Quorl_ValNodeMaskListFree(ValNode* masks);
 
-// Reports can't tell queries with the same identifier apart.
+// Do two queries lead to the same record? Reports would take one for the other.
 bool QuorlSeqlocsHaveDuplicateIDs(const SeqLoc* queries);
 
 }  // namespace quorl

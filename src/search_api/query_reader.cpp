@@ -5,6 +5,7 @@
 
 #include "objects/descriptor.h"
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
@@ -13,7 +14,6 @@
 #include "runtime/record.h"
 #include "search_api/mask_locations.h"
 #include "seqaccess/fasta/fasta_reader.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -24,10 +24,6 @@ namespace {
 
 constexpr size_t kPadding = 8;  // aligners may read a letter past either sentinel
 
-bool has_two_strands(QuorlProgramNumber program) {
-  return Quorl_QueryIsNucleotide(program) && !Quorl_QueryIsTranslated(program);
-}
-
 // The letters of a location, on one strand of a nucleotide.
 std::string letters_of(const SeqLoc* location, uint8_t strand) {
   SeqInt interval{};
@@ -59,7 +55,7 @@ int32_t context_length(QuorlProgramNumber program, const SeqLoc* query, uint32_t
     const bool searched = context < 3 ? reads_plus(strand) : reads_minus(strand);
     return searched ? QUORL_GetTranslatedProteinLength(length, context) : 0;
   }
-  if (!has_two_strands(program)) return length;
+  if (!compares_nucleotides(program)) return length;
   return (context == 0 ? reads_plus(strand) : reads_minus(strand)) ? length : 0;
 }
 
@@ -119,7 +115,7 @@ int16_t fill_residues(QuorlProgramNumber program, const SeqLoc* queries, int32_t
     if (status != 0) break;
     if (Quorl_QueryIsTranslated(program)) {
       status = translate_query(&query, contexts, code, residues);
-    } else if (has_two_strands(program)) {
+    } else if (compares_nucleotides(program)) {
       for (int i : {0, 1}) {
         if (contexts[i].query_length == 0) continue;
         encode(letters_of(&query, i == 0 ? STRAND_PLUS : STRAND_MINUS), IUPACNA_TO_QUORLNA,
@@ -145,7 +141,7 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
   if (!info) return -1;
   const int32_t size = QueryInfo_GetSeqBufLen(info);
   uint8_t* buffer = core_array<uint8_t>(size + kPadding);
-  if (has_two_strands(program)) memset(buffer, kNuclSentinel, size + kPadding);
+  if (compares_nucleotides(program)) memset(buffer, kNuclSentinel, size + kPadding);
   int16_t status =
       fill_residues(program, queries, options ? options->genetic_code : 1, info, buffer + 1);
   *query_out = nullptr;

@@ -1,5 +1,6 @@
 #include "search_api/search_messages.h"
 
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/error_post.h"
 #include "runtime/locks.h"
@@ -8,7 +9,6 @@
 #include "search_api/report/report_text.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/sequence_block.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -83,7 +83,7 @@ QuorlSearchParameters* search_parameters(QuorlProgramNumber program,
                                          const QuorlHitSavingOptions* hit_options,
                                          const char* filter) {
   auto* parameters = new_record<QuorlSearchParameters>();
-  if (program == kQuorln || program == kPhiQuorln) {
+  if (compares_nucleotides(program)) {
     parameters->match = score_options->reward;
     parameters->mismatch = score_options->penalty;
   } else {
@@ -278,7 +278,7 @@ char* Quorl_GetParametersBuffer(QuorlProgramNumber program, const Quorl_SummaryR
   if (!summary || !summary->search_params || !summary->db_stats) return nullptr;
   const QuorlSearchParameters* parameters = summary->search_params;
   Lines lines;
-  if (program == kQuorln || program == kPhiQuorln) {
+  if (compares_nucleotides(program)) {
     lines.add("Matrix: quorln matrix:%d %d", parameters->match, parameters->mismatch);
   } else if (parameters->matrix) {
     lines.add("Matrix: %s", parameters->matrix);

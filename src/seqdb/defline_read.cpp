@@ -3,12 +3,12 @@
 
 #include "objects/definition_line.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/asn/stream.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqdb/common_index.h"
 #include "seqdb/reader.h"
 

@@ -6,15 +6,15 @@
 
 #include "objects/descriptor.h"
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/organism.h"
+#include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/registry_hooks.h"
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -32,12 +32,26 @@ struct Source {
   int32_t users = 0;
   bool leaves_long_out = false;
   OwnedReadDB reader;  // null until a sequence is wanted
+  // The last sequence whose letters were read: reports read many stretches of one in a row.
+  Owned<SeqId, SeqIdFree> last_read;
+  int32_t last_read_oid = -1;
 
   bool open() {
     if (!reader) {
       reader.reset(readdb_new_ex2(names.c_str(), is_protein, kReadDbTaxNames, nullptr, nullptr));
     }
     return reader != nullptr;
+  }
+  void close() {
+    reader.reset();
+    last_read.reset();
+  }
+  int32_t oid_to_read(const SeqId* id) {
+    if (!last_read || SeqIdComp(last_read.get(), id) != SEQID_COMP_SAME) {
+      last_read_oid = SeqId2OrdinalId(reader.get(), id);
+      last_read.reset(SeqIdDup(id));
+    }
+    return last_read_oid;
   }
 };
 thread_local Source source;
@@ -98,7 +112,7 @@ bool ReadDBBioseqFetchEnable(const char*, const char* names, bool is_nucleotide,
                  fetch, 0);
   if (!names) names = "";
   if (source.names != names || source.is_protein == is_nucleotide) {
-    source.reader.reset();
+    source.close();
     source.names = names;
     source.is_protein = !is_nucleotide;
   }
@@ -108,7 +122,7 @@ bool ReadDBBioseqFetchEnable(const char*, const char* names, bool is_nucleotide,
 
 int32_t ReadDBBioseqFetchDisable() {
   if (source.users > 0 && --source.users == 0) {
-    source.reader.reset();
+    source.close();
     source.leaves_long_out = false;
   }
   return source.users;
@@ -127,7 +141,7 @@ std::string ReadDBFetchedLetters(const SeqId* id, int32_t from, int32_t to, uint
   constexpr char kComplements[] = "NTGKCYSBAWRDMHVN";
   const SeqId* best = best_id(id);
   if (!best || !source.open()) return "";
-  const int32_t oid = SeqId2OrdinalId(source.reader.get(), best);
+  const int32_t oid = source.oid_to_read(best);
   if (oid < 0 || from < 0 || to < from) return "";
   std::vector<uint8_t> bases;
   if (!readdb_get_bases(source.reader.get(), oid, {from, to}, &bases)) return "";

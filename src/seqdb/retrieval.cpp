@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
+#include "objects/ids/seqid_kinds.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "runtime/config_values.h"
@@ -14,8 +16,6 @@
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
 #include "seqaccess/fasta/fasta_writer.h"
-#include "seqaccess/ids/seqid.h"
-#include "seqaccess/ids/seqid_kinds.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqdb/db_search_path.h"
 #include "seqdb/info_report.h"

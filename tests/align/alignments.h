@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "objects/alignment.h"
+#include "objects/ids/seqid.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -81,6 +81,18 @@ TEST_F(Features, LabelsShowWhatAFeatureIsAbout) {
   }
 }
 
+// Features name types of the sequence module, which nobody may have loaded yet: in a process of its
+// own, that runs nothing else.
+TEST(FeaturesAlone, AreReadBeforeAnySequence) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(
+      {
+        const Feature heterogen = feature("het \"heme\"");
+        _exit(text_of(heterogen.get(), SeqFeatAsnWrite).find("heme") != std::string::npos ? 0 : 1);
+      },
+      testing::ExitedWithCode(0), "");
+}
+
 TEST_F(Features, SmallNumbersStopAt255) {
   Parsed<CdRegion, CdRegionFree> region(CdRegionAsnRead, "Cdregion ::= { frame two , gaps 300 }");
   EXPECT_EQ(region->gaps, 255);

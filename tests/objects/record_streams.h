@@ -16,6 +16,7 @@
 #include "runtime/error_record.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "tests/collected_posts.h"
 
 namespace quorl {
 
@@ -124,24 +125,13 @@ class RecordTest : public testing::Test {
     ASSERT_TRUE(objprojAsnLoad());
     for (const Record* description : kAllDescriptions) ASSERT_TRUE(description->unit().load());
   }
-  void SetUp() override {
-    messages().clear();
-    ErrSetFatalLevel(SEV_MAX);
-    previous_ = Qel_ErrSetHandler([](const ErrorDescription* error) -> int {
-      messages() += error->text + "\n";
-      return 1;
-    });
-  }
-  void TearDown() override { Qel_ErrSetHandler(previous_); }
+  void SetUp() override { ErrSetFatalLevel(SEV_MAX); }
 
   // All that has been posted since the test began.
-  static std::string& messages() {
-    static std::string all;
-    return all;
-  }
+  static std::string messages() { return CollectedPosts::lines(); }
 
  private:
-  ErrorHandler previous_ = nullptr;
+  const CollectedPosts posts_;
 };
 
 }  // namespace quorl

@@ -4,14 +4,15 @@
 #include <chrono>
 #include <vector>
 
-#include "objmgr/bioseq_context.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entity_ids.h"
-#include "objmgr/gather/gather.h"
+#include "objmgr/entries.h"
 #include "objmgr/kx_cache.h"
 #include "objmgr/load_cache.h"
 #include "runtime/error_post.h"
+#include "seqaccess/gather/gather.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/records/bioseq_context.h"
 #include "tests/objmgr/numbered_source.h"
 
 namespace quorl {

@@ -5,7 +5,7 @@
 
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
-#include "tests/search_core/random_sequences.h"
+#include "tests/random_sequences.h"
 
 namespace quorl {
 namespace {

@@ -5,7 +5,7 @@
 #include "search_core/stats/standard_matrices.h"
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
-#include "tests/search_core/random_sequences.h"
+#include "tests/random_sequences.h"
 
 namespace quorl {
 namespace {

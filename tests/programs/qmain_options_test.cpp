@@ -8,8 +8,8 @@
 #include "search_core/stats/joint_probabilities.h"
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
+#include "tests/random_sequences.h"
 #include "tests/search_core/exhaustive_score.h"
-#include "tests/search_core/random_sequences.h"
 
 namespace quorl {
 namespace {
@@ -119,8 +119,6 @@ TEST_F(QmainOptions, MatricesAndCostsDecideScoresAndStatistics) {
 
 // The best alignment of a protein with a gene whose reading frame may shift.
 int score_across_frames(const std::string& protein, const std::string& dna, int shift) {
-  const std::string residues = "FFLLSSSSYY**CC*WLLLLPPPPHHQQRRRRIIIMTTTTNNKKSSRRVVVVAAAADDEEGGGG";
-  const auto base = [&](size_t i) { return std::string_view("TCAG").find(dna[i]); };
   constexpr int kNever = -1000000;
   const size_t columns = dna.size() + 1;  // by the end of the codon
   std::vector<int> row(columns, 0), gap_in_gene(columns, kNever);
@@ -136,8 +134,7 @@ int score_across_frames(const std::string& protein, const std::string& dna, int 
         for (const size_t step : {1, 2, 4, 5}) {
           if (c >= step) before = std::max(before, row[c - step] - shift);
         }
-        const size_t codon = base(c - 3) * 16 + base(c - 2) * 4 + base(c - 1);
-        aligned = before + testing::blosum62(residue, residues[codon]);
+        aligned = before + testing::blosum62(residue, testing::translate(dna.substr(c - 3, 3))[0]);
       }
       next[c] = std::max({0, aligned, gap_in_gene[c], gap_in_protein[c]});
       best = std::max(best, next[c]);

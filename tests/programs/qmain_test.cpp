@@ -5,13 +5,14 @@
 
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
-#include "tests/search_core/random_sequences.h"
+#include "tests/random_sequences.h"
 
 namespace quorl {
 namespace {
 
 using testing::coding_dna;
 using testing::reverse_complement;
+using testing::translate;
 
 std::vector<std::string> split(const std::string& text, char separator) {
   std::vector<std::string> parts;
@@ -33,17 +34,6 @@ std::vector<std::string> elements(const std::string& xml, const std::string& nam
     values.push_back(xml.substr(at, xml.find("</" + name + ">", at) - at));
   }
   return values;
-}
-
-std::string translate(const std::string& dna) {
-  std::string protein;
-  for (size_t i = 0; i + 3 <= dna.size(); i += 3) {
-    const std::string_view bases = "TCAG";
-    const size_t codon =
-        bases.find(dna[i]) * 16 + bases.find(dna[i + 1]) * 4 + bases.find(dna[i + 2]);
-    protein += "FFLLSSSSYY**CC*WLLLLPPPPHHQQRRRRIIIMTTTTNNKKSSRRVVVVAAAADDEEGGGG"[codon];
-  }
-  return protein;
 }
 
 // One aligned sequence: its range, from above to where it is read backwards, and its letters.
@@ -316,6 +306,36 @@ TEST_F(Qmain, WritesRecordsBesideTheReport) {
   EXPECT_EQ(read("records"), records);
 }
 
+TEST_F(Qmain, StartsFromCheckpoints) {
+  // Each position prefers its residue. Both formats hold the same frequencies.
+  const std::string& gene = genes_[0];
+  const std::string_view letters = "-ABCDEFGHIKLMNPQRSTVWXYZU*OJ", in_file = "ARNDCQEGHILKMFPSTWYV";
+  const auto bytes_of = [](const auto& value) {
+    return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+  };
+  const auto length = int32_t(gene.size());
+  std::string file = bytes_of(length) + gene, record;
+  for (const char residue : gene) {
+    for (const char letter : in_file) file += bytes_of(letter == residue ? 0.62 : 0.02);
+    for (const char letter : letters) {
+      const int hundredths = in_file.find(letter) == in_file.npos ? 0 : letter == residue ? 62 : 2;
+      record += (record.empty() ? "{" : ",\n{") + std::to_string(hundredths) + ", 10, -2}";
+    }
+  }
+  const std::string size = std::to_string(length);
+  write("gene.fa", ">q\n" + gene + "\n");
+  write("gene.chk", file);
+  write("gene.asnt", "PssmWithParameters ::= { pssm { numRows 28, numColumns " + size +
+                         ", query seq { id { local str \"q\" }, inst { repr raw, mol aa, length " +
+                         size + ", seq-data iupacaa \"" + gene +
+                         "\" } }, intermediateData { freqRatios { " + record + " } } } }\n");
+  const std::string line = "qmain -p psitquorln -d nucl -i gene.fa -F F -e 1e-9 -m 8 -R gene.";
+  const Outcome from_file = run(line + "chk"), from_record = run(line + "asnt");
+  EXPECT_TRUE(from_file.out.starts_with("q\tcontig1\t100.00\t150\t0\t0\t1\t150\t1001\t1450\t"))
+      << from_file.out << from_file.err;
+  EXPECT_EQ(from_record.out, from_file.out) << from_record.err;
+}
+
 TEST_F(Qmain, TellsSequencesOfOneNameApart) {
   const std::string first = genes_[0].substr(0, 100), second = genes_[1].substr(0, 110);
   write("same.fa", ">same first\n" + first + "\n>same second\n" + second + "\n");
@@ -347,7 +367,7 @@ TEST_F(Qmain, PagesHoldNoMarkupFromOutside) {
 }
 
 TEST_F(Qmain, FailsWithAMessage) {
-  write("twice.fa", ">a\n" + genes_[0] + "\n>a\n" + genes_[1] + "\n");
+  write("twice.fa", ">a\n" + genes_[0] + "\n>A\n" + genes_[1] + "\n");
   const std::pair<const char*, const char*> cases[] = {
       {"-d none", "Unable to open none"},
       {"-d nucl", "Unable to open nucl"},
@@ -363,6 +383,7 @@ TEST_F(Qmain, FailsWithAMessage) {
       {"-V T", "not available"},
       {"-l some.kx", "not available"},
       {"-J T -i twice.fa", "Duplicate IDs detected"},
+      {"-n T -m 8 -i twice.fa", "Duplicate IDs detected"},
       {"-p quorlx -i nucl.q -m 1", "not supported for quorlx or tquorlx"},
       {"-p quorlx -i nucl.q -s T", "Invalid option -s"},
       {"-p psitquorln -d nucl", "requires that a checkpoint file be specified"},

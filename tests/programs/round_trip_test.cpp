@@ -1,6 +1,6 @@
 // What goes into a database comes out again, letter by letter.
 #include "tests/programs/run_program.h"
-#include "tests/search_core/random_sequences.h"
+#include "tests/random_sequences.h"
 
 namespace quorl {
 namespace {

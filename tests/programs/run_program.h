@@ -2,15 +2,12 @@
 // directory, with the programs on the search path.
 #pragma once
 
-#include <gtest/gtest.h>
 #include <sys/wait.h>
-#include <unistd.h>
 
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <string>
+
+#include "tests/test_directory.h"
 
 namespace quorl {
 
@@ -19,17 +16,11 @@ struct Outcome {
   std::string out, err;
 };
 
-class ProgramTest : public testing::Test {
+class ProgramTest : public InTestDirectory {
  protected:
   ProgramTest() {
-    std::filesystem::create_directory(directory_);
-    std::filesystem::current_path(directory_);
     const char* path = std::getenv("PATH");
     setenv("PATH", (std::string(QUORL_PROGRAM_DIR) + ":" + (path ? path : "")).c_str(), 1);
-  }
-  ~ProgramTest() override {
-    std::filesystem::current_path(old_directory_);
-    std::filesystem::remove_all(directory_);
   }
 
   // Standard input is empty unless the line says otherwise.
@@ -37,19 +28,6 @@ class ProgramTest : public testing::Test {
     const int result = std::system(("(" + line + ") >.out 2>.err </dev/null").c_str());
     return {WIFEXITED(result) ? WEXITSTATUS(result) : -1, read(".out"), read(".err")};
   }
-  static std::string read(const std::string& path) {
-    std::stringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-  }
-  static void write(const std::string& path, const std::string& text) {
-    std::ofstream(path) << text;
-  }
-
- private:
-  std::filesystem::path old_directory_ = std::filesystem::current_path();
-  std::filesystem::path directory_ =
-      std::filesystem::temp_directory_path() / ("program_test." + std::to_string(getpid()));
 };
 
 }  // namespace quorl

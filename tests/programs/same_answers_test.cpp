@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
-#include "tests/search_core/random_sequences.h"
+#include "tests/random_sequences.h"
 
 namespace quorl {
 namespace {
@@ -40,10 +41,12 @@ class SameAnswers : public ProgramTest {
     EXPECT_TRUE(std::filesystem::exists("many/genes.01.nin"));
   }
 
+  // The report, but for the minute in which the database was made.
   static std::string search(const std::string& folder, const std::string& options) {
-    const Outcome outcome = run("cd " + folder + " && qmain " + options);
+    Outcome outcome = run("cd " + folder + " && qmain " + options);
     EXPECT_EQ(outcome.status, 0) << options << "\n" << outcome.err;
-    return outcome.out;
+    const size_t date = std::min(outcome.out.find("    Posted date: "), outcome.out.size());
+    return outcome.out.erase(date, outcome.out.find('\n', date) - date);
   }
 
   // Without the statistics at the end, which are those of the whole run.
@@ -106,6 +109,30 @@ TEST_F(SameAnswers, MessagesWaitForTheQueriesBeforeThem) {
   EXPECT_NE(plain.out.find("a relative"), std::string::npos);
   EXPECT_EQ(threaded.status, plain.status);
   EXPECT_TRUE(threaded.out == plain.out);
+}
+
+// Of a chromosome only the surroundings of the hits are read again for their alignments; this one
+// grows far out of them. Its two parts are a mismatch every tenth base and a stretch of mismatches
+// apart that stops the first look.
+TEST_F(SameAnswers, ForASequenceByItselfAndInAChromosome) {
+  testing::RandomSequences random;
+  const std::string query = random.dna(2000);
+  std::string relative = query;
+  const auto change = [&relative](size_t i) { relative[i] = relative[i] == 'A' ? 'C' : 'A'; };
+  for (size_t i = 400; i < 408; ++i) change(i);
+  for (size_t i = 415; i < relative.size(); i += 10) change(i);
+  write("query.fa", ">query\n" + query + "\n");
+  std::vector<std::string> alignments;
+  for (const int around : {0, 100000}) {
+    write("subject.fa", ">subject\n" + random.dna(around) + relative + random.dna(around) + "\n");
+    ASSERT_EQ(run("seqdbmake -i subject.fa -p F").status, 0);
+    const Outcome outcome = run("qmain -p quorln -d subject.fa -i query.fa -F F -e 1e-20");
+    const std::vector<ReportedHit> hits = read_hits(outcome.out);
+    ASSERT_EQ(hits.size(), 1u) << outcome.out << outcome.err;
+    EXPECT_GT(hits[0].length, 1900);
+    alignments.push_back(hits[0].query_letters + hits[0].subject_letters);
+  }
+  EXPECT_EQ(alignments[0], alignments[1]);
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "runtime/command_line.h"
 #include "runtime/memory.h"
 #include "runtime/messages.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -136,11 +137,9 @@ TEST(CommandLine, SplitsAsAShellDoes) {
 }
 
 TEST(CommandLine, TellsWhereTheProgramLies) {
-  const std::filesystem::path old_directory = std::filesystem::current_path();
-  const std::filesystem::path top =
-      std::filesystem::temp_directory_path() / ("program_path_test." + std::to_string(getpid()));
-  std::filesystem::create_directories(top / "work" / "bin");
-  std::filesystem::current_path(top / "work");
+  const TestDirectory directory;
+  std::filesystem::create_directories("work/bin");
+  std::filesystem::current_path("work");
   const std::string old_path = std::getenv("PATH");
   setenv("PATH", ("/nowhere:bin:" + old_path).c_str(), 1);
   std::ofstream("bin/demo").flush();
@@ -165,8 +164,6 @@ TEST(CommandLine, TellsWhereTheProgramLies) {
   EXPECT_EQ(path_of("demo", 1), "");
 
   setenv("PATH", old_path.c_str(), 1);
-  std::filesystem::current_path(old_directory);
-  std::filesystem::remove_all(top);
 }
 
 }  // namespace

@@ -2,8 +2,6 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <string>
 
 #include "runtime/error_log.h"
@@ -14,6 +12,7 @@
 #include "runtime/messages.h"
 #include "runtime/text/text.h"
 #include "runtime/thread_context.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -22,7 +21,7 @@ std::string shown;
 
 // Each test starts with a fresh error state, an empty current directory and a message hook that
 // keeps what it is given.
-class Errors : public testing::Test {
+class Errors : public InTestDirectory {
  protected:
   Errors() {
     Qel_MemFree(Qel_RemoveAppProperty("ProgramName"));
@@ -32,32 +31,15 @@ class Errors : public testing::Test {
       shown += text;
       return 0;
     });
-    std::filesystem::create_directory(directory_);
-    std::filesystem::current_path(directory_);
   }
-  ~Errors() override {
-    Qel_ReleaseAppContext();
-    std::filesystem::current_path(old_directory_);
-    std::filesystem::remove_all(directory_);
-  }
+  ~Errors() override { Qel_ReleaseAppContext(); }
 
-  static void write(const char* name, const char* text) { std::ofstream(name) << text; }
-  static std::string read(const char* name) {
-    std::stringstream text;
-    text << std::ifstream(name).rdbuf();
-    return text.str();
-  }
   // The log, which is then empty again.
   static std::string take_log() {
     const std::string text = read("test.log");
     Qel_ErrSetLogfile("test.log", 0);
     return text;
   }
-
- private:
-  std::filesystem::path old_directory_ = std::filesystem::current_path();
-  std::filesystem::path directory_ =
-      std::filesystem::temp_directory_path() / ("errors_test." + std::to_string(getpid()));
 };
 
 TEST_F(Errors, AreShownFromTheMessageLevelOn) {

@@ -2,10 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <cstdlib>
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -15,40 +13,23 @@
 #include "runtime/memory.h"
 #include "runtime/record.h"
 #include "runtime/value_node.h"
+#include "tests/collected_posts.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
 
-// Each test has a directory of its own. Posts are collected, so that fatal ones end nothing.
-class Files : public testing::Test {
+class Files : public InTestDirectory {
  protected:
-  Files() {
-    posts().clear();
-    Qel_ErrSetHandler([](const ErrorDescription* post) {
-      posts().push_back(post->text);
-      return 1;
-    });
-  }
-  ~Files() override {
-    Qel_ErrSetHandler(nullptr);
-    std::filesystem::remove_all(directory_);
-  }
-
-  static std::vector<std::string>& posts() {
-    static std::vector<std::string> texts;
-    return texts;
-  }
-  std::string path(const std::string& name) const { return directory_ + "/" + name; }
+  std::string path(const std::string& name) const { return directory_.path() / name; }
   std::string write(const std::string& name, const std::string& content) const {
     std::FILE* file = Qel_FileOpen(path(name).c_str(), "w");
     EXPECT_EQ(Qel_FileWrite(content.data(), 1, content.size(), file), content.size());
     EXPECT_TRUE(Qel_FileClose(file));
     return path(name);
   }
-
- private:
-  std::string pattern_ = testing::TempDir() + "filesXXXXXX";
-  std::string directory_ = mkdtemp(pattern_.data());
+  const CollectedPosts collected_;
+  const std::vector<std::string>& posts() const { return collected_.texts(); }
 };
 
 TEST_F(Files, StandardStreamsAreFileNames) {

@@ -2,45 +2,25 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <string>
 
 #include "runtime/config_values.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
 
 // Runs in an empty directory, where the settings are then looked for first.
-class Settings : public testing::Test {
+class Settings : public InTestDirectory {
  protected:
-  Settings() {
-    Qel_FreeConfigStruct();
-    std::filesystem::create_directory(directory_);
-    std::filesystem::current_path(directory_);
-  }
-  ~Settings() override {
-    Qel_FreeConfigStruct();
-    std::filesystem::current_path(old_directory_);
-    std::filesystem::remove_all(directory_);
-  }
+  Settings() { Qel_FreeConfigStruct(); }
+  ~Settings() override { Qel_FreeConfigStruct(); }
 
-  static void write(const char* name, const std::string& text) { std::ofstream(name) << text; }
-  static std::string read(const char* name) {
-    std::stringstream text;
-    text << std::ifstream(name).rdbuf();
-    return text.str();
-  }
   static std::string get(const char* section, const char* key, const char* file = "Demo") {
     char value[400];
     Qel_GetAppParam(file, section, key, "none", value, sizeof value);
     return value;
   }
-
- private:
-  std::filesystem::path old_directory_ = std::filesystem::current_path();
-  std::filesystem::path directory_ =
-      std::filesystem::temp_directory_path() / ("settings_test." + std::to_string(getpid()));
 };
 
 TEST_F(Settings, AreFoundWithoutRegardToCase) {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "search_core/stats/standard_matrices.h"
@@ -22,8 +21,8 @@ enum class Alignment {
   kExtension,  // from the first letters of both sequences to anywhere
 };
 
-template <class PairScore>
-int exhaustive_score(const std::string& a, const std::string& b, PairScore pair, GapCosts gap,
+template <class Letters, class PairScore>
+int exhaustive_score(const Letters& a, const Letters& b, PairScore pair, GapCosts gap,
                      Alignment kind = Alignment::kLocal) {
   constexpr int kNever = -1000000;
   const bool local = kind == Alignment::kLocal;

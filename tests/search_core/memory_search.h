@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstdint>
 #include <cstdio>
-#include <fstream>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -35,20 +34,11 @@
 #include "search_core/mask/mask_locations.h"
 #include "search_core/pattern/compile.h"
 #include "search_core/stats/score_block.h"
+#include "tests/random_sequences.h"
 
 namespace quorl::testing {
 
 inline constexpr uint32_t kStandardCode = 1;
-
-// The standard genetic code in T, C, A, G order.
-inline std::vector<uint8_t> standard_genetic_code() {
-  std::vector<uint8_t> table;
-  for (const unsigned char residue :
-       std::string_view("FFLLSSSSYY**CC*WLLLLPPPPHHQQRRRRIIIMTTTTNNKKSSRRVVVVAAAADDEEGGGG")) {
-    table.push_back(AMINOACID_TO_ZORVSTDAA[residue]);
-  }
-  return table;
-}
 
 inline std::vector<uint8_t> encode(std::string_view letters,
                                    const std::array<uint8_t, 256>& codes) {
@@ -58,23 +48,8 @@ inline std::vector<uint8_t> encode(std::string_view letters,
   return encoded;
 }
 
-struct Fasta {
-  std::vector<std::string> names;
-  std::vector<std::string> sequences;
-};
-
-inline Fasta read_fasta(const std::string& path) {
-  Fasta fasta;
-  std::ifstream in(path);
-  for (std::string line; std::getline(in, line);) {
-    if (!line.empty() && line[0] == '>') {
-      fasta.names.push_back(line.substr(1, line.find(' ') - 1));
-      fasta.sequences.emplace_back();
-    } else if (!fasta.sequences.empty()) {
-      for (const char c : line) fasta.sequences.back() += static_cast<char>(std::toupper(c));
-    }
-  }
-  return fasta;
+inline std::vector<uint8_t> standard_genetic_code() {
+  return encode(kStandardCodons, AMINOACID_TO_ZORVSTDAA);
 }
 
 // Sequences as a formatted database holds them: proteins between sentinels, nucleotides packed.

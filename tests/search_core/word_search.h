@@ -86,6 +86,7 @@ class WordSearch {
   int32_t xdrop;
   int32_t cutoff;
   std::vector<SSeqRange> masked;  // of the concatenated queries, for the lookup alone
+  int32_t threads = 1;            // that share a nucleotide subject
 
   WordSearch(bool is_protein, const std::vector<Letters>& queries) : is_protein_(is_protein) {
     const uint8_t sentinel = is_protein ? kProtSentinel : kNuclSentinel;
@@ -171,6 +172,7 @@ class WordSearch {
     block.sequence = const_cast<uint8_t*>(subject);
     block.length = length;
     QuorlInitHitListReset(init_hits_);
+    extend_word_->thread_count = threads;
     const QuorlWordFinder finder = is_protein_ ? &QuorlAaWordFinder : &QuorlNaWordFinder;
     finder(&block, &query_, &info_, wrap_, sbp_->matrix, &params_, extend_word_, pairs_.data(),
            static_cast<int32_t>(pairs_.size()), init_hits_, stats);

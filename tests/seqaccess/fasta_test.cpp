@@ -3,13 +3,15 @@
 #include <cstring>
 
 #include "objects/descriptor.h"
-#include "objmgr/bioseq_context.h"
+#include "objmgr/entries.h"
 #include "runtime/asn/stream.h"
 #include "runtime/error_post.h"
 #include "runtime/error_record.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "tests/collected_posts.h"
+#include "tests/printed.h"
 #include "tests/seqaccess/random_records.h"
 
 namespace quorl {
@@ -23,37 +25,10 @@ std::FILE* open_text(std::string_view text) {
 }
 
 std::string written(SeqEntry* entry, bool nucleotide, int32_t line_length = 80) {
-  char* text = nullptr;
-  size_t size = 0;
-  std::FILE* file = open_memstream(&text, &size);
-  BioseqRawToFastaExtra(record_of<Bioseq>(entry), file, line_length);
-  fclose(file);
-  std::string result(text, size);
-  free(text);
   EXPECT_EQ(is_nucleotide(record_of<Bioseq>(entry)->mol), nucleotide);
-  return result;
+  return printed(
+      [&](std::FILE* file) { BioseqRawToFastaExtra(record_of<Bioseq>(entry), file, line_length); });
 }
-
-// Collects the messages that are posted while it lives.
-class Posts {
- public:
-  Posts() {
-    collected().clear();
-    previous_ = Qel_ErrSetHandler([](const ErrorDescription* post) {
-      collected() += post->text;
-      return 1;
-    });
-  }
-  ~Posts() { Qel_ErrSetHandler(previous_); }
-  const std::string& text() const { return collected(); }
-
- private:
-  static std::string& collected() {
-    static std::string text;
-    return text;
-  }
-  ErrorHandler previous_;
-};
 
 struct ReadBack {
   std::string fasta, removed;
@@ -187,18 +162,18 @@ TEST(FastaReader, TellsWhatItCannotUse) {
        "11 illegal characters were removed:\n"
        "1 E, 1 F, 1 I, 1 J, 1 L, 1 O, 1 P, 1 Q, 1 Z, 1 -, 1 ?",
        0},
-      {">xyz|1 t\nACGT\n", "SeqIdParse Failure at xyz|1", "", 4},
-      {">vq| t\nAC\xFFGT\n", "SeqIdParse Failure at vq|", "", 4},
+      {">xyz|1 t\nACGT\n", "SeqIdParse Failure at xyz|1\n", "", 4},
+      {">vq| t\nAC\xFFGT\n", "SeqIdParse Failure at vq|\n", "", 4},
   };
   for (const Case& c : cases) {
-    Posts posts;
+    const CollectedPosts posts;
     std::FILE* file = open_text(c.text);
     char* removed = nullptr;
     const OwnedEntry entry(FastaToSeqEntryEx(file, true, &removed, true));
     fclose(file);
     EXPECT_EQ(entry ? sequence_of(entry)->length : -1, c.length) << c.text;
     EXPECT_STREQ(removed ? removed : "", c.removed) << c.text;
-    EXPECT_EQ(posts.text(), c.message) << c.text;
+    EXPECT_EQ(posts.lines(), c.message) << c.text;
     Qel_MemFree(removed);
   }
 }
@@ -258,13 +233,9 @@ TEST(FastaWriter, NamesTheNucleotideOfAProtein) {
   AsnIoMemClose(memory);
   ASSERT_NE(entry, nullptr);
   SeqMgrLinkSeqEntry(entry.get(), 0, nullptr);
-  char* written = nullptr;
-  size_t size = 0;
-  std::FILE* file = open_memstream(&written, &size);
-  EXPECT_TRUE(SeqEntryToFasta(entry.get(), file, false));
-  fclose(file);
-  EXPECT_STREQ(written, ">lcl|p (H00001) kinase\nMK\n");
-  free(written);
+  const std::string written =
+      printed([&](std::FILE* file) { EXPECT_TRUE(SeqEntryToFasta(entry.get(), file, false)); });
+  EXPECT_EQ(written, ">lcl|p (H00001) kinase\nMK\n");
 }
 
 }  // namespace

@@ -8,16 +8,12 @@
 
 #include "runtime/value_node.h"
 #include "seqaccess/residues/convert.h"
+#include "tests/random_sequences.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
 
-inline std::string reverse_complement(std::string text) {
-  const std::string from = "ACGTNRYKMSWBVDH", to = "TGCANYRMKSWVBHD";
-  std::reverse(text.begin(), text.end());
-  for (char& c : text) c = to[from.find(c)];
-  return text;
-}
+using testing::reverse_complement;
 
 struct LocatedLetters {
   SeqLoc* location;

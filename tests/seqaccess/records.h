@@ -5,16 +5,16 @@
 #include <string_view>
 
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
+#include "objects/registry_hooks.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/registry_hooks.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

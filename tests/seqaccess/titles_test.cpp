@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "objects/descriptor.h"
-#include "objmgr/bioseq_context.h"
+#include "objmgr/entries.h"
 #include "runtime/asn/stream.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/titles/record_title.h"

@@ -1,42 +1,19 @@
 // Database volumes for tests, written byte by byte, in a directory of the test's own.
 #pragma once
 
-#include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <filesystem>
 #include <fstream>
 #include <string>
 #include <vector>
 
 #include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
 #include "runtime/asn/stream.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
-
-class InTestDirectory : public testing::Test {
- protected:
-  InTestDirectory() {
-    std::filesystem::create_directory(directory_);
-    std::filesystem::current_path(directory_);
-  }
-  ~InTestDirectory() override {
-    std::filesystem::current_path(old_directory_);
-    std::filesystem::remove_all(directory_);
-  }
-  static void write(const std::string& path, const std::string& content) {
-    std::ofstream(path, std::ios::binary) << content;
-  }
-
- private:
-  std::filesystem::path old_directory_ = std::filesystem::current_path();
-  std::filesystem::path directory_ =
-      std::filesystem::temp_directory_path() / ("seqdb_test." + std::to_string(getpid()));
-};
 
 struct SmallLine {
   std::string ids, title;

@@ -5,6 +5,7 @@
 #include "objects/codec.h"
 #include "objects/descriptor.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"
 #include "objects/organism.h"
@@ -38,7 +39,6 @@ namespace {
 
 constexpr size_t kBufferSize = 250;
 
-enum : uint8_t { kFastaShort = 1, kAccessionVersion = 5 };  // text forms of an identifier
 char* id_text(const SeqId& id, uint8_t format) {
   char buffer[kBufferSize];
   SeqIdWrite(&id, buffer, format, sizeof buffer);
@@ -58,7 +58,7 @@ void set_identifiers(TSeq* record, const SeqId* ids, bool harnix_last) {
         record->kx = id.data.int_value;
         break;
       case SEQID_HARNIX:
-        replace(harnix_last ? harnix : record->accver, id_text(id, kAccessionVersion));
+        replace(harnix_last ? harnix : record->accver, id_text(id, SEQID_TEXT_ACC_VERSION));
         break;
       case SEQID_MARDECK:
       case SEQID_EMBL:
@@ -68,10 +68,10 @@ void set_identifiers(TSeq* record, const SeqId* ids, bool harnix_last) {
       case SEQID_TPV:
       case SEQID_TPE:
       case SEQID_TPD:
-        replace(record->accver, id_text(id, kAccessionVersion));
+        replace(record->accver, id_text(id, SEQID_TEXT_ACC_VERSION));
         break;
       default:
-        replace(record->sid, id_text(id, kFastaShort));
+        replace(record->sid, id_text(id, SEQID_TEXT_FASTA_SHORT));
     }
   }
   if (!record->accver) {

@@ -118,32 +118,32 @@ int16_t SeqSubmitLabel(const SeqSubmit* submission, char* buffer, int16_t length
   static constexpr const char* kTypes[] = {"Not Set", "Entries", "Annotations", "Deletions"};
   if (!submission || length < 1) return 0;
   const char* type = kTypes[submission->datatype < std::size(kTypes) ? submission->datatype : 0];
-  return write_label(buffer, length, kind == 1 ? nullptr : type, kind != 0,
-                     [submission](LabelWriter& label) {
-                       const SubmitBlock* block = submission->sub;
-                       if (!block) return;
-                       label.add_by([block](char* at, int16_t room) {
-                         return block->contact ? ContactInfoLabel(block->contact, at, room, 1)
-                                               : SubmitBlockLabel(block, at, room, 1);
-                       });
-                     });
+  const auto add_content = [submission](LabelWriter& label) {
+    const SubmitBlock* block = submission->sub;
+    if (!block) return;
+    label.add_by([block](char* at, int16_t room) {
+      return block->contact ? ContactInfoLabel(block->contact, at, room, 1)
+                            : SubmitBlockLabel(block, at, room, 1);
+    });
+  };
+  return write_label(buffer, length, kind == 1 ? nullptr : type, kind != 0, add_content);
 }
 
 int16_t SubmitBlockLabel(const SubmitBlock* block, char* buffer, int16_t length, uint8_t kind) {
   if (!block || length < 1) return 0;
   const char* type = SubmitAsnLoad() ? AsnEnumStr("Submit-block.subtype", block->subtype) : nullptr;
   if (!type) type = "TypeNotSet";
-  return write_label(buffer, length, kind == 1 ? nullptr : type, kind != 0,
-                     [block](LabelWriter& label) {
-                       if (block->hup) label.add(" HUP");
-                       char date[256];
-                       if (block->reldate && DatePrint(block->reldate, date, sizeof date)) {
-                         label.add(std::string(" Rel:") + date);
-                       }
-                       if (block->tool) label.add(std::string(" ") + block->tool);
-                       if (block->user_tag) label.add(std::string("[") + block->user_tag + "]");
-                       if (block->comment) label.add(std::string(" ") + block->comment);
-                     });
+  const auto add_content = [block](LabelWriter& label) {
+    if (block->hup) label.add(" HUP");
+    char date[256];
+    if (block->reldate && DatePrint(block->reldate, date, sizeof date)) {
+      label.add(std::string(" Rel:") + date);
+    }
+    if (block->tool) label.add(std::string(" ") + block->tool);
+    if (block->user_tag) label.add(std::string("[") + block->user_tag + "]");
+    if (block->comment) label.add(std::string(" ") + block->comment);
+  };
+  return write_label(buffer, length, kind == 1 ? nullptr : type, kind != 0, add_content);
 }
 
 int16_t ContactInfoLabel(const ContactInfo* contact, char* buffer, int16_t length, uint8_t kind) {

@@ -6,7 +6,6 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
 #include "runtime/record.h"
-#include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 

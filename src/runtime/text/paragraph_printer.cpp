@@ -39,6 +39,7 @@ void append_written(std::string& out, const std::string& line) {
 
 class Printer {
  public:
+  std::string* text = nullptr;  // comes before the file
   std::FILE* file = nullptr;
   std::string terminator;
   std::string collected;
@@ -52,11 +53,14 @@ class Printer {
   }
 
   void flush() {
-    if (file) {
-      std::string text;
-      append_written(text, line_);
-      text += '\n';
-      fwrite(text.data(), 1, text.size(), file);
+    if (text) {
+      append_written(*text, line_);
+      *text += '\n';
+    } else if (file) {
+      std::string written;
+      append_written(written, line_);
+      written += '\n';
+      fwrite(written.data(), 1, written.size(), file);
     } else {
       append_written(collected, line_);
       collected += terminator;
@@ -76,6 +80,14 @@ class Printer {
     } else if (line_.size() < length_ || make_room(letter)) {
       line_ += letter;
     }
+  }
+
+  void add(std::string_view letters) {
+    const size_t room = length_ - std::min(length_, line_.size());
+    const size_t whole = std::min(letters.find('\n'), room);
+    line_ += letters.substr(0, whole);
+    if (whole >= letters.size()) return;
+    for (char letter : letters.substr(whole)) add(letter);
   }
 
   int16_t tab_to(int16_t column) {
@@ -151,9 +163,7 @@ int16_t ff_StartPrint(int16_t initial_indent, int16_t continuation_indent, int16
 
 void ff_EndPrint() { printer.flush(); }
 
-void ff_AddString(std::string_view text) {
-  for (char letter : text) printer.add(letter);
-}
+void ff_AddString(std::string_view text) { printer.add(text); }
 
 void ff_AddString(const char* text) {
   if (text) ff_AddString(std::string_view(text));
@@ -191,10 +201,11 @@ void ff_AddStringWithTildes(const char* text) {
 }
 
 void ff_AddOutsideText(std::string_view text, bool html) {
+  if (!html) return printer.add(text);
   for (char letter : text) {
     const auto* escape = std::find_if(std::begin(kEscapes), std::end(kEscapes),
                                       [letter](const Escape& e) { return e.letter == letter; });
-    printer.add(html && escape != std::end(kEscapes) ? escape->byte : letter);
+    printer.add(escape != std::end(kEscapes) ? escape->byte : letter);
   }
 }
 
@@ -215,5 +226,15 @@ std::string html_text(std::string_view text) {
 int16_t NewContLine() { return printer.new_line(); }
 
 int16_t TabToColumn(int16_t column) { return printer.tab_to(column); }
+
+TextParagraph::TextParagraph(std::string& text, int32_t line_length, int16_t continuation_indent) {
+  printer.text = &text;
+  printer.start(0, continuation_indent, int16_t(line_length), nullptr);
+}
+
+TextParagraph::~TextParagraph() {
+  printer.flush();
+  printer.text = nullptr;
+}
 
 }  // namespace quorl

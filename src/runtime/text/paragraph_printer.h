@@ -53,4 +53,13 @@ class FileParagraph {
   FileParagraph& operator=(const FileParagraph&) = delete;
 };
 
+// The same of a text, whose lines end with a line feed as those of a file do.
+class TextParagraph {
+ public:
+  TextParagraph(std::string& text, int32_t line_length, int16_t continuation_indent = 0);
+  ~TextParagraph();
+  TextParagraph(const TextParagraph&) = delete;
+  TextParagraph& operator=(const TextParagraph&) = delete;
+};
+
 }  // namespace quorl

@@ -9,11 +9,11 @@
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_context.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/records/bioseq_context.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/trans_table.h"
 #include "seqdb/fetch_procedure.h"
@@ -37,6 +37,7 @@ Hit hit_of(const DenseSeg& segments) {
   const DenseTable table{segments};
   Hit hit{.ids = {segments.ids, segments.ids->next},
           .strands = {table.strand(0, 0), table.strand(0, 1)}};
+  hit.stretches.reserve(segments.numseg);
   for (int i = 0; i < segments.numseg; ++i) {
     hit.stretches.push_back({table.piece(i, 0), table.piece(i, 1)});
   }

@@ -1,9 +1,9 @@
 #include "search_api/report/alignment_summary.h"
 
 #include "objects/alignment.h"
-#include "objmgr/gather/align_rows.h"
 #include "runtime/record.h"
 #include "search_api/report/subject_pruning.h"
+#include "seqaccess/gather/align_rows.h"
 #include "seqaccess/records/align_scores.h"
 
 namespace quorl {

@@ -7,13 +7,13 @@
 #include "objects/definition_line.h"
 #include "objects/descriptor.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "runtime/asn/stream.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "search_api/report/alignment_summary.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {

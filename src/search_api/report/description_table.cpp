@@ -5,6 +5,7 @@
 #include <string>
 
 #include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
@@ -17,7 +18,6 @@
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/subject_pruning.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"

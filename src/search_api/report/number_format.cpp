@@ -1,44 +1,44 @@
 #include "search_api/report/number_format.h"
 
-#include <cstdio>
+#include <charconv>
+#include <cmath>
+#include <iterator>
 
 namespace quorl {
 
 namespace {
 
+constexpr auto kScientific = std::chars_format::scientific, kFixed = std::chars_format::fixed;
+
+// The same digits as printf's, in a fraction of its time: reports print millions of scores.
+void add(std::string& text, double number, std::chars_format format, int decimals) {
+  char digits[400];  // enough for every double
+  text.append(digits, std::to_chars(digits, std::end(digits), number, format, decimals).ptr);
+}
+
+std::string padded(double number, std::chars_format format, int decimals, size_t width) {
+  std::string text;
+  add(text, number, format, decimals);
+  if (text.size() < width) text.insert(0, width - text.size(), ' ');
+  return text;
+}
+
 std::string format_evalue(double evalue, bool short_exponent) {
-  struct Range {
-    double below;
-    const char* format;
-  };
-  constexpr Range kRanges[] = {
-      {1e-99, "%2.0e"}, {0.0009, "%3.0e"}, {0.1, "%4.3f"}, {1.0, "%3.2f"}, {10.0, "%2.1f"}};
   if (evalue < 1e-180) return "0.0";
-  const char* format = "%5.0f";
-  for (const Range& range : kRanges) {
-    if (evalue < range.below) {
-      format = range.format;
-      break;
-    }
+  if (evalue < 0.0009) {
+    const std::string text = padded(evalue, kScientific, 0, 0);
+    return evalue < 1e-99 && short_exponent ? text.substr(1) : text;
   }
-  char text[64];
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  snprintf(text, sizeof text, format, evalue);
-#pragma GCC diagnostic pop
-  return evalue < 1e-99 && short_exponent ? text + 1 : text;
+  if (evalue < 0.1) return padded(evalue, kFixed, 3, 0);
+  if (evalue < 1) return padded(evalue, kFixed, 2, 0);
+  if (evalue < 10) return padded(evalue, kFixed, 1, 0);
+  return padded(evalue, kFixed, 0, 5);
 }
 
 std::string format_bit_score(double bit_score, bool whole) {
-  char text[64];
-  if (bit_score > 9999) {
-    snprintf(text, sizeof text, "%4.3e", bit_score);
-  } else if (bit_score > 99.9) {
-    snprintf(text, sizeof text, "%4ld", long(bit_score));
-  } else {
-    snprintf(text, sizeof text, whole ? "%4.0f" : "%4.1f", bit_score);
-  }
-  return text;
+  if (bit_score > 9999) return padded(bit_score, kScientific, 3, 4);
+  if (bit_score > 99.9) return padded(std::trunc(bit_score), kFixed, 0, 4);
+  return padded(bit_score, kFixed, whole ? 0 : 1, 4);
 }
 
 }  // namespace
@@ -46,6 +46,15 @@ std::string format_bit_score(double bit_score, bool whole) {
 ScoreTexts ScoreAndEvalueToBuffers(double bit_score, double evalue, int flags) {
   return {format_bit_score(bit_score, flags & kWholeBits),
           format_evalue(evalue, flags & kShortExponent)};
+}
+
+void add_number(std::string& text, int32_t number) {
+  char digits[12];
+  text.append(digits, std::to_chars(digits, std::end(digits), number).ptr);
+}
+
+void add_decimals(std::string& text, double number, int decimals) {
+  add(text, number, kFixed, decimals);
 }
 
 }  // namespace quorl

@@ -1,6 +1,7 @@
-// How reports print scores and e-values.
+// How reports print numbers.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace quorl {
@@ -14,5 +15,8 @@ struct ScoreTexts {
   std::string bit_score, evalue;
 };
 ScoreTexts ScoreAndEvalueToBuffers(double bit_score, double evalue, int flags);
+
+void add_number(std::string& text, int32_t number);
+void add_decimals(std::string& text, double number, int decimals);
 
 }  // namespace quorl

@@ -9,6 +9,7 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
@@ -35,7 +36,6 @@
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/pattern/match.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqdb/fetch_procedure.h"

@@ -8,6 +8,7 @@
 #include "objects/alignment.h"
 #include "objects/definition_line.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
@@ -18,7 +19,6 @@
 #include "runtime/text/text.h"
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/report_options.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/config_values.h"
@@ -13,7 +14,6 @@
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
 #include "runtime/version.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {

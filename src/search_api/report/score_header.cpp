@@ -6,6 +6,7 @@
 #include "objects/alignment.h"
 #include "objects/definition_line.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
@@ -14,7 +15,6 @@
 #include "search_api/report/number_format.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
@@ -43,21 +43,20 @@ std::string html_label(const TxAlignStatInfo& info, const QuorlDefLine& line, co
   return label + " ";
 }
 
-void print_definition_line(const TxAlignStatInfo& info, const QuorlDefLine& line,
-                           int32_t representative) {
+void add_definition_line(const TxAlignStatInfo& info, const QuorlDefLine& line,
+                         int32_t representative, std::string& text) {
   const bool html = info.options & kHtml;
-  std::string label = is_unnamed(line.seqid) ? "" : shown_id(line.seqid, info.options & kShowKx);
+  const std::string id = is_unnamed(line.seqid) ? "" : shown_id(line.seqid, info.options & kShowKx);
   if (html) {
-    label = html_label(info, line, label, representative);
-  } else if (!label.empty()) {
-    label += " ";
+    text += html_label(info, line, id, representative);
+  } else if (!id.empty()) {
+    text += id + " ";
   }
-  fputs(label.c_str(), info.fp);
-  const FileParagraph paragraph(info.fp, info.line_len + info.indent_len - 15, info.indent_len);
+  const TextParagraph paragraph(text, info.line_len + info.indent_len - 15, info.indent_len);
   if (line.title) ff_AddOutsideText(line.title, html);
 }
 
-void print_subject(const TxAlignStatInfo& info) {
+void add_subject(const TxAlignStatInfo& info, std::string& text) {
   const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(
       definition_lines(info.bsp, ScorePtrUseThisKx(info.sp)));
   const int32_t representative = lines ? kx_number(lines->seqid) : 0;
@@ -65,12 +64,14 @@ void print_subject(const TxAlignStatInfo& info) {
     const bool is_first = &line == lines.get();
     if (is_first && representative && (info.options & kHtml) &&
         (info.options & kSequenceCheckBoxes)) {
-      fputs(sequence_check_box(representative).c_str(), info.fp);
+      text += sequence_check_box(representative);
     }
-    fputc(is_first ? '>' : ' ', info.fp);
-    print_definition_line(info, line, representative);
+    text += is_first ? '>' : ' ';
+    add_definition_line(info, line, representative, text);
   }
-  fprintf(info.fp, "          Length = %ld\n", long(BioseqGetLen(info.bsp)));
+  text += "          Length = ";
+  add_number(text, BioseqGetLen(info.bsp));
+  text += '\n';
 }
 
 struct ScoreValues {
@@ -121,41 +122,52 @@ std::string score_anchors(const TxAlignStatInfo& info, int32_t score) {
   return "<a name = " + name + "></a><a name = " + name + ranges + "></a>";
 }
 
-void print_score_line(const TxAlignStatInfo& info, const ScoreValues& values) {
+void add_score_line(const TxAlignStatInfo& info, const ScoreValues& values, std::string& text) {
   const ScoreTexts texts = ScoreAndEvalueToBuffers(values.bit_score, values.evalue, kShortExponent);
-  fprintf(info.fp, " %sScore = %s bits (%ld), ", score_anchors(info, values.score).c_str(),
-          texts.bit_score.c_str(), long(values.score));
-  if (values.number == 1) {
-    fprintf(info.fp, "Expect = %s", texts.evalue.c_str());
-  } else {
-    fprintf(info.fp, "Expect(%ld%s) = %s", long(values.number), values.splice_junction ? "+" : "",
-            texts.evalue.c_str());
+  text += ' ';
+  text += score_anchors(info, values.score);
+  text += "Score = ";
+  text += texts.bit_score;
+  text += " bits (";
+  add_number(text, values.score);
+  text += "), Expect";
+  if (values.number != 1) {
+    text += '(';
+    add_number(text, values.number);
+    text += values.splice_junction ? "+)" : ")";
   }
-  if (values.adjustment == 1) fputs(",   Method: Composition-based stats.", info.fp);
-  if (values.adjustment == 2) fputs(",   Method: Compositional matrix adjust.", info.fp);
-  fputc('\n', info.fp);
+  text += " = ";
+  text += texts.evalue;
+  if (values.adjustment == 1) text += ",   Method: Composition-based stats.";
+  if (values.adjustment == 2) text += ",   Method: Compositional matrix adjust.";
+  text += '\n';
 }
 
 // " Identities = 12/30 (40%)"
 void add_share(const char* name, int32_t count, int32_t all, double rounding) {
-  char text[96];
-  snprintf(text, sizeof text, " %s = %d/%d (%d%%)", name, count, all,
-           int((100.0 * count + rounding) / all));
+  std::string text = name;
+  text += " = ";
+  add_number(text, count);
+  text += '/';
+  add_number(text, all);
+  text += " (";
+  add_number(text, int((100.0 * count + rounding) / all));
+  text += "%)";
   ff_AddString(text);
 }
 
-void print_identity_line(const TxAlignStatInfo& info) {
+void add_identity_line(const TxAlignStatInfo& info, std::string& text) {
   const TxAlignSum& sum = info.sum;
   const AlignedRow &master = info.pair->master, &target = info.pair->target;
-  const FileParagraph paragraph(info.fp, info.line_len + info.indent_len);
-  add_share("Identities", sum.identical, sum.len, 0.5);
+  const TextParagraph paragraph(text, info.line_len + info.indent_len);
+  add_share(" Identities", sum.identical, sum.len, 0.5);
   if (info.pair->is_protein) {
     ff_AddChar(',');
-    add_share("Positives", sum.positive + sum.identical, sum.len, 0.5);
+    add_share(" Positives", sum.positive + sum.identical, sum.len, 0.5);
   }
   if (sum.gaps > 0) {
     ff_AddChar(',');
-    add_share("Gaps", sum.gaps, sum.len, 0);
+    add_share(" Gaps", sum.gaps, sum.len, 0);
   }
   NewContLine();
   if (master.translated() && target.translated()) {
@@ -173,18 +185,18 @@ void print_identity_line(const TxAlignStatInfo& info) {
 
 }  // namespace
 
-void FormatScoreFunc(const TxAlignStatInfo& info) {
-  if (info.bsp && !info.follower) print_subject(info);
+void FormatScoreFunc(const TxAlignStatInfo& info, std::string& text) {
+  if (info.bsp && !info.follower) add_subject(info, text);
   const ScoreValues values = read_scores(info.sp);
   if (values.skipped_below > 0) {
-    char text[96];
-    snprintf(text, sizeof text, "WARNING: HSPs with e-values below %.2g have been skipped\n",
+    char warning[96];
+    snprintf(warning, sizeof warning, "WARNING: HSPs with e-values below %.2g have been skipped\n",
              values.skipped_below);
-    const FileParagraph paragraph(info.fp, info.line_len + info.indent_len);
-    ff_AddString(text);
+    const TextParagraph paragraph(text, info.line_len + info.indent_len);
+    ff_AddString(warning);
   }
-  print_score_line(info, values);
-  if (info.pair && info.sum.len > 0) print_identity_line(info);
+  add_score_line(info, values, text);
+  if (info.pair && info.sum.len > 0) add_identity_line(info, text);
 }
 
 std::string NumToFrame(int16_t frame) { return (frame > 0 ? "+" : "") + std::to_string(frame); }

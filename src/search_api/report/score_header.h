@@ -3,7 +3,7 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
+#include <string>
 
 #include "objects/forward.h"
 #include "search_api/report/alignment_summary.h"
@@ -11,7 +11,6 @@
 namespace quorl {
 
 struct TxAlignStatInfo {
-  std::FILE* fp = nullptr;
   uint32_t options = 0;  // ReportOption
   int16_t line_len = 0;  // letters of a row and its margin
   int16_t indent_len = 0;
@@ -25,7 +24,8 @@ struct TxAlignStatInfo {
   const char* db_name = nullptr;  // the configuration section of the download tool
 };
 
-void FormatScoreFunc(const TxAlignStatInfo& info);
+// Appends the header to the text.
+void FormatScoreFunc(const TxAlignStatInfo& info, std::string& text);
 // "+1" to "+3", "-1" to "-3"
 std::string NumToFrame(int16_t frame);
 

@@ -1,6 +1,6 @@
 #include "search_api/report/subject_pruning.h"
 
-#include "seqaccess/ids/seqid.h"
+#include "objects/ids/seqid.h"
 #include "seqaccess/records/align_scores.h"
 
 namespace quorl {

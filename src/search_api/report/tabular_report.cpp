@@ -9,6 +9,7 @@
 
 #include "objects/alignment.h"
 #include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
@@ -21,7 +22,6 @@
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/number_format.h"
 #include "search_api/report/subject_pruning.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -116,10 +116,15 @@ void print_tabular_line(const TabularLine& line, std::FILE* file) {
   // Only a perfect match is shown as one.
   if (identity >= 99.995 && identity < 100) identity = 99.99;
   const ScoreTexts texts = ScoreAndEvalueToBuffers(line.bit_score, line.evalue, 0);
-  fprintf(file, "%s\t%.2f\t%d\t%d\t%d\t%d\t%d\t%d\t%d\t%s\t%s%s\n", line.labels.c_str(), identity,
-          line.length, line.length - line.gaps - line.identities, line.gap_openings,
-          line.query_start, line.query_end, line.subject_start, line.subject_end,
-          texts.evalue.c_str(), texts.bit_score.c_str(), line.sequences.c_str());
+  std::string text = line.labels + '\t';
+  add_decimals(text, identity, 2);
+  for (int32_t number : {line.length, line.length - line.gaps - line.identities, line.gap_openings,
+                         line.query_start, line.query_end, line.subject_start, line.subject_end}) {
+    text += '\t';
+    add_number(text, number);
+  }
+  text += '\t' + texts.evalue + '\t' + texts.bit_score + line.sequences + '\n';
+  fwrite(text.data(), 1, text.size(), file);
 }
 
 void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,

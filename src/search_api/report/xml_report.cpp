@@ -6,6 +6,7 @@
 
 #include "objects/alignment.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
@@ -25,7 +26,6 @@
 #include "search_api/report/subject_pruning.h"
 #include "search_api/report/xml_objects.h"
 #include "search_api/search_summary.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"

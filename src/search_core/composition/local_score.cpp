@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "search_core/engine/residue_codes.h"
+
 namespace quorl {
 namespace {
 
@@ -11,6 +13,7 @@ namespace {
 // reached. Of cells with equal scores the one that is met first counts, row by row.
 struct Pass {
   const LocalAlignmentProblem& problem;
+  const Quorl_ForbiddenRanges& forbidden;
   bool backward;
   LocalScore corner;
   int32_t wanted;
@@ -23,60 +26,69 @@ struct Pass {
   int32_t subject_position(int32_t column) const {
     return backward ? corner.subject_position - column : column;
   }
+  int32_t column(int32_t subject_position) const {
+    return backward ? corner.subject_position - subject_position : subject_position;
+  }
   const int32_t* scores(int32_t row) const {
     const int32_t position = query_position(row);
     return problem.matrix[problem.position_based ? position : problem.query[position]];
   }
 };
 
-bool is_forbidden(const std::vector<Quorl_ForbiddenRanges::Range>& ranges, int32_t position) {
-  return std::ranges::any_of(
-      ranges, [&](const auto& r) { return r.first <= position && position <= r.last; });
-}
+constexpr int32_t kLanes = 8;
+typedef int32_t Lanes __attribute__((vector_size(4 * kLanes)));
+constexpr int32_t kOutside = -(1 << 29);  // no pair: only gaps, which never set a new best score
 
-LocalScore scan_with_forbidden(const Pass& pass, const Quorl_ForbiddenRanges& forbidden,
-                               LocalScoreWorkspace* workspace) {
-  const int32_t gap_open = pass.problem.gap_open;
-  const int32_t gap_extend = pass.problem.gap_extend;
-  const int32_t gap_first = gap_open + gap_extend;
+// The scores of pairing eight rows with the columns. A step holds one for each lane, which is as
+// many columns behind as its number.
+__attribute__((always_inline)) inline void fill_pair_scores(const Pass& pass, int32_t first_row,
+                                                            int32_t* pair_scores) {
+  alignas(32) int32_t of_letter[kAminoAcidCodes][kLanes];
+  const int32_t row_count = std::min(kLanes, pass.row_count() - first_row);
+  for (int32_t lane = 0; lane < kLanes; ++lane) {
+    const int32_t* scores = lane < row_count ? pass.scores(first_row + lane) : nullptr;
+    for (int letter = 0; letter < kAminoAcidCodes; ++letter) {
+      of_letter[letter][lane] = scores ? scores[letter] : kOutside;
+    }
+  }
+
+  // Lanes are held back by one, two and four steps, as the bits of their numbers say.
   const int32_t column_count = pass.column_count();
-  workspace->columns.assign(column_count, {0, -gap_open});
-  LocalScore best;
-  for (int32_t row = 0; row < pass.row_count(); ++row) {
-    const int32_t* scores = pass.scores(row);
-    const int32_t query_position = pass.query_position(row);
-    const auto& ranges = forbidden.at(query_position);
-    int32_t diagonal = 0;
-    int32_t gap = -gap_open;
-    int32_t previous = 0;
-    for (int32_t j = 0; j < column_count; ++j) {
-      LocalScoreWorkspace::Column& column = workspace->columns[j];
-      const int32_t subject_position = pass.subject_position(j);
-      gap = std::max(gap - gap_extend, previous - gap_first);
-      column.gap = std::max(column.gap - gap_extend, column.best - gap_first);
-      const int32_t paired = is_forbidden(ranges, subject_position)
-                                 ? kScoreMin
-                                 : diagonal + scores[pass.problem.subject[subject_position]];
-      const int32_t score = std::max({0, paired, gap, column.gap});
-      diagonal = column.best;
-      column.best = previous = score;
-      if (score > best.score) {
-        best = {score, query_position, subject_position};
-        if (pass.backward && score >= pass.wanted) return best;
+  const Lanes outside = Lanes{} + kOutside;
+  Lanes last = outside;
+  Lanes last_two[2] = {outside, outside};
+  Lanes last_four[4] = {outside, outside, outside, outside};
+  for (int32_t step = 0; step < column_count + kLanes - 1; ++step) {
+    Lanes scores = outside;
+    if (step < column_count) {
+      std::memcpy(&scores, of_letter[pass.problem.subject[pass.subject_position(step)]],
+                  sizeof scores);
+    }
+    const Lanes by_one = __builtin_shufflevector(scores, last, 0, 9, 2, 11, 4, 13, 6, 15);
+    last = scores;
+    const Lanes by_two =
+        __builtin_shufflevector(by_one, last_two[step % 2], 0, 1, 10, 11, 4, 5, 14, 15);
+    last_two[step % 2] = by_one;
+    const Lanes by_four =
+        __builtin_shufflevector(by_two, last_four[step % 4], 0, 1, 2, 3, 12, 13, 14, 15);
+    last_four[step % 4] = by_two;
+    std::memcpy(pair_scores + step * kLanes, &by_four, sizeof by_four);
+  }
+
+  for (int32_t lane = 0; lane < row_count; ++lane) {
+    for (const auto& range : pass.forbidden.at(pass.query_position(first_row + lane))) {
+      const auto [from, to] = std::minmax({pass.column(range.first), pass.column(range.last)});
+      for (int32_t j = std::max(from, 0); j <= std::min(to, column_count - 1); ++j) {
+        pair_scores[(j + lane) * kLanes + lane] = kOutside;
       }
     }
   }
-  return best;
 }
 
-constexpr int32_t kLanes = 8;
-typedef int32_t Lanes __attribute__((vector_size(4 * kLanes)));
-
-// The same without forbidden cells, eight rows at a time: each lane follows one column behind the
-// lane of the row above, so that all it needs was computed one and two steps ago.
+// Eight rows at a time: each lane follows one column behind the lane of the row above, so that all
+// it needs was computed one and two steps ago.
 __attribute__((always_inline)) inline LocalScore scan_strips(const Pass& pass,
                                                              LocalScoreWorkspace* workspace) {
-  constexpr int32_t kOutside = -(1 << 29);  // no pair: only gaps, which never set a new best score
   const int32_t gap_extend = pass.problem.gap_extend;
   const int32_t gap_first = pass.problem.gap_open + gap_extend;
   const int32_t column_count = pass.column_count();
@@ -84,20 +96,13 @@ __attribute__((always_inline)) inline LocalScore scan_strips(const Pass& pass,
   const Lanes zero = {};
 
   workspace->columns.assign(steps, {0, -pass.problem.gap_open});
-  workspace->pair_scores.assign(steps * kLanes, kOutside);
+  workspace->pair_scores.resize(steps * kLanes);
   LocalScoreWorkspace::Column* columns = workspace->columns.data();
   int32_t* pair_scores = workspace->pair_scores.data();
 
   LocalScore best;
   for (int32_t first_row = 0; first_row < pass.row_count(); first_row += kLanes) {
-    for (int32_t lane = 0; lane < kLanes; ++lane) {
-      const bool is_row = first_row + lane < pass.row_count();
-      const int32_t* scores = is_row ? pass.scores(first_row + lane) : nullptr;
-      int32_t* to = pair_scores + lane * kLanes + lane;
-      for (int32_t j = 0; j < column_count; ++j, to += kLanes) {
-        *to = is_row ? scores[pass.problem.subject[pass.subject_position(j)]] : kOutside;
-      }
-    }
+    fill_pair_scores(pass, first_row, pair_scores);
 
     Lanes score = zero;
     Lanes gap = zero - pass.problem.gap_open;  // along the subject
@@ -149,9 +154,7 @@ __attribute__((target("avx2"))) LocalScore scan_strips_avx2(const Pass& pass,
 }
 #endif
 
-LocalScore scan(const Pass& pass, const Quorl_ForbiddenRanges& forbidden,
-                LocalScoreWorkspace* workspace) {
-  if (!forbidden.empty()) return scan_with_forbidden(pass, forbidden, workspace);
+LocalScore scan(const Pass& pass, LocalScoreWorkspace* workspace) {
 #ifdef __x86_64__
   if (__builtin_cpu_supports("avx2")) return scan_strips_avx2(pass, workspace);
 #endif
@@ -185,13 +188,13 @@ const std::vector<Quorl_ForbiddenRanges::Range>& Quorl_ForbiddenRanges::at(
 LocalScore Quorl_SmithWatermanScoreOnly(const LocalAlignmentProblem& problem,
                                         const Quorl_ForbiddenRanges& forbidden,
                                         LocalScoreWorkspace* workspace) {
-  return scan({problem, false, {}, 0}, forbidden, workspace);
+  return scan({problem, forbidden, false, {}, 0}, workspace);
 }
 
 LocalScore Quorl_SmithWatermanFindStart(const LocalAlignmentProblem& problem, const LocalScore& end,
                                         const Quorl_ForbiddenRanges& forbidden,
                                         LocalScoreWorkspace* workspace) {
-  return scan({problem, true, end, end.score}, forbidden, workspace);
+  return scan({problem, forbidden, true, end, end.score}, workspace);
 }
 
 }  // namespace quorl

@@ -19,7 +19,6 @@ class Quorl_ForbiddenRanges {
   void clear();
   // For the query positions from query_start up to, but not including, query_end.
   void push(int32_t query_start, int32_t query_end, int32_t subject_start, int32_t subject_end);
-  bool empty() const { return empty_; }
   const std::vector<Range>& at(int32_t query_position) const;
 
  private:

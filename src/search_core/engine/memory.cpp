@@ -4,8 +4,17 @@
 
 namespace quorl {
 
+constexpr uintptr_t kHugePage = 2 << 20;
+
+void prefer_huge_pages(void* block, size_t size) {
+  const auto first = reinterpret_cast<uintptr_t>(block);
+  const uintptr_t start = (first + kHugePage - 1) / kHugePage * kHugePage;
+  const uintptr_t end = (first + size) / kHugePage * kHugePage;
+  // Only a wish: without it all works, too.
+  if (start < end) madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
+}
+
 void WorkBuffer::reserve(size_t size) {
-  constexpr size_t kHugePage = 2 << 20;
   if (size <= size_) return;
   std::free(bytes_);
   size_ = 0;
@@ -14,7 +23,7 @@ void WorkBuffer::reserve(size_t size) {
   } else {
     size = (size + kHugePage - 1) / kHugePage * kHugePage;
     bytes_ = static_cast<uint8_t*>(std::aligned_alloc(kHugePage, size));
-    if (bytes_) madvise(bytes_, size, MADV_HUGEPAGE);  // a wish: without it all works, too
+    if (bytes_) prefer_huge_pages(bytes_, size);
   }
   if (!bytes_) throw std::bad_alloc();
   size_ = size;

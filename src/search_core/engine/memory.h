@@ -9,6 +9,7 @@
 #include <cstring>
 #include <new>
 #include <type_traits>
+#include <vector>
 
 namespace quorl {
 
@@ -57,8 +58,22 @@ void __sfree(T** address) {
   *address = nullptr;
 }
 
-// Working memory that is kept for the next use; its content is not. The system gives large buffers
-// in huge pages where it has them: to take them page by page can cost more than to fill them.
+// Asks for the parts of a new block in huge pages, where the system has them. To take a large block
+// page by page can cost more than to fill it.
+void prefer_huge_pages(void* block, size_t size);
+
+// `count` cleared elements, and room for some more.
+template <class T>
+std::vector<T> large_vector(size_t count, size_t spare = 0) {
+  std::vector<T> elements;
+  elements.reserve(count + spare);
+  prefer_huge_pages(elements.data(), elements.capacity() * sizeof(T));
+  elements.resize(count);
+  return elements;
+}
+
+// Working memory that is kept for the next use; its content is not. Large buffers are in huge
+// pages.
 class WorkBuffer {
  public:
   WorkBuffer() = default;

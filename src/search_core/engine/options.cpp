@@ -1,8 +1,8 @@
 #include "search_core/engine/options.h"
 
+#include <strings.h>
+
 #include <algorithm>
-#include <cctype>
-#include <string_view>
 #include <utility>
 
 #include "search_core/engine/memory.h"
@@ -20,18 +20,9 @@ constexpr int32_t kGreedyWordSize = 28;
 constexpr int32_t kNucleotideWordSize = 11;
 constexpr int32_t kLongestPlainProteinWord = 5;  // longer words need the compressed alphabet
 
-bool compares_nucleotides(QuorlProgramNumber program) {
-  return program == kQuorln || program == kPhiQuorln;
-}
-
 // Composition-based statistics are the default of position-specific protein searches.
 bool adjusts_composition(QuorlProgramNumber program) {
   return Quorl_QueryIsPssm(program) && !Quorl_SubjectIsTranslated(program);
-}
-
-bool same_name(std::string_view a, std::string_view b) {
-  return std::ranges::equal(
-      a, b, [](unsigned char x, unsigned char y) { return std::toupper(x) == std::toupper(y); });
 }
 
 // What suits the built-in protein matrices.
@@ -49,7 +40,7 @@ constexpr MatrixSuggestion kSuggestions[] = {
 
 const MatrixSuggestion& suggestion_for(const char* matrix) {
   for (const MatrixSuggestion& suggestion : kSuggestions) {
-    if (same_name(suggestion.matrix, matrix)) return suggestion;
+    if (strcasecmp(suggestion.matrix, matrix) == 0) return suggestion;
   }
   return kOtherMatrix;
 }

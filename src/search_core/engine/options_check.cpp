@@ -69,7 +69,7 @@ int16_t check_scoring(QuorlProgramNumber program, const QuorlScoringOptions* sco
                   "Gapped search is not allowed for tquorlx");
   }
   int16_t status = 0;
-  if (program == kQuorln || program == kPhiQuorln) {
+  if (compares_nucleotides(program)) {
     status = check_nucleotide_scores(score, messages);
   } else if (score->gapped && !Quorl_ProgramIsQdomain(program)) {
     status = check_gap_costs(score, messages);

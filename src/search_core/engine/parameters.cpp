@@ -375,6 +375,7 @@ void CalculateLinkHSPCutoffs(QuorlProgramNumber program, const QuorlQueryInfo* q
   const int64_t search_space = static_cast<int64_t>(query_length) * subject_length;
   const double x = 0.25 * y * static_cast<double>(search_space);
   const auto score = [block](double value) {
+    if (value <= 0) return 0;  // sequences of a few letters, for which nothing is expected
     return static_cast<int32_t>(std::floor(std::log(value) / block->Lambda)) + 1;
   };
 

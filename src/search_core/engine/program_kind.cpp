@@ -1,8 +1,6 @@
 #include "search_core/engine/program_kind.h"
 
-#include <algorithm>
-#include <cctype>
-#include <string_view>
+#include <strings.h>
 
 #include "search_core/engine/memory.h"
 
@@ -21,11 +19,6 @@ constexpr ProgramName kProgramNames[] = {
     {"phiquorln", kPhiQuorln},   {"phiquorlp", kPhiQuorlp},
 };
 
-bool same_name(std::string_view a, std::string_view b) {
-  return std::ranges::equal(
-      a, b, [](unsigned char x, unsigned char y) { return std::tolower(x) == std::tolower(y); });
-}
-
 const char* program_name(QuorlProgramNumber program) {
   for (const ProgramName& entry : kProgramNames) {
     if (entry.program == program) return entry.name;
@@ -41,7 +34,7 @@ int16_t QuorlProgram2Number(const char* name, QuorlProgramNumber* out) {
   *out = kProgramUndefined;
   if (!name) return 1;
   for (const ProgramName& entry : kProgramNames) {
-    if (same_name(entry.name, name)) {
+    if (strcasecmp(entry.name, name) == 0) {
       *out = entry.program;
       break;
     }

@@ -32,6 +32,10 @@ constexpr bool Quorl_ProgramIsPsiQuorl(QuorlProgramNumber p) { return p & 0x40; 
 constexpr bool Quorl_SubjectIsPssm(QuorlProgramNumber p) { return p & 0x80; }
 constexpr bool Quorl_ProgramIsQdomain(QuorlProgramNumber p) { return p & 0x80; }
 constexpr bool Quorl_ProgramIsPhiQuorl(QuorlProgramNumber p) { return p & 0x100; }
+// Nucleotides with nucleotides, neither of them translated.
+constexpr bool compares_nucleotides(QuorlProgramNumber p) {
+  return Quorl_QueryIsNucleotide(p) && !Quorl_QueryIsTranslated(p);
+}
 
 // True for the eleven kinds above, false for any other number.
 bool Quorl_ProgramIsValid(QuorlProgramNumber program);

@@ -159,7 +159,7 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
         gap_align->score_block, hit_params, word_params, eff_len_params);
     if (status != 0) return status;
   }
-  if (!gapped() && program != kQuorln && program != kPhiQuorln) {
+  if (!gapped() && !compares_nucleotides(program)) {
     CalculateLinkHSPCutoffs(program, query_info, gap_align->score_block, hit_params->link_params,
                             word_params, db_length, subject->length);
   }

@@ -33,10 +33,6 @@ constexpr int16_t kStatusAppendFailed = 1;
 // Shorter subjects are not worth the tools that other threads need to help with them.
 constexpr int32_t kSharedLength = 200000;
 
-bool compares_packed_nucleotides(QuorlProgramNumber program) {
-  return program == kQuorln || program == kPhiQuorln;
-}
-
 bool wants_to_stop(QuorlInterrupt interrupt, SQuorlProgress* progress) {
   return interrupt && interrupt(progress);
 }
@@ -172,7 +168,7 @@ int16_t SubjectSearch::search_chunk(const SubjectContext& context, int32_t chunk
   const int32_t start = chunk * kChunkStep;
   subject->frame = context.frame;
   subject->chunk_index = chunk;
-  subject->sequence = context.sequence + (compares_packed_nucleotides(program) ? start / 4 : start);
+  subject->sequence = context.sequence + (compares_nucleotides(program) ? start / 4 : start);
   subject->length = std::min(context.length - start, kChunkLength);
   std::vector<SSeqRange> chunk_ranges;
   if (context.length > kChunkLength && whole.range_count > 0) {
@@ -215,6 +211,11 @@ int16_t SubjectSearch::search_context(const SubjectContext& context, Quorl_HSPLi
   return status;
 }
 
+// Lets so many threads help with the hits of the next subject or chunk.
+void share_hits(int32_t thread_count, QuorlCoreAuxStruct* aux, QUORL_GapAlignStruct* gap_align) {
+  aux->word_state->thread_count = gap_align->thread_count = thread_count;
+}
+
 // What a thread needs to help with the subject of another one.
 class HelperTools {
  public:
@@ -224,6 +225,7 @@ class HelperTools {
                             helped.gap_align->score_block, &gap_align_);
     s_QuorlSetUpAuxStructures(helped.lookup_wrap, helped.word_params, helped.ext_params->options,
                               helped.query->length, &aux_);
+    share_hits(helped.aux->thread_count, &aux_, gap_align_);
   }
   ~HelperTools() {
     QUORL_GapAlignStructFree(gap_align_);
@@ -328,7 +330,7 @@ SubjectContexts contexts_of(const SubjectSearch& search, const QuorlQueryInfo* q
     add_frames(translator.buffer(), translator.offsets().data(), strand == 2 ? 3 : 0,
                strand == 1 ? 2 : kFrameCount - 1);
   } else {
-    const bool nucleotides = compares_packed_nucleotides(search.program);
+    const bool nucleotides = compares_nucleotides(search.program);
     contexts.add({int16_t(nucleotides ? 1 : 0), subject->sequence, subject->length});
   }
   return contexts;
@@ -409,9 +411,11 @@ int16_t s_QuorlSearchEngineCore(
                           ext_params,  hit_params, diagnostics,  aux,
                           interrupt,   progress,   whole.length, hsp_limit};
 
+  const bool shared = aux->thread_count > 1 && whole.length >= kSharedLength;
+  share_hits(shared ? aux->thread_count : 1, aux, gap_align);
   const SubjectContexts contexts = contexts_of(search, query_info);
   std::vector<ChunkResult> ahead;
-  if (aux->thread_count > 1 && whole.length >= kSharedLength) {
+  if (shared) {
     ahead = search_together(search, contexts.all());
     search.ahead = ahead;
   }

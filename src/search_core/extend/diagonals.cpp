@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
 
@@ -23,7 +24,7 @@ std::unique_ptr<QuorlDiagTable> make_diag_table(int32_t query_length, int32_t wi
   table->mask = table->length - 1;
   table->offset = table->window = window;
   table->multiple_hits = window > 0;
-  table->hit_levels.resize(table->length);
+  table->hit_levels = large_vector<DiagEntry>(table->length);
   if (window != 0) table->hit_lengths.resize(table->length);
   return table;
 }

@@ -107,6 +107,7 @@ struct QuorlExtendWord {
   std::unique_ptr<QuorlDiagTable> diag_table;
   std::unique_ptr<QuorlDiagHash> diag_hash;
   std::vector<int32_t> context_index;  // scratch memory of ContextCutoffs
+  int32_t thread_count = 1;            // that may search the next subject together
 };
 
 // `query_length` is that of the concatenated query. Returns 0.

@@ -1,9 +1,12 @@
 #include "search_core/extend/gapped_extension.h"
 
 #include <algorithm>
+#include <atomic>
+#include <memory>
 #include <optional>
 #include <utility>
 
+#include "runtime/workers.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
@@ -22,6 +25,9 @@ namespace {
 
 // Interleaved translations begin with a sentinel for each frame.
 constexpr int32_t kCodonLength = 3;
+
+// Fewer hits of a subject are not worth the tools that other threads need to help with them.
+constexpr size_t kSharedHits = 200;
 
 // Part of a sequence; a profile database stands in for the query without any letters.
 const uint8_t* advance(const uint8_t* sequence, int32_t letters) {
@@ -204,6 +210,199 @@ class ProfileRows {
 // The restricted first pass takes hits to be hopeless below this part of their cutoff.
 int32_t restricted_cutoff(int32_t cutoff) { return static_cast<int32_t>(0.68 * cutoff); }
 
+// What the extensions of all initial hits of a subject read.
+struct GappedStage {
+  QuorlProgramNumber program;
+  const QuorlSequenceBlk* query;
+  const QuorlQueryInfo* query_info;
+  const QuorlSequenceBlk* subject;
+  const QuorlScoringParameters* score_params;
+  const QuorlExtensionParameters* ext_params;
+  const QuorlHitSavingParameters* hit_params;
+  bool* fence_hit;
+
+  bool out_of_frame() const { return score_params->options->out_of_frame; }
+};
+
+// Extends initial hits one after another, the best first. Those within an HSP of their own query
+// are left out; hits of different queries do not matter to each other.
+class HitExtender {
+ public:
+  HitExtender(const GappedStage& stage, QUORL_GapAlignStruct* gap_align)
+      : stage_(stage), gap_align_(gap_align) {
+    const QuorlSequenceBlk& subject = *stage.subject;
+    if (Quorl_ProgramIsQdomain(stage.program)) {
+      profile_rows_.emplace(gap_align);
+      subject_context_ = stage.program == kRpsTquorln
+                             ? QUORL_FrameToContext(subject.frame, stage.program) +
+                                   kFrameCount * subject.ordinal_id
+                             : subject.ordinal_id;
+    }
+    const int32_t subject_range = stage.out_of_frame() && stage.program != kQuorlx
+                                      ? 2 * subject.length + 7
+                                      : subject.length + 1;
+    Quorl_IntervalTreeRestart(gap_align->hsp_tree, 0, stage.query->length + 1, 0, subject_range);
+  }
+
+  // The HSP of a hit, or null when it is left out or does not reach its cutoff. A restricted
+  // extension has gaps at some places only.
+  Quorl_HSP* extend(const QuorlInitialHit& hit, bool restricted);
+
+  int16_t status() const { return status_; }  // of the last extension, 0 unless it failed
+  // Whether the last extension was restricted and might reach the cutoff with gaps at any place.
+  bool needs_all_gaps() const { return needs_all_gaps_; }
+  int32_t extension_count() const { return extension_count_; }
+  void forget_hsps() { Quorl_IntervalTreeReset(gap_align_->hsp_tree); }
+
+ private:
+  int16_t align(const Extension& ext, const QuorlInitialHit& hit, bool restricted,
+                StartPoint* start);
+
+  const GappedStage& stage_;
+  QUORL_GapAlignStruct* gap_align_;
+  std::optional<ProfileRows> profile_rows_;
+  int32_t subject_context_ = 0;
+  int32_t extension_count_ = 0;
+  int16_t status_ = 0;
+  bool needs_all_gaps_ = false;
+};
+
+// The hit as an HSP without gaps, to look for HSPs that contain it.
+Quorl_HSP provisional_hsp(const QuorlInitialHit& hit, int32_t context, int16_t query_frame,
+                          int16_t subject_frame, StartPoint start) {
+  Quorl_HSP hsp{};
+  hsp.context = context;
+  hsp.query = {query_frame, start.query, start.query, start.query};
+  hsp.subject = {subject_frame, start.subject, start.subject, start.subject};
+  hsp.score = INT32_MIN;
+  if (hit.ungapped) {
+    hsp.query.offset = hit.ungapped->query_start - (hit.query_offset - start.query);
+    hsp.query.end = hsp.query.offset + hit.ungapped->length;
+    hsp.subject.offset = hit.ungapped->subject_start;
+    hsp.subject.end = hsp.subject.offset + hit.ungapped->length;
+    hsp.score = hit.ungapped->score;
+  }
+  return hsp;
+}
+
+Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted) {
+  needs_all_gaps_ = false;
+  const QuorlQueryInfo* query_info = stage_.query_info;
+  const QuorlSequenceBlk& subject = *stage_.subject;
+  Quorl_IntervalTree* tree = gap_align_->hsp_tree;
+  const int32_t context = BSearchContextInfo(hit.query_offset, query_info);
+  int16_t query_frame = query_info->contexts[context].frame;
+  const Extension ext{stage_.program, local_query(*stage_.query, *query_info, context), subject,
+                      gap_align_, stage_.score_params};
+  if (profile_rows_) profile_rows_->select(ext.query.offset);
+  StartPoint start{hit.query_offset - ext.query.offset, hit.subject_offset};
+  const Quorl_HSP provisional = provisional_hsp(hit, context, query_frame, subject.frame, start);
+  if (QuorlIntervalTreeContainsHSP(tree, &provisional, query_info,
+                                   stage_.hit_params->options->min_diag_separation)) {
+    return nullptr;
+  }
+
+  ++extension_count_;
+  status_ = align(ext, hit, restricted, &start);
+  if (status_ != 0) return nullptr;
+  const int32_t cutoff =
+      stage_.hit_params->context_cutoffs[profile_rows_ ? subject_context_ : context].cutoff_score;
+  const int32_t score = gap_align_->score;
+  needs_all_gaps_ = restricted && score < cutoff && score >= restricted_cutoff(cutoff);
+  if (score < cutoff) return nullptr;
+
+  if (stage_.out_of_frame() && stage_.program == kQuorlx) {
+    query_frame = static_cast<int16_t>(gap_align_->query_start % kCodonLength + 1);
+    if (context % kFrameCount >= kCodonLength) query_frame = static_cast<int16_t>(-query_frame);
+  }
+  Quorl_HSP* hsp;
+  Quorl_HSPInit(gap_align_->query_start, gap_align_->query_stop, gap_align_->subject_start,
+                gap_align_->subject_stop, start.query, start.subject, context, query_frame,
+                subject.frame, score, nullptr, &hsp);
+  QuorlIntervalTreeAddHSP(hsp, tree, query_info, QuorlIndexMethod::kQueryAndSubject);
+  return hsp;
+}
+
+// Leaves the result in the workspace and in `start` where the alignment began.
+int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, bool restricted,
+                           StartPoint* start) {
+  const auto& ungapped = hit.ungapped;
+  if (compares_nucleotides(stage_.program)) {
+    if (stage_.ext_params->options->prelim_method == kExtendGreedy) {
+      const int16_t status =
+          QUORL_GreedyGappedAlignment(ext.query.sequence, ext.subject.sequence, ext.query.length,
+                                      ext.subject.length, gap_align_, ext.score_params,
+                                      start->query, start->subject, true, false, stage_.fence_hit);
+      if (status == 0) *start = {gap_align_->greedy_query_seed, gap_align_->greedy_subject_seed};
+      return status;
+    }
+    // Away from the end of the word, so that the halves meet inside the alignment.
+    if (ungapped && ungapped->subject_start + ungapped->length >= start->subject + 8) {
+      start->query += 3;
+      start->subject += 3;
+    }
+    s_QuorlDynProgNtGappedAlignment(ext, *start);
+  } else if (stage_.out_of_frame()) {
+    s_QuorlProtGappedAlignmentOutOfFrame(ext, start);
+  } else {
+    if (ungapped) {
+      const int32_t best = QuorlGetStartForGappedAlignment(
+          ext.query.sequence, ext.subject.sequence, gap_align_->scores,
+          ungapped->query_start - ext.query.offset, ungapped->length, ungapped->subject_start,
+          ungapped->length);
+      start->subject += best - start->query;
+      start->query = best;
+    }
+    s_QuorlProtGappedAlignmentInFrame(ext, *start, restricted);
+  }
+  return 0;
+}
+
+struct FreeHsp {
+  void operator()(Quorl_HSP* hsp) const { Quorl_HSPFree(hsp); }
+};
+struct FreeGapAlign {
+  void operator()(QUORL_GapAlignStruct* gap_align) const { QUORL_GapAlignStructFree(gap_align); }
+};
+
+// The HSPs of all hits in their order, or null. Each thread takes the hits of one query after
+// another.
+struct SharedExtension {
+  std::vector<std::unique_ptr<Quorl_HSP, FreeHsp>> hsps;
+  std::atomic<int32_t> extension_count = 0;
+  std::atomic<int16_t> status = 0;
+
+  SharedExtension(const GappedStage& stage, const std::vector<QuorlInitialHit>& hits,
+                  QUORL_GapAlignStruct* gap_align)
+      : hsps(hits.size()) {
+    const QuorlQueryInfo* query_info = stage.query_info;
+    std::vector<std::vector<int32_t>> hits_of(query_info->query_count);
+    for (size_t i = 0; i < hits.size(); ++i) {
+      const int32_t context = BSearchContextInfo(hits[i].query_offset, query_info);
+      hits_of[query_info->contexts[context].query_index].push_back(static_cast<int32_t>(i));
+    }
+    std::atomic<size_t> next = 0;
+    run_workers(std::min(gap_align->thread_count, query_info->query_count), [&](int32_t worker) {
+      std::unique_ptr<QUORL_GapAlignStruct, FreeGapAlign> own;
+      if (worker > 0) {
+        QUORL_GapAlignStruct* made;
+        QUORL_GapAlignStructNew(stage.score_params, stage.ext_params, stage.subject->length,
+                                gap_align->score_block, &made);
+        own.reset(made);
+      }
+      for (size_t query; (query = next++) < hits_of.size();) {
+        if (hits_of[query].empty()) continue;
+        HitExtender extender(stage, own ? own.get() : gap_align);
+        for (const int32_t i : hits_of[query]) {
+          hsps[i].reset(extender.extend(hits[i], false));
+          if (extender.status() != 0) status = extender.status();
+        }
+        extension_count += extender.extension_count();
+      }
+    });
+  }
+};
+
 }  // namespace
 
 int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* query,
@@ -221,110 +420,40 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
   const std::vector<QuorlInitialHit>& hits = init_hits->hits;
   if (hits.empty()) return 0;
 
-  const bool nucleotide = program == kQuorln || program == kPhiQuorln;
-  const bool greedy = nucleotide && ext_params->options->prelim_method == kExtendGreedy;
-  const bool out_of_frame = score_params->options->out_of_frame;
-  const bool profiles = Quorl_ProgramIsQdomain(program);
-  int32_t subject_context = 0;
-  std::optional<ProfileRows> profile_rows;
-  if (profiles) {
-    profile_rows.emplace(gap_align);
-    subject_context = program == kRpsTquorln ? QUORL_FrameToContext(subject->frame, program) +
-                                                   kFrameCount * subject->ordinal_id
-                                             : subject->ordinal_id;
-  }
-  bool restricted = !nucleotide && hit_params->restricted_alignment && !out_of_frame &&
-                    hits[0].ungapped &&
+  const GappedStage stage{program,      query,      query_info, subject,
+                          score_params, ext_params, hit_params, fence_hit};
+  bool restricted = !compares_nucleotides(stage.program) && hit_params->restricted_alignment &&
+                    !stage.out_of_frame() && hits[0].ungapped &&
                     hits[0].ungapped->score < restricted_cutoff(hit_params->cutoff_min);
-
-  Quorl_IntervalTree* tree = gap_align->hsp_tree;
-  const int32_t subject_range =
-      out_of_frame && program != kQuorlx ? 2 * subject->length + 7 : subject->length + 1;
-  Quorl_IntervalTreeRestart(tree, 0, query->length + 1, 0, subject_range);
-
-  for (size_t next = 0; next < hits.size();) {
-    const QuorlInitialHit& hit = hits[next++];
-    const int32_t context = BSearchContextInfo(hit.query_offset, query_info);
-    const QuorlContextInfo& context_info = query_info->contexts[context];
-    const Extension ext{program, local_query(*query, *query_info, context), *subject, gap_align,
-                        score_params};
-    if (profiles) profile_rows->select(ext.query.offset);
-    StartPoint start{hit.query_offset - ext.query.offset, hit.subject_offset};
-
-    Quorl_HSP provisional{};
-    provisional.context = context;
-    provisional.query = {context_info.frame, start.query, start.query, start.query};
-    provisional.subject = {subject->frame, start.subject, start.subject, start.subject};
-    provisional.score = INT32_MIN;
-    if (hit.ungapped) {
-      provisional.query.offset = hit.ungapped->query_start - ext.query.offset;
-      provisional.query.end = provisional.query.offset + hit.ungapped->length;
-      provisional.subject.offset = hit.ungapped->subject_start;
-      provisional.subject.end = provisional.subject.offset + hit.ungapped->length;
-      provisional.score = hit.ungapped->score;
-    }
-    if (QuorlIntervalTreeContainsHSP(tree, &provisional, query_info,
-                                     hit_params->options->min_diag_separation)) {
-      continue;
-    }
-
-    const int32_t cutoff =
-        hit_params->context_cutoffs[profiles ? subject_context : context].cutoff_score;
-    if (gapped_stats) ++gapped_stats->gapped_extensions;
-
-    if (greedy) {
-      const int16_t status = QUORL_GreedyGappedAlignment(
-          ext.query.sequence, subject->sequence, ext.query.length, subject->length, gap_align,
-          score_params, start.query, start.subject, true, false, fence_hit);
-      if (status != 0) return status;
-      start = {gap_align->greedy_query_seed, gap_align->greedy_subject_seed};
-    } else if (nucleotide) {
-      // Away from the end of the word, so that the halves meet inside the alignment.
-      if (hit.ungapped && provisional.subject.end >= start.subject + 8) {
-        start.query += 3;
-        start.subject += 3;
-      }
-      s_QuorlDynProgNtGappedAlignment(ext, start);
-    } else if (out_of_frame) {
-      s_QuorlProtGappedAlignmentOutOfFrame(ext, &start);
-    } else {
-      if (hit.ungapped) {
-        const int32_t best = QuorlGetStartForGappedAlignment(
-            ext.query.sequence, subject->sequence, gap_align->scores, provisional.query.offset,
-            hit.ungapped->length, provisional.subject.offset, hit.ungapped->length);
-        start.subject += best - start.query;
-        start.query = best;
-      }
-      s_QuorlProtGappedAlignmentInFrame(ext, start, restricted);
-      if (restricted && gap_align->score < cutoff &&
-          gap_align->score >= restricted_cutoff(cutoff)) {
-        // Gaps at any place might lift this hit over the cutoff: start the subject again with them.
-        restricted = false;
-        Quorl_IntervalTreeReset(tree);
-        *hsp_list = Quorl_HSPListFree(*hsp_list);
-        next = 0;
-        continue;
-      }
-    }
-    if (gap_align->score < cutoff) continue;
-
-    int16_t query_frame = context_info.frame;
-    if (out_of_frame && program == kQuorlx) {
-      query_frame = static_cast<int16_t>(gap_align->query_start % kCodonLength + 1);
-      if (context % kFrameCount >= kCodonLength) query_frame = static_cast<int16_t>(-query_frame);
-    }
-    Quorl_HSP* hsp;
-    Quorl_HSPInit(gap_align->query_start, gap_align->query_stop, gap_align->subject_start,
-                  gap_align->subject_stop, start.query, start.subject, context, query_frame,
-                  subject->frame, gap_align->score, nullptr, &hsp);
+  const auto save = [&](Quorl_HSP* hsp) {
     if (!*hsp_list) {
       *hsp_list =
           Quorl_HSPListNew(QuorlHspNumMax(score_params->options->gapped, hit_params->options));
     }
-    QuorlIntervalTreeAddHSP(hsp, tree, query_info, QuorlIndexMethod::kQueryAndSubject);
     Quorl_HSPListSaveHSP(*hsp_list, hsp);
+  };
+
+  if (gap_align->thread_count > 1 && hits.size() >= kSharedHits && !restricted && !fence_hit &&
+      !Quorl_ProgramIsQdomain(program)) {
+    SharedExtension shared(stage, hits, gap_align);
+    if (gapped_stats) gapped_stats->gapped_extensions += shared.extension_count;
+    for (auto& hsp : shared.hsps) {
+      if (hsp) save(hsp.release());
+    }
+    return shared.status;
   }
-  return 0;
+
+  HitExtender extender(stage, gap_align);
+  for (size_t next = 0; next < hits.size() && extender.status() == 0;) {
+    if (Quorl_HSP* hsp = extender.extend(hits[next++], restricted)) save(hsp);
+    if (!extender.needs_all_gaps()) continue;
+    restricted = false;
+    extender.forget_hsps();
+    *hsp_list = Quorl_HSPListFree(*hsp_list);
+    next = 0;
+  }
+  if (gapped_stats) gapped_stats->gapped_extensions += extender.extension_count();
+  return extender.status();
 }
 
 // ---- Alignment with traceback
@@ -485,7 +614,8 @@ constexpr int32_t kTranslatedReach = 3000;
 }  // namespace
 
 std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HSPList& hsps,
-                                      const QuorlQueryInfo& query_info, int32_t subject_length) {
+                                      const QuorlQueryInfo& query_info, int32_t subject_length,
+                                      int32_t growth) {
   const bool translated = Quorl_SubjectIsTranslated(program);
   if (subject_length < kLongSubject || !(translated || program == kQuorln)) return {};
   std::vector<SSeqRange> ranges;
@@ -493,7 +623,8 @@ std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HS
     const auto& [frame, offset, end, seed] = hsps.hsps[i]->subject;
     const int32_t query_length = query_info.contexts[hsps.hsps[i]->context].query_length;
     const int32_t unit = translated ? 3 : 1;
-    const int32_t reach = translated ? kTranslatedReach : query_length + kMaxTotalGaps + 1;
+    const int32_t reach =
+        translated ? kTranslatedReach : std::min(query_length + kMaxTotalGaps + 1, growth);
     int32_t left = std::max(unit * offset - reach, 0);
     int32_t right = std::min(unit * end + reach, subject_length) - 1;
     if (frame < 0) {
@@ -505,7 +636,8 @@ std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HS
   std::ranges::sort(ranges, {}, &SSeqRange::left);
   size_t joined = 0;
   for (const SSeqRange& range : ranges) {
-    if (joined > 0 && range.left <= ranges[joined - 1].right) {
+    // With room for a letter that ends each stretch.
+    if (joined > 0 && range.left <= ranges[joined - 1].right + 2) {
       ranges[joined - 1].right = std::max(ranges[joined - 1].right, range.right);
     } else {
       ranges[joined++] = range;

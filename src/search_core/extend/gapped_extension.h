@@ -60,9 +60,12 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
                                         int32_t subject_length);
 
 // The stretches of a long nucleotide subject that are read when these HSPs are aligned again (in
-// frame), from left to right; none for other subjects, which are read whole.
+// frame), from left to right; none for other subjects, which are read whole. Nucleotide alignments
+// seldom grow by more than kUsualGrowth; those that may grow further need a longer `growth`.
+inline constexpr int32_t kUsualGrowth = 500;
 std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HSPList& hsps,
-                                      const QuorlQueryInfo& query_info, int32_t subject_length);
+                                      const QuorlQueryInfo& query_info, int32_t subject_length,
+                                      int32_t growth = INT32_MAX);
 // Cuts a very long subject to the window that an alignment from the start point can reach.
 void AdjustSubjectRange(int32_t* subject_offset, int32_t* subject_length, int32_t query_offset,
                         int32_t query_length, int32_t* start_shift);

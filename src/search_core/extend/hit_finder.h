@@ -27,30 +27,47 @@ class HitFinder {
   void add(std::span<const QuorlWordHit> hits) {
     counts.found += static_cast<int64_t>(hits.size());
     if (diagonals.multiple_hits) {
-      for (const QuorlWordHit& hit : hits) add_two_hit(hit);
+      add_two_hit(hits);
     } else {
       for (const QuorlWordHit& hit : hits) add_one_hit(hit);
     }
   }
 
-  void add_two_hit(const QuorlWordHit& hit) {
-    DiagEntry& level = diagonals.at(hit);
-    if (starts_extension(hit, &level)) [[unlikely]]
-      level = extend_two_hit(hit, level);
+  void add_two_hit(std::span<const QuorlWordHit> hits) {
+    visit_two_hits<false>(
+        hits, [&](const QuorlWordHit& hit, DiagEntry level) { return extend_two_hit(hit, level); });
   }
 
+  // Calls visit(hit, level) for each hit that starts an extension and puts its result in the place
+  // of the diagonal's level. With `kMayWait` it does so, too, for each hit on a diagonal whose
+  // level is kSomeWait.
+  //
   // A diagonal's entry is the position up to which its last event matters: a window behind the last
   // hit or, with the flag, the end of an extension. A hit behind that is the new last hit.
-  bool starts_extension(const QuorlWordHit& hit, DiagEntry* level) const {
-    const int32_t position = hit.subject_offset + diagonals.offset;
-    const int32_t behind = 2 * position - level->value;
+  template <bool kMayWait, class Visit>
+  void visit_two_hits(std::span<const QuorlWordHit> hits, const Visit& visit) {
+    const int32_t offset = diagonals.offset;
+    const int32_t mask = diagonals.mask;
+    const int32_t window = diagonals.window;
     const uint32_t reach = this->reach();
-    if (behind + reach < reach && !level->flag()) return true;
-    // Whether it is the new last hit or changes nothing is a toss-up, so this is no branch.
-    const int32_t last_hit = 2 * (position + diagonals.window);
-    level->value ^= (level->value ^ last_hit) & -static_cast<int32_t>(behind >= 0);
-    return false;
+    DiagEntry* const levels = diagonals.hit_levels.data();
+    for (const QuorlWordHit& hit : hits) {
+      DiagEntry& level = levels[(hit.query_offset - hit.subject_offset) & mask];
+      const int32_t position = hit.subject_offset + offset;
+      const auto behind = static_cast<int32_t>(2u * position - level.value);
+      const bool waits = kMayWait && level.value == kSomeWait;
+      if ((behind + reach < reach && !level.flag()) || waits) [[unlikely]] {
+        level = visit(hit, level);
+      } else {
+        // Whether it is the new last hit or changes nothing is a toss-up, so this is no branch.
+        const int32_t last_hit = 2 * (position + window);
+        level.value ^= (level.value ^ last_hit) & -static_cast<int32_t>(behind >= 0);
+      }
+    }
   }
+
+  // No position has this level.
+  static constexpr int32_t kSomeWait = INT32_MIN;
 
   // As far before the entry's position a hit neither overlaps the last one nor lies behind the
   // window.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 #include "search_core/lookup/protein_words.h"
 #include "search_core/lookup/subject_stretches.h"
@@ -27,20 +28,30 @@ namespace {
 
 using Vector = __m512i;
 
-constexpr int32_t kLanes = 64;  // bytes of a vector
-constexpr int32_t kNumbers = 16;
-constexpr int32_t kWaiting =
-    2 * kLanes;  // two vectors, so that one's work hides the other's delays
+constexpr int32_t kLanes = 64;    // bytes in a vector
+constexpr int32_t kNumbers = 16;  // 32-bit numbers in a vector
+// Hits that are extended together: two vectors, so that the work on one hides the other's delays.
+constexpr int32_t kWaiting = 2 * kLanes;
 
-constexpr int64_t kFewHits = 3;  // a word, up to which the plain way is as fast
-constexpr size_t kCacheLine = 64;
+// Up to so many hits a word it is as fast to extend each at once, and to look up each alone.
+constexpr double kVeryFewHits = 0.5;
+constexpr double kFewHits = 3;
 
-constexpr int32_t kHighestScore =
-    18;                               // of a pair of letters, so that a word's sum fits into a byte
-constexpr int32_t kHighestSum = 100;  // of an extension
+constexpr size_t kShortList = 192;  // bytes of a list that are fetched ahead
+constexpr size_t kLongList = 1024;
 
-constexpr int32_t kSomeWait = INT32_MIN;  // the entry of a diagonal on which hits wait
+// What bytes can hold: the score of a pair of letters, so that a whole word fits, and that of an
+// extension.
+constexpr int32_t kHighestScore = 18;
+constexpr int32_t kHighestSum = 100;
 
+constexpr int32_t kSomeWait = PlainHitFinder::kSomeWait;
+
+inline void prefetch(const void* from, size_t size) {
+  for (size_t i = 0; i < size; i += sizeof(Vector)) {
+    __builtin_prefetch(static_cast<const char*>(from) + i);
+  }
+}
 template <class T>
 QUORL_AVX512_INLINE Vector load(const T* from) {
   return _mm512_load_si512(from);
@@ -60,6 +71,9 @@ constexpr std::array<uint8_t, kLanes> kBackwards = [] {
   for (int32_t i = 0; i < kLanes; ++i) places[i] = static_cast<uint8_t>(kLanes - 1 - i);
   return places;
 }();
+
+// One bit for each of the waiting hits.
+using HitSet = std::array<uint64_t, 2>;
 
 // Extensions in one direction.
 struct Lanes {
@@ -86,9 +100,13 @@ class alignas(kLanes) ManyHits {
   // Whether all scores are as small as they must be here.
   bool can_score() const { return highest_score_ <= kHighestScore; }
 
-  // The hits of successive subject words, the first one at s.
+  // Adds the hits of successive subject words, the first one at s, that lie before `query_end`, and
+  // takes them from the words' lists. A list without hits there may be left out for good.
   template <class Offset>
-  QUORL_AVX512 void add_words(std::span<const std::span<const Offset>> words, int32_t s);
+  QUORL_AVX512 void add_words(std::span<std::span<const Offset>> words, int32_t s,
+                              int32_t query_end);
+  // Adds hits of any words, one by one.
+  void add(std::span<const QuorlWordHit> hits);
   void finish() {
     if (waiting_ != 0) extend_waiting();
   }
@@ -113,17 +131,35 @@ class alignas(kLanes) ManyHits {
     }
   };
 
-  QUORL_AVX512_INLINE void add_hits(const Diagonals& diagonals, Vector q, Vector s, __mmask16 which,
-                                    int32_t* waiting);
+  // Up to sixteen hits of one word, so that no two are on one diagonal.
+  struct Hits {
+    Vector q, s, index, level;
+    __mmask16 which;
+
+    QUORL_AVX512_INLINE Hits(const Diagonals& diagonals, Vector query_offsets, Vector at,
+                             __mmask16 lanes)
+        : q(query_offsets),
+          s(at),
+          index(diagonals.index(q, s)),
+          level(_mm512_mask_i32gather_epi32(s, lanes, index, diagonals.levels, sizeof(DiagEntry))),
+          which(lanes) {}
+  };
+
+  QUORL_AVX512_INLINE void add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* waiting);
   QUORL_AVX512_INLINE Vector score(Vector query, Vector subject) const;
   QUORL_AVX512 void score_to_the_left();
   QUORL_AVX512 void score_to_the_right(int32_t first_lane, uint64_t which);
   QUORL_AVX512 void transpose();
   QUORL_AVX512_INLINE void skip_letters(const Vector (&count)[2]);
+  QUORL_AVX512_INLINE void find_seeds(Vector (&seed)[2]) const;
   QUORL_AVX512_INLINE void extend(Lanes* low, Lanes* high) const;
   QUORL_AVX512 void extend_waiting();
+  QUORL_AVX512 HitSet find_first_hits(int8_t* distance) const;
+  QUORL_AVX512 void store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
+                                 const int8_t* stop);
+  void add_plainly(const HitSet& hits);
 
-  int8_t scores_[28 * 32];            // of two letters
+  int8_t scores_[28 * 32];            // of a query and a subject letter
   int8_t rows_[kWaiting][kLanes];     // scores along each waiting hit's diagonal
   int8_t columns_[kLanes][kWaiting];  // the same, turned
   int8_t xdrop_[kWaiting], cutoff_[kWaiting];
@@ -145,34 +181,60 @@ ManyHits::ManyHits(PlainHitFinder* plain) : plain_(*plain) {
 }
 
 template <class Offset>
-void ManyHits::add_words(std::span<const std::span<const Offset>> words, int32_t s) {
+void ManyHits::add_words(std::span<std::span<const Offset>> words, int32_t s, int32_t query_end) {
   const Diagonals diagonals(plain_);
   int32_t waiting = waiting_;
-  for (const std::span<const Offset> offsets : words) {
+  for (std::span<const Offset>& offsets : words) {
     const Vector at = numbers(s++);
-    const int32_t count = static_cast<int32_t>(offsets.size());
-    for (int32_t i = 0; i < count; i += kNumbers) {
-      const __mmask16 which =
-          static_cast<__mmask16>(_bzhi_u32(0xFFFF, std::min(count - i, kNumbers)));
+    const auto take_hits = [&]() QUORL_AVX512 {
+      const int32_t count = static_cast<int32_t>(std::min<size_t>(offsets.size(), kNumbers));
+      __mmask16 which = static_cast<__mmask16>(_bzhi_u32(0xFFFF, count));
       Vector q;
       if constexpr (sizeof(Offset) == sizeof(uint16_t)) {
-        q = _mm512_cvtepu16_epi32(_mm256_maskz_loadu_epi16(which, &offsets[i]));
+        q = _mm512_cvtepu16_epi32(_mm256_maskz_loadu_epi16(which, offsets.data()));
       } else {
-        q = _mm512_maskz_loadu_epi32(which, &offsets[i]);
+        q = _mm512_maskz_loadu_epi32(which, offsets.data());
+        which = _mm512_mask_cmplt_epi32_mask(which, q, numbers(query_end));
       }
-      add_hits(diagonals, q, at, which, &waiting);
+      offsets = offsets.subspan(_mm_popcnt_u32(which));
+      return Hits(diagonals, q, at, which);
+    };
+    for (bool more = !offsets.empty(); more;) {
+      const Hits hits = take_hits();
+      more = hits.which == 0xFFFF && !offsets.empty();
+      // To look up more before these are stored hides half of the delay.
+      if (more && waiting <= kWaiting - 3 * kNumbers) {
+        const Hits next = take_hits();
+        more = next.which == 0xFFFF && !offsets.empty();
+        add_hits(diagonals, hits, &waiting);
+        add_hits(diagonals, next, &waiting);
+      } else {
+        add_hits(diagonals, hits, &waiting);
+      }
     }
+    if constexpr (sizeof(Offset) > sizeof(uint16_t)) prefetch(offsets.data(), kLongList);
   }
   waiting_ = waiting;
 }
 
-// Sixteen hits, no two of them on one diagonal, as PlainHitFinder::add_two_hit takes one.
-void ManyHits::add_hits(const Diagonals& diagonals, Vector q, Vector s, __mmask16 which,
-                        int32_t* waiting) {
-  const Vector index = diagonals.index(q, s);
+void ManyHits::add(std::span<const QuorlWordHit> hits) {
+  plain_.visit_two_hits<true>(hits, [&](const QuorlWordHit& hit, DiagEntry level) {
+    if (waiting_ == kWaiting) {
+      extend_waiting();
+      plain_.add_two_hit({&hit, 1});
+      return plain_.diagonals.at(hit);
+    }
+    q_[waiting_] = hit.query_offset;
+    s_[waiting_] = hit.subject_offset;
+    level_[waiting_++] = level.value;
+    return DiagEntry{kSomeWait};
+  });
+}
+
+// As PlainHitFinder::visit_two_hits.
+void ManyHits::add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* waiting) {
+  const auto& [q, s, index, level, which] = hits;
   const Vector position = diagonals.position(s);
-  const Vector level =
-      _mm512_mask_i32gather_epi32(position, which, index, diagonals.levels, sizeof(DiagEntry));
   const Vector behind = _mm512_add_epi32(_mm512_sub_epi32(position, level), diagonals.reach);
   // Rolled by a bit, what an extension left is larger than any reach.
   const __mmask16 extends = _mm512_mask_cmplt_epu32_mask(which, _mm512_ror_epi32(behind, 1),
@@ -313,29 +375,9 @@ void ManyHits::extend(Lanes* low, Lanes* high) const {
   *high = b;
 }
 
-void ManyHits::extend_waiting() {
-  const Diagonals diagonals(plain_);
+// The best start of each word, in letters: from its end an extension goes left and then right.
+void ManyHits::find_seeds(Vector (&seed)[2]) const {
   const int32_t word_length = plain_.extender.word_length;
-
-  // Only the first hit of a diagonal can be extended at once.
-  uint64_t first[2] = {0, 0};
-  alignas(kLanes) int8_t distance[kWaiting];  // from the diagonal's last hit
-  for (int32_t i = 0; i < waiting_; i += kNumbers) {
-    const Vector level = load(level_ + i);
-    const uint64_t is_first = _mm512_mask_cmpneq_epi32_mask(
-        static_cast<__mmask16>(_bzhi_u32(0xFFFF, std::min(waiting_ - i, kNumbers))), level,
-        numbers(kSomeWait));
-    first[i / kLanes] |= is_first << i % kLanes;
-    const Vector twice = _mm512_sub_epi32(
-        _mm512_add_epi32(diagonals.position(load(s_ + i)), diagonals.window), level);
-    _mm_store_si128(reinterpret_cast<__m128i*>(distance + i),
-                    _mm512_cvtsepi32_epi8(_mm512_srai_epi32(twice, 1)));
-  }
-
-  // The best start of the word is the seed, from which the extension goes left and then right.
-  score_to_the_left();
-  transpose();
-  Vector seed[2], rest[2];
   for (int32_t half = 0; half < 2; ++half) {
     Vector sum = zero(), best = zero();
     seed[half] = zero();
@@ -344,18 +386,30 @@ void ManyHits::extend_waiting() {
       seed[half] = _mm512_mask_mov_epi8(seed[half], _mm512_cmpgt_epi8_mask(sum, best), bytes(i));
       best = _mm512_max_epi8(best, sum);
     }
-    rest[half] = _mm512_sub_epi8(bytes(word_length), seed[half]);
   }
+}
+
+void ManyHits::extend_waiting() {
+  alignas(kLanes) int8_t distance[kWaiting];
+  const HitSet first = find_first_hits(distance);
+
+  score_to_the_left();
+  transpose();
+  Vector seed[2];
+  find_seeds(seed);
+  const Vector word = bytes(plain_.extender.word_length);
+  const Vector rest[2] = {_mm512_sub_epi8(word, seed[0]), _mm512_sub_epi8(word, seed[1])};
   skip_letters(rest);
   Lanes low = {zero(), zero(), load(xdrop_), bytes(INT8_MIN), rest[0], zero(), first[0]};
   Lanes high = {zero(), zero(), load(xdrop_ + kLanes), bytes(INT8_MIN), rest[1], zero(), first[1]};
   extend(&low, &high);
 
-  // Only a left half that reaches the last hit is worth a right one.
+  // What may be worth keeping, or is too long for a row, is left to the plain finder.
   const Vector cutoff[2] = {load(cutoff_), load(cutoff_ + kLanes)};
-  uint64_t plain[2] = {first[0] & (low.going | _mm512_cmpge_epi8_mask(low.best, cutoff[0])),
-                       first[1] & (high.going | _mm512_cmpge_epi8_mask(high.best, cutoff[1]))};
-  const uint64_t right[2] = {
+  HitSet plain = {first[0] & (low.going | _mm512_cmpge_epi8_mask(low.best, cutoff[0])),
+                  first[1] & (high.going | _mm512_cmpge_epi8_mask(high.best, cutoff[1]))};
+  // Only a left half that reaches the last hit is worth a right one.
+  const HitSet right = {
       _mm512_mask_cmpge_epi8_mask(first[0] & ~plain[0], low.letters, load(distance)),
       _mm512_mask_cmpge_epi8_mask(first[1] & ~plain[1], high.letters, load(distance + kLanes))};
   score_to_the_right(0, right[0]);
@@ -371,48 +425,84 @@ void ManyHits::extend_waiting() {
   alignas(kLanes) int8_t stop[kWaiting];
   store(stop, low.stop);
   store(stop + kLanes, high.stop);
+  store_levels(first, right, plain, stop);
+  add_plainly(plain);
+  const HitSet all = {~0ull >> (kLanes - std::min(waiting_, kLanes)),
+                      waiting_ <= kLanes ? 0 : ~0ull >> (kWaiting - waiting_)};
+  add_plainly({all[0] & ~first[0], all[1] & ~first[1]});
+  plain_.counts.extended +=
+      _mm_popcnt_u64(first[0] & ~plain[0]) + _mm_popcnt_u64(first[1] & ~plain[1]);
+  waiting_ = 0;
+}
+
+// Those that found their diagonal free, and how far from its last hit. The others come after them.
+HitSet ManyHits::find_first_hits(int8_t* distance) const {
+  const Diagonals diagonals(plain_);
+  HitSet first = {};
   for (int32_t i = 0; i < waiting_; i += kNumbers) {
-    const auto part = [&](const uint64_t(&lanes)[2]) {
-      return static_cast<__mmask16>(lanes[i / kLanes] >> i % kLanes);
+    const Vector level = load(level_ + i);
+    const auto waits = static_cast<__mmask16>(_bzhi_u32(0xFFFF, std::min(waiting_ - i, kNumbers)));
+    const uint64_t is_first = _mm512_mask_cmpneq_epi32_mask(waits, level, numbers(kSomeWait));
+    first[i / kLanes] |= is_first << i % kLanes;
+    const Vector twice = _mm512_sub_epi32(
+        _mm512_add_epi32(diagonals.position(load(s_ + i)), diagonals.window), level);
+    _mm_store_si128(reinterpret_cast<__m128i*>(distance + i),
+                    _mm512_cvtsepi32_epi8(_mm512_srai_epi32(twice, 1)));
+  }
+  return first;
+}
+
+// What the extensions leave on their diagonals, as PlainHitFinder::extend_two_hit. The plain finder
+// gets its ones as they were.
+void ManyHits::store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
+                            const int8_t* stop) {
+  const Diagonals diagonals(plain_);
+  const Vector word_length = numbers(plain_.extender.word_length);
+  for (int32_t i = 0; i < waiting_; i += kNumbers) {
+    const auto part = [&](const HitSet& hits) {
+      return static_cast<__mmask16>(hits[i / kLanes] >> i % kLanes);
     };
     const Vector s = load(s_ + i);
     const Vector position = diagonals.position(s);
-    const Vector inside = _mm512_sub_epi32(
+    const Vector letters = _mm512_sub_epi32(
         _mm512_cvtepi8_epi32(_mm_load_si128(reinterpret_cast<const __m128i*>(stop + i))),
-        numbers(word_length));
-    const Vector extended =
-        _mm512_or_si512(_mm512_add_epi32(position, _mm512_add_epi32(inside, inside)), numbers(1));
-    Vector next = _mm512_add_epi32(position, diagonals.window);
-    next = _mm512_mask_mov_epi32(next, part(right), extended);
-    next = _mm512_mask_mov_epi32(next, part(plain), load(level_ + i));
+        word_length);
+    const Vector end = _mm512_add_epi32(position, _mm512_add_epi32(letters, letters));
+    Vector level = _mm512_add_epi32(position, diagonals.window);
+    level = _mm512_mask_or_epi32(level, part(right), end, numbers(1));
+    level = _mm512_mask_mov_epi32(level, part(plain), load(level_ + i));
     _mm512_mask_i32scatter_epi32(diagonals.levels, part(first), diagonals.index(load(q_ + i), s),
-                                 next, sizeof(DiagEntry));
+                                 level, sizeof(DiagEntry));
   }
-
-  // Later hits of a diagonal come after its first.
-  const int32_t count = waiting_;
-  waiting_ = 0;
-  for (const bool later : {false, true}) {
-    for (int32_t half = 0; half < 2; ++half) {
-      const uint64_t all =
-          count <= half * kLanes ? 0 : ~0ull >> (kLanes - std::min(count - half * kLanes, kLanes));
-      for (uint64_t m = later ? all & ~first[half] : plain[half]; m != 0; m &= m - 1) {
-        const int32_t i = half * kLanes + static_cast<int32_t>(_tzcnt_u64(m));
-        plain_.add_two_hit({q_[i], s_[i]});
-      }
-    }
-  }
-  plain_.counts.extended +=
-      _mm_popcnt_u64(first[0] & ~plain[0]) + _mm_popcnt_u64(first[1] & ~plain[1]);
 }
 
-// Looks up 32 subject words, so that their lists are on the way from memory before they are needed.
+void ManyHits::add_plainly(const HitSet& hits) {
+  for (int32_t half = 0; half < 2; ++half) {
+    for (uint64_t rest = hits[half]; rest != 0; rest &= rest - 1) {
+      const int32_t i = half * kLanes + std::countr_zero(rest);
+      const QuorlWordHit hit = {q_[i], s_[i]};
+      plain_.add_two_hit({&hit, 1});
+    }
+  }
+}
+
+// Words are looked up ahead, so that their lists are on the way from memory when they are needed.
+//
+// The diagonals of a long query don't fit into the cache, so many words are gone through stretch by
+// stretch of the query. That changes nothing: a later hit of a diagonal lies behind the earlier
+// ones in both sequences. But the words must be so few that no two of their diagonals share an
+// entry.
 template <class Cell>
 void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& table,
                    const QuorlSequenceBlk* subject, PlainHitFinder* finder, ManyHits* many) {
-  constexpr int32_t kWords = 32;
+  constexpr bool kLongQuery = std::is_same_v<Cell, AaLookupCell>;
+  constexpr int32_t kWords = kLongQuery ? 512 : 32;
+  constexpr int32_t kStretch = 1 << 17;
   using Offsets = std::span<const typename Cell::Offset>;
   std::array<Offsets, kWords> words;
+  const QuorlDiagTable& diagonals = finder->diagonals;
+  const int32_t query_length = finder->extender.query_length;
+  const int32_t most_words = std::min(kWords, diagonals.length - query_length);
   const uint8_t* const last_letter = subject->sequence + table.word_length - 1;
   int64_t found = 0;
   int32_t offset = 0;
@@ -421,17 +511,26 @@ void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& t
     for (int32_t s = first - table.word_length + 1; s < first; ++s) {
       index = index << table.charsize | last_letter[s];
     }
-    for (int32_t s = first; s <= last; s += kWords) {
-      const int32_t count = std::min(kWords, last - s + 1);
+    for (int32_t s = first; s <= last; s += most_words) {
+      const int32_t count = std::min(most_words, last - s + 1);
       for (int32_t i = 0; i < count; ++i) {
         index = (index << table.charsize | last_letter[s + i]) & table.mask;
-        words[i] = backbone.offsets(index);
+        words[i] = backbone[index];
         found += static_cast<int64_t>(words[i].size());
-        for (size_t k = 0; k < 3; ++k) {
-          __builtin_prefetch(reinterpret_cast<const char*>(words[i].data()) + k * kCacheLine);
-        }
+        prefetch(words[i].data(), kShortList);
       }
-      many->add_words(std::span<const Offsets>(words).first(count), s);
+      const std::span<Offsets> found_words = std::span(words).first(count);
+      if (!kLongQuery) {
+        many->add_words(found_words, s, query_length);
+        continue;
+      }
+      for (int32_t start = 0; start < query_length; start += kStretch) {
+        const int32_t end = start + std::min(query_length - start, kStretch);
+        for (int32_t diagonal = start - s - count; diagonal < end - s; diagonal += kNumbers) {
+          prefetch(&diagonals.hit_levels[diagonal & diagonals.mask], sizeof(Vector));
+        }
+        many->add_words(found_words, s, end);
+      }
     }
     return last + 1;
   });
@@ -442,16 +541,25 @@ void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& t
 }  // namespace
 
 bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                    PlainHitFinder* finder) {
+                    std::span<QuorlWordHit> buffer, PlainHitFinder* finder) {
   static const bool supported =
       __builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vl");
   if (!supported || !finder->diagonals.multiple_hits) return false;
   if (lookup_wrap->kind == eCompressedProteinTable) return false;
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
-  if (table.offset_count < kFewHits * table.backbone_size) return false;
+  const double hits = static_cast<double>(table.offset_count) / table.backbone_size;
+  if (hits < kVeryFewHits) return false;
   ManyHits many(finder);
   if (!many.can_score()) return false;
-  if (table.cell_width == eNarrowCells) {
+  if (hits < kFewHits) {
+    for (int32_t offset = 0; offset <= subject->length - table.word_length;) {
+      const int32_t count = table.scan_routine(lookup_wrap, subject, &offset, buffer.data(),
+                                               static_cast<int32_t>(buffer.size()));
+      finder->counts.found += count;
+      many.add(buffer.first(count));
+    }
+    many.finish();
+  } else if (table.cell_width == eNarrowCells) {
     find_in_words(table.narrow, table, subject, finder, &many);
   } else {
     find_in_words(table.wide, table, subject, finder, &many);
@@ -464,7 +572,8 @@ bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* 
 #else
 
 namespace quorl {
-bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*, PlainHitFinder*) {
+bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*, std::span<QuorlWordHit>,
+                    PlainHitFinder*) {
   return false;
 }
 }  // namespace quorl

@@ -2,7 +2,12 @@
 
 #include <algorithm>
 #include <bit>
+#include <memory>
+#include <optional>
+#include <span>
 
+#include "runtime/workers.h"
+#include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
@@ -24,6 +29,7 @@ struct NucleotideHits {
   QuorlInitHitList* init_hits;
   int32_t range_start;  // matches stay inside this stretch of the subject
   int32_t range_end;
+  QuorlWordHit* kept = nullptr;  // where verified words go that wait for their extension, if any do
 };
 
 namespace {
@@ -91,15 +97,17 @@ class TableDiagonals {
   explicit TableDiagonals(QuorlDiagTable* table) : table_(*table) {}
 
   int32_t offset() const { return table_.offset; }
+  // Diagonals with the same place share their memory.
+  int32_t place(int32_t diagonal) const { return diagonal & table_.mask; }
 
   DiagonalState find(int32_t diagonal) const {
-    const int32_t index = diagonal & table_.mask;
+    const int32_t index = place(diagonal);
     const DiagEntry& level = table_.hit_levels[index];
     return {level.position(), level.flag(), table_.multiple_hits ? table_.hit_lengths[index] : 0};
   }
 
   void record(int32_t diagonal, int32_t, const DiagonalState& state) {
-    const int32_t index = diagonal & table_.mask;
+    const int32_t index = place(diagonal);
     table_.hit_levels[index] = DiagEntry::at(state.last_end, state.saved);
     if (table_.multiple_hits) {
       table_.hit_lengths[index] = static_cast<uint8_t>(std::min(state.unsaved_length, 255));
@@ -116,9 +124,12 @@ class HashDiagonals {
   HashDiagonals(QuorlDiagHash* hash, int32_t reach) : hash_(*hash), reach_(reach) {}
 
   int32_t offset() const { return hash_.offset; }
+  int32_t place(int32_t diagonal) const {
+    return static_cast<int32_t>(QuorlDiagHash::bucket(diagonal));
+  }
 
   DiagonalState find(int32_t diagonal) const {
-    for (int32_t i = hash_.backbone[hash_.bucket(diagonal)]; i != 0; i = hash_.chain[i].next) {
+    for (int32_t i = hash_.backbone[place(diagonal)]; i != 0; i = hash_.chain[i].next) {
       const DiagChainCell& cell = hash_.chain[i];
       if (cell.diag == diagonal) return {cell.level, cell.hit_saved != 0, cell.hit_len};
     }
@@ -126,7 +137,7 @@ class HashDiagonals {
   }
 
   void record(int32_t diagonal, int32_t position, const DiagonalState& state) {
-    int32_t& head = hash_.backbone[hash_.bucket(diagonal)];
+    int32_t& head = hash_.backbone[place(diagonal)];
     int32_t index = head;
     while (index != 0 && hash_.chain[index].diag != diagonal &&
            position - hash_.chain[index].level <= reach_) {
@@ -153,6 +164,8 @@ class WordHits {
  public:
   WordHits(NucleotideHits* finder, Diagonals diagonals, int32_t window, int32_t neighbours)
       : finder_(*finder), diagonals_(diagonals), window_(window), neighbours_(neighbours) {}
+
+  int32_t place(int32_t diagonal) const { return diagonals_.place(diagonal); }
 
   // True when an initial hit was saved.
   bool add(int32_t q, int32_t s) {
@@ -223,17 +236,40 @@ class WordHits {
   int32_t neighbours_;  // diagonals on each side where a second hit may lie
 };
 
+// Words that are only verified for now.
+class KeptWords {
+ public:
+  explicit KeptWords(NucleotideHits* finder) : finder_(*finder) {}
+  bool add(int32_t q, int32_t s) {
+    *finder_.kept++ = {q, s};
+    return false;
+  }
+
+ private:
+  NucleotideHits& finder_;
+};
+
+// Diagonals on each side of a hit's own where a second hit may lie.
+int32_t neighbouring_diagonals(const NucleotideHits& finder) {
+  const QuorlInitialWordOptions& options = *finder.word_params->options;
+  return std::max(std::min(options.window - finder.word_length, options.off_diagonal_range), 0);
+}
+
 template <class Visit>
-int32_t with_word_hits(NucleotideHits* finder, const Visit& visit) {
-  const QuorlInitialWordOptions& options = *finder->word_params->options;
-  const int32_t neighbours =
-      std::max(std::min(options.window - finder->word_length, options.off_diagonal_range), 0);
+int32_t with_diagonals(NucleotideHits* finder, const Visit& visit) {
+  const int32_t window = finder->word_params->options->window;
+  const int32_t neighbours = neighbouring_diagonals(*finder);
   if (QuorlDiagHash* hash = finder->extend_word->diag_hash.get()) {
-    const HashDiagonals diagonals(hash, neighbours + options.window + 1);
-    return visit(WordHits(finder, diagonals, options.window, neighbours));
+    const HashDiagonals diagonals(hash, neighbours + window + 1);
+    return visit(WordHits(finder, diagonals, window, neighbours));
   }
   const TableDiagonals diagonals(finder->extend_word->diag_table.get());
-  return visit(WordHits(finder, diagonals, options.window, neighbours));
+  return visit(WordHits(finder, diagonals, window, neighbours));
+}
+
+template <class Visit>
+int32_t with_word_hits(NucleotideHits* finder, const Visit& visit) {
+  return finder->kept ? visit(KeptWords(finder)) : with_diagonals(finder, visit);
 }
 
 // For tables whose words are as long as a match.
@@ -306,6 +342,143 @@ void visit_regions(const QuorlSequenceBlk* subject, int32_t word_length, int32_t
   }
 }
 
+// Several threads search a subject together, in two steps: first they verify the words of stretches
+// of the subject, then each extends the words that lie on its share of the diagonals. What happens
+// on a diagonal depends on nothing but the earlier hits there, and those come in the subject's
+// order; so the hits are those of one thread, but for their order among diagonals.
+class SharedSearch {
+ public:
+  static bool suits(const NucleotideHits& finder) {
+    return finder.extend_word->thread_count > 1 && finder.word_params->ungapped_extension &&
+           finder.table.longest_chain < kRoom / 2;
+  }
+
+  SharedSearch(const NucleotideHits& finder, const LookupTableWrap* lookup_wrap, NaScanRoutine scan)
+      : finder_(finder),
+        lookup_wrap_(lookup_wrap),
+        scan_(scan),
+        threads_(finder.extend_word->thread_count),
+        stretches_(kStretchesEach * threads_),
+        // Neighbouring diagonals that matter to each other stay with one thread.
+        shares_(neighbouring_diagonals(finder) == 0 ? threads_ : 1) {
+    room_.reserve(stretches_.size() * kRoom * sizeof(QuorlWordHit));
+    for (Share& share : shares_) {
+      QuorlExtendWord* diagonals;
+      QuorlExtendWordNew(finder.extender.packed_query.length, finder.word_params, &diagonals);
+      share.diagonals.reset(diagonals);
+    }
+  }
+
+  void search(const Region& region) {
+    finder_.range_start = region.start;
+    finder_.range_end = region.end;
+    const int32_t step = finder_.table.scan_step;
+    const int32_t words = (region.last_word - region.first_word) / step + 1;
+    const int32_t most_each =
+        std::min(words / static_cast<int32_t>(stretches_.size()) + 1, kMostWords);
+    int32_t words_each = most_each;
+    for (int32_t next = region.first_word; next <= region.last_word;) {
+      cut(next, region.last_word, words_each * step);
+      share_work(threads_, stretches_.size(), [this](size_t i) { verify(&stretches_[i]); });
+      // What lies behind a stretch without room for all its words is left for the next round.
+      const auto full = std::ranges::find_if(stretches_, &Stretch::is_full);
+      const std::span<Stretch> done(stretches_.begin(), full + (full != stretches_.end()));
+      share_work(threads_, shares_.size(), [&](size_t i) { extend(i, done); });
+      for (const Stretch& stretch : done) found_ += stretch.found;
+      next = done.back().next;
+      words_each = done.back().is_full() ? (next - done.back().first) / step / 2 + 1
+                                         : std::min(2 * words_each, most_each);
+    }
+  }
+
+  // Adds what was found to the finder's hits.
+  void finish(int64_t* found, int64_t* extended) const {
+    *found += found_;
+    std::vector<QuorlInitialHit>& all = finder_.init_hits->hits;
+    for (const Share& share : shares_) {
+      all.insert(all.end(), share.init_hits.hits.begin(), share.init_hits.hits.end());
+      *extended += share.extended;
+    }
+  }
+
+ private:
+  static constexpr int32_t kStretchesEach = 4;  // for each thread, of which some are faster
+  static constexpr int32_t kMostWords = 32768;  // of a stretch
+  static constexpr int32_t kRoom = 8192;        // for the hits of a stretch
+
+  struct Stretch {
+    int32_t first, last;           // words to look up
+    int32_t next;                  // the one to go on with
+    int64_t found;                 // hits in the table
+    std::span<QuorlWordHit> hits;  // those that were verified
+
+    bool is_full() const { return next <= last; }
+  };
+  struct Share {
+    std::unique_ptr<QuorlExtendWord> diagonals;
+    QuorlInitHitList init_hits;
+    int64_t extended = 0;
+  };
+
+  void cut(int32_t first, int32_t last, int32_t length) {
+    auto* room = reinterpret_cast<QuorlWordHit*>(room_.bytes());
+    for (Stretch& stretch : stretches_) {
+      const int32_t end = std::min(last + 1, first + length);
+      stretch = {
+          first, end == last + 1 ? last : end - finder_.table.scan_step, first, 0, {room, 0}};
+      first = end;
+      room += kRoom;
+    }
+  }
+
+  void verify(Stretch* stretch) const {
+    NucleotideHits finder = finder_;
+    finder.kept = stretch->hits.data();
+    const QuorlWordHit* const end = finder.kept + kRoom;
+    while (stretch->is_full() && end - finder.kept > finder.table.longest_chain) {
+      QuorlWordHit* const words = finder.kept;
+      int32_t end_offset = stretch->last;
+      const int32_t count = scan_(lookup_wrap_, finder.extender.subject, stretch->next, words,
+                                  end - words, &end_offset);
+      finder.table.extend_routine(&finder, words, count);
+      stretch->next = end_offset;
+      stretch->found += count;
+    }
+    stretch->hits = {stretch->hits.data(), finder.kept};
+  }
+
+  void extend(size_t which, std::span<const Stretch> stretches) {
+    Share& share = shares_[which];
+    NucleotideHits finder = finder_;
+    finder.extend_word = share.diagonals.get();
+    finder.init_hits = &share.init_hits;
+    share.extended += with_diagonals(&finder, [&](auto word_hits) {
+      int32_t saved = 0;
+      for (const Stretch& stretch : stretches) {
+        for (const auto& [q, s] : stretch.hits) {
+          if (share_of(word_hits.place(s - q)) == which) saved += word_hits.add(q, s);
+        }
+      }
+      return saved;
+    });
+  }
+
+  // Spreads neighbouring diagonals, and those at regular distances.
+  size_t share_of(int32_t place) const {
+    constexpr uint32_t kGoldenRatio = 0x9E3779B9;
+    return uint64_t{static_cast<uint32_t>(place) * kGoldenRatio} * shares_.size() >> 32;
+  }
+
+  NucleotideHits finder_;
+  const LookupTableWrap* lookup_wrap_;
+  NaScanRoutine scan_;
+  int32_t threads_;
+  std::vector<Stretch> stretches_;
+  std::vector<Share> shares_;
+  WorkBuffer room_;  // for the hits of all stretches
+  int64_t found_ = 0;
+};
+
 }  // namespace
 
 void QuorlChooseNaExtend(LookupTableWrap* lookup_wrap) {
@@ -347,7 +520,10 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
 
   int64_t found = 0;
   int64_t extended = 0;
+  std::optional<SharedSearch> shared;
+  if (SharedSearch::suits(finder)) shared.emplace(finder, lookup_wrap, scan);
   visit_regions(subject, finder.word_length, table_word_length, [&](const Region& region) {
+    if (shared) return shared->search(region);
     finder.range_start = region.start;
     finder.range_end = region.end;
     for (int32_t offset = region.first_word; offset <= region.last_word;) {
@@ -358,6 +534,7 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
       extended += table.extend_routine(&finder, offset_pairs, count);
     }
   });
+  if (shared) shared->finish(&found, &extended);
   Quorl_ExtendWordExit(extend_word, subject->length);
   Quorl_UngappedStatsUpdate(ungapped_stats, found, extended,
                             static_cast<int32_t>(init_hits->hits.size()));

@@ -57,7 +57,8 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                      cutoffs, extend_word->diag_table.get(), init_hits);
     bool done = false;
     if constexpr (std::is_same_v<decltype(scores), LetterScores>) {
-      done = find_many_hits(lookup_wrap, subject, &finder);
+      done = find_many_hits(lookup_wrap, subject, {offset_pairs, static_cast<size_t>(max_hits)},
+                            &finder);
     }
     for (int32_t offset = 0; !done && offset <= subject->length - table.word_length;) {
       const int32_t count = table.scan(lookup_wrap, subject, &offset, offset_pairs, max_hits);

@@ -55,7 +55,7 @@ int16_t QUORL_SmithWatermanGetGappedScore(
   }
   if (!*hsp_list) *hsp_list = Quorl_HSPListNew(QuorlHspNumMax(true, hit_params->options));
 
-  const bool nucleotide = program == kQuorln || program == kPhiQuorln;
+  const bool nucleotide = compares_nucleotides(program);
   const PairScores& scores = gap_align->scores;
   const bool profiles = Quorl_ProgramIsQdomain(program);
   int32_t profile_cutoff = 0;

@@ -438,11 +438,7 @@ class SubjectTracer {
       return 0;
     }
     fetch_.oid = list->oid;
-    fetch_.whole_sequence = false;
-    const auto wanted = wanted_bases(*list);
-    fetch_.wanted = wanted.data();
-    fetch_.wanted_count = static_cast<uint32_t>(wanted.size());
-    if (!fetch()) {
+    if (!fetch(*list, kUsualGrowth)) {
       list = Quorl_HSPListFree(list);
       return 0;
     }
@@ -459,16 +455,20 @@ class SubjectTracer {
   }
 
  private:
-  std::vector<SSeqRange> wanted_bases(const Quorl_HSPList& list) {
+  std::vector<SSeqRange> wanted_bases(const Quorl_HSPList& list, int32_t growth) {
     if (stage_.score_params->options->out_of_frame ||
         stage_.ext_params->options->traceback_method == kExtendSmithWatermanFull) {
       return {};
     }
     return bases_to_align(stage_.program, list, *stage_.query_info,
-                          QuorlSeqSrcGetSeqLen(seq_src_, &fetch_.oid));
+                          QuorlSeqSrcGetSeqLen(seq_src_, &fetch_.oid), growth);
   }
 
-  bool fetch() {
+  // Gets the subject as far as alignments that grow so much need it.
+  bool fetch(const Quorl_HSPList& list, int32_t growth) {
+    wanted_ = wanted_bases(list, growth);
+    fetch_.wanted = wanted_.data();
+    fetch_.wanted_count = static_cast<uint32_t>(wanted_.size());
     QuorlSequenceBlkClean(fetch_.seq);
     if (QuorlSeqSrcGetSequence(seq_src_, &fetch_) < 0) return false;
     if (Quorl_SubjectIsTranslated(stage_.program) && !fetch_.seq->genetic_code) {
@@ -493,15 +493,18 @@ class SubjectTracer {
     };
     align();
     if (!fence_hit) return;
-    fetch_.whole_sequence = true;
+    // A nucleotide alignment cannot grow out of the longer stretches; a translated one may.
+    fetch_.whole_sequence = Quorl_SubjectIsTranslated(stage_.program);
     QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
-    if (fetch()) align();
+    if (fetch(*list, INT32_MAX)) align();
+    fetch_.whole_sequence = false;
   }
 
   const Stage& stage_;
   const QuorlSeqSrc* seq_src_;
   QUORL_GapAlignStruct* gap_align_;
   QuorlSeqSrcGetSeqArg fetch_{};
+  std::vector<SSeqRange> wanted_;  // by the fetch
 };
 
 // All lists, those of one subject side by side.

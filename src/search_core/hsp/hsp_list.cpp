@@ -301,8 +301,8 @@ int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
   QuorlTargetTranslation* target = nullptr;
   if (translated) {
     if (!genetic_code) return -1;
-    QuorlTargetTranslationNew(subject_blk, genetic_code, program,
-                              score_params->options->out_of_frame, &target);
+    // Without gaps there are no frame shifts, whatever the options say.
+    QuorlTargetTranslationNew(subject_blk, genetic_code, program, false, &target);
   }
   for (int32_t i = 0; i < list->hsp_count; ++i) {
     Quorl_HSP*& hsp = list->hsps[i];

@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/mask/mask_locations.h"
 
@@ -37,7 +38,7 @@ struct OffsetLists {
 template <class AddAll>
 OffsetLists make_offset_lists(size_t cells, AddAll add_all) {
   OffsetLists lists;
-  lists.ends.resize(cells);
+  lists.ends = large_vector<int32_t>(cells);
   add_all([&](size_t cell, int32_t) { ++lists.ends[cell]; });
   int64_t total = 0;
   for (int32_t& end : lists.ends) {
@@ -46,8 +47,7 @@ OffsetLists make_offset_lists(size_t cells, AddAll add_all) {
     total += count;
     if (total > INT32_MAX) throw std::bad_alloc();
   }
-  lists.offsets.reserve(total + OffsetLists::kSpare);
-  lists.offsets.resize(total);
+  lists.offsets = large_vector<int32_t>(total, OffsetLists::kSpare);
   add_all([&](size_t cell, int32_t offset) { lists.offsets[lists.ends[cell]++] = offset; });
   return lists;
 }

@@ -24,7 +24,7 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk*
                      int32_t* offset, QuorlWordHit* offset_pairs, int32_t max_hits) {
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
   const Cell* const cells = backbone_of<Cell>(table).packed_cells.data();
-  const typename Cell::Offset* const overflow = backbone_of<Cell>(table).overflow.data();
+  const typename Cell::Offset* const lists = backbone_of<Cell>(table).offsets.data();
   const int32_t reach = table.word_length - 1;
   const int32_t full = max_hits - table.longest_chain - kOffsetsCopied;
   QuorlWordHit* out = offset_pairs;
@@ -43,7 +43,7 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk*
       const Cell cell = cells[index];
       for (int32_t i = 0; i < AA_OFFSETS_PER_CELL; ++i) out[i] = {cell.offsets[i], s};
       if (cell.num_used > AA_OFFSETS_PER_CELL) {
-        const typename Cell::Offset* const offsets = overflow + cell.overflow_cursor();
+        const typename Cell::Offset* const offsets = lists + cell.overflow_cursor();
         for (int32_t i = 0; i < cell.num_used; i += kOffsetsCopied) {
           for (int32_t k = 0; k < kOffsetsCopied; ++k) out[i + k] = {offsets[i + k], s};
         }
@@ -55,9 +55,25 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk*
   return static_cast<int32_t>(out - offset_pairs);
 }
 
+int32_t scan_directly(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
+                      int32_t* offset, QuorlWordHit* offset_pairs, int32_t max_hits) {
+  const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
+  QuorlWordHit* out = offset_pairs;
+  const QuorlWordHit* const last_out = offset_pairs + (max_hits - table.longest_chain);
+  scan_stretches(subject, table.word_length, offset, [&](int32_t first, int32_t last) {
+    int32_t s = first;
+    for (; s <= last && out < last_out; ++s) {
+      out = table.direct->find(subject->sequence + s, s, out);
+    }
+    return s;
+  });
+  return static_cast<int32_t>(out - offset_pairs);
+}
+
 }  // namespace
 
 ProteinScanRoutine QuorlChooseProteinScanSubject(const QuorlAaLookupTable& table) {
+  if (table.direct) return &scan_directly;
   const bool ask_presence = table.word_length > kLongestCachedWord;
   if (table.cell_width == eNarrowCells) {
     return ask_presence ? &scan_subject<AaLookupNarrowCell, true>

@@ -21,35 +21,70 @@ NeighbourWords neighbour_words(const QuorlAaLookupTable& table) {
   return words;
 }
 
+// The cells that a query word is found in.
+class FoundIn {
+ public:
+  FoundIn(const QuorlAaLookupTable& table, ScoreRows matrix)
+      : table_(table), matrix_(matrix), words_(neighbour_words(table)) {
+    for (int32_t letter = 0; letter < kLetters; ++letter) {
+      ranked_.emplace_back(matrix[letter], kLetters);
+    }
+  }
+
+  template <class Add>
+  void visit(size_t word, const Add& add) {
+    int32_t self_score = 0;
+    for (int32_t i = 0; i < table_.word_length; ++i) {
+      const size_t letter = word >> (kBits * (table_.word_length - 1 - i)) & ((1 << kBits) - 1);
+      words_.set_row(i, &ranked_[letter]);
+      self_score += matrix_[letter][letter];
+    }
+    // A word that cannot reach the threshold still finds itself.
+    if (table_.threshold == 0 || self_score < table_.threshold) add(word);
+    if (table_.threshold != 0) words_.visit(add);
+  }
+
+ private:
+  const QuorlAaLookupTable& table_;
+  ScoreRows matrix_;
+  std::vector<RankedRow> ranked_;
+  NeighbourWords words_;
+};
+
+// Whether lists of neighbours are longer than worthwhile, by the query's first words.
+bool has_too_many_neighbours(const QuorlAaLookupTable& table, ScoreRows matrix,
+                             const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
+  constexpr int32_t kTested = 16;
+  constexpr int64_t kTooMany = 5000;
+  if (table.word_length != DirectWords::kWordLength) return false;
+  FoundIn found_in(table, matrix);
+  int32_t tested = 0;
+  int64_t cells = 0;
+  visit_query_words(table.word_length, kBits, table.word_length, query, ranges,
+                    [&](size_t word, int32_t) {
+                      if (tested == kTested) return;
+                      ++tested;
+                      found_in.visit(word, [&](size_t) { ++cells; });
+                    });
+  return cells > tested * kTooMany;
+}
+
 // Each word of the query is compared once, however often it occurs.
 OffsetLists index_by_letters(const QuorlAaLookupTable& table, ScoreRows matrix,
                              const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
-  const int32_t word_length = table.word_length;
   const auto visit_words = [&](const auto& visit) {
-    visit_query_words(word_length, kBits, word_length, query, ranges, visit);
+    visit_query_words(table.word_length, kBits, table.word_length, query, ranges, visit);
   };
   std::vector<bool> occurs(table.mask + 1);
   visit_words([&](size_t word, int32_t) { occurs[word] = true; });
 
-  std::vector<RankedRow> ranked;
-  for (int32_t letter = 0; letter < kLetters; ++letter) {
-    ranked.emplace_back(matrix[letter], kLetters);
-  }
-  NeighbourWords words = neighbour_words(table);
-  OffsetLists cells;  // for each query word those that it is found in
+  FoundIn found_in(table, matrix);
+  OffsetLists cells;  // of each query word
   cells.ends.resize(table.backbone_size);
   for (size_t word = 0; word < cells.size(); ++word) {
     if (occurs[word]) {
-      int32_t self_score = 0;
-      for (int32_t i = 0; i < word_length; ++i) {
-        const size_t letter = word >> (kBits * (word_length - 1 - i)) & ((1 << kBits) - 1);
-        words.set_row(i, &ranked[letter]);
-        self_score += matrix[letter][letter];
-      }
-      const auto add = [&](size_t cell) { cells.offsets.push_back(static_cast<int32_t>(cell)); };
-      // A word that cannot reach the threshold still finds itself.
-      if (table.threshold == 0 || self_score < table.threshold) add(word);
-      if (table.threshold != 0) words.visit(add);
+      found_in.visit(word,
+                     [&](size_t cell) { cells.offsets.push_back(static_cast<int32_t>(cell)); });
     }
     cells.ends[word] = static_cast<int32_t>(cells.offsets.size());
   }
@@ -78,28 +113,26 @@ OffsetLists index_by_positions(const QuorlAaLookupTable& table, ScoreRows matrix
   });
 }
 
-// Longer lists stay where they are when the cells are wide enough for their offsets.
 template <class Cell>
-void pack(OffsetLists* lists, AaBackbone<Cell>* backbone) {
-  constexpr bool kKeep = std::is_same_v<typename Cell::Offset, int32_t>;
-  auto& overflow = backbone->overflow;
-  backbone->packed_cells.resize(lists->size());
-  if constexpr (!kKeep) overflow.reserve(lists->offsets.size() + kOffsetsCopied);
-  for (size_t i = 0; i < lists->size(); ++i) {
-    const std::span<const int32_t> offsets = (*lists)[i];
+void pack(OffsetLists lists, AaBackbone<Cell>* backbone) {
+  backbone->packed_cells = large_vector<Cell>(lists.size());
+  for (size_t i = 0; i < lists.size(); ++i) {
+    const std::span<const int32_t> offsets = lists[i];
     Cell& cell = backbone->packed_cells[i];
     cell.num_used = static_cast<typename Cell::Offset>(offsets.size());
     if (offsets.size() <= AA_OFFSETS_PER_CELL) {
       std::copy(offsets.begin(), offsets.end(), cell.offsets);
-    } else if constexpr (kKeep) {
-      cell.set_overflow_cursor(static_cast<int32_t>(offsets.data() - lists->offsets.data()));
     } else {
-      cell.set_overflow_cursor(static_cast<int32_t>(overflow.size()));
-      overflow.insert(overflow.end(), offsets.begin(), offsets.end());
+      cell.set_overflow_cursor(static_cast<int32_t>(offsets.data() - lists.offsets.data()));
     }
   }
-  if constexpr (kKeep) overflow = std::move(lists->offsets);
-  overflow.resize(overflow.size() + kOffsetsCopied);
+  lists.offsets.resize(lists.offsets.size() + kOffsetsCopied);
+  if constexpr (std::is_same_v<typename Cell::Offset, int32_t>) {
+    backbone->offsets = std::move(lists.offsets);
+  } else {
+    backbone->offsets.assign(lists.offsets.begin(), lists.offsets.end());
+  }
+  backbone->ends = std::move(lists.ends);
 }
 
 }  // namespace
@@ -122,13 +155,18 @@ QuorlAaLookupTable* QuorlAaLookupTableDestruct(QuorlAaLookupTable* table) {
 
 void QuorlAaLookupIndexQuery(QuorlAaLookupTable* table, ScoreRows matrix,
                              const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments) {
-  table->offset_chains = table->use_pssm ? index_by_positions(*table, matrix, lookup_segments)
-                                         : index_by_letters(*table, matrix, query, lookup_segments);
+  if (table->use_pssm) {
+    table->offset_chains = index_by_positions(*table, matrix, lookup_segments);
+  } else if (has_too_many_neighbours(*table, matrix, query, lookup_segments)) {
+    table->direct = std::make_unique<DirectWords>(table->threshold, matrix, query, lookup_segments);
+  } else {
+    table->offset_chains = index_by_letters(*table, matrix, query, lookup_segments);
+  }
 }
 
 void QuorlAaLookupFinalize(QuorlAaLookupTable* table, ECellWidth cell_width) {
-  OffsetLists& lists = table->offset_chains;
-  table->longest_chain = lists.longest();
+  OffsetLists lists = std::move(table->offset_chains);
+  table->longest_chain = table->direct ? table->direct->query_length() : lists.longest();
   table->offset_count = static_cast<int64_t>(lists.offsets.size());
   table->presence_bits.assign(lists.size() / 32 + 1, 0);
   for (size_t i = 0; i < lists.size(); ++i) {
@@ -136,11 +174,10 @@ void QuorlAaLookupFinalize(QuorlAaLookupTable* table, ECellWidth cell_width) {
   }
   table->cell_width = cell_width;
   if (cell_width == eNarrowCells) {
-    pack(&lists, &table->narrow);
+    pack(std::move(lists), &table->narrow);
   } else {
-    pack(&lists, &table->wide);
+    pack(std::move(lists), &table->wide);
   }
-  table->offset_chains = {};
 }
 
 }  // namespace quorl

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
+#include "search_core/lookup/direct_words.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/offset_lists.h"
 #include "search_core/stats/score_table.h"
@@ -16,8 +18,8 @@ inline constexpr int32_t AA_OFFSETS_PER_CELL = 3;
 // Scanners copy longer lists in pieces of this size, the last one with whatever lies behind.
 inline constexpr int32_t kOffsetsCopied = OffsetLists::kSpare;
 
-// A cell holds up to three offsets itself; more stand together in the overflow array, from the
-// cursor on.
+// A cell holds up to three offsets itself; more stand in the backbone's offsets, from the cursor
+// on.
 struct AaLookupCell {
   using Offset = int32_t;
   int32_t num_used;
@@ -42,16 +44,18 @@ struct AaLookupNarrowCell {
 
 enum ECellWidth : int32_t { eWideCells = 0, eNarrowCells = 1 };
 
+// Cells serve words with few offsets best; who reads long lists takes them from `offsets` at once.
 template <class Cell>
 struct AaBackbone {
-  std::vector<Cell> packed_cells;
-  std::vector<typename Cell::Offset> overflow;  // and kOffsetsCopied more, to be read only
+  using Offset = typename Cell::Offset;
 
-  std::span<const typename Cell::Offset> offsets(size_t cell_index) const {
-    const Cell& cell = packed_cells[cell_index];
-    const bool in_cell = cell.num_used <= AA_OFFSETS_PER_CELL;
-    return {in_cell ? cell.offsets : &overflow[cell.overflow_cursor()],
-            static_cast<size_t>(cell.num_used)};
+  std::vector<Cell> packed_cells;
+  std::vector<int32_t> ends;    // of each cell's list in `offsets`; the next one begins there
+  std::vector<Offset> offsets;  // of all cells, and kOffsetsCopied more, to be read only
+
+  std::span<const Offset> operator[](size_t cell) const {
+    const int32_t begin = cell == 0 ? 0 : ends[cell - 1];
+    return {offsets.data() + begin, static_cast<size_t>(ends[cell] - begin)};
   }
 };
 
@@ -67,13 +71,14 @@ struct QuorlAaLookupTable {
 
   int32_t threshold;  // 0: the query's own words alone
   int32_t word_length;
-  int32_t mask;               // keeps the last `word_length` letters of a rolling index
-  int32_t backbone_size;      // one more than the largest index of a word
-  int32_t longest_chain;      // most offsets of one word
-  int64_t offset_count;       // of all words
-  bool use_pssm;              // built from a position-specific matrix
-  OffsetLists offset_chains;  // between indexing and finalisation
-  ECellWidth cell_width;      // which of the two backbones is in use
+  int32_t mask;                         // keeps the last `word_length` letters of a rolling index
+  int32_t backbone_size;                // one more than the largest index of a word
+  int32_t longest_chain;                // most offsets of one word
+  int64_t offset_count;                 // of all words
+  bool use_pssm;                        // built from a position-specific matrix
+  OffsetLists offset_chains;            // between indexing and finalisation
+  std::unique_ptr<DirectWords> direct;  // in place of all that follows
+  ECellWidth cell_width;                // which of the two backbones is in use
   AaBackbone<AaLookupCell> wide;
   AaBackbone<AaLookupNarrowCell> narrow;
   std::vector<uint32_t> presence_bits;  // one for each cell with offsets

@@ -82,6 +82,50 @@ class Duster {
   std::array<int32_t, kMaxWindow> thresholds_;
 };
 
+// Tells of most windows at a glance that they are varied. Counts the repeats among the first 16, 32
+// and all triplets of a window that moves on: where only part of the triplets repeats, it takes
+// this many of them to make a stretch of low complexity.
+class RepeatCounts {
+ public:
+  RepeatCounts(const uint8_t* triplets, int32_t window, int32_t level)
+      : triplets_(triplets), level_(level) {
+    int32_t shortest = std::max(level / 5, 1);  // fewer cannot repeat often enough
+    for (size_t i = 0; i < prefixes_.size(); ++i) {
+      Prefix& prefix = prefixes_[i];
+      prefix.size = std::min(i == 0 ? 16 : i == 1 ? 32 : window, window);
+      prefix.shortest = shortest;
+      shortest = prefix.size;
+      for (int32_t k = 0; k < prefix.size; ++k) prefix.repeats += prefix.seen[triplets[k]]++;
+    }
+  }
+
+  // The window that begins one triplet further on.
+  void move_on() {
+    for (Prefix& prefix : prefixes_) {
+      prefix.repeats -= --prefix.seen[triplets_[0]];
+      prefix.repeats += prefix.seen[triplets_[prefix.size]]++;
+    }
+    ++triplets_;
+  }
+
+  bool may_be_low_complexity() const {
+    return std::ranges::any_of(prefixes_, [this](const Prefix& prefix) {
+      return prefix.repeats * 10 > level_ * prefix.shortest;
+    });
+  }
+
+ private:
+  struct Prefix {
+    int32_t size;      // triplets
+    int32_t shortest;  // stretch that is judged by this prefix
+    int32_t repeats = 0;
+    std::array<uint8_t, 64> seen{};
+  };
+  std::array<Prefix, 3> prefixes_;
+  const uint8_t* triplets_;
+  int32_t level_;
+};
+
 }  // namespace
 
 int32_t DustSegs(const uint8_t* sequence, int32_t length, int32_t start, DustRegion* regions,
@@ -114,7 +158,14 @@ int32_t DustSegs(const uint8_t* sequence, int32_t length, int32_t start, DustReg
 
   const int32_t full = std::min(length, window) - 2;  // triplets of a whole window
   for (int32_t n = 1; n <= full; ++n) look_at(0, n);
-  for (int32_t at = 1; at <= length - 3; ++at) look_at(at, std::min(full, length - 2 - at));
+  if (full < 1) return count;
+  RepeatCounts repeats(triplets.data(), full, level);
+  int32_t at = 1;
+  for (; at + full <= length - 2; ++at) {
+    repeats.move_on();
+    if (repeats.may_be_low_complexity()) look_at(at, full);
+  }
+  for (; at <= length - 3; ++at) look_at(at, length - 2 - at);
   return count;
 }
 

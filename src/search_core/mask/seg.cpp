@@ -199,7 +199,8 @@ class Segmenter {
         below_((params.window + 1) / 2 - 1),
         above_(params.window - below_),
         rater_(index, alphabet_size, params) {
-    static const FactorialLogarithms common(0);
+    // Never destroyed: a fatal message ends the program while other threads still search.
+    static const FactorialLogarithms& common = *new FactorialLogarithms(0);
     if (longest >= FactorialLogarithms::kTabulated) own_logarithms_.emplace(longest);
     logarithms_ = own_logarithms_ ? &*own_logarithms_ : &common;
   }

@@ -9,11 +9,12 @@
 
 #include "objects/descriptor.h"
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
+#include "objects/registry_hooks.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/registry_hooks.h"
 #include "runtime/byte_store.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
@@ -21,7 +22,7 @@
 #include "runtime/value_node.h"
 #include "seqaccess/fasta/fasta_lines.h"
 #include "seqaccess/fasta/residue_reader.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/new_ids.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -1,13 +1,15 @@
+#include "seqaccess/ids/display_label.h"
+
 #include <algorithm>
 #include <string_view>
 
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/kx_cache.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
 
 namespace quorl {
 

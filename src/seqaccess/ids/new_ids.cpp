@@ -1,12 +1,14 @@
+#include "seqaccess/ids/new_ids.h"
+
 #include <string>
 
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/locks.h"
 #include "runtime/text/text.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -52,12 +54,6 @@ std::string base_text(const SeqLoc* location, const SeqId* id, const char* prefi
 }
 
 }  // namespace
-
-SeqId* local_id_make(const char* text) {
-  ObjectId* object = ObjectIdNew();
-  object->str = Qel_StringSave(text);
-  return ValNodeAddPointer(nullptr, SEQID_LOCAL, object);
-}
 
 SeqId* MakeNewProteinSeqIdExMT(const SeqLoc* location, const SeqId* id, const char* prefix,
                                int32_t* counter, bool use_global) {

@@ -1,7 +1,8 @@
+// Locations made of several (seqloc.h).
 #include <algorithm>
 
+#include "objects/ids/seqid.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 

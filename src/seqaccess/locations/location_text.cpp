@@ -2,11 +2,11 @@
 
 #include <cstring>
 
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/byte_store.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 

@@ -1,12 +1,13 @@
+// Parts, ends, strand and length of locations, and new ones (seqloc.h).
 #include <algorithm>
 
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -29,6 +30,11 @@ int32_t extreme_of_parts(const SeqLoc* location, Measure measure, Better better)
     if (value >= 0 && (best < 0 || better(value, best))) best = value;
   }
   return best;
+}
+
+// Records from outside may name positions that no sequence has.
+int32_t as_length(int64_t length) {
+  return int32_t(std::clamp<int64_t>(length, INT32_MIN, INT32_MAX));
 }
 
 }  // namespace
@@ -251,13 +257,13 @@ int32_t SeqLocLen(const SeqLoc* location) {
       return sequence_length(static_cast<const SeqId*>(data), true);
     case SEQLOC_INT: {
       auto* interval = static_cast<const SeqInt*>(data);
-      return interval->to - interval->from + 1;
+      return as_length(int64_t{interval->to} - interval->from + 1);
     }
     case SEQLOC_PNT:
       return 1;
     case SEQLOC_PACKED_PNT: {
       const auto [start, stop] = point_range(static_cast<const PackSeqPnt*>(data));
-      return stop - start + 1;
+      return as_length(int64_t{stop} - start + 1);
     }
     case SEQLOC_PACKED_INT:
     case SEQLOC_MIX:
@@ -270,7 +276,7 @@ int32_t SeqLocLen(const SeqLoc* location) {
         sum += length;
         ++count;
       }
-      return int32_t(location->choice == SEQLOC_EQUIV && count > 0 ? sum / count : sum);
+      return as_length(location->choice == SEQLOC_EQUIV && count > 0 ? sum / count : sum);
     }
     default:
       return -1;

@@ -1,10 +1,11 @@
 #include "seqaccess/locations/offsets.h"
 
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
+#include "objects/registry_hooks.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
-#include "objmgr/registry_hooks.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/sequence_parts.h"

@@ -1,10 +1,11 @@
+// Which ends of a location are partial (seqloc.h).
 #include "objects/descriptor.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_context.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_context.h"
 
 namespace quorl {
 

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "runtime/record.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/coding_data.h"

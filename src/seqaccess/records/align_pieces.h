@@ -6,9 +6,10 @@
 #include <cstdint>
 
 #include "objects/alignment.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

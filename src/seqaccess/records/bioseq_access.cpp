@@ -4,13 +4,13 @@
 
 #include "objects/descriptor.h"
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

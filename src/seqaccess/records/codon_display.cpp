@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
@@ -12,7 +13,7 @@
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/coding_data.h"
 #include "seqaccess/residues/seq_port.h"

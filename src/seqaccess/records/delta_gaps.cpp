@@ -49,10 +49,11 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
                          int32_t* known_length, int32_t* unsized_gaps, char* text, size_t size) {
   if (!sequence || sequence->repr != REPR_DELTA || !sequence->seq_ext) return false;
   Listing listing{text, size};
-  int32_t segment_count = 0, gap_count = 0, unsized_count = 0, known = 0;
-  int32_t start = 1, end = 0;  // of the part, counted from 1
+  int32_t segment_count = 0, gap_count = 0, unsized_count = 0;
+  int64_t known = 0;
+  int64_t start = 1, end = 0;  // of the part, counted from 1
 
-  auto add_contig = [&](int32_t length) {
+  auto add_contig = [&](int64_t length) {
     known += length;
     end += length;
     listing.add("* %8ld %8ld: contig of %ld bp in length~", start, end, length);
@@ -70,7 +71,7 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
       ++gap_count;
       listing.add("* %ld %ld gap of unknown length~", start, end);
     } else if (const SeqLit* letters = letters_of(part)) {
-      int32_t length = letters->length;
+      int64_t length = letters->length;
       // Letters that follow without a gap belong to the same piece.
       while (const SeqLit* more = letters_of(part->next)) {
         length += more->length;
@@ -95,7 +96,7 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
   }
   if (segments) *segments = segment_count;
   if (gaps) *gaps = gap_count;
-  if (known_length) *known_length = known;
+  if (known_length) *known_length = int32_t(std::min<int64_t>(known, INT32_MAX));
   if (unsized_gaps) *unsized_gaps = unsized_count;
   return true;
 }

@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
@@ -17,7 +18,6 @@
 #include "runtime/error_post.h"
 #include "runtime/locks.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/location_text.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"

@@ -9,16 +9,16 @@
 #include <span>
 #include <vector>
 
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_context.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
+#include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/byte_store.h"
 #include "runtime/error_post.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/alphabet.h"

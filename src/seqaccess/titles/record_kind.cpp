@@ -4,15 +4,15 @@
 
 #include "objects/descriptor.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_context.h"
-#include "objmgr/gather/visitor.h"
 #include "objmgr/registry.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/gather/visitor.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/records/bioseq_context.h"
 #include "seqaccess/titles/title.h"
 #include "seqaccess/titles/title_text.h"
 

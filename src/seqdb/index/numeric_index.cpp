@@ -1,3 +1,4 @@
+// Sorted indexes with numbers as keys (sorted_index.h).
 #include <algorithm>
 
 #include "runtime/error_log.h"

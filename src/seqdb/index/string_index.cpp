@@ -1,3 +1,4 @@
+// Sorted indexes with texts as keys (sorted_index.h).
 #include <algorithm>
 #include <charconv>
 #include <string_view>

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/config_values.h"
 #include "runtime/error_log.h"
@@ -12,7 +13,6 @@
 #include "runtime/files.h"
 #include "runtime/text/text.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqdb/int_list.h"
 #include "seqdb/kx_list_file.h"
 #include "seqdb/write/dump_info.h"

@@ -1,9 +1,11 @@
+// The writer: volumes, one after the other (writer.h).
 #include <algorithm>
 #include <cstring>
 #include <string_view>
 #include <vector>
 
 #include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "runtime/asn/stream.h"
@@ -16,7 +18,6 @@
 #include "runtime/text/text.h"
 #include "runtime/value_node.h"
 #include "runtime/version.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqdb/alias_file.h"
 #include "seqdb/index/output_file.h"

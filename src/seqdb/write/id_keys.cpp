@@ -8,12 +8,12 @@
 #include <string_view>
 
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/error_post.h"
 #include "runtime/files.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqdb/index/line_sort.h"
 #include "seqdb/index/sorted_index.h"
 #include "seqdb/volume_format.h"

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "runtime/byte_store.h"
@@ -12,7 +13,6 @@
 #include "seqaccess/fasta/fasta_file.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
-#include "seqaccess/ids/seqid.h"
 
 namespace quorl {
 

@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "runtime/error_post.h"
 #include "runtime/text/text.h"
 #include "runtime/value_node.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqdb/volume_format.h"
 
 namespace quorl {

@@ -6,11 +6,11 @@
 #include <sstream>
 
 #include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/error_log.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
 
 namespace quorl {
 

@@ -54,8 +54,8 @@ struct SDMOptions {
   std::string kx_list_file = {}, kx_list_binary = {};
 
   // Kept by the writer.
-  int16_t volume = 0;      // the current one, from 0
-  int32_t total_seqs = 0;  // of all volumes so far
+  int16_t volume = 0;           // the current one, from 0
+  int32_t total_seqs = 0;       // of all volumes so far
   int32_t next_made_up_id = 1;  // for sequences without an identifier
 };
 

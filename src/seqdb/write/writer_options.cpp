@@ -1,3 +1,4 @@
+// Options of the writer, and what becomes of an earlier database (writer.h).
 #include <algorithm>
 #include <array>
 

@@ -12,6 +12,7 @@
 #include "runtime/error_post.h"
 #include "runtime/memory.h"
 #include "tests/runtime/asn/sample.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -214,9 +215,8 @@ TEST(AsnTypes, DocumentTypesDeclareWhatXmlHolds) {
 }
 
 TEST(AsnTypes, TreesMayComeFromDumps) {
-  const auto directory = std::filesystem::temp_directory_path() / "asn_tree_dumps";
-  std::filesystem::create_directory(directory);
-  std::ofstream(directory / "pair.dump") << R"(0 6 1
+  const TestDirectory directory;
+  std::ofstream("pair.dump") << R"(0 6 1
     401 Pair 1 -1  0 0 0 0 0  -32000 3 1 -32000
     0 a 128 0      0 0 0 0 0  -32000 4 -32000 2
     0 b 128 1      0 1 0 0 0  -32000 5 -32000 -32000
@@ -224,7 +224,7 @@ TEST(AsnTypes, TreesMayComeFromDumps) {
     302 INTEGER 0 2        0 0 0 0 0  -32000 -32000 -32000 -32000
     304 OCTET!STRING 0 4   0 0 0 0 0  -32000 -32000 -32000 -32000
     Pair-Mod pair.dump 0 -32000)";
-  Qel_TransientSetAppParam("zorv", "ZORV", "asnload", directory.c_str());
+  Qel_TransientSetAppParam("zorv", "ZORV", "asnload", directory.path().c_str());
   AsnValueNode* values = nullptr;
   AsnType* types = nullptr;
   AsnModule* modules = nullptr;
@@ -238,7 +238,6 @@ TEST(AsnTypes, TreesMayComeFromDumps) {
   modules = nullptr;
   EXPECT_FALSE(AsnTreeLoad("missing.dump", &values, &types, &modules));
   EXPECT_GT(Posts::count, 0);
-  std::filesystem::remove_all(directory);
 }
 
 TEST(AsnTypes, HexadecimalTextGivesBytesAndLeavesAnUnpairedDigit) {

@@ -13,7 +13,7 @@
 #include "search_api/mask_locations.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "search_api/report/report_options.h"
-#include "tests/search_api/report/printed.h"
+#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

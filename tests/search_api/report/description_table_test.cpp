@@ -7,7 +7,7 @@
 #include "objects/descriptor.h"
 #include "search_api/report/report_options.h"
 #include "tests/objects/record_streams.h"
-#include "tests/search_api/report/printed.h"
+#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

@@ -11,7 +11,7 @@
 #include "search_api/report/report_options.h"
 #include "search_api/report/score_header.h"
 #include "tests/objects/record_streams.h"
-#include "tests/search_api/report/printed.h"
+#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -119,10 +119,8 @@ TEST_F(ReportLinks, TitlesStayTextInTablesAndHeaders) {
             ">vq|X1.1|</a> " + title + std::string(67 - 24, ' ') +
                 "   <a href = #7> 12</a>   0.50 \n</PRE>\n");
 
-  const std::string header = printed([&](std::FILE* file) {
-    FormatScoreFunc(
-        {.fp = file, .options = kHtml, .line_len = 70, .indent_len = 10, .bsp = sequence});
-  });
+  std::string header;
+  FormatScoreFunc({.options = kHtml, .line_len = 70, .indent_len = 10, .bsp = sequence}, header);
   EXPECT_EQ(header.substr(0, 20), "><a name = 7></a><a ") << header;
   EXPECT_NE(header.find(">vq|X1.1|</a> " + title + "\n"), std::string::npos) << header;
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,7 @@
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/matrix_fill.h"
 #include "search_core/stats/score_block.h"
+#include "tests/search_core/exhaustive_score.h"
 
 namespace quorl {
 namespace {
@@ -30,30 +32,9 @@ SQuorlScoreMatrix blosum62() {
   return block.matrix;
 }
 
-// Gotoh's recurrence over whole matrices.
-int32_t best_local_score(const std::vector<uint8_t>& query, const std::vector<uint8_t>& subject,
-                         const SQuorlScoreMatrix& matrix, int32_t open, int32_t extend) {
-  const size_t m = query.size();
-  const size_t n = subject.size();
-  const int32_t none = -1000000;
-  std::vector<std::vector<int32_t>> H(m + 1, std::vector<int32_t>(n + 1, 0));
-  auto E = std::vector(m + 1, std::vector<int32_t>(n + 1, none));
-  auto F = E;
-  int32_t best = 0;
-  for (size_t i = 1; i <= m; ++i) {
-    for (size_t j = 1; j <= n; ++j) {
-      E[i][j] = std::max(E[i][j - 1], H[i][j - 1] - open) - extend;
-      F[i][j] = std::max(F[i - 1][j], H[i - 1][j] - open) - extend;
-      H[i][j] =
-          std::max({0, H[i - 1][j - 1] + matrix[query[i - 1]][subject[j - 1]], E[i][j], F[i][j]});
-      best = std::max(best, H[i][j]);
-    }
-  }
-  return best;
-}
-
 TEST(LocalScore, EqualsTheFullRecurrenceAndFindsItsStart) {
   const SQuorlScoreMatrix matrix = blosum62();
+  const auto pair = [&matrix](uint8_t a, uint8_t b) { return matrix[a][b]; };
   std::mt19937 random(3);
   LocalScoreWorkspace workspace;
   const Quorl_ForbiddenRanges none;
@@ -73,7 +54,7 @@ TEST(LocalScore, EqualsTheFullRecurrenceAndFindsItsStart) {
                                         11,
                                         1};
     const LocalScore end = Quorl_SmithWatermanScoreOnly(problem, none, &workspace);
-    EXPECT_EQ(end.score, best_local_score(query, subject, matrix, 11, 1));
+    EXPECT_EQ(end.score, testing::exhaustive_score(query, subject, pair, {11, 1}));
     if (end.score == 0) continue;
     const LocalScore start = Quorl_SmithWatermanFindStart(problem, end, none, &workspace);
     EXPECT_EQ(start.score, end.score);
@@ -82,7 +63,7 @@ TEST(LocalScore, EqualsTheFullRecurrenceAndFindsItsStart) {
                                     query.begin() + end.query_position + 1);
     const std::vector<uint8_t> other(subject.begin() + start.subject_position,
                                      subject.begin() + end.subject_position + 1);
-    EXPECT_EQ(best_local_score(part, other, matrix, 11, 1), end.score);
+    EXPECT_EQ(testing::exhaustive_score(part, other, pair, {11, 1}), end.score);
   }
 }
 
@@ -107,6 +88,38 @@ TEST(LocalScore, ForbiddenCellsGiveWayToTheNextBestAlignment) {
   const auto unlike = protein("PPPP");
   const LocalAlignmentProblem nothing{query.data(), 5, unlike.data(), 4, matrix, false, 11, 1};
   EXPECT_EQ(Quorl_SmithWatermanScoreOnly(nothing, forbidden, &workspace).score, 0);
+}
+
+TEST(LocalScore, EqualsTheFullRecurrenceWithoutForbiddenPairs) {
+  const SQuorlScoreMatrix matrix = blosum62();
+  std::mt19937 random(5);
+  LocalScoreWorkspace workspace;
+  for (int round = 0; round < 200; ++round) {
+    const int32_t length = 1 + random() % 50;
+    std::vector<uint8_t> letters(length);
+    for (uint8_t& c : letters) c = kOrderedResidues[random() % 20];
+    const LocalAlignmentProblem problem{
+        letters.data(), length, letters.data(), length, matrix, false, 11, 1};
+    Quorl_ForbiddenRanges forbidden;
+    std::vector<std::vector<bool>> allowed(length, std::vector<bool>(length, true));
+    for (int i = 0; i < 5; ++i) {
+      const int32_t q = random() % length, s = random() % length;
+      const int32_t q_end = q + 1 + random() % (length - q), s_last = s + random() % (length - s);
+      forbidden.push(q, q_end, s, s_last);
+      for (int32_t row = q; row < q_end; ++row) {
+        std::fill(allowed[row].begin() + s, allowed[row].begin() + s_last + 1, false);
+      }
+    }
+    std::vector<uint8_t> positions(length);
+    std::iota(positions.begin(), positions.end(), 0);
+    const auto pair = [&](uint8_t q, uint8_t s) {
+      return allowed[q][s] ? matrix[letters[q]][letters[s]] : -1000;
+    };
+    const LocalScore end = Quorl_SmithWatermanScoreOnly(problem, forbidden, &workspace);
+    EXPECT_EQ(end.score, testing::exhaustive_score(positions, positions, pair, {11, 1}));
+    if (end.score == 0) continue;
+    EXPECT_EQ(Quorl_SmithWatermanFindStart(problem, end, forbidden, &workspace).score, end.score);
+  }
 }
 
 TEST(SubjectHeap, KeepsTheBestAndAllBelowTheCutoff) {

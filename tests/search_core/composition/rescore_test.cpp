@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -11,58 +10,20 @@
 namespace quorl {
 namespace {
 
+using testing::coding_dna;
 using testing::MemoryDatabase;
+using testing::reverse_complement;
 using testing::SearchOptions;
 using testing::SearchOutcome;
-
-constexpr std::string_view kAminoAcids =
-    "AAAAAAAACDDDDDEEEEEEFFFFGGGGGGGHHIIIIIIKKKKKKLLLLLLLLLMMNNNNPPPPPQQQQRRRRRSSSSSSSTTTTTTVVVVVVV"
-    "WYYY";
-constexpr std::string_view kCodons =
-    "FFLLSSSSYY**CC*WLLLLPPPPHHQQRRRRIIIMTTTTNNKKSSRRVVVVAAAADDEEGGGG";
-
-class Sequences {
- public:
-  std::string protein(int length) {
-    std::string sequence;
-    for (int i = 0; i < length; ++i) sequence += kAminoAcids[random_() % kAminoAcids.size()];
-    return sequence;
-  }
-  // A relative with that many letters in a hundred replaced.
-  std::string relative(std::string sequence, unsigned percent) {
-    for (char& c : sequence) {
-      if (random_() % 100 < percent) c = kAminoAcids[random_() % kAminoAcids.size()];
-    }
-    return sequence;
-  }
-
- private:
-  std::mt19937 random_{20};
-};
-
-std::string coding_dna(const std::string& protein) {
-  std::string dna;
-  for (const char residue : protein) {
-    const size_t codon = kCodons.find(residue);
-    for (const size_t base : {codon / 16, codon / 4 % 4, codon % 4}) dna += "TCAG"[base];
-  }
-  return dna;
-}
-
-std::string reverse_complement(std::string dna) {
-  std::ranges::reverse(dna);
-  for (char& base : dna) base = "TGCA"[std::string_view("ACGT").find(base)];
-  return dna;
-}
 
 // Families of proteins and unrelated ones.
 struct Families {
   Families() {
-    Sequences random;
+    testing::RandomSequences random;
     for (int family = 0; family < 6; ++family) {
       queries.push_back(random.protein(150 + 40 * family));
-      for (unsigned percent = 5; percent < 80; percent += 5) {
-        subjects.push_back(random.protein(30) + random.relative(queries.back(), percent) +
+      for (int percent = 5; percent < 80; percent += 5) {
+        subjects.push_back(random.protein(30) + random.mutate(queries.back(), percent) +
                            random.protein(50));
       }
       for (int i = 0; i < 20; ++i) subjects.push_back(random.protein(300));
@@ -103,7 +64,7 @@ TEST(CompositionRescoring, ABetterSubjectLaterInTheDatabaseIsNotMissed) {
 }
 
 TEST(CompositionRescoring, ReportsUnscaledScoresAndIdentities) {
-  const std::string query = Sequences().protein(200);
+  const std::string query = testing::RandomSequences().protein(200);
   std::string subject = query;
   subject[100] = 'U';  // scored like X
   MemoryDatabase database({subject}, true);
@@ -126,7 +87,7 @@ TEST(CompositionRescoring, ReportsUnscaledScoresAndIdentities) {
 }
 
 TEST(CompositionRescoring, FindsProteinsInEveryFrameOfASubject) {
-  Sequences random;
+  testing::RandomSequences random;
   const std::string query = random.protein(120);
   const std::string gene = coding_dna(query);
   const std::string spacer = coding_dna(random.protein(400));

@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "tests/random_sequences.h"
 #include "tests/search_core/exhaustive_score.h"
 #include "tests/search_core/memory_search.h"
 #include "tests/search_core/profile_database.h"
-#include "tests/search_core/random_sequences.h"
 
 namespace quorl {
 namespace {

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
+#include "tests/random_sequences.h"
 #include "tests/search_core/exhaustive_score.h"
 #include "tests/search_core/memory_search.h"
-#include "tests/search_core/random_sequences.h"
 
 namespace quorl {
 namespace {
@@ -105,6 +105,7 @@ TEST(Search, TranslatedSearchesFindProteinsInTheirFrames) {
   for (const auto& [program, query, database, subjects, gapped] : cases) {
     SearchOptions options(program);
     if (!gapped) options.ungapped();
+    options.score->out_of_frame = !gapped && program == kTquorln;  // means nothing without gaps
     const SearchOutcome found = testing::search({query}, database, options);
     ASSERT_EQ(0, found.status) << program;
     ASSERT_GE(found.lists().size(), subjects.size()) << program;
@@ -160,7 +161,7 @@ TEST(Search, ResultsDoNotDependOnThreads) {
   }
 }
 
-// One subject has all the work, so the other threads help with its frames.
+// One subject has all the work, so the other threads help with its frames and hits.
 TEST(Search, ThreadsShareALongSubject) {
   RandomSequences random;
   const std::vector<std::string> queries = {random.protein(200), random.protein(150)};
@@ -179,6 +180,38 @@ TEST(Search, ThreadsShareALongSubject) {
     if (threads == 1) expected = found.describe();
     EXPECT_EQ(expected, found.describe());
     EXPECT_GE(found.hsps().size(), 10u);
+  }
+}
+
+TEST(Search, ThreadsShareAChromosomeFullOfRepeats) {
+  RandomSequences random;
+  const auto tandem = [](int copies) {
+    std::string repeat;
+    while (copies-- > 0) repeat += "ACCGT";
+    return repeat;
+  };
+  std::vector<std::string> queries;
+  for (int i = 0; i < 12; ++i) queries.push_back(random.dna(300 + 100 * i));
+  queries[3] += tandem(60);  // each of its words has 60 hits in the query
+  std::string genome;
+  for (int i = 0; i < 600; ++i) {
+    const std::string repeat = random.mutate(queries[random.below(12)], 2 + random.below(20), 5);
+    genome += random.dna(random.below(500)) + (i % 3 ? repeat : reverse_complement(repeat));
+    if (i % 100 == 99) genome += tandem(500);
+  }
+  MemoryDatabase database({genome}, false);
+  for (const int32_t word_size : {11, 28}) {  // the second makes room for hits that overlap
+    std::string expected;
+    for (const int32_t threads : {1, 8}) {
+      SearchOptions options(kQuorln);
+      QUORL_FillLookupTableOptions(options.lookup, kQuorln, false, 0, word_size);
+      options.threads = threads;
+      const SearchOutcome found = testing::search(queries, database, options);
+      ASSERT_EQ(0, found.status);
+      if (threads == 1) expected = found.describe();
+      EXPECT_TRUE(expected == found.describe()) << "words of " << word_size;
+      EXPECT_GE(found.hsps().size(), 20u);
+    }
   }
 }
 

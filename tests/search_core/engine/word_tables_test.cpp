@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <functional>
 
+#include "tests/random_sequences.h"
 #include "tests/search_core/exhaustive_score.h"
 #include "tests/search_core/memory_search.h"
-#include "tests/search_core/random_sequences.h"
 
 namespace quorl {
 namespace {

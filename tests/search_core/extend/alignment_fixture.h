@@ -18,6 +18,7 @@
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/matrix_fill.h"
 #include "search_core/stats/score_block.h"
+#include "tests/search_core/exhaustive_score.h"
 
 namespace quorl::testing {
 
@@ -110,27 +111,10 @@ class AlignmentTest : public ::testing::Test {
   // local, from any place on.
   int32_t exhaustive_score(const Letters& a, const Letters& b, const QuorlScoreBlk& sbp,
                            bool local) const {
-    constexpr int32_t kNever = -1000000;
-    const int32_t next = score_params.gap_extend;
-    const int32_t first = score_params.gap_open + next;
-    std::vector<int32_t> best(b.size() + 1, local ? 0 : kNever), down(b.size() + 1, kNever);
-    int32_t result = 0;
-    for (size_t i = 0; i <= a.size(); ++i) {
-      int32_t diagonal = kNever;
-      int32_t across = kNever;
-      for (size_t j = 0; j <= b.size(); ++j) {
-        int32_t score = i == 0 && j == 0 ? 0 : kNever;
-        if (i > 0 && j > 0) score = std::max(score, diagonal + sbp.matrix[a[i - 1]][b[j - 1]]);
-        if (i > 0) score = std::max(score, down[j] = std::max(down[j] - next, best[j] - first));
-        if (j > 0) score = std::max(score, across);
-        if (local) score = std::max(score, 0);
-        diagonal = best[j];
-        best[j] = score;
-        across = std::max(across - next, score - first);
-        result = std::max(result, score);
-      }
-    }
-    return result;
+    return testing::exhaustive_score(
+        a, b, [&sbp](uint8_t x, uint8_t y) { return sbp.matrix[x][y]; },
+        {score_params.gap_open, score_params.gap_extend},
+        local ? Alignment::kLocal : Alignment::kExtension);
   }
 
   std::mt19937 generator{12345};

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "search_core/lookup/large_words.h"
+#include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/word_search.h"
 
 namespace quorl::testing {
@@ -226,20 +227,7 @@ class PlainSearch {
 
 void expect_same_as_plain(WordSearch& search, const Letters& subject) {
   const WordOutcome expected = PlainSearch(search, subject).run();
-  const WordOutcome found = search.find(subject);
-  EXPECT_EQ(found.stats.lookup_hits, expected.stats.lookup_hits);
-  EXPECT_EQ(found.stats.extensions, expected.stats.extensions);
-  ASSERT_EQ(found.hits.size(), expected.hits.size());
-  for (size_t i = 0; i < found.hits.size(); ++i) {
-    const QuorlInitialHit& a = found.hits[i];
-    const QuorlInitialHit& b = expected.hits[i];
-    EXPECT_EQ(a.query_offset, b.query_offset);
-    EXPECT_EQ(a.subject_offset, b.subject_offset);
-    EXPECT_EQ(a.ungapped->query_start, b.ungapped->query_start);
-    EXPECT_EQ(a.ungapped->subject_start, b.ungapped->subject_start);
-    EXPECT_EQ(a.ungapped->length, b.ungapped->length);
-    EXPECT_EQ(a.ungapped->score, b.ungapped->score);
-  }
+  expect_same_hits(search.find(subject), expected);
 }
 
 struct Case {
@@ -290,6 +278,7 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
       if (random.below(3) == 0) subject.resize(subject.size() + random.below(5), 2);
     }
     if (round % 10 == 9) subject.insert(subject.end(), 80, queries[0][0]);
+    search.threads = round % 3 == 2 ? 3 : 1;
     SCOPED_TRACE(round);
     expect_same_as_plain(search, subject);
     if (HasFatalFailure()) return;

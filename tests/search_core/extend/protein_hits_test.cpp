@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/word_search.h"
 
 namespace quorl::testing {
@@ -142,20 +143,8 @@ class PlainSearch {
 void expect_same_as_plain(WordSearch& search, const Letters& subject) {
   const WordOutcome expected = PlainSearch(search, subject).run();
   const WordOutcome found = search.find(subject);
-  EXPECT_EQ(found.stats.lookup_hits, expected.stats.lookup_hits);
-  EXPECT_EQ(found.stats.extensions, expected.stats.extensions);
+  expect_same_hits(found, expected);
   EXPECT_EQ(found.stats.good_extensions, expected.stats.good_extensions);
-  ASSERT_EQ(found.hits.size(), expected.hits.size());
-  for (size_t i = 0; i < found.hits.size(); ++i) {
-    const QuorlInitialHit& a = found.hits[i];
-    const QuorlInitialHit& b = expected.hits[i];
-    EXPECT_EQ(a.query_offset, b.query_offset);
-    EXPECT_EQ(a.subject_offset, b.subject_offset);
-    EXPECT_EQ(a.ungapped->query_start, b.ungapped->query_start);
-    EXPECT_EQ(a.ungapped->subject_start, b.ungapped->subject_start);
-    EXPECT_EQ(a.ungapped->length, b.ungapped->length);
-    EXPECT_EQ(a.ungapped->score, b.ungapped->score);
-  }
 }
 
 struct Case {
@@ -215,12 +204,30 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"SmallWindow", {300}, 3, 11, 15, 16, 25},
         Case{"LargeWindow", {300}, 3, 11, 90, 30, 25}, Case{"OneHit", {300}, 3, 13, 0, 16, 25},
         Case{"WordsOfTwo", {150}, 2, 9, 40, 16, 25}, Case{"WordsOfFour", {300}, 4, 15, 40, 16, 25},
+        Case{"WordsOfFiveWithAllNeighbours", {300, 80}, 5, 11, 40, 16, 25},
         // Many hits a word.
         Case{"ManyHits", {300, 41, 600}, 2, 6, 40, 16, 25},
         Case{"ManyHitsAndNoWindow", {900}, 2, 6, 2, 16, 25},
         Case{"ManyHitsInALargeWindow", {900}, 2, 7, 150, 40, 60},
         Case{"ManyHitsAndALargeDrop", {900}, 2, 8, 40, 120, 130}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// A long query is gone through stretch by stretch. Here its end and its start are found on
+// diagonals that share an entry of their table, which has almost no room to spare.
+TEST(ProteinWordFinderInLongQueries, FindsWhatThePlainRulesFind) {
+  constexpr int32_t kDiagonals = 1 << 18;
+  constexpr int32_t kSpare = 44;
+  RandomLetters random(true, 8);
+  const Letters query = random.sequence(kDiagonals - kSpare);
+  WordSearch search(true, {query});
+  search.lookup.threshold = 13;
+  search.build();
+  Letters subject = random.relative(query, kDiagonals - kSpare - 60, 60, 5);
+  for (const Letters& piece : {random.sequence(kSpare), random.relative(query, 0, 60, 5)}) {
+    subject.insert(subject.end(), piece.begin(), piece.end());
+  }
+  expect_same_as_plain(search, subject);
+}
 
 }  // namespace
 }  // namespace quorl::testing

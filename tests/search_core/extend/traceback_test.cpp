@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "search_core/hsp/edit_script.h"
+#include "tests/random_sequences.h"
 #include "tests/search_core/memory_search.h"
-#include "tests/search_core/random_sequences.h"
 
 namespace quorl {
 namespace {

@@ -90,6 +90,18 @@ TEST_F(LinkingTest, IntronsAreBridgedOnTheGenomicSideOnly) {
   EXPECT_EQ(set_sizes(), (Sizes{2, 2}));
 }
 
+// Here the formula takes the logarithm of nothing.
+TEST_F(LinkingTest, AFewLettersHaveNoCutoff) {
+  QuorlQueryInfo* info = QuorlQueryInfoNew(kQuorlp, 1);
+  QuorlInitialWordParameters word_params{};
+  for (const int32_t length : {1, 2}) {
+    info->contexts[0].query_length = length;
+    CalculateLinkHSPCutoffs(kQuorlp, info, &sbp, &params, &word_params, 4, 4);
+    EXPECT_EQ(params.cutoff_big_gap, 0);
+  }
+  QuorlQueryInfoFree(info);
+}
+
 // The chain search keeps what it can from pass to pass. It must find what a search from scratch
 // finds each time.
 TEST(ChainSearchTest, EveryChainIsTheBestOfWhatIsLeft) {

@@ -2,6 +2,7 @@
 
 #include "search_core/mask/dust.h"
 #include "search_core/mask/seg.h"
+#include "tests/random_sequences.h"
 #include "tests/search_core/memory_search.h"
 
 namespace quorl {
@@ -209,6 +210,38 @@ Ranges dust(const std::string& bases, int32_t level = 20, int32_t window = 64, i
   return ranges;
 }
 
+// The rule by itself: of a window the stretch counts whose triplets repeat most for its length.
+Ranges plain_dust(const std::vector<uint8_t>& codes, int32_t level) {
+  Ranges ranges;
+  const auto triplet = [&](int32_t i) { return codes[i] << 4 | codes[i + 1] << 2 | codes[i + 2]; };
+  const int32_t count = static_cast<int32_t>(codes.size()) - 2;
+  const auto look_at = [&](int32_t begin, int32_t end) {
+    int32_t score = 0, length = 1, first = 0, last = 0;
+    for (int32_t from = begin; from < end; ++from) {
+      std::array<int32_t, 64> seen{};
+      int32_t repeats = 0;
+      for (int32_t i = from; i < end; ++i) {
+        const int32_t before = seen[triplet(i)]++;
+        repeats += before;
+        if (before > 0 && repeats >= level * (i - from) / 10 &&
+            score * (i - from) < length * repeats) {
+          score = repeats, length = i - from, first = from, last = i + 2;
+        }
+      }
+      if (from == begin && score * 10 <= level * length) return;
+      if (from == begin) end = last - 1;
+    }
+    if (!ranges.empty() && ranges.back().second + 1 >= first && last + 1 >= ranges.back().first) {
+      ranges.back() = {std::min(ranges.back().first, first), std::max(ranges.back().second, last)};
+    } else {
+      ranges.emplace_back(first, last);
+    }
+  };
+  for (int32_t end = 1; end <= std::min(count, 62); ++end) look_at(0, end);
+  for (int32_t begin = 1; begin < count; ++begin) look_at(begin, std::min(begin + 62, count));
+  return ranges;
+}
+
 TEST(Dust, FindsRepeatedTriplets) {
   const std::string varied = "GATCGTACCTTGAGCAATCCGATTGCACGGTTAACATCGGCTATGCCAGTTCGAAGCT";
   EXPECT_EQ((Ranges{{0, 99}}), dust(std::string(100, 'A')));
@@ -220,6 +253,22 @@ TEST(Dust, FindsRepeatedTriplets) {
   EXPECT_NEAR(58, found[0].first, 2);
   EXPECT_NEAR(87, found[0].second, 2);
   EXPECT_EQ(dust(varied + std::string(30, 'T'), 1, 100, 0), dust(varied + std::string(30, 'T')));
+}
+
+TEST(Dust, FindsWhatThePlainRuleFinds) {
+  testing::RandomSequences random;
+  for (int round = 0; round < 100; ++round) {
+    std::string bases = random.dna(random.below(150));
+    for (int i = 0; i < 4; ++i) {
+      const std::string unit = random.dna(1 + random.below(6));
+      std::string repeat;
+      for (int copies = random.below(12); copies > 0; --copies) repeat += unit;
+      bases += random.mutate(repeat, 8) + random.dna(random.below(100));
+    }
+    const int32_t level = round % 2 ? 20 : 5 + random.below(40);
+    const auto codes = testing::encode(bases, IUPACNA_TO_QUORLNA);
+    EXPECT_EQ(dust(bases, level), plain_dust(codes, level)) << bases;
+  }
 }
 
 }  // namespace

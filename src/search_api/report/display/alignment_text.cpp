@@ -8,6 +8,7 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
+#include "objects/ids/seqid.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
@@ -22,7 +23,7 @@
 #include "search_api/report/report_options.h"
 #include "search_api/report/score_header.h"
 #include "search_api/report/subject_pruning.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 
@@ -34,7 +35,6 @@ constexpr size_t kLabelSize = 32;
 constexpr int16_t kFrameshiftHeaderWidth = 72, kFrameshiftHeaderIndent = 12;
 
 struct Display {
-  std::FILE* fp;
   uint32_t options;
   int16_t line_len;
   const DisplayMatrix* matrix;
@@ -89,15 +89,14 @@ TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPai
           .out_of_frame = display.out_of_frame};
 }
 
-void print_header(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
-                  int16_t margin, bool follower) {
+void add_header(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
+                int16_t margin, bool follower, std::string& text) {
   const bool out_of_frame = display.out_of_frame;
   const bool has_links = display.has(kHtml) && !follower;
   const std::string ranges = has_links ? subject_ranges(hit) : "";
   Bioseq* subject = BioseqLockById(pair.target.id);
   FormatScoreFunc(
-      {.fp = display.fp,
-       .options = display.options,
+      {.options = display.options,
        .line_len = out_of_frame ? kFrameshiftHeaderWidth : int16_t(display.line_len + margin),
        .indent_len = out_of_frame ? kFrameshiftHeaderIndent : margin,
        .bsp = subject,
@@ -107,38 +106,40 @@ void print_header(const Display& display, const SeqAlign* hit, const AlignedPair
        .follower = follower,
        .segs = ranges.c_str(),
        .db_list = display.db_list,
-       .db_name = display.db_name});
+       .db_name = display.db_name},
+      text);
   BioseqUnlock(subject);
   if (has_links && display.has(kCrossSpeciesLink)) {
-    fputs(cross_species_link(pair.master.id, pair.target.id).c_str(), display.fp);
+    text += cross_species_link(pair.master.id, pair.target.id);
   }
 }
 
-bool show_pair(const Display& display, const SeqAlign* hit, bool follower) {
+bool add_pair(const Display& display, const SeqAlign* hit, bool follower, std::string& text) {
   std::optional<AlignedPair> pair = aligned_letters(hit);
   if (!pair) return false;
   mask_letters(pair->master, display.masks, pair->is_protein);
-  TextRows rows = pair_rows(display, hit, *pair);
+  const TextRows rows = pair_rows(display, hit, *pair);
   const TextLayout layout = layout_of(rows, display.options);
   const bool preformatted = display.has(kHtml) && !display.out_of_frame;
-  if (preformatted) fputs("<PRE>\n", display.fp);
-  if (display.score_lines) {
-    print_header(display, hit, *pair, layout.margin(), follower);
-  }
-  print_rows(rows, layout, display.line_len, display.options, display.fp);
-  if (preformatted) fputs("</PRE>\n", display.fp);
-  fputs("\n\n", display.fp);
+  if (preformatted) text += "<PRE>\n";
+  if (display.score_lines) add_header(display, hit, *pair, layout.margin(), follower, text);
+  add_rows(rows, layout, display.line_len, display.options, text);
+  if (preformatted) text += "</PRE>\n";
+  text += "\n\n";
   return true;
 }
 
 // A shifted frame that can't be shown ends the report.
-bool show_pairs(const Display& display, const SeqAlign* aligns) {
+bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   bool shown = false;
   const SeqAlign* previous = nullptr;
+  std::string text;
   for (const SeqAlign& align : each(aligns)) {
     bool follower = previous && same_subject(previous, &align);
     for (const SeqAlign& hit : hits_of(&align)) {
-      if (show_pair(display, &hit, follower)) {
+      text.clear();
+      if (add_pair(display, &hit, follower, text)) {
+        fwrite(text.data(), 1, text.size(), fp);
         follower = shown = true;
       } else if (display.out_of_frame) {
         return false;
@@ -150,7 +151,7 @@ bool show_pairs(const Display& display, const SeqAlign* aligns) {
 }
 
 // The columns are those of the query, from the first to the last that is aligned.
-bool show_anchored(const Display& display, const SeqAlign* aligns) {
+bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   TextRows rows;
   rows.matrix = display.matrix;
   rows.marked = display.marked;
@@ -176,9 +177,11 @@ bool show_anchored(const Display& display, const SeqAlign* aligns) {
   const bool translated = rows.others[0].sequence.translated();
   if (display.has(kFlatInsertions) && !translated) flatten_insertions(rows);
 
-  if (display.has(kHtml)) fputs("<PRE>\n", display.fp);
-  print_rows(rows, layout_of(rows, display.options), display.line_len, display.options, display.fp);
-  if (display.has(kHtml)) fputs("</PRE>\n", display.fp);
+  std::string text;
+  if (display.has(kHtml)) text += "<PRE>\n";
+  add_rows(rows, layout_of(rows, display.options), display.line_len, display.options, text);
+  if (display.has(kHtml)) text += "</PRE>\n";
+  fwrite(text.data(), 1, text.size(), fp);
   return true;
 }
 
@@ -187,8 +190,9 @@ const DisplayMatrix* matrix_for(uint8_t search, uint32_t options, const DisplayM
   return given || !needed ? given : &load_default_matrix();
 }
 
-bool show(const Display& display, const SeqAlign* aligns) {
-  return display.has(kAnchored) ? show_anchored(display, aligns) : show_pairs(display, aligns);
+bool show(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
+  return display.has(kAnchored) ? show_anchored(display, aligns, fp)
+                                : show_pairs(display, aligns, fp);
 }
 
 }  // namespace
@@ -200,8 +204,7 @@ bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* 
   const uint8_t search = search_type_of(annot);
   // Translations of one query have no common row.
   if (search == kSearchQuorlx || search == kSearchTquorlx) options &= ~kAnchored;
-  return show({.fp = fp,
-               .options = options,
+  return show({.options = options,
                .line_len = line_len,
                .matrix = matrix_for(search, options, matrix),
                .masks = masks,
@@ -209,14 +212,13 @@ bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* 
                .translated_query = search == kSearchQuorlx,
                .db_list = db_list,
                .db_name = db_name},
-              static_cast<const SeqAlign*>(annot->data));
+              static_cast<const SeqAlign*>(annot->data), fp);
 }
 
 bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrences, int16_t line_len,
                                  std::FILE* fp, uint32_t options, const DisplayMatrix* matrix,
                                  const ValNode* masks, bool score_lines) {
-  Display display{.fp = fp,
-                  .options = options,
+  Display display{.options = options,
                   .line_len = line_len,
                   .matrix = matrix_for(kSearchQuorlp, options, matrix),
                   .masks = masks,
@@ -227,7 +229,7 @@ bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrence
     display.marked = {"pattern", from, SeqLocStop(occurrences)};
     fprintf(fp, "\nSignificant alignments for pattern occurrence %d at position %d\n\n", ++number,
             from + 1);
-    show(display, record_of<SeqAlign>(aligns));
+    show(display, record_of<SeqAlign>(aligns), fp);
   }
   return true;
 }
@@ -238,13 +240,12 @@ bool OOFShowQuorlAlignment(const SeqAlign* aligns, std::FILE* fp, uint32_t optio
   constexpr uint32_t kLinks =
       kHtml | kShowKx | kDownloadTool | kNoDownloadTool | kTargetInLinks | kLinkOut;
   return aligns && fp &&
-         show_pairs({.fp = fp,
-                     .options = (options & kLinks) | kPairwise,
+         show_pairs({.options = (options & kLinks) | kPairwise,
                      .line_len = 60,
                      .matrix = matrix ? matrix : &load_default_matrix(),
                      .masks = nullptr,
                      .out_of_frame = true},
-                    aligns);
+                    aligns, fp);
 }
 
 }  // namespace quorl

@@ -1,14 +1,15 @@
 #include "search_api/report/display/text_rows.h"
 
 #include <algorithm>
-#include <cctype>
 #include <unordered_set>
 
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/text/paragraph_printer.h"
+#include "runtime/text/text.h"
+#include "search_api/report/number_format.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
-#include "seqaccess/ids/seqid.h"
 
 namespace quorl {
 
@@ -17,12 +18,10 @@ namespace {
 constexpr size_t kWideColumn = 10;  // of labels and numbers, unless they are compressed
 constexpr char kSkippedBase = '/', kRepeatedBase = '\\';
 
-char lower_case(char letter) { return char(tolower(uint8_t(letter))); }
-
 // A row in one block. Without letters there it shows the last position before, if there is one.
 struct RowPart {
-  std::string letters;
-  int32_t first_number, last_number;  // counted from 1; 0 for none
+  std::string letters = {};
+  int32_t first_number = 0, last_number = 0;  // counted from 1; 0 for none
 };
 
 // Walks along a row, block after block.
@@ -40,8 +39,9 @@ class RowCursor {
 
   // The columns from `begin` up to `end`, which follow those of the call before. `outside` fills
   // the columns that the row doesn't reach.
-  RowPart read(int32_t begin, int32_t end, char outside) {
-    std::string letters(end - begin, outside);
+  void read(int32_t begin, int32_t end, char outside, RowPart& part) {
+    std::string& letters = part.letters;
+    letters.assign(end - begin, outside);
     const int32_t from = std::max(begin, row_->column), to = std::min(end, end_column());
     int32_t first = last_;
     bool has_letters = false;
@@ -59,7 +59,8 @@ class RowCursor {
       next_ += step_;
       last_ = next_ - direction_;
     }
-    return {std::move(letters), first + 1, last_ + 1};
+    part.first_number = first + 1;
+    part.last_number = last_ + 1;
   }
 
  private:
@@ -135,12 +136,14 @@ class InsertionText {
 // Puts the text of block after block together.
 class Blocks {
  public:
-  Blocks(const TextRows& rows, const TextLayout& layout, uint32_t options)
+  Blocks(const TextRows& rows, const TextLayout& layout, uint32_t options, std::string& text)
       : rows_(rows),
         layout_(layout),
         options_(options),
+        text_(text),
         margin_(layout.margin(), ' '),
         master_(rows.master) {
+    cursors_.reserve(rows.others.size());
     for (const TextRow& row : rows.others) {
       cursors_.emplace_back(row);
       has_boxes_ |= has(kSequenceCheckBoxes) && kx_number(row.sequence.id) != 0;
@@ -149,9 +152,9 @@ class Blocks {
   }
 
   void add_block(int32_t begin, int32_t end) {
-    const RowPart master = master_.read(begin, end, ' ');
+    master_.read(begin, end, ' ', master_part_);
     if (has(kRuler)) add_ruler(end - begin);
-    if (!rows_.master_last) add_master(master);
+    if (!rows_.master_last) add_master();
     for (; next_row_ != cursors_.end(); ++next_row_) {
       if (next_row_->row().column >= end && !has(kBluntEnds)) break;
       shown_.push_back(&*next_row_);
@@ -159,11 +162,9 @@ class Blocks {
     if (!has(kBluntEnds)) {
       std::erase_if(shown_, [&](const RowCursor* row) { return row->end_column() <= begin; });
     }
-    for (RowCursor* row : shown_) add_row(*row, begin, end, master.letters);
-    if (rows_.master_last) add_master(master);
+    for (RowCursor* row : shown_) add_row(*row, begin, end);
+    if (rows_.master_last) add_master();
   }
-
-  std::string text;
 
  private:
   bool has(uint32_t option) const { return options_ & option; }
@@ -176,19 +177,21 @@ class Blocks {
       const std::string number = std::to_string(column);
       numbers.replace(column - number.size(), number.size(), number);
     }
-    text += margin_ + numbers + "\n" + margin_ + ticks + "\n";
+    text_ += margin_ + numbers + "\n" + margin_ + ticks + "\n";
   }
 
-  void add_master(const RowPart& master) {
+  void add_master() {
     // A master that is shown as its subjects are has a row of matches too, with nothing in it.
     const bool same_kind = !rows_.is_protein || rows_.master.sequence.translated();
     if (has(kShowMatches) && same_kind && !rows_.out_of_frame) {
-      text += margin_ + std::string(master.letters.size(), ' ') + "\n";
+      text_.append(margin_.size() + master_part_.letters.size(), ' ');
+      text_ += '\n';
     }
-    std::string letters = master.letters;
-    if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), lower_case);
-    add_line(rows_.master, master, letters);
-    if (rows_.marked) add_marks(*rows_.marked, master);
+    add_line(rows_.master, master_part_, [this](size_t column) {
+      const char letter = master_part_.letters[column];
+      return rows_.is_protein ? letter : to_lower(letter);
+    });
+    if (rows_.marked) add_marks(*rows_.marked, master_part_);
   }
 
   void add_marks(const MarkedStretch& marked, const RowPart& master) {
@@ -207,22 +210,35 @@ class Blocks {
     const std::string number = std::to_string(marked.from + 1);
     margin.replace(0, marked.label.size(), marked.label);
     margin.replace(margin.size() - layout_.number_width - 1, number.size(), number);
-    text += margin + stars + "\n";
+    text_ += margin + stars + "\n";
   }
 
-  void add_row(RowCursor& cursor, int32_t begin, int32_t end, const std::string& master) {
-    const RowPart part = cursor.read(begin, end, has(kBluntEnds) ? '-' : ' ');
-    std::string letters = part.letters, matches;
-    for (size_t i = 0; i < letters.size(); ++i) letters[i] = shown_letter(master[i], letters[i]);
-    if (has(kShowMatches)) {
-      matches = margin_;
-      for (size_t i = 0; i < letters.size(); ++i) matches += match(master[i], part.letters[i]);
-      matches += '\n';
-    }
-    if (!rows_.master_last) text += matches;
-    add_line(cursor.row(), part, letters);
-    if (rows_.master_last) text += matches;
+  void add_row(RowCursor& cursor, int32_t begin, int32_t end) {
+    cursor.read(begin, end, has(kBluntEnds) ? '-' : ' ', part_);
+    if (!rows_.master_last) add_matches();
+    add_line(cursor.row(), part_, [this](size_t column) {
+      return shown_letter(master_part_.letters[column], part_.letters[column]);
+    });
+    if (rows_.master_last) add_matches();
     add_insertions(cursor.row(), begin, end);
+  }
+
+  void add_matches() {
+    if (!has(kShowMatches)) return;
+    text_ += margin_;
+    add_letters([this](size_t column) {
+      return match(master_part_.letters[column], part_.letters[column]);
+    });
+    text_ += '\n';
+  }
+
+  // One letter for each column of the block.
+  template <class LetterAt>
+  void add_letters(LetterAt letter_at) {
+    const size_t begin = text_.size(), width = master_part_.letters.size();
+    text_.resize(begin + width);
+    char* const letters = &text_[begin];
+    for (size_t column = 0; column < width; ++column) letters[column] = letter_at(column);
   }
 
   char shown_letter(char master, char letter) const {
@@ -231,7 +247,7 @@ class Blocks {
     const bool is_weighed = rows_.matrix && !has(kShowMatches);
     const bool is_lower =
         !rows_.is_protein || (is_weighed && (*rows_.matrix)[master & 127][letter & 127] < 0);
-    return is_lower ? lower_case(letter) : letter;
+    return is_lower ? to_lower(letter) : letter;
   }
 
   char match(char master, char letter) const {
@@ -244,29 +260,37 @@ class Blocks {
     return score == matrix[letter & 127][letter & 127] ? letter : '+';
   }
 
-  void add_line(const TextRow& row, const RowPart& part, const std::string& letters) {
+  template <class LetterAt>
+  void add_line(const TextRow& row, const RowPart& part, LetterAt letter_at) {
     add_label(row);
     if (layout_.has_strands) {
       const uint8_t strand = row.sequence.strand;
-      text += strand == STRAND_PLUS ? " > " : strand == STRAND_MINUS ? " < " : "   ";
+      text_ += strand == STRAND_PLUS ? " > " : strand == STRAND_MINUS ? " < " : "   ";
     }
-    std::string number = part.first_number > 0 ? std::to_string(part.first_number) : "";
-    number.resize(std::max(number.size(), layout_.number_width), ' ');
-    text += number + " " + letters;
-    if (has(kEndNumbers) && part.last_number > 0) text += " " + std::to_string(part.last_number);
-    text += '\n';
+    const size_t number = text_.size();
+    if (part.first_number > 0) add_number(text_, part.first_number);
+    text_.resize(std::max(text_.size(), number + layout_.number_width) + 1, ' ');
+    add_letters(letter_at);
+    if (has(kEndNumbers) && part.last_number > 0) {
+      text_ += ' ';
+      add_number(text_, part.last_number);
+    }
+    text_ += '\n';
   }
 
   void add_label(const TextRow& row) {
-    std::string label = row.label;
-    if (!has(kQuerySubjectLabels)) label.erase(0, label.find(':') + 1);
+    std::string_view label = row.label;
+    if (!has(kQuerySubjectLabels)) label.remove_prefix(label.find(':') + 1);
     label = label.substr(0, layout_.label_width);
-    const std::string padding(layout_.label_width + 1 - label.size(), ' ');
-    text += has(kHtml) && !has(kQuerySubjectLabels) ? linked(row, label) : label;
-    text += padding;
+    if (has(kHtml) && !has(kQuerySubjectLabels)) {
+      text_ += linked(row, label);
+    } else {
+      text_ += label;
+    }
+    text_.append(layout_.label_width + 1 - label.size(), ' ');
   }
 
-  std::string linked(const TextRow& row, const std::string& label) {
+  std::string linked(const TextRow& row, std::string_view label) {
     const int32_t number = kx_number(row.sequence.id);
     const bool is_first = number == 0 || linked_.insert(number).second;
     std::string box;
@@ -283,17 +307,19 @@ class Blocks {
     InsertionText insertions(end - begin);
     for (; insertion != row.insertions.end() && insertion->column < end; ++insertion) {
       std::string letters = insertion->letters;
-      if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), lower_case);
+      if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), to_lower);
       insertions.add(insertion->column - begin, letters);
     }
-    for (const std::string& line : insertions.lines()) text += margin_ + line + "\n";
+    for (const std::string& line : insertions.lines()) text_ += margin_ + line + "\n";
   }
 
   const TextRows& rows_;
   const TextLayout& layout_;
   const uint32_t options_;
+  std::string& text_;
   const std::string margin_;
   RowCursor master_;
+  RowPart master_part_, part_;  // of the block, and of the row that is being added
   std::vector<RowCursor> cursors_;
   std::vector<RowCursor>::iterator next_row_;  // the first that was not shown yet
   std::vector<RowCursor*> shown_;
@@ -315,14 +341,13 @@ TextLayout layout_of(const TextRows& rows, uint32_t options) {
   return {label_width, std::to_string(highest + 1).size(), bool(options & kStrandMarks)};
 }
 
-void print_rows(const TextRows& rows, const TextLayout& layout, int16_t line_len, uint32_t options,
-                std::FILE* fp) {
-  Blocks blocks(rows, layout, options);
+void add_rows(const TextRows& rows, const TextLayout& layout, int16_t line_len, uint32_t options,
+              std::string& text) {
+  Blocks blocks(rows, layout, options, text);
   const auto width = int32_t(rows.master.sequence.letters.size());
   for (int32_t begin = 0; begin < width; begin += line_len) {
-    blocks.text = begin > 0 ? "\n" : "";
+    if (begin > 0) text += '\n';
     blocks.add_block(begin, std::min(begin + line_len, width));
-    fwrite(blocks.text.data(), 1, blocks.text.size(), fp);
   }
 }
 

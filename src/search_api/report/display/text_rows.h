@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
 #include <optional>
 #include <string>
 #include <vector>
@@ -53,7 +52,7 @@ struct TextLayout {
 
 // `options` are ReportOption bits.
 TextLayout layout_of(const TextRows& rows, uint32_t options);
-void print_rows(const TextRows& rows, const TextLayout& layout, int16_t line_len, uint32_t options,
-                std::FILE* fp);
+void add_rows(const TextRows& rows, const TextLayout& layout, int16_t line_len, uint32_t options,
+              std::string& text);
 
 }  // namespace quorl

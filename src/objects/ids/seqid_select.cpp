@@ -1,15 +1,13 @@
+// Comparing identifiers, and choosing one of a chain (seqid.h).
 #include <algorithm>
 
 #include "objects/citation/citation_match.h"
 #include "objects/general.h"
-#include "objects/sequence.h"
-#include "objmgr/bioseq_index.h"
-#include "objmgr/bioseq_lock.h"
+#include "objects/ids/seqid.h"
+#include "objects/ids/seqid_kinds.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
-#include "seqaccess/ids/seqid_kinds.h"
 
 namespace quorl {
 
@@ -31,16 +29,6 @@ uint8_t compare_text_ids(const TextSeqId* a, const TextSeqId* b) {
   if (a->accession && b->accession) return same(a->accession, b->accession);
   if (a->name && b->name) return same(a->name, b->name);
   return SEQID_COMP_UNCERTAIN;
-}
-
-template <class Same>
-int32_t place_in(const SeqId* list, Same same) {
-  int32_t place = 0;
-  for (const SeqId& id : each(list)) {
-    ++place;
-    if (same(&id)) return place;
-  }
-  return 0;
 }
 
 }  // namespace
@@ -110,16 +98,6 @@ int32_t kx_number(const SeqId* ids) {
   return 0;
 }
 
-SeqId* SeqIdLocate(const SeqId* id, const uint8_t* ranks, int count) {
-  if (!id) return nullptr;
-  if (const Bioseq* loaded = BioseqFindCore(id)) return SeqIdSelect(loaded->id, ranks, count);
-  Bioseq* locked = BioseqLockById(id);
-  if (!locked) return nullptr;
-  SeqId* found = SeqIdSelect(locked->id, ranks, count);
-  BioseqUnlock(locked);
-  return found;
-}
-
 uint8_t SeqIdComp(const SeqId* a, const SeqId* b) {
   if (!a || !b) return SEQID_COMP_UNCERTAIN;
   if (a->choice != b->choice && !(shares_accessions(a->choice) && shares_accessions(b->choice))) {
@@ -179,20 +157,13 @@ bool SeqIdIn(const SeqId* id, const SeqId* chain) {
   return false;
 }
 
-bool SeqIdForSameBioseq(const SeqId* a, const SeqId* b) {
-  if (!a || !b) return false;
-  uint8_t result = SeqIdComp(a, b);
-  if (result != SEQID_COMP_UNCERTAIN) return result == SEQID_COMP_SAME;
-  const Bioseq* loaded = BioseqFindCore(a);
-  return loaded && SeqIdIn(b, loaded->id);
-}
-
 int32_t SeqIdOrderInList(const SeqId* id, const SeqId* list) {
-  return place_in(list, [id](const SeqId* other) { return SeqIdMatch(id, other); });
-}
-
-int32_t SeqIdOrderInBioseqIdList(const SeqId* id, const SeqId* list) {
-  return place_in(list, [id](const SeqId* other) { return SeqIdForSameBioseq(id, other); });
+  int32_t place = 0;
+  for (const SeqId& other : each(list)) {
+    ++place;
+    if (SeqIdMatch(id, &other)) return place;
+  }
+  return 0;
 }
 
 bool IsSkippableDbtag(const Dbtag* tag) {

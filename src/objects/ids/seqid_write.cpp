@@ -1,3 +1,4 @@
+// Identifiers as text (seqid.h).
 #include <algorithm>
 #include <cctype>
 #include <charconv>
@@ -6,10 +7,10 @@
 
 #include "objects/citation/bibliography.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
+#include "objects/ids/seqid_kinds.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
-#include "seqaccess/ids/seqid_kinds.h"
 
 namespace quorl {
 

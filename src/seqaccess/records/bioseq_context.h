@@ -28,15 +28,4 @@ SeqFeat* BioseqContextGetSeqFeat(BioseqContext* context, uint8_t kind, const Seq
 SeqFeat* SeqEntryGetSeqFeat(SeqEntry* entry, uint8_t kind, const SeqFeat* current,
                             SeqAnnot** holder, int16_t side, Bioseq* sequence);
 
-// Entries and entities.
-SeqEntry* SeqEntryFind(const SeqId* id);  // the top entry that holds the sequence
-SeqEntry* SeqMgrGetSeqEntryForData(const void* data);
-SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity);
-SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity);  // the same
-// The outermost entry that belongs with the sequence: its nucleotide-protein or segmented set.
-SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence);
-uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry);
-// Records wrappers and parents of a whole tree that was put together by hand.
-bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent);
-
 }  // namespace quorl

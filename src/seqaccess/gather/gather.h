@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "objmgr/gather/align_rows.h"
-#include "objmgr/registry_hooks.h"
+#include "objects/registry_hooks.h"
+#include "seqaccess/gather/align_rows.h"
 
 namespace quorl {
 

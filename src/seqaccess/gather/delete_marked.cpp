@@ -1,4 +1,4 @@
-#include "objmgr/gather/delete_marked.h"
+#include "seqaccess/gather/delete_marked.h"
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"

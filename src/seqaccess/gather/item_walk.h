@@ -10,8 +10,8 @@
 #include "objects/feature.h"
 #include "objects/graph.h"
 #include "objects/location.h"
+#include "objects/registry_hooks.h"
 #include "objects/sequence.h"
-#include "objmgr/registry_hooks.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -1,7 +1,7 @@
 // Where a feature falls on the target of a gather walk.
 #pragma once
 
-#include "objmgr/gather/gather.h"
+#include "seqaccess/gather/gather.h"
 
 namespace quorl {
 

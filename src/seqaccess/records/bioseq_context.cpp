@@ -1,20 +1,18 @@
-#include "objmgr/bioseq_context.h"
+#include "seqaccess/records/bioseq_context.h"
 
 #include <optional>
 
 #include "objects/annotation.h"
 #include "objects/descriptor.h"
 #include "objects/entry.h"
-#include "objects/exchange/submission.h"
 #include "objects/feature.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
-#include "objmgr/bioseq_index.h"
-#include "objmgr/manager.h"
+#include "objmgr/registry.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 
@@ -54,8 +52,8 @@ class TestLocations {
 BioseqContext* BioseqContextNew(Bioseq* sequence) {
   if (!sequence) return nullptr;
   const Hold manager;
-  Registered* record = manager->find(sequence);
-  const Registered* top = manager->top_of(record);
+  ObjMgrData* record = ObjMgrFindByData(manager, sequence);
+  const ObjMgrData* top = ObjMgrFindTop(manager, record);
   if (!top) return nullptr;
   if (top->tempload == TL_CACHED) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "BioseqContextNew: bsp is TL_CACHED");
@@ -66,7 +64,7 @@ BioseqContext* BioseqContextNew(Bioseq* sequence) {
   context->own.choice = ENTRY_SEQ;
   context->own.data.pointer_value = sequence;
   if (!record->choice) return context;
-  for (; record; record = record->parentptr ? manager->find(record->parentptr) : nullptr) {
+  for (; record; record = ObjMgrFindByData(manager, record->parentptr)) {
     if (!record->choice) continue;
     if (context->count == BioseqContext::kMaxLevels) {
       post_error("ObjMgr", SEV_ERROR, 0, 0, "BioseqContextNew: more than %d levels",
@@ -146,57 +144,6 @@ SeqFeat* SeqEntryGetSeqFeat(SeqEntry* entry, uint8_t kind, const SeqFeat* curren
       entry, [&](BioseqSet& set) { search(set.annot); },
       [&](Bioseq& member) { search(member.annot); });
   return found;
-}
-
-SeqEntry* SeqEntryFind(const SeqId* id) {
-  const Hold manager;
-  const Bioseq* sequence = BioseqFind(id);
-  const Registered* top = sequence ? manager->top_of(manager->find(sequence)) : nullptr;
-  if (!top) return nullptr;
-  if (top->datatype != OBJ_SEQSUB) return static_cast<SeqEntry*>(top->choice);
-  auto* submission = static_cast<SeqSubmit*>(top->dataptr);
-  return submission->datatype == SUBMIT_ENTRIES ? static_cast<SeqEntry*>(submission->data)
-                                                : nullptr;
-}
-
-SeqEntry* SeqMgrGetSeqEntryForData(const void* data) { return ObjMgrGetChoiceForData(data); }
-SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity) {
-  return ObjMgrGetChoiceForEntityID(entity);
-}
-SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity) {
-  return SeqMgrGetSeqEntryForEntityID(entity);
-}
-uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry) {
-  return ObjMgrGetEntityIDForChoice(entry);
-}
-
-SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {
-  if (!sequence) return GetTopSeqEntryForEntityID(entity);
-  SeqEntry* best = sequence->entry;
-  const IndexBlock* at = &sequence->index;
-  while (at->parent && at->parent_type == OBJ_BIOSEQSET) {
-    auto* set = static_cast<BioseqSet*>(at->parent);
-    const bool belongs = set->class_ == SETCLASS_NUC_PROT || set->class_ == SETCLASS_SEGSET ||
-                         set->class_ == SETCLASS_PARTS;
-    if (!belongs) break;
-    best = set->entry;
-    at = &set->index;
-  }
-  return best;
-}
-
-bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent) {
-  if (!entry) return false;
-  const uint16_t type = entry->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET;
-  void* data = entry->data.pointer_value;
-  SeqMgrSeqEntry(type, data, entry);
-  ObjMgrConnect(type, data, parent_type, parent);
-  if (type == OBJ_BIOSEQSET) {
-    for (SeqEntry& member : each(static_cast<BioseqSet*>(data)->seq_set)) {
-      SeqMgrLinkSeqEntry(&member, OBJ_BIOSEQSET, data);
-    }
-  }
-  return true;
 }
 
 }  // namespace quorl

@@ -1,4 +1,4 @@
-#include "objmgr/gather/align_rows.h"
+#include "seqaccess/gather/align_rows.h"
 
 #include <algorithm>
 #include <limits>
@@ -8,10 +8,11 @@
 
 #include "objects/alignment.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
-#include "objmgr/gather/stack_interval.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/gather/stack_interval.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
 

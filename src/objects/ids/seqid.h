@@ -41,6 +41,7 @@ std::string seqid_text(const SeqId* ids, uint8_t format);          // uncut
 SeqId* SeqIdParse(const char* text);
 // The same for what a user wrote: a bare name becomes a local identifier. Null for no text.
 SeqId* MakeSeqID(const char* text);
+SeqId* local_id_make(const char* text);
 
 // The key of an identifier: a number (true), or a new text (false), or neither (false, null).
 bool GetAccessionVersionFromSeqId(const SeqId* id, int32_t* number, char** text, bool with_version);
@@ -53,8 +54,6 @@ SeqId* SeqIdFindBest(const SeqId* ids, uint8_t preferred);  // `preferred`: a ch
 int32_t kx_number(const SeqId* ids);                        // the chain's kx number, 0 for none
 SeqId* SeqIdFindBestAccession(const SeqId* ids);            // a kx number only as the last resort
 SeqId* SeqIdFindWorst(const SeqId* ids);
-// The same choice among all identifiers of the sequence that `id` names.
-SeqId* SeqIdLocate(const SeqId* id, const uint8_t* ranks, int count);
 
 enum SeqIdComparison : uint8_t {
   SEQID_COMP_DIFFERENT = 0,
@@ -65,29 +64,10 @@ uint8_t SeqIdComp(const SeqId* a, const SeqId* b);
 bool SeqIdMatch(const SeqId* a, const SeqId* b);
 // Stops with false at the first identifier of the chain that is surely another one.
 bool SeqIdIn(const SeqId* id, const SeqId* chain);
-// Also looks among the identifiers of the loaded sequence that `a` names.
-bool SeqIdForSameBioseq(const SeqId* a, const SeqId* b);
 // 1-based place of the first identifier of the list that is the same; 0 when none is.
 int32_t SeqIdOrderInList(const SeqId* id, const SeqId* list);
-int32_t SeqIdOrderInBioseqIdList(const SeqId* id, const SeqId* list);
 
 // Does a general identifier belong to a database that only tracks submissions? True for null.
 bool IsSkippableDbtag(const Dbtag* tag);
-
-// New local identifiers that no loaded sequence has. `counter` is the caller's, kept between calls.
-SeqId* MakeNewProteinSeqIdExMT(const SeqLoc* location, const SeqId* id, const char* prefix,
-                               int32_t* counter, bool use_global);
-SeqId* MakeNewProteinSeqIdEx(const SeqLoc* location, const SeqId* id, const char* prefix,
-                             int32_t* counter);
-SeqId* MakeNewProteinSeqId(const SeqLoc* location, const SeqId* id);
-ObjectId* UniqueLocalId();
-SeqId* local_id_make(const char* text);
-
-// Short labels for displays.
-bool MuskSeqIdWrite(const SeqId* ids, char* buffer, size_t size, uint8_t format, bool use_worst,
-                    bool kx_to_accession);
-bool seqid_name(const SeqId* ids, char* buffer, bool locus_first, bool use_worst);  // 20 bytes
-bool format_tigr_thc(const SeqId* ids, char* buffer, size_t size);
-bool format_human_map_id(const SeqId* ids, char* buffer, size_t size);
 
 }  // namespace quorl

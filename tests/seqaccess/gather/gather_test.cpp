@@ -1,4 +1,4 @@
-#include "objmgr/gather/gather.h"
+#include "seqaccess/gather/gather.h"
 
 #include <gtest/gtest.h>
 
@@ -13,10 +13,10 @@
 #include "objects/feature.h"
 #include "objects/gene_rna_protein.h"
 #include "objmgr/features/index.h"
-#include "objmgr/gather/delete_marked.h"
-#include "objmgr/gather/visitor.h"
 #include "objmgr/registry.h"
 #include "runtime/error_post.h"
+#include "seqaccess/gather/delete_marked.h"
+#include "seqaccess/gather/visitor.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "objmgr/gather/loc_remap.h"
+#include "seqaccess/gather/loc_remap.h"
 
 namespace quorl {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "objects/forward.h"
-#include "objmgr/registry_hooks.h"
+#include "objects/registry_hooks.h"
 
 namespace quorl {
 

@@ -5,8 +5,8 @@
 
 #include "objects/alignment.h"
 #include "objects/general.h"
-#include "objmgr/gather/align_rows.h"
-#include "objmgr/gather/loc_remap.h"
+#include "seqaccess/gather/align_rows.h"
+#include "seqaccess/gather/loc_remap.h"
 #include "seqaccess/locations/location_text.h"
 #include "tests/seqaccess/records.h"
 

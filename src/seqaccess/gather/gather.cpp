@@ -1,19 +1,19 @@
-#include "objmgr/gather/gather.h"
+#include "seqaccess/gather/gather.h"
 
 #include <algorithm>
 #include <utility>
 
+#include "objects/ids/seqid.h"
 #include "objects/residue_data.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entity_ids.h"
-#include "objmgr/gather/item_walk.h"
-#include "objmgr/gather/measure_feature.h"
 #include "objmgr/load_cache.h"
-#include "objmgr/manager.h"
+#include "objmgr/locked_entity.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/gather/item_walk.h"
+#include "seqaccess/gather/measure_feature.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -28,38 +28,6 @@ struct Wanted {
   bool is(const WalkedItem& walked) const {
     return walked.type == type && (item ? walked.item == item : walked.id == id);
   }
-};
-
-// An entity that stays in memory, whole, for the length of a block.
-class LockedEntity {
- public:
-  LockedEntity(uint16_t entity, bool reload) {
-    const Hold manager;
-    auto* top = static_cast<Registered*>(ObjMgrFindByEntityID(manager, entity));
-    if (!top) return;
-    temp_load = top->tempload;
-    on_hold = ObjMgrCheckHold() != 0;
-    if (top->tempload == TL_CACHED && reload) {
-      Bioseq* loaded = lock_tree(manager, top);
-      if (!loaded) {
-        post_error("Gather", SEV_ERROR, 0, 0, "IGCCBuild: Couldn't reload data from cache.");
-        return;
-      }
-      top = manager->top_of(manager->find(loaded));
-    } else {
-      count_lock(manager, top);
-    }
-    record = top;
-  }
-  ~LockedEntity() {
-    if (record) ObjMgrLock(record->datatype, record->dataptr, false);
-  }
-  LockedEntity(const LockedEntity&) = delete;
-  LockedEntity& operator=(const LockedEntity&) = delete;
-
-  const ObjMgrData* record = nullptr;
-  uint8_t temp_load = TL_NOT_TEMP;
-  bool on_hold = false;
 };
 
 // The target's sequence, looked for in the walked entry first.
@@ -317,8 +285,8 @@ uint32_t GatherItemIDByData(uint16_t entity, uint16_t item_type, const void* ite
 int16_t FocusSeqEntry(SeqEntry* entry, GatherParams* params) {
   *params = {};
   const Hold manager;
-  Registered* record = entry ? manager->find(entry->data.pointer_value) : nullptr;
-  const Registered* top = manager->top_of(record);
+  ObjMgrData* record = entry ? ObjMgrFindByData(manager, entry->data.pointer_value) : nullptr;
+  const ObjMgrData* top = ObjMgrFindTop(manager, record);
   if (!top) return 0;
   if (top == record) return 1;
   if (entry->choice == ENTRY_SEQ) {

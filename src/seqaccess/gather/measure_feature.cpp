@@ -1,12 +1,13 @@
-#include "objmgr/gather/measure_feature.h"
+#include "seqaccess/gather/measure_feature.h"
 
 #include <algorithm>
 
 #include "objects/feature.h"
 #include "objects/gene_rna_protein.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/seqid.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 

@@ -1,3 +1,4 @@
+// What a function writes to the file that it is given, as a text.
 #pragma once
 
 #include <cstdio>
@@ -6,7 +7,6 @@
 
 namespace quorl {
 
-// What a function writes to the file that it is given.
 template <class Print>
 std::string printed(Print&& print) {
   char* text = nullptr;

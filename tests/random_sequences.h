@@ -1,4 +1,4 @@
-// Random sequences as letters, the same on every machine, and genes that code for them.
+// Random sequences as letters, the same on every machine, and what genes do with them.
 #pragma once
 
 #include <algorithm>
@@ -44,20 +44,34 @@ class RandomSequences {
   std::mt19937 engine_{12345};
 };
 
+// What the codons mean, in the order of the bases TCAG.
+inline constexpr std::string_view kStandardCodons =
+    "FFLLSSSSYY**CC*WLLLLPPPPHHQQRRRRIIIMTTTTNNKKSSRRVVVVAAAADDEEGGGG";
+
 inline std::string coding_dna(const std::string& protein) {
   std::string dna;
   for (const char residue : protein) {
-    const size_t codon =
-        std::string_view("FFLLSSSSYY**CC*WLLLLPPPPHHQQRRRRIIIMTTTTNNKKSSRRVVVVAAAADDEEGGGG")
-            .find(residue);
+    const size_t codon = kStandardCodons.find(residue);
     for (const size_t place : {codon / 16, codon / 4 % 4, codon % 4}) dna += "TCAG"[place];
   }
   return dna;
 }
 
+inline std::string translate(std::string_view dna) {
+  std::string protein;
+  for (; dna.size() >= 3; dna.remove_prefix(3)) {
+    size_t codon = 0;
+    for (const char base : dna.substr(0, 3))
+      codon = 4 * codon + std::string_view("TCAG").find(base);
+    protein += kStandardCodons[codon];
+  }
+  return protein;
+}
+
 inline std::string reverse_complement(std::string dna) {
+  constexpr std::string_view kBases = "ACGTNRYKMSWBVDH", kPartners = "TGCANYRMKSWVBHD";
   std::reverse(dna.begin(), dna.end());
-  for (char& base : dna) base = "TGCA"[std::string_view("ACGT").find(base)];
+  for (char& base : dna) base = kPartners[kBases.find(base)];
   return dna;
 }
 

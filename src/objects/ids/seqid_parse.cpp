@@ -1,3 +1,4 @@
+// Identifiers from text (seqid.h).
 #include <algorithm>
 #include <cctype>
 #include <charconv>
@@ -7,11 +8,12 @@
 
 #include "objects/citation/bibliography.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
+#include "objects/ids/seqid_kinds.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "seqaccess/ids/seqid.h"
-#include "seqaccess/ids/seqid_kinds.h"
+#include "runtime/value_node.h"
 
 namespace quorl {
 
@@ -135,7 +137,7 @@ PDBSeqId* new_pdb(const IdText& id) {
 TextSeqId* new_text_id(const IdText& id) {
   TextSeqId* text = TextSeqIdNew();
   std::string_view accession = id.fields[0];
-  for (size_t dot = accession.find('.'); dot != accession.npos;
+  for (size_t dot = accession.find('.', 1); dot != accession.npos;
        dot = accession.find('.', dot + 1)) {
     if (!starts_with_digit(accession.substr(dot + 1))) continue;
     auto version = leading_number(accession.substr(dot + 1));
@@ -236,6 +238,12 @@ SeqId* SeqIdParse(const char* text) {
 SeqId* MakeSeqID(const char* text) {
   if (Qel_StringHasNoText(text)) return nullptr;
   return strchr(text, '|') ? SeqIdParse(text) : SeqIdParse((std::string("lcl|") + text).c_str());
+}
+
+SeqId* local_id_make(const char* text) {
+  ObjectId* object = ObjectIdNew();
+  object->str = Qel_StringSave(text);
+  return ValNodeAddPointer(nullptr, SEQID_LOCAL, object);
 }
 
 }  // namespace quorl

@@ -1,4 +1,4 @@
-#include "objmgr/gather/loc_remap.h"
+#include "seqaccess/gather/loc_remap.h"
 
 #include <algorithm>
 #include <limits>
@@ -6,8 +6,8 @@
 
 #include "objects/general.h"
 #include "objects/location.h"
-#include "objmgr/gather/stack_interval.h"
 #include "runtime/record.h"
+#include "seqaccess/gather/stack_interval.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"

@@ -1,12 +1,12 @@
-#include "objmgr/gather/visitor.h"
+#include "seqaccess/gather/visitor.h"
 
 #include <atomic>
 
 #include "objects/feature_definitions.h"
 #include "objmgr/entity_ids.h"
-#include "objmgr/gather/item_walk.h"
 #include "runtime/error_post.h"
 #include "runtime/record.h"
+#include "seqaccess/gather/item_walk.h"
 
 namespace quorl {
 

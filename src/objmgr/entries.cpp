@@ -1,0 +1,63 @@
+#include "objmgr/entries.h"
+
+#include "objects/entry.h"
+#include "objects/exchange/submission.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/manager.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+SeqEntry* SeqEntryFind(const SeqId* id) {
+  const Hold manager;
+  const Bioseq* sequence = BioseqFind(id);
+  const Registered* top = sequence ? manager->top_of(manager->find(sequence)) : nullptr;
+  if (!top) return nullptr;
+  if (top->datatype != OBJ_SEQSUB) return static_cast<SeqEntry*>(top->choice);
+  auto* submission = static_cast<SeqSubmit*>(top->dataptr);
+  return submission->datatype == SUBMIT_ENTRIES ? static_cast<SeqEntry*>(submission->data)
+                                                : nullptr;
+}
+
+SeqEntry* SeqMgrGetSeqEntryForData(const void* data) { return ObjMgrGetChoiceForData(data); }
+SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity) {
+  return ObjMgrGetChoiceForEntityID(entity);
+}
+SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity) {
+  return SeqMgrGetSeqEntryForEntityID(entity);
+}
+uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry) {
+  return ObjMgrGetEntityIDForChoice(entry);
+}
+
+SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {
+  if (!sequence) return GetTopSeqEntryForEntityID(entity);
+  SeqEntry* best = sequence->entry;
+  const IndexBlock* at = &sequence->index;
+  while (at->parent && at->parent_type == OBJ_BIOSEQSET) {
+    auto* set = static_cast<BioseqSet*>(at->parent);
+    const bool belongs = set->class_ == SETCLASS_NUC_PROT || set->class_ == SETCLASS_SEGSET ||
+                         set->class_ == SETCLASS_PARTS;
+    if (!belongs) break;
+    best = set->entry;
+    at = &set->index;
+  }
+  return best;
+}
+
+bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent) {
+  if (!entry) return false;
+  const uint16_t type = entry->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET;
+  void* data = entry->data.pointer_value;
+  SeqMgrSeqEntry(type, data, entry);
+  ObjMgrConnect(type, data, parent_type, parent);
+  if (type == OBJ_BIOSEQSET) {
+    for (SeqEntry& member : each(static_cast<BioseqSet*>(data)->seq_set)) {
+      SeqMgrLinkSeqEntry(&member, OBJ_BIOSEQSET, data);
+    }
+  }
+  return true;
+}
+
+}  // namespace quorl

@@ -1,0 +1,20 @@
+// From sequences, entities and pointers to the entries that hold them.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+SeqEntry* SeqEntryFind(const SeqId* id);  // the top entry that holds the sequence
+SeqEntry* SeqMgrGetSeqEntryForData(const void* data);
+SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity);
+SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity);  // the same
+// The outermost entry that belongs with the sequence: its nucleotide-protein or segmented set.
+SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence);
+uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry);
+// Records wrappers and parents of a whole tree that was put together by hand.
+bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent);
+
+}  // namespace quorl

@@ -1,0 +1,33 @@
+#include "objmgr/locked_entity.h"
+
+#include "objmgr/entity_ids.h"
+#include "objmgr/load_cache.h"
+#include "objmgr/manager.h"
+#include "runtime/error_post.h"
+
+namespace quorl {
+
+LockedEntity::LockedEntity(uint16_t entity, bool reload) {
+  const Hold manager;
+  auto* top = static_cast<Registered*>(ObjMgrFindByEntityID(manager, entity));
+  if (!top) return;
+  temp_load = top->tempload;
+  on_hold = ObjMgrCheckHold() != 0;
+  if (top->tempload == TL_CACHED && reload) {
+    Bioseq* loaded = lock_tree(manager, top);
+    if (!loaded) {
+      post_error("Gather", SEV_ERROR, 0, 0, "IGCCBuild: Couldn't reload data from cache.");
+      return;
+    }
+    top = manager->top_of(manager->find(loaded));
+  } else {
+    count_lock(manager, top);
+  }
+  record = top;
+}
+
+LockedEntity::~LockedEntity() {
+  if (record) ObjMgrLock(record->datatype, record->dataptr, false);
+}
+
+}  // namespace quorl
