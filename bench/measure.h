@@ -11,17 +11,22 @@
 
 namespace quorl {
 
-template <class Work>
-double seconds_of(Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
+class Stopwatch {
+ public:
+  double seconds() const {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start_).count();
+  }
+
+ private:
+  std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
 
 // Prints one line: how long the work took, and how many millions of units that is in a second.
 template <class Work>
 void timed(const char* what, double amount, const char* unit, Work work) {
-  const double seconds = seconds_of(work);
+  const Stopwatch watch;
+  work();
+  const double seconds = watch.seconds();
   std::printf("%-28s %8.3f s %10.1f %s\n", what, seconds, amount / seconds / 1e6, unit);
 }
 

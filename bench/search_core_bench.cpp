@@ -36,8 +36,9 @@ Measure timed_search(const std::vector<std::string>& queries, MemoryDatabase& da
   SearchOptions options(settings.program);
   options.threads = settings.threads;
   options.ext->composition_mode = settings.composition_mode;
-  SearchOutcome outcome;
-  const double seconds = seconds_of([&] { outcome = search(queries, database, options); });
+  const Stopwatch watch;
+  const SearchOutcome outcome = search(queries, database, options);
+  const double seconds = watch.seconds();
   if (outcome.status != 0) {
     std::fprintf(stderr, "search failed with status %d: %s\n", outcome.status,
                  outcome.message.c_str());

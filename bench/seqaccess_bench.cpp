@@ -13,7 +13,7 @@
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "runtime/byte_store.h"
-#include "runtime/files.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "seqaccess/fasta/fasta_file.h"
 #include "seqaccess/fasta/fasta_reader.h"

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "bench/measure.h"
-#include "runtime/files.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "seqdb/reader.h"
 #include "seqdb/write/sequence_input.h"

@@ -4,7 +4,7 @@ set(threaded_programs qmain qgreedy qdomain qprofile qcluster motifseed)
 
 function(quorl_program name threads)
   add_executable(${name} ${ARGN} ${PROJECT_SOURCE_DIR}/src/runtime/process_main.cpp
-                 ${PROJECT_SOURCE_DIR}/src/runtime/threads_${threads}.cpp)
+                 ${PROJECT_SOURCE_DIR}/src/runtime/threads/threads_${threads}.cpp)
   target_link_libraries(${name} PRIVATE quorl)
   if(NOT QUORL_SANITIZE)
     # Programs start faster with a C++ library of their own, and run where there is an older one.

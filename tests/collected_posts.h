@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "runtime/error_record.h"
+#include "runtime/errors/error_record.h"
 
 namespace quorl {
 

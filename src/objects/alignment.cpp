@@ -1,6 +1,6 @@
 #include "objects/alignment.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/label.h"

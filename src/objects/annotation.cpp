@@ -1,17 +1,17 @@
 #include "objects/annotation.h"
 
 #include "objects/alignment.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
+#include "objects/codec/descriptor_node.h"
+#include "objects/codec/selection.h"
 #include "objects/descriptor.h"
-#include "objects/descriptor_node.h"
-#include "objects/feature.h"
-#include "objects/feature_table.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_table.h"
 #include "objects/general.h"
 #include "objects/graph.h"
 #include "objects/label.h"
 #include "objects/location.h"
-#include "objects/selection.h"
-#include "runtime/progress_monitor.h"
+#include "runtime/errors/progress_monitor.h"
 #include "runtime/record.h"
 
 namespace quorl {

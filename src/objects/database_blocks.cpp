@@ -1,6 +1,6 @@
 #include "objects/database_blocks.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/general.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"

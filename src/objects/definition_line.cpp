@@ -1,6 +1,6 @@
 #include "objects/definition_line.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"
 

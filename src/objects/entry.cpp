@@ -2,15 +2,15 @@
 
 #include <tuple>
 
-#include "objects/annotation_members.h"
-#include "objects/codec.h"
+#include "objects/codec/annotation_members.h"
+#include "objects/codec/codec.h"
+#include "objects/codec/selection.h"
 #include "objects/descriptor.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/label.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"
-#include "objects/selection.h"
 #include "objects/sequence.h"
 #include "runtime/asn/type_path.h"
 #include "runtime/asn/value_lists.h"

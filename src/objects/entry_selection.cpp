@@ -5,13 +5,13 @@
 #include <vector>
 
 #include "objects/annotation.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
+#include "objects/codec/selection.h"
 #include "objects/descriptor.h"
 #include "objects/entry.h"
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/location.h"
 #include "objects/outside.h"
-#include "objects/selection.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "runtime/asn/value_lists.h"

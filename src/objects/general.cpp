@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <ctime>
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/label.h"
 #include "objects/module_texts.h"
 #include "runtime/clock.h"

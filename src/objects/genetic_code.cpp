@@ -2,15 +2,15 @@
 
 #include <mutex>
 
-#include "objects/builtin_values.h"
-#include "objects/codec.h"
-#include "objects/feature.h"
+#include "objects/codec/builtin_values.h"
+#include "objects/codec/codec.h"
+#include "objects/features/feature.h"
 #include "objects/module_texts.h"
 #include "runtime/asn/value_lists.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "runtime/value_node.h"
 
 namespace quorl {
 

@@ -1,6 +1,6 @@
 #include "objects/graph.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/label.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"

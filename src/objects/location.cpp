@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "objects/citation/bibliography.h"
-#include "objects/codec.h"
-#include "objects/feature.h"
+#include "objects/codec/codec.h"
+#include "objects/features/feature.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/label.h"

@@ -1,6 +1,6 @@
 #include "objects/organism.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/general.h"
 #include "runtime/text/text.h"
 

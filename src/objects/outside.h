@@ -8,6 +8,11 @@
 
 namespace quorl {
 
+// objmgr/
+struct FeatureIndexContext;
+Bioseq* BioseqFind(const SeqId* id);
+SeqFeat* SeqMgrGetBestProteinFeature(Bioseq* protein, FeatureIndexContext* context);
+
 // seqaccess/locations/
 char* SeqLocPrint(const SeqLoc* location);  // a new text
 SeqId* SeqLocId(const SeqLoc* location);
@@ -18,20 +23,19 @@ ByteStore* BSConvertSeq(ByteStore* residues, uint8_t to, uint8_t from, int32_t l
 int32_t SeqPortStream(Bioseq* sequence, uint32_t flags, void* data,
                       void (*proc)(char* letters, void* data));
 
-// seqaccess/titles/title.h
-struct TitleSource;
-bool CreateDefLine(TitleSource* source, Bioseq* sequence, char* buffer, size_t size,
-                   uint8_t technique, const char* accession, const char* organism);
-
-// objmgr/
+// seqaccess/records/
 struct BioseqContext;
-struct FeatureIndexContext;
-Bioseq* BioseqFind(const SeqId* id);
-SeqFeat* SeqMgrGetBestProteinFeature(Bioseq* protein, FeatureIndexContext* context);
 BioseqContext* BioseqContextNew(Bioseq* sequence);
 BioseqContext* BioseqContextFree(BioseqContext* context);
 SeqFeat* BioseqContextGetSeqFeat(BioseqContext* context, uint8_t kind, const SeqFeat* current,
                                  SeqAnnot** holder, int16_t side);
+
+// seqaccess/gather/
 SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current);
+
+// seqaccess/titles/
+struct TitleSource;
+bool CreateDefLine(TitleSource* source, Bioseq* sequence, char* buffer, size_t size,
+                   uint8_t technique, const char* accession, const char* organism);
 
 }  // namespace quorl

@@ -3,8 +3,8 @@
 #include <atomic>
 #include <mutex>
 
-#include "objects/builtin_values.h"
-#include "objects/codec.h"
+#include "objects/codec/builtin_values.h"
+#include "objects/codec/codec.h"
 #include "objects/module_texts.h"
 #include "runtime/asn/value_lists.h"
 #include "runtime/memory.h"

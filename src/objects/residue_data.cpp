@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
+#include "objects/codec/residue_member.h"
 #include "objects/general.h"
 #include "objects/location.h"
 #include "objects/outside.h"
 #include "objects/residue_codes.h"
-#include "objects/residue_member.h"
 #include "objects/sequence.h"
 #include "runtime/asn/stream.h"
 #include "runtime/byte_store.h"

@@ -1,6 +1,6 @@
 #include "objects/score_matrix.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/entry.h"
 #include "objects/general.h"
 #include "objects/module_texts.h"

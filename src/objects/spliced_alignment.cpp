@@ -1,7 +1,7 @@
 #include "objects/spliced_alignment.h"
 
 #include "objects/alignment.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/general.h"
 
 namespace quorl {

@@ -9,7 +9,7 @@
 
 #include "objects/annotation.h"
 #include "objects/entry.h"
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/sequence.h"
 #include "runtime/record.h"
 

@@ -9,7 +9,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/manager.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 

@@ -9,7 +9,7 @@
 #include "objmgr/load_cache.h"
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 

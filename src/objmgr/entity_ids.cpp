@@ -4,7 +4,7 @@
 
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 
 namespace quorl {
 

@@ -10,7 +10,7 @@
 #include "objects/visitors.h"
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 
 namespace quorl {
 

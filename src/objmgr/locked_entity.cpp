@@ -3,7 +3,7 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/load_cache.h"
 #include "objmgr/manager.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 
 namespace quorl {
 

@@ -13,7 +13,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"
 #include "objmgr/types_procs.h"
-#include "runtime/locks.h"
+#include "runtime/threads/locks.h"
 
 namespace quorl {
 

@@ -6,7 +6,7 @@
 #include "objects/entry.h"
 #include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

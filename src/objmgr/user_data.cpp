@@ -7,7 +7,7 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/features/index.h"
 #include "objmgr/manager.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 
 namespace quorl {

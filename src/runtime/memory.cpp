@@ -8,8 +8,8 @@
 #include <new>
 #include <string_view>
 
-#include "runtime/error_post.h"
-#include "runtime/locks.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/threads/locks.h"
 
 namespace quorl {
 

@@ -1,21 +1,21 @@
 #include "runtime/process_main.h"
 
 #include <malloc.h>
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <new>
 
-#include "runtime/command_line.h"
-#include "runtime/config_values.h"
 #include "runtime/connect/runtime_adaptors.h"
-#include "runtime/error_log.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/huge_pages.h"
 #include "runtime/memory.h"
-#include "runtime/thread_context.h"
-#include "runtime/threads.h"
+#include "runtime/settings/command_line.h"
+#include "runtime/settings/config_values.h"
+#include "runtime/threads/thread_context.h"
+#include "runtime/threads/threads.h"
 
 using namespace quorl;
 
@@ -25,16 +25,14 @@ namespace {
 // get their pages from the system can cost more than the work in them. So freed memory is kept, and
 // the heap starts in huge pages where the system has them.
 void prepare_heap() {
-  constexpr size_t kHugePage = 2 << 20;
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 256 << 20);
   mallopt(M_TOP_PAD, 64 << 20);
-  const auto old_end = reinterpret_cast<uintptr_t>(sbrk(0));
-  void* volatile block = std::malloc(kHugePage);  // makes the heap grow
+  const auto end_of_heap = [] { return static_cast<char*>(sbrk(0)); };
+  char* const old_end = end_of_heap();
+  void* volatile block = std::malloc(2 << 20);  // makes the heap grow
   std::free(block);
-  const uintptr_t start = (old_end + kHugePage - 1) / kHugePage * kHugePage;
-  const auto end = reinterpret_cast<uintptr_t>(sbrk(0));
-  if (start < end) madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
+  prefer_huge_pages(old_end, static_cast<size_t>(end_of_heap() - old_end));
 }
 
 int16_t run(int argc, char** argv) {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "runtime/locks.h"
+#include "runtime/threads/locks.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/memory.h"

@@ -4,8 +4,8 @@
 
 #include "objects/alignment.h"
 #include "objects/location.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
-#include "runtime/value_node.h"
 #include "search_core/hsp/edit_script.h"
 #include "search_core/hsp/hsp.h"
 #include "seqaccess/locations/seqloc.h"

@@ -198,10 +198,27 @@ SeqId* subject_name(const SeqId* ids, const ReadDBFILE* database, int32_t oid) {
   return SeqIdParse(("gnl|QZ_ORD_ID|" + std::to_string(oid)).c_str());
 }
 
-// The alignments of one query, in coordinates of the sequences.
-SeqAlign* align_query(QuorlProgramNumber program, Quorl_HitList* hits, const SeqLoc* query,
-                      const ReadDBFILE* database, const SeqLoc* subjects, bool gapped,
-                      bool out_of_frame) {
+}  // namespace
+
+SQuorlSeqalignArray* SQuorlSeqalignArrayNew(int32_t count) {
+  if (count < 1) return nullptr;
+  auto* array = new_record<SQuorlSeqalignArray>();
+  array->num_queries = count;
+  array->array = new_array<SeqAlign*>(count);
+  return array;
+}
+
+SQuorlSeqalignArray* SQuorlSeqalignArrayFree(SQuorlSeqalignArray* array) {
+  if (!array) return nullptr;
+  for (int32_t i = 0; i < array->num_queries; ++i) SeqAlignSetFree(array->array[i]);
+  Qel_MemFree(array->array);
+  Qel_MemFree(array);
+  return nullptr;
+}
+
+SeqAlign* query_alignments(QuorlProgramNumber program, const Quorl_HitList* hits,
+                           const SeqLoc* query, const ReadDBFILE* database, const SeqLoc* subjects,
+                           bool gapped, bool out_of_frame) {
   ListBuilder<SeqAlignSetFree, SeqAlign> chain;
   const Owned<SeqId, SeqIdFree> query_id(GetTheSeqAlignID(SeqLocId(query)));
   const int32_t query_length = SeqLocLen(query);
@@ -231,24 +248,6 @@ SeqAlign* align_query(QuorlProgramNumber program, Quorl_HitList* hits, const Seq
   return chain.release();
 }
 
-}  // namespace
-
-SQuorlSeqalignArray* SQuorlSeqalignArrayNew(int32_t count) {
-  if (count < 1) return nullptr;
-  auto* array = new_record<SQuorlSeqalignArray>();
-  array->num_queries = count;
-  array->array = new_array<SeqAlign*>(count);
-  return array;
-}
-
-SQuorlSeqalignArray* SQuorlSeqalignArrayFree(SQuorlSeqalignArray* array) {
-  if (!array) return nullptr;
-  for (int32_t i = 0; i < array->num_queries; ++i) SeqAlignSetFree(array->array[i]);
-  Qel_MemFree(array->array);
-  Qel_MemFree(array);
-  return nullptr;
-}
-
 int16_t QUORL_ResultsToSeqAlign(QuorlProgramNumber program, Quorl_HSPResults** results,
                                 const SeqLoc* queries, const ReadDBFILE* database,
                                 const SeqLoc* subjects, bool gapped, bool out_of_frame,
@@ -261,7 +260,8 @@ int16_t QUORL_ResultsToSeqAlign(QuorlProgramNumber program, Quorl_HSPResults** r
   for (int32_t i = 0; i < array->num_queries && query; ++i, query = query->next) {
     Quorl_HitList*& hits = (*results)->hit_lists[i];
     if (!hits) continue;
-    array->array[i] = align_query(program, hits, query, database, subjects, gapped, out_of_frame);
+    array->array[i] =
+        query_alignments(program, hits, query, database, subjects, gapped, out_of_frame);
     hits = Quorl_HitListFree(hits);
   }
   *results = Quorl_HSPResultsFree(*results);

@@ -10,6 +10,7 @@ namespace quorl {
 
 struct Quorl_HSP;
 struct Quorl_HSPList;
+struct Quorl_HitList;
 struct Quorl_HSPResults;
 struct ReadDBFILE;
 
@@ -26,6 +27,11 @@ int16_t QUORL_ResultsToSeqAlign(QuorlProgramNumber program, Quorl_HSPResults** r
                                 const SeqLoc* queries, const ReadDBFILE* database,
                                 const SeqLoc* subjects, bool gapped, bool out_of_frame,
                                 SQuorlSeqalignArray** array_out);
+
+// The same for the hits of one query, which stay the caller's.
+SeqAlign* query_alignments(QuorlProgramNumber program, const Quorl_HitList* hits,
+                           const SeqLoc* query, const ReadDBFILE* database, const SeqLoc* subjects,
+                           bool gapped, bool out_of_frame);
 
 // One gapped hit. The lengths are those of the whole sequences.
 SeqAlign* QuorlHSPToSeqAlign(QuorlProgramNumber program, const Quorl_HSP* hsp,

@@ -8,8 +8,8 @@
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objmgr/bioseq_index.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
-#include "runtime/value_node.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "objects/alignment.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "search_api/db_source.h"
 #include "search_api/hit_alignments.h"

@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "runtime/config_values.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
-#include "runtime/mapped_file.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/files/mapped_file.h"
 #include "runtime/record.h"
+#include "runtime/settings/config_values.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_options.h"

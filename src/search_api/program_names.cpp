@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "search_api/db_source.h"
 #include "search_api/mask_locations.h"

@@ -10,7 +10,7 @@
 #include "objects/organism.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "search_api/mask_locations.h"
 #include "seqaccess/fasta/fasta_reader.h"

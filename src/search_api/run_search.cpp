@@ -4,11 +4,11 @@
 #include <memory>
 #include <optional>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "runtime/threads.h"
-#include "runtime/workers.h"
+#include "runtime/threads/threads.h"
+#include "runtime/threads/workers.h"
 #include "search_api/db_source.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
@@ -58,7 +58,7 @@ class Search {
   Search(const Search&) = delete;
   Search& operator=(const Search&) = delete;
 
-  // Everything that stands before the first subject is looked at.
+  // Everything that needs the queries' records.
   int16_t set_up(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                  ValNode** masks_out) {
     const QuorlProgramNumber program = options_->program;
@@ -85,18 +85,11 @@ class Search {
       if (!take_messages(status)) return status;
     }
     if (masks_out) *masks_out = QuorlMaskLocToSeqLoc(program, mask, queries_);
-    status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
-                                 lookup_segments_, score_block_, &lookup_, profile_.info(),
-                                 &engine_messages_);
-    if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
-      status = Quorl_SetPHIPatternInfo(program, lookup_table<SPHIPatternSearchBlk>(lookup_), query_,
-                                       lookup_segments_, query_info_, &engine_messages_);
-    }
-    take_messages(status);
-    return status;
+    return 0;
   }
 
   int16_t run(QuorlTabularFormatData* tabular, Quorl_HSPResults** results_out) {
+    if (const int16_t failed = build_lookup_table()) return failed;
     make_stream(tabular);
     QuorlSeqSrcResetChunkIterator(source_);
     QelThread formatter = nullptr;
@@ -150,6 +143,19 @@ class Search {
   }
 
  private:
+  int16_t build_lookup_table() {
+    const QuorlProgramNumber program = options_->program;
+    int16_t status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
+                                         lookup_segments_, score_block_, &lookup_, profile_.info(),
+                                         &engine_messages_);
+    if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
+      status = Quorl_SetPHIPatternInfo(program, lookup_table<SPHIPatternSearchBlk>(lookup_), query_,
+                                       lookup_segments_, query_info_, &engine_messages_);
+    }
+    take_messages(status);
+    return status;
+  }
+
   int16_t fail(int16_t status, const char* text) {
     SQuorlMessageWrite(&summary_->error, SEV_ERROR, text, nullptr, false);
     return status;
@@ -316,6 +322,17 @@ int16_t DatabaseSearch::make_alignments(SQuorlSeqalignArray** aligns_out) {
   return QUORL_ResultsToSeqAlign(options->program, &results, state_->queries,
                                  state_->database.get(), nullptr, options->score_options->gapped,
                                  options->score_options->out_of_frame, aligns_out);
+}
+
+SeqAlign* DatabaseSearch::take_alignments(int32_t query_number, const SeqLoc* query) {
+  const SQuorlOptions* options = state_->options;
+  Quorl_HitList*& hits = state_->results->hit_lists[query_number];
+  if (!hits) return nullptr;
+  SeqAlign* aligns =
+      query_alignments(options->program, hits, query, state_->database.get(), nullptr,
+                       options->score_options->gapped, options->score_options->out_of_frame);
+  hits = Quorl_HitListFree(hits);
+  return aligns;
 }
 
 int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,

@@ -46,7 +46,9 @@ class DatabaseSearch {
   int16_t prepare(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                   ValNode** masks_out);
   int16_t search(QuorlTabularFormatData* tabular);
+  // All alignments; or those of one query, as a chain that is the caller's.
   int16_t make_alignments(SQuorlSeqalignArray** aligns_out);
+  SeqAlign* take_alignments(int32_t query_number, const SeqLoc* query);
 
  private:
   struct State;

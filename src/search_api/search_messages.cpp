@@ -2,10 +2,10 @@
 
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
-#include "runtime/error_post.h"
-#include "runtime/locks.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/locks.h"
 #include "search_api/report/report_text.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/sequence_block.h"

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_summary.h"
@@ -15,14 +15,6 @@
 #include "search_core/stats/gapped_params.h"
 
 namespace quorl {
-
-namespace {
-
-bool is_plain_nucleotide(QuorlProgramNumber program) {
-  return Quorl_QueryIsNucleotide(program) && !Quorl_QueryIsTranslated(program);
-}
-
-}  // namespace
 
 int16_t SQuorlOptionsNew(const char* program_name, SQuorlOptions** out,
                          Quorl_SummaryReturn* summary) {
@@ -90,7 +82,7 @@ int16_t SQuorlOptionsSetWordSize(SQuorlOptions* options, int32_t word_size) {
 int16_t SQuorlOptionsSetThreshold(SQuorlOptions* options, double threshold) {
   if (!options || !options->lookup_options || !options->score_options) return -1;
   if (threshold < 0) return -2;
-  if (is_plain_nucleotide(options->program)) return 0;
+  if (compares_nucleotides(options->program)) return 0;
   if (threshold == 0) {
     const int16_t status =
         QUORL_GetSuggestedThreshold(options->program, options->score_options->matrix, &threshold);
@@ -103,7 +95,7 @@ int16_t SQuorlOptionsSetThreshold(SQuorlOptions* options, double threshold) {
 int16_t SQuorlOptionsSetWindowSize(SQuorlOptions* options, int32_t window) {
   if (!options || !options->word_options || !options->score_options) return -1;
   if (window < 0) return -2;
-  if (is_plain_nucleotide(options->program)) return 0;
+  if (compares_nucleotides(options->program)) return 0;
   if (window == 0) {
     const int16_t status =
         QUORL_GetSuggestedWindowSize(options->program, options->score_options->matrix, &window);

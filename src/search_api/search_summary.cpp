@@ -4,9 +4,9 @@
 #include <cstdarg>
 #include <string>
 
-#include "runtime/format.h"
-#include "runtime/number_text.h"
 #include "runtime/record.h"
+#include "runtime/text/format.h"
+#include "runtime/text/number_text.h"
 #include "runtime/text/text.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"

@@ -8,10 +8,10 @@
 
 #include "objects/definition_line.h"
 #include "objects/entry.h"
-#include "runtime/config_values.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
+#include "runtime/settings/config_values.h"
 #include "seqdb/alias_file.h"
 #include "seqdb/common_index.h"
 #include "seqdb/db_search_path.h"

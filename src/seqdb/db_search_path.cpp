@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "runtime/config_values.h"
-#include "runtime/files.h"
+#include "runtime/files/files.h"
+#include "runtime/settings/config_values.h"
 
 namespace quorl {
 

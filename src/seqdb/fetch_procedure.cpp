@@ -24,6 +24,15 @@ namespace {
 constexpr char kProcedureName[] = "ReadDBBioseqFetch";
 constexpr int32_t kLongNucleotide = 100000;
 
+// What to look for: a kx number if the sequence has one that is known.
+const SeqId* best_id(const SeqId* wanted) {
+  const SeqId* best = SeqIdFindBest(wanted, SEQID_KX);
+  if (best && best->choice == SEQID_KX) return best;
+  const Bioseq* known = BioseqFindCore(wanted);
+  const SeqId* other = known ? SeqIdFindBest(known->id, SEQID_KX) : nullptr;
+  return other && other->choice == SEQID_KX ? other : best;
+}
+
 // The databases that a thread has enabled.
 struct Source {
   std::string names;
@@ -48,22 +57,13 @@ struct Source {
   }
   int32_t oid_to_read(const SeqId* id) {
     if (!last_read || SeqIdComp(last_read.get(), id) != SEQID_COMP_SAME) {
-      last_read_oid = SeqId2OrdinalId(reader.get(), id);
+      last_read_oid = SeqId2OrdinalId(reader.get(), best_id(id));
       last_read.reset(SeqIdDup(id));
     }
     return last_read_oid;
   }
 };
 thread_local Source source;
-
-// What to look for: a kx number if the sequence has one that is known.
-const SeqId* best_id(const SeqId* wanted) {
-  const SeqId* best = SeqIdFindBest(wanted, SEQID_KX);
-  if (best && best->choice == SEQID_KX) return best;
-  const Bioseq* known = BioseqFindCore(wanted);
-  const SeqId* other = known ? SeqIdFindBest(known->id, SEQID_KX) : nullptr;
-  return other && other->choice == SEQID_KX ? other : best;
-}
 
 void add_genetic_code(Bioseq* sequence, int code) {
   BioSource* origin = BioSourceNew();
@@ -139,9 +139,8 @@ void ReadDBBioseqLeaveLongOut() { source.leaves_long_out = source.users > 0; }
 std::string ReadDBFetchedLetters(const SeqId* id, int32_t from, int32_t to, uint8_t strand) {
   constexpr char kLetters[] = "NACMGRSVTWYHKDBN";  // of sets of bases
   constexpr char kComplements[] = "NTGKCYSBAWRDMHVN";
-  const SeqId* best = best_id(id);
-  if (!best || !source.open()) return "";
-  const int32_t oid = source.oid_to_read(best);
+  if (!id || !source.open()) return "";
+  const int32_t oid = source.oid_to_read(id);
   if (oid < 0 || from < 0 || to < from) return "";
   std::vector<uint8_t> bases;
   if (!readdb_get_bases(source.reader.get(), oid, {from, to}, &bases)) return "";

@@ -7,7 +7,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/ids/seqid_kinds.h"
 #include "objects/location.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqdb/common_index.h"

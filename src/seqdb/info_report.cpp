@@ -2,9 +2,9 @@
 
 #include <cstdlib>
 
-#include "runtime/config_values.h"
-#include "runtime/number_text.h"
 #include "runtime/record.h"
+#include "runtime/settings/config_values.h"
+#include "runtime/text/number_text.h"
 #include "runtime/text/paragraph_printer.h"
 #include "seqdb/reader.h"
 

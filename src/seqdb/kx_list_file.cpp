@@ -4,8 +4,8 @@
 #include <charconv>
 
 #include "runtime/byte_order.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
 #include "runtime/text/text.h"
 #include "seqdb/db_search_path.h"
 #include "seqdb/mapped_file.h"

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <tuple>
 
-#include "runtime/files.h"
-#include "runtime/mapped_file.h"
+#include "runtime/files/files.h"
+#include "runtime/files/mapped_file.h"
 #include "runtime/record.h"
 
 namespace quorl {

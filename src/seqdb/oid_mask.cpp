@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "runtime/byte_order.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "seqdb/mapped_file.h"
 
 namespace quorl {

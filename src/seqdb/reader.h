@@ -15,8 +15,8 @@
 #include <vector>
 
 #include "objects/forward.h"
-#include "runtime/locks.h"
 #include "runtime/record.h"
+#include "runtime/threads/locks.h"
 #include "seqdb/int_list.h"
 #include "seqdb/mapped_file.h"
 #include "seqdb/oid_mask.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "search_core/engine/residue_codes.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/two_bit_form.h"

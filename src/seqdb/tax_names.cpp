@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "seqdb/db_search_path.h"
 
 namespace quorl {

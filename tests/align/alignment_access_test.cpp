@@ -4,8 +4,8 @@
 
 #include "objects/annotation.h"
 #include "objects/general.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
-#include "runtime/value_node.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
 

@@ -2,7 +2,7 @@
 
 #include "objects/location.h"
 #include "objects/spliced_alignment.h"
-#include "runtime/progress_monitor.h"
+#include "runtime/errors/progress_monitor.h"
 #include "tests/objects/record_streams.h"
 
 namespace quorl {

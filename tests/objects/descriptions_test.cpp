@@ -1,7 +1,7 @@
 // Every record of the data model, held against its ASN.1 type, passed through all encodings and
 // read from damaged input.
 
-#include "objects/descriptions.h"
+#include "objects/codec/descriptions.h"
 
 #include <random>
 

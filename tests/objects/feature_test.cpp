@@ -1,9 +1,9 @@
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 
 #include "objects/annotation.h"
-#include "objects/feature_definitions.h"
-#include "objects/feature_label.h"
-#include "objects/gene_rna_protein.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/features/feature_label.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/organism.h"
 #include "tests/objects/record_streams.h"
 

@@ -7,13 +7,13 @@
 #include <set>
 #include <string>
 
-#include "objects/codec.h"
-#include "objects/descriptions.h"
+#include "objects/codec/codec.h"
+#include "objects/codec/descriptions.h"
 #include "objects/entry_selection.h"
 #include "objects/exchange/project.h"
 #include "runtime/asn/stream.h"
 #include "runtime/byte_store.h"
-#include "runtime/error_record.h"
+#include "runtime/errors/error_record.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "tests/collected_posts.h"

@@ -3,14 +3,14 @@
 #include <cstdio>
 
 #include "objects/annotation.h"
+#include "objects/codec/selection.h"
 #include "objects/descriptor.h"
 #include "objects/entry.h"
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/residue_data.h"
-#include "objects/selection.h"
-#include "runtime/files.h"
+#include "runtime/files/files.h"
 #include "tests/objects/record_streams.h"
 
 namespace quorl {

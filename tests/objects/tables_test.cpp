@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "objects/feature.h"
-#include "objects/feature_definitions.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
 #include "objects/genetic_code.h"
 #include "objects/residue_codes.h"
 #include "tests/objects/record_streams.h"

@@ -8,7 +8,7 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

@@ -9,7 +9,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/kx_cache.h"
 #include "objmgr/load_cache.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "seqaccess/gather/gather.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/bioseq_context.h"

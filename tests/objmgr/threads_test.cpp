@@ -8,7 +8,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/load_cache.h"
 #include "runtime/byte_store.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "tests/objmgr/numbered_source.h"
 
 namespace quorl {

@@ -8,14 +8,14 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/arguments.h"
-#include "runtime/config_values.h"
-#include "runtime/error_log.h"
-#include "runtime/error_post.h"
-#include "runtime/locks.h"
-#include "runtime/mapped_file.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/mapped_file.h"
 #include "runtime/process_main.h"
-#include "runtime/threads.h"
+#include "runtime/settings/arguments.h"
+#include "runtime/settings/config_values.h"
+#include "runtime/threads/locks.h"
+#include "runtime/threads/threads.h"
 
 using namespace quorl;
 

@@ -1,4 +1,4 @@
-#include "runtime/arguments.h"
+#include "runtime/settings/arguments.h"
 
 #include <gtest/gtest.h>
 
@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
-#include "runtime/command_line.h"
+#include "runtime/errors/messages.h"
 #include "runtime/memory.h"
-#include "runtime/messages.h"
+#include "runtime/settings/command_line.h"
 #include "tests/test_directory.h"
 
 namespace quorl {

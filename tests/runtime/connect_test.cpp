@@ -7,11 +7,11 @@
 #include <sstream>
 #include <string>
 
-#include "runtime/config_values.h"
 #include "runtime/connect/connect_util.h"
 #include "runtime/connect/runtime_adaptors.h"
-#include "runtime/error_post.h"
-#include "runtime/error_record.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/error_record.h"
+#include "runtime/settings/config_values.h"
 
 namespace quorl {
 namespace {

@@ -4,14 +4,14 @@
 #include <filesystem>
 #include <string>
 
-#include "runtime/error_log.h"
-#include "runtime/error_post.h"
-#include "runtime/error_record.h"
-#include "runtime/error_texts.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/error_record.h"
+#include "runtime/errors/error_texts.h"
+#include "runtime/errors/messages.h"
 #include "runtime/memory.h"
-#include "runtime/messages.h"
 #include "runtime/text/text.h"
-#include "runtime/thread_context.h"
+#include "runtime/threads/thread_context.h"
 #include "tests/test_directory.h"
 
 namespace quorl {

@@ -1,4 +1,4 @@
-#include "runtime/files.h"
+#include "runtime/files/files.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -7,12 +7,12 @@
 #include <string>
 #include <vector>
 
-#include "runtime/directories.h"
-#include "runtime/error_record.h"
-#include "runtime/line_cache.h"
+#include "runtime/errors/error_record.h"
+#include "runtime/files/directories.h"
+#include "runtime/files/line_cache.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
-#include "runtime/value_node.h"
 #include "tests/collected_posts.h"
 #include "tests/test_directory.h"
 

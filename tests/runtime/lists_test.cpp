@@ -5,14 +5,14 @@
 #include <string>
 #include <vector>
 
-#include "runtime/heap_sort.h"
+#include "runtime/lists/heap_sort.h"
+#include "runtime/lists/node_list.h"
+#include "runtime/lists/ring_list.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/memory.h"
-#include "runtime/node_list.h"
-#include "runtime/number_text.h"
 #include "runtime/record.h"
-#include "runtime/ring_list.h"
+#include "runtime/text/number_text.h"
 #include "runtime/text/text.h"
-#include "runtime/value_node.h"
 
 namespace quorl {
 namespace {

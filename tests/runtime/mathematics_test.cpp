@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "runtime/error_record.h"
+#include "runtime/errors/error_record.h"
 #include "runtime/math/integrate.h"
 #include "runtime/math/random.h"
 #include "runtime/math/special_functions.h"

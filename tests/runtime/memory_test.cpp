@@ -9,9 +9,9 @@
 #include <new>
 #include <string>
 
-#include "runtime/error_post.h"
-#include "runtime/mapped_file.h"
-#include "runtime/messages.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/messages.h"
+#include "runtime/files/mapped_file.h"
 #include "runtime/record.h"
 
 // The sanitizers would stop at the first allocation that is bound to fail.

@@ -1,4 +1,4 @@
-#include "runtime/messages.h"
+#include "runtime/errors/messages.h"
 
 #include <gtest/gtest.h>
 
@@ -6,12 +6,12 @@
 #include <cstdint>
 #include <string>
 
-#include "runtime/error_post.h"
-#include "runtime/format.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/progress_monitor.h"
 #include "runtime/memory.h"
-#include "runtime/progress_monitor.h"
+#include "runtime/text/format.h"
 #include "runtime/text/text.h"
-#include "runtime/thread_context.h"
+#include "runtime/threads/thread_context.h"
 
 namespace quorl {
 

@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <string>
 
-#include "runtime/config_values.h"
+#include "runtime/settings/config_values.h"
 #include "tests/test_directory.h"
 
 namespace quorl {

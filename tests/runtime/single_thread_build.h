@@ -1,8 +1,8 @@
 // While it lives, the runtime works as in a program that is linked for a single thread.
 #pragma once
 
-#include "runtime/locks.h"
-#include "runtime/thread_build.h"
+#include "runtime/threads/locks.h"
+#include "runtime/threads/thread_build.h"
 
 namespace quorl {
 

@@ -1,4 +1,4 @@
-#include "runtime/threads.h"
+#include "runtime/threads/threads.h"
 
 #include <gtest/gtest.h>
 
@@ -7,11 +7,11 @@
 #include <string>
 #include <thread>
 
-#include "runtime/error_log.h"
+#include "runtime/errors/error_log.h"
 #include "runtime/memory.h"
 #include "runtime/text/text.h"
-#include "runtime/thread_context.h"
-#include "runtime/thread_slots.h"
+#include "runtime/threads/thread_context.h"
+#include "runtime/threads/thread_slots.h"
 #include "tests/runtime/single_thread_build.h"
 
 namespace quorl {

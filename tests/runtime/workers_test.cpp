@@ -1,4 +1,4 @@
-#include "runtime/workers.h"
+#include "runtime/threads/workers.h"
 
 #include <gtest/gtest.h>
 

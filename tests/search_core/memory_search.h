@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "runtime/workers.h"
+#include "runtime/threads/workers.h"
 #include "search_core/engine/containers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"

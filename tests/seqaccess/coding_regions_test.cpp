@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "objects/annotation.h"
-#include "objects/feature.h"
-#include "objects/gene_rna_protein.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/genetic_code.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/product_mapping.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "runtime/value_node.h"
+#include "runtime/lists/value_node.h"
 #include "seqaccess/residues/convert.h"
 #include "tests/random_sequences.h"
 #include "tests/seqaccess/records.h"

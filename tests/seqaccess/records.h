@@ -12,9 +12,9 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/byte_store.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "runtime/value_node.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

@@ -14,15 +14,14 @@
 #include "apps/qmain/search_arguments.h"
 #include "objects/location.h"
 #include "objmgr/load_cache.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
-#include "runtime/held_posts.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "runtime/threads.h"
+#include "runtime/threads/threads.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/genetic_codes.h"
-#include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
 #include "search_api/program_names.h"
 #include "search_api/query_filters.h"
@@ -97,7 +96,6 @@ struct Batch {
   Batch() = default;
   ~Batch() {
     search.reset();
-    SQuorlSeqalignArrayFree(aligns);
     QuorlTabularFormatDataFree(tabular);
     Quorl_PsiCheckpointLocFree(&checkpoint);
     Quorl_ValNodeMaskListFree(used_masks);
@@ -114,7 +112,6 @@ struct Batch {
   QuorlTabularFormatData* tabular = nullptr;
   std::optional<DatabaseSearch> search;
   ValNode* used_masks = nullptr;
-  SQuorlSeqalignArray* aligns = nullptr;
   int16_t status = 0;
 };
 
@@ -344,9 +341,6 @@ class SearchRun {
   // False when the failure of this batch ends the run.
   bool report(Batch& batch) {
     Quorl_SummaryReturn* summary = batch.summary;
-    if (batch.status == 0 && !streaming_) {
-      batch.status = batch.search->make_alignments(&batch.aligns);
-    }
     status_ = batch.status;
     const int32_t worst = SQuorlMessageErrPost(summary->error);
     if (batch.status != 0) {
@@ -357,10 +351,13 @@ class SearchRun {
     } else if (!streaming_) {
       // A mask that only keeps words out of the table is no mask of the alignments.
       const ValNode* masks = SQuorlOptionsGetMaskAtHash(options_) ? nullptr : batch.used_masks;
-      if (asn_report_) {
-        QUORL_FormatResults(batch.aligns, batch.queries, nullptr, asn_report_, summary);
-      }
-      status_ = QUORL_FormatResults(batch.aligns, batch.queries, masks, report_, summary);
+      std::vector<QuorlFormattingInfo*> reports;
+      if (asn_report_) reports.push_back(asn_report_);
+      reports.push_back(report_);
+      const auto aligns_of = [&](int32_t number, const SeqLoc* query) {
+        return batch.search->take_alignments(number, query);
+      };
+      status_ = QUORL_FormatResults(aligns_of, batch.queries, masks, reports, summary);
     }
     Quorl_SummaryReturnUpdate(summary, &total_);
     return true;

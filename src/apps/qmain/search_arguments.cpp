@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/search_options.h"

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "runtime/arguments.h"
+#include "runtime/settings/arguments.h"
 
 namespace quorl {
 

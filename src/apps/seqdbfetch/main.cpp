@@ -2,11 +2,11 @@
 #include <iterator>
 #include <string>
 
-#include "runtime/arguments.h"
-#include "runtime/error_log.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
 #include "runtime/process_main.h"
+#include "runtime/settings/arguments.h"
 #include "runtime/text/text.h"
 #include "runtime/version.h"
 #include "seqdb/retrieval.h"

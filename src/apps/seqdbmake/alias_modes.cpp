@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "runtime/error_log.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
-#include "runtime/number_text.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
+#include "runtime/text/number_text.h"
 #include "seqdb/alias_file.h"
 #include "seqdb/db_search_path.h"
 #include "seqdb/kx_list_file.h"

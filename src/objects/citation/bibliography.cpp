@@ -1,6 +1,6 @@
 #include "objects/citation/bibliography.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/general.h"
 #include "objects/module_texts.h"
 #include "runtime/record.h"

@@ -1,7 +1,7 @@
 #include "objects/citation/lumedo_entry.h"
 
 #include "objects/citation/pharlit_entry.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/module_texts.h"
 
 namespace quorl {

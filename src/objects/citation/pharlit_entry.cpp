@@ -1,7 +1,7 @@
 #include "objects/citation/pharlit_entry.h"
 
 #include "objects/citation/bibliography.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/general.h"
 #include "objects/label.h"
 #include "objects/module_texts.h"

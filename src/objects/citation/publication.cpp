@@ -3,7 +3,7 @@
 #include "objects/citation/bibliography.h"
 #include "objects/citation/pharlit_entry.h"
 #include "objects/citation/publication_label.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/general.h"
 #include "objects/module_texts.h"
 

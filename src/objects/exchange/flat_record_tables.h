@@ -1,7 +1,7 @@
 // The descriptions of the flat records (flat_record.h), for the two formats that share them.
 #pragma once
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/exchange/flat_record.h"
 
 // P is the prefix of the format's types and functions.

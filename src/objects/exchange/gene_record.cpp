@@ -1,9 +1,9 @@
 #include "objects/exchange/gene_record.h"
 
 #include "objects/citation/publication.h"
-#include "objects/codec.h"
-#include "objects/feature.h"
-#include "objects/gene_rna_protein.h"
+#include "objects/codec/codec.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/general.h"
 #include "objects/location.h"
 #include "objects/module_texts.h"

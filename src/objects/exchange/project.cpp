@@ -1,7 +1,7 @@
 #include "objects/exchange/project.h"
 
 #include "objects/citation/lumedo_entry.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/descriptor.h"
 #include "objects/entry_selection.h"
 #include "objects/exchange/structure_modules.h"

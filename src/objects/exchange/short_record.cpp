@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/descriptor.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"

@@ -2,7 +2,7 @@
 
 #include "objects/citation/bibliography.h"
 #include "objects/citation/citation_match.h"
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/entry.h"
 #include "objects/general.h"
 #include "objects/label.h"

@@ -10,10 +10,10 @@
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/ids/seqid_kinds.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
-#include "runtime/value_node.h"
 
 namespace quorl {
 

@@ -5,7 +5,7 @@
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/ids/seqid_kinds.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 

@@ -10,8 +10,8 @@
 #include "runtime/asn/type_printer.h"
 #include "runtime/asn/type_tree.h"
 #include "runtime/asn/xml_names.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
 
 namespace quorl {
 namespace {

@@ -10,7 +10,7 @@
 #include "runtime/asn/text_reader.h"
 #include "runtime/asn/text_writer.h"
 #include "runtime/asn/type_stack.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 
 namespace quorl {
 namespace {

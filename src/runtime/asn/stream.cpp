@@ -8,7 +8,7 @@
 #include "runtime/asn/stream_errors.h"
 #include "runtime/asn/text_writer.h"
 #include "runtime/byte_store.h"
-#include "runtime/files.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
 
 namespace quorl {

@@ -4,8 +4,8 @@
 #include <string_view>
 
 #include "runtime/asn/stream.h"
-#include "runtime/error_log.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
 
 namespace quorl {

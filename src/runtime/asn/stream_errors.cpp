@@ -5,7 +5,7 @@
 #include "runtime/asn/stream.h"
 #include "runtime/asn/type_stack.h"
 #include "runtime/asn/type_tree.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 
 namespace quorl {
 namespace {

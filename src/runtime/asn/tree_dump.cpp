@@ -7,9 +7,9 @@
 
 #include "runtime/asn/stream_errors.h"
 #include "runtime/asn/type_tree.h"
-#include "runtime/config_values.h"
-#include "runtime/files.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
+#include "runtime/settings/config_values.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

@@ -10,8 +10,8 @@
 #include "runtime/asn/tree_dump.h"
 #include "runtime/asn/xml_names.h"
 #include "runtime/byte_store.h"
+#include "runtime/errors/progress_monitor.h"
 #include "runtime/memory.h"
-#include "runtime/progress_monitor.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

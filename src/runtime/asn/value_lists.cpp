@@ -1,8 +1,8 @@
 #include "runtime/asn/value_lists.h"
 
 #include "runtime/byte_store.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
-#include "runtime/value_node.h"
 
 namespace quorl {
 

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "runtime/cgi/read_stream.h"
-#include "runtime/command_line.h"
 #include "runtime/record.h"
+#include "runtime/settings/command_line.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "runtime/error_log.h"
+#include "runtime/errors/error_log.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

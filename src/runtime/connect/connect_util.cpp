@@ -14,7 +14,7 @@
 #include <utility>
 
 #include "runtime/clock.h"
-#include "runtime/number_text.h"
+#include "runtime/text/number_text.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

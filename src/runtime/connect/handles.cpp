@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "runtime/error_log.h"
+#include "runtime/errors/error_log.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

@@ -4,12 +4,12 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "runtime/config_values.h"
 #include "runtime/connect/connect_util.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/memory.h"
+#include "runtime/settings/config_values.h"
 #include "runtime/text/text.h"
-#include "runtime/thread_context.h"
+#include "runtime/threads/thread_context.h"
 
 namespace quorl {
 

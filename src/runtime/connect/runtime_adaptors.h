@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "runtime/connect/handles.h"
-#include "runtime/locks.h"
+#include "runtime/threads/locks.h"
 
 namespace quorl {
 

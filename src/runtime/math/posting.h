@@ -1,7 +1,7 @@
 // The failure policy of the runtime's mathematics: a warning.
 #pragma once
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 
 namespace quorl::math {
 

@@ -10,9 +10,9 @@
 #include <utility>
 #include <vector>
 
-#include "runtime/config_values.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/settings/config_values.h"
 #include "runtime/text/text.h"
 
 namespace quorl {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string_view>
 
-#include "runtime/locks.h"
+#include "runtime/threads/locks.h"
 #include "search_core/stats/standard_matrices.h"
 
 namespace quorl {

@@ -1,7 +1,6 @@
 #include "search_api/report/number_format.h"
 
 #include <charconv>
-#include <cmath>
 #include <iterator>
 
 namespace quorl {
@@ -16,29 +15,33 @@ void add(std::string& text, double number, std::chars_format format, int decimal
   text.append(digits, std::to_chars(digits, std::end(digits), number, format, decimals).ptr);
 }
 
-std::string padded(double number, std::chars_format format, int decimals, size_t width) {
+std::string padded(std::string text, size_t width) {
+  if (text.size() < width) text.insert(0, width - text.size(), ' ');
+  return text;
+}
+
+std::string text_of(double number, std::chars_format format, int decimals) {
   std::string text;
   add(text, number, format, decimals);
-  if (text.size() < width) text.insert(0, width - text.size(), ' ');
   return text;
 }
 
 std::string format_evalue(double evalue, bool short_exponent) {
   if (evalue < 1e-180) return "0.0";
   if (evalue < 0.0009) {
-    const std::string text = padded(evalue, kScientific, 0, 0);
+    const std::string text = text_of(evalue, kScientific, 0);
     return evalue < 1e-99 && short_exponent ? text.substr(1) : text;
   }
-  if (evalue < 0.1) return padded(evalue, kFixed, 3, 0);
-  if (evalue < 1) return padded(evalue, kFixed, 2, 0);
-  if (evalue < 10) return padded(evalue, kFixed, 1, 0);
-  return padded(evalue, kFixed, 0, 5);
+  if (evalue < 0.1) return text_of(evalue, kFixed, 3);
+  if (evalue < 1) return text_of(evalue, kFixed, 2);
+  if (evalue < 10) return text_of(evalue, kFixed, 1);
+  return padded(text_of(evalue, kFixed, 0), 5);
 }
 
 std::string format_bit_score(double bit_score, bool whole) {
-  if (bit_score > 9999) return padded(bit_score, kScientific, 3, 4);
-  if (bit_score > 99.9) return padded(std::trunc(bit_score), kFixed, 0, 4);
-  return padded(bit_score, kFixed, whole ? 0 : 1, 4);
+  if (bit_score > 9999) return padded(text_of(bit_score, kScientific, 3), 4);
+  if (bit_score > 99.9) return padded(std::to_string(int(bit_score)), 4);
+  return padded(text_of(bit_score, kFixed, whole ? 0 : 1), 4);
 }
 
 }  // namespace

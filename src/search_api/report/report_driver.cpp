@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <deque>
 #include <memory>
 #include <string>
 #include <vector>
@@ -15,12 +16,11 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/load_cache.h"
 #include "runtime/asn/stream.h"
-#include "runtime/error_post.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
-#include "runtime/value_node.h"
-#include "search_api/hit_alignments.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/display/alignment_text.h"
 #include "search_api/report/display/annotation_marks.h"
@@ -56,10 +56,12 @@ struct QuorlFormattingInfo {
   PSIXml* xml = nullptr;
   int32_t queries_done = 0;
   bool nothing_found = true;
+  std::string database_lines = {};  // the same for every query, and slow to come by
 };
 
 namespace {
 
+constexpr size_t kFileBuffer = 1 << 16;
 constexpr char kSearchingDone[] =
     "Searching..................................................done\n\n";
 
@@ -93,6 +95,7 @@ bool open_output(QuorlFormattingInfo* info, const char* name) {
       break;
     default:
       info->file = Qel_FileOpen(name, "w");
+      if (info->file && info->file != stdout) setvbuf(info->file, nullptr, _IOFBF, kFileBuffer);
   }
   if (info->file || info->stream) return true;
   post_error("report", SEV_WARNING, 0, 0, "Unable to open output file %s:", name);
@@ -103,10 +106,22 @@ const char* database_name(const QuorlFormattingInfo* info) {
   return info->has_database ? info->database.c_str() : nullptr;
 }
 
-void print_database(const QuorlFormattingInfo* info) {
+std::string database_lines(const QuorlFormattingInfo* info) {
+  char* text = nullptr;
+  size_t size = 0;
+  if (std::FILE* file = open_memstream(&text, &size)) {
+    PrintDbInformation(info->database.c_str(), Quorl_SubjectIsProtein(info->options->program), 70,
+                       file, info->settings.html);
+    fclose(file);
+  }
+  const Owned<char> owned(text);
+  return std::string(text, size);
+}
+
+void print_database(QuorlFormattingInfo* info) {
   if (!info->has_database) return;
-  PrintDbInformation(info->database.c_str(), Quorl_SubjectIsProtein(info->options->program), 70,
-                     info->file, info->settings.html);
+  if (info->database_lines.empty()) info->database_lines = database_lines(info);
+  fputs(info->database_lines.c_str(), info->file);
 }
 
 // The masks of one query, cut out of the list of all queries' masks as long as this lives.
@@ -177,12 +192,13 @@ class BatchReport {
   BatchReport(const BatchReport&) = delete;
   BatchReport& operator=(const BatchReport&) = delete;
 
-  void add_query(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks, int32_t number) {
+  void add_query(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks) {
+    ++info_->queries_done;
     Bioseq* query = BioseqLockById(SeqLocId(location));
     if (aligns) info_->nothing_found = false;
     const int32_t view = info_->view;
     if (view == kViewXml) {
-      write_xml(query, aligns, masks, number);
+      write_xml(query, aligns, masks);
     } else if (view == kViewTabular || view == kViewTabularComments) {
       print_lines(query, aligns);
     } else if (is_text(view)) {
@@ -222,9 +238,9 @@ class BatchReport {
     return display_matrix(parameters ? parameters->matrix : nullptr);
   }
 
-  void write_xml(Bioseq* query, const SeqAlign* aligns, const ValNode* masks, int32_t number) {
+  void write_xml(Bioseq* query, const SeqAlign* aligns, const ValNode* masks) {
     if (!info_->xml) return;
-    MQXMLWriteIteration(info_->xml, {.number = number,
+    MQXMLWriteIteration(info_->xml, {.number = info_->queries_done,
                                      .query = query,
                                      .aligns = aligns,
                                      .masks = masks,
@@ -368,31 +384,35 @@ bool QuorlFormattingInfoFree(QuorlFormattingInfo* info) {
   return written;
 }
 
-int16_t QUORL_FormatResults(const SQuorlSeqalignArray* aligns, const SeqLoc* queries,
-                            const ValNode* masks, QuorlFormattingInfo* info,
+int16_t QUORL_FormatResults(const AlignmentsOfQuery& aligns_of, const SeqLoc* queries,
+                            const ValNode* masks, std::span<QuorlFormattingInfo* const> reports,
                             const Quorl_SummaryReturn* summary) {
-  if (info->view == kViewXml && !info->xml) {
-    info->xml =
-        MQXMLInit(info->stream, {info->program.c_str(), database_name(info), queries, summary});
-    if (!info->xml) info->stream->failed = true;
+  std::deque<BatchReport> parts;  // of this batch, one for each report
+  for (QuorlFormattingInfo* info : reports) {
+    if (info->view == kViewXml && !info->xml) {
+      info->xml =
+          MQXMLInit(info->stream, {info->program.c_str(), database_name(info), queries, summary});
+      if (!info->xml) info->stream->failed = true;
+    }
+    parts.emplace_back(info, summary);
+    if (info->options->score_options->out_of_frame) {
+      post_error("report", SEV_WARNING, 0, 0,
+                 "Out-of-frame option selected, Expect values are only approximate and calculated "
+                 "not assuming out-of-frame alignments");
+    }
   }
-  BatchReport report(info, summary);
-  if (info->options->score_options->out_of_frame) {
-    post_error("report", SEV_WARNING, 0, 0,
-               "Out-of-frame option selected, Expect values are only approximate and calculated "
-               "not assuming out-of-frame alignments");
-  }
-  int32_t done = 0;
-  for (const SeqLoc* query = queries; query && done < aligns->num_queries; query = query->next) {
+  int32_t number = 0;
+  for (const SeqLoc* query = queries; query; query = query->next) {
     const QueryMasks own(&masks, SeqLocId(query));
-    report.add_query(query, aligns->array[done], own.get(), info->queries_done + done + 1);
-    ++done;
+    const Owned<SeqAlign, SeqAlignSetFree> aligns(aligns_of(number++, query));
+    for (BatchReport& part : parts) part.add_query(query, aligns.get(), own.get());
   }
-  if (info->xml && info->nothing_found) {
-    MQXMLWriteIteration(info->xml,
-                        {.summary = summary, .ungapped = !info->options->score_options->gapped});
+  for (QuorlFormattingInfo* info : reports) {
+    if (info->xml && info->nothing_found) {
+      MQXMLWriteIteration(info->xml,
+                          {.summary = summary, .ungapped = !info->options->score_options->gapped});
+    }
   }
-  info->queries_done += done;
   return 0;
 }
 
@@ -416,7 +436,7 @@ int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
   return 0;
 }
 
-int16_t QUORL_PrintOutputHeader(const QuorlFormattingInfo* info) {
+int16_t QUORL_PrintOutputHeader(QuorlFormattingInfo* info) {
   if (!info) return -1;
   if (!is_text(info->view)) return 0;
   if (info->settings.html) {

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <span>
 
 #include "objects/forward.h"
 #include "search_core/engine/program_kind.h"
@@ -12,7 +14,6 @@ namespace quorl {
 struct QuorlFormattingInfo;
 struct Quorl_SummaryReturn;
 struct SQuorlOptions;
-struct SQuorlSeqalignArray;
 
 enum AlignView : int32_t {
   kViewPairwise = 0,
@@ -48,14 +49,20 @@ void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSett
 // Closes the output. False when something that was written did not reach it.
 bool QuorlFormattingInfoFree(QuorlFormattingInfo* info);
 
-// The results of one batch. The masks name their queries and stand in the queries' order.
-int16_t QUORL_FormatResults(const SQuorlSeqalignArray* aligns, const SeqLoc* queries,
-                            const ValNode* masks, QuorlFormattingInfo* info,
+// Makes the alignments of a query, the first of a batch being number 0. Whoever calls it frees
+// them.
+using AlignmentsOfQuery = std::function<SeqAlign*(int32_t number, const SeqLoc* query)>;
+
+// The results of one batch, in one or several reports. The masks name their queries and stand in
+// the queries' order. Alignments are made for one query at a time: those of a whole batch would
+// have left the processor's cache before they are shown.
+int16_t QUORL_FormatResults(const AlignmentsOfQuery& aligns_of, const SeqLoc* queries,
+                            const ValNode* masks, std::span<QuorlFormattingInfo* const> reports,
                             const Quorl_SummaryReturn* summary);
 // What PHIQuorlRunSearch has found. -1 for a report that isn't lines.
 int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
                               QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary);
-int16_t QUORL_PrintOutputHeader(const QuorlFormattingInfo* info);
+int16_t QUORL_PrintOutputHeader(QuorlFormattingInfo* info);
 int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
                                 const Quorl_SummaryReturn* summary);
 

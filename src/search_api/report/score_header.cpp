@@ -86,7 +86,9 @@ ScoreValues read_scores(const Score* scores) {
   ScoreValues values;
   for (const Score& score : each(scores)) {
     const char* name = score.id && score.id->str ? score.id->str : "";
-    auto is = [name](const char* wanted) { return Qel_StringICmp(name, wanted) == 0; };
+    auto is = [name](const char* wanted) {
+      return to_lower(*name) == *wanted && Qel_StringICmp(name, wanted) == 0;
+    };
     const bool integer = score.choice == SCORE_INT;
     if (is("score") || (!*name && integer)) {
       values.score = score.value.int_value;

@@ -1,6 +1,6 @@
 #include "search_api/report/xml_objects.h"
 
-#include "objects/codec.h"
+#include "objects/codec/codec.h"
 #include "objects/module_texts.h"
 
 namespace quorl {

@@ -8,7 +8,7 @@
 #include <memory>
 #include <vector>
 
-#include "runtime/workers.h"
+#include "runtime/threads/workers.h"
 #include "search_core/composition/adjust_rule.h"
 #include "search_core/composition/realign.h"
 #include "search_core/composition/subject_aligner.h"

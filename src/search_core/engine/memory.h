@@ -11,6 +11,8 @@
 #include <type_traits>
 #include <vector>
 
+#include "runtime/huge_pages.h"
+
 namespace quorl {
 
 // A cleared array of `count` plain elements; null for none.
@@ -57,10 +59,6 @@ void __sfree(T** address) {
   std::free(const_cast<std::remove_const_t<T>*>(*address));
   *address = nullptr;
 }
-
-// Asks for the parts of a new block in huge pages, where the system has them. To take a large block
-// page by page can cost more than to fill it.
-void prefer_huge_pages(void* block, size_t size);
 
 // `count` cleared elements, and room for some more.
 template <class T>

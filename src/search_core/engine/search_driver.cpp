@@ -35,26 +35,6 @@ struct FreeWith {
 template <class T, auto Free>
 using Holder = std::unique_ptr<T, FreeWith<Free>>;
 
-// The records that the set-up makes from the options for one thread.
-struct SearchRecords {
-  QuorlScoringParameters* score_params = nullptr;
-  QuorlExtensionParameters* ext_params = nullptr;
-  QuorlHitSavingParameters* hit_params = nullptr;
-  QuorlEffectiveLengthsParameters* eff_len_params = nullptr;
-  QUORL_GapAlignStruct* gap_align = nullptr;
-
-  SearchRecords() = default;
-  SearchRecords(const SearchRecords&) = delete;
-  SearchRecords& operator=(const SearchRecords&) = delete;
-  ~SearchRecords() {
-    QUORL_GapAlignStructFree(gap_align);
-    QuorlScoringParametersFree(score_params);
-    QuorlExtensionParametersFree(ext_params);
-    QuorlHitSavingParametersFree(hit_params);
-    QuorlEffectiveLengthsParametersFree(eff_len_params);
-  }
-};
-
 // A subject as the source fills it, released when the next one is wanted.
 class Subject {
  public:
@@ -307,10 +287,8 @@ int16_t Quorl_RunPreliminarySearch(
     Quorl_Diagnostics* diagnostics, int32_t thread_count) {
   return with_memory_status([&] {
     SearchRecords made;
-    int16_t status =
-        QUORL_GapAlignSetUp(program, seq_src, score_options, eff_len_options, ext_options,
-                            hit_options, query_info, sbp, &made.score_params, &made.ext_params,
-                            &made.hit_params, &made.eff_len_params, &made.gap_align);
+    int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
+                                 hit_options, query_info, sbp);
     if (status != 0) return status;
     const Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted(Quorl_DiagnosticsInit());
     status = QUORL_PreliminarySearchEngine(
@@ -333,10 +311,8 @@ int16_t Quorl_RunFullSearch(
     Quorl_HSPResults** results_out, QuorlInterrupt interrupt, SQuorlProgress* progress) {
   return with_memory_status([&] {
     SearchRecords made;
-    int16_t status =
-        QUORL_GapAlignSetUp(program, seq_src, score_options, eff_len_options, ext_options,
-                            hit_options, query_info, sbp, &made.score_params, &made.ext_params,
-                            &made.hit_params, &made.eff_len_params, &made.gap_align);
+    int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
+                                 hit_options, query_info, sbp);
     if (status != 0) return status;
     status = QUORL_PreliminarySearchEngine(
         program, query, query_info, seq_src, made.gap_align, made.score_params, lookup_wrap,

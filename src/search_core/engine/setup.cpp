@@ -251,6 +251,25 @@ int16_t QUORL_GapAlignSetUp(
                                  QuorlSeqSrcGetMaxSeqLen(seq_src), sbp, gap_align_out);
 }
 
+SearchRecords::~SearchRecords() {
+  QUORL_GapAlignStructFree(gap_align);
+  QuorlScoringParametersFree(score_params);
+  QuorlExtensionParametersFree(ext_params);
+  QuorlHitSavingParametersFree(hit_params);
+  QuorlEffectiveLengthsParametersFree(eff_len_params);
+}
+
+int16_t SearchRecords::set_up(QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
+                              const QuorlScoringOptions* scoring_options,
+                              const QuorlEffectiveLengthsOptions* eff_len_options,
+                              const QuorlExtensionOptions* ext_options,
+                              const QuorlHitSavingOptions* hit_options, QuorlQueryInfo* query_info,
+                              QuorlScoreBlk* sbp) {
+  return QUORL_GapAlignSetUp(program, seq_src, scoring_options, eff_len_options, ext_options,
+                             hit_options, query_info, sbp, &score_params, &ext_params, &hit_params,
+                             &eff_len_params, &gap_align);
+}
+
 int16_t Quorl_SetPHIPatternInfo(QuorlProgramNumber program, const SPHIPatternSearchBlk* pattern,
                                 const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments,
                                 QuorlQueryInfo* query_info, Quorl_Message** message_out) {

@@ -64,6 +64,27 @@ int16_t QUORL_GapAlignSetUp(
     QuorlExtensionParameters** ext_params_out, QuorlHitSavingParameters** hit_params_out,
     QuorlEffectiveLengthsParameters** eff_len_params_out, QUORL_GapAlignStruct** gap_align_out);
 
+// The records of one search thread, freed together.
+struct SearchRecords {
+  QuorlScoringParameters* score_params = nullptr;
+  QuorlExtensionParameters* ext_params = nullptr;
+  QuorlHitSavingParameters* hit_params = nullptr;
+  QuorlEffectiveLengthsParameters* eff_len_params = nullptr;
+  QUORL_GapAlignStruct* gap_align = nullptr;
+
+  SearchRecords() = default;
+  SearchRecords(const SearchRecords&) = delete;
+  SearchRecords& operator=(const SearchRecords&) = delete;
+  ~SearchRecords();
+
+  // Makes them by QUORL_GapAlignSetUp, once.
+  int16_t set_up(QuorlProgramNumber program, const QuorlSeqSrc* seq_src,
+                 const QuorlScoringOptions* scoring_options,
+                 const QuorlEffectiveLengthsOptions* eff_len_options,
+                 const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+                 QuorlQueryInfo* query_info, QuorlScoreBlk* sbp);
+};
+
 // Finds the pattern's occurrences in the query and stores them in the query information.
 int16_t Quorl_SetPHIPatternInfo(QuorlProgramNumber program, const SPHIPatternSearchBlk* pattern,
                                 const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments,

@@ -6,7 +6,7 @@
 #include <span>
 #include <utility>
 
-#include "runtime/workers.h"
+#include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
@@ -325,7 +325,8 @@ SubjectContexts contexts_of(const SubjectSearch& search, const QuorlQueryInfo* q
       subject->owns_mixed_frame = true;
     }
     FrameTranslator& translator = search.aux->translator;
-    translator.translate(subject->sequence, subject->length, subject->genetic_code);
+    translator.translate(subject->sequence, subject->length, subject->genetic_code,
+                         search.aux->word_state->thread_count);
     const int32_t strand = out_of_frame ? 0 : subject->strand_choice;
     add_frames(translator.buffer(), translator.offsets().data(), strand == 2 ? 3 : 0,
                strand == 1 ? 2 : kFrameCount - 1);

@@ -5,6 +5,7 @@
 #include <cctype>
 #include <cstring>
 
+#include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
@@ -78,22 +79,10 @@ std::array<int32_t, kFrameCount + 1> frame_offsets(int32_t length) {
   return offsets;
 }
 
-// All six frames in one pass over the packed bases. The codon that starts at base i belongs to
-// forward frame i % 3 and, read backwards, to reverse frame (length - 3 - i) % 3.
-void translate_six_frames(const uint8_t* packed, int32_t length, const CodonTable& forward,
-                          const CodonTable& reverse, uint8_t* buffer,
-                          const std::array<int32_t, kFrameCount + 1>& offsets) {
-  for (int32_t offset : offsets) buffer[offset] = kProtSentinel;
+// Translates the codons of some packed bases, in all phases.
+void translate_codons(const uint8_t* packed, int32_t length, const CodonTable& forward,
+                      const CodonTable& reverse, FrameWriters to) {
   const int32_t codons = length - 2;
-  if (codons < 1) return;
-
-  FrameWriters to;
-  for (int phase = 0; phase < 3; ++phase) {
-    to.plus[phase] = buffer + offsets[phase] + 1;
-    const int32_t first = std::max(codons - 1 - phase, 0);  // the phase's first codon, from the end
-    to.minus[phase] = buffer + offsets[3 + first % 3] + 1 + first / 3;
-  }
-
   int32_t start = translate_blocks(packed, length, forward, reverse, &to);
   const int32_t bytes = length / 4;
   for (int32_t at = start / 4; at + 4 <= bytes && start + 12 <= codons; at += 3, start += 12) {
@@ -114,6 +103,30 @@ void translate_six_frames(const uint8_t* packed, int32_t length, const CodonTabl
     *to.plus[start % 3]++ = forward[codon];
     *to.minus[start % 3]-- = reverse[codon];
   }
+}
+
+// All six frames in one pass over the packed bases, of which each thread takes some. The codon that
+// starts at base i belongs to forward frame i % 3 and, read backwards, to reverse frame
+// (length - 3 - i) % 3.
+void translate_six_frames(const uint8_t* packed, int32_t length, const CodonTable& forward,
+                          const CodonTable& reverse, uint8_t* buffer,
+                          const std::array<int32_t, kFrameCount + 1>& offsets,
+                          int32_t thread_count = 1) {
+  constexpr int32_t kPiece = 12 << 14;  // bases: whole bytes and codons
+  for (int32_t offset : offsets) buffer[offset] = kProtSentinel;
+  const int32_t codons = length - 2;
+  if (codons < 1) return;
+  share_work(thread_count, static_cast<size_t>((codons - 1) / kPiece + 1), [&](size_t piece) {
+    const int32_t start = static_cast<int32_t>(piece) * kPiece;
+    FrameWriters to;
+    for (int phase = 0; phase < 3; ++phase) {
+      to.plus[phase] = buffer + offsets[phase] + 1 + start / 3;
+      const int32_t first = std::max(codons - 1 - phase, 0);  // of the phase, from the end
+      to.minus[phase] = buffer + offsets[3 + first % 3] + 1 + first / 3 - start / 3;
+    }
+    translate_codons(packed + start / 4, std::min(kPiece + 2, length - start), forward, reverse,
+                     to);
+  });
 }
 
 // Entry i is the letter i / 3 of frame i % 3, sentinels included: length + 1 entries.
@@ -212,8 +225,8 @@ int32_t QUORL_TranslateCompressedSequence(const uint8_t* table, int32_t length,
   return count;
 }
 
-void FrameTranslator::translate(const uint8_t* packed, int32_t length,
-                                const uint8_t* genetic_code) {
+void FrameTranslator::translate(const uint8_t* packed, int32_t length, const uint8_t* genetic_code,
+                                int32_t thread_count) {
   if (genetic_code != tables_of_) {
     forward_ = codon_table(genetic_code, false);
     reverse_ = codon_table(genetic_code, true);
@@ -224,7 +237,7 @@ void FrameTranslator::translate(const uint8_t* packed, int32_t length,
   buffer_.reserve(size + 2 * kPadding);
   std::fill_n(buffer_.bytes(), kPadding, kProtSentinel);
   std::fill_n(buffer() + size, kPadding, kProtSentinel);
-  translate_six_frames(packed, length, forward_, reverse_, buffer(), offsets_);
+  translate_six_frames(packed, length, forward_, reverse_, buffer(), offsets_, thread_count);
 }
 
 int16_t QUORL_CreateMixedFrameDNATranslation(QuorlSequenceBlk* query,

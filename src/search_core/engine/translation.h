@@ -43,7 +43,8 @@ int32_t QUORL_TranslateCompressedSequence(const uint8_t* table, int32_t length,
 class FrameTranslator {
  public:
   // The result lies as QUORL_GetAllTranslations describes it, until the next call.
-  void translate(const uint8_t* packed, int32_t length, const uint8_t* genetic_code);
+  void translate(const uint8_t* packed, int32_t length, const uint8_t* genetic_code,
+                 int32_t thread_count = 1);
   uint8_t* buffer() const { return buffer_.bytes() + kPadding; }
   const std::array<int32_t, kFrameCount + 1>& offsets() const { return offsets_; }
 

@@ -6,7 +6,7 @@
 #include <optional>
 #include <utility>
 
-#include "runtime/workers.h"
+#include "runtime/threads/workers.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"

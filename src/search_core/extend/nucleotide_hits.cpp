@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "runtime/workers.h"
+#include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "runtime/workers.h"
+#include "runtime/threads/workers.h"
 #include "search_core/composition/rescore_hits.h"
 #include "search_core/engine/containers.h"
 #include "search_core/engine/effective_lengths.h"
@@ -630,27 +630,15 @@ int16_t Quorl_RunTracebackSearch(
     const PSIQuorlOptions* psi_options, QuorlScoreBlk* sbp, QuorlHSPStream* stream,
     const QuorlProfileDbInfo* profile_db, const SPHIPatternSearchBlk* pattern_blk,
     Quorl_HSPResults** results, int32_t thread_count) {
-  QuorlScoringParameters* score_params = nullptr;
-  QuorlExtensionParameters* ext_params = nullptr;
-  QuorlHitSavingParameters* hit_params = nullptr;
-  QuorlEffectiveLengthsParameters* eff_len_params = nullptr;
-  QUORL_GapAlignStruct* gap_align = nullptr;
-  int16_t status = QUORL_GapAlignSetUp(program, seq_src, score_options, eff_len_options,
-                                       ext_options, hit_options, query_info, sbp, &score_params,
-                                       &ext_params, &hit_params, &eff_len_params, &gap_align);
-  if (status == 0) {
-    QuorlHSPStreamClose(stream);
-    status =
-        QUORL_ComputeTraceback(program, stream, query, query_info, seq_src, gap_align, score_params,
-                               ext_params, hit_params, eff_len_params, db_options, psi_options,
-                               profile_db, pattern_blk, results, nullptr, nullptr, thread_count);
-  }
-  QUORL_GapAlignStructFree(gap_align);
-  QuorlScoringParametersFree(score_params);
-  QuorlExtensionParametersFree(ext_params);
-  QuorlHitSavingParametersFree(hit_params);
-  QuorlEffectiveLengthsParametersFree(eff_len_params);
-  return status;
+  SearchRecords made;
+  const int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
+                                     hit_options, query_info, sbp);
+  if (status != 0) return status;
+  QuorlHSPStreamClose(stream);
+  return QUORL_ComputeTraceback(program, stream, query, query_info, seq_src, made.gap_align,
+                                made.score_params, made.ext_params, made.hit_params,
+                                made.eff_len_params, db_options, psi_options, profile_db,
+                                pattern_blk, results, nullptr, nullptr, thread_count);
 }
 
 }  // namespace quorl

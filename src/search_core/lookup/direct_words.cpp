@@ -13,8 +13,11 @@ namespace {
 constexpr int32_t kLetters = 28;
 constexpr int32_t kBits = 5;
 constexpr int32_t kWordLength = DirectWords::kWordLength;
-constexpr int32_t kNoWord = -10000;  // no word begins there
-constexpr int32_t kLimit = 4000;     // of a score, so that a word's sum fits into 16 bits
+// Either makes a word's sum negative whatever the others add, and all together fit into 16 bits.
+constexpr int32_t kNoWord = -10000;  // none begins there
+constexpr int32_t kLowestScore = -4000;
+static_assert(kLowestScore + (kWordLength - 1) * DirectWords::kHighestScore < 0);
+static_assert(kNoWord + kWordLength * kLowestScore >= INT16_MIN);
 
 using Lanes = int16_t __attribute__((vector_size(32)));
 constexpr int32_t kLanes = sizeof(Lanes) / sizeof(int16_t);
@@ -86,8 +89,7 @@ DirectWords::DirectWords(int32_t threshold, ScoreRows matrix, const QuorlSequenc
   for (size_t letter = 0; letter < kLetters; ++letter) {
     int16_t* const scores = scores_.data() + letter * stride_;
     for (int32_t q = 0; q < query_length_; ++q) {
-      scores[q] =
-          static_cast<int16_t>(std::clamp(matrix[query->sequence[q]][letter], -kLimit, kLimit));
+      scores[q] = static_cast<int16_t>(std::max(matrix[query->sequence[q]][letter], kLowestScore));
     }
   }
   int16_t* const places = scores_.data() + kLetters * stride_;

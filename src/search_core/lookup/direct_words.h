@@ -15,6 +15,7 @@ namespace quorl {
 class DirectWords {
  public:
   static constexpr int32_t kWordLength = 5;
+  static constexpr int32_t kHighestScore = 100;  // of two letters
 
   DirectWords(int32_t threshold, ScoreRows matrix, const QuorlSequenceBlk* query,
               const QuorlSeqLoc* ranges);

@@ -1,5 +1,6 @@
 #include "search_core/lookup/protein_words.h"
 
+#include <algorithm>
 #include <type_traits>
 
 #include "search_core/engine/options.h"
@@ -31,6 +32,8 @@ class FoundIn {
     }
   }
 
+  int32_t highest_score() const { return std::ranges::max(ranked_, {}, &RankedRow::best).best(); }
+
   template <class Add>
   void visit(size_t word, const Add& add) {
     int32_t self_score = 0;
@@ -51,13 +54,14 @@ class FoundIn {
   NeighbourWords words_;
 };
 
-// Whether lists of neighbours are longer than worthwhile, by the query's first words.
-bool has_too_many_neighbours(const QuorlAaLookupTable& table, ScoreRows matrix,
-                             const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
+// Whether to list the neighbours is more work than to do without, by the query's first words.
+bool is_better_direct(const QuorlAaLookupTable& table, ScoreRows matrix,
+                      const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
   constexpr int32_t kTested = 16;
   constexpr int64_t kTooMany = 5000;
   if (table.word_length != DirectWords::kWordLength) return false;
   FoundIn found_in(table, matrix);
+  if (found_in.highest_score() > DirectWords::kHighestScore) return false;
   int32_t tested = 0;
   int64_t cells = 0;
   visit_query_words(table.word_length, kBits, table.word_length, query, ranges,
@@ -86,6 +90,7 @@ OffsetLists index_by_letters(const QuorlAaLookupTable& table, ScoreRows matrix,
       found_in.visit(word,
                      [&](size_t cell) { cells.offsets.push_back(static_cast<int32_t>(cell)); });
     }
+    if (cells.offsets.size() > INT32_MAX) throw std::bad_alloc();
     cells.ends[word] = static_cast<int32_t>(cells.offsets.size());
   }
 
@@ -157,7 +162,7 @@ void QuorlAaLookupIndexQuery(QuorlAaLookupTable* table, ScoreRows matrix,
                              const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments) {
   if (table->use_pssm) {
     table->offset_chains = index_by_positions(*table, matrix, lookup_segments);
-  } else if (has_too_many_neighbours(*table, matrix, query, lookup_segments)) {
+  } else if (is_better_direct(*table, matrix, query, lookup_segments)) {
     table->direct = std::make_unique<DirectWords>(table->threshold, matrix, query, lookup_segments);
   } else {
     table->offset_chains = index_by_letters(*table, matrix, query, lookup_segments);

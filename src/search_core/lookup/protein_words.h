@@ -77,7 +77,7 @@ struct QuorlAaLookupTable {
   int64_t offset_count;                 // of all words
   bool use_pssm;                        // built from a position-specific matrix
   OffsetLists offset_chains;            // between indexing and finalisation
-  std::unique_ptr<DirectWords> direct;  // in place of all that follows
+  std::unique_ptr<DirectWords> direct;  // in place of any lists
   ECellWidth cell_width;                // which of the two backbones is in use
   AaBackbone<AaLookupCell> wide;
   AaBackbone<AaLookupNarrowCell> narrow;

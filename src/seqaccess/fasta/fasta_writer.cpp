@@ -15,7 +15,7 @@
 #include "objects/organism.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"

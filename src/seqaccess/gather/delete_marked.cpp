@@ -5,7 +5,7 @@
 #include "objects/descriptor.h"
 #include "objects/entry.h"
 #include "objects/exchange/submission.h"
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/graph.h"
 #include "objects/sequence.h"
 #include "objmgr/entity_ids.h"

@@ -10,7 +10,7 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/load_cache.h"
 #include "objmgr/locked_entity.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/gather/item_walk.h"
 #include "seqaccess/gather/measure_feature.h"

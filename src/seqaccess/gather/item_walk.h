@@ -7,7 +7,7 @@
 #include "objects/annotation.h"
 #include "objects/entry.h"
 #include "objects/exchange/submission.h"
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/graph.h"
 #include "objects/location.h"
 #include "objects/registry_hooks.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "objects/feature.h"
-#include "objects/gene_rna_protein.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/record.h"

@@ -2,9 +2,9 @@
 
 #include <atomic>
 
-#include "objects/feature_definitions.h"
+#include "objects/features/feature_definitions.h"
 #include "objmgr/entity_ids.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/gather/item_walk.h"
 

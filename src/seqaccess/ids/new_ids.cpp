@@ -6,9 +6,9 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "runtime/locks.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
-#include "runtime/value_node.h"
+#include "runtime/threads/locks.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

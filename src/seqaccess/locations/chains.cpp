@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "objects/ids/seqid.h"
-#include "runtime/value_node.h"
+#include "runtime/lists/value_node.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 

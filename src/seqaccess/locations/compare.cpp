@@ -1,6 +1,6 @@
 // How two locations lie to each other, and whether one is valid (seqloc.h).
 #include "objects/ids/seqid.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"

@@ -5,9 +5,9 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
-#include "runtime/value_node.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
 

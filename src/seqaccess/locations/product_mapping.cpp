@@ -4,8 +4,8 @@
 
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
-#include "runtime/value_node.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"

@@ -5,7 +5,7 @@
 #include "objects/alignment.h"
 #include "objects/general.h"
 #include "objects/location.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/location_text.h"
@@ -64,8 +64,10 @@ bool GetBestScoreAndEvalueFromScorePtr(const Score* scores, int32_t* score, doub
                                        double* evalue, int32_t* number) {
   bool any_score = false, any_evalue = false, any_bit_score = false;
   for (const Score& entry : each(scores)) {
-    const char* name = entry.id ? entry.id->str : nullptr;
-    auto named = [name](const char* text) { return Qel_StringICmp(name, text) == 0; };
+    const char* name = entry.id && entry.id->str ? entry.id->str : "";
+    auto named = [name](const char* text) {
+      return to_lower(*name) == *text && Qel_StringICmp(name, text) == 0;
+    };
     if (named("score")) {
       if (entry.value.int_value > *score) {
         *score = entry.value.int_value;

@@ -8,7 +8,7 @@
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"

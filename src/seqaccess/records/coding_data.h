@@ -1,7 +1,7 @@
 // What a coding region says of its codons.
 #pragma once
 
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 
 namespace quorl {
 

@@ -1,11 +1,11 @@
 #include "seqaccess/records/coding_regions.h"
 
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/location.h"
 #include "objects/visitors.h"
 #include "runtime/asn/stream_copy.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
-#include "runtime/value_node.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
 

@@ -10,7 +10,7 @@
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "runtime/byte_store.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/alphabet.h"

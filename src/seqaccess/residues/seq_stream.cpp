@@ -18,7 +18,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/byte_store.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/alphabet.h"
@@ -210,13 +210,16 @@ class Streamer {
     return count;
   }
 
-  // Residues start to stop, which lie in the block that begins with residue `at`.
-  int32_t block(std::span<const uint8_t> bytes, uint8_t code, const SeqMapTable* map, int32_t at,
+  // Residues start to stop, which lie in the block that begins with residue `begin`.
+  int32_t block(std::span<const uint8_t> bytes, uint8_t code, const SeqMapTable* map, int32_t begin,
                 int32_t start, int32_t stop, bool minus, bool nucleotide) {
-    const size_t first_byte = at / residues_per_byte(code);
-    if (first_byte >= bytes.size()) return 0;
+    const int32_t per_byte = residues_per_byte(code);
+    if (size_t(begin / per_byte) >= bytes.size()) return 0;
+    // Only the bytes that hold them are read; the first one begins with residue `at`.
+    const size_t first_byte = std::min<size_t>(start / per_byte, bytes.size());
+    const int32_t at = int32_t(first_byte) * per_byte;
     const auto stored =
-        bytes.subspan(first_byte, std::min<size_t>(kBlockBytes, bytes.size() - first_byte));
+        bytes.subspan(first_byte, std::min<size_t>(stop / per_byte + 1, bytes.size()) - first_byte);
     char letters[4 * kBlockBytes + 1];
     char* end = letters;
     const bool turned = minus && code == SEQCODE_ZORV2NA;

@@ -4,12 +4,12 @@
 #include <map>
 #include <memory>
 
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/genetic_code.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "runtime/locks.h"
 #include "runtime/record.h"
+#include "runtime/threads/locks.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/seq_port.h"
 

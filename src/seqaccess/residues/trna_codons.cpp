@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "objects/gene_rna_protein.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/residue_codes.h"
 #include "seqaccess/residues/translate.h"
 

@@ -1,9 +1,9 @@
 #include "seqaccess/titles/feature_title.h"
 
 #include "objects/descriptor.h"
-#include "objects/feature.h"
-#include "objects/feature_label.h"
-#include "objects/gene_rna_protein.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_label.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/ids/seqid.h"
 #include "objects/organism.h"
 #include "objects/visitors.h"

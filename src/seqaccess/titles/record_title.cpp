@@ -2,7 +2,7 @@
 
 #include "objects/database_blocks.h"
 #include "objects/descriptor.h"
-#include "objects/feature.h"
+#include "objects/features/feature.h"
 #include "objects/general.h"
 #include "objects/location.h"
 #include "objects/organism.h"

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <utility>
 
-#include "runtime/error_log.h"
-#include "runtime/files.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/files/files.h"
 #include "seqdb/mapped_file.h"
 
 namespace quorl {

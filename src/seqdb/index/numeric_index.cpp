@@ -1,7 +1,7 @@
 // Sorted indexes with numbers as keys (sorted_index.h).
 #include <algorithm>
 
-#include "runtime/error_log.h"
+#include "runtime/errors/error_log.h"
 #include "seqdb/index/index_file.h"
 #include "seqdb/index/sorted_index.h"
 

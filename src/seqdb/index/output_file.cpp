@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 
 namespace quorl {
 

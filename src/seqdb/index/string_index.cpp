@@ -3,7 +3,7 @@
 #include <charconv>
 #include <string_view>
 
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 #include "seqdb/index/index_file.h"
 #include "seqdb/index/sorted_index.h"

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string_view>
 
-#include "runtime/error_log.h"
+#include "runtime/errors/error_log.h"
 #include "seqdb/index/output_file.h"
 #include "seqdb/mapped_file.h"
 

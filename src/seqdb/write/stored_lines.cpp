@@ -6,9 +6,9 @@
 
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
-#include "runtime/value_node.h"
 #include "seqdb/volume_format.h"
 
 namespace quorl {

@@ -8,8 +8,8 @@
 #include "objects/definition_line.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
-#include "runtime/error_log.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 
 namespace quorl {

@@ -7,7 +7,7 @@
 #include "runtime/asn/stream_copy.h"
 #include "runtime/asn/value_lists.h"
 #include "runtime/byte_store.h"
-#include "runtime/files.h"
+#include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "tests/runtime/asn/sample.h"

@@ -7,10 +7,10 @@
 
 #include "runtime/asn/dtd_printer.h"
 #include "runtime/asn/type_printer.h"
-#include "runtime/config_values.h"
-#include "runtime/error_log.h"
-#include "runtime/error_post.h"
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/memory.h"
+#include "runtime/settings/config_values.h"
 #include "tests/runtime/asn/sample.h"
 #include "tests/test_directory.h"
 

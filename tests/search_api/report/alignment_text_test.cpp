@@ -8,7 +8,7 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
-#include "runtime/value_node.h"
+#include "runtime/lists/value_node.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
 #include "search_api/report/display/annotation_marks.h"

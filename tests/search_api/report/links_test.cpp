@@ -5,7 +5,7 @@
 #include "objects/alignment.h"
 #include "objects/annotation.h"
 #include "objects/descriptor.h"
-#include "runtime/config_values.h"
+#include "runtime/settings/config_values.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"

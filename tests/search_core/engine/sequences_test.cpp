@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "tests/random_sequences.h"
 #include "tests/search_core/memory_search.h"
 
 namespace quorl {
@@ -151,6 +152,25 @@ TEST(Translation, AllFramesAreTheSameFromPackedAndUnpackedBases) {
                                       packed_mixed, plain_offsets, packed_offsets}) {
       std::free(block);
     }
+  }
+}
+
+TEST(Translation, ThreadsShareALongSubject) {
+  const auto code = testing::standard_genetic_code();
+  testing::RandomSequences random;
+  std::string bases = random.dna(400000);
+  for (int i = 0; i < 3; ++i, bases += 'G') {
+    const int32_t length = static_cast<int32_t>(bases.size());
+    const auto sets = sets_of(bases);
+    uint8_t *packed, *frames;
+    int32_t* offsets;
+    QUORL_PackDNA(sets.data(), length, kEncodingZorv4na, &packed);
+    QUORL_GetAllTranslations(sets.data(), kEncodingZorv4na, length, code.data(), &frames, &offsets,
+                             nullptr);
+    FrameTranslator translator;
+    translator.translate(packed, length, code.data(), 4);
+    EXPECT_TRUE(std::equal(frames, frames + offsets[6] + 1, translator.buffer())) << length;
+    for (void* block : std::initializer_list<void*>{packed, frames, offsets}) std::free(block);
   }
 }
 

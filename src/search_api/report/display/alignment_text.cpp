@@ -80,13 +80,15 @@ TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPai
                   .sequence = pair.target};
   for (TextRow* row : {&query, &subject}) mark_shifts(pair.shifts, row->sequence);
   if (display.translated_query) std::swap(query, subject);
-  return {.master = std::move(query),
-          .others = {std::move(subject)},
-          .marked = display.marked,
-          .is_protein = pair.is_protein,
-          .matrix = display.matrix,
-          .master_last = display.translated_query,
-          .out_of_frame = display.out_of_frame};
+  TextRows rows{.master = std::move(query),
+                .others = {},
+                .marked = display.marked,
+                .is_protein = pair.is_protein,
+                .matrix = display.matrix,
+                .master_last = display.translated_query,
+                .out_of_frame = display.out_of_frame};
+  rows.others.push_back(std::move(subject));
+  return rows;
 }
 
 void add_header(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
@@ -94,7 +96,9 @@ void add_header(const Display& display, const SeqAlign* hit, const AlignedPair& 
   const bool out_of_frame = display.out_of_frame;
   const bool has_links = display.has(kHtml) && !follower;
   const std::string ranges = has_links ? subject_ranges(hit) : "";
-  Bioseq* subject = BioseqLockById(pair.target.id);
+  // Below the first header only links ask for the subject.
+  const bool needs_subject = !follower || display.has(kHtml);
+  Bioseq* subject = needs_subject ? BioseqLockById(pair.target.id) : nullptr;
   FormatScoreFunc(
       {.options = display.options,
        .line_len = out_of_frame ? kFrameshiftHeaderWidth : int16_t(display.line_len + margin),
@@ -131,22 +135,28 @@ bool add_pair(const Display& display, const SeqAlign* hit, bool follower, std::s
 
 // A shifted frame that can't be shown ends the report.
 bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
+  constexpr size_t kMostText = 1 << 16;
   bool shown = false;
   const SeqAlign* previous = nullptr;
   std::string text;
+  auto write = [&] {
+    fwrite(text.data(), 1, text.size(), fp);
+    text.clear();
+  };
   for (const SeqAlign& align : each(aligns)) {
     bool follower = previous && same_subject(previous, &align);
     for (const SeqAlign& hit : hits_of(&align)) {
-      text.clear();
       if (add_pair(display, &hit, follower, text)) {
-        fwrite(text.data(), 1, text.size(), fp);
         follower = shown = true;
+        if (text.size() >= kMostText) write();
       } else if (display.out_of_frame) {
+        write();
         return false;
       }
     }
     previous = &align;
   }
+  write();
   return shown;
 }
 

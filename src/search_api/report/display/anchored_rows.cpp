@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <map>
 
-#include "runtime/heap_sort.h"
+#include "runtime/lists/heap_sort.h"
 
 namespace quorl {
 

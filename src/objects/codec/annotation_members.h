@@ -1,0 +1,22 @@
+// The descriptors and annotations of a sequence or set, as members of its record (codec.h).
+#pragma once
+
+#include "objects/annotation.h"
+#include "objects/codec/codec.h"
+#include "objects/descriptor.h"
+
+namespace quorl {
+
+inline constexpr auto& descriptor_list =
+    by_functions<SeqDescr, SeqDescrAsnRead, SeqDescrAsnWrite, SeqDescrFree>;
+
+class AnnotationList final : public Like<list<kSeqAnnot>> {
+ public:
+  bool read(void* field, AsnIo* in, AsnType* type) const override {
+    Pointer::store(field, SeqAnnotSetAsnRead(in, type, asn_elements(type)));
+    return Pointer::pointer_in(field);
+  }
+};
+inline constexpr AnnotationList annotation_list;
+
+}  // namespace quorl

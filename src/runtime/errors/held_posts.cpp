@@ -1,0 +1,35 @@
+#include "runtime/errors/held_posts.h"
+
+#include <utility>
+
+namespace quorl {
+
+namespace {
+
+thread_local std::vector<ErrorDescription> held;
+
+int hold(const ErrorDescription* post) {
+  held.push_back(*post);
+  return 1;
+}
+
+}  // namespace
+
+HeldPosts::HeldPosts() : handler_(Qel_ErrSetHandler(hold)), log_level_(ErrSetLogLevel(SEV_MAX)) {}
+
+HeldPosts::~HeldPosts() {
+  held.clear();
+  ErrSetLogLevel(log_level_);
+  Qel_ErrSetHandler(handler_);
+}
+
+std::vector<ErrorDescription> HeldPosts::take() { return std::exchange(held, {}); }
+
+void post_again(const ErrorDescription& post) {
+  ErrorRecord& record = error_record();
+  auto user_strings = std::exchange(record.last, post).user_strings;
+  Qel_ErrPostStr(post.severity, post.code, post.subcode, post.text.c_str());
+  record.last.user_strings = std::move(user_strings);
+}
+
+}  // namespace quorl

@@ -1,0 +1,29 @@
+// Keeps back what a thread posts while it works ahead of its turn.
+#pragma once
+
+#include <vector>
+
+#include "runtime/errors/error_record.h"
+
+namespace quorl {
+
+// While it lives, posts of its thread are neither logged nor shown, and fatal ones don't end the
+// program. Must not be nested.
+class HeldPosts {
+ public:
+  HeldPosts();
+  ~HeldPosts();
+  HeldPosts(const HeldPosts&) = delete;
+  HeldPosts& operator=(const HeldPosts&) = delete;
+
+  std::vector<ErrorDescription> take();
+
+ private:
+  ErrorHandler handler_;  // what to go back to
+  int16_t log_level_;
+};
+
+// Posts as if the problem had come up now.
+void post_again(const ErrorDescription& post);
+
+}  // namespace quorl

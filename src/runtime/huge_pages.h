@@ -1,0 +1,16 @@
+// Memory in large pieces. To take a large block from the system page by page can cost more than to
+// fill it.
+#pragma once
+
+#include <cstddef>
+
+namespace quorl {
+
+// Asks for the parts of a new block in huge pages, where the system has them. Only a wish: without
+// it all works, too.
+void prefer_huge_pages(void* block, size_t size);
+
+// The same for what a new thread will allocate, in programs that process_main starts.
+void prefer_huge_pages_for_thread();
+
+}  // namespace quorl

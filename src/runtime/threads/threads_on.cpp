@@ -1,0 +1,3 @@
+#include "runtime/threads/thread_build.h"
+
+bool quorl::threads_available = true;

@@ -1,0 +1,28 @@
+// Work that several threads share.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+
+namespace quorl {
+
+// Runs work(0) ... work(count - 1) at the same time and waits for all; work(0) runs in the calling
+// thread. What one of them throws is thrown again here. Work for which the system has no thread is
+// done by the caller after its own, so no part may wait for one that has not begun.
+//
+// Calls that run at the same time share the threads: together they never run more parts at once
+// than the largest of them has, but for the callers' own.
+//
+// Threads wait for the next call when they are done: starting them anew costs more than many a
+// piece of work.
+void run_workers(int32_t count, const std::function<void(int32_t)>& work);
+
+// Calls work(0) ... work(count - 1) from up to `threads` threads, each of which takes the next
+// piece until none is left.
+void share_work(int32_t threads, size_t count, const std::function<void(size_t)>& work);
+
+// Ends the waiting threads. Later calls start new ones.
+void release_workers();
+
+}  // namespace quorl

@@ -1,3 +1,0 @@
-#include "runtime/thread_build.h"
-
-bool quorl::threads_available = false;
