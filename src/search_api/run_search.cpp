@@ -88,6 +88,21 @@ class Search {
     return 0;
   }
 
+  // The search does it itself when it wasn't done before.
+  int16_t build_lookup_table() {
+    if (lookup_) return 0;
+    const QuorlProgramNumber program = options_->program;
+    int16_t status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
+                                         lookup_segments_, score_block_, &lookup_, profile_.info(),
+                                         &engine_messages_);
+    if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
+      status = Quorl_SetPHIPatternInfo(program, lookup_table<SPHIPatternSearchBlk>(lookup_), query_,
+                                       lookup_segments_, query_info_, &engine_messages_);
+    }
+    take_messages(status);
+    return status;
+  }
+
   int16_t run(QuorlTabularFormatData* tabular, Quorl_HSPResults** results_out) {
     if (const int16_t failed = build_lookup_table()) return failed;
     make_stream(tabular);
@@ -143,19 +158,6 @@ class Search {
   }
 
  private:
-  int16_t build_lookup_table() {
-    const QuorlProgramNumber program = options_->program;
-    int16_t status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
-                                         lookup_segments_, score_block_, &lookup_, profile_.info(),
-                                         &engine_messages_);
-    if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
-      status = Quorl_SetPHIPatternInfo(program, lookup_table<SPHIPatternSearchBlk>(lookup_), query_,
-                                       lookup_segments_, query_info_, &engine_messages_);
-    }
-    take_messages(status);
-    return status;
-  }
-
   int16_t fail(int16_t status, const char* text) {
     SQuorlMessageWrite(&summary_->error, SEV_ERROR, text, nullptr, false);
     return status;
@@ -307,6 +309,8 @@ int16_t DatabaseSearch::prepare(const ValNode* masks, const Quorl_PsiCheckpointL
   if (!usable || state_->summary->error) return -1;
   return set_up_search(*state_->steps, state_->queries, options, masks, checkpoint, masks_out);
 }
+
+int16_t DatabaseSearch::build_lookup_table() { return state_->steps->build_lookup_table(); }
 
 int16_t DatabaseSearch::search(QuorlTabularFormatData* tabular) {
   Quorl_HSPResults* results = nullptr;

@@ -34,8 +34,9 @@ int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc
                              SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
                              Quorl_SummaryReturn* summary);
 
-// A search of a database in its three steps, each after the one before has given 0. The second asks
-// for no records, so that another thread can take it while other batches are prepared and reported.
+// A search of a database in its steps, each after the one before has given 0. The search and the
+// table of the queries' words ask for no records, so that other threads can make them while other
+// batches are prepared and reported.
 class DatabaseSearch {
  public:
   // All but the name of the database must live as long as the search.
@@ -45,6 +46,7 @@ class DatabaseSearch {
 
   int16_t prepare(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                   ValNode** masks_out);
+  int16_t build_lookup_table();  // a step that may be left out: the search does it, too
   int16_t search(QuorlTabularFormatData* tabular);
   // All alignments; or those of one query, as a chain that is the caller's.
   int16_t make_alignments(SQuorlSeqalignArray** aligns_out);

@@ -7,6 +7,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <semaphore>
 #include <string>
 #include <utility>
 #include <vector>
@@ -239,6 +240,8 @@ class SearchRun {
       std::unique_ptr<Batch> batch;
       std::unique_ptr<Background> search;
     };
+    const size_t most = batches_at_once();
+    std::counting_semaphore turns(static_cast<ptrdiff_t>(most));  // one more batch gets ready
     std::deque<Started> started;
     auto oldest = [&] {
       Started first = std::exchange(started.front(), {});
@@ -246,7 +249,6 @@ class SearchRun {
       first.search->finish();
       return std::move(first.batch);
     };
-    const size_t most = batches_at_once();
     for (;;) {
       std::vector<ErrorDescription> posts;
       std::unique_ptr<Batch> next = next_batch(file, &posts);
@@ -259,9 +261,14 @@ class SearchRun {
         if (!next) return true;
       }
       std::unique_ptr<Batch> done;
-      if (started.size() == most) done = oldest();
+      if (started.size() > most) done = oldest();
       Batch* batch = next.get();
-      auto search = std::make_unique<Background>([this, batch] { this->search(*batch); });
+      auto search = std::make_unique<Background>([this, batch, &turns] {
+        if (batch->status == 0) batch->status = batch->search->build_lookup_table();
+        turns.acquire();
+        this->search(*batch);
+        turns.release();
+      });
       started.push_back({std::move(next), std::move(search)});
       if (done && !report(*done)) return false;
     }
