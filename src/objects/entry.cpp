@@ -44,20 +44,11 @@ namespace {
 
 constexpr Unit& unit = entry_unit;
 
-// The members know their set as their parent.
 class SetMembers final : public Like<list<kSeqEntry>> {
  public:
   bool read(void* field, AsnIo* in, AsnType* type) const override {
     BioseqSet& set = RECORD_AROUND(BioseqSet, seq_set, field);
-    SeqEntry** tail = &set.seq_set;
-    return AsnReadList(in, nullptr, type, [&](AsnType* element) {
-      *tail = SeqEntryAsnRead(in, element);
-      if (!*tail) return false;
-      ObjMgrConnect((*tail)->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET,
-                    (*tail)->data.pointer_value, OBJ_BIOSEQSET, &set);
-      tail = &(*tail)->next;
-      return true;
-    });
+    return read_member_entries(in, type, &set.seq_set, OBJ_BIOSEQSET, &set);
   }
 };
 constexpr SetMembers set_members;
@@ -70,8 +61,7 @@ void forget_set(void* set) {
 
 bool register_entry(void* record) {
   auto* entry = static_cast<SeqEntry*>(record);
-  SeqMgrSeqEntry(entry->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET, entry->data.pointer_value,
-                 entry);
+  SeqMgrSeqEntry(entry_item_type(entry), entry->data.pointer_value, entry);
   return true;
 }
 
@@ -122,6 +112,21 @@ SeqEntry* SeqEntryFreeComponents(SeqEntry* entry) {
   return entry;
 }
 
+uint16_t entry_item_type(const SeqEntry* entry) {
+  return entry->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET;
+}
+
+bool read_member_entries(AsnIo* in, AsnType* type, SeqEntry** members, uint16_t parent_type,
+                         void* parent) {
+  return AsnReadList(in, nullptr, type, [&](AsnType* element) {
+    SeqEntry* entry = *members = SeqEntryAsnRead(in, element);
+    if (!entry) return false;
+    ObjMgrConnect(entry_item_type(entry), entry->data.pointer_value, parent_type, parent);
+    members = &entry->next;
+    return true;
+  });
+}
+
 BioseqSet* BioseqSetAsnRead(AsnIo* in, AsnType* type) {
   if (auto* selection = in ? option_of<SetSelection>(in, kSetOptions, kFindOne) : nullptr) {
     return read_selected_set(in, type, *selection);
@@ -161,8 +166,7 @@ auto rank_as_name(const Bioseq& bsp) {
         break;
     }
   }
-  const bool is_nucleotide = bsp.mol == MOL_DNA || bsp.mol == MOL_RNA || bsp.mol == MOL_NA;
-  return std::tuple(has_accession, has_text_id, is_nucleotide, bsp.length);
+  return std::tuple(has_accession, has_text_id, is_nucleotide(bsp.mol), bsp.length);
 }
 
 const Bioseq* best_name(const BioseqSet& set, const Bioseq* best = nullptr) {

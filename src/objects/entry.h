@@ -61,6 +61,9 @@ SeqEntry* SeqEntryNew();
 SeqEntry* SeqEntryFree(SeqEntry*);
 SeqEntry* SeqEntryAsnRead(AsnIo*, AsnType*);
 bool SeqEntryAsnWrite(const SeqEntry*, AsnIo*, AsnType*);
+uint16_t entry_item_type(const SeqEntry*);  // OBJ_BIOSEQ or OBJ_BIOSEQSET, by what it wraps
+// Reads the entries that a set or a submission holds. They know it as their parent.
+bool read_member_entries(AsnIo*, AsnType*, SeqEntry** members, uint16_t parent_type, void* parent);
 // With `parts`, the members go too; without, only what they hold.
 BioseqSet* BioseqSetFreeComponents(BioseqSet*, bool parts);
 SeqEntry* SeqEntryFreeComponents(SeqEntry*);

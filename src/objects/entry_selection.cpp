@@ -87,8 +87,7 @@ class SelectedSet {
       if (taken_) return AsnSkipValue(in_, element);
       SeqEntry* entry = SeqEntryAsnRead(in_, element);
       if (!entry) return true;
-      ObjMgrConnect(entry->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET,
-                    entry->data.pointer_value, OBJ_BIOSEQSET, set_);
+      ObjMgrConnect(entry_item_type(entry), entry->data.pointer_value, OBJ_BIOSEQSET, set_);
       if (is_taken()) {
         kSeqEntry.free_list(set_->seq_set);
         set_->seq_set = taken_ = entry;

@@ -27,6 +27,9 @@ enum : uint8_t {
   MOL_NA = 4,
   MOL_OTHER = 255
 };
+constexpr bool is_nucleotide(uint8_t molecule) {
+  return molecule == MOL_DNA || molecule == MOL_RNA || molecule == MOL_NA;
+}
 enum : uint8_t {
   TOPOLOGY_NOT_SET = 0,
   TOPOLOGY_LINEAR = 1,

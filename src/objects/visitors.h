@@ -43,6 +43,30 @@ void each_feature_in(SeqEntry* entry, Visit visit) {
       [&](Bioseq& sequence) { each_feature(sequence.annot, visit); });
 }
 
+// The first feature that passes the test, or null.
+template <class Test>
+SeqFeat* find_feature(SeqAnnot* annotations, Test test) {
+  for (SeqAnnot& annotation : each(annotations)) {
+    if (annotation.type != ANNOT_FTABLE) continue;
+    for (SeqFeat& feature : each(static_cast<SeqFeat*>(annotation.data))) {
+      if (test(feature)) return &feature;
+    }
+  }
+  return nullptr;
+}
+
+template <class Test>
+SeqFeat* find_feature_in(SeqEntry* entry, Test test) {
+  if (!entry || !entry->data.pointer_value) return nullptr;
+  if (entry->choice == ENTRY_SEQ) return find_feature(record_of<Bioseq>(entry)->annot, test);
+  auto* set = record_of<BioseqSet>(entry);
+  SeqFeat* found = find_feature(set->annot, test);
+  for (SeqEntry* member = set->seq_set; member && !found; member = member->next) {
+    found = find_feature_in(member, test);
+  }
+  return found;
+}
+
 int32_t VisitBioseqsInSep(SeqEntry* entry, void* data, void (*visit)(Bioseq*, void*));
 int32_t VisitSetsInSep(SeqEntry* entry, void* data, void (*visit)(BioseqSet*, void*));
 int32_t VisitFeaturesInSep(SeqEntry* entry, void* data, void (*visit)(SeqFeat*, void*));

@@ -48,7 +48,7 @@ SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {
 
 bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent) {
   if (!entry) return false;
-  const uint16_t type = entry->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET;
+  const uint16_t type = entry_item_type(entry);
   void* data = entry->data.pointer_value;
   SeqMgrSeqEntry(type, data, entry);
   ObjMgrConnect(type, data, parent_type, parent);

@@ -54,8 +54,8 @@ SeqId* GetSeqIdForKX(int32_t kx) {
   for (const SeqId& id : each(sequence ? static_cast<Bioseq*>(sequence->dataptr)->id : nullptr)) {
     if (id.choice == SEQID_KX) continue;
     const int value = worth(id.choice), so_far = best ? worth(best->choice) : 0;
-    const bool first_counts = value == 2;  // of the other kinds it is the last one
-    if (value > so_far || (value == so_far && !first_counts)) best = &id;
+    // Of two of equal worth the last counts, but the first where the worth is 2.
+    if (value > so_far || (value == so_far && value != 2)) best = &id;
   }
   return best ? SeqIdDup(best) : nullptr;
 }

@@ -10,7 +10,7 @@ namespace quorl {
 // it all works, too.
 void prefer_huge_pages(void* block, size_t size);
 
-// The same for what a new thread will allocate, in programs that process_main starts.
+// The same for what the calling thread will allocate, in programs that process_main starts.
 void prefer_huge_pages_for_thread();
 
 }  // namespace quorl

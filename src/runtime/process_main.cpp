@@ -1,7 +1,6 @@
 #include "runtime/process_main.h"
 
 #include <malloc.h>
-#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -28,11 +27,7 @@ void prepare_heap() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 256 << 20);
   mallopt(M_TOP_PAD, 64 << 20);
-  const auto end_of_heap = [] { return static_cast<char*>(sbrk(0)); };
-  char* const old_end = end_of_heap();
-  void* volatile block = std::malloc(2 << 20);  // makes the heap grow
-  std::free(block);
-  prefer_huge_pages(old_end, static_cast<size_t>(end_of_heap() - old_end));
+  prefer_huge_pages_for_thread();
 }
 
 int16_t run(int argc, char** argv) {

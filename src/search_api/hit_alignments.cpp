@@ -1,5 +1,6 @@
 #include "search_api/hit_alignments.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -10,6 +11,7 @@
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/load_cache.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "search_api/frameshift_alignments.h"
@@ -180,21 +182,29 @@ std::string letters_of(Bioseq* sequence) {
   return letters;
 }
 
-// Does the name of a subject lead to it? Another sequence of the database may have the same one, or
-// a sequence that is loaded, as the queries are.
-bool leads_to(const SeqId* name, const ReadDBFILE* database, int32_t oid) {
-  if (SeqId2OrdinalId(database, name) != oid) return false;
+// Does its name lead to a subject, and none of its identifiers to another one? Once a sequence is
+// loaded, it answers to all that it has.
+bool is_known_by(const SeqId* name, const SeqId* ids, const ReadDBFILE* database, int32_t oid) {
+  return std::ranges::all_of(each(ids), [&](const SeqId& id) {
+    const int32_t found = SeqId2OrdinalId(database, &id);
+    return found == oid || (found < 0 && SeqIdComp(&id, name) != SEQID_COMP_SAME);
+  });
+}
+
+// Has a sequence that isn't the subject its name, as a query may have?
+bool is_taken(const SeqId* name, const ReadDBFILE* database, int32_t oid) {
   Bioseq* loaded = BioseqFindCore(name);
-  if (!loaded) return true;
-  if (loaded->length != readdb_get_sequence_length(database, oid)) return false;
+  if (!loaded || ObjMgrIsTemp(loaded)) return false;  // those are loaded by names like this one
+  if (loaded->length != readdb_get_sequence_length(database, oid)) return true;
   const Owned<Bioseq, BioseqFree> stored(readdb_get_bioseq(database, oid));
-  return stored && letters_of(loaded) == letters_of(stored.get());
+  return !stored || letters_of(loaded) != letters_of(stored.get());
 }
 
 // Reports load subjects by the identifiers in their alignments.
 SeqId* subject_name(const SeqId* ids, const ReadDBFILE* database, int32_t oid) {
   Owned<SeqId, SeqIdFree> name(GetTheSeqAlignID(ids));
-  if (leads_to(name.get(), database, oid)) return name.release();
+  const bool is_known = ids && is_known_by(name.get(), ids, database, oid);
+  if (is_known && !is_taken(name.get(), database, oid)) return name.release();
   return SeqIdParse(("gnl|QZ_ORD_ID|" + std::to_string(oid)).c_str());
 }
 
@@ -216,14 +226,13 @@ SQuorlSeqalignArray* SQuorlSeqalignArrayFree(SQuorlSeqalignArray* array) {
   return nullptr;
 }
 
-SeqAlign* query_alignments(QuorlProgramNumber program, const Quorl_HitList* hits,
+SeqAlign* query_alignments(QuorlProgramNumber program, std::span<Quorl_HSPList* const> hits,
                            const SeqLoc* query, const ReadDBFILE* database, const SeqLoc* subjects,
                            bool gapped, bool out_of_frame) {
   ListBuilder<SeqAlignSetFree, SeqAlign> chain;
   const Owned<SeqId, SeqIdFree> query_id(GetTheSeqAlignID(SeqLocId(query)));
   const int32_t query_length = SeqLocLen(query);
-  for (int32_t i = 0; i < hits->list_count; ++i) {
-    Quorl_HSPList* list = hits->lists[i];
+  for (Quorl_HSPList* list : hits) {
     Quorl_HSPListSortByEvalue(list);
     SeqId* ids = nullptr;
     const SeqLoc* subject = nullptr;
@@ -260,8 +269,8 @@ int16_t QUORL_ResultsToSeqAlign(QuorlProgramNumber program, Quorl_HSPResults** r
   for (int32_t i = 0; i < array->num_queries && query; ++i, query = query->next) {
     Quorl_HitList*& hits = (*results)->hit_lists[i];
     if (!hits) continue;
-    array->array[i] =
-        query_alignments(program, hits, query, database, subjects, gapped, out_of_frame);
+    array->array[i] = query_alignments(program, {hits->lists, size_t(hits->list_count)}, query,
+                                       database, subjects, gapped, out_of_frame);
     hits = Quorl_HitListFree(hits);
   }
   *results = Quorl_HSPResultsFree(*results);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "objects/forward.h"
 #include "search_core/engine/program_kind.h"
@@ -28,8 +29,8 @@ int16_t QUORL_ResultsToSeqAlign(QuorlProgramNumber program, Quorl_HSPResults** r
                                 const SeqLoc* subjects, bool gapped, bool out_of_frame,
                                 SQuorlSeqalignArray** array_out);
 
-// The same for the hits of one query, which stay the caller's.
-SeqAlign* query_alignments(QuorlProgramNumber program, const Quorl_HitList* hits,
+// The same for hits of one query, which stay the caller's: a list for each subject.
+SeqAlign* query_alignments(QuorlProgramNumber program, std::span<Quorl_HSPList* const> hits,
                            const SeqLoc* query, const ReadDBFILE* database, const SeqLoc* subjects,
                            bool gapped, bool out_of_frame);
 

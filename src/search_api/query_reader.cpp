@@ -62,9 +62,11 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
   int64_t total = 0;
   while (total <= limit && kept < kBatchQueries) {
     SeqLoc* mask = nullptr;
-    Owned<SeqEntry, SeqEntryFree> entry(FastaToSeqEntryForDb(file, options.nucleotide, nullptr,
+    char* removed = nullptr;
+    Owned<SeqEntry, SeqEntryFree> entry(FastaToSeqEntryForDb(file, options.nucleotide, &removed,
                                                              options.believe_query, prefix.c_str(),
                                                              &number, masks ? &mask : nullptr));
+    const Owned<char> removed_letters(removed);
     if (!entry) {
       if (!feof(file)) {
         post_error("SearchAPI", SEV_FATAL, 1, 0,
@@ -75,12 +77,20 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
     }
     ++read;
     auto* sequence = record_of<Bioseq>(entry.get());
+    const long place = *counter + read - 1;
+    if (removed) {  // positions in the reports don't count them
+      post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld, %s", place, removed);
+    }
     if (sequence->length < 1) {
-      post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld had length %ld",
-                 long(*counter + read - 1), long(sequence->length));
+      post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld had length %ld", place,
+                 long(sequence->length));
     }
     SeqLoc* location = query_location(sequence, options);
     if (!location) {  // the record is freed at once
+      if (sequence->length > 0) {
+        post_error("SearchAPI", SEV_WARNING, 0, 0,
+                   "Sequence number %ld has no letters in the range that was asked for", place);
+      }
       SeqLocFree(mask);
       continue;
     }

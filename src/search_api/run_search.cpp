@@ -276,15 +276,22 @@ int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* che
 }
 
 struct DatabaseSearch::State {
-  State(const SeqLoc* queries, const char* name, const SQuorlOptions* options,
+  State(const SeqLoc* queries, const ReadDBFILE* opened, const SQuorlOptions* options,
         Quorl_SummaryReturn* summary)
       : queries(queries),
         options(options),
         summary(summary),
-        database(readdb_new(name, Quorl_SubjectIsProtein(options->program) ||
-                                      Quorl_SubjectIsPssm(options->program))),
+        database(with_own_cursor(opened)),
         source(ReaddbQuorlSeqSrcAttach(database.get())),
         steps(std::in_place, queries, source.get(), options, summary) {}
+
+  // The same files, gone through from their beginning whatever other searches do.
+  static OwnedReadDB with_own_cursor(const ReadDBFILE* opened) {
+    OwnedReadDB database(readdb_attach(opened));
+    const auto cursor = std::make_shared<ReadDBCursor>();
+    for (ReadDBFILE& volume : each(database.get())) volume.cursor = cursor;
+    return database;
+  }
 
   const SeqLoc* queries;
   const SQuorlOptions* options;
@@ -295,7 +302,7 @@ struct DatabaseSearch::State {
   std::unique_ptr<Quorl_HSPResults, FreedBy<Quorl_HSPResultsFree>> results;
 };
 
-DatabaseSearch::DatabaseSearch(const SeqLoc* queries, const char* database,
+DatabaseSearch::DatabaseSearch(const SeqLoc* queries, const ReadDBFILE* database,
                                const SQuorlOptions* options, Quorl_SummaryReturn* summary)
     : state_(std::make_unique<State>(queries, database, options, summary)) {}
 
@@ -328,14 +335,19 @@ int16_t DatabaseSearch::make_alignments(SQuorlSeqalignArray** aligns_out) {
                                  options->score_options->out_of_frame, aligns_out);
 }
 
-SeqAlign* DatabaseSearch::take_alignments(int32_t query_number, const SeqLoc* query) {
+int32_t DatabaseSearch::subject_count(int32_t query_number) const {
+  const Quorl_HitList* hits = state_->results->hit_lists[query_number];
+  return hits ? hits->list_count : 0;
+}
+
+SeqAlign* DatabaseSearch::take_alignments(int32_t query_number, const SeqLoc* query, int32_t first,
+                                          int32_t count) {
   const SQuorlOptions* options = state_->options;
-  Quorl_HitList*& hits = state_->results->hit_lists[query_number];
-  if (!hits) return nullptr;
+  const std::span hits(state_->results->hit_lists[query_number]->lists + first, size_t(count));
   SeqAlign* aligns =
       query_alignments(options->program, hits, query, state_->database.get(), nullptr,
                        options->score_options->gapped, options->score_options->out_of_frame);
-  hits = Quorl_HitListFree(hits);
+  for (Quorl_HSPList*& list : hits) list = Quorl_HSPListFree(list);
   return aligns;
 }
 
@@ -345,7 +357,10 @@ int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc
                              SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
                              Quorl_SummaryReturn* summary) {
   if (!options || !queries || !database || !summary) return -1;
-  DatabaseSearch search(queries, database, options, summary);
+  const bool is_protein =
+      Quorl_SubjectIsProtein(options->program) || Quorl_SubjectIsPssm(options->program);
+  const OwnedReadDB opened(readdb_new(database, is_protein));
+  DatabaseSearch search(queries, opened.get(), options, summary);
   int16_t status = search.prepare(masks, checkpoint, masks_out);
   if (status == 0) status = search.search(tabular);
   return status != 0 || tabular ? status : search.make_alignments(aligns_out);

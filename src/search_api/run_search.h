@@ -39,8 +39,8 @@ int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc
 // batches are prepared and reported.
 class DatabaseSearch {
  public:
-  // All but the name of the database must live as long as the search.
-  DatabaseSearch(const SeqLoc* queries, const char* database, const SQuorlOptions* options,
+  // All but the database must live as long as the search.
+  DatabaseSearch(const SeqLoc* queries, const ReadDBFILE* database, const SQuorlOptions* options,
                  Quorl_SummaryReturn* summary);
   ~DatabaseSearch();
 
@@ -48,9 +48,13 @@ class DatabaseSearch {
                   ValNode** masks_out);
   int16_t build_lookup_table();  // a step that may be left out: the search does it, too
   int16_t search(QuorlTabularFormatData* tabular);
-  // All alignments; or those of one query, as a chain that is the caller's.
   int16_t make_alignments(SQuorlSeqalignArray** aligns_out);
-  SeqAlign* take_alignments(int32_t query_number, const SeqLoc* query);
+
+  // Or subject after subject, also from several threads: how many a query has hits in, and the
+  // alignments of some of them as a chain that is the caller's. Each can be taken once.
+  int32_t subject_count(int32_t query_number) const;
+  SeqAlign* take_alignments(int32_t query_number, const SeqLoc* query, int32_t first,
+                            int32_t count);
 
  private:
   struct State;

@@ -16,13 +16,11 @@
 #include "objmgr/user_data.h"
 #include "runtime/record.h"
 #include "seqdb/reader.h"
+#include "seqdb/record_build.h"
 
 namespace quorl {
 
 namespace {
-
-constexpr char kProcedureName[] = "ReadDBBioseqFetch";
-constexpr int32_t kLongNucleotide = 100000;
 
 // What to look for: a kx number if the sequence has one that is known.
 const SeqId* best_id(const SeqId* wanted) {
@@ -33,8 +31,10 @@ const SeqId* best_id(const SeqId* wanted) {
   return other && other->choice == SEQID_KX ? other : best;
 }
 
-// The databases that a thread has enabled.
-struct Source {
+}  // namespace
+
+// The databases of one thread.
+struct FetchSource {
   std::string names;
   bool is_protein = false;
   int genetic_code = 0;
@@ -55,6 +55,15 @@ struct Source {
     reader.reset();
     last_read.reset();
   }
+  // The same for one more thread, which doesn't use them yet.
+  FetchSource shared() const {
+    return {.names = names,
+            .is_protein = is_protein,
+            .genetic_code = genetic_code,
+            .leaves_long_out = leaves_long_out,
+            .reader = OwnedReadDB(readdb_attach(reader.get())),
+            .last_read = nullptr};
+  }
   int32_t oid_to_read(const SeqId* id) {
     if (!last_read || SeqIdComp(last_read.get(), id) != SEQID_COMP_SAME) {
       last_read_oid = SeqId2OrdinalId(reader.get(), best_id(id));
@@ -63,7 +72,13 @@ struct Source {
     return last_read_oid;
   }
 };
-thread_local Source source;
+
+namespace {
+
+constexpr char kProcedureName[] = "ReadDBBioseqFetch";
+constexpr int32_t kLongNucleotide = 100000;
+
+thread_local FetchSource source;
 
 void add_genetic_code(Bioseq* sequence, int code) {
   BioSource* origin = BioSourceNew();
@@ -73,24 +88,31 @@ void add_genetic_code(Bioseq* sequence, int code) {
   SeqDescrAddPointer(&sequence->descr, DESCR_SOURCE, origin);
 }
 
-int16_t fetch(ObjMgrProcControl* request) {
-  const SeqId* id = best_id(static_cast<const SeqId*>(request->input_data));
-  if (!id || source.users == 0 || !source.open()) return OMRET_OK;
-  const int32_t oid = SeqId2OrdinalId(source.reader.get(), id);
-  if (oid < 0) return OMRET_OK;
-  if (id->choice == SEQID_KX) readdb_prefer_kx(source.reader.get(), id->data.int_value);
-  const bool is_long = readdb_get_sequence_length(source.reader.get(), oid) >= kLongNucleotide;
+bool read_sequence(const SeqId* id, Bioseq* sequence) {
+  ReadDBFILE* reader = source.reader.get();
+  const int32_t oid = SeqId2OrdinalId(reader, id);
+  if (oid < 0) return false;
+  if (id->choice == SEQID_KX) readdb_prefer_kx(reader, id->data.int_value);
+  const bool is_long = readdb_get_sequence_length(reader, oid) >= kLongNucleotide;
   const bool with_residues = source.is_protein || !is_long || !source.leaves_long_out;
-  Bioseq* sequence = readdb_get_bioseq_ex(source.reader.get(), oid, false, with_residues);
-  readdb_prefer_kx(source.reader.get(), 0);
-  if (!sequence) return OMRET_OK;
+  const bool built = build_sequence(sequence, reader, oid, false, with_residues);
+  readdb_prefer_kx(reader, 0);
+  if (!built) return false;
   if (id->choice == SEQID_GENERAL && !SeqIdIn(id, sequence->id)) {
     // Asked for by its place, since its name leads to another sequence, which must stay so.
     SeqIdSetFree(sequence->id);
     sequence->id = SeqIdDup(id);
   }
   if (source.genetic_code > 1) add_genetic_code(sequence, source.genetic_code);
+  return true;
+}
 
+int16_t fetch(ObjMgrProcControl* request) {
+  const SeqId* id = best_id(static_cast<const SeqId*>(request->input_data));
+  if (!id || source.users == 0 || !source.open()) return OMRET_OK;
+  Owned<Bioseq, BioseqFree> fresh(BioseqNew());
+  if (!read_sequence(id, fresh.get())) return OMRET_OK;
+  Bioseq* sequence = fresh.release();
   SeqEntry* entry = SeqEntryNew();
   entry->choice = ENTRY_SEQ;
   entry->data.pointer_value = sequence;
@@ -126,6 +148,19 @@ int32_t ReadDBBioseqFetchDisable() {
     source.leaves_long_out = false;
   }
   return source.users;
+}
+
+EnabledDatabases::EnabledDatabases() : source_(std::make_unique<FetchSource>(source.shared())) {}
+
+EnabledDatabases::~EnabledDatabases() = default;
+
+void EnabledDatabases::enable() const {
+  if (source.users == 0) source = source_->shared();
+  ++source.users;
+}
+
+bool ReadDBBioseqRead(const SeqId* id, Bioseq* sequence) {
+  return id && source.users > 0 && source.open() && read_sequence(id, sequence);
 }
 
 int ReadDBBioseqSetDbGeneticCode(int code) {

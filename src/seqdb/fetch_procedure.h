@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "objects/forward.h"
@@ -14,6 +15,22 @@ namespace quorl {
 bool ReadDBBioseqFetchEnable(const char* program, const char* names, bool is_nucleotide, bool now);
 // One user less; the last one closes the databases. The number that is left.
 int32_t ReadDBBioseqFetchDisable();
+// What the thread that makes it has enabled, for threads that help it.
+class EnabledDatabases {
+ public:
+  EnabledDatabases();
+  ~EnabledDatabases();
+  // Enables the same in the calling thread; the files are already open.
+  void enable() const;
+
+ private:
+  std::unique_ptr<const struct FetchSource> source_;
+};
+
+// Fills an empty record with a sequence of the databases that the thread has enabled. It isn't
+// registered: nobody else finds it, and it costs no locks. False when they don't have the sequence.
+bool ReadDBBioseqRead(const SeqId* id, Bioseq* sequence);
+
 // The genetic code that fetched nucleotides are marked with; 0 and 1 mark nothing. 0, or 1 when
 // nothing is enabled.
 int ReadDBBioseqSetDbGeneticCode(int code);

@@ -143,27 +143,32 @@ Bioseq* readdb_get_bioseq(const ReadDBFILE* reader, int32_t oid) {
   return readdb_get_bioseq_ex(reader, oid, false);
 }
 
-Bioseq* readdb_get_bioseq_ex(const ReadDBFILE* reader, int32_t oid, bool keep_separators,
-                             bool with_residues) {
+bool build_sequence(Bioseq* sequence, const ReadDBFILE* reader, int32_t oid, bool keep_separators,
+                    bool with_residues) {
   const ReadDBFILE* volume = readdb_get_link(reader, oid);
   const uint8_t* residues;
   const int32_t length = readdb_get_sequence(volume, oid, &residues);
-  if (length <= 0) return nullptr;
-
-  Owned<Bioseq, BioseqFree> sequence(BioseqNew());
-  describe_sequence(sequence.get(), volume, oid, length, keep_separators);
+  if (length <= 0) return false;
+  describe_sequence(sequence, volume, oid, length, keep_separators);
   if (!with_residues) {
     sequence->seq_data_type = SEQCODE_ZORV2NA;
   } else if (volume->is_protein) {
-    set_residues(sequence.get(), SEQCODE_ZORVSTDAA, {residues, size_t(length)});
-  } else if (!add_nucleotides(sequence.get(), *volume, oid, residues)) {
-    return nullptr;
+    set_residues(sequence, SEQCODE_ZORVSTDAA, {residues, size_t(length)});
+  } else if (!add_nucleotides(sequence, *volume, oid, residues)) {
+    return false;
   }
   if (volume->version == kRecordHeaders) {
-    add_definition_lines(sequence.get(), *volume, oid);
-    add_taxonomy_names(sequence.get(), *volume, oid);
+    add_definition_lines(sequence, *volume, oid);
+    add_taxonomy_names(sequence, *volume, oid);
   }
-  return sequence.release();
+  return true;
+}
+
+Bioseq* readdb_get_bioseq_ex(const ReadDBFILE* reader, int32_t oid, bool keep_separators,
+                             bool with_residues) {
+  Owned<Bioseq, BioseqFree> sequence(BioseqNew());
+  const bool built = build_sequence(sequence.get(), reader, oid, keep_separators, with_residues);
+  return built ? sequence.release() : nullptr;
 }
 
 }  // namespace quorl

@@ -1,4 +1,4 @@
-// The part of a sequence's record that is quick to make.
+// The record of a sequence, and the part of it that is quick to make.
 #pragma once
 
 #include <cstdint>
@@ -11,5 +11,8 @@ namespace quorl {
 // False after a message when its identifiers and title can't be read.
 bool describe_sequence(Bioseq* sequence, const ReadDBFILE* volume, int32_t oid, int32_t length,
                        bool keep_separators);
+// Fills in everything, as readdb_get_bioseq_ex does. False when the sequence can't be read.
+bool build_sequence(Bioseq* sequence, const ReadDBFILE* reader, int32_t oid, bool keep_separators,
+                    bool with_residues);
 
 }  // namespace quorl

@@ -32,7 +32,9 @@ constexpr int kMostInvalidEntries = 10;
 // Where the files with the names of organisms can be had.
 std::string taxonomy_source() {
   char address[1024];
-  Qel_GetAppParam("zorv", "LINKS", "TAXONOMY", "", address, sizeof address);
+  Qel_GetAppParam("zorv", "LINKS", "TAXONOMY",
+                  "the provider of your databases: taxdb.bti and taxdb.btd", address,
+                  sizeof address);
   return address;
 }
 
@@ -111,17 +113,22 @@ class Printer {
 // Null for a whole sequence that is read forwards.
 SeqLoc* Printer::selected_part(const Bioseq* sequence) const {
   const uint8_t strand = sequence->mol == MOL_AA ? uint8_t{STRAND_UNKNOWN} : request_.strand;
-  int32_t from = std::max(range_.start - 1, 0);
-  int32_t to = (range_.stop ? range_.stop : sequence->length) - 1;
-  if (to >= sequence->length || from > to) {
-    post_error("seqdbfetch", SEV_ERROR, 0, 0,
-               "From location cannot be greater than %d. Ignoring sequence location.\n",
-               sequence->length);
-    from = 0;
-    to = sequence->length - 1;
+  const int32_t length = sequence->length;
+  int32_t from = std::max(range_.start, 1);
+  int32_t to = range_.stop ? range_.stop : length;
+  if (from > to || to > length) {
+    if (std::max(from, to) > length) {
+      post_error("seqdbfetch", SEV_ERROR, 0, 0,
+                 "From location cannot be greater than %d. Ignoring sequence location.\n", length);
+    } else {
+      post_error("seqdbfetch", SEV_ERROR, 0, 0,
+                 "The range %d,%d ends before it begins. Ignoring sequence location.\n", from, to);
+    }
+    from = 1;
+    to = length;
   }
-  if (from == 0 && to == sequence->length - 1 && !is_minus(strand)) return nullptr;
-  return SeqLocIntNew(from, to, strand, SeqIdFindBest(sequence->id, SEQID_KX));
+  if (from == 1 && to == length && !is_minus(strand)) return nullptr;
+  return SeqLocIntNew(from - 1, to - 1, strand, SeqIdFindBest(sequence->id, SEQID_KX));
 }
 
 bool Printer::print_fasta(int32_t oid) {

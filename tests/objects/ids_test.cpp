@@ -117,11 +117,13 @@ TEST(SequenceIdentifiers, CompareByWhatTheyHave) {
   };
   const Case cases[] = {
       {"vq|X00001", "emb|x00001.3", SEQID_COMP_SAME},
+      {"vq|X00001.2", "emb|X00001", SEQID_COMP_SAME},
       {"vq|X00001.2", "emb|X00001.3", SEQID_COMP_DIFFERENT},
       {"vq||NAME", "emb||name", SEQID_COMP_SAME},
       {"lcl|a", "kx|1", SEQID_COMP_UNCERTAIN},
       {"gnl|A|1", "gnl|B|1", SEQID_COMP_UNCERTAIN},
       {"gnl|A|1", "gnl|A|2", SEQID_COMP_DIFFERENT},
+      {"gnl|A|1", "gnl|a|1", SEQID_COMP_SAME},
       {"pdb|1ABC|A", "pdb|1abc|a", SEQID_COMP_SAME},
   };
   for (const Case& c : cases) {

@@ -140,6 +140,7 @@ TEST_F(FetchedSequences, TheFiveUsedLastStayWhole) {
   EXPECT_EQ(lock(2), again);
   EXPECT_TRUE(BioseqUnlockById(numbered_id(2).get()));
   EXPECT_FALSE(BioseqUnlock(again));
+  EXPECT_TRUE(BioseqUnlock(BioseqLock(again)));
 }
 
 TEST_F(FetchedSequences, AHoldKeepsEverythingUntilItEnds) {

@@ -78,7 +78,7 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
       {"qmain -p quorlp -d p -i .", "not in FASTA format"},
       {"qmain -p quorlp -d p -i broken.fa", "not in FASTA format"},
       {"qmain -p quorlp -d missing -i p.fa", "Unable to open missing"},
-      {"qmain -p quorlp -d n -i p.fa", "Unable to open n"},
+      {"qmain -p quorlp -d n -i p.fa", "Unable to open n: it holds nucleotides"},
       {"qmain -p quorly -d p -i p.fa", "quorly"},
       {"qmain -p quorlx -d p -i n.fa -Q 99", "no genetic code 99"},
       {"qmain -p tquorln -d n -i p.fa -D 99", "no genetic code 99"},
@@ -98,6 +98,19 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
     const Outcome outcome = run(line);
     EXPECT_GT(outcome.status, 0) << line;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << line << "\n" << outcome.err;
+  }
+}
+
+TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {
+  write("aligned.fa", ">a\nMKV--LAAGW?K\n");
+  const std::pair<const char*, const char*> cases[] = {
+      {"-p quorlp -d p -i aligned.fa", "Sequence number 1, 3 illegal characters were removed"},
+      {"-p quorln -d n -i p.fa", "illegal characters were removed"},
+      {"-p quorlp -d p -i p.fa -L 9000,9100", "Sequence number 2 has no letters in the range"}};
+  for (const auto& [options, message] : cases) {
+    const Outcome outcome = run(std::string("qmain -m 8 ") + options);
+    EXPECT_EQ(outcome.status, 0) << options;
+    EXPECT_NE(outcome.err.find(message), std::string::npos) << options << "\n" << outcome.err;
   }
 }
 

@@ -2,10 +2,10 @@
 #include <array>
 #include <vector>
 
-#include "search_core/stats/standard_matrices.h"
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
 #include "tests/random_sequences.h"
+#include "tests/search_core/exhaustive_score.h"
 
 namespace quorl {
 namespace {
@@ -17,9 +17,7 @@ constexpr int kBefore = 90;  // bases before the planted gene in frame 1
 
 int own_score(const std::string& protein) {
   int score = 0;
-  for (const char residue : protein) {
-    score += ZORVSM_GetScore(&ZORVSM_Blosum62, residue, residue);
-  }
+  for (const char residue : protein) score += testing::blosum62(residue, residue);
   return score;
 }
 

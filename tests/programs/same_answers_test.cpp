@@ -96,6 +96,18 @@ TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
   }
 }
 
+// Threads share the subjects of one query, whose numbers have limits.
+TEST_F(SameAnswers, ForLongReports) {
+  write("queries.fa", protein_queries_[0] + protein_queries_[1]);
+  const std::string line = "-p quorlp -d proteins -i ../queries.fa -e 10000 ";
+  for (const char* options : {"-v 130 -b 80", "-v 0 -b 60", "-v 60 -b 0", "-v 90 -b 110 -T T",
+                              "-m 8 -b 70", "-m 9 -b 250", "-m 4 -b 60", "-m 7"}) {
+    const std::string report = search("one", line + options);
+    EXPECT_GT(std::ranges::count(report, '\n'), 120) << options;
+    EXPECT_TRUE(search("one", line + options + " -a 8") == report) << options;
+  }
+}
+
 TEST_F(SameAnswers, MessagesWaitForTheQueriesBeforeThem) {
   // With threads, batches are read while others are still searched.
   std::string queries;

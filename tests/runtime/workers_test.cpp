@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -41,6 +42,33 @@ TEST(Workers, AFailureReachesTheCallerAfterAllHaveEnded) {
   release_workers();
   run_workers(2, [&](int32_t) { ++ended; });  // starts new threads
   EXPECT_EQ(ended, 6);
+}
+
+TEST(Workers, ThreadsWithPlacesAndTheirPartsAreNeverMoreThanThePlaces) {
+  std::atomic<int> working = 0, most = 0, done = 0;
+  const auto work = [&] {
+    const int now = ++working;
+    for (int seen = most; now > seen && !most.compare_exchange_weak(seen, now);) {
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(300));
+    ++done;
+    --working;
+  };
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 6; ++i) {
+    threads.emplace_back([&] {
+      const WorkerPlace place(3);
+      work();
+      run_workers(3, [&](int32_t) {
+        work();
+        run_workers(2, [&](int32_t) { work(); });
+      });
+      work();
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(done, 6 * (1 + 3 + 3 * 2 + 1));
+  EXPECT_EQ(most, 3);
 }
 
 }  // namespace

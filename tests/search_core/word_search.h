@@ -86,7 +86,7 @@ class WordSearch {
   int32_t xdrop;
   int32_t cutoff;
   std::vector<SSeqRange> masked;  // of the concatenated queries, for the lookup alone
-  int32_t threads = 1;            // that share a nucleotide subject
+  int32_t threads = 1;            // that share a subject
 
   WordSearch(bool is_protein, const std::vector<Letters>& queries) : is_protein_(is_protein) {
     const uint8_t sentinel = is_protein ? kProtSentinel : kNuclSentinel;

@@ -162,14 +162,21 @@ TEST(FastaReader, TellsWhatItCannotUse) {
        "11 illegal characters were removed:\n"
        "1 E, 1 F, 1 I, 1 J, 1 L, 1 O, 1 P, 1 Q, 1 Z, 1 -, 1 ?",
        0},
-      {">xyz|1 t\nACGT\n", "SeqIdParse Failure at xyz|1\n", "", 4},
-      {">vq| t\nAC\xFFGT\n", "SeqIdParse Failure at vq|\n", "", 4},
+      {">xyz|1 t\nACGT\n",
+       "SeqIdParse Failure at xyz|1\n"
+       "\"xyz|1\" is not a known kind of identifier: the sequence is named lcl|1_f\n",
+       "", 4},
+      {">vq| t\nAC\xFFGT\n",
+       "SeqIdParse Failure at vq|\n"
+       "\"vq|\" is not a known kind of identifier: the sequence is named lcl|1_f\n",
+       "", 4},
+      {"> \nACGT\n", "", "", 4},
   };
   for (const Case& c : cases) {
     const CollectedPosts posts;
     std::FILE* file = open_text(c.text);
     char* removed = nullptr;
-    const OwnedEntry entry(FastaToSeqEntryEx(file, true, &removed, true));
+    const OwnedEntry entry(FastaToSeqEntryForDb(file, true, &removed, true, "f", nullptr, nullptr));
     fclose(file);
     EXPECT_EQ(entry ? sequence_of(entry)->length : -1, c.length) << c.text;
     EXPECT_STREQ(removed ? removed : "", c.removed) << c.text;
@@ -219,6 +226,25 @@ TEST(FastaWriter, CutsLinesAndRanges) {
                                                 "\n");
   EXPECT_EQ(written(entry.get(), true, 0), ">lcl|w Clone X\n" + std::string(150, 'A') + "\n");
   EXPECT_EQ(written(entry.get(), true, 65536), ">lcl|w Clone X\n" + std::string(150, 'A') + "\n");
+  for (const auto& [last, text] :
+       {std::pair(19, ">lcl|w:11-20 Clone X\nAAAAAAAAAA\n"), {149, ">lcl|w:11-150 Clone X\n"}}) {
+    const OwnedLocation part(interval("lcl|w", 10, last));
+    EXPECT_TRUE(printed([&](std::FILE* file) {
+                  BioseqRawToFastaExtraEx(sequence_of(entry), file, 80, part.get());
+                }).starts_with(text));
+  }
+  EXPECT_EQ(
+      printed([&](std::FILE* file) { SeqEntrysToDefline(entry.get(), file, true, FASTA_WHOLE); }),
+      ">lcl|w Clone X\n");
+}
+
+TEST(FastaWriter, ShowsGapsAsAsked) {
+  const char* next;
+  const OwnedEntry gap(FastaToSeqBuff(">? 5\n", &next, true));
+  EXPECT_EQ(printed([&](std::FILE* file) { SeqEntryToFasta(gap.get(), file, true); }),
+            ">lcl|gap No definition line found\nNNNNN\n");
+  EXPECT_EQ(printed([&](std::FILE* file) { SeqEntrysToFasta(gap.get(), file, true, FASTA_WHOLE); }),
+            ">lcl|gap No definition line found\n-\n");
 }
 
 TEST(FastaWriter, NamesTheNucleotideOfAProtein) {

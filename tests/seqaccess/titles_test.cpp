@@ -3,6 +3,7 @@
 #include "objects/descriptor.h"
 #include "objmgr/entries.h"
 #include "runtime/asn/stream.h"
+#include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/titles/record_title.h"
 #include "seqaccess/titles/title.h"
@@ -34,13 +35,14 @@ std::string stored_title(const OwnedEntry& entry) {
   return record_title(sequence_of(entry), false, false);
 }
 
+const std::string two_gaps =
+    "repr delta , mol dna , length 208 , ext delta { literal { length 4 , seq-data iupacna "
+    "\"ACGT\" } , literal { length 100 } , literal { length 4 , seq-data iupacna \"ACGT\" } , "
+    "literal { length 96 } , literal { length 4 , seq-data iupacna \"ACGT\" } }";
+
 TEST(Titles, SayWhatARecordIs) {
   const std::string local = "local str \"t\"";
   const std::string chromosome = "other { accession \"NC_000001\" }";
-  const std::string two_gaps =
-      "repr delta , mol dna , length 208 , ext delta { literal { length 4 , seq-data iupacna "
-      "\"ACGT\" } , literal { length 100 } , literal { length 4 , seq-data iupacna \"ACGT\" } , "
-      "literal { length 96 } , literal { length 4 , seq-data iupacna \"ACGT\" } }";
   struct Case {
     std::string id, descriptors, fasta, stored, data = "";
   };
@@ -59,6 +61,18 @@ TEST(Titles, SayWhatARecordIs) {
        "molinfo { tech htgs-1 } , mardeck { keywords { \"HTGS_POOLED_MULTICLONE\" } } , " +
            source("Zea mays"),
        "Zea mays, *** SEQUENCING IN PROGRESS ***", "Zea mays, *** SEQUENCING IN PROGRESS ***"},
+      {local,
+       "molinfo { tech htgs-1 } , mardeck { keywords { \"HTGS_DRAFT\" } } , " + source("Zea mays"),
+       "Zea mays, WORKING DRAFT SEQUENCE, 3 unordered pieces",
+       "Zea mays, WORKING DRAFT SEQUENCE, 3 unordered pieces", two_gaps},
+      {local,
+       "molinfo { tech htgs-2 } , mardeck { keywords { \"HTGS_CANCELLED\" } } , " +
+           source("Zea mays"),
+       "Zea mays, 3 ordered pieces", "Zea mays, 3 ordered pieces", two_gaps},
+      {local, "title \"TSA: bar\" , molinfo { tech tsa }", "TSA: bar", "TSA: bar"},
+      {"pdb { mol \"1ABC\" , chain 66 }",
+       "pdb { deposition str \"1999\" , class \"x\" , compound { \"lysozyme ;\" } , source { } }",
+       "Chain B, lysozyme", "Chain B, lysozyme"},
       {"tpv { accession \"BK1\" }",
        "title \"TPA: foo\" , mardeck { keywords { \"TPA:inferential\" } }", "TPA_inf: foo",
        "TPA_inf: foo"},
@@ -90,6 +104,159 @@ TEST(Titles, SayWhatARecordIs) {
     ASSERT_NE(entry, nullptr) << c.descriptors;
     EXPECT_EQ(fasta_title(entry), c.fasta);
     EXPECT_EQ(stored_title(entry), c.stored);
+  }
+}
+
+// Titles of records that have none of their own, from what is known of their source.
+TEST(Titles, DescribeTheSource) {
+  const std::string local = "local str \"t\"", tagged = "general { db \"Lab\" , tag str \"c7\" }";
+  const std::string chromosome = "other { accession \"NC_000001\" }";
+  struct Case {
+    std::string id, info, genome, name, strain;
+    std::vector<std::pair<std::string, std::string>> subtypes;
+    std::string fasta, stored = "";  // stored: empty where it is the same
+  };
+  const std::vector<std::pair<std::string, std::string>> clones = {
+      {"clone", "a;b;c;d"}, {"chromosome", "2"}, {"map", "2p"}, {"plasmid-name", "p1"}};
+  const std::string complete = "biomol genomic , completeness complete",
+                    partial = "biomol genomic , completeness no-left";
+  const Case cases[] = {
+      {local, "", "", "zea mays", "B73; other", clones,
+       "Zea mays strain B73 chromosome 2, 4 clones map 2p"},
+      {local,
+       "tech survey",
+       "",
+       "Zea mays",
+       "",
+       {{"clone", "a;b;c"}},
+       "Zea mays clone a;b;c, genomic survey sequence"},
+      {local, "tech sts", "", "Zea mays", "", {}, "Zea mays, sequence tagged site"},
+      {local, "tech htgs-0", "", "Zea mays", "", {}, "Zea mays, LOW-PASS SEQUENCE SAMPLING"},
+      {local, "tech htgs-3", "", "Zea mays", "", {}, "Zea mays, complete sequence"},
+      {tagged, "tech wgs", "", "Zea mays", "B73", clones,
+       "Zea mays strain B73 chromosome 2, 4 clones map 2p plasmid p1 c7, whole genome shotgun "
+       "sequence"},
+      {tagged, "tech tsa", "", "Zea mays", "", {}, "TSA: Zea mays c7"},
+      {local,
+       "tech wgs",
+       "chloroplast",
+       "Zea mays",
+       "",
+       {},
+       "Zea mays chloroplast, whole genome shotgun sequence"},
+      {local,
+       "tech wgs",
+       "chloroplast",
+       "Zea chloroplast",
+       "",
+       {},
+       "Zea chloroplast, whole genome shotgun sequence",
+       "Zea chloroplast chloroplast, whole genome shotgun sequence"},
+      {chromosome,
+       complete,
+       "plasmid",
+       "Escherichia coli",
+       "",
+       {{"plasmid-name", "pX1"}},
+       "Escherichia coli plasmid pX1, complete sequence"},
+      {chromosome, partial, "", "Plasmid R1", "", {}, "Plasmid R1, partial sequence"},
+      {chromosome,
+       complete,
+       "mitochondrion",
+       "Zea mays",
+       "",
+       {},
+       "Zea mays mitochondrion, complete genome"},
+      {chromosome, partial, "mitochondrion", "Zea mays", "", {}, "Zea mays mitochondrion, genome"},
+      {chromosome,
+       complete,
+       "mitochondrion",
+       "Zea mays",
+       "",
+       {{"plasmid-name", "S1 Element"}},
+       "Zea mays mitochondrial S1 element, complete sequence"},
+      {chromosome,
+       complete,
+       "mitochondrion",
+       "Zea mays",
+       "",
+       {{"chromosome", "1"}},
+       "Zea mays mitochondrion chromosome 1, complete sequence"},
+      {chromosome,
+       complete,
+       "",
+       "Influenza A",
+       "",
+       {{"segment", "4"}},
+       "Influenza A segment 4, complete sequence",
+       "Influenza A segment 4, complete genome"},
+      {chromosome,
+       partial,
+       "",
+       "Influenza A",
+       "",
+       {{"segment", "RNA 2"}},
+       "Influenza A RNA 2, partial sequence",
+       "Influenza A RNA 2, genome"},
+      {chromosome, complete, "proviral", "Foamy virus", "", {}, "Foamy virus, complete genome"},
+      {chromosome, complete, "proviral", "Foamy", "", {}, "Foamy provirus, complete genome"},
+  };
+  for (const Case& c : cases) {
+    std::string descriptors = "source { ";
+    if (!c.genome.empty()) descriptors += "genome " + c.genome + " , ";
+    descriptors += "org { taxname \"" + c.name + "\"";
+    if (!c.strain.empty()) {
+      descriptors += " , orgname { mod { { subtype strain , subname \"" + c.strain + "\" } } }";
+    }
+    descriptors += " }";
+    std::string subtypes;
+    for (const auto& [kind, value] : c.subtypes) {
+      subtypes +=
+          (subtypes.empty() ? "" : " , ") + ("{ subtype " + kind + " , name \"" + value + "\" }");
+    }
+    if (!subtypes.empty()) descriptors += " , subtype { " + subtypes + " }";
+    descriptors += " }";
+    if (!c.info.empty()) descriptors += " , molinfo { " + c.info + " }";
+    const OwnedEntry entry = read_entry("Seq-entry ::= " + nucleotide(c.id, descriptors));
+    ASSERT_NE(entry, nullptr) << descriptors;
+    EXPECT_EQ(fasta_title(entry), c.fasta);
+    EXPECT_EQ(stored_title(entry), c.stored.empty() ? c.fasta : c.stored);
+  }
+}
+
+TEST(Titles, HaveACompactForm) {
+  const std::string whole =
+      "repr delta , mol dna , length 4 , ext delta { literal { length 4 , "
+      "seq-data iupacna \"ACGT\" } }";
+  struct Case {
+    const char *id, *descriptor;
+    std::string data;
+    uint8_t technique;
+    const char* text;
+  };
+  const Case cases[] = {
+      {"local str \"t\"", "title \"T. .\"", whole, 0, "(A1) T [Zea]"},
+      {"local str \"t\"", "comment \"T\"", whole, 0, "(A1) No definition line found [Zea]"},
+      {"patent { seqid 5 , cit { country \"US\" , id number \"9\" } }", "comment \"T\"", whole, 0,
+       "(A1) Sequence 5 from Patent US 9 [Zea]"},
+      {"local str \"t\"", "title \"T\"", two_gaps, TECH_HTGS_1,
+       "(A1) T, WORKING DRAFT SEQUENCE, 3 unordered pieces [Zea]"},
+      {"local str \"t\"", "title \"T\"", whole, TECH_HTGS_2,
+       "(A1) T, WORKING DRAFT SEQUENCE, 1 ordered piece [Zea]"},
+      {"local str \"t\"", "title \"T\"", whole, TECH_HTGS_0,
+       "(A1) T, LOW-PASS SEQUENCE SAMPLING. [Zea]"},
+      {"local str \"t\"", "title \"T\"", whole, TECH_HTGS_3, "(A1) T, complete sequence [Zea]"},
+      {"local str \"t\"", "title \"complete sequence of T\"", whole, TECH_HTGS_3,
+       "(A1) complete sequence of T [Zea]"},
+      {"local str \"t\"", "comment \"T\"", whole, TECH_HTGS_3,
+       "(A1) No definition line found [Zea]"},
+  };
+  for (const Case& c : cases) {
+    const OwnedEntry entry = read_entry("Seq-entry ::= " + nucleotide(c.id, c.descriptor, c.data));
+    ASSERT_NE(entry, nullptr) << c.text;
+    char text[100];
+    EXPECT_TRUE(FastaDefLine(sequence_of(entry), text, sizeof text, "A1", "Zea", c.technique));
+    EXPECT_STREQ(text, c.text);
   }
 }
 
@@ -141,6 +308,35 @@ TEST(Titles, OfProteinsComeFromTheirFeatures) {
     ASSERT_NE(entry, nullptr);
     EXPECT_EQ(definition_line(protein_of(entry), {}), c.fasta);
     EXPECT_EQ(record_title(protein_of(entry), false, false), c.stored);
+  }
+}
+
+TEST(Titles, OfTranscriptsNameProductAndGene) {
+  struct Case {
+    std::string accession, organism, product, title;
+  };
+  const Case cases[] = {
+      {"NM_000001", "Drosophila melanogaster", "CG123-PA, isoform A",
+       "Drosophila melanogaster CG123-RA, transcript variant A (eve), mRNA"},
+      {"NM_000001", "Mus musculus", "CG123-PA", "Mus musculus CG123-PA (eve), mRNA"},
+      {"NR_000001", "Mus musculus", "ignored", "Mus musculus eve, rRNA"},
+  };
+  for (const Case& c : cases) {
+    const std::string id = "other { accession \"" + c.accession + "\" }";
+    const OwnedEntry entry = read_entry(
+        "Seq-entry ::= set { class nuc-prot , descr { " + source(c.organism) +
+        " , molinfo { biomol rRNA } } , seq-set { seq { id { " + id +
+        " } , inst { repr raw , mol rna , length 12 , seq-data iupacna \"ATGAAAAAATAA\" } } , "
+        "seq { id { local str \"p\" } , inst { repr raw , mol aa , length 3 , seq-data zorveaa "
+        "\"MKK\" } , annot { { data ftable { { data prot { name { \"" +
+        c.product +
+        "\" } } , location whole local str \"p\" } } } } } } , annot { { data ftable { " +
+        "{ data gene { locus \"eve\" } , location whole " + id + " } , { data cdregion { } , " +
+        "product whole local str \"p\" , location whole " + id + " } } } } }");
+    ASSERT_NE(entry, nullptr);
+    Bioseq* transcript = BioseqFind(parse_id(("oth|" + c.accession).c_str()).get());
+    EXPECT_EQ(definition_line(transcript, {}), c.title);
+    EXPECT_EQ(record_title(transcript, false, false), c.title);
   }
 }
 

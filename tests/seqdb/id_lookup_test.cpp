@@ -20,7 +20,7 @@ class IdLookup : public InTestDirectory {
                  {{{{"kx|7|vq|AB000001.1|", "a"}}, protein("MK"), ""},
                   {{{"kx|9|vq|AB000002.1|", "b"}, {"kx|8|vq|AB000003.1|", "c"}}, protein("MK"), ""},
                   {{{"lcl|" + kLongName, "d"}}, protein("MK"), ""}});
-    write_numbers("v.pnd", "v.pni", {{7, 0}, {8, 1}, {9, 1}});
+    write_numbers("v.pnd", "v.pni", {{7, 0}, {8, 1}, {9, 1}, {11, 3}});
     write_numbers("v.ppd", "v.ppi", {{500, 2}});
     write_texts({"ab000001\0020", "ab000001.1\0020", "ab000002\0021", "same\0020", "same\0021",
                  "lcl|" + kLongName + "\0022", kLongName + "\0022"});
@@ -61,6 +61,7 @@ TEST_F(IdLookup, FindsSequencesBehindVolumesWithoutIndex) {
   EXPECT_EQ(readdb_kx2seq(reader.get(), 8, &start), 3);
   EXPECT_EQ(start, 2);
   EXPECT_EQ(readdb_kx2seq(reader.get(), 10), -1);
+  EXPECT_EQ(readdb_kx2seq(reader.get(), 11), -1) << "the volume has no such sequence";
   EXPECT_EQ(by_id(reader.get(), "kx|7"), 2);
   EXPECT_EQ(by_id(reader.get(), "vq|AB000001.1|"), 2);
   EXPECT_EQ(by_id(reader.get(), "vq|AB000009.1|"), -1);

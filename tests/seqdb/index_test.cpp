@@ -122,8 +122,8 @@ TEST_F(SortedIndex, FindsTextsWhateverTheirCase) {
   EXPECT_EQ(option, 7u);
 }
 
-TEST_F(SortedIndex, FindsAllRecordsOfAKeyThatBeginOnThePageBefore) {
-  // Pages of three: a b b | b c c | d
+TEST_F(SortedIndex, FindsAllRecordsOfAKeyOnWhateverPagesTheyAre) {
+  // Pages of three: a b b | b c c | d d d | d d d | d
   const Index index = strings(
       "a\x02"
       "1\nb\x02"
@@ -132,13 +132,21 @@ TEST_F(SortedIndex, FindsAllRecordsOfAKeyThatBeginOnThePageBefore) {
       "4\nc\x02"
       "5\nc\x02"
       "x\nd\x02"
-      "6\n",
+      "6\nd\x02"
+      "7\nd\x02"
+      "8\nd\x02"
+      "9\nd\x02"
+      "10\nd\x02"
+      "11\nd\x02"
+      "12\n",
       3);
   std::vector<int32_t> numbers;
   EXPECT_EQ(SISAMFindAllData(index.get(), "B", &numbers), kIsamFound);
   EXPECT_EQ(numbers, (std::vector<int32_t>{2, 3, 4}));
   EXPECT_EQ(SISAMFindAllData(index.get(), "c", &numbers), kIsamFound);
   EXPECT_EQ(numbers, (std::vector<int32_t>{5, -1}));
+  EXPECT_EQ(SISAMFindAllData(index.get(), "d", &numbers), kIsamFound);
+  EXPECT_EQ(numbers, (std::vector<int32_t>{6, 7, 8, 9, 10, 11, 12}));
   EXPECT_EQ(SISAMFindAllData(index.get(), "e", &numbers), kIsamNotFound);
 }
 

@@ -102,6 +102,8 @@ TEST_F(Opening, RestrictsWithListsOfKxNumbers) {
   ASSERT_TRUE(readdb_get_totals_ex(both.get(), &length, &count, true));
   EXPECT_EQ(length, 30u);
   EXPECT_EQ(count, 2);
+  ASSERT_TRUE(readdb_get_totals(both.get(), &length, &count));
+  EXPECT_EQ(length, 200u) << "of the whole volume";
 
   // A name for the whole volume wins, wherever it stands.
   for (const char* names : {"v one", "one v"}) {
@@ -131,14 +133,15 @@ TEST_F(Opening, FailsWhenARestrictionCantBeRead) {
 
 TEST_F(Opening, RestrictsWithMasksAndRanges) {
   write_proteins("v", {"MK", "MKV", "MKVL", "MKVLA", "MKVLAG"});
-  write("odd.msk", number(63) + number(0b01010u << 27) + number(0xFFFFFFFF));
+  write("odd.msk", number(63) + number(0b010101u << 26) + number(0xFFFFFFFF));  // and more
   write("odd.pal", "DBLIST v\nOIDLIST odd.msk\nNSEQ 2\nLENGTH 8\n");
   write("last.pal", "DBLIST v\nFIRST_OID 4\nLAST_OID 500\n");
-  const OwnedReadDB reader = open("odd last");
-  ASSERT_EQ(volumes(reader.get()), "v v ");
+  write("middle.pal", "DBLIST v\nFIRST_OID 2\nLAST_OID 3\n");
+  const OwnedReadDB reader = open("odd last middle");
+  ASSERT_EQ(volumes(reader.get()), "v v v ");
   std::string members;
-  for (int32_t oid = 0; oid < 10; ++oid) members += readdb_check_oid(reader.get(), oid) ? 'x' : '.';
-  EXPECT_EQ(members, ".x.x....xx");
+  for (int32_t oid = 0; oid < 15; ++oid) members += readdb_check_oid(reader.get(), oid) ? 'x' : '.';
+  EXPECT_EQ(members, ".x.x....xx.xx..");
   EXPECT_EQ(volumes(open("odd v").get()), "v ") << "the whole volume includes its subset";
 
   uint64_t length;
@@ -150,7 +153,7 @@ TEST_F(Opening, RestrictsWithMasksAndRanges) {
 
 TEST_F(Opening, ReadsAliasFilesAsTheyAreWritten) {
   write("x.nal",
-        "# a comment\nTITLEabc\nDBLIST a \"b c\" /d\nOIDLIST m\nNSEQ 5\nSTATS_TOTLEN "
+        "# a comment\nTITLEabc\nDBLIST a \"b c\" /d\nOIDLIST m\nKXLIST k\nNSEQ 5\nSTATS_TOTLEN "
         "5000000000\nNSEQ 10");
   std::filesystem::create_directory("y");
   std::filesystem::copy_file("x.nal", "y/x.nal");
@@ -161,6 +164,7 @@ TEST_F(Opening, ReadsAliasFilesAsTheyAreWritten) {
   EXPECT_EQ(here->stats_length, 5000000000);
   EXPECT_EQ(here->db_list, "a \"b c\" /d");
   EXPECT_EQ(there->db_list, "\"y/a\" \"y/b c\" \"/d\"");
+  EXPECT_EQ(there->kx_list, "y/k");
   for (const char* wrong : {"", "DBLIST \n", "TITLE no list\n", "DBLIST \x01 a\n"}) {
     write("wrong.pal", wrong);
     EXPECT_FALSE(readdb_read_alias_file("wrong.pal")) << wrong;

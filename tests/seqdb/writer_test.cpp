@@ -205,6 +205,7 @@ TEST_F(DatabaseWriter, MarksLinesForSubsets) {
   EXPECT_EQ(set->next->taxid, 9606);
   ASSERT_NE(set->links, nullptr);
   EXPECT_EQ(set->links->data.int_value, 2);
+  EXPECT_NE(set->next->links, nullptr);
   ASSERT_NE(set->memberships, nullptr);
   EXPECT_EQ(set->memberships->data.int_value, 0);
   EXPECT_EQ(set->memberships->next->data.int_value, 1);

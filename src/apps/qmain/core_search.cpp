@@ -7,7 +7,6 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <semaphore>
 #include <string>
 #include <utility>
 #include <vector>
@@ -21,6 +20,7 @@
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
+#include "runtime/threads/workers.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/mask_locations.h"
@@ -164,6 +164,7 @@ class SearchRun {
     options_->num_cpus = std::min(integer(kArgThreads), kMostThreads);
     SQuorlOptionsSetBelieveQuery(options_, integer(kArgBelieveQuery));
     QuorlGetTypes(text(kArgProgram), &query_is_nucleotide_, &database_is_nucleotide_);
+    database_.reset(readdb_new(text(kArgDatabase), !database_is_nucleotide_));
     streaming_ = integer(kArgView) == kViewTabular && integer(kArgGreedy);
     believe_query_ = integer(kArgBelieveQuery) || streaming_;
     if (!open_outputs()) return 1;
@@ -241,7 +242,6 @@ class SearchRun {
       std::unique_ptr<Background> search;
     };
     const size_t most = batches_at_once();
-    std::counting_semaphore turns(static_cast<ptrdiff_t>(most));  // one more batch gets ready
     std::deque<Started> started;
     auto oldest = [&] {
       Started first = std::exchange(started.front(), {});
@@ -263,11 +263,10 @@ class SearchRun {
       std::unique_ptr<Batch> done;
       if (started.size() > most) done = oldest();
       Batch* batch = next.get();
-      auto search = std::make_unique<Background>([this, batch, &turns] {
+      auto search = std::make_unique<Background>([this, batch] {
         if (batch->status == 0) batch->status = batch->search->build_lookup_table();
-        turns.acquire();
+        const WorkerPlace place(options_->num_cpus);
         this->search(*batch);
-        turns.release();
       });
       started.push_back({std::move(next), std::move(search)});
       if (done && !report(*done)) return false;
@@ -280,14 +279,14 @@ class SearchRun {
     return batch;
   }
 
-  // One search keeps all threads busy, but for a database of few sequences.
+  // While one search ends the next begins, and one more gets ready. A database of few sequences may
+  // not give one search work for all threads.
   size_t batches_at_once() const {
-    const OwnedReadDB database(readdb_new(text(kArgDatabase), !database_is_nucleotide_));
     uint64_t letters = 0;
     int32_t sequences = 0;
-    readdb_get_totals(database.get(), &letters, &sequences);
+    readdb_get_totals(database_.get(), &letters, &sequences);
     const bool few = sequences < options_->num_cpus && batch_options_.letters <= kSmallBatch;
-    return few ? options_->num_cpus : 1;
+    return few ? options_->num_cpus : 2;
   }
 
   // The next queries, ready to be searched; null at the end of the file.
@@ -326,7 +325,7 @@ class SearchRun {
     ValNode** end = &repeats;
     while (*end) end = &(*end)->next;
     *end = lower_case;
-    batch.search.emplace(batch.queries, text(kArgDatabase), options_, batch.summary);
+    batch.search.emplace(batch.queries, database_.get(), options_, batch.summary);
     const int16_t prepared = batch.search->prepare(repeats, batch.checkpoint, &batch.used_masks);
     *end = nullptr;
     return prepared;
@@ -361,10 +360,10 @@ class SearchRun {
       std::vector<QuorlFormattingInfo*> reports;
       if (asn_report_) reports.push_back(asn_report_);
       reports.push_back(report_);
-      const auto aligns_of = [&](int32_t number, const SeqLoc* query) {
-        return batch.search->take_alignments(number, query);
-      };
-      status_ = QUORL_FormatResults(aligns_of, batch.queries, masks, reports, summary);
+      const BatchHits hits = {
+          .subject_count = [&](int32_t query) { return batch.search->subject_count(query); },
+          .take = std::bind_front(&DatabaseSearch::take_alignments, &*batch.search)};
+      status_ = QUORL_FormatResults(hits, batch.queries, masks, reports, summary);
     }
     Quorl_SummaryReturnUpdate(summary, &total_);
     return true;
@@ -384,6 +383,7 @@ class SearchRun {
   }
 
   SQuorlOptions* options_ = nullptr;
+  OwnedReadDB database_;
   QueryBatchOptions batch_options_;
   int32_t query_counter_ = 1;
   Quorl_SummaryReturn* total_ = nullptr;

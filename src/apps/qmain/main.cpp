@@ -23,6 +23,14 @@ bool has_kx_list(const ReadDBFILE* database) {
   return false;
 }
 
+std::string why_unopened(const std::string& name, bool wants_nucleotides) {
+  const std::string text = "Unable to open " + name;
+  const OwnedReadDB other_kind(readdb_new(name.c_str(), wants_nucleotides));
+  if (!other_kind) return text;
+  return text + (wants_nucleotides ? ": it holds proteins, this search needs nucleotides"
+                                   : ": it holds nucleotides, this search needs proteins");
+}
+
 int16_t refuse(const std::string& text) {
   post_error("qmain", SEV_FATAL, 1, 0, "%s", text.c_str());
   return 1;
@@ -46,7 +54,7 @@ int16_t Qel_Main() {
   }
   const char* name = myargs[kArgDatabase].strvalue;
   const OwnedReadDB database(readdb_new(name, !database_is_nucleotide));
-  if (!database) return refuse(std::string("Unable to open ") + name);
+  if (!database) return refuse(why_unopened(name, database_is_nucleotide));
   if (has_kx_list(database.get())) {
     return refuse("Databases that are restricted to a list of KX's are not available yet");
   }

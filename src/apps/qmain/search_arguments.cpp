@@ -260,6 +260,7 @@ void s_FillOptions(SQuorlOptions* options) {
   QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
                              std::max(integer(kArgDescriptions), integer(kArgAlignments)),
                              options->score_options->gapped, integer(kArgCulling), 0);
+  if (integer(kArgCulling) > 0) warn("The option -K has no effect: all hits are kept");
   options->hit_options->intron_max = std::min(integer(kArgLongestIntron), kLongestIntron);
 
   const int64_t search_space = effective_length(kArgSearchSpace);

@@ -118,6 +118,10 @@ int16_t make_binary_list(const SDMOptions& options) {
   const int32_t count =
       readdb_MakeKxFileBinary(options.kx_list_file.c_str(), options.kx_list_binary.c_str());
   if (count < 0) return 1;
+  if (count == 0) {
+    post_error("seqdbmake", SEV_WARNING, 0, 0, "%s holds no kx numbers",
+               options.kx_list_file.c_str());
+  }
   Qel_ErrLogPrintf("SUCCESS: Converted %d kx(s) to binary format on %s\n", count,
                    options.kx_list_binary.c_str());
   return 0;

@@ -8,7 +8,6 @@
 #include "objects/label.h"
 #include "objects/module_texts.h"
 #include "runtime/asn/type_path.h"
-#include "runtime/asn/value_lists.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 
@@ -42,25 +41,14 @@ namespace {
 
 constexpr Unit& unit = submit_unit;
 
-// The submitted entries know the submission as their parent.
 class Entries final : public Like<list<kSeqEntry>> {
  public:
   bool read(void* field, AsnIo* in, AsnType* type) const override {
-    SeqSubmit* submission = &RECORD_AROUND(SeqSubmit, data, field);
-    SeqEntry* last = nullptr;
-    return AsnReadList(in, nullptr, type, [&](AsnType* element) {
-      SeqEntry* entry = SeqEntryAsnRead(in, element);
-      if (!entry) return false;
-      ObjMgrConnect(entry->choice == ENTRY_SEQ ? OBJ_BIOSEQ : OBJ_BIOSEQSET,
-                    entry->data.pointer_value, OBJ_SEQSUB, submission);
-      if (last) {
-        last->next = entry;
-      } else {
-        Pointer::store(field, entry);
-      }
-      last = entry;
-      return true;
-    });
+    SeqEntry* first = nullptr;
+    const bool complete =
+        read_member_entries(in, type, &first, OBJ_SEQSUB, &RECORD_AROUND(SeqSubmit, data, field));
+    Pointer::store(field, first);
+    return complete;
   }
 };
 constexpr Entries entries;

@@ -6,6 +6,7 @@
 
 #include "objects/citation/publication.h"
 #include "objects/citation/publication_label.h"
+#include "objects/codec/descriptor_node.h"
 #include "objects/descriptor.h"
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
@@ -280,12 +281,7 @@ int16_t write_content(const SeqFeat& feature, char* buffer, int16_t room, uint8_
   LabelWriter label(buffer, room);
   const SeqFeatData& data = feature.data;
   if (data.choice == SEQFEAT_PUB) {
-    const auto* description = record_of<Pubdesc>(data);
-    const Pub equivalents{.choice = PUB_EQUIV,
-                          .extended = 0,
-                          .data = {description ? description->pub : nullptr},
-                          .next = nullptr};
-    add_publications(label, &equivalents);
+    add_publication(label, record_of<Pubdesc>(data));
     return label.written();
   }
   const bool is_site_reference = data.choice == SEQFEAT_IMP && data.value.pointer_value &&

@@ -21,19 +21,27 @@ struct Escape {
 constexpr Escape kEscapes[] = {
     {'&', '\x1C', "&amp;"}, {'<', '\x1D', "&lt;"}, {'>', '\x1E', "&gt;"}, {'"', '\x1F', "&quot;"}};
 
-void append_written(std::string& out, const std::string& line) {
-  if (std::none_of(line.begin(), line.end(), [](char c) { return c >= '\x1C' && c <= '\x1F'; })) {
-    out += line;
-    return;
-  }
-  for (char c : line) {
-    const auto* escape = std::find_if(std::begin(kEscapes), std::end(kEscapes),
-                                      [c](const Escape& e) { return e.byte == c; });
-    if (escape == std::end(kEscapes)) {
-      out += c;
-    } else {
+// The escape whose letter or byte is c, or null.
+const Escape* find_escape(char Escape::*member, char c) {
+  const auto* escape = std::ranges::find(kEscapes, c, member);
+  return escape == std::end(kEscapes) ? nullptr : escape;
+}
+
+void append_escaped(std::string& out, std::string_view text, char Escape::*member) {
+  for (char c : text) {
+    if (const Escape* escape = find_escape(member, c)) {
       out += escape->entity;
+    } else {
+      out += c;
     }
+  }
+}
+
+void append_written(std::string& out, const std::string& line) {
+  if (std::ranges::any_of(line, [](char c) { return c >= '\x1C' && c <= '\x1F'; })) {
+    append_escaped(out, line, &Escape::byte);
+  } else {
+    out += line;
   }
 }
 
@@ -203,23 +211,14 @@ void ff_AddStringWithTildes(const char* text) {
 void ff_AddOutsideText(std::string_view text, bool html) {
   if (!html) return printer.add(text);
   for (char letter : text) {
-    const auto* escape = std::find_if(std::begin(kEscapes), std::end(kEscapes),
-                                      [letter](const Escape& e) { return e.letter == letter; });
-    printer.add(escape != std::end(kEscapes) ? escape->byte : letter);
+    const Escape* escape = find_escape(&Escape::letter, letter);
+    printer.add(escape ? escape->byte : letter);
   }
 }
 
 std::string html_text(std::string_view text) {
   std::string escaped;
-  for (char letter : text) {
-    const auto* escape = std::find_if(std::begin(kEscapes), std::end(kEscapes),
-                                      [letter](const Escape& e) { return e.letter == letter; });
-    if (escape == std::end(kEscapes)) {
-      escaped += letter;
-    } else {
-      escaped += escape->entity;
-    }
-  }
+  append_escaped(escaped, text, &Escape::letter);
   return escaped;
 }
 

@@ -20,7 +20,6 @@ const void* this_thread() {
   static thread_local char mark;
   return &mark;
 }
-
 }  // namespace
 
 struct MutexRecord {
@@ -28,6 +27,15 @@ struct MutexRecord {
   // Read without the mutex to tell a second lock: only the owner can find itself here.
   std::atomic<const void*> owner = nullptr;
   int32_t levels = 0;
+
+  // Most owners are done in less time than it takes to put a thread to sleep and to wake it.
+  void lock() {
+    constexpr int kLooks = 1000;
+    for (int i = 0; i < kLooks; ++i) {
+      if (!owner.load(std::memory_order_relaxed) && mutex.try_lock()) return;
+    }
+    mutex.lock();
+  }
 };
 
 QelMutex corelibMutex = nullptr;
@@ -50,7 +58,7 @@ QelMutex QelMutexInit(QelMutex* mutex) {
 int QelMutexLock(QelMutex mutex) {
   if (!threads_available || !mutex) return 0;
   if (mutex->owner.load(std::memory_order_relaxed) != this_thread()) {
-    mutex->mutex.lock();
+    mutex->lock();
     mutex->owner.store(this_thread(), std::memory_order_relaxed);
   }
   ++mutex->levels;

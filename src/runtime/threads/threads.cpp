@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "runtime/errors/error_log.h"
+#include "runtime/huge_pages.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -63,6 +64,7 @@ void* run_thread(void* data) {
   counts_as_running = true;
   void* result = nullptr;
   try {
+    prefer_huge_pages_for_thread();
     std::unique_ptr<Start> start(static_cast<Start*>(data));
     if (start->on_exit) QelThreadAddOnExit(start->on_exit, start->exit_data);
     Qel_SetAppProperty("ProgramName", start->program_name.release());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <deque>
 #include <exception>
 #include <list>
 #include <mutex>
@@ -18,33 +19,74 @@ namespace {
 struct Job {
   const std::function<void(int32_t)>& work;
   int32_t next, count;  // parts that nobody has taken yet
+  uint64_t rank;        // the lowest comes first
+  Job* parent;          // a part of which makes this call
   int32_t running = 0;
+  bool caller_waits = false;
   std::exception_ptr failure = nullptr;  // the first
+
+  bool is_open() const { return next < count; }
+  bool is_within(const Job* other) const {
+    const Job* job = this;
+    while (job && job != other) job = job->parent;
+    return job;
+  }
 };
+
+// What a thread is doing.
+struct Occupation {
+  bool has_place = false;
+  uint64_t rank = 0;
+  Job* job = nullptr;
+};
+thread_local Occupation current;
 
 class Team {
  public:
   void run(int32_t count, const std::function<void(int32_t)>& work) {
-    Job job{work, 0, count};
     std::unique_lock hold(lock_);
-    const int32_t on_hold = std::exchange(in_part, false);  // the part that makes this call
-    busy_ -= on_hold;
+    Job job{work, 0, count, current.rank, current.job};
+    const bool is_guest = !std::exchange(current.has_place, true);
+    busy_ += is_guest;
     wanted_threads_ = std::max(wanted_threads_, count - 1);
+    places_ = std::max(places_, count);
     start_thread(hold);
-    jobs_.push_back(&job);
-    work_.notify_all();
-    while (job.next < job.count) do_part(job, hold);
+    jobs_.insert(std::ranges::upper_bound(jobs_, job.rank, {}, &Job::rank), &job);
+    wake_callers_of(job);
+    wake_threads(count - 1);
+    while (job.is_open()) do_part(job, hold);
+    while (job.running > 0) help_or_wait(job, hold);
     jobs_.remove(&job);
-    if (open_job()) work_.notify_all();
-    done_.wait(hold, [&job] { return job.running == 0; });
-    busy_ += on_hold;
-    in_part = on_hold;
+    current.has_place = !is_guest;
+    if (is_guest) free_place();
     if (job.failure) std::rethrow_exception(job.failure);
+  }
+
+  void enter(int32_t places) {
+    std::unique_lock hold(lock_);
+    places_ = std::max(places_, places);
+    const uint64_t rank = ++last_rank_;
+    entering_.push_back(rank);
+    entry_.wait(hold, [&] { return may_enter() && entering_.front() == rank; });
+    entering_.pop_front();
+    ++busy_;
+    current = {true, rank, nullptr};
+    if (may_enter()) entry_.notify_all();
+  }
+  void leave() {
+    const std::lock_guard hold(lock_);
+    current = {};
+    free_place();
+  }
+
+  bool is_idle() {
+    const std::lock_guard hold(lock_);
+    return places_ == 0 || (busy_ < places_ && !open_job());
   }
 
   void release() {
     std::unique_lock hold(lock_);
-    wanted_threads_ = 0;
+    wanted_threads_ = places_ = 0;
     released_ = true;
     work_.notify_all();
     done_.wait(hold, [this] { return threads_ == 0; });
@@ -71,35 +113,35 @@ class Team {
     return false;
   }
   void serve() {
-    prefer_huge_pages_for_thread();
     std::unique_lock hold(lock_);
     while (start_thread(hold)) {
     }
     for (;;) {
       Job* job = nullptr;
-      work_.wait(hold, [&] { return released_ || (job = open_job()); });
+      work_.wait(hold, [&] { return released_ || (busy_ < places_ && (job = open_job())); });
       if (!job) break;
+      ++busy_;
       do_part(*job, hold);
+      --busy_;
+      if (may_enter()) entry_.notify_all();
     }
     --threads_;
     done_.notify_all();
   }
-  // The oldest job with a part left, unless as many parts run as the largest job asks for.
-  Job* open_job() const {
-    Job* oldest = nullptr;
-    int32_t most = 0;
-    for (Job* job : jobs_) {
-      if (!oldest && job->next < job->count) oldest = job;
-      most = std::max(most, job->count);
-    }
-    return busy_ < most ? oldest : nullptr;
+
+  // The first job with a part left; with `within` only jobs that its parts wait for.
+  Job* open_job(const Job* within = nullptr) const {
+    const auto found = std::ranges::find_if(jobs_, [&](const Job* job) {
+      return job->is_open() && (!within || job->is_within(within));
+    });
+    return found == jobs_.end() ? nullptr : *found;
   }
+  bool may_enter() const { return !entering_.empty() && busy_ < places_ && !open_job(); }
 
   void do_part(Job& job, std::unique_lock<std::mutex>& hold) {
     const int32_t part = job.next++;
     ++job.running;
-    ++busy_;
-    in_part = true;
+    const Occupation before = std::exchange(current, {true, job.rank, &job});
     hold.unlock();
     std::exception_ptr failure;
     try {
@@ -108,24 +150,54 @@ class Team {
       failure = std::current_exception();
     }
     hold.lock();
-    in_part = false;
-    --busy_;
+    current = before;
     if (!job.failure) job.failure = failure;
-    if (--job.running == 0) done_.notify_all();
+    if (--job.running == 0) wake_caller(job);
   }
 
-  std::mutex lock_;               // guards all members and jobs
-  std::condition_variable work_;  // for the threads of the team
-  std::condition_variable done_;  // for those that call it
-  std::list<Job*> jobs_;
+  // While a caller waits for parts that others do, its place is free.
+  void help_or_wait(Job& job, std::unique_lock<std::mutex>& hold) {
+    if (Job* inner = open_job(&job)) return do_part(*inner, hold);
+    job.caller_waits = true;
+    free_place();
+    done_.wait(hold, [&job] { return !job.caller_waits; });
+  }
+  // Gives the place back at once, so that no other part begins there.
+  void wake_caller(Job& job) {
+    if (!std::exchange(job.caller_waits, false)) return;
+    ++busy_;
+    done_.notify_all();
+  }
+  // They can help with the new job.
+  void wake_callers_of(const Job& job) {
+    for (Job* outer = job.parent; outer; outer = outer->parent) {
+      if (busy_ < places_) wake_caller(*outer);
+    }
+  }
+
+  void free_place() {
+    --busy_;
+    wake_threads(1);
+    if (may_enter()) entry_.notify_all();
+  }
+  void wake_threads(int32_t most) {
+    if (!open_job()) return;
+    for (int32_t i = std::min(most, places_ - busy_); i > 0; --i) work_.notify_one();
+  }
+
+  std::mutex lock_;                // guards all members and jobs
+  std::condition_variable work_;   // for the threads of the team
+  std::condition_variable done_;   // for those that call it
+  std::condition_variable entry_;  // for those that want a place
+  std::list<Job*> jobs_;           // by rank
+  std::deque<uint64_t> entering_;  // ranks of those that wait for a place
+  uint64_t last_rank_ = 0;
   int32_t threads_ = 0;         // started, or about to be
   int32_t wanted_threads_ = 0;  // fewer when the system has no more
-  int32_t busy_ = 0;            // parts that run and don't wait for calls of their own
+  int32_t places_ = 0;          // as many as the largest call has wanted
+  int32_t busy_ = 0;            // places that are taken
   bool released_ = false;
-  static thread_local bool in_part;
 };
-
-thread_local bool Team::in_part = false;
 
 // Never destroyed: its threads may still wait when the program ends.
 Team& team() {
@@ -151,5 +223,10 @@ void share_work(int32_t threads, size_t count, const std::function<void(size_t)>
 }
 
 void release_workers() { team().release(); }
+
+bool workers_idle() { return team().is_idle(); }
+
+WorkerPlace::WorkerPlace(int32_t threads) { team().enter(threads); }
+WorkerPlace::~WorkerPlace() { team().leave(); }
 
 }  // namespace quorl

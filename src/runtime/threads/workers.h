@@ -22,6 +22,20 @@ void run_workers(int32_t count, const std::function<void(int32_t)>& work);
 // piece until none is left.
 void share_work(int32_t threads, size_t count, const std::function<void(size_t)>& work);
 
+// Whether run_workers would find threads without work now.
+bool workers_idle();
+
+// Makes the current thread one of up to `threads` that work at the same time, together with those
+// that do parts of calls. It waits until fewer are busy and no call has parts left, so that earlier
+// work is finished first. What it then calls goes before the calls of threads that came later.
+class WorkerPlace {
+ public:
+  explicit WorkerPlace(int32_t threads);
+  ~WorkerPlace();
+  WorkerPlace(const WorkerPlace&) = delete;
+  WorkerPlace& operator=(const WorkerPlace&) = delete;
+};
+
 // Ends the waiting threads. Later calls start new ones.
 void release_workers();
 

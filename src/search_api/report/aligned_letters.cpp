@@ -6,11 +6,10 @@
 
 #include "objects/alignment.h"
 #include "objects/descriptor.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_lock.h"
-#include "runtime/record.h"
 #include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/bioseq_context.h"
@@ -99,8 +98,6 @@ void turn_round(Hit& hit) {
   }
 }
 
-using LockedSequence = Owned<Bioseq, BioseqUnlock>;
-
 std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t strand) {
   if (sequence->repr == REPR_RAW && !sequence->seq_data) {
     return ReadDBFetchedLetters(sequence->id, from, to, strand);
@@ -114,14 +111,14 @@ std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t str
 }
 
 int16_t genetic_code(Bioseq* sequence) {
-  int16_t code = 1;
-  BioseqContext* context = BioseqContextNew(sequence);
-  if (const SeqDescr* source = BioseqContextGetSeqDescr(context, DESCR_SOURCE, nullptr, nullptr)) {
-    const OrgRef* organism = record_of<BioSource>(source)->org;
-    if (organism && organism->orgname && organism->orgname->gcode) code = organism->orgname->gcode;
-  }
+  BioseqContext* context = BioseqContextNew(sequence);  // null for one that was read for a report
+  const SeqDescr* source = context
+                               ? BioseqContextGetSeqDescr(context, DESCR_SOURCE, nullptr, nullptr)
+                               : BioseqGetSeqDescr(sequence, DESCR_SOURCE, nullptr);
   BioseqContextFree(context);
-  return code;
+  const OrgRef* organism = source ? record_of<BioSource>(source)->org : nullptr;
+  const OrgName* name = organism ? organism->orgname : nullptr;
+  return name && name->gcode ? name->gcode : int16_t{1};
 }
 
 int16_t frame_of(const AlignedRow& row, int32_t sequence_length) {
@@ -170,14 +167,35 @@ int32_t columns_of(const Stretch& stretch, const AlignedRow* const rows[2]) {
 
 }  // namespace
 
-std::optional<AlignedPair> aligned_letters(const SeqAlign* align, RowOrder order) {
+Bioseq* ReportedSequences::query(const SeqId* id) {
+  if (!query_ || !SeqIdIn(id, query_->id)) query_.reset(BioseqLockById(id));
+  return query_.get();
+}
+
+Bioseq* ReportedSequences::subject(const SeqId* id) {
+  if (read_subject_.id && SeqIdIn(id, read_subject_.id)) return &read_subject_;
+  if (loaded_subject_ && SeqIdIn(id, loaded_subject_->id)) return loaded_subject_.get();
+  forget_subject();
+  if (ReadDBBioseqRead(id, &read_subject_)) return &read_subject_;
+  forget_subject();
+  loaded_subject_.reset(BioseqLockById(id));
+  return loaded_subject_.get();
+}
+
+void ReportedSequences::forget_subject() {
+  BioseqFreeComponents(&read_subject_);
+  SeqIdSetFree(read_subject_.id);
+  read_subject_ = {};
+}
+
+std::optional<AlignedPair> aligned_letters(const SeqAlign* align, ReportedSequences& sequences,
+                                           RowOrder order) {
   std::optional<Hit> hit = first_hit(align);
   if (!hit) return std::nullopt;
-  const LockedSequence sequences[] = {LockedSequence(BioseqLockById(hit->ids[0])),
-                                      LockedSequence(BioseqLockById(hit->ids[1]))};
-  if (!sequences[0] || !sequences[1]) return std::nullopt;
+  Bioseq* const locked[] = {sequences.query(hit->ids[0]), sequences.subject(hit->ids[1])};
+  if (!locked[0] || !locked[1]) return std::nullopt;
   AlignedPair pair;
-  pair.is_protein = hit->may_be_translated || !is_nucleotide(sequences[0]->mol);
+  pair.is_protein = hit->may_be_translated || !is_nucleotide(locked[0]->mol);
   if (!pair.is_protein && hit->strands[0] == STRAND_MINUS && order == RowOrder::kMasterForwards) {
     turn_round(*hit);
   }
@@ -193,13 +211,12 @@ std::optional<AlignedPair> aligned_letters(const SeqAlign* align, RowOrder order
       row.to = std::max(row.to, piece.stop);
     }
     if (row.from < 0) return std::nullopt;
-    const Bioseq* sequence = sequences[i].get();
+    const Bioseq* sequence = locked[i];
     if (pair.is_protein && is_nucleotide(sequence->mol))
       row.frame = frame_of(row, sequence->length);
   }
 
-  const RowReader readers[] = {{sequences[0].get(), pair.master},
-                               {sequences[1].get(), pair.target}};
+  const RowReader readers[] = {{locked[0], pair.master}, {locked[1], pair.target}};
   int32_t shift = 0;  // that the last stretch left behind
   for (const Stretch& stretch : hit->stretches) {
     if (shift != 0) pair.shifts.push_back({int32_t(pair.master.letters.size()), shift});
@@ -235,7 +252,7 @@ std::vector<SeqAlign> hits_of(const SeqAlign* align) {
 
 AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to) {
   AlignedRow row{.id = id, .letters = "", .from = from, .to = to};
-  const LockedSequence sequence(BioseqLockById(id));
+  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(id));
   if (sequence) {
     row.letters = read_letters(sequence.get(), from, to, STRAND_PLUS);
     if (is_nucleotide(sequence->mol)) row.strand = STRAND_PLUS;

@@ -7,6 +7,9 @@
 #include <vector>
 
 #include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/record.h"
 
 namespace quorl {
 
@@ -38,8 +41,29 @@ struct AlignedPair {
 // Which way nucleotides are read when the alignment has the first row on the minus strand.
 enum class RowOrder { kMasterForwards, kAsStored };
 
+// The sequences that a part of a report is about. They are kept until others are asked for, since
+// most alignments share them with the one before. Null for those that can't be had.
+class ReportedSequences {
+ public:
+  ReportedSequences() = default;
+  ~ReportedSequences() { forget_subject(); }
+  ReportedSequences(const ReportedSequences&) = delete;
+  ReportedSequences& operator=(const ReportedSequences&) = delete;
+
+  Bioseq* query(const SeqId* id);
+  // Read from the databases for this reader alone: reports look at thousands of subjects once, and
+  // threads would wait for each other if they registered them.
+  Bioseq* subject(const SeqId* id);
+
+ private:
+  void forget_subject();
+
+  Owned<Bioseq, BioseqUnlock> query_, loaded_subject_;
+  Bioseq read_subject_{};
+};
+
 // The first hit of an alignment; none when a sequence can't be had.
-std::optional<AlignedPair> aligned_letters(const SeqAlign* align,
+std::optional<AlignedPair> aligned_letters(const SeqAlign* align, ReportedSequences& sequences,
                                            RowOrder order = RowOrder::kMasterForwards);
 
 // Each hit of an alignment as an alignment by itself; they share its segments, scores and

@@ -8,10 +8,10 @@
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
+#include "search_api/report/aligned_letters.h"
 #include "search_api/report/alignment_summary.h"
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/number_format.h"
@@ -86,6 +86,7 @@ class DescriptionTable {
 
   std::vector<Description> collect(const SeqAlign* aligns) const {
     std::vector<Description> subjects;
+    ReportedSequences sequences;
     const SeqAlign* previous = nullptr;
     size_t place = 0;
     for (const SeqAlign& align : each(aligns)) {
@@ -103,7 +104,7 @@ class DescriptionTable {
       } else {
         if (int32_t(subjects.size()) == settings_.count) break;
         Description& subject = subjects.emplace_back();
-        describe(&align, subject);
+        describe(&align, sequences, subject);
         subject.has_scores = has_scores;
         subject.score = score;
         subject.bit_score = bit_score;
@@ -151,9 +152,9 @@ class DescriptionTable {
            bool(marks & kInModel) == (settings_.choice == SubjectChoice::kInModel);
   }
 
-  void describe(const SeqAlign* align, Description& subject) const {
+  void describe(const SeqAlign* align, ReportedSequences& sequences, Description& subject) const {
     const SeqId* id = TxGetSubjectIdFromSeqAlign(align);
-    Bioseq* sequence = BioseqLockById(id);
+    const Bioseq* sequence = sequences.subject(id);
     if (!sequence) {
       subject.ids.reset(SeqIdDup(id));
       subject.title = "Unknown";
@@ -165,7 +166,6 @@ class DescriptionTable {
     subject.title = Tx_PrintDefLine(lines.get());
     subject.is_nucleotide = is_nucleotide(sequence->mol);
     if (html_ && has(kLinkOut)) subject.link_outs = addLinkoutForDefline(sequence);
-    BioseqUnlock(sequence);
   }
 
   // A text in exactly so many columns.
@@ -225,27 +225,37 @@ class DescriptionTable {
 
 }  // namespace
 
-bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
-                               const DescriptionSettings& settings) {
-  if (!fp) return false;
-  if (!aligns || settings.count == 0) {
-    NewContLine();
-    NewContLine();
-    return false;
-  }
+std::string description_lines(const SeqAlign* aligns, const DescriptionSettings& settings) {
   const DescriptionTable table(settings);
-  table.print_titles(aligns, fp);
   const std::vector<Description> subjects = table.collect(aligns);
-  if (subjects.empty()) return false;
   const auto first_new = std::ranges::find_if(
       subjects, [](const Description& subject) { return !(subject.marks & kSeenBefore); });
   std::string text;
   for (auto subject = subjects.begin(); subject != subjects.end(); ++subject) {
     text += table.line(*subject, subject == first_new);
   }
-  text += settings.options & kHtml ? "</PRE>\n" : "\n";
-  fwrite(text.data(), 1, text.size(), fp);
+  return text;
+}
+
+bool print_descriptions(const std::string& lines, const SeqAlign* aligns, std::FILE* fp,
+                        const DescriptionSettings& settings) {
+  if (settings.count == 0) {
+    fputs("\n\n", fp);
+    return false;
+  }
+  DescriptionTable(settings).print_titles(aligns, fp);
+  if (lines.empty()) return false;
+  fwrite(lines.data(), 1, lines.size(), fp);
+  fputs(settings.options & kHtml ? "</PRE>\n" : "\n", fp);
   return true;
+}
+
+bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
+                               const DescriptionSettings& settings) {
+  if (!fp) return false;
+  DescriptionSettings shown = settings;
+  if (!aligns) shown.count = 0;
+  return print_descriptions(description_lines(aligns, shown), aligns, fp, shown);
 }
 
 bool PrintDefLinesExtra(const ValNode* aligns, const SeqLoc* occurrences, std::FILE* fp,

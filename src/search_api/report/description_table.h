@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <string>
 #include <vector>
 
 #include "objects/forward.h"
@@ -28,6 +29,11 @@ struct DescriptionSettings {
 // False when no subject was listed.
 bool PrintDefLinesFromSeqAlign(const SeqAlign* aligns, std::FILE* fp,
                                const DescriptionSettings& settings);
+// The same in two steps: the lines, perhaps of one part of the alignments after the other, and the
+// table that holds them. Only a link above it asks for the alignments.
+std::string description_lines(const SeqAlign* aligns, const DescriptionSettings& settings);
+bool print_descriptions(const std::string& lines, const SeqAlign* aligns, std::FILE* fp,
+                        const DescriptionSettings& settings);
 // The tables of a pattern search: a chain of alignments for each occurrence of the pattern in the
 // query. Tells whether the last table listed a subject.
 bool PrintDefLinesExtra(const ValNode* aligns, const SeqLoc* occurrences, std::FILE* fp,

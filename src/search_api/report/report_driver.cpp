@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <deque>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "objects/alignment.h"
@@ -17,10 +19,12 @@
 #include "objmgr/load_cache.h"
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "runtime/files/files.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
+#include "runtime/threads/workers.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/display/alignment_text.h"
 #include "search_api/report/display/annotation_marks.h"
@@ -56,7 +60,7 @@ struct QuorlFormattingInfo {
   PSIXml* xml = nullptr;
   int32_t queries_done = 0;
   bool nothing_found = true;
-  std::string database_lines = {};  // the same for every query, and slow to come by
+  Owned<char> header = {}, database_lines = {};  // the same for every query, and slow to make
 };
 
 namespace {
@@ -106,22 +110,67 @@ const char* database_name(const QuorlFormattingInfo* info) {
   return info->has_database ? info->database.c_str() : nullptr;
 }
 
-std::string database_lines(const QuorlFormattingInfo* info) {
+// What `print` writes into its file, as a text.
+template <class Print>
+Owned<char> printed(Print print) {
   char* text = nullptr;
   size_t size = 0;
   if (std::FILE* file = open_memstream(&text, &size)) {
-    PrintDbInformation(info->database.c_str(), Quorl_SubjectIsProtein(info->options->program), 70,
-                       file, info->settings.html);
+    print(file);
     fclose(file);
   }
-  const Owned<char> owned(text);
-  return std::string(text, size);
+  return Owned<char>(text);
 }
 
-void print_database(QuorlFormattingInfo* info) {
+void write(const Owned<char>& text, std::FILE* file) {
+  if (text) fputs(text.get(), file);
+}
+
+void print_references(const QuorlFormattingInfo* info, std::FILE* file) {
+  const bool html = info->settings.html;
+  if (info->settings.greedy) {
+    QuorlPrintVersionInfo("QGREEDY", html, file);
+    fputc('\n', file);
+    QgreedyPrintReference(html, 90, file);
+  } else if (info->program == "qdomain" || info->program == "rpstquorln") {
+    QuorlPrintVersionInfo("QDOMAIN", html, file);
+  } else {
+    QuorlPrintVersionInfo(info->program.c_str(), html, file);
+    fputc('\n', file);
+    QuorlPrintReference(html, 90, file);
+  }
+  const int32_t adjustment = info->options->ext_options->composition_mode;
+  if (adjustment == 1) {
+    CBStatisticsPrintReference(html, 90, true, false, file);
+  } else if (adjustment > 1) {
+    CAdjustmentPrintReference(html, 90, file);
+  }
+  fputc('\n', file);
+}
+
+void print_header(const QuorlFormattingInfo* info, std::FILE* file) {
+  if (info->settings.html) {
+    fputs(
+        "<HTML>\n<TITLE>QUORL Search Results</TITLE>\n"
+        "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n",
+        file);
+  }
+  print_references(info, file);
+}
+
+void make_common_lines(QuorlFormattingInfo* info) {
+  if (!is_text(info->view) || info->header) return;
+  info->header = printed([=](std::FILE* file) { print_header(info, file); });
   if (!info->has_database) return;
-  if (info->database_lines.empty()) info->database_lines = database_lines(info);
-  fputs(info->database_lines.c_str(), info->file);
+  info->database_lines = printed([=](std::FILE* file) {
+    PrintDbInformation(info->database.c_str(), Quorl_SubjectIsProtein(info->options->program), 70,
+                       file, info->settings.html);
+  });
+}
+
+void write_database(const QuorlFormattingInfo* info, std::FILE* file) {
+  write(info->database_lines, file);
+  fputs(kSearchingDone, file);
 }
 
 // The masks of one query, cut out of the list of all queries' masks as long as this lives.
@@ -173,51 +222,60 @@ class Annotation {
   SeqAnnot* annotation_;
 };
 
+// Lets a thread load the subjects of a report while it lives.
+class SubjectAccess {
+ public:
+  explicit SubjectAccess(const QuorlFormattingInfo* info) : enabled_(info->has_database) {
+    if (!enabled_) return;
+    const QuorlProgramNumber program = info->options->program;
+    ReadDBBioseqFetchEnable("quorl", info->database.c_str(), Quorl_SubjectIsNucleotide(program),
+                            true);
+    ReadDBBioseqLeaveLongOut();
+    if (Quorl_SubjectIsTranslated(program)) {
+      ReadDBBioseqSetDbGeneticCode(info->options->db_options->genetic_code);
+    }
+  }
+  ~SubjectAccess() {
+    if (enabled_) ReadDBBioseqFetchDisable();
+  }
+  SubjectAccess(const SubjectAccess&) = delete;
+  SubjectAccess& operator=(const SubjectAccess&) = delete;
+
+ private:
+  const bool enabled_;
+};
+
 // Formats the results of one batch.
 class BatchReport {
  public:
   BatchReport(QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary)
       : info_(info), summary_(summary) {
-    align_type_ = GetOldAlignType(info->options->program, &subject_is_nucleotide_);
-    if (!info->has_database) return;
-    ReadDBBioseqFetchEnable("quorl", info->database.c_str(), subject_is_nucleotide_, true);
-    ReadDBBioseqLeaveLongOut();
-    if (Quorl_SubjectIsTranslated(info->options->program)) {
-      ReadDBBioseqSetDbGeneticCode(info->options->db_options->genetic_code);
-    }
+    bool subject_is_nucleotide;
+    align_type_ = GetOldAlignType(info->options->program, &subject_is_nucleotide);
+    make_common_lines(info);
   }
-  ~BatchReport() {
-    if (info_->has_database) ReadDBBioseqFetchDisable();
-  }
-  BatchReport(const BatchReport&) = delete;
-  BatchReport& operator=(const BatchReport&) = delete;
 
   void add_query(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks) {
+    if (info_->file) {
+      print_query(location, aligns, masks, info_->file);
+      return;
+    }
     ++info_->queries_done;
-    Bioseq* query = BioseqLockById(SeqLocId(location));
     if (aligns) info_->nothing_found = false;
-    const int32_t view = info_->view;
-    if (view == kViewXml) {
-      write_xml(query, aligns, masks);
-    } else if (view == kViewTabular || view == kViewTabularComments) {
-      print_lines(query, aligns);
-    } else if (is_text(view)) {
-      print_text(query, aligns, masks);
+    if (info_->view == kViewXml) {
+      write_xml(location, aligns, masks);
     } else if (aligns) {
       const Annotation annotation(aligns, align_type_);
       SeqAnnotAsnWrite(annotation.get(), info_->stream, nullptr);
       AsnIoReset(info_->stream);
     }
-    BioseqUnlock(query);
-    ObjMgrFreeCache(kAllLoaded);
   }
 
   // A chain of alignments for each occurrence of a pattern in the query.
   void print_pattern_hits(const ValNode* aligns, const SeqLoc* occurrences) {
     const ReportSettings& settings = info_->settings;
     ObjMgrSetHold();
-    PrintDefLinesExtra(aligns, occurrences, info_->file,
-                       {.options = info_->description_options, .count = settings.descriptions});
+    PrintDefLinesExtra(aligns, occurrences, info_->file, descriptions());
     const int32_t most = std::min(settings.descriptions, settings.alignments);
     if (most > 0) {
       std::vector<QuorlPruneSapStruct> shown;
@@ -231,17 +289,77 @@ class BatchReport {
     ObjMgrFreeCache(kAllLoaded);
   }
 
+  // Views of lines, for a whole query or in steps that several threads may take.
+
+  void print_query(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks,
+                   std::FILE* file) const {
+    print_head(location, aligns, file);
+    if (!aligns) return;
+    ObjMgrSetHold();
+    if (describes_subjects()) PrintDefLinesFromSeqAlign(aligns, file, descriptions());
+    print_alignments(location, aligns, masks, 0, file);
+    ObjMgrClearHold();
+  }
+
+  bool describes_subjects() const { return is_text(info_->view); }  // in a table above the hits
+  // Can each subject be printed without the others?
+  bool has_single_subjects() const {
+    return !is_text(info_->view) || (info_->view == kViewPairwise && !shifts_frames());
+  }
+
+  void print_head(const SeqLoc* location, bool has_hits, std::FILE* file) const {
+    const ReportSettings& settings = info_->settings;
+    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(location)));
+    if (info_->view == kViewTabularComments) {
+      PrintTabularOutputHeader(database_name(info_), query.get(), nullptr, info_->program.c_str(),
+                               0, settings.believe_query, file);
+    }
+    if (!is_text(info_->view)) return;
+    if (settings.header_for_each_query) write(info_->header, file);
+    AcknowledgeQuorlQuery(query.get(), 70, file, settings.believe_query, settings.html);
+    if (settings.header_for_each_query) write_database(info_, file);
+    if (!has_hits) fputs(" ***** No hits found ******\n\n\n", file);
+  }
+
+  // For subjects behind the first `before` ones.
+  DescriptionSettings descriptions(int32_t before = 0) const {
+    return {.options = info_->description_options,
+            .count = std::max(info_->settings.descriptions - before, 0)};
+  }
+  void print_alignments(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks,
+                        int32_t before, std::FILE* file) const {
+    const int32_t most = info_->settings.alignments - before;
+    if (most <= 0) return;
+    if (!is_text(info_->view)) {
+      const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(location)));
+      QuorlPrintTabularResults(aligns, query.get(),
+                               {.subjects = most, .believe_query = info_->settings.believe_query},
+                               file);
+      return;
+    }
+    const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(aligns, most);
+    if (shifts_frames()) {
+      OOFShowQuorlAlignment(aligns, file, info_->align_options, matrix());
+    } else {
+      const Annotation annotation(aligns, align_type_);
+      ShowTextAlignFromAnnot(annotation.get(), 60, file, info_->align_options, matrix(), masks,
+                             info_->view == kViewPairwise);
+    }
+  }
+
  private:
   bool ungapped() const { return !info_->options->score_options->gapped; }
+  bool shifts_frames() const { return info_->options->score_options->out_of_frame; }
   const DisplayMatrix* matrix() const {
     const QuorlSearchParameters* parameters = summary_->search_params;
     return display_matrix(parameters ? parameters->matrix : nullptr);
   }
 
-  void write_xml(Bioseq* query, const SeqAlign* aligns, const ValNode* masks) {
+  void write_xml(const SeqLoc* location, const SeqAlign* aligns, const ValNode* masks) {
     if (!info_->xml) return;
+    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(location)));
     MQXMLWriteIteration(info_->xml, {.number = info_->queries_done,
-                                     .query = query,
+                                     .query = query.get(),
                                      .aligns = aligns,
                                      .masks = masks,
                                      .message = aligns ? nullptr : "No hits found",
@@ -249,51 +367,106 @@ class BatchReport {
                                      .ungapped = ungapped()});
   }
 
-  void print_lines(Bioseq* query, const SeqAlign* aligns) {
-    const ReportSettings& settings = info_->settings;
-    if (info_->view == kViewTabularComments) {
-      PrintTabularOutputHeader(database_name(info_), query, nullptr, info_->program.c_str(), 0,
-                               settings.believe_query, info_->file);
-    }
-    QuorlPrintTabularResults(
-        aligns, query, {.subjects = settings.alignments, .believe_query = settings.believe_query},
-        info_->file);
-  }
-
-  void print_text(Bioseq* query, SeqAlign* aligns, const ValNode* masks) {
-    const ReportSettings& settings = info_->settings;
-    if (settings.header_for_each_query) QUORL_PrintOutputHeader(info_);
-    AcknowledgeQuorlQuery(query, 70, info_->file, settings.believe_query, settings.html);
-    if (settings.header_for_each_query) {
-      print_database(info_);
-      fputs(kSearchingDone, info_->file);
-    }
-    if (!aligns) {
-      fputs(" ***** No hits found ******\n\n\n", info_->file);
-      return;
-    }
-    ObjMgrSetHold();
-    PrintDefLinesFromSeqAlign(
-        aligns, info_->file,
-        {.options = info_->description_options, .count = settings.descriptions});
-    if (settings.alignments > 0) {
-      const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(aligns, settings.alignments);
-      if (info_->options->score_options->out_of_frame) {
-        OOFShowQuorlAlignment(aligns, info_->file, info_->align_options, matrix());
-      } else {
-        const Annotation annotation(aligns, align_type_);
-        ShowTextAlignFromAnnot(annotation.get(), 60, info_->file, info_->align_options, matrix(),
-                               masks, info_->view == kViewPairwise);
-      }
-    }
-    ObjMgrClearHold();
-  }
-
   QuorlFormattingInfo* info_;
   const Quorl_SummaryReturn* summary_;
   uint8_t align_type_ = 0;
-  bool subject_is_nucleotide_ = false;
 };
+
+// The queries of a batch that have not been reported yet.
+struct Waiting {
+  const SeqLoc* queries;
+  const ValNode* masks;
+  int32_t number = 0;  // of the first query in its batch
+};
+
+// Some subjects of a query, and what a report says of them.
+struct Page {
+  int32_t before, count;  // subjects
+  std::string descriptions = {};
+  Owned<char> alignments = {};
+  std::vector<ErrorDescription> posts = {};
+};
+
+// A query whose part of the report is made in pages.
+struct PagedQuery {
+  PagedQuery(Waiting& waiting, int32_t subjects, int32_t subjects_on_page)
+      : number(waiting.number++),
+        location(waiting.queries),
+        masks(&waiting.masks, SeqLocId(location)) {
+    waiting.queries = waiting.queries->next;
+    for (int32_t i = 0; i < subjects; i += subjects_on_page) {
+      pages.push_back({i, std::min(subjects - i, subjects_on_page)});
+    }
+  }
+
+  int32_t number;
+  const SeqLoc* location;
+  QueryMasks masks;
+  std::vector<Page> pages;
+};
+
+void make_page(const BatchReport& report, const BatchHits& hits, const PagedQuery& query,
+               Page& page) {
+  HeldPosts held;
+  const Owned<SeqAlign, SeqAlignSetFree> aligns(
+      hits.take(query.number, query.location, page.before, page.count));
+  page.alignments = printed([&](std::FILE* file) {
+    if (!report.has_single_subjects()) {
+      report.print_query(query.location, aligns.get(), query.masks.get(), file);
+      return;
+    }
+    if (report.describes_subjects()) {
+      page.descriptions = description_lines(aligns.get(), report.descriptions(page.before));
+    }
+    report.print_alignments(query.location, aligns.get(), query.masks.get(), page.before, file);
+  });
+  page.posts = held.take();
+}
+
+void write_pages(const BatchReport& report, const PagedQuery& query, std::FILE* file) {
+  for (const Page& page : query.pages) {
+    for (const ErrorDescription& post : page.posts) post_again(post);
+  }
+  const bool has_hits = !query.pages.empty();
+  if (!has_hits || report.has_single_subjects()) {
+    report.print_head(query.location, has_hits, file);
+    std::string descriptions;
+    for (const Page& page : query.pages) descriptions += page.descriptions;
+    if (has_hits && report.describes_subjects()) {
+      print_descriptions(descriptions, nullptr, file, report.descriptions());
+    }
+  }
+  for (const Page& page : query.pages) write(page.alignments, file);
+}
+
+// Prints the next queries in all threads: enough for each to have something to do, few enough for
+// their texts to stay in memory until all are done.
+void print_together(const BatchReport& report, const BatchHits& hits, Waiting& waiting,
+                    const QuorlFormattingInfo* info) {
+  constexpr int32_t kSubjectsOnPage = 25;
+  constexpr size_t kPagesForEachThread = 8;
+  const int32_t threads = info->options->num_cpus;
+  const int32_t on_page = report.has_single_subjects() ? kSubjectsOnPage : INT32_MAX;
+  std::deque<PagedQuery> queries;
+  std::vector<std::pair<const PagedQuery*, Page*>> pages;
+  while (waiting.queries && pages.size() < threads * kPagesForEachThread) {
+    PagedQuery& query = queries.emplace_back(waiting, hits.subject_count(waiting.number), on_page);
+    for (Page& page : query.pages) pages.emplace_back(&query, &page);
+  }
+  const EnabledDatabases databases;
+  std::atomic<size_t> next = 0;
+  ObjMgrSetHold();
+  run_workers(std::min(threads, int32_t(pages.size())), [&](int32_t) {
+    databases.enable();
+    for (size_t i; (i = next++) < pages.size();) {
+      make_page(report, hits, *pages[i].first, *pages[i].second);
+    }
+    ReadDBBioseqFetchDisable();
+  });
+  ObjMgrClearHold();
+  for (const PagedQuery& query : queries) write_pages(report, query, info->file);
+  ObjMgrFreeCache(kAllLoaded);
+}
 
 // Where the pattern is in the query, and how often a database of this size has it.
 void print_occurrences(const SPHIQueryInfo* pattern, const Quorl_SummaryReturn* summary,
@@ -313,28 +486,6 @@ void print_occurrences(const SPHIQueryInfo* pattern, const Quorl_SummaryReturn* 
   fprintf(file,
           "WARNING: There may be more matching sequences with e-values below the threshold of %f\n",
           parameters->expect);
-}
-
-void print_references(const QuorlFormattingInfo* info) {
-  const bool html = info->settings.html;
-  if (info->settings.greedy) {
-    QuorlPrintVersionInfo("QGREEDY", html, info->file);
-    fputc('\n', info->file);
-    QgreedyPrintReference(html, 90, info->file);
-  } else if (info->program == "qdomain" || info->program == "rpstquorln") {
-    QuorlPrintVersionInfo("QDOMAIN", html, info->file);
-  } else {
-    QuorlPrintVersionInfo(info->program.c_str(), html, info->file);
-    fputc('\n', info->file);
-    QuorlPrintReference(html, 90, info->file);
-  }
-  const int32_t adjustment = info->options->ext_options->composition_mode;
-  if (adjustment == 1) {
-    CBStatisticsPrintReference(html, 90, true, false, info->file);
-  } else if (adjustment > 1) {
-    CAdjustmentPrintReference(html, 90, info->file);
-  }
-  fputc('\n', info->file);
 }
 
 }  // namespace
@@ -384,8 +535,8 @@ bool QuorlFormattingInfoFree(QuorlFormattingInfo* info) {
   return written;
 }
 
-int16_t QUORL_FormatResults(const AlignmentsOfQuery& aligns_of, const SeqLoc* queries,
-                            const ValNode* masks, std::span<QuorlFormattingInfo* const> reports,
+int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const ValNode* masks,
+                            std::span<QuorlFormattingInfo* const> reports,
                             const Quorl_SummaryReturn* summary) {
   std::deque<BatchReport> parts;  // of this batch, one for each report
   for (QuorlFormattingInfo* info : reports) {
@@ -401,11 +552,23 @@ int16_t QUORL_FormatResults(const AlignmentsOfQuery& aligns_of, const SeqLoc* qu
                  "not assuming out-of-frame alignments");
     }
   }
-  int32_t number = 0;
-  for (const SeqLoc* query = queries; query; query = query->next) {
-    const QueryMasks own(&masks, SeqLocId(query));
-    const Owned<SeqAlign, SeqAlignSetFree> aligns(aligns_of(number++, query));
-    for (BatchReport& part : parts) part.add_query(query, aligns.get(), own.get());
+  const SubjectAccess subjects(reports[0]);
+  const bool only_lines = reports.size() == 1 && reports[0]->file;
+  Waiting waiting{queries, masks};
+  while (waiting.queries) {
+    if (only_lines && reports[0]->options->num_cpus > 1 && workers_idle()) {
+      print_together(parts[0], hits, waiting, reports[0]);
+      continue;
+    }
+    const PagedQuery query(waiting, hits.subject_count(waiting.number), INT32_MAX);
+    Owned<SeqAlign, SeqAlignSetFree> aligns;
+    for (const Page& page : query.pages) {
+      aligns.reset(hits.take(query.number, query.location, 0, page.count));
+    }
+    for (BatchReport& part : parts) {
+      part.add_query(query.location, aligns.get(), query.masks.get());
+      ObjMgrFreeCache(kAllLoaded);
+    }
   }
   for (QuorlFormattingInfo* info : reports) {
     if (info->xml && info->nothing_found) {
@@ -432,6 +595,7 @@ int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
     const int32_t from = SeqLocStart(query) + offset;
     occurrences.append(SeqLocIntNew(from, from + length - 1, STRAND_UNKNOWN, SeqLocId(query)));
   }
+  const SubjectAccess subjects(info);
   BatchReport(info, summary).print_pattern_hits(aligns.head(), occurrences.head());
   return 0;
 }
@@ -439,17 +603,9 @@ int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
 int16_t QUORL_PrintOutputHeader(QuorlFormattingInfo* info) {
   if (!info) return -1;
   if (!is_text(info->view)) return 0;
-  if (info->settings.html) {
-    fputs(
-        "<HTML>\n<TITLE>QUORL Search Results</TITLE>\n"
-        "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n",
-        info->file);
-  }
-  print_references(info);
-  if (!info->settings.header_for_each_query) {
-    print_database(info);
-    fputs(kSearchingDone, info->file);
-  }
+  make_common_lines(info);
+  write(info->header, info->file);
+  if (!info->settings.header_for_each_query) write_database(info, info->file);
   return 0;
 }
 

@@ -49,15 +49,18 @@ void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSett
 // Closes the output. False when something that was written did not reach it.
 bool QuorlFormattingInfoFree(QuorlFormattingInfo* info);
 
-// Makes the alignments of a query, the first of a batch being number 0. Whoever calls it frees
-// them.
-using AlignmentsOfQuery = std::function<SeqAlign*(int32_t number, const SeqLoc* query)>;
+// The hits of one batch, as reports ask for them: subject after subject, perhaps from several
+// threads. The first query is number 0.
+struct BatchHits {
+  std::function<int32_t(int32_t number)> subject_count;
+  // A chain of alignments, which is the caller's. Each subject is asked for once.
+  std::function<SeqAlign*(int32_t number, const SeqLoc* query, int32_t first, int32_t count)> take;
+};
 
 // The results of one batch, in one or several reports. The masks name their queries and stand in
-// the queries' order. Alignments are made for one query at a time: those of a whole batch would
-// have left the processor's cache before they are shown.
-int16_t QUORL_FormatResults(const AlignmentsOfQuery& aligns_of, const SeqLoc* queries,
-                            const ValNode* masks, std::span<QuorlFormattingInfo* const> reports,
+// the queries' order.
+int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const ValNode* masks,
+                            std::span<QuorlFormattingInfo* const> reports,
                             const Quorl_SummaryReturn* summary);
 // What PHIQuorlRunSearch has found. -1 for a report that isn't lines.
 int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,

@@ -71,8 +71,9 @@ int32_t count_gap_openings(const SeqAlign& hit, const AlignedPair& pair) {
   return openings;
 }
 
-void print_hit(const SeqAlign& hit, const std::string& labels, std::FILE* file) {
-  const auto pair = aligned_letters(&hit);
+void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::string& labels,
+               std::FILE* file) {
+  const auto pair = aligned_letters(&hit, sequences);
   if (!pair) return;
   int32_t score = 0, number = 1;
   double bit_score = 0, evalue = HUGE_VAL;
@@ -132,18 +133,18 @@ void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
   if (!aligns) return;
   const std::string query_text = query_label(query, settings.believe_query) + "\t";
   const SeqAlign* previous = nullptr;
+  ReportedSequences sequences;
   std::string labels;
   int32_t subjects = 0;
   for (const SeqAlign& align : each(aligns)) {
     if (!previous || !same_subject(previous, &align)) {
       if (++subjects > settings.subjects) return;
-      Bioseq* subject = BioseqLockById(TxGetSubjectIdFromSeqAlign(&align));
+      const Bioseq* subject = sequences.subject(TxGetSubjectIdFromSeqAlign(&align));
       labels = subject && subject->id ? query_text + subject_label(subject, &align) : "";
-      BioseqUnlock(subject);
     }
     previous = &align;
     if (labels.empty()) continue;
-    for (const SeqAlign& hit : hits_of(&align)) print_hit(hit, labels, file);
+    for (const SeqAlign& hit : hits_of(&align)) print_hit(hit, sequences, labels, file);
   }
 }
 

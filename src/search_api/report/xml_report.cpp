@@ -216,10 +216,11 @@ void MQXMLClose(PSIXml* xml) {
 
 Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
   const MaskedRanges masked(masks);
+  ReportedSequences sequences;
   ListBuilder<HitFree, Hit> hits;
   int32_t number = 0;
   for (const SeqAlign* align = aligns; align;) {
-    Bioseq* subject = BioseqLockById(TxGetSubjectIdFromSeqAlign(align));
+    const Bioseq* subject = sequences.subject(TxGetSubjectIdFromSeqAlign(align));
     if (!subject) {
       align = align->next;
       continue;
@@ -231,7 +232,7 @@ Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
     const SeqAlign* first = align;
     do {
       for (const SeqAlign& segments : hits_of(align)) {
-        Hsp* hsp = QXMLGetHspFromSeqAlign(&segments, masked);
+        Hsp* hsp = QXMLGetHspFromSeqAlign(&segments, sequences, masked);
         if (!hsp) continue;
         hsp->num = ++hsp_number;
         hsps.append(hsp);
@@ -239,23 +240,21 @@ Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
       align = align->next;
     } while (align && same_subject(first, align));
     hit->hsps = hsps.release();
-    BioseqUnlock(subject);
   }
   return hits.release();
 }
 
-Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, const MaskedRanges& masks) {
+Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
+                            const MaskedRanges& masks) {
   const SeqId* query_id = TxGetQueryIdFromSeqAlign(align);
-  Bioseq* query = BioseqLockById(query_id);
-  if (!query) {
+  if (!sequences.query(query_id)) {
     post_error("report", SEV_ERROR, 0, 0, "Query sequence '%s' is not available in Bioseq index.",
                seqid_text(query_id, SEQID_TEXT_FASTA_SHORT).c_str());
     return nullptr;
   }
-  BioseqUnlock(query);
   const Score* scores = find_score_in_align(align);
   std::optional<AlignedPair> pair =
-      scores ? aligned_letters(align, RowOrder::kAsStored) : std::nullopt;
+      scores ? aligned_letters(align, sequences, RowOrder::kAsStored) : std::nullopt;
   if (!pair) return nullptr;
   AlignedRow &master = pair->master, &target = pair->target;
   mask_letters(master, masks, pair->is_protein);

@@ -8,6 +8,7 @@
 
 namespace quorl {
 
+class ReportedSequences;
 class MaskedRanges;
 struct Hit;
 struct Hsp;
@@ -41,6 +42,7 @@ void MQXMLClose(PSIXml* report);
 // The subjects of one query's alignments, each with its aligned segments.
 Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
 // The first hit of an alignment; null when a sequence can't be had.
-Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, const MaskedRanges& masks);
+Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
+                            const MaskedRanges& masks);
 
 }  // namespace quorl

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <vector>
 
 #include "search_core/engine/containers.h"
 #include "search_core/engine/effective_lengths.h"
@@ -13,6 +14,7 @@
 #include "search_core/engine/setup.h"
 #include "search_core/engine/subject_search.h"
 #include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/gapped_extension.h"
 #include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/hsp_list.h"
@@ -107,9 +109,25 @@ struct PreliminarySearch {
 
  private:
   int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
+  int16_t fetch_unpacked(const Quorl_HSPList& hsps, QuorlSequenceBlk* subject) const;
   int16_t finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPList* hsps);
   bool gapped() const { return score_params->options->gapped; }
 };
+
+// Puts the bases in the place of the packed subject, as far as the HSPs need them.
+int16_t PreliminarySearch::fetch_unpacked(const Quorl_HSPList& hsps,
+                                          QuorlSequenceBlk* subject) const {
+  const std::vector<SSeqRange> wanted =
+      bases_to_align(program, hsps, *query_info, subject->length, kUsualGrowth);
+  QuorlSeqSrcGetSeqArg fetch{};
+  fetch.oid = subject->ordinal_id;
+  fetch.encoding = Quorl_TracebackGetEncoding(program);
+  fetch.seq = subject;
+  fetch.wanted = wanted.data();
+  fetch.wanted_count = static_cast<uint32_t>(wanted.size());
+  QuorlSeqSrcReleaseSequence(seq_src, &fetch);
+  return QuorlSeqSrcGetSequence(seq_src, &fetch);
+}
 
 // Scores the HSPs again over ambiguity codes, which the packed subject does not show, and gives
 // them their final statistics.
@@ -117,9 +135,12 @@ int16_t PreliminarySearch::finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPL
   const QuorlScoreBlk* sbp = gap_align->score_block;
   if (Quorl_SubjectIsNucleotide(program)) {
     const int32_t subject_length = subject->length;
-    const int16_t status = Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
+    const uint8_t* genetic_code = subject->genetic_code;
+    int16_t status = fetch_unpacked(*hsps, subject);
+    if (status != 0) return status;
+    status = Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
         program, hsps, query, subject, word_params, hit_params, query_info, sbp, score_params,
-        seq_src, subject->genetic_code);
+        nullptr, genetic_code);
     if (status != 0) return status;
     if (hit_params->link_params) {
       QUORL_LinkHsps(program, hsps, query_info, subject_length, sbp, hit_params->link_params,

@@ -302,6 +302,17 @@ class SubjectContexts {
   size_t count_ = 0;
 };
 
+const FrameTranslator& translated(const QuorlSequenceBlk& subject, QuorlCoreAuxStruct* aux) {
+  const int32_t threads = aux->word_state->thread_count;
+  if (threads > 1) {
+    aux->shared_frames =
+        shared_translation(subject.sequence, subject.length, subject.genetic_code, threads);
+    return *aux->shared_frames;
+  }
+  aux->translator.translate(subject.sequence, subject.length, subject.genetic_code);
+  return aux->translator;
+}
+
 SubjectContexts contexts_of(const SubjectSearch& search, const QuorlQueryInfo* query_info) {
   QuorlSequenceBlk* subject = search.subject;
   SubjectContexts contexts;
@@ -324,9 +335,7 @@ SubjectContexts contexts_of(const SubjectSearch& search, const QuorlQueryInfo* q
                                &subject->mixed_frame_sequence);
       subject->owns_mixed_frame = true;
     }
-    FrameTranslator& translator = search.aux->translator;
-    translator.translate(subject->sequence, subject->length, subject->genetic_code,
-                         search.aux->word_state->thread_count);
+    const FrameTranslator& translator = translated(*subject, search.aux);
     const int32_t strand = out_of_frame ? 0 : subject->strand_choice;
     add_frames(translator.buffer(), translator.offsets().data(), strand == 2 ? 3 : 0,
                strand == 1 ? 2 : kFrameCount - 1);

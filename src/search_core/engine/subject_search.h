@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "search_core/engine/messages.h"
@@ -24,6 +25,7 @@ struct QuorlCoreAuxStruct {
   QuorlInitHitList* init_hits = nullptr;  // owned
   std::vector<QuorlWordHit> offset_pairs;
   FrameTranslator translator;
+  std::shared_ptr<const FrameTranslator> shared_frames;  // of a long subject
   Quorl_HSPList* spare_list = nullptr;         // owned: an empty list for the next subject
   QuorlQueryInfo* profile_contexts = nullptr;  // owned: the profiles of a profile database
   int32_t thread_count = 1;                    // that may share a long subject

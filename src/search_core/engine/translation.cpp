@@ -4,6 +4,8 @@
 #include <bit>
 #include <cctype>
 #include <cstring>
+#include <mutex>
+#include <vector>
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
@@ -238,6 +240,28 @@ void FrameTranslator::translate(const uint8_t* packed, int32_t length, const uin
   std::fill_n(buffer_.bytes(), kPadding, kProtSentinel);
   std::fill_n(buffer() + size, kPadding, kProtSentinel);
   translate_six_frames(packed, length, forward_, reverse_, buffer(), offsets_, thread_count);
+}
+
+std::shared_ptr<const FrameTranslator> shared_translation(const uint8_t* packed, int32_t length,
+                                                          const uint8_t* genetic_code,
+                                                          int32_t thread_count) {
+  struct Entry {
+    const uint8_t* packed;
+    const uint8_t* genetic_code;
+    std::weak_ptr<const FrameTranslator> frames;
+  };
+  static std::mutex lock;  // held during a translation, for which all others wait
+  static std::vector<Entry> entries;
+  const std::lock_guard hold(lock);
+  std::erase_if(entries, [](const Entry& entry) { return entry.frames.expired(); });
+  for (const Entry& entry : entries) {
+    if (entry.packed != packed || entry.genetic_code != genetic_code) continue;
+    if (auto frames = entry.frames.lock()) return frames;
+  }
+  auto frames = std::make_shared<FrameTranslator>();
+  frames->translate(packed, length, genetic_code, thread_count);
+  entries.push_back({packed, genetic_code, frames});
+  return frames;
 }
 
 int16_t QUORL_CreateMixedFrameDNATranslation(QuorlSequenceBlk* query,

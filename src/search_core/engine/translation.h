@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/program_kind.h"
@@ -55,6 +56,11 @@ class FrameTranslator {
   std::array<uint8_t, 64> forward_{}, reverse_{};  // residues by packed codon
   const uint8_t* tables_of_ = nullptr;             // the genetic code that the tables were made for
 };
+
+// The frames of a long subject, which all searches share that need them at the same time.
+std::shared_ptr<const FrameTranslator> shared_translation(const uint8_t* packed, int32_t length,
+                                                          const uint8_t* genetic_code,
+                                                          int32_t thread_count);
 
 // The query's frames interleaved, strand by strand, as its mixed_frame_sequence.
 int16_t QUORL_CreateMixedFrameDNATranslation(QuorlSequenceBlk* query,

@@ -613,7 +613,7 @@ int16_t QUORL_GreedyGappedAlignment(const uint8_t* query, const uint8_t* subject
     return 0;
   }
 
-  // The next stage starts best in the middle of the longest exact run.
+  // The next stage starts on the same diagonal, half the longest exact run further on.
   int32_t right_shift = 0;
   int32_t left_shift = 0;
   const int32_t q_right = q + right.seed.start1;

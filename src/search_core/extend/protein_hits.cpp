@@ -1,6 +1,7 @@
 #include "search_core/extend/protein_hits.h"
 
 #include <algorithm>
+#include <memory>
 #include <span>
 
 #include "search_core/engine/messages.h"
@@ -9,6 +10,7 @@
 #include "search_core/engine/translation.h"
 #include "search_core/extend/hit_finder.h"
 #include "search_core/extend/many_hits.h"
+#include "search_core/extend/protein_stretches.h"
 #include "search_core/lookup/compressed_words.h"
 #include "search_core/lookup/profile_words.h"
 #include "search_core/lookup/protein_words.h"
@@ -50,27 +52,41 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                           int32_t max_hits, QuorlInitHitList* init_hits,
                           QuorlUngappedStats* ungapped_stats) {
   const ProteinTable table = protein_table(lookup_wrap);
-  const ContextCutoffs cutoffs(query_info, word_params, &extend_word->context_index);
-  const auto search = [&](auto scores) {
-    HitFinder finder(Extender<decltype(scores)>{scores, subject->sequence, subject->length,
-                                                query->length, table.word_length},
-                     cutoffs, extend_word->diag_table.get(), init_hits);
+  const auto find_with = [&](auto scores, const QuorlSequenceBlk& part, QuorlExtendWord* diagonals,
+                             std::span<QuorlWordHit> buffer, QuorlInitHitList* hits) {
+    const ContextCutoffs cutoffs(query_info, word_params, &diagonals->context_index);
+    HitFinder finder(Extender<decltype(scores)>{scores, part.sequence, part.length, query->length,
+                                                table.word_length},
+                     cutoffs, diagonals->diag_table.get(), hits);
     bool done = false;
     if constexpr (std::is_same_v<decltype(scores), LetterScores>) {
-      done = find_many_hits(lookup_wrap, subject, {offset_pairs, static_cast<size_t>(max_hits)},
-                            &finder);
+      done = find_many_hits(lookup_wrap, &part, buffer, &finder);
     }
-    for (int32_t offset = 0; !done && offset <= subject->length - table.word_length;) {
-      const int32_t count = table.scan(lookup_wrap, subject, &offset, offset_pairs, max_hits);
-      finder.add({offset_pairs, static_cast<size_t>(count)});
+    for (int32_t offset = 0; !done && offset <= part.length - table.word_length;) {
+      const int32_t count = table.scan(lookup_wrap, &part, &offset, buffer.data(),
+                                       static_cast<int32_t>(buffer.size()));
+      finder.add(buffer.first(static_cast<size_t>(count)));
     }
-    finish(subject, finder.counts, extend_word, init_hits, ungapped_stats);
+    return finder.counts;
   };
-  if (table.by_position) {
-    search(PositionScores{matrix});
+  const auto find = [&](const auto&... arguments) {
+    return table.by_position ? find_with(PositionScores{matrix}, arguments...)
+                             : find_with(LetterScores{matrix.first, query->sequence}, arguments...);
+  };
+  const std::span buffer(offset_pairs, static_cast<size_t>(max_hits));
+  WordHitCounts counts;
+  if (can_share_stretches(*subject, *extend_word)) {
+    const auto new_diagonals = [&] {
+      QuorlExtendWord* made;
+      QuorlExtendWordNew(query->length, word_params, &made);
+      return std::unique_ptr<QuorlExtendWord>(made);
+    };
+    counts = find_in_stretches({find, new_diagonals, table.word_length, buffer.size()}, *subject,
+                               extend_word->thread_count, init_hits);
   } else {
-    search(LetterScores{matrix.first, query->sequence});
+    counts = find(*subject, extend_word, buffer, init_hits);
   }
+  finish(subject, counts, extend_word, init_hits, ungapped_stats);
   return 0;
 }
 

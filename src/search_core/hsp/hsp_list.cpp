@@ -17,7 +17,7 @@ namespace quorl {
 
 namespace {
 
-constexpr int32_t kFirstCapacity = 100;
+constexpr int32_t kFirstCapacity = 8;
 
 using HSPOrder = int (*)(const Quorl_HSP*, const Quorl_HSP*);
 

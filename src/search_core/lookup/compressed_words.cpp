@@ -22,10 +22,7 @@ template <class Add>
 void visit_words(const Table& table, const SCompressedAlphabet& alphabet,
                  const std::vector<RankedRow>& ranked, const QuorlSequenceBlk* query,
                  const QuorlSeqLoc* ranges, const Add& add) {
-  NeighbourWords words(table.word_length, table.threshold);
-  for (int32_t i = 0; i < table.word_length; ++i) {
-    words.set_weight(i, iexp(table.compressed_alphabet_size, i));
-  }
+  NeighbourWords<int32_t> words(table.word_length, table.compressed_alphabet_size, table.threshold);
   for (const QuorlSeqLoc* loc = ranges; loc; loc = loc->next) {
     const auto [from, to] = loc->range;
     for (int32_t start = from; start <= to - table.word_length + 1; ++start) {
@@ -39,14 +36,14 @@ void visit_words(const Table& table, const SCompressedAlphabet& alphabet,
           compressible = false;
           break;
         }
-        words.set_row(i, &ranked[letter]);
+        words.set_row(table.word_length - 1 - i, &ranked[letter]);
         self_score += alphabet.matrix[letter][compressed];
         self += compressed * iexp(table.compressed_alphabet_size, i);
       }
       if (!compressible) continue;
       if (table.threshold == 0 || self_score < table.threshold) add(self, start);
       if (table.threshold == 0) continue;
-      words.visit([&](size_t word) { add(word, start); });
+      for (const int32_t word : words.find()) add(word, start);
     }
   }
 }

@@ -40,14 +40,15 @@ template <class WordOf>
 void fill(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int32_t shortest,
           int32_t length, const WordOf& word_of, int32_t template_number,
           QuorlQGLookupTable* table) {
-  SparseOffsetLists& offsets = table->offsets[template_number];
-  offsets = SparseOffsetLists(table->hash_size, [&](auto add) {
-    visit_windows(query, ranges, shortest, length, [&](uint64_t window, int32_t start) {
-      const uint32_t word = word_of(window);
-      table->presence_bits[word >> table->presence_shift] |= 1u << (word & 31);
-      add(word, start);
-    });
+  const auto visit_words = [&](const auto& visit) {
+    visit_windows(query, ranges, shortest, length,
+                  [&](uint64_t window, int32_t start) { visit(word_of(window), start); });
+  };
+  visit_words([&](uint32_t word, int32_t) {
+    table->presence_bits[word >> table->presence_shift] |= 1u << (word & 31);
   });
+  SparseOffsetLists& offsets = table->offsets[template_number];
+  offsets = SparseOffsetLists(table->hash_size, visit_words);
   table->longest_chain += offsets.offsets.longest();
 }
 

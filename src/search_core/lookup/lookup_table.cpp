@@ -29,9 +29,10 @@ QuorlAaLookupTable* protein_table(const LookupTableOptions* options, const Quorl
                                   const QuorlSeqLoc* segments, const QuorlScoreBlk* sbp) {
   std::unique_ptr<QuorlAaLookupTable> table(QuorlAaLookupTableNew(options));
   table->use_pssm = sbp->pssm.has_value();
+  table->cell_width = query->length < kWideCellsLength ? eNarrowCells : eWideCells;
   const ScoreRows matrix = table->use_pssm ? sbp->pssm->pssm : sbp->matrix;
   QuorlAaLookupIndexQuery(table.get(), matrix, query, segments);
-  QuorlAaLookupFinalize(table.get(), query->length < kWideCellsLength ? eNarrowCells : eWideCells);
+  QuorlAaLookupFinalize(table.get());
   table->scan_routine = QuorlChooseProteinScanSubject(*table);
   return table.release();
 }

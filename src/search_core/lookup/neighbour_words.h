@@ -3,70 +3,89 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
+#include <numeric>
+#include <span>
+
+#include "search_core/lookup/lookup_table.h"
 
 namespace quorl {
 
 // The letters in the order of their scores in one row of a matrix, so that a search for neighbours
 // ends at the first letter that is too bad.
 struct RankedRow {
-  struct Entry {
-    int32_t score;
-    int32_t letter;
-  };
-  std::array<Entry, 28> entries;
-  int32_t count;
+  static constexpr size_t kRoom = 32;  // for letters; those that don't exist score nothing
 
-  RankedRow(const int32_t* scores, int32_t letters) : count(letters) {
-    for (int32_t letter = 0; letter < count; ++letter) entries[letter] = {scores[letter], letter};
-    std::stable_sort(entries.begin(), entries.begin() + count,
-                     [](const Entry& a, const Entry& b) { return a.score > b.score; });
+  std::array<int32_t, kRoom> scores;
+  std::array<uint16_t, kRoom> letters;
+
+  RankedRow(const int32_t* row, int32_t count) {
+    std::iota(letters.begin(), letters.end(), uint16_t{0});
+    std::stable_sort(letters.begin(), letters.begin() + count,
+                     [row](uint16_t a, uint16_t b) { return row[a] > row[b]; });
+    scores.fill(INT_MIN);
+    for (int32_t i = 0; i < count; ++i) scores[i] = row[letters[i]];
   }
-  int32_t best() const { return entries.front().score; }
+  int32_t best() const { return scores.front(); }
 };
 
-// Visits the cells of all words that reach a threshold. A word's cell is the sum of its letters,
-// each times the weight of its position.
+// Finds the cells of all words that reach a threshold. A word's cell is the number whose digits are
+// its letters, the first one highest.
+template <class Cell>
 class NeighbourWords {
  public:
-  static constexpr int32_t kMaxWordLength = 7;
+  // `base` is that of the numbers.
+  NeighbourWords(int32_t word_length, int32_t base, int32_t threshold)
+      : last_(word_length - 1),
+        base_(base),
+        threshold_(threshold),
+        found_(std::make_unique_for_overwrite<Cell[]>(iexp(base, word_length) + RankedRow::kRoom)) {
+  }
 
-  NeighbourWords(int32_t word_length, int32_t threshold)
-      : word_length_(word_length), threshold_(threshold) {}
-
-  void set_weight(int32_t position, size_t weight) { weights_[position] = weight; }
   void set_row(int32_t position, const RankedRow* row) { rows_[position] = row; }
 
-  template <class Visit>
-  void visit(const Visit& visit) const {
+  std::span<const Cell> find() {
     int32_t reachable = 0;
-    for (int32_t i = 0; i < word_length_; ++i) reachable += rows_[i]->best();
-    extend(0, 0, threshold_, reachable, visit);
+    for (int32_t i = 0; i <= last_; ++i) reachable += rows_[i]->best();
+    Cell* const end = extend(0, 0, threshold_, reachable, found_.get());
+    return {found_.get(), end};
   }
 
  private:
+  static constexpr int32_t kMaxWordLength = 7;
+
   // `needed` is what the rest of the word must score and `reachable` the best that it can.
-  template <class Visit>
-  void extend(int32_t position, size_t cell, int32_t needed, int32_t reachable,
-              const Visit& visit) const {
-    if (position == word_length_) {
-      visit(cell);
-      return;
-    }
+  Cell* extend(int32_t position, uint32_t cell, int32_t needed, int32_t reachable,
+               Cell* out) const {
     const RankedRow& row = *rows_[position];
+    if (position == last_) return add_last_letters(row, cell, needed, out);
     reachable -= row.best();
-    for (int32_t i = 0; i < row.count; ++i) {
-      const auto [score, letter] = row.entries[i];
-      if (score + reachable < needed) return;
-      extend(position + 1, cell + letter * weights_[position], needed - score, reachable, visit);
+    for (size_t i = 0; row.scores[i] + int64_t{reachable} >= needed; ++i) {
+      out = extend(position + 1, (cell + row.letters[i]) * base_, needed - row.scores[i], reachable,
+                   out);
     }
+    return out;
+  }
+  // Writes the cells of all letters and keeps those that count: how many they are is hard to
+  // predict.
+  static Cell* add_last_letters(const RankedRow& row, uint32_t cell, int32_t needed,
+                                Cell* __restrict out) {
+    int32_t count = 0;
+    for (size_t i = 0; i < RankedRow::kRoom; ++i) {
+      out[i] = static_cast<Cell>(cell + row.letters[i]);
+      count += row.scores[i] >= needed;
+    }
+    return out + count;
   }
 
-  int32_t word_length_;
+  int32_t last_;
+  int32_t base_;
   int32_t threshold_;
-  std::array<size_t, kMaxWordLength> weights_ = {};
   std::array<const RankedRow*, kMaxWordLength> rows_ = {};
+  std::unique_ptr<Cell[]> found_;
 };
 
 }  // namespace quorl

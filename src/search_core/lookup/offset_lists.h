@@ -15,14 +15,15 @@
 namespace quorl {
 
 // A list of query offsets for each cell of a table, all in one block.
-struct OffsetLists {
+template <class Offset>
+struct BasicOffsetLists {
   static constexpr size_t kSpare = 8;  // more offsets that `offsets` has room for
 
   std::vector<int32_t> ends;  // of each cell's list; the next one begins there
-  std::vector<int32_t> offsets;
+  std::vector<Offset> offsets;
 
   size_t size() const { return ends.size(); }
-  std::span<const int32_t> operator[](size_t cell) const {
+  std::span<const Offset> operator[](size_t cell) const {
     const int32_t begin = cell == 0 ? 0 : ends[cell - 1];
     return {offsets.data() + begin, static_cast<size_t>(ends[cell] - begin)};
   }
@@ -32,12 +33,13 @@ struct OffsetLists {
     return static_cast<int32_t>(longest);
   }
 };
+using OffsetLists = BasicOffsetLists<int32_t>;
 
 // Collects what `add_all(add)` adds as add(cell, offset). It is run twice, first to count, then to
 // store; the lists keep the order of the additions.
-template <class AddAll>
-OffsetLists make_offset_lists(size_t cells, AddAll add_all) {
-  OffsetLists lists;
+template <class Offset = int32_t, class AddAll>
+BasicOffsetLists<Offset> make_offset_lists(size_t cells, AddAll add_all) {
+  BasicOffsetLists<Offset> lists;
   lists.ends = large_vector<int32_t>(cells);
   add_all([&](size_t cell, int32_t) { ++lists.ends[cell]; });
   int64_t total = 0;
@@ -47,8 +49,10 @@ OffsetLists make_offset_lists(size_t cells, AddAll add_all) {
     total += count;
     if (total > INT32_MAX) throw std::bad_alloc();
   }
-  lists.offsets = large_vector<int32_t>(total, OffsetLists::kSpare);
-  add_all([&](size_t cell, int32_t offset) { lists.offsets[lists.ends[cell]++] = offset; });
+  lists.offsets = large_vector<Offset>(total, lists.kSpare);
+  add_all([&](size_t cell, int32_t offset) {
+    lists.offsets[lists.ends[cell]++] = static_cast<Offset>(offset);
+  });
   return lists;
 }
 

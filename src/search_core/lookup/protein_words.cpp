@@ -14,19 +14,14 @@ namespace {
 constexpr int32_t kLetters = QuorlAaLookupTable::alphabet_size;
 constexpr int32_t kBits = QuorlAaLookupTable::charsize;
 
-NeighbourWords neighbour_words(const QuorlAaLookupTable& table) {
-  NeighbourWords words(table.word_length, table.threshold);
-  for (int32_t i = 0; i < table.word_length; ++i) {
-    words.set_weight(i, size_t{1} << kBits * (table.word_length - 1 - i));
-  }
-  return words;
-}
+constexpr int32_t kBase = 1 << kBits;
 
 // The cells that a query word is found in.
+template <class CellNumber>
 class FoundIn {
  public:
   FoundIn(const QuorlAaLookupTable& table, ScoreRows matrix)
-      : table_(table), matrix_(matrix), words_(neighbour_words(table)) {
+      : table_(table), matrix_(matrix), words_(table.word_length, kBase, table.threshold) {
     for (int32_t letter = 0; letter < kLetters; ++letter) {
       ranked_.emplace_back(matrix[letter], kLetters);
     }
@@ -34,110 +29,126 @@ class FoundIn {
 
   int32_t highest_score() const { return std::ranges::max(ranked_, {}, &RankedRow::best).best(); }
 
-  template <class Add>
-  void visit(size_t word, const Add& add) {
+  void append_to(std::vector<CellNumber>* cells, size_t word) {
     int32_t self_score = 0;
     for (int32_t i = 0; i < table_.word_length; ++i) {
-      const size_t letter = word >> (kBits * (table_.word_length - 1 - i)) & ((1 << kBits) - 1);
+      const size_t letter = word >> (kBits * (table_.word_length - 1 - i)) & (kBase - 1);
       words_.set_row(i, &ranked_[letter]);
       self_score += matrix_[letter][letter];
     }
     // A word that cannot reach the threshold still finds itself.
-    if (table_.threshold == 0 || self_score < table_.threshold) add(word);
-    if (table_.threshold != 0) words_.visit(add);
+    if (table_.threshold == 0 || self_score < table_.threshold) {
+      cells->push_back(static_cast<CellNumber>(word));
+    }
+    if (table_.threshold != 0) {
+      const std::span<const CellNumber> found = words_.find();
+      cells->insert(cells->end(), found.begin(), found.end());
+    }
   }
 
  private:
   const QuorlAaLookupTable& table_;
   ScoreRows matrix_;
   std::vector<RankedRow> ranked_;
-  NeighbourWords words_;
+  NeighbourWords<CellNumber> words_;
 };
 
 // Whether to list the neighbours is more work than to do without, by the query's first words.
 bool is_better_direct(const QuorlAaLookupTable& table, ScoreRows matrix,
                       const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
   constexpr int32_t kTested = 16;
-  constexpr int64_t kTooMany = 5000;
+  constexpr size_t kTooMany = 5000;
   if (table.word_length != DirectWords::kWordLength) return false;
-  FoundIn found_in(table, matrix);
+  FoundIn<int32_t> found_in(table, matrix);
   if (found_in.highest_score() > DirectWords::kHighestScore) return false;
   int32_t tested = 0;
-  int64_t cells = 0;
+  std::vector<int32_t> cells;
   visit_query_words(table.word_length, kBits, table.word_length, query, ranges,
                     [&](size_t word, int32_t) {
                       if (tested == kTested) return;
                       ++tested;
-                      found_in.visit(word, [&](size_t) { ++cells; });
+                      found_in.append_to(&cells, word);
                     });
-  return cells > tested * kTooMany;
+  return cells.size() > tested * kTooMany;
 }
 
-// Each word of the query is compared once, however often it occurs.
-OffsetLists index_by_letters(const QuorlAaLookupTable& table, ScoreRows matrix,
-                             const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
+// Lists the cells of each query word, which is compared once, however often it occurs. A smaller
+// `CellNumber` makes the lists shorter.
+template <class CellNumber, class Offset>
+BasicOffsetLists<Offset> index_by_letters(const QuorlAaLookupTable& table, ScoreRows matrix,
+                                          const QuorlSequenceBlk* query,
+                                          const QuorlSeqLoc* ranges) {
+  constexpr size_t kUsualCells = 64;  // of one word: room for more than most have
   const auto visit_words = [&](const auto& visit) {
     visit_query_words(table.word_length, kBits, table.word_length, query, ranges, visit);
   };
-  std::vector<bool> occurs(table.mask + 1);
+  std::vector<bool> occurs(table.backbone_size);
   visit_words([&](size_t word, int32_t) { occurs[word] = true; });
 
-  FoundIn found_in(table, matrix);
-  OffsetLists cells;  // of each query word
+  FoundIn<CellNumber> found_in(table, matrix);
+  BasicOffsetLists<CellNumber> cells;  // of each query word
   cells.ends.resize(table.backbone_size);
+  cells.offsets.reserve(kUsualCells * std::ranges::count(occurs, true));
   for (size_t word = 0; word < cells.size(); ++word) {
-    if (occurs[word]) {
-      found_in.visit(word,
-                     [&](size_t cell) { cells.offsets.push_back(static_cast<int32_t>(cell)); });
-    }
+    if (occurs[word]) found_in.append_to(&cells.offsets, word);
     if (cells.offsets.size() > INT32_MAX) throw std::bad_alloc();
     cells.ends[word] = static_cast<int32_t>(cells.offsets.size());
   }
 
-  return make_offset_lists(table.backbone_size, [&](auto add) {
+  return make_offset_lists<Offset>(table.backbone_size, [&](auto add) {
     visit_words([&](size_t word, int32_t offset) {
-      for (const int32_t cell : cells[word]) add(cell, offset);
+      for (const CellNumber cell : cells[word]) add(cell, offset);
     });
   });
 }
 
-OffsetLists index_by_positions(const QuorlAaLookupTable& table, ScoreRows matrix,
-                               const QuorlSeqLoc* ranges) {
-  return make_offset_lists(table.backbone_size, [&](auto add) {
-    std::vector<RankedRow> ranked;
-    NeighbourWords words = neighbour_words(table);
+template <class Offset>
+BasicOffsetLists<Offset> index_by_positions(const QuorlAaLookupTable& table, ScoreRows matrix,
+                                            const QuorlSeqLoc* ranges) {
+  NeighbourWords<int32_t> words(table.word_length, kBase, table.threshold);
+  std::vector<RankedRow> ranked;
+  return make_offset_lists<Offset>(table.backbone_size, [&](auto add) {
     for (const QuorlSeqLoc* loc = ranges; loc; loc = loc->next) {
       const auto [from, to] = loc->range;
       ranked.clear();
       for (int32_t i = from; i <= to; ++i) ranked.emplace_back(matrix[i], kLetters);
       for (int32_t start = from; start <= to - table.word_length + 1; ++start) {
         for (int32_t i = 0; i < table.word_length; ++i) words.set_row(i, &ranked[start - from + i]);
-        words.visit([&](size_t cell) { add(cell, start); });
+        for (const int32_t cell : words.find()) add(cell, start);
       }
     }
   });
 }
 
+template <class Offset>
+BasicOffsetLists<Offset> index_query(const QuorlAaLookupTable& table, ScoreRows matrix,
+                                     const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges) {
+  if (table.use_pssm) return index_by_positions<Offset>(table, matrix, ranges);
+  return table.backbone_size <= UINT16_MAX
+             ? index_by_letters<uint16_t, Offset>(table, matrix, query, ranges)
+             : index_by_letters<int32_t, Offset>(table, matrix, query, ranges);
+}
+
 template <class Cell>
-void pack(OffsetLists lists, AaBackbone<Cell>* backbone) {
-  backbone->packed_cells = large_vector<Cell>(lists.size());
-  for (size_t i = 0; i < lists.size(); ++i) {
-    const std::span<const int32_t> offsets = lists[i];
+void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
+  const size_t cells = backbone->size();
+  table->longest_chain = table->direct ? table->direct->query_length() : backbone->longest();
+  table->offset_count = static_cast<int64_t>(backbone->offsets.size());
+  table->presence_bits.resize(cells / 32 + 1);
+  backbone->packed_cells = large_vector<Cell>(cells);
+  for (size_t i = 0; i < cells; ++i) {
+    const std::span offsets = (*backbone)[i];
+    if (offsets.empty()) continue;
+    table->presence_bits[i / 32] |= 1u << i % 32;
     Cell& cell = backbone->packed_cells[i];
     cell.num_used = static_cast<typename Cell::Offset>(offsets.size());
     if (offsets.size() <= AA_OFFSETS_PER_CELL) {
-      std::copy(offsets.begin(), offsets.end(), cell.offsets);
+      std::ranges::copy(offsets, cell.offsets);
     } else {
-      cell.set_overflow_cursor(static_cast<int32_t>(offsets.data() - lists.offsets.data()));
+      cell.set_overflow_cursor(static_cast<int32_t>(offsets.data() - backbone->offsets.data()));
     }
   }
-  lists.offsets.resize(lists.offsets.size() + kOffsetsCopied);
-  if constexpr (std::is_same_v<typename Cell::Offset, int32_t>) {
-    backbone->offsets = std::move(lists.offsets);
-  } else {
-    backbone->offsets.assign(lists.offsets.begin(), lists.offsets.end());
-  }
-  backbone->ends = std::move(lists.ends);
+  backbone->offsets.resize(backbone->offsets.size() + kOffsetsCopied);
 }
 
 }  // namespace
@@ -160,29 +171,20 @@ QuorlAaLookupTable* QuorlAaLookupTableDestruct(QuorlAaLookupTable* table) {
 
 void QuorlAaLookupIndexQuery(QuorlAaLookupTable* table, ScoreRows matrix,
                              const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments) {
-  if (table->use_pssm) {
-    table->offset_chains = index_by_positions(*table, matrix, lookup_segments);
-  } else if (is_better_direct(*table, matrix, query, lookup_segments)) {
+  if (!table->use_pssm && is_better_direct(*table, matrix, query, lookup_segments)) {
     table->direct = std::make_unique<DirectWords>(table->threshold, matrix, query, lookup_segments);
-  } else {
-    table->offset_chains = index_by_letters(*table, matrix, query, lookup_segments);
+    return;
   }
+  const auto index = [&]<class Cell>(AaBackbone<Cell>* backbone) {
+    static_cast<BasicOffsetLists<typename Cell::Offset>&>(*backbone) =
+        index_query<typename Cell::Offset>(*table, matrix, query, lookup_segments);
+  };
+  table->cell_width == eNarrowCells ? index(&table->narrow) : index(&table->wide);
 }
 
-void QuorlAaLookupFinalize(QuorlAaLookupTable* table, ECellWidth cell_width) {
-  OffsetLists lists = std::move(table->offset_chains);
-  table->longest_chain = table->direct ? table->direct->query_length() : lists.longest();
-  table->offset_count = static_cast<int64_t>(lists.offsets.size());
-  table->presence_bits.assign(lists.size() / 32 + 1, 0);
-  for (size_t i = 0; i < lists.size(); ++i) {
-    if (!lists[i].empty()) table->presence_bits[i / 32] |= 1u << i % 32;
-  }
-  table->cell_width = cell_width;
-  if (cell_width == eNarrowCells) {
-    pack(std::move(lists), &table->narrow);
-  } else {
-    pack(std::move(lists), &table->wide);
-  }
+void QuorlAaLookupFinalize(QuorlAaLookupTable* table) {
+  table->cell_width == eNarrowCells ? finalize(table, &table->narrow)
+                                    : finalize(table, &table->wide);
 }
 
 }  // namespace quorl

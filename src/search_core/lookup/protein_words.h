@@ -44,19 +44,11 @@ struct AaLookupNarrowCell {
 
 enum ECellWidth : int32_t { eWideCells = 0, eNarrowCells = 1 };
 
-// Cells serve words with few offsets best; who reads long lists takes them from `offsets` at once.
+// Cells serve words with few offsets best; who reads long lists takes them from the lists at once,
+// behind which kOffsetsCopied more offsets stand, to be read only.
 template <class Cell>
-struct AaBackbone {
-  using Offset = typename Cell::Offset;
-
+struct AaBackbone : BasicOffsetLists<typename Cell::Offset> {
   std::vector<Cell> packed_cells;
-  std::vector<int32_t> ends;    // of each cell's list in `offsets`; the next one begins there
-  std::vector<Offset> offsets;  // of all cells, and kOffsetsCopied more, to be read only
-
-  std::span<const Offset> operator[](size_t cell) const {
-    const int32_t begin = cell == 0 ? 0 : ends[cell - 1];
-    return {offsets.data() + begin, static_cast<size_t>(ends[cell] - begin)};
-  }
 };
 
 // Finds the table's words in the subject from `*offset` on and returns how many hits it wrote.
@@ -76,9 +68,8 @@ struct QuorlAaLookupTable {
   int32_t longest_chain;                // most offsets of one word
   int64_t offset_count;                 // of all words
   bool use_pssm;                        // built from a position-specific matrix
-  OffsetLists offset_chains;            // between indexing and finalisation
   std::unique_ptr<DirectWords> direct;  // in place of any lists
-  ECellWidth cell_width;                // which of the two backbones is in use
+  ECellWidth cell_width;                // which of the two backbones is in use; set before indexing
   AaBackbone<AaLookupCell> wide;
   AaBackbone<AaLookupNarrowCell> narrow;
   std::vector<uint32_t> presence_bits;  // one for each cell with offsets
@@ -91,6 +82,6 @@ QuorlAaLookupTable* QuorlAaLookupTableDestruct(QuorlAaLookupTable* table);  // a
 // `matrix` has a row for each letter, or with `use_pssm` for each query position.
 void QuorlAaLookupIndexQuery(QuorlAaLookupTable* table, ScoreRows matrix,
                              const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments);
-void QuorlAaLookupFinalize(QuorlAaLookupTable* table, ECellWidth cell_width);
+void QuorlAaLookupFinalize(QuorlAaLookupTable* table);
 
 }  // namespace quorl

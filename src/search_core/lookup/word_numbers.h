@@ -2,7 +2,6 @@
 // of them occur.
 #pragma once
 
-#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -10,6 +9,15 @@
 #include "search_core/lookup/offset_lists.h"
 
 namespace quorl {
+
+// How many bits are set. std::popcount is a call where the compiler can't count on the processor's
+// own instruction.
+inline uint32_t count_bits(uint64_t bits) {
+  bits -= bits >> 1 & 0x5555555555555555;
+  bits = (bits & 0x3333333333333333) + (bits >> 2 & 0x3333333333333333);
+  bits = (bits + (bits >> 4)) & 0x0f0f0f0f0f0f0f0f;
+  return static_cast<uint32_t>(bits * 0x0101010101010101 >> 56);
+}
 
 class WordNumbers {
  public:
@@ -22,7 +30,7 @@ class WordNumbers {
     uint32_t count = 0;
     for (Block& block : blocks_) {
       block.first = count;
-      count += std::popcount(block.present);
+      count += count_bits(block.present);
     }
     return count;
   }
@@ -30,7 +38,7 @@ class WordNumbers {
   bool contains(size_t word) const { return blocks_[word / 64].present >> word % 64 & 1; }
   size_t operator[](size_t word) const {
     const Block& block = blocks_[word / 64];
-    return block.first + std::popcount(block.present & ((uint64_t{1} << word % 64) - 1));
+    return block.first + count_bits(block.present & ((uint64_t{1} << word % 64) - 1));
   }
   void prefetch(size_t word) const { __builtin_prefetch(&blocks_[word / 64]); }
 

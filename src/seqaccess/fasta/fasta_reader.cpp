@@ -99,19 +99,24 @@ void make_gap(Bioseq* sequence, std::string_view text) {
   sequence->length = length > 0 ? length : -1;
 }
 
-void read_definition(Bioseq* sequence, std::string_view text, bool parse_ids) {
-  const FastaDefinition definition = split_definition(text, parse_ids);
-  sequence->id = MakeSeqID(std::string(definition.id).c_str());
-  if (definition.title) {
-    SeqDescrAddPointer(&sequence->descr, DESCR_TITLE,
-                       Qel_StringSave(std::string(*definition.title).c_str()));
-  }
-}
-
 SeqId* make_up_id(const FastaReadOptions& options) {
   return options.trusted_ids
              ? MakeTrustedID(options.prefix, options.counter)
              : MakeNewProteinSeqIdExMT(nullptr, nullptr, options.prefix, options.counter, true);
+}
+
+void read_definition(Bioseq* sequence, std::string_view text, const FastaReadOptions& options) {
+  const FastaDefinition definition = split_definition(text, options.parse_ids);
+  const std::string id(definition.id);
+  sequence->id = MakeSeqID(id.c_str());
+  if (!sequence->id) {
+    sequence->id = make_up_id(options);
+    warn_of_replaced_id(id, sequence->id);
+  }
+  if (definition.title) {
+    SeqDescrAddPointer(&sequence->descr, DESCR_TITLE,
+                       Qel_StringSave(std::string(*definition.title).c_str()));
+  }
 }
 
 SeqLoc* mask_location(const std::vector<ResidueReader::Range>& ranges, const SeqId* id) {
@@ -185,10 +190,11 @@ SeqEntry* read_fasta(FastaInput& input, const FastaReadOptions& options,
     if (line.starts_with('?')) {
       make_gap(sequence, std::string_view(line).substr(1));
     } else {
-      read_definition(sequence, line, options.parse_ids);
+      read_definition(sequence, line, options);
     }
+  } else {
+    sequence->id = make_up_id(options);
   }
-  if (!sequence->id) sequence->id = make_up_id(options);
   if (options.register_record) SeqMgrAddToBioseqIndex(sequence);
   if (sequence->repr == REPR_VIRTUAL) return entry.release();
 
@@ -281,6 +287,13 @@ SeqId* MakeTrustedID(const char* prefix, int32_t* counter) {
   std::string text = std::to_string(number);
   if (prefix) text += "_" + std::string(prefix).substr(0, 32);
   return local_id_make(text.c_str());
+}
+
+void warn_of_replaced_id(const std::string& text, const SeqId* id) {
+  if (text.empty()) return;
+  post_error("tofasta", SEV_WARNING, 0, 0,
+             "\"%.100s\" is not a known kind of identifier: the sequence is named %s", text.c_str(),
+             seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
 }
 
 }  // namespace quorl

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <string>
 
 #include "objects/forward.h"
 
@@ -62,5 +63,9 @@ bool FastaReadSequenceMem(const char* text, const char** next, bool nucleotide, 
 
 // A local identifier made of a number and a prefix: "7_name".
 SeqId* MakeTrustedID(const char* prefix, int32_t* counter);
+
+// Warns that a sequence got another identifier than the text of its definition line, which was no
+// identifier. Nothing to warn of when there was no text.
+void warn_of_replaced_id(const std::string& text, const SeqId* id);
 
 }  // namespace quorl

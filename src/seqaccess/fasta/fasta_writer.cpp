@@ -179,6 +179,20 @@ bool write_entry(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segm
   return SeqEntrysToFastaX(entry, &state, nucleotide, segment_mode);
 }
 
+// What follows the identifiers in the first line.
+std::string title_text(Bioseq* sequence, const FastaWriteState& state, bool named_by_nucleotide) {
+  const bool from_prf = std::ranges::any_of(each(sequence->id),
+                                            [](const SeqId& id) { return id.choice == SEQID_PRF; });
+  const bool wants_organism = named_by_nucleotide || from_prf || shows_organism(state.technique);
+  TitleOptions options;
+  options.technique = state.technique;
+  if (named_by_nucleotide) options.accession = state.accession.c_str();
+  if (wants_organism && !state.organism.empty()) options.organism = state.organism.c_str();
+  std::string title = definition_line(sequence, options);
+  if (title.size() >= kTextRoom) title.resize(kTextRoom - 1);
+  return title;
+}
+
 }  // namespace
 
 int16_t GetOrderBySeqId(int16_t choice, bool is_protein) {
@@ -265,17 +279,7 @@ bool BioseqToFastaX(Bioseq* sequence, FastaWriteState* state, bool nucleotide) {
   state->id_order = named_by_nucleotide ? uint8_t(GetOrderBySeqId(SEQID_MARDECK, true))
                                         : id_order(sequence->id, is_protein);
   if (!send(*state, FASTA_ID, id_text(sequence, *state))) return false;
-
-  const bool from_prf = std::any_of(each(sequence->id).begin(), each(sequence->id).end(),
-                                    [](const SeqId& id) { return id.choice == SEQID_PRF; });
-  const bool wants_organism = named_by_nucleotide || from_prf || shows_organism(state->technique);
-  TitleOptions title_options;
-  title_options.technique = state->technique;
-  if (named_by_nucleotide) title_options.accession = state->accession.c_str();
-  if (wants_organism && !state->organism.empty()) title_options.organism = state->organism.c_str();
-  std::string title = definition_line(sequence, title_options);
-  if (title.size() >= kTextRoom) title.resize(kTextRoom - 1);
-  if (!send(*state, FASTA_DEFLINE, title)) return false;
+  if (!send(*state, FASTA_DEFLINE, title_text(sequence, *state, named_by_nucleotide))) return false;
 
   if (state->database_mode && nucleotide) return send(*state, FASTA_FORMATDB, "");
   if (state->no_sequence) return true;

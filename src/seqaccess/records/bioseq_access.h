@@ -19,10 +19,6 @@ Numbering* BioseqGetNumbering(const Bioseq* sequence);
 int32_t BioseqGetSegLens(const Bioseq* sequence, int32_t* lengths);
 int32_t BioseqGetGaps(const Bioseq* sequence);
 bool BioseqMatch(const Bioseq* sequence, const SeqId* id);
-// DNA, RNA, or one of the two.
-constexpr bool is_nucleotide(uint8_t molecule) {
-  return molecule == 1 || molecule == 2 || molecule == 4;
-}
 
 // A callback of a walk gets the walker's data, the entry's number and its depth in the tree.
 using SeqEntryFunc = void (*)(SeqEntry* entry, void* data, int32_t index, int16_t indent);

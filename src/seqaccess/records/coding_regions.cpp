@@ -13,11 +13,8 @@ namespace quorl {
 
 namespace {
 
-template <class Visit>
-void each_coding_region(SeqEntry* entry, Visit visit) {
-  each_feature_in(entry, [&](const SeqFeat& feature) {
-    if (feature.data.choice == SEQFEAT_CDREGION && feature.location) visit(feature);
-  });
+bool is_placed_coding_region(const SeqFeat& feature) {
+  return feature.data.choice == SEQFEAT_CDREGION && feature.location;
 }
 
 SeqLoc* end_of_exon(const SeqLoc* exon) {
@@ -29,16 +26,14 @@ SeqLoc* end_of_exon(const SeqLoc* exon) {
 }  // namespace
 
 SeqFeat* FindCodingRegion(SeqEntry* entry) {
-  const SeqFeat* first = nullptr;
-  each_coding_region(entry, [&](const SeqFeat& feature) {
-    if (!first) first = &feature;
-  });
+  const SeqFeat* first = find_feature_in(entry, is_placed_coding_region);
   return first ? AsnIoMemCopy(first, SeqFeatAsnRead, SeqFeatAsnWrite) : nullptr;
 }
 
 SeqLoc* FindSpliceSites(SeqEntry* entry, bool on_protein) {
   ListBuilder<SeqLocSetFree> sites;
-  each_coding_region(entry, [&](const SeqFeat& feature) {
+  each_feature_in(entry, [&](const SeqFeat& feature) {
+    if (!is_placed_coding_region(feature)) return;
     const SeqLoc* exon = SeqLocFindNext(feature.location, nullptr);
     while (const SeqLoc* next = exon ? SeqLocFindNext(feature.location, exon) : nullptr) {
       Owned<SeqLoc, SeqLocFree> site(end_of_exon(exon));

@@ -83,7 +83,9 @@ const char* StringForSeqMethod(int16_t method) {
   return method >= 1 && method <= int(std::size(kMethods)) ? kMethods[method - 1] : nullptr;
 }
 
-const char* StringForSeqTech(int16_t technique) { return StringForSeqMethod(technique - 7); }
+const char* StringForSeqTech(int16_t technique) {
+  return StringForSeqMethod(technique - TECH_CONCEPT_TRANS + 1);
+}
 
 char* TaxNameFromCommon(const char* name) {
   if (Qel_StringHasNoText(name)) return nullptr;

@@ -149,12 +149,10 @@ std::string variety_of(const BioSource* source, const std::string& name, TitleRu
 }  // namespace
 
 const SeqFeat* coding_region_of(Bioseq* protein) {
-  const SeqFeat* found = nullptr;
-  each_feature_in(surroundings(protein), [&](const SeqFeat& feature) {
-    if (found || feature.data.choice != SEQFEAT_CDREGION || !feature.product) return;
-    if (SeqIdIn(SeqLocId(feature.product), protein->id)) found = &feature;
+  return find_feature_in(surroundings(protein), [&](const SeqFeat& feature) {
+    return feature.data.choice == SEQFEAT_CDREGION && feature.product &&
+           SeqIdIn(SeqLocId(feature.product), protein->id);
   });
-  return found;
 }
 
 std::string FindProtDefLine(Bioseq* protein, bool all_names, TitleRules rules) {
@@ -228,11 +226,8 @@ std::string FindNRDefLine(Bioseq* sequence, const BioSource* source, uint8_t bio
 }
 
 std::string SimpleSegSeqTitle(Bioseq* sequence, const BioSource* source, TitleRules rules) {
-  const SeqFeat* coding = nullptr;
-  each_feature_in(surroundings(sequence), [&](const SeqFeat& feature) {
-    if (!coding && feature.data.choice == SEQFEAT_CDREGION && lies_on(feature, sequence)) {
-      coding = &feature;
-    }
+  const SeqFeat* coding = find_feature_in(surroundings(sequence), [&](const SeqFeat& feature) {
+    return feature.data.choice == SEQFEAT_CDREGION && lies_on(feature, sequence);
   });
   const std::string name = scientific_name(source);
   std::string title = name.empty() ? "Unknown" : name;

@@ -108,11 +108,12 @@ enum ISAMMatch : int {
   kMatchNearest = 1,  // also keys that begin with the term, else the first key behind it
   kMatchPrefix = 2,   // also keys that begin with the term
 };
-// The first record that matches. Results may be null.
+// A record that matches: of several with the same key one that begins a page, if any does, else the
+// first. Results may be null.
 int32_t SISAMSearch(ISAMObject* object, const char* term, std::string* data,
                     ISAMMatch match = kMatchWholeKey, std::string* key = nullptr,
                     int32_t* record = nullptr);
-// The numbers stored with a key that occurs in several records of a page; -1 for other data.
+// The numbers stored with all records of a key; -1 for other data.
 int32_t SISAMFindAllData(ISAMObject* object, const char* term, std::vector<int32_t>* numbers);
 
 }  // namespace quorl

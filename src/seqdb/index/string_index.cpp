@@ -195,10 +195,12 @@ int32_t SISAMFindAllData(ISAMObject* object, const char* term, std::vector<int32
   int32_t status = SISAMSearch(object, term, nullptr, kMatchWholeKey, nullptr, &record);
   if (status != kIsamFound) return status;
   const ISAMFiles* files = open_index(object, &status);
-  // Records with the same key may end the page before.
-  const int32_t page = record / files->page_size;
-  const int32_t first = record % files->page_size == 0 && page > 0 ? page - 1 : page;
-  for (std::string_view lines = Pages(*files).lines(first, page); !lines.empty();) {
+  // Records with the same key may end the page before, and go on behind this one.
+  const Pages pages(*files);
+  int32_t last = record / files->page_size;
+  const int32_t first = record % files->page_size == 0 && last > 0 ? last - 1 : last;
+  while (last + 1 < files->num_samples && compare(term, pages.sample(last + 1).key) == 0) ++last;
+  for (std::string_view lines = pages.lines(first, last); !lines.empty();) {
     const Record at(take_record(lines));
     if (compare(term, at.key) != 0) continue;
     int32_t number = -1;

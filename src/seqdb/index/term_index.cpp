@@ -166,6 +166,26 @@ int32_t TermWriter::add(std::string_view term, std::vector<Place>& places) {
   return info_.close() && arrays_.close() && open_lists() ? kIsamFound : kIsamNoFile;
 }
 
+// A line of input: the term, the mark, and its record and fields as numbers.
+int32_t parse_line(const std::string& line, std::string_view* term, Place* place) {
+  const size_t mark = line.find(kIsamDataMark);
+  if (mark == line.npos) {
+    Qel_ErrLogPrintf("No ISAM delimiter char present in input. \nLine: \"%s\" \n", line.c_str());
+    return kIsamFailed;
+  }
+  long record;
+  unsigned long fields;
+  const char* data = line.c_str() + mark + 1;
+  if (std::sscanf(data, "%ld %lu", &record, &fields) != 2 || fields == 0) {
+    Qel_ErrLogPrintf("Invalidly formatted database. Database creation failed.\nValue = \"%s\"\n",
+                     data);
+    return kIsamBadTerms;
+  }
+  *term = std::string_view(line).substr(0, mark);
+  *place = {int32_t(record), uint32_t(fields)};
+  return kIsamFound;
+}
+
 }  // namespace
 
 int32_t ISAMCreateDatabase(std::span<const std::string> input_files, const TermFiles& files) {
@@ -178,30 +198,18 @@ int32_t ISAMCreateDatabase(std::span<const std::string> input_files, const TermF
     if (!file) return kIsamNoFile;
     for (std::string_view rest = as_text(file.bytes); !rest.empty();) {
       const std::string line(take_line(rest));
-      const size_t mark = line.find(kIsamDataMark);
-      if (mark == line.npos) {
-        Qel_ErrLogPrintf("No ISAM delimiter char present in input. \nLine: \"%s\" \n",
-                         line.c_str());
-        return kIsamFailed;
-      }
-      long record;
-      unsigned long fields;
-      const char* data = line.c_str() + mark + 1;
-      if (std::sscanf(data, "%ld %lu", &record, &fields) != 2 || fields == 0) {
-        Qel_ErrLogPrintf(
-            "Invalidly formatted database. Database creation failed.\nValue = \"%s\"\n", data);
-        return kIsamBadTerms;
-      }
-      const std::string_view next_term(line.data(), mark);
+      std::string_view next_term;
+      Place place;
+      if (const int32_t status = parse_line(line, &next_term, &place)) return status;
       if (next_term != term && !places.empty()) {
         if (const int32_t status = writer.add(term, places)) return status;
         places.clear();
       }
       term = next_term;
-      if (!places.empty() && places.back().record == record) {
-        places.back().fields |= uint32_t(fields);
+      if (!places.empty() && places.back().record == place.record) {
+        places.back().fields |= place.fields;
       } else {
-        places.push_back({int32_t(record), uint32_t(fields)});
+        places.push_back(place);
       }
     }
   }

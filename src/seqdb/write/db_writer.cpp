@@ -302,7 +302,7 @@ bool SDMWriter::start_next_volume() {
       static_cast<long long>(volume->header_file_size()));
   if (!volume->finish()) return false;
   if (options->volume + 1 == kMaxVolumes) {
-    remove_files();
+    remove_files();  // first, as a fatal message may end the program
     post_error("seqdb", SEV_FATAL, 1, 0,
                "QUORL database exceeded %d volumes, please adjust the -v option to seqdbmake "
                "(number of bases per volume)",

@@ -92,6 +92,7 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
     if (!options.parse_ids) options.next_made_up_id = number;
     if (!ids && (options.parse_ids || has_message)) {
       ids.reset(MakeTrustedID(options.alias_name.c_str(), &options.next_made_up_id));
+      warn_of_replaced_id(input.id(), ids.get());
     }
     if (!removed.empty()) {
       post_error("seqdb", SEV_WARNING, 0, 0, "Sequence number %d (%s), %s\n", number,

@@ -9,8 +9,6 @@
 #include "objects/alignment.h"
 #include "objects/annotation.h"
 #include "objects/ids/seqid.h"
-#include "objmgr/bioseq_index.h"
-#include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "search_api/report/aligned_letters.h"
 #include "search_api/report/alignment_summary.h"
@@ -48,17 +46,16 @@ struct Display {
   bool has(uint32_t option) const { return options & option; }
 };
 
-// A hit may restrict its subject to some of its numbers.
-std::string id_label(const Display& display, const SeqId* id, const SeqAlign* hit) {
+// The subject is null for a query. A hit may restrict it to some of its numbers.
+std::string id_label(const Display& display, const SeqId* id, const Bioseq* subject = nullptr,
+                     const SeqAlign* hit = nullptr) {
   if (hit) {
     const std::vector<int32_t> numbers = GetUseThisKx(hit);
     if (!numbers.empty()) return std::to_string(numbers[0]);
   }
   if (display.has(kShowKx) && id->choice == SEQID_KX) return std::to_string(id->data.int_value);
   Owned<SeqId, SeqIdSetFree> named;
-  if (const Bioseq* loaded = is_unnamed(id) ? BioseqFindCore(id) : nullptr) {
-    named.reset(named_ids(loaded));
-  }
+  if (subject && is_unnamed(id)) named.reset(named_ids(subject));
   char label[kLabelSize];
   MuskSeqIdWrite(named ? named.get() : id, label, sizeof label, SEQID_TEXT_ACCESSION, true, true);
   return label;
@@ -72,11 +69,12 @@ void mark_shifts(const std::vector<FrameShift>& shifts, AlignedRow& row) {
   }
 }
 
-TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPair& pair) {
+TextRows pair_rows(const Display& display, const SeqAlign* hit, const Bioseq* sequence,
+                   const AlignedPair& pair) {
   const bool fixed = display.has(kQuerySubjectLabels);
-  TextRow query{.label = fixed ? "Query:" : id_label(display, pair.master.id, nullptr),
+  TextRow query{.label = fixed ? "Query:" : id_label(display, pair.master.id),
                 .sequence = pair.master};
-  TextRow subject{.label = fixed ? "Sbjct:" : id_label(display, pair.target.id, hit),
+  TextRow subject{.label = fixed ? "Sbjct:" : id_label(display, pair.target.id, sequence, hit),
                   .sequence = pair.target};
   for (TextRow* row : {&query, &subject}) mark_shifts(pair.shifts, row->sequence);
   if (display.translated_query) std::swap(query, subject);
@@ -91,14 +89,11 @@ TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPai
   return rows;
 }
 
-void add_header(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
-                int16_t margin, bool follower, std::string& text) {
+void add_header(const Display& display, const SeqAlign* hit, Bioseq* subject,
+                const AlignedPair& pair, int16_t margin, bool follower, std::string& text) {
   const bool out_of_frame = display.out_of_frame;
   const bool has_links = display.has(kHtml) && !follower;
   const std::string ranges = has_links ? subject_ranges(hit) : "";
-  // Below the first header only links ask for the subject.
-  const bool needs_subject = !follower || display.has(kHtml);
-  Bioseq* subject = needs_subject ? BioseqLockById(pair.target.id) : nullptr;
   FormatScoreFunc(
       {.options = display.options,
        .line_len = out_of_frame ? kFrameshiftHeaderWidth : int16_t(display.line_len + margin),
@@ -112,21 +107,23 @@ void add_header(const Display& display, const SeqAlign* hit, const AlignedPair& 
        .db_list = display.db_list,
        .db_name = display.db_name},
       text);
-  BioseqUnlock(subject);
   if (has_links && display.has(kCrossSpeciesLink)) {
     text += cross_species_link(pair.master.id, pair.target.id);
   }
 }
 
-bool add_pair(const Display& display, const SeqAlign* hit, bool follower, std::string& text) {
-  std::optional<AlignedPair> pair = aligned_letters(hit);
+bool add_pair(const Display& display, const SeqAlign* hit, ReportedSequences& sequences,
+              bool follower, std::string& text) {
+  std::optional<AlignedPair> pair = aligned_letters(hit, sequences);
   if (!pair) return false;
   mask_letters(pair->master, display.masks, pair->is_protein);
-  const TextRows rows = pair_rows(display, hit, *pair);
+  Bioseq* subject = sequences.subject(pair->target.id);
+  const TextRows rows = pair_rows(display, hit, subject, *pair);
   const TextLayout layout = layout_of(rows, display.options);
   const bool preformatted = display.has(kHtml) && !display.out_of_frame;
   if (preformatted) text += "<PRE>\n";
-  if (display.score_lines) add_header(display, hit, *pair, layout.margin(), follower, text);
+  if (display.score_lines)
+    add_header(display, hit, subject, *pair, layout.margin(), follower, text);
   add_rows(rows, layout, display.line_len, display.options, text);
   if (preformatted) text += "</PRE>\n";
   text += "\n\n";
@@ -138,6 +135,7 @@ bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   constexpr size_t kMostText = 1 << 16;
   bool shown = false;
   const SeqAlign* previous = nullptr;
+  ReportedSequences sequences;
   std::string text;
   auto write = [&] {
     fwrite(text.data(), 1, text.size(), fp);
@@ -146,7 +144,7 @@ bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   for (const SeqAlign& align : each(aligns)) {
     bool follower = previous && same_subject(previous, &align);
     for (const SeqAlign& hit : hits_of(&align)) {
-      if (add_pair(display, &hit, follower, text)) {
+      if (add_pair(display, &hit, sequences, follower, text)) {
         follower = shown = true;
         if (text.size() >= kMostText) write();
       } else if (display.out_of_frame) {
@@ -165,22 +163,24 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
   TextRows rows;
   rows.matrix = display.matrix;
   rows.marked = display.marked;
+  ReportedSequences sequences;
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
-      const std::optional<AlignedPair> pair = aligned_letters(&hit);
+      const std::optional<AlignedPair> pair = aligned_letters(&hit, sequences);
       if (!pair) continue;
       first = std::min(first, pair->master.from);
       last = std::max(last, pair->master.to);
       rows.is_protein = pair->is_protein;
-      rows.others.push_back(anchored_row(*pair, id_label(display, pair->target.id, &hit)));
+      rows.others.push_back(anchored_row(
+          *pair, id_label(display, pair->target.id, sequences.subject(pair->target.id), &hit)));
     }
   }
   if (rows.others.empty()) return false;
   arrange_rows(rows.others, first);
 
   const Owned<SeqId, SeqIdFree> query(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
-  rows.master.label = id_label(display, query.get(), nullptr);
+  rows.master.label = id_label(display, query.get());
   rows.master.sequence = sequence_row(query.get(), first, last);
   if (rows.master.sequence.letters.empty()) return false;
   mask_letters(rows.master.sequence, display.masks, rows.is_protein);

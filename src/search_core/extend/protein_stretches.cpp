@@ -1,0 +1,142 @@
+// What a hit starts depends on what its diagonal holds, and that on earlier hits, but hardly ever
+// on those far behind. So a thread begins some words before its stretch, and afterwards the
+// diagonals with which it went on are held against those that the stretch before left. Where they
+// differ, as they can within a long alignment, the stretch is searched again with the right ones.
+#include "search_core/extend/protein_stretches.h"
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "runtime/threads/workers.h"
+#include "search_core/engine/sequence_block.h"
+
+namespace quorl {
+namespace {
+
+constexpr int32_t kStretch = 1 << 17;  // words
+constexpr int32_t kRunUp = 1 << 10;
+
+// A diagonal that matters to hits from a certain place on.
+struct OpenDiagonal {
+  int32_t index;  // in the table
+  int32_t level;  // for a table whose offset is 0
+  bool operator==(const OpenDiagonal&) const = default;
+};
+using OpenDiagonals = std::vector<OpenDiagonal>;
+
+OpenDiagonals open_diagonals(const QuorlDiagTable& table, int32_t place) {
+  const int32_t offset = 2 * table.offset;
+  const int32_t closed = offset + 2 * place;
+  OpenDiagonals open;
+  for (int32_t i = 0; i < table.length; ++i) {
+    const int32_t level = table.hit_levels[i].value;
+    if (level > closed) open.push_back({i, level - offset});
+  }
+  return open;
+}
+
+struct Stretch {
+  int32_t begin, end;  // word starts
+  OpenDiagonals before, after;
+  WordHitCounts counts;
+  QuorlInitHitList hits;
+};
+
+// What one thread needs, and where it is on the subject.
+class StretchFinder {
+ public:
+  StretchFinder(const StretchSearch& search, const QuorlSequenceBlk& subject)
+      : search_(search),
+        subject_(subject),
+        diagonals_(search.new_diagonals()),
+        buffer_(search.buffer_size) {}
+
+  void find(Stretch* stretch) {
+    if (place_ != stretch->begin) {
+      forget();
+      find_in(std::max(stretch->begin - kRunUp, 0), stretch->begin, &stretch->hits);
+    }
+    find_from_here(stretch);
+  }
+
+  void find_after(const OpenDiagonals& before, Stretch* stretch) {
+    forget();
+    QuorlDiagTable& table = *diagonals_->diag_table;
+    for (const auto& [index, level] : before) {
+      table.hit_levels[index].value = level + 2 * table.offset;
+    }
+    find_from_here(stretch);
+  }
+
+ private:
+  void forget() { Quorl_ExtendWordExit(diagonals_.get(), subject_.length); }
+
+  void find_from_here(Stretch* stretch) {
+    stretch->before = open_diagonals(*diagonals_->diag_table, stretch->begin);
+    stretch->hits.hits.clear();
+    stretch->counts = find_in(stretch->begin, stretch->end, &stretch->hits);
+    stretch->after = open_diagonals(*diagonals_->diag_table, stretch->end);
+    place_ = stretch->end;
+  }
+
+  WordHitCounts find_in(int32_t begin, int32_t end, QuorlInitHitList* hits) {
+    if (begin == end) return {};
+    SSeqRange others[] = {{0, begin}, {end + search_.word_length - 1, subject_.length}};
+    QuorlSequenceBlk part = subject_;
+    part.ranges = others;
+    part.range_count = 2;
+    return search_.find(part, diagonals_.get(), buffer_, hits);
+  }
+
+  const StretchSearch& search_;
+  const QuorlSequenceBlk& subject_;
+  std::unique_ptr<QuorlExtendWord> diagonals_;
+  std::vector<QuorlWordHit> buffer_;
+  int32_t place_ = 0;
+};
+
+std::vector<Stretch> cut(int32_t words) {
+  std::vector<Stretch> stretches;
+  for (int32_t begin = 0; begin < words; begin += kStretch) {
+    stretches.push_back({begin, std::min(begin + kStretch, words), {}, {}, {}, {}});
+  }
+  // A few words alone would not be looked up.
+  if (words % kStretch < kRunUp && stretches.size() > 1) {
+    stretches.pop_back();
+    stretches.back().end = words;
+  }
+  return stretches;
+}
+
+}  // namespace
+
+bool can_share_stretches(const QuorlSequenceBlk& subject, const QuorlExtendWord& extend_word) {
+  return extend_word.thread_count > 1 && extend_word.diag_table && subject.range_count == 0 &&
+         subject.length >= 2 * kStretch;
+}
+
+WordHitCounts find_in_stretches(const StretchSearch& search, const QuorlSequenceBlk& subject,
+                                int32_t thread_count, QuorlInitHitList* hits) {
+  std::vector<Stretch> stretches = cut(subject.length - search.word_length + 1);
+  std::atomic<size_t> next = 0;
+  run_workers(std::min(thread_count, static_cast<int32_t>(stretches.size())), [&](int32_t) {
+    size_t i = next++;
+    if (i >= stretches.size()) return;
+    StretchFinder finder(search, subject);
+    for (; i < stretches.size(); i = next++) finder.find(&stretches[i]);
+  });
+
+  WordHitCounts counts = {};
+  const OpenDiagonals* before = &stretches.front().before;
+  for (Stretch& stretch : stretches) {
+    if (stretch.before != *before) StretchFinder(search, subject).find_after(*before, &stretch);
+    before = &stretch.after;
+    counts.found += stretch.counts.found;
+    counts.extended += stretch.counts.extended;
+    hits->hits.insert(hits->hits.end(), stretch.hits.hits.begin(), stretch.hits.hits.end());
+  }
+  return counts;
+}
+
+}  // namespace quorl
