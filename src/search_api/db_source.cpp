@@ -67,12 +67,28 @@ std::vector<ResidueRange> wanted_stretches(const QuorlSeqSrcGetSeqArg& arg) {
   return stretches;
 }
 
-// Shows aligners where the stretches that they asked for end.
-void set_fences(const QuorlSeqSrcGetSeqArg& arg) {
-  for (const SSeqRange& range : std::span(arg.wanted, arg.wanted_count)) {
-    if (range.left > 0) arg.seq->sequence[range.left - 1] = kFenceCode;
-    if (range.right + 1 < arg.seq->length) arg.seq->sequence[range.right + 1] = kFenceCode;
+// Gives the block the wanted stretches alone: what it would take to hold a chromosome of which a
+// few genes are aligned costs more than to align them. Fences show aligners where the stretches
+// end; so many that these may also read a little ahead.
+int16_t get_parts(const ReadDBFILE* reader, QuorlSeqSrcGetSeqArg* arg) {
+  constexpr int32_t kFences = 128;
+  const bool for_engine = arg->encoding == kEncodingQuorlna;
+  uint8_t* buffer = nullptr;
+  const std::vector<ResidueRange> stretches = wanted_stretches(*arg);
+  const int32_t length =
+      readdb_get_stretches(reader, arg->oid, stretches, for_engine, {kFences, kFenceCode}, &buffer);
+  if (length <= 0) return kSeqSrcError;
+  QuorlSetUp_SeqBlkNew(buffer, length, &arg->seq, true);
+  arg->seq->sequence = nullptr;
+  arg->seq->parts = core_array<SequencePart>(arg->wanted_count);
+  arg->seq->part_count = arg->wanted_count;
+  for (uint32_t i = 0; i < arg->wanted_count; ++i) {
+    const SSeqRange& range = arg->wanted[i];
+    arg->seq->parts[i] = {range, buffer + kFences - range.left};
+    buffer += range.right - range.left + 1 + kFences;
   }
+  arg->seq->ordinal_id = arg->oid;
+  return kSeqSrcSuccess;
 }
 
 int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
@@ -82,20 +98,17 @@ int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
   if (arg->oid >= readdb_get_num_entries_total(reader)) return kSeqSrcEnd;
 
   if (arg->encoding == kEncodingQuorlna || arg->encoding == kEncodingZorv4na) {
+    if (arg->wanted_count > 0 && !arg->whole_sequence) return get_parts(reader, arg);
     uint8_t* buffer = nullptr;
     int32_t size = 0;
     const bool sentinels = arg->encoding == kEncodingQuorlna;
-    const int32_t length =
-        arg->wanted_count > 0 && !arg->whole_sequence
-            ? readdb_get_stretches(reader, arg->oid, wanted_stretches(*arg), &buffer, sentinels)
-            : readdb_get_sequence_ex(reader, arg->oid, &buffer, &size, sentinels);
+    const int32_t length = readdb_get_sequence_ex(reader, arg->oid, &buffer, &size, sentinels);
     if (length <= 0) {
       free(buffer);
       return kSeqSrcError;
     }
     QuorlSetUp_SeqBlkNew(buffer, length, &arg->seq, true);
     if (!sentinels) arg->seq->sequence = arg->seq->buffer_start;
-    if (!arg->whole_sequence) set_fences(*arg);
   } else {
     const uint8_t* residues = nullptr;
     const int32_t length = readdb_get_sequence(reader, arg->oid, &residues);

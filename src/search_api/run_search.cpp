@@ -62,6 +62,7 @@ class Search {
   int16_t set_up(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                  ValNode** masks_out) {
     const QuorlProgramNumber program = options_->program;
+    start_workers(thread_count());
     int16_t status = QUORL_ValidateOptions(program, options_->ext_options, options_->score_options,
                                            options_->lookup_options, options_->word_options,
                                            options_->hit_options, &engine_messages_);
@@ -111,7 +112,7 @@ class Search {
     if (tabular && QelThreadsAvailable()) {
       formatter = QelThreadCreate(Quorl_TabularFormatThread, tabular);
     }
-    const int32_t threads = QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
+    const int32_t threads = thread_count();
     Quorl_Diagnostics* diagnostics =
         threads > 1 ? Quorl_DiagnosticsInitMT(Quorl_MT_LOCKInit()) : Quorl_DiagnosticsInit();
     int16_t status;
@@ -158,6 +159,10 @@ class Search {
   }
 
  private:
+  int32_t thread_count() const {
+    return QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
+  }
+
   int16_t fail(int16_t status, const char* text) {
     SQuorlMessageWrite(&summary_->error, SEV_ERROR, text, nullptr, false);
     return status;

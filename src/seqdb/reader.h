@@ -182,13 +182,18 @@ int32_t readdb_get_sequence_length_approx(const ReadDBFILE* reader, int32_t oid)
 // of the core engine's alphabet from the second byte on, between two sentinel bytes.
 int32_t readdb_get_sequence_ex(const ReadDBFILE* reader, int32_t oid, uint8_t** buffer,
                                int32_t* size, bool sentinels);
-// The same for some stretches of a long nucleotide, in a new buffer that holds nothing else.
+// The same for some stretches of a long nucleotide, one behind the other in a new buffer, with
+// fences before, between and behind them where the sequence goes on.
 struct ResidueRange {
   int32_t from, to;  // both inclusive
 };
+struct ResidueFences {
+  int32_t count;
+  uint8_t value;
+};
 int32_t readdb_get_stretches(const ReadDBFILE* reader, int32_t oid,
-                             std::span<const ResidueRange> stretches, uint8_t** buffer,
-                             bool sentinels);
+                             std::span<const ResidueRange> stretches, bool for_engine,
+                             ResidueFences fences, uint8_t** buffer);
 // One stretch of a nucleotide alone, as four-bit codes. False when it can't be read.
 bool readdb_get_bases(const ReadDBFILE* reader, int32_t oid, ResidueRange stretch,
                       std::vector<uint8_t>* bases);

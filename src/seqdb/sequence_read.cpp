@@ -66,19 +66,22 @@ void unpack(const uint8_t* packed, ResidueRange stretch, bool for_engine, uint8_
   for (i += 4 * std::max(whole, 0); i <= stretch.to; ++i) unpack_base(i);
 }
 
-// Fills stretches of a buffer, whose first base is at `out`, with a nucleotide's residues.
+// Unpacks stretches of a nucleotide, each to its place: where the sequence's first base would be.
 bool fill_stretches(const ReadDBFILE* reader, int32_t oid, const uint8_t* packed,
-                    std::span<const ResidueRange> stretches, bool for_engine, uint8_t* out) {
+                    std::span<const ResidueRange> stretches, bool for_engine,
+                    std::span<uint8_t* const> places) {
   std::vector<uint32_t> ambiguities;
   if (!readdb_get_ambchar(reader, oid, &ambiguities)) return false;
-  for (const ResidueRange& stretch : stretches) unpack(packed, stretch, for_engine, out);
+  for (size_t i = 0; i < stretches.size(); ++i) {
+    unpack(packed, stretches[i], for_engine, places[i]);
+  }
   if (ambiguities.empty()) return true;
   visit_ambiguities(ambiguities.data(), [&](uint8_t value, size_t position, uint32_t count) {
-    for (const ResidueRange& stretch : stretches) {
-      const size_t from = std::max<size_t>(position, stretch.from);
-      const size_t end = std::min<size_t>(position + count, size_t(stretch.to) + 1);
+    for (size_t i = 0; i < stretches.size(); ++i) {
+      const size_t from = std::max<size_t>(position, stretches[i].from);
+      const size_t end = std::min<size_t>(position + count, size_t(stretches[i].to) + 1);
       if (from < end)
-        std::memset(out + from, for_engine ? ZORV4NA_TO_QUORLNA[value] : value, end - from);
+        std::memset(places[i] + from, for_engine ? ZORV4NA_TO_QUORLNA[value] : value, end - from);
     }
   });
   return true;
@@ -170,23 +173,35 @@ int32_t readdb_get_sequence_ex(const ReadDBFILE* reader, int32_t oid, uint8_t** 
   }
   uint8_t* const out = *buffer + sentinels;
   const ResidueRange all[] = {{0, length - 1}};
-  if (!fill_stretches(reader, oid, stored, all, sentinels, out)) return -1;
+  uint8_t* const places[] = {out};
+  if (!fill_stretches(reader, oid, stored, all, sentinels, places)) return -1;
   if (sentinels) out[-1] = out[length] = kSentinel;
   return length;
 }
 
 int32_t readdb_get_stretches(const ReadDBFILE* reader, int32_t oid,
-                             std::span<const ResidueRange> stretches, uint8_t** buffer,
-                             bool sentinels) {
+                             std::span<const ResidueRange> stretches, bool for_engine,
+                             ResidueFences fences, uint8_t** buffer) {
   const uint8_t* stored;
   const int32_t length = readdb_get_sequence(reader, oid, &stored);
   if (length <= 0) return -1;
-  *buffer = static_cast<uint8_t*>(std::malloc(size_t(length) + 2));
+  size_t size = fences.count;
+  for (const ResidueRange& stretch : stretches) {
+    size += size_t(stretch.to - stretch.from) + 1 + fences.count;
+  }
+  *buffer = static_cast<uint8_t*>(std::malloc(size));
   if (!*buffer) return -1;
-  uint8_t* const out = *buffer + sentinels;
-  if (!fill_stretches(reader, oid, stored, stretches, sentinels, out)) return -1;
-  if (sentinels) out[-1] = out[length] = kSentinel;
-  return length;
+  uint8_t* next = *buffer;
+  std::vector<uint8_t*> places;
+  for (const ResidueRange& stretch : stretches) {
+    std::memset(next, stretch.from > 0 ? fences.value : kSentinel, fences.count);
+    next += fences.count;
+    places.push_back(next - stretch.from);
+    next += stretch.to - stretch.from + 1;
+  }
+  const bool to_the_end = !stretches.empty() && stretches.back().to == length - 1;
+  std::memset(next, to_the_end ? kSentinel : fences.value, fences.count);
+  return fill_stretches(reader, oid, stored, stretches, for_engine, places) ? length : -1;
 }
 
 bool readdb_get_bases(const ReadDBFILE* reader, int32_t oid, ResidueRange stretch,

@@ -7,8 +7,10 @@
 #include <vector>
 
 #include "objects/alignment.h"
+#include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "runtime/record.h"
+#include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {

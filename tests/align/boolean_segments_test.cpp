@@ -5,8 +5,12 @@
 #include "align/alignment_access.h"
 #include "objects/annotation.h"
 #include "objects/general.h"
+#include "runtime/asn/stream_copy.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
+#include "seqaccess/locations/location_text.h"
 #include "tests/align/alignments.h"
+#include "tests/seqaccess/records.h"
 
 namespace quorl {
 namespace {
@@ -48,7 +52,7 @@ TEST(BooleanSegments, ConvertThereAndBack) {
   EXPECT_EQ(Starts(segments->from, segments->from + 3), (Starts{0, 45, 7}));
   EXPECT_EQ(SeqAlignLength(align), 12);
   const OwnedAnnot back(SeqAnnotBoolSegToDenseSeg(compact.get()));
-  EXPECT_EQ(starts_of(back.get()), starts_of(dense.get()));
+  EXPECT_TRUE(AsnIoMemComp(back.get(), dense.get(), SeqAnnotAsnWrite));
 }
 
 TEST(BooleanSegments, ColumnsAreCopied) {
@@ -82,6 +86,20 @@ TEST(BooleanSegments, AlignedStretchesBecomeALocation) {
   const Owned<SeqLoc, SeqLocFree> single(SeqLocMixFromSeqAlign(one.get(), nullptr));
   EXPECT_EQ(single->choice, SEQLOC_INT);
   EXPECT_EQ(SeqLocStart(single.get()), 5);
+}
+
+TEST(BooleanSegments, EverySequenceIsListedOnce) {
+  const OwnedEntry a = make_sequence("lcl|a", "ACGT"), b = make_sequence("lcl|b", "ACGTACGT");
+  const OwnedAlign aligns(
+      SeqAlignLink(make_dense({"b", "a"}, {0, 0}, {4}), make_dense({"a", "missing"}, {0, 0}, {4})));
+  ValNode* list = SeqLocListOfBioseqsFromSeqAlign(aligns.get());
+  std::string text;
+  for (ValNode& node : each(list)) {
+    const Owned<SeqLoc, SeqLocFree> location(record_of<SeqLoc>(&node));
+    text += location_text(location.get()) + " ";
+  }
+  ValNodeFree(list);
+  EXPECT_EQ(text, "lcl|b:1-8 lcl|a:1-4 ");
 }
 
 TEST(BooleanSegments, TheLastIntegerScoreCounts) {

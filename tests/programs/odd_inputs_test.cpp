@@ -1,5 +1,6 @@
 // What careless users and damaged disks hand to the programs: the right answer, or a message and a
 // failure.
+#include <filesystem>
 #include <random>
 #include <vector>
 
@@ -73,12 +74,13 @@ TEST_F(OddInputs, SmallestInputsAreSearched) {
 TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   write("broken.fa", ">a\nMKV\n{ \"not\": \"FASTA\" }\n>b\nMKV\n");
   write("text.asn", "Seq-entry ::= set {");
+  std::filesystem::create_directories("taken.phr/full");
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"qmain -p quorlp -d p -i missing.fa", "missing.fa"},
       {"qmain -p quorlp -d p -i .", "not in FASTA format"},
       {"qmain -p quorlp -d p -i broken.fa", "not in FASTA format"},
       {"qmain -p quorlp -d missing -i p.fa", "Unable to open missing"},
-      {"qmain -p quorlp -d n -i p.fa", "Unable to open n: it holds nucleotides"},
+      {"qmain -p quorlp -d n -i p.fa", "n holds nucleotides, but this search needs proteins"},
       {"qmain -p quorly -d p -i p.fa", "quorly"},
       {"qmain -p quorlx -d p -i n.fa -Q 99", "no genetic code 99"},
       {"qmain -p tquorln -d n -i p.fa -D 99", "no genetic code 99"},
@@ -91,6 +93,7 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
       {"qmain -p quorlp -d p -i p.fa > /dev/full", "write"},
       {"seqdbmake -i text.asn -a T", "text.asn"},
       {"seqdbmake -i p.fa -n no/such/db", "no/such/db"},
+      {"seqdbmake -i p.fa -n taken", "Could not write taken.phr: Is a directory"},
       {"seqdbfetch -d p -s missing", "missing"},
       {"seqdbfetch -d p -D 1 > /dev/full", "write"},
   };
@@ -99,6 +102,22 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
     EXPECT_GT(outcome.status, 0) << line;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << line << "\n" << outcome.err;
   }
+}
+
+TEST_F(OddInputs, InputsAreNotOverwritten) {
+  const std::string queries = read("p.fa");
+  write("names", "p1\n");
+  ASSERT_EQ(run("ln p.fa linked.fa").status, 0);
+  for (const char* line :
+       {"qmain -p quorlp -d p -i p.fa -o ./p.fa", "qmain -p quorlp -d p -i p.fa -O linked.fa",
+        "seqdbfetch -d p -i names -o names"}) {
+    const Outcome outcome = run(line);
+    EXPECT_EQ(outcome.status, 1) << line;
+    EXPECT_NE(outcome.err.find("would replace"), std::string::npos) << line << outcome.err;
+  }
+  EXPECT_EQ(read("p.fa"), queries);
+  EXPECT_EQ(read("names"), "p1\n");
+  EXPECT_EQ(run("qmain -p quorlp -d p -i /dev/null -o /dev/null").status, 0);
 }
 
 TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {

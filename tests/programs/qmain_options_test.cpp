@@ -281,6 +281,68 @@ TEST_F(QmainOptions, ChooseWhatIsSearchedAndShown) {
   EXPECT_NEAR(std::log(std::stod(word)), std::log(1e8 * 0.041) - 0.267 * score, 0.4);
 }
 
+// The lines behind the last statistics, such as "S2: 40 (20.0 bits)", as numbers by their labels.
+std::map<std::string, double> numbers_at_end(std::string report) {
+  report.erase(0, report.find("\nMatrix: "));
+  std::erase(report, ',');
+  std::map<std::string, double> numbers;
+  std::istringstream lines(report);
+  for (std::string line; std::getline(lines, line);) {
+    const size_t colon = line.find(':'), bits = line.find('(');
+    if (colon == line.npos) continue;
+    const std::string label = line.substr(0, colon);
+    numbers[label] = std::atof(&line[colon + 1]);
+    if (bits != line.npos) numbers[label + " bits"] = std::atof(&line[bits + 1]);
+  }
+  return numbers;
+}
+
+TEST_F(QmainOptions, NumbersAtTheEndOfAReportBelongTogether) {
+  make_database("proteins", {random_.protein(3000), random_.protein(4000)}, true);
+  make_database("genes", {random_.dna(9000), random_.dna(12000)}, false);
+  const std::string first = random_.protein(120), second = random_.protein(150);
+  write("first.fa", fasta({first}));
+  write("second.fa", fasta({second}));
+  write("both.fa", fasta({first, second}));
+  struct Case {
+    const char* options;
+    double letters, adjusted, space;  // the space is that of the lengths unless it is given
+  };
+  for (const Case& c : {Case{"-p quorlp -d proteins", 7000, 2, 0},
+                        {"-p quorlp -d proteins -g F -C F", 7000, 2, 0},
+                        {"-p quorlp -d proteins -z 1000000", 1000000, 0, 0},
+                        {"-p quorlp -d proteins -Y 5000000", 7000, 2, 5000000},
+                        {"-p tquorln -d genes", 7000, 2, 0}}) {
+    SCOPED_TRACE(c.options);
+    const std::string report = search(std::string("-i first.fa -F F ") + c.options);
+    auto end = numbers_at_end(report);
+    EXPECT_EQ(end["Number of Sequences"], 2);
+    EXPECT_EQ(end["Length of query"], 120);
+    EXPECT_EQ(end["Length of database"], c.letters);
+    const double adjustment = end["Length adjustment"];
+    EXPECT_GT(adjustment, 0);
+    EXPECT_EQ(end["Effective length of query"], 120 - adjustment);
+    EXPECT_EQ(end["Effective length of database"], c.letters - c.adjusted * adjustment);
+    const double space = end["Effective length of query"] * end["Effective length of database"];
+    EXPECT_EQ(end["Effective search space used"], c.space ? c.space : space);
+    std::istringstream statistics(last_statistics(report));
+    double lambda, k;
+    statistics >> lambda >> k;
+    EXPECT_NEAR(end["S2 bits"], (end["S2"] * lambda - std::log(k)) / std::log(2), 0.1);
+  }
+
+  // Those of several batches are added up.
+  const std::string line = "qmain -p quorlp -d proteins -F F -i ";
+  auto sum = numbers_at_end(run("QUORL_MAXQUERY_SIZE=1 " + line + "both.fa").out);
+  auto one = numbers_at_end(run(line + "first.fa").out);
+  auto other = numbers_at_end(run(line + "second.fa").out);
+  for (const char* count : {"Number of Hits to DB", "Number of extensions"}) {
+    EXPECT_GT(one[count], 0);
+    EXPECT_EQ(sum[count], one[count] + other[count]) << count;
+  }
+  EXPECT_EQ(numbers_at_end(run(line + "both.fa").out).count("Length of query"), 0u);
+}
+
 TEST_F(QmainOptions, ContradictionsAreRefused) {
   make_database("p", {random_.protein(100)}, true);
   make_database("n", {random_.dna(500)}, false);

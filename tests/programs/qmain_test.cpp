@@ -202,6 +202,69 @@ TEST_F(Qmain, HasTwelveViews) {
   }
 }
 
+// Identities as dots, insertions in columns of their own, and blunt ends where the name says so.
+TEST_F(Qmain, AnchoredViewsAreAsTheirNamesSay) {
+  write("q.fa", ">q\nMKWVTFISLLFLFSSAYSRGVFRRDAHKSEVAHRFKDLGEENFKA\n");
+  write("two.fa",
+        ">all\nMKWVTFISLLFLFSSAYSRGVFRRDWHAHKSEVAHRFKDLGEENFKA\n"
+        ">part\nWVTFISLLFLFSSAYSRGVFRRDAHKSEIAHRFKDLGEE\n");
+  ASSERT_EQ(run("seqdbmake -i two.fa -o T -n two").status, 0);
+  const char* const rows[] = {"part 1    ............................I..........     39\n",
+                              "part 1    WVTFISLLFLFSSAYSRGVFRRDAHKSEIAHRFKDLGEE     39\n",
+                              "part 1    .......................--.....I..........     39\n",
+                              "part 1    WVTFISLLFLFSSAYSRGVFRRD--AHKSEIAHRFKDLGEE     39\n",
+                              "part 1  --WVTFISLLFLFSSAYSRGVFRRDAHKSEIAHRFKDLGEE---- 39\n",
+                              "part 1  --WVTFISLLFLFSSAYSRGVFRRD--AHKSEIAHRFKDLGEE---- 39\n"};
+  for (int view = 1; view <= 6; ++view) {
+    const std::string report =
+        run("qmain -p quorlp -d two -i q.fa -F F -m " + std::to_string(view)).out;
+    EXPECT_TRUE(contains(report, rows[view - 1])) << view << report;
+  }
+}
+
+TEST_F(Qmain, ReportsSayHowTheyCameAbout) {
+  write("kx.fa", ">kx|7|tr|A1|X one\n" + genes_[0] + "\n");
+  ASSERT_EQ(run("seqdbmake -i kx.fa -o T -n kx").status, 0);
+  const std::string line = "qmain -p quorlp -d kx -i kx.fa -F F -C ";
+  const std::string plain = run(line + "F").out;
+  const std::pair<const char*, const char*> cases[] = {
+      {"1", "Reference for composition-based statistics"},
+      {"1", "Method: Composition-based stats."},
+      {"2", "Reference for compositional score matrix adjustment"},
+      {"2", "Method: Compositional matrix adjust."},
+      {"F -g F", "(bits) Value  N"},
+      {"F -I T", ">kx|7|tr|A1|X one"}};
+  for (const auto& [option, text] : cases) {
+    EXPECT_TRUE(contains(run(line + option).out, text)) << option << text;
+    EXPECT_FALSE(contains(plain, text)) << text;
+  }
+}
+
+TEST_F(Qmain, ShowsAsManySubjectsAsAreAskedFor) {
+  add("six.fa", "similar", relatives(std::vector(6, genes_[0])));
+  write("q.fa", ">q\n" + genes_[0] + "\n");
+  ASSERT_EQ(run("seqdbmake -i six.fa -o T -n six").status, 0);
+  const std::pair<const char*, int> cases[] = {
+      {"-v 3 -b 0", 3}, {"-v 0 -b 2", 2}, {"-m 8 -b 2", 2}, {"-m 9 -v 9 -b 4", 4}};
+  for (const auto& [options, shown] : cases) {
+    const std::string report = run(std::string("qmain -p quorlp -d six -i q.fa ") + options).out;
+    int found = 0;
+    for (size_t at = 0; (at = report.find("similar", at)) != report.npos; ++at) ++found;
+    EXPECT_EQ(found, shown) << options;
+  }
+}
+
+TEST_F(Qmain, RecordsOfQueriesWithoutHitsHaveStatistics) {
+  write("q.fa", ">q\nWWWWCCCCHHHH\n");
+  const std::string xml = run("qmain -p quorlp -d prot -i q.fa -m 7 -F F -C F -g F").out;
+  EXPECT_EQ(elements(xml, "Iteration_message"), std::vector<std::string>{"No hits found"});
+  // A batch without any hits ends with its statistics alone.
+  EXPECT_EQ(elements(xml, "Iteration_iter-num"), (std::vector<std::string>{"1", "1"}));
+  for (const std::string& lambda : elements(xml, "Statistics_lambda")) {
+    EXPECT_GT(std::stod(lambda), 0.1);
+  }
+}
+
 TEST_F(Qmain, PrintsLinesWhileItSearches) {
   std::vector<std::string> many;
   for (int i = 0; i < 3000; ++i) many.push_back(random_.mutate(genes_[i % 3], 60));
@@ -356,6 +419,10 @@ TEST_F(Qmain, TellsSequencesOfOneNameApart) {
   ASSERT_EQ(run("seqdbmake -i same.fa -o T -n same").status, 0);
   const std::string report = run("qmain -p quorlp -d same -i same.q -F F -e 1e-9 -m 7").out;
   EXPECT_EQ(elements(report, "Hsp_hseq"), (std::vector{second, first}));
+  // A query that is also in the database keeps its title to itself.
+  write("own.q", ">tr|A1|X mine\n" + first + "\n");
+  const std::string own = run("qmain -p quorlp -d same -i own.q -F F -e 1e-9 -m 7 -J T").out;
+  EXPECT_EQ(elements(own, "Hit_def"), std::vector<std::string>{"first"});
 }
 
 TEST_F(Qmain, PagesHoldNoMarkupFromOutside) {

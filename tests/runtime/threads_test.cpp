@@ -53,6 +53,19 @@ TEST(Threads, JoinAllWaitsForDetachedThreads) {
   EXPECT_EQ(ended, 8);
 }
 
+TEST(Threads, JoinAllLeavesDaemonsAlone) {
+  static std::atomic<bool> may_end = false;
+  QelThreadCreateEx(
+      [](void*) -> void* {
+        may_end.wait(false);
+        return nullptr;
+      },
+      nullptr, kThreadDaemon, 0, nullptr, nullptr);
+  EXPECT_EQ(QelThreadJoinAll(), 0);
+  may_end = true;
+  may_end.notify_all();
+}
+
 TEST(Threads, ExitHandlersRunFromTheLastToTheFirst) {
   static char letters[] = "ABCX";
   order.clear();

@@ -4,9 +4,12 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <stdexcept>
 #include <thread>
 #include <vector>
+
+#include "runtime/threads/threads.h"
 
 namespace quorl {
 namespace {
@@ -39,12 +42,11 @@ TEST(Workers, AFailureReachesTheCallerAfterAllHaveEnded) {
                            }),
                std::runtime_error);
   EXPECT_EQ(ended, 4);
-  release_workers();
-  run_workers(2, [&](int32_t) { ++ended; });  // starts new threads
-  EXPECT_EQ(ended, 6);
 }
 
 TEST(Workers, ThreadsWithPlacesAndTheirPartsAreNeverMoreThanThePlaces) {
+  constexpr int kPlaces = 9;  // more than the other tests want, whose places stay
+  constexpr int kThreads = 2 * kPlaces;
   std::atomic<int> working = 0, most = 0, done = 0;
   const auto work = [&] {
     const int now = ++working;
@@ -54,21 +56,26 @@ TEST(Workers, ThreadsWithPlacesAndTheirPartsAreNeverMoreThanThePlaces) {
     ++done;
     --working;
   };
-  std::vector<std::thread> threads;
-  for (int i = 0; i < 6; ++i) {
-    threads.emplace_back([&] {
-      const WorkerPlace place(3);
+  const std::function<void()> search = [&] {
+    const WorkerPlace place(kPlaces);
+    work();
+    run_workers(kPlaces, [&](int32_t) {
       work();
-      run_workers(3, [&](int32_t) {
-        work();
-        run_workers(2, [&](int32_t) { work(); });
-      });
-      work();
+      run_workers(2, [&](int32_t) { work(); });
     });
+    work();
+  };
+  const auto run = [](void* search) -> void* {
+    (*static_cast<const std::function<void()>*>(search))();
+    return nullptr;
+  };
+  std::vector<QelThread> threads;
+  for (int i = 0; i < kThreads; ++i) {
+    threads.push_back(QelThreadCreate(run, const_cast<std::function<void()>*>(&search)));
   }
-  for (std::thread& thread : threads) thread.join();
-  EXPECT_EQ(done, 6 * (1 + 3 + 3 * 2 + 1));
-  EXPECT_EQ(most, 3);
+  for (QelThread thread : threads) QelThreadJoin(thread, nullptr);
+  EXPECT_EQ(done, kThreads * (1 + kPlaces + kPlaces * 2 + 1));
+  EXPECT_LE(most, kPlaces);
 }
 
 }  // namespace

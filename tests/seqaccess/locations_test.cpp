@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+
 #include "objects/general.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/location_text.h"
@@ -71,6 +74,37 @@ TEST(Locations, CompareByThePositionsThatTheyCover) {
   EXPECT_EQ(SeqLocAinB(one(10, 20).get(), one(0, 99).get()), 89);
 }
 
+// Every set of positions in a short sequence, as intervals and points, with every other.
+TEST(Locations, CompareAsSetsOfPositions) {
+  constexpr uint32_t kSets = 1 << 6;
+  const OwnedEntry sequence = make_sequence(kA, "ACGTAC");
+  std::vector<OwnedLocation> locations(1);
+  for (uint32_t set = 1; set < kSets; ++set) {
+    ListBuilder<SeqLocSetFree> runs;
+    for (int32_t from = 0; from < 6; ++from) {
+      if (!(set >> from & 1)) continue;
+      int32_t to = from;
+      while (set >> (to + 1) & 1) ++to;
+      runs.append(from == to ? SeqLocPntNew(from, STRAND_PLUS, parse_id(kA).get(), false)
+                             : interval(kA, from, to));
+      from = to;
+    }
+    SeqLoc* chain = runs.release();
+    locations.emplace_back(chain->next ? ValNodeAddPointer(nullptr, SEQLOC_MIX, chain) : chain);
+  }
+  for (uint32_t a = 1; a < kSets; ++a) {
+    for (uint32_t b = 1; b < kSets; ++b) {
+      const int16_t expected = a == b         ? SEQLOC_COMP_EQUAL
+                               : (a & b) == a ? SEQLOC_COMP_A_IN_B
+                               : (a & b) == b ? SEQLOC_COMP_B_IN_A
+                               : a & b        ? SEQLOC_COMP_OVERLAP
+                                              : SEQLOC_COMP_NONE;
+      EXPECT_EQ(SeqLocCompare(locations[a].get(), locations[b].get()), expected)
+          << location_text(locations[a].get()) << " with " << location_text(locations[b].get());
+    }
+  }
+}
+
 TEST(Locations, TurnRound) {
   const auto mix = several(SEQLOC_MIX, interval(kA, 1, 5), interval(kA, 10, 20));
   EXPECT_TRUE(SeqLocRevCmp(mix.get()));
@@ -90,10 +124,33 @@ TEST(Locations, KnowWhichEndsArePartial) {
 }
 
 TEST(Locations, HaveOffsetsAlongTheirParts) {
-  const auto mix = several(SEQLOC_MIX, interval(kA, 10, 20, STRAND_MINUS), interval(kA, 30, 40));
   const OwnedId id = parse_id(kA);
-  EXPECT_EQ(CheckOffsetInLoc(mix.get(), 15, nullptr, id.get()), 5);
-  EXPECT_EQ(CheckOffsetInLoc(mix.get(), 35, nullptr, id.get()), 16);
+  std::mt19937 random(1);
+  for (int round = 0; round < 200; ++round) {
+    std::vector<int32_t> positions;  // in the order in which they are read
+    std::vector<SeqLoc*> parts;
+    for (int32_t from = 0, to; from < 50; from = to + 2) {
+      to = from + int32_t(random() % 10);
+      const bool minus = random() % 2;
+      parts.push_back(interval(kA, from, to, minus ? STRAND_MINUS : STRAND_PLUS));
+    }
+    std::ranges::shuffle(parts, random);
+    ListBuilder<SeqLocSetFree> chain;
+    for (SeqLoc* part : parts) {
+      const auto* own = record_of<SeqInt>(part);
+      for (int32_t i = 0; i <= own->to - own->from; ++i) {
+        positions.push_back(own->strand == STRAND_MINUS ? own->to - i : own->from + i);
+      }
+      chain.append(part);
+    }
+    const OwnedLocation mix(ValNodeAddPointer(nullptr, SEQLOC_MIX, chain.release()));
+    for (int32_t position = 0; position < 60; ++position) {
+      const auto at = std::ranges::find(positions, position);
+      EXPECT_EQ(CheckOffsetInLoc(mix.get(), position, nullptr, id.get()),
+                at == positions.end() ? -1 : at - positions.begin())
+          << position << " in " << location_text(mix.get());
+    }
+  }
 
   const OwnedEntry sequence = make_sequence(kA, std::string(50, 'A'));
   const OwnedLocation minus(interval(kA, 10, 20, STRAND_MINUS));

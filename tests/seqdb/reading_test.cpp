@@ -84,9 +84,13 @@ TEST_F(Reading, UnpacksNucleotidesWithTheirAmbiguities) {
       ASSERT_TRUE(readdb_get_bases(reader.get(), 2, {from, to}, &bases));
       EXPECT_EQ(bases, std::vector<uint8_t>(whole.begin() + from, whole.begin() + to + 1));
       uint8_t* buffer = nullptr;
-      const ResidueRange stretch[] = {{from, to}};
-      ASSERT_EQ(readdb_get_stretches(reader.get(), 2, stretch, &buffer, false), 8);
-      EXPECT_TRUE(std::equal(bases.begin(), bases.end(), buffer + from));
+      const ResidueRange stretches[] = {{0, 0}, {from, to}};
+      ASSERT_EQ(readdb_get_stretches(reader.get(), 2, stretches, false, {2, 99}, &buffer), 8);
+      std::vector<uint8_t> expected = {15, 15, 1, 99, 99};
+      if (from == 0) expected[3] = expected[4] = 15;
+      expected.insert(expected.end(), bases.begin(), bases.end());
+      expected.insert(expected.end(), 2, to == 7 ? 15 : 99);
+      EXPECT_TRUE(std::equal(expected.begin(), expected.end(), buffer));
       std::free(buffer);
     }
   }

@@ -241,7 +241,8 @@ class SearchRun {
       std::unique_ptr<Batch> batch;
       std::unique_ptr<Background> search;
     };
-    const size_t most = batches_at_once();
+    // While one search ends the next begins, and one more gets ready if memory allows.
+    const size_t most = batch_options_.letters <= kSmallBatch ? 2 : 1;
     std::deque<Started> started;
     auto oldest = [&] {
       Started first = std::exchange(started.front(), {});
@@ -277,16 +278,6 @@ class SearchRun {
     auto batch = next_batch(file);
     *posts = held.take();
     return batch;
-  }
-
-  // While one search ends the next begins, and one more gets ready. A database of few sequences may
-  // not give one search work for all threads.
-  size_t batches_at_once() const {
-    uint64_t letters = 0;
-    int32_t sequences = 0;
-    readdb_get_totals(database_.get(), &letters, &sequences);
-    const bool few = sequences < options_->num_cpus && batch_options_.letters <= kSmallBatch;
-    return few ? options_->num_cpus : 2;
   }
 
   // The next queries, ready to be searched; null at the end of the file.

@@ -5,6 +5,7 @@
 #include "apps/qmain/search_arguments.h"
 #include "objects/entry.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/data_directory.h"
 #include "runtime/version.h"
@@ -23,12 +24,13 @@ bool has_kx_list(const ReadDBFILE* database) {
   return false;
 }
 
-std::string why_unopened(const std::string& name, bool wants_nucleotides) {
-  const std::string text = "Unable to open " + name;
-  const OwnedReadDB other_kind(readdb_new(name.c_str(), wants_nucleotides));
-  if (!other_kind) return text;
-  return text + (wants_nucleotides ? ": it holds proteins, this search needs nucleotides"
-                                   : ": it holds nucleotides, this search needs proteins");
+// A database that can't be opened may only be one of the other kind.
+void warn_of_other_kind(const char* name, bool wants_nucleotides) {
+  if (!OwnedReadDB(readdb_new(name, wants_nucleotides))) return;
+  post_error("qmain", SEV_WARNING, 1, 0,
+             wants_nucleotides ? "%s holds proteins, but this search needs nucleotides"
+                               : "%s holds nucleotides, but this search needs proteins",
+             name);
 }
 
 int16_t refuse(const std::string& text) {
@@ -54,9 +56,18 @@ int16_t Qel_Main() {
   }
   const char* name = myargs[kArgDatabase].strvalue;
   const OwnedReadDB database(readdb_new(name, !database_is_nucleotide));
-  if (!database) return refuse(why_unopened(name, database_is_nucleotide));
+  if (!database) {
+    warn_of_other_kind(name, database_is_nucleotide);
+    return refuse(std::string("Unable to open ") + name);
+  }
   if (has_kx_list(database.get())) {
     return refuse("Databases that are restricted to a list of KX's are not available yet");
+  }
+  const char* queries = myargs[kArgQuery].strvalue;
+  for (SearchArgument output : {kArgOutput, kArgAsnOutput}) {
+    if (is_same_file(myargs[output].strvalue, queries)) {
+      return refuse(std::string("The report would replace the queries in ") + queries);
+    }
   }
   return Main_new();
 }

@@ -100,6 +100,11 @@ int16_t Qel_Main() {
   request.info_only = options[kInfoOnly].intvalue;
   if (options[kPig].intvalue) request.pig = options[kPig].intvalue;
 
+  if (is_same_file(options[kOutput].strvalue, request.id_file)) {
+    post_error("seqdbfetch", SEV_ERROR, 0, 0, "The output would replace the list in %s",
+               request.id_file);
+    return 1;
+  }
   std::FILE* out = Qel_FileOpen(options[kOutput].strvalue, "w");
   if (!out) {
     post_error("seqdbfetch", SEV_ERROR, 0, 0, "Could not open %s", options[kOutput].strvalue);

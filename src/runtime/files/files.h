@@ -32,6 +32,9 @@ char* Qel_FilePathFind(const char* path);        // a new text: the part before 
 int64_t Qel_FileLengthEx(const char* path);  // -1 when there is no such file
 int64_t Qel_FileLength(const char* path);    // 0 when there is none
 
+// The same regular file, maybe under two names: writing the one would empty the other.
+bool is_same_file(const char* path, const char* other);
+
 bool Qel_FileRemove(const char* path);
 bool Qel_FileRename(const char* from, const char* to);
 void Qel_FileCreate(const char* path);  // creates or empties it

@@ -18,7 +18,6 @@
 #include "runtime/threads/thread_build.h"
 #include "runtime/threads/thread_context.h"
 #include "runtime/threads/thread_slots.h"
-#include "runtime/threads/workers.h"
 
 namespace quorl {
 
@@ -27,7 +26,7 @@ namespace {
 using ExitHandler = std::pair<ThreadExitFunction, void*>;
 thread_local std::vector<ExitHandler> exit_handlers;
 
-// Threads that were started here and have not ended yet.
+// Threads that were started here, are no daemons and have not ended yet.
 std::atomic<int32_t> running_threads = 0;
 thread_local bool counts_as_running = false;
 
@@ -37,6 +36,7 @@ struct Start {
   void* argument;
   ThreadExitFunction on_exit;
   void* exit_data;
+  bool counts_as_running;
   Owned<char> program_name;
   std::string log_file;
   ErrorOptions options;
@@ -61,11 +61,11 @@ void end_thread() {
 }
 
 void* run_thread(void* data) {
-  counts_as_running = true;
+  std::unique_ptr<Start> start(static_cast<Start*>(data));
+  counts_as_running = start->counts_as_running;
   void* result = nullptr;
   try {
     prefer_huge_pages_for_thread();
-    std::unique_ptr<Start> start(static_cast<Start*>(data));
     if (start->on_exit) QelThreadAddOnExit(start->on_exit, start->exit_data);
     Qel_SetAppProperty("ProgramName", start->program_name.release());
     // The file is opened with the first line that this thread writes.
@@ -99,6 +99,7 @@ QelThread QelThreadCreateEx(ThreadFunction function, void* argument, uint32_t fl
   start->argument = argument;
   start->on_exit = on_exit;
   start->exit_data = exit_data;
+  start->counts_as_running = !(flags & kThreadDaemon);
   start->program_name.reset(
       Qel_StringSave(static_cast<const char*>(Qel_GetAppProperty("ProgramName"))));
   if (log_file) start->log_file = log_file;
@@ -106,15 +107,16 @@ QelThread QelThreadCreateEx(ThreadFunction function, void* argument, uint32_t fl
 
   pthread_attr_t attributes;
   if (pthread_attr_init(&attributes) != 0) return nullptr;
-  if (flags & kThreadDetached) {
+  if (flags & (kThreadDetached | kThreadDaemon)) {
     pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
   }
-  ++running_threads;
+  running_threads += start->counts_as_running;
   pthread_t thread;
   const bool started = pthread_create(&thread, &attributes, run_thread, start.get()) == 0;
   pthread_attr_destroy(&attributes);
   if (!started) {
-    if (--running_threads == 0) running_threads.notify_all();
+    running_threads -= start->counts_as_running;
+    if (running_threads == 0) running_threads.notify_all();
     return nullptr;
   }
   start.release();
@@ -127,7 +129,6 @@ int QelThreadJoin(QelThread thread, void** result) {
 }
 
 int QelThreadJoinAll() {
-  release_workers();
   for (int32_t count; (count = running_threads) != 0;) running_threads.wait(count);
   return 0;
 }

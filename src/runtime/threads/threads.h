@@ -12,6 +12,7 @@ using ThreadExitFunction = void (*)(void* data);
 
 inline constexpr uint32_t kThreadBound = 1;     // scheduled by the kernel on its own
 inline constexpr uint32_t kThreadDetached = 2;  // cannot be joined
+inline constexpr uint32_t kThreadDaemon = 4;    // detached; QelThreadJoinAll does not wait for it
 
 // The thread starts with its creator's program name, log file and error options.
 QelThread QelThreadCreate(ThreadFunction function, void* argument);

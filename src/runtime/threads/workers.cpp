@@ -9,7 +9,6 @@
 #include <mutex>
 #include <utility>
 
-#include "runtime/huge_pages.h"
 #include "runtime/threads/threads.h"
 
 namespace quorl {
@@ -48,9 +47,8 @@ class Team {
     Job job{work, 0, count, current.rank, current.job};
     const bool is_guest = !std::exchange(current.has_place, true);
     busy_ += is_guest;
-    wanted_threads_ = std::max(wanted_threads_, count - 1);
     places_ = std::max(places_, count);
-    start_thread(hold);
+    start(count, hold);
     jobs_.insert(std::ranges::upper_bound(jobs_, job.rank, {}, &Job::rank), &job);
     wake_callers_of(job);
     wake_threads(count - 1);
@@ -60,6 +58,11 @@ class Team {
     current.has_place = !is_guest;
     if (is_guest) free_place();
     if (job.failure) std::rethrow_exception(job.failure);
+  }
+
+  void start(int32_t count) {
+    std::unique_lock hold(lock_);
+    start(count, hold);
   }
 
   void enter(int32_t places) {
@@ -84,19 +87,11 @@ class Team {
     return places_ == 0 || (busy_ < places_ && !open_job());
   }
 
-  void release() {
-    std::unique_lock hold(lock_);
-    wanted_threads_ = places_ = 0;
-    released_ = true;
-    work_.notify_all();
-    done_.wait(hold, [this] { return threads_ == 0; });
-    released_ = false;
-  }
-
  private:
-  static void* wait_for_jobs(void* team) {
-    static_cast<Team*>(team)->serve();
-    return nullptr;
+  static void* wait_for_jobs(void* team) { static_cast<Team*>(team)->serve(); }
+  void start(int32_t count, std::unique_lock<std::mutex>& hold) {
+    wanted_threads_ = std::max(wanted_threads_, count - 1);
+    start_thread(hold);
   }
   // Starting a thread takes longer than many a piece of work. So a caller starts one at most, and
   // those that have begun start the others.
@@ -105,28 +100,24 @@ class Team {
     ++threads_;
     hold.unlock();
     const bool started =
-        QelThreadCreateEx(wait_for_jobs, this, kThreadDetached, 0, nullptr, nullptr) != nullptr;
+        QelThreadCreateEx(wait_for_jobs, this, kThreadDaemon, 0, nullptr, nullptr) != nullptr;
     hold.lock();
     if (started) return true;
     wanted_threads_ = --threads_;
-    done_.notify_all();
     return false;
   }
-  void serve() {
+  [[noreturn]] void serve() {
     std::unique_lock hold(lock_);
     while (start_thread(hold)) {
     }
     for (;;) {
       Job* job = nullptr;
-      work_.wait(hold, [&] { return released_ || (busy_ < places_ && (job = open_job())); });
-      if (!job) break;
+      work_.wait(hold, [&] { return busy_ < places_ && (job = open_job()); });
       ++busy_;
       do_part(*job, hold);
       --busy_;
       if (may_enter()) entry_.notify_all();
     }
-    --threads_;
-    done_.notify_all();
   }
 
   // The first job with a part left; with `within` only jobs that its parts wait for.
@@ -141,6 +132,7 @@ class Team {
   void do_part(Job& job, std::unique_lock<std::mutex>& hold) {
     const int32_t part = job.next++;
     ++job.running;
+    if (may_enter()) entry_.notify_all();
     const Occupation before = std::exchange(current, {true, job.rank, &job});
     hold.unlock();
     std::exception_ptr failure;
@@ -196,7 +188,6 @@ class Team {
   int32_t wanted_threads_ = 0;  // fewer when the system has no more
   int32_t places_ = 0;          // as many as the largest call has wanted
   int32_t busy_ = 0;            // places that are taken
-  bool released_ = false;
 };
 
 // Never destroyed: its threads may still wait when the program ends.
@@ -222,7 +213,7 @@ void share_work(int32_t threads, size_t count, const std::function<void(size_t)>
   });
 }
 
-void release_workers() { team().release(); }
+void start_workers(int32_t count) { team().start(count); }
 
 bool workers_idle() { return team().is_idle(); }
 

@@ -15,12 +15,15 @@ namespace quorl {
 // than the largest of them has, but for the callers' own.
 //
 // Threads wait for the next call when they are done: starting them anew costs more than many a
-// piece of work.
+// piece of work. The program may end while they wait.
 void run_workers(int32_t count, const std::function<void(int32_t)>& work);
 
 // Calls work(0) ... work(count - 1) from up to `threads` threads, each of which takes the next
 // piece until none is left.
 void share_work(int32_t threads, size_t count, const std::function<void(size_t)>& work);
+
+// Starts the threads that run_workers(count, ...) will want, without waiting for them.
+void start_workers(int32_t count);
 
 // Whether run_workers would find threads without work now.
 bool workers_idle();
@@ -35,8 +38,5 @@ class WorkerPlace {
   WorkerPlace(const WorkerPlace&) = delete;
   WorkerPlace& operator=(const WorkerPlace&) = delete;
 };
-
-// Ends the waiting threads. Later calls start new ones.
-void release_workers();
 
 }  // namespace quorl

@@ -176,16 +176,14 @@ void write_database(const QuorlFormattingInfo* info, std::FILE* file) {
 // The masks of one query, cut out of the list of all queries' masks as long as this lives.
 class QueryMasks {
  public:
-  // Looks from `*from` on and leaves it behind the masks that it finds.
+  // They come first in `*from`, which is in the queries' order, and are left out of it.
   QueryMasks(const ValNode** from, const SeqId* query) {
     auto is_of_query = [query](const ValNode& mask) {
       return SeqIdComp(SeqLocId(record_of<SeqLoc>(&mask)), query) == SEQID_COMP_SAME;
     };
-    const ValNode* first = *from;
-    while (first && !is_of_query(*first)) first = first->next;
-    if (!first) return;
-    first_ = first;
-    last_ = const_cast<ValNode*>(first);
+    if (!*from || !is_of_query(**from)) return;
+    first_ = *from;
+    last_ = const_cast<ValNode*>(first_);
     while (last_->next && is_of_query(*last_->next)) last_ = last_->next;
     *from = rest_ = std::exchange(last_->next, nullptr);
   }
@@ -200,6 +198,36 @@ class QueryMasks {
   const ValNode* first_ = nullptr;
   ValNode* last_ = nullptr;
   ValNode* rest_ = nullptr;
+};
+
+// The queries of a batch that have not been reported yet.
+struct Waiting {
+  const SeqLoc* queries;
+  const ValNode* masks;
+  int32_t number = 0;  // of the first query in its batch
+};
+
+// One query, taken from the front of those that wait.
+struct ReportedQuery {
+  explicit ReportedQuery(Waiting& waiting)
+      : number(waiting.number++),
+        location(waiting.queries),
+        masks(&waiting.masks, SeqLocId(location)) {
+    waiting.queries = waiting.queries->next;
+  }
+
+  const int32_t number;
+  const SeqLoc* const location;
+  const QueryMasks masks;
+};
+
+// Some subjects of a query, and what a report says of them.
+struct Page {
+  const ReportedQuery& query;
+  int32_t before, count;  // subjects
+  std::string descriptions = {};
+  Owned<char> alignments = {};
+  std::vector<ErrorDescription> posts = {};
 };
 
 // Alignments as an annotation, which displays and streams take. They stay the caller's.
@@ -255,20 +283,55 @@ class BatchReport {
     make_common_lines(info);
   }
 
-  void add_query(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks) {
+  void add_query(const ReportedQuery& query, SeqAlign* aligns) {
     if (info_->file) {
-      print_query(location, aligns, masks, info_->file);
+      print_query(query, aligns);
       return;
     }
     ++info_->queries_done;
     if (aligns) info_->nothing_found = false;
     if (info_->view == kViewXml) {
-      write_xml(location, aligns, masks);
+      write_xml(query, aligns);
     } else if (aligns) {
       const Annotation annotation(aligns, align_type_);
       SeqAnnotAsnWrite(annotation.get(), info_->stream, nullptr);
       AsnIoReset(info_->stream);
     }
+  }
+
+  // Prints the next queries in all threads: enough for each to have something to do, few enough for
+  // their texts to stay in memory until all are done.
+  void print_together(const BatchHits& hits, Waiting& waiting) const {
+    constexpr int32_t kSubjectsOnPage = 25;
+    constexpr size_t kPagesForEachThread = 8;
+    const int32_t threads = info_->options->num_cpus;
+    const int32_t most = has_single_subjects() ? kSubjectsOnPage : INT32_MAX;
+    std::deque<ReportedQuery> queries;
+    std::vector<Page> pages;
+    while (waiting.queries && pages.size() < threads * kPagesForEachThread) {
+      const ReportedQuery& query = queries.emplace_back(waiting);
+      int32_t left = hits.subject_count(query.number);
+      for (int32_t before = 0, count; left > 0; before += count, left -= count) {
+        count = std::min(left, most);
+        pages.push_back({query, before, count});
+      }
+    }
+    const EnabledDatabases databases;
+    std::atomic<size_t> next = 0;
+    ObjMgrSetHold();
+    run_workers(std::min(threads, int32_t(pages.size())), [&](int32_t) {
+      databases.enable();
+      for (size_t i; (i = next++) < pages.size();) make_page(hits, pages[i]);
+      ReadDBBioseqFetchDisable();
+    });
+    ObjMgrClearHold();
+    auto page = pages.begin();
+    for (const ReportedQuery& query : queries) {
+      const auto first = page;
+      while (page != pages.end() && &page->query == &query) ++page;
+      write_pages(query, {first, page});
+    }
+    ObjMgrFreeCache(kAllLoaded);
   }
 
   // A chain of alignments for each occurrence of a pattern in the query.
@@ -289,16 +352,12 @@ class BatchReport {
     ObjMgrFreeCache(kAllLoaded);
   }
 
-  // Views of lines, for a whole query or in steps that several threads may take.
-
-  void print_query(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks,
-                   std::FILE* file) const {
-    print_head(location, aligns, file);
-    if (!aligns) return;
-    ObjMgrSetHold();
-    if (describes_subjects()) PrintDefLinesFromSeqAlign(aligns, file, descriptions());
-    print_alignments(location, aligns, masks, 0, file);
-    ObjMgrClearHold();
+ private:
+  bool ungapped() const { return !info_->options->score_options->gapped; }
+  bool shifts_frames() const { return info_->options->score_options->out_of_frame; }
+  const DisplayMatrix* matrix() const {
+    const QuorlSearchParameters* parameters = summary_->search_params;
+    return display_matrix(parameters ? parameters->matrix : nullptr);
   }
 
   bool describes_subjects() const { return is_text(info_->view); }  // in a table above the hits
@@ -307,9 +366,10 @@ class BatchReport {
     return !is_text(info_->view) || (info_->view == kViewPairwise && !shifts_frames());
   }
 
-  void print_head(const SeqLoc* location, bool has_hits, std::FILE* file) const {
+  void print_head(const ReportedQuery& reported, bool has_hits) const {
     const ReportSettings& settings = info_->settings;
-    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(location)));
+    std::FILE* file = info_->file;
+    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));
     if (info_->view == kViewTabularComments) {
       PrintTabularOutputHeader(database_name(info_), query.get(), nullptr, info_->program.c_str(),
                                0, settings.believe_query, file);
@@ -326,12 +386,12 @@ class BatchReport {
     return {.options = info_->description_options,
             .count = std::max(info_->settings.descriptions - before, 0)};
   }
-  void print_alignments(const SeqLoc* location, SeqAlign* aligns, const ValNode* masks,
-                        int32_t before, std::FILE* file) const {
+  void print_alignments(const ReportedQuery& reported, SeqAlign* aligns, int32_t before,
+                        std::FILE* file) const {
     const int32_t most = info_->settings.alignments - before;
     if (most <= 0) return;
     if (!is_text(info_->view)) {
-      const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(location)));
+      const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));
       QuorlPrintTabularResults(aligns, query.get(),
                                {.subjects = most, .believe_query = info_->settings.believe_query},
                                file);
@@ -342,26 +402,52 @@ class BatchReport {
       OOFShowQuorlAlignment(aligns, file, info_->align_options, matrix());
     } else {
       const Annotation annotation(aligns, align_type_);
-      ShowTextAlignFromAnnot(annotation.get(), 60, file, info_->align_options, matrix(), masks,
-                             info_->view == kViewPairwise);
+      ShowTextAlignFromAnnot(annotation.get(), 60, file, info_->align_options, matrix(),
+                             reported.masks.get(), info_->view == kViewPairwise);
     }
   }
 
- private:
-  bool ungapped() const { return !info_->options->score_options->gapped; }
-  bool shifts_frames() const { return info_->options->score_options->out_of_frame; }
-  const DisplayMatrix* matrix() const {
-    const QuorlSearchParameters* parameters = summary_->search_params;
-    return display_matrix(parameters ? parameters->matrix : nullptr);
+  void print_query(const ReportedQuery& query, SeqAlign* aligns) const {
+    print_head(query, aligns);
+    if (!aligns) return;
+    ObjMgrSetHold();
+    if (describes_subjects()) PrintDefLinesFromSeqAlign(aligns, info_->file, descriptions());
+    print_alignments(query, aligns, 0, info_->file);
+    ObjMgrClearHold();
   }
 
-  void write_xml(const SeqLoc* location, const SeqAlign* aligns, const ValNode* masks) {
+  void make_page(const BatchHits& hits, Page& page) const {
+    HeldPosts held;
+    const Owned<SeqAlign, SeqAlignSetFree> aligns(
+        hits.take(page.query.number, page.query.location, page.before, page.count));
+    if (describes_subjects()) {
+      page.descriptions = description_lines(aligns.get(), descriptions(page.before));
+    }
+    page.alignments = printed(
+        [&](std::FILE* file) { print_alignments(page.query, aligns.get(), page.before, file); });
+    page.posts = held.take();
+  }
+
+  void write_pages(const ReportedQuery& query, std::span<const Page> pages) const {
+    std::string lines;
+    for (const Page& page : pages) {
+      for (const ErrorDescription& post : page.posts) post_again(post);
+      lines += page.descriptions;
+    }
+    print_head(query, !pages.empty());
+    if (!pages.empty() && describes_subjects()) {
+      print_descriptions(lines, nullptr, info_->file, descriptions());
+    }
+    for (const Page& page : pages) write(page.alignments, info_->file);
+  }
+
+  void write_xml(const ReportedQuery& reported, const SeqAlign* aligns) {
     if (!info_->xml) return;
-    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(location)));
+    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));
     MQXMLWriteIteration(info_->xml, {.number = info_->queries_done,
                                      .query = query.get(),
                                      .aligns = aligns,
-                                     .masks = masks,
+                                     .masks = reported.masks.get(),
                                      .message = aligns ? nullptr : "No hits found",
                                      .summary = summary_,
                                      .ungapped = ungapped()});
@@ -371,102 +457,6 @@ class BatchReport {
   const Quorl_SummaryReturn* summary_;
   uint8_t align_type_ = 0;
 };
-
-// The queries of a batch that have not been reported yet.
-struct Waiting {
-  const SeqLoc* queries;
-  const ValNode* masks;
-  int32_t number = 0;  // of the first query in its batch
-};
-
-// Some subjects of a query, and what a report says of them.
-struct Page {
-  int32_t before, count;  // subjects
-  std::string descriptions = {};
-  Owned<char> alignments = {};
-  std::vector<ErrorDescription> posts = {};
-};
-
-// A query whose part of the report is made in pages.
-struct PagedQuery {
-  PagedQuery(Waiting& waiting, int32_t subjects, int32_t subjects_on_page)
-      : number(waiting.number++),
-        location(waiting.queries),
-        masks(&waiting.masks, SeqLocId(location)) {
-    waiting.queries = waiting.queries->next;
-    for (int32_t i = 0; i < subjects; i += subjects_on_page) {
-      pages.push_back({i, std::min(subjects - i, subjects_on_page)});
-    }
-  }
-
-  int32_t number;
-  const SeqLoc* location;
-  QueryMasks masks;
-  std::vector<Page> pages;
-};
-
-void make_page(const BatchReport& report, const BatchHits& hits, const PagedQuery& query,
-               Page& page) {
-  HeldPosts held;
-  const Owned<SeqAlign, SeqAlignSetFree> aligns(
-      hits.take(query.number, query.location, page.before, page.count));
-  page.alignments = printed([&](std::FILE* file) {
-    if (!report.has_single_subjects()) {
-      report.print_query(query.location, aligns.get(), query.masks.get(), file);
-      return;
-    }
-    if (report.describes_subjects()) {
-      page.descriptions = description_lines(aligns.get(), report.descriptions(page.before));
-    }
-    report.print_alignments(query.location, aligns.get(), query.masks.get(), page.before, file);
-  });
-  page.posts = held.take();
-}
-
-void write_pages(const BatchReport& report, const PagedQuery& query, std::FILE* file) {
-  for (const Page& page : query.pages) {
-    for (const ErrorDescription& post : page.posts) post_again(post);
-  }
-  const bool has_hits = !query.pages.empty();
-  if (!has_hits || report.has_single_subjects()) {
-    report.print_head(query.location, has_hits, file);
-    std::string descriptions;
-    for (const Page& page : query.pages) descriptions += page.descriptions;
-    if (has_hits && report.describes_subjects()) {
-      print_descriptions(descriptions, nullptr, file, report.descriptions());
-    }
-  }
-  for (const Page& page : query.pages) write(page.alignments, file);
-}
-
-// Prints the next queries in all threads: enough for each to have something to do, few enough for
-// their texts to stay in memory until all are done.
-void print_together(const BatchReport& report, const BatchHits& hits, Waiting& waiting,
-                    const QuorlFormattingInfo* info) {
-  constexpr int32_t kSubjectsOnPage = 25;
-  constexpr size_t kPagesForEachThread = 8;
-  const int32_t threads = info->options->num_cpus;
-  const int32_t on_page = report.has_single_subjects() ? kSubjectsOnPage : INT32_MAX;
-  std::deque<PagedQuery> queries;
-  std::vector<std::pair<const PagedQuery*, Page*>> pages;
-  while (waiting.queries && pages.size() < threads * kPagesForEachThread) {
-    PagedQuery& query = queries.emplace_back(waiting, hits.subject_count(waiting.number), on_page);
-    for (Page& page : query.pages) pages.emplace_back(&query, &page);
-  }
-  const EnabledDatabases databases;
-  std::atomic<size_t> next = 0;
-  ObjMgrSetHold();
-  run_workers(std::min(threads, int32_t(pages.size())), [&](int32_t) {
-    databases.enable();
-    for (size_t i; (i = next++) < pages.size();) {
-      make_page(report, hits, *pages[i].first, *pages[i].second);
-    }
-    ReadDBBioseqFetchDisable();
-  });
-  ObjMgrClearHold();
-  for (const PagedQuery& query : queries) write_pages(report, query, info->file);
-  ObjMgrFreeCache(kAllLoaded);
-}
 
 // Where the pattern is in the query, and how often a database of this size has it.
 void print_occurrences(const SPHIQueryInfo* pattern, const Quorl_SummaryReturn* summary,
@@ -557,16 +547,15 @@ int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const 
   Waiting waiting{queries, masks};
   while (waiting.queries) {
     if (only_lines && reports[0]->options->num_cpus > 1 && workers_idle()) {
-      print_together(parts[0], hits, waiting, reports[0]);
+      parts[0].print_together(hits, waiting);
       continue;
     }
-    const PagedQuery query(waiting, hits.subject_count(waiting.number), INT32_MAX);
-    Owned<SeqAlign, SeqAlignSetFree> aligns;
-    for (const Page& page : query.pages) {
-      aligns.reset(hits.take(query.number, query.location, 0, page.count));
-    }
+    const ReportedQuery query(waiting);
+    const int32_t subjects = hits.subject_count(query.number);
+    const Owned<SeqAlign, SeqAlignSetFree> aligns(
+        subjects > 0 ? hits.take(query.number, query.location, 0, subjects) : nullptr);
     for (BatchReport& part : parts) {
-      part.add_query(query.location, aligns.get(), query.masks.get());
+      part.add_query(query, aligns.get());
       ObjMgrFreeCache(kAllLoaded);
     }
   }

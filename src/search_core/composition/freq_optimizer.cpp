@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "search_core/engine/instructions.h"
+
 // The iteration is compiled twice from one source, for every processor and for those with wider
 // registers. Both do the same operations in the same order.
 #define QUORL_INLINE __attribute__((always_inline)) inline
@@ -289,7 +291,7 @@ __attribute__((target("avx2"))) bool FrequencyOptimizer::iterate_avx2(const Prob
                                                                       int max_iterations) {
   return iterate(problem, tolerance, max_iterations);
 }
-bool FrequencyOptimizer::has_avx2() { return __builtin_cpu_supports("avx2"); }
+bool FrequencyOptimizer::has_avx2() { return usable_instructions >= Instructions::kAvx2; }
 #else
 bool FrequencyOptimizer::iterate_avx2(const Problem&, double, int) { return false; }
 bool FrequencyOptimizer::has_avx2() { return false; }

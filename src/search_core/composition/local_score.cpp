@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
 
 namespace quorl {
@@ -156,7 +157,7 @@ __attribute__((target("avx2"))) LocalScore scan_strips_avx2(const Pass& pass,
 
 LocalScore scan(const Pass& pass, LocalScoreWorkspace* workspace) {
 #ifdef __x86_64__
-  if (__builtin_cpu_supports("avx2")) return scan_strips_avx2(pass, workspace);
+  if (usable_instructions >= Instructions::kAvx2) return scan_strips_avx2(pass, workspace);
 #endif
   return scan_strips(pass, workspace);
 }

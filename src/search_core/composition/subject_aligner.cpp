@@ -109,7 +109,7 @@ int32_t SubjectAligner::translate(const QuorlCompo_Range& range) {
   uint8_t* translation = nullptr;
   int32_t translated = 0;
   const int16_t status = Quorl_GetPartialTranslation(
-      fetched_.seq->sequence + start, length, static_cast<int16_t>(range.frame),
+      fetched_.seq->letters_around(start) + start, length, static_cast<int16_t>(range.frame),
       fetched_.seq->genetic_code, &translation, &translated, nullptr);
   if (status == 0) residues_.assign(translation, translation + translated + 2);
   std::free(translation);

@@ -1,6 +1,8 @@
 #include "search_core/engine/sequence_block.h"
 
 #include <algorithm>
+#include <iterator>
+#include <span>
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/translation.h"
@@ -61,8 +63,17 @@ int16_t QuorlSeqBlkSetSeqRanges(QuorlSequenceBlk* block, SSeqRange* ranges, uint
   return 0;
 }
 
+const uint8_t* QuorlSequenceBlk::letters_around(int32_t position) const {
+  if (!parts) return sequence;
+  const std::span all(parts, part_count);
+  const auto behind = std::ranges::upper_bound(
+      all, position, {}, [](const SequencePart& part) { return part.range.left; });
+  return behind == all.begin() ? all.front().origin : std::prev(behind)->origin;
+}
+
 QuorlSequenceBlk* QuorlSequenceBlkClean(QuorlSequenceBlk* block) {
   if (!block) return nullptr;
+  __sfree(&block->parts);
   if (block->owns_sequence) {
     __sfree(&block->sequence);
     block->owns_sequence = false;
@@ -102,6 +113,7 @@ int16_t QuorlSequenceBlkCopy(QuorlSequenceBlk** out, const QuorlSequenceBlk* sou
   copy->owns_mixed_frame = false;
   copy->owns_lowercase_mask = false;
   copy->owns_ranges = false;
+  copy->parts = core_copy(source->parts, source->part_count);
   copy->packed_windows_buffer = nullptr;  // the source frees it; packed_windows stays readable
   return 0;
 }

@@ -21,10 +21,16 @@ struct SSeqRange {
 };
 using SeqRange = SSeqRange;
 
+// Some letters of a long sequence that were fetched alone.
+struct SequencePart {
+  SSeqRange range;
+  const uint8_t* origin;  // where the first letter of the sequence would be
+};
+
 // One sequence: the concatenated queries, or the subject in hand. Freed members are those whose
 // flag is set; all else is borrowed.
 struct QuorlSequenceBlk {
-  uint8_t* sequence;      // first residue
+  uint8_t* sequence;      // first residue; null when there are only parts
   uint8_t* buffer_start;  // the leading sentinel before it; null for a bare sequence
   int32_t length;         // residues; of the current chunk while a subject is searched in chunks
   int16_t frame;          // of the subject: 1 nucleotide, 0 protein, 1..3 and -1..-3 translated
@@ -43,6 +49,11 @@ struct QuorlSequenceBlk {
   SSeqRange* ranges;            // sorted stretches of the subject that the word scan leaves out
   uint32_t range_count;
   bool owns_ranges;
+  SequencePart* parts;  // from left to right; null for a whole sequence; owned
+  uint32_t part_count;
+
+  // The letters by position, as far as they are there around this one.
+  const uint8_t* letters_around(int32_t position) const;
 };
 
 struct QuorlContextInfo {

@@ -33,8 +33,7 @@ struct QuorlSeqSrcGetSeqArg {
   bool traceback_fetch;   // the traceback asks
   QuorlSequenceBlk* seq;  // made by the source when null, else reused; freed by the caller
   // Of an unpacked nucleotide only these stretches are wanted; all of it when there are none. The
-  // block is as long as the sequence, but the rest of it may hold anything. Where not all of it is
-  // there, kFenceCode stands beside each stretch.
+  // source may give the block only these parts, with kFenceCode beside each.
   const SSeqRange* wanted;
   uint32_t wanted_count;
 };

@@ -1,5 +1,7 @@
 #include "search_core/engine/translation_avx512.h"
 
+#include "search_core/engine/instructions.h"
+
 #ifdef __x86_64__
 // The compiler takes the undefined operands of some intrinsics for a mistake.
 #pragma GCC diagnostic push
@@ -71,8 +73,9 @@ __attribute__((target("avx512f,avx512bw,avx512vbmi"))) int32_t translate(const u
 
 int32_t translate_blocks(const uint8_t* packed, int32_t length, const CodonTable& forward,
                          const CodonTable& reverse, FrameWriters* writers) {
-  const bool supported = __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512vbmi");
-  return supported ? translate(packed, length, forward, reverse, writers) : 0;
+  return usable_instructions >= Instructions::kAvx512
+             ? translate(packed, length, forward, reverse, writers)
+             : 0;
 }
 
 }  // namespace quorl

@@ -1,4 +1,4 @@
-// The two-hit method for many word hits at once, on processors with AVX-512.
+// The two-hit method for many word hits at once.
 #pragma once
 
 #include <span>
@@ -12,5 +12,9 @@ namespace quorl {
 // scanner.
 bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
                     std::span<QuorlWordHit> buffer, PlainHitFinder* finder);
+
+// The same with AVX-512 instructions. False when the scores are too large for it.
+bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
+                           std::span<QuorlWordHit> buffer, PlainHitFinder* finder);
 
 }  // namespace quorl

@@ -16,6 +16,7 @@ namespace {
 
 constexpr int32_t kStretch = 1 << 17;  // words
 constexpr int32_t kRunUp = 1 << 10;
+constexpr int32_t kMostDiagonals = 1 << 20;  // so that those of all threads take little memory
 
 // A diagonal that matters to hits from a certain place on.
 struct OpenDiagonal {
@@ -112,7 +113,8 @@ std::vector<Stretch> cut(int32_t words) {
 }  // namespace
 
 bool can_share_stretches(const QuorlSequenceBlk& subject, const QuorlExtendWord& extend_word) {
-  return extend_word.thread_count > 1 && extend_word.diag_table && subject.range_count == 0 &&
+  return extend_word.thread_count > 1 && extend_word.diag_table &&
+         extend_word.diag_table->length <= kMostDiagonals && subject.range_count == 0 &&
          subject.length >= 2 * kStretch;
 }
 

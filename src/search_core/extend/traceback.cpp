@@ -116,7 +116,9 @@ class AlignedSequences {
 
   // With `whole_frame` the translation has no fences.
   Sequence subject(const Quorl_HSP& hsp, bool whole_frame) const {
-    if (!subject_is_translated()) return {subject_.sequence, subject_.length};
+    if (!subject_is_translated()) {
+      return {subject_.letters_around(hsp.subject.offset), subject_.length};
+    }
     if (out_of_frame_) {
       const int32_t strand = hsp.subject.frame > 0 ? 0 : subject_.length + 1;
       return {subject_.mixed_frame_sequence + kMixedFrameStart + strand, subject_.length};

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <limits>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/extend/xdrop_core.h"
 
@@ -501,7 +502,8 @@ bool align(const XDropProblem& problem, GapDPMemory* memory, XDropResult* result
 bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                       XDropResult* result) {
   constexpr size_t kLettersLoaded = 28;
-  if (!__builtin_cpu_supports("avx2") || problem.rows.scores.stride < kLettersLoaded) return false;
+  if (usable_instructions < Instructions::kAvx2 || problem.rows.scores.stride < kLettersLoaded)
+    return false;
   memory->forget_trace();
   switch (mode) {
     case XDropMode::kScore:

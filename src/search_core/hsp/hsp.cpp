@@ -402,9 +402,11 @@ const uint8_t* Quorl_HSPGetTargetTranslation(QuorlTargetTranslation* target, con
         buffer = core_array<uint8_t>(room);
       }
       first = start / 3;
-      const uint8_t* nucleotides = target->subject->buffer_start;
+      const bool forward = hsp->subject.frame >= 0;
+      const uint8_t* nucleotides = target->subject->letters_around(
+          forward ? 3 * hsp->subject.offset : length - 3 * hsp->subject.end);
       int32_t count;
-      if (hsp->subject.frame >= 0) {
+      if (forward) {
         count = QUORL_GetTranslation(nucleotides + start, nullptr, end - start, hsp->subject.frame,
                                      buffer, target->genetic_code);
       } else {

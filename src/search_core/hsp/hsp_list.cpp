@@ -309,7 +309,7 @@ int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
     if (!hsp) continue;
     const uint8_t* query = query_blk->sequence + query_info->contexts[hsp->context].query_offset;
     const uint8_t* subject = translated ? Quorl_HSPGetTargetTranslation(target, hsp, nullptr)
-                                        : subject_blk->buffer_start + 1;
+                                        : subject_blk->letters_around(hsp->subject.offset);
     if (Quorl_HSPReevaluateWithAmbiguitiesUngapped(hsp, query, subject, word_params, sbp,
                                                    translated) ||
         Quorl_HSPTestIdentityAndLength(program, hsp, query, subject, score_params->options,

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/lookup/offset_lists.h"
 
 namespace quorl {
@@ -56,21 +57,23 @@ using FourLanes = std::array<uint64_t, sizeof(Lanes) / sizeof(uint64_t)>;
   return out;
 }
 
-QuorlWordHit* find_plain(const std::array<const int16_t*, kWordLength + 1>& rows,
-                         int32_t query_length, int32_t threshold, int32_t s, QuorlWordHit* out) {
-  return find_in_rows(rows, query_length, threshold, s, out);
-}
-
 #ifdef __x86_64__
 __attribute__((target("avx2"))) QuorlWordHit* find_avx2(
     const std::array<const int16_t*, kWordLength + 1>& rows, int32_t query_length,
     int32_t threshold, int32_t s, QuorlWordHit* out) {
   return find_in_rows(rows, query_length, threshold, s, out);
 }
-const auto find_hits = __builtin_cpu_supports("avx2") ? &find_avx2 : &find_plain;
-#else
-constexpr auto find_hits = &find_plain;
 #endif
+
+QuorlWordHit* find_hits(const std::array<const int16_t*, kWordLength + 1>& rows,
+                        int32_t query_length, int32_t threshold, int32_t s, QuorlWordHit* out) {
+#ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx2) {
+    return find_avx2(rows, query_length, threshold, s, out);
+  }
+#endif
+  return find_in_rows(rows, query_length, threshold, s, out);
+}
 
 uint32_t word_of(const uint8_t* letters) {
   uint32_t word = 0;

@@ -13,7 +13,6 @@ namespace {
 
 constexpr int32_t kLetters = QuorlAaLookupTable::alphabet_size;
 constexpr int32_t kBits = QuorlAaLookupTable::charsize;
-
 constexpr int32_t kBase = 1 << kBits;
 
 // The cells that a query word is found in.
@@ -148,7 +147,7 @@ void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
       cell.set_overflow_cursor(static_cast<int32_t>(offsets.data() - backbone->offsets.data()));
     }
   }
-  backbone->offsets.resize(backbone->offsets.size() + kOffsetsCopied);
+  backbone->offsets.resize(backbone->offsets.size() + OffsetLists::kSpare);
 }
 
 }  // namespace

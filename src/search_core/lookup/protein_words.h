@@ -16,7 +16,8 @@ namespace quorl {
 
 inline constexpr int32_t AA_OFFSETS_PER_CELL = 3;
 // Scanners copy longer lists in pieces of this size, the last one with whatever lies behind.
-inline constexpr int32_t kOffsetsCopied = OffsetLists::kSpare;
+inline constexpr int32_t kOffsetsCopied = 8;
+static_assert(kOffsetsCopied <= OffsetLists::kSpare);
 
 // A cell holds up to three offsets itself; more stand in the backbone's offsets, from the cursor
 // on.
@@ -45,7 +46,7 @@ struct AaLookupNarrowCell {
 enum ECellWidth : int32_t { eWideCells = 0, eNarrowCells = 1 };
 
 // Cells serve words with few offsets best; who reads long lists takes them from the lists at once,
-// behind which kOffsetsCopied more offsets stand, to be read only.
+// behind which kSpare more offsets stand, to be read only.
 template <class Cell>
 struct AaBackbone : BasicOffsetLists<typename Cell::Offset> {
   std::vector<Cell> packed_cells;

@@ -24,7 +24,11 @@ OutputFile::~OutputFile() {
 }
 
 bool OutputFile::create(const std::string& path) {
-  ::unlink(path.c_str());
+  if (::unlink(path.c_str()) != 0 && errno != ENOENT) {  // open would only say that it exists
+    failed_ = true;
+    post_failure(path, errno);
+    return false;
+  }
   return open(path, O_CREAT | O_EXCL);
 }
 

@@ -151,6 +151,70 @@ TEST(MatrixAdjustment, CommonLettersCountLessThanRareOnes) {
   for (uint8_t i : kOrderedResidues) EXPECT_LE(blosum.matrix[i][kResidueX], -1);
 }
 
+TEST(MatrixAdjustment, LettersThatStandForOthersScoreLikeTheirMixture) {
+  Blosum62 blosum;
+  auto query = composition_of(kLysineRich);
+  auto subject = composition_of(kGlobular);
+  query.true_count = subject.true_count = 100000000;  // so that pseudocounts don't show
+  const auto& M = blosum.matrix;
+  for (const CompositionMode mode : {kCompoStats, kCompoMatrixUnconditional}) {
+    ASSERT_EQ(blosum.adjust(query, subject, mode), 0);
+    double expected = 0;
+    for (const char letter : std::string_view("ARNDCQEGHILKMFPSTWYVBZJ")) {
+      const uint8_t a = protein_code(letter);
+      double row = 0, column = 0;
+      for (const uint8_t b : kOrderedResidues) {
+        row += M[a][b] * subject.prob[b];
+        column += M[b][a] * query.prob[b];
+      }
+      expected += row * query.prob[a];
+      EXPECT_NEAR(M[a][kResidueX], std::min(row, -1.0), 1) << mode << letter;
+      EXPECT_NEAR(M[kResidueX][a], std::min(column, -1.0), 1) << mode << letter;
+    }
+    EXPECT_NEAR(M[kResidueX][kResidueX], std::min(expected, -1.0), 1);
+  }
+  const double lambda = blosum.info.ungapped_lambda;
+  for (const std::string_view pair : {"BDN", "ZEQ", "JIL"}) {
+    const uint8_t both = protein_code(pair[0]), a = protein_code(pair[1]),
+                  b = protein_code(pair[2]);
+    const auto mixed = [&](const Quorl_ResidueComposition& of, int32_t score_a, int32_t score_b) {
+      return std::log((of.prob[a] * std::exp(lambda * score_a) +
+                       of.prob[b] * std::exp(lambda * score_b)) /
+                      (of.prob[a] + of.prob[b])) /
+             lambda;
+    };
+    for (const uint8_t other : kOrderedResidues) {
+      EXPECT_NEAR(M[both][other], mixed(query, M[a][other], M[b][other]), 2) << pair;
+      EXPECT_NEAR(M[other][both], mixed(subject, M[other][a], M[other][b]), 2) << pair;
+    }
+  }
+}
+
+// A profile whose positions score like the letters of a query is rescaled like that query.
+TEST(CompositionBasedStatistics, ProfilesAreRescaledLikeSequences) {
+  Blosum62 sequence, profile;
+  const std::vector<uint8_t> letters = protein(kLysineRich);
+  profile.info.position_based = true;
+  profile.info.log_ratios = ScoreTable<double>(letters.size(), kAminoAcidCodes);
+  profile.info.start_matrix = SQuorlScoreMatrix(letters.size(), kAminoAcidCodes);
+  profile.matrix = SQuorlScoreMatrix(letters.size(), kAminoAcidCodes);
+  for (size_t i = 0; i < letters.size(); ++i) {
+    std::copy_n(sequence.info.log_ratios[letters[i]], kAminoAcidCodes, profile.info.log_ratios[i]);
+    std::copy_n(sequence.info.start_matrix[letters[i]], kAminoAcidCodes,
+                profile.info.start_matrix[i]);
+  }
+  const auto query = composition_of(kLysineRich);
+  ASSERT_EQ(sequence.adjust(query, query, kCompoStats), 0);
+  ASSERT_EQ(profile.adjust(query, query, kCompoStats), 0);
+  EXPECT_LT(profile.pair.lambda_ratio, 0.9);
+  EXPECT_NEAR(profile.pair.lambda_ratio, sequence.pair.lambda_ratio, 1e-6);
+  for (size_t i = 0; i < letters.size(); ++i) {
+    for (int j = 0; j < kAminoAcidCodes; ++j) {
+      EXPECT_NEAR(profile.matrix[i][j], sequence.matrix[letters[i]][j], 1) << i << " " << j;
+    }
+  }
+}
+
 TEST(CompositionBasedStatistics, RescaleOnlyDownwardsAndToAHalfAtMost) {
   Blosum62 blosum;
   const auto lysine = composition_of(kLysineRich);

@@ -14,6 +14,7 @@
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/matrix_fill.h"
 #include "search_core/stats/score_block.h"
+#include "tests/search_core/each_form.h"
 #include "tests/search_core/exhaustive_score.h"
 
 namespace quorl {
@@ -53,8 +54,12 @@ TEST(LocalScore, EqualsTheFullRecurrenceAndFindsItsStart) {
                                         false,
                                         11,
                                         1};
-    const LocalScore end = Quorl_SmithWatermanScoreOnly(problem, none, &workspace);
-    EXPECT_EQ(end.score, testing::exhaustive_score(query, subject, pair, {11, 1}));
+    const int32_t expected = testing::exhaustive_score(query, subject, pair, {11, 1});
+    LocalScore end;
+    testing::with_each_form([&] {
+      end = Quorl_SmithWatermanScoreOnly(problem, none, &workspace);
+      EXPECT_EQ(end.score, expected);
+    });
     if (end.score == 0) continue;
     const LocalScore start = Quorl_SmithWatermanFindStart(problem, end, none, &workspace);
     EXPECT_EQ(start.score, end.score);

@@ -196,6 +196,38 @@ TEST(Parameters, CutoffsFollowFromBitsAndSearchSpace) {
   QuorlExtensionParametersFree(ext);
 }
 
+TEST(Parameters, NucleotideCutoffsFollowFromTheShorterSequence) {
+  SearchOptions options(kQuorln);
+  Prepared set({std::string(30, 'A') + "CGTTGCATGTCAGTCCATGGCTAGCTAACG" + std::string(40, 'T')},
+               options);
+  ASSERT_EQ(0, set.status);
+  QuorlQueryInfo& info = *set.query.info;
+  info.contexts[0].search_space = info.contexts[1].search_space = int64_t{1} << 50;
+  QuorlHitSavingParameters* hit = nullptr;
+  ASSERT_EQ(0, QuorlHitSavingParametersNew(kQuorln, options.hit, set.sbp, &info, 300, &hit));
+  const Quorl_KarlinBlk& block = set.sbp->kbp_gap[0];
+  for (const auto& [subject_length, other] : {std::pair{150, 150}, {1000, 200}}) {
+    QuorlInitialWordParameters* word = nullptr;
+    ASSERT_EQ(0, QuorlInitialWordParametersNew(kQuorln, options.word, hit, nullptr, set.sbp, &info,
+                                               subject_length, &word));
+    const int32_t expected = static_cast<int32_t>(
+        std::ceil(std::log(block.K * subject_length * other / 0.05) / block.Lambda));
+    EXPECT_EQ(expected, word->context_cutoffs[0].cutoff_score);
+    EXPECT_EQ(expected * 6 / 10, word->context_cutoffs[0].reduced_cutoff);
+    EXPECT_EQ(4, word->packed_score_table[0]);
+    EXPECT_EQ(2 - 2 * 3, word->packed_score_table[0b01001000]);
+    QuorlInitialWordParametersFree(word);
+  }
+  for (const int32_t end : {8000, 8001}) {
+    info.contexts[1].query_length = end - info.contexts[1].query_offset;
+    QuorlInitialWordParameters* word = nullptr;
+    QuorlInitialWordParametersNew(kQuorln, options.word, hit, nullptr, set.sbp, &info, 300, &word);
+    EXPECT_EQ(end > 8000, word->use_diag_hash);
+    QuorlInitialWordParametersFree(word);
+  }
+  QuorlHitSavingParametersFree(hit);
+}
+
 TEST(Parameters, IntronsDecideOnLinking) {
   const std::pair<int32_t, int32_t> cases[] = {{0, 40}, {302, 100}, {2, -1}};
   for (const auto& [intron, expected] : cases) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/random_sequences.h"
+#include "tests/search_core/each_form.h"
 #include "tests/search_core/memory_search.h"
 
 namespace quorl {
@@ -144,9 +145,12 @@ TEST(Translation, AllFramesAreTheSameFromPackedAndUnpackedBases) {
     ASSERT_TRUE(std::equal(plain_frames, plain_frames + plain_offsets[6] + 1, packed_frames))
         << length;
     ASSERT_TRUE(std::equal(plain_mixed, plain_mixed + 2 * length + 3, packed_mixed));
-    FrameTranslator translator;
-    translator.translate(packed, length, code.data());
-    ASSERT_TRUE(std::equal(plain_frames, plain_frames + plain_offsets[6] + 1, translator.buffer()));
+    testing::with_each_form([&] {
+      FrameTranslator translator;
+      translator.translate(packed, length, code.data());
+      ASSERT_TRUE(
+          std::equal(plain_frames, plain_frames + plain_offsets[6] + 1, translator.buffer()));
+    });
     for (void* block :
          std::initializer_list<void*>{packed, plain_frames, packed_frames, plain_mixed,
                                       packed_mixed, plain_offsets, packed_offsets}) {

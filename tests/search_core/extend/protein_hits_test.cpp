@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/word_search.h"
 
@@ -142,9 +143,11 @@ class PlainSearch {
 
 void expect_same_as_plain(WordSearch& search, const Letters& subject) {
   const WordOutcome expected = PlainSearch(search, subject).run();
-  const WordOutcome found = search.find(subject);
-  expect_same_hits(found, expected);
-  EXPECT_EQ(found.stats.good_extensions, expected.stats.good_extensions);
+  with_each_form([&] {
+    const WordOutcome found = search.find(subject);
+    expect_same_hits(found, expected);
+    EXPECT_EQ(found.stats.good_extensions, expected.stats.good_extensions);
+  });
 }
 
 struct Case {

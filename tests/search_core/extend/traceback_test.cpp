@@ -84,6 +84,48 @@ TEST(Traceback, GreedyAndDynamicProgrammingFindTheSameNucleotideHits) {
   }
 }
 
+// The stretch in the middle costs more than the first extension may lose, but not the last one.
+TEST(Traceback, AlignmentsReachFurtherThanTheFirstExtension) {
+  RandomSequences random;
+  const std::string left = random.protein(60), right = random.protein(50);
+  const SearchOptions options(kQuorlp);
+  const SearchOutcome found = find_hits(left + std::string(25, 'W') + right,
+                                        {"M" + left + std::string(25, 'G') + right}, options);
+  ASSERT_EQ(found.hsps().size(), 1u);
+  const Quorl_HSP& hsp = *found.hsps()[0];
+  EXPECT_EQ(hsp.query.offset, 0);
+  EXPECT_EQ(hsp.query.end, 135);
+  EXPECT_EQ(hsp.subject.offset, 1);
+  EXPECT_EQ(hsp.subject.end, 136);
+  EXPECT_EQ(hsp.identities, 110);
+}
+
+// The intron shifts the frame, so that no alignment can cross it.
+TEST(Traceback, ExonsAreSignificantTogether) {
+  RandomSequences random;
+  const std::string first = random.protein(22), second = random.protein(20);
+  const std::string exon1 = random.dna(200) + coding_dna(first);
+  const std::string exon2 = coding_dna(second) + random.dna(200);
+  const std::string gene = exon1 + random.dna(100) + exon2, protein = first + second;
+  for (const QuorlProgramNumber program : {kQuorlx, kTquorln}) {
+    const SearchOptions options(program);
+    options.hit->expect_value = 1e-3;
+    const auto hits = [&, program = program](const std::string& dna) {
+      return program == kQuorlx ? find_hits(dna, {protein}, options)
+                                : find_hits(protein, {dna}, options);
+    };
+    const SearchOutcome both = hits(gene), one = hits(exon1), other = hits(exon2);
+    ASSERT_EQ(both.hsps().size(), 2u) << program;
+    ASSERT_EQ(one.hsps().size(), 1u) << program;
+    ASSERT_EQ(other.hsps().size(), 1u) << program;
+    for (const Quorl_HSP* hsp : both.hsps()) {
+      EXPECT_EQ(hsp->linked_count, 2);
+      EXPECT_EQ(hsp->evalue, both.hsps()[0]->evalue);
+      EXPECT_LT(hsp->evalue, std::min(one.hsps()[0]->evalue, other.hsps()[0]->evalue) / 1000);
+    }
+  }
+}
+
 TEST(Traceback, SmithWatermanFindsAtLeastWhatExtensionsFind) {
   RandomSequences random;
   const std::string query = random.protein(200);

@@ -120,6 +120,17 @@ TEST(HspListTest, ScalingLeavesTheSharedStatisticsAlone) {
   QuorlQueryInfoFree(info);
 }
 
+TEST(HspListTest, RoundedScoresAreSortedAnew) {
+  QuorlScoreBlk sbp(11, 1);
+  sbp.round_down = true;
+  Quorl_HSPList* list =
+      new_list(1, {{61, 0, 30, 500, 530}, {60, 0, 30, 100, 130}, {71, 0, 40, 900, 940}});
+  Quorl_HSPListAdjustOddQuorlnScores(list, true, &sbp);
+  EXPECT_EQ(scores(list), (Scores{70, 60, 60}));
+  EXPECT_EQ(list->hsps[1]->subject.offset, 100);
+  Quorl_HSPListFree(list);
+}
+
 Quorl_HSPList* subject_with_evalue(int32_t oid, double evalue, int32_t score) {
   Quorl_HSPList* list = new_list(oid, {{score, 0, 1, 0, 1}});
   list->hsps[0]->evalue = evalue;
@@ -139,7 +150,7 @@ TEST(HitListTest, WhatAFullHitListKeepsDoesNotDependOnTheOrderOfArrival) {
     Quorl_HSPResults* results = Quorl_HSPResultsNew(1);
     for (const int32_t oid : order) {
       const double evalues[] = {1e-5, 1e-3, 1e-3, 1e-3, 1e-9, 1e-3, 5};
-      const int32_t of_score[] = {70, 50, 50, 51, 90, 50, 20};
+      const int32_t of_score[] = {40, 50, 50, 51, 90, 50, 20};
       Quorl_HSPResultsInsertHSPList(results, subject_with_evalue(oid, evalues[oid], of_score[oid]),
                                     4);
     }
@@ -150,18 +161,23 @@ TEST(HitListTest, WhatAFullHitListKeepsDoesNotDependOnTheOrderOfArrival) {
 }
 
 TEST(HitListTest, CullingDropsWhatABetterHspCovers) {
-  QuorlQueryInfo* info = QuorlQueryInfoNew(kQuorlp, 1);
-  Quorl_HSPResults* results = Quorl_HSPResultsNew(1);
-  const auto add = [&](int32_t oid, double evalue, const Box& box) {
-    Quorl_HSPList* list = new_list(oid, {box});
-    list->hsps[0]->evalue = evalue;
-    Quorl_HSPResultsInsertHSPList(results, list, 100);
-  };
-  add(1, 1e-9, {90, 10, 90, 0, 80});
-  add(2, 1e-5, {60, 20, 80, 0, 60});  // inside the first
-  add(3, 1e-4, {50, 5, 80, 0, 75});   // reaches out of it
+  QuorlQueryInfo* info = QuorlQueryInfoNew(kQuorlp, 2);
+  Quorl_HSPResults* results = Quorl_HSPResultsNew(2);
+  for (const int32_t query : {0, 1}) {
+    const auto add = [&](int32_t oid, double evalue, const Box& box) {
+      Quorl_HSPList* list = new_list(oid, {box});
+      list->query_index = query;
+      list->hsps[0]->evalue = evalue;
+      Quorl_HSPResultsInsertHSPList(results, list, 100);
+    };
+    add(2, 1e-5, {60, 20, 80, 0, 60});  // inside the next
+    add(1, 1e-9, {90, 10, 90, 0, 80});
+    add(3, 1e-4, {50, 5, 80, 0, 75});  // reaches out of it
+  }
   Quorl_HSPResultsPerformCulling(results, info, 1, 100);
-  EXPECT_EQ(subjects(results->hit_lists[0]), (std::vector<int32_t>{1, 3}));
+  for (const int32_t query : {0, 1}) {
+    EXPECT_EQ(subjects(results->hit_lists[query]), (std::vector<int32_t>{1, 3}));
+  }
   Quorl_HSPResultsFree(results);
   QuorlQueryInfoFree(info);
 }

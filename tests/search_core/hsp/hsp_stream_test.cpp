@@ -165,7 +165,9 @@ TEST_F(HspStreamTest, ChunksOfASplitQueryComeTogether) {
   for (uint32_t chunk = 0; chunk < 2; ++chunk) {
     QuorlHSPStream* part = open(kQuorlp, 1);
     if (chunk == 0) {
+      write(1, {{70, 10, 60, 0, 50}});
       write(3, {{80, 450, 600, 50, 200}});
+      write(9, {{60, 20, 70, 0, 50}});
     } else {
       write(3, {{90, 0, 200, 100, 300}});
       write(4, {{40, 300, 350, 0, 50}});
@@ -176,6 +178,9 @@ TEST_F(HspStreamTest, ChunksOfASplitQueryComeTogether) {
   stream = combined;
   Quorl_HSPList* list;
   ASSERT_EQ(QuorlHSPStreamRead(stream, &list), 0);
+  EXPECT_EQ(list->oid, 1);
+  Quorl_HSPListFree(list);
+  ASSERT_EQ(QuorlHSPStreamRead(stream, &list), 0);
   ASSERT_EQ(scores(list), (std::vector<int32_t>{90}));
   EXPECT_EQ(list->hsps[0]->query.offset, 450);
   EXPECT_EQ(list->hsps[0]->query.end, 700);
@@ -183,6 +188,7 @@ TEST_F(HspStreamTest, ChunksOfASplitQueryComeTogether) {
   ASSERT_EQ(QuorlHSPStreamRead(stream, &list), 0);
   EXPECT_EQ(list->hsps[0]->query.offset, 800);
   Quorl_HSPListFree(list);
+  EXPECT_EQ(read_all(), (Read{{0, 9}}));
   SplitQueryBlkFree(split);
 }
 

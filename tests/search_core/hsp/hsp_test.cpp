@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+
 #include "search_core/engine/containers.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
@@ -148,6 +151,80 @@ TEST_F(AmbiguityTest, UngappedHspsShrinkToTheirBestPart) {
   Quorl_HSPFree(hsp);
 }
 
+// Random alignments, with both ways to count gaps, against the best sum of neighbouring steps.
+TEST_F(AmbiguityTest, NoOtherPartScoresMoreThanTheOneThatRemains) {
+  std::mt19937 generator(11);
+  const auto random = [&](int low, int high) {
+    return std::uniform_int_distribution<int32_t>(low, high)(generator);
+  };
+  int kept = 0;
+  for (int round = 0; round < 600; ++round) {
+    const bool gapped = round % 3 != 0;
+    const bool greedy = round % 3 == 2;  // a gapped letter costs 3.5, so all is counted in halves
+    const int32_t unit = greedy ? 2 : 1;
+    score_params.gap_open = greedy ? 0 : 5;
+    score_params.gap_extend = greedy ? 0 : 2;
+    const auto gap_cost = [&](int32_t letters) { return greedy ? 7 * letters : 5 + 2 * letters; };
+
+    std::vector<uint8_t> query(3), subject(7);
+    std::vector<int32_t> steps;
+    Runs runs;
+    for (int run = 0; run < (gapped ? 5 : 1); ++run) {
+      if (run % 2 == 1) {
+        runs.push_back({random(0, 1) ? OpDel : OpIns, random(1, 3)});
+        std::vector<uint8_t>& longer = runs.back().op == OpDel ? subject : query;
+        longer.resize(longer.size() + runs.back().count);
+        steps.push_back(-gap_cost(runs.back().count));
+        continue;
+      }
+      runs.push_back({OpSub, random(1, 40)});
+      for (int32_t i = 0; i < runs.back().count; ++i) {
+        const bool same = random(0, 5) != 0;
+        query.push_back(static_cast<uint8_t>(random(0, 3)));
+        subject.push_back(query.back() ^ !same);
+        steps.push_back(same ? unit : -3 * unit);
+      }
+    }
+    int32_t best = 0, sum = 0;
+    for (const int32_t step : steps) best = std::max(best, sum = std::max(sum + step, 0));
+    best /= unit;
+
+    Quorl_HSP* hsp = testing::new_hsp(
+        {99, 3, static_cast<int32_t>(query.size()), 7, static_cast<int32_t>(subject.size())});
+    bool dropped;
+    if (gapped) {
+      hsp->edit_script = new_script(runs);
+      dropped = Quorl_HSPReevaluateWithAmbiguitiesGapped(hsp, query.data(), subject.data(),
+                                                         &hit_params, &score_params, &sbp);
+    } else {
+      dropped = Quorl_HSPReevaluateWithAmbiguitiesUngapped(hsp, query.data(), subject.data(),
+                                                           &word_params, &sbp, false);
+    }
+    ASSERT_EQ(dropped, best < 10) << round;
+    if (!dropped) {
+      ++kept;
+      // Its places and its script lead to this score.
+      int32_t q = hsp->query.offset, s = hsp->subject.offset, score = 0;
+      const GapEditScript* script = hsp->edit_script;
+      for (int32_t run = 0; run < (script ? script->size : 1); ++run) {
+        const int32_t count = script ? script->counts[run] : hsp->query.end - q;
+        if (script && script->ops[run] != OpSub) {
+          (script->ops[run] == OpDel ? s : q) += count;
+          score -= gap_cost(count);
+          continue;
+        }
+        for (int32_t i = 0; i < count; ++i) score += query[q++] == subject[s++] ? unit : -3 * unit;
+      }
+      ASSERT_EQ(hsp->score, best) << round;
+      ASSERT_EQ(score / unit, best) << round;
+      ASSERT_EQ(q, hsp->query.end) << round;
+      ASSERT_EQ(s, hsp->subject.end) << round;
+    }
+    Quorl_HSPFree(hsp);
+  }
+  EXPECT_GT(kept, 200);
+}
+
 TEST(HspTest, IdentitiesFollowTheScript) {
   const std::vector<uint8_t> query{1, 2, 3, 4, 5, 6}, subject{1, 2, 9, 3, 4, 7};
   QuorlScoringOptions options{};
@@ -179,15 +256,16 @@ TEST(HspTest, IdentitiesFollowTheScript) {
   limits.length_min = 7;
   EXPECT_TRUE(rejected());
 
-  // Out of frame the subject is nucleotides: two codons, one nucleotide on, one codon.
-  const std::vector<uint8_t> frames{1, 0, 0, 2, 0, 0, 0, 3, 0, 0};
+  // Out of frame the subject is nucleotides: two codons, a residue and a codon alone, one
+  // nucleotide on, one codon.
+  const std::vector<uint8_t> protein{1, 2, 9, 3}, frames{1, 0, 0, 2, 0, 0, 8, 0, 0, 0, 3, 0, 0};
   GapEditScriptDelete(hsp->edit_script);
-  hsp->edit_script = new_script({{OpSub, 2}, {OpShiftFwd1, 1}, {OpSub, 1}});
+  hsp->edit_script = new_script({{OpSub, 2}, {OpDel, 1}, {OpIns, 1}, {OpShiftFwd1, 1}, {OpSub, 1}});
   options.program = kTquorln;
   options.out_of_frame = true;
-  EXPECT_EQ(Quorl_HSPGetNumIdentities(query.data(), frames.data(), hsp, &options, &length), 0);
+  EXPECT_EQ(Quorl_HSPGetNumIdentities(protein.data(), frames.data(), hsp, &options, &length), 0);
   EXPECT_EQ(hsp->identities, 3);
-  EXPECT_EQ(length, 3);
+  EXPECT_EQ(length, 5);
   Quorl_HSPFree(hsp);
 }
 

@@ -90,6 +90,10 @@ TEST_F(IntervalTreeTest, AnswersAreThoseOfASearchThroughAll) {
       const auto same_strand = [&](const Box& other) {
         return box.context / 3 == other.context / 3;
       };
+      const int32_t separation = random(0, 1) * 30;
+      const auto near = [&](int32_t diagonal, int32_t other) {
+        return separation == 0 || std::abs(diagonal - other) < separation;
+      };
       int32_t covering = 0;
       bool inside = false;
       bool shares_end = false;
@@ -99,14 +103,16 @@ TEST_F(IntervalTreeTest, AnswersAreThoseOfASearchThroughAll) {
         covering += covered && other.score > box.score;
         if (box.subject_frame != other.subject_frame) continue;
         inside = inside || (covered && other.score >= box.score && other.s_start <= box.s_start &&
-                            box.s_end <= other.s_end);
+                            box.s_end <= other.s_end &&
+                            (near(box.q_start - box.s_start, other.q_start - other.s_start) ||
+                             near(box.q_end - box.s_end, other.q_end - other.s_end)));
         shares_end = shares_end || (other.q_start == box.q_start && other.s_start == box.s_start) ||
                      (other.q_end == box.q_end && other.s_end == box.s_end);
       }
       if (method == QuorlIndexMethod::kQueryOnly) {
         ASSERT_EQ(redundant(box), covering);
       } else {
-        ASSERT_EQ(contains(box), inside);
+        ASSERT_EQ(contains(box, separation), inside);
         if (shares_end) continue;
       }
       add(box, method);

@@ -90,16 +90,156 @@ TEST_F(LinkingTest, IntronsAreBridgedOnTheGenomicSideOnly) {
   EXPECT_EQ(set_sizes(), (Sizes{2, 2}));
 }
 
-// Here the formula takes the logarithm of nothing.
-TEST_F(LinkingTest, AFewLettersHaveNoCutoff) {
-  QuorlQueryInfo* info = QuorlQueryInfoNew(kQuorlp, 1);
-  QuorlInitialWordParameters word_params{};
-  for (const int32_t length : {1, 2}) {
-    info->contexts[0].query_length = length;
-    CalculateLinkHSPCutoffs(kQuorlp, info, &sbp, &params, &word_params, 4, 4);
-    EXPECT_EQ(params.cutoff_big_gap, 0);
+// Ends may overlap by 9 letters, which moves both inward by 5 at most.
+TEST_F(LinkingTest, LinkedHspsMayOverlapALittle) {
+  const auto pair = [](int32_t overlap) {
+    return std::vector<Box>{{60, 100, 140, 1000, 1040, 0, 1},
+                            {58, 140 - overlap, 180, 1050, 1090 + overlap, 0, 1}};
+  };
+  link(kTquorlx, pair(9));
+  EXPECT_EQ(set_sizes(), (Sizes{2, 2}));
+  const double sum = (60 + 58) * 0.318 - 2 * std::log(0.135);
+  EXPECT_DOUBLE_EQ(
+      list->lowest_evalue,
+      QUORL_SmallGapSumE(50, 2, sum, 970, 9990, 100000000, QUORL_GapDecayDivisor(0.5, 2)) / 0.5);
+  link(kTquorlx, pair(10));
+  EXPECT_EQ(set_sizes(), (Sizes{1, 1}));
+}
+
+// Exons are joined from the best one outwards, past what lies between them.
+TEST_F(LinkingTest, AllExonsOfAGeneAreLinked) {
+  params.intron_max = 1000;
+  link(kTquorln, {{55, 190, 230, 2900, 2940, 0, 1},
+                  {70, 100, 140, 1000, 1040, 0, 1},
+                  {50, 10, 50, 100, 140, 0, 1},
+                  {60, 145, 185, 1900, 1940, 0, 1},
+                  {45, 20, 300, 6000, 6280, 0, 1},     // elsewhere in the genome
+                  {44, 145, 185, 1800, 1840, 0, -1},   // on the other strand
+                  {43, 600, 640, 3000, 3040, 0, 1},    // too far along the protein
+                  {42, 240, 280, 4000, 4040, 0, 1}});  // too long an intron
+  EXPECT_EQ(set_sizes(), (Sizes{3, 3, 3, 1, 1, 1, 1, 1}));
+}
+
+// Sets grow as a search through all pairs of sets would let them. Places are even and gap limits
+// odd, so that nothing lies exactly on a limit.
+TEST_F(LinkingTest, SetsOfExonsGrowByTheirBestPartner) {
+  std::mt19937 generator(5);
+  const auto random = [&](int low, int high) {
+    return std::uniform_int_distribution<int32_t>(low, high)(generator);
+  };
+  params = {0.5, 41, 9, 0.5, 20, 20, 301};
+  int32_t largest = 0;
+  for (int round = 0; round < 300; ++round) {
+    std::vector<Box> boxes;
+    for (int32_t i = random(2, 25); i > 0; --i) {
+      const int32_t q = 2 * random(0, 150), s = random(0, 3) ? 3 * q / 2 * 2 : 2 * random(0, 900);
+      const int32_t length = 2 * random(5, 20);
+      boxes.push_back({5 * i + random(0, 4), q, q + length, s, s + length, 0,
+                       static_cast<int16_t>(random(0, 3) ? 1 : -1)});
+    }
+    link(kTquorln, boxes);
+
+    struct Set {
+      std::vector<const Box*> members;
+      double norm_sum, evalue;
+    };
+    std::vector<Set> sets;
+    std::sort(boxes.begin(), boxes.end(),
+              [](const Box& a, const Box& b) { return a.score > b.score; });
+    const auto evalue = [](size_t count, double norm_sum) {
+      const auto number = static_cast<int32_t>(count);
+      return QUORL_UnevenGapSumE(51, 311, number, norm_sum, 970, 9970, 100000000,
+                                 QUORL_GapDecayDivisor(0.5, static_cast<unsigned>(number)));
+    };
+    for (const Box& box : boxes) {
+      const double alone = 100000000 * std::exp(-0.318 * box.score + std::log(0.135)) / 0.5;
+      sets.push_back({{&box}, box.score * 0.318 - std::log(0.135), alone});
+    }
+    const auto joined = [&](const Set& a, const Set& b) {
+      Set both{a.members, a.norm_sum + b.norm_sum, 0};
+      both.members.insert(both.members.end(), b.members.begin(), b.members.end());
+      std::sort(both.members.begin(), both.members.end(),
+                [](const Box* x, const Box* y) { return x->q_start < y->q_start; });
+      both.evalue = evalue(both.members.size(), both.norm_sum);
+      return both;
+    };
+    const auto in_order = [](const Set& set) {
+      const auto follows = [](int32_t start, int32_t end, int32_t next_start, int32_t next_end,
+                              int32_t gap) {
+        return start < next_start && end < next_end && end <= next_start + 9 &&
+               next_start <= end + gap;
+      };
+      return std::adjacent_find(set.members.begin(), set.members.end(),
+                                [&](const Box* a, const Box* b) {
+                                  return a->subject_frame != b->subject_frame ||
+                                         !follows(a->q_start, a->q_end, b->q_start, b->q_end, 41) ||
+                                         !follows(a->s_start, a->s_end, b->s_start, b->s_end, 301);
+                                }) == set.members.end();
+    };
+    for (size_t i = 0; i < sets.size(); ++i) {
+      while (!sets[i].members.empty()) {
+        size_t best = i;
+        double best_evalue = sets[i].evalue;
+        for (size_t j = 0; j < sets.size(); ++j) {
+          if (j == i || sets[j].members.empty()) continue;
+          const Set both = joined(sets[i], sets[j]);
+          if (both.evalue < best_evalue && both.evalue < sets[j].evalue && in_order(both)) {
+            best = j;
+            best_evalue = both.evalue;
+          }
+        }
+        if (best == i) break;
+        sets[i] = joined(sets[i], sets[best]);
+        sets[best].members.clear();
+      }
+    }
+    for (const Set& set : sets) {
+      for (const Box* box : set.members) {
+        const auto count = static_cast<int32_t>(set.members.size());
+        largest = std::max(largest, count);
+        const Quorl_HSP* const* end = list->hsps + list->hsp_count;
+        const Quorl_HSP* const* hsp =
+            std::find_if(list->hsps, list->hsps + list->hsp_count,
+                         [&](const Quorl_HSP* x) { return x->score == box->score; });
+        ASSERT_NE(hsp, end);
+        ASSERT_EQ((*hsp)->linked_count, count) << round;
+        ASSERT_NEAR((*hsp)->evalue / set.evalue, 1, 1e-9) << round;
+      }
+    }
   }
-  QuorlQueryInfoFree(info);
+  EXPECT_GT(largest, 3);
+}
+
+TEST_F(LinkingTest, LowestScoresDependOnAllLengths) {
+  struct Case {
+    QuorlProgramNumber program;
+    int32_t query_length, subject_length;
+    int64_t db_length;
+    int32_t word_cutoff;
+    double gap_prob;
+    int32_t big_gap, small_gap;
+  };
+  for (const Case& c : {Case{kQuorlp, 300, 900, 1000000, 4, 0.5, 39, 29},
+                        {kTquorln, 300, 900, 1000000, 4, 0.5, 36, 29},
+                        {kQuorlp, 300, 900, 1000000, 35, 0.5, 39, 35},
+                        {kQuorlp, 300, 900, 900, 4, 0.5, 22, 12},  // the only subject
+                        {kQuorlp, 80, 200, 1000000, 4, 0, 28, 0},  // no room for two orderings
+                        {kQuorlp, 2, 4, 4, 4, 0, 0, 0},            // too short for a logarithm
+                        {kQuorlp, 1, 4, 4, 4, 0, 0, 0}}) {
+    QuorlQueryInfo* info = QuorlQueryInfoNew(c.program, 1);
+    info->contexts[0].query_length = c.query_length;
+    QuorlInitialWordParameters word_params{};
+    word_params.cutoff_min = c.word_cutoff;
+    for (const int32_t scale : {1, 32}) {
+      sbp.scale_factor = scale;
+      CalculateLinkHSPCutoffs(c.program, info, &sbp, &params, &word_params, c.db_length,
+                              c.subject_length);
+      EXPECT_EQ(params.gap_prob, c.gap_prob);
+      EXPECT_EQ(params.cutoff_big_gap, c.big_gap * scale) << c.query_length;
+      EXPECT_EQ(params.cutoff_small_gap, c.small_gap * scale) << c.query_length;
+    }
+    QuorlQueryInfoFree(info);
+  }
 }
 
 // The chain search keeps what it can from pass to pass. It must find what a search from scratch
@@ -109,57 +249,70 @@ TEST(ChainSearchTest, EveryChainIsTheBestOfWhatIsLeft) {
   const auto random = [&](int low, int high) {
     return std::uniform_int_distribution<int32_t>(low, high)(generator);
   };
+  const auto evalue = [](GapOrdering ordering, int32_t count, double norm_sum) {
+    return (ordering == kSmallGaps ? 1.0 : 1.5) * count / norm_sum;
+  };
   ChainSearch search;
-  for (int round = 0; round < 200; ++round) {
+  for (int round = 0; round < 400; ++round) {
     std::vector<HspLinkNode> nodes(static_cast<size_t>(random(1, 40)));
     for (HspLinkNode& node : nodes) {
       node.q_start_in = random(0, 1000);
       node.q_end_in = node.q_start_in + random(5, 60);
-      node.s_start_in = random(0, 1000);
+      node.s_start_in = random(0, 1) ? random(0, 1000) : node.q_start_in + random(0, 40);
       node.s_end_in = node.s_start_in + random(5, 60);
-      node.score = random(15, 80);
+      node.score = random(15000, 80000);  // large, so that no two chains have the same sum
       node.norm_score = node.score * 0.3;
     }
     std::stable_sort(nodes.begin(), nodes.end(), [](const HspLinkNode& a, const HspLinkNode& b) {
       return a.q_start_in > b.q_start_in;
     });
-    const ChainLimits limits{false, {0, 20}, 50, 5};
-    std::vector<double> sums;  // of the chains, in the order in which they are found
-    search.run(nodes, limits, [&](GapOrdering, int32_t count, double norm_sum) {
-      sums.push_back(norm_sum - 6.0 * count);
-      return 1.0 / (1 + norm_sum);
-    });
+    const ChainLimits limits{round % 4 != 0, {20000, 25000}, 50, 5};
+    search.run(nodes, limits, evalue);
 
     std::vector<bool> left(nodes.size(), true);
-    for (const double sum : sums) {
-      std::vector<double> best(nodes.size());
-      double highest = -1e9;
-      for (size_t i = 0; i < nodes.size(); ++i) {
-        if (!left[i]) continue;
-        double before = 0;
-        for (size_t j = 0; j < i && nodes[i].score > 20; ++j) {
-          if (left[j] && nodes[j].q_start_in > nodes[i].q_end_in &&
-              nodes[j].s_start_in > nodes[i].s_end_in) {
-            before = std::max(before, best[j]);
+    while (std::count(left.begin(), left.end(), true) > 0) {
+      std::vector<size_t> best_chain;
+      double best_evalue = HUGE_VAL;
+      GapOrdering best_ordering = kLargeGaps;
+      for (const GapOrdering ordering : {kLargeGaps, kSmallGaps}) {
+        if (ordering == kSmallGaps && !limits.small_gaps) continue;
+        const auto fits = [&](int32_t gap) {
+          return gap > 0 && (ordering == kLargeGaps || gap <= limits.window);
+        };
+        std::vector<std::vector<size_t>> chains(nodes.size());
+        std::vector<int32_t> sums(nodes.size(), INT32_MIN);
+        for (size_t i = 0; i < nodes.size(); ++i) {
+          if (!left[i]) continue;
+          int32_t before = 0;
+          for (size_t j = 0; j < i && nodes[i].score > limits.cutoffs[ordering]; ++j) {
+            if (sums[j] > before && fits(nodes[j].q_start_in - nodes[i].q_end_in) &&
+                fits(nodes[j].s_start_in - nodes[i].s_end_in)) {
+              before = sums[j];
+              chains[i] = chains[j];
+            }
           }
+          chains[i].push_back(i);
+          sums[i] = before + nodes[i].score - limits.cutoffs[ordering];
         }
-        best[i] = before + nodes[i].norm_score - 6;
-        highest = std::max(highest, best[i]);
+        const auto& chain =
+            chains[static_cast<size_t>(std::max_element(sums.begin(), sums.end()) - sums.begin())];
+        double norm_sum = 0;
+        for (const size_t i : chain) norm_sum += nodes[i].norm_score;
+        const double value = evalue(ordering, static_cast<int32_t>(chain.size()), norm_sum);
+        if (value < best_evalue) {
+          best_chain = chain;
+          best_evalue = value;
+          best_ordering = ordering;
+        }
       }
-      ASSERT_NEAR(sum, highest, 1e-9);
-      // Take the same chain away: its members share the sum's e-value.
-      for (size_t i = 0; i < nodes.size(); ++i) {
-        if (!left[i] || !nodes[i].set_head) continue;
-        const HspLinkNode::Chain& chain = nodes[i].chain[kLargeGaps];
-        if (std::abs(chain.norm_sum - 6.0 * chain.count - sum) > 1e-9) continue;
-        for (int32_t at = static_cast<int32_t>(i); at >= 0; at = nodes[at].chain[kLargeGaps].pred) {
-          ASSERT_TRUE(left[at]);
-          left[at] = false;
-        }
-        break;
+      for (const size_t i : best_chain) {
+        left[i] = false;
+        ASSERT_NEAR(nodes[i].evalue, best_evalue, 1e-12) << round << " " << i;
+        ASSERT_EQ(nodes[i].ordering, best_ordering) << round << " " << i;
+        ASSERT_EQ(nodes[i].in_set, best_chain.size() > 1) << round << " " << i;
+        ASSERT_EQ(nodes[i].set_head, i == best_chain.back()) << round << " " << i;
       }
     }
-    EXPECT_EQ(std::count(left.begin(), left.end(), true), 0);
   }
 }
 

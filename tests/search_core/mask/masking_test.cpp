@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
 #include "search_core/mask/dust.h"
 #include "search_core/mask/seg.h"
 #include "tests/random_sequences.h"
@@ -102,17 +106,35 @@ TEST(MaskLocations, CombineRestrictAndTurn) {
   EXPECT_EQ((Ranges{{40, 60}}), taken(list));
 }
 
+// A codon is masked when one of its bases is; back again all its bases are.
 TEST(MaskLocations, GoBetweenNucleotidesAndFrames) {
-  testing::QuerySet query({std::string(30, 'A')}, kQuorlx);
-  QuorlMaskLoc* mask = QuorlMaskLocNew(6);
-  mask->context_locs[0] = list_of({{0, 8}});
-  QuorlMaskLocDNAToProtein(mask, query.info);
-  EXPECT_EQ((Ranges{{0, 2}}), ranges_of(mask->context_locs[0]));
-  EXPECT_EQ((Ranges{{7, 9}}), ranges_of(mask->context_locs[3]));
-  QuorlMaskLocProteinToDNA(mask, query.info);
-  EXPECT_EQ((Ranges{{0, 8}}), ranges_of(mask->context_locs[0]));
-  EXPECT_EQ((Ranges{{0, 8}}), ranges_of(mask->context_locs[3]));
-  QuorlMaskLocFree(mask);
+  constexpr int32_t kLength = 31;
+  const testing::QuerySet query({std::string(kLength, 'A')}, kQuorlx);
+  for (int32_t from = 3; from < kLength - 4; ++from) {
+    const int32_t to = from + from % 5;
+    QuorlMaskLoc* mask = QuorlMaskLocNew(6);
+    mask->context_locs[0] = list_of({{from, to}});
+    QuorlMaskLocDNAToProtein(mask, query.info);
+    Ranges masked_bases;
+    for (int32_t i = 0; i < 6; ++i) {
+      const int32_t frame = query.info->contexts[i].frame;
+      int32_t first = INT32_MAX, last = -1, first_base = INT32_MAX, last_base = -1;
+      for (int32_t codon = 0; codon < query.info->contexts[i].query_length; ++codon) {
+        const int32_t start = std::abs(frame) - 1 + 3 * codon;
+        const int32_t base = frame > 0 ? start : kLength - 3 - start;
+        if (base > to || base + 2 < from) continue;
+        first = std::min(first, codon), last = std::max(last, codon);
+        first_base = std::min(first_base, base), last_base = std::max(last_base, base + 2);
+      }
+      EXPECT_EQ((Ranges{{first, last}}), ranges_of(mask->context_locs[i])) << frame << " " << from;
+      masked_bases.emplace_back(first_base, last_base);
+    }
+    QuorlMaskLocProteinToDNA(mask, query.info);
+    for (int32_t i = 0; i < 6; ++i) {
+      EXPECT_EQ((Ranges{masked_bases[i]}), ranges_of(mask->context_locs[i])) << i << " " << from;
+    }
+    QuorlMaskLocFree(mask);
+  }
 }
 
 TEST(MaskLocations, TheComplementIsWhatTheWordTableIndexes) {
@@ -179,16 +201,95 @@ TEST(Seg, FindsStretchesOfLowComplexity) {
   EXPECT_TRUE(seg(gapped, kSegProteinParameters).empty());
 }
 
-TEST(Seg, MergesOverlapsOnRequest) {
-  std::string repeats;
-  for (int i = 0; i < 12; ++i) repeats += i % 2 ? "QQQQQQQPPPPPPQ" : "GAGAGSGAGAGSGA";
-  SegParameters params = kSegProteinParameters;
-  const Ranges single = seg(repeats, params);
-  params.overlaps = true;
-  const Ranges merged = seg(repeats, params);
-  EXPECT_GE(single.size(), merged.size());
-  for (size_t i = 1; i < merged.size(); ++i) EXPECT_GT(merged[i].first, merged[i - 1].second);
-  EXPECT_EQ(single.front().first, merged.front().first);
+// The filter by its definition: every window's entropy, and every part of a segment, from scratch.
+void plain_seg(const std::string& letters, int32_t offset, const SegParameters& params,
+               Ranges* ranges) {
+  const auto length = static_cast<int32_t>(letters.size());
+  const int32_t below = (params.window + 1) / 2 - 1, above = params.window - below;
+  const auto counts_of = [&](int32_t begin, int32_t size) {  // of the 20 amino acids, in order
+    std::vector<int32_t> counts;
+    for (const char letter : std::string("ACDEFGHIKLMNPQRSTVWY")) {
+      const auto first = letters.begin() + begin;
+      counts.push_back(static_cast<int32_t>(std::count(first, first + size, letter)));
+    }
+    std::ranges::sort(counts);
+    return counts;
+  };
+  const auto entropy = [&](int32_t centre) {
+    const std::vector<int32_t> counts = counts_of(centre - below, params.window);
+    const int32_t total = std::accumulate(counts.begin(), counts.end(), 0);
+    if (params.window - total > params.max_bogus) return HUGE_VAL;
+    double bits = 0;
+    for (const double count : counts) {
+      if (count > 0) bits -= count / total * std::log2(count / total);
+    }
+    return bits;
+  };
+  const auto factorial = [](int32_t n) { return std::round(std::lgamma(n + 1) * 1e6) / 1e6; };
+  const auto chance = [&](int32_t begin, int32_t size) {
+    const std::vector<int32_t> counts = counts_of(begin, size);
+    double sum = factorial(20) + factorial(size) - size * std::log(20);
+    for (const int32_t count : counts) sum -= factorial(count);
+    for (int32_t count = 0; count <= size; ++count) {
+      sum -= factorial(static_cast<int32_t>(std::ranges::count(counts, count)));
+    }
+    return sum;
+  };
+
+  int32_t lower_limit = below;
+  for (int32_t i = below; i <= length - above; ++i) {
+    if (entropy(i) > params.locut) continue;
+    int32_t low = i, high = i;
+    while (low > lower_limit && entropy(low - 1) <= params.hicut) --low;
+    while (high < length - above && entropy(high + 1) <= params.hicut) ++high;
+    const int32_t begin = low - below, size = high + above - begin;
+    int32_t best_begin = begin, best_size = size;
+    double lowest = 1;
+    for (int32_t part = size; part > std::max(1, size - params.max_trim); --part) {
+      for (int32_t from = begin; from + part <= begin + size; ++from) {
+        const double found = chance(from, part);
+        if (found < lowest - 1e-9) lowest = found, best_begin = from, best_size = part;
+      }
+    }
+    if (best_begin >= i + above) {
+      plain_seg(letters.substr(begin, best_begin - begin), offset + begin, params, ranges);
+    }
+    ranges->emplace_back(offset + best_begin, offset + best_begin + best_size - 1);
+    i = std::min(high, best_begin + best_size - 1 + below);
+    lower_limit = i + 1;
+  }
+}
+
+TEST(Seg, FindsWhatThePlainRuleFinds) {
+  testing::RandomSequences random;
+  size_t found = 0;
+  for (int round = 0; round < 60; ++round) {
+    std::string protein = random.protein(20);
+    for (int i = 0; i < 5; ++i) {
+      const std::string few = random.protein(2 + random.below(5)) + (i == 2 ? "X" : "");
+      for (int k = 5 + random.below(30); k > 0; --k) protein += few[random.below(few.size())];
+      protein += random.protein(random.below(25));
+    }
+    SegParameters params = kSegProteinParameters;
+    if (round % 3 == 1) params = {10, 1.8, 2.1, 1, 0, false, 50, 2};
+    Ranges expected;
+    plain_seg(protein, 0, params, &expected);
+    ASSERT_EQ(expected, seg(protein, params)) << protein;
+    found += expected.size();
+
+    // Merged ranges hold the same letters, each once.
+    const auto letters_in = [&](const Ranges& ranges) {
+      std::vector<bool> letters(protein.size());
+      for (const auto& [from, to] : ranges)
+        std::fill_n(letters.begin() + from, to - from + 1, true);
+      return letters;
+    };
+    params.overlaps = true;
+    const Ranges merged = seg(protein, params);
+    ASSERT_EQ(letters_in(expected), letters_in(merged)) << protein;
+    for (size_t i = 1; i < merged.size(); ++i) ASSERT_GT(merged[i].first, merged[i - 1].second);
+  }
+  EXPECT_GT(found, 100u);
 }
 
 Ranges dust(const std::string& bases, int32_t level = 20, int32_t window = 64, int32_t linker = 1) {

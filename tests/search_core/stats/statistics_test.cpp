@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -124,20 +125,25 @@ TEST(KarlinParameters, AContextWithoutCountedLettersIsSwitchedOffAndTheOthersGoO
 }
 
 TEST(KarlinParameters, ATranslatedContextIsNeverBetterThanTheIdealOne) {
+  bool limited = false;
   for (std::string_view letters : {"GGGGGGGGPPPPPPPPCCCCCCWWWWWWWW", "MKTAYIAKQRQISFVKSHFSRQLEE"}) {
     QuorlScoreBlk block(kZorvstdaa, 1);
     fill_protein_matrix(&block, "BLOSUM62");
     Queries query({letters});
     Messages messages;
-    double lambda[2];
-    for (QuorlProgramNumber program : {kQuorlp, kQuorlx}) {
+    double lambda = 0;  // of the letters as they are
+    for (QuorlProgramNumber program : {kQuorlp, kTquorln, kQuorlx, kTquorlx, kRpsTquorln}) {
       ASSERT_EQ(Quorl_ScoreBlkKbpUngappedCalc(program, &block, query.letters.data(), &query.info,
                                               &messages.list),
                 0);
-      lambda[program == kQuorlx] = block.kbp[0].Lambda;
+      if (program == kQuorlp) lambda = block.kbp[0].Lambda;
+      const bool plain = program == kQuorlp || program == kTquorln;
+      EXPECT_EQ(block.kbp[0].Lambda, plain ? lambda : std::min(lambda, block.kbp_ideal->Lambda))
+          << letters << " " << program;
     }
-    EXPECT_EQ(lambda[1], std::min(lambda[0], block.kbp_ideal->Lambda)) << letters;
+    limited = limited || lambda > block.kbp_ideal->Lambda;
   }
+  EXPECT_TRUE(limited);
 }
 
 TEST(GapCosts, DefaultsAndParametersOfProteinMatrices) {
@@ -232,6 +238,28 @@ TEST(GapCosts, NucleotideParametersFollowTheReducedPair) {
   EXPECT_EQ(open * 10 + extend, 22);
 }
 
+// Alpha and beta decide how much of a query the ends of alignments take away.
+TEST(GapCosts, AlphaAndBetaOfNucleotides) {
+  const Quorl_KarlinBlk ungapped{1.1, 0.5, std::log(0.5), 0.9, 0};
+  struct Case {
+    int32_t reward, penalty;
+    bool gapped;
+    double alpha, beta;
+  };
+  for (const Case& c : {Case{1, -1, false, 1.1 / 0.9, -2},
+                        {2, -3, false, 1.1 / 0.9, -2},
+                        {1, -3, false, 1.1 / 0.9, 0},
+                        {1, -2, false, 1.1 / 0.9, 0},
+                        {2, -2, false, 1.1 / 0.9, 0},
+                        {2, -3, true, 0.8, -2}}) {
+    double alpha = 0, beta = 1;
+    EXPECT_EQ(Quorl_GetNuclAlphaBeta(c.reward, c.penalty, 5, 2, &ungapped, c.gapped, &alpha, &beta),
+              0);
+    EXPECT_DOUBLE_EQ(alpha, c.alpha) << c.reward << c.penalty;
+    EXPECT_EQ(beta, c.beta) << c.reward << c.penalty;
+  }
+}
+
 TEST(Evalues, ScoresAndEvaluesConvertIntoEachOther) {
   const Quorl_KarlinBlk kbp{0.267, 0.041, std::log(0.041), 0.14, 0};
   const int64_t space = 217 * int64_t{917000};
@@ -271,24 +299,73 @@ TEST(Evalues, TheChanceOfASumOfScoresFallsSmoothly) {
   EXPECT_NEAR(s_QuorlSumP(4, 18.99) / s_QuorlSumP(4, 19), 1, 0.05);
 }
 
-TEST(Evalues, AChainIsMoreSignificantThanItsBestMember) {
+// Far out the chance of a sum s of r scores is s^(r-1) exp(-s) / (r! (r-1)!).
+TEST(Evalues, ChainsHaveTheChanceOfTheirSum) {
   const int64_t space = 300 * int64_t{1000000};
-  const double single = QUORL_SmallGapSumE(50, 1, 20, 300, 400, space, 0.5);
-  EXPECT_DOUBLE_EQ(single, space * std::exp(-20.0) / 0.5);
-  EXPECT_LT(QUORL_SmallGapSumE(50, 2, 40, 300, 400, space, 0.25), single);
-  EXPECT_LT(QUORL_UnevenGapSumE(50, 500, 2, 40, 300, 400, space, 0.25), single);
-  EXPECT_LT(QUORL_LargeGapSumE(2, 40, 300, 400, space, 0.25), single);
+  const double pair = 300 * 400;
+  EXPECT_DOUBLE_EQ(QUORL_SmallGapSumE(50, 1, 20, 300, 400, space, 0.5),
+                   space * std::exp(-20) / 0.5);
+  for (const int32_t count : {2, 3, 4, 6, 8}) {
+    const double sum = count * (count + 9);
+    const double factorial = std::lgamma(count + 1);
+    const double expected =
+        std::exp((count - 1) * std::log(sum) - sum - factorial - std::lgamma(count)) * space /
+        pair / 0.25;
+    const double tolerance = count <= 4 ? 1e-6 : 0.12;  // a rough integral for many scores
+    // The scores must make up for the places where each could have followed the one before.
+    const double choices = std::log(pair) + factorial;
+    EXPECT_NEAR(QUORL_SmallGapSumE(50, count, sum + choices + (count - 1) * std::log(50.0 * 50),
+                                   300, 400, space, 0.25) /
+                    expected,
+                1, tolerance);
+    EXPECT_NEAR(
+        QUORL_UnevenGapSumE(50, 500, count, sum + choices + (count - 1) * std::log(50.0 * 500), 300,
+                            400, space, 0.25) /
+            expected,
+        1, tolerance);
+    EXPECT_NEAR(
+        QUORL_LargeGapSumE(count, sum + count * std::log(pair) - factorial, 300, 400, space, 0.25) /
+            expected,
+        1, tolerance);
+  }
   EXPECT_EQ(QUORL_LargeGapSumE(2, 40, 300, 400, space, 0), 2147483647.0);
 }
 
-TEST(LengthAdjustment, ConvergesOrFallsBack) {
+// The adjustment is the longest that an alignment is expected to reach in what it leaves.
+TEST(LengthAdjustment, IsTheLargestThatFitsItsOwnSpace) {
+  std::mt19937 generator(17);
+  const auto random = [&](int low, int high) {
+    return std::uniform_int_distribution<int32_t>(low, high)(generator);
+  };
+  const double K = 0.041;
+  int converged = 0;
+  for (int round = 0; round < 2000; ++round) {
+    const double alpha = round % 2 ? 1.9 / 0.267 : 1.1;
+    const double beta = round % 2 ? -30 : -2;
+    const int32_t query_length = random(20, 3000);
+    const int32_t db_count = random(1, 2000);
+    const int64_t db_length = int64_t{db_count} * random(30, 2000);
+    int32_t adjustment = -1;
+    if (QUORL_ComputeLengthAdjustment(K, std::log(K), alpha, beta, query_length, db_length,
+                                      db_count, &adjustment) != 0) {
+      continue;
+    }
+    ++converged;
+    const auto fits = [&](int32_t length) {
+      const double space = static_cast<double>(query_length - length) *
+                           static_cast<double>(db_length - int64_t{db_count} * length);
+      return length < query_length && K * space >= std::max<double>(query_length, db_length) &&
+             alpha * std::log(K * space) + beta >= length;
+    };
+    int32_t expected = 0;
+    while (fits(expected + 1)) ++expected;
+    ASSERT_EQ(adjustment, expected) << query_length << " " << db_length << " " << db_count;
+  }
+  EXPECT_GT(converged, 1500);
+
   int32_t adjustment = -1;
-  EXPECT_EQ(QUORL_ComputeLengthAdjustment(0.041, std::log(0.041), 1.9 / 0.267, -30, 300, 1000000,
-                                          1000, &adjustment),
-            0);
-  EXPECT_EQ(adjustment, 83);
-  EXPECT_EQ(QUORL_ComputeLengthAdjustment(0.041, std::log(0.041), 1.9 / 0.267, -30, 0, 1000000,
-                                          1000, &adjustment),
+  EXPECT_EQ(QUORL_ComputeLengthAdjustment(K, std::log(K), 1.9 / 0.267, -30, 0, 1000000, 1000,
+                                          &adjustment),
             1);
   EXPECT_EQ(adjustment, 0);
 }

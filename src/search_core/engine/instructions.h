@@ -1,0 +1,28 @@
+// Which of the processor's instructions the fastest routines of the engine use. Each of them has a
+// plain twin with the same results.
+#pragma once
+
+#include <cstdint>
+
+namespace quorl {
+
+enum class Instructions : int32_t {
+  kPlain,
+  kAvx2,
+  kAvx512,  // with permutes of bytes
+};
+
+inline Instructions best_instructions() {
+#ifdef __x86_64__
+  if (__builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vl")) {
+    return Instructions::kAvx512;
+  }
+  if (__builtin_cpu_supports("avx2")) return Instructions::kAvx2;
+#endif
+  return Instructions::kPlain;
+}
+
+// Tests lower it, so that they run every form that the processor has.
+inline Instructions usable_instructions = best_instructions();
+
+}  // namespace quorl
