@@ -281,6 +281,19 @@ TEST_F(QmainOptions, ChooseWhatIsSearchedAndShown) {
   EXPECT_NEAR(std::log(std::stod(word)), std::log(1e8 * 0.041) - 0.267 * score, 0.4);
 }
 
+// Eight mismatches cost 12 bits. An alignment crosses them if it may lose more on its way.
+TEST_F(QmainOptions, DropsDecideHowFarAlignmentsReach) {
+  const std::string first = random_.protein(60), second = random_.protein(60);
+  make_database("p", {first + "WWWWWWWW" + second}, true);
+  write("p.q", fasta({first + "PPPPPPPP" + second}));
+  const std::pair<const char*, size_t> cases[] = {
+      {"", 1}, {"-X 5 -Z 8", 2}, {"-g F", 2}, {"-g F -y 15", 1}};
+  for (const auto& [options, hits] : cases) {
+    const std::string line = std::string("-p quorlp -d p -i p.q -F F -C F -e 1e-5 ") + options;
+    EXPECT_EQ(read_hits(search(line)).size(), hits) << options;
+  }
+}
+
 // The lines behind the last statistics, such as "S2: 40 (20.0 bits)", as numbers by their labels.
 std::map<std::string, double> numbers_at_end(std::string report) {
   report.erase(0, report.find("\nMatrix: "));
@@ -341,6 +354,12 @@ TEST_F(QmainOptions, NumbersAtTheEndOfAReportBelongTogether) {
     EXPECT_EQ(sum[count], one[count] + other[count]) << count;
   }
   EXPECT_EQ(numbers_at_end(run(line + "both.fa").out).count("Length of query"), 0u);
+  write("dna.fa", fasta({random_.dna(200)}));
+  auto minus = numbers_at_end(run("qmain -p quorln -d genes -S 2 -i dna.fa").out);
+  EXPECT_EQ(minus["Length of query"], 200);
+  auto small = numbers_at_end(run(line + "first.fa -f 11.5 -e 0.05").out);
+  EXPECT_EQ(small["Neighboring words threshold"], 11.5);
+  EXPECT_EQ(small.count("Number of sequences better than 5.0e-02"), 1u);
 }
 
 TEST_F(QmainOptions, ContradictionsAreRefused) {

@@ -153,14 +153,23 @@ TEST_F(Qmain, ViewsAgree) {
 
     const std::vector<std::string> lines = split(search(kind, "-F F -m 8"), '\n');
     ASSERT_EQ(lines.size(), hits.size());
-    const auto identities = elements(xml, "Hsp_identity");
+    const auto identities = elements(xml, "Hsp_identity"),
+               positives = elements(xml, "Hsp_positive"), midlines = elements(xml, "Hsp_midline");
+    std::vector<std::string> last;
     for (size_t i = 0; i < lines.size(); ++i) {
       const std::vector<std::string> columns = split(lines[i], '\t');
+      // The hits of one subject stand in the order of their E values.
+      if (i > 0 && last[0] == columns[0] && last[1] == columns[1]) {
+        EXPECT_LE(std::stod(last[10]), std::stod(columns[10]));
+      }
+      last = columns;
       const auto number = [&](int column) { return std::stoi(columns[column - 1]); };
       const Hit& hit = hits[i];
       EXPECT_EQ((std::vector{number(7), number(8), number(9), number(10)}),
                 (std::vector{hit.query.from, hit.query.to, hit.subject.from, hit.subject.to}));
       EXPECT_EQ(number(4), int(hit.query.letters.size()));
+      EXPECT_EQ(std::stol(positives[i]),
+                std::ranges::count_if(midlines[i], [](char mark) { return mark != ' '; }));
       EXPECT_NEAR(std::stod(columns[2]), 100 * std::stod(identities[i]) / number(4), 0.011);
 
       const std::string file = std::string(kind.database) + ".fa";
@@ -207,19 +216,24 @@ TEST_F(Qmain, AnchoredViewsAreAsTheirNamesSay) {
   write("q.fa", ">q\nMKWVTFISLLFLFSSAYSRGVFRRDAHKSEVAHRFKDLGEENFKA\n");
   write("two.fa",
         ">all\nMKWVTFISLLFLFSSAYSRGVFRRDWHAHKSEVAHRFKDLGEENFKA\n"
-        ">part\nWVTFISLLFLFSSAYSRGVFRRDAHKSEIAHRFKDLGEE\n");
+        ">part\nWVTFISLLFLFSSAYSRGVFRRDAHKSETAHRFKDLGEE\n");
   ASSERT_EQ(run("seqdbmake -i two.fa -o T -n two").status, 0);
-  const char* const rows[] = {"part 1    ............................I..........     39\n",
-                              "part 1    WVTFISLLFLFSSAYSRGVFRRDAHKSEIAHRFKDLGEE     39\n",
-                              "part 1    .......................--.....I..........     39\n",
-                              "part 1    WVTFISLLFLFSSAYSRGVFRRD--AHKSEIAHRFKDLGEE     39\n",
-                              "part 1  --WVTFISLLFLFSSAYSRGVFRRDAHKSEIAHRFKDLGEE---- 39\n",
-                              "part 1  --WVTFISLLFLFSSAYSRGVFRRD--AHKSEIAHRFKDLGEE---- 39\n"};
+  const char* const rows[] = {"part 1    ............................T..........     39\n",
+                              "part 1    WVTFISLLFLFSSAYSRGVFRRDAHKSETAHRFKDLGEE     39\n",
+                              "part 1    .......................--.....T..........     39\n",
+                              "part 1    WVTFISLLFLFSSAYSRGVFRRD--AHKSETAHRFKDLGEE     39\n",
+                              "part 1  --WVTFISLLFLFSSAYSRGVFRRDAHKSETAHRFKDLGEE---- 39\n",
+                              "part 1  --WVTFISLLFLFSSAYSRGVFRRD--AHKSETAHRFKDLGEE---- 39\n"};
   for (int view = 1; view <= 6; ++view) {
     const std::string report =
         run("qmain -p quorlp -d two -i q.fa -F F -m " + std::to_string(view)).out;
     EXPECT_TRUE(contains(report, rows[view - 1])) << view << report;
   }
+  // The second block has one letter of the subject.
+  write("begin.fa", ">begin\n" + genes_[0].substr(0, 61) + "\n");
+  ASSERT_EQ(run("seqdbmake -i begin.fa -o T -n begin").status, 0);
+  const std::string blocks = run("qmain -p quorlp -d begin -i prot.fa -F F -e 1e-9 -m 2").out;
+  EXPECT_TRUE(contains(blocks, std::string("\nbegin 61 ") + genes_[0][60] + " 61\n"));
 }
 
 TEST_F(Qmain, ReportsSayHowTheyCameAbout) {
@@ -233,7 +247,9 @@ TEST_F(Qmain, ReportsSayHowTheyCameAbout) {
       {"2", "Reference for compositional score matrix adjustment"},
       {"2", "Method: Compositional matrix adjust."},
       {"F -g F", "(bits) Value  N"},
-      {"F -I T", ">kx|7|tr|A1|X one"}};
+      {"F -I T", ">kx|7|tr|A1|X one"},
+      {"F -m 9 -J T", "# Query: kx|7|tr|A1|X one"},
+      {"F -m 8 -n T", "A1\tA1\t100.00"}};
   for (const auto& [option, text] : cases) {
     EXPECT_TRUE(contains(run(line + option).out, text)) << option << text;
     EXPECT_FALSE(contains(plain, text)) << text;
@@ -244,8 +260,11 @@ TEST_F(Qmain, ShowsAsManySubjectsAsAreAskedFor) {
   add("six.fa", "similar", relatives(std::vector(6, genes_[0])));
   write("q.fa", ">q\n" + genes_[0] + "\n");
   ASSERT_EQ(run("seqdbmake -i six.fa -o T -n six").status, 0);
-  const std::pair<const char*, int> cases[] = {
-      {"-v 3 -b 0", 3}, {"-v 0 -b 2", 2}, {"-m 8 -b 2", 2}, {"-m 9 -v 9 -b 4", 4}};
+  const std::pair<const char*, int> cases[] = {{"-v 3 -b 0", 3},
+                                               {"-v 4 -b 1", 5},
+                                               {"-v 0 -b 2", 2},
+                                               {"-m 8 -b 2", 2},
+                                               {"-m 9 -v 9 -b 4", 4}};
   for (const auto& [options, shown] : cases) {
     const std::string report = run(std::string("qmain -p quorlp -d six -i q.fa ") + options).out;
     int found = 0;
@@ -335,14 +354,35 @@ TEST_F(Qmain, ShowsMaskedLetters) {
   }
 }
 
+// Lower case and low complexity in one query, whichever of its strands is searched.
+TEST_F(Qmain, MasksHoldOnBothStrands) {
+  const std::string first = random_.dna(150), second = random_.dna(100), third = random_.dna(150),
+                    run_of_a(16, 'A');
+  write("one.fa", ">s\n" + first + run_of_a + second + "CCGTCATGCA" + third + "\n");
+  ASSERT_EQ(run("seqdbmake -i one.fa -p F -n one").status, 0);
+  write("plus.fa", ">q\n" + first + run_of_a + second + "ccgtcatgca" + third + "\n");
+  write("minus.fa", ">q\n" + reverse_complement(third) + "tgcatgacgg" +
+                        reverse_complement(first + run_of_a + second) + "\n");
+  const std::string masked = first + std::string(16, 'N') + second + std::string(10, 'N') + third;
+  for (const char* query : {"plus.fa", "plus.fa -S 1", "minus.fa", "minus.fa -S 2"}) {
+    const std::string line = std::string("qmain -p quorln -d one -U T -m 7 -i ") + query;
+    EXPECT_EQ(elements(run(line).out, "Hsp_qseq"), std::vector{masked}) << query;
+  }
+  EXPECT_EQ(elements(run("qmain -p quorln -d one -U T -m 7 -i plus.fa -L 21,400").out, "Hsp_qseq"),
+            std::vector{masked.substr(20, 380)});
+}
+
 TEST_F(Qmain, MasksRepeatsOfADatabase) {
-  write("repeat.fa", ">r\n" + contigs_[1].substr(1100, 200) + "\n");
-  ASSERT_EQ(run("seqdbmake -i repeat.fa -p F -o T -n repeat").status, 0);
   write("q.fa", ">q\n" + contigs_[1].substr(1000, 420) + "\n");
   const std::string line = "qmain -p quorln -d nucl -i q.fa -e 1e-9 -m 7 -F ";
-  // No alignment crosses so long a mask.
-  EXPECT_EQ(elements(run(line + "'R -d repeat'").out, "Hsp_qseq"),
-            (std::vector{contigs_[1].substr(1300, 120), contigs_[1].substr(1000, 100)}));
+  const std::string repeat = contigs_[1].substr(1100, 200);
+  for (const std::string& stored : {repeat, reverse_complement(repeat)}) {
+    write("repeat.fa", ">r\n" + stored + "\n");
+    ASSERT_EQ(run("seqdbmake -i repeat.fa -p F -o T -n repeat").status, 0);
+    // No alignment crosses so long a mask.
+    EXPECT_EQ(elements(run(line + "'R -d repeat'").out, "Hsp_qseq"),
+              (std::vector{contigs_[1].substr(1300, 120), contigs_[1].substr(1000, 100)}));
+  }
   const Outcome missing = run(line + "'R -d none'");
   EXPECT_NE(missing.status, 0);
   EXPECT_NE(missing.err, "");
@@ -356,6 +396,11 @@ TEST_F(Qmain, SearchesManyQueriesInBatches) {
   EXPECT_EQ(elements(apart, "Iteration_iter-num"), (std::vector<std::string>{"1", "2", "3", "4"}));
   EXPECT_EQ(elements(apart, "Hsp_qseq"), elements(together, "Hsp_qseq"));
   EXPECT_EQ(elements(apart, "Hsp_evalue"), elements(together, "Hsp_evalue"));
+  // One that can't be searched doesn't keep the others from it.
+  write("unknown.q", ">x\nXXXXXXXXXXXX\n" + read("prot.q"));
+  const Outcome others = run("QUORL_MAXQUERY_SIZE=1 qmain -p quorlp -d prot -i unknown.q -m 7");
+  EXPECT_EQ(elements(others.out, "Hsp_qseq"), elements(together, "Hsp_qseq"));
+  EXPECT_TRUE(contains(others.err, "x: Could not calculate"));
   // Queries that end before the range are passed over, whatever batch they are in.
   EXPECT_EQ(hits_of_xml(run("QUORL_MAXQUERY_SIZE=1 " + line + "7 -L 11,100").out).at(0).query.from,
             11);

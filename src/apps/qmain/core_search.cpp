@@ -370,7 +370,7 @@ class SearchRun {
       written &= Qel_FileClose(stream_file_);
       ReadDBBioseqFetchDisable();
     }
-    return status == 0 && !written ? 1 : status;
+    return written ? status : 1;
   }
 
   SQuorlOptions* options_ = nullptr;

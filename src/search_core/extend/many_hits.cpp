@@ -94,15 +94,14 @@ void ManyHits::visit_row(int32_t first_word) {
     DiagEntry* const entry = &levels[diagonals_[i]];
     const int32_t level = entry->value;
     const int32_t position = first_position + 2 * words_[i];
-    const int32_t behind = position + reach - level;
+    const uint32_t behind = static_cast<uint32_t>(position + reach) - static_cast<uint32_t>(level);
     // Rolled by a bit, what an extension left is larger than any reach.
-    const bool extends =
-        std::rotr(static_cast<uint32_t>(behind), 1) < static_cast<uint32_t>(reach) / 2;
+    const bool extends = std::rotr(behind, 1) < static_cast<uint32_t>(reach) / 2;
     if (extends || level == PlainHitFinder::kSomeWait) [[unlikely]] {
       const int32_t s = first_word + words_[i];
       wait((diagonals_[i] + s) & plain_.diagonals.mask, s, entry);
     } else {
-      entry->value = behind >= reach ? position + window : level;
+      entry->value = static_cast<int32_t>(behind) >= reach ? position + window : level;
     }
   }
 }

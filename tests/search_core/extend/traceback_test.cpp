@@ -87,17 +87,19 @@ TEST(Traceback, GreedyAndDynamicProgrammingFindTheSameNucleotideHits) {
 // The stretch in the middle costs more than the first extension may lose, but not the last one.
 TEST(Traceback, AlignmentsReachFurtherThanTheFirstExtension) {
   RandomSequences random;
-  const std::string left = random.protein(60), right = random.protein(50);
-  const SearchOptions options(kQuorlp);
-  const SearchOutcome found = find_hits(left + std::string(25, 'W') + right,
-                                        {"M" + left + std::string(25, 'G') + right}, options);
-  ASSERT_EQ(found.hsps().size(), 1u);
-  const Quorl_HSP& hsp = *found.hsps()[0];
-  EXPECT_EQ(hsp.query.offset, 0);
-  EXPECT_EQ(hsp.query.end, 135);
-  EXPECT_EQ(hsp.subject.offset, 1);
-  EXPECT_EQ(hsp.subject.end, 136);
-  EXPECT_EQ(hsp.identities, 110);
+  for (const int32_t size : {50, 60}) {  // the longer side is aligned first
+    const std::string left = random.protein(size), right = random.protein(110 - size);
+    const SearchOptions options(kQuorlp);
+    const SearchOutcome found = find_hits(left + std::string(25, 'W') + right,
+                                          {"M" + left + std::string(25, 'G') + right}, options);
+    ASSERT_EQ(found.hsps().size(), 1u);
+    const Quorl_HSP& hsp = *found.hsps()[0];
+    EXPECT_EQ(hsp.query.offset, 0);
+    EXPECT_EQ(hsp.query.end, 135);
+    EXPECT_EQ(hsp.subject.offset, 1);
+    EXPECT_EQ(hsp.subject.end, 136);
+    EXPECT_EQ(hsp.identities, 110);
+  }
 }
 
 // The intron shifts the frame, so that no alignment can cross it.

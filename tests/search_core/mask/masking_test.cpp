@@ -292,6 +292,32 @@ TEST(Seg, FindsWhatThePlainRuleFinds) {
   EXPECT_GT(found, 100u);
 }
 
+TEST(Seg, FiltersEachQueryWithTheLimitsThatWereAskedFor) {
+  testing::RandomSequences random;
+  const std::string first = random.protein(100);
+  const std::string second = random.protein(80) + "SASSAASTSSATSSASTASS" + random.protein(40);
+  const testing::QuerySet query({first, second}, kQuorlp);
+  for (const SegParameters& limits :
+       {kSegProteinParameters, SegParameters{20, 2.6, 3.0, 1, 0, false, 50, 2}}) {
+    SQuorlFilterOptions* options = nullptr;
+    SQuorlFilterOptionsNew(&options, eSeg);
+    options->seg_options->window = limits.window;
+    options->seg_options->locut = limits.locut;
+    options->seg_options->hicut = limits.hicut;
+    QuorlMaskLoc* mask = nullptr;
+    ASSERT_EQ(
+        QuorlSetUp_GetFilteringLocations(query.block, query.info, kQuorlp, options, &mask, nullptr),
+        0);
+    SegParameters merged = limits;
+    merged.overlaps = true;
+    EXPECT_EQ(seg(first, merged), ranges_of(mask->context_locs[0]));
+    EXPECT_EQ(seg(second, merged), ranges_of(mask->context_locs[1]));
+    EXPECT_FALSE(ranges_of(mask->context_locs[1]).empty());
+    QuorlMaskLocFree(mask);
+    SQuorlFilterOptionsFree(options);
+  }
+}
+
 Ranges dust(const std::string& bases, int32_t level = 20, int32_t window = 64, int32_t linker = 1) {
   const auto codes = testing::encode(bases, IUPACNA_TO_QUORLNA);
   DustRegion first = {};

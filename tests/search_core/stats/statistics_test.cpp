@@ -207,6 +207,7 @@ TEST(GapCosts, NucleotideParametersFollowTheReducedPair) {
                         {2, -2, 4, 4, 0, 1.07 / 2, false},  // as 1/-1 with 2 and 2
                         {1, -1, 5, 3, 0, 1.1, false},       // stricter than the defaults
                         {1, -3, 0, 0, 0, 1.374, false},     // ungapped
+                        {1, -1, 5, 1, 1, 0, false},         // stricter in one cost only
                         {1, -1, 1, 1, 1, 0, false}}) {
     Quorl_KarlinBlk kbp;
     bool round_down = !c.round_down;
