@@ -241,8 +241,8 @@ class SearchRun {
       std::unique_ptr<Batch> batch;
       std::unique_ptr<Background> search;
     };
-    // While one search ends the next begins, and one more gets ready if memory allows.
-    const size_t most = batch_options_.letters <= kSmallBatch ? 2 : 1;
+    // While one search ends the next begins, and others get ready if memory allows.
+    const size_t most = batch_options_.letters <= kSmallBatch ? 4 : 1;
     std::deque<Started> started;
     auto oldest = [&] {
       Started first = std::exchange(started.front(), {});
