@@ -1,0 +1,163 @@
+// High-scoring segment pairs of the older engine: the working form while a subject is searched, and
+// the compact form in which results wait for their alignments.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "legacy_engine/core/edit_script.h"
+#include "objects/alignment.h"
+#include "objects/location.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+struct QUORL_KarlinBlk;
+struct QUORLResultHitlist;
+struct QuorlCullHeap;
+struct QuorlSearchBlk;
+
+// One side of a pair, in the coordinates of the context or frame that was searched.
+struct QUORL_Seg {
+  int16_t frame = 0;   // 0 protein, 1 or -1 nucleotide strand, 1..3 or -1..-3 translated frame
+  int32_t offset = 0;  // first letter, 0-based
+  int32_t length = 0;
+  int32_t end = 0;                        // one past the last letter
+  int32_t offset_trim = 0, end_trim = 0;  // what linking compares
+  int32_t gapped_start = 0;               // where gapped extension starts
+};
+
+// What the linking of HSPs knows of one while it works; extend/linking.cpp explains it.
+struct HspLink {
+  struct QUORL_HSP* link[2] = {};  // next HSP of the best chain, by linking method
+  int16_t num[2] = {};
+  int32_t sum[2] = {};
+  double xsum[2] = {};
+  int32_t changed = 0;
+};
+
+struct QUORL_HSP {
+  QUORL_HSP *next = nullptr, *prev = nullptr;  // in a linked set
+  HspLink hsp_link;
+  bool linked_set = false;      // belongs to a linked set
+  bool start_of_chain = false;  // is the first of one
+  int16_t ordering_method = 0;  // how the set was linked: 0 small gaps, above 3 splice junctions
+  int32_t num = 0;              // HSPs in the set
+  double xsum = 0;              // normalised sum score of the set
+  int32_t score = 0;            // raw
+  int32_t num_ident = 0;
+  double evalue = 0;  // of the set, once linked
+  QUORL_Seg query, subject;
+  int16_t context = 0;                      // of the query
+  std::unique_ptr<GapXEditBlock> gap_info;  // null without a gapped alignment
+  int32_t link_count = 0;                   // HSPs that chose it as their next
+};
+
+// HSP records to use again: a subject's records are those of the subject before it.
+class HspPool {
+ public:
+  QUORL_HSP* take();          // a cleared record
+  void give(QUORL_HSP* hsp);  // accepts null
+
+ private:
+  std::deque<QUORL_HSP> records_;
+  std::vector<QUORL_HSP*> free_;
+};
+
+// An exact match of the greedy search.
+struct QgreedyExactMatch {
+  int32_t q_off, s_off;  // of its last letter
+};
+
+// The HSPs of one subject.
+struct QUORL_HitList {
+  explicit QUORL_HitList(HspPool* hsp_pool) : pool(hsp_pool) {}
+  ~QUORL_HitList() { purge(); }
+  QUORL_HitList(const QUORL_HitList&) = delete;
+  QUORL_HitList& operator=(const QUORL_HitList&) = delete;
+
+  HspPool* pool;
+  std::vector<QUORL_HSP*> hsp_array;  // owned, from the pool; null where one was dropped
+  int32_t hsp_max = 100;              // HSPs that fit before the list grows or becomes full
+  bool further_process = false;       // an HSP passed the preliminary gapped test
+  bool do_not_reallocate = false;     // full: HSPs are kept sorted, and the worst gives way
+  std::vector<QgreedyExactMatch> exact_matches;  // greedy searches only
+
+  int32_t hspcnt() const { return static_cast<int32_t>(hsp_array.size()); }
+  void drop(QUORL_HSP*& slot);  // gives the HSP back and leaves null
+  void compact();               // removes the null slots
+  void purge();                 // empties the list and clears the marks
+};
+
+// The order of HSPs: score, then subject offset, subject end, query offset, query end. Below 0 when
+// `a` comes first; absent HSPs come last.
+int score_compare_hsps(const QUORL_HSP* a, const QUORL_HSP* b);
+// Sorts as score_compare_hsps says. Equal HSPs take the order that the system's heap sort gives.
+void sort_by_score(std::vector<QUORL_HSP*>* hsps);
+
+// An HSP of a result.
+struct QUORLResultHsp {
+  int16_t ordering_method = 0;
+  int32_t number = 0;  // HSPs in its set
+  int32_t score = 0;
+  double e_value = 0;
+  double bit_score = 0;
+  int32_t num_ident = 0;
+  int16_t context = 0;
+  int16_t query_frame = 0, subject_frame = 0;
+  int32_t query_offset = 0, query_length = 0;
+  int32_t subject_offset = 0, subject_length = 0;
+  int32_t hspset_cnt = 0;  // number of its linked set in the subject, from 0
+  int32_t query_gapped_start = 0, subject_gapped_start = 0;
+  std::unique_ptr<GapXEditBlock> gap_info;
+  QUORLResultHitlist* point_back = nullptr;
+  // Culling: the heaps at both ends of its stretch of the query.
+  QuorlCullHeap *range_start_heap = nullptr, *range_end_heap = nullptr;
+};
+
+// A subject that doesn't come from a database.
+struct QUORLSubjectInfo {
+  Owned<SeqId, SeqIdFree> sip;
+  std::string defline;
+  int32_t length = 0;
+};
+
+// The results of one subject.
+struct QUORLResultHitlist {
+  QUORLResultHitlist();
+  ~QUORLResultHitlist();
+
+  std::vector<QUORLResultHsp> hsp_array;
+  double best_evalue = 0;
+  int32_t high_score = 0;
+  int32_t subject_id = 0;  // ordinal id
+  std::unique_ptr<QUORLSubjectInfo> subject_info;
+  SeqAlign* seqalign = nullptr;  // made after the search, owned
+  int32_t num_references = 0;    // culling heaps that hold its HSPs
+};
+
+// Both copy the fields that both forms have. The first moves the edit block and computes the bit
+// score; the second leaves the edit block.
+void CopyHSPToResultHsp(const QUORL_KarlinBlk& karlin, QUORL_HSP* hsp, QUORLResultHsp* result);
+void CopyResultHspToHSP(const QUORLResultHsp& result, QUORL_HSP* hsp);
+
+// Turns the query side of an out-of-frame HSP from translated positions into those of the bases.
+void OOF_TranslateHspToDNAP(QUORL_HSP* hsp);
+
+// Save an HSP of the current subject. A list that may not grow any further keeps the best ones.
+// `length` holds for both sides. Null when it was dropped.
+QUORL_HSP* QuorlSaveCurrentHsp(QuorlSearchBlk* search, int32_t score, int32_t query_offset,
+                               int32_t subject_offset, int32_t length, int16_t context);
+void QuorlNtSaveCurrentHsp(QuorlSearchBlk* search, int32_t score, int32_t query_offset,
+                           int32_t subject_offset, int32_t length, int16_t context,
+                           int32_t query_gapped_start, int32_t subject_gapped_start);
+void QuorlNtSaveCurrentHspGapped(QuorlSearchBlk* search, int32_t score, int32_t query_offset,
+                                 int32_t subject_offset, int32_t query_length,
+                                 int32_t subject_length, int32_t query_gapped_start,
+                                 int32_t subject_gapped_start, int16_t context,
+                                 std::unique_ptr<GapXEditBlock> gap_info);
+
+}  // namespace quorl

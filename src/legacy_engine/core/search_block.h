@@ -1,0 +1,295 @@
+// All that one search of the older engine knows: the queries and their contexts, scores, cutoffs,
+// word tables, the subject in hand and the results.
+//
+// The set-up fills a search block. While a database is scanned each thread has a block of its own:
+// score block, word tables, queries and results are shared by all of them, the rest belongs to one.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <cstdio>
+#include <functional>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "legacy_engine/core/hsp.h"
+#include "legacy_engine/core/messages.h"
+#include "legacy_engine/core/program_names.h"
+#include "runtime/record.h"
+#include "search_core/engine/sequence_block.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+struct GapAlignBlk;          // extend/gapped_extension.h
+struct GreedyAlignMem;       // greedy/align.h
+struct QUORL_ScoreBlk;       // stats/score_block.h
+struct QUORL_WordFinder;     // words/lookup_table.h
+struct QgreedyParameterBlk;  // greedy/parameters.h
+struct QuorlCullHeap;        // scan/region_culling.h
+struct QuorlKxList;          // scan/id_restriction.h
+struct QuorlMultQueries;     // front/joined_queries.h
+
+struct QUORL_SequenceBlk {
+  const uint8_t* sequence = nullptr;        // first residue
+  const uint8_t* sequence_start = nullptr;  // the sentinel before it; null for a bare sequence
+  int32_t length = 0;
+  int32_t source_length = 0;     // bases behind a translation, else the length
+  int32_t effective_length = 0;  // less the length adjustment
+  int32_t offset = 0;            // of the piece in hand in a long subject
+  int16_t frame = 0;
+  std::vector<uint8_t> buffer;  // the residues, unless they stand elsewhere
+};
+
+// Ungapped extension: how far the hits of a diagonal have been looked at. Positions have the
+// running offset added, so that nothing needs clearing between subjects.
+struct QUORL_ExtendWordParams {
+  int32_t bits = 0;
+  int32_t array_size = 0;  // 2^bits, the query and the window at least
+  int32_t mask = 0;        // array_size - 1
+  int32_t offset = 0;
+  int32_t window = 0;
+  bool multiple_hits = false;
+};
+struct QUORL_DiagonalEntry {
+  int32_t last_hit;    // the last word hit
+  int32_t diag_level;  // end of the last extension
+};
+struct QUORL_ExtendWord {
+  std::vector<QUORL_DiagonalEntry> diagonals;
+};
+QUORL_ExtendWordParams QUORL_ExtendWordParamsNew(int32_t query_length, bool multiple_hits,
+                                                 int32_t window);
+
+// A strand or reading frame of the query.
+struct QUORLContext {
+  std::shared_ptr<QUORL_SequenceBlk> query;
+  std::unique_ptr<QUORL_ExtendWord> extend_word;
+  // Only these stretches give words, in order; none: the whole context.
+  std::vector<SSeqRange> indexed;
+  bool lookup_masked = false;  // `indexed` holds, even when it is empty
+};
+
+// Words that the lookup table takes in place of all possible ones: those of a single subject.
+struct QuorlAllWord {
+  std::vector<const uint8_t*> words;
+  int32_t wordsize = 0;
+};
+
+// Cutoffs, costs and switches. Scores are raw; X-drops of ungapped extension are stored negative.
+struct QUORL_ParameterBlk {
+  int32_t threshold_second = 0;  // lowest score of a neighbouring word
+  int32_t dropoff = 0;           // of the pass that runs
+  int32_t dropoff_first = 0, dropoff_second = 0;
+  int32_t cutoff_s = 0;        // of the HSPs to report
+  int32_t cutoff_s_first = 0;  // of the first pass
+  int32_t cutoff_s2 = 0;       // of ungapped HSPs, set for each pass
+  int32_t cutoff_s2_first_limit = 0;
+  int32_t cutoff_s2_second_limit = 0;  // also the cutoff of HSPs linked over small gaps
+  int32_t cutoff_s2_max = 0;
+  int32_t cutoff_s3 = 0;  // of HSPs linked over large gaps
+  double cutoff_e = 0, cutoff_e2 = 0;
+  double number_of_bits = 0;
+  // Which of them the user gave.
+  bool cutoff_s_set = false, cutoff_s2_set = false, cutoff_e_set = false, cutoff_e2_set = false;
+
+  bool ignore_small_gaps = false;
+  int32_t gap_size = 0;  // largest gap between linked HSPs
+  int32_t window_size = 0;
+  double gap_prob = 0, gap_decay_rate = 0;
+  int16_t number_of_threads = 1;
+  bool fixed_second_cutoff = false;
+  bool sum_statistics = false;
+  bool two_pass = false;
+  bool multiple_hits = false;
+  bool discontinuous = false;
+  bool gapped = false;
+  bool skip_reevaluation = false;
+  bool large_gaps_only = false;
+
+  int32_t gap_open = 0, gap_extend = 0;
+  int32_t gap_x_dropoff = 0, gap_x_dropoff_final = 0;
+  int32_t decline_align = 0;
+  double gap_trigger = 0;
+
+  double inclusion_evalue = 0;
+  int32_t pseudo_count_const = 0;
+  bool pssm_inclusion_flag = false;
+
+  int32_t hsp_range_max = 0;      // HSPs kept for each stretch of the query
+  int32_t query_block_count = 0;  // such stretches
+  bool perform_culling = false;
+
+  int32_t first_db_seq = 0, final_db_seq = 0;  // 0 as end: the last
+  int32_t hsp_num_max = 0;                     // HSPs of one subject; 0: no limit
+  int32_t total_hsp_limit = 0;                 // HSPs of all subjects with alignments; 0: no limit
+
+  std::shared_ptr<QgreedyParameterBlk> greedy_params;  // only in a greedy search
+  std::string filter_string;
+  bool is_rps_search = false;
+  const SeqLoc* query_lcase_mask = nullptr;  // borrowed
+  bool fetch_subject_id = false;
+  bool all_subject_ids = false;
+  bool compo_flag = false;
+
+  bool is_ooframe = false;  // alignments may change their frame
+  int32_t shift_pen = 0;
+  int32_t longest_intron = 0;  // between linked HSPs of translations, in codons; 0: none
+  double scaling_factor = 1;   // by which scores and costs were multiplied
+};
+
+// What a search has done, for the end of its report.
+struct SearchCounters {
+  int64_t first_pass_hits = 0, second_pass_hits = 0;
+  int64_t second_pass_sequences = 0;
+  int64_t first_pass_extensions = 0, second_pass_extensions = 0;
+  int64_t first_pass_good_extensions = 0, second_pass_good_extensions = 0;
+  int64_t sequences_better = 0;  // subjects with an HSP that reaches the e-value
+  // HSPs in the preliminary gapped test: passed without gaps, passed with them, tried.
+  int64_t prelim_gap_no_contest = 0, prelim_gap_passed = 0, prelim_gap_attempts = 0;
+  int64_t real_gap_number = 0;  // HSPs gapped after it
+  int64_t searched_length = 0;  // letters of the subjects, each less the length adjustment
+
+  void add(const SearchCounters& other);
+};
+
+// Called with the number of subjects searched and of those with hits.
+using QuorlTickCallback = std::function<int(int32_t, int32_t)>;
+
+// What the threads of one search share.
+struct QuorlThrInfo {
+  QuorlThrInfo();
+  ~QuorlThrInfo();
+
+  std::mutex db_lock, results_lock, callback_lock;
+  std::shared_ptr<QuorlKxList> kx_list;  // the subjects allowed, null for all
+  int32_t chunk_size = 1;
+  int32_t next_seq = 0, final_seq = 0;  // subjects still to hand out
+  int32_t tick_increment = 0;
+  int32_t last_tick = 0;
+  std::atomic<int32_t> positive_count = 0;  // subjects with hits
+  QuorlTickCallback tick_callback, awake_callback, index_callback;
+  std::atomic<bool> failed = false;  // a subject could not be searched: all threads stop
+  std::string failure;               // why, from the first that failed; under db_lock
+};
+
+// The results kept, best subject first.
+struct QUORLResultsStruct {
+  QUORLResultsStruct(int32_t count, int32_t query_blocks, int32_t hits_per_block);
+  ~QUORLResultsStruct();
+
+  std::vector<std::unique_ptr<QUORLResultHitlist>> results;
+  int32_t hitlist_max;            // subjects that fit
+  int32_t max_pieces;             // stretches of the query for culling
+  QuorlCullHeap* heap = nullptr;  // first of their heaps, owned; null without culling
+
+  int32_t hitlist_count() const { return static_cast<int32_t>(results.size()); }
+};
+
+using CodonTable = std::array<uint8_t, 64>;  // residues by packed codon
+struct QuorlQueryDNAP;  // the frames of each strand interleaved, extend/frameshift_align.h
+
+struct QuorlSearchBlk {
+  QuorlSearchBlk();
+  ~QuorlSearchBlk();
+  QuorlSearchBlk(const QuorlSearchBlk&) = delete;
+  QuorlSearchBlk& operator=(const QuorlSearchBlk&) = delete;
+
+  // The search.
+  uint8_t program = 0;  // kLegacy...
+  const char* program_name = "";
+  bool position_based = false;  // the score block has a row of scores for each query position
+  bool query_invalid = false;   // the set-up failed or left nothing to search
+  int16_t first_context = 0, last_context = 0;
+  int16_t context_factor = 1;
+  QUORL_ParameterBlk parameters;
+  std::shared_ptr<QUORL_ScoreBlk> score_block;
+  std::vector<QUORLContext> contexts;  // by number; only first_context to last_context are used
+  QUORL_ExtendWordParams extend_params;
+  std::unique_ptr<QuorlAllWord> all_words;
+  std::shared_ptr<QUORL_WordFinder> first_pass_finder, second_pass_finder;
+  QUORL_WordFinder* current_finder = nullptr;  // one of the two
+
+  // The query.
+  const SeqLoc* query_location = nullptr;
+  Owned<SeqLoc, SeqLocFree> own_query_location;  // where the caller gave none
+  Owned<SeqId, SeqIdFree> query_id;
+  std::vector<Owned<SeqId, SeqIdFree>> query_ids;  // of each query of a greedy search
+  std::vector<int32_t> query_offsets;  // quorln: of each strand in the joined query, and the end
+  std::shared_ptr<const QuorlQueryDNAP> query_dnap;  // for alignments that change their frame
+  std::shared_ptr<QuorlMultQueries> mult_queries;    // several queries joined into one
+  const char *query_genetic_code = nullptr, *db_genetic_code = nullptr;  // borrowed
+  bool whole_query = true;
+  int32_t required_start = 0, required_end = -1;  // where words are taken
+  ValNode* residue_masks = nullptr;      // locations by frame, owned until the reports take them
+  ValNode* lookup_only_masks = nullptr;  // owned
+
+  // The database.
+  OwnedReadDB database;
+  std::unique_ptr<QUORLSubjectInfo> subject_info;  // of a subject without database
+  int64_t db_length = 0;                           // letters, or codons of translated subjects
+  int64_t db_length_eff = 0;                       // less the length adjustment of each sequence
+  int32_t db_seq_count = 0;
+  int32_t length_adjustment = 0;
+  double search_space = 0;
+  int32_t rps_query_length = 0;
+  std::shared_ptr<const CodonTable> db_translation_plus, db_translation_minus;
+
+  // The subject in hand.
+  int32_t subject_oid = 0;
+  QUORL_SequenceBlk subject;
+  std::vector<uint8_t> translation_buffer;  // one frame, with a sentinel at each end
+  bool first_pass_running = false;
+  bool reset_hit_list = false;  // the word finder begins with an empty list
+  HspPool hsp_pool;
+  std::unique_ptr<QUORL_HitList> hit_list;
+  std::unique_ptr<GapAlignBlk> gap_align;
+  std::shared_ptr<GreedyAlignMem> greedy_work;  // this thread's own
+
+  // Results.
+  int32_t result_size = 0;  // subjects to keep
+  std::shared_ptr<QUORLResultsStruct> results;
+  std::vector<std::shared_ptr<QUORLResultsStruct>> query_results;  // greedy: of each query
+  double worst_evalue = std::numeric_limits<double>::max();        // that a full result list keeps
+  // Takes each subject's HSPs in place of the results, from any thread.
+  std::function<int(QuorlSearchBlk*)> results_callback;
+  FILE* output_file = nullptr;
+  ValNode* greedy_masks = nullptr;  // a node that holds the query's masks; owned, its data isn't
+
+  std::shared_ptr<QuorlThrInfo> thread_info;
+  SearchCounters counters;
+  QuorlErrorList error_list;
+};
+
+// A search block with contexts, word finders and diagonals for a query of this length. The database
+// is opened unless its reader is given; null when that fails. Without a database name the search
+// has none.
+struct SearchBlockRequest {
+  const char* program = nullptr;
+  int16_t word_size = 0;
+  int32_t query_length = 0;
+  const char* database = nullptr;
+  const ReadDBFILE* reader = nullptr;
+  bool multiple_hits = false;
+  int32_t threshold = 0;  // of neighbouring words
+  int32_t result_size = 0;
+  int16_t first_context = 0, last_context = 0;
+  int32_t window = 0;
+};
+std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkNewExtra(const SearchBlockRequest& request);
+// The block of another thread of the same search.
+std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkDuplicate(const QuorlSearchBlk& search);
+
+// Moves the diagonals on after a subject, so that its hits count no longer.
+void QuorlExtendWordExit(QuorlSearchBlk* search);
+
+// The frame of a query context: strands 1 and -1, frames 1, 2, 3, -1, -2, -3, or 0.
+int16_t ContextToFrame(uint8_t program, int32_t context);
+
+}  // namespace quorl
