@@ -58,6 +58,10 @@ uint16_t ObjMgrTypeLoad(uint16_t type, const char* asn_name, const char* label, 
                         AsnType* node, RecordNew, RecordAsnRead, RecordAsnWrite, RecordFree,
                         RecordLabel, RecordSubtype);
 
+// The object manager's lock. A thread may take it again, and unlocks as often.
+struct ObjMgr* ObjMgrWriteLock();
+bool ObjMgrUnlock();
+
 bool ObjMgrAdd(uint16_t type, void* data);
 bool ObjMgrDelete(uint16_t type, void* data);  // false when the record was not registered
 bool ObjMgrConnect(uint16_t type, void* data, uint16_t parent_type, void* parent);

@@ -203,6 +203,20 @@ bool BioseqInstAsnWrite(const Bioseq* bsp, AsnIo* out, AsnType* type) {
   return false;
 }
 
+SeqLoc* sequence_segments(const Bioseq* bsp) {
+  const bool wanted = bsp->repr == REPR_SEG || bsp->repr == REPR_REF;
+  const bool present = bsp->seq_ext_type == SEQEXT_SEG || bsp->seq_ext_type == SEQEXT_REF;
+  return wanted && present ? static_cast<SeqLoc*>(bsp->seq_ext) : nullptr;
+}
+SeqFeat* sequence_map(const Bioseq* bsp) {
+  const bool fits = bsp->repr == REPR_MAP && bsp->seq_ext_type == SEQEXT_MAP;
+  return fits ? static_cast<SeqFeat*>(bsp->seq_ext) : nullptr;
+}
+DeltaSeq* sequence_delta_parts(const Bioseq* bsp) {
+  const bool fits = bsp->repr == REPR_DELTA && bsp->seq_ext_type == SEQEXT_DELTA;
+  return fits ? static_cast<DeltaSeq*>(bsp->seq_ext) : nullptr;
+}
+
 int16_t BioseqLabel(const Bioseq* bsp, char* buffer, int16_t length, uint8_t kind) {
   if (!bsp || length < 1) return 0;
   LabelWriter label(buffer, length);

@@ -66,6 +66,12 @@ struct Bioseq {
   ObjMgrData* data_record;  // the object manager's record of this sequence, once it was asked for
 };
 
+// What a sequence is built from. Null when there is nothing, and when a damaged record has
+// something else there than its representation says.
+SeqLoc* sequence_segments(const Bioseq*);       // REPR_SEG: a chain; REPR_REF: one location
+SeqFeat* sequence_map(const Bioseq*);           // REPR_MAP
+DeltaSeq* sequence_delta_parts(const Bioseq*);  // REPR_DELTA
+
 struct SeqHist {
   SeqAlign* assembly;
   Date* replace_date;

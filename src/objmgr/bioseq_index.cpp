@@ -166,7 +166,7 @@ Registered* find_in(ObjMgr& manager, const SeqId* id, const RecordRef& scope, bo
     if (Registered* sequence = find_recent(manager, id, scope)) return sequence;
   }
   index_waiting(manager);
-  const auto found = manager.index.find(with_search_form(id, key_of));
+  const auto found = manager.index.find(reversed_id_key(id));
   if (found == manager.index.end()) return nullptr;
   for (Registered* sequence : found->second) {
     if (scope.data && !is_inside(manager, sequence, scope)) continue;
@@ -322,6 +322,8 @@ bool MakeReversedSeqIdString(const SeqId* id, char* buffer, size_t length) {
   RevStringUpper(buffer);
   return true;
 }
+
+std::string reversed_id_key(const SeqId* id) { return with_search_form(id, key_of); }
 
 char* RevStringUpper(char* text) {
   if (text) reverse_upper(text, text + Qel_StringLen(text));

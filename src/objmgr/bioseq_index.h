@@ -10,6 +10,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "objects/forward.h"
 
@@ -39,7 +40,8 @@ SeqEntry* SeqEntryGetScope();
 // The key of an identifier: its short FASTA text without name and in capitals, read backwards. Two
 // identifiers with the same key name the same sequence. The text is cut to `length` bytes.
 bool MakeReversedSeqIdString(const SeqId* id, char* buffer, size_t length);
-char* RevStringUpper(char* text);  // in place
+std::string reversed_id_key(const SeqId* id);  // uncut
+char* RevStringUpper(char* text);              // in place
 
 ObjMgrData* SeqMgrGetOmdpForBioseq(Bioseq* sequence);
 ObjMgrData* SeqMgrGetOmdpForPointer(const void* data);

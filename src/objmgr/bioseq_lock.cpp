@@ -79,8 +79,16 @@ Registered* settle(ObjMgr& manager, Registered* older, Registered* fresh) {
     return keep(manager, fresh);
   }
   leave_index_with_members(manager, fresh_top);
-  const RecordRef kept(older);
+  // Nobody may have locked the older one yet, but it must outlive the pause in which the other
+  // goes.
+  const RecordRef kept(older), kept_top(older_top);
+  count_lock(manager, older_top);
   free_tree(manager, fresh_top);
+  if (Registered* top = manager.find(kept_top)) {
+    ++manager.hold;  // there is no other pause before the caller locks it
+    release_lock(manager, top);
+    --manager.hold;
+  }
   return manager.find(kept);
 }
 

@@ -4,15 +4,15 @@
 #include "objects/exchange/submission.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
 #include "runtime/record.h"
 
 namespace quorl {
 
-SeqEntry* SeqEntryFind(const SeqId* id) {
-  const Hold manager;
-  const Bioseq* sequence = BioseqFind(id);
-  const Registered* top = sequence ? manager->top_of(manager->find(sequence)) : nullptr;
+namespace {
+
+SeqEntry* first_entry(const ObjMgrData* top) {
   if (!top) return nullptr;
   if (top->datatype != OBJ_SEQSUB) return static_cast<SeqEntry*>(top->choice);
   auto* submission = static_cast<SeqSubmit*>(top->dataptr);
@@ -20,12 +20,21 @@ SeqEntry* SeqEntryFind(const SeqId* id) {
                                                 : nullptr;
 }
 
+}  // namespace
+
+SeqEntry* SeqEntryFind(const SeqId* id) {
+  const Hold manager;
+  const Bioseq* sequence = BioseqFind(id);
+  return sequence ? first_entry(manager->top_of(manager->find(sequence))) : nullptr;
+}
+
 SeqEntry* SeqMgrGetSeqEntryForData(const void* data) { return ObjMgrGetChoiceForData(data); }
 SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity) {
   return ObjMgrGetChoiceForEntityID(entity);
 }
 SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity) {
-  return SeqMgrGetSeqEntryForEntityID(entity);
+  const Hold manager;
+  return first_entry(ObjMgrFindByEntityID(manager, entity));
 }
 uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry) {
   return ObjMgrGetEntityIDForChoice(entry);

@@ -10,7 +10,7 @@ namespace quorl {
 SeqEntry* SeqEntryFind(const SeqId* id);  // the top entry that holds the sequence
 SeqEntry* SeqMgrGetSeqEntryForData(const void* data);
 SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity);
-SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity);  // the same
+SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity);  // of a submission: the first of its entries
 // The outermost entry that belongs with the sequence: its nucleotide-protein or segmented set.
 SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence);
 uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry);

@@ -82,11 +82,12 @@ class DitchedContents {
 };
 
 // The feature index lets go of what it has from the contents.
-void reap_index(ObjMgr& manager, const Members& members) {
-  for (const Bioseq* sequence : members.sequences) {
-    Registered* record = manager.find(sequence);
+void reap_index(ObjMgr& manager, Registered* top, const Members& members) {
+  const auto reap = [](Registered* record) {
     if (record && record->extradata && record->reapextra) record->reapextra(record);
-  }
+  };
+  for (const Bioseq* sequence : members.sequences) reap(manager.find(sequence));
+  reap(top);
 }
 
 void ditch(ObjMgr& manager, Registered* top) {
@@ -98,7 +99,7 @@ void ditch(ObjMgr& manager, Registered* top) {
     return;
   }
   const Members members(tree);
-  if (top->indextime != 0) reap_index(manager, members);
+  if (top->indextime != 0) reap_index(manager, top, members);
   DitchedContents contents(members);
   const Pause pause(manager);
   contents.free();

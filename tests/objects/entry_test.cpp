@@ -1,5 +1,9 @@
 #include "objects/entry.h"
 
+#include <atomic>
+#include <thread>
+#include <vector>
+
 #include "objects/annotation.h"
 #include "objects/descriptor.h"
 #include "objects/entry_selection.h"
@@ -80,6 +84,24 @@ TEST_F(Entries, ASetIsNamedByItsBestSequence) {
   EXPECT_EQ(label(nested_entry(), 2), "pub-set: emb|X1|/16");
   EXPECT_EQ(label(nested_entry(), 0), "pub-set/7");
   EXPECT_EQ(label("Seq-entry ::= set { class parts , seq-set { } }", 2), "parts: (No Bioseqs)/19");
+}
+
+// The first to read a record makes the types of all. Run alone, this is where it happens.
+TEST(EntryTypes, CanBeFirstNeededByManyThreadsAtOnce) {
+  const std::string text = nested_entry();
+  std::atomic<int> waiting = 8, read = 0;
+  std::vector<std::thread> threads;
+  for (int i = waiting; i > 0; --i) {
+    threads.emplace_back([&] {
+      for (--waiting; waiting > 0;) {
+      }
+      const Owned<SeqEntry, SeqEntryFree> entry(
+          read_from(text, [](AsnIo* in) { return SeqEntryAsnRead(in, nullptr); }));
+      read += entry != nullptr;
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(read, 8);
 }
 
 }  // namespace

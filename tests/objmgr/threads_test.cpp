@@ -57,5 +57,30 @@ TEST(ObjectManagerThreads, LockReadAndUnlockWhileTheCacheIsFull) {
   EXPECT_EQ(NumberedSource::notes, 0);
 }
 
+TEST(ObjectManagerThreads, GetTheirRecordsWhileOthersEmptyTheCache) {
+  constexpr int32_t kRecords = 3;
+  constexpr int kRounds = 20000;
+  SeqEntryLoad();
+  ErrSetMessageLevel(SEV_MAX);
+  NumberedSource::enable(kRecords);
+  std::atomic<int> wrong = 0, at_work = 4;
+  auto work = [&] {
+    for (int i = 0; i < kRounds; ++i) {
+      const OwnedId id = numbered_id(i % kRecords + 1);
+      Bioseq* sequence = BioseqLockById(id.get());
+      if (!sequence || sequence->length != i % kRecords + 1) ++wrong;
+      BioseqUnlock(sequence);
+      if (sequence_length(id.get(), true) != i % kRecords + 1) ++wrong;
+    }
+    --at_work;
+  };
+  std::vector<std::thread> threads;
+  for (int i = at_work; i > 0; --i) threads.emplace_back(work);
+  while (at_work > 0) ObjMgrFreeCache(kAllUnlocked);
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+  ObjMgrFreeCache(kAllLoaded);
+}
+
 }  // namespace
 }  // namespace quorl

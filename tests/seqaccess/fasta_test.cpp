@@ -264,5 +264,15 @@ TEST(FastaWriter, NamesTheNucleotideOfAProtein) {
   EXPECT_EQ(written, ">lcl|p (H00001) kinase\nMK\n");
 }
 
+TEST(FastaWriter, ShowsOneDashForWhatHasNoResidues) {
+  for (const uint8_t repr : {REPR_VIRTUAL, REPR_MAP}) {
+    const OwnedEntry entry = make_sequence("lcl|x", "ACGT");
+    sequence_of(entry)->repr = repr;
+    EXPECT_EQ(
+        printed([&](std::FILE* file) { SeqEntrysToFasta(entry.get(), file, true, FASTA_WHOLE); }),
+        ">lcl|x No definition line found\n-\n");
+  }
+}
+
 }  // namespace
 }  // namespace quorl

@@ -72,6 +72,10 @@ TEST(Locations, CompareByThePositionsThatTheyCover) {
         << location_text(c.a.get()) << " with " << location_text(c.b.get());
   }
   EXPECT_EQ(SeqLocAinB(one(10, 20).get(), one(0, 99).get()), 89);
+  // A frameshift reads one base twice.
+  const OwnedLocation shifted =
+      several(SEQLOC_PACKED_INT, interval(kA, 0, 14), interval(kA, 14, 29));
+  EXPECT_EQ(SeqLocAinB(shifted.get(), one(0, 29).get()), 0);
 }
 
 // Every set of positions in a short sequence, as intervals and points, with every other.

@@ -2,6 +2,7 @@
 // operations.
 #include <gtest/gtest.h>
 
+#include "seqaccess/locations/offsets.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/seq_port.h"
 #include "seqaccess/residues/seq_stream.h"
@@ -89,6 +90,10 @@ TEST(NestedLocations, EndWhenASequenceNamesItself) {
   EXPECT_EQ(SeqPortNew(sequence, 0, -1, 0, SEQCODE_IUPACNA), nullptr);
   char text[100];
   EXPECT_EQ(SeqPortStream(sequence, STREAM_EXPAND_GAPS, text, nullptr), -1);
+  // Every further part would triple the steps of a search through all of them.
+  parts->next->next = interval("lcl|itself", 0, 9);
+  const OwnedLocation elsewhere(interval("lcl|elsewhere", 3, 5));
+  EXPECT_EQ(GetOffsetInBioseq(elsewhere.get(), sequence, OFFSET_LEFT_END), -1);
 }
 
 TEST(NestedLocations, CircularPortsGoOnAtTheStart) {

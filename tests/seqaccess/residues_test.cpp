@@ -49,6 +49,11 @@ TEST(ResidueData, ThatHasNoPlaceInAnAlphabetStaysWithItsOwner) {
   EXPECT_EQ(Qel_BSLen(data.get()), 4);
 }
 
+TEST(ResidueData, TakesNoRoomForWhatIsOnlyStated) {
+  OwnedStore data(BSConvertSeq(store_of("ACGT"), SEQCODE_ZORV4NA, SEQCODE_IUPACNA, INT32_MAX));
+  EXPECT_LT(data->content.capacity(), 100u);
+}
+
 TEST(TwoBitForm, CountsTheResiduesInItsLastByteAndListsTheAmbiguousOnes) {
   uint32_t* list = nullptr;
   OwnedStore five(BSCompressDNANew(

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "objects/descriptor.h"
+#include "objects/organism.h"
 #include "objmgr/entries.h"
 #include "runtime/asn/stream.h"
 #include "seqaccess/fasta/fasta_writer.h"
@@ -8,6 +9,7 @@
 #include "seqaccess/titles/record_title.h"
 #include "seqaccess/titles/title.h"
 #include "seqaccess/titles/title_upkeep.h"
+#include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -308,6 +310,31 @@ TEST(Titles, OfProteinsComeFromTheirFeatures) {
     ASSERT_NE(entry, nullptr);
     EXPECT_EQ(definition_line(protein_of(entry), {}), c.fasta);
     EXPECT_EQ(record_title(protein_of(entry), false, false), c.stored);
+  }
+}
+
+BioSource* source_of(const char* name) {
+  BioSource* source = BioSourceNew();
+  source->org = OrgRefNew();
+  source->org->taxname = Qel_StringSave(name);
+  return source;
+}
+
+TEST(Titles, OfProteinsNameTheOrganismOfTheirPieceOfSequence) {
+  struct Case {
+    const char *organism, *title;
+  };
+  const Case cases[] = {{"Escherichia coli", "kinase [Phage lambda]"},
+                        {"synthetic construct", "kinase [synthetic construct]"}};
+  for (const Case& c : cases) {
+    AnnotatedRecord record(1000);
+    Bioseq* protein = record.add_sequence("lcl|prot", 10, false);
+    AnnotatedRecord::protein_name(protein, interval("lcl|prot", 0, 9), "kinase");
+    record.coding(on_dna(100, 132), "lcl|prot");
+    AnnotatedRecord::add(record.dna, SEQFEAT_BIOSRC, source_of("Phage lambda"), on_dna(50, 500));
+    SeqDescrAddPointer(&record.set()->descr, DESCR_SOURCE, source_of(c.organism));
+    EXPECT_EQ(definition_line(protein, {}), c.title);
+    EXPECT_EQ(record_title(protein, false, false), c.title);
   }
 }
 

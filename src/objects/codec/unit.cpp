@@ -8,8 +8,38 @@
 
 namespace quorl {
 
-bool Unit::load() {
-  if (loaded) return true;
+namespace {
+
+// The loading of a unit and of those that it needs. A unit registers its types, so it is the object
+// manager's lock that keeps other threads waiting: with one of their own they could wait for each
+// other.
+class Loading {
+ public:
+  Loading() {
+    ObjMgrWriteLock();
+    ++depth_;
+  }
+  ~Loading() {
+    --depth_;
+    ObjMgrUnlock();
+  }
+  Loading(const Loading&) = delete;
+  Loading& operator=(const Loading&) = delete;
+
+  static bool is_outermost() { return depth_ == 1; }
+
+ private:
+  inline static int depth_ = 0;
+};
+
+}  // namespace
+
+bool Unit::load_once() {
+  const Loading loading;
+  if (loaded) {
+    if (loading.is_outermost()) ready.store(true, std::memory_order_release);
+    return true;
+  }
   loaded = true;
   for (auto loader : needs) {
     if (!loader()) return loaded = false;

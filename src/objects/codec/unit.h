@@ -2,6 +2,7 @@
 // together when one of their types is first needed.
 #pragma once
 
+#include <atomic>
 #include <span>
 #include <string_view>
 #include <type_traits>
@@ -17,12 +18,14 @@ struct Unit {
   std::span<bool (*const)()> needs = {};    // loaders of the units whose types it imports
   void (*register_types)() = nullptr;       // tells the object manager about its records
 
+  // Units import from each other in circles, so a unit counts as loaded while it is still loading
+  // what it needs. It is ready when they all are; then threads need no lock to see it.
   bool loaded = false;
+  std::atomic<bool> ready = false;
   AsnModule* modules = nullptr;
 
-  // Units import from each other in circles, so a unit counts as loaded while it is still loading
-  // what it needs. Programs load their units in the main thread.
-  bool load();
+  bool load() { return ready.load(std::memory_order_acquire) || load_once(); }
+  bool load_once();
   AsnType* type(const char* name) const;  // one of its own types
 };
 

@@ -104,6 +104,11 @@ FeatDef* feature_definition(uint8_t key) {
   return FeatDefSetLoad() && key < definition_by_key.size() ? definition_by_key[key] : nullptr;
 }
 
+uint8_t FindFeatFromFeatDefType(uint8_t subtype) {
+  const FeatDef* definition = feature_definition(subtype);
+  return definition ? definition->seqfeat_key : uint8_t{0};
+}
+
 // ---- The definition of a feature
 
 namespace {

@@ -154,6 +154,7 @@ FeatDispGroup* DispGroupFindNext(const FeatDispGroup* previous, uint8_t* groupke
                                  const char** groupname);
 FeatDef* feature_definition(uint8_t key);  // null when there is none
 
+uint8_t FindFeatFromFeatDefType(uint8_t subtype);  // SEQFEAT_... of a FEATDEF_..., 0 for unknown
 uint8_t FindFeatDefType(const SeqFeat*);  // FEATDEF_..., 0 when the feature has no definition
 
 }  // namespace quorl

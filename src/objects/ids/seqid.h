@@ -38,7 +38,8 @@ char* SeqIdWholeLabel(const SeqId* ids, uint8_t format);           // uncut, own
 std::string seqid_text(const SeqId* ids, uint8_t format);          // uncut
 
 // The chain that a FASTA identifier text names; null when its first identifier is not valid.
-SeqId* SeqIdParse(const char* text);
+// `unread` receives what stands behind the last valid one, or "".
+SeqId* SeqIdParse(const char* text, const char** unread = nullptr);
 // The same for what a user wrote: a bare name becomes a local identifier. Null for no text.
 SeqId* MakeSeqID(const char* text);
 SeqId* local_id_make(const char* text);

@@ -217,7 +217,8 @@ SeqId* new_seqid(const IdText& id) {
 
 }  // namespace
 
-SeqId* SeqIdParse(const char* text) {
+SeqId* SeqIdParse(const char* text, const char** unread) {
+  if (unread) *unread = "";
   if (!text || !*text) return nullptr;
   ListBuilder<SeqIdSetFree> chain;
   for (std::string_view rest(text);;) {
@@ -226,6 +227,7 @@ SeqId* SeqIdParse(const char* text) {
     if (!made) {
       std::string failing(rest.substr(0, kMaxIdLength));
       post_error("SeqAccess", SEV_INFO, 0, 0, "SeqIdParse Failure at %s", failing.c_str());
+      if (unread) *unread = rest.data();
       break;
     }
     chain.append(made);

@@ -4,6 +4,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/entity_ids.h"
+#include "objmgr/entries.h"
 #include "objmgr/manager.h"
 #include "runtime/record.h"
 
@@ -42,10 +43,17 @@ bool SeqMgrClearFeatureIndexes(uint16_t entity, const void* data) {
   auto* top = static_cast<Registered*>(ObjMgrFindByEntityID(manager, entity));
   if (!top) return false;
   bool cleared = false;
-  SeqEntry tree = tree_of(top);
-  walk_entry(
-      &tree, [](BioseqSet&) {},
-      [&](Bioseq& sequence) { cleared |= free_block(manager->find(&sequence)); });
+  const auto clear_sequences = [&](SeqEntry* entry) {
+    walk_entry(
+        entry, [](BioseqSet&) {},
+        [&](Bioseq& sequence) { cleared |= free_block(manager->find(&sequence)); });
+  };
+  if (top->datatype == OBJ_SEQSUB) {
+    for (SeqEntry& entry : each(GetTopSeqEntryForEntityID(entity))) clear_sequences(&entry);
+  } else {
+    SeqEntry tree = tree_of(top);
+    clear_sequences(&tree);
+  }
   free_block(top);
   top->indextime = 0;
   return cleared;
@@ -83,8 +91,5 @@ SeqDescr* SeqMgrGetNextDescriptor(Bioseq* sequence, const SeqDescr* previous, ui
     next = descriptors_of(record);
   }
 }
-
-// Answers come with the index of features; without one there are none.
-SeqFeat* SeqMgrGetBestProteinFeature(Bioseq*, FeatureIndexContext*) { return nullptr; }
 
 }  // namespace quorl

@@ -108,7 +108,7 @@ SeqId* make_up_id(const FastaReadOptions& options) {
 void read_definition(Bioseq* sequence, std::string_view text, const FastaReadOptions& options) {
   const FastaDefinition definition = split_definition(text, options.parse_ids);
   const std::string id(definition.id);
-  sequence->id = MakeSeqID(id.c_str());
+  sequence->id = id_of_definition(id.c_str());
   if (!sequence->id) {
     sequence->id = make_up_id(options);
     warn_of_replaced_id(id, sequence->id);
@@ -287,6 +287,18 @@ SeqId* MakeTrustedID(const char* prefix, int32_t* counter) {
   std::string text = std::to_string(number);
   if (prefix) text += "_" + std::string(prefix).substr(0, 32);
   return local_id_make(text.c_str());
+}
+
+SeqId* id_of_definition(const char* text) {
+  if (!text || !std::strchr(text, '|')) return MakeSeqID(text);
+  const char* unread;
+  SeqId* ids = SeqIdParse(text, &unread);
+  if (ids && *unread) {
+    post_error("tofasta", SEV_WARNING, 0, 0,
+               "\"%.100s\" ends with an unknown kind of identifier: the sequence is named %s", text,
+               seqid_text(ids, SEQID_TEXT_FASTA_LONG).c_str());
+  }
+  return ids;
 }
 
 void warn_of_replaced_id(const std::string& text, const SeqId* id) {

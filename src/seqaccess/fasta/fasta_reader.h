@@ -64,6 +64,9 @@ bool FastaReadSequenceMem(const char* text, const char** next, bool nucleotide, 
 // A local identifier made of a number and a prefix: "7_name".
 SeqId* MakeTrustedID(const char* prefix, int32_t* counter);
 
+// The identifiers that a definition line begins with, or null. Warns when the text has more behind
+// them, which is lost.
+SeqId* id_of_definition(const char* text);
 // Warns that a sequence got another identifier than the text of its definition line, which was no
 // identifier. Nothing to warn of when there was no text.
 void warn_of_replaced_id(const std::string& text, const SeqId* id);

@@ -291,6 +291,7 @@ bool BioseqToFastaX(Bioseq* sequence, FastaWriteState* state, bool nucleotide) {
   const OwnedSeqPort port(
       FastaSeqPortEx(sequence, state->expand_virtual, alphabet, state->location));
   if (!port) return false;
+  if (port->is_null) return send(*state, FASTA_SEQLINE, "-") && send(*state, FASTA_EOS, "");
   std::string line;
   while (FastaSeqLineEx(port.get(), &line, state->line_length, nucleotide, state->expand_virtual)) {
     if (!send(*state, FASTA_SEQLINE, line)) return false;

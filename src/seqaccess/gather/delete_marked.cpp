@@ -9,6 +9,7 @@
 #include "objects/graph.h"
 #include "objects/sequence.h"
 #include "objmgr/entity_ids.h"
+#include "objmgr/features/index.h"
 
 namespace quorl {
 
@@ -121,6 +122,7 @@ bool DeleteMarkedObjects(uint16_t entity, uint16_t type, void* data) {
       break;
   }
   if (!*entries) return false;
+  SeqMgrClearFeatureIndexes(entity, data);
   clean(entries, block_of_entry, SeqEntryFree, is_empty_entry);
   if (top) block_of_entry(top)->previous_link = nullptr;  // nothing but this function points to it
   return true;

@@ -8,6 +8,7 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entity_ids.h"
+#include "objmgr/features/index.h"
 #include "objmgr/load_cache.h"
 #include "objmgr/locked_entity.h"
 #include "runtime/errors/error_post.h"
@@ -43,6 +44,24 @@ Bioseq* lock_target(const SeqLoc* target, SeqEntry* scope) {
   return locked;
 }
 
+bool covers(const SeqLoc* target, const Bioseq* sequence) {
+  if (!SeqIdIn(SeqLocId(target), sequence->id)) return false;
+  return target->choice == SEQLOC_WHOLE ||
+         (target->choice == SEQLOC_INT && SeqLocStart(target) == 0 &&
+          SeqLocStop(target) == sequence->length - 1);
+}
+
+// Can the features of the target be taken from the feature index? Builds it.
+bool is_indexed_target(Bioseq* sequence, const GatherParams& params) {
+  const bool wanted = params.use_feature_index && !params.ignore[OBJ_SEQFEAT] &&
+                      (params.feats_on_location || params.feats_on_product);
+  if (!wanted || !sequence || sequence->repr != REPR_RAW || !covers(params.target, sequence)) {
+    return false;
+  }
+  index_features_once(sequence);
+  return !SeqMgrGetParentOfPart(sequence, nullptr) && SeqMgrGetBioseqContext(sequence, nullptr);
+}
+
 class GatherWalk {
  public:
   GatherWalk(const LockedEntity& entity, void* user_data, GatherCallback callback,
@@ -57,6 +76,7 @@ class GatherWalk {
     if (params.target) {
       context_.reversed = SeqLocStrand(params.target) == STRAND_MINUS;
       context_.target_sequence = lock_target(params.target, top ? top : params.scope);
+      indexed_ = is_indexed_target(context_.target_sequence, params);
     }
     in_scope_ = !wanted.type &&
                 (!params.scope || ObjMgrIsChild(params.scope->data.pointer_value, record->dataptr));
@@ -69,11 +89,10 @@ class GatherWalk {
   GatherWalk& operator=(const GatherWalk&) = delete;
 
   void run(const ObjMgrData* record) {
-    ItemWalk<GatherWalk> items(*this);
     if (record->choice) {
-      items.walk(OBJ_SEQENTRY, record->choice);
+      items_.walk(OBJ_SEQENTRY, record->choice);
     } else {
-      items.walk(record->datatype, record->dataptr);
+      items_.walk(record->datatype, record->dataptr);
     }
   }
 
@@ -87,12 +106,15 @@ class GatherWalk {
   bool wants_list(uint16_t type) {
     if (wanted_.type) return type == wanted_.type || leads_to(type, wanted_.type);
     if (type == OBJ_SEQANNOT && params_.skip_top_annotations) return false;
+    if (type == OBJ_SEQFEAT && indexed_) return false;
     // Whether citations are walked depends on their feature.
     return type == OBJ_SEQFEAT_CIT || !params_.ignore[type];
   }
   Walk visit(const WalkedItem& item);
+  bool leave_sequence(Bioseq* sequence);
 
  private:
+  bool pass_indexed(SeqFeat* feature, bool from_product);
   bool is_passed(const WalkedItem& item);
   bool start_sequence(Bioseq* sequence);
   bool applies_to_target(const void* holder);
@@ -103,8 +125,10 @@ class GatherWalk {
   const GatherParams& params_;
   const Wanted wanted_;
   const GatherCallback callback_;
+  ItemWalk<GatherWalk> items_{*this};
   GatherItemContext context_{};
   bool in_scope_;
+  bool indexed_ = false;  // the target's features come from the feature index
   // Of the sequence that is being walked:
   bool sequence_is_passed_ = false;
   bool sequence_is_on_target_ = false;
@@ -142,6 +166,37 @@ Walk GatherWalk::visit(const WalkedItem& item) {
     default:
       return Walk::enter;
   }
+}
+
+bool GatherWalk::leave_sequence(Bioseq* sequence) {
+  if (!indexed_ || sequence != context_.target_sequence) return true;
+  if (params_.feats_on_location) {
+    FeatureIndexContext place;
+    SeqFeat* feature = nullptr;
+    while ((feature = SeqMgrGetNextFeatureByID(sequence, feature, 0, 0, &place))) {
+      if (!pass_indexed(feature, false)) return false;
+    }
+  }
+  return !params_.feats_on_product ||
+         std::ranges::all_of(SeqMgrGetSfpProductList(sequence),
+                             [this](SeqFeat* feature) { return pass_indexed(feature, true); });
+}
+
+bool GatherWalk::pass_indexed(SeqFeat* feature, bool from_product) {
+  const IndexBlock& index = feature->index;
+  fill_context({.type = OBJ_SEQFEAT,
+                .item = feature,
+                .parent_type = index.parent_type,
+                .parent = index.parent,
+                .link = index.previous_link,
+                .previous = nullptr,
+                .previous_type = OBJ_SEQFEAT,
+                .entry = nullptr,
+                .id = index.item_id,
+                .depth = context_.depth});
+  context_.ranges.clear();
+  context_.from_product = from_product;
+  return callback_(&context_) && (params_.ignore[OBJ_SEQFEAT_CIT] || items_.citations(feature));
 }
 
 // Is the item for the callback? Measures it on the target, if there is one.

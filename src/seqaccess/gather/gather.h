@@ -12,9 +12,12 @@ namespace quorl {
 
 // What to gather. All zero: everything, unmeasured.
 struct GatherParams {
-  SeqEntry* scope;            // only items inside this entry
-  bool feats_on_location;     // with a target: test a feature by its location
-  bool feats_on_product;      // ... and by its product
+  SeqEntry* scope;         // only items inside this entry
+  bool feats_on_location;  // with a target: test a feature by its location
+  bool feats_on_product;   // ... and by its product
+  // With one of these and a whole sequence as target: take its features from the feature index,
+  // behind its annotations and unmeasured.
+  bool use_feature_index;
   const SeqLoc* target;       // only items on this location, measured along it
   int32_t offset;             // added to every measured place
   bool ignore[OBJ_MAX];       // types that are not wanted

@@ -58,6 +58,7 @@ constexpr bool leads_to(uint16_t type, uint16_t wanted) {
 //   Walk visit(const WalkedItem&);         pass_over leaves out what the item holds
 //   void enter_member(SeqEntry*);          around each entry of a set or submission
 //   void leave_member(SeqEntry*);
+//   bool leave_sequence(Bioseq*);          behind all that a sequence holds; false ends the walk
 template <class Visitor>
 class ItemWalk {
  public:
@@ -67,6 +68,9 @@ class ItemWalk {
   bool walk(uint16_t type, void* top);
   static bool can_walk(uint16_t type);
   bool annotations(SeqAnnot** head, uint16_t parent_type, void* parent);
+  bool citations(SeqFeat* feature) {
+    return publication_set(&feature->cit, {OBJ_SEQFEAT, feature}, OBJ_SEQFEAT_CIT);
+  }
 
  private:
   struct Parent {
@@ -282,25 +286,17 @@ template <class Visitor>
 bool ItemWalk<Visitor>::inside_sequence(Bioseq* sequence) {
   const Parent self{OBJ_BIOSEQ, sequence};
   bool go_on = true;
-  switch (sequence->repr) {
-    case REPR_MAP:
-      go_on = features(OBJ_BIOSEQ_MAPFEAT, field_of<SeqFeat>(sequence->seq_ext), self);
-      break;
-    case REPR_SEG:
-      go_on = list(OBJ_BIOSEQ_SEG, field_of<SeqLoc>(sequence->seq_ext), self);
-      break;
-    case REPR_REF: {
-      auto* whole = static_cast<SeqLoc*>(sequence->seq_ext);
-      const bool one_part = !whole || IS_one_loc(whole, false);
-      go_on = list(OBJ_BIOSEQ_SEG,
-                   one_part ? field_of<SeqLoc>(sequence->seq_ext) : held_list<SeqLoc>(whole), self);
-      break;
-    }
-    case REPR_DELTA:
-      go_on = list(OBJ_BIOSEQ_DELTA, field_of<DeltaSeq>(sequence->seq_ext), self);
-      break;
-    default:
-      break;
+  if (sequence_map(sequence)) {
+    go_on = features(OBJ_BIOSEQ_MAPFEAT, field_of<SeqFeat>(sequence->seq_ext), self);
+  } else if (sequence_delta_parts(sequence)) {
+    go_on = list(OBJ_BIOSEQ_DELTA, field_of<DeltaSeq>(sequence->seq_ext), self);
+  } else if (SeqLoc* segments = sequence_segments(sequence)) {
+    // A reference is one location, which may itself be a list.
+    const bool holds_list = sequence->repr == REPR_REF && segments->choice != SEQLOC_FEAT &&
+                            !IS_one_loc(segments, false);
+    go_on =
+        list(OBJ_BIOSEQ_SEG,
+             holds_list ? held_list<SeqLoc>(segments) : field_of<SeqLoc>(sequence->seq_ext), self);
   }
   return go_on &&
          single(OBJ_SEQHIST, &sequence->hist, self,
@@ -311,7 +307,7 @@ bool ItemWalk<Visitor>::inside_sequence(Bioseq* sequence) {
                   return true;
                 }) &&
          list(OBJ_SEQDESC, &sequence->descr, self) &&
-         annotations(&sequence->annot, OBJ_BIOSEQ, sequence);
+         annotations(&sequence->annot, OBJ_BIOSEQ, sequence) && visitor_.leave_sequence(sequence);
 }
 
 template <class Visitor>

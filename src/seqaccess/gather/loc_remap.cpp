@@ -51,25 +51,23 @@ bool any_part_lies_on(const SeqLoc* reference, const SeqLoc* location) {
 bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, int32_t shift) {
   int32_t left = std::numeric_limits<int32_t>::max(), right = kNowhere;
   int32_t passed = 0;  // length of the reference's parts before this one
+  span->left_cut = span->right_cut = true;
   for (const SeqLoc& part : parts_of(reference)) {
     const int32_t length = SeqLocLen(&part);
     if (lies_on(&part, location)) {
-      const int32_t last = passed + length - 1;
-      const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
-      const int32_t left_end = GetOffsetInLoc(location, &part, OFFSET_LEFT_END);
-      const bool left_cut = left_end == kNowhere;
-      const int32_t new_left = !left_cut ? passed + left_end : minus ? last : passed;
-      if (new_left < left) {
-        left = new_left;
-        span->left_cut = left_cut;
+      // Where the location's own ends fall, unless they lie outside of the part and are cut.
+      int32_t left_end = passed, right_end = passed + length - 1;
+      if (SeqLocStrand(&part) == STRAND_MINUS) std::swap(left_end, right_end);
+      if (const int32_t end = GetOffsetInLoc(location, &part, OFFSET_LEFT_END); end != kNowhere) {
+        left_end = passed + end;
+        span->left_cut = false;
       }
-      const int32_t right_end = GetOffsetInLoc(location, &part, OFFSET_RIGHT_END);
-      const bool right_cut = right_end == kNowhere;
-      const int32_t new_right = !right_cut ? passed + right_end : minus ? passed : last;
-      if (new_right > right) {
-        right = new_right;
-        span->right_cut = right_cut;
+      if (const int32_t end = GetOffsetInLoc(location, &part, OFFSET_RIGHT_END); end != kNowhere) {
+        right_end = passed + end;
+        span->right_cut = false;
       }
+      left = std::min({left, left_end, right_end});
+      right = std::max({right, left_end, right_end});
     }
     passed += length;
   }
@@ -80,8 +78,8 @@ bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, 
   } else {
     span->strand = strand == STRAND_UNKNOWN ? uint8_t{STRAND_PLUS} : strand;
   }
-  span->left = std::min(left, right) + shift;
-  span->right = std::max(left, right) + shift;
+  span->left = left + shift;
+  span->right = right + shift;
   return true;
 }
 

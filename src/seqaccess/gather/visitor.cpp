@@ -93,6 +93,7 @@ struct Numberer {
 
   void enter_member(SeqEntry*) {}
   void leave_member(SeqEntry*) {}
+  bool leave_sequence(Bioseq*) { return true; }
   bool wants_list(uint16_t) { return true; }
   Walk visit(const WalkedItem& walked) {
     if (!has_block(walked.type)) return Walk::enter;
@@ -129,6 +130,7 @@ struct Guide {
 
   void enter_member(SeqEntry*) {}
   void leave_member(SeqEntry*) {}
+  bool leave_sequence(Bioseq*) { return true; }
   bool wants_list(uint16_t type) {
     switch (type) {
       case OBJ_SEQDESC:

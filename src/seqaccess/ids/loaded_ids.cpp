@@ -4,6 +4,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
+#include "objmgr/registry.h"
 #include "runtime/record.h"
 
 namespace quorl {
@@ -12,6 +13,7 @@ bool SeqIdForSameBioseq(const SeqId* a, const SeqId* b) {
   if (!a || !b) return false;
   uint8_t result = SeqIdComp(a, b);
   if (result != SEQID_COMP_UNCERTAIN) return result == SEQID_COMP_SAME;
+  const Hold manager;  // or others might free what is found
   const Bioseq* loaded = BioseqFindCore(a);
   return loaded && SeqIdIn(b, loaded->id);
 }

@@ -42,6 +42,26 @@ SeqLoc* SeqLocAdd(SeqLoc** chain, SeqLoc* location, bool merge) {
   return location;
 }
 
+SeqLoc* AddIntervalToLocation(SeqLoc* location, const SeqId* id, int32_t from, int32_t to,
+                              bool partial5, bool partial3) {
+  const bool minus = to < from;
+  SeqLoc* added =
+      SeqLocIntNew(std::min(from, to), std::max(from, to), minus ? STRAND_MINUS : STRAND_PLUS, id);
+  if (!added) return location;
+  auto* interval = record_of<SeqInt>(added);
+  if (minus ? partial3 : partial5) interval->if_from = new_limit(LIM_LT);
+  if (minus ? partial5 : partial3) interval->if_to = new_limit(LIM_GT);
+  if (!location) return added;
+  if (location->choice != SEQLOC_MIX && location->choice != SEQLOC_PACKED_INT) {
+    location = ValNodeAddPointer(nullptr, SEQLOC_MIX, location);
+  }
+  location->choice = SEQLOC_MIX;
+  SeqLoc* chain = parts_chain(location);
+  SeqLocAdd(&chain, added, false);
+  location->data.pointer_value = chain;
+  return location;
+}
+
 SeqLoc* SeqLocPackage(SeqLoc* chain) {
   SeqLoc** end = &chain;
   while (*end && (*end)->next) end = &(*end)->next;

@@ -1,4 +1,6 @@
 // How two locations lie to each other, and whether one is valid (seqloc.h).
+#include <algorithm>
+
 #include "objects/ids/seqid.h"
 #include "runtime/errors/error_post.h"
 #include "seqaccess/ids/loaded_ids.h"
@@ -262,7 +264,8 @@ int32_t SeqLocAinB(const SeqLoc* a, const SeqLoc* b) {
     case SEQLOC_COMP_EQUAL:
       return 0;
     case SEQLOC_COMP_A_IN_B:
-      return SeqLocLen(b) - SeqLocLen(a);
+      // What reads a base twice can be longer than what it lies in.
+      return std::max(SeqLocLen(b) - SeqLocLen(a), 0);
     default:
       return -1;
   }

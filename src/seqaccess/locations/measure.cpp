@@ -5,6 +5,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
+#include "objmgr/registry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
@@ -149,7 +150,10 @@ SeqId* SeqLocId(const SeqLoc* location) {
 
 int32_t sequence_length(const SeqId* id, bool fetch) {
   if (!id) return -1;
-  if (const Bioseq* loaded = BioseqFindCore(id)) return loaded->length;
+  {
+    const Hold manager;  // or others might free what is found
+    if (const Bioseq* loaded = BioseqFindCore(id)) return loaded->length;
+  }
   Bioseq* locked = fetch ? BioseqLockById(id) : nullptr;
   if (!locked) return -1;
   const int32_t length = locked->length;
@@ -237,11 +241,8 @@ uint8_t SeqLocStrand(const SeqLoc* location) {
   uint8_t common = SeqLocStrand(first);
   for (const SeqLoc& part : each(first->next)) {
     if (part.choice == SEQLOC_NULL || part.choice == SEQLOC_EMPTY) continue;
-    const uint8_t strand = SeqLocStrand(&part);
-    if (strand == common) continue;
-    // A part that doesn't tell its strand agrees with plus.
-    if (strand + common != STRAND_UNKNOWN + STRAND_PLUS) return STRAND_OTHER;
-    common = STRAND_PLUS;
+    common = common_strand(common, SeqLocStrand(&part));
+    if (common == STRAND_OTHER) break;
   }
   return common;
 }

@@ -5,6 +5,7 @@
 #include "objects/registry_hooks.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
+#include "objmgr/registry.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
@@ -96,6 +97,7 @@ LocationPoint point_at(const Ends& ends, uint8_t end, bool circular) {
 
 bool on_circular_sequence(const SeqLoc* location) {
   const SeqId* id = SeqLocId(location);
+  const Hold manager;  // or others might free what is found
   const Bioseq* loaded = id ? BioseqFindCore(id) : nullptr;
   return loaded && loaded->topology == TOPOLOGY_CIRCULAR;
 }
@@ -106,38 +108,75 @@ SeqLoc segments_of(const Bioseq* sequence) {
   SeqLoc segments{};
   if (sequence->repr == REPR_SEG) {
     segments.choice = SEQLOC_MIX;
-    segments.data.pointer_value = sequence->seq_ext;
+    segments.data.pointer_value = sequence_segments(sequence);
   } else {
-    segments = *static_cast<const SeqLoc*>(sequence->seq_ext);
+    segments = *sequence_segments(sequence);
     segments.next = nullptr;
   }
   return segments;
 }
 
-int32_t point_in_sequence(const LocationPoint& point, Bioseq* sequence, int depth) {
-  if (!sequence || !point.id || depth > kMaxSequenceDepth) return -1;
-  if (SeqIdIn(point.id, sequence->id)) return point.position;
-  const bool built_of_locations = sequence->repr == REPR_SEG || sequence->repr == REPR_REF;
-  if (!built_of_locations || !sequence->seq_ext) return -1;
+// Counts along the parts of a location.
+PlaceInBioseq place_in_location(const SeqLoc* location, int32_t position, const Bioseq* sequence,
+                                const SeqId* id) {
+  int32_t offset = 0;
+  for (const SeqLoc& part : parts_of(location)) {
+    const SeqId* part_id = SeqLocId(&part);
+    const bool matches =
+        sequence ? SeqIdIn(part_id, sequence->id) : SeqIdForSameBioseq(part_id, id);
+    if (matches) {
+      if (part.choice == SEQLOC_WHOLE) return {offset + position, false};
+      const bool interval = part.choice == SEQLOC_INT, point = part.choice == SEQLOC_PNT;
+      const int32_t from = SeqLocStart(&part), to = SeqLocStop(&part);
+      if ((interval || point) && position >= from && position <= to) {
+        const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
+        return {offset + (minus ? to - position : position - from), minus};
+      }
+    }
+    offset += std::max(SeqLocLen(&part), 0);
+  }
+  return {};
+}
+
+// The sequences that a search has entered, each built of the next. A damaged record may be built of
+// itself.
+struct Entered {
+  const Bioseq* sequence;
+  const Entered* outer;
+  int depth;
+  bool holds(const Bioseq* other) const {
+    return sequence == other || (outer && outer->holds(other));
+  }
+};
+
+PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
+                                const Entered* outer) {
+  if (!sequence || !point.id || (outer && outer->holds(sequence))) return {};
+  const Entered entered{sequence, outer, outer ? outer->depth + 1 : 0};
+  if (entered.depth > kMaxSequenceDepth) return {};
+  if (SeqIdIn(point.id, sequence->id)) return {point.position, false};
+  if (!sequence_segments(sequence)) return {};
 
   const SeqLoc segments = segments_of(sequence);
   const FoundSequence own(point.id);
-  const int32_t direct = CheckOffsetInLoc(&segments, point.position, own.get(), point.id);
-  if (direct >= 0) return direct;
+  const PlaceInBioseq direct = place_in_location(&segments, point.position, own.get(), point.id);
+  if (direct.offset >= 0) return direct;
 
   int32_t offset = 0;
   for (const SeqLoc& part : parts_of(&segments)) {
     const FoundSequence inner(SeqLocId(&part));
     if (inner.get()) {
-      const int32_t within = point_in_sequence(point, inner.get(), depth + 1);
+      const PlaceInBioseq within = place_in_sequence(point, inner.get(), &entered);
       const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
-      if (within >= start && within <= stop && within >= 0) {
-        return offset + (SeqLocStrand(&part) == STRAND_MINUS ? stop - within : within - start);
+      if (within.offset >= start && within.offset <= stop && within.offset >= 0) {
+        const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
+        return {offset + (minus ? stop - within.offset : within.offset - start),
+                within.turned != minus};
       }
     }
     offset += std::max(SeqLocLen(&part), 0);
   }
-  return -1;
+  return {};
 }
 
 }  // namespace
@@ -164,27 +203,16 @@ bool GetPointsForLeftAndRightOffsets(const SeqLoc* location, LocationPoint* left
 }
 
 int32_t CheckPointInBioseq(const LocationPoint& point, Bioseq* sequence) {
-  return point_in_sequence(point, sequence, 0);
+  return find_in_bioseq(point, sequence).offset;
+}
+
+PlaceInBioseq find_in_bioseq(const LocationPoint& point, Bioseq* sequence) {
+  return place_in_sequence(point, sequence, nullptr);
 }
 
 int32_t CheckOffsetInLoc(const SeqLoc* location, int32_t position, const Bioseq* sequence,
                          const SeqId* id) {
-  int32_t offset = 0;
-  for (const SeqLoc& part : parts_of(location)) {
-    const SeqId* part_id = SeqLocId(&part);
-    const bool matches =
-        sequence ? SeqIdIn(part_id, sequence->id) : SeqIdForSameBioseq(part_id, id);
-    if (matches) {
-      if (part.choice == SEQLOC_WHOLE) return offset + position;
-      const bool interval = part.choice == SEQLOC_INT, point = part.choice == SEQLOC_PNT;
-      const int32_t from = SeqLocStart(&part), to = SeqLocStop(&part);
-      if ((interval || point) && position >= from && position <= to) {
-        return offset + (SeqLocStrand(&part) == STRAND_MINUS ? to - position : position - from);
-      }
-    }
-    offset += std::max(SeqLocLen(&part), 0);
-  }
-  return -1;
+  return place_in_location(location, position, sequence, id).offset;
 }
 
 int32_t GetOffsetInLoc(const SeqLoc* of, const SeqLoc* in, uint8_t end) {

@@ -33,6 +33,12 @@ bool GetPointsForLeftAndRightOffsets(const SeqLoc* location, LocationPoint* left
                                      LocationPoint* right, bool circular);
 
 int32_t CheckPointInBioseq(const LocationPoint& point, Bioseq* sequence);
+// The same, and whether the sequence is built of the other strand there.
+struct PlaceInBioseq {
+  int32_t offset = -1;
+  bool turned = false;
+};
+PlaceInBioseq find_in_bioseq(const LocationPoint& point, Bioseq* sequence);
 // Counts along the parts of the location. With a sequence, its identifiers are looked for, else
 // `id`.
 int32_t CheckOffsetInLoc(const SeqLoc* location, int32_t position, const Bioseq* sequence,

@@ -66,7 +66,8 @@ uint8_t StrandCmp(uint8_t strand);    // the opposite strand
 bool SeqLocRevCmp(SeqLoc* location);  // turns strands and the order of parts round, in place
 // Changes an interval, but for an end of -1 and strand 0, or moves a point to `from`.
 void update_seq_loc(int32_t from, int32_t to, uint8_t strand, SeqLoc* location);
-constexpr bool is_minus(uint8_t strand);  // minus, or both strands read backwards
+constexpr bool is_minus(uint8_t strand);                // minus, or both strands read backwards
+constexpr uint8_t common_strand(uint8_t a, uint8_t b);  // STRAND_OTHER when they disagree
 
 enum SeqLocComparison : int16_t {
   SEQLOC_COMP_NONE = 0,
@@ -76,7 +77,7 @@ enum SeqLocComparison : int16_t {
   SEQLOC_COMP_OVERLAP = 4,
 };
 int16_t SeqLocCompare(const SeqLoc* a, const SeqLoc* b);  // whatever the strands
-// How much longer b is when it holds a; -1 when it does not.
+// How much longer b is when it holds a, at least 0; -1 when it does not.
 int32_t SeqLocAinB(const SeqLoc* a, const SeqLoc* b);
 
 // Do the positions lie within their sequence?
@@ -108,11 +109,21 @@ SeqLoc* whole_location(const SeqId* id);
 // Appends a location to a chain, which takes it over. With `merge`, an interval that continues the
 // last one makes that longer instead. Gives the last location of the chain.
 SeqLoc* SeqLocAdd(SeqLoc** chain, SeqLoc* location, bool merge);
+// Appends an interval to a location (null for none yet), which it takes over: the interval alone,
+// or a mix. It lies on the minus strand when `to` is smaller; its biological ends may be partial.
+SeqLoc* AddIntervalToLocation(SeqLoc* location, const SeqId* id, int32_t from, int32_t to,
+                              bool partial5, bool partial3);
 // One location of a chain, which it takes over: packed intervals, or a mix. Null for none.
 SeqLoc* SeqLocPackage(SeqLoc* chain);
 
 constexpr bool is_minus(uint8_t strand) {
   return strand == STRAND_MINUS || strand == STRAND_BOTH_REV;
+}
+
+constexpr uint8_t common_strand(uint8_t a, uint8_t b) {
+  if (a == b) return a;
+  // A part that doesn't tell its strand agrees with plus.
+  return a + b == STRAND_UNKNOWN + STRAND_PLUS ? STRAND_PLUS : STRAND_OTHER;
 }
 
 }  // namespace quorl

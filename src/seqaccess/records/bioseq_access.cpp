@@ -43,12 +43,12 @@ int32_t count_segments(const Bioseq* sequence, int32_t* lengths, bool gaps) {
   switch (sequence->repr) {
     case REPR_SEG:
     case REPR_REF:
-      for (const SeqLoc& part : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
+      for (const SeqLoc& part : each(sequence_segments(sequence))) {
         count = SeqLocGetSegLens(&part, lengths, count, gaps);
       }
       return count;
     case REPR_DELTA:
-      for (const DeltaSeq& piece : each(static_cast<const DeltaSeq*>(sequence->seq_ext))) {
+      for (const DeltaSeq& piece : each(sequence_delta_parts(sequence))) {
         if (piece.choice == DELTA_LOC) {
           count = SeqLocGetSegLens(record_of<SeqLoc>(&piece), lengths, count, gaps);
         } else if (!gaps) {

@@ -33,9 +33,10 @@ class TestLocations {
  public:
   explicit TestLocations(const Bioseq* sequence)
       : whole_(whole_location(SeqIdFindBest(sequence->id, 0))) {
-    if (sequence->repr != REPR_SEG && sequence->repr != REPR_REF) return;
+    SeqLoc* const segments = sequence_segments(sequence);
+    if (!segments) return;
     parts_.choice = SEQLOC_MIX;
-    parts_.data.pointer_value = sequence->seq_ext;
+    parts_.data.pointer_value = segments;
   }
   bool touched_by(const SeqLoc* location) const {
     return location && (SeqLocCompare(location, whole_.get()) != SEQLOC_COMP_NONE ||

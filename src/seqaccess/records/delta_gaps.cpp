@@ -47,7 +47,7 @@ struct Listing {
 
 bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gaps,
                          int32_t* known_length, int32_t* unsized_gaps, char* text, size_t size) {
-  if (!sequence || sequence->repr != REPR_DELTA || !sequence->seq_ext) return false;
+  if (!sequence || !sequence_delta_parts(sequence)) return false;
   Listing listing{text, size};
   int32_t segment_count = 0, gap_count = 0, unsized_count = 0;
   int64_t known = 0;
@@ -59,7 +59,7 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
     listing.add("* %8ld %8ld: contig of %ld bp in length~", start, end, length);
     start = end + 1;
   };
-  const auto* part = static_cast<const DeltaSeq*>(sequence->seq_ext);
+  const DeltaSeq* part = sequence_delta_parts(sequence);
   for (; part; part = part->next) {
     ++segment_count;
     if (part->choice == DELTA_LOC) {
@@ -102,10 +102,10 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
 }
 
 bool SpreadGapsInDeltaSeq(Bioseq* sequence) {
-  if (!sequence || sequence->repr != REPR_DELTA || !sequence->seq_ext) return false;
+  if (!sequence || !sequence_delta_parts(sequence)) return false;
   std::vector<SeqLit*> unsized;
   int64_t known = 0;
-  for (DeltaSeq& part : each(static_cast<DeltaSeq*>(sequence->seq_ext))) {
+  for (DeltaSeq& part : each(sequence_delta_parts(sequence))) {
     if (part.choice == DELTA_LOC) {
       auto* location = record_of<SeqLoc>(&part);
       if (location && location->choice != SEQLOC_NULL) {

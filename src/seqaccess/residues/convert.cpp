@@ -39,7 +39,8 @@ std::optional<Bytes> convert(std::span<const uint8_t> data, uint8_t to, uint8_t 
     table[residue] = SeqMapTableConvert(map, uint8_t(residue));
   }
   Bytes converted;
-  converted.reserve(stored_bytes(to, length));
+  const size_t present = data.size() * residues_per_byte(from);  // maybe less than it should be
+  converted.reserve(stored_bytes(to, std::min(size_t(length), present)));
   ResiduePacker packer(converted, to);
   int invalid = -1;
   unpack_residues(data, from, length, [&](uint8_t residue) {
@@ -100,7 +101,7 @@ bool take(void** data, uint8_t* code, ByteStore* converted, uint8_t new_code) {
 
 template <class Change>
 void each_literal(Bioseq* sequence, Change change) {
-  for (DeltaSeq& piece : each(static_cast<DeltaSeq*>(sequence->seq_ext))) {
+  for (DeltaSeq& piece : each(sequence_delta_parts(sequence))) {
     if (piece.choice == DELTA_LITERAL) change(record_of<SeqLit>(&piece));
   }
 }

@@ -472,6 +472,15 @@ int16_t SeqPortRead(SeqPort* port, uint8_t* buffer, int16_t count) {
   return int16_t(read);
 }
 
+std::vector<uint8_t> remaining_residues(SeqPort* port) {
+  std::vector<uint8_t> residues;
+  residues.reserve(size_t(std::max(port->length - port->cur_pos, 0)));
+  for (uint8_t residue; (residue = SeqPortGetResidue(port)) != SEQPORT_EOF;) {
+    if (residue < SEQPORT_VIRT) residues.push_back(residue);
+  }
+  return residues;
+}
+
 bool SeqPortSet_do_virtualEx(SeqPort* port, bool do_virtual, bool gap_is_zero) {
   if (!port) return false;
   port->do_virtual = do_virtual;

@@ -63,6 +63,7 @@ int32_t SeqPortTell(const SeqPort* port);
 uint8_t SeqPortGetResidue(SeqPort* port);
 // Reads up to `count` residues; their number, or minus a special code when there was none.
 int16_t SeqPortRead(SeqPort* port, uint8_t* buffer, int16_t count);
+std::vector<uint8_t> remaining_residues(SeqPort* port);  // without special codes
 
 bool SeqPortSet_do_virtual(SeqPort* port, bool do_virtual);
 bool SeqPortSet_do_virtualEx(SeqPort* port, bool do_virtual, bool gap_is_zero);

@@ -33,7 +33,7 @@ std::vector<SequencePart> parts_in_range(const Bioseq* sequence, int32_t start, 
     passed += length;
   };
   if (sequence->repr == REPR_DELTA) {
-    for (const DeltaSeq& item : each(static_cast<const DeltaSeq*>(sequence->seq_ext))) {
+    for (const DeltaSeq& item : each(sequence_delta_parts(sequence))) {
       if (item.choice == DELTA_LITERAL) {
         add(nullptr, record_of<SeqLit>(&item));
       } else {
@@ -41,7 +41,7 @@ std::vector<SequencePart> parts_in_range(const Bioseq* sequence, int32_t start, 
       }
     }
   } else {
-    for (const SeqLoc& segment : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
+    for (const SeqLoc& segment : each(sequence_segments(sequence))) {
       for (const SeqLoc& part : parts_of(&segment)) add(&part, nullptr);
     }
   }

@@ -4,12 +4,11 @@
 #include "objects/features/feature.h"
 #include "objects/features/feature_label.h"
 #include "objects/features/gene_rna_protein.h"
-#include "objects/ids/seqid.h"
 #include "objects/organism.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
+#include "objmgr/features/index.h"
 #include "runtime/text/text.h"
-#include "seqaccess/locations/seqloc.h"
 #include "seqaccess/titles/record_kind.h"
 #include "seqaccess/titles/source_title.h"
 
@@ -25,36 +24,9 @@ std::string label_of(const SeqFeat* feature) {
   return label;
 }
 
-bool lies_on(const SeqFeat& feature, const Bioseq* sequence) {
-  return SeqIdIn(SeqLocId(feature.location), sequence->id);
-}
-
-uint8_t processing_of(const SeqFeat* protein_feature) {
-  return record_of<ProtRef>(protein_feature->data)->processed;
-}
-
 SeqEntry* surroundings(Bioseq* sequence) {
   number_items(sequence);
   return GetBestTopParentForData(sequence->index.entity_id, sequence);
-}
-
-// Of features of equal length the first wins, or in records the one that was processed least.
-const SeqFeat* longest_protein_feature(Bioseq* protein, TitleRules rules) {
-  const SeqFeat* longest = nullptr;
-  int32_t longest_length = -1;
-  auto consider = [&](const SeqFeat& feature) {
-    if (feature.data.choice != SEQFEAT_PROT || !lies_on(feature, protein)) return;
-    const int32_t length = SeqLocLen(feature.location);
-    const bool less_processed = rules == TitleRules::record && longest &&
-                                length == longest_length &&
-                                processing_of(&feature) < processing_of(longest);
-    if (length <= longest_length && !less_processed) return;
-    longest = &feature;
-    longest_length = length;
-  };
-  each_feature(protein->annot, consider);
-  if (!longest) each_feature_in(surroundings(protein), consider);
-  return longest;
 }
 
 const GeneRef* gene_reference(const SeqFeat* feature) {
@@ -65,26 +37,12 @@ const GeneRef* gene_reference(const SeqFeat* feature) {
   return gene;
 }
 
-// The gene that holds the location most closely; the first wins ties.
-const SeqFeat* closest_gene(SeqEntry* entry, const SeqLoc* location) {
-  const SeqFeat* closest = nullptr;
-  int32_t smallest = INT32_MAX;
-  each_feature_in(entry, [&](const SeqFeat& feature) {
-    if (feature.data.choice != SEQFEAT_GENE) return;
-    const int32_t difference = SeqLocAinB(location, feature.location);
-    if (difference < 0 || difference >= smallest) return;
-    closest = &feature;
-    smallest = difference;
-  });
-  return closest;
-}
-
 // The gene that codes for a protein: named by its coding region, else lying around it.
 const GeneRef* coding_gene(Bioseq* protein) {
   const SeqFeat* coding = coding_region_of(protein);
   if (!coding) return nullptr;
   if (const GeneRef* named = gene_reference(coding)) return named;
-  const SeqFeat* around = closest_gene(surroundings(protein), coding->location);
+  const SeqFeat* around = SeqMgrGetOverlappingGene(coding->location, nullptr);
   return around ? record_of<GeneRef>(around->data) : nullptr;
 }
 
@@ -119,14 +77,14 @@ std::string scientific_name(const BioSource* source) {
   return source && source->org ? or_empty(source->org->taxname) : "";
 }
 
-std::string gene_of(Bioseq* sequence, const SeqFeat* coding, TitleRules rules) {
+std::string gene_of(const SeqFeat* coding, TitleRules rules) {
   const GeneRef* reference = gene_reference(coding);
   if (reference) {
     const std::string locus = Qel_StringHasNoText(reference->locus) ? "" : reference->locus;
     const std::string name = locus.empty() ? first_text(reference->syn) : locus;
     if (!name.empty() || rules == TitleRules::fasta) return name;
   }
-  return label_of(closest_gene(surroundings(sequence), coding->location));
+  return label_of(SeqMgrGetOverlappingGene(coding->location, nullptr));
 }
 
 // The strain, clone or isolate of a source, whichever it has first.
@@ -149,14 +107,22 @@ std::string variety_of(const BioSource* source, const std::string& name, TitleRu
 }  // namespace
 
 const SeqFeat* coding_region_of(Bioseq* protein) {
-  return find_feature_in(surroundings(protein), [&](const SeqFeat& feature) {
-    return feature.data.choice == SEQFEAT_CDREGION && feature.product &&
-           SeqIdIn(SeqLocId(feature.product), protein->id);
-  });
+  index_features_once(protein);
+  return SeqMgrGetCDSgivenProduct(protein, nullptr);
 }
 
-std::string FindProtDefLine(Bioseq* protein, bool all_names, TitleRules rules) {
-  const SeqFeat* feature = longest_protein_feature(protein, rules);
+std::string organism_of(Bioseq* protein, const BioSource* source) {
+  const std::string name = scientific_name(source);
+  if (!NotSpecialTaxName(name)) return name;
+  const SeqFeat* coding = coding_region_of(protein);
+  const SeqFeat* around = coding ? SeqMgrGetOverlappingSource(coding->location, nullptr) : nullptr;
+  const std::string special = around ? scientific_name(record_of<BioSource>(around->data)) : "";
+  return special.empty() ? name : special;
+}
+
+std::string FindProtDefLine(Bioseq* protein, bool all_names) {
+  index_features_once(protein);
+  const SeqFeat* feature = SeqMgrGetBestProteinFeature(protein, nullptr);
   const ProtRef* reference = feature ? record_of<ProtRef>(feature->data) : nullptr;
   std::string text;
   if (reference && reference->name) {
@@ -226,13 +192,13 @@ std::string FindNRDefLine(Bioseq* sequence, const BioSource* source, uint8_t bio
 }
 
 std::string SimpleSegSeqTitle(Bioseq* sequence, const BioSource* source, TitleRules rules) {
-  const SeqFeat* coding = find_feature_in(surroundings(sequence), [&](const SeqFeat& feature) {
-    return feature.data.choice == SEQFEAT_CDREGION && lies_on(feature, sequence);
-  });
+  index_features_once(sequence);
+  FeatureIndexContext context;
+  const SeqFeat* coding = SeqMgrGetNextFeature(sequence, nullptr, SEQFEAT_CDREGION, 0, &context);
   const std::string name = scientific_name(source);
   std::string title = name.empty() ? "Unknown" : name;
   if (coding) {
-    const std::string product = label_of(coding), gene = gene_of(sequence, coding, rules);
+    const std::string product = label_of(coding), gene = gene_of(coding, rules);
     if (!product.empty()) title += " " + product;
     if (!gene.empty()) title += " (" + gene + ")";
     if (!product.empty() || !gene.empty()) {

@@ -1,4 +1,4 @@
-// Titles made from the features of a record.
+// Titles made from the features of a record, which are indexed for it.
 #pragma once
 
 #include <string>
@@ -9,8 +9,11 @@
 namespace quorl {
 
 // What a protein is called: its names, description or activity, or the gene that codes for it.
-std::string FindProtDefLine(Bioseq* protein, bool all_names, TitleRules rules);
+std::string FindProtDefLine(Bioseq* protein, bool all_names);
 const SeqFeat* coding_region_of(Bioseq* protein);  // null when it is not known
+// The organism of the source, but where an ordinary one has a piece of another, and the protein is
+// coded there, that of the piece.
+std::string organism_of(Bioseq* protein, const BioSource* source);
 // "Homo sapiens actin (ACTB), mRNA"; "" unless there is one gene, one coding region and a protein.
 std::string FindNMDefLine(Bioseq* sequence, const BioSource* source);
 // "Homo sapiens X, miscRNA"; "" without a gene.

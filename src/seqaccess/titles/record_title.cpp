@@ -121,7 +121,7 @@ class RecordTitle {
   }
 
   std::string protein_text() const {
-    std::string text = FindProtDefLine(sequence_, all_protein_names_, kRules);
+    std::string text = FindProtDefLine(sequence_, all_protein_names_);
     const SeqFeat* coding = coding_region_of(sequence_);
     const std::string_view exception =
         coding && coding->except && coding->except_text ? coding->except_text : "";
@@ -132,9 +132,9 @@ class RecordTitle {
         text.insert(0, "LOW QUALITY PROTEIN: ");
       }
     }
-    const char* organism = source_ && source_->org ? source_->org->taxname : nullptr;
-    if (!Qel_StringHasNoText(organism) && !contains(text, organism)) {
-      text += std::string(" [") + organism + "]";
+    const std::string organism = organism_of(sequence_, source_);
+    if (!Qel_StringHasNoText(organism.c_str()) && !contains(text, organism)) {
+      text += " [" + organism + "]";
     }
     return text;
   }

@@ -159,9 +159,9 @@ class TitleMaker {
     } else if (kind_.patent) {
       text_ = patent_title(kind_.patent);
     } else if (sequence_->mol == MOL_AA) {
-      text_ = with_prefix(FindProtDefLine(sequence_, options_.all_protein_names, kRules));
-      if (source_ && organism_.empty() && source_->org && source_->org->taxname) {
-        organism_ = source_->org->taxname;
+      text_ = with_prefix(FindProtDefLine(sequence_, options_.all_protein_names));
+      if (source_ && organism_.empty()) {
+        organism_ = organism_of(sequence_, source_);
         organism_found_ = true;
       }
     }

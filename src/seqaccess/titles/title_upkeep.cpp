@@ -1,5 +1,7 @@
 #include "seqaccess/titles/title_upkeep.h"
 
+#include <utility>
+
 #include "objects/database_blocks.h"
 #include "objects/descriptor.h"
 #include "objects/location.h"
@@ -7,6 +9,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
+#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
@@ -87,6 +90,7 @@ bool InstantiateProteinTitles(uint16_t number, const void* pointer) {
     if (sequence.mol != MOL_AA || is_from_protein_database(sequence)) return;
     if (!BioseqGetTitle(&sequence)) add_title(sequence);
   });
+  SeqMgrClearFeatureIndexes(entity.number, nullptr);
   return true;
 }
 
@@ -113,12 +117,16 @@ bool ClearProteinTitlesInNucProts(uint16_t number, const void* pointer) {
 
 void UpdateProteinTitle(Bioseq* protein) {
   if (!protein || protein->mol != MOL_AA || is_from_protein_database(*protein)) return;
-  SeqDescr* title = BioseqGetSeqDescr(protein, DESCR_TITLE, nullptr);
-  if (!title) return;
-  number_items(protein);
-  mark(title);
-  DeleteMarkedObjects(0, OBJ_BIOSEQ, protein);
-  add_title(*protein);
+  SeqDescr** link = &protein->descr;
+  while (*link && (*link)->choice != DESCR_TITLE) link = &(*link)->next;
+  if (!*link) return;
+  // Only the text is made anew: the feature index may know the descriptor.
+  SeqDescr* title = std::exchange(*link, (*link)->next);
+  title->next = nullptr;
+  const std::string text = record_title(protein, false, false);
+  Qel_MemFree(title->data.pointer_value);
+  title->data.pointer_value = Qel_StringSave(text.c_str());
+  ValNodeLink(&protein->descr, title);
 }
 
 bool ClearMardeckKeywords(uint16_t number, const void* pointer) {

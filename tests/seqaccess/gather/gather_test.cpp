@@ -142,6 +142,20 @@ TEST_F(Gathering, AScopeHidesTheRestButCountsIt) {
   EXPECT_EQ(gather(&params), "set1 seq1 seq2 seq3");
 }
 
+// Only the index knows at once which features lie on a sequence, wherever they are kept.
+TEST_F(Gathering, FeaturesOfAWholeSequenceCanComeFromTheIndex) {
+  auto* elsewhere = static_cast<SeqFeat*>(sequences_[2]->annot->data);
+  elsewhere->next = gene(interval("lcl|b", 30, 39));
+  const OwnedLocation whole(whole_location(parse_id("lcl|b").get()));
+  GatherParams params{};
+  params.target = whole.get();
+  params.feats_on_location = params.use_feature_index = true;
+  params.ignore[OBJ_SEQDESC] = params.ignore[OBJ_BIOSEQSET] = true;
+  EXPECT_EQ(gather(&params), "annot1 seq2 annot2 feat2 feat4 annot3");
+  params.use_feature_index = false;
+  EXPECT_EQ(gather(&params), "annot1 seq2 annot2 feat2 annot3 feat4");
+}
+
 TEST_F(Gathering, OneEntryOfARecordCanBeInFocus) {
   GatherParams params;
   EXPECT_EQ(FocusSeqEntry(top_.get(), &params), 1);

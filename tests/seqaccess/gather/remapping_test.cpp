@@ -43,6 +43,20 @@ TEST(LocationOffsets, CountAlongTheReference) {
   EXPECT_EQ(offset(joined, place(52, 53)), "16..17+");
 }
 
+TEST(LocationOffsets, CoverAllPartsOfAReferenceOnTheMinusStrand) {
+  const auto exons = [] {
+    return several(SEQLOC_MIX, interval("lcl|a", 48, 61, STRAND_MINUS),
+                   interval("lcl|a", 8, 33, STRAND_MINUS));
+  };
+  EXPECT_EQ(offset(exons(), place(28, 55)), "6..19-");
+  EXPECT_EQ(offset(exons(), place(0, 99)), "<0..>39-");
+  EXPECT_EQ(offset(exons(), place(40, 55)), "<6..13-");
+  const OwnedLocation mapped(
+      SeqLocReMap(parse_id("lcl|new").get(), exons().get(), place(28, 55).get(), 0, true));
+  EXPECT_EQ(SeqLocStart(mapped.get()), 6);
+  EXPECT_EQ(SeqLocStop(mapped.get()), 19);
+}
+
 TEST(LocationOffsets, SeveralPartsCountAsOneStretchUnlessTheyRunOverTheOrigin) {
   const OwnedLocation reference = place(100, 199);
   const OwnedLocation parts =

@@ -1,0 +1,34 @@
+// The sequence that a location belongs to, and where it lies there.
+//
+// That is the sequence that the location names, if it is in memory. For the part of a segmented
+// sequence it is the whole, and so it is for a location on several parts.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// The location's sequence, else the first loaded one that a part of it names; null for none.
+Bioseq* BioseqFindFromSeqLoc(const SeqLoc* location);
+// `hint` is tried before all others, and may be null.
+Bioseq* FindAppropriateBioseq(const SeqLoc* location, Bioseq* hint);
+Bioseq* FindFirstLocalBioseq(const SeqLoc* location);
+bool IsNonGappedLiteral(const Bioseq* sequence);  // a delta sequence with all its residues in it
+
+// Offsets on the sequence; -1 where there is none. On a circular sequence left > right means that
+// the location crosses the origin.
+void GetLeftAndRightOffsetsInNearBioseq(const SeqLoc* location, Bioseq* sequence, int32_t* left,
+                                        int32_t* right);
+int32_t GetOffsetInNearBioseq(const SeqLoc* location, Bioseq* sequence, uint8_t end);
+
+struct IntervalFaults {
+  bool bad_order;     // an interval runs against its strand
+  bool mixed_strand;  // neighbours lie on different strands
+};
+// Of a feature's intervals. Some kinds of feature may have them in any order. Strands alone are
+// looked at with `ignore_order`.
+IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool ignore_order);
+
+}  // namespace quorl

@@ -1,0 +1,227 @@
+#include "seqaccess/features/record_features.h"
+
+#include <algorithm>
+#include <string>
+#include <tuple>
+#include <utility>
+
+#include "objects/entry.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/features/feature_label.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/registry.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/text/text.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/locations/location_text.h"
+#include "seqaccess/locations/merge.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+std::string short_label(const SeqFeat* feature) {
+  char label[80] = "";
+  FeatDefLabel(feature, label, sizeof label, 1);
+  return label;
+}
+
+std::string printed(const SeqLoc* location) {
+  const std::string text = location_text(location);
+  return text.empty() ? "?" : text;
+}
+
+// The label under which a feature is found. An RNA is found by its name alone.
+std::string index_label(const SeqFeat* feature) {
+  char label[128] = "";
+  FeatDefLabel(feature, label, sizeof label, 1);
+  if (feature->data.choice != SEQFEAT_RNA) return label;
+  const char* prefix = Qel_StringStr(label, "RNA-");
+  return prefix ? prefix + 4 : label;
+}
+
+const ProtRef* protein_of(const SeqFeat* feature) {
+  return feature->data.choice == SEQFEAT_PROT ? record_of<ProtRef>(feature->data) : nullptr;
+}
+
+// How many residues of its sequence a feature leaves out; -1 when it lies elsewhere.
+int32_t uncovered(const SeqFeat* feature, const Bioseq* sequence) {
+  const SeqId* id = SeqLocId(feature->location);
+  for (SeqId& own : each(sequence->id)) {
+    if (!id || SeqIdComp(&own, id) != SEQID_COMP_SAME) continue;
+    SeqLoc whole{};
+    whole.choice = SEQLOC_WHOLE;
+    whole.data.pointer_value = &own;
+    return SeqLocAinB(feature->location, &whole);
+  }
+  return -1;
+}
+
+// The protein's name is given by the feature that covers it best; of equal ones by the least
+// processed.
+struct BestProtein {
+  SeqFeat* feature = nullptr;
+  int32_t score = INT32_MAX;
+  uint8_t processed = UINT8_MAX;
+
+  void consider(SeqFeat* candidate, const Bioseq* sequence) {
+    const ProtRef* protein = protein_of(candidate);
+    const int32_t left_out = protein ? uncovered(candidate, sequence) : -1;
+    if (left_out < 0) return;
+    if (std::pair(left_out, protein->processed) >= std::pair(score, processed)) return;
+    feature = candidate;
+    score = left_out;
+    processed = protein->processed;
+  }
+};
+
+bool is_in_gene_product_set(const Bioseq* sequence) {
+  const ObjMgrData* record = SeqMgrGetOmdpForPointer(sequence);
+  while (record && record->parentptr) {
+    record = SeqMgrGetOmdpForPointer(record->parentptr);
+    if (record && record->datatype == OBJ_BIOSEQSET &&
+        static_cast<BioseqSet*>(record->dataptr)->class_ == SETCLASS_GEN_PROD_SET) {
+      return true;
+    }
+  }
+  return false;
+}
+
+// These are often asked for by place, also near the end of a circular sequence.
+bool is_found_on_both_sides(const SeqFeat* feature, uint8_t subtype) {
+  return feature->data.choice == SEQFEAT_GENE || feature->data.choice == SEQFEAT_PUB ||
+         feature->data.choice == SEQFEAT_BIOSRC || subtype == FEATDEF_OPERON;
+}
+
+}  // namespace
+
+struct FeatureRecorder::Placed {
+  SeqFeat* feature;
+  SeqAnnot* annot;
+  uint32_t item_id;
+  uint8_t subtype;
+  BioseqIndexBlock* block = nullptr;
+  bool far_location = false;
+  IntervalFaults faults = {};
+};
+
+FeatureRecorder::FeatureRecorder(uint16_t entity, const SeqEntry* top, bool flip)
+    : entity_(entity),
+      flip_(flip),
+      is_one_protein_(top && top->choice == ENTRY_SEQ && record_of<Bioseq>(top)->mol == MOL_AA) {}
+
+void FeatureRecorder::warn(const char* problem, const SeqFeat* feature, uint32_t item_id) const {
+  const SeqId* best = expected_ ? SeqIdFindBest(expected_->id, 0) : nullptr;
+  char record[41] = "";
+  if (best) SeqIdWrite(best, record, SEQID_TEXT_FASTA_LONG, sizeof record);
+  post_error({"zorvapi", int16_t(entity_), int16_t(item_id), OBJ_SEQFEAT, "seqmgr"}, SEV_WARNING, 0,
+             0, "SeqMgr indexing feature %s problem - Feature: %s - Location [%s] - Record [%s]",
+             problem, short_label(feature).c_str(), printed(feature->location).c_str(), record);
+}
+
+void FeatureRecorder::note_product(SeqFeat* feature, uint32_t item_id) {
+  Bioseq* product = BioseqFind(SeqLocId(feature->product));
+  BioseqIndexBlock* block =
+      product ? make_index_block(SeqMgrGetOmdpForBioseq(product), entity_) : nullptr;
+  if (!block) return;
+  if (block->product_of && block->product_of != feature && !is_in_gene_product_set(product)) {
+    post_error({"zorvapi", int16_t(entity_), int16_t(item_id), OBJ_SEQFEAT, "seqmgr"}, SEV_WARNING,
+               0, 0,
+               "SeqMgr indexing cds or rna progenitor already set - Feature: %s - Location [%s] - "
+               "Product [%s]",
+               short_label(feature).c_str(), printed(feature->location).c_str(),
+               printed(feature->product).c_str());
+  }
+  block->product_of = feature;
+  block->product_features.push_back(feature);
+  if (feature->data.choice != SEQFEAT_CDREGION || block->best_protein) return;
+  // The label of the coding region needs the protein's name now.
+  BestProtein best;
+  each_feature(product->annot, [&](SeqFeat& candidate) { best.consider(&candidate, product); });
+  block->best_protein = best.feature;
+}
+
+void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id, uint8_t subtype) {
+  const uint8_t type = feature->data.choice;
+  const bool has_product =
+      feature->product && (type == SEQFEAT_CDREGION || type == SEQFEAT_PROT || type == SEQFEAT_RNA);
+  if (has_product) note_product(feature, item_id);
+
+  const SeqLoc* location = feature->location;
+  Placed placed{feature, annot, item_id, subtype};
+  Bioseq* sequence = FindAppropriateBioseq(location, expected_);
+  if (!sequence) {
+    sequence = FindFirstLocalBioseq(location);
+    placed.far_location = sequence != nullptr;
+  }
+  bool ignore = false;
+  if (!sequence) {
+    warn("location", feature, item_id);
+    if (type != SEQFEAT_CDREGION || !has_product || !is_one_protein_) return;
+    // A protein on its own still tells what it comes from.
+    location = feature->product;
+    sequence = FindAppropriateBioseq(location, expected_);
+    ignore = true;
+  }
+  placed.block = make_index_block(SeqMgrGetOmdpForBioseq(sequence), entity_);
+  if (!placed.block) return;
+  expected_ = sequence;
+
+  int32_t left, right;
+  GetLeftAndRightOffsetsInNearBioseq(location, sequence, &left, &right);
+  if (left == -1 || right == -1) return warn("mapping", feature, item_id);
+
+  if (type == SEQFEAT_PROT) {
+    BestProtein best{placed.block->best_protein, placed.block->best_protein_score,
+                     placed.block->best_protein_processed};
+    best.consider(feature, sequence);
+    placed.block->best_protein = best.feature;
+    placed.block->best_protein_score = best.score;
+    placed.block->best_protein_processed = best.processed;
+  }
+  const bool circular = sequence->topology == TOPOLOGY_CIRCULAR;
+  if (left > right && circular) left -= sequence->length;
+  if (left > right) std::swap(left, right);
+  placed.faults = CheckForTransSplice(feature, false);
+  store(placed, left, right, ignore);
+  if (left < 0 && circular && is_found_on_both_sides(feature, subtype)) {
+    store(placed, left + sequence->length, right + sequence->length, true);
+  }
+}
+
+void FeatureRecorder::store(const Placed& placed, int32_t left, int32_t right, bool ignore) {
+  Bioseq* sequence = placed.block->bioseq;
+  const int32_t last = sequence->length - 1;
+  if (flip_) std::tie(left, right) = std::pair(last - right, last - left);
+  IndexedFeature& item = *placed.block->features.emplace_back(std::make_unique<IndexedFeature>());
+  item.feature = placed.feature;
+  item.annot = placed.annot;
+  item.bioseq = sequence;
+  item.label = index_label(placed.feature);
+  item.left = left;
+  item.right = right;
+  item.far_location = placed.far_location;
+  item.bad_order = placed.faults.bad_order;
+  item.mixed_strand = placed.faults.mixed_strand;
+  item.feature_type = FindFeatFromFeatDefType(placed.subtype);
+  item.subtype = placed.subtype;
+  item.item_id = placed.item_id;
+  item.ignore = ignore;
+  CheckSeqLocForPartial(placed.feature->location, &item.partial_left, &item.partial_right);
+  auto parts = merged_parts(sequence, placed.feature->location, nullptr, {});
+  if (flip_) {
+    for (PlacedPart& part : parts) {
+      std::tie(part.from, part.to) = std::pair(last - part.to, last - part.from);
+    }
+  }
+  item.strand = strand_of(parts);
+  item.intervals = start_stop_pairs(parts);
+}
+
+}  // namespace quorl

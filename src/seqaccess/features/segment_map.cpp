@@ -1,0 +1,101 @@
+// Segmented sequences and their parts (objmgr/features/index.h).
+#include <algorithm>
+#include <string_view>
+
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "seqaccess/features/index_block.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// The segments that are taken from the sequence of an identifier, in their order.
+auto segments_from(const BioseqIndexBlock& segmented, const SeqId* id) {
+  return std::ranges::equal_range(
+      segmented.segments_by_id, std::string_view(reversed_id_key(id)), {},
+      [](const IndexedSegment* segment) { return std::string_view(segment->id_key); });
+}
+
+// The first segment that is taken from one of the sequences and passes the test, or null.
+template <class Test>
+const IndexedSegment* find_segment(const BioseqIndexBlock& segmented, const SeqId* ids, Test test) {
+  for (const SeqId& id : each(ids)) {
+    const auto segments = segments_from(segmented, &id);
+    const auto found = std::ranges::find_if(
+        segments, [&](const IndexedSegment* segment) { return test(*segment); });
+    if (found != segments.end()) return *found;
+  }
+  return nullptr;
+}
+
+// The stretch of an interval that a segment covers.
+struct Piece {
+  int32_t from, to;
+  bool left_cut, right_cut;
+};
+
+// On minus, the left end is the biological stop.
+void note_cuts(const Piece& piece, bool minus, bool* partial_left, bool* partial_right) {
+  if (minus ? piece.right_cut : piece.left_cut) *partial_left = true;
+  if (minus ? piece.left_cut : piece.right_cut) *partial_right = true;
+}
+
+}  // namespace
+
+Bioseq* SeqMgrGetParentOfPart(Bioseq* part, SegmentIndexContext* context) {
+  clear_context(context);
+  const BioseqIndexBlock* block = index_block(part);
+  Bioseq* parent = block ? block->segmented_parent : nullptr;
+  const BioseqIndexBlock* whole = context ? index_block(parent) : nullptr;
+  if (!whole) return parent;
+  const IndexedSegment* segment =
+      find_segment(*whole, part->id, [](const IndexedSegment&) { return true; });
+  if (segment) *context = context_of(*segment, *whole);
+  return parent;
+}
+
+int32_t SeqMgrMapPartToSegmentedBioseq(Bioseq* segmented, int32_t position, const Bioseq* part,
+                                       const SeqId* part_ids) {
+  const BioseqIndexBlock* block = index_block(segmented);
+  if (!block) return -1;
+  const IndexedSegment* segment =
+      find_segment(*block, part ? part->id : part_ids, [=](const IndexedSegment& candidate) {
+        return candidate.from <= position && position <= candidate.to;
+      });
+  if (!segment) return -1;
+  return segment->offset +
+         (segment->strand == STRAND_MINUS ? segment->to - position : position - segment->from);
+}
+
+SeqLoc* TrimLocInSegment(Bioseq* segmented, const SeqLoc* location, bool* partial_left,
+                         bool* partial_right) {
+  const BioseqIndexBlock* block = index_block(segmented);
+  if (!block) return nullptr;
+  bool left = partial_left && *partial_left, right = partial_right && *partial_right;
+  SeqLoc* trimmed = nullptr;
+  for (const SeqLoc& part : parts_of(location)) {
+    if (part.choice != SEQLOC_INT) continue;
+    const auto* interval = record_of<SeqInt>(&part);
+    const Bioseq* sequence = BioseqFind(interval->id);
+    const bool minus = is_minus(interval->strand);
+    for (const SeqId& id : each(sequence ? sequence->id : nullptr)) {
+      for (const IndexedSegment* segment : segments_from(*block, &id)) {
+        const Piece piece{std::max(interval->from, segment->from),
+                          std::min(interval->to, segment->to),
+                          interval->from<segment->from, interval->to> segment->to};
+        if (piece.from > piece.to) continue;
+        note_cuts(piece, minus, &left, &right);
+        trimmed = AddIntervalToLocation(trimmed, interval->id, minus ? piece.to : piece.from,
+                                        minus ? piece.from : piece.to, false, false);
+      }
+    }
+  }
+  if (partial_left) *partial_left = left;
+  if (partial_right) *partial_right = right;
+  return trimmed;
+}
+
+}  // namespace quorl

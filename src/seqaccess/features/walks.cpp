@@ -1,0 +1,306 @@
+// Walks over what the feature index has of a sequence or entity (objmgr/features/index.h).
+#include <algorithm>
+#include <functional>
+#include <limits>
+#include <utility>
+
+#include "objects/entry.h"
+#include "objects/features/feature.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
+#include "objmgr/registry.h"
+#include "seqaccess/features/index_block.h"
+#include "seqaccess/features/orders.h"
+#include "seqaccess/features/overlap_links.h"
+#include "seqaccess/locations/offsets.h"
+
+namespace quorl {
+
+namespace {
+
+// The index that a walk goes through; its context remembers it from the first call on.
+template <class Context>
+const BioseqIndexBlock* begin_or_go_on(Bioseq* sequence, bool begin, Context* context) {
+  if (!context) return nullptr;
+  if (!begin) return index_block(context->data_record);
+  const BioseqIndexBlock* block = index_block(sequence);
+  *context = {};
+  if (block) context->data_record = block->data_record;
+  return block;
+}
+
+// items_of(block) chooses the order.
+template <class ItemsOf>
+SeqFeat* next_in(ItemsOf items_of, Bioseq* sequence, const SeqFeat* previous, uint8_t type,
+                 uint8_t subtype, FeatureIndexContext* context) {
+  const BioseqIndexBlock* block = begin_or_go_on(sequence, !previous, context);
+  if (!block) return nullptr;
+  const IndexedFeatures& items = items_of(*block);
+  for (size_t place = size_t(context->position); place < items.size(); ++place) {
+    const IndexedFeature& item = *items[place];
+    if (matches(item, type, subtype)) return hand_out(item, *block, int32_t(place) + 1, context);
+  }
+  return nullptr;
+}
+
+bool lets_pass(const bool* filter, uint8_t value) { return !filter || filter[value]; }
+
+struct FeatureFilter {
+  const bool *types, *subtypes;
+  bool passes(const IndexedFeature& item) const {
+    return item.feature && !item.ignore && lets_pass(types, item.feature->data.choice) &&
+           lets_pass(subtypes, item.subtype);
+  }
+};
+
+struct Range {
+  int32_t left = std::numeric_limits<int32_t>::min();
+  int32_t right = std::numeric_limits<int32_t>::max();
+};
+
+Range range_of(const SeqLoc* location, Bioseq* sequence) {
+  Range range;
+  if (!location) return range;
+  const int32_t left = GetOffsetInBioseq(location, sequence, OFFSET_LEFT_END);
+  const int32_t right = GetOffsetInBioseq(location, sequence, OFFSET_RIGHT_END);
+  if (left != -1) range.left = left;
+  if (right != -1) range.right = right;
+  if (range.right < range.left) std::swap(range.left, range.right);
+  return range;
+}
+
+// Hands features to a visitor.
+struct FeatureExplorer {
+  const BioseqIndexBlock& block;
+  FeatureFilter filter;
+  void* user_data;
+  FeatureVisitor visit;
+  int32_t count = 0;
+
+  bool explore(const IndexedFeature& item) {
+    if (!filter.passes(item)) return true;
+    FeatureIndexContext context;
+    hand_out(item, block, item.position + 1, &context, user_data);
+    ++count;
+    return visit(item.feature, &context);
+  }
+};
+
+const SeqDescr* descriptors_of(const ObjMgrData* record) {
+  switch (record->datatype) {
+    case OBJ_BIOSEQ:
+      return static_cast<Bioseq*>(record->dataptr)->descr;
+    case OBJ_BIOSEQSET:
+      return static_cast<BioseqSet*>(record->dataptr)->descr;
+    default:
+      return nullptr;
+  }
+}
+
+// Hands the descriptors of one record to a visitor.
+class DescriptorExplorer {
+ public:
+  DescriptorExplorer(uint16_t entity, void* user_data, DescriptorVisitor visit, const bool* filter)
+      : entity_(entity), user_data_(user_data), visit_(visit), filter_(filter) {}
+
+  // False when the visitor has had enough.
+  bool explore(ObjMgrData* record, uint16_t level, bool with_position) {
+    auto item_id = uint32_t(record->descbase);
+    for (const SeqDescr& descriptor : each(descriptors_of(record))) {
+      ++item_id;
+      if (!lets_pass(filter_, descriptor.choice)) continue;
+      ++count;
+      DescriptorIndexContext context{.entity_id = entity_,
+                                     .item_id = item_id,
+                                     .descriptor = const_cast<SeqDescr*>(&descriptor),
+                                     .entry = static_cast<SeqEntry*>(record->choice),
+                                     .level = level,
+                                     .descriptor_type = descriptor.choice,
+                                     .user_data = user_data_,
+                                     .data_record = record,
+                                     .position = with_position ? count : 0};
+      if (!visit_(context.descriptor, &context)) return false;
+    }
+    return true;
+  }
+  int32_t count = 0;
+
+ private:
+  const uint16_t entity_;
+  void* const user_data_;
+  const DescriptorVisitor visit_;
+  const bool* const filter_;
+};
+
+// A visitor that has had enough of one record still gets the next members of the set around it.
+void explore_entry(const SeqEntry* entry, DescriptorExplorer* explorer) {
+  ObjMgrData* record = SeqMgrGetOmdpForPointer(entry->data.pointer_value);
+  if (!record || !explorer->explore(record, 0, false) || entry->choice != ENTRY_SET) return;
+  for (const SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) {
+    explore_entry(&member, explorer);
+  }
+}
+
+struct BioseqExplorer {
+  void* user_data;
+  BioseqVisitor visit;
+  bool parts;
+  int32_t count = 0;
+
+  bool explore(const SeqEntry* entry, bool nucleotides, bool proteins) {
+    if (!entry->data.pointer_value) return true;
+    if (entry->choice == ENTRY_SET) {
+      const auto* set = record_of<BioseqSet>(entry);
+      const bool holds_parts = set->class_ == SETCLASS_PARTS;
+      if (holds_parts && !parts) return true;
+      return std::ranges::all_of(each(set->seq_set), [&](const SeqEntry& member) {
+        return explore(&member, nucleotides || holds_parts, proteins || holds_parts);
+      });
+    }
+    auto* sequence = record_of<Bioseq>(entry);
+    if (is_nucleotide(sequence->mol) && !nucleotides) return true;
+    if (sequence->mol == MOL_AA && !proteins) return true;
+    const BioseqIndexBlock* block = index_block(sequence);
+    if (!block) return true;
+    BioseqIndexContext context = context_of(*block);
+    context.user_data = user_data;
+    context.position = ++count;
+    return visit(sequence, &context);
+  }
+};
+
+}  // namespace
+
+// ---- One after the other
+
+SeqFeat* SeqMgrGetNextFeature(Bioseq* sequence, const SeqFeat* previous, uint8_t type,
+                              uint8_t subtype, FeatureIndexContext* context) {
+  const auto by_position = [](const BioseqIndexBlock& block) -> const IndexedFeatures& {
+    return block.features_by_position.items;
+  };
+  return next_in(by_position, sequence, previous, type, subtype, context);
+}
+SeqFeat* SeqMgrGetNextFeatureByLabel(Bioseq* sequence, const SeqFeat* previous, uint8_t type,
+                                     uint8_t subtype, FeatureIndexContext* context) {
+  return next_in(std::mem_fn(&BioseqIndexBlock::features_by_label), sequence, previous, type,
+                 subtype, context);
+}
+SeqFeat* SeqMgrGetNextFeatureByID(Bioseq* sequence, const SeqFeat* previous, uint8_t type,
+                                  uint8_t subtype, FeatureIndexContext* context) {
+  return next_in(std::mem_fn(&BioseqIndexBlock::features_by_item), sequence, previous, type,
+                 subtype, context);
+}
+SeqFeat* SeqMgrGetNextGeneByLocusTag(Bioseq* sequence, const SeqFeat* previous,
+                                     FeatureIndexContext* context) {
+  return next_in(std::mem_fn(&BioseqIndexBlock::genes_by_locus_tag), sequence, previous,
+                 SEQFEAT_GENE, 0, context);
+}
+
+AnnotDesc* SeqMgrGetNextAnnotDesc(Bioseq* sequence, const AnnotDesc* previous, uint8_t kind,
+                                  AnnotDescIndexContext* context) {
+  const BioseqIndexBlock* block = begin_or_go_on(sequence, !previous, context);
+  if (!block) return nullptr;
+  const std::vector<AnnotDesc*>& items = block->annot_descs_by_item;
+  for (size_t place = size_t(context->position); place < items.size(); ++place) {
+    AnnotDesc* descriptor = items[place];
+    if (kind != 0 && kind != descriptor->choice) continue;
+    *context = {.entity_id = block->entity_id,
+                .item_id = index_of(descriptor)->item_id,
+                .annot_desc = descriptor,
+                .annot_desc_type = descriptor->choice,
+                .user_data = nullptr,
+                .data_record = block->data_record,
+                .position = int32_t(place) + 1};
+    return descriptor;
+  }
+  return nullptr;
+}
+
+// ---- All of them
+
+int32_t SeqMgrExploreBioseqs(uint16_t entity, const void* data, void* user_data,
+                             BioseqVisitor visit, bool nucleotides, bool proteins, bool parts) {
+  if (entity == 0) entity = ObjMgrGetEntityIDForPointer(data);
+  const SeqEntry* top = GetTopSeqEntryForEntityID(entity);
+  if (!top || !visit) return 0;
+  BioseqExplorer explorer{user_data, visit, parts};
+  explorer.explore(top, nucleotides, proteins);
+  return explorer.count;
+}
+
+int32_t SeqMgrExploreSegments(Bioseq* sequence, void* user_data, SegmentVisitor visit) {
+  const BioseqIndexBlock* block = index_block(sequence);
+  if (!block || !visit) return 0;
+  int32_t count = 0;
+  for (const IndexedSegment& segment : block->segments) {
+    SegmentIndexContext context = context_of(segment, *block);
+    context.user_data = user_data;
+    ++count;
+    if (!visit(segment.location.get(), &context)) break;
+  }
+  return count;
+}
+
+int32_t SeqMgrExploreDescriptors(Bioseq* sequence, void* user_data, DescriptorVisitor visit,
+                                 const bool* filter) {
+  const BioseqIndexBlock* block = index_block(sequence);
+  if (!block || !visit) return 0;
+  DescriptorExplorer explorer(block->entity_id, user_data, visit, filter);
+  uint16_t level = 0;
+  ObjMgrData* record = block->data_record;
+  while (record && explorer.explore(record, level++, true)) {
+    record = record->parentptr ? SeqMgrGetOmdpForPointer(record->parentptr) : nullptr;
+  }
+  return explorer.count;
+}
+
+int32_t SeqMgrExploreFeatures(Bioseq* sequence, void* user_data, FeatureVisitor visit,
+                              const SeqLoc* location, const bool* types, const bool* subtypes) {
+  const BioseqIndexBlock* block = index_block(sequence);
+  if (!block || !visit) return 0;
+  const Range range = range_of(location, sequence);
+  const FeatureSelection& features = block->features_by_position;
+  FeatureExplorer explorer{*block, {types, subtypes}, user_data, visit};
+  visit_touching(features, 0, range.left, range.right,
+                 [&](int32_t place) { return explorer.explore(*features.items[place]); });
+  return explorer.count;
+}
+
+int32_t SeqMgrExploreFeaturesRev(Bioseq* sequence, void* user_data, FeatureVisitor visit,
+                                 const SeqLoc* location, const bool* types, const bool* subtypes) {
+  BioseqIndexBlock* block = index_block(sequence);
+  if (!block || !visit) return 0;
+  std::call_once(block->reverse_order, [block] {
+    block->features_by_reverse = in_reverse_order(block->features_by_item);
+  });
+  const Range range = range_of(location, sequence);
+  FeatureExplorer explorer{*block, {types, subtypes}, user_data, visit};
+  for (const IndexedFeature* item : block->features_by_reverse) {
+    if (item->right < range.left) break;
+    if (item->left <= range.right && !explorer.explore(*item)) break;
+  }
+  return explorer.count;
+}
+
+int32_t SeqMgrVisitDescriptors(uint16_t entity, void* user_data, DescriptorVisitor visit,
+                               const bool* filter) {
+  const SeqEntry* top = GetTopSeqEntryForEntityID(entity);
+  if (!top || !visit) return 0;
+  DescriptorExplorer explorer(entity, user_data, visit, filter);
+  explore_entry(top, &explorer);
+  return explorer.count;
+}
+
+int32_t SeqMgrVisitFeatures(uint16_t entity, void* user_data, FeatureVisitor visit,
+                            const bool* types, const bool* subtypes) {
+  const BioseqIndexBlock* block = entity_block(entity);
+  if (!block || !visit) return 0;
+  FeatureExplorer explorer{*block, {types, subtypes}, user_data, visit};
+  for (const IndexedFeature* item : block->features_by_item) {
+    if (!explorer.explore(*item)) break;
+  }
+  return explorer.count;
+}
+
+}  // namespace quorl

@@ -1,0 +1,168 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <utility>
+
+#include "objects/residue_data.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/locations/location_text.h"
+#include "tests/seqaccess/features/annotated_record.h"
+
+namespace quorl {
+namespace {
+
+void make_segmented(Bioseq* sequence, SeqLoc* segments, int32_t length) {
+  sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
+  sequence->repr = REPR_SEG;
+  sequence->seq_ext_type = SEQEXT_SEG;
+  sequence->seq_ext = std::exchange(segments->data.pointer_value, nullptr);
+  sequence->length = length;
+  SeqLocFree(segments);
+}
+
+// "whole" is built of a, 10 bases that nobody knows, and the other strand of b; a and b are its
+// parts.
+class SegmentedSet : public testing::Test {
+ protected:
+  void SetUp() override {
+    SeqEntryLoad();
+    parts_ = BioseqSetNew();
+    parts_->class_ = SETCLASS_PARTS;
+    SeqEntry* parts = SeqEntryNew();
+    parts->choice = ENTRY_SET;
+    parts->data.pointer_value = parts_;
+    SeqMgrSeqEntry(OBJ_BIOSEQSET, parts_, parts);
+    record_.set()->seq_set->next = parts;
+    ObjMgrConnect(OBJ_BIOSEQSET, parts_, OBJ_BIOSEQSET, record_.set());
+    SeqEntry* a = make_sequence("lcl|a", std::string(100, 'A')).release();
+    a->next = make_sequence("lcl|b", std::string(50, 'C')).release();
+    parts_->seq_set = a;
+    for (SeqEntry& member : each(a)) {
+      ObjMgrConnect(OBJ_BIOSEQ, member.data.pointer_value, OBJ_BIOSEQSET, parts_);
+    }
+    a_ = record_of<Bioseq>(a);
+    b_ = record_of<Bioseq>(a->next);
+    make_segmented(record_.dna,
+                   joined(interval("lcl|a", 0, 99), interval("lcl|unknown", 0, 9),
+                          interval("lcl|b", 0, 49, STRAND_MINUS)),
+                   160);
+  }
+
+  AnnotatedRecord record_{10, false, SETCLASS_SEGSET};
+  BioseqSet* parts_;
+  Bioseq *a_, *b_;
+};
+
+TEST_F(SegmentedSet, FeaturesOfPartsLieOnTheWhole) {
+  SeqFeat* gene = AnnotatedRecord::add(b_, SEQFEAT_GENE, GeneRefNew(), interval("lcl|b", 5, 9));
+  SeqFeat* spanning = AnnotatedRecord::add(
+      a_, SEQFEAT_GENE, GeneRefNew(),
+      joined(interval("lcl|a", 90, 99), interval("lcl|b", 40, 49, STRAND_MINUS)));
+  record_.index();
+  Bioseq* whole = record_.dna;
+  FeatureIndexContext context;
+  EXPECT_EQ(SeqMgrGetNextFeature(whole, nullptr, 0, 0, &context), spanning);
+  EXPECT_EQ(context.left, 90);
+  EXPECT_EQ(context.right, 119);
+  EXPECT_EQ(context.strand, STRAND_PLUS);
+  EXPECT_EQ(SeqMgrGetNextFeature(whole, spanning, 0, 0, &context), gene);
+  EXPECT_EQ(context.left, 150);
+  EXPECT_EQ(context.intervals[0], 154);
+  EXPECT_EQ(context.strand, STRAND_MINUS);
+
+  const OwnedLocation within(interval("lcl|b", 6, 7));
+  EXPECT_EQ(SeqMgrGetOverlappingGene(within.get(), nullptr), gene);
+  EXPECT_EQ(BioseqFindFromSeqLoc(within.get()), whole);
+}
+
+TEST_F(SegmentedSet, PositionsAreMappedBetweenPartsAndTheWhole) {
+  record_.index();
+  Bioseq* whole = record_.dna;
+  SegmentIndexContext context;
+  EXPECT_EQ(SeqMgrGetParentOfPart(b_, &context), whole);
+  EXPECT_EQ(context.offset, 110);
+  EXPECT_EQ(context.position, 3);
+  EXPECT_EQ(SeqMgrGetParentOfPart(whole, &context), nullptr);
+  EXPECT_EQ(SeqMgrMapPartToSegmentedBioseq(whole, 99, a_, nullptr), 99);
+  EXPECT_EQ(SeqMgrMapPartToSegmentedBioseq(whole, 0, nullptr, b_->id), 159);
+  EXPECT_EQ(SeqMgrMapPartToSegmentedBioseq(whole, 50, b_, nullptr), -1);
+
+  int32_t length = 0;
+  EXPECT_EQ(SeqMgrExploreSegments(whole, &length,
+                                  [](const SeqLoc* segment, SegmentIndexContext* found) {
+                                    *static_cast<int32_t*>(found->user_data) += SeqLocLen(segment);
+                                    return true;
+                                  }),
+            3);
+  EXPECT_EQ(length, 160);
+}
+
+TEST(Segments, ClipALocationOnTheirParts) {
+  const OwnedEntry part = make_sequence("lcl|part", std::string(100, 'A'));
+  const AnnotatedRecord record(10);
+  make_segmented(record.dna, joined(interval("lcl|part", 0, 49), interval("lcl|part", 50, 99)),
+                 100);
+  record.index();
+  struct Case {
+    int32_t from, to;
+    uint8_t strand;
+    const char* trimmed;
+    bool left, right;
+  };
+  const Case cases[] = {
+      {30, 70, STRAND_PLUS, "(lcl|part:31-50, 51-71)", true, true},
+      {60, 70, STRAND_PLUS, "lcl|part:61-71", false, false},
+      {60, 120, STRAND_PLUS, "lcl|part:61-100", false, true},
+      {60, 120, STRAND_MINUS, "lcl|part:c100-61", true, false},
+  };
+  for (const Case& test : cases) {
+    const OwnedLocation location(interval("lcl|part", test.from, test.to, test.strand));
+    bool left = false, right = false;
+    const OwnedLocation trimmed(TrimLocInSegment(record.dna, location.get(), &left, &right));
+    const Owned<char> text(SeqLocPrint(trimmed.get()));
+    EXPECT_STREQ(text.get(), test.trimmed);
+    EXPECT_EQ(left, test.left) << test.trimmed;
+    EXPECT_EQ(right, test.right) << test.trimmed;
+  }
+}
+
+// A delta sequence has its own residues under names that no other sequence has.
+TEST(Segments, OfADeltaSequenceCountItsLiterals) {
+  const AnnotatedRecord record(10);
+  Bioseq* delta = record.dna;
+  delta->seq_data = Qel_BSFree(static_cast<ByteStore*>(delta->seq_data));
+  delta->repr = REPR_DELTA;
+  delta->seq_ext_type = SEQEXT_DELTA;
+  ListBuilder<ValNodeFree> pieces;
+  for (const int32_t length : {4, 0, 6}) {
+    auto* literal = SeqLitNew();
+    literal->length = length;
+    pieces.add(DELTA_LITERAL, literal);
+  }
+  delta->seq_ext = pieces.release();
+  record.index();
+  std::string text;
+  SeqMgrExploreSegments(delta, &text, [](const SeqLoc* segment, SegmentIndexContext* context) {
+    const Owned<char> printed(SeqLocPrint(segment));
+    *static_cast<std::string*>(context->user_data) +=
+        std::string(printed.get()) + " at " + std::to_string(context->offset) + "\n";
+    return true;
+  });
+  EXPECT_EQ(text, "gnl|SeqLit|1:1-4 at 0\ngnl|SeqLit|3:1-6 at 4\n");
+}
+
+TEST(Segments, OfRecordsThatAreBuiltOfEachOtherEnd) {
+  AnnotatedRecord record(10);
+  Bioseq* other = record.add_sequence("lcl|other", 10, true);
+  const auto twice_and_itself = [](const char* id, const char* self) {
+    return joined(interval(id, 0, 9), interval(id, 5, 9), interval(self, 0, 9));
+  };
+  make_segmented(record.dna, twice_and_itself("lcl|other", "lcl|dna"), 25);
+  make_segmented(other, twice_and_itself("lcl|dna", "lcl|other"), 25);
+  record.gene(interval("lcl|other", 1, 3), "a");
+  record.gene(joined(on_dna(1, 3), interval("lcl|other", 1, 3)), "b");
+  EXPECT_NE(record.index(), 0);
+}
+
+}  // namespace
+}  // namespace quorl
