@@ -209,12 +209,14 @@ bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const Alias
   }
 
   const std::string path = volume_file_name(base, is_protein, volume_file::kAlias);
-  std::ofstream out(path, std::ios::binary);
+  const std::string unfinished = path + kUnfinished;
+  std::ofstream out(unfinished, std::ios::binary);
   if (!out) return false;
   out << text;
   out.close();
-  if (!out) Qel_FileRemove(path.c_str());  // half a list is worse than none
-  return out.good();
+  if (out && Qel_FileRename(unfinished.c_str(), path.c_str())) return true;
+  Qel_FileRemove(unfinished.c_str());
+  return false;
 }
 
 std::string SDX_ConstructMultivolumeDBList(const std::string& base, int volumes) {

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <mutex>
+#include <set>
 #include <utility>
 
 #include "objects/definition_line.h"
@@ -33,6 +35,16 @@ using Volumes = std::vector<OwnedReadDB>;
 [[noreturn]] void refuse(const std::string& path) {
   post_error("readdb", SEV_WARNING, 0, 0, "Unable to open %s", path.c_str());
   throw OpenFailure();
+}
+
+// Of several databases the user gets those that are there. Programs open a list more than once, but
+// what is missing is told once.
+void warn_of_missing(const std::string& name) {
+  static std::mutex lock;
+  static std::set<std::string> told;
+  const std::lock_guard guard(lock);
+  if (!told.insert(name).second) return;
+  post_error("readdb", SEV_WARNING, 0, 0, "Unable to open %s", name.c_str());
 }
 
 MFILE open_part(const std::string& path, uint32_t needed_size) {
@@ -129,7 +141,11 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
                          });
     if (is_open) continue;
     OwnedReadDB found = open_name(name, molecule);
-    if (!found) missing.push_back(name);
+    if (!found) {
+      // What an alias file lists is one database, which would be searched in part.
+      if (!open_aliases_.empty()) refuse(name);
+      missing.push_back(name);
+    }
     bool first = true;
     for (OwnedReadDB& volume : unchain(std::move(found))) {
       if (kx_list) volume->kx_list = kx_list;
@@ -146,12 +162,8 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
       first = false;
     }
   }
-  // When nothing is found the caller says so; a part that is missing would go unnoticed.
-  if (!plain.empty() || !masked.empty()) {
-    for (const std::string& name : missing) {
-      post_error("readdb", SEV_WARNING, 0, 0, "Unable to open %s", name.c_str());
-    }
-  }
+  // When nothing is found the caller says so.
+  if (!plain.empty() || !masked.empty()) std::ranges::for_each(missing, warn_of_missing);
   for (OwnedReadDB& volume : masked) {
     const bool searched_whole = std::ranges::any_of(plain, [&volume](const OwnedReadDB& other) {
       return !other->oid_mask && other->full_path == volume->full_path;
@@ -187,7 +199,7 @@ OwnedReadDB Opener::open_at(const std::string& path, const std::string& name, in
   return nullptr;
 }
 
-// Null when there is no alias file, or nothing that it lists is found.
+// Null when there is no alias file, or one that leads back to itself.
 OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
   const auto alias =
       readdb_read_alias_file(volume_file_name(path, is_protein, volume_file::kAlias));

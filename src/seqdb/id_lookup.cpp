@@ -1,4 +1,5 @@
 // From identifiers to OIDs, through the sorted indexes of each volume.
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 
@@ -67,9 +68,36 @@ int32_t find_in_common_index(const ReadDBFILE* reader, int32_t kx, int32_t* star
   return kNotFound;
 }
 
-std::string lower_case(std::string text) {
-  for (char& c : text) c = to_lower(c);
-  return text;
+// Does an identifier of the sequence have the text in this very spelling?
+bool has_spelling(const ReadDBFILE* reader, int32_t oid, const std::string& text) {
+  const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(SDXReadDeflineAsn(reader, oid));
+  for (const QuorlDefLine& line : each(lines.get())) {
+    const std::string ids = seqid_text(line.seqid, SEQID_TEXT_FASTA_LONG);
+    for (size_t at = ids.find(text); at != ids.npos; at = ids.find(text, at + 1)) {
+      const char behind = ids[at + text.size()];  // a version may follow
+      const bool ends = behind == '\0' || behind == '|' || behind == '.';
+      if (ends && (at == 0 || ids[at - 1] == '|')) return true;
+    }
+  }
+  return false;
+}
+
+// Indexes don't tell "gene1" from "GENE1". Whoever asks for one of them gets it if the database has
+// it, and else what was found.
+int32_t prefer_spelling(const ReadDBFILE* reader, int32_t found, const std::string& text) {
+  if (found < 0 || has_spelling(reader, found, text)) return found;
+  for (const ReadDBFILE& volume : each(reader)) {
+    if (!volume.string_index) continue;
+    std::vector<int32_t> places;
+    SISAMFindAllData(volume.string_index.get(), text.c_str(), &places);
+    for (const int32_t place : places) {
+      const int32_t oid = global_oid(volume, place);
+      if (oid >= 0 && is_in_subset(volume, place, 0) && has_spelling(&volume, oid, text)) {
+        return oid;
+      }
+    }
+  }
+  return found;
 }
 
 // The name under which a sparse index has an identifier that is no kx.
@@ -97,12 +125,12 @@ std::string sparse_key(const SeqId* ids) {
 }
 
 std::string full_key(const SeqId* id) {
-  if (!is_text_seqid(id->choice)) return lower_case(seqid_text(id, SEQID_TEXT_FASTA_SHORT));
+  if (!is_text_seqid(id->choice)) return seqid_text(id, SEQID_TEXT_FASTA_SHORT);
   int32_t number;
   char* text = nullptr;
   GetAccessionVersionFromSeqId(id, &number, &text, true);
   const Owned<char> owned(text);
-  return lower_case(text ? text : "");
+  return text ? text : "";
 }
 
 // The place in the volume of the first entry with this key, kNotFound, or an error code.
@@ -126,6 +154,41 @@ bool read_sparse_flag(const ReadDBFILE& volume, bool* is_sparse) {
   post_error("readdb", SEV_WARNING, 0, 0, "Failed to access string index ISAM Error code is %d\n",
              status);
   return false;
+}
+
+// The first sequence with the best of some identifiers, which is no kx.
+int32_t find_best_id(const ReadDBFILE* reader, const SeqId* ids, const std::string& key) {
+  for (const ReadDBFILE& volume : each(reader)) {
+    if (!volume.string_index) continue;
+    bool is_sparse;
+    if (!read_sparse_flag(volume, &is_sparse)) return kNotFound;
+    // A sparse index may have the full key, too. That alone tells versions and chains apart.
+    int32_t place = search_string_index(volume, key);
+    if (place == kNotFound && is_sparse) place = search_string_index(volume, sparse_key(ids));
+    if (place != kNotFound) return place < 0 ? place : global_oid(volume, place);
+  }
+  return kNotFound;
+}
+
+// The first sequence with an accession or another name.
+int32_t find_name(const ReadDBFILE* reader, const std::string& text) {
+  for (const ReadDBFILE& volume : each(reader)) {
+    if (!volume.string_index) continue;
+    bool is_sparse;
+    if (!read_sparse_flag(volume, &is_sparse)) return kNotFound;
+    if (is_sparse) {
+      std::vector<int32_t> oids;
+      return readdb_acc2fastaEx(&volume, text.c_str(), &oids) > 0 ? oids.front() : kNotFound;
+    }
+    // As a Mardeck accession, as a Mardeck name, and as it stands.
+    for (const std::string& key : {"vq|" + text + "|", "vq||" + text, text}) {
+      const int32_t place = search_string_index(volume, key);
+      if (place == kNotFound) continue;
+      if (place < 0) return place;
+      return is_in_subset(volume, place, 0) ? global_oid(volume, place) : kNotFound;
+    }
+  }
+  return kNotFound;
 }
 
 }  // namespace
@@ -156,16 +219,8 @@ int32_t readdb_seqid2fasta(const ReadDBFILE* reader, const SeqId* id) {
   const SeqId* best = SeqIdFindBest(id, SEQID_KX);
   if (!best) return kNotFound;
   if (best->choice == SEQID_KX) return readdb_kx2seq(reader, best->data.int_value);
-  for (const ReadDBFILE& volume : each(reader)) {
-    if (!volume.string_index) continue;
-    bool is_sparse;
-    if (!read_sparse_flag(volume, &is_sparse)) return kNotFound;
-    // A sparse index may have the full key, too. That alone tells versions and chains apart.
-    int32_t place = search_string_index(volume, full_key(best));
-    if (place == kNotFound && is_sparse) place = search_string_index(volume, sparse_key(id));
-    if (place != kNotFound) return place < 0 ? place : global_oid(volume, place);
-  }
-  return kNotFound;
+  const std::string key = full_key(best);
+  return prefer_spelling(reader, find_best_id(reader, id, key), key);
 }
 
 int32_t readdb_acc2fasta(const ReadDBFILE* reader, const char* text) {
@@ -174,24 +229,7 @@ int32_t readdb_acc2fasta(const ReadDBFILE* reader, const char* text) {
     const Owned<SeqId, SeqIdSetFree> ids(SeqIdParse(text));
     return readdb_seqid2fasta(reader, ids.get());
   }
-  for (const ReadDBFILE& volume : each(reader)) {
-    if (!volume.string_index) continue;
-    bool is_sparse;
-    if (!read_sparse_flag(volume, &is_sparse)) return kNotFound;
-    if (is_sparse) {
-      std::vector<int32_t> oids;
-      return readdb_acc2fastaEx(&volume, text, &oids) > 0 ? oids.front() : kNotFound;
-    }
-    // As a Mardeck accession, as a Mardeck name, and as it stands.
-    for (const std::string& key :
-         {"vq|" + std::string(text) + "|", "vq||" + std::string(text), std::string(text)}) {
-      const int32_t place = search_string_index(volume, key);
-      if (place == kNotFound) continue;
-      if (place < 0) return place;
-      return is_in_subset(volume, place, 0) ? global_oid(volume, place) : kNotFound;
-    }
-  }
-  return kNotFound;
+  return prefer_spelling(reader, find_name(reader, text), text);
 }
 
 int32_t readdb_acc2fastaEx(const ReadDBFILE* reader, const char* text, std::vector<int32_t>* oids) {
@@ -214,7 +252,12 @@ int32_t readdb_acc2fastaEx(const ReadDBFILE* reader, const char* text, std::vect
       const int32_t oid = global_oid(volume, place);
       if (oid >= 0) oids->push_back(oid);
     }
-    if (!oids->empty()) return 1;
+    if (oids->empty()) continue;
+    if (oids->size() > 1) {
+      std::ranges::stable_partition(*oids,
+                                    [&](int32_t oid) { return has_spelling(&volume, oid, text); });
+    }
+    return 1;
   }
   return kNotFound;
 }

@@ -46,13 +46,16 @@ int32_t kx_of(const std::string& text) {
   return result.ec == std::errc() && result.ptr == end && kx > 0 ? kx : 0;
 }
 
-SDFAccession make_entry(std::string text) {
+SDFAccession make_entry(const std::string& given) {
+  std::string text = given;
   for (char& c : text) c = to_lower(c);
-  SDFAccession entry = {text, kx_of(text)};
+  SDFAccession entry = {text, given, kx_of(text)};
   if (text.find('|') == text.npos) return entry;
   const Owned<SeqId, SeqIdSetFree> ids(SeqIdParse(text.c_str()));
   const SeqId* best = SeqIdFindBestAccession(ids.get());
-  if (best && is_text_seqid(best->choice)) entry.text = seqid_text(best, SEQID_TEXT_REPORT);
+  if (best && is_text_seqid(best->choice)) {
+    entry.text = entry.given = seqid_text(best, SEQID_TEXT_REPORT);
+  }
   for (const SeqId& id : each(static_cast<const SeqId*>(ids.get()))) {
     if (id.choice == SEQID_KX) entry.kx = id.data.int_value;
   }
@@ -268,11 +271,17 @@ bool has_taxonomy(const ReadDBFILE* reader) {
 // The OIDs of one entry of the request, or a negative number.
 int32_t look_up(const ReadDBFILE* reader, const SDFAccession& entry, bool all,
                 std::vector<int32_t>* oids) {
-  if (!entry.kx && all) return readdb_acc2fastaEx(reader, entry.text.c_str(), oids);
-  const int32_t oid =
-      entry.kx ? readdb_kx2seq(reader, entry.kx) : readdb_acc2fasta(reader, entry.text.c_str());
-  *oids = {oid};
-  return oid;
+  const auto find = [&](const std::string& name) {
+    if (all) return readdb_acc2fastaEx(reader, name.c_str(), oids);
+    oids->assign(1, readdb_acc2fasta(reader, name.c_str()));
+    return oids->front();
+  };
+  if (entry.kx) {
+    oids->assign(1, readdb_kx2seq(reader, entry.kx));
+    return oids->front();
+  }
+  const int32_t result = find(entry.given);
+  return result == -1 ? find(entry.text) : result;  // "LCL|" is known as "lcl|" only
 }
 
 int fetch_entries(const SeqdbfetchRequest& request, ReadDBFILE* reader, Printer& printer) {
@@ -361,8 +370,11 @@ int Seqdbfetch_Search_ex(const SeqdbfetchRequest& given, std::FILE* out) {
   const int options = request.info_only  ? int{kReadDbHeadersOnly}
                       : request.taxonomy ? int{kReadDbTaxNames}
                                          : 0;
+  // What is missing, or why nothing opens, is always told.
+  const int16_t shown = ErrSetMessageLevel(SEV_WARNING);
   const OwnedReadDB reader(
       readdb_new_ex2(request.databases, request.molecule, options, nullptr, nullptr));
+  ErrSetMessageLevel(shown);
   if (!reader) {
     post_error("seqdbfetch", SEV_ERROR, 0, 0, "ERROR: Cannot initialize readdb for %s database\n",
                request.databases);

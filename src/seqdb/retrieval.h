@@ -41,8 +41,9 @@ int Seqdbfetch_Search_ex(const SeqdbfetchRequest& request, std::FILE* out);
 
 // One entry of a request.
 struct SDFAccession {
-  std::string text;  // in lower case
-  int32_t kx = 0;    // 0 for an accession
+  std::string text;   // in lower case
+  std::string given;  // as it was written, which tells "gene1" from "GENE1"
+  int32_t kx = 0;     // 0 for an accession
 };
 // Invalid entries are reported, counted and left out; none is left when there are too many.
 std::vector<SDFAccession> GetAccList(const char* text, int* invalid);

@@ -26,22 +26,12 @@ class IdLookup : public InTestDirectory {
                  "lcl|" + kLongName + "\0022", kLongName + "\0022"});
   }
 
-  static void write_numbers(const std::string& data, const std::string& index,
-                            const std::vector<std::pair<int, int>>& pairs) {
-    std::string bytes;
-    for (const auto& [key, oid] : pairs) bytes += number(key) + number(oid);
-    build(kNumericIsam, data, index, bytes);
-  }
   static void write_texts(std::vector<std::string> lines, bool sparse = false) {
     std::sort(lines.begin(), lines.end());
     std::string bytes;
     for (const std::string& line : lines) bytes += line + "\n";
-    build(kStringIsam, "v.psd", "v.psi", bytes, sparse);
-  }
-  static void build(ISAMKind kind, const std::string& data, const std::string& index,
-                    const std::string& bytes, bool sparse = false) {
-    write(data, bytes);
-    ISAMObject* object = ISAMObjectNew(kind, data.c_str(), index.c_str());
+    write("v.psd", bytes);
+    ISAMObject* object = ISAMObjectNew(kStringIsam, "v.psd", "v.psi");
     EXPECT_EQ(ISAMMakeIndex(object, 0, sparse), kIsamFound);
     ISAMObjectFree(object);
   }

@@ -6,6 +6,7 @@
 #include "seqdb/db_search_path.h"
 #include "seqdb/kx_list_file.h"
 #include "seqdb/reader.h"
+#include "tests/collected_posts.h"
 #include "tests/seqdb/small_volume.h"
 
 namespace quorl {
@@ -74,6 +75,18 @@ TEST_F(Opening, RefusesDamagedFiles) {
   ASSERT_TRUE(open("a"));
   std::filesystem::rename("a.pin", "a.nin");
   EXPECT_FALSE(OwnedReadDB(readdb_new("a", false)));
+}
+
+TEST_F(Opening, LeavesOutNamesButNoPartOfADatabase) {
+  write_proteins("a", {"MK"});
+  write("list.pal", "DBLIST a lost\n");
+  write("outer.pal", "DBLIST list\n");
+  const CollectedPosts posts;
+  EXPECT_EQ(volumes(open("a missing").get()), "a ");
+  EXPECT_EQ(volumes(open("missing a").get()), "a ");
+  EXPECT_EQ(posts.lines(), "Unable to open missing\n") << "once in a program";
+  for (const char* names : {"list", "a list", "outer"}) EXPECT_FALSE(open(names)) << names;
+  EXPECT_NE(posts.lines().find("Unable to open lost\n"), std::string::npos);
 }
 
 TEST_F(Opening, IgnoresAliasFilesThatLeadBackToThemselves) {
@@ -208,13 +221,15 @@ TEST_F(Opening, FindsWhatAWrittenAliasFileLists) {
             "NSEQ 1\n");
 }
 
-TEST_F(Opening, LeavesNoHalfWrittenAliasFile) {
+TEST_F(Opening, KeepsTheOldAliasFileWhenTheNewOneCantBeWritten) {
   if (!std::filesystem::exists("/dev/full")) GTEST_SKIP();
-  std::filesystem::create_symlink("/dev/full", "list.pal");
+  std::filesystem::create_symlink("/dev/full", "list.pal.unfinished");
+  write("list.pal", "DBLIST old\n");
   AliasContent content;
-  content.db_list = "a";
+  content.db_list = "new";
   EXPECT_FALSE(SDX_CreateAliasFileEx("list", true, content));
-  EXPECT_FALSE(std::filesystem::is_symlink("list.pal"));
+  EXPECT_EQ(read("list.pal"), "DBLIST old\n");
+  EXPECT_FALSE(std::filesystem::is_symlink("list.pal.unfinished"));
 }
 
 TEST_F(Opening, ConvertsListsOfKxNumbers) {

@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "objects/definition_line.h"
@@ -11,6 +12,7 @@
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqdb/index/sorted_index.h"
 #include "tests/test_directory.h"
 
 namespace quorl {
@@ -105,6 +107,17 @@ inline void write_proteins(const std::string& base, const std::vector<std::strin
     entries.push_back({{{"lcl|" + name, "the " + name}}, protein(sequence), ""});
   }
   write_volume(base, true, entries);
+}
+
+// A sorted index of numbers and their places in the volume, such as base.pnd with base.pni.
+inline void write_numbers(const std::string& data, const std::string& index,
+                          const std::vector<std::pair<int, int>>& pairs) {
+  std::string bytes;
+  for (const auto& [key, place] : pairs) bytes += number(key) + number(place);
+  std::ofstream(data, std::ios::binary) << bytes;
+  ISAMObject* object = ISAMObjectNew(kNumericIsam, data.c_str(), index.c_str());
+  EXPECT_EQ(ISAMMakeIndex(object, 0, false), kIsamFound);
+  ISAMObjectFree(object);
 }
 
 }  // namespace quorl

@@ -156,6 +156,27 @@ TEST_F(DatabaseWriter, LeavesNothingOfAFailedDatabase) {
   EXPECT_EQ(make(">a\nMK\n", {.base_name = "no_such_directory/db"}), kInputNoWriter);
 }
 
+TEST_F(DatabaseWriter, KeepsTheEarlierDatabaseUntilTheNewOneIsComplete) {
+  const std::string good = ">a\nMK\n>b\nMKV\n>c\nMKVL\n",
+                    bad = good + ">kx|7 d\nM\n>kx|7 e\nM\n>kx|7 f\nM\n";
+  for (const int before : {0, 2}) {  // sequences in a volume
+    for (const int after : {0, 2}) {
+      ASSERT_EQ(make(good, {.parse_ids = true, .seqs_per_volume = before}), kInputDone);
+      const int files = count_files();
+      const OwnedReadDB old = open(true);
+      ASSERT_EQ(make(bad, {.parse_ids = true, .seqs_per_volume = after}), kInputNotClosed);
+      EXPECT_EQ(count_files(), files);
+      const OwnedReadDB kept = open(true);
+      EXPECT_EQ(readdb_get_num_entries_total(kept.get()), 3);
+      EXPECT_EQ(residues(kept.get(), readdb_acc2fasta(kept.get(), "c")), "MKVL");
+
+      ASSERT_EQ(make(">n\nMM\n>o\nMM\n>p\nMM\n>q\nMM\n", {.seqs_per_volume = after}), kInputDone);
+      EXPECT_EQ(readdb_get_num_entries_total(open(true).get()), 4);
+      EXPECT_EQ(residues(old.get(), 2), "MKVL") << "whoever reads it still has the old one";
+    }
+  }
+}
+
 TEST_F(DatabaseWriter, RemovesOnlyVolumesOfItsOwnName) {
   ASSERT_EQ(make(">a\nMK\n", {.base_name = "other"}), kInputDone);
   write("db.pal", "DBLIST other\n");

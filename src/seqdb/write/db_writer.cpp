@@ -47,9 +47,9 @@ int64_t write_headers(void* file, const void* bytes, size_t size) {
 // One volume while it is written.
 class Volume {
  public:
-  explicit Volume(const SDMOptions& options)
+  Volume(const SDMOptions& options, std::string base)
       : options_(options),
-        base_(options.base_name),
+        base_(std::move(base)),
         lines_(options.parse_ids),
         header_stream_(
             AsnIoNew(kAsnBinary | kAsnOutput, nullptr, &headers_, nullptr, write_headers)) {}
@@ -79,7 +79,7 @@ class Volume {
   bool make_id_indexes();
 
   const SDMOptions& options_;
-  const std::string base_;
+  const std::string base_;  // of its files
   StoredLines lines_;
   OutputFile headers_, sequences_, dump_info_, keys_;
   AsnIo* const header_stream_;
@@ -275,20 +275,48 @@ struct SDMWriter {
   StoredResidues residues;
   std::unique_ptr<Volume> volume;
 
+  // An earlier database of the name can be used until the new one is complete.
+  std::string unfinished_volume(int number) const {
+    return volume_name(name + kUnfinished, number);
+  }
   bool open_volume() {
-    volume = std::make_unique<Volume>(*options);
+    volume = std::make_unique<Volume>(*options, unfinished_volume(options->volume));
     return volume->open();
   }
   bool start_next_volume();
+  bool replace_old_files();
   void remove_files();
 };
 
 void SDMWriter::remove_files() {
   volume.reset();
-  remove_volume(name, options->is_protein);
-  for (int i = 0; options->volume > 0 && i <= options->volume; ++i) {
-    remove_volume(volume_name(name, i), options->is_protein);
+  for (int i = 0; i <= options->volume; ++i) {
+    remove_volume(unfinished_volume(i), options->is_protein);
   }
+}
+
+bool SDMWriter::replace_old_files() {
+  const bool is_protein = options->is_protein;
+  if (options->volume == 0) {
+    if (!rename_volume(unfinished_volume(0), name, is_protein)) return false;
+    if (!remove_volume_list(name, is_protein)) {
+      post_error("seqdb", SEV_WARNING, 0, 0,
+                 "The new database %s is hidden by an alias file of that name", name.c_str());
+    }
+    return true;
+  }
+  // The list comes first, as it needs room on the disk. Whoever opens the database while volumes
+  // are replaced misses one, and doesn't get old and new ones together.
+  if (!SDX_MakeAliasFile(*options)) {
+    post_error("seqdb", SEV_ERROR, 0, 0, "Could not write the alias file %s", name.c_str());
+    return false;
+  }
+  remove_volume(name, is_protein);
+  for (int i = 0; i <= options->volume; ++i) remove_volume(volume_name(name, i), is_protein);
+  for (int i = 0; i <= options->volume; ++i) {
+    if (!rename_volume(unfinished_volume(i), volume_name(name, i), is_protein)) return false;
+  }
+  return true;
 }
 
 bool SDMWriter::start_next_volume() {
@@ -308,15 +336,6 @@ bool SDMWriter::start_next_volume() {
                "(number of bases per volume)",
                kMaxVolumes);
     return false;
-  }
-  if (options->volume == 0) {
-    // From here on an earlier list would name old and new volumes together.
-    remove_volume_list(name, options->is_protein);
-    const std::string first = volume_name(name, 0);
-    if (!rename_volume(name, first, options->is_protein)) {
-      remove_volume(first, options->is_protein);
-      return false;
-    }
   }
   options->base_name = volume_name(name, ++options->volume);
   return open_volume();
@@ -343,14 +362,8 @@ SDMOptions& SDMWriterOptions(SDMWriter* writer) { return *writer->options; }
 
 int32_t SeqdbmakeClose(OwnedSDMWriter writer) {
   constexpr int32_t kFailed = 1;
-  const SDMOptions* options = writer->options;
   if (!writer->volume->finish()) return kFailed;
-  if (options->volume > 0) {
-    if (!SDX_MakeAliasFile(*options)) return kFailed;
-  } else if (!remove_volume_list(writer->name, options->is_protein)) {
-    post_error("seqdb", SEV_WARNING, 0, 0,
-               "The new database %s is hidden by an alias file of that name", writer->name.c_str());
-  }
+  if (!writer->replace_old_files()) return kFailed;
   delete writer.release();
   return 0;
 }

@@ -1,5 +1,6 @@
 #include "seqdb/write/sequence_input.h"
 
+#include <algorithm>
 #include <string>
 
 #include "objects/entry.h"
@@ -13,6 +14,7 @@
 #include "seqaccess/fasta/fasta_file.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
+#include "seqaccess/residues/alphabet.h"
 
 namespace quorl {
 
@@ -23,41 +25,56 @@ struct EntryInput {
   SDMWriter* writer;
   std::string title = {}, letters = {};
   SDMStatus status = kSdmAdded;  // the first failure, after which nothing more is added
+  bool reads_letters = false;    // of a sequence that hasn't ended yet
 
-  void add(const Bioseq* sequence, uint8_t alphabet, std::span<const uint8_t> residues,
-           int32_t length) {
+  void add(const Bioseq* sequence, uint8_t alphabet, std::span<const uint8_t> residues) {
+    if (residues.size() != stored_bytes(alphabet, size_t(std::max(sequence->length, 0)))) {
+      post_error("seqdb", SEV_ERROR, 0, 0, "%s doesn't have the length that its record states",
+                 seqid_text(sequence->id, SEQID_TEXT_FASTA_LONG).c_str());
+      status = kSdmBadResidues;
+      return;
+    }
     const SDMStatus added = SDMAddSequence(writer, {.alphabet = alphabet,
                                                     .residues = residues,
-                                                    .length = length,
+                                                    .length = sequence->length,
                                                     .ids = sequence->id,
                                                     .title = title.c_str()});
     if (added != kSdmNoResidues) status = added;
+  }
+  // Letters that can't be read have no end.
+  void expect_end() {
+    if (reads_letters && status == kSdmAdded) status = kSdmBadResidues;
   }
 };
 
 // False ends the text of this sequence.
 bool take_piece(Bioseq* sequence, int16_t piece, const char* text, int32_t length, void* data) {
   auto& input = *static_cast<EntryInput*>(data);
+  if (piece == FASTA_ID) input.expect_end();
   if (input.status != kSdmAdded) return false;
   switch (piece) {
     case FASTA_DEFLINE:
       input.title.assign(text, length);
       input.letters.clear();
       if (sequence->repr == REPR_VIRTUAL || sequence->repr == REPR_SEG) return false;
-      if (sequence->repr != REPR_RAW && sequence->repr != REPR_CONST) return true;
+      if (sequence->repr != REPR_RAW && sequence->repr != REPR_CONST) {
+        input.reads_letters = true;
+        return true;
+      }
       // Residues that lie there need not become text.
-      if (sequence->seq_data && sequence->seq_data_type != SEQCODE_GAP) {
+      if (sequence->seq_data_type != SEQCODE_GAP) {
+        const auto* residues = static_cast<const ByteStore*>(sequence->seq_data);
         input.add(sequence, sequence->seq_data_type,
-                  static_cast<const ByteStore*>(sequence->seq_data)->bytes(), sequence->length);
+                  residues ? residues->bytes() : std::span<const uint8_t>());
       }
       return false;
     case FASTA_SEQLINE:
       input.letters.append(text, length);
       return true;
     case FASTA_EOS:
+      input.reads_letters = false;
       input.add(sequence, sequence->mol == MOL_AA ? SEQCODE_ZORVEAA : SEQCODE_IUPACNA,
-                {reinterpret_cast<const uint8_t*>(input.letters.data()), input.letters.size()},
-                int32_t(input.letters.size()));
+                {reinterpret_cast<const uint8_t*>(input.letters.data()), input.letters.size()});
       return true;
     default:
       return true;
@@ -74,6 +91,8 @@ SDMStatus SDMAddSeqEntry(SDMWriter* writer, SeqEntry* entry) {
   state.output_proc = take_piece;
   state.expand_virtual = true;  // gaps inside a sequence keep its positions
   SeqEntrysToFastaX(entry, &state, !SDMWriterOptions(writer).is_protein, FASTA_WHOLE);
+  input.expect_end();
+  if (state.bad_input && input.status == kSdmAdded) return kSdmBadResidues;  // of no known kind
   return input.status;
 }
 
@@ -88,7 +107,7 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
   for (int32_t number = options.total_seqs + 1; input.next(); ++number) {
     const std::string removed = input.removal_report();
     const bool has_message = !removed.empty() || input.residues().empty();
-    Owned<SeqId, SeqIdSetFree> ids(MakeSeqID(input.id().c_str()));
+    Owned<SeqId, SeqIdSetFree> ids(id_of_definition(input.id().c_str()));
     if (!options.parse_ids) options.next_made_up_id = number;
     if (!ids && (options.parse_ids || has_message)) {
       ids.reset(MakeTrustedID(options.alias_name.c_str(), &options.next_made_up_id));

@@ -8,8 +8,9 @@
 
 namespace quorl {
 
-// Adds every sequence of an entry that is of the database's kind. Those without residues are left
-// out with a warning.
+// Adds every sequence of an entry that is of the database's kind. Those of length 0 are left out
+// with a warning. One whose residues can't be read, or aren't as many as its record states, is a
+// failure.
 SDMStatus SDMAddSeqEntry(SDMWriter* writer, SeqEntry* entry);
 
 // What SDMAddFasta and FastaToQuorlDB give.

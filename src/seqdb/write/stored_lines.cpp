@@ -9,6 +9,7 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
+#include "seqaccess/fasta/fasta_reader.h"
 #include "seqdb/volume_format.h"
 
 namespace quorl {
@@ -74,7 +75,7 @@ QuorlDefLine* StoredLines::FDLCreateAsnDF(const SeqId* ids, const char* title, i
 void StoredLines::take_ids(QuorlDefLine& line) {
   char* const word_end = line.title + std::strcspn(line.title, " \t\n\v\f\r");
   const char blank = std::exchange(*word_end, '\0');
-  const Owned<SeqId, SeqIdSetFree> ids(MakeSeqID(line.title));
+  const Owned<SeqId, SeqIdSetFree> ids(id_of_definition(line.title));
   *word_end = blank;
   line.seqid = kept_ids(ids.get());
   if (!line.seqid) return;

@@ -9,7 +9,7 @@ namespace quorl {
 
 // Removes one volume, its index file first, so that nobody opens the rest.
 void remove_volume(const std::string& base, bool is_protein);
-// Gives a volume another name. False when a file can't be renamed.
+// Gives a volume the name of another one, whose files go. False after a message.
 bool rename_volume(const std::string& from, const std::string& to, bool is_protein);
 
 // Removes the alias file of a name if it lists only volumes of that name. False when there is an

@@ -6,7 +6,8 @@
 //   SDMAddBioseq(writer.get(), sequence);  // 0, or what went wrong
 //   SeqdbmakeClose(std::move(writer));     // 0 when the database is complete
 //
-// A database that is not closed with success leaves no files behind.
+// A database that is not closed with success leaves no files behind, and an earlier one of its name
+// as it was.
 #pragma once
 
 #include <cstdint>

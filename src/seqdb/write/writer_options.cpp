@@ -1,6 +1,8 @@
 // Options of the writer, and what becomes of an earlier database (writer.h).
 #include <algorithm>
 #include <array>
+#include <cerrno>
+#include <cstring>
 
 #include "objects/definition_line.h"
 #include "objects/entry.h"
@@ -93,8 +95,11 @@ bool rename_volume(const std::string& from, const std::string& to, bool is_prote
   // The index file last: with it the volume can be opened.
   return std::all_of(kEndings.rbegin(), kEndings.rend(), [&](const char* ending) {
     const std::string old_path = volume_file_name(from, is_protein, ending);
-    return !exists(old_path) ||
-           Qel_FileRename(old_path.c_str(), volume_file_name(to, is_protein, ending).c_str());
+    const std::string new_path = volume_file_name(to, is_protein, ending);
+    if (!exists(old_path) || Qel_FileRename(old_path.c_str(), new_path.c_str())) return true;
+    post_error("seqdb", SEV_ERROR, 0, 0, "Could not write %s: %s", new_path.c_str(),
+               std::strerror(errno));
+    return false;
   });
 }
 
