@@ -32,7 +32,7 @@
 #include "search_core/lookup/profile_words.h"
 #include "search_core/mask/filter_options.h"
 #include "search_core/mask/mask_locations.h"
-#include "search_core/pattern/compile.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 #include "tests/random_sequences.h"
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <ostream>
 #include <vector>
 
 #include "search_core/lookup/profile_words.h"
@@ -16,6 +17,9 @@ struct ProfileDatabase {
   struct Form {
     int32_t letters = 28;  // 26 in older files
     int32_t scale = 1;     // of all scores
+    friend void PrintTo(const Form& form, std::ostream* out) {
+      *out << form.letters << " letters, scale " << form.scale;
+    }
   };
   static constexpr int32_t kLookupHeader = 10;  // words
   static constexpr int32_t kThreshold = 11;     // of the indexed words, unscaled

@@ -173,7 +173,7 @@ class WordSearch {
     block.length = length;
     QuorlInitHitListReset(init_hits_);
     extend_word_->thread_count = threads;
-    const QuorlWordFinder finder = is_protein_ ? &QuorlAaWordFinder : &QuorlNaWordFinder;
+    const WordFinderRoutine finder = is_protein_ ? &QuorlAaWordFinder : &QuorlNaWordFinder;
     finder(&block, &query_, &info_, wrap_, sbp_->matrix, &params_, extend_word_, pairs_.data(),
            static_cast<int32_t>(pairs_.size()), init_hits_, stats);
     return init_hits_->hits;

@@ -53,6 +53,26 @@ void round_matrix(const ScoreTable<double>& scores, const SQuorlScoreMatrix& sta
   std::copy_n(start_matrix[kResidueStop], kAminoAcidCodes, (*matrix)[kResidueStop]);
 }
 
+// A row of a position-specific matrix. It is done for every position and subject, so the loops are
+// such as compilers turn into vector instructions.
+void scale_row(const double* log_ratios, double lambda, const LetterProbabilities& subject,
+               int32_t* row) {
+  constexpr double kLowest = std::numeric_limits<int32_t>::min();
+  std::array<double, kAminoAcidCodes> scores;
+  for (int j = 0; j < kAminoAcidCodes; ++j) {
+    const double score = log_ratios[j] / lambda;
+    scores[j] = log_ratios[j] < -std::numeric_limits<double>::max() ? kScoreMin : score;
+  }
+  double average = 0;
+  for (uint8_t j : trueCharPositions) average += scores[j] * subject[j];
+  const double unknown = std::min(average, kMaximumXscore);
+  for (uint8_t j : {kResidueX, kResidueU, kResidueO}) scores[j] = unknown;
+  for (int j = 0; j < kAminoAcidCodes; ++j) {
+    const double score = std::max(scores[j], kLowest);
+    row[j] = static_cast<int32_t>(score + std::copysign(0.5, score));
+  }
+}
+
 // X, U and O get the score that is to be expected of an unknown letter, but never a good one.
 void s_SetXUOScores(const LetterProbabilities& rows, const LetterProbabilities& columns,
                     ScoreTable<double>* scores) {
@@ -153,11 +173,13 @@ ScoreDistribution score_probabilities(const Quorl_MatrixInfo& info,
 
   storage->assign(highest - lowest + 1, 0.0);
   double* prob = storage->data() - lowest;
+  LetterProbabilities shares;  // of each letter in a row
+  for (int j = 0; j < kAminoAcidCodes; ++j) shares[j] = subject[j] / rows;
   for (size_t i = 0; i < rows; ++i) {
     if (!info.position_based && query[i] == 0) continue;
     for (uint8_t j : trueCharPositions) {
       if (matrix[i][j] < lowest) continue;
-      prob[matrix[i][j]] += info.position_based ? subject[j] / rows : query[i] * subject[j];
+      prob[matrix[i][j]] += info.position_based ? shares[j] : query[i] * subject[j];
     }
   }
   double average = 0;
@@ -345,14 +367,7 @@ void Quorl_CompositionBasedStats(SQuorlScoreMatrix* matrix, double* lambda_ratio
     return;
   }
   for (size_t i = 0; i < info.start_matrix.row_count(); ++i) {
-    double average = 0;
-    for (int j = 0; j < kAminoAcidCodes; ++j) {
-      const double score = score_of(info.log_ratios[i][j], scaled_lambda);
-      (*matrix)[i][j] = rounded(score);
-      if (kResiduePlace[j] >= 0) average += score * subject.prob[j];
-    }
-    const int32_t x_score = rounded(std::min(average, kMaximumXscore));
-    for (uint8_t unknown : {kResidueX, kResidueU, kResidueO}) (*matrix)[i][unknown] = x_score;
+    scale_row(info.log_ratios[i], scaled_lambda, subject.prob, (*matrix)[i]);
     (*matrix)[i][kResidueStop] = info.start_matrix[i][kResidueStop];
   }
 }

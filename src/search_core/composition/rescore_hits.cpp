@@ -1,18 +1,18 @@
 #include "search_core/composition/rescore_hits.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <limits>
 #include <memory>
 #include <vector>
 
-#include "runtime/threads/workers.h"
 #include "search_core/composition/adjust_rule.h"
+#include "search_core/composition/best_subjects.h"
 #include "search_core/composition/realign.h"
+#include "search_core/composition/scaled_statistics.h"
+#include "search_core/composition/start_matrix.h"
 #include "search_core/composition/subject_aligner.h"
-#include "search_core/composition/subject_heap.h"
 #include "search_core/engine/numeric.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
@@ -21,10 +21,7 @@
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/linking.h"
-#include "search_core/pssm/pssm_scaling.h"
-#include "search_core/stats/alphabet.h"
 #include "search_core/stats/evalues.h"
-#include "search_core/stats/residue_freqs.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -38,6 +35,10 @@ struct FreeHSPList {
   void operator()(Quorl_HSPList* list) const { Quorl_HSPListFree(list); }
 };
 using OwnedList = std::unique_ptr<Quorl_HSPList, FreeHSPList>;
+using BestLists = BestSubjects<OwnedList>;
+struct FreeSource {
+  void operator()(QuorlSeqSrc* copy) const { QuorlSeqSrcFree(copy); }
+};
 
 // Everything that the threads share and only read.
 struct Rescoring {
@@ -55,85 +56,6 @@ struct Rescoring {
 
   const SQuorlScoreMatrix& matrix() const { return sbp->pssm ? sbp->pssm->pssm : sbp->matrix; }
 };
-
-// Scales the gapped statistics in use, and puts them back.
-class ScaledStatistics {
- public:
-  ScaledStatistics(std::span<Quorl_KarlinBlk> blocks, double scale)
-      : blocks_(blocks), saved_(blocks.begin(), blocks.end()) {
-    for (Quorl_KarlinBlk& block : blocks_) {
-      if (block.Lambda == 0) continue;
-      block.Lambda /= scale;
-      block.logK = std::log(block.K);
-    }
-  }
-  ~ScaledStatistics() { std::ranges::copy(saved_, blocks_.begin()); }
-  ScaledStatistics(const ScaledStatistics&) = delete;
-  ScaledStatistics& operator=(const ScaledStatistics&) = delete;
-
- private:
-  std::span<Quorl_KarlinBlk> blocks_;
-  std::vector<Quorl_KarlinBlk> saved_;
-};
-
-// The ratios behind a position-specific matrix: its own where a position has frequencies, else
-// those of the standard matrix.
-ScoreTable<double> s_GetPosBasedStartFreqRatios(const _PSIMatrixFrequencyRatios& standard,
-                                                const uint8_t* query,
-                                                const ScoreTable<double>& frequencies) {
-  constexpr double kPosEpsilon = 0.0001;
-  const auto& std_probs = QUORL_GetStandardAaProbabilities();
-  ScoreTable<double> ratios(frequencies.row_count(), kAminoAcidCodes);
-  for (size_t i = 0; i < ratios.row_count(); ++i) {
-    std::ranges::copy(standard.ratios[query[i]], ratios[i]);
-    if (std_probs[query[i]] <= kPosEpsilon) continue;
-    for (uint8_t j : trueCharPositions) {
-      if (std_probs[j] > kPosEpsilon && frequencies[i][j] > kPosEpsilon) {
-        ratios[i][j] = frequencies[i][j] / std_probs[j];
-      }
-    }
-  }
-  return ratios;
-}
-
-// The start matrix of a position-specific search, from its frequencies at the scaled resolution.
-// This also gives the block's position-specific parameters their final values.
-int32_t s_ScalePosMatrix(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
-                         SQuorlScoreMatrix* matrix) {
-  _PSIInternalPssmData internal(sbp->pssm->pssm.row_count());
-  internal.freq_ratios = sbp->pssm->freq_ratios;
-  const int32_t status = _PSIConvertFreqRatiosToPSSM(&internal, query, *sbp);
-  if (status != 0) return status;
-  *matrix = std::move(internal.scaled_pssm);
-  return Kappa_profscanScaling(matrix, query, scale, false, sbp);
-}
-
-int32_t s_MatrixInfoInit(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
-                         Quorl_MatrixInfo* info) {
-  info->matrix_name = sbp->matrix_name;
-  info->position_based = sbp->pssm.has_value();
-  const _PSIMatrixFrequencyRatios* standard = find_frequency_ratios(sbp->matrix_name.c_str());
-  if (!standard) return -1;
-  if (info->position_based) {
-    info->log_ratios = s_GetPosBasedStartFreqRatios(*standard, query, sbp->pssm->freq_ratios);
-    const int32_t status = s_ScalePosMatrix(query, scale, sbp, &info->start_matrix);
-    if (status != 0) return status;
-    info->ungapped_lambda = sbp->kbp_psi.front().Lambda / scale;
-  } else {
-    info->log_ratios = ScoreTable<double>(kAminoAcidCodes, kAminoAcidCodes);
-    for (int i = 0; i < kAminoAcidCodes; ++i) {
-      std::ranges::copy(standard->ratios[i], info->log_ratios[i]);
-    }
-    info->ungapped_lambda = sbp->kbp_ideal->Lambda / scale;
-  }
-  for (size_t i = 0; i < info->log_ratios.row_count(); ++i) {
-    for (int j = 0; j < kAminoAcidCodes; ++j) {
-      info->log_ratios[i][j] = std::log(info->log_ratios[i][j]);
-    }
-  }
-  if (!info->position_based) Quorl_Int4MatrixFromFreq(info);
-  return 0;
-}
 
 // The drop-off in scaled units: what the user asked for under the widest statistics of the queries.
 int32_t final_x_dropoff(const QuorlExtensionParameters& ext_params,
@@ -167,21 +89,26 @@ double QuorlCompo_ScaleFactor(CompositionMode mode, const std::string& matrix_na
 // The outcome of one subject.
 struct RescoredSubject {
   int32_t status = 0;
+  int32_t oid = 0;
   OwnedList list;  // null when no match is good enough
   double best_evalue = kLargest;
   int32_t best_score = 0;  // scaled
   std::string notes;       // for standard error
+  std::vector<KeepAnswer> answers;
 };
 
 // Rescores subjects in one thread.
 class Rescorer {
  public:
-  Rescorer(const Rescoring& search, const QuorlSeqSrc* source,
-           SubjectAligner::KeepSubject keep_subject)
+  Rescorer(const Rescoring& search, const QuorlSeqSrc* source, const BestSubjects<OwnedList>& best)
       : search_(search),
         matrix_(search.matrix()),
         aligner_(search.program, source, search.genetic_code, &search.score_params,
-                 search.ext_params, search.sbp, &matrix_, std::move(keep_subject)) {
+                 search.ext_params, search.sbp, &matrix_,
+                 [this](int32_t query, double evalue, int32_t score) {
+                   return questions_.would_keep(query, evalue, score);
+                 }),
+        questions_(best) {
     work_.matrix = &matrix_;
     if (search.params.mode > kCompoStats) {
       Quorl_CompositionWorkspaceInit(&work_.composition, search.sbp->matrix_name.c_str());
@@ -190,12 +117,15 @@ class Rescorer {
 
   RescoredSubject rescore(const Quorl_HSPList& preliminary) {
     RescoredSubject result;
+    result.oid = preliminary.oid;
+    questions_.begin(preliminary.oid);
     result.status = aligner_.open_subject(preliminary, *search_.query_info);
     if (result.status == 0) result.status = realign(preliminary);
     if (result.status == 0 && !work_.realigned.empty()) finish(preliminary, &result);
     aligner_.close_subject();
     result.notes =
         std::exchange(aligner_.notes, {}) + std::exchange(work_.composition.diagnostics, {});
+    result.answers = questions_.take_answers();
     return result;
   }
 
@@ -332,127 +262,58 @@ class Rescorer {
   SubjectAligner aligner_;
   RealignWorkspace work_;
   std::vector<QuorlCompo_Alignment> incoming_;
+  KeepQuestions<OwnedList> questions_;
 };
 
-// The best subjects of every query.
-class BestSubjects {
- public:
-  BestSubjects(int32_t query_count, int32_t hit_list_size, double inclusion_evalue) {
-    for (int32_t i = 0; i < query_count; ++i) heaps_.emplace_back(hit_list_size, inclusion_evalue);
-  }
-
-  // Whether no query can use a subject with such a preliminary e-value.
-  bool QuorlCompo_EarlyTermination(double evalue) {
-    constexpr double kEvalueStretch = 5;  // how far realignment may improve an e-value
-    // A heap that is filled stays so.
-    while (filled_ < heaps_.size() && heaps_[filled_].filled_to_cutoff()) ++filled_;
-    return filled_ == heaps_.size() &&
-           (heaps_.empty() || evalue > kEvalueStretch * heaps_.front().evalue_cutoff());
-  }
-
-  bool would_insert(int32_t query, double evalue, int32_t score, int32_t oid) const {
-    return heaps_[query].would_insert(evalue, score, oid);
-  }
-
-  void insert(RescoredSubject subject) {
-    auto& heap = heaps_[subject.list->query_index];
-    const int32_t oid = subject.list->oid;
-    if (heap.would_insert(subject.best_evalue, subject.best_score, oid)) {
-      heap.insert(std::move(subject.list), subject.best_evalue, subject.best_score, oid);
-    }
-  }
-
-  void s_FillResultsFromCompoHeaps(int32_t hit_list_size, Quorl_HSPResults* results) {
-    for (size_t query = 0; query < heaps_.size(); ++query) {
-      Quorl_HitListFree(results->hit_lists[query]);
-      results->hit_lists[query] = Quorl_HitListNew(hit_list_size);
-      while (auto list = heaps_[query].pop()) {
-        Quorl_HitListUpdate(results->hit_lists[query], list->release());
-      }
-    }
-    Quorl_HSPResultsReverseOrder(results);
-  }
-
- private:
-  std::vector<QuorlCompo_Heap<OwnedList>> heaps_;
-  size_t filled_ = 0;  // heaps known to be filled, from the first on
-};
-
-// Reads the stream and rescores its lists, in batches that the threads share. What enters the heaps
-// is decided in the order of the stream, so that the results are those of one thread.
-class StreamRescorer {
- public:
-  StreamRescorer(const Rescoring& search, const QuorlSeqSrc* source, int32_t thread_count,
-                 BestSubjects* best)
-      : search_(search),
-        source_(source),
-        // The exhaustive method asks the heaps while it aligns.
-        thread_count_(search.exhaustive ? 1 : thread_count),
-        best_(best) {}
-
-  int32_t run(QuorlHSPStream* stream) {
-    std::vector<RescoredSubject> results;
-    while (read_batch(stream)) {
-      // Asked again below for each list, when the heaps hold those before it.
-      if (best_->QuorlCompo_EarlyTermination(batch_.front()->lowest_evalue)) return 0;
-      results.clear();
-      results.resize(batch_.size());
-      rescore_batch(&results);
-      for (size_t i = 0; i < batch_.size(); ++i) {
-        if (best_->QuorlCompo_EarlyTermination(batch_[i]->lowest_evalue)) return 0;
-        if (!results[i].notes.empty()) std::fputs(results[i].notes.c_str(), stderr);
-        if (results[i].status != 0) return -1;
-        if (results[i].list) best_->insert(std::move(results[i]));
-      }
-    }
-    return 0;
-  }
-
- private:
-  struct FreeSource {
-    void operator()(QuorlSeqSrc* copy) const { QuorlSeqSrcFree(copy); }
-  };
-
-  // False when the stream has no more lists.
-  bool read_batch(QuorlHSPStream* stream) {
-    const size_t size = thread_count_ == 1 ? 1 : 32 * thread_count_;
-    batch_.clear();
+// Reads the stream and rescores its lists.
+int32_t rescore_stream(const Rescoring& search, const QuorlSeqSrc* source, int32_t thread_count,
+                       QuorlHSPStream* stream, BestLists* best) {
+  std::vector<std::unique_ptr<QuorlSeqSrc, FreeSource>> sources;  // of all workers but the first
+  int32_t status = 0;
+  const auto read = [&](size_t most) {
+    std::vector<OwnedList> batch;
     Quorl_HSPList* list = nullptr;
-    while (batch_.size() < size && QuorlHSPStreamRead(stream, &list) == kQuorlHSPStream_Success) {
+    while (batch.size() < most && QuorlHSPStreamRead(stream, &list) == kQuorlHSPStream_Success) {
       OwnedList owned(list);
-      if (owned && owned->hsp_count > 0) batch_.push_back(std::move(owned));
+      if (owned && owned->hsp_count > 0) batch.push_back(std::move(owned));
     }
-    return !batch_.empty();
-  }
+    // Asked again below for each list, when the heaps hold those before it.
+    if (!batch.empty() && best->QuorlCompo_EarlyTermination(batch.front()->lowest_evalue)) {
+      batch.clear();
+    }
+    return batch;
+  };
+  const auto add_worker = [&, first = true]() mutable {
+    if (!std::exchange(first, false)) sources.emplace_back(QuorlSeqSrcCopy(source));
+    return std::make_unique<Rescorer>(search, sources.empty() ? source : sources.back().get(),
+                                      *best);
+  };
+  const auto take = [&](const Quorl_HSPList& preliminary, RescoredSubject subject) {
+    if (best->QuorlCompo_EarlyTermination(preliminary.lowest_evalue)) return false;
+    if (!subject.notes.empty()) std::fputs(subject.notes.c_str(), stderr);
+    if ((status = subject.status) != 0) return false;
+    if (subject.list) {
+      const int32_t query = subject.list->query_index;
+      best->insert(query, std::move(subject.list), subject.best_evalue, subject.best_score,
+                   subject.oid);
+    }
+    return true;
+  };
+  rescore_in_order(thread_count, *best, read, add_worker, take);
+  return status;
+}
 
-  void rescore_batch(std::vector<RescoredSubject>* results) {
-    const auto workers = std::min<size_t>(thread_count_, batch_.size());
-    while (workers_.size() < workers) add_worker();
-    std::atomic<size_t> next = 0;
-    run_workers(static_cast<int32_t>(workers), [&](int32_t worker) {
-      for (size_t i; (i = next++) < batch_.size();) {
-        (*results)[i] = workers_[worker]->rescore(*batch_[i]);
-      }
-    });
+void s_FillResultsFromCompoHeaps(BestLists* best, int32_t hit_list_size,
+                                 Quorl_HSPResults* results) {
+  for (int32_t query = 0; query < results->query_count; ++query) {
+    Quorl_HitListFree(results->hit_lists[query]);
+    results->hit_lists[query] = Quorl_HitListNew(hit_list_size);
+    while (auto list = best->pop_worst(query)) {
+      Quorl_HitListUpdate(results->hit_lists[query], list->release());
+    }
   }
-
-  void add_worker() {
-    const QuorlSeqSrc* source = source_;
-    if (!workers_.empty()) source = sources_.emplace_back(QuorlSeqSrcCopy(source_)).get();
-    workers_.push_back(std::make_unique<Rescorer>(
-        search_, source, [this](int32_t query, double evalue, int32_t score) {
-          return best_->would_insert(query, evalue, score, batch_.front()->oid);
-        }));
-  }
-
-  const Rescoring& search_;
-  const QuorlSeqSrc* source_;
-  int32_t thread_count_;
-  BestSubjects* best_;
-  std::vector<OwnedList> batch_;
-  std::vector<std::unique_ptr<QuorlSeqSrc, FreeSource>> sources_;  // of all workers but the first
-  std::vector<std::unique_ptr<Rescorer>> workers_;
-};
+  Quorl_HSPResultsReverseOrder(results);
+}
 
 }  // namespace
 
@@ -492,8 +353,7 @@ int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceB
   search.score_params.scale_factor = scale;
 
   Quorl_RedoAlignParams& params = search.params;
-  const int32_t status = s_MatrixInfoInit(query->sequence, scale, sbp, &params.matrix_info);
-  if (status != 0) return -1;
+  if (fill_start_matrix(query->sequence, scale, sbp, &params.matrix_info) != 0) return -1;
   params.gap_costs = {search.score_params.gap_open, search.score_params.gap_extend,
                       final_x_dropoff(*ext_params, statistics)};
   params.mode = mode;
@@ -505,10 +365,10 @@ int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceB
   params.score_lambda = &Quorl_KarlinLambdaNR;
 
   const int32_t hit_list_size = hit_params->options->hit_list_size;
-  BestSubjects best(query_info->query_count, hit_list_size,
-                    psi_options ? psi_options->inclusion_evalue : kDefaultInclusionEvalue);
-  if (StreamRescorer(search, seq_src, thread_count, &best).run(stream) != 0) return -1;
-  best.s_FillResultsFromCompoHeaps(hit_list_size, results);
+  BestLists best(query_info->query_count, hit_list_size,
+                 psi_options ? psi_options->inclusion_evalue : kDefaultInclusionEvalue);
+  if (rescore_stream(search, seq_src, thread_count, stream, &best) != 0) return -1;
+  s_FillResultsFromCompoHeaps(&best, hit_list_size, results);
   return 0;
 }
 

@@ -1,11 +1,9 @@
 #include "search_core/composition/subject_aligner.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
 #include "search_core/engine/containers.h"
-#include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gapped_extension.h"
@@ -13,25 +11,8 @@
 #include "search_core/extend/xdrop_align.h"
 #include "search_core/hsp/edit_script.h"
 #include "search_core/hsp/hsp_list.h"
-#include "search_core/mask/mask_locations.h"
 
 namespace quorl {
-namespace {
-
-constexpr char kSegFilter[] = "S 10 1.8 2.1";
-constexpr double kMinFractionNearIdentical = 0.98;
-
-// Whether the match, taken without gaps, pairs almost only equal letters.
-bool s_TestNearIdentical(const QuorlCompo_Window& window, const QuorlCompo_Alignment& match) {
-  const uint8_t* query = window.query->residues.data + (match.query_start - window.query->origin);
-  const uint8_t* subject = window.subject.data + (match.subject_start - window.subject_range.begin);
-  const int32_t length = match.query_end - match.query_start;
-  int32_t identical = 0;
-  for (int32_t i = 0; i < length; ++i) identical += query[i] == subject[i];
-  return static_cast<double>(identical) / length >= kMinFractionNearIdentical;
-}
-
-}  // namespace
 
 SubjectAligner::SubjectAligner(QuorlProgramNumber program, const QuorlSeqSrc* source,
                                int32_t genetic_code, const QuorlScoringParameters* score_params,
@@ -45,14 +26,12 @@ SubjectAligner::SubjectAligner(QuorlProgramNumber program, const QuorlSeqSrc* so
   QUORL_GapAlignStructNew(score_params, ext_params, QuorlSeqSrcGetMaxSeqLen(source), sbp,
                           &gap_align_);
   gap_align_->scores.rows = *matrix;
-  QuorlFilteringOptionsFromString(program, kSegFilter, &filter_, nullptr);
 }
 
 SubjectAligner::~SubjectAligner() {
   close_subject();
   QuorlSequenceBlkFree(fetched_.seq);
   QUORL_GapAlignStructFree(gap_align_);
-  SQuorlFilterOptionsFree(filter_);
 }
 
 int32_t SubjectAligner::open_subject(const Quorl_HSPList& hsps, const QuorlQueryInfo& query_info) {
@@ -81,24 +60,12 @@ int32_t SubjectAligner::get_subject_range(QuorlCompo_Window* window,
                                           const QuorlCompo_Alignment& match,
                                           bool may_be_near_identical) {
   if (!Quorl_SubjectIsTranslated(program_)) {
-    copy_protein();
+    residues_.take_protein({fetched_.seq->sequence, static_cast<size_t>(subject_length_)}, &notes);
   } else if (const int32_t status = translate(window->subject_range); status != 0) {
     return status;
   }
-  window->subject = {residues_.data() + 1, static_cast<int32_t>(residues_.size()) - 2};
-  if (may_be_near_identical && s_TestNearIdentical(*window, match)) return 0;
-  return mask_low_complexity();
-}
-
-void SubjectAligner::copy_protein() {
-  const uint8_t* sequence = fetched_.seq->sequence;
-  residues_.assign(subject_length_ + 2, 0);
-  std::copy_n(sequence, subject_length_, residues_.begin() + 1);
-  for (int32_t i = 1; i <= subject_length_; ++i) {
-    if (residues_[i] != kResidueU) continue;
-    residues_[i] = kResidueX;
-    notes += "Selenocysteine (U) at position " + std::to_string(i) + " replaced by X\n";
-  }
+  window->subject = residues_.letters();
+  return residues_.mask_low_complexity(*window, match, may_be_near_identical);
 }
 
 int32_t SubjectAligner::translate(const QuorlCompo_Range& range) {
@@ -111,18 +78,8 @@ int32_t SubjectAligner::translate(const QuorlCompo_Range& range) {
   const int16_t status = Quorl_GetPartialTranslation(
       fetched_.seq->letters_around(start) + start, length, static_cast<int16_t>(range.frame),
       fetched_.seq->genetic_code, &translation, &translated, nullptr);
-  if (status == 0) residues_.assign(translation, translation + translated + 2);
+  if (status == 0) residues_.take_translation({translation, translation + translated + 2});
   std::free(translation);
-  return status;
-}
-
-int32_t SubjectAligner::mask_low_complexity() {
-  uint8_t* letters = residues_.data() + 1;
-  const int32_t length = static_cast<int32_t>(residues_.size()) - 2;
-  QuorlSeqLoc* mask = nullptr;
-  const int16_t status = QuorlSetUp_Filter(program_, letters, length, 0, filter_, &mask, nullptr);
-  if (status == 0) Quorl_MaskTheResidues(letters, length, false, mask, false, 0);
-  QuorlSeqLocFree(mask);
   return status;
 }
 

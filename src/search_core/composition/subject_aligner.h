@@ -5,13 +5,12 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "search_core/composition/realign.h"
+#include "search_core/composition/subject_residues.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
-#include "search_core/mask/filter_options.h"
 
 namespace quorl {
 
@@ -57,9 +56,7 @@ class SubjectAligner : public Quorl_RedoAlignOps {
   std::string notes;  // for standard error; the caller prints and clears them
 
  private:
-  void copy_protein();
   int32_t translate(const QuorlCompo_Range& range);
-  int32_t mask_low_complexity();
   QuorlCompo_Alignment take_alignment(const QuorlCompo_Window& window, QuorlCompo_AdjustRule rule);
 
   QuorlProgramNumber program_;
@@ -67,11 +64,10 @@ class SubjectAligner : public Quorl_RedoAlignOps {
   const uint8_t* genetic_code_;
   const QuorlScoringParameters* score_params_;
   QUORL_GapAlignStruct* gap_align_ = nullptr;
-  SQuorlFilterOptions* filter_ = nullptr;
   KeepSubject keep_subject_;
   QuorlSeqSrcGetSeqArg fetched_{};
   int32_t subject_length_ = 0;
-  std::vector<uint8_t> residues_;  // of the window, between two spare bytes
+  SubjectResidues residues_;  // of the window
 };
 
 }  // namespace quorl

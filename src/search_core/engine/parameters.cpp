@@ -8,8 +8,9 @@
 #include "search_core/engine/numeric.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/hsp.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/evalues.h"
+#include "search_core/stats/link_cutoffs.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -353,43 +354,20 @@ void CalculateLinkHSPCutoffs(QuorlProgramNumber program, const QuorlQueryInfo* q
   const Quorl_KarlinBlk* block = smallest_lambda(sbp->kbp, query_info);
   if (!block) return;
   constexpr double kGapProbability = 0.5;
-  constexpr double kEpsilon = 1e-9;
-  const int64_t window = link_params->gap_size + link_params->overlap_size + 1;
-
-  int32_t query_length = std::max((buffer_end(query_info) - 1) / (query_info->last_context + 1), 1);
+  const int32_t query_length =
+      std::max((buffer_end(query_info) - 1) / (query_info->last_context + 1), 1);
   if (Quorl_SubjectIsTranslated(program) || program == kRpsTquorln) {
     subject_length /= 3;
     db_length /= 3;
   }
-  subject_length = std::max(subject_length, 1);
-  const int32_t expected_length =
-      QUORL_Nint(std::log(block->K * subject_length * query_length) / block->H);
-  query_length = std::max(query_length - expected_length, 1);
-  subject_length = std::max(subject_length - expected_length, 1);
-
-  const double size_ratio =
-      db_length > subject_length
-          ? static_cast<double>(db_length) / subject_length
-          : static_cast<double>(subject_length + expected_length) / subject_length;
-  const double y = std::log(size_ratio) * block->K / link_params->gap_decay_rate;
-  const int64_t search_space = static_cast<int64_t>(query_length) * subject_length;
-  const double x = 0.25 * y * static_cast<double>(search_space);
-  const auto score = [block](double value) {
-    if (value <= 0) return 0;  // sequences of a few letters, for which nothing is expected
-    return static_cast<int32_t>(std::floor(std::log(value) / block->Lambda)) + 1;
-  };
-
-  if (search_space <= 8 * window * window) {  // too small for the two orderings to differ
-    link_params->gap_prob = 0;
-    link_params->cutoff_big_gap = score(x);
-    link_params->cutoff_small_gap = 0;
-  } else {
-    link_params->gap_prob = kGapProbability;
-    link_params->cutoff_big_gap = score(x / (1 - kGapProbability + kEpsilon));
-    link_params->cutoff_small_gap =
-        std::max(word_params->cutoff_min,
-                 score(static_cast<double>(window * window) * y / (kGapProbability + kEpsilon)));
-  }
+  const int64_t window = link_params->gap_size + link_params->overlap_size + 1;
+  const LinkCutoffs cutoffs =
+      linking_cutoffs(*block, query_length, std::max(subject_length, 1), db_length, window,
+                      kGapProbability, link_params->gap_decay_rate);
+  link_params->gap_prob = cutoffs.small_gaps ? kGapProbability : 0;
+  link_params->cutoff_big_gap = cutoffs.big_gap;
+  link_params->cutoff_small_gap =
+      cutoffs.small_gaps ? std::max(word_params->cutoff_min, cutoffs.small_gap) : 0;
   const int32_t scale = static_cast<int32_t>(sbp->scale_factor);
   link_params->cutoff_big_gap *= scale;
   link_params->cutoff_small_gap *= scale;

@@ -21,7 +21,7 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/linking.h"
 #include "search_core/lookup/profile_words.h"
-#include "search_core/pattern/compile.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {

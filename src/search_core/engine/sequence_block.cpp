@@ -7,7 +7,7 @@
 #include "search_core/engine/memory.h"
 #include "search_core/engine/translation.h"
 #include "search_core/mask/mask_locations.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 
 namespace quorl {
 

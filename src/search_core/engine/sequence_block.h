@@ -11,7 +11,7 @@
 namespace quorl {
 
 struct QuorlMaskLoc;   // mask/mask_locations.h
-struct SPHIQueryInfo;  // pattern/match.h
+struct SPHIQueryInfo;  // pattern/phi_pattern.h
 
 inline constexpr uint8_t kProtSentinel = 0;
 inline constexpr uint8_t kNuclSentinel = 15;

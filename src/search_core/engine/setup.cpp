@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdio>
 #include <memory>
 #include <string>
@@ -17,68 +16,30 @@
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/mask/filter_options.h"
 #include "search_core/mask/mask_locations.h"
-#include "search_core/pattern/compile.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/gapped_params.h"
 #include "search_core/stats/matrix_fill.h"
+#include "search_core/stats/pattern_statistics.h"
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/ungapped_params.h"
 
 namespace quorl {
 namespace {
 
-// Statistics of alignments that contain a pattern, by matrix and gap costs.
-struct PatternStatistics {
-  const char* matrix;
-  int32_t gap_open, gap_extend;
-  double Lambda, K, paramC;
-};
-
-constexpr PatternStatistics kPatternStatistics[] = {
-    {"BLOSUM62", 7, 2, 0.243, 0.032, 0.5},  {"BLOSUM62", 8, 2, 0.265, 0.046, 0.5},
-    {"BLOSUM62", 9, 2, 0.285, 0.075, 0.5},  {"BLOSUM62", 10, 1, 0.25, 0.033, 0.5},
-    {"BLOSUM62", 11, 1, 0.27, 0.047, 0.5},  {"BLOSUM62", 12, 1, 0.281, 0.057, 0.5},
-    {"PAM30", 5, 2, 0.263, 0.077, 0.3},     {"PAM30", 6, 2, 0.292, 0.13, 0.3},
-    {"PAM30", 7, 2, 0.306, 0.15, 0.3},      {"PAM30", 8, 1, 0.27, 0.07, 0.3},
-    {"PAM30", 9, 1, 0.295, 0.13, 0.3},      {"PAM30", 10, 1, 0.309, 0.15, 0.3},
-    {"PAM70", 6, 2, 0.269, 0.079, 0.35},    {"PAM70", 7, 2, 0.287, 0.095, 0.35},
-    {"PAM70", 8, 2, 0.303, 0.13, 0.35},     {"PAM70", 9, 1, 0.269, 0.058, 0.35},
-    {"PAM70", 10, 1, 0.291, 0.089, 0.35},   {"PAM70", 11, 1, 0.307, 0.13, 0.35},
-    {"BLOSUM80", 6, 2, 0.271, 0.051, 0.4},  {"BLOSUM80", 7, 2, 0.295, 0.077, 0.4},
-    {"BLOSUM80", 8, 2, 0.308, 0.089, 0.4},  {"BLOSUM80", 9, 1, 0.277, 0.046, 0.4},
-    {"BLOSUM80", 10, 1, 0.3, 0.072, 0.4},   {"BLOSUM80", 11, 1, 0.314, 0.096, 0.4},
-    {"BLOSUM45", 10, 3, 0.182, 0.029, 0.6}, {"BLOSUM45", 11, 3, 0.193, 0.037, 0.6},
-    {"BLOSUM45", 12, 3, 0.203, 0.049, 0.6}, {"BLOSUM45", 12, 2, 0.177, 0.023, 0.6},
-    {"BLOSUM45", 13, 3, 0.209, 0.057, 0.6}, {"BLOSUM45", 13, 2, 0.19, 0.032, 0.6},
-    {"BLOSUM45", 14, 2, 0.199, 0.04, 0.6},  {"BLOSUM45", 15, 2, 0.206, 0.049, 0.6},
-    {"BLOSUM45", 16, 1, 0.183, 0.024, 0.6}, {"BLOSUM45", 17, 1, 0.195, 0.034, 0.6},
-    {"BLOSUM45", 18, 1, 0.202, 0.041, 0.6}, {"BLOSUM45", 19, 1, 0.209, 0.049, 0.6},
-};
-
 int16_t set_pattern_statistics(QuorlScoreBlk* sbp, const QuorlScoringOptions* options,
                                Quorl_Message** messages) {
-  const int16_t status = Quorl_ScoreBlkKbpIdealCalc(sbp);
+  int16_t status = Quorl_ScoreBlkKbpIdealCalc(sbp);
   if (status != 0) return status;
 
-  bool matrix_known = false;
-  const PatternStatistics* found = nullptr;
-  for (const PatternStatistics& row : kPatternStatistics) {
-    if (sbp->matrix_name != row.matrix) continue;
-    matrix_known = true;
-    if (row.gap_open == options->gap_open && row.gap_extend == options->gap_extend) found = &row;
+  Quorl_KarlinBlk block;
+  std::string problem;
+  status = find_pattern_statistics(sbp->matrix_name, options->gap_open, options->gap_extend, &block,
+                                   &problem);
+  if (status != 0) {
+    Quorl_MessageWrite(messages, kMessageWarning, -1, problem.c_str());
+    return status;
   }
-  if (!found) {
-    const std::string text =
-        matrix_known ? "The combination " + std::to_string(options->gap_open) +
-                           " for gap opening cost and " + std::to_string(options->gap_extend) +
-                           " for gap extension is not supported in PHI-QUORL with matrix " +
-                           sbp->matrix_name + "\n"
-                     : "Matrix " + sbp->matrix_name + " not allowed in PHI-QUORL\n";
-    Quorl_MessageWrite(messages, kMessageWarning, -1, text.c_str());
-    return matrix_known ? -1 : -2;
-  }
-  const Quorl_KarlinBlk block = {found->Lambda, found->K, std::log(found->K), 1.0, found->paramC};
   sbp->kbp_std[0] = block;
   sbp->kbp_gap_std[0] = block;
   sbp->kbp = sbp->kbp_std;

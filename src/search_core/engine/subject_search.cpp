@@ -19,7 +19,7 @@
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/linking.h"
 #include "search_core/pattern/align.h"
-#include "search_core/pattern/compile.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {

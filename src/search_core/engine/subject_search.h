@@ -19,8 +19,8 @@ struct QuorlExtensionOptions;
 
 // What one search thread keeps from subject to subject.
 struct QuorlCoreAuxStruct {
-  QuorlExtendWord* word_state = nullptr;  // owned
-  QuorlWordFinder word_finder = nullptr;  // null when every subject goes to the gapped stage
+  QuorlExtendWord* word_state = nullptr;    // owned
+  WordFinderRoutine word_finder = nullptr;  // null when every subject goes to the gapped stage
   QuorlGetGappedScoreFunction gapped_score = nullptr;
   QuorlInitHitList* init_hits = nullptr;  // owned
   std::vector<QuorlWordHit> offset_pairs;

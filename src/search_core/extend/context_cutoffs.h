@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "search_core/engine/parameters.h"
@@ -12,12 +13,12 @@ namespace quorl {
 
 class ContextCutoffs {
  public:
-  // `index` is scratch memory that must outlive this object.
-  ContextCutoffs(const QuorlQueryInfo* info, const QuorlInitialWordParameters* params,
+  // There are as many cutoffs as contexts. `index` is scratch memory. All must outlive this object.
+  ContextCutoffs(std::span<const QuorlContextInfo> contexts, const QuorlUngappedCutoffs* cutoffs,
                  std::vector<int32_t>* index)
-      : contexts_(info->contexts),
-        last_context_(info->last_context),
-        cutoffs_(params->context_cutoffs),
+      : contexts_(contexts.data()),
+        last_context_(static_cast<int32_t>(contexts.size()) - 1),
+        cutoffs_(cutoffs),
         index_(*index) {
     if (last_context_ == 0) return;
     const QuorlContextInfo& last = contexts_[last_context_];
@@ -27,6 +28,11 @@ class ContextCutoffs {
       index_[i] = context = context_from(context, static_cast<int32_t>(i) * kStep);
     }
   }
+
+  ContextCutoffs(const QuorlQueryInfo* info, const QuorlInitialWordParameters* params,
+                 std::vector<int32_t>* index)
+      : ContextCutoffs({info->contexts, static_cast<size_t>(info->last_context) + 1},
+                       params->context_cutoffs, index) {}
 
   const QuorlUngappedCutoffs& operator()(int32_t query_offset) const {
     if (last_context_ == 0) return cutoffs_[0];

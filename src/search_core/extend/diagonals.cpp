@@ -115,6 +115,7 @@ int16_t Quorl_ExtendWordExit(QuorlExtendWord* extend_word, int32_t subject_lengt
       table->offset = table->window;
       std::fill(table->hit_levels.begin(), table->hit_levels.end(), DiagEntry{});
       std::fill(table->hit_lengths.begin(), table->hit_lengths.end(), uint8_t{0});
+      std::fill(table->hsp_ends.begin(), table->hsp_ends.end(), 0);
     }
   }
   if (QuorlDiagHash* hash = extend_word->diag_hash.get()) {

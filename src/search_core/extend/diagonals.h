@@ -71,15 +71,17 @@ struct DiagEntry {
 struct QuorlDiagTable {
   std::vector<DiagEntry> hit_levels;  // a power of two: at least the query's length + window
   std::vector<uint8_t> hit_lengths;   // length of the last unsaved hit; empty for window 0
+  std::vector<int32_t> hsp_ends;      // HitRules::kOlder: words before it lie in the last HSP
   int32_t length;                     // entries of hit_levels
   int32_t mask;                       // length - 1: diagonal AND mask is its entry
   int32_t offset;
   int32_t window;      // of the two-hit method, in letters
   bool multiple_hits;  // two hits are needed for an extension
 
-  DiagEntry& at(const QuorlWordHit& hit) {
-    return hit_levels[(hit.query_offset - hit.subject_offset) & mask];
+  int32_t index(const QuorlWordHit& hit) const {
+    return (hit.query_offset - hit.subject_offset) & mask;
   }
+  DiagEntry& at(const QuorlWordHit& hit) { return hit_levels[index(hit)]; }
 };
 
 struct DiagChainCell {
@@ -123,12 +125,13 @@ int16_t Quorl_ExtendWordExit(QuorlExtendWord* extend_word, int32_t subject_lengt
 // Finds the initial hits of one subject, sorted by score, and adds to the statistics (which may be
 // null). `matrix` holds the score rows; `offset_pairs` has room for `max_hits` word hits, as many
 // as GetOffsetArraySize tells. Returns 0.
-using QuorlWordFinder = int16_t (*)(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                                    const QuorlQueryInfo* query_info,
-                                    const LookupTableWrap* lookup_wrap, ScoreRows matrix,
-                                    const QuorlInitialWordParameters* word_params,
-                                    QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                                    int32_t max_hits, QuorlInitHitList* init_hits,
-                                    QuorlUngappedStats* ungapped_stats);
+using WordFinderRoutine = int16_t (*)(const QuorlSequenceBlk* subject,
+                                      const QuorlSequenceBlk* query,
+                                      const QuorlQueryInfo* query_info,
+                                      const LookupTableWrap* lookup_wrap, ScoreRows matrix,
+                                      const QuorlInitialWordParameters* word_params,
+                                      QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
+                                      int32_t max_hits, QuorlInitHitList* init_hits,
+                                      QuorlUngappedStats* ungapped_stats);
 
 }  // namespace quorl

@@ -17,7 +17,7 @@ struct WordHitCounts {
 };
 
 // `Cutoffs` gives the ungapped cutoffs for a query offset.
-template <class Scores, class Cutoffs>
+template <class Scores, class Cutoffs, HitRules kHitRules = HitRules::kCore>
 class HitFinder {
  public:
   HitFinder(const Extender<Scores>& extender, const Cutoffs& cutoffs, QuorlDiagTable* diagonals,
@@ -73,6 +73,28 @@ class HitFinder {
   // window.
   int32_t reach() const { return 2 * std::max(diagonals.window - extender.word_length, 0); }
 
+  // How far back in the subject the left half of an extension must reach to be worth a right one.
+  int32_t must_reach(DiagEntry level) const {
+    const int32_t last_hit = level.position() - diagonals.window - diagonals.offset;
+    return last_hit + extender.word_length - (kRules == HitRules::kOlder);
+  }
+  // Whether a pair starts no extension for that reason.
+  bool lies_in_hsp(const QuorlWordHit& hit) const {
+    return kRules == HitRules::kOlder &&
+           hit.subject_offset + diagonals.offset < diagonals.hsp_ends[diagonals.index(hit)];
+  }
+  // What the diagonal's entry becomes after an extension to both sides, and after another one.
+  DiagEntry after_extension(const QuorlWordHit& hit, int32_t last_subject) const {
+    const int32_t last_inside = last_subject - extender.word_length + diagonals.offset;
+    if (kRules == HitRules::kCore) return DiagEntry::at(last_inside, true);
+    diagonals.hsp_ends[diagonals.index(hit)] = last_inside + 1;
+    return DiagEntry{};
+  }
+  DiagEntry after_hit(const QuorlWordHit& hit) const {
+    return DiagEntry::at(hit.subject_offset + diagonals.offset + diagonals.window, false);
+  }
+
+  static constexpr HitRules kRules = kHitRules;
   const Extender<Scores> extender;
   const Cutoffs cutoffs;
   QuorlDiagTable& diagonals;
@@ -81,14 +103,13 @@ class HitFinder {
  private:
   // Returns the diagonal's new state. Kept out of the loop above, which needs the registers.
   [[gnu::noinline]] DiagEntry extend_two_hit(const QuorlWordHit& hit, DiagEntry level) {
+    if (lies_in_hsp(hit)) return DiagEntry{};
     const auto [q, s] = hit;
-    const int32_t last_hit = level.position() - diagonals.window - diagonals.offset;
-    const int32_t first_end = last_hit + extender.word_length;
     const QuorlUngappedCutoffs& limits = cutoffs(q);
-    const Extension extension = extender.two_hit(q, s, first_end, limits.xdrop);
+    const Extension extension =
+        extender.template two_hit<kRules>(q, s, must_reach(level), limits.xdrop);
     save(q, s, extension.hit, limits);
-    if (extension.to_the_right) return DiagEntry::at(last_inside(extension), true);
-    return DiagEntry::at(s + diagonals.offset + diagonals.window, false);
+    return extension.to_the_right ? after_extension(hit, extension.last_subject) : after_hit(hit);
   }
 
   void add_one_hit(const QuorlWordHit& hit) {
@@ -96,14 +117,10 @@ class HitFinder {
     DiagEntry& level = diagonals.at(hit);
     if (s + diagonals.offset < level.position()) return;
     const QuorlUngappedCutoffs& limits = cutoffs(q);
-    const Extension extension = extender.one_hit(q, s, limits.xdrop);
+    const Extension extension = extender.template one_hit<kRules>(q, s, limits.xdrop);
     save(q, s, extension.hit, limits);
-    level = DiagEntry::at(last_inside(extension) + 1, false);
-  }
-
-  // The last word that is wholly inside the extension.
-  int32_t last_inside(const Extension& extension) const {
-    return extension.last_subject - extender.word_length + diagonals.offset;
+    level =
+        DiagEntry::at(extension.last_subject - extender.word_length + 1 + diagonals.offset, false);
   }
 
   void save(int32_t q, int32_t s, const QuorlUngappedHit& hit, const QuorlUngappedCutoffs& limits) {
@@ -114,6 +131,7 @@ class HitFinder {
   QuorlInitHitList* init_hits_;
 };
 
-using PlainHitFinder = HitFinder<LetterScores, ContextCutoffs>;
+template <HitRules kRules>
+using PlainHitFinder = HitFinder<LetterScores, ContextCutoffs, kRules>;
 
 }  // namespace quorl

@@ -21,9 +21,10 @@ namespace {
 constexpr double kVeryFewHits = 0.5;
 constexpr double kFewHits = 1;
 
+template <HitRules kRules>
 class ManyHits {
  public:
-  explicit ManyHits(PlainHitFinder* plain) : plain_(*plain), extender_(plain->extender) {}
+  explicit ManyHits(PlainHitFinder<kRules>* plain) : plain_(*plain), extender_(plain->extender) {}
   // Whether each diagonal has a number of 16 bits.
   bool can_find() const {
     return extender_.can_score() && plain_.diagonals.length <= UINT16_MAX + 1;
@@ -44,7 +45,9 @@ class ManyHits {
   [[gnu::noinline]] void wait(int32_t q, int32_t s, DiagEntry* level);
   void extend_waiting();
 
-  PlainHitFinder& plain_;
+  static constexpr int32_t kSomeWait = PlainHitFinder<kRules>::kSomeWait;
+
+  PlainHitFinder<kRules>& plain_;
   SideBySideExtender extender_;
 
   int32_t row_length_ = 0;
@@ -57,7 +60,8 @@ class ManyHits {
   QuorlWordHit later_[kWaiting];  // those behind them on the same diagonals
 };
 
-void ManyHits::add_words(std::span<const std::span<const uint16_t>> words, int32_t s) {
+template <HitRules kRules>
+void ManyHits<kRules>::add_words(std::span<const std::span<const uint16_t>> words, int32_t s) {
   using Offsets = uint16_t __attribute__((vector_size(16)));
   constexpr int32_t kOffsets = sizeof(Offsets) / sizeof(uint16_t);
   const auto mask = static_cast<uint16_t>(plain_.diagonals.mask);
@@ -83,7 +87,8 @@ void ManyHits::add_words(std::span<const std::span<const uint16_t>> words, int32
 }
 
 // As PlainHitFinder::visit_two_hits.
-void ManyHits::visit_row(int32_t first_word) {
+template <HitRules kRules>
+void ManyHits<kRules>::visit_row(int32_t first_word) {
   const int32_t reach = plain_.reach();
   const int32_t window = 2 * plain_.diagonals.window;
   const int32_t first_position = 2 * (first_word + plain_.diagonals.offset);
@@ -97,7 +102,7 @@ void ManyHits::visit_row(int32_t first_word) {
     const uint32_t behind = static_cast<uint32_t>(position + reach) - static_cast<uint32_t>(level);
     // Rolled by a bit, what an extension left is larger than any reach.
     const bool extends = std::rotr(behind, 1) < static_cast<uint32_t>(reach) / 2;
-    if (extends || level == PlainHitFinder::kSomeWait) [[unlikely]] {
+    if (extends || level == kSomeWait) [[unlikely]] {
       const int32_t s = first_word + words_[i];
       wait((diagonals_[i] + s) & plain_.diagonals.mask, s, entry);
     } else {
@@ -107,44 +112,43 @@ void ManyHits::visit_row(int32_t first_word) {
 }
 
 // Kept out of the loop above, which needs the registers.
-void ManyHits::wait(int32_t q, int32_t s, DiagEntry* level) {
-  const bool is_first = level->value != PlainHitFinder::kSomeWait;
+template <HitRules kRules>
+void ManyHits<kRules>::wait(int32_t q, int32_t s, DiagEntry* level) {
+  const bool is_first = level->value != kSomeWait;
   first_[first_count_] = {q, s};
   later_[later_count_] = {q, s};
   levels_[first_count_] = *level;
   first_count_ += is_first;
   later_count_ += !is_first;
-  level->value = PlainHitFinder::kSomeWait;
+  level->value = kSomeWait;
   if (first_count_ == kWaiting || later_count_ == kWaiting) extend_waiting();
 }
 
 // As PlainHitFinder::extend_two_hit. What may be worth keeping is left to that one.
-void ManyHits::extend_waiting() {
+template <HitRules kRules>
+void ManyHits<kRules>::extend_waiting() {
   QuorlDiagTable& diagonals = plain_.diagonals;
-  const int32_t word_length = plain_.extender.word_length;
   std::array<TwoWords, kWaiting> words;
   std::array<int32_t, kWaiting> cutoffs;
   for (int32_t i = 0; i < first_count_; ++i) {
     const auto [q, s] = first_[i];
     const QuorlUngappedCutoffs& limits = plain_.cutoffs(q);
-    const int32_t last_hit = levels_[i].position() - diagonals.window - diagonals.offset;
-    words[i] = {q, s, last_hit + word_length, limits.xdrop};
+    words[i] = {q, s, plain_.must_reach(levels_[i]), limits.xdrop};
     cutoffs[i] = limits.cutoff_score;
   }
   std::array<SideBySideExtender::Result, kWaiting> results;
-  extender_.extend(std::span(words).first(first_count_), results.data());
+  extender_.template extend<kRules>(std::span(words).first(first_count_), results.data());
   for (int32_t i = 0; i < first_count_; ++i) {
+    const QuorlWordHit& hit = first_[i];
     const auto [score, to_the_right, last_subject] = results[i];
-    DiagEntry& level = diagonals.at(first_[i]);
-    if (score >= cutoffs[i]) [[unlikely]] {
+    DiagEntry& level = diagonals.at(hit);
+    if (score >= cutoffs[i] || plain_.lies_in_hsp(hit)) [[unlikely]] {
       level = levels_[i];
-      plain_.add_two_hit({&first_[i], 1});
+      plain_.add_two_hit({&hit, 1});
       continue;
     }
     ++plain_.counts.extended;
-    const int32_t position =
-        to_the_right ? last_subject - word_length : first_[i].subject_offset + diagonals.window;
-    level = DiagEntry::at(position + diagonals.offset, to_the_right);
+    level = to_the_right ? plain_.after_extension(hit, last_subject) : plain_.after_hit(hit);
   }
   plain_.add_two_hit({later_, static_cast<size_t>(later_count_)});
   first_count_ = later_count_ = 0;
@@ -152,8 +156,9 @@ void ManyHits::extend_waiting() {
 
 }  // namespace
 
+template <HitRules kRules>
 bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                    std::span<QuorlWordHit> buffer, PlainHitFinder* finder) {
+                    std::span<QuorlWordHit> buffer, PlainHitFinder<kRules>* finder) {
   if (!finder->diagonals.multiple_hits) return false;
   if (lookup_wrap->kind == eCompressedProteinTable) return false;
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
@@ -164,10 +169,14 @@ bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* 
     return true;
   }
   if (hits < kFewHits || table.cell_width != eNarrowCells) return false;
-  ManyHits many(finder);
+  ManyHits<kRules> many(finder);
   if (!many.can_find()) return false;
   find_in_words(table.narrow, table, subject, finder, &many);
   return true;
 }
+template bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*,
+                             std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
+template bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*,
+                             std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
 
 }  // namespace quorl

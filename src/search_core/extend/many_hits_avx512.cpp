@@ -41,8 +41,6 @@ constexpr size_t kLongList = 1024;  // bytes of a list that are fetched ahead
 constexpr int32_t kHighestScore = 18;
 constexpr int32_t kHighestSum = 100;
 
-constexpr int32_t kSomeWait = PlainHitFinder::kSomeWait;
-
 template <class T>
 QUORL_AVX512_INLINE Vector load(const T* from) {
   return _mm512_load_si512(from);
@@ -85,9 +83,10 @@ struct Lanes {
   }
 };
 
+template <HitRules kRules>
 class alignas(kLanes) ManyHits {
  public:
-  QUORL_AVX512 explicit ManyHits(PlainHitFinder* plain);
+  QUORL_AVX512 explicit ManyHits(PlainHitFinder<kRules>* plain);
   // Whether all scores are as small as they must be here.
   bool can_score() const { return highest_score_ <= kHighestScore; }
 
@@ -103,12 +102,14 @@ class alignas(kLanes) ManyHits {
   }
 
  private:
+  static constexpr int32_t kSomeWait = PlainHitFinder<kRules>::kSomeWait;
+
   // The diagonal table as vectors.
   struct Diagonals {
     int32_t* levels;
     Vector mask, offset, window, reach;
 
-    QUORL_AVX512_INLINE explicit Diagonals(const PlainHitFinder& plain)
+    QUORL_AVX512_INLINE explicit Diagonals(const PlainHitFinder<kRules>& plain)
         : levels(&plain.diagonals.hit_levels.data()->value),
           mask(numbers(plain.diagonals.mask)),
           offset(numbers(2 * plain.diagonals.offset)),
@@ -142,10 +143,14 @@ class alignas(kLanes) ManyHits {
   QUORL_AVX512 void score_to_the_right(int32_t first_lane, uint64_t which);
   QUORL_AVX512 void transpose();
   QUORL_AVX512_INLINE void skip_letters(const Vector (&count)[2]);
-  QUORL_AVX512_INLINE void find_seeds(Vector (&seed)[2]) const;
+  // Where extensions begin: how many letters of the word each half leaves out, and the score.
+  struct Seeds {
+    Vector left[2], right[2], score[2];
+  };
+  QUORL_AVX512_INLINE void find_seeds(Seeds* seeds) const;
   QUORL_AVX512_INLINE void extend(Lanes* low, Lanes* high) const;
   QUORL_AVX512 void extend_waiting();
-  QUORL_AVX512 HitSet find_first_hits(int8_t* distance) const;
+  QUORL_AVX512 HitSet find_first_hits(int8_t* distance, HitSet* in_hsp) const;
   QUORL_AVX512 void store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
                                  const int8_t* stop);
   void add_plainly(const HitSet& hits);
@@ -157,10 +162,11 @@ class alignas(kLanes) ManyHits {
   int32_t q_[kWaiting], s_[kWaiting], level_[kWaiting];  // the hits, and what their diagonals held
   int32_t waiting_ = 0;
   int32_t highest_score_;
-  PlainHitFinder& plain_;
+  PlainHitFinder<kRules>& plain_;
 };
 
-ManyHits::ManyHits(PlainHitFinder* plain) : plain_(*plain) {
+template <HitRules kRules>
+ManyHits<kRules>::ManyHits(PlainHitFinder<kRules>* plain) : plain_(*plain) {
   const int32_t* const matrix = plain->extender.scores.matrix;
   Vector highest = zero();
   for (size_t i = 0; i < sizeof scores_; i += kNumbers) {
@@ -171,8 +177,10 @@ ManyHits::ManyHits(PlainHitFinder* plain) : plain_(*plain) {
   highest_score_ = _mm512_reduce_max_epi32(highest);
 }
 
+template <HitRules kRules>
 template <class Offset>
-void ManyHits::add_words(std::span<std::span<const Offset>> words, int32_t s, int32_t query_end) {
+void ManyHits<kRules>::add_words(std::span<std::span<const Offset>> words, int32_t s,
+                                 int32_t query_end) {
   const Diagonals diagonals(plain_);
   int32_t waiting = waiting_;
   for (std::span<const Offset>& offsets : words) {
@@ -208,8 +216,9 @@ void ManyHits::add_words(std::span<std::span<const Offset>> words, int32_t s, in
   waiting_ = waiting;
 }
 
-void ManyHits::add(std::span<const QuorlWordHit> hits) {
-  plain_.visit_two_hits<true>(hits, [&](const QuorlWordHit& hit, DiagEntry level) {
+template <HitRules kRules>
+void ManyHits<kRules>::add(std::span<const QuorlWordHit> hits) {
+  plain_.template visit_two_hits<true>(hits, [&](const QuorlWordHit& hit, DiagEntry level) {
     if (waiting_ == kWaiting) {
       extend_waiting();
       plain_.add_two_hit({&hit, 1});
@@ -223,7 +232,8 @@ void ManyHits::add(std::span<const QuorlWordHit> hits) {
 }
 
 // As PlainHitFinder::visit_two_hits.
-void ManyHits::add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* waiting) {
+template <HitRules kRules>
+void ManyHits<kRules>::add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* waiting) {
   const auto& [q, s, index, level, which] = hits;
   const Vector position = diagonals.position(s);
   const Vector behind = _mm512_add_epi32(_mm512_sub_epi32(position, level), diagonals.reach);
@@ -250,7 +260,8 @@ void ManyHits::add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* w
 
 // How 64 pairs of letters score. Two registers hold the rows of four query letters, so the letter's
 // lowest bits take part in the lookup and the others choose among its results.
-Vector ManyHits::score(Vector query, Vector subject) const {
+template <HitRules kRules>
+Vector ManyHits<kRules>::score(Vector query, Vector subject) const {
   const Vector pair =
       _mm512_or_si512(_mm512_and_si512(_mm512_slli_epi16(query, 5), bytes(3 << 5)), subject);
   const auto look_up = [&](int32_t first_letter) QUORL_AVX512 {
@@ -269,7 +280,8 @@ Vector ManyHits::score(Vector query, Vector subject) const {
 }
 
 // From the word's last letter backwards. What lies outside the sequences ends any extension.
-void ManyHits::score_to_the_left() {
+template <HitRules kRules>
+void ManyHits<kRules>::score_to_the_left() {
   const int32_t word_length = plain_.extender.word_length;
   const uint8_t* const query = plain_.extender.scores.query + word_length - kLanes;
   const uint8_t* const subject = plain_.extender.subject + word_length - kLanes;
@@ -291,7 +303,8 @@ void ManyHits::score_to_the_left() {
 }
 
 // From the word's first letter on.
-void ManyHits::score_to_the_right(int32_t first_lane, uint64_t which) {
+template <HitRules kRules>
+void ManyHits<kRules>::score_to_the_right(int32_t first_lane, uint64_t which) {
   const auto& extender = plain_.extender;
   for (; which != 0; which &= which - 1) {
     const int32_t i = first_lane + static_cast<int32_t>(_tzcnt_u64(which));
@@ -304,7 +317,8 @@ void ManyHits::score_to_the_right(int32_t first_lane, uint64_t which) {
   }
 }
 
-void ManyHits::transpose() {
+template <HitRules kRules>
+void ManyHits<kRules>::transpose() {
   constexpr int32_t kBlock = 16;  // rows whose quarters become columns by four perfect shuffles
   alignas(kLanes) Vector blocks[kWaiting / kBlock][kBlock];
   for (int32_t block = 0; block * kBlock < waiting_; ++block) {
@@ -341,7 +355,8 @@ void ManyHits::transpose() {
 }
 
 // The first letters, which belong to the other direction, count nothing.
-void ManyHits::skip_letters(const Vector (&count)[2]) {
+template <HitRules kRules>
+void ManyHits<kRules>::skip_letters(const Vector (&count)[2]) {
   for (int32_t i = 0; i < plain_.extender.word_length; ++i) {
     for (int32_t half = 0; half < 2; ++half) {
       int8_t* const column = columns_[i] + half * kLanes;
@@ -351,7 +366,8 @@ void ManyHits::skip_letters(const Vector (&count)[2]) {
   }
 }
 
-void ManyHits::extend(Lanes* low, Lanes* high) const {
+template <HitRules kRules>
+void ManyHits<kRules>::extend(Lanes* low, Lanes* high) const {
   Lanes a = *low, b = *high;
   Vector place = zero();
   for (int32_t i = 0; i < kLanes && (a.going | b.going) != 0; i += 8) {
@@ -366,39 +382,64 @@ void ManyHits::extend(Lanes* low, Lanes* high) const {
   *high = b;
 }
 
-// The best start of each word, in letters: from its end an extension goes left and then right.
-void ManyHits::find_seeds(Vector (&seed)[2]) const {
+// As Extender::two_hit.
+template <HitRules kRules>
+void ManyHits<kRules>::find_seeds(Seeds* seeds) const {
   const int32_t word_length = plain_.extender.word_length;
+  const Vector word = bytes(word_length);
   for (int32_t half = 0; half < 2; ++half) {
     Vector sum = zero(), best = zero();
-    seed[half] = zero();
-    for (int32_t i = 1; i <= word_length; ++i) {
-      sum = _mm512_adds_epi8(sum, load(columns_[word_length - i] + half * kLanes));
-      seed[half] = _mm512_mask_mov_epi8(seed[half], _mm512_cmpgt_epi8_mask(sum, best), bytes(i));
-      best = _mm512_max_epi8(best, sum);
+    if constexpr (kRules == HitRules::kOlder) {
+      Vector skipped = zero(), first = word, end = zero();
+      for (int32_t i = 0; i < word_length; ++i) {
+        sum = _mm512_adds_epi8(sum, load(columns_[i] + half * kLanes));
+        const __mmask64 is_best = _mm512_cmpgt_epi8_mask(sum, best);
+        first = _mm512_mask_mov_epi8(first, is_best, bytes(i + 1));
+        end = _mm512_mask_mov_epi8(end, is_best, skipped);
+        best = _mm512_max_epi8(best, sum);
+        const __mmask64 goes_on = _mm512_cmpgt_epi8_mask(sum, zero());
+        sum = _mm512_maskz_mov_epi8(goes_on, sum);
+        skipped = _mm512_mask_mov_epi8(bytes(i + 1), goes_on, skipped);
+      }
+      seeds->left[half] = first;
+      seeds->right[half] = _mm512_sub_epi8(word, end);
+      seeds->score[half] = best;
+    } else {
+      Vector seed = zero();
+      for (int32_t i = 1; i <= word_length; ++i) {
+        sum = _mm512_adds_epi8(sum, load(columns_[word_length - i] + half * kLanes));
+        seed = _mm512_mask_mov_epi8(seed, _mm512_cmpgt_epi8_mask(sum, best), bytes(i));
+        best = _mm512_max_epi8(best, sum);
+      }
+      seeds->left[half] = _mm512_sub_epi8(word, seed);
+      seeds->right[half] = seed;
+      seeds->score[half] = zero();
     }
   }
 }
 
-void ManyHits::extend_waiting() {
+template <HitRules kRules>
+void ManyHits<kRules>::extend_waiting() {
   alignas(kLanes) int8_t distance[kWaiting];
-  const HitSet first = find_first_hits(distance);
+  HitSet in_hsp = {};
+  const HitSet first = find_first_hits(distance, &in_hsp);
 
   score_to_the_left();
   transpose();
-  Vector seed[2];
-  find_seeds(seed);
-  const Vector word = bytes(plain_.extender.word_length);
-  const Vector rest[2] = {_mm512_sub_epi8(word, seed[0]), _mm512_sub_epi8(word, seed[1])};
-  skip_letters(rest);
-  Lanes low = {zero(), zero(), load(xdrop_), bytes(INT8_MIN), rest[0], zero(), first[0]};
-  Lanes high = {zero(), zero(), load(xdrop_ + kLanes), bytes(INT8_MIN), rest[1], zero(), first[1]};
+  Seeds seeds;
+  find_seeds(&seeds);
+  const auto& [left, skipped, score] = seeds;
+  skip_letters(left);
+  Lanes low = {score[0], score[0], load(xdrop_), bytes(INT8_MIN), left[0], zero(), first[0]};
+  Lanes high = {score[1], score[1], load(xdrop_ + kLanes), bytes(INT8_MIN), left[1],
+                zero(),   first[1]};
   extend(&low, &high);
 
   // What may be worth keeping, or is too long for a row, is left to the plain finder.
   const Vector cutoff[2] = {load(cutoff_), load(cutoff_ + kLanes)};
-  HitSet plain = {first[0] & (low.going | _mm512_cmpge_epi8_mask(low.best, cutoff[0])),
-                  first[1] & (high.going | _mm512_cmpge_epi8_mask(high.best, cutoff[1]))};
+  HitSet plain = {
+      first[0] & (low.going | in_hsp[0] | _mm512_cmpge_epi8_mask(low.best, cutoff[0])),
+      first[1] & (high.going | in_hsp[1] | _mm512_cmpge_epi8_mask(high.best, cutoff[1]))};
   // Only a left half that reaches the last hit is worth a right one.
   const HitSet right = {
       _mm512_mask_cmpge_epi8_mask(first[0] & ~plain[0], low.letters, load(distance)),
@@ -406,16 +447,16 @@ void ManyHits::extend_waiting() {
   score_to_the_right(0, right[0]);
   score_to_the_right(kLanes, right[1]);
   transpose();
-  skip_letters(seed);
-  low = {low.best, low.best, low.xdrop, zero(), zero(), zero(), right[0]};
-  high = {high.best, high.best, high.xdrop, zero(), zero(), zero(), right[1]};
+  skip_letters(skipped);
+  low = {low.best, low.best, low.xdrop, zero(), skipped[0], zero(), right[0]};
+  high = {high.best, high.best, high.xdrop, zero(), skipped[1], zero(), right[1]};
   extend(&low, &high);
   plain[0] |= right[0] & (low.going | _mm512_cmpge_epi8_mask(low.best, cutoff[0]));
   plain[1] |= right[1] & (high.going | _mm512_cmpge_epi8_mask(high.best, cutoff[1]));
 
   alignas(kLanes) int8_t stop[kWaiting];
-  store(stop, low.stop);
-  store(stop + kLanes, high.stop);
+  store(stop, kRules == HitRules::kOlder ? low.letters : low.stop);
+  store(stop + kLanes, kRules == HitRules::kOlder ? high.letters : high.stop);
   store_levels(first, right, plain, stop);
   add_plainly(plain);
   const HitSet all = {~0ull >> (kLanes - std::min(waiting_, kLanes)),
@@ -426,8 +467,10 @@ void ManyHits::extend_waiting() {
   waiting_ = 0;
 }
 
-// Those that found their diagonal free, and how far from its last hit. The others come after them.
-HitSet ManyHits::find_first_hits(int8_t* distance) const {
+// Those that found their diagonal free, how far left an extension must reach, and, with kOlder,
+// whether there is to be one. The others come after them.
+template <HitRules kRules>
+HitSet ManyHits<kRules>::find_first_hits(int8_t* distance, HitSet* in_hsp) const {
   const Diagonals diagonals(plain_);
   HitSet first = {};
   for (int32_t i = 0; i < waiting_; i += kNumbers) {
@@ -435,18 +478,28 @@ HitSet ManyHits::find_first_hits(int8_t* distance) const {
     const auto waits = static_cast<__mmask16>(_bzhi_u32(0xFFFF, std::min(waiting_ - i, kNumbers)));
     const uint64_t is_first = _mm512_mask_cmpneq_epi32_mask(waits, level, numbers(kSomeWait));
     first[i / kLanes] |= is_first << i % kLanes;
-    const Vector twice = _mm512_sub_epi32(
-        _mm512_add_epi32(diagonals.position(load(s_ + i)), diagonals.window), level);
-    _mm_store_si128(reinterpret_cast<__m128i*>(distance + i),
-                    _mm512_cvtsepi32_epi8(_mm512_srai_epi32(twice, 1)));
+    const Vector s = load(s_ + i), position = diagonals.position(s);
+    const Vector twice = _mm512_sub_epi32(_mm512_add_epi32(position, diagonals.window), level);
+    Vector letters = _mm512_srai_epi32(twice, 1);
+    if constexpr (kRules == HitRules::kOlder) {
+      letters = _mm512_add_epi32(letters, numbers(1));
+      const Vector hsp_end =
+          _mm512_mask_i32gather_epi32(s, waits, diagonals.index(load(q_ + i), s),
+                                      plain_.diagonals.hsp_ends.data(), sizeof(int32_t));
+      const uint64_t lies_inside =
+          _mm512_mask_cmplt_epi32_mask(waits, _mm512_srai_epi32(position, 1), hsp_end);
+      (*in_hsp)[i / kLanes] |= lies_inside << i % kLanes;
+    }
+    _mm_store_si128(reinterpret_cast<__m128i*>(distance + i), _mm512_cvtsepi32_epi8(letters));
   }
   return first;
 }
 
 // What the extensions leave on their diagonals, as PlainHitFinder::extend_two_hit. The plain finder
 // gets its ones as they were.
-void ManyHits::store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
-                            const int8_t* stop) {
+template <HitRules kRules>
+void ManyHits<kRules>::store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
+                                    const int8_t* stop) {
   const Diagonals diagonals(plain_);
   const Vector word_length = numbers(plain_.extender.word_length);
   for (int32_t i = 0; i < waiting_; i += kNumbers) {
@@ -458,16 +511,26 @@ void ManyHits::store_levels(const HitSet& first, const HitSet& right, const HitS
     const Vector letters = _mm512_sub_epi32(
         _mm512_cvtepi8_epi32(_mm_load_si128(reinterpret_cast<const __m128i*>(stop + i))),
         word_length);
-    const Vector end = _mm512_add_epi32(position, _mm512_add_epi32(letters, letters));
+    const Vector index = diagonals.index(load(q_ + i), s);
     Vector level = _mm512_add_epi32(position, diagonals.window);
-    level = _mm512_mask_or_epi32(level, part(right), end, numbers(1));
+    if constexpr (kRules == HitRules::kOlder) {
+      const Vector end =
+          _mm512_add_epi32(_mm512_srai_epi32(position, 1), _mm512_add_epi32(letters, numbers(1)));
+      level = _mm512_mask_mov_epi32(level, part(right), zero());
+      _mm512_mask_i32scatter_epi32(plain_.diagonals.hsp_ends.data(),
+                                   static_cast<__mmask16>(part(right) & ~part(plain)), index, end,
+                                   sizeof(int32_t));
+    } else {
+      const Vector end = _mm512_add_epi32(position, _mm512_add_epi32(letters, letters));
+      level = _mm512_mask_or_epi32(level, part(right), end, numbers(1));
+    }
     level = _mm512_mask_mov_epi32(level, part(plain), load(level_ + i));
-    _mm512_mask_i32scatter_epi32(diagonals.levels, part(first), diagonals.index(load(q_ + i), s),
-                                 level, sizeof(DiagEntry));
+    _mm512_mask_i32scatter_epi32(diagonals.levels, part(first), index, level, sizeof(DiagEntry));
   }
 }
 
-void ManyHits::add_plainly(const HitSet& hits) {
+template <HitRules kRules>
+void ManyHits<kRules>::add_plainly(const HitSet& hits) {
   for (int32_t half = 0; half < 2; ++half) {
     for (uint64_t rest = hits[half]; rest != 0; rest &= rest - 1) {
       const int32_t i = half * kLanes + std::countr_zero(rest);
@@ -479,9 +542,10 @@ void ManyHits::add_plainly(const HitSet& hits) {
 
 }  // namespace
 
+template <HitRules kRules>
 bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                           std::span<QuorlWordHit> buffer, PlainHitFinder* finder) {
-  ManyHits many(finder);
+                           std::span<QuorlWordHit> buffer, PlainHitFinder<kRules>* finder) {
+  ManyHits<kRules> many(finder);
   if (!many.can_score()) return false;
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
   if (static_cast<double>(table.offset_count) / table.backbone_size < kFewHits) {
@@ -499,16 +563,25 @@ bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequen
   }
   return true;
 }
+template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
+                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
+template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
+                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
 
 }  // namespace quorl
 
 #else
 
 namespace quorl {
+template <HitRules kRules>
 bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*, std::span<QuorlWordHit>,
-                           PlainHitFinder*) {
+                           PlainHitFinder<kRules>*) {
   return false;
 }
+template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
+                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
+template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
+                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
 }  // namespace quorl
 
 #endif

@@ -34,38 +34,12 @@ struct NucleotideHits {
 
 namespace {
 
-constexpr int32_t kAtOnce = PackedBases::kAtOnce;
-
-// How many neighbouring bases match from (q, s) on, at most `most`. Query bases that are set in
-// `unmatchable` match nothing.
-int32_t matches_after(const NucleotideExtender& pair, const PackedBases& unmatchable, int32_t q,
-                      int32_t s, int32_t most) {
-  for (int32_t count = 0; count < most; count += kAtOnce) {
-    const uint64_t differences =
-        (pair.packed_query.from(q + count) ^ pair.subject.from(s + count)) |
-        unmatchable.from(q + count);
-    if (differences != 0) return std::min(most, count + std::countl_zero(differences) / 2);
-  }
-  return std::max(most, 0);
-}
-
-// The same for the bases before (q, s).
-int32_t matches_before(const NucleotideExtender& pair, const PackedBases& unmatchable, int32_t q,
-                       int32_t s, int32_t most) {
-  for (int32_t count = 0; count < most; count += kAtOnce) {
-    const uint64_t differences =
-        (pair.packed_query.before(q - count) ^ pair.subject.before(s - count)) |
-        unmatchable.before(q - count);
-    if (differences != 0) return std::min(most, count + std::countr_zero(differences) / 2);
-  }
-  return std::max(most, 0);
-}
-
 // s_QuorlRightExtend: how far an exact match goes on, up to an ambiguity code or the query
 // context's end.
 int32_t exact_matches_after(const NucleotideHits& finder, int32_t q, int32_t s, int32_t most) {
   most = std::min({most, finder.extender.packed_query.length - q, finder.range_end - s});
-  return matches_after(finder.extender, finder.table.packed_query.ambiguous(), q, s, most);
+  return matches_after(finder.extender.packed_query, finder.table.packed_query.ambiguous(),
+                       finder.extender.subject, q, s, most);
 }
 
 // A word that begins in a masked stretch of the query counts only when the match goes on behind
@@ -299,13 +273,14 @@ int32_t s_QuorlNaExtend(NucleotideHits* finder, const QuorlWordHit* offset_pairs
     int32_t saved = 0;
     for (int32_t i = 0; i < count; ++i) {
       auto [q, s] = offset_pairs[i];
-      const int32_t before =
-          matches_before(pair, unmatchable, q, s, std::min({missing, s - finder->range_start, q}));
+      const int32_t before = matches_before(pair.packed_query, unmatchable, pair.subject, q, s,
+                                            std::min({missing, s - finder->range_start, q}));
       const int32_t q_end = q + table_word_length;
       const int32_t s_end = s + table_word_length;
       const int32_t needed = missing - before;
       if (needed > finder->range_end - s_end || needed > pair.packed_query.length - q_end ||
-          matches_after(pair, unmatchable, q_end, s_end, needed) < needed) {
+          matches_after(pair.packed_query, unmatchable, pair.subject, q_end, s_end, needed) <
+              needed) {
         continue;
       }
       q -= before;

@@ -29,8 +29,7 @@ struct NucleotideExtender {
   // and base by base where that reaches the reduced cutoff.
   QuorlUngappedHit extend(int32_t q, int32_t s, int32_t word_end, int32_t xdrop,
                           int32_t reduced_cutoff) const;
-
- private:
+  // Goes base by base from between the bases before and at (q, s).
   QuorlUngappedHit extend_exactly(int32_t q, int32_t s, int32_t xdrop) const;
 };
 

@@ -9,6 +9,15 @@
 
 namespace quorl {
 
+// The two engines go through the hits of a diagonal alike, but they differ in what a hit starts.
+//
+//                               kCore                           kOlder
+// extension of a pair begins    behind the word's best prefix   at the word's best segment
+// its left half must reach      the end of the first word       the last letter of the first word
+// afterwards it counts as       closed, up to where the         free, but the next pair is dropped
+// the diagonal                  extension stopped               if it lies in the HSP
+enum class HitRules { kCore, kOlder };
+
 // How a query position scores against a subject letter.
 struct LetterScores {
   const int32_t* matrix;  // of SQuorlScoreMatrix, whose stride makes the product a shift
@@ -25,7 +34,7 @@ struct PositionScores {
 struct Extension {
   QuorlUngappedHit hit;
   bool to_the_right;
-  int32_t last_subject;  // where the extension to the right stopped
+  int32_t last_subject;  // where that stopped; with HitRules::kOlder the end of the hit
 };
 
 // A sum of scores and the letters that gave it in one number, so that the best sum is found without
@@ -86,51 +95,84 @@ struct Extender {
     return best;
   }
 
-  // From the second of two words, whose first one ends at `first_end`. Only a left half that
-  // reaches the first word is worth a right one.
-  Extension two_hit(int32_t q, int32_t s, int32_t first_end, int32_t xdrop) const {
-    ScoreSum sum(0), seed(0);
+  // The letters of a word from which an extension goes left and right, and the score it begins
+  // with.
+  struct Seed {
+    int32_t first, end;
+    int32_t score;
+  };
+
+  // From the second of two words. Only a left half that reaches back to a certain letter is worth a
+  // right one.
+  template <HitRules kRules>
+  Extension two_hit(int32_t q, int32_t s, int32_t must_reach, int32_t xdrop) const {
+    if (kRules == HitRules::kOlder) {
+      return extend<kRules>(q, s, best_segment_backwards(q, s), must_reach, xdrop);
+    }
+    ScoreSum sum(0), best(0);
     for (int32_t i = 0; i < word_length; ++i) {
       sum.add(scores(q + i, subject[s + i]));
-      seed.raise_to(sum);
+      best.raise_to(sum);
     }
-    q += seed.letters();
-    s += seed.letters();
-    const ScoreSum back = left(q, s, xdrop, 0);
-    const int32_t length = back.letters();
-    Extension result = {{q - length, s - length, length, back.score()}, false, s};
-    if (length >= s - first_end) {
-      const ScoreSum all = right(q, s, xdrop, back.score(), &result.last_subject);
-      result.hit.length += all.letters();
-      result.hit.score = all.score();
-      result.to_the_right = true;
-    }
-    return result;
+    return extend<kRules>(q, s, {best.letters(), best.letters(), 0}, must_reach, xdrop);
   }
 
   // From the best segment of one word.
+  template <HitRules kRules>
   Extension one_hit(int32_t q, int32_t s, int32_t xdrop) const {
-    const int32_t diagonal = s - q;
-    int32_t sum = 0, best = 0;
-    int32_t candidate = q, first = q, last = q + word_length;
-    for (int32_t i = q; i < q + word_length; ++i) {
-      sum += scores(i, subject[i + diagonal]);
-      if (sum > best) {
-        best = sum;
-        first = candidate;
-        last = i;
+    const Seed seed =
+        kRules == HitRules::kOlder ? best_segment_backwards(q, s) : best_segment(q, s);
+    return extend<kRules>(q, s, seed, INT32_MAX, xdrop);
+  }
+
+  // The first and shortest of the best segments.
+  Seed best_segment(int32_t q, int32_t s) const {
+    Seed best = {0, word_length + 1, 0};
+    int32_t sum = 0, first = 0;
+    for (int32_t i = 0; i < word_length; ++i) {
+      sum += scores(q + i, subject[s + i]);
+      if (sum > best.score) {
+        best = {first, i + 1, sum};
       } else if (sum <= 0) {
         sum = 0;
-        candidate = i + 1;
+        first = i + 1;
       }
     }
-    Extension result;
-    const ScoreSum back = left(first, first + diagonal, xdrop, best);
-    const ScoreSum all =
-        right(last + 1, last + 1 + diagonal, xdrop, back.score(), &result.last_subject);
-    const int32_t start = first - back.letters();
-    result.hit = {start, start + diagonal, last + 1 + all.letters() - start, all.score()};
-    result.to_the_right = true;
+    return best;
+  }
+  // The last and shortest of them.
+  Seed best_segment_backwards(int32_t q, int32_t s) const {
+    Seed best = {word_length, word_length, 0};
+    int32_t sum = 0, end = word_length;
+    for (int32_t i = word_length - 1; i >= 0; --i) {
+      sum += scores(q + i, subject[s + i]);
+      if (sum > best.score) {
+        best = {i, end, sum};
+      } else if (sum <= 0) {
+        sum = 0;
+        end = i;
+      }
+    }
+    return best;
+  }
+
+ private:
+  template <HitRules kRules>
+  Extension extend(int32_t q, int32_t s, const Seed& seed, int32_t must_reach,
+                   int32_t xdrop) const {
+    const ScoreSum back = left(q + seed.first, s + seed.first, xdrop, seed.score);
+    const int32_t start = seed.first - back.letters();
+    Extension result = {{q + start, s + start, seed.end - start, back.score()}, false, s};
+    if (s + start <= must_reach) {
+      const ScoreSum all =
+          right(q + seed.end, s + seed.end, xdrop, back.score(), &result.last_subject);
+      result.hit.length += all.letters();
+      result.hit.score = all.score();
+      result.to_the_right = true;
+      if (kRules == HitRules::kOlder) {
+        result.last_subject = result.hit.subject_start + result.hit.length;
+      }
+    }
     return result;
   }
 };

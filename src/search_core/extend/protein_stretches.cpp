@@ -18,21 +18,26 @@ constexpr int32_t kStretch = 1 << 17;  // words
 constexpr int32_t kRunUp = 1 << 10;
 constexpr int32_t kMostDiagonals = 1 << 20;  // so that those of all threads take little memory
 
-// A diagonal that matters to hits from a certain place on.
+// What a table of diagonals holds that matters to hits from a certain place on.
 struct OpenDiagonal {
   int32_t index;  // in the table
-  int32_t level;  // for a table whose offset is 0
+  int32_t value;  // for a table whose offset is 0
   bool operator==(const OpenDiagonal&) const = default;
 };
-using OpenDiagonals = std::vector<OpenDiagonal>;
+struct OpenDiagonals {
+  std::vector<OpenDiagonal> levels, hsp_ends;
+  bool operator==(const OpenDiagonals&) const = default;
+};
 
 OpenDiagonals open_diagonals(const QuorlDiagTable& table, int32_t place) {
-  const int32_t offset = 2 * table.offset;
-  const int32_t closed = offset + 2 * place;
   OpenDiagonals open;
   for (int32_t i = 0; i < table.length; ++i) {
-    const int32_t level = table.hit_levels[i].value;
-    if (level > closed) open.push_back({i, level - offset});
+    const int32_t level = table.hit_levels[i].value - 2 * table.offset;
+    if (level > 2 * place) open.levels.push_back({i, level});
+  }
+  for (size_t i = 0; i < table.hsp_ends.size(); ++i) {
+    const int32_t hsp_end = table.hsp_ends[i] - table.offset;
+    if (hsp_end > place) open.hsp_ends.push_back({static_cast<int32_t>(i), hsp_end});
   }
   return open;
 }
@@ -64,8 +69,11 @@ class StretchFinder {
   void find_after(const OpenDiagonals& before, Stretch* stretch) {
     forget();
     QuorlDiagTable& table = *diagonals_->diag_table;
-    for (const auto& [index, level] : before) {
+    for (const auto& [index, level] : before.levels) {
       table.hit_levels[index].value = level + 2 * table.offset;
+    }
+    for (const auto& [index, hsp_end] : before.hsp_ends) {
+      table.hsp_ends[index] = hsp_end + table.offset;
     }
     find_from_here(stretch);
   }

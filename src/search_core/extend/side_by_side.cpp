@@ -158,21 +158,34 @@ void SideBySideExtender::extend(Lanes* lanes) {
   }
 }
 
-void SideBySideExtender::extend(std::span<const TwoWords> hits, Result* results) {
-  const uint8_t* const query = extender_.scores.query;
-  const uint8_t* const subject = extender_.subject;
+template <HitRules kRules>
+[[gnu::always_inline]] inline int32_t SideBySideExtender::set_to_seed(int32_t lane,
+                                                                      const TwoWords& hit) {
+  const auto [q, s, must_reach, xdrop] = hit;
   const int32_t word_length = extender_.word_length;
-  left_.count = static_cast<int32_t>(hits.size());
-  for (int32_t i = 0; i < left_.count; ++i) {
-    const auto [q, s, first_end, xdrop] = hits[i];
-    int32_t sum = 0, seed = 0;
-    for (int32_t k = 0; k < word_length; ++k) {
-      sum += scores_[query[q + k] * kStride + subject[s + k]];
-      seed = std::max(seed, sum);
-    }
-    const int32_t letters = letters_of(seed);
-    left_.set(i, q + letters, s + letters, std::min(xdrop, kLargestDrop) * kPoint, 0);
+  const int32_t drop = std::min(xdrop, kLargestDrop) * kPoint;
+  if constexpr (kRules == HitRules::kOlder) {
+    const auto seed = extender_.best_segment_backwards(q, s);
+    left_.set(lane, q + seed.first, s + seed.first, drop, seed.score * kPoint);
+    return seed.end;
   }
+  const uint8_t* const query = extender_.scores.query + q;
+  const uint8_t* const subject = extender_.subject + s;
+  int32_t sum = 0, seed = 0;
+  for (int32_t k = 0; k < word_length; ++k) {
+    sum += scores_[query[k] * kStride + subject[k]];
+    seed = std::max(seed, sum);
+  }
+  const int32_t letters = letters_of(seed);
+  left_.set(lane, q + letters, s + letters, drop, 0);
+  return letters;
+}
+
+template <HitRules kRules>
+void SideBySideExtender::extend(std::span<const TwoWords> hits, Result* results) {
+  std::array<int32_t, kMost> seed_end;
+  left_.count = static_cast<int32_t>(hits.size());
+  for (int32_t i = 0; i < left_.count; ++i) seed_end[i] = set_to_seed<kRules>(i, hits[i]);
   extend<false>(&left_);
 
   std::array<uint8_t, kMost> hit_of_lane;
@@ -183,15 +196,20 @@ void SideBySideExtender::extend(std::span<const TwoWords> hits, Result* results)
     results[i] = {is_known ? score : kUnknown, false, 0};
     // Only a left half that reaches the first word is worth a right one.
     hit_of_lane[lanes] = static_cast<uint8_t>(i);
-    right_.set(lanes, left_.q[i], s, left_.xdrop[i], score * kPoint);
-    lanes += is_known && letters_of(best) >= s - hits[i].first_end;
+    right_.set(lanes, hits[i].query_offset + seed_end[i], hits[i].subject_offset + seed_end[i],
+               left_.xdrop[i], score * kPoint);
+    lanes += is_known && letters_of(best) >= s - hits[i].must_reach;
   }
   right_.count = lanes;
   extend<true>(&right_);
   for (int32_t lane = 0; lane < lanes; ++lane) {
+    const int32_t letters =
+        kRules == HitRules::kOlder ? letters_of(right_.best[lane]) : right_.letters[lane];
     results[hit_of_lane[lane]] = {right_.going[lane] ? kUnknown : score_of(right_.best[lane]), true,
-                                  right_.s[lane] + right_.letters[lane]};
+                                  right_.s[lane] + letters};
   }
 }
+template void SideBySideExtender::extend<HitRules::kCore>(std::span<const TwoWords>, Result*);
+template void SideBySideExtender::extend<HitRules::kOlder>(std::span<const TwoWords>, Result*);
 
 }  // namespace quorl

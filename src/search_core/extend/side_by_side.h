@@ -9,11 +9,12 @@
 
 namespace quorl {
 
-// Of two words on a diagonal: where the second one begins, and the first one's end in the subject.
+// Two words on a diagonal: where the second one begins, and how far back in the subject the left
+// half of its extension must reach to be worth a right one.
 struct TwoWords {
   int32_t query_offset;
   int32_t subject_offset;
-  int32_t first_end;
+  int32_t must_reach;
   int32_t xdrop;
 };
 
@@ -28,11 +29,12 @@ class SideBySideExtender {
   struct Result {
     int32_t score;  // kUnknown for an extension that is too long for this way
     bool to_the_right;
-    int32_t last_subject;
+    int32_t last_subject;  // where that stopped; with kOlder the end of the HSP
   };
   static constexpr int32_t kUnknown = INT32_MAX;
 
   // Does what Extender::two_hit does for each of the hits.
+  template <HitRules kRules>
   void extend(std::span<const TwoWords> hits, Result* results);
 
  private:
@@ -62,6 +64,9 @@ class SideBySideExtender {
   void score_block(const Lanes& lanes, int32_t lane, int32_t letters_before);
   template <bool kToTheRight>
   void extend(Lanes* lanes);
+  // Sets the lane of a hit to its seed. Returns the first letter of the word to the right of it.
+  template <HitRules kRules>
+  int32_t set_to_seed(int32_t lane, const TwoWords& hit);
 
   const Extender<LetterScores> extender_;
   bool can_score_;

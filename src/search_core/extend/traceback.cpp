@@ -25,7 +25,7 @@
 #include "search_core/hsp/interval_tree.h"
 #include "search_core/hsp/linking.h"
 #include "search_core/pattern/align.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 
 namespace quorl {
 
@@ -370,6 +370,20 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
   tracer.drop_contained(list);
   finish_statistics(program, list, query_info, score_params, hit_params, sbp, subject_blk->length);
   return 0;
+}
+
+void Quorl_HSPListCountIdentities(QuorlProgramNumber program, Quorl_HSPList* list,
+                                  const QuorlSequenceBlk* query_blk, QuorlSequenceBlk* subject_blk,
+                                  const QuorlQueryInfo* query_info,
+                                  const QuorlScoringOptions* score_options,
+                                  const uint8_t* genetic_code) {
+  const AlignedSequences sequences(program, *query_blk, subject_blk, *query_info,
+                                   score_options->out_of_frame, genetic_code);
+  for (int32_t i = 0; i < list->hsp_count; ++i) {
+    Quorl_HSP* hsp = list->hsps[i];
+    Quorl_HSPGetNumIdentities(sequences.query(hsp->context).letters,
+                              sequences.subject(*hsp, false).letters, hsp, score_options, nullptr);
+  }
 }
 
 // ---- All subjects

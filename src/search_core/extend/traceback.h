@@ -65,6 +65,14 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
                                    const QuorlHitSavingParameters* hit_params,
                                    const uint8_t* genetic_code, bool* fence_hit);
 
+// Counts the identical pairs of all HSPs again, with other letters of the query: those that masks
+// have hidden. The blocks and the genetic code are as for the alignment.
+void Quorl_HSPListCountIdentities(QuorlProgramNumber program, Quorl_HSPList* list,
+                                  const QuorlSequenceBlk* query_blk, QuorlSequenceBlk* subject_blk,
+                                  const QuorlQueryInfo* query_info,
+                                  const QuorlScoringOptions* score_options,
+                                  const uint8_t* genetic_code);
+
 // Whether the pairs around the HSP's seed score well enough to start an alignment there.
 bool QUORL_CheckStartForGappedAlignment(const Quorl_HSP* hsp, const uint8_t* query,
                                         const uint8_t* subject, const PairScores& scores);

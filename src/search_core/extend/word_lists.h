@@ -29,9 +29,9 @@ inline void prefetch(const void* from, size_t size) {
 // stretch of the query. That changes nothing: a later hit of a diagonal lies behind the earlier
 // ones in both sequences. But the words must be so few that no two of their diagonals share an
 // entry.
-template <class Cell, class Many>
+template <class Cell, class Finder, class Many>
 void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& table,
-                   const QuorlSequenceBlk* subject, PlainHitFinder* finder, Many* many) {
+                   const QuorlSequenceBlk* subject, Finder* finder, Many* many) {
   constexpr bool kLongQuery = std::is_same_v<Cell, AaLookupCell>;
   constexpr int32_t kWords = kLongQuery ? 512 : 32;
   constexpr int32_t kStretch = 1 << 17;

@@ -1,6 +1,7 @@
 #include "search_core/extend/xdrop_align.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/residue_codes.h"
@@ -12,11 +13,13 @@ namespace quorl {
 namespace {
 
 // One row after another, over the band of columns whose score is near enough to the best one.
-template <XDropMode kMode>
+// Declined pairs take a third score in each cell.
+template <XDropMode kMode, bool kDeclines = false>
 class PlainAligner {
  public:
   PlainAligner(const XDropProblem& problem, GapDPMemory* memory)
-      : problem_(problem), memory_(*memory), cells_(memory->cells) {
+      : problem_(problem), memory_(*memory), cells_(memory->cells), declined_(memory->declined) {
+    gap_open_ = problem.gap_first - problem.gap_next;
     band_reserve_ =
         problem.gap_next > 0 ? problem.x_dropoff / problem.gap_next + 3 : problem.column_count + 3;
   }
@@ -36,6 +39,7 @@ class PlainAligner {
       const int32_t* scores = problem_.rows[row];
       int32_t diagonal = kGapMinusInfinity;
       int32_t row_gap = kGapMinusInfinity;
+      [[maybe_unused]] int32_t declined = kGapMinusInfinity;
       int32_t last_live = first;
 
       for (int32_t k = first; k < band_end_; ++k) {
@@ -51,6 +55,24 @@ class PlainAligner {
         const bool column_gaps = kMode != XDropMode::kRestricted || k % kRestrictedMultiple == 0;
         int32_t score = diagonal;
         uint8_t op = OpSub;
+        uint8_t column_gap_continues = kTraceColumnGapContinues;
+        uint8_t row_gap_continues = kTraceRowGapContinues;
+        [[maybe_unused]] int32_t next_declined;
+        if constexpr (kDeclines) {
+          next_declined = std::exchange(declined_[k], kGapMinusInfinity);
+          if (score < declined) {
+            score = declined;
+            op = OpDeclined;
+          }
+          if (cell.best_gap < declined) {
+            cell.best_gap = declined;
+            column_gap_continues = kTraceColumnGapAfterDecline;
+          }
+          if (row_gap < declined) {
+            row_gap = declined;
+            row_gap_continues = kTraceRowGapAfterDecline;
+          }
+        }
         if (column_gaps && score < cell.best_gap) {
           score = cell.best_gap;
           op = OpIns;
@@ -69,12 +91,17 @@ class PlainAligner {
         } else {
           last_live = k;
           if (score > result.score) result = {score, row, k, false};
-          if (column_gaps && extend_gap(&cell.best_gap, score)) op |= kTraceColumnGapContinues;
-          if (row_gaps && extend_gap(&row_gap, score)) op |= kTraceRowGapContinues;
+          if constexpr (kDeclines) {
+            if (declined >= score - gap_open_) op |= kTraceDeclineContinues;
+            declined_[k] = std::max(declined, score - gap_open_) - problem_.decline;
+          }
+          if (column_gaps && extend_gap(&cell.best_gap, score)) op |= column_gap_continues;
+          if (row_gaps && extend_gap(&row_gap, score)) op |= row_gap_continues;
           cell.best = score;
         }
         if constexpr (kMode == XDropMode::kTraceback) trace[k - row_first] = op;
         diagonal = next_diagonal;
+        if constexpr (kDeclines) declined = next_declined;
       }
       if (first == band_end_) break;
 
@@ -86,7 +113,7 @@ class PlainAligner {
         int32_t score = row_gaps ? row_gap : diagonal;
         while (score >= result.score - problem_.x_dropoff && band_end_ <= problem_.column_count) {
           if constexpr (kMode == XDropMode::kTraceback) trace[band_end_ - row_first] = OpDel;
-          add_cell({score, score - problem_.gap_first});
+          add_cell({score, score - problem_.gap_first}, score - gap_open_ - problem_.decline);
           score -= problem_.gap_next;
         }
       }
@@ -109,20 +136,24 @@ class PlainAligner {
     return continued >= opened;
   }
 
-  void add_cell(GapDPCell cell) {
+  void add_cell(GapDPCell cell, [[maybe_unused]] int32_t declined = kGapMinusInfinity) {
     const auto at = static_cast<size_t>(band_end_++);
     if (at >= cells_.size()) cells_.resize(2 * at + 100);
     cells_[at] = cell;
+    if constexpr (kDeclines) {
+      if (at >= declined_.size()) declined_.resize(cells_.size());
+      declined_[at] = declined;
+    }
   }
 
   // A gap from the start point on, as far as it may fall.
   void fill_first_row() {
     band_end_ = 0;
-    add_cell({0, -problem_.gap_first});
+    add_cell({0, -problem_.gap_first}, -problem_.decline_at_start);
     for (int32_t score = -problem_.gap_first;
          band_end_ <= problem_.column_count && score >= -problem_.x_dropoff;
          score -= problem_.gap_next) {
-      add_cell({score, score - problem_.gap_first});
+      add_cell({score, score - problem_.gap_first}, score - problem_.gap_first - problem_.decline);
     }
     if constexpr (kMode == XDropMode::kTraceback) {
       uint8_t* trace = memory_.state_list.reserve(size_t(band_end_));
@@ -135,9 +166,29 @@ class PlainAligner {
   const XDropProblem& problem_;
   GapDPMemory& memory_;
   std::vector<GapDPCell>& cells_;
+  std::vector<int32_t>& declined_;
+  int32_t gap_open_;
   int32_t band_reserve_;  // most columns that a gap can add to the band
   int32_t band_end_;
 };
+
+// The operation that ends in a cell, where the path leaves it with `op`.
+int32_t operation_before(int32_t op, uint8_t byte) {
+  switch (op) {
+    case OpDel:
+      if (byte & kTraceRowGapContinues) return OpDel;
+      if (byte & kTraceRowGapAfterDecline) return OpDeclined;
+      break;
+    case OpIns:
+      if (byte & kTraceColumnGapContinues) return OpIns;
+      if (byte & kTraceColumnGapAfterDecline) return OpDeclined;
+      break;
+    case OpDeclined:
+      if (byte & kTraceDeclineContinues) return OpDeclined;
+      break;
+  }
+  return byte & kTraceOperation;
+}
 
 XDropProblem make_problem(const uint8_t* A, const uint8_t* B, int32_t M, int32_t N,
                           const QUORL_GapAlignStruct& gap_align,
@@ -168,6 +219,12 @@ XDropProblem make_problem(const uint8_t* A, const uint8_t* B, int32_t M, int32_t
 XDropResult xdrop_align(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory) {
   XDropResult result{};
   if (problem.row_count < 1 || problem.column_count < 1) return result;
+  if (problem.declines()) {
+    memory->forget_trace();
+    return mode == XDropMode::kScore
+               ? PlainAligner<XDropMode::kScore, true>(problem, memory).run()
+               : PlainAligner<XDropMode::kTraceback, true>(problem, memory).run();
+  }
   if (xdrop_align_avx2(problem, mode, memory, &result)) return result;
   return xdrop_align_plain(problem, mode, memory);
 }
@@ -191,10 +248,7 @@ void xdrop_trace_back(const XDropResult& end, const GapDPMemory& memory,
   int32_t op = OpSub;
   while (row > 0 || column > 0) {
     const GapTraceRow& trace = memory.trace_rows[static_cast<size_t>(row)];
-    const uint8_t byte = trace.bytes[column - trace.first_column];
-    const bool gap_continues = (op == OpDel && (byte & kTraceRowGapContinues)) ||
-                               (op == OpIns && (byte & kTraceColumnGapContinues));
-    if (!gap_continues) op = byte & kTraceOperation;
+    op = operation_before(op, trace.bytes[column - trace.first_column]);
     if (op != OpDel) --row;
     if (op != OpIns) --column;
     GapPrelimEditBlockAdd(edit_block, op, 1);

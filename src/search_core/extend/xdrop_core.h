@@ -2,6 +2,7 @@
 // are and whichever way they are walked.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -41,6 +42,8 @@ enum class XDropMode {
 };
 inline constexpr int32_t kRestrictedMultiple = 10;
 
+inline constexpr int32_t kNeverDeclined = 1 << 29;
+
 struct XDropProblem {
   XDropRows rows;
   int32_t row_count;       // at least 1
@@ -50,6 +53,13 @@ struct XDropProblem {
   int32_t gap_first;     // cost of a gap's first letter
   int32_t gap_next;      // cost of each further one
   int32_t x_dropoff;     // at least gap_first
+
+  // What it costs to leave a pair unaligned, too much by default. The first pair of a run opens a
+  // gap as well, which may go on behind the run. Not for kRestricted.
+  int32_t decline = kNeverDeclined;
+  int32_t decline_at_start = kNeverDeclined;  // all that the pair at the start point costs
+
+  bool declines() const { return std::min(decline, decline_at_start) <= x_dropoff; }
 };
 
 struct XDropResult {
@@ -85,6 +95,7 @@ struct GapTraceRow {
 // What the aligner keeps between alignments, so that it need not ask for memory each time.
 struct GapDPMemory {
   std::vector<GapDPCell> cells;
+  std::vector<int32_t> declined;  // by column, best score that ends with a declined pair
   std::vector<GapDPBlock> blocks;
   std::vector<GapTraceRow> trace_rows;
   GapStateList state_list;  // the traceback bytes themselves
@@ -96,10 +107,13 @@ struct GapDPMemory {
 };
 
 // How the score of a cell came about, one byte a cell: the operation and whether the gaps that lead
-// on from it continue an older one.
+// on from it continue an older one, or follow a declined pair that ends here.
 inline constexpr uint8_t kTraceOperation = 7;
+inline constexpr uint8_t kTraceDeclineContinues = 8;
 inline constexpr uint8_t kTraceRowGapContinues = 16;
+inline constexpr uint8_t kTraceRowGapAfterDecline = 32;
 inline constexpr uint8_t kTraceColumnGapContinues = 64;
+inline constexpr uint8_t kTraceColumnGapAfterDecline = 128;
 
 // The best alignment from the start point on. After kTraceback, xdrop_trace_back has its
 // operations.

@@ -21,8 +21,9 @@ enum GapAlignOpType : int32_t {
   OpSub = 3,  // aligned pairs
   OpShiftFwd1 = 4,
   OpShiftFwd2 = 5,
-  OpIns = 6,   // query letters against gaps in the subject
-  OpNone = 8,  // no operation yet; never in a script
+  OpIns = 6,       // query letters against gaps in the subject
+  OpDeclined = 7,  // pairs that stay unaligned; only in alignments of the older engine
+  OpNone = 8,      // no operation yet; never in a script
 };
 
 struct GapEditScript {

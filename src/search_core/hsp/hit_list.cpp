@@ -8,7 +8,7 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/interval_tree.h"
 #include "search_core/hsp/worst_first_heap.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 
 namespace quorl {
 

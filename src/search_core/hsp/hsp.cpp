@@ -11,8 +11,7 @@
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/hsp/edit_script.h"
-#include "search_core/pattern/compile.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {

@@ -1,6 +1,7 @@
 // Nucleotides at four to a byte, the first one in the highest bits, read 32 at a time.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -48,5 +49,28 @@ struct PackedBases {
     return i == 0 ? 0 : from(0) >> 2 * (kAtOnce - i);
   }
 };
+
+// How many neighbouring bases match from (q, s) on, at most `most`. Query bases that are set in
+// `unmatchable` match nothing.
+inline int32_t matches_after(const PackedBases& query, const PackedBases& unmatchable,
+                             const PackedBases& subject, int32_t q, int32_t s, int32_t most) {
+  for (int32_t count = 0; count < most; count += PackedBases::kAtOnce) {
+    const uint64_t differences =
+        (query.from(q + count) ^ subject.from(s + count)) | unmatchable.from(q + count);
+    if (differences != 0) return std::min(most, count + std::countl_zero(differences) / 2);
+  }
+  return std::max(most, 0);
+}
+
+// The same for the bases before (q, s).
+inline int32_t matches_before(const PackedBases& query, const PackedBases& unmatchable,
+                              const PackedBases& subject, int32_t q, int32_t s, int32_t most) {
+  for (int32_t count = 0; count < most; count += PackedBases::kAtOnce) {
+    const uint64_t differences =
+        (query.before(q - count) ^ subject.before(s - count)) | unmatchable.before(q - count);
+    if (differences != 0) return std::min(most, count + std::countr_zero(differences) / 2);
+  }
+  return std::max(most, 0);
+}
 
 }  // namespace quorl

@@ -4,7 +4,6 @@
 #include <array>
 #include <vector>
 
-#include "search_core/engine/memory.h"
 #include "search_core/mask/filter_options.h"
 
 namespace quorl {
@@ -14,8 +13,8 @@ constexpr int32_t kMaxWindow = 64;
 constexpr uint8_t kGap = 15;
 
 // The triplets that begin at each position. A gap ends a triplet early.
-std::vector<uint8_t> triplets_of(const uint8_t* sequence, int32_t length) {
-  std::vector<uint8_t> triplets(std::max(length - 2, 0));
+std::vector<uint8_t> triplets_of(std::span<const uint8_t> sequence) {
+  std::vector<uint8_t> triplets(std::max<size_t>(sequence.size(), 2) - 2);
   for (size_t i = 0; i < triplets.size(); ++i) {
     uint8_t code = 0;
     for (int k = 0; k < 3; ++k) {
@@ -128,37 +127,33 @@ class RepeatCounts {
 
 }  // namespace
 
-int32_t DustSegs(const uint8_t* sequence, int32_t length, int32_t start, DustRegion* regions,
-                 int32_t level, int32_t window, int32_t linker) {
+std::vector<DustRegion> DustSegs(std::span<const uint8_t> sequence, int32_t level, int32_t window,
+                                 int32_t linker) {
   if (level < 2 || level > 64) level = kDustLevel;
   if (window < 8 || window > kMaxWindow) window = kDustWindow;
   if (linker < 1 || linker > 32) linker = kDustLinker;
 
   const Duster duster(level);
-  const std::vector<uint8_t> triplets = triplets_of(sequence, length);
-  int32_t count = 0;
-  DustRegion* last = nullptr;
-  DustRegion* free_node = regions;
+  const std::vector<uint8_t> triplets = triplets_of(sequence);
+  std::vector<DustRegion> regions;
   const auto look_at = [&](int32_t at, int32_t triplet_count) {
     const WorstStretch worst = duster.worst_stretch(triplets.data() + at, triplet_count);
     if (!duster.is_low_complexity(worst)) return;
-    const int32_t from = at + worst.from + start;
-    const int32_t to = at + worst.to + start;
-    if (last && last->to + linker >= from && to + linker >= last->from) {
-      last->from = std::min(last->from, from);
-      last->to = std::max(last->to, to);
-      return;
+    const DustRegion found = {at + worst.from, at + worst.to};
+    if (!regions.empty()) {
+      DustRegion& last = regions.back();
+      if (last.to + linker >= found.from && found.to + linker >= last.from) {
+        last = {std::min(last.from, found.from), std::max(last.to, found.to)};
+        return;
+      }
     }
-    last = free_node;
-    last->from = from;
-    last->to = to;
-    free_node = last->next = core_new<DustRegion>();
-    ++count;
+    regions.push_back(found);
   };
 
+  const auto length = static_cast<int32_t>(sequence.size());
   const int32_t full = std::min(length, window) - 2;  // triplets of a whole window
   for (int32_t n = 1; n <= full; ++n) look_at(0, n);
-  if (full < 1) return count;
+  if (full < 1) return regions;
   RepeatCounts repeats(triplets.data(), full, level);
   int32_t at = 1;
   for (; at + full <= length - 2; ++at) {
@@ -166,7 +161,7 @@ int32_t DustSegs(const uint8_t* sequence, int32_t length, int32_t start, DustReg
     if (repeats.may_be_low_complexity()) look_at(at, full);
   }
   for (; at <= length - 3; ++at) look_at(at, length - 2 - at);
-  return count;
+  return regions;
 }
 
 }  // namespace quorl

@@ -144,24 +144,31 @@ QuorlMaskLoc* QuorlMaskLocFree(QuorlMaskLoc* mask) {
   return nullptr;
 }
 
+SeqRange residues_of_bases(SeqRange bases, int32_t frame, int32_t length) {
+  if (frame > 0) return {(bases.left - frame + 1) / 3, (bases.right - frame + 1) / 3};
+  return {(length + frame - bases.right) / 3, (length + frame - bases.left) / 3};
+}
+
+SeqRange bases_of_residues(SeqRange residues, int32_t frame, int32_t length) {
+  const auto base = [length](int32_t at) { return std::clamp(at, 0, std::max(length - 1, 0)); };
+  const auto [from, to] = residues;
+  if (frame > 0) return {base(3 * from + frame - 1), base(3 * to + frame + 1)};
+  return {base(length + frame - 3 * to - 2), base(length + frame - 3 * from)};
+}
+
 int16_t QuorlMaskLocDNAToProtein(QuorlMaskLoc* mask, const QuorlQueryInfo* query_info) {
   std::vector<QuorlSeqLoc*> nucleotide_locs(mask->context_locs,
                                             mask->context_locs + mask->num_contexts);
   std::fill_n(mask->context_locs, mask->num_contexts, nullptr);
   for_each_frame(query_info, [&](int32_t i, const QuorlContextInfo& context, int32_t length) {
     const int32_t last = context.query_length - 1;
-    const auto residue = [last](int32_t base) { return std::max(std::min(base / 3, last), 0); };
+    const auto within = [last](int32_t residue) { return std::max(std::min(residue, last), 0); };
     const QuorlSeqLoc* source =
         nucleotide_locs[i] ? nucleotide_locs[i] : nucleotide_locs[i / kFrameCount * kFrameCount];
     QuorlSeqLoc** end = &mask->context_locs[i];
     for (; source; source = source->next) {
-      const auto [from, to] = source->range;
-      const int32_t frame = context.frame;
-      if (frame > 0) {
-        QuorlSeqLocNew(end, residue(from - frame + 1), residue(to - frame + 1));
-      } else {
-        QuorlSeqLocNew(end, residue(length + frame - to), residue(length + frame - from));
-      }
+      const auto [from, to] = residues_of_bases(source->range, context.frame, length);
+      QuorlSeqLocNew(end, within(from), within(to));
       end = &(*end)->next;
     }
   });
@@ -171,13 +178,8 @@ int16_t QuorlMaskLocDNAToProtein(QuorlMaskLoc* mask, const QuorlQueryInfo* query
 
 int16_t QuorlMaskLocProteinToDNA(QuorlMaskLoc* mask, const QuorlQueryInfo* query_info) {
   for_each_frame(query_info, [&](int32_t i, const QuorlContextInfo& context, int32_t length) {
-    const auto base = [length](int32_t at) { return std::clamp(at, 0, std::max(length - 1, 0)); };
     for (QuorlSeqLoc* node = mask->context_locs[i]; node; node = node->next) {
-      const auto [from, to] = node->range;
-      const int32_t frame = context.frame;
-      node->range =
-          frame > 0 ? SeqRange{base(3 * from + frame - 1), base(3 * to + frame + 1)}
-                    : SeqRange{base(length + frame - 3 * to - 2), base(length + frame - 3 * from)};
+      node->range = bases_of_residues(node->range, context.frame, length);
     }
   });
   return 0;

@@ -39,6 +39,11 @@ void QuorlSeqLoc_RestrictToInterval(QuorlSeqLoc** mask, int32_t from, int32_t to
 QuorlMaskLoc* QuorlMaskLocNew(int32_t num_contexts);
 QuorlMaskLoc* QuorlMaskLocDup(const QuorlMaskLoc* mask);
 QuorlMaskLoc* QuorlMaskLocFree(QuorlMaskLoc* mask);
+
+// Between a nucleotide sequence of this length and one of its reading frames, 1 to 3 and -1 to -3.
+// Residues have whole codons.
+SeqRange residues_of_bases(SeqRange bases, int32_t frame, int32_t length);
+SeqRange bases_of_residues(SeqRange residues, int32_t frame, int32_t length);
 // Between nucleotide coordinates and those of the six frames of translated queries.
 int16_t QuorlMaskLocDNAToProtein(QuorlMaskLoc* mask, const QuorlQueryInfo* query_info);
 int16_t QuorlMaskLocProteinToDNA(QuorlMaskLoc* mask, const QuorlQueryInfo* query_info);

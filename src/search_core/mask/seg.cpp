@@ -11,7 +11,6 @@
 namespace quorl {
 namespace {
 
-constexpr double kLn2 = 0.69314718055994530941723212145818;
 constexpr int kMaxAlphabet = 20;
 
 // Logarithms of factorials in millionths: the filter's own table has six decimals, and trimming
@@ -50,10 +49,12 @@ enum Complexity : uint8_t {
 // it stands; only next to a cutoff the entropy itself is computed and decides.
 class EntropyRater {
  public:
-  EntropyRater(std::span<const uint8_t, 256> index, int alphabet_size, const SegParameters& params)
+  EntropyRater(std::span<const uint8_t, 256> index, int alphabet_size, const SegParameters& params,
+               double ln2)
       : index_(index),
         alphabet_size_(alphabet_size),
         params_(params),
+        ln2_(ln2),
         terms_(params.window + 1),
         limits_(params.window + 1) {
     for (int32_t c = 1; c <= params.window; ++c) {
@@ -92,8 +93,8 @@ class EntropyRater {
   };
 
   // The sum from which the entropy of `total` letters is at most the cutoff.
-  static int64_t limit(int32_t total, double cutoff) {
-    return std::llround(total * (std::log(total) - cutoff * kLn2) * kUnit);
+  int64_t limit(int32_t total, double cutoff) const {
+    return std::llround(total * (std::log(total) - cutoff * ln2_) * kUnit);
   }
 
   Complexity rating(const Counts& counts, int64_t sum, int32_t total) const {
@@ -111,7 +112,7 @@ class EntropyRater {
     std::sort(counts.begin(), counts.begin() + alphabet_size_, std::greater<>());
     double sum = 0.0;
     for (int i = 0; i < alphabet_size_ && counts[i] != 0; ++i) {
-      sum += counts[i] * std::log(static_cast<double>(counts[i]) / total) / kLn2;
+      sum += counts[i] * std::log(static_cast<double>(counts[i]) / total) / ln2_;
     }
     return std::fabs(sum / total);
   }
@@ -119,6 +120,7 @@ class EntropyRater {
   std::span<const uint8_t, 256> index_;
   int alphabet_size_;
   const SegParameters& params_;
+  double ln2_;
   std::vector<int64_t> terms_;  // c ln c
   std::vector<Limits> limits_;  // by the number of letters
 };
@@ -192,13 +194,13 @@ class Chance {
 class Segmenter {
  public:
   Segmenter(int32_t longest, std::span<const uint8_t, 256> index, int alphabet_size,
-            const SegParameters& params)
+            const SegParameters& params, double ln2)
       : index_(index),
         alphabet_size_(alphabet_size),
         params_(params),
         below_((params.window + 1) / 2 - 1),
         above_(params.window - below_),
-        rater_(index, alphabet_size, params) {
+        rater_(index, alphabet_size, params, ln2) {
     // Never destroyed: a fatal message ends the program while other threads still search.
     static const FactorialLogarithms& common = *new FactorialLogarithms(0);
     if (longest >= FactorialLogarithms::kTabulated) own_logarithms_.emplace(longest);
@@ -316,9 +318,9 @@ void SegParametersCheck(SegParameters* params) {
 
 std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
                                      std::span<const uint8_t, 256> index, int alphabet_size,
-                                     const SegParameters& params) {
+                                     const SegParameters& params, double ln2) {
   std::vector<SegSegment> segments;
-  Segmenter(static_cast<int32_t>(sequence.size()), index, alphabet_size, params)
+  Segmenter(static_cast<int32_t>(sequence.size()), index, alphabet_size, params, ln2)
       .find(sequence, 0, &segments);
   if (params.overlaps) merge_segments(&segments, static_cast<int32_t>(sequence.size()));
   return segments;

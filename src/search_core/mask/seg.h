@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <numbers>
 #include <span>
 #include <vector>
 
@@ -36,9 +37,10 @@ struct SegSegment {
 };
 
 // The core of the filter for any alphabet: `index` gives each byte its letter number, or
-// `alphabet_size` when it is outside the alphabet. Segments come in increasing order.
+// `alphabet_size` when it is outside the alphabet. Segments come in increasing order. Entropies are
+// sums of natural logarithms over `ln2`, whose last digits decide when one lies on a cutoff.
 std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
                                      std::span<const uint8_t, 256> index, int alphabet_size,
-                                     const SegParameters& params);
+                                     const SegParameters& params, double ln2 = std::numbers::ln2);
 
 }  // namespace quorl

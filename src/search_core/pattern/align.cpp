@@ -11,28 +11,18 @@
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/xdrop_align.h"
 #include "search_core/hsp/hsp_list.h"
-#include "search_core/pattern/compile.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
+#include "search_core/pattern/region.h"
 
 namespace quorl {
 
 namespace {
 
-// An occurrence of the pattern, and the sequence that it stands in.
-struct Occurrence {
-  const uint8_t* sequence;
-  int32_t length;  // of the sequence
-  int32_t start;
-  int32_t size;  // of the occurrence
-
-  int32_t end() const { return start + size; }
-  const uint8_t* letters() const { return sequence + start; }
-};
-
 // Extends a pair of occurrences over the letters on both sides. The occurrences themselves do not
 // score. With traceback the operations go into the workspace's blocks.
-void align_flanks(const Occurrence& query, const Occurrence& subject, bool with_traceback,
-                  QUORL_GapAlignStruct* gap_align, const QuorlScoringParameters* score_params) {
+void align_flanks(const PatternOccurrence& query, const PatternOccurrence& subject,
+                  bool with_traceback, QUORL_GapAlignStruct* gap_align,
+                  const QuorlScoringParameters* score_params) {
   int32_t q_covered = 0;
   int32_t s_covered = 0;
   int32_t score = 0;
@@ -93,12 +83,12 @@ int16_t PHIGetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* qu
 
   const SPHIQueryInfo* pattern = query_info->pattern_info;
   for (int32_t i = 0; i < pattern->count; ++i) {
-    const Occurrence in_query{query->sequence, query->length, pattern->occurrences[i].offset,
-                              pattern->occurrences[i].length};
+    const PatternOccurrence in_query{query->sequence, query->length, pattern->occurrences[i].offset,
+                                     pattern->occurrences[i].length};
     for (const QuorlInitialHit& hit : init_hits->hits) {
       // A pattern hit holds the occurrence's first and last subject position.
-      const Occurrence in_subject{letters, subject->length, hit.query_offset,
-                                  hit.subject_offset - hit.query_offset + 1};
+      const PatternOccurrence in_subject{letters, subject->length, hit.query_offset,
+                                         hit.subject_offset - hit.query_offset + 1};
       if (gapped_stats) ++gapped_stats->gapped_extensions;
       align_flanks(in_query, in_subject, false, gap_align, score_params);
       if (gap_align->score < hit_params->cutoff_min) continue;
@@ -115,166 +105,6 @@ int16_t PHIGetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* qu
   return 0;
 }
 
-// ---- Aligning the occurrences with each other
-
-namespace {
-
-class OccurrenceAligner {
- public:
-  OccurrenceAligner(const Occurrence& query, const Occurrence& subject, const PairScores& scores,
-                    const QuorlScoringParameters& score_params, GapPrelimEditBlock* block)
-      : query_(query), subject_(subject), scores_(scores), params_(score_params), block_(block) {}
-
-  void run(const SPHIPatternSearchBlk* pattern_blk) {
-    const bool placed = pattern_blk->kind == kPatternVeryLong ? follow_words(pattern_blk)
-                                                              : follow_alternatives(pattern_blk);
-    if (!placed) align_wildcards(query_.size, subject_.size);
-  }
-
- private:
-  // Letters of the pattern pair up; between them the wildcards of both alternatives are aligned.
-  bool follow_alternatives(const SPHIPatternSearchBlk* pattern_blk) {
-    const PatternPlace q = find_alternative(query_.letters(), query_.size, pattern_blk);
-    const PatternPlace s = find_alternative(subject_.letters(), subject_.size, pattern_blk);
-    if (q.last < q.first || s.last < s.first) return false;
-    const std::vector<int32_t>& positions = pattern_blk->positions;
-    const auto wildcards = [&positions](int32_t from, int32_t last) {
-      int32_t count = 0;
-      while (from + count <= last &&
-             positions[static_cast<size_t>(from + count)] == kPatternWildcard) {
-        ++count;
-      }
-      return count;
-    };
-    for (int32_t i = q.first, j = s.first; i <= q.last || j <= s.last; ++i, ++j) {
-      const int32_t query_run = wildcards(i, q.last);
-      const int32_t subject_run = wildcards(j, s.last);
-      align_wildcards(query_run, subject_run);
-      i += query_run;
-      j += subject_run;
-      if (i <= q.last && j <= s.last) pair_letters(1);
-    }
-    return true;
-  }
-
-  bool follow_words(const SPHIPatternSearchBlk* pattern_blk) {
-    const std::vector<int32_t> q_starts = place_words(query_.letters(), query_.size, pattern_blk);
-    const std::vector<int32_t> s_starts =
-        place_words(subject_.letters(), subject_.size, pattern_blk);
-    if (q_starts.empty() || s_starts.empty()) return false;
-    auto position = pattern_blk->positions.begin();
-    for (size_t w = 0; w < q_starts.size(); ++w) {
-      position = std::find_if(position, pattern_blk->positions.end(),
-                              [](int32_t set) { return set >= 0; });
-      const int32_t count = pattern_blk->very_long->parts[w].position_count;
-      for (int32_t i = 0; i < count; ++i, ++position) {
-        if (*position == kPatternWildcard) continue;
-        align_wildcards(q_starts[w] + i - q_done_, s_starts[w] + i - s_done_);
-        pair_letters(1);
-      }
-    }
-    align_wildcards(query_.size - q_done_, subject_.size - s_done_);
-    return true;
-  }
-
-  void pair_letters(int32_t count) {
-    GapPrelimEditBlockAdd(block_, OpSub, count);
-    q_done_ += count;
-    s_done_ += count;
-  }
-
-  // Aligns the next letters of both occurrences from end to end, within a narrow band.
-  void align_wildcards(int32_t n, int32_t f) {
-    if (n == f) {
-      pair_letters(n);
-      return;
-    }
-    if (n == 0 || f == 0) {
-      GapPrelimEditBlockAdd(block_, OpIns, n);
-      GapPrelimEditBlockAdd(block_, OpDel, f);
-    } else {
-      s_Align(n, f);
-    }
-    q_done_ += n;
-    s_done_ += f;
-  }
-
-  void s_Align(int32_t n, int32_t f) {
-    constexpr int32_t kBand = 5;
-    const int32_t low = std::min({std::max(-kBand, -n), 0, f - n});
-    const int32_t high = std::max({std::min(kBand, f), 0, f - n});
-    const int32_t gap_next = params_.gap_extend;
-    const int32_t gap_first = params_.gap_open + gap_next;
-    struct Cell {
-      int32_t best = kGapMinusInfinity;
-      int32_t ins = kGapMinusInfinity;
-      int32_t del = kGapMinusInfinity;
-      int32_t op = OpSub;
-      bool ins_continues = false;
-      bool del_continues = false;
-    };
-    const size_t row_size = static_cast<size_t>(f) + 1;
-    std::vector<Cell> cells((static_cast<size_t>(n) + 1) * row_size);
-    const auto cell = [&](int32_t i, int32_t j) -> Cell& {
-      return cells[static_cast<size_t>(i) * row_size + static_cast<size_t>(j)];
-    };
-    cell(0, 0).best = 0;
-    for (int32_t i = 0; i <= n; ++i) {
-      for (int32_t j = std::max(i + low, 0); j <= std::min(i + high, f); ++j) {
-        Cell& at = cell(i, j);
-        if (i == 0 && j == 0) continue;
-        if (i > 0 && j > 0) {
-          at.best =
-              cell(i - 1, j - 1).best + scores_(query_.sequence, query_.start + q_done_ + i - 1,
-                                                subject_.letters()[s_done_ + j - 1]);
-        }
-        if (j > 0) {
-          const Cell& left = cell(i, j - 1);
-          at.del_continues = left.del - gap_next >= left.best - gap_first;
-          at.del = std::max(left.del - gap_next, left.best - gap_first);
-        }
-        if (i > 0) {
-          const Cell& above = cell(i - 1, j);
-          at.ins_continues = above.ins - gap_next >= above.best - gap_first;
-          at.ins = std::max(above.ins - gap_next, above.best - gap_first);
-        }
-        if (at.del > at.best) {
-          at.best = at.del;
-          at.op = OpDel;
-        }
-        if (at.ins > at.best) {
-          at.best = at.ins;
-          at.op = OpIns;
-        }
-      }
-    }
-
-    GapPrelimEditBlock backward;
-    int32_t op = cell(n, f).op;
-    for (int32_t i = n, j = f; i > 0 || j > 0;) {
-      const Cell& at = cell(i, j);
-      GapPrelimEditBlockAdd(&backward, op, 1);
-      const bool continues = (op == OpDel && at.del_continues) || (op == OpIns && at.ins_continues);
-      if (op != OpDel) --i;
-      if (op != OpIns) --j;
-      if (!continues) op = cell(i, j).op;
-    }
-    for (auto run = backward.edit_ops.rbegin(); run != backward.edit_ops.rend(); ++run) {
-      GapPrelimEditBlockAdd(block_, run->op, run->count);
-    }
-  }
-
-  const Occurrence& query_;
-  const Occurrence& subject_;
-  const PairScores& scores_;
-  const QuorlScoringParameters& params_;
-  GapPrelimEditBlock* block_;
-  int32_t q_done_ = 0;  // letters of the occurrences that are aligned
-  int32_t s_done_ = 0;
-};
-
-}  // namespace
-
 int16_t PHIGappedAlignmentWithTraceback(const uint8_t* query, const uint8_t* subject,
                                         QUORL_GapAlignStruct* gap_align,
                                         const QuorlScoringParameters* score_params, int32_t q,
@@ -283,13 +113,15 @@ int16_t PHIGappedAlignmentWithTraceback(const uint8_t* query, const uint8_t* sub
                                         int32_t subject_pattern_length,
                                         const SPHIPatternSearchBlk* pattern_blk) {
   if (!gap_align || !score_params || !pattern_blk) return -1;
-  const Occurrence in_query{query, query_length, q, query_pattern_length};
-  const Occurrence in_subject{subject, subject_length, s, subject_pattern_length};
+  const PatternOccurrence in_query{query, query_length, q, query_pattern_length};
+  const PatternOccurrence in_subject{subject, subject_length, s, subject_pattern_length};
   GapPrelimEditBlockReset(gap_align->rev_prelim);
   GapPrelimEditBlockReset(gap_align->fwd_prelim);
   align_flanks(in_query, in_subject, true, gap_align, score_params);
-  OccurrenceAligner(in_query, in_subject, gap_align->scores, *score_params, gap_align->rev_prelim)
-      .run(pattern_blk);
+  const PatternRegion region =
+      align_occurrences(in_query, in_subject, *pattern_blk, gap_align->scores,
+                        {score_params->gap_open, score_params->gap_extend});
+  GapPrelimEditBlockAppend(gap_align->rev_prelim, &region.operations);
   GapEditScriptDelete(gap_align->edit_script);
   gap_align->edit_script =
       Quorl_PrelimEditBlockToGapEditScript(gap_align->rev_prelim, gap_align->fwd_prelim);

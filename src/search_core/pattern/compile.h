@@ -1,44 +1,56 @@
-// Pattern searches: a pattern such as A-[ST]-x(2)-{P} made ready for the matchers, and the word
-// finder that looks for it in subjects.
+// Patterns such as A-[ST]-x(2)-{P}, made ready for the matchers.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <string>
+#include <string_view>
 #include <vector>
 
-#include "search_core/stats/score_table.h"
+#include "search_core/engine/residue_codes.h"
 
 namespace quorl {
 
-struct LookupTableWrap;
-struct QuorlExtendWord;
-struct QuorlInitHitList;
-struct QuorlInitialWordParameters;
-struct QuorlQueryInfo;
-struct QuorlScoreBlk;
-struct QuorlSequenceBlk;
-struct QuorlUngappedStats;
-struct QuorlWordHit;
-struct Quorl_Message;
-
 inline constexpr int32_t kMaxPatternPositions = 330;
-inline constexpr int32_t kPatternWordBits = 30;  // pattern positions in one word
-inline constexpr int32_t kMaxPatternWords = kMaxPatternPositions / kPatternWordBits;
-inline constexpr int32_t kPatternWildcard = 0x0FFFFFFF;  // all 28 letters
+inline constexpr int32_t kPatternWordBits = 30;  // most positions that one word holds
+
+// What the letters of a pattern mean, and how the engines differ in reading it.
+struct PatternLanguage {
+  std::array<int32_t, 256> letter_sets;  // for each character the codes, a bit for each
+  std::array<double, kAminoAcidCodes> probabilities;  // of each code at a random position
+  int32_t code_count;                                 // codes that an x allows; others never match
+  bool packed_bases;                                  // sequences come four bases a byte
+  size_t max_expansion;     // positions that the alternatives may take together
+  bool leading_gaps_count;  // a variable wildcard at the start is part of the occurrence
+  bool gaps_reach_forward;  // in a very long pattern, over the wildcards that follow them
+};
 
 // At most 30 positions: bit p stands for position p.
 struct PatternWord {
   uint32_t final_mask;                         // last positions of the alternatives
   std::array<uint32_t, 256> letter_positions;  // for each letter code the positions that allow it
+
+  // What the four bases of a byte do to the positions reached before them.
+  struct BaseStep {
+    uint32_t passed;  // positions that are reached when the one four before was
+    uint32_t begun;   // positions that are reached from a start within the byte
+    uint32_t ending;  // positions from which an alternative ends within the byte, or kAlways
+  };
+  static constexpr uint32_t kAlways = 1u << 31;  // an alternative lies in the byte as a whole
+  std::vector<BaseStep> base_steps;              // by byte; empty for sequences of letters
 };
 
-// A protein pattern of 31 to 330 positions, 30 a word.
+// A protein pattern of 31 to 330 positions, 64 a word.
 struct PatternMultiWord {
-  int32_t word_count;
-  std::array<uint32_t, kMaxPatternWords> final_masks;
-  std::array<std::array<uint32_t, kMaxPatternWords>, 256> letter_words;
+  static constexpr size_t kWordBits = 64;
+  static constexpr size_t kMaxWords = (kMaxPatternPositions + kWordBits - 1) / kWordBits;
+  using Words = std::array<uint64_t, kMaxWords>;
+
+  size_t word_count;
+  Words final_masks;
+  std::array<Words, 256> letter_positions;
+  PatternWord rarest_word;  // of those that the variable wildcards divide; every occurrence has it
+  int32_t longest_match;    // letters in the longest occurrence
 };
 
 // A longer pattern as a row of words with variable gaps between them.
@@ -54,10 +66,13 @@ struct PatternWordSeries {
 
 enum PatternKind : int32_t { kPatternOneWord = 0, kPatternMultiWord = 1, kPatternVeryLong = 2 };
 
-struct SPHIPatternSearchBlk {
+struct CompiledPattern {
   int32_t kind;
   double probability;        // of an occurrence at a random position, at most 1
   int32_t min_match_length;  // letters in the shortest occurrence
+  // How many ways the variable wildcards can fall while the letters between them can match each
+  // other.
+  int32_t wildcard_product;
   std::unique_ptr<PatternWord> one_word;
   std::unique_ptr<PatternMultiWord> multi_word;
   std::unique_ptr<PatternWordSeries> very_long;
@@ -65,22 +80,18 @@ struct SPHIPatternSearchBlk {
   // Variable wildcards are written out as alternatives, one after the other; a very long pattern
   // has -k for up to k further letters instead.
   std::vector<int32_t> positions;
-  int32_t db_hit_count;  // occurrences in the database, set before the traceback
-  std::string pattern;   // in upper case
+  int32_t wildcard;         // what an x allows; the letter U allows more than that
+  bool gaps_reach_forward;  // see PatternLanguage
+
+  bool is_wildcard(size_t position) const { return positions[position] == wildcard; }
+  // Whether the position takes part in a gap of variable length in a very long pattern.
+  bool joins_gap(size_t position) const;
 };
 
-// -1 with a message when the pattern cannot be used. `*pattern_blk` is to be freed also then.
-int16_t SPHIPatternSearchBlkNew(const char* pattern, bool is_nucleotide, const QuorlScoreBlk* sbp,
-                                SPHIPatternSearchBlk** pattern_blk, Quorl_Message** messages);
-SPHIPatternSearchBlk* SPHIPatternSearchBlkFree(SPHIPatternSearchBlk* pattern_blk);
+enum class PatternFault { kNone, kBadBracket, kRangeTooLong, kTooLong, kNoLetters };
 
-// A QuorlWordFinder: every occurrence of the pattern in the subject becomes an initial hit whose
-// query offset is the occurrence's first subject position and whose subject offset is its last.
-int16_t PHIQuorlWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                           const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                           ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                           QuorlExtendWord* word_state, QuorlWordHit* offset_pairs,
-                           int32_t max_hits, QuorlInitHitList* init_hits,
-                           QuorlUngappedStats* ungapped_stats);
+// Only capital letters, and a small x, mean something.
+PatternFault compile_pattern(std::string_view text, const PatternLanguage& language,
+                             CompiledPattern& pattern);
 
 }  // namespace quorl

@@ -3,9 +3,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "search_core/engine/memory.h"
-#include "search_core/engine/sequence_block.h"
-#include "search_core/mask/mask_locations.h"
 #include "search_core/pattern/compile.h"
 
 namespace quorl {
@@ -19,24 +16,12 @@ struct Stretch {
   int32_t begin;
   int32_t length;
 
-  uint8_t operator[](int32_t i) const {
-    const int32_t at = begin + i;
-    return packed ? (letters[at / 4] >> (6 - 2 * (at % 4))) & 3 : letters[at];
-  }
   Stretch part(int32_t from, int32_t count) const {
     return {letters, packed, begin + from, std::min(count, length - from)};
   }
 };
 
-// The alternative that ends at the lowest of the positions reached: its last position and the one
-// before its first.
-PatternPlace _PHIGetRightOneBits(uint32_t reached, uint32_t final_mask) {
-  const int32_t last = std::countr_zero(reached & final_mask);
-  const uint32_t below = final_mask & ((1u << last) - 1);
-  return {static_cast<int32_t>(std::bit_width(below)), last};
-}
-
-// All alternatives side by side in one word: bit p says that the letters so far match up to p.
+// All alternatives side by side: bit p says that the letters so far match up to position p.
 class WordMatcher {
  public:
   explicit WordMatcher(const PatternWord& word)
@@ -46,7 +31,19 @@ class WordMatcher {
     state_ = ((state_ << 1) | starts_) & word_.letter_positions[letter];
     return state_ & word_.final_mask;
   }
-  PatternPlace place() const { return _PHIGetRightOneBits(state_, word_.final_mask); }
+  // Takes the four bases of a byte, unless an alternative ends among them.
+  bool skip(uint8_t bases) {
+    const PatternWord::BaseStep& step = word_.base_steps[bases];
+    if ((state_ | PatternWord::kAlways) & step.ending) return false;
+    state_ = ((state_ << 4) & step.passed) | step.begun;
+    return true;
+  }
+  // Of the alternatives that end at the last letter, the one that stands first in the pattern.
+  PatternPlace place() const {
+    const int32_t last = std::countr_zero(state_ & word_.final_mask);
+    const uint32_t before = word_.final_mask & ((1u << last) - 1);
+    return {static_cast<int32_t>(std::bit_width(before)), last};
+  }
 
  private:
   const PatternWord& word_;
@@ -54,65 +51,122 @@ class WordMatcher {
   uint32_t state_ = 0;
 };
 
+// The same for a pattern of kWords words, each of which carries into the next.
+template <size_t kWords>
 class MultiWordMatcher {
  public:
   explicit MultiWordMatcher(const PatternMultiWord& pattern) : pattern_(pattern) {
-    starts_ = pattern.final_masks;
-    shift(starts_, 1);
+    for (size_t w = 0; w < kWords; ++w) starts_[w] = shifted(pattern.final_masks, w);
+    starts_[0] |= 1;
   }
 
   bool next(uint8_t letter) {
-    shift(state_, 0);
-    bool matched = false;
-    for (int32_t w = 0; w < pattern_.word_count; ++w) {
-      state_[w] = (state_[w] | starts_[w]) & pattern_.letter_words[letter][w];
-      matched = matched || (state_[w] & pattern_.final_masks[w]);
+    const PatternMultiWord::Words& allowed = pattern_.letter_positions[letter];
+    uint64_t ends = 0;
+    for (size_t w = kWords; w-- > 0;) {
+      state_[w] = (shifted(state_, w) | starts_[w]) & allowed[w];
+      ends |= state_[w] & pattern_.final_masks[w];
     }
-    return matched;
+    return ends;
   }
   PatternPlace place() const {
-    PatternPlace place{0, 0};
+    constexpr auto kBits = static_cast<int32_t>(PatternMultiWord::kWordBits);
+    int32_t first = 0;
     for (int32_t w = 0;; ++w) {
-      const uint32_t finals = pattern_.final_masks[w];
-      if (state_[w] & finals) {
-        const PatternPlace in_word = _PHIGetRightOneBits(state_[w], finals);
-        if (in_word.first > 0) place.first = w * kPatternWordBits + in_word.first;
-        place.last = w * kPatternWordBits + in_word.last;
-        return place;
-      }
-      if (finals) place.first = w * kPatternWordBits + static_cast<int32_t>(std::bit_width(finals));
+      const uint64_t finals = pattern_.final_masks[static_cast<size_t>(w)];
+      const uint64_t reached = state_[static_cast<size_t>(w)] & finals;
+      const uint64_t before = reached ? finals & ((reached & -reached) - 1) : finals;
+      if (before) first = w * kBits + static_cast<int32_t>(std::bit_width(before));
+      if (reached) return {first, w * kBits + std::countr_zero(reached)};
     }
   }
 
  private:
-  using Words = std::array<uint32_t, kMaxPatternWords>;
-  void shift(Words& words, uint32_t carry) const {
-    for (int32_t w = 0; w < pattern_.word_count; ++w) {
-      const uint32_t shifted = (words[w] << 1) | carry;
-      carry = shifted >> kPatternWordBits;
-      words[w] = shifted & ((1u << kPatternWordBits) - 1);
-    }
+  template <class Words>
+  static uint64_t shifted(const Words& words, size_t w) {
+    return (words[w] << 1) | (w > 0 ? words[w - 1] >> (PatternMultiWord::kWordBits - 1) : 0);
   }
 
   const PatternMultiWord& pattern_;
-  Words starts_;
-  Words state_{};
+  std::array<uint64_t, kWords> starts_;
+  std::array<uint64_t, kWords> state_{};
 };
 
-template <class Matcher>
-void find_all(Matcher matcher, const Stretch& sequence, std::vector<PatternHit>& hits) {
-  for (int32_t i = 0; i < sequence.length && hits.size() < kMaxPatternHits; ++i) {
-    if (!matcher.next(sequence[i])) continue;
-    const PatternPlace place = matcher.place();
-    hits.push_back({i, i - (place.last - place.first)});
+template <class Use, size_t kWords = 1>
+auto with_matcher(const PatternMultiWord& pattern, Use use) {
+  if constexpr (kWords < PatternMultiWord::kMaxWords) {
+    if (pattern.word_count > kWords) return with_matcher<Use, kWords + 1>(pattern, use);
   }
+  return use(MultiWordMatcher<kWords>(pattern));
+}
+
+template <class Matcher>
+void add_hit(const Matcher& matcher, int32_t end, std::vector<PatternHit>& hits) {
+  const PatternPlace place = matcher.place();
+  if (hits.size() < kMaxPatternHits) hits.push_back({end, end - (place.last - place.first)});
+}
+
+template <class Matcher>
+void find_in_letters(Matcher matcher, const uint8_t* letters, int32_t begin, int32_t end,
+                     std::vector<PatternHit>& hits) {
+  for (int32_t i = begin; i < end; ++i) {
+    if (!matcher.next(letters[i])) continue;
+    add_hit(matcher, i, hits);
+    if (hits.size() == kMaxPatternHits) return;
+  }
+}
+
+void find_in_bases(WordMatcher matcher, const Stretch& sequence, std::vector<PatternHit>& hits) {
+  const int32_t end = sequence.begin + sequence.length;
+  for (int32_t at = sequence.begin; at < end && hits.size() < kMaxPatternHits;) {
+    const uint8_t bases = sequence.letters[at / 4];
+    if (at % 4 == 0 && at + 4 <= end && matcher.skip(bases)) {
+      at += 4;
+      continue;
+    }
+    const int32_t byte_end = std::min(at / 4 * 4 + 4, end);
+    for (; at < byte_end; ++at) {
+      if (matcher.next((bases >> (6 - 2 * (at % 4))) & 3)) {
+        add_hit(matcher, at - sequence.begin, hits);
+      }
+    }
+  }
+}
+
+void find_word(const PatternWord& word, const Stretch& sequence, std::vector<PatternHit>& hits) {
+  if (sequence.packed) {
+    find_in_bases(WordMatcher(word), sequence, hits);
+  } else {
+    find_in_letters(WordMatcher(word), sequence.letters + sequence.begin, 0, sequence.length, hits);
+  }
+}
+
+// Follows the alternatives only where the pattern's rarest word is.
+void find_multi_word(const PatternMultiWord& pattern, const uint8_t* letters, int32_t length,
+                     std::vector<PatternHit>& hits) {
+  std::vector<PatternHit> words;
+  find_in_letters(WordMatcher(pattern.rarest_word), letters, 0, length, words);
+  if (words.empty()) return;
+  with_matcher(pattern, [&](auto matcher) {
+    if (words.size() == kMaxPatternHits) return find_in_letters(matcher, letters, 0, length, hits);
+    for (auto word = words.begin(); word != words.end() && hits.size() < kMaxPatternHits;) {
+      const int32_t begin = std::max(word->end - pattern.longest_match, 0);
+      int32_t end = 0;
+      do {
+        end = std::min(word->start + pattern.longest_match, length);
+        ++word;
+      } while (word != words.end() && word->end - pattern.longest_match <= end);
+      find_in_letters(matcher, letters, begin, end, hits);
+    }
+  });
 }
 
 // Starts from the rarest word and looks for the others on both sides of it.
 void find_word_series(const PatternWordSeries& series, const Stretch& sequence,
                       std::vector<PatternHit>& hits) {
   const std::vector<PatternWordSeries::Part>& parts = series.parts;
-  find_all(WordMatcher(parts[series.most_specific].word), sequence, hits);
+  find_word(parts[series.most_specific].word, sequence, hits);
+  if (hits.empty()) return;
   std::vector<PatternHit> extended;
   std::vector<PatternHit> found;
   // Replaces each hit by those that its next word gives.
@@ -121,7 +175,7 @@ void find_word_series(const PatternWordSeries& series, const Stretch& sequence,
     for (const PatternHit& hit : hits) {
       const Stretch stretch = stretch_of(hit);
       found.clear();
-      find_all(WordMatcher(word), stretch, found);
+      find_word(word, stretch, found);
       for (const PatternHit& next : found) {
         if (extended.size() == kMaxPatternHits) break;
         extended.push_back(join(hit, next, stretch.begin - sequence.begin));
@@ -154,32 +208,32 @@ void find_word_series(const PatternWordSeries& series, const Stretch& sequence,
 }  // namespace
 
 void FindPatternHits(std::vector<PatternHit>& hits, const uint8_t* sequence, int32_t length,
-                     bool packed, const SPHIPatternSearchBlk* pattern_blk) {
+                     bool packed, const CompiledPattern* pattern) {
   hits.clear();
   const Stretch stretch{sequence, packed, 0, length};
-  if (pattern_blk->one_word) {
-    find_all(WordMatcher(*pattern_blk->one_word), stretch, hits);
-  } else if (pattern_blk->multi_word) {
-    find_all(MultiWordMatcher(*pattern_blk->multi_word), stretch, hits);
-  } else if (pattern_blk->very_long) {
-    find_word_series(*pattern_blk->very_long, stretch, hits);
+  if (pattern->one_word) {
+    find_word(*pattern->one_word, stretch, hits);
+  } else if (pattern->multi_word) {
+    find_multi_word(*pattern->multi_word, sequence, length, hits);
+  } else if (pattern->very_long) {
+    find_word_series(*pattern->very_long, stretch, hits);
   }
 }
 
 PatternPlace find_alternative(const uint8_t* occurrence, int32_t length,
-                              const SPHIPatternSearchBlk* pattern_blk) {
+                              const CompiledPattern& pattern) {
   const auto place = [&](auto matcher) {
     bool matched = false;
     for (int32_t i = 0; i < length; ++i) matched = matcher.next(occurrence[i]);
     return matched ? matcher.place() : PatternPlace{0, -1};
   };
-  return pattern_blk->one_word ? place(WordMatcher(*pattern_blk->one_word))
-                               : place(MultiWordMatcher(*pattern_blk->multi_word));
+  return pattern.one_word ? place(WordMatcher(*pattern.one_word))
+                          : with_matcher(*pattern.multi_word, place);
 }
 
 std::vector<int32_t> place_words(const uint8_t* occurrence, int32_t length,
-                                 const SPHIPatternSearchBlk* pattern_blk) {
-  const std::vector<PatternWordSeries::Part>& parts = pattern_blk->very_long->parts;
+                                 const CompiledPattern& pattern) {
+  const std::vector<PatternWordSeries::Part>& parts = pattern.very_long->parts;
   const Stretch whole{occurrence, false, 0, length};
   const size_t row = static_cast<size_t>(length) + 1;
   std::vector<bool> tried(parts.size() * row);  // words from a position on that lead nowhere
@@ -193,8 +247,7 @@ std::vector<int32_t> place_words(const uint8_t* occurrence, int32_t length,
     tried[place] = true;
     const int32_t spacing = w == 0 ? 0 : parts[w - 1].spacing;
     std::vector<PatternHit> found;
-    find_all(WordMatcher(parts[w].word), whole.part(begin, spacing + parts[w].position_count),
-             found);
+    find_word(parts[w].word, whole.part(begin, spacing + parts[w].position_count), found);
     for (const PatternHit& hit : found) {
       starts.push_back(begin + hit.start);
       if (self(self, begin + hit.end + 1)) return true;
@@ -204,56 +257,6 @@ std::vector<int32_t> place_words(const uint8_t* occurrence, int32_t length,
   };
   place_from(place_from, 0);
   return starts;
-}
-
-// ---- Occurrences in the query
-
-SPHIQueryInfo* SPHIQueryInfoNew() {
-  auto* info = core_new<SPHIQueryInfo>();
-  info->capacity = 8;
-  info->occurrences = core_array<SPHIPatternInfo>(static_cast<size_t>(info->capacity));
-  return info;
-}
-
-SPHIQueryInfo* SPHIQueryInfoFree(SPHIQueryInfo* info) {
-  if (!info) return nullptr;
-  std::free(info->occurrences);
-  std::free(info->pattern);
-  std::free(info);
-  return nullptr;
-}
-
-SPHIQueryInfo* SPHIQueryInfoCopy(const SPHIQueryInfo* info) {
-  SPHIQueryInfo* copy = core_copy(info, 1);
-  if (!copy) return nullptr;
-  copy->pattern = core_text(info->pattern);
-  copy->occurrences = core_copy(info->occurrences, static_cast<size_t>(info->count));
-  copy->capacity = info->count;
-  return copy;
-}
-
-int32_t PHIGetPatternOccurrences(const SPHIPatternSearchBlk* pattern_blk,
-                                 const QuorlSequenceBlk* query, const QuorlSeqLoc* locations,
-                                 bool is_nucleotide, QuorlQueryInfo* query_info) {
-  const int32_t query_length =
-      QuorlQueryInfoGetQueryLength(query_info, is_nucleotide ? kPhiQuorln : kPhiQuorlp, 0);
-  SPHIQueryInfo* info = query_info->pattern_info;
-  std::vector<PatternHit> hits;
-  for (const QuorlSeqLoc* location = locations; location; location = location->next) {
-    const int32_t from = location->range.left;
-    FindPatternHits(hits, query->sequence + from, location->range.right - from + 1, false,
-                    pattern_blk);
-    for (const PatternHit& hit : hits) {
-      const SPHIPatternInfo occurrence{from + hit.start, hit.end - hit.start + 1};
-      if (occurrence.offset == 0 && occurrence.length == query_length) return kPatternCoversQuery;
-      if (info->count == info->capacity) {
-        info->capacity = std::max(2 * info->capacity, 8);
-        info->occurrences = core_resize(info->occurrences, static_cast<size_t>(info->capacity));
-      }
-      info->occurrences[info->count++] = occurrence;
-    }
-  }
-  return info->count;
 }
 
 }  // namespace quorl

@@ -1,6 +1,9 @@
 #include "search_core/pssm/alignment_prep.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
+#include <optional>
 #include <span>
 
 #include "search_core/engine/residue_codes.h"
@@ -12,12 +15,37 @@ constexpr uint32_t kQueryIndex = 0;
 constexpr double kPSIIdentical = 1.0;
 constexpr double kPSINearIdentical = 0.94;
 
-// Removes redundant parts of rows; a row without any part left is no longer in use.
+constexpr uint32_t kWordBits = 64;
+
+// Some columns of a word.
+constexpr uint64_t column_bits(uint32_t first, uint32_t count) {
+  return (count < kWordBits ? (uint64_t{1} << count) - 1 : ~uint64_t{0}) << first;
+}
+
+// 64 columns of a row, a bit for each.
+struct CellBits {
+  uint64_t aligned = 0;
+  uint64_t x = 0;
+  std::array<uint64_t, 5> letter{};  // the bits of the residue codes
+
+  uint64_t same_letters(const CellBits& other) const {
+    uint64_t different = 0;
+    for (size_t i = 0; i < letter.size(); ++i) different |= letter[i] ^ other.letter[i];
+    return ~different;
+  }
+};
+
+// Removes redundant parts of rows; a row without any part left is no longer in use. Every row is
+// compared with every other one, 64 columns at a time.
 class RedundancyPurge {
  public:
   explicit RedundancyPurge(const PSIMsa& alignment)
-      : msa_(alignment), in_use_(alignment.num_seqs() + 1, true) {
+      : msa_(alignment),
+        words_((alignment.query_length() + kWordBits - 1) / kWordBits),
+        in_use_(alignment.num_seqs() + 1, true),
+        bits_(words_ * in_use_.size()) {
     const uint32_t num_seqs = msa_.num_seqs();
+    for (uint32_t row = 0; row <= num_seqs; ++row) set_bits(row);
     for (uint32_t row = 1; row <= num_seqs; ++row) compare(kQueryIndex, row, kPSIIdentical);
     for (uint32_t distance = 1; distance < num_seqs; ++distance) {
       for (uint32_t row = 1; row + distance <= num_seqs; ++row) {
@@ -37,51 +65,82 @@ class RedundancyPurge {
   }
 
  private:
+  CellBits* bits_of(uint32_t row) { return bits_.data() + size_t{row} * words_; }
+
+  void set_bits(uint32_t row) {
+    const PSIMsaResidue* cells = msa_[row];
+    for (uint32_t p = 0; p < msa_.query_length(); ++p) {
+      CellBits& word = bits_of(row)[p / kWordBits];
+      const uint64_t bit = uint64_t{1} << p % kWordBits;
+      if (cells[p].aligned) word.aligned |= bit;
+      if (cells[p].residue == kResidueX) word.x |= bit;
+      for (size_t i = 0; i < word.letter.size(); ++i) {
+        if (cells[p].residue >> i & 1) word.letter[i] |= bit;
+      }
+    }
+  }
+
   // Purges the runs of aligned columns over which the second row is too much like the first.
-  // Columns with X belong to a run without counting for its length.
+  // Columns with X don't count, and those that a run begins with stay, unless it is the first
+  // column of all.
   void compare(uint32_t first, uint32_t second, double threshold) {
     if (!in_use_[first] || !in_use_[second]) return;
-    const PSIMsaResidue* a = msa_[first];
-    const PSIMsaResidue* b = msa_[second];
-    bool counting = true;
-    uint32_t start = 0;
+    const CellBits* a = bits_of(first);
+    const CellBits* b = bits_of(second);
+    std::optional<uint32_t> start = 0;
+    uint32_t end = 0;
     uint32_t length = 0;
-    uint32_t x_count = 0;
     uint32_t identical = 0;
-    auto end_run = [&] {
-      if (counting && length > 0 && static_cast<double>(identical) / length >= threshold) {
-        purge(second, start, start + length + x_count);
+    const auto end_run = [&] {
+      if (length > 0 && static_cast<double>(identical) / length >= threshold) {
+        purge(second, *start, end);
       }
-      counting = false;
+      start.reset();
+      length = identical = 0;
     };
-    for (uint32_t p = 0; p < msa_.query_length(); ++p) {
-      const bool aligned = b[p].aligned || (first != kQueryIndex && a[p].aligned);
-      if (!aligned) {
-        end_run();
-      } else if (a[p].residue == kResidueX || b[p].residue == kResidueX) {
-        if (counting) ++x_count;
-      } else {
-        if (!counting) {
-          counting = true;
-          start = p;
-          length = x_count = identical = 0;
+    for (uint32_t w = 0; w < words_; ++w) {
+      const uint64_t aligned = b[w].aligned | (first == kQueryIndex ? 0 : a[w].aligned);
+      const uint64_t counted = aligned & ~(a[w].x | b[w].x);
+      const uint64_t same = counted & a[w].aligned & b[w].aligned & a[w].same_letters(b[w]);
+      for (uint32_t at = 0; at < kWordBits;) {
+        if (!(aligned >> at & 1)) {
+          end_run();
+          at += static_cast<uint32_t>(std::countr_zero(aligned >> at));
+          continue;
         }
-        ++length;
-        if (a[p].aligned && b[p].aligned && a[p].residue == b[p].residue) ++identical;
+        const auto count = static_cast<uint32_t>(std::countr_one(aligned >> at));
+        const uint64_t columns = column_bits(at, count);
+        if (!start && (counted & columns)) {
+          start = w * kWordBits + static_cast<uint32_t>(std::countr_zero(counted & columns));
+        }
+        length += static_cast<uint32_t>(std::popcount(counted & columns));
+        identical += static_cast<uint32_t>(std::popcount(same & columns));
+        at += count;
+        end = w * kWordBits + at;
       }
     }
     end_run();
   }
 
   void purge(uint32_t row, uint32_t start, uint32_t stop) {
-    PSIMsaResidue* cells = msa_[row];
-    std::fill(cells + start, cells + stop, PSIMsaResidue{});
-    in_use_[row] = std::any_of(cells, cells + msa_.query_length(),
-                               [](const PSIMsaResidue& cell) { return cell.aligned; });
+    std::fill(msa_[row] + start, msa_[row] + stop, PSIMsaResidue{});
+    CellBits* words = bits_of(row);
+    for (uint32_t w = start / kWordBits; w * kWordBits < stop; ++w) {
+      const uint32_t from = std::max(start, w * kWordBits) - w * kWordBits;
+      const uint32_t to = std::min(stop - w * kWordBits, kWordBits);
+      const uint64_t kept = ~column_bits(from, to - from);
+      words[w].aligned &= kept;
+      words[w].x &= kept;
+      for (uint64_t& bits : words[w].letter) bits &= kept;
+    }
+    in_use_[row] =
+        std::any_of(words, words + words_, [](const CellBits& word) { return word.aligned != 0; });
   }
 
   PSIMsa msa_;
+  const uint32_t words_;  // of a row
   std::vector<bool> in_use_;
+  std::vector<CellBits> bits_;
 };
 
 void _PSIUpdatePositionCounts(_PSIMsa* msa) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "search_core/engine/numeric.h"
 #include "search_core/engine/options.h"
@@ -76,7 +77,7 @@ int32_t _PSICreateAndScalePssmFromFrequencyRatios(_PSIInternalPssmData* internal
   const int32_t status = _PSIConvertFreqRatiosToPSSM(internal, query, *block);
   if (status != kPssmSuccess) return status;
   if (scaling_factor == kPSSM_NoProfscanScaling) return _PSIScaleMatrix(internal, query, block);
-  if (Kappa_profscanScaling(&internal->scaled_pssm, query, scaling_factor, true, block) != 0) {
+  if (Kappa_profscanScaling(internal, query, scaling_factor, true, block) != 0) {
     return kPssmScalingFailed;
   }
   internal->pssm = internal->scaled_pssm;
@@ -128,8 +129,9 @@ int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query,
   return seek_scale(block->kbp_ideal->Lambda, trial) ? kPssmSuccess : kPssmPositiveAverage;
 }
 
-int32_t Kappa_profscanScaling(SQuorlScoreMatrix* scaled_pssm, const uint8_t* query,
+int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* query,
                               double scaling_factor, bool search, QuorlScoreBlk* block) {
+  SQuorlScoreMatrix* const scaled_pssm = &internal->scaled_pssm;
   const double initial_lambda = block->kbp_psi.front().Lambda / scaling_factor;
   SQuorlScoreMatrix matrix(scaled_pssm->row_count(), kAminoAcidCodes);
   double stretch = 1;
@@ -142,7 +144,10 @@ int32_t Kappa_profscanScaling(SQuorlScoreMatrix* scaled_pssm, const uint8_t* que
     if (scores.prob_storage.empty()) return std::nullopt;
     return Quorl_KarlinLambdaNR(scores.observed(), initial_lambda);
   };
-  if (search && !seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial)) return 1;
+  if (search && !seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial)) {
+    internal->pssm = std::move(matrix);
+    return 1;
+  }
 
   // The parameters are those of the matrix at ordinary resolution. Without a search, pairs that
   // cannot be scored count as 0 in it.
@@ -153,6 +158,7 @@ int32_t Kappa_profscanScaling(SQuorlScoreMatrix* scaled_pssm, const uint8_t* que
     }
   }
   _PSIUpdateLambdaK(matrix, query, block);
+  internal->pssm = std::move(matrix);
   convert_scores(*scaled_pssm, scaled_pssm, [&](int32_t score) {
     return QUORL_Nint(score * stretch * (scaling_factor / kPSIScaleFactor));
   });

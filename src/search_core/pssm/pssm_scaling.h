@@ -35,9 +35,10 @@ int32_t _PSIConvertFreqRatiosToPSSM(_PSIInternalPssmData* internal, const uint8_
                                     const QuorlScoreBlk& block);
 // Fills pssm so that its lambda is the ideal one.
 int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query, QuorlScoreBlk* block);
-// Turns scaled_pssm into scores at `scaling_factor` times the ordinary resolution, in place. With
-// `search` they are stretched to the ideal lambda first.
-int32_t Kappa_profscanScaling(SQuorlScoreMatrix* scaled_pssm, const uint8_t* query,
+// Fills pssm, and turns scaled_pssm into scores at `scaling_factor` times its resolution. With
+// `search` both are stretched to the ideal lambda; when that fails pssm is the last trial, at the
+// resolution asked for.
+int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* query,
                               double scaling_factor, bool search, QuorlScoreBlk* block);
 
 // The distribution of the matrix's scores for standard letters; without storage when there is none.

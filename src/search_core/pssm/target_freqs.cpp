@@ -14,9 +14,29 @@ namespace {
 constexpr double kEpsilon = 0.0001;  // the least probability that counts
 constexpr int kMaxDistinct = kTrueAminoAcids;
 
+// The letters of an alignment, column after column: weights are made from whole columns.
+class LetterColumns {
+ public:
+  explicit LetterColumns(const _PSIMsa& msa)
+      : rows_(msa.row_count()), letters_(size_t{msa.query_length()} * msa.row_count()) {
+    for (uint32_t row = 0; row < rows_; ++row) {
+      for (uint32_t p = 0; p < msa.query_length(); ++p) {
+        letters_[size_t{p} * rows_ + row] = msa.cells[row][p].residue;
+      }
+    }
+  }
+  const uint8_t* operator[](int32_t column) const {
+    return letters_.data() + static_cast<size_t>(column) * rows_;
+  }
+
+ private:
+  uint32_t rows_;
+  std::vector<uint8_t> letters_;
+};
+
 // Weighs the aligned rows of one position by how rare their letters are in the columns of its block
 // (Henikoff and Henikoff 1994).
-std::vector<double> _PSICalculateNormalizedSequenceWeights(const _PSIMsa& msa,
+std::vector<double> _PSICalculateNormalizedSequenceWeights(const LetterColumns& columns,
                                                            const std::vector<uint32_t>& rows,
                                                            const PSIAlignedBlock& block,
                                                            uint32_t position,
@@ -27,8 +47,9 @@ std::vector<double> _PSICalculateNormalizedSequenceWeights(const _PSIMsa& msa,
   // A block that no sequence bounds has no columns.
   const int32_t left = block.left < 0 ? block.right + 1 : block.left;
   for (int32_t column = left; column <= block.right; ++column) {
+    const uint8_t* letters = columns[column];
     std::array<int32_t, 256> counts{};
-    for (uint32_t row : rows) ++counts[msa.cells[row][column].residue];
+    for (uint32_t row : rows) ++counts[letters[row]];
     int32_t distinct = 0;
     int32_t standard = 0;
     for (size_t code = 0; code < counts.size(); ++code) {
@@ -39,9 +60,11 @@ std::vector<double> _PSICalculateNormalizedSequenceWeights(const _PSIMsa& msa,
     sigma += distinct;
     distinct_seen |= distinct > 1;
     ++weights->distinct_counts[position][std::min(standard, kMaxDistinct)];
-    for (size_t i = 0; i < rows.size(); ++i) {
-      row_weights[i] += 1.0 / (distinct * counts[msa.cells[rows[i]][column].residue]);
+    std::array<double, 256> shares;
+    for (size_t code = 0; code < counts.size(); ++code) {
+      if (counts[code] != 0) shares[code] = 1.0 / (distinct * counts[code]);
     }
+    for (size_t i = 0; i < rows.size(); ++i) row_weights[i] += shares[letters[rows[i]]];
   }
   weights->sigma[position] = sigma;
 
@@ -154,13 +177,14 @@ _PSISequenceWeights::_PSISequenceWeights(uint32_t query_length)
 int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlignedBlock>& blocks,
                                    bool structure_group, _PSISequenceWeights* weights) {
   const uint32_t threshold = structure_group ? 0 : 1;  // rows that say nothing by themselves
+  const LetterColumns columns(msa);
   std::vector<uint32_t> rows;
   std::vector<uint32_t> previous_rows;
   std::vector<double> row_weights;
   for (uint32_t p = 0; p < msa.query_length(); ++p) {
-    if (blocks[p].size == 0 || msa.num_matching_seqs[p] <= threshold) continue;
     rows.swap(previous_rows);
     rows.clear();
+    if (blocks[p].size == 0 || msa.num_matching_seqs[p] <= threshold) continue;
     for (uint32_t row = 0; row < msa.row_count(); ++row) {
       if (msa.cells[row][p].aligned) rows.push_back(row);
     }
@@ -169,7 +193,7 @@ int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlig
       weights->sigma[p] = weights->sigma[p - 1];
       weights->distinct_counts[p] = weights->distinct_counts[p - 1];
     } else {
-      row_weights = _PSICalculateNormalizedSequenceWeights(msa, rows, blocks[p], p, weights);
+      row_weights = _PSICalculateNormalizedSequenceWeights(columns, rows, blocks[p], p, weights);
     }
     weights->participating[p] = static_cast<int32_t>(rows.size());
     for (size_t i = 0; i < rows.size(); ++i) {
@@ -187,7 +211,8 @@ int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlig
 int32_t _PSIComputeFreqRatios(const _PSIMsa& msa, const _PSISequenceWeights& weights,
                               const std::vector<PSIAlignedBlock>& blocks,
                               const QuorlScoreBlk& block, int32_t pseudo_count,
-                              bool structure_group, ScoreTable<double>* freq_ratios) {
+                              bool structure_group, ScoreTable<double>* freq_ratios,
+                              std::vector<double>* pseudo_counts) {
   constexpr double kPseudocountsAlone = 30;
   constexpr double kMaxPseudocount = 1000000;
   const AminoAcidFrequencies* background = Quorl_GetMatrixBackgroundFreq(block.matrix_name.c_str());
@@ -195,6 +220,7 @@ int32_t _PSIComputeFreqRatios(const _PSIMsa& msa, const _PSISequenceWeights& wei
   if (!background || !standard) return kPssmBadParameter;
   const ExpectedDistinct expected = s_initializeExpNumObservations(*background);
   const auto& std_probs = QUORL_GetStandardAaProbabilities();
+  if (pseudo_counts) pseudo_counts->assign(msa.query_length(), 0);
 
   for (uint32_t p = 0; p < msa.query_length(); ++p) {
     if (msa.cells[0][p].residue == kResidueX) continue;  // no frequencies: all stay 0
@@ -208,6 +234,7 @@ int32_t _PSIComputeFreqRatios(const _PSIMsa& msa, const _PSISequenceWeights& wei
       beta = kPseudocountsAlone;
     }
     if (structure_group && alpha + beta == 0) return kPssmUnknownError;
+    if (pseudo_counts) (*pseudo_counts)[p] = beta;
     for (int r = 0; r < kAminoAcidCodes; ++r) {
       if (std_probs[r] <= kEpsilon) continue;
       double pseudo = 0;
@@ -222,14 +249,14 @@ int32_t _PSIComputeFreqRatios(const _PSIMsa& msa, const _PSISequenceWeights& wei
 }
 
 std::vector<double> _PSICalculateInformationContentFromFreqRatios(
-    const ScoreTable<double>& freq_ratios) {
+    const ScoreTable<double>& freq_ratios, double least_ratio) {
   const auto& std_probs = QUORL_GetStandardAaProbabilities();
   std::vector<double> bits(freq_ratios.row_count());
   for (size_t p = 0; p < bits.size(); ++p) {
     for (int r = 0; r < kAminoAcidCodes; ++r) {
       if (std_probs[r] <= kEpsilon) continue;
       const double ratio = freq_ratios[p][r] / std_probs[r];
-      if (ratio > kEpsilon) bits[p] += freq_ratios[p][r] * std::log(ratio) / std::log(2.0);
+      if (ratio > least_ratio) bits[p] += freq_ratios[p][r] * std::log(ratio) / std::log(2.0);
     }
   }
   return bits;

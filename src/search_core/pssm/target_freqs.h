@@ -30,15 +30,17 @@ struct _PSISequenceWeights {
 int32_t _PSIComputeSequenceWeights(const _PSIMsa& msa, const std::vector<PSIAlignedBlock>& blocks,
                                    bool structure_group, _PSISequenceWeights* weights);
 // Mixes the observed frequencies with those that the score matrix leads one to expect. A pseudo
-// count of 0 chooses one for each column.
+// count of 0 chooses one for each column; `pseudo_counts` receives those used, if it isn't null.
 int32_t _PSIComputeFreqRatios(const _PSIMsa& msa, const _PSISequenceWeights& weights,
                               const std::vector<PSIAlignedBlock>& blocks,
                               const QuorlScoreBlk& block, int32_t pseudo_count,
-                              bool structure_group, ScoreTable<double>* freq_ratios);
+                              bool structure_group, ScoreTable<double>* freq_ratios,
+                              std::vector<double>* pseudo_counts = nullptr);
 
-// In bits, for each position.
+// In bits, for each position. Only letters count that are more than `least_ratio` times as frequent
+// as in the background.
 std::vector<double> _PSICalculateInformationContentFromFreqRatios(
-    const ScoreTable<double>& freq_ratios);
+    const ScoreTable<double>& freq_ratios, double least_ratio = 0.0001);
 std::vector<double> _PSICalculateInformationContentFromScoreMatrix(const QuorlScoreBlk& block,
                                                                    const uint8_t* query,
                                                                    uint32_t query_length,

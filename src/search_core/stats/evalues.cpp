@@ -105,7 +105,7 @@ double sum_p_by_integration(int32_t count, double sum) {
 }
 
 // The e-value of a chain whose score sum has been corrected for the choice of its members.
-double chain_evalue(int32_t count, double corrected_sum, double pair, int64_t search_space) {
+double chain_evalue(int32_t count, double corrected_sum, double pair, double search_space) {
   // An integral that does not converge must not make the chain look significant.
   const double p = std::min(s_QuorlSumP(count, corrected_sum), 1.0);
   return QUORL_KarlinPtoE(p) * (search_space / pair);
@@ -118,20 +118,20 @@ double weighted_evalue(double evalue, double weight_divisor) {
 
 }  // namespace
 
-int32_t QuorlKarlinEtoS_simple(double evalue, const Quorl_KarlinBlk* block, int64_t search_space) {
+int32_t QuorlKarlinEtoS_simple(double evalue, const Quorl_KarlinBlk* block, double search_space) {
   if (block->Lambda < 0 || block->K < 0 || block->H < 0) return kScoreMin;
   evalue = std::max(evalue, kSmallestEvalue);
   const double score = std::ceil(std::log(block->K * search_space / evalue) / block->Lambda);
   return static_cast<int32_t>(std::max<double>(score, kScoreMin));  // no search space: -infinity
 }
 
-double QUORL_KarlinStoE_simple(int32_t score, const Quorl_KarlinBlk* block, int64_t search_space) {
+double QUORL_KarlinStoE_simple(int32_t score, const Quorl_KarlinBlk* block, double search_space) {
   if (block->Lambda < 0 || block->K < 0 || block->H < 0) return -1;
   return search_space * std::exp(-block->Lambda * score + block->logK);
 }
 
 int16_t QUORL_Cutoffs(int32_t* score, double* evalue, const Quorl_KarlinBlk* block,
-                      int64_t search_space, bool apply_gap_decay, double gap_decay_rate) {
+                      double search_space, bool apply_gap_decay, double gap_decay_rate) {
   if (block->Lambda == -1 || block->K == -1 || block->H == -1) return 1;
   const bool has_evalue = *evalue > 0;
   const bool decays = apply_gap_decay && gap_decay_rate > 0 && gap_decay_rate < 1;
@@ -158,7 +158,7 @@ double QUORL_KarlinPtoE(double p) {
 double QUORL_KarlinEtoP(double evalue) { return -QUORL_Expm1(-evalue); }
 
 double QUORL_SmallGapSumE(int32_t starting_points, int32_t count, double score_sum,
-                          int32_t query_length, int32_t subject_length, int64_t search_space,
+                          int32_t query_length, int32_t subject_length, double search_space,
                           double weight_divisor) {
   if (count == 1) return weighted_evalue(search_space * std::exp(-score_sum), weight_divisor);
   const double pair = static_cast<double>(query_length) * subject_length;
@@ -169,7 +169,7 @@ double QUORL_SmallGapSumE(int32_t starting_points, int32_t count, double score_s
 
 double QUORL_UnevenGapSumE(int32_t query_points, int32_t subject_points, int32_t count,
                            double score_sum, int32_t query_length, int32_t subject_length,
-                           int64_t search_space, double weight_divisor) {
+                           double search_space, double weight_divisor) {
   if (count == 1) return weighted_evalue(search_space * std::exp(-score_sum), weight_divisor);
   const double pair = static_cast<double>(query_length) * subject_length;
   score_sum -= (count - 1) * (std::log(static_cast<double>(query_points)) +
@@ -180,7 +180,7 @@ double QUORL_UnevenGapSumE(int32_t query_points, int32_t subject_points, int32_t
 }
 
 double QUORL_LargeGapSumE(int32_t count, double score_sum, int32_t query_length,
-                          int32_t subject_length, int64_t search_space, double weight_divisor) {
+                          int32_t subject_length, double search_space, double weight_divisor) {
   if (count == 1) return weighted_evalue(search_space * std::exp(-score_sum), weight_divisor);
   const double pair = static_cast<double>(query_length) * subject_length;
   score_sum -= count * std::log(pair) - QUORL_LnFactorial(count);

@@ -1,6 +1,8 @@
 #include "search_core/stats/gapped_params.h"
 
 #include <strings.h>
+
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <string>
@@ -44,9 +46,14 @@ std::string pair_text(int32_t first, int32_t second) {
   return std::to_string(first) + " and " + std::to_string(second);
 }
 
-std::string unsupported_costs(const char* matrix, int32_t gap_open, int32_t gap_extend) {
-  return "Gap existence and extension values of " + pair_text(gap_open, gap_extend) +
-         " not supported for " + matrix;
+std::string unsupported_costs(const char* matrix, int32_t gap_open, int32_t gap_extend,
+                              int32_t decline) {
+  const std::string costs =
+      decline == kNoGaps
+          ? "Gap existence and extension values of " + pair_text(gap_open, gap_extend)
+          : "Gap existence, extension and decline-to-align values of " + std::to_string(gap_open) +
+                ", " + pair_text(gap_extend, decline);
+  return costs + " not supported for " + matrix;
 }
 
 // The table of a reward and penalty, scaled up by their common divisor.
@@ -63,8 +70,7 @@ struct NucleotideParameters {
   }
 };
 
-std::optional<NucleotideParameters> s_GetNuclValuesArray(int32_t reward, int32_t penalty,
-                                                         Quorl_Message** messages) {
+std::optional<NucleotideParameters> s_GetNuclValuesArray(int32_t reward, int32_t penalty) {
   const int32_t divisor = QUORL_Gcd(reward, penalty);
   if (divisor > 1) {
     reward /= divisor;
@@ -88,27 +94,7 @@ std::optional<NucleotideParameters> s_GetNuclValuesArray(int32_t reward, int32_t
     }
     return params;
   }
-  if (messages) {
-    write_error(messages,
-                "Substitution scores " + pair_text(reward, penalty) + " are not supported");
-  }
   return std::nullopt;
-}
-
-void report_nucleotide_costs(const NucleotideParameters& params, int32_t gap_open,
-                             int32_t gap_extend, int32_t reward, int32_t penalty,
-                             Quorl_Message** messages) {
-  const std::string defaults = pair_text(params.default_open, params.default_extend);
-  std::string text = "Gap existence and extension values " + pair_text(gap_open, gap_extend) +
-                     " are not supported for substitution scores " + pair_text(reward, penalty) +
-                     "\n";
-  const char* supported = " are supported existence and extension values\n";
-  for (const GappedParameters& row : params.rows) {
-    text += pair_text(row.open, row.extend) + supported;
-  }
-  text += defaults + supported;
-  text += "Any values more stringent than " + defaults + " are supported\n";
-  write_error(messages, text);
 }
 
 // Measured for these two pairs as they stand, not for their multiples.
@@ -144,28 +130,33 @@ int16_t Quorl_KarlinBlkGappedLoadFromTables(Quorl_KarlinBlk* block, int32_t gap_
   return 0;
 }
 
+std::vector<std::string> QuorlKarlinReportAllowedValues(const char* matrix, int32_t gap_open,
+                                                        int32_t gap_extend, int32_t decline) {
+  std::vector<std::string> texts;
+  if (!find_matrix(matrix)) {
+    texts.push_back(std::string(matrix) + " is not a supported matrix");
+    for (const ProteinGapTable& table : protein_gap_tables()) {
+      texts.push_back(std::string(table.name) + " is a supported matrix");
+    }
+    return texts;
+  }
+  texts.push_back(unsupported_costs(matrix, gap_open, gap_extend, decline));
+  for (const GappedParameters& row : Quorl_GetMatrixValues(matrix)) {
+    texts.push_back("Gap existence and extension values of " + pair_text(row.open, row.extend) +
+                    " are supported");
+  }
+  return texts;
+}
+
 int16_t Quorl_KarlinBlkGappedCalc(Quorl_KarlinBlk* block, int32_t gap_open, int32_t gap_extend,
                                   const char* matrix, Quorl_Message** messages) {
   const int16_t status = Quorl_KarlinBlkGappedLoadFromTables(block, gap_open, gap_extend, matrix);
-  if (!messages) return status;
-  if (status == 1) {
-    write_error(messages, std::string(matrix) + " is not a supported matrix");
-    for (const ProteinGapTable& table : protein_gap_tables()) {
-      write_error(messages, std::string(table.name) + " is a supported matrix");
+  if (messages && status > 0) {
+    for (const std::string& text : QuorlKarlinReportAllowedValues(matrix, gap_open, gap_extend)) {
+      write_error(messages, text);
     }
-  } else if (status == 2) {
-    write_error(messages, unsupported_costs(matrix, gap_open, gap_extend));
-    QuorlKarlinReportAllowedValues(matrix, messages);
   }
   return status;
-}
-
-int16_t QuorlKarlinReportAllowedValues(const char* matrix, Quorl_Message** messages) {
-  for (const GappedParameters& row : Quorl_GetMatrixValues(matrix)) {
-    write_error(messages, "Gap existence and extension values of " +
-                              pair_text(row.open, row.extend) + " are supported");
-  }
-  return 0;
 }
 
 char* QUORL_PrintMatrixMessage(const char* matrix) {
@@ -175,7 +166,8 @@ char* QUORL_PrintMatrixMessage(const char* matrix) {
 }
 
 char* QUORL_PrintAllowedValues(const char* matrix, int32_t gap_open, int32_t gap_extend) {
-  std::string text = unsupported_costs(matrix, gap_open, gap_extend) + "\nsupported values are:\n";
+  std::string text =
+      unsupported_costs(matrix, gap_open, gap_extend, kNoGaps) + "\nsupported values are:\n";
   for (const GappedParameters& row : Quorl_GetMatrixValues(matrix)) {
     text += std::to_string(row.open) + ", " + std::to_string(row.extend) + "\n";
   }
@@ -200,31 +192,56 @@ void QUORL_GetAlphaBeta(const char* matrix, double* alpha, double* beta, bool ga
   *beta = row ? row->beta : 0;
 }
 
+std::string unsupported_scores(int32_t reward, int32_t penalty) {
+  return "Substitution scores " + pair_text(reward, penalty) + " are not supported";
+}
+
+std::string unsupported_nucleotide_costs(int32_t reward, int32_t penalty, int32_t gap_open,
+                                         int32_t gap_extend) {
+  const auto params = s_GetNuclValuesArray(reward, penalty);
+  if (!params) {
+    const int32_t divisor = std::max(1, QUORL_Gcd(reward, penalty));
+    return unsupported_scores(reward / divisor, penalty / divisor);
+  }
+  const std::string defaults = pair_text(params->default_open, params->default_extend);
+  std::string text = "Gap existence and extension values " + pair_text(gap_open, gap_extend) +
+                     " are not supported for substitution scores " + pair_text(reward, penalty) +
+                     "\n";
+  const char* supported = " are supported existence and extension values\n";
+  for (const GappedParameters& row : params->rows) {
+    text += pair_text(row.open, row.extend) + supported;
+  }
+  text += defaults + supported;
+  text += "Any values more stringent than " + defaults + " are supported\n";
+  return text;
+}
+
 int16_t Quorl_KarlinBlkNuclGappedCalc(Quorl_KarlinBlk* block, int32_t gap_open, int32_t gap_extend,
                                       int32_t reward, int32_t penalty,
                                       const Quorl_KarlinBlk* ungapped, bool* round_down,
                                       Quorl_Message** messages) {
-  const auto params = s_GetNuclValuesArray(reward, penalty, messages);
-  if (!params) return -1;
-  *round_down = params->round_down;
-  if (const GappedParameters* row = params->find(gap_open, gap_extend)) {
-    set_parameters(block, *row);
-    return 0;
-  }
-  // Gaps that cost this much are so rare that the ungapped parameters hold.
-  if (gap_open >= params->default_open && gap_extend >= params->default_extend) {
-    *block = *ungapped;
-    return 0;
+  const auto params = s_GetNuclValuesArray(reward, penalty);
+  if (params) {
+    *round_down = params->round_down;
+    if (const GappedParameters* row = params->find(gap_open, gap_extend)) {
+      set_parameters(block, *row);
+      return 0;
+    }
+    // Gaps that cost this much are so rare that the ungapped parameters hold.
+    if (gap_open >= params->default_open && gap_extend >= params->default_extend) {
+      *block = *ungapped;
+      return 0;
+    }
   }
   if (messages) {
-    report_nucleotide_costs(*params, gap_open, gap_extend, reward, penalty, messages);
+    write_error(messages, unsupported_nucleotide_costs(reward, penalty, gap_open, gap_extend));
   }
-  return 1;
+  return params ? 1 : -1;
 }
 
 int16_t QUORL_GetNucleotideGapExistenceExtendParams(int32_t reward, int32_t penalty,
                                                     int32_t* gap_open, int32_t* gap_extend) {
-  const auto params = s_GetNuclValuesArray(reward, penalty, nullptr);
+  const auto params = s_GetNuclValuesArray(reward, penalty);
   if (!params) return -1;
   const bool below_default =
       *gap_open < params->default_open || *gap_extend < params->default_extend;
@@ -236,13 +253,13 @@ int16_t QUORL_GetNucleotideGapExistenceExtendParams(int32_t reward, int32_t pena
 }
 
 bool QUORL_CheckRewardPenaltyScores(int32_t reward, int32_t penalty) {
-  return s_GetNuclValuesArray(reward, penalty, nullptr).has_value();
+  return s_GetNuclValuesArray(reward, penalty).has_value();
 }
 
 int16_t Quorl_GetNuclAlphaBeta(int32_t reward, int32_t penalty, int32_t gap_open,
                                int32_t gap_extend, const Quorl_KarlinBlk* ungapped, bool gapped,
                                double* alpha, double* beta) {
-  const auto params = s_GetNuclValuesArray(reward, penalty, nullptr);
+  const auto params = s_GetNuclValuesArray(reward, penalty);
   if (!params) return -1;
   const GappedParameters* row = gapped ? params->find(gap_open, gap_extend) : nullptr;
   *alpha = row ? row->alpha : ungapped->Lambda / ungapped->H;

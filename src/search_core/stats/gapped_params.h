@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
+#include <vector>
 
 #include "search_core/stats/gapped_tables.h"
 
@@ -26,7 +28,11 @@ int16_t Quorl_KarlinBlkGappedLoadFromTables(Quorl_KarlinBlk* block, int32_t gap_
 // The same, with messages that list what is supported.
 int16_t Quorl_KarlinBlkGappedCalc(Quorl_KarlinBlk* block, int32_t gap_open, int32_t gap_extend,
                                   const char* matrix, Quorl_Message** messages);
-int16_t QuorlKarlinReportAllowedValues(const char* matrix, Quorl_Message** messages);
+// The texts of those messages, for a matrix or costs without parameters. `decline` is the cost of
+// declining to align, where a search has one.
+std::vector<std::string> QuorlKarlinReportAllowedValues(const char* matrix, int32_t gap_open,
+                                                        int32_t gap_extend,
+                                                        int32_t decline = kNoGaps);
 
 // Texts for option checks; the caller frees them.
 char* QUORL_PrintMatrixMessage(const char* matrix);
@@ -41,6 +47,9 @@ int16_t Quorl_KarlinBlkNuclGappedCalc(Quorl_KarlinBlk* block, int32_t gap_open, 
                                       int32_t reward, int32_t penalty,
                                       const Quorl_KarlinBlk* ungapped, bool* round_down,
                                       Quorl_Message** messages);
+std::string unsupported_nucleotide_costs(int32_t reward, int32_t penalty, int32_t gap_open,
+                                         int32_t gap_extend);
+std::string unsupported_scores(int32_t reward, int32_t penalty);
 // Replaces costs that have no statistics by the defaults.
 int16_t QUORL_GetNucleotideGapExistenceExtendParams(int32_t reward, int32_t penalty,
                                                     int32_t* gap_open, int32_t* gap_extend);

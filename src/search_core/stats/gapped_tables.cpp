@@ -113,14 +113,14 @@ constexpr GappedParameters kPam70[] = {
 };
 
 constexpr ProteinGapTable kProteinMatrices[] = {
-    {"BLOSUM80", kBlosum80, 8},
-    {"BLOSUM62", kBlosum62, 9},
-    {"BLOSUM50", kBlosum50, 9},
-    {"BLOSUM45", kBlosum45, 7},
-    {"PAM250", kPam250, 9},
-    {"BLOSUM90", kBlosum90, 6},
-    {"PAM30", kPam30, 5},
-    {"PAM70", kPam70, 5},
+    {"BLOSUM80", kBlosum80, 8, 7},
+    {"BLOSUM62", kBlosum62, 9, 9},
+    {"BLOSUM50", kBlosum50, 9, 9},
+    {"BLOSUM45", kBlosum45, 7, 7},
+    {"PAM250", kPam250, 9, 8},
+    {"BLOSUM90", kBlosum90, 6, 6},
+    {"PAM30", kPam30, 5, 5},
+    {"PAM70", kPam70, 5, 5},
 };
 
 constexpr GappedParameters kReward1Penalty5[] = {

@@ -20,6 +20,7 @@ struct ProteinGapTable {
   std::string_view name;
   std::span<const GappedParameters> rows;  // the first is the ungapped one
   int32_t default_row;
+  int32_t older_default_row;  // of the older engine
 };
 
 // For a reward and penalty without a common divisor.

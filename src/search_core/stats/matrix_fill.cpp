@@ -64,7 +64,7 @@ int16_t Quorl_ScoreBlkMatrixFill(QuorlScoreBlk* block, QuorlMatrixPath find_path
   return 0;
 }
 
-void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block) {
+void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block, AverageScore average) {
   const int32_t reward = block->match_reward;
   const int32_t penalty = block->mismatch_penalty;
   for (int a = 0; a < kQuorlnaCodes; ++a) {
@@ -74,8 +74,9 @@ void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block) {
       // What the later code can stand for decides how likely a match is.
       if (QUORLNA_TO_ZORV4NA[a] & bases) {
         const int degeneracy = std::popcount(bases);
-        const double sum = (degeneracy - 1) * penalty + reward;
-        score = QUORL_Nint(sum / degeneracy);
+        const int32_t sum = (degeneracy - 1) * penalty + reward;
+        score = average == AverageScore::kNearest ? QUORL_Nint(double(sum) / degeneracy)
+                                                  : sum / degeneracy;
       }
       block->matrix[a][b] = block->matrix[b][a] = score;
     }

@@ -17,7 +17,11 @@ using QuorlMatrixPath = char* (*)(const char* matrix, bool protein);
 // 2 for a malformed file. `find_path` may be null.
 int16_t Quorl_ScoreBlkMatrixFill(QuorlScoreBlk* block, QuorlMatrixPath find_path);
 
-void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block);
+// A code that stands for several bases matches with the average of its scores: the nearest number,
+// or in the older engine the next one towards zero.
+enum class AverageScore { kNearest, kTowardsZero };
+void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block,
+                                   AverageScore average = AverageScore::kNearest);
 int16_t QuorlScoreBlkProteinMatrixLoad(QuorlScoreBlk* block);              // 1: not built in
 int16_t QuorlScoreBlkProteinMatrixRead(QuorlScoreBlk* block, FILE* file);  // 2: malformed
 void QuorlScoreBlkMaxScoreSet(QuorlScoreBlk* block);

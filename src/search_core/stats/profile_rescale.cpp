@@ -51,19 +51,15 @@ double RPSfindUngappedLambda(const char* matrix) {
   return rows.empty() ? 0 : rows.front().Lambda;
 }
 
-std::optional<SQuorlScoreMatrix> RPSRescalePssm(double scale_factor, int32_t query_length,
-                                                const uint8_t* query, int32_t profile_length,
-                                                const ScoreRows& profile,
-                                                const QuorlScoreBlk& block) {
-  const double old_lambda = RPSfindUngappedLambda(block.matrix_name.c_str()) / scale_factor;
-  if (old_lambda <= 0) return std::nullopt;
+double find_profile_lambda(const ScoreRows& profile, int32_t profile_length, const uint8_t* query,
+                           int32_t query_length, double initial_lambda) {
   int64_t lowest = 0;
   int64_t highest = 0;
   for_each_score(profile, profile_length, [&](int, int32_t score) {
     lowest = std::min<int64_t>(lowest, score);
     highest = std::max<int64_t>(highest, score);
   });
-  if (highest - lowest > kMaxScoreRange) return std::nullopt;  // a damaged profile
+  if (highest - lowest > kMaxScoreRange) return -1;  // a damaged profile
 
   const ResidueProbabilities residues = Quorl_FillResidueProbability(query, query_length);
   std::vector<double> probabilities(highest - lowest + 1);
@@ -74,19 +70,31 @@ std::optional<SQuorlScoreMatrix> RPSRescalePssm(double scale_factor, int32_t que
   for (int64_t s = lowest; s <= highest; ++s) average += s * probabilities[s - lowest];
   const ScoreDistribution scores{probabilities.data(), static_cast<int32_t>(lowest),
                                  static_cast<int32_t>(highest), average};
-  const double new_lambda = Quorl_KarlinLambdaNR(scores, old_lambda);
-  if (new_lambda < 0) return std::nullopt;
+  return Quorl_KarlinLambdaNR(scores, initial_lambda);
+}
 
-  const double factor = new_lambda / old_lambda;
-  SQuorlScoreMatrix rescaled(profile_length, kAminoAcidCodes);
+SQuorlScoreMatrix scale_profile(const ScoreRows& profile, int32_t profile_length, double factor) {
+  SQuorlScoreMatrix scaled(profile_length, kAminoAcidCodes);
   for (int32_t i = 0; i < profile_length; ++i) {
     for (int code = 0; code < kAminoAcidCodes; ++code) {
       const int32_t score = code < letters_of(profile) ? profile[i][code] : kScoreMin;
       const bool keep = code == kResidueX || score <= kScoreMin;
-      rescaled[i][code] = keep ? score : QUORL_Nint(score * factor);
+      scaled[i][code] = keep ? score : QUORL_Nint(score * factor);
     }
   }
-  return rescaled;
+  return scaled;
+}
+
+std::optional<SQuorlScoreMatrix> RPSRescalePssm(double scale_factor, int32_t query_length,
+                                                const uint8_t* query, int32_t profile_length,
+                                                const ScoreRows& profile,
+                                                const QuorlScoreBlk& block) {
+  const double old_lambda = RPSfindUngappedLambda(block.matrix_name.c_str()) / scale_factor;
+  if (old_lambda <= 0) return std::nullopt;
+  const double new_lambda =
+      find_profile_lambda(profile, profile_length, query, query_length, old_lambda);
+  if (new_lambda < 0) return std::nullopt;
+  return scale_profile(profile, profile_length, new_lambda / old_lambda);
 }
 
 }  // namespace quorl

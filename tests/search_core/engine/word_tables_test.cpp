@@ -113,6 +113,11 @@ struct Template {
   std::vector<const char*> windows;  // X for each base that is compared
   bool passes_over_thirds = true;    // every third base may differ
 };
+std::string name_of(const Template& words) {
+  return "Word" + std::to_string(words.word_size) + "Of" + std::to_string(words.length) + "Type" +
+         std::to_string(words.type);
+}
+void PrintTo(const Template& words, std::ostream* out) { *out << name_of(words); }
 
 class TemplateWords : public ::testing::TestWithParam<Template> {};
 
@@ -178,10 +183,7 @@ INSTANTIATE_TEST_SUITE_P(
                       Template{12, 18, 1, {"XXX-X-XX--X-XX-XXX"}, false},
                       Template{11, 21, 0, {"X--X-XX--X-XX--X-XX-X"}},
                       Template{12, 21, 2, {"X--X-XX-XX-XX--X-XX-X", "XXX-X--X-XX--X--X-XXX"}}),
-    [](const auto& info) {
-      return "Word" + std::to_string(info.param.word_size) + "Of" +
-             std::to_string(info.param.length) + "Type" + std::to_string(info.param.type);
-    });
+    [](const auto& info) { return name_of(info.param); });
 
 }  // namespace
 }  // namespace quorl

@@ -241,6 +241,7 @@ struct Case {
   int32_t off_diagonal_range = 0;
   bool masked = false;
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 class NucleotideWordFinder : public ::testing::TestWithParam<Case> {};
 

@@ -5,6 +5,7 @@
 
 #include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/same_hits.h"
+#include "tests/search_core/long_alignments.h"
 #include "tests/search_core/word_search.h"
 
 namespace quorl::testing {
@@ -159,6 +160,7 @@ struct Case {
   int32_t xdrop;
   int32_t cutoff;
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 class ProteinWordFinder : public ::testing::TestWithParam<Case> {};
 
@@ -232,32 +234,14 @@ TEST(ProteinWordFinderInLongQueries, FindsWhatThePlainRulesFind) {
   expect_same_as_plain(search, subject);
 }
 
-// A thread that begins in the middle of the subject must know of a long alignment that began far
-// before and has no word hits there.
 TEST(ProteinWordFinderOfLongSubjects, FindsTheSameWithManyThreads) {
-  RandomLetters random(true, 9);
-  const auto text = [](const std::string& letters) { return encode_letters(letters, true); };
-  const Letters ends = text("WCWHWC");
-  const auto join = [](std::initializer_list<Letters> parts) {
-    Letters all;
-    for (const Letters& part : parts) all.insert(all.end(), part.begin(), part.end());
-    return all;
-  };
-  const Letters other = random.sequence(900);
-  const Letters query = join({ends, text(std::string(2000, 'K')), ends, text("KKKKKKKKK"), other});
-  const Letters relative = join({ends, text(std::string(2000, 'R')), ends, text("RRRRRRRRR")});
-  WordSearch search(true, {query});
+  const LongAlignments sequences;
+  WordSearch search(true, {sequences.query});
   search.build();
-
-  Letters subject = random.sequence(400000);
-  for (int32_t place = 1000; place + 3000 < 400000; place += 3130) {
-    std::ranges::copy(relative, subject.begin() + place);
-    std::ranges::copy(random.relative(other, 0, 900, 4), subject.begin() + place + 2100);
-  }
-  const WordOutcome alone = search.find(subject);
+  const WordOutcome alone = search.find(sequences.subject);
   EXPECT_GT(alone.hits.size(), 100U);
   search.threads = 4;
-  expect_same_hits(search.find(subject), alone);
+  expect_same_hits(search.find(sequences.subject), alone);
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/hit_list.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 #include "tests/search_core/hsp/hsp_fixture.h"
 

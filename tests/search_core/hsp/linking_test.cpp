@@ -7,7 +7,7 @@
 
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/hsp/link_even.h"
+#include "search_core/hsp/chain_search.h"
 #include "search_core/stats/evalues.h"
 #include "search_core/stats/score_block.h"
 #include "tests/search_core/hsp/hsp_fixture.h"
@@ -249,9 +249,7 @@ TEST(ChainSearchTest, EveryChainIsTheBestOfWhatIsLeft) {
   const auto random = [&](int low, int high) {
     return std::uniform_int_distribution<int32_t>(low, high)(generator);
   };
-  const auto evalue = [](GapOrdering ordering, int32_t count, double norm_sum) {
-    return (ordering == kSmallGaps ? 1.0 : 1.5) * count / norm_sum;
-  };
+  const auto evalue = [](GapOrdering, int32_t count, double norm_sum) { return count / norm_sum; };
   ChainSearch search;
   for (int round = 0; round < 400; ++round) {
     std::vector<HspLinkNode> nodes(static_cast<size_t>(random(1, 40)));
@@ -266,8 +264,8 @@ TEST(ChainSearchTest, EveryChainIsTheBestOfWhatIsLeft) {
     std::stable_sort(nodes.begin(), nodes.end(), [](const HspLinkNode& a, const HspLinkNode& b) {
       return a.q_start_in > b.q_start_in;
     });
-    const ChainLimits limits{round % 4 != 0, {20000, 25000}, 50, 5};
-    search.run(nodes, limits, evalue);
+    const ChainLimits limits{round % 4 != 0, {20000, 25000}, 50, 5, 0.6};
+    search.run(nodes, 0, nodes.size(), limits, evalue);
 
     std::vector<bool> left(nodes.size(), true);
     while (std::count(left.begin(), left.end(), true) > 0) {
@@ -298,8 +296,9 @@ TEST(ChainSearchTest, EveryChainIsTheBestOfWhatIsLeft) {
             chains[static_cast<size_t>(std::max_element(sums.begin(), sums.end()) - sums.begin())];
         double norm_sum = 0;
         for (const size_t i : chain) norm_sum += nodes[i].norm_score;
-        const double value = evalue(ordering, static_cast<int32_t>(chain.size()), norm_sum);
-        if (value < best_evalue) {
+        double value = evalue(ordering, static_cast<int32_t>(chain.size()), norm_sum);
+        if (limits.small_gaps && chain.size() > 1) value /= ordering == kSmallGaps ? 0.6 : 0.4;
+        if (value <= best_evalue) {
           best_chain = chain;
           best_evalue = value;
           best_ordering = ordering;

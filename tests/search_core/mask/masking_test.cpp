@@ -320,19 +320,9 @@ TEST(Seg, FiltersEachQueryWithTheLimitsThatWereAskedFor) {
 
 Ranges dust(const std::string& bases, int32_t level = 20, int32_t window = 64, int32_t linker = 1) {
   const auto codes = testing::encode(bases, IUPACNA_TO_QUORLNA);
-  DustRegion first = {};
-  const int32_t count =
-      DustSegs(codes.data(), static_cast<int32_t>(codes.size()), 0, &first, level, window, linker);
   Ranges ranges;
-  const DustRegion* region = &first;
-  for (int32_t i = 0; i < count; ++i, region = region->next) {
-    ranges.emplace_back(region->from, region->to);
-  }
-  EXPECT_EQ(nullptr, region->next);
-  for (DustRegion* next = first.next; next;) {
-    DustRegion* after = next->next;
-    std::free(next);
-    next = after;
+  for (const auto [from, to] : DustSegs(codes, level, window, linker)) {
+    ranges.emplace_back(from, to);
   }
   return ranges;
 }

@@ -12,8 +12,9 @@
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/mask/mask_locations.h"
 #include "search_core/pattern/align.h"
-#include "search_core/pattern/compile.h"
 #include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
+#include "search_core/pattern/region.h"
 #include "tests/search_core/extend/alignment_fixture.h"
 
 namespace quorl {
@@ -157,6 +158,28 @@ TEST_F(PatternTest, NucleotidePatternsReadPackedBases) {
   EXPECT_EQ(hits[1].end, 14);
 }
 
+TEST_F(PatternTest, PackedBasesHaveTheOccurrencesThatLettersHave) {
+  for (const char* pattern : {"A", "R-Y", "G-x-T", "A-x(0,2)-C", "G(2)-x(3)-[AC](4)-N-T",
+                              "A(2)-x(0,20)-[CG]-T-x(0,20)-A(2)"}) {
+    ASSERT_EQ(compile(pattern, true), 0);
+    size_t found = 0;
+    for (int32_t length = 0; length < 150; ++length) {
+      testing::Letters bases(static_cast<size_t>(length));
+      testing::Letters packed(static_cast<size_t>(length) / 4 + 1);
+      for (size_t i = 0; i < bases.size(); ++i) {
+        bases[i] = static_cast<uint8_t>(random(0, 3));
+        packed[i / 4] |= bases[i] << (6 - 2 * (i % 4));
+      }
+      std::vector<PatternHit> expected, hits;
+      FindPatternHits(expected, bases.data(), length, false, blk);
+      FindPatternHits(hits, packed.data(), length, true, blk);
+      ASSERT_EQ(hits, expected) << pattern << " in " << length << " bases";
+      found += hits.size();
+    }
+    EXPECT_GT(found, 0u) << pattern;
+  }
+}
+
 TEST_F(PatternTest, HitsInOneSequenceAreBounded) {
   ASSERT_EQ(compile("A"), 0);
   EXPECT_EQ(find(std::string(20001, 'A')).size(), kMaxPatternHits);
@@ -215,6 +238,29 @@ TEST_F(PatternTest, AlignmentsRunThroughBothOccurrences) {
     EXPECT_EQ(query_end, 1 + 18 + q_size);
     EXPECT_EQ(subject_end, 1 + 18 + s_size);
   }
+}
+
+TEST_F(PatternTest, RegionsScoreTheirPairsAndGaps) {
+  const auto score = [this](char a, char b) {
+    return proteins.matrix[AMINOACID_TO_ZORVSTDAA[static_cast<uint8_t>(a)]]
+                          [AMINOACID_TO_ZORVSTDAA[static_cast<uint8_t>(b)]];
+  };
+  const testing::Letters query = encode("WCAACW"), subject = encode("WWCAAACDDDC");
+  const PatternOccurrence in_query{query.data(), 6, 1, 4};
+  ASSERT_EQ(compile("C-x(2,4)-C"), 0);
+  PatternRegion region =
+      align_occurrences(in_query, {subject.data(), 11, 2, 5}, *blk, workspace->scores, {11, 1});
+  EXPECT_EQ(region.score, 2 * score('C', 'C') + 2 * score('A', 'A') - 12);
+  EXPECT_TRUE(region.free_pairs.empty());
+
+  // A U allows any letter, too, but belongs to the letters of the pattern.
+  ASSERT_EQ(compile("C-U-x(1,2)-C"), 0);
+  region =
+      align_occurrences(in_query, {subject.data(), 11, 6, 5}, *blk, workspace->scores, {11, 1});
+  ASSERT_EQ(region.free_pairs.size(), 1u);
+  EXPECT_EQ(region.free_pairs[0].query, 2);
+  EXPECT_EQ(region.free_pairs[0].subject, 7);
+  EXPECT_EQ(region.score, 2 * score('C', 'C') + 2 * score('A', 'D') - 12);
 }
 
 TEST_F(PatternTest, EveryPairOfOccurrencesIsExtended) {
