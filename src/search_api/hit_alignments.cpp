@@ -321,17 +321,23 @@ SeqAlign* hits_to_alignments(QuorlProgramNumber program, const Quorl_HSPList* hi
   return chain.release();
 }
 
-Score* GetScoreSetFromQuorlHsp(const Quorl_HSP* hsp) {
-  Score* scores = nullptr;
-  const bool linked = hsp->linked_count > 1;
-  if (hsp->score > 0) MakeQuorlScore(&scores, "score", 0.0, hsp->score);
-  if (linked) MakeQuorlScore(&scores, "sum_n", 0.0, hsp->linked_count);
-  if (hsp->evalue >= 0) {
-    MakeQuorlScore(&scores, linked ? "sum_e" : "e_value",
-                   hsp->evalue < kSmallestEvalue ? 0.0 : hsp->evalue, 0);
+Score* new_score_set(const HitScores& scores) {
+  Score* set = nullptr;
+  const bool linked = scores.linked_count > 1;
+  if (scores.score > 0) MakeQuorlScore(&set, "score", 0.0, scores.score);
+  if (linked) MakeQuorlScore(&set, "sum_n", 0.0, scores.linked_count);
+  if (scores.evalue >= 0) {
+    MakeQuorlScore(&set, linked ? "sum_e" : "e_value",
+                   scores.evalue < kSmallestEvalue ? 0.0 : scores.evalue, 0);
   }
-  if (hsp->bit_score >= 0) MakeQuorlScore(&scores, "bit_score", hsp->bit_score, 0);
-  if (hsp->identities > 0) MakeQuorlScore(&scores, "num_ident", 0.0, hsp->identities);
+  if (scores.bit_score >= 0) MakeQuorlScore(&set, "bit_score", scores.bit_score, 0);
+  if (scores.identities > 0) MakeQuorlScore(&set, "num_ident", 0.0, scores.identities);
+  return set;
+}
+
+Score* GetScoreSetFromQuorlHsp(const Quorl_HSP* hsp) {
+  Score* scores =
+      new_score_set({hsp->score, hsp->linked_count, hsp->evalue, hsp->bit_score, hsp->identities});
   if (hsp->comp_adjustment > 0) {
     MakeQuorlScore(&scores, "comp_adjustment_method", 0.0, hsp->comp_adjustment);
   }

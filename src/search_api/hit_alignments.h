@@ -44,6 +44,15 @@ SeqAlign* hits_to_alignments(QuorlProgramNumber program, const Quorl_HSPList* hi
                              int32_t subject_length, bool gapped, bool out_of_frame);
 
 Score* GetScoreSetFromQuorlHsp(const Quorl_HSP* hsp);
+// The scores that alignments of every search have, in their order.
+struct HitScores {
+  int32_t score;
+  int32_t linked_count;  // hits that were scored together
+  double evalue;
+  double bit_score;
+  int32_t identities;
+};
+Score* new_score_set(const HitScores& scores);
 // Appends a score with a name. An integer other than 0 is its value, else the real is.
 Score* MakeQuorlScore(Score** chain, const char* name, double real_value, int32_t int_value);
 // A copy of the identifier that alignments name a sequence with; "lcl|unknown" for none.

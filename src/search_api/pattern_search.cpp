@@ -15,7 +15,7 @@
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/hsp/hit_list.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "seqdb/reader.h"
 
 namespace quorl {

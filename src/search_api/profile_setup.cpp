@@ -1,7 +1,6 @@
 #include "search_api/profile_setup.h"
 
 #include <cstdlib>
-#include <fstream>
 #include <span>
 #include <string>
 #include <vector>
@@ -12,6 +11,7 @@
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "search_api/checkpoint_reader.h"
+#include "search_api/profile_parameters.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
@@ -71,18 +71,15 @@ struct ProfileSearch::Files {
   ~Files() { QuorlScoringOptionsFree(score_options); }
 
   void read_parameters(const std::string& path) {
-    std::ifstream file(path);
-    if (!file) stop("Cannot open RPS QUORL parameters file");
-    double ignored;
-    file >> matrix >> info.gap_open >> info.gap_extend;
-    for (int i = 0; i < 4; ++i) file >> ignored;
-    file >> info.scale_factor;
-    const int32_t profiles_stated = info.profile_file[1];
-    int64_t length;
-    for (double k; int32_t(karlin_k.size()) < profiles_stated && file >> length >> k;) {
-      karlin_k.push_back(k);
-    }
-    if (int32_t(karlin_k.size()) != profiles_stated) stop("Missing Karlin parameters");
+    if (!has_content(path)) stop("Cannot open RPS QUORL parameters file");
+    const ProfileParameters parameters = read_profile_parameters(path);
+    matrix = parameters.matrix;
+    info.gap_open = parameters.gap_open;
+    info.gap_extend = parameters.gap_extend;
+    info.scale_factor = parameters.scale_factor;
+    const auto profiles_stated = static_cast<uint32_t>(info.profile_file[1]);
+    if (parameters.profiles.size() < profiles_stated) stop("Missing Karlin parameters");
+    for (uint32_t i = 0; i < profiles_stated; ++i) karlin_k.push_back(parameters.profiles[i].K);
   }
 };
 

@@ -27,6 +27,10 @@ uint8_t QuorlGetProgramNumber(const char* name) {
   return 0;
 }
 
+const char* QuorlGetProgramName(uint8_t number) {
+  return number >= 1 && number <= std::size(kPrograms) ? kPrograms[number - 1].name : nullptr;
+}
+
 uint8_t QuorlGetTypes(const char* name, bool* query_is_nucleotide, bool* database_is_nucleotide) {
   const uint8_t number = QuorlGetProgramNumber(name);
   if (number == 0) {

@@ -1,6 +1,6 @@
 #include "search_api/query_filters.h"
 
-#include <cstdlib>
+#include <span>
 
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
@@ -30,15 +30,13 @@ constexpr int32_t kRepeatLink = 5;  // repeats closer than this are masked as on
 
 QuorlSeqLoc* dust(const QuorlSequenceBlk* query, const QuorlContextInfo& context,
                   const SDustOptions& options) {
-  DustRegion first{};
-  const int32_t count = DustSegs(query->sequence + context.query_offset, context.query_length, 0,
-                                 &first, options.level, options.window, options.linker);
+  const std::span residues(query->sequence + context.query_offset, size_t(context.query_length));
   QuorlSeqLoc* ranges = nullptr;
-  const DustRegion* region = &first;
-  for (int32_t i = 0; i < count; ++i, region = region->next) {
-    QuorlSeqLocNew(&ranges, region->from, region->to);
+  QuorlSeqLoc** end = &ranges;
+  for (const auto [from, to] : DustSegs(residues, options.level, options.window, options.linker)) {
+    QuorlSeqLocNew(end, from, to);
+    end = &(*end)->next;
   }
-  for (DustRegion& node : each(first.next)) free(&node);
   return ranges;
 }
 

@@ -163,23 +163,23 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
 
 int16_t QUORL_SetUpSubject(QuorlProgramNumber program, const SeqLoc* subject,
                            QuorlSequenceBlk** subject_out) {
-  const std::string letters =
-      letters_of(subject, Quorl_SubjectIsNucleotide(program) ? SeqLocStrand(subject)
-                                                             : uint8_t(STRAND_UNKNOWN));
-  const int32_t length = int32_t(letters.size());
-  uint8_t* buffer = core_array<uint8_t>(length + 2 + kPadding);
   const bool translated = Quorl_SubjectIsTranslated(program);
   const bool nucleotide = Quorl_SubjectIsNucleotide(program);
+  const std::string letters =
+      letters_of(subject, nucleotide ? SeqLocStrand(subject) : uint8_t(STRAND_UNKNOWN));
+  const int32_t length = int32_t(letters.size());
+  const int32_t first = translated ? 0 : 1;  // translations are made without sentinels
+  uint8_t* buffer = core_array<uint8_t>(length + 2 + kPadding);
   if (nucleotide && !translated) buffer[0] = buffer[length + 1] = kNuclSentinel;
   encode(letters,
          translated   ? IUPACNA_TO_ZORV4NA
          : nucleotide ? IUPACNA_TO_QUORLNA
                       : AMINOACID_TO_ZORVSTDAA,
-         buffer + 1);
+         buffer + first);
   int16_t status = QuorlSetUp_SeqBlkNew(buffer, length, subject_out, true);
   if (status == 0 && nucleotide) {
     uint8_t* packed = nullptr;
-    status = QUORL_PackDNA(buffer + 1, length, translated ? kEncodingZorv4na : kEncodingQuorlna,
+    status = QUORL_PackDNA(buffer + first, length, translated ? kEncodingZorv4na : kEncodingQuorlna,
                            &packed);
     (*subject_out)->sequence = packed;
     (*subject_out)->owns_sequence = true;

@@ -11,6 +11,7 @@
 #include "runtime/threads/workers.h"
 #include "search_api/db_source.h"
 #include "search_api/hit_alignments.h"
+#include "search_api/location_source.h"
 #include "search_api/mask_locations.h"
 #include "search_api/profile_setup.h"
 #include "search_api/query_filters.h"
@@ -31,7 +32,7 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
 #include "search_core/lookup/lookup_table.h"
-#include "search_core/pattern/compile.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 #include "seqdb/reader.h"
 
@@ -193,8 +194,8 @@ class Search {
     if (options_->num_cpus > 1) QuorlHSPStreamRegisterMTLock(stream_, Quorl_MT_LOCKInit());
     if (tabular) {
       Quorl_TabularFormatDataSetUp(tabular, options_->program, stream_, source_, query_,
-                                   query_info_, options_->score_options, score_block_,
-                                   options_->eff_len_options, options_->ext_options,
+                                   query_info_, options_->query_options, options_->score_options,
+                                   score_block_, options_->eff_len_options, options_->ext_options,
                                    options_->hit_options, options_->db_options);
     }
   }
@@ -369,6 +370,27 @@ int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc
   int16_t status = search.prepare(masks, checkpoint, masks_out);
   if (status == 0) status = search.search(tabular);
   return status != 0 || tabular ? status : search.make_alignments(aligns_out);
+}
+
+int16_t Quorl_TwoSeqLocSetsAdvanced(const SeqLoc* queries, const SeqLoc* subjects,
+                                    const ValNode* masks, const SQuorlOptions* options,
+                                    QuorlTabularFormatData* tabular,
+                                    SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
+                                    Quorl_SummaryReturn* summary) {
+  if (!options || !queries || !subjects || !summary) return -1;
+  SQuorlOptions one_thread = *options;  // each would go through all subjects
+  one_thread.num_cpus = 1;
+  const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(
+      MultiSeqQuorlSeqSrcInit(subjects, options->program));
+  const bool usable = usable_source(source.get(), SEV_WARNING, options->believe_query, summary);
+  if (!usable || summary->error) return -1;
+  Quorl_HSPResults* results = nullptr;
+  const int16_t status = Quorl_RunSearch(queries, nullptr, source.get(), masks, &one_thread,
+                                         tabular, &results, masks_out, summary);
+  if (status != 0 || tabular) return status;
+  return QUORL_ResultsToSeqAlign(options->program, &results, queries, nullptr, subjects,
+                                 options->score_options->gapped,
+                                 options->score_options->out_of_frame, aligns_out);
 }
 
 TxDfDbInfo* Quorl_GetDbInfo(const ReadDBFILE* database) {

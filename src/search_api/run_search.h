@@ -34,6 +34,14 @@ int16_t Quorl_DatabaseSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc
                              SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
                              Quorl_SummaryReturn* summary);
 
+// Against sequences that are no database: a location for each subject. Each is searched with
+// statistics of its own.
+int16_t Quorl_TwoSeqLocSetsAdvanced(const SeqLoc* queries, const SeqLoc* subjects,
+                                    const ValNode* masks, const SQuorlOptions* options,
+                                    QuorlTabularFormatData* tabular,
+                                    SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
+                                    Quorl_SummaryReturn* summary);
+
 // A search of a database in its steps, each after the one before has given 0. The search and the
 // table of the queries' words ask for no records, so that other threads can make them while other
 // batches are prepared and reported.

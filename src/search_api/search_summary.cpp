@@ -8,12 +8,13 @@
 #include "runtime/text/format.h"
 #include "runtime/text/number_text.h"
 #include "runtime/text/text.h"
+#include "search_api/footer_lines.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/mask/filter_options.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 
 namespace quorl {
@@ -116,31 +117,12 @@ QuorlSearchParameters* copy_parameters(const QuorlSearchParameters* parameters) 
   return copy;
 }
 
-// Collects lines, each behind a "~".
-class Lines {
- public:
-  __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
-    va_list values;
-    va_start(values, format);
-    text_ += "~";
-    text_ += Qel_TSPrintfArgs(format, values);
-    va_end(values);
-  }
-  void add_number(const char* label, int64_t number) {
-    add("%s%s", label, Qel_Int8tostr(number, kCommasWhenLarge));
-  }
-  const std::string& text() const { return text_; }
-
- private:
-  std::string text_;
-};
-
 double bits(double score, double lambda) { return score * lambda / std::log(2.0); }
 double bits(double score, const QuorlKAParameters* parameters) {
   return (score * parameters->lambda - std::log(parameters->k)) / std::log(2.0);
 }
 
-void add_counters(Lines& lines, const Quorl_SummaryReturn* summary) {
+void add_counters(FooterLines& lines, const Quorl_SummaryReturn* summary) {
   const QuorlSearchParameters* parameters = summary->search_params;
   const Quorl_Diagnostics* counters = summary->diagnostics;
   if (!counters) return;
@@ -166,7 +148,7 @@ void add_counters(Lines& lines, const Quorl_SummaryReturn* summary) {
   }
 }
 
-void add_lengths(Lines& lines, const QuorlDatabaseStats* stats) {
+void add_lengths(FooterLines& lines, const QuorlDatabaseStats* stats) {
   const bool one_query = stats->qlen > 0;
   if (one_query) lines.add("Length of query: %ld", long(stats->qlen));
   lines.add_number("Length of database: ", stats->dblength);
@@ -178,7 +160,7 @@ void add_lengths(Lines& lines, const QuorlDatabaseStats* stats) {
   lines.add("Effective search space used: %8.0f", double(stats->eff_searchsp_used));
 }
 
-void add_cutoffs(Lines& lines, const Quorl_SummaryReturn* summary) {
+void add_cutoffs(FooterLines& lines, const Quorl_SummaryReturn* summary) {
   const QuorlReturnCutoffs* cutoffs =
       summary->diagnostics ? summary->diagnostics->cutoffs : nullptr;
   const QuorlKAParameters* ungapped = summary->ka_params;
@@ -277,7 +259,7 @@ int16_t Quorl_SummaryReturnUpdate(const Quorl_SummaryReturn* batch, Quorl_Summar
 char* Quorl_GetParametersBuffer(QuorlProgramNumber program, const Quorl_SummaryReturn* summary) {
   if (!summary || !summary->search_params || !summary->db_stats) return nullptr;
   const QuorlSearchParameters* parameters = summary->search_params;
-  Lines lines;
+  FooterLines lines;
   if (compares_nucleotides(program)) {
     lines.add("Matrix: quorln matrix:%d %d", parameters->match, parameters->mismatch);
   } else if (parameters->matrix) {

@@ -17,6 +17,7 @@
 #include "runtime/record.h"
 #include "search_api/db_source.h"
 #include "search_api/hit_alignments.h"
+#include "search_api/query_setup.h"
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "search_api/report/report_driver.h"
@@ -28,6 +29,7 @@
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/engine/setup.h"
+#include "search_core/engine/translation.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/edit_script.h"
@@ -119,13 +121,15 @@ class Formatter {
   // 0, or the status of what went wrong; the hits are not printed then.
   int16_t add(Quorl_HSPList* hits) {
     subject_.oid = hits->oid;
-    subject_.encoding =
-        data_.perform_traceback ? Quorl_TracebackGetEncoding(data_.program) : kEncodingQuorlna;
-    const bool fetch = data_.perform_traceback || data_.kind == kTabularWithSequences;
-    if (fetch && QuorlSeqSrcGetSequence(data_.source, &subject_) < 0) return -1;
+    subject_.encoding = Quorl_TracebackGetEncoding(data_.program);
+    if (QuorlSeqSrcGetSequence(data_.source, &subject_) < 0) return -1;
     const int16_t status = data_.perform_traceback ? trace_back(hits) : int16_t(0);
-    if (status == 0) print(hits);
-    if (fetch) QuorlSeqSrcReleaseSequence(data_.source, &subject_);
+    if (status == 0) {
+      Quorl_HSPListCountIdentities(data_.program, hits, data_.unmasked_query, subject_.seq,
+                                   data_.query_info, data_.score_options, data_.genetic_code);
+      print(hits);
+    }
+    QuorlSeqSrcReleaseSequence(data_.source, &subject_);
     if (data_.file) fflush(data_.file);
     return status;
   }
@@ -246,6 +250,18 @@ class Formatter {
   size_t pending_ = 0;
 };
 
+int16_t set_up_unmasked_query(QuorlTabularFormatData* tabular,
+                              const QuorlQuerySetUpOptions* options) {
+  QuorlQueryInfo* info = nullptr;
+  int16_t status = QUORL_SetUpQuery(tabular->program, tabular->queries, options, nullptr, &info,
+                                    &tabular->unmasked_query);
+  if (status == 0 && tabular->program == kQuorlx && tabular->score_options->out_of_frame) {
+    status = QUORL_CreateMixedFrameDNATranslation(tabular->unmasked_query, info);
+  }
+  QuorlQueryInfoFree(info);
+  return status;
+}
+
 }  // namespace
 
 std::string Quorl_SeqIdGetDefLine(const SeqId* ids, const char* title, bool show_kx,
@@ -290,9 +306,10 @@ QuorlTabularFormatData* QuorlTabularFormatDataNew(std::FILE* file, AsnIo* asn_st
 int16_t Quorl_TabularFormatDataSetUp(
     QuorlTabularFormatData* tabular, QuorlProgramNumber program, QuorlHSPStream* stream,
     const QuorlSeqSrc* source, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    const QuorlScoringOptions* score_options, QuorlScoreBlk* sbp,
-    const QuorlEffectiveLengthsOptions* eff_len_options, const QuorlExtensionOptions* ext_options,
-    const QuorlHitSavingOptions* hit_options, const QuorlDatabaseOptions* db_options) {
+    const QuorlQuerySetUpOptions* query_options, const QuorlScoringOptions* score_options,
+    QuorlScoreBlk* sbp, const QuorlEffectiveLengthsOptions* eff_len_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    const QuorlDatabaseOptions* db_options) {
   tabular->perform_traceback = score_options->gapped;
   tabular->program = program;
   tabular->stream = stream;
@@ -300,6 +317,8 @@ int16_t Quorl_TabularFormatDataSetUp(
   tabular->genetic_code = GenCodeSingletonFind(db_options->genetic_code);
   tabular->source = QuorlSeqSrcCopy(source);
   tabular->query_info = QuorlQueryInfoDup(query_info);
+  tabular->score_options = score_options;
+  if (const int16_t status = set_up_unmasked_query(tabular, query_options)) return status;
   if (!tabular->perform_traceback) return 0;
   const int16_t status = QUORL_GapAlignSetUp(
       program, tabular->source, score_options, eff_len_options, ext_options, hit_options,
@@ -311,6 +330,7 @@ int16_t Quorl_TabularFormatDataSetUp(
 
 void QuorlTabularFormatDataClean(QuorlTabularFormatData* tabular) {
   tabular->query_info = QuorlQueryInfoFree(tabular->query_info);
+  tabular->unmasked_query = QuorlSequenceBlkFree(tabular->unmasked_query);
   tabular->score_params = QuorlScoringParametersFree(tabular->score_params);
   tabular->ext_params = QuorlExtensionParametersFree(tabular->ext_params);
   tabular->hit_params = QuorlHitSavingParametersFree(tabular->hit_params);

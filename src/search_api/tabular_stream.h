@@ -22,6 +22,7 @@ struct QuorlHSPWriter;
 struct QuorlHitSavingOptions;
 struct QuorlHitSavingParameters;
 struct QuorlQueryInfo;
+struct QuorlQuerySetUpOptions;
 struct QuorlScoreBlk;
 struct QuorlScoringOptions;
 struct QuorlScoringParameters;
@@ -39,11 +40,13 @@ struct QuorlTabularFormatData {
   QuorlHSPStream* stream;  // shared, like the query
   QuorlSeqSrc* source;     // owned, like the query information and the parameters
   const QuorlSequenceBlk* query;
+  QuorlSequenceBlk* unmasked_query;  // owned; with the letters that the lines tell of
   QuorlQueryInfo* query_info;
   QuorlScoringParameters* score_params;
   QuorlExtensionParameters* ext_params;
   QuorlHitSavingParameters* hit_params;
   QuorlEffectiveLengthsParameters* eff_len_params;
+  const QuorlScoringOptions* score_options;
   const uint8_t* genetic_code;
   QUORL_GapAlignStruct* gap_align;
   const SeqLoc* queries;
@@ -66,9 +69,10 @@ QuorlTabularFormatData* QuorlTabularFormatDataNew(std::FILE* file, AsnIo* asn_st
 int16_t Quorl_TabularFormatDataSetUp(
     QuorlTabularFormatData* tabular, QuorlProgramNumber program, QuorlHSPStream* stream,
     const QuorlSeqSrc* source, const QuorlSequenceBlk* query, const QuorlQueryInfo* query_info,
-    const QuorlScoringOptions* score_options, QuorlScoreBlk* sbp,
-    const QuorlEffectiveLengthsOptions* eff_len_options, const QuorlExtensionOptions* ext_options,
-    const QuorlHitSavingOptions* hit_options, const QuorlDatabaseOptions* db_options);
+    const QuorlQuerySetUpOptions* query_options, const QuorlScoringOptions* score_options,
+    QuorlScoreBlk* sbp, const QuorlEffectiveLengthsOptions* eff_len_options,
+    const QuorlExtensionOptions* ext_options, const QuorlHitSavingOptions* hit_options,
+    const QuorlDatabaseOptions* db_options);
 void QuorlTabularFormatDataClean(QuorlTabularFormatData* tabular);
 QuorlTabularFormatData* QuorlTabularFormatDataFree(QuorlTabularFormatData* tabular);
 

@@ -29,6 +29,11 @@ bool has_any(const SeqId* ids, const std::vector<int32_t>& kx_numbers) {
   });
 }
 
+// The number of a sequence that has no other name, or null.
+ObjectId* place_in_database(const SeqId* ids) {
+  return is_unnamed(ids) ? record_of<Dbtag>(ids)->tag : nullptr;
+}
+
 QuorlDefLine* new_line(SeqId* ids, std::string_view title) {
   auto* line = new_record<QuorlDefLine>();
   line->seqid = ids;
@@ -75,6 +80,13 @@ QuorlDefLine* SDXGetDeflineAsnFromBioseq(const Bioseq* sequence) {
   AsnIoBS* in = AsnIoBSOpen("rb", stored);
   QuorlDefLine* lines = QuorlDefLineSetAsnRead(in->stream, nullptr);
   AsnIoBSClose(in);
+  // What has a number for a name is stored with its place in the volume. Only that in the whole
+  // database tells sequences apart.
+  if (const ObjectId* place = place_in_database(sequence->id)) {
+    for (const QuorlDefLine& line : each(lines)) {
+      if (ObjectId* stored_place = place_in_database(line.seqid)) stored_place->id = place->id;
+    }
+  }
   return lines;
 }
 

@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "objects/alignment.h"
-#include "objects/annotation.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
@@ -20,14 +19,14 @@
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
-#include "runtime/files/files.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/threads/workers.h"
+#include "search_api/hit_alignments.h"
+#include "search_api/pair_search.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/display/alignment_text.h"
-#include "search_api/report/display/annotation_marks.h"
 #include "search_api/report/display_matrix.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/report_text.h"
@@ -39,7 +38,7 @@
 #include "search_api/search_summary.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
-#include "search_core/pattern/match.h"
+#include "search_core/pattern/phi_pattern.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqdb/fetch_procedure.h"
@@ -48,15 +47,13 @@
 
 namespace quorl {
 
-struct QuorlFormattingInfo {
+struct QuorlFormattingInfo : ReportOutput {
   const SQuorlOptions* options;
   std::string program, database;
   bool has_database;
   int32_t view;
   ReportSettings settings;
   uint32_t align_options = 0, description_options = 0;
-  std::FILE* file = nullptr;  // views of lines
-  AsnIo* stream = nullptr;    // views of records
   PSIXml* xml = nullptr;
   int32_t queries_done = 0;
   bool nothing_found = true;
@@ -65,46 +62,8 @@ struct QuorlFormattingInfo {
 
 namespace {
 
-constexpr size_t kFileBuffer = 1 << 16;
 constexpr char kSearchingDone[] =
     "Searching..................................................done\n\n";
-
-bool is_text(int32_t view) { return view >= kViewPairwise && view <= kViewFlatBlunt; }
-
-uint32_t alignment_options(int32_t view) {
-  uint32_t options = kCompress | kEndNumbers;
-  if (view == kViewPairwise) {
-    options |= kShowMatches | kQuerySubjectLabels;
-  } else {
-    options |= kAnchored;
-  }
-  if (view == kViewAnchoredIdentities || view == kViewFlatIdentities) options |= kShowIdentities;
-  if (view == kViewFlatIdentities || view == kViewFlat || view == kViewFlatBlunt) {
-    options |= kFlatInsertions;
-  }
-  if (view == kViewAnchoredBlunt || view == kViewFlatBlunt) options |= kBluntEnds;
-  return options;
-}
-
-bool open_output(QuorlFormattingInfo* info, const char* name) {
-  switch (info->view) {
-    case kViewXml:
-      info->stream = AsnIoOpen(name, "wx");
-      break;
-    case kViewAsnText:
-      info->stream = AsnIoOpen(name, "w");
-      break;
-    case kViewAsnBinary:
-      info->stream = AsnIoOpen(name, "wb");
-      break;
-    default:
-      info->file = Qel_FileOpen(name, "w");
-      if (info->file && info->file != stdout) setvbuf(info->file, nullptr, _IOFBF, kFileBuffer);
-  }
-  if (info->file || info->stream) return true;
-  post_error("report", SEV_WARNING, 0, 0, "Unable to open output file %s:", name);
-  return false;
-}
 
 const char* database_name(const QuorlFormattingInfo* info) {
   return info->has_database ? info->database.c_str() : nullptr;
@@ -230,47 +189,13 @@ struct Page {
   std::vector<ErrorDescription> posts = {};
 };
 
-// Alignments as an annotation, which displays and streams take. They stay the caller's.
-class Annotation {
- public:
-  Annotation(SeqAlign* aligns, uint8_t align_type) : annotation_(SeqAnnotNew()) {
-    annotation_->type = ANNOT_ALIGN;
-    annotation_->data = aligns;
-    AddAlignInfoToSeqAnnot(annotation_, align_type);
-  }
-  ~Annotation() {
-    annotation_->data = nullptr;
-    SeqAnnotFree(annotation_);
-  }
-  Annotation(const Annotation&) = delete;
-  Annotation& operator=(const Annotation&) = delete;
-  SeqAnnot* get() const { return annotation_; }
-
- private:
-  SeqAnnot* annotation_;
-};
-
 // Lets a thread load the subjects of a report while it lives.
-class SubjectAccess {
- public:
-  explicit SubjectAccess(const QuorlFormattingInfo* info) : enabled_(info->has_database) {
-    if (!enabled_) return;
-    const QuorlProgramNumber program = info->options->program;
-    ReadDBBioseqFetchEnable("quorl", info->database.c_str(), Quorl_SubjectIsNucleotide(program),
-                            true);
-    ReadDBBioseqLeaveLongOut();
-    if (Quorl_SubjectIsTranslated(program)) {
-      ReadDBBioseqSetDbGeneticCode(info->options->db_options->genetic_code);
-    }
-  }
-  ~SubjectAccess() {
-    if (enabled_) ReadDBBioseqFetchDisable();
-  }
-  SubjectAccess(const SubjectAccess&) = delete;
-  SubjectAccess& operator=(const SubjectAccess&) = delete;
-
- private:
-  const bool enabled_;
+struct ReportedSubjects : SubjectAccess {
+  explicit ReportedSubjects(const QuorlFormattingInfo* info)
+      : SubjectAccess(database_name(info), Quorl_SubjectIsNucleotide(info->options->program),
+                      Quorl_SubjectIsTranslated(info->options->program)
+                          ? info->options->db_options->genetic_code
+                          : 0) {}
 };
 
 // Formats the results of one batch.
@@ -293,9 +218,7 @@ class BatchReport {
     if (info_->view == kViewXml) {
       write_xml(query, aligns);
     } else if (aligns) {
-      const Annotation annotation(aligns, align_type_);
-      SeqAnnotAsnWrite(annotation.get(), info_->stream, nullptr);
-      AsnIoReset(info_->stream);
+      write_alignments(aligns, align_type_, info_->stream);
     }
   }
 
@@ -397,14 +320,15 @@ class BatchReport {
                                file);
       return;
     }
-    const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(aligns, most);
-    if (shifts_frames()) {
-      OOFShowQuorlAlignment(aligns, file, info_->align_options, matrix());
-    } else {
-      const Annotation annotation(aligns, align_type_);
-      ShowTextAlignFromAnnot(annotation.get(), 60, file, info_->align_options, matrix(),
-                             reported.masks.get(), info_->view == kViewPairwise);
-    }
+    quorl::print_alignments(aligns,
+                            {.view = info_->view,
+                             .options = info_->align_options,
+                             .subjects = most,
+                             .search_type = align_type_,
+                             .shifts_frames = shifts_frames(),
+                             .matrix = matrix(),
+                             .masks = reported.masks.get()},
+                            file);
   }
 
   void print_query(const ReportedQuery& query, SeqAlign* aligns) const {
@@ -490,18 +414,31 @@ int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const
                "This alignment view option is not supported for quorlx or tquorlx");
     return -1;
   }
-  auto info = std::make_unique<QuorlFormattingInfo>(
-      QuorlFormattingInfo{.options = options,
-                          .program = program ? program : "",
-                          .database = database ? database : "",
-                          .has_database = database != nullptr,
-                          .view = view,
-                          .settings = {}});
+  auto info = std::make_unique<QuorlFormattingInfo>();
+  info->options = options;
+  info->program = program ? program : "";
+  info->database = database ? database : "";
+  info->has_database = database != nullptr;
+  info->view = view;
   info->align_options = alignment_options(view);
   if (!options->score_options->gapped) info->description_options |= kShowSegmentCount;
-  if (!open_output(info.get(), output_file)) return -1;
+  if (!info->open(view, output_file)) {
+    post_error("report", SEV_WARNING, 0, 0, "Unable to open output file %s:", output_file);
+    return -1;
+  }
   *out = info.release();
   return 0;
+}
+
+int16_t QuorlFormattingInfoNewBasic(int32_t view, const QUORL_SummaryOptions& settings,
+                                    const SeqLoc* query, const char* output_file,
+                                    SQuorlOptions** options_out, QuorlFormattingInfo** out) {
+  const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> messages(Quorl_SummaryReturnNew());
+  const char* program = nullptr;
+  const int16_t status =
+      Quorl_SearchOptionsFromSummaryOptions(settings, query, messages.get(), options_out, &program);
+  if (status != 0) return status;
+  return QuorlFormattingInfoNew(view, *options_out, program, nullptr, output_file, out);
 }
 
 void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSettings& settings) {
@@ -514,15 +451,16 @@ void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSett
 
 bool QuorlFormattingInfoFree(QuorlFormattingInfo* info) {
   if (!info) return true;
-  bool written = true;
-  if (info->file) written = Qel_FileClose(info->file);
   if (info->xml) MQXMLClose(info->xml);
-  if (info->stream) {
-    written = AsnIoFlush(info->stream) && !info->stream->failed;
-    AsnIoClose(info->stream);
-  }
+  const bool written = info->close();
   delete info;
   return written;
+}
+
+BatchHits hits_in(SQuorlSeqalignArray* aligns) {
+  return {.subject_count = [=](int32_t number) { return int32_t(aligns && aligns->array[number]); },
+          .take = [=](int32_t number, const SeqLoc*, int32_t,
+                      int32_t) { return std::exchange(aligns->array[number], nullptr); }};
 }
 
 int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const ValNode* masks,
@@ -542,7 +480,7 @@ int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const 
                  "not assuming out-of-frame alignments");
     }
   }
-  const SubjectAccess subjects(reports[0]);
+  const ReportedSubjects subjects(reports[0]);
   const bool only_lines = reports.size() == 1 && reports[0]->file;
   Waiting waiting{queries, masks};
   while (waiting.queries) {
@@ -584,7 +522,7 @@ int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
     const int32_t from = SeqLocStart(query) + offset;
     occurrences.append(SeqLocIntNew(from, from + length - 1, STRAND_UNKNOWN, SeqLocId(query)));
   }
-  const SubjectAccess subjects(info);
+  const ReportedSubjects subjects(info);
   BatchReport(info, summary).print_pattern_hits(aligns.head(), occurrences.head());
   return 0;
 }

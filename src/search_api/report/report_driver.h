@@ -7,28 +7,16 @@
 #include <span>
 
 #include "objects/forward.h"
+#include "search_api/report/report_view.h"
 #include "search_core/engine/program_kind.h"
 
 namespace quorl {
 
+struct QUORL_SummaryOptions;
 struct QuorlFormattingInfo;
 struct Quorl_SummaryReturn;
 struct SQuorlOptions;
-
-enum AlignView : int32_t {
-  kViewPairwise = 0,
-  kViewAnchoredIdentities = 1,
-  kViewAnchored = 2,
-  kViewFlatIdentities = 3,
-  kViewFlat = 4,
-  kViewAnchoredBlunt = 5,
-  kViewFlatBlunt = 6,
-  kViewXml = 7,
-  kViewTabular = 8,
-  kViewTabularComments = 9,
-  kViewAsnText = 10,
-  kViewAsnBinary = 11,
-};
+struct SQuorlSeqalignArray;
 
 struct ReportSettings {
   int32_t descriptions = 500;  // most one-line descriptions for each query
@@ -44,6 +32,11 @@ struct ReportSettings {
 int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const char* program,
                                const char* database, const char* output_file,
                                QuorlFormattingInfo** out);
+// The same for two sequences, with the search options that their settings stand for: these are the
+// caller's, and must outlive the report.
+int16_t QuorlFormattingInfoNewBasic(int32_t view, const QUORL_SummaryOptions& settings,
+                                    const SeqLoc* query, const char* output_file,
+                                    SQuorlOptions** options_out, QuorlFormattingInfo** out);
 // Before the first batch, where a report differs from the usual one.
 void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSettings& settings);
 // Closes the output. False when something that was written did not reach it.
@@ -56,6 +49,8 @@ struct BatchHits {
   // A chain of alignments, which is the caller's. Each subject is asked for once.
   std::function<SeqAlign*(int32_t number, const SeqLoc* query, int32_t first, int32_t count)> take;
 };
+// Alignments that stand already: each query's chain is taken out of the array.
+BatchHits hits_in(SQuorlSeqalignArray* aligns);
 
 // The results of one batch, in one or several reports. The masks name their queries and stand in
 // the queries' order.

@@ -101,7 +101,12 @@ void add_query_line(Bioseq* query, bool believe_query) {
   if (believe_query) {
     line += without_local_tag(seqid_text(query->id, SEQID_TEXT_FASTA_LONG)) + " ";
   }
-  if (const char* title = BioseqGetTitle(query)) line += title;
+  const char* title = BioseqGetTitle(query);
+  if (title && *title) {
+    line += title;
+  } else if (!believe_query) {  // its label in the table
+    line += without_local_tag(seqid_text(query->id, SEQID_TEXT_FASTA_LONG));
+  }
   ff_AddString(std::string_view(line).substr(0, kLongestLine));
   NewContLine();
 }

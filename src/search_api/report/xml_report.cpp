@@ -74,14 +74,17 @@ QuorlOutput* report_head(const XmlReportHead& head) {
   report->version =
       new_text(program + " " + QuorlGetVersionNumber() + " [" + QuorlGetReleaseDate() + "]");
   report->reference = new_text(QuorlGetReference(false));
-  report->db = Qel_StringSave(head.database);
+  report->db = Qel_StringSave(head.database ? head.database : "");
   const SeqId* id = SeqLocId(head.query);
   Bioseq* query = BioseqLockById(id);
   report->query_ID = new_id_text(id);
   report->query_def = new_title(query);
   report->query_len = SeqLocLen(head.query);
   BioseqUnlock(query);
-  if (head.summary->search_params) report->param = search_parameters(head.summary->search_params);
+  if (head.summary->search_params) {
+    report->param = search_parameters(head.summary->search_params);
+    report->param->include = head.inclusion_evalue;
+  }
   return report;
 }
 
@@ -207,9 +210,13 @@ void MQXMLWriteIteration(PSIXml* xml, const XmlIteration& content) {
   AsnIoFlush(xml->stream);
 }
 
-void MQXMLClose(PSIXml* xml) {
+void MQXMLClose(PSIXml* xml, const Quorl_SummaryReturn* totals, bool ungapped) {
   if (!xml) return;
   AsnCloseStruct(xml->stream, xml->iterations, nullptr);
+  if (totals) {
+    const Owned<Statistics, StatisticsFree> statistics(search_statistics(totals, ungapped));
+    StatisticsAsnWrite(statistics.get(), xml->stream, xml->iterations->next);
+  }
   AsnCloseStruct(xml->stream, xml->report, nullptr);
   delete xml;
 }

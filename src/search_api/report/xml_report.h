@@ -20,6 +20,7 @@ struct XmlReportHead {
   const char* database;  // null for loaded subjects
   const SeqLoc* query;   // the first one
   const Quorl_SummaryReturn* summary;
+  double inclusion_evalue = 0;  // of an iterated search; 0 is left out
 };
 // Writes everything up to the first query. Null when that fails.
 PSIXml* MQXMLInit(AsnIo* stream, const XmlReportHead& head);
@@ -36,8 +37,9 @@ struct XmlIteration {
 };
 void MQXMLWriteIteration(PSIXml* report, const XmlIteration& iteration);
 
-// Writes the rest. The stream stays open.
-void MQXMLClose(PSIXml* report);
+// Writes the rest, with the statistics of the whole search unless they are null. The stream stays
+// open.
+void MQXMLClose(PSIXml* report, const Quorl_SummaryReturn* totals = nullptr, bool ungapped = false);
 
 // The subjects of one query's alignments, each with its aligned segments.
 Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
