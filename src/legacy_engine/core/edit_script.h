@@ -20,6 +20,11 @@ enum : uint8_t {
   kDeclined = 3,    // pairs that stay unaligned
 };
 
+// What the gapped aligners write, from the start point on: one of these for a pair, a number above
+// 0 for so many letters of the second sequence against a gap, one below 0 for letters of the first.
+inline constexpr int32_t kAlignedPair = 0;
+inline constexpr int32_t kDeclinedPair = -1073741824;
+
 struct GapXEditScript {
   uint8_t op_type;
   int32_t count;  // in letters, pairs or codons
@@ -42,8 +47,7 @@ struct GapXEditBlock {
 // One run of pairs.
 std::unique_ptr<GapXEditBlock> SimpleIntervalToGapXEditBlock(int32_t start1, int32_t start2,
                                                              int32_t length);
-// From the operations that the gapped aligners write (see extend/xdrop_align.h) for an alignment
-// that covers these lengths.
+// From the operations, left to right, of an alignment that covers these lengths.
 std::unique_ptr<GapXEditBlock> TracebackToGapXEditBlock(int32_t length1, int32_t length2,
                                                         std::span<const int32_t> operations,
                                                         int32_t start1, int32_t start2);

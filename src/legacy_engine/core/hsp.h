@@ -15,9 +15,7 @@
 
 namespace quorl {
 
-struct QUORL_KarlinBlk;
-struct QUORLResultHitlist;
-struct QuorlCullHeap;
+struct Quorl_KarlinBlk;
 struct QuorlSearchBlk;
 
 // One side of a pair, in the coordinates of the context or frame that was searched.
@@ -25,35 +23,22 @@ struct QUORL_Seg {
   int16_t frame = 0;   // 0 protein, 1 or -1 nucleotide strand, 1..3 or -1..-3 translated frame
   int32_t offset = 0;  // first letter, 0-based
   int32_t length = 0;
-  int32_t end = 0;                        // one past the last letter
-  int32_t offset_trim = 0, end_trim = 0;  // what linking compares
-  int32_t gapped_start = 0;               // where gapped extension starts
-};
-
-// What the linking of HSPs knows of one while it works; extend/linking.cpp explains it.
-struct HspLink {
-  struct QUORL_HSP* link[2] = {};  // next HSP of the best chain, by linking method
-  int16_t num[2] = {};
-  int32_t sum[2] = {};
-  double xsum[2] = {};
-  int32_t changed = 0;
+  int32_t end = 0;           // one past the last letter
+  int32_t gapped_start = 0;  // where gapped extension starts
 };
 
 struct QUORL_HSP {
-  QUORL_HSP *next = nullptr, *prev = nullptr;  // in a linked set
-  HspLink hsp_link;
-  bool linked_set = false;      // belongs to a linked set
-  bool start_of_chain = false;  // is the first of one
-  int16_t ordering_method = 0;  // how the set was linked: 0 small gaps, above 3 splice junctions
-  int32_t num = 0;              // HSPs in the set
-  double xsum = 0;              // normalised sum score of the set
-  int32_t score = 0;            // raw
+  int32_t score = 0;  // raw
   int32_t num_ident = 0;
-  double evalue = 0;  // of the set, once linked
   QUORL_Seg query, subject;
-  int16_t context = 0;                      // of the query
+  int16_t context = 0;          // of the query
+  int16_t ordering_method = 0;  // how its set was linked: 0 small gaps, 1 large, 3 uneven ones
+  bool start_of_chain = false;  // the first HSP of a linked set
+  int32_t num = 0;              // HSPs in the set
+  double evalue = 0;            // of the set, once linked
+  // Scores fitted to the compositions of the pair: 0 not, 1 rescaled, 2 computed anew.
+  int32_t composition_method = 0;
   std::unique_ptr<GapXEditBlock> gap_info;  // null without a gapped alignment
-  int32_t link_count = 0;                   // HSPs that chose it as their next
 };
 
 // HSP records to use again: a subject's records are those of the subject before it.
@@ -81,9 +66,10 @@ struct QUORL_HitList {
 
   HspPool* pool;
   std::vector<QUORL_HSP*> hsp_array;  // owned, from the pool; null where one was dropped
-  int32_t hsp_max = 100;              // HSPs that fit before the list grows or becomes full
-  bool further_process = false;       // an HSP passed the preliminary gapped test
-  bool do_not_reallocate = false;     // full: HSPs are kept sorted, and the worst gives way
+  static constexpr int32_t kFirstHspMax = 100;
+  int32_t hsp_max = kFirstHspMax;  // HSPs that fit before the list grows or becomes full
+  bool further_process = false;    // an HSP passed the preliminary gapped test
+  bool do_not_reallocate = false;  // full: HSPs are kept sorted, and the worst gives way
   std::vector<QgreedyExactMatch> exact_matches;  // greedy searches only
 
   int32_t hspcnt() const { return static_cast<int32_t>(hsp_array.size()); }
@@ -113,10 +99,10 @@ struct QUORLResultHsp {
   int32_t hspset_cnt = 0;  // number of its linked set in the subject, from 0
   int32_t query_gapped_start = 0, subject_gapped_start = 0;
   std::unique_ptr<GapXEditBlock> gap_info;
-  QUORLResultHitlist* point_back = nullptr;
-  // Culling: the heaps at both ends of its stretch of the query.
-  QuorlCullHeap *range_start_heap = nullptr, *range_end_heap = nullptr;
 };
+
+// The order of the HSPs of a result, which is that of score_compare_hsps.
+int QUORLResultHspScoreCmp(const QUORLResultHsp& a, const QUORLResultHsp& b);
 
 // A subject that doesn't come from a database.
 struct QUORLSubjectInfo {
@@ -136,12 +122,12 @@ struct QUORLResultHitlist {
   int32_t subject_id = 0;  // ordinal id
   std::unique_ptr<QUORLSubjectInfo> subject_info;
   SeqAlign* seqalign = nullptr;  // made after the search, owned
-  int32_t num_references = 0;    // culling heaps that hold its HSPs
+  int32_t num_references = 0;    // culling: places that its HSPs have among the best
 };
 
 // Both copy the fields that both forms have. The first moves the edit block and computes the bit
 // score; the second leaves the edit block.
-void CopyHSPToResultHsp(const QUORL_KarlinBlk& karlin, QUORL_HSP* hsp, QUORLResultHsp* result);
+void CopyHSPToResultHsp(const Quorl_KarlinBlk& karlin, QUORL_HSP* hsp, QUORLResultHsp* result);
 void CopyResultHspToHSP(const QUORLResultHsp& result, QUORL_HSP* hsp);
 
 // Turns the query side of an out-of-frame HSP from translated positions into those of the bases.

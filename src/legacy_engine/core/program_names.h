@@ -23,6 +23,4 @@ constexpr bool translates_query(uint8_t program) {
   return program == kLegacyQuorlx || program == kLegacyTquorlx;
 }
 
-char* QuorlGetProgramName(uint8_t number);  // a new text, or null
-
 }  // namespace quorl

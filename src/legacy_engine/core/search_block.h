@@ -5,9 +5,7 @@
 // score block, word tables, queries and results are shared by all of them, the rest belongs to one.
 #pragma once
 
-#include <array>
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <cstdio>
 #include <functional>
@@ -15,7 +13,6 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "legacy_engine/core/hsp.h"
@@ -23,18 +20,21 @@
 #include "legacy_engine/core/program_names.h"
 #include "runtime/record.h"
 #include "search_core/engine/sequence_block.h"
+#include "search_core/engine/translation.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
 
 struct GapAlignBlk;          // extend/gapped_extension.h
 struct GreedyAlignMem;       // greedy/align.h
+struct HspLinkWork;          // extend/linking.cpp
+struct QUORL_ExtendWord;     // words/extend_word.h
 struct QUORL_ScoreBlk;       // stats/score_block.h
 struct QUORL_WordFinder;     // words/lookup_table.h
 struct QgreedyParameterBlk;  // greedy/parameters.h
-struct QuorlCullHeap;        // scan/region_culling.h
 struct QuorlKxList;          // scan/id_restriction.h
 struct QuorlMultQueries;     // front/joined_queries.h
+class RegionCulling;         // scan/region_culling.h
 
 struct QUORL_SequenceBlk {
   const uint8_t* sequence = nullptr;        // first residue
@@ -47,30 +47,9 @@ struct QUORL_SequenceBlk {
   std::vector<uint8_t> buffer;  // the residues, unless they stand elsewhere
 };
 
-// Ungapped extension: how far the hits of a diagonal have been looked at. Positions have the
-// running offset added, so that nothing needs clearing between subjects.
-struct QUORL_ExtendWordParams {
-  int32_t bits = 0;
-  int32_t array_size = 0;  // 2^bits, the query and the window at least
-  int32_t mask = 0;        // array_size - 1
-  int32_t offset = 0;
-  int32_t window = 0;
-  bool multiple_hits = false;
-};
-struct QUORL_DiagonalEntry {
-  int32_t last_hit;    // the last word hit
-  int32_t diag_level;  // end of the last extension
-};
-struct QUORL_ExtendWord {
-  std::vector<QUORL_DiagonalEntry> diagonals;
-};
-QUORL_ExtendWordParams QUORL_ExtendWordParamsNew(int32_t query_length, bool multiple_hits,
-                                                 int32_t window);
-
 // A strand or reading frame of the query.
 struct QUORLContext {
   std::shared_ptr<QUORL_SequenceBlk> query;
-  std::unique_ptr<QUORL_ExtendWord> extend_word;
   // Only these stretches give words, in order; none: the whole context.
   std::vector<SSeqRange> indexed;
   bool lookup_masked = false;  // `indexed` holds, even when it is empty
@@ -87,6 +66,12 @@ struct QUORL_ParameterBlk {
   int32_t threshold_second = 0;  // lowest score of a neighbouring word
   int32_t dropoff = 0;           // of the pass that runs
   int32_t dropoff_first = 0, dropoff_second = 0;
+  // Joined queries of "tquorln" have one each for two word hits; else empty.
+  struct QueryDropoff {
+    int32_t start;  // of the query
+    int32_t dropoff;
+  };
+  std::vector<QueryDropoff> query_dropoffs;
   int32_t cutoff_s = 0;        // of the HSPs to report
   int32_t cutoff_s_first = 0;  // of the first pass
   int32_t cutoff_s2 = 0;       // of ungapped HSPs, set for each pass
@@ -168,31 +153,39 @@ struct QuorlThrInfo {
   ~QuorlThrInfo();
 
   std::mutex db_lock, results_lock, callback_lock;
-  std::shared_ptr<QuorlKxList> kx_list;  // the subjects allowed, null for all
+  // Set when the search is restricted: the subjects to search, and the kx numbers to report.
+  std::shared_ptr<const OIDList> allowed_oids;
+  std::shared_ptr<const QuorlKxList> kx_list;
   int32_t chunk_size = 1;
   int32_t next_seq = 0, final_seq = 0;  // subjects still to hand out
-  int32_t tick_increment = 0;
-  int32_t last_tick = 0;
+  // Progress: callbacks come when the scan is a step further than at the last one.
+  int32_t tick_increment = 0, last_tick = 0;
+  int32_t tick_chunk = 1, next_tick_chunk = 0;
+  std::atomic<int64_t> last_tick_time = 0;  // seconds
   std::atomic<int32_t> positive_count = 0;  // subjects with hits
   QuorlTickCallback tick_callback, awake_callback, index_callback;
   std::atomic<bool> failed = false;  // a subject could not be searched: all threads stop
   std::string failure;               // why, from the first that failed; under db_lock
 };
 
-// The results kept, best subject first.
+// The results kept, best subject first; scan/result_lists.h adds to them.
 struct QUORLResultsStruct {
-  QUORLResultsStruct(int32_t count, int32_t query_blocks, int32_t hits_per_block);
+  // The best HSPs that are kept for each stretch of the query; 0 to keep subjects without culling.
+  explicit QUORLResultsStruct(int32_t count, int32_t hits_per_stretch = 0);
   ~QUORLResultsStruct();
 
   std::vector<std::unique_ptr<QUORLResultHitlist>> results;
-  int32_t hitlist_max;            // subjects that fit
-  int32_t max_pieces;             // stretches of the query for culling
-  QuorlCullHeap* heap = nullptr;  // first of their heaps, owned; null without culling
+  int32_t hitlist_max;  // subjects that fit
+  // A full list takes no subject with a higher e-value. To be read without a lock.
+  std::atomic<double> worst_evalue = std::numeric_limits<double>::max();
+
+  std::unique_ptr<RegionCulling> culling;  // null without
+  // Subjects that don't fit now, but will when better ones are culled; the best is the last.
+  std::vector<std::unique_ptr<QUORLResultHitlist>> waiting;
 
   int32_t hitlist_count() const { return static_cast<int32_t>(results.size()); }
 };
 
-using CodonTable = std::array<uint8_t, 64>;  // residues by packed codon
 struct QuorlQueryDNAP;  // the frames of each strand interleaved, extend/frameshift_align.h
 
 struct QuorlSearchBlk {
@@ -211,7 +204,6 @@ struct QuorlSearchBlk {
   QUORL_ParameterBlk parameters;
   std::shared_ptr<QUORL_ScoreBlk> score_block;
   std::vector<QUORLContext> contexts;  // by number; only first_context to last_context are used
-  QUORL_ExtendWordParams extend_params;
   std::unique_ptr<QuorlAllWord> all_words;
   std::shared_ptr<QUORL_WordFinder> first_pass_finder, second_pass_finder;
   QUORL_WordFinder* current_finder = nullptr;  // one of the two
@@ -224,7 +216,7 @@ struct QuorlSearchBlk {
   std::vector<int32_t> query_offsets;  // quorln: of each strand in the joined query, and the end
   std::shared_ptr<const QuorlQueryDNAP> query_dnap;  // for alignments that change their frame
   std::shared_ptr<QuorlMultQueries> mult_queries;    // several queries joined into one
-  const char *query_genetic_code = nullptr, *db_genetic_code = nullptr;  // borrowed
+  const uint8_t *query_genetic_code = nullptr, *db_genetic_code = nullptr;  // 64 residues
   bool whole_query = true;
   int32_t required_start = 0, required_end = -1;  // where words are taken
   ValNode* residue_masks = nullptr;      // locations by frame, owned until the reports take them
@@ -239,16 +231,19 @@ struct QuorlSearchBlk {
   int32_t length_adjustment = 0;
   double search_space = 0;
   int32_t rps_query_length = 0;
-  std::shared_ptr<const CodonTable> db_translation_plus, db_translation_minus;
 
   // The subject in hand.
   int32_t subject_oid = 0;
   QUORL_SequenceBlk subject;
-  std::vector<uint8_t> translation_buffer;  // one frame, with a sentinel at each end
+  FrameTranslator translator;   // the frames of a nucleotide subject
+  int32_t subject_threads = 1;  // that may find the words of a long subject together
   bool first_pass_running = false;
   bool reset_hit_list = false;  // the word finder begins with an empty list
   HspPool hsp_pool;
   std::unique_ptr<QUORL_HitList> hit_list;
+  std::unique_ptr<QUORL_HitList> collected_hits;  // of the pieces and frames done
+  std::shared_ptr<HspLinkWork> link_work;         // this thread's own, kept from subject to subject
+  std::unique_ptr<QUORL_ExtendWord> extend_word;  // diagonals, made by the first word finder
   std::unique_ptr<GapAlignBlk> gap_align;
   std::shared_ptr<GreedyAlignMem> greedy_work;  // this thread's own
 
@@ -256,7 +251,6 @@ struct QuorlSearchBlk {
   int32_t result_size = 0;  // subjects to keep
   std::shared_ptr<QUORLResultsStruct> results;
   std::vector<std::shared_ptr<QUORLResultsStruct>> query_results;  // greedy: of each query
-  double worst_evalue = std::numeric_limits<double>::max();        // that a full result list keeps
   // Takes each subject's HSPs in place of the results, from any thread.
   std::function<int(QuorlSearchBlk*)> results_callback;
   FILE* output_file = nullptr;
@@ -267,9 +261,8 @@ struct QuorlSearchBlk {
   QuorlErrorList error_list;
 };
 
-// A search block with contexts, word finders and diagonals for a query of this length. The database
-// is opened unless its reader is given; null when that fails. Without a database name the search
-// has none.
+// A search block with contexts and word finders for a query of this length. The database is opened
+// unless its reader is given; null when that fails. Without a database name the search has none.
 struct SearchBlockRequest {
   const char* program = nullptr;
   int16_t word_size = 0;
@@ -285,9 +278,6 @@ struct SearchBlockRequest {
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkNewExtra(const SearchBlockRequest& request);
 // The block of another thread of the same search.
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkDuplicate(const QuorlSearchBlk& search);
-
-// Moves the diagonals on after a subject, so that its hits count no longer.
-void QuorlExtendWordExit(QuorlSearchBlk* search);
 
 // The frame of a query context: strands 1 and -1, frames 1, 2, 3, -1, -2, -3, or 0.
 int16_t ContextToFrame(uint8_t program, int32_t context);

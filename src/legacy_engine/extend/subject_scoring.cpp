@@ -1,0 +1,341 @@
+#include "legacy_engine/extend/subject_scoring.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "legacy_engine/extend/frameshift_align.h"
+#include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/stats/parameters.h"
+#include "runtime/lists/heap_sort.h"
+#include "search_core/extend/gapped_extension.h"
+#include "search_core/extend/traceback.h"
+#include "search_core/hsp/hsp.h"
+
+namespace quorl {
+
+// ---- Preparing an extension
+
+PairScores pair_scores_of(const QuorlSearchBlk& search) {
+  const QUORL_ScoreBlk& block = *search.score_block;
+  if (search.position_based && block.pssm) return PairScores::of_positions(block.pssm->pssm);
+  PairScores scores;
+  scores.rows = block.matrix;
+  return scores;
+}
+
+double search_space_of(const QuorlSearchBlk& search, const QUORL_HSP&) {
+  return search.search_space;
+}
+
+GapAlignBlk* prepare_gap_align(QuorlSearchBlk* search, int32_t x_dropoff) {
+  if (!search->gap_align) search->gap_align = std::make_unique<GapAlignBlk>();
+  const QUORL_ParameterBlk& parameters = search->parameters;
+  GapAlignBlk* align = search->gap_align.get();
+  align->gap_open = parameters.gap_open;
+  align->gap_extend = parameters.gap_extend;
+  align->decline_align = parameters.decline_align;
+  align->x_dropoff = x_dropoff;
+  align->shift_penalty = parameters.shift_pen;
+  align->scores = pair_scores_of(*search);
+  align->out_of_frame = parameters.is_ooframe;
+  align->discontinuous = parameters.discontinuous;
+  align->translate1 = translates_query(search->program);
+  align->translate2 = translates_subject(search->program);
+  align->seed_run = 0;
+  return align;
+}
+
+void set_sequences(const QuorlSearchBlk& search, const QUORL_HSP& hsp, const uint8_t* subject,
+                   int32_t subject_length, GapAlignBlk* align) {
+  if (align->out_of_frame) {
+    align->query = subject;
+    align->query_length = subject_length;
+    align->query_frame = hsp.subject.frame;
+    align->subject = search.query_dnap->strand(hsp.query.frame);
+    align->subject_length = search.query_dnap->length;
+    align->subject_frame = hsp.query.frame;
+    return;
+  }
+  const QUORL_SequenceBlk& query = *search.contexts[static_cast<size_t>(hsp.context)].query;
+  align->query = query.sequence;
+  align->query_length = query.length;
+  align->query_frame = hsp.query.frame;
+  align->subject = subject;
+  align->subject_length = subject_length;
+  align->subject_frame = hsp.subject.frame;
+}
+
+int32_t GetStartForGappedAlignment(const QUORL_HSP& hsp, const uint8_t* query,
+                                   const uint8_t* subject, const PairScores& scores) {
+  return QuorlGetStartForGappedAlignment(query, subject, scores, hsp.query.offset, hsp.query.length,
+                                         hsp.subject.offset, hsp.subject.length);
+}
+
+bool CheckStartForGappedAlignment(const QUORL_HSP& hsp, const uint8_t* query,
+                                  const uint8_t* subject, const PairScores& scores) {
+  const auto side = [](const QUORL_Seg& segment) {
+    return QuorlHSPSegment{segment.frame, segment.offset, segment.end, segment.gapped_start};
+  };
+  Quorl_HSP place{};
+  place.query = side(hsp.query);
+  place.subject = side(hsp.subject);
+  return QUORL_CheckStartForGappedAlignment(&place, query, subject, scores);
+}
+
+bool lies_within(const QUORL_HSP& inner, const QUORL_HSP& outer) {
+  const auto within = [](const QUORL_Seg& a, const QUORL_Seg& b) {
+    return a.offset >= b.offset && a.end <= b.end && frame_sign(a.frame) == frame_sign(b.frame);
+  };
+  return within(inner.query, outer.query) && within(inner.subject, outer.subject);
+}
+
+namespace {
+
+constexpr int32_t kBasesPerByte = 4;
+
+void set_extent(QUORL_Seg* side, int32_t start, int32_t stop) {
+  side->offset = start;
+  side->end = stop + 1;
+  side->length = side->end - start;
+}
+
+// Of HSPs with the same place in both sequences the best one stays, of equals the last.
+void drop_duplicates(QUORL_HitList* hits, int32_t QUORL_Seg::*place) {
+  std::vector<QUORL_HSP*>& hsps = hits->hsp_array;
+  const auto order = [place](const QUORL_HSP* a, const QUORL_HSP* b) {
+    if (!a || !b) return (a ? 0 : 1) - (b ? 0 : 1);
+    const auto compare = [](int32_t x, int32_t y) { return (x > y) - (x < y); };
+    const int by_query = compare(a->query.*place, b->query.*place);
+    return by_query ? by_query : compare(a->subject.*place, b->subject.*place);
+  };
+  heap_sort(hsps, order);
+  for (size_t i = 0; i < hsps.size(); ++i) {
+    for (size_t j = i + 1; j < hsps.size() && hsps[i]; ++j) {
+      if (!hsps[j]) continue;
+      if (order(hsps[i], hsps[j]) != 0) break;
+      if (frame_sign(hsps[i]->query.frame) != frame_sign(hsps[j]->query.frame) ||
+          hsps[i]->subject.frame != hsps[j]->subject.frame) {
+        continue;
+      }
+      hits->drop(hsps[j]->score < hsps[i]->score ? hsps[j] : hsps[i]);
+    }
+  }
+}
+
+void CheckGappedAlignmentsForOverlap(QUORL_HitList* hits) {
+  drop_duplicates(hits, &QUORL_Seg::offset);
+  drop_duplicates(hits, &QUORL_Seg::end);
+  sort_by_score(&hits->hsp_array);
+  hits->compact();
+}
+
+// ---- One subject
+
+class SubjectScorer {
+ public:
+  enum Letters { kProtein, kPackedBases };
+
+  SubjectScorer(QuorlSearchBlk* search, const uint8_t* subject, int32_t subject_length,
+                Letters letters)
+      : search_(*search),
+        parameters_(search->parameters),
+        hits_(*search->hit_list),
+        align_(*prepare_gap_align(search, search->parameters.gap_x_dropoff)),
+        subject_(subject),
+        subject_length_(subject_length),
+        letters_(letters) {}
+
+  // Whether an HSP of the frame is good enough, with or without gaps. The best one comes first.
+  bool finds_good_hsp(int16_t frame) {
+    align_.tried.clear();
+    bool is_first = true;
+    for (QUORL_HSP* hsp : hits_.hsp_array) {
+      if (frame != 0 && hsp->subject.frame != frame) continue;
+      if (std::exchange(is_first, false) && is_good(hsp->score, *hsp)) {
+        ++search_.counters.prelim_gap_no_contest;
+        return true;
+      }
+      if (hsp->score < parameters_.gap_trigger) return false;
+      ++search_.counters.prelim_gap_attempts;
+      align_.tried.emplace_back(hsp, extend(hsp));
+      if (is_good(align_.tried.back().second.score, *hsp)) {
+        ++search_.counters.prelim_gap_passed;
+        return true;
+      }
+    }
+    return false;
+  }
+
+  // Gives the HSPs of the frame, which come first, their gaps and e-values.
+  void score(int16_t frame) {
+    std::vector<const QUORL_HSP*> scored;
+    for (QUORL_HSP*& hsp : hits_.hsp_array) {
+      if (frame != 0 && hsp->subject.frame != frame) break;
+      const auto contains = [&](const QUORL_HSP* other) {
+        return other->score >= hsp->score && lies_within(*hsp, *other);
+      };
+      if (std::ranges::any_of(scored, contains)) {
+        hits_.drop(hsp);
+        continue;
+      }
+      ++search_.counters.real_gap_number;
+      const GappedExtent extent = extent_of(hsp);
+      set_extent(&hsp->query, extent.query_start, extent.query_stop);
+      set_extent(&hsp->subject, extent.subject_start, extent.subject_stop);
+      hsp->score = extent.score;
+      if (letters_ == kProtein && hsp->score < parameters_.cutoff_s) {
+        hits_.drop(hsp);
+        continue;
+      }
+      hsp->evalue = evalue(hsp->score, *hsp);
+      scored.push_back(hsp);
+    }
+    align_.tried.clear();
+  }
+
+ private:
+  bool is_good(int32_t score, const QUORL_HSP& hsp) const {
+    return letters_ == kPackedBases ? evalue(score, hsp) <= parameters_.cutoff_e
+                                    : score >= parameters_.cutoff_s;
+  }
+  double evalue(int32_t score, const QUORL_HSP& hsp) const {
+    const QUORL_ScoreBlk& block = *search_.score_block;
+    const auto& karlin = letters_ == kPackedBases ? block.kbp : block.kbp_gap;
+    return QuorlKarlinStoE_simple(score, &karlin[static_cast<size_t>(search_.first_context)],
+                                  search_space_of(search_, hsp));
+  }
+
+  // What the preliminary test has found, or else a new extension.
+  GappedExtent extent_of(QUORL_HSP* hsp) {
+    const auto tried =
+        std::ranges::find(align_.tried, hsp, &decltype(align_.tried)::value_type::first);
+    return tried != align_.tried.end() ? tried->second : extend(hsp);
+  }
+
+  // Extends the HSP from its seed, with gaps, and notes where that was.
+  GappedExtent extend(QUORL_HSP* hsp) {
+    set_sequences(search_, *hsp, subject_, subject_length_, &align_);
+    int32_t& query_seed = hsp->query.gapped_start;
+    int32_t& subject_seed = hsp->subject.gapped_start;
+    if (align_.out_of_frame) {
+      // Here the subject is the first sequence.
+      align_.q_start = subject_seed = hsp->subject.offset;
+      align_.s_start = query_seed = hsp->query.offset;
+      PerformGappedAlignment(&align_);
+      return {align_.score, align_.subject_start, align_.subject_stop, align_.query_start,
+              align_.query_stop};
+    }
+    if (letters_ == kProtein) {
+      query_seed = GetStartForGappedAlignment(*hsp, align_.query, subject_, align_.scores);
+      subject_seed = query_seed + hsp->subject.offset - hsp->query.offset;
+    } else if (std::min(query_seed, subject_seed) < 0) {
+      // The seed of a short word can lie before a sequence. It stays the last base of a byte.
+      query_seed += kBasesPerByte;
+      subject_seed += kBasesPerByte;
+    }
+    align_.q_start = query_seed;
+    align_.s_start = subject_seed;
+    if (letters_ == kProtein) {
+      PerformGappedAlignment(&align_);
+    } else {
+      stay_on_strand(*hsp);
+      PerformNtGappedAlignment(&align_);
+    }
+    return align_;
+  }
+
+  // The strands of the query stand behind each other, with a letter between them.
+  void stay_on_strand(const QUORL_HSP& hsp) {
+    const auto next = std::ranges::upper_bound(search_.query_offsets, hsp.query.offset);
+    align_.query_begin = *(next - 1);
+    align_.query_length = *next - 1;
+  }
+
+  QuorlSearchBlk& search_;
+  const QUORL_ParameterBlk& parameters_;
+  QUORL_HitList& hits_;
+  GapAlignBlk& align_;
+  const uint8_t* subject_;
+  int32_t subject_length_;
+  Letters letters_;
+};
+
+bool has_hits(const QuorlSearchBlk& search) {
+  return search.hit_list && !search.hit_list->hsp_array.empty();
+}
+
+// Empties a list that the preliminary test has not marked.
+bool deserves_scoring(const QuorlSearchBlk& search) {
+  if (!has_hits(search)) return false;
+  if (!search.hit_list->further_process) search.hit_list->purge();
+  return search.hit_list->further_process;
+}
+
+}  // namespace
+
+bool QuorlPreliminaryGappedScore(QuorlSearchBlk* search, const uint8_t* subject,
+                                 int32_t subject_length, int16_t frame) {
+  if (!has_hits(*search)) return false;
+  SubjectScorer scorer(search, subject, subject_length, SubjectScorer::kProtein);
+  if (!scorer.finds_good_hsp(frame)) return false;
+  return search->hit_list->further_process = true;
+}
+
+bool QuorlNTPreliminaryGappedScore(QuorlSearchBlk* search, const uint8_t* packed_subject,
+                                   int32_t subject_length) {
+  if (!has_hits(*search)) return false;
+  SubjectScorer scorer(search, packed_subject, subject_length, SubjectScorer::kPackedBases);
+  if (!scorer.finds_good_hsp(0)) return false;
+  return search->hit_list->further_process = true;
+}
+
+void QuorlGetGappedScore(QuorlSearchBlk* search, int32_t subject_length, const uint8_t* subject,
+                         int16_t frame) {
+  if (!deserves_scoring(*search)) return;
+  QUORL_HitList* hits = search->hit_list.get();
+  const auto others = std::partition(
+      hits->hsp_array.begin(), hits->hsp_array.end(),
+      [frame](const QUORL_HSP* hsp) { return frame == 0 || hsp->subject.frame == frame; });
+  heap_sort(std::span(hits->hsp_array.begin(), others), score_compare_hsps);
+  SubjectScorer(search, subject, subject_length, SubjectScorer::kProtein).score(frame);
+  CheckGappedAlignmentsForOverlap(hits);
+}
+
+void QuorlNTGetGappedScore(QuorlSearchBlk* search, int32_t subject_length,
+                           const uint8_t* packed_subject) {
+  if (!deserves_scoring(*search)) return;
+  QUORL_HitList* hits = search->hit_list.get();
+  sort_by_score(&hits->hsp_array);
+  SubjectScorer(search, packed_subject, subject_length, SubjectScorer::kPackedBases).score(0);
+  hits->compact();
+}
+
+void QUORLCheckHSPInclusion(QUORL_HitList* hits, bool out_of_frame) {
+  std::vector<QUORL_HSP*>& hsps = hits->hsp_array;
+  for (size_t i = 1; i < hsps.size(); ++i) {
+    const auto contains = [&](const QUORL_HSP* other) {
+      return other && (out_of_frame || other->context == hsps[i]->context) &&
+             lies_within(*hsps[i], *other);
+    };
+    if (std::any_of(hsps.begin(), hsps.begin() + static_cast<ptrdiff_t>(i), contains)) {
+      hits->drop(hsps[i]);
+    }
+  }
+  hits->compact();
+}
+
+void QuorlHitRangeLoad(const QuorlSearchBlk& search, const QUORL_HitList& hits,
+                       std::vector<SSeqRange>* ranges) {
+  for (const QUORL_HSP* hsp : hits.hsp_array) {
+    const int32_t length = search.contexts[static_cast<size_t>(hsp->context)].query->length;
+    const QUORL_Seg& query = hsp->query;
+    if (query.frame < 0) {
+      ranges->push_back({length - query.end, length - query.offset - 1});
+    } else {
+      ranges->push_back({query.offset, query.end - 1});
+    }
+  }
+}
+
+}  // namespace quorl

@@ -1,0 +1,117 @@
+#include "legacy_engine/filter/coiled_coil.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <fstream>
+
+#include "objects/location.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/record.h"
+#include "runtime/settings/config_values.h"
+#include "runtime/text/text_scan.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_port.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int32_t kWindow = 22;
+constexpr size_t kMaxRows = 24;
+constexpr size_t kShortestRow = 16;  // characters; other lines are no rows
+
+// How the scores of windows are distributed.
+struct Scores {
+  double mean, deviation;
+
+  double density(double score) const {
+    const double distance = (score - mean) / deviation;
+    return std::exp(-distance * distance / 2) / (deviation * std::sqrt(6.283185308));
+  }
+};
+constexpr Scores kGlobular = {0.77, 0.2};
+constexpr Scores kCoiled = {1.63, 0.24};
+constexpr double kGlobularPerCoiled = 30;  // residues in known proteins
+
+double chance_of(double score) {
+  const double coiled = kCoiled.density(score);
+  const double chance = coiled / (coiled + kGlobularPerCoiled * kGlobular.density(score));
+  return chance > 0 ? chance : 0;  // also when the score is out of all bounds
+}
+
+std::ifstream open_table(const std::string& name) {
+  char directory[4096];
+  if (Qel_FindPath("zorv", "zorv", "data", directory, sizeof directory)) {
+    if (std::ifstream file(directory + name); file) return file;
+  }
+  return std::ifstream(name);
+}
+
+}  // namespace
+
+int32_t ReadPccData(PccDat* data) {
+  data->letters.clear();
+  data->table.clear();
+  if (data->window < 7 || data->window > 42) data->window = kWindow;
+  std::ifstream file = open_table(data->file_name);
+  for (std::string line; data->table.size() < kMaxRows && std::getline(file, line);) {
+    line.resize(std::min(line.find(';'), line.size()));
+    if (line.size() < kShortestRow) continue;
+    const char* at = SkipSpaces(line.c_str());
+    data->letters += *at;
+    std::array<double, 7>& row = data->table.emplace_back();
+    for (double& preference : row) {
+      at = SkipSpaces(SkipToSpace(at));
+      preference = std::strtod(at, nullptr);
+    }
+  }
+  return static_cast<int32_t>(data->table.size());
+}
+
+std::vector<double> PredictCC(std::span<const uint8_t> letters, const PccDat& data) {
+  std::vector<double> chances(letters.size());
+  const auto window = static_cast<size_t>(data.window);
+  // The last two residues are in no window.
+  for (size_t start = 0; start + window + 2 <= letters.size(); ++start) {
+    double product = 1;
+    for (size_t i = 0; i < window; ++i) {
+      const size_t row = data.letters.find(static_cast<char>(letters[start + i]));
+      if (row != std::string::npos) product *= data.table[row][i % 7];
+    }
+    const double chance = chance_of(std::pow(product, 1.0 / data.window));
+    for (size_t i = start; i < start + window; ++i) chances[i] = std::max(chances[i], chance);
+  }
+  return chances;
+}
+
+std::vector<double> PredictCCSeqLoc(const SeqLoc* location, const PccDat& data) {
+  if (!location || location->choice != SEQLOC_INT) return {};
+  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(location)));
+  if (!sequence || sequence->mol != MOL_AA) return {};
+  const OwnedSeqPort port(SeqPortNew(sequence.get(), SeqLocStart(location), SeqLocStop(location),
+                                     STRAND_UNKNOWN, SEQCODE_IUPACAA));
+  if (!port) return {};
+  return PredictCC(remaining_residues(port.get()), data);
+}
+
+SeqLoc* FilterCC(std::span<const double> chances, double cutoff, int32_t linker, const SeqId* id,
+                 int32_t start) {
+  ListBuilder<SeqLocSetFree> intervals;
+  SeqInt* last = nullptr;
+  for (size_t i = 0; i < chances.size(); ++i) {
+    if (chances[i] <= cutoff / 100) continue;
+    const int32_t position = start + static_cast<int32_t>(i);
+    if (last && position - last->to - 1 <= std::max(linker, 0)) {
+      last->to = position;
+    } else {
+      last =
+          record_of<SeqInt>(intervals.append(SeqLocIntNew(position, position, STRAND_UNKNOWN, id)));
+    }
+  }
+  return intervals.release();
+}
+
+}  // namespace quorl

@@ -1,0 +1,59 @@
+// The older engine as programs call it: one query against a database, alignments back.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/front/search_setup.h"
+#include "legacy_engine/stats/matrix_export.h"
+#include "search_api/report/report_text.h"
+#include "search_core/stats/karlin.h"
+
+namespace quorl {
+
+struct QUORL_OptionsBlk;
+
+// What a report tells besides the alignments.
+struct QuorlOtherReturns {
+  QuorlOtherReturns() = default;
+  ~QuorlOtherReturns();
+  QuorlOtherReturns(const QuorlOtherReturns&) = delete;
+  QuorlOtherReturns& operator=(const QuorlOtherReturns&) = delete;
+
+  Owned<TxDfDbInfo, TxDfDbInfoDestruct> databases;  // a list; none for a search without database
+  std::optional<Quorl_KarlinBlk> ungapped, gapped;  // of the first context
+  std::string parameters;                           // the footer, empty for an invalid query
+  QUORL_Matrix matrix;
+  double search_space = 0;
+  int32_t length_adjustment = 0;
+  ValNode* masks = nullptr;        // overwritten stretches of the query: locations by frame, owned
+  SeqLoc* greedy_masks = nullptr;  // the same of the queries of a greedy search, owned
+};
+// Takes the masks of the search.
+std::unique_ptr<QuorlOtherReturns> QuorlOtherReturnsPrepare(QuorlSearchBlk* search);
+
+struct EngineCallbacks {
+  QuorlTickCallback tick;                       // progress
+  std::function<int(QuorlSearchBlk*)> results;  // takes each subject's HSPs, from any thread
+};
+
+// Searches and gives a chain of new alignments, best subject first; null for none, and when the
+// search was not possible, which the messages tell. Without options the usual ones are taken.
+// `returns` and `errors` may be null.
+SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
+                                 std::unique_ptr<QuorlOtherReturns>* returns,
+                                 QuorlErrorList* errors, const EngineCallbacks& callbacks = {});
+
+// Runs a search that is set up, with the scores of a position-specific matrix when the score block
+// has one.
+SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& options);
+
+// The stretches of the query that hits of a gapped nucleotide search cover, on its plus strand;
+// those that lie close together become one. A chain of new locations.
+SeqLoc* BioseqHitRangeEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
+                                  QuorlErrorList* errors);
+
+}  // namespace quorl

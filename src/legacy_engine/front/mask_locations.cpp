@@ -1,0 +1,80 @@
+#include "legacy_engine/front/mask_locations.h"
+
+#include <algorithm>
+
+#include "objects/location.h"
+#include "runtime/record.h"
+#include "search_core/mask/mask_locations.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// Replaces the ranges of all intervals by what `convert` makes of them.
+template <class Convert>
+bool convert_intervals(SeqLoc* intervals, uint8_t strand, Convert convert) {
+  for (SeqLoc& location : each(intervals)) {
+    for (SeqLoc& part : parts_of(&location)) {
+      if (part.choice != SEQLOC_INT) return false;
+      auto* interval = record_of<SeqInt>(&part);
+      const SSeqRange range = convert(SSeqRange{interval->from, interval->to});
+      interval->from = range.left;
+      interval->to = range.right;
+      interval->strand = strand;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+std::vector<SSeqRange> masked_ranges(const SeqLoc* masks, int32_t start, int32_t length,
+                                     bool reverse) {
+  const int32_t end = start + length;
+  std::vector<SSeqRange> ranges;
+  for (const SeqLoc& mask : each(masks)) {
+    for (const SeqLoc& part : parts_of(&mask)) {
+      const int32_t from = std::max(SeqLocStart(&part), start);
+      const int32_t to = std::min(SeqLocStop(&part), end - 1);
+      if (from > to) continue;
+      ranges.push_back(reverse ? SSeqRange{end - 1 - to, end - 1 - from}
+                               : SSeqRange{from - start, to - start});
+    }
+  }
+  return ranges;
+}
+
+std::vector<SSeqRange> unmasked_ranges(std::vector<SSeqRange> masked, int32_t length) {
+  std::ranges::sort(masked, {}, &SSeqRange::left);
+  masked.push_back({length, length});
+  std::vector<SSeqRange> unmasked;
+  int32_t start = 0;
+  for (const SSeqRange& mask : masked) {
+    if (start < mask.left) unmasked.push_back({start, mask.left - 1});
+    start = std::max(start, mask.right + 1);
+  }
+  return unmasked;
+}
+
+void QuorlMaskTheResidues(std::span<uint8_t> residues, uint8_t letter, const SeqLoc* masks,
+                          int32_t start, bool reverse) {
+  const auto length = static_cast<int32_t>(residues.size());
+  for (const auto [from, to] : masked_ranges(masks, start, length, reverse)) {
+    std::fill(residues.begin() + from, residues.begin() + to + 1, letter);
+  }
+}
+
+bool QuorlConvertProteinSeqLoc(SeqLoc* intervals, int16_t frame, int32_t nucleotide_length) {
+  return convert_intervals(intervals, frame > 0 ? STRAND_PLUS : STRAND_MINUS, [&](SSeqRange range) {
+    return bases_of_residues(range, frame, nucleotide_length);
+  });
+}
+
+bool QuorlConvertDNASeqLoc(SeqLoc* intervals, int16_t frame, int32_t nucleotide_length) {
+  return convert_intervals(intervals, frame > 0 ? STRAND_PLUS : STRAND_MINUS, [&](SSeqRange range) {
+    return residues_of_bases(range, frame, nucleotide_length);
+  });
+}
+
+}  // namespace quorl

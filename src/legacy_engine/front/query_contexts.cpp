@@ -1,0 +1,310 @@
+#include "legacy_engine/front/query_contexts.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/extend/frameshift_align.h"
+#include "legacy_engine/front/mask_locations.h"
+#include "legacy_engine/front/query_filter.h"
+#include "legacy_engine/scan/subject_search.h"
+#include "objects/general.h"
+#include "objects/ids/seqid.h"
+#include "objects/residue_codes.h"
+#include "objects/residue_data.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/byte_store.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/lists/value_node.h"
+#include "search_core/engine/residue_codes.h"
+#include "search_core/engine/translation.h"
+#include "seqaccess/ids/new_ids.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_stream.h"
+
+namespace quorl {
+
+namespace {
+
+using OwnedLoc = Owned<SeqLoc, SeqLocSetFree>;
+
+// Letters between two sentinels, as codes of the engine.
+std::vector<uint8_t> coded(const std::string& letters, const std::array<uint8_t, 256>& codes,
+                           uint8_t sentinel) {
+  std::vector<uint8_t> residues(letters.size() + 2, sentinel);
+  std::ranges::transform(letters, residues.begin() + 1,
+                         [&codes](char letter) { return codes[uint8_t(letter)]; });
+  return residues;
+}
+
+std::string letters_of(const SeqLoc* location) {
+  return streamed_letters(location, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+}
+
+// Masks of one sequence as packed intervals.
+class PackedMask {
+ public:
+  explicit PackedMask(const SeqId* id) : id_(id) {}
+
+  // Adds the intervals of a chain, moved by `shift`, as far as they lie within from..to. Those that
+  // are cut to a single position go.
+  void add(const SeqLoc* masks, int32_t shift, int32_t from, int32_t to) {
+    for (const SeqLoc& mask : each(masks)) {
+      for (const SeqLoc& part : parts_of(&mask)) {
+        const int32_t first = std::max(SeqLocStart(&part) + shift, from);
+        const int32_t last = std::min(SeqLocStop(&part) + shift, to);
+        if (first < last) intervals_.append(SeqLocIntNew(first, last, STRAND_PLUS, id_));
+      }
+    }
+  }
+  OwnedLoc take() {
+    if (intervals_.empty()) return nullptr;
+    OwnedLoc packed(new_record<SeqLoc>());
+    packed->choice = SEQLOC_PACKED_INT;
+    packed->data.pointer_value = intervals_.release();
+    return packed;
+  }
+
+ private:
+  const SeqId* id_;
+  ListBuilder<SeqLocSetFree, SeqLoc> intervals_;
+};
+
+// Residues as a protein record that the filters find by its identifier.
+Owned<Bioseq, BioseqFree> temporary_protein(std::span<const uint8_t> residues) {
+  Owned<Bioseq, BioseqFree> protein(BioseqNew());
+  protein->repr = REPR_RAW;
+  protein->mol = MOL_AA;
+  protein->length = int32_t(residues.size());
+  protein->seq_data_type = SEQCODE_ZORVSTDAA;
+  ByteStore* store = Qel_BSNew(protein->length);
+  Qel_BSWrite(store, residues.data(), protein->length);
+  protein->seq_data = store;
+  protein->id = ValNodeAddPointer(nullptr, SEQID_LOCAL, UniqueLocalId());
+  SeqMgrAddToBioseqIndex(protein.get());
+  return protein;
+}
+
+// One query on its way into the contexts of a search.
+class ContextBuilder {
+ public:
+  ContextBuilder(QuorlSearchBlk* search, const SeqLoc* query, const QUORL_OptionsBlk& options)
+      : search_(search),
+        id_(SeqLocId(query)),
+        start_(SeqLocStart(query)),
+        stop_(SeqLocStop(query)),
+        length_(stop_ - start_ + 1),
+        filter_(options.filter_spec),
+        lower_case_(options.lowercase_mask) {}
+
+  void build() {
+    if (translates_query(search_->program)) {
+      build_frames();
+    } else if (search_->program == kLegacyQuorln) {
+      build_strands();
+    } else {
+      build_protein();
+    }
+  }
+
+ private:
+  bool searches(int32_t context) const {
+    return context >= search_->first_context && context <= search_->last_context;
+  }
+  OwnedLoc stretch(uint8_t strand) const {
+    return OwnedLoc(SeqLocIntNew(start_, stop_, strand, id_));
+  }
+
+  // What the filters and the user mask, on the query's own positions.
+  OwnedLoc masks(bool* words_only) const {
+    const OwnedLoc whole = stretch(STRAND_PLUS);
+    const OwnedLoc found(QuorlSeqLocFilterEx(whole.get(), filter_, words_only));
+    PackedMask mask(id_);
+    mask.add(found.get(), 0, start_, stop_);
+    mask.add(lower_case_, 0, start_, stop_);
+    return mask.take();
+  }
+
+  // Keeps a mask for the reports, which show it when its residues were overwritten.
+  void keep(OwnedLoc mask, bool words_only, int16_t frame) const {
+    if (!mask) return;
+    ValNode** list = words_only ? &search_->lookup_only_masks : &search_->residue_masks;
+    ValNodeAddPointer(list, FrameToDefine(frame), mask.release());
+  }
+
+  void set_context(int32_t context, std::vector<uint8_t> buffer, int32_t length) const {
+    QUORL_SequenceBlk& query = *search_->contexts[context].query;
+    query.buffer = std::move(buffer);
+    query.sequence_start = query.buffer.data();
+    query.sequence = query.sequence_start + 1;
+    query.length = length;
+    query.source_length = length_;
+  }
+
+  void index_only(int32_t context, std::vector<SSeqRange> masked, int32_t length) const {
+    search_->contexts[context].indexed = unmasked_ranges(std::move(masked), length);
+    search_->contexts[context].lookup_masked = true;
+  }
+
+  void build_protein() {
+    std::vector<uint8_t> residues =
+        coded(letters_of(stretch(STRAND_UNKNOWN).get()), AMINOACID_TO_ZORVSTDAA, 0);
+    for (size_t i = 1; i + 1 < residues.size(); ++i) {
+      if (residues[i] != kResidueU) continue;
+      residues[i] = kResidueX;
+      QuorlConstructErrorMessage(
+          "Quorl", "Selenocysteine (U) at position " + std::to_string(i) + " replaced by X",
+          kQuorlWarning, &search_->error_list);
+    }
+    bool words_only = false;
+    OwnedLoc mask = masks(&words_only);
+    if (words_only) {
+      index_only(0, masked_ranges(mask.get(), start_, length_, false), length_);
+    } else {
+      QuorlMaskTheResidues({residues.data() + 1, size_t(length_)}, kResidueX, mask.get(), start_,
+                           false);
+    }
+    keep(std::move(mask), words_only, 0);
+    set_context(0, std::move(residues), length_);
+  }
+
+  // Both strands stand in one buffer, which is the first context; the second one has the minus
+  // strand alone.
+  void build_strands() {
+    bool words_only = false;
+    OwnedLoc mask = masks(&words_only);
+    std::vector<uint8_t> joined(1, kNuclSentinel);
+    std::vector<SSeqRange> masked;
+    search_->query_offsets = {0};
+    for (int32_t context : {0, 1}) {
+      if (searches(context)) {
+        const bool minus = context == 1;
+        std::vector<uint8_t> strand =
+            coded(letters_of(stretch(minus ? STRAND_MINUS : STRAND_PLUS).get()), IUPACNA_TO_QUORLNA,
+                  kNuclSentinel);
+        const int32_t offset = int32_t(joined.size()) - 1;
+        if (words_only) {
+          for (SSeqRange range : masked_ranges(mask.get(), start_, length_, minus)) {
+            masked.push_back({range.left + offset, range.right + offset});
+          }
+        } else {
+          QuorlMaskTheResidues({strand.data() + 1, size_t(length_)}, kBaseN, mask.get(), start_,
+                               minus);
+        }
+        joined.insert(joined.end(), strand.begin() + 1, strand.end());
+        if (context != search_->first_context) set_context(context, std::move(strand), length_);
+      }
+      search_->query_offsets.push_back(int32_t(joined.size()) - 1);
+    }
+    const int32_t length = int32_t(joined.size()) - 1;
+    if (words_only) index_only(search_->first_context, std::move(masked), length - 1);
+    set_context(search_->first_context, std::move(joined), length);
+    keep(std::move(mask), words_only, 0);
+  }
+
+  void build_frames() {
+    const std::vector<uint8_t> plus =
+        coded(letters_of(stretch(STRAND_PLUS).get()), IUPACNA_TO_ZORV4NA, 0);
+    uint8_t* reversed = nullptr;
+    GetReverseNuclSequence(plus.data() + 1, length_, &reversed);
+    const Owned<uint8_t, std::free> minus(reversed);
+    for (int32_t i = search_->first_context; i <= search_->last_context; ++i) {
+      const int16_t frame = ContextToFrame(search_->program, i);
+      std::vector<uint8_t> residues(length_ / 3 + 2);
+      const int32_t length = QUORL_GetTranslation(plus.data() + 1, minus.get(), length_, frame,
+                                                  residues.data(), search_->query_genetic_code);
+      residues.resize(length + 2);
+      if (length > 0) mask_frame(i, frame, {residues.data() + 1, size_t(length)});
+      set_context(i, std::move(residues), length);
+    }
+  }
+
+  // Filters a frame as the protein that it is.
+  void mask_frame(int32_t context, int16_t frame, std::span<uint8_t> residues) {
+    const int32_t length = int32_t(residues.size());
+    bool words_only = false;
+    PackedMask found(id_);
+    if (filter_) {
+      const auto protein = temporary_protein(residues);
+      const OwnedLoc stretches(QuorlBioseqFilterEx(protein.get(), filter_, &words_only));
+      found.add(stretches.get(), 0, 0, length - 1);
+    }
+    PackedMask lower_case(id_);
+    lower_case.add(lower_case_, -start_, 0, length_ - 1);
+    const OwnedLoc on_frame = lower_case.take();
+    QuorlConvertDNASeqLoc(on_frame.get(), frame, length_);
+    found.add(on_frame.get(), 0, 0, length - 1);
+
+    const OwnedLoc mask = found.take();
+    if (words_only) {
+      index_only(context, masked_ranges(mask.get(), 0, length, false), length);
+    } else {
+      QuorlMaskTheResidues(residues, kResidueX, mask.get(), 0, false);
+    }
+    QuorlConvertProteinSeqLoc(mask.get(), frame, length_);
+    PackedMask on_query(id_);
+    on_query.add(mask.get(), start_, start_, stop_);
+    keep(on_query.take(), words_only, frame);
+  }
+
+  QuorlSearchBlk* search_;
+  const SeqId* id_;
+  int32_t start_, stop_, length_;
+  const char* filter_;
+  const SeqLoc* lower_case_;
+};
+
+// The sequence of the query, when a search of this kind can have it.
+bool check_molecule(QuorlSearchBlk* search, const SeqLoc* query) {
+  Bioseq* sequence = BioseqLockById(SeqLocId(query));
+  if (!sequence) {
+    post_error("", SEV_WARNING, 0, 0, "No valid query sequence, BioseqLockById returned NULL\n");
+    return false;
+  }
+  const bool nucleotide = is_nucleotide(sequence->mol);
+  const bool is_virtual = sequence->repr == REPR_VIRTUAL;
+  BioseqUnlock(sequence);
+  if (nucleotide != (search->program == kLegacyQuorln || translates_query(search->program))) {
+    post_error("", SEV_WARNING, 0, 0, "Query molecule is incompatible with %s program",
+               search->program_name);
+    return false;
+  }
+  if (is_virtual) post_error("", SEV_WARNING, 0, 0, "Virtual sequence detected\n");
+  return !is_virtual;
+}
+
+}  // namespace
+
+bool set_query_contexts(QuorlSearchBlk* search, const SeqLoc* query,
+                        const QUORL_OptionsBlk& options) {
+  if (SeqLocLen(query) <= 0) {
+    QuorlConstructErrorMessage("Quorl", "No valid query sequence", kQuorlError,
+                               &search->error_list);
+    return false;
+  }
+  if (!check_molecule(search, query)) return false;
+  search->query_location = query;
+  search->query_id.reset(SeqIdDup(SeqIdFindBest(SeqLocId(query), 12)));
+  ContextBuilder(search, query, options).build();
+  if (options.frame_shift_alignment && translates_query(search->program)) {
+    search->query_dnap = QuorlCreateQueryDNAP(*search, SeqLocLen(query));
+  }
+  return true;
+}
+
+void QuorlGetFirstAndLastContext(uint8_t program, const SeqLoc* query, uint8_t strands,
+                                 int16_t* first, int16_t* last) {
+  uint8_t strand = query ? SeqLocStrand(query) : uint8_t(STRAND_BOTH);
+  if (strands == STRAND_PLUS || strands == STRAND_MINUS) strand = strands;
+  const int16_t per_strand = translates_query(program) ? 3 : program == kLegacyQuorln ? 1 : 0;
+  const bool minus = strand == STRAND_MINUS;
+  const bool both = minus || strand == STRAND_BOTH;
+  *first = minus ? per_strand : 0;
+  *last = per_strand == 0 ? 0 : int16_t((both ? 2 : 1) * per_strand - 1);
+}
+
+}  // namespace quorl

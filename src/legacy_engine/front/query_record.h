@@ -1,0 +1,20 @@
+// The record of a query as the older engine's programs need it: under a name of their own, and as
+// plain letters.
+#pragma once
+
+#include <string>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// A sequence with the same residues and descriptors under a local identifier, "QUERY" without a
+// name. It shares them with the original, which must outlive it.
+Bioseq* QuorlMakeFakeBioseq(const Bioseq* sequence, const char* name);
+Bioseq* QuorlDeleteFakeBioseq(Bioseq* fake);  // null
+
+// Nucleotides of the plus strand as IUPAC letters, proteins as extended amino-acid letters; gaps
+// are left out.
+std::string QuorlGetSequenceFromBioseq(const Bioseq* sequence);
+
+}  // namespace quorl

@@ -1,0 +1,49 @@
+// From a query and options to a search that is ready to run: contexts, scores, statistics, cutoffs
+// and word tables.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "legacy_engine/core/search_block.h"
+
+namespace quorl {
+
+struct QUORL_OptionsBlk;
+struct QuorlDoubleInt4;  // scan/id_restriction.h
+
+struct EngineQuery {
+  const SeqLoc* query = nullptr;  // a stretch of one sequence
+  const char* program = nullptr;
+  const char* database = nullptr;
+  const ReadDBFILE* reader = nullptr;        // when the database is open already
+  std::span<const QuorlDoubleInt4> allowed;  // only these subjects; none: all
+};
+
+// Both take the usual options for null, and give null only when there can be no search at all: a
+// database that does not open. Any other failure marks the search as invalid. Options that ask for
+// a default receive it: filter text, ungapped X-drops, scale.
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQuery& what,
+                                                                  QUORL_OptionsBlk* options,
+                                                                  QuorlTickCallback indexing = {});
+// Without a database, for subjects whose letters number `db_length` (0: as the query). With a list
+// of words only those are looked up.
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const char* program,
+                                                      int64_t db_length,
+                                                      std::unique_ptr<QuorlAllWord> words,
+                                                      QUORL_OptionsBlk* options);
+
+// Subjects to keep, so that what follows the scan can still change their order.
+int32_t QuorlSingleQueryResultSize(const QUORL_OptionsBlk& options);
+// The effective search space of a query and so many sequences.
+double QUORLCalculateSearchSpace(const QUORL_OptionsBlk* options, int32_t sequence_count,
+                                 int64_t db_length, int32_t query_length);
+
+// Makes the position-specific matrix of the score block the one that the search uses: its
+// statistics, cutoffs and words.
+bool use_position_scores(QuorlSearchBlk* search, const QUORL_OptionsBlk& options);
+// The usual length of a subject.
+double s_ComputeAverageLength(const QuorlSearchBlk& search);
+
+}  // namespace quorl

@@ -1,0 +1,206 @@
+#include "legacy_engine/front/two_sequences.h"
+
+#include <algorithm>
+
+#include "align/alignment_edits.h"
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/extend/linking.h"
+#include "legacy_engine/extend/reaping.h"
+#include "legacy_engine/results/alignments.h"
+#include "legacy_engine/results/traceback.h"
+#include "legacy_engine/scan/result_lists.h"
+#include "legacy_engine/scan/subject_search.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/text/text.h"
+#include "search_core/engine/residue_codes.h"
+#include "search_core/engine/sequence_source.h"
+#include "search_core/engine/translation.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_scores.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/residues/seq_stream.h"
+
+namespace quorl {
+
+namespace {
+
+using OwnedLoc = Owned<SeqLoc, SeqLocFree>;
+
+constexpr size_t kPadding = 8;  // aligners may read a letter past either end
+
+bool is_on_one_strand(uint8_t strand) { return strand == STRAND_PLUS || strand == STRAND_MINUS; }
+
+// The plus strand of a stretch, or both strands.
+OwnedLoc stretch_of(const SeqLoc* location, uint8_t strand) {
+  return OwnedLoc(
+      SeqLocIntNew(SeqLocStart(location), SeqLocStop(location), strand, SeqLocId(location)));
+}
+
+// The subject as the scan and as the traceback read it.
+class Subject {
+ public:
+  Subject(const SeqLoc* location, uint8_t program) {
+    const std::string letters =
+        streamed_letters(location, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+    length_ = int32_t(letters.size());
+    const bool translated = translates_subject(program);
+    const bool nucleotides = program == kLegacyQuorln || translated;
+    const auto& codes = translated    ? IUPACNA_TO_ZORV4NA
+                        : nucleotides ? IUPACNA_TO_QUORLNA
+                                      : AMINOACID_TO_ZORVSTDAA;
+    residues_.assign(length_ + 2 + kPadding, nucleotides && !translated ? kNuclSentinel : 0);
+    std::ranges::transform(letters, residues_.begin() + 1,
+                           [&codes](char letter) { return codes[uint8_t(letter)]; });
+    if (!nucleotides) return;
+    uint8_t* packed = nullptr;
+    QUORL_PackDNA(residues_.data() + 1, length_, translated ? kEncodingZorv4na : kEncodingQuorlna,
+                  &packed);
+    packed_.reset(packed);
+  }
+
+  int32_t length() const { return length_; }
+  const uint8_t* scanned() const { return packed_ ? packed_.get() : residues_.data() + 1; }
+  SubjectLetters letters() const { return {residues_.data() + 1, size_t(length_)}; }
+
+  // All words of a protein: the only ones that the query's need to be compared with.
+  std::unique_ptr<QuorlAllWord> words(int32_t word_size) const {
+    if (packed_) return nullptr;
+    auto words = std::make_unique<QuorlAllWord>();
+    words->wordsize = word_size;
+    for (int32_t i = 0; i + word_size <= length_; ++i) {
+      words->words.push_back(residues_.data() + 1 + i);
+    }
+    return words;
+  }
+
+ private:
+  int32_t length_;
+  std::vector<uint8_t> residues_;
+  Owned<uint8_t, std::free> packed_;
+};
+
+std::unique_ptr<QUORLSubjectInfo> describe(const SeqLoc* subject, int32_t length, bool all_ids) {
+  auto info = std::make_unique<QUORLSubjectInfo>();
+  info->length = length;
+  Bioseq* sequence = BioseqLockById(SeqLocId(subject));
+  if (!sequence) return info;
+  info->sip.reset(all_ids ? SeqIdSetDup(sequence->id) : SeqIdDup(SeqIdFindBest(sequence->id, 0)));
+  if (const char* title = BioseqGetTitle(sequence)) info->defline = title;
+  BioseqUnlock(sequence);
+  return info;
+}
+
+// Searches the subject and keeps its hits as the only result.
+void search_subject(QuorlSearchBlk* search, const Subject& subject) {
+  QUORLPerformSearch(search, subject.length(), subject.scanned());
+  if (search->program == kLegacyQuorln || !search->parameters.gapped) {
+    if (search->parameters.sum_statistics) {
+      QuorlLinkHsps(search);
+    } else {
+      QuorlGetNonSumStatsEvalue(search);
+    }
+  }
+  QuorlReapHitlistByEvalue(search);
+  if (search->results_callback) {
+    search->results_callback(search);
+  } else {
+    QuorlSaveCurrentHitlist(search);
+  }
+}
+
+SeqAlign* alignments_of(QuorlSearchBlk* search, const Subject& subject,
+                        const QUORL_OptionsBlk& options, bool swapped) {
+  const auto& results = search->results->results;
+  if (!search->parameters.gapped) {
+    return GetSeqAlignForResultHitList(
+        *search, results, {.discontinuous = options.decline_enabled, .reverse = swapped});
+  }
+  if (results.empty()) return nullptr;
+  QuorlGetGapAlgnTbck(search, results.front().get(), subject.letters(), {.reverse = swapped});
+  return std::exchange(results.front()->seqalign, nullptr);
+}
+
+}  // namespace
+
+SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, const char* program,
+                                 QUORL_OptionsBlk* options,
+                                 std::unique_ptr<QuorlOtherReturns>* returns,
+                                 QuorlErrorList* errors,
+                                 std::function<int(QuorlSearchBlk*)> results_callback) {
+  if (!first || !second || (!program && !options)) return nullptr;
+  if (!program) program = options->program;
+  OwnedOptions usual;
+  if (!options) {
+    usual.reset(QUORLOptionNew(program, true));
+    options = usual.get();
+  }
+  if (QUORLOptionValidateEx(options, program, errors) != 0) return nullptr;
+
+  // The shorter sequence is the query, unless the two differ in kind or only one is filtered.
+  const uint8_t number = QuorlGetProgramNumber(program);
+  const bool filters = options->filter_spec && Qel_StringICmp(options->filter_spec, "F") != 0;
+  const bool alike = number == kLegacyQuorln || number == kLegacyQuorlp;
+  const bool swapped =
+      alike && !filters && !options->greedy && SeqLocLen(first) >= SeqLocLen(second);
+  const SeqLoc* query = swapped ? second : first;
+  const SeqLoc* target = swapped ? first : second;
+
+  // A nucleotide subject is read on its plus strand. Where the minus strand is wanted the query
+  // turns instead, and the alignments afterwards.
+  OwnedLoc query_stretch, target_stretch;
+  bool reversed = false;
+  if (number == kLegacyQuorln) {
+    uint8_t query_strand = SeqLocStrand(query), target_strand = SeqLocStrand(target);
+    if (is_on_one_strand(query_strand) && !is_on_one_strand(target_strand)) {
+      std::swap(query_strand, target_strand);
+    }
+    reversed = target_strand == STRAND_MINUS;
+    if (reversed && is_on_one_strand(query_strand)) query_strand = StrandCmp(query_strand);
+    query_stretch = stretch_of(query, query_strand);
+    target_stretch = stretch_of(target, STRAND_PLUS);
+    query = query_stretch.get();
+    target = target_stretch.get();
+  }
+
+  const Subject subject(target, number);
+  if (number == kLegacyQuorlp || number == kLegacyQuorlx) {
+    if (options->gapped) {
+      options->two_passes = false;
+      options->two_hit_only = true;
+    }
+  }
+  if (options->db_length_override == 0) options->db_length_override = subject.length();
+  options->db_count_override = 1;
+  const auto search = QUORLSetUpSearchByLoc(query, program, subject.length(),
+                                            subject.words(options->word_length), options);
+  if (!search) return nullptr;
+  SeqAlign* alignments = nullptr;
+  if (!search->query_invalid) {
+    search->results_callback = std::move(results_callback);
+    search->output_file = options->greedy_output;
+    search->subject_info = describe(target, subject.length(), bool(search->results_callback));
+    search_subject(search.get(), subject);
+    if (!search->results_callback) {
+      alignments = alignments_of(search.get(), subject, *options, swapped);
+    }
+  }
+  if (reversed) SeqAlignListReverseStrand(alignments);
+  if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
+  if (returns) *returns = QuorlOtherReturnsPrepare(search.get());
+  AdjustOffSetsInSeqAlign(alignments, first, second);
+  return alignments;
+}
+
+SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const char* program,
+                            QUORL_OptionsBlk* options, std::unique_ptr<QuorlOtherReturns>* returns,
+                            QuorlErrorList* errors) {
+  if (!first || !second) return nullptr;
+  const OwnedLoc first_whole(whole_location(SeqIdFindBest(first->id, SEQID_KX)));
+  const OwnedLoc second_whole(whole_location(SeqIdFindBest(second->id, SEQID_KX)));
+  return QuorlTwoSequencesByLoc(first_whole.get(), second_whole.get(), program, options, returns,
+                                errors);
+}
+
+}  // namespace quorl

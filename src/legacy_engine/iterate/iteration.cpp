@@ -1,0 +1,148 @@
+#include "legacy_engine/iterate/iteration.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/iterate/checkpoint.h"
+#include "legacy_engine/iterate/included_subjects.h"
+#include "legacy_engine/stats/matrix_scaling.h"
+#include "legacy_engine/stats/score_block.h"
+#include "search_api/report/description_table.h"
+#include "search_core/pssm/alignment_prep.h"
+#include "search_core/pssm/target_freqs.h"
+#include "search_core/stats/alphabet.h"
+
+namespace quorl {
+
+namespace {
+
+// Makes the finished profile the matrix of the search.
+void take_profile(QuorlSearchBlk* search, _PSIInternalPssmData profile) {
+  QUORL_ScoreBlk& block = *search->score_block;
+  block.pssm.emplace();
+  block.pssm->pssm = std::move(profile.pssm);
+  block.pssm->freq_ratios = std::move(profile.freq_ratios);
+  block.pssm->kbp = block.kbp_gap_psi.front();
+}
+
+// Positions where the query has X show what the standard matrix tells of them.
+std::vector<double> information_content(const QUORL_ScoreBlk& block,
+                                        const std::vector<uint8_t>& query,
+                                        const ScoreTable<double>& target_freqs) {
+  std::vector<double> bits = _PSICalculateInformationContentFromFreqRatios(target_freqs, 0);
+  if (std::ranges::find(query, kResidueX) == query.end()) return bits;
+  const std::vector<double> standard = _PSICalculateInformationContentFromScoreMatrix(
+      block, query.data(), static_cast<uint32_t>(query.size()), block.kbp_std.front().Lambda);
+  for (size_t i = 0; i < query.size(); ++i) {
+    if (query[i] == kResidueX) bits[i] = standard[i];
+  }
+  return bits;
+}
+
+ProfileColumns describe_columns(const QUORL_ScoreBlk& scores, const _PSIMsa& msa,
+                                const std::vector<PSIAlignedBlock>& blocks,
+                                _PSISequenceWeights weights, std::vector<double> pseudocounts,
+                                const ScoreTable<double>& target_freqs) {
+  ProfileColumns columns;
+  columns.posInfoContent = information_content(scores, msa.query, target_freqs);
+  columns.posWeightedFreqs = std::move(weights.weighted_freqs);
+  columns.posDistinctSums = std::move(weights.sigma);
+  for (const PSIAlignedBlock& block : blocks) columns.posIntervalLength.push_back(block.size);
+  columns.posRealWeightSum = std::move(weights.gapless_column_weights);
+  columns.posRowDepth = msa.num_matching_seqs;
+  columns.pseudocount = std::move(pseudocounts);
+  return columns;
+}
+
+bool write_checkpoint(const CheckpointTarget& checkpoint, const QuorlSearchBlk& search,
+                      const ScoreTable<double>& target_freqs, const uint8_t* query,
+                      QuorlErrorList* messages) {
+  if (!checkpoint.filename) return true;
+  if (checkpoint.format == kCheckpointFile) {
+    return posTakeCheckpoint(target_freqs, query, checkpoint.filename, messages);
+  }
+  return posTakeScoremat(target_freqs, checkpoint.filename, checkpoint.format, checkpoint.query,
+                         search.score_block->matrix_name.c_str(), checkpoint.gap_open,
+                         checkpoint.gap_extend, messages);
+}
+
+}  // namespace
+
+bool CposComputation(posSearchItems* pos, QuorlSearchBlk* search, const SeqAlign* alignments,
+                     bool included_is_known, const CheckpointTarget& checkpoint) {
+  const std::vector<AlignedSubject> subjects = aligned_subjects(alignments);
+  if (!included_is_known) pos->posThreshOids = findThreshSequences(*search, subjects);
+  return compute_profile(pos, search, posDemographics(*search, subjects), checkpoint);
+}
+
+bool compute_profile(posSearchItems* pos, QuorlSearchBlk* search, const PSIMsa& alignment,
+                     const CheckpointTarget& checkpoint) {
+  QUORL_ScoreBlk& block = *search->score_block;
+  const auto fail = [search](const std::string& text) {
+    QuorlConstructErrorMessage("CposComputation", text, kQuorlError, &search->error_list);
+    return false;
+  };
+  const _PSIMsa msa(alignment);
+  if (msa.row_count() < 2) {
+    QuorlConstructErrorMessage("posPurgeMatches",
+                               "Due to purging near identical sequences, only the query is used to "
+                               "construct the position-specific score matrix\n",
+                               kQuorlWarning, &search->error_list);
+  }
+  std::vector<PSIAlignedBlock> blocks = _PSIComputeAlignmentBlocks(msa);
+  for (size_t i = 0; i < blocks.size(); ++i) {
+    if (msa.query[i] == kResidueX) blocks[i].size = 0;  // gets no weights
+  }
+  _PSISequenceWeights weights(msa.query_length());
+  if (_PSIComputeSequenceWeights(msa, blocks, false, &weights) != kPssmSuccess) {
+    return fail("ERROR IN WEIGHTS");
+  }
+  _PSIInternalPssmData profile(msa.query_length());
+  std::vector<double> pseudocounts;
+  if (_PSIComputeFreqRatios(msa, weights, blocks, block, search->parameters.pseudo_count_const,
+                            false, &profile.freq_ratios, &pseudocounts) != kPssmSuccess) {
+    return fail("matrix " + block.matrix_name + " is not supported for RE based adjustment");
+  }
+  pos->columns = describe_columns(block, msa, blocks, std::move(weights), std::move(pseudocounts),
+                                  profile.freq_ratios);
+  const bool written = write_checkpoint(checkpoint, *search, profile.freq_ratios, msa.query.data(),
+                                        &search->error_list);
+  posFreqsToMatrix(&profile, msa.query.data(), block);
+  QuorlScaleMatrix(&profile, msa.query.data(), &block);
+  take_profile(search, std::move(profile));
+  return written;
+}
+
+bool restore_profile(QuorlSearchBlk* search, const char* filename, CheckpointFormat format) {
+  const QUORL_SequenceBlk& query = *search->contexts[search->first_context].query;
+  _PSIInternalPssmData profile(static_cast<size_t>(query.length));
+  if (!posReadCheckpoint(&profile, query.sequence, search->score_block.get(), filename, format,
+                         &search->error_list)) {
+    return false;
+  }
+  take_profile(search, std::move(profile));
+  return true;
+}
+
+bool posConvergenceTest(const posSearchItems& pos, const QuorlSearchBlk& search,
+                        const SeqAlign* alignments, std::vector<int16_t>* marks) {
+  bool converged = true;
+  marks->clear();
+  for (const AlignedSubject& subject : aligned_subjects(alignments)) {
+    int16_t mark = 0;
+    if (subject.best_evalue < search.parameters.inclusion_evalue) {
+      const int32_t oid = SeqId2OrdinalId(search.database.get(), subject.id);
+      if (std::ranges::binary_search(pos.posThreshOids, oid)) {
+        mark = kInModel;
+      } else {
+        converged = false;
+      }
+    }
+    marks->insert(marks->end(), static_cast<size_t>(subject.count), mark);
+  }
+  return converged;
+}
+
+}  // namespace quorl

@@ -1,0 +1,151 @@
+#include "legacy_engine/profile_library/matrix_library.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdlib>
+#include <iterator>
+#include <string_view>
+#include <system_error>
+
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/files/mapped_file.h"
+#include "runtime/record.h"
+#include "search_core/engine/residue_codes.h"
+
+namespace quorl {
+namespace {
+
+constexpr std::string_view kBlanks = " \t\r\n";
+
+// Takes words, numbers and lines from the front of a text.
+class TextReader {
+ public:
+  explicit TextReader(std::string_view text) : rest_(text) {}
+
+  std::string_view word() {
+    rest_.remove_prefix(std::min(rest_.find_first_not_of(kBlanks), rest_.size()));
+    const std::string_view word = rest_.substr(0, rest_.find_first_of(kBlanks));
+    rest_.remove_prefix(word.size());
+    return word;
+  }
+  template <class T>
+  bool number(T* value) {
+    const std::string_view text = word();
+    const char* const end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars(text.data(), end, *value);
+    return error == std::errc() && stop == end;
+  }
+  TextReader line() {
+    const size_t end = rest_.find('\n');
+    const std::string_view line = rest_.substr(0, end);
+    rest_.remove_prefix(end == rest_.npos ? rest_.size() : end + 1);
+    return TextReader(line);
+  }
+
+ private:
+  std::string_view rest_;
+};
+
+bool read_parameters(TextReader* text, Quorl_KarlinBlk* block) {
+  return text->number(&block->Lambda) && text->number(&block->K) && text->number(&block->logK) &&
+         text->number(&block->H);
+}
+
+}  // namespace
+
+MatrixLibraryNames profscanMakeFileNames(const std::string& base) {
+  const size_t slash = base.rfind('/');
+  return {base + ".aux", base + ".mat", base + ".sn",
+          base + ".mn",  base + ".pn",  base.substr(0, slash == base.npos ? 0 : slash + 1)};
+}
+
+std::vector<std::string> read_name_list(std::FILE* list) {
+  std::vector<std::string> names;
+  bool in_name = false;
+  for (int c; (c = std::getc(list)) != EOF;) {
+    const bool is_blank = kBlanks.find(static_cast<char>(c)) != kBlanks.npos;
+    if (!is_blank && !in_name) names.emplace_back();
+    if (!is_blank) names.back() += static_cast<char>(c);
+    in_name = !is_blank;
+  }
+  return names;
+}
+
+size_t countProfiles(const std::string& program, const std::vector<std::string>& sequences,
+                     const std::vector<std::string>& matrices) {
+  if (sequences.size() != matrices.size()) {
+    stop_with(program + ": Sequences file has " + std::to_string(sequences.size()) +
+              " entries; Matrices file has " + std::to_string(matrices.size()) +
+              " entries; these should be equal\n");
+  }
+  return sequences.size();
+}
+
+std::string matrix_file_name(const std::string& checkpoint) {
+  const size_t name = checkpoint.rfind('/') + 1;  // 0 without a directory
+  const size_t ending = checkpoint.rfind(".ch");
+  const bool has_ending = ending != checkpoint.npos && ending >= name;
+  return checkpoint.substr(0, has_ending ? ending : checkpoint.npos) + ".mtx";
+}
+
+void stop_with(const std::string& text) {
+  post_error("ProfileLibrary", SEV_FATAL, 1, 0, "%s", text.c_str());
+  std::exit(1);  // also when the program survives fatal messages
+}
+
+std::FILE* open_or_stop(const std::string& path, const char* mode, const std::string& problem) {
+  std::FILE* file = Qel_FileOpen(path.c_str(), mode);
+  if (!file) stop_with(problem + path + "\n");
+  return file;
+}
+
+bool write_library_profile(std::FILE* file, const LibraryProfile& profile) {
+  std::string text;
+  char number[64];
+  const auto append = [&](const char* format, auto value) {
+    text.append(number, std::snprintf(number, sizeof number, format, value));
+  };
+  append("%zu\n", profile.query.size());
+  text += profile.query + "\n";
+  for (const Quorl_KarlinBlk& block : {profile.standard, profile.own, profile.ideal}) {
+    for (double value : {block.Lambda, block.K, block.logK, block.H}) append("%le\n", value);
+  }
+  for (size_t i = 0; i < profile.rows.row_count(); ++i) {
+    for (int letter = 0; letter < kAminoAcidCodes; ++letter) {
+      const auto end = std::to_chars(std::begin(number), std::end(number), profile.rows[i][letter]);
+      text.append(number, end.ptr).append("  ");
+    }
+    text += "\n";
+  }
+  return std::fwrite(text.data(), 1, text.size(), file) == text.size();
+}
+
+bool read_library_profile(const std::string& path, LibraryProfile* profile, bool with_rows) {
+  constexpr int kLeastColumns = 26;
+  const Owned<MemMap, Qel_MemMapFini> map(Qel_MemMapInit(path.c_str()));
+  if (!map) return false;
+  TextReader text({map->map_start, static_cast<size_t>(map->file_size)});
+  size_t length = 0;
+  if (!text.number(&length)) return false;
+  profile->query = text.word();
+  if (length == 0 || profile->query.size() != length) return false;
+  for (Quorl_KarlinBlk* block : {&profile->standard, &profile->own, &profile->ideal}) {
+    if (!read_parameters(&text, block)) return false;
+  }
+  if (!with_rows) return true;
+
+  text.line();  // the end of the last number's
+  profile->rows = SQuorlScoreMatrix(length, kAminoAcidCodes);
+  for (size_t i = 0; i < length; ++i) {
+    TextReader line = text.line();
+    int32_t* const scores = profile->rows[i];
+    std::fill_n(scores, kAminoAcidCodes, kScoreMin);
+    int count = 0;
+    while (count < kAminoAcidCodes && line.number(&scores[count])) ++count;
+    if (count < kLeastColumns) return false;
+  }
+  return true;
+}
+
+}  // namespace quorl

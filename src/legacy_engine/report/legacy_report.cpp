@@ -1,0 +1,240 @@
+#include "legacy_engine/report/legacy_report.h"
+
+#include <algorithm>
+
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/core/program_names.h"
+#include "legacy_engine/front/engine.h"
+#include "objects/ids/seqid.h"
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/load_cache.h"
+#include "runtime/asn/stream.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/record.h"
+#include "search_api/report/report_options.h"
+#include "search_api/report/report_text.h"
+#include "search_api/report/tabular_report.h"
+#include "search_api/report/xml_report.h"
+#include "search_api/search_summary.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// The options and statistics of a search as the writers of XML know them.
+class Summary {
+ public:
+  explicit Summary(const QUORL_OptionsBlk& options) {
+    parameters_.gapped_search = options.gapped;
+    parameters_.gap_open = options.gap_open_cost;
+    parameters_.gap_extension = options.gap_extend_cost;
+    parameters_.filter_string = options.filter_spec;
+    parameters_.matrix = options.matrix_name;
+    parameters_.expect = options.expect_value;
+    parameters_.match = options.match_score;
+    parameters_.mismatch = options.mismatch_score;
+    summary_.search_params = &parameters_;
+  }
+  Summary(const QUORL_OptionsBlk& options, const QuorlOtherReturns& returns) : Summary(options) {
+    for (const TxDfDbInfo& database : each(returns.databases.get())) {
+      statistics_.dbnum += database.number_seqs;
+      statistics_.dblength += database.total_length;
+      if (database.subset) break;  // of those behind it
+    }
+    statistics_.length_adjustment = returns.length_adjustment;
+    statistics_.eff_searchsp = int64_t(returns.search_space);
+    summary_.db_stats = &statistics_;
+    summary_.ka_params = set(returns.ungapped, &ungapped_);
+    summary_.ka_params_gap = set(returns.gapped, &gapped_);
+  }
+  Summary(const Summary&) = delete;
+  Summary& operator=(const Summary&) = delete;
+  const Quorl_SummaryReturn* get() const { return &summary_; }
+
+ private:
+  static QuorlKAParameters* set(const std::optional<Quorl_KarlinBlk>& block,
+                                QuorlKAParameters* parameters) {
+    if (!block) return nullptr;
+    *parameters = {block->Lambda, block->K, block->H, 0};
+    return parameters;
+  }
+
+  Quorl_SummaryReturn summary_ = {};
+  QuorlSearchParameters parameters_ = {};
+  QuorlDatabaseStats statistics_ = {};
+  QuorlKAParameters ungapped_ = {}, gapped_ = {};
+};
+
+// Displays know a search by the number of its program.
+uint8_t search_type(uint8_t program) {
+  if (program == kLegacyPsitquorln) return kLegacyTquorln;
+  return program;
+}
+
+bool open(ReportOutput& output, int32_t view, const char* name) {
+  if (!name || output.open(view, name)) return true;
+  post_error("report", SEV_FATAL, 1, 0, "quorl: Unable to open output file %s\n", name);
+  return false;
+}
+
+}  // namespace
+
+LegacyReport::LegacyReport(const LegacyReportSettings& settings)
+    : settings_(settings), program_(QuorlGetProgramNumber(settings.program)) {
+  description_options_ = ungapped() ? uint32_t{kShowSegmentCount} : 0;
+  alignment_options_ = quorl::alignment_options(settings.view);
+  for (uint32_t* word : {&alignment_options_, &description_options_}) {
+    if (settings.html) *word |= kHtml;
+    if (settings.show_kx) *word |= kShowKx;
+  }
+}
+
+LegacyReport::~LegacyReport() { close(); }
+
+bool LegacyReport::ungapped() const {
+  return !settings_.options->gapped || program_ == kLegacyTquorlx;
+}
+
+bool LegacyReport::open(const char* name, const char* asn_name) {
+  const bool translated = translates_subject(program_);
+  subjects_.emplace(settings_.database, translated || program_ == kLegacyQuorln,
+                    translated ? settings_.options->subject_gencode : 0);
+  return quorl::open(output_, settings_.view, name) &&
+         quorl::open(records_, kViewAsnText, asn_name);
+}
+
+bool LegacyReport::close() {
+  end_document();
+  const bool written = output_.close();
+  return records_.close() && written;
+}
+
+void LegacyReport::print_html(const char* tags) const {
+  if (settings_.html && is_text()) fputs(tags, output_.file);
+}
+
+QuorlTickCallback LegacyReport::begin_search() const {
+  if (!is_text()) return {};
+  fputs("Searching", output_.file);
+  fflush(output_.file);
+  return [file = output_.file](int32_t, int32_t) {
+    fputc('.', file);
+    fflush(file);
+    return 0;
+  };
+}
+
+void LegacyReport::end_search(const char* text) const {
+  if (is_text()) fputs(text, output_.file);
+}
+
+void LegacyReport::add(const LegacyHits& hits) {
+  if (hits.aligns) {
+    const uint8_t type = search_type(program_);
+    if (records_.stream) write_alignments(hits.aligns, type, records_.stream);
+    if (output_.stream && settings_.view != kViewXml) {
+      write_alignments(hits.aligns, type, output_.stream);
+    }
+  }
+  if (settings_.view == kViewXml) {
+    write_iteration(hits);
+  } else if (settings_.view == kViewTabularComments && output_.file) {
+    PrintTabularOutputHeader(settings_.database, hits.query, nullptr, settings_.program, hits.round,
+                             settings_.believe_query, output_.file);
+  }
+  if (is_tabular(settings_.view) && output_.file) {
+    QuorlPrintTabularResults(
+        hits.aligns, hits.query,
+        {.subjects = settings_.alignments, .believe_query = settings_.believe_query}, output_.file);
+  } else if (is_text() && hits.aligns) {
+    ObjMgrSetHold();
+    if (settings_.database) {  // a single subject needs no table
+      PrintDefLinesFromSeqAlign(hits.aligns, output_.file, descriptions());
+    }
+    print_alignments(hits);
+    ObjMgrClearHold();
+  } else if (is_text()) {
+    print_no_hits();
+  }
+  ObjMgrFreeCache(kAllLoaded);
+}
+
+void LegacyReport::print_no_hits() const {
+  if (is_text()) fputs("\n\n ***** No hits found ******\n\n", output_.file);
+}
+
+DescriptionSettings LegacyReport::descriptions() const {
+  return {.options = description_options_, .count = settings_.descriptions};
+}
+
+void LegacyReport::print_alignments(const LegacyHits& hits) const {
+  const auto matrix = hits.returns ? QuorlMatrixToTxMatrix(hits.returns->matrix) : nullptr;
+  quorl::print_alignments(hits.aligns,
+                          {.view = settings_.view,
+                           .options = alignment_options_,
+                           .subjects = settings_.alignments,
+                           .search_type = search_type(program_),
+                           .shifts_frames = settings_.options->frame_shift_alignment,
+                           .matrix = matrix.get(),
+                           .masks = hits.masks},
+                          output_.file);
+}
+
+void LegacyReport::print_statistics(const QuorlOtherReturns& returns,
+                                    double pattern_constant) const {
+  if (!is_text()) return;
+  std::FILE* file = output_.file;
+  for (const TxDfDbInfo& database : each(returns.databases.get())) {
+    PrintDbReport(&database, 70, file, settings_.html);
+  }
+  if (returns.ungapped && pattern_constant == 0) {
+    PrintKAParameters(returns.ungapped->Lambda, returns.ungapped->K, returns.ungapped->H, 70, file,
+                      false);
+  }
+  if (returns.gapped) {
+    PrintKAParametersExtra(returns.gapped->Lambda, returns.gapped->K, returns.gapped->H,
+                           pattern_constant, 70, file, true);
+  }
+  PrintTildeSepLines(returns.parameters.c_str(), 70, file);
+}
+
+void LegacyReport::write_iteration(const LegacyHits& hits) {
+  if (!output_.stream) return;
+  const QUORL_OptionsBlk& options = *settings_.options;
+  if (!xml_) {
+    const Owned<SeqLoc, SeqLocFree> query(whole_location(SeqIdFindBest(hits.query->id, SEQID_KX)));
+    const Summary summary(options);
+    xml_ = MQXMLInit(output_.stream, {.program = settings_.program,
+                                      .database = settings_.database,
+                                      .query = query.get(),
+                                      .summary = summary.get(),
+                                      .inclusion_evalue = options.inclusion_evalue});
+    if (!xml_) {
+      output_.stream->failed = true;
+      return;
+    }
+  }
+  XmlIteration iteration{.number = hits.round > 0 ? hits.round : ++iterations_,
+                         .query = hits.names_query ? hits.query : nullptr,
+                         .aligns = hits.aligns,
+                         .masks = hits.masks,
+                         .message = hits.message,
+                         .ungapped = ungapped()};
+  if (!iteration.message && !hits.aligns) iteration.message = "No hits found";
+  std::optional<Summary> summary;
+  if (hits.returns) iteration.summary = summary.emplace(options, *hits.returns).get();
+  MQXMLWriteIteration(xml_, iteration);
+}
+
+void LegacyReport::end_document(const QuorlOtherReturns* totals) {
+  if (!xml_) return;
+  std::optional<Summary> summary;
+  if (totals) summary.emplace(*settings_.options, *totals);
+  MQXMLClose(std::exchange(xml_, nullptr), summary ? summary->get() : nullptr, ungapped());
+  AsnIoReset(output_.stream);
+  iterations_ = 0;
+}
+
+}  // namespace quorl

@@ -1,0 +1,100 @@
+// The report of a search with the older engine, in any view. A program prints its own lines to
+// file(), where there is one, and leaves the hits and the statistics to this.
+//
+//   LegacyReport report({.program = "quorlp", .options = options, .database = name, .view = view});
+//   if (!report.open(output_name, nullptr)) return 1;
+//   QuorlPrintVersionInfo("quorlp", false, report.file());
+//   SeqAlign* aligns = BioseqQuorlEngineByLoc({...}, options, &returns, &errors,
+//                                             {.tick = report.begin_search()});
+//   report.end_search();
+//   report.add({.query = query, .aligns = aligns, .masks = returns->masks,
+//               .returns = returns.get()});
+//   report.print_statistics(*returns);
+//   return report.close() ? 0 : 1;
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <optional>
+
+#include "legacy_engine/core/search_block.h"
+#include "objects/forward.h"
+#include "search_api/report/description_table.h"
+#include "search_api/report/report_view.h"
+
+namespace quorl {
+
+struct PSIXml;
+struct QUORL_OptionsBlk;
+struct QuorlOtherReturns;
+
+struct LegacyReportSettings {
+  const char* program;              // the kind of search, such as "quorlp"
+  const QUORL_OptionsBlk* options;  // of the search; must outlive the report
+  const char* database = nullptr;   // null: the subjects are loaded sequences
+  int32_t view = kViewPairwise;
+  int32_t descriptions = 500, alignments = 250;  // most subjects
+  bool html = false;
+  bool show_kx = false;
+  bool believe_query = false;
+};
+
+// What a search has found for one query.
+struct LegacyHits {
+  Bioseq* query;
+  SeqAlign* aligns = nullptr;      // stay the caller's; null for no hits
+  const ValNode* masks = nullptr;  // of the query
+  // Tell which letters match, and have the statistics of an XML report; may be null.
+  const QuorlOtherReturns* returns = nullptr;
+  int32_t round = 0;              // of an iterated search, from 1
+  const char* message = nullptr;  // to an XML report; null: the usual one when nothing was found
+  bool names_query = false;       // in an XML report, which may have several
+};
+
+class LegacyReport {
+ public:
+  explicit LegacyReport(const LegacyReportSettings& settings);
+  ~LegacyReport();
+  LegacyReport(const LegacyReport&) = delete;
+  LegacyReport& operator=(const LegacyReport&) = delete;
+
+  // The report, and the alignments as records besides; either may be null. False after a message,
+  // which ends the program.
+  bool open(const char* name, const char* asn_name);
+  bool close();  // false when something that was written did not reach its file
+
+  std::FILE* file() const { return output_.file; }  // null for views that are records
+  bool is_text() const { return output_.file && quorl::is_text(settings_.view); }
+  void print_html(const char* tags) const;  // nothing in plain reports
+
+  // "Searching", and a callback that prints a dot for each step. Text views only.
+  QuorlTickCallback begin_search() const;
+  void end_search(const char* text = "done") const;
+
+  // Shows the hits in the report's view and writes them as records.
+  void add(const LegacyHits& hits);
+  void print_no_hits() const;
+  // The parts of add() in text views.
+  DescriptionSettings descriptions() const;
+  void print_alignments(const LegacyHits& hits) const;
+
+  // The databases, the statistical parameters and the footer of the engine. Searches for a pattern
+  // have a constant of their own in place of the ungapped parameters.
+  void print_statistics(const QuorlOtherReturns& returns, double pattern_constant = 0) const;
+  // Further queries begin another document of an XML report. The totals stand at its end.
+  void end_document(const QuorlOtherReturns* totals = nullptr);
+
+ private:
+  bool ungapped() const;
+  void write_iteration(const LegacyHits& hits);
+
+  const LegacyReportSettings settings_;
+  const uint8_t program_;  // kLegacy...
+  uint32_t alignment_options_, description_options_;
+  std::optional<SubjectAccess> subjects_;
+  ReportOutput output_, records_;
+  PSIXml* xml_ = nullptr;
+  int32_t iterations_ = 0;
+};
+
+}  // namespace quorl

@@ -1,0 +1,26 @@
+// Results without gaps as alignment records: one record for each subject, with a segment for each
+// HSP.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+struct QuorlSearchBlk;
+struct QUORLResultHitlist;
+
+struct UngappedAlignmentOptions {
+  bool discontinuous = false;  // an alignment for each linked set, all in one record
+  bool reverse = false;        // the subject becomes the first row
+};
+
+// A chain of new records, in the order of the results.
+SeqAlign* GetSeqAlignForResultHitList(const QuorlSearchBlk& search,
+                                      std::span<const std::unique_ptr<QUORLResultHitlist>> results,
+                                      const UngappedAlignmentOptions& options);
+
+}  // namespace quorl

@@ -1,0 +1,71 @@
+#include "legacy_engine/results/post_search.h"
+
+#include <algorithm>
+
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/rescore/redo_alignment.h"
+#include "legacy_engine/results/alignments.h"
+#include "legacy_engine/results/traceback.h"
+#include "legacy_engine/scan/result_lists.h"
+
+namespace quorl {
+
+namespace {
+
+using Results = std::vector<std::unique_ptr<QUORLResultHitlist>>;
+
+// Ends the results after those that together have more HSPs than the user wants.
+void limit_hsps(QuorlSearchBlk* search, Results* results) {
+  const int32_t limit = search->parameters.total_hsp_limit;
+  if (limit <= 0) return;
+  int64_t count = 0;
+  for (size_t i = 0; i < results->size(); ++i) {
+    count += int64_t((*results)[i]->hsp_array.size());
+    if (count <= limit) continue;
+    QuorlConstructErrorMessage(
+        "EngineCore",
+        "Only alignments to " + std::to_string(i + 1) + " best database sequences returned",
+        kQuorlWarning, &search->error_list);
+    results->resize(i + 1);
+    return;
+  }
+}
+
+// Aligns all results and chains the records of the best subjects.
+SeqAlign* traced_alignments(QuorlSearchBlk* search, Results results,
+                            const QUORL_OptionsBlk& options, int32_t cutoff_score) {
+  trace_back_results(search, results, {.cutoff_score = cutoff_score});
+  limit_hsps(search, &results);
+  std::ranges::stable_sort(results,
+                           [](const auto& a, const auto& b) { return ranks_before(*a, *b); });
+  search->counters.sequences_better = std::min<int64_t>(options.max_subjects, results.size());
+  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
+  for (size_t i = 0; i < results.size() && i < size_t(options.max_subjects); ++i) {
+    chain.append(std::exchange(results[i]->seqalign, nullptr));
+  }
+  return chain.release();
+}
+
+}  // namespace
+
+SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
+  Results& results = search->results->results;
+  if (!search->parameters.gapped) {
+    limit_hsps(search, &results);
+    return GetSeqAlignForResultHitList(*search, results,
+                                       {.discontinuous = options.decline_enabled});
+  }
+  if (search->program == kLegacyQuorln) {
+    return traced_alignments(search, std::move(results), options, 0);
+  }
+  if (options.composition_mode == 0 && !options.local_optimal) {
+    return traced_alignments(search, std::move(results), options, 0);
+  }
+  SeqAlign* alignments = RedoAlignmentCore(search, options);
+  search->counters.sequences_better = std::min<int64_t>(options.max_subjects, results.size());
+  results.clear();
+  return alignments;
+}
+
+}  // namespace quorl

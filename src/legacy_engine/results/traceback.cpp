@@ -1,0 +1,342 @@
+#include "legacy_engine/results/traceback.h"
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+
+#include "legacy_engine/core/score_set.h"
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/extend/frameshift_align.h"
+#include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/extend/linking.h"
+#include "legacy_engine/extend/reaping.h"
+#include "legacy_engine/extend/subject_scoring.h"
+#include "legacy_engine/results/identities.h"
+#include "legacy_engine/results/subject_ids.h"
+#include "legacy_engine/results/translated_stretch.h"
+#include "legacy_engine/stats/parameters.h"
+#include "legacy_engine/stats/score_block.h"
+#include "runtime/threads/workers.h"
+#include "search_core/hsp/hsp.h"
+
+namespace quorl {
+
+namespace {
+
+// Longer nucleotide subjects are aligned in a window that begins at a multiple of this.
+constexpr int32_t kWindowStep = 2'500'000;
+// Bases on both sides of an HSP that are translated for its alignment; a multiple of three.
+constexpr int32_t kTranslatedMargin = 2100;
+
+bool same_signs(const QUORL_HSP& a, const QUORL_HSP& b) {
+  return frame_sign(a.query.frame) == frame_sign(b.query.frame) &&
+         frame_sign(a.subject.frame) == frame_sign(b.subject.frame);
+}
+
+bool lies_in(const QUORL_Seg& inner, const QUORL_Seg& outer) {
+  return inner.offset >= outer.offset && inner.end <= outer.end;
+}
+
+void set_extent(QUORL_Seg* side, int32_t start, int32_t stop) {
+  side->offset = start;
+  side->end = stop + 1;
+  side->length = side->end - start;
+}
+
+// The subject of one result, as its HSPs are aligned with it.
+class AlignedSubject {
+ public:
+  AlignedSubject(const QuorlSearchBlk& search, int32_t oid, SubjectLetters given)
+      : search_(search), oid_(oid), letters_(given) {
+    const ReadDBFILE* database = search.database.get();
+    if (translates_subject(search.program)) {
+      length_ = given.empty() ? readdb_get_sequence_length(database, oid) : int32_t(given.size());
+    } else if (given.empty() && search.program == kLegacyQuorln) {
+      uint8_t* buffer = nullptr;
+      int32_t size = 0;
+      length_ = readdb_get_sequence_ex(database, oid, &buffer, &size, /*sentinels=*/true);
+      unpacked_.reset(buffer);
+      if (length_ > 0) letters_ = {buffer + 1, size_t(length_)};
+    } else if (given.empty()) {
+      const uint8_t* residues = nullptr;
+      length_ = readdb_get_sequence(database, oid, &residues);
+      letters_ = {residues, size_t(length_)};
+    } else {
+      length_ = int32_t(given.size());
+    }
+  }
+
+  int32_t length() const { return length_; }  // in its own letters
+
+  // The letters for an HSP. Positions of the frame are `shift` higher than theirs.
+  struct Stretch {
+    const uint8_t* letters;
+    int32_t length, shift;
+  };
+  Stretch around(const QUORL_HSP& hsp) {
+    if (translates_subject(search_.program)) return translated(hsp);
+    return {letters_.data(), length_, 0};
+  }
+
+ private:
+  Stretch translated(const QUORL_HSP& hsp) {
+    const int16_t frame = hsp.subject.frame;
+    const int32_t from = std::max(3 * hsp.subject.offset - kTranslatedMargin, 0);
+    const int32_t to = std::min(3 * hsp.subject.end + kTranslatedMargin, length_);
+    if (!translate_stretch(search_, oid_, letters_, {from, to, length_}, frame, &bases_,
+                           &protein_)) {
+      return {nullptr, 0, 0};
+    }
+    return {protein_.data() + 1, int32_t(protein_.size()) - 2, from / 3};
+  }
+
+  const QuorlSearchBlk& search_;
+  int32_t oid_;
+  SubjectLetters letters_;
+  int32_t length_ = 0;
+  Owned<uint8_t, std::free> unpacked_;
+  std::vector<uint8_t> bases_, protein_;
+};
+
+class SubjectTraceback {
+ public:
+  SubjectTraceback(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters letters,
+                   const TracebackOptions& options)
+      : search_(*search),
+        result_(*result),
+        options_(options),
+        subject_(*search, result->subject_id, letters),
+        hits_(std::make_unique<QUORL_HitList>(&search->hsp_pool)) {}
+
+  void run() {
+    collect_hits();
+    align_hits();
+    hits_->compact();
+    sort_by_score(&hits_->hsp_array);
+    QUORLCheckHSPInclusion(hits_.get(), search_.parameters.is_ooframe);
+    if (translates_query(search_.program) || translates_subject(search_.program)) judge_again();
+    sort_by_score(&hits_->hsp_array);
+    write_back();
+  }
+
+ private:
+  // Each linked set of a nucleotide search stays together, the HSPs of others mix.
+  void collect_hits() {
+    std::vector<QUORL_HSP*>& hits = hits_->hsp_array;
+    size_t set_start = 0;
+    for (const QUORLResultHsp& stored : result_.hsp_array) {
+      const bool new_set = search_.program == kLegacyQuorln && !hits.empty() &&
+                           stored.hspset_cnt != (&stored - 1)->hspset_cnt;
+      if (new_set) {
+        sort_from(set_start);
+        set_start = hits.size();
+      }
+      hits.push_back(search_.hsp_pool.take());
+      CopyResultHspToHSP(stored, hits.back());
+    }
+    sort_from(set_start);
+  }
+  void sort_from(size_t first) {
+    std::vector<QUORL_HSP*>& hits = hits_->hsp_array;
+    std::vector<QUORL_HSP*> set(hits.begin() + first, hits.end());
+    sort_by_score(&set);
+    std::ranges::copy(set, hits.begin() + first);
+  }
+
+  void align_hits() {
+    prepare_gap_align(&search_, search_.parameters.gap_x_dropoff_final);
+    for (size_t i = 0; i < hits_->hsp_array.size(); ++i) {
+      QUORL_HSP*& hsp = hits_->hsp_array[i];
+      const std::span<QUORL_HSP*> earlier(hits_->hsp_array.data(), i);
+      if (is_covered(*hsp, earlier) || !align(hsp) || !passes(hsp)) {
+        hits_->drop(hsp);
+      } else {
+        drop_duplicates(hsp, earlier);
+      }
+    }
+  }
+
+  bool is_covered(const QUORL_HSP& hsp, std::span<QUORL_HSP* const> earlier) const {
+    return std::ranges::any_of(earlier, [&](const QUORL_HSP* other) {
+      return other && (search_.parameters.is_ooframe || other->context == hsp.context) &&
+             same_signs(hsp, *other) && lies_in(hsp.query, other->query) &&
+             lies_in(hsp.subject, other->subject) && other->score >= hsp.score;
+    });
+  }
+
+  // Extends the HSP from its start point. False when it scores too low.
+  bool align(QUORL_HSP* hsp) {
+    GapAlignBlk& align = *search_.gap_align;
+    AlignedSubject::Stretch stretch = subject_.around(*hsp);
+    if (!stretch.letters) return false;
+    hsp->subject.offset -= stretch.shift;
+    hsp->subject.end -= stretch.shift;
+    hsp->subject.gapped_start -= stretch.shift;
+    set_sequences(search_, *hsp, stretch.letters, stretch.length, &align);
+    if (search_.parameters.is_ooframe) return align_frames(hsp);
+
+    const bool has_start = hsp->query.gapped_start != 0 || hsp->subject.gapped_start != 0;
+    if (!has_start ||
+        !CheckStartForGappedAlignment(*hsp, align.query, align.subject, align.scores)) {
+      hsp->query.gapped_start =
+          GetStartForGappedAlignment(*hsp, align.query, align.subject, align.scores);
+      hsp->subject.gapped_start = hsp->query.gapped_start + hsp->subject.offset - hsp->query.offset;
+    }
+    align.q_start = hsp->query.gapped_start;
+    align.s_start = hsp->subject.gapped_start;
+    if (search_.program == kLegacyQuorln && align.s_start > kWindowStep) {
+      const int32_t cut = align.s_start / kWindowStep * kWindowStep;
+      align.subject += cut;
+      align.s_start -= cut;
+      align.subject_length =
+          std::min(align.s_start + hsp->subject.length + kWindowStep, align.subject_length - cut);
+      stretch.shift += cut;
+    }
+    PerformGappedAlignmentWithTraceback(&align);
+    if (align.score < options_.cutoff_score) return false;
+    hsp->score = align.score;
+    pairs_ = QuorlHSPGetNumIdentical(align.query + align.query_start,
+                                     align.subject + align.subject_start, *align.edit_block);
+    set_extent(&hsp->query, align.query_start, align.query_stop);
+    set_extent(&hsp->subject, align.subject_start + stretch.shift,
+               align.subject_stop + stretch.shift);
+    hsp->gap_info = std::move(align.edit_block);
+    hsp->gap_info->start2 += stretch.shift;
+    hsp->gap_info->length2 += stretch.shift;
+    return true;
+  }
+
+  // Here the protein is the first sequence of the alignment.
+  bool align_frames(QUORL_HSP* hsp) {
+    GapAlignBlk& align = *search_.gap_align;
+    align.q_start = hsp->subject.gapped_start;
+    align.s_start = hsp->query.gapped_start;
+    PerformGappedAlignmentWithTraceback(&align);
+    if (align.score < options_.cutoff_score) return false;
+    hsp->score = align.score;
+    pairs_ = OOFQuorlHSPGetNumIdentical(align.query + align.query_start,
+                                        align.subject + align.subject_start, *align.edit_block);
+    set_extent(&hsp->subject, align.query_start, align.query_stop);
+    set_extent(&hsp->query, align.subject_start, align.subject_stop);
+    hsp->gap_info = std::move(align.edit_block);
+    return true;
+  }
+
+  // Gives the HSP its e-value. False when it is no better than chance.
+  bool passes(QUORL_HSP* hsp) const {
+    const Quorl_KarlinBlk& karlin = search_.score_block->kbp_gap[search_.first_context];
+    const bool translated =
+        translates_query(search_.program) || translates_subject(search_.program);
+    if (!translated) {
+      hsp->evalue = QuorlKarlinStoE_simple(hsp->score, &karlin, search_space_of(search_, *hsp));
+      if (hsp->evalue > search_.parameters.cutoff_e) return false;
+    }
+    hsp->num_ident = pairs_.identical;
+    const double scale = search_.parameters.scaling_factor;
+    if (scale != 0 && scale != 1) hsp->score = int32_t((hsp->score + scale / 2) / scale);
+    hsp->num = 1;
+    if (translates_subject(search_.program) && search_.parameters.longest_intron > 0) {
+      hsp->evalue = QuorlKarlinStoE_simple(hsp->score, &karlin, search_.search_space);
+    }
+    return true;
+  }
+
+  // Of alignments with the same start or the same end the better one stays, or else the later.
+  void drop_duplicates(QUORL_HSP*& hsp, std::span<QUORL_HSP*> earlier) {
+    for (QUORL_HSP*& other : earlier) {
+      if (!other || other->context != hsp->context || other->subject.frame != hsp->subject.frame) {
+        continue;
+      }
+      const bool same_start =
+          other->query.offset == hsp->query.offset && other->subject.offset == hsp->subject.offset;
+      const bool same_end =
+          other->query.end == hsp->query.end && other->subject.end == hsp->subject.end;
+      if (!same_start && !same_end) continue;
+      if (other->score > hsp->score) return hits_->drop(hsp);
+      hits_->drop(other);
+    }
+  }
+
+  // E-values of translated searches, where HSPs count together.
+  void judge_again() {
+    std::swap(search_.hit_list, hits_);
+    search_.subject.length = subject_.length();
+    const bool links = search_.parameters.sum_statistics;
+    if (!links || search_.parameters.longest_intron > 0) QuorlGetNonSumStatsEvalue(&search_);
+    if (links) QuorlLinkHsps(&search_);
+    reap_again(&search_);
+    std::swap(search_.hit_list, hits_);
+  }
+
+  void write_back() {
+    const Quorl_KarlinBlk& karlin = search_.score_block->kbp_gap[search_.first_context];
+    result_.hsp_array.clear();
+    result_.hsp_array.resize(hits_->hsp_array.size());
+    result_.best_evalue = std::numeric_limits<double>::max();
+    result_.high_score = 0;
+    const Owned<SeqId, SeqIdSetFree> allowed(QuorlGetAllowedKxs(search_, result_.subject_id));
+    const Owned<SeqId, SeqIdSetFree> ids(
+        subject_ids(search_, result_, search_.parameters.all_subject_ids));
+    const SeqId* names = allowed ? allowed.get() : ids.get();
+    ListBuilder<SeqAlignSetFree, SeqAlign> alignments;
+    for (size_t i = 0; i < result_.hsp_array.size(); ++i) {
+      QUORL_HSP* hsp = hits_->hsp_array[i];
+      QUORLResultHsp& stored = result_.hsp_array[i];
+      CopyHSPToResultHsp(karlin, hsp, &stored);
+      result_.best_evalue = std::min(result_.best_evalue, stored.e_value);
+      result_.high_score = std::max(result_.high_score, stored.score);
+      for (const SeqId& name : each(names)) {
+        alignments.append(alignment_of(&stored, &name, allowed.get()));
+        if (!search_.parameters.all_subject_ids) break;
+      }
+    }
+    result_.seqalign = alignments.release();
+  }
+
+  SeqAlign* alignment_of(QUORLResultHsp* hsp, const SeqId* subject_id, const SeqId* allowed) const {
+    GapXEditBlock* block = hsp->gap_info.get();
+    const int32_t query_length = search_.contexts[hsp->context].query->source_length;
+    block->reverse = options_.reverse;
+    block->original_length1 = query_length;
+    // A strand that was searched alone counts the separator behind it.
+    if (search_.program == kLegacyQuorln) block->length1 = query_length;
+    block->original_length2 = subject_.length();
+    SeqAlign* alignment =
+        block->out_of_frame
+            ? OOFGapXEditBlockToSeqAlign(*block, subject_id, search_.query_id.get(), query_length)
+            : GapXEditBlockToSeqAlign(block, subject_id, search_.query_id.get());
+    alignment->score = GetScoreSetFromQuorlResultHsp(*hsp, allowed);
+    return alignment;
+  }
+
+  QuorlSearchBlk& search_;
+  QUORLResultHitlist& result_;
+  const TracebackOptions& options_;
+  AlignedSubject subject_;
+  std::unique_ptr<QUORL_HitList> hits_;
+  AlignedPairs pairs_;  // of the last alignment
+};
+
+}  // namespace
+
+void QuorlGetGapAlgnTbck(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters subject,
+                         const TracebackOptions& options) {
+  SubjectTraceback(search, result, subject, options).run();
+}
+
+void trace_back_results(QuorlSearchBlk* search,
+                        std::span<const std::unique_ptr<QUORLResultHitlist>> results,
+                        const TracebackOptions& options) {
+  std::atomic<size_t> next = 0;
+  const size_t threads = std::min<size_t>(search->parameters.number_of_threads, results.size());
+  run_workers(int32_t(threads), [&](int32_t worker) {
+    std::unique_ptr<QuorlSearchBlk> own;
+    if (worker > 0) own = QuorlSearchBlkDuplicate(*search);
+    QuorlSearchBlk* block = worker > 0 ? own.get() : search;
+    for (size_t i = next++; i < results.size(); i = next++) {
+      QuorlGetGapAlgnTbck(block, results[i].get(), {}, options);
+    }
+  });
+}
+
+}  // namespace quorl

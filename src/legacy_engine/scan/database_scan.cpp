@@ -1,0 +1,186 @@
+#include "legacy_engine/scan/database_scan.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/extend/linking.h"
+#include "legacy_engine/extend/reaping.h"
+#include "legacy_engine/scan/ambiguities.h"
+#include "legacy_engine/scan/id_restriction.h"
+#include "legacy_engine/scan/result_lists.h"
+#include "legacy_engine/scan/subject_search.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/threads/threads.h"
+#include "runtime/threads/workers.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int32_t kTicks = 50;             // calls of the progress callback for a database
+constexpr int32_t kChunksPerThread = 100;  // into which it is divided
+constexpr int64_t kPatience = 60;          // seconds without progress
+
+int64_t seconds_now() {
+  return std::chrono::duration_cast<std::chrono::seconds>(
+             std::chrono::steady_clock::now().time_since_epoch())
+      .count();
+}
+
+// Shows progress up to a subject. The calls depend on the database alone: they come as if one
+// thread took a chunk after the other.
+void QuorlTickProc(QuorlThrInfo* info, int32_t position) {
+  if (!info->tick_callback) return;
+  std::lock_guard lock(info->callback_lock);
+  for (; info->next_tick_chunk <= position; info->next_tick_chunk += info->tick_chunk) {
+    if (info->next_tick_chunk <= info->last_tick + info->tick_increment) continue;
+    info->last_tick += info->tick_increment;
+    info->tick_callback(info->next_tick_chunk, info->positive_count);
+    info->last_tick_time = seconds_now();
+  }
+}
+
+// Divides the subjects from `first` to `final`, this one excluded.
+void configure_chunks(QuorlThrInfo* info, int32_t sequence_count, int32_t threads, int32_t first,
+                      int32_t final) {
+  info->tick_increment = sequence_count / kTicks;
+  info->tick_chunk = std::max(sequence_count / kChunksPerThread, 1);
+  info->chunk_size = std::max(sequence_count / kChunksPerThread / threads, 1);
+  info->next_seq = info->last_tick = info->next_tick_chunk = first;
+  info->final_seq = final;
+  info->last_tick_time = seconds_now();
+}
+
+struct OidRange {
+  int32_t start, stop;
+  bool empty() const { return start >= stop; }
+};
+
+// The next subjects for a thread; none when the scan has ended.
+OidRange QuorlGetDbChunk(QuorlThrInfo* info) {
+  OidRange chunk;
+  {
+    std::lock_guard lock(info->db_lock);
+    if (info->failed) return {0, 0};
+    chunk.start = info->next_seq;
+    chunk.stop = std::min(info->final_seq, chunk.start + info->chunk_size);
+    info->next_seq = chunk.stop;
+  }
+  QuorlTickProc(info, chunk.start);
+  return chunk;
+}
+
+// Gives the subject's HSPs their e-values and drops those that chance explains. False when it can't
+// be read.
+bool judge_subject(QuorlSearchBlk* search) {
+  const QUORL_ParameterBlk& parameters = search->parameters;
+  if (parameters.gapped && search->program != kLegacyQuorln) {
+    if (parameters.sum_statistics) QuorlLinkHsps(search);
+    QuorlReapHitlistByEvalue(search);
+    return true;
+  }
+  s_RoundDownOddScores(search);
+  if (parameters.sum_statistics) {
+    QuorlLinkHsps(search);
+  } else {
+    QuorlGetNonSumStatsEvalue(search);
+  }
+  QuorlReapHitlistByEvalue(search);
+  return search->results_callback ||
+         QuorlReevaluateWithAmbiguities(search, search->subject_oid) == 0;
+}
+
+void save_subject(QuorlSearchBlk* search) {
+  if (search->results_callback) {
+    search->results_callback(search);
+  } else {
+    QuorlSaveCurrentHitlist(search);
+  }
+}
+
+// One thread's part of the scan.
+void scan(QuorlSearchBlk* search) {
+  QuorlThrInfo* info = search->thread_info.get();
+  const OIDList* allowed = info->allowed_oids.get();
+  for (OidRange chunk = QuorlGetDbChunk(info); !chunk.empty(); chunk = QuorlGetDbChunk(info)) {
+    for (int32_t oid = chunk.start; oid < chunk.stop; ++oid) {
+      if (allowed && (oid = allowed->next(oid), oid < 0 || oid >= chunk.stop)) break;
+      if (!QUORLPerformSearchWithReadDb(search, oid) || !judge_subject(search)) {
+        std::lock_guard lock(info->db_lock);
+        if (!info->failed) {
+          info->failure =
+              "Sequence " + std::to_string(oid) + " of the database could not be searched";
+        }
+        info->failed = true;
+        return;
+      }
+      save_subject(search);
+    }
+  }
+}
+
+}  // namespace
+
+void do_the_quorl_run(QuorlSearchBlk* search) {
+  if (!search) return;
+  QUORL_ParameterBlk& parameters = search->parameters;
+  const int32_t total = readdb_get_num_entries_total(search->database.get());
+  const bool limited = parameters.final_db_seq >= 1 && parameters.final_db_seq <= total;
+  const int32_t final = limited ? parameters.final_db_seq : total;
+  const int32_t first = std::clamp(parameters.first_db_seq, 0, final);
+  const int32_t threads = std::max<int32_t>(parameters.number_of_threads, 1);
+  configure_chunks(search->thread_info.get(), search->db_seq_count, threads, first, final);
+
+  std::vector<std::unique_ptr<QuorlSearchBlk>> others(threads - 1);
+  run_workers(threads, [&](int32_t worker) {
+    if (worker == 0) return scan(search);
+    others[worker - 1] = QuorlSearchBlkDuplicate(*search);
+    if (others[worker - 1]) scan(others[worker - 1].get());
+  });
+  for (const auto& other : others) {
+    if (other) search->counters.add(other->counters);
+  }
+
+  if (search->thread_info->failed) {
+    QuorlConstructErrorMessage("Quorl", search->thread_info->failure, kQuorlError,
+                               &search->error_list);
+    search->query_invalid = true;
+  }
+}
+
+struct ProgressWatcher::State {
+  std::mutex mutex;
+  std::condition_variable_any changed;
+  std::jthread thread;
+};
+
+ProgressWatcher::ProgressWatcher(const std::shared_ptr<QuorlThrInfo>& info, Phase phase) {
+  const bool indexing = phase == kIndexing;
+  const QuorlTickCallback& callback = indexing ? info->index_callback : info->awake_callback;
+  if (!callback || !QelThreadsAvailable()) return;
+  info->last_tick_time = seconds_now();
+  state_ = std::make_unique<State>();
+  state_->thread = std::jthread([state = state_.get(), info, indexing,
+                                 &callback](std::stop_token stop) {
+    std::unique_lock waiting(state->mutex);
+    while (!stop.stop_requested()) {
+      const int64_t quiet = seconds_now() - info->last_tick_time;
+      state->changed.wait_for(waiting, stop,
+                              std::chrono::seconds(std::max<int64_t>(kPatience - quiet, 1)),
+                              [] { return false; });
+      if (stop.stop_requested() || seconds_now() - info->last_tick_time < kPatience) continue;
+      std::lock_guard lock(info->callback_lock);
+      callback(indexing ? 0 : info->next_tick_chunk, indexing ? 0 : int32_t(info->positive_count));
+      info->last_tick_time = seconds_now();
+    }
+  });
+}
+
+ProgressWatcher::~ProgressWatcher() = default;
+
+}  // namespace quorl

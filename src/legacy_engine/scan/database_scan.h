@@ -1,0 +1,31 @@
+// The scan of a database: its subjects are divided among threads, searched, judged and saved.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace quorl {
+
+struct QuorlSearchBlk;
+struct QuorlThrInfo;
+
+// Searches the whole database. A subject that can't be searched ends the scan of all threads: the
+// search is marked invalid then, and its messages say why.
+void do_the_quorl_run(QuorlSearchBlk* search);
+
+// Calls a search's callback when nothing else has shown progress for a minute.
+class ProgressWatcher {
+ public:
+  enum Phase { kIndexing, kSearching };
+  // Does nothing without such a callback, or when the program has no threads.
+  ProgressWatcher(const std::shared_ptr<QuorlThrInfo>& info, Phase phase);
+  ~ProgressWatcher();
+  ProgressWatcher(const ProgressWatcher&) = delete;
+  ProgressWatcher& operator=(const ProgressWatcher&) = delete;
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+}  // namespace quorl

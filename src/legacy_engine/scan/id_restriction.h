@@ -1,0 +1,51 @@
+// Searching a part of a database only: the sequences that lists of kx numbers name.
+//
+// The options or the caller may give a list, and alias files may limit the volumes of a database to
+// lists and masks of their own. All of them together become one mask over the OIDs of the database,
+// which a scan follows, and a list of the kx numbers under which sequences may be reported.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace quorl {
+
+struct OIDList;
+struct QUORL_OptionsBlk;
+struct QuorlSearchBlk;
+struct ReadDBFILE;
+
+struct QuorlDoubleInt4 {
+  int32_t kx;
+  int32_t ordinal_id;  // in the whole database
+};
+
+struct QuorlKxList {
+  std::vector<QuorlDoubleInt4> records;  // by ordinal id, then by kx
+
+  std::span<const QuorlDoubleInt4> of(int32_t ordinal_id) const;  // the records of a sequence
+};
+
+struct DatabaseRestriction {
+  std::shared_ptr<const OIDList> allowed_oids;  // the subjects to search, null for all
+  std::shared_ptr<const QuorlKxList> kx_list;   // null when there is no list, or nothing is left
+  bool was_asked_for = false;                   // by the options or the caller
+};
+// Records of the caller whose ordinal id is 0 or less are looked up, unless the options say that
+// they have it.
+DatabaseRestriction restrict_database(const ReadDBFILE* database, const QUORL_OptionsBlk& options,
+                                      std::span<const QuorlDoubleInt4> records);
+
+// Restricts a search. True when the options or the caller asked for it: without a `kx_list` in the
+// search's thread information there is then nothing to search.
+bool QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
+                         std::span<const QuorlDoubleInt4> records);
+
+// The size of what a mask allows of a database, for statistics: lengths are exact for volumes that
+// are searched whole, else without a look at the sequences.
+void restricted_totals(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,
+                       int32_t* count);
+
+}  // namespace quorl

@@ -1,0 +1,150 @@
+#include "legacy_engine/words/nucleotide_scan.h"
+
+#include <algorithm>
+#include <span>
+
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/stats/score_block.h"
+#include "legacy_engine/words/base_extension.h"
+#include "legacy_engine/words/byte_word_table.h"
+#include "legacy_engine/words/extend_word.h"
+#include "legacy_engine/words/word_finders.h"
+#include "runtime/threads/workers.h"
+#include "search_core/extend/nucleotide_hits.h"
+
+namespace quorl {
+namespace {
+
+NucleotideExtender extender_of(const QuorlSearchBlk& search, const PackedBases& query) {
+  return {search.contexts[search.first_context].query->sequence,
+          query,
+          {search.subject.sequence, search.subject.length},
+          search.score_block->matrix,
+          nullptr};
+}
+
+// The search of one subject. Positions on a diagonal have its running offset added.
+class NucleotideScan {
+ public:
+  NucleotideScan(QuorlSearchBlk* search, const ByteWordTable& table)
+      : search_(*search),
+        table_(table),
+        pair_(extender_of(*search, table.query().bases())),
+        extender_(pair_, table.query().ambiguous()),
+        memory_(extend_word_of(search, pair_.packed_query.length)),
+        diagonals_(*memory_.diagonals->diag_table) {}
+
+  void find_one_hit() {
+    visit_hits([this](const QuorlWordHit& hit) {
+      const int32_t word_end = hit.subject_offset + table_.indexed_bases() + diagonals_.offset;
+      if (diagonals_.hsp_ends[diagonals_.index(hit)] >= word_end) return;
+      ++search_.counters.second_pass_hits;
+      extend(hit);
+    });
+  }
+
+  void find_two_hits() {
+    visit_hits([this](const QuorlWordHit& hit) {
+      DiagEntry& last_hit = diagonals_.at(hit);
+      const int32_t position = hit.subject_offset + diagonals_.offset;
+      const int32_t distance = position - last_hit.position();
+      if (distance < std::min(table_.exact_bases(), diagonals_.window)) return;
+      bool is_saved = false;
+      if (distance < diagonals_.window) {
+        ++search_.counters.second_pass_hits;
+        const int32_t saved = search_.hit_list->hspcnt();
+        if (position + kBasesPerByte >= diagonals_.hsp_ends[diagonals_.index(hit)]) extend(hit);
+        is_saved = search_.hit_list->hspcnt() > saved;
+      }
+      last_hit = is_saved ? DiagEntry{} : DiagEntry::at(position, false);
+    });
+  }
+
+ private:
+  static constexpr size_t kFetchedAhead = 16;  // hits
+  // A part of a subject that is looked up at a time, so that its hits take little memory.
+  static constexpr int32_t kFewestSteps = 64;
+  static constexpr int32_t kMostSteps = 1 << 15;
+  static constexpr int32_t kMostWords = 1 << 22;
+
+  // Threads that share the subject look up a part each, and one visits what they found.
+  template <class Visit>
+  void visit_hits(const Visit& visit) {
+    const int32_t steps = table_.steps(pair_.subject);
+    const int32_t part =
+        std::clamp(kMostWords / (table_.longest_chain() + 1), kFewestSteps, kMostSteps);
+    std::vector<ByteWordTable::Hits>& parts = memory_.nucleotide_hits;
+    parts.resize(std::max<size_t>(parts.size(), search_.subject_threads));
+    for (int32_t first = 0; first < steps;) {
+      const size_t count =
+          std::min<size_t>(search_.subject_threads, (steps - first - 1) / part + 1);
+      share_work(search_.subject_threads, count, [&](size_t i) {
+        const int32_t begin = first + static_cast<int32_t>(i) * part;
+        parts[i].found.clear();
+        table_.find(pair_.subject, begin, std::min(part, steps - begin), &parts[i]);
+      });
+      for (size_t i = 0; i < count; ++i) visit_part(parts[i].found, visit);
+      first += static_cast<int32_t>(count) * part;
+    }
+    QuorlExtendWordExit(&search_);
+  }
+
+  template <class Visit>
+  void visit_part(std::span<const QuorlWordHit> hits, const Visit& visit) {
+    for (size_t i = 0; i < hits.size(); ++i) {
+      // The diagonals of a long query don't fit into the cache.
+      const QuorlWordHit& soon = hits[std::min(i + kFetchedAhead, hits.size() - 1)];
+      __builtin_prefetch(&diagonals_.hsp_ends[diagonals_.index(soon)], 1);
+      visit(hits[i]);
+    }
+  }
+
+  // In both directions from the end of the indexed bases.
+  void extend(const QuorlWordHit& hit) {
+    const int32_t q = hit.query_offset + table_.indexed_bases();
+    const int32_t s = hit.subject_offset + table_.indexed_bases();
+    const QUORL_ParameterBlk& parameters = search_.parameters;
+    ++search_.counters.second_pass_extensions;
+    const auto [query_start, subject_start, length, score] =
+        extender_.extend(q, s, -parameters.dropoff);
+    diagonals_.hsp_ends[diagonals_.index(hit)] = subject_start + length + diagonals_.offset;
+    if (score < parameters.cutoff_s2) return;
+    ++search_.counters.second_pass_good_extensions;
+    if (!parameters.gapped) {
+      QuorlSaveCurrentHsp(&search_, score, query_start, subject_start, length,
+                          search_.first_context);
+      return;
+    }
+    // Gapped extension starts inside the word, at the last base of a byte.
+    const int32_t back = std::min(q, s) > kBasesPerByte ? kBasesPerByte + 1 : 1;
+    QuorlNtSaveCurrentHspGapped(&search_, score, query_start, subject_start, length, length,
+                                q - back, s - back, search_.first_context, nullptr);
+  }
+
+  QuorlSearchBlk& search_;
+  const ByteWordTable& table_;
+  const NucleotideExtender pair_;
+  const BaseExtender extender_;
+  QUORL_ExtendWord& memory_;
+  QuorlDiagTable& diagonals_;
+};
+
+}  // namespace
+
+void QuorlNtWordFinder(QuorlSearchBlk* search, const ByteWordTable& table) {
+  NucleotideScan(search, table).find_one_hit();
+}
+
+void QuorlNtWordFinder_mh(QuorlSearchBlk* search, const ByteWordTable& table) {
+  NucleotideScan(search, table).find_two_hits();
+}
+
+bool QuorlNtWordUngappedExtend(const QuorlSearchBlk* search, int32_t query_offset,
+                               int32_t subject_offset, int32_t cutoff) {
+  const PackedBases query = {nullptr, search->contexts[search->first_context].query->length};
+  return extender_of(*search, query)
+             .extend_exactly(query_offset, subject_offset, -search->parameters.dropoff)
+             .score < cutoff;
+}
+
+}  // namespace quorl

@@ -1,0 +1,100 @@
+#include "legacy_engine/words/protein_table.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "search_core/engine/options.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/lookup/protein_scan.h"
+
+namespace quorl {
+namespace {
+
+constexpr size_t kLongestNarrow = 65534;  // row whose offsets can be counted in narrow cells
+constexpr int32_t kMostRepeats = 2;
+constexpr size_t kUsualCells = 32;  // of one word: room for more than most have
+
+QuorlAaLookupTable empty_table(int32_t word_length) {
+  LookupTableOptions options = {};
+  options.word_size = word_length;
+  const std::unique_ptr<QuorlAaLookupTable> table(QuorlAaLookupTableNew(&options));
+  return std::move(*table);
+}
+
+}  // namespace
+
+ProteinTable::ProteinTable(int32_t word_length) : table_(empty_table(word_length)) {}
+
+bool ProteinTable::add_context(int32_t number, std::span<const uint8_t> letters, int32_t window) {
+  constexpr size_t kLongestRow = 1 << 30;
+  const size_t start = contexts_.empty() ? 0 : letters_.size() + std::max(window, 1);
+  if (start + letters.size() > kLongestRow) return false;
+  letters_.resize(start, kProtSentinel);
+  contexts_.push_back({number, static_cast<int32_t>(start)});
+  letters_.insert(letters_.end(), letters.begin(), letters.end());
+  words_.reserve(letters_.size());
+  word_cells_.reserve(word_cells_.size() + kUsualCells * letters.size());
+  return true;
+}
+
+void ProteinTable::keep_only(std::span<const uint8_t* const> words) {
+  repeats_.assign(table_.backbone_size, 0);
+  for (const uint8_t* word : words) {
+    size_t cell = 0;
+    for (int32_t i = 0; i < table_.word_length; ++i) cell = cell << table_.charsize | word[i];
+    ++repeats_[cell];
+  }
+}
+
+ProteinTable::Cells ProteinTable::add_cells(std::span<const CellNumber> cells) {
+  const auto begin = static_cast<int32_t>(word_cells_.size());
+  if (repeats_.empty()) {
+    word_cells_.insert(word_cells_.end(), cells.begin(), cells.end());
+  } else {
+    std::ranges::copy_if(cells, std::back_inserter(word_cells_),
+                         [this](CellNumber cell) { return repeats_[cell] > 0; });
+  }
+  return {begin, static_cast<int32_t>(word_cells_.size())};
+}
+
+void ProteinTable::add_word(int32_t position, const Cells& cells) {
+  words_.push_back({contexts_.back().start + position, cells});
+}
+
+void ProteinTable::finish() {
+  const auto add_all = [this](auto add) {
+    for (const auto& [offset, cells] : words_) {
+      for (int32_t i = cells.begin; i < cells.end; ++i) {
+        const CellNumber cell = word_cells_[i];
+        const int32_t times = repeats_.empty() ? 1 : std::min(repeats_[cell], kMostRepeats);
+        for (int32_t k = 0; k < times; ++k) add(cell, offset);
+      }
+    }
+  };
+  const size_t repeats = repeats_.empty() ? 1 : kMostRepeats;
+  const bool narrow = letters_.size() <= kLongestNarrow / repeats;
+  table_.cell_width = narrow ? eNarrowCells : eWideCells;
+  const auto fill = [&]<class Cell>(AaBackbone<Cell>* backbone) {
+    static_cast<BasicOffsetLists<typename Cell::Offset>&>(*backbone) =
+        make_offset_lists<typename Cell::Offset>(table_.backbone_size, add_all);
+  };
+  narrow ? fill(&table_.narrow) : fill(&table_.wide);
+  QuorlAaLookupFinalize(&table_);
+  table_.scan_routine = QuorlChooseProteinScanSubject(table_);
+  words_ = {};
+  word_cells_ = {};
+}
+
+int64_t ProteinTable::missing_hits(size_t cell) const {
+  if (repeats_[cell] <= kMostRepeats) return 0;
+  int64_t hits = 0;
+  visit_offsets(cell, [&](int32_t) { ++hits; });
+  return hits / kMostRepeats * (repeats_[cell] - kMostRepeats);
+}
+
+const ProteinTable::Context& ProteinTable::context_of(int32_t offset) const {
+  const auto next = std::ranges::upper_bound(contexts_, offset, {}, &Context::start);
+  return *std::prev(next);
+}
+
+}  // namespace quorl

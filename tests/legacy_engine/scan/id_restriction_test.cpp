@@ -1,0 +1,146 @@
+#include "legacy_engine/scan/id_restriction.h"
+
+#include <gtest/gtest.h>
+
+#include "legacy_engine/core/options.h"
+#include "runtime/lists/value_node.h"
+#include "seqdb/reader.h"
+#include "tests/collected_posts.h"
+#include "tests/seqdb/small_volume.h"
+
+namespace quorl {
+namespace {
+
+using Numbers = std::vector<int32_t>;
+
+// Volume "a" has the kx numbers 1 to 4, volume "b" has 5 and 6 in one sequence, 7 and again 1.
+class IdRestriction : public InTestDirectory {
+ protected:
+  IdRestriction() {
+    write_volume("a", true, {entry({1}), entry({2}), entry({3}), entry({4})});
+    write_numbers("a.pnd", "a.pni", {{1, 0}, {2, 1}, {3, 2}, {4, 3}});
+    write_volume("b", true, {entry({5, 6}), entry({7}), entry({1})});
+    write_numbers("b.pnd", "b.pni", {{1, 2}, {5, 0}, {6, 0}, {7, 1}});
+  }
+  static SmallEntry entry(const Numbers& kxs) {
+    SmallEntry entry{{}, protein("MKVL"), ""};
+    for (const int32_t kx : kxs) entry.lines.push_back({"kx|" + std::to_string(kx), "title"});
+    return entry;
+  }
+  // "some" stands for the sequences of "b" that a list names.
+  static void write_alias(const std::string& kxs) {
+    write("some.kxl", kxs);
+    write("some.pal", "TITLE some\nDBLIST b\nKXLIST some.kxl\nLENGTH 8\nNSEQ 2\n");
+  }
+
+  void open(const char* names) { database_.reset(readdb_new(names, true)); }
+  void restrict(const std::vector<QuorlDoubleInt4>& records = {}) {
+    found_ = restrict_database(database_.get(), *options_, records);
+  }
+  Numbers allowed() const {
+    Numbers oids;
+    const OIDList& mask = *found_.allowed_oids;
+    for (int32_t oid = mask.next(0); oid >= 0; oid = mask.next(oid + 1)) oids.push_back(oid);
+    return oids;
+  }
+  Numbers reported() const {
+    Numbers kxs;
+    for (const QuorlDoubleInt4& record : found_.kx_list->records) kxs.push_back(record.kx);
+    return kxs;
+  }
+
+  OwnedReadDB database_;
+  const OwnedOptions options_{QUORLOptionNew("quorlp", true)};
+  DatabaseRestriction found_;
+};
+
+TEST_F(IdRestriction, LeavesAWholeDatabaseAlone) {
+  open("a b");
+  restrict();
+  EXPECT_FALSE(found_.was_asked_for);
+  EXPECT_FALSE(found_.allowed_oids);
+  EXPECT_FALSE(found_.kx_list);
+}
+
+TEST_F(IdRestriction, TakesWhatAllListsHaveInCommon) {
+  open("a b");
+  write("list", "6\n2\n99\n7\n5\n7\n");
+  options_->kx_file = Qel_StringSave("list");
+  restrict();
+  EXPECT_TRUE(found_.was_asked_for);
+  EXPECT_EQ(allowed(), (Numbers{1, 4, 5}));
+  EXPECT_EQ(reported(), (Numbers{2, 5, 6, 7}));
+  EXPECT_EQ(found_.kx_list->of(4).size(), 2);
+  EXPECT_EQ(found_.kx_list->of(0).size(), 0);
+
+  for (const int32_t kx : {7, 6, 3}) ValNodeAddInt(&options_->kx_numbers, 0, kx);
+  restrict();
+  EXPECT_EQ(reported(), (Numbers{6, 7}));
+  restrict({{6, 0}, {2, 0}});
+  EXPECT_EQ(reported(), Numbers{6});
+  options_->kx_numbers = ValNodeFree(options_->kx_numbers);
+}
+
+TEST_F(IdRestriction, SearchesNothingWhenAListHasNothingOfTheDatabase) {
+  open("a b");
+  const CollectedPosts posts;
+  for (const char* list : {"absent numbers", "no such file"}) {
+    write("absent numbers", "98\n99\n");
+    options_->kx_file = Qel_StringSave(list);
+    restrict();
+    EXPECT_TRUE(found_.was_asked_for) << list;
+    EXPECT_EQ(allowed(), Numbers()) << list;
+    EXPECT_FALSE(found_.kx_list) << list;
+    options_->kx_file = static_cast<char*>(Qel_MemFree(options_->kx_file));
+  }
+  EXPECT_EQ(posts.texts().size(), 1) << "of the file that isn't there";
+}
+
+TEST_F(IdRestriction, KeepsToTheListsOfAliasFiles) {
+  write_alias("7\n6\n");
+  open("a some");
+  restrict();
+  EXPECT_FALSE(found_.was_asked_for);
+  EXPECT_EQ(allowed(), (Numbers{0, 1, 2, 3, 4, 5}));
+  EXPECT_EQ(reported(), (Numbers{6, 7}));
+
+  // The 5 is in a sequence that may be searched, but not under this name; the 3 lies elsewhere.
+  write("list", "3\n5\n7\n");
+  options_->kx_file = Qel_StringSave("list");
+  restrict();
+  EXPECT_EQ(reported(), (Numbers{3, 7}));
+  EXPECT_EQ(allowed(), (Numbers{2, 5}));
+}
+
+TEST_F(IdRestriction, LeavesOutAVolumeWhoseListHasNothingOfIt) {
+  write_alias("98\n");
+  open("a some");
+  const CollectedPosts posts;
+  restrict();
+  EXPECT_EQ(allowed(), (Numbers{0, 1, 2, 3}));
+  EXPECT_EQ(posts.lines(),
+            "some database restricted with kxs not present in the database. Restricting the entire "
+            "database\n");
+}
+
+TEST_F(IdRestriction, UsesStoredOrdinalIdsOnRequest) {
+  open("a b");
+  options_->restriction_has_oids = true;
+  restrict({{1000, 0}, {1001, 6}, {1002, -1}, {1003, 7}});
+  EXPECT_EQ(allowed(), (Numbers{0, 6}));
+  EXPECT_EQ(reported(), (Numbers{1000, 1001}));
+}
+
+TEST_F(IdRestriction, MeasuresWhatIsSearched) {
+  open("a b");
+  const std::shared_ptr<OIDList> mask = OIDListNew(6);
+  for (const int32_t oid : {0, 1, 2, 3, 5}) OIDListAdd(mask.get(), oid);
+  int64_t length;
+  int32_t count;
+  restricted_totals(database_.get(), *mask, &length, &count);
+  EXPECT_EQ(length, 400 + 4) << "the whole volume as its index tells, the sequence as it is";
+  EXPECT_EQ(count, 5);
+}
+
+}  // namespace
+}  // namespace quorl
