@@ -13,6 +13,9 @@ struct Search {
   std::string query;  // whose hits are listed
   std::string hits;   // subject, query range, subject range, E value and bits
 };
+void PrintTo(const Search& search, std::ostream* out) {
+  *out << search.program << " " << search.options << " with " << search.query;
+}
 
 // The hits of a tabular report, in its order.
 std::string hits_of(const std::string& query, const std::string& report) {

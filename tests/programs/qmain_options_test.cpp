@@ -195,13 +195,16 @@ TEST_F(QmainOptions, CheckpointsTakeThePlaceOfTheMatrix) {
   write("protein.chk", checkpoint);
   const std::string line = "-d genomes -i protein.fa -F F -e 1e-10 ";
   const auto by_matrix = read_hits(search("-p tquorln -C F " + line));
-  const auto by_checkpoint = read_hits(search("-p psitquorln -R protein.chk " + line));
   ASSERT_EQ(by_matrix.size(), 2u);
-  ASSERT_EQ(by_checkpoint.size(), 2u);
-  for (size_t i = 0; i < 2; ++i) {
-    EXPECT_EQ(by_checkpoint[i].subject, by_matrix[i].subject);
-    EXPECT_EQ(by_checkpoint[i].where, by_matrix[i].where);
-    EXPECT_NEAR(by_checkpoint[i].score, by_matrix[i].score, 0.08 * by_matrix[i].score);
+  for (const char* engine : {"-V F ", "-V T "}) {
+    const auto by_checkpoint =
+        read_hits(search(std::string(engine) + "-p psitquorln -R protein.chk " + line));
+    ASSERT_EQ(by_checkpoint.size(), 2u) << engine;
+    for (size_t i = 0; i < 2; ++i) {
+      EXPECT_EQ(by_checkpoint[i].subject, by_matrix[i].subject);
+      EXPECT_EQ(by_checkpoint[i].where, by_matrix[i].where);
+      EXPECT_NEAR(by_checkpoint[i].score, by_matrix[i].score, 0.08 * by_matrix[i].score);
+    }
   }
   write("other.fa", fasta({random_.protein(250)}));
   EXPECT_NE(run("qmain -p psitquorln -R protein.chk -d genomes -i other.fa").status, 0);

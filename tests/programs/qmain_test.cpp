@@ -313,6 +313,20 @@ TEST_F(Qmain, PrintsLinesWhileItSearches) {
   }
 }
 
+TEST_F(Qmain, LinesThatComeEarlyTellTheSame) {
+  const std::string protein =
+      genes_[0].substr(0, 60) + std::string(14, 'S') + genes_[0].substr(60, 60);
+  write("low.fa", ">low\n" + protein + "\n");
+  ASSERT_EQ(run("seqdbmake -i low.fa -o T").status, 0);
+  for (const char* options : {"", " -g F"}) {
+    const Outcome outcome =
+        run(std::string("qmain -n T -m 8 -p quorlp -d low.fa -i low.fa -F S -O records") + options);
+    EXPECT_TRUE(contains(outcome.out, "\n# Query: low\n")) << outcome.out;
+    EXPECT_TRUE(contains(outcome.out, "\nlow\tlcl|low\t100.00\t")) << outcome.out;
+    EXPECT_TRUE(contains(outcome.err, "records stays empty")) << outcome.err;
+  }
+}
+
 TEST_F(Qmain, ShowsMaskedLetters) {
   // Lower-case letters are masked where the option asks for it.
   std::string gene = genes_[0], dna = coding_dna(gene);
@@ -470,6 +484,24 @@ TEST_F(Qmain, TellsSequencesOfOneNameApart) {
   EXPECT_EQ(elements(own, "Hit_def"), std::vector<std::string>{"first"});
 }
 
+TEST_F(Qmain, TellsSequencesWithoutNamesApart) {
+  for (const char* name : {"1", "2"}) {
+    write(name, std::string(">") + name + "\n" + genes_[0] + "\n");
+    ASSERT_EQ(run(std::string("seqdbmake -i ") + name).status, 0);
+  }
+  const std::string line = "qmain -p quorlp -d '1 2' -i prot.q -e 1e-9 -F F ";
+  const auto ids = elements(run(line + "-m 7").out, "Hit_id");
+  ASSERT_EQ(ids.size(), 2u);
+  EXPECT_NE(ids[0], ids[1]);
+  const std::string rows = run(line + "-m 1").out, page = run(line + "-T T").out;
+  for (const char* place : {"0", "1"}) {
+    EXPECT_TRUE(contains(rows, std::string("\n") + place + "   1 ")) << rows;
+    const std::string anchor = std::string("gnl|QZ_ORD_ID|") + place + ">";
+    EXPECT_TRUE(contains(page, "<a href = #" + anchor)) << page;
+    EXPECT_TRUE(contains(page, "<a name = " + anchor)) << page;
+  }
+}
+
 TEST_F(Qmain, PagesHoldNoMarkupFromOutside) {
   write("evil.fa", ">gene<script>alert(1)</script> <img src=x onerror=alert(2)> & \"more\"\n" +
                        genes_[0] + "\n");
@@ -497,8 +529,6 @@ TEST_F(Qmain, FailsWithAMessage) {
       {"-G 3 -E 7", "Gap existence and extension values of 3 and 7 not supported"},
       {"-C x", "invalid argument for composition-based statistics"},
       {"-e 0 -e -1", "expect value"},
-      {"-V T", "not available"},
-      {"-l some.kx", "not available"},
       {"-J T -i twice.fa", "Duplicate IDs detected"},
       {"-n T -m 8 -i twice.fa", "Duplicate IDs detected"},
       {"-p quorlx -i nucl.q -m 1", "not supported for quorlx or tquorlx"},

@@ -67,6 +67,20 @@ TEST_F(Seqdbfetch, PrintsWhatIsAskedFor) {
   EXPECT_EQ(run("echo mine | seqdbfetch -d p -i stdin").out, third);
 }
 
+TEST_F(Seqdbfetch, PrefersTheSpellingThatIsAskedFor) {
+  write("a.fa", ">gene1\nMA\n>GENE1\nMC\n");
+  write("b.fa", ">Gene1\nMD\n>gene2\nME\n");
+  ASSERT_EQ(run("seqdbmake -i a.fa -o T; seqdbmake -i b.fa -o T -s T").status, 0);
+  const std::pair<const char*, const char*> cases[] = {
+      {"gene1", "MA\n"}, {"GENE1", "MC\n"}, {"Gene1", "MD\n"},     {"gENE1", "MA\n"},
+      {"GENE2", "ME\n"}, {"LCL|x", ""},     {"lcl|GENE1", "MC\n"}, {"LCL|GENE1", "MA\n"}};
+  for (const auto& [name, letters] : cases) {
+    const std::string fasta = run(std::string("seqdbfetch -d 'a.fa b.fa' -s '") + name + "'").out;
+    EXPECT_EQ(fasta.substr(fasta.find('\n') + 1), letters) << name;
+  }
+  EXPECT_TRUE(run("seqdbfetch -d a.fa -s GENE1 -a T").out.starts_with(">lcl|GENE1 "));
+}
+
 TEST_F(Seqdbfetch, DumpsWhatBelongsToASubset) {
   write_volume("all", true,
                {{{{"lcl|a", "one", 0, 1}, {"lcl|b", "two", 0, 2}}, protein("MK"), ""},
@@ -96,6 +110,11 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
     EXPECT_EQ(result.status, status) << options;
     EXPECT_NE(result.err.find(message), std::string::npos) << options << "\n" << result.err;
   }
+  // So is what remains of several databases, and what is missing is told.
+  const Outcome rest = run("seqdbfetch -d 'p none' -s 7");
+  EXPECT_EQ(rest.out, run("seqdbfetch -d p -s 7").out);
+  EXPECT_EQ(rest.err, "[seqdbfetch] WARNING: Unable to open none\n");
+  EXPECT_EQ(rest.status, 0);
   // Whatever else is asked for is still printed.
   EXPECT_EQ(run("seqdbfetch -d p -s '5,7'").out, run("seqdbfetch -d p -s 7").out);
   // A range that the sequence doesn't have gives the whole of it.

@@ -62,6 +62,36 @@ TEST_F(Seqdbmake, ReadsAsn) {
   EXPECT_FALSE(std::filesystem::exists("cut.pin"));
 }
 
+TEST_F(Seqdbmake, LosesNoSequenceOfARecordUnnoticed) {
+  const auto sequence = [](const std::string& id, const std::string& data) {
+    return "seq { id { local str \"" + id + "\" } , inst { " + data + " } }";
+  };
+  const auto delta = [&](const std::string& location) {
+    return sequence("x", "repr delta , mol dna , length 12 , ext delta { loc " + location +
+                             " , literal { length 4 , seq-data iupacna \"ACGT\" } }");
+  };
+  const std::string whole = delta("whole local str \"y\"");
+  const std::string part = delta("int { from 0 , to 7 , id local str \"y\" }");
+  const std::string letters = "seq-data iupacna \"GGGGCCCC\"";
+  for (const std::string& broken :
+       {whole, part, sequence("x", "repr raw , mol dna , length 9 , " + letters),
+        sequence("x", "repr raw , mol dna , length 7 , " + letters),
+        sequence("x", "repr raw , mol dna , length 8"),
+        sequence("x", "repr ref , mol dna , length 8 , ext delta { literal { length 8 } }")}) {
+    write("one.asn", "Seq-entry ::= " + broken);
+    const Outcome outcome = run("seqdbmake -i one.asn -a T -e T -p F -n one");
+    EXPECT_EQ(outcome.status, 1) << broken;
+    EXPECT_NE(outcome.err.find("lcl|x"), std::string::npos) << outcome.err;
+    EXPECT_EQ(count_databases(), 0) << broken;
+  }
+  // Other members of a set are found, before and behind.
+  const std::string y = sequence("y", "repr raw , mol dna , length 8 , " + letters);
+  write("set.asn", "Bioseq-set ::= { seq-set { " + whole + " , " + y + " , " + part + " } }");
+  ASSERT_EQ(run("seqdbmake -i set.asn -a T -p F -n set").status, 0);
+  const std::string fasta = fetched("-d set -D 1");
+  EXPECT_NE(fasta.find("GGGGCCCCACGT\n", fasta.find("GGGGCCCCACGT\n") + 1), std::string::npos);
+}
+
 TEST_F(Seqdbmake, NamesEachOfSeveralInputs) {
   std::filesystem::create_directory("in");
   write("in/a.fa", ">a1\nMA\n>a2\nMAA\n>a3\nMAAA\n");
@@ -104,6 +134,15 @@ TEST_F(Seqdbmake, ReportsRemovedCharacters) {
       std::string::npos);
 }
 
+TEST_F(Seqdbmake, TellsWhatItDropsOfAName) {
+  write("a.fa", ">sp|P12345|ABC_HUMAN|f1\nMKV\n>sp|P12345|ABC_HUMAN|\nMK\n>kx|5|lcl|a\nMK\n");
+  const Outcome outcome = run("seqdbmake -i a.fa -o T");
+  EXPECT_EQ(outcome.status, 0);
+  EXPECT_EQ(outcome.err,
+            "[seqdbmake] WARNING: \"sp|P12345|ABC_HUMAN|f1\" ends with an unknown kind of "
+            "identifier: the sequence is named sp|P12345|ABC_HUMAN\n");
+}
+
 TEST_F(Seqdbmake, ListsPartsOfADatabase) {
   write("x.fa", ">kx|5 five\nMKV\n>kx|7 seven\nMK\n>kx|9 nine\nMKVL\n");
   ASSERT_EQ(run("seqdbmake -i x.fa -o T -n db").status, 0);
@@ -144,13 +183,14 @@ TEST_F(Seqdbmake, FailsWithoutLeavingADatabase) {
       {"seqdbmake -i missing.fa -n db", 3},  // and keeps the database that is there
       {"seqdbmake -i missing.asn -a T -n db", 8},
       {"seqdbmake -i empty.fa -n x", 1},
-      {"seqdbmake -i broken.fa -n x", 4},
-      {"seqdbmake -i twice.fa -o T -n x", 9},
+      {"seqdbmake -i empty.fa -n db", 1},
+      {"seqdbmake -i broken.fa -n db", 4},
+      {"seqdbmake -i twice.fa -o T -n db", 9},
       {"seqdbmake -i good.fa -n no/such/directory", 2},
       {"seqdbmake", 2},
       // A file that can't grow is like a full disk.
-      {"trap '' XFSZ; ulimit -f 100; seqdbmake -i some.fa -o T -n x", 9},
-      {"trap '' XFSZ; ulimit -f 100; seqdbmake -i many.fa -o T -n x", 1},
+      {"trap '' XFSZ; ulimit -f 100; seqdbmake -i some.fa -o T -n db", 9},
+      {"trap '' XFSZ; ulimit -f 100; seqdbmake -i many.fa -o T -n db", 1},
   };
   for (const auto& [line, status] : cases) {
     const Outcome outcome = run(line);

@@ -26,6 +26,7 @@
 #include "search_api/mask_locations.h"
 #include "search_api/program_names.h"
 #include "search_api/query_filters.h"
+#include "search_api/query_range.h"
 #include "search_api/query_reader.h"
 #include "search_api/report/report_driver.h"
 #include "search_api/report/tabular_report.h"
@@ -189,6 +190,11 @@ class SearchRun {
         return false;
       }
       ReadDBBioseqFetchEnable("qmain", text(kArgDatabase), database_is_nucleotide_, true);
+      if (text(kArgAsnOutput)) {
+        post_error("qmain", SEV_WARNING, 1, 0,
+                   "%s stays empty: -O has no effect together with -m 8 and -n T",
+                   text(kArgAsnOutput));
+      }
     } else if (!open_report(integer(kArgView), text(kArgOutput), integer(kArgHtml), &report_)) {
       return false;
     }

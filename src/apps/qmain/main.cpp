@@ -2,12 +2,14 @@
 #include <string>
 
 #include "apps/qmain/core_search.h"
+#include "apps/qmain/legacy_search.h"
 #include "apps/qmain/search_arguments.h"
 #include "objects/entry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/data_directory.h"
+#include "runtime/text/text.h"
 #include "runtime/version.h"
 #include "search_api/program_names.h"
 #include "seqdb/reader.h"
@@ -47,29 +49,25 @@ int16_t Qel_Main() {
   if (!SeqEntryLoad()) return 1;
   ErrSetMessageLevel(SEV_WARNING);
 
-  bool query_is_nucleotide = false, database_is_nucleotide = false;
-  if (!QuorlGetTypes(myargs[kArgProgram].strvalue, &query_is_nucleotide, &database_is_nucleotide)) {
-    return 1;
-  }
-  if (myargs[kArgForceOld].intvalue || myargs[kArgKxList].strvalue) {
-    return refuse("The options -V and -l are not available yet");
-  }
-  const char* name = myargs[kArgDatabase].strvalue;
-  const OwnedReadDB database(readdb_new(name, !database_is_nucleotide));
-  if (!database) {
-    warn_of_other_kind(name, database_is_nucleotide);
-    return refuse(std::string("Unable to open ") + name);
-  }
-  if (has_kx_list(database.get())) {
-    return refuse("Databases that are restricted to a list of KX's are not available yet");
-  }
   const char* queries = myargs[kArgQuery].strvalue;
   for (SearchArgument output : {kArgOutput, kArgAsnOutput}) {
     if (is_same_file(myargs[output].strvalue, queries)) {
       return refuse(std::string("The report would replace the queries in ") + queries);
     }
   }
-  return Main_new();
+  const char* program = myargs[kArgProgram].strvalue;
+  if (Qel_StringCmp(program, "filter") == 0) return Main_old();  // which needs no database
+  bool query_is_nucleotide = false, database_is_nucleotide = false;
+  if (!QuorlGetTypes(program, &query_is_nucleotide, &database_is_nucleotide)) return 1;
+  const char* name = myargs[kArgDatabase].strvalue;
+  const OwnedReadDB database(readdb_new(name, !database_is_nucleotide));
+  if (!database) {
+    warn_of_other_kind(name, database_is_nucleotide);
+    return refuse(std::string("Unable to open ") + name);
+  }
+  const bool needs_old =
+      myargs[kArgForceOld].intvalue || myargs[kArgKxList].strvalue || has_kx_list(database.get());
+  return needs_old ? Main_old() : Main_new();
 }
 
 }  // namespace quorl

@@ -1,7 +1,6 @@
 #include "apps/qmain/search_arguments.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -260,7 +259,7 @@ void s_FillOptions(SQuorlOptions* options) {
   QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
                              std::max(integer(kArgDescriptions), integer(kArgAlignments)),
                              options->score_options->gapped, integer(kArgCulling), 0);
-  if (integer(kArgCulling) > 0) warn("The option -K has no effect: all hits are kept");
+  if (integer(kArgCulling) > 0) warn("The option -K has no effect without -V T: all hits are kept");
   options->hit_options->intron_max = std::min(integer(kArgLongestIntron), kLongestIntron);
 
   const int64_t search_space = effective_length(kArgSearchSpace);
@@ -272,18 +271,6 @@ void s_FillOptions(SQuorlOptions* options) {
     SQuorlOptionsSetDbGeneticCode(options, genetic_code(kArgDbGeneticCode));
   }
   set_rescoring(options);
-}
-
-bool sGetLoc(const char* text, int32_t* from, int32_t* to) {
-  if (!from || !to) return false;
-  *from = *to = 0;
-  if (!text) return true;
-  constexpr char kSeparators[] = " ,;";
-  const char* first = text + strspn(text, kSeparators);
-  const char* end = first + strcspn(first, kSeparators);
-  *from = atoi(first);
-  if (*end) *to = atoi(end + 1);
-  return true;
 }
 
 }  // namespace quorl

@@ -63,7 +63,4 @@ extern Arg myargs[kArgCount];
 // Fills a handle that has the program's defaults.
 void s_FillOptions(SQuorlOptions* options);
 
-// Two numbers, separated by a blank, a comma or a semicolon; 0 for what is missing.
-bool sGetLoc(const char* text, int32_t* from, int32_t* to);
-
 }  // namespace quorl

@@ -23,9 +23,7 @@ std::string alias_path(const std::string& base, bool is_protein) {
   return volume_file_name(base, is_protein, volume_file::kAlias);
 }
 
-// Removes what there is of it.
-bool not_written(const std::string& alias, bool is_protein) {
-  Qel_FileRemove(alias_path(alias, is_protein).c_str());
+bool not_written(const std::string& alias) {
   post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", (kNotWritten + alias).c_str());
   return false;
 }
@@ -69,7 +67,7 @@ bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, i
       content.length += readdb_get_sequence_length(&volume, volume.start_oid + i);
     }
     const std::string& name = portions.emplace_back(volume_name(input.name, volume_number));
-    if (!SDX_CreateAliasFileEx(name, is_protein, content)) return not_written(name, is_protein);
+    if (!SDX_CreateAliasFileEx(name, is_protein, content)) return not_written(name);
     Qel_ErrLogPrintf("Input %s (up to %d) alias file %s (%d-%d)\n", input.name.c_str(), input.end,
                      name.c_str(), first, last);
   }
@@ -79,13 +77,16 @@ bool make_input_alias(const ReadDBFILE* database, const FormattedInput& input, i
   } else if (portions.size() == 1) {
     const std::string from = alias_path(portions[0], is_protein);
     const std::string to = alias_path(input.name, is_protein);
-    if (!Qel_FileRename(from.c_str(), to.c_str())) return not_written(portions[0], is_protein);
+    if (!Qel_FileRename(from.c_str(), to.c_str())) {
+      Qel_FileRemove(from.c_str());
+      return not_written(input.name);
+    }
     Qel_ErrLogPrintf("Renamed %s to %s\n", from.c_str(), to.c_str());
   } else {
     AliasContent wrapper;
     for (const std::string& name : portions) wrapper.db_list += quoted_db_name(name) + ' ';
     if (!SDX_CreateAliasFileEx(input.name, is_protein, wrapper)) {
-      return not_written(input.name, is_protein);
+      return not_written(input.name);
     }
     Qel_ErrLogPrintf("Created wrapper alias file %s for %s\n", input.name.c_str(),
                      wrapper.db_list.c_str());
@@ -127,8 +128,9 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
     content.length = found.letters;
     content.num_seqs = found.count;
     content.kx_list = options.kx_list_file;
-    const std::string& name = made.emplace_back(volume_name(alias, int(made.size())));
+    const std::string name = volume_name(alias, int(made.size()));
     if (!SDX_CreateAliasFileEx(name, is_protein, content)) return give_up(kNotWritten + name);
+    made.push_back(name);
     Qel_ErrLogPrintf("Created %s alias file with %d sequences, %s %s\n", name.c_str(), found.count,
                      Qel_Int8tostr(found.letters, kCommasWhenLarge),
                      is_protein ? "residues" : "bases");
@@ -146,7 +148,6 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
   AliasContent wrapper;
   wrapper.title = options.title;
   wrapper.volumes = int(made.size());
-  made.push_back(alias);
   if (!SDX_CreateAliasFileEx(alias, is_protein, wrapper)) return give_up(kNotWritten + alias);
   Qel_ErrLogPrintf("SUCCESS: Created wrapper alias file %s for %s\n", alias.c_str(),
                    SDX_ConstructMultivolumeDBList(alias, wrapper.volumes).c_str());

@@ -6,6 +6,11 @@
 
 #include "apps/seqdbmake/alias_modes.h"
 #include "objects/entry.h"
+#include "objects/location.h"
+#include "objects/residue_data.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/asn/element_io.h"
 #include "runtime/asn/stream.h"
 #include "runtime/asn/type_path.h"
@@ -15,6 +20,7 @@
 #include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "runtime/text/number_text.h"
+#include "seqaccess/locations/seqloc.h"
 #include "seqdb/write/sequence_input.h"
 #include "seqdb/write/taxid_table.h"
 
@@ -50,10 +56,56 @@ int16_t check_readable(const SDMOptions& options, const std::vector<std::string>
   return kDone;
 }
 
-int16_t add_entry(SDMWriter* writer, AsnIo* in, AsnType* type) {
-  const Owned<SeqEntry, SeqEntryFree> entry(SeqEntryAsnRead(in, type));
+Owned<AsnIo, AsnIoClose> open_asn(const SDMOptions& options, const std::string& path) {
+  return Owned<AsnIo, AsnIoClose>(AsnIoOpen(path.c_str(), options.asn_binary ? "rb" : "r"));
+}
+
+int16_t add_entry(SDMWriter* writer, SeqEntry* entry) {
   if (!entry) return no_asn_input();
-  return SDMAddSeqEntry(writer, entry.get()) == kSdmAdded ? kDone : kFailed;
+  return SDMAddSeqEntry(writer, entry) == kSdmAdded ? kDone : kFailed;
+}
+
+bool is_missing(const SeqLoc* location) {
+  for (const SeqLoc& part : parts_of(location)) {
+    const SeqId* id = SeqLocId(&part);
+    if (id && !BioseqFindCore(id)) return true;
+  }
+  return false;
+}
+
+// Is a sequence of the entry built of others that aren't in memory?
+bool misses_components(SeqEntry* entry) {
+  bool misses = false;
+  walk_entry(
+      entry, [](const BioseqSet&) {},
+      [&misses](const Bioseq& sequence) {
+        if (sequence.repr == REPR_SEG) return;  // its segments are added, not itself
+        for (const SeqLoc& part : each(sequence_segments(&sequence))) misses |= is_missing(&part);
+        for (const DeltaSeq& part : each(sequence_delta_parts(&sequence))) {
+          misses |= part.choice == DELTA_LOC && is_missing(record_of<SeqLoc>(&part));
+        }
+      });
+  return misses;
+}
+
+// Members are read one by one, as there may be more than fit into memory. Only when one is built of
+// others are all kept there, where they are found by their identifiers. Standard input can't be
+// read twice.
+int16_t add_members(SDMWriter* writer, const SDMOptions& options, const std::string& path,
+                    AsnIo* in, AsnModule* modules, AsnType* type, const AsnType* member_type) {
+  Owned<BioseqSet, BioseqSetFree> all;
+  while ((type = AsnReadId(in, modules, type))) {
+    if (type != member_type) {
+      if (AsnReadVal(in, type, nullptr) <= 0) break;
+      continue;
+    }
+    const Owned<SeqEntry, SeqEntryFree> entry(SeqEntryAsnRead(in, type));
+    if (!all && path != "stdin" && misses_components(entry.get())) {
+      all.reset(BioseqSetAsnRead(open_asn(options, path).get(), nullptr));
+    }
+    if (const int16_t status = add_entry(writer, entry.get())) return status;
+  }
+  return in->failed ? no_asn_input() : int16_t{kDone};
 }
 
 int16_t add_asn(SDMWriter* writer, const SDMOptions& options, const std::string& path) {
@@ -73,19 +125,13 @@ int16_t add_asn(SDMWriter* writer, const SDMOptions& options, const std::string&
     Qel_ErrLogPrintf("Could not get type pointer for Bioseq-set.seq-set.E\n");
     return kNoMemberType;
   }
-  const Owned<AsnIo, AsnIoClose> in(AsnIoOpen(path.c_str(), options.asn_binary ? "rb" : "r"));
+  const Owned<AsnIo, AsnIoClose> in = open_asn(options, path);
   if (!in) return no_asn_input();
-  if (options.input_is_seqentry) return add_entry(writer, in.get(), nullptr);
-
-  AsnType* type = set_type;
-  while ((type = AsnReadId(in.get(), modules, type))) {
-    if (type == member_type) {
-      if (const int16_t status = add_entry(writer, in.get(), type)) return status;
-    } else if (AsnReadVal(in.get(), type, nullptr) <= 0) {
-      break;
-    }
+  if (options.input_is_seqentry) {
+    return add_entry(writer,
+                     Owned<SeqEntry, SeqEntryFree>(SeqEntryAsnRead(in.get(), nullptr)).get());
   }
-  return in->failed ? no_asn_input() : int16_t{kDone};
+  return add_members(writer, options, path, in.get(), modules, set_type, member_type);
 }
 
 int16_t add_input(SDMWriter* writer, const SDMOptions& options, const std::string& path) {

@@ -1,0 +1,186 @@
+// mtxbuild: makes a matrix library from the checkpoints of iterated searches and their queries.
+#include <algorithm>
+#include <iterator>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "legacy_engine/core/messages.h"
+#include "legacy_engine/iterate/checkpoint.h"
+#include "legacy_engine/profile_library/help_texts.h"
+#include "legacy_engine/profile_library/matrix_library.h"
+#include "legacy_engine/stats/gapped_costs.h"
+#include "legacy_engine/stats/matrix_file.h"
+#include "legacy_engine/stats/parameters.h"
+#include "objects/entry.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "runtime/byte_store.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/process_main.h"
+#include "runtime/settings/arguments.h"
+#include "runtime/settings/data_directory.h"
+#include "search_core/stats/alphabet.h"
+#include "seqaccess/fasta/fasta_reader.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/residues/convert.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+// Places in the table of options.
+enum { kLibrary, kGapOpen, kGapExtend, kMatrix, kDatabase, kDbLength, kScale, kHelp };
+
+Arg options[] = {
+    {"Database name for profile database", "stdin", nullptr, nullptr, false, 'P', kArgFileIn},
+    {"Cost to open a gap", "11", nullptr, nullptr, false, 'G', kArgInteger},
+    {"Cost to extend a gap", "1", nullptr, nullptr, false, 'E', kArgInteger},
+    {"Underlying Matrix", "BLOSUM62", nullptr, nullptr, false, 'U', kArgString},
+    {"Underlying sequence database used to make profiles", "nr", nullptr, nullptr, false, 'd',
+     kArgString},
+    {"Effective length of the profile database (0 for length of -d option)", "0", nullptr, nullptr,
+     false, 'z', kArgInteger},
+    {"Scaling factor for  matrix outputs to avoid round-off problems", "100.0", nullptr, nullptr,
+     false, 'S', kArgReal},
+    {"Print help; overrides all other arguments", "F", nullptr, nullptr, false, 'H', kArgBoolean},
+};
+
+// The letters of the protein in a FASTA file.
+std::vector<uint8_t> read_query(const std::string& path) {
+  std::FILE* file = open_or_stop(path, "r", "Unable to open file ");
+  const Owned<SeqEntry, SeqEntryFree> entry(FastaToSeqEntry(file, false));
+  Qel_FileClose(file);
+  Bioseq* protein = nullptr;
+  if (entry) FindProt(entry.get(), &protein, 0, 0);
+  const bool converted = protein && BioseqConvert(protein, SEQCODE_ZORVSTDAA);
+  if (!converted) stop_with("Unable to obtain bioseq\n");
+  const auto residues = static_cast<ByteStore*>(protein->seq_data)->bytes();
+  return {residues.begin(), residues.end()};
+}
+
+int64_t database_length() {
+  if (options[kDbLength].intvalue != 0) return options[kDbLength].intvalue;
+  const OwnedReadDB database(readdb_new(options[kDatabase].strvalue, true));
+  uint64_t length = 0;
+  int32_t count;
+  readdb_get_totals(database.get(), &length, &count);
+  return static_cast<int64_t>(length);
+}
+
+bool is_scaled(double scale) { return scale < 0.99 || scale > 1.01; }
+
+// The statistics of the matrix and of a query under it. False after messages when there are none
+// for the gap costs.
+bool set_up_scores(const std::vector<uint8_t>& query, QUORL_ScoreBlk* block) {
+  const char* matrix = options[kMatrix].strvalue;
+  block->matrix_from_file = true;
+  const bool filled = QuorlScoreBlkMatFill(block, matrix) == 0;
+  QuorlErrorList problems;
+  const int16_t status =
+      QuorlKarlinBlkGappedCalc(&block->kbp_gap_std[0], options[kGapOpen].intvalue,
+                               options[kGapExtend].intvalue, matrix, &problems);
+  QuorlErrorPrint(problems);
+  if (!filled || status != 0) return false;
+  QuorlScoreBlkFill(block, query.data(), static_cast<int32_t>(query.size()), 0);
+  block->kbp_gap_psi[0] = block->kbp_gap_std[0];
+  block->kbp_ideal = QuorlKarlinBlkStandardCalcEx(*block);
+  return true;
+}
+
+// The profile of a checkpoint as the library holds it.
+LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string& checkpoint,
+                            QUORL_ScoreBlk* block) {
+  const double scale = options[kScale].floatvalue;
+  _PSIInternalPssmData scores(query.size());
+  if (!profscanReadCheckpoint(&scores, query.data(), block, checkpoint.c_str(), scale)) {
+    stop_with("Unable to recover checkpoint from " + checkpoint + "\n");
+  }
+  const bool scaled = is_scaled(scale);
+  LibraryProfile profile{.query = {},
+                         .standard = block->kbp_gap_std[0],
+                         .own = block->kbp_gap_psi[0],
+                         .ideal = *block->kbp_ideal,
+                         .rows = std::move(scaled ? scores.scaled_pssm : scores.pssm)};
+  for (size_t i = 0; i < query.size(); ++i) {
+    profile.query += kZORVstdaa[query[i]];
+    // An unknown residue costs the same everywhere.
+    profile.rows[i][kResidueX] = scaled ? static_cast<int32_t>(-scale) : -1;
+  }
+  if (scaled) {
+    for (Quorl_KarlinBlk* block : {&profile.standard, &profile.own, &profile.ideal}) {
+      block->Lambda *= 1 / scale;
+    }
+  }
+  return profile;
+}
+
+void save_profile(const LibraryProfile& profile, const std::string& path,
+                  const std::string& checkpoint) {
+  std::FILE* file = Qel_FileOpen(path.c_str(), "w");
+  if (!file) {
+    post_error("mtxbuild", SEV_ERROR, 0, 0, "Could not open checkpoint file");
+    stop_with("Unable to take matrix checkpoint from " + checkpoint + "\n");
+  }
+  const bool written = write_library_profile(file, profile);
+  if (!Qel_FileClose(file) || !written) {
+    stop_with("Unable to take matrix checkpoint from " + checkpoint + "\n");
+  }
+}
+
+}  // namespace
+
+int16_t Qel_Main() {
+  if (!Qel_GetArgs("mtxbuildrices", std::size(options), options)) return 1;
+  if (!SeqEntryLoad()) return 1;
+  UseLocalAsnloadDataAndErrMsg();
+  ErrSetLogLevel(SEV_WARNING);
+  ErrSetMessageLevel(SEV_WARNING);  // they say why a checkpoint is refused
+  if (options[kHelp].intvalue) {
+    PROFSCANPrintHelp(false, 80, "mtxbuild", stdout);
+    return 1;
+  }
+
+  const MatrixLibraryNames names = profscanMakeFileNames(options[kLibrary].strvalue);
+  std::FILE* checkpoint_list = open_or_stop(names.pn, "r", "Unable to open profiles file ");
+  std::FILE* query_list = open_or_stop(names.sn, "r", "Unable to open sequences file ");
+  std::FILE* matrix_list = open_or_stop(names.mn, "w", "Unable to open matrices file ");
+  std::FILE* parameter_file = open_or_stop(names.aux, "w", "Unable to open auxiliary file ");
+  const std::vector<std::string> checkpoints = read_name_list(checkpoint_list);
+  const std::vector<std::string> queries = read_name_list(query_list);
+  Qel_FileClose(checkpoint_list);
+  Qel_FileClose(query_list);
+  const size_t count = countProfiles("profiles", queries, checkpoints);
+
+  ProfileParameters parameters;
+  parameters.matrix = options[kMatrix].strvalue;
+  parameters.gap_open = options[kGapOpen].intvalue;
+  parameters.gap_extend = options[kGapExtend].intvalue;
+  parameters.db_length = database_length();
+  parameters.scale_factor = options[kScale].floatvalue;
+  for (size_t k = 0; k < count; ++k) {
+    const std::string checkpoint = names.directory + checkpoints[k];
+    const std::vector<uint8_t> query = read_query(names.directory + queries[k]);
+    QUORL_ScoreBlk block(kZorvstdaa, 1);
+    if (!set_up_scores(query, &block)) return -1;
+    if (k == 0) {
+      parameters.K = block.kbp_std[0].K;
+      parameters.H = block.kbp_std[0].H;
+    }
+    const LibraryProfile profile = make_profile(query, checkpoint, &block);
+    const std::string matrix = matrix_file_name(checkpoints[k]);
+    save_profile(profile, names.directory + matrix, checkpoint);
+    std::fprintf(matrix_list, "%s\n", matrix.c_str());
+
+    const auto length = static_cast<int32_t>(query.size());
+    parameters.longest = std::max(parameters.longest, length);
+    parameters.profiles.push_back({length, profile.own.K});
+  }
+  write_profile_parameters(parameter_file, parameters);
+  const bool list_saved = Qel_FileClose(matrix_list);
+  return Qel_FileClose(parameter_file) && list_saved ? 0 : 1;
+}
+
+}  // namespace quorl

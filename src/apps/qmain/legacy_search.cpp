@@ -1,0 +1,217 @@
+#include "apps/qmain/legacy_search.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+
+#include "apps/qmain/legacy_options.h"
+#include "apps/qmain/masking_listing.h"
+#include "apps/qmain/search_arguments.h"
+#include "legacy_engine/core/messages.h"
+#include "legacy_engine/core/program_names.h"
+#include "legacy_engine/front/engine.h"
+#include "legacy_engine/report/legacy_report.h"
+#include "objects/alignment.h"
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "search_api/mask_locations.h"
+#include "search_api/query_range.h"
+#include "search_api/query_reader.h"
+#include "search_api/report/report_text.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/location_records.h"
+#include "seqdb/info_report.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
+const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
+
+int16_t stop(const std::string& message) {
+  post_error("qmain", SEV_FATAL, 1, 0, "%s", message.c_str());
+  return 1;
+}
+
+// Why the command line can't be carried out; empty when it can.
+std::string contradiction() {
+  const int32_t view = integer(kArgView);
+  const uint8_t program = QuorlGetProgramNumber(text(kArgProgram));
+  if (is_text(view) && view != kViewPairwise && translates_query(program)) {
+    return std::string("This option is not available with ") + text(kArgProgram);
+  }
+  const bool writes_records = text(kArgAsnOutput) || view == kViewAsnText || view == kViewAsnBinary;
+  if (writes_records && !integer(kArgBelieveQuery)) {
+    return "-J option must be TRUE to produce a SeqAlign file";
+  }
+  if (program == kLegacyPsitquorln && !integer(kArgGapped)) {
+    return "quorl: Ungapped alignment is not appropriate for PSI-tQUORLn.\n";
+  }
+  if (integer(kArgConcatenated) > 0) return "The option -B is not available yet";
+  if (integer(kArgGreedy)) return "The option -n is not available with the older engine yet";
+  return "";
+}
+
+// The part of a query that -L selects, with positions from 0; null after a message.
+SeqLoc* selected_part(const SeqLoc* query) {
+  const int32_t last = SeqLocStop(query);
+  int32_t from, to;
+  sGetLoc(text(kArgQueryLocation), &from, &to);
+  from = std::max(from, 0);
+  to = to < 0 ? last : std::min(to, last);
+  if (from <= to) return SeqLocIntNew(from, to, uint8_t(integer(kArgStrand)), SeqLocId(query));
+  stop(from > last ? "Location outside of the query sequence range\n"
+                   : "The location on the query sequence ends before it begins\n");
+  return nullptr;
+}
+
+// The run of the program: each query is read, searched and reported before the next one.
+class LegacyRun {
+ public:
+  explicit LegacyRun(std::FILE* queries)
+      : queries_(queries),
+        options_(legacy_options()),
+        report_({.program = text(kArgProgram),
+                 .options = options_.get(),
+                 .database = text(kArgDatabase),
+                 .view = integer(kArgView),
+                 .descriptions = integer(kArgDescriptions),
+                 .alignments = integer(kArgAlignments),
+                 .html = integer(kArgHtml) != 0,
+                 .show_kx = integer(kArgShowKx) != 0,
+                 .believe_query = integer(kArgBelieveQuery) != 0}) {
+    QuorlGetTypes(text(kArgProgram), &query_is_nucleotide_, &database_is_nucleotide_);
+  }
+
+  int16_t run() {
+    if (!report_.open(text(kArgOutput), text(kArgAsnOutput))) return 1;
+    database_.reset(readdb_new(text(kArgDatabase), !database_is_nucleotide_));
+    report_.print_html(
+        "<HTML>\n<TITLE>QUORL Search Results</TITLE>\n"
+        "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n");
+    const bool complete = search_queries();
+    report_.print_html("</PRE>\n</BODY>\n</HTML>\n");
+    return report_.close() && complete ? 0 : 1;
+  }
+
+ private:
+  // False when one of them ends the run.
+  bool search_queries() {
+    const QueryBatchOptions one_at_a_time = {.nucleotide = query_is_nucleotide_,
+                                             .letters = 1,
+                                             .believe_query = integer(kArgBelieveQuery) != 0,
+                                             .genetic_code = integer(kArgQueryGeneticCode)};
+    for (int32_t counter = 1;;) {
+      SeqLoc* read = nullptr;
+      ValNode* masks = nullptr;
+      QUORL_GetQuerySeqLoc(queries_, one_at_a_time, &counter, &read,
+                           integer(kArgLowerCase) ? &masks : nullptr);
+      const Owned<SeqLoc, SeqLocSetFree> queries(read);
+      const Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case(masks);
+      if (counter == 1) {
+        post_error("qmain", SEV_WARNING, 1, 0, "No queries in %s", text(kArgQuery));
+      }
+      if (!queries) return true;
+      for (const SeqLoc& query : each(read)) {
+        options_->lowercase_mask = masks ? record_of<SeqLoc>(masks) : nullptr;
+        if (!search(&query)) return false;
+        if (masks) masks = masks->next;
+      }
+      FreeSeqLocSetComponents(read);
+    }
+  }
+
+  // What stands above the hits of a query. False when the database can't be described.
+  bool print_head(Bioseq* query) const {
+    if (!report_.is_text()) return true;
+    std::FILE* file = report_.file();
+    const bool html = integer(kArgHtml);
+    QuorlPrintVersionInfo(text(kArgProgram), html, file);
+    fputc('\n', file);
+    QuorlPrintReference(html, 90, file);
+    fputc('\n', file);
+    AcknowledgeQuorlQuery(query, 70, file, integer(kArgBelieveQuery), html);
+    return PrintDbInformation(text(kArgDatabase), !database_is_nucleotide_, 70, file, html);
+  }
+
+  // Searches and reports one query. False when the program can't go on.
+  bool search(const SeqLoc* whole) {
+    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(whole)));
+    const Owned<SeqLoc, SeqLocFree> part(text(kArgQueryLocation) ? selected_part(whole) : nullptr);
+    if ((text(kArgQueryLocation) && !part) || !print_head(query.get())) return false;
+    if (options_->frame_shift_alignment) {
+      post_error("qmain", SEV_WARNING, 0, 0,
+                 "Out-of-frame option selected, Expect values are only approximate and calculated "
+                 "not assuming out-of-frame alignments");
+    }
+    std::unique_ptr<QuorlOtherReturns> returns;
+    QuorlErrorList errors;
+    const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
+    const Owned<SeqAlign, SeqAlignSetFree> aligns(
+        BioseqQuorlEngineByLoc({.query = part ? part.get() : whole,
+                                .program = text(kArgProgram),
+                                .database = text(kArgDatabase),
+                                .reader = database_.get(),
+                                .allowed = {}},
+                               options_.get(), &returns, &errors, {report_.begin_search(), {}}));
+    QuorlErrorPrint(errors);
+    QuorlDeleteUserErrorString(name);
+    if (!returns) return false;
+    report_.end_search();
+    report_.add({.query = query.get(),
+                 .aligns = aligns.get(),
+                 .masks = returns->masks,
+                 .returns = returns.get(),
+                 .message = aligns || errors.empty() ? nullptr : errors.front().msg.c_str()});
+    report_.end_document();
+    report_.print_html("<PRE>\n");
+    report_.print_statistics(*returns);
+    report_.print_html("</PRE>\n<P><HR><BR>\n<PRE>");
+    return true;
+  }
+
+  std::FILE* queries_;
+  const OwnedOptions options_;
+  LegacyReport report_;
+  OwnedReadDB database_;
+  bool query_is_nucleotide_ = false, database_is_nucleotide_ = false;
+};
+
+// The views that are records have no room for the list.
+int16_t list_masks(std::FILE* queries) {
+  ReportOutput output;
+  if (!is_text(integer(kArgView)) && !is_tabular(integer(kArgView))) return 0;
+  if (!output.open(integer(kArgView), text(kArgOutput))) {
+    return stop(std::string("quorl: Unable to open output file ") + text(kArgOutput) + "\n");
+  }
+  QuorlGetMaskingLoc(queries, output.file, text(kArgFilter));
+  return output.close() ? 0 : 1;
+}
+
+}  // namespace
+
+int16_t Main_old() {
+  std::FILE* queries = Qel_FileOpen(text(kArgQuery), "r");
+  if (!queries) {
+    return stop(std::string("quorl: Unable to open input file ") + text(kArgQuery) + "\n");
+  }
+  int16_t status;
+  if (Qel_StringCmp(text(kArgProgram), "filter") == 0) {
+    status = list_masks(queries);
+  } else if (const std::string reason = contradiction(); !reason.empty()) {
+    status = stop(reason);
+  } else {
+    status = LegacyRun(queries).run();
+  }
+  Qel_FileClose(queries);
+  return status;
+}
+
+}  // namespace quorl

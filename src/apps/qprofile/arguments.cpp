@@ -1,0 +1,255 @@
+#include "apps/qprofile/arguments.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/text/text.h"
+#include "search_api/checkpoint_reader.h"
+
+namespace quorl {
+
+Arg myargs[kArgCount] = {
+    {"Database", "nr", nullptr, nullptr, false, 'd', kArgString},
+    {"Query File (not needed if restarting from scoremat)", "stdin", nullptr, nullptr, true, 'i',
+     kArgFileIn},
+    {"Multiple Hits window size", "40", nullptr, nullptr, false, 'A', kArgInteger},
+    {"Threshold for extending hits", "11", nullptr, nullptr, false, 'f', kArgInteger},
+    {"Expectation value (E)", "10.0", nullptr, nullptr, false, 'e', kArgReal},
+    {"alignment view options:\n"
+     "0 = pairwise,\n"
+     "1 = query-anchored showing identities,\n"
+     "2 = query-anchored no identities,\n"
+     "3 = flat query-anchored, show identities,\n"
+     "4 = flat query-anchored, no identities,\n"
+     "5 = query-anchored no identities and blunt ends,\n"
+     "6 = flat query-anchored, no identities and blunt ends,\n"
+     "7 = XML Quorl output,\n"
+     "8 = Tabular output, \n"
+     "9 = Tabular output with comments\n"
+     "10 = ASN, text\n"
+     "11 = ASN, binary",
+     "0", "0", "11", false, 'm', kArgInteger},
+    {"Output File for Alignment", "stdout", nullptr, nullptr, true, 'o', kArgFileOut},
+    {"Dropoff (X) for quorl extensions in bits (default if zero)", "7.0", nullptr, nullptr, false,
+     'y', kArgReal},
+    {"0 for multiple hit, 1 for single hit", "0", nullptr, nullptr, false, 'P', kArgInteger},
+    {"Filter query sequence with SEG", "F", nullptr, nullptr, false, 'F', kArgString},
+    {"Cost to open a gap", "11", nullptr, nullptr, false, 'G', kArgInteger},
+    {"Cost to extend a gap", "1", nullptr, nullptr, false, 'E', kArgInteger},
+    {"X dropoff value for gapped alignment (in bits)", "15", nullptr, nullptr, false, 'X',
+     kArgInteger},
+    {"Number of bits to trigger gapping", "22.0", nullptr, nullptr, false, 'N', kArgReal},
+    {"Start of required region in query", "1", nullptr, nullptr, false, 'S', kArgInteger},
+    {"End of required region in query (-1 indicates end of query)", "-1", nullptr, nullptr, false,
+     'H', kArgInteger},
+    {"Number of processors to use", "1", nullptr, nullptr, false, 'a', kArgInteger},
+    {"Show KX's in deflines", "F", nullptr, nullptr, false, 'I', kArgBoolean},
+    {"e-value threshold for inclusion in multipass model", "0.002", nullptr, nullptr, false, 'h',
+     kArgReal},
+    {"Constant in pseudocounts for multipass version; 0 uses entropy method; otherwise a value "
+     "near "
+     "30 is recommended",
+     "0", nullptr, nullptr, false, 'c', kArgInteger},
+    {"Maximum number of passes to use in  multipass version", "1", nullptr, nullptr, false, 'j',
+     kArgInteger},
+    {"Believe the query defline", "F", nullptr, nullptr, false, 'J', kArgBoolean},
+    {"X dropoff value for final gapped alignment (in bits)", "25", nullptr, nullptr, false, 'Z',
+     kArgInteger},
+    {"SeqAlign file ('Believe the query defline' must be TRUE)", nullptr, nullptr, nullptr, true,
+     'O', kArgFileOut},
+    {"Matrix", "BLOSUM62", nullptr, nullptr, false, 'M', kArgString},
+    {"Number of database sequences to show one-line descriptions for (V)", "500", nullptr, nullptr,
+     false, 'v', kArgInteger},
+    {"Number of database sequence to show alignments for (B)", "250", nullptr, nullptr, false, 'b',
+     kArgInteger},
+    {"Output File for PSI-QUORL Checkpointing", nullptr, nullptr, nullptr, true, 'C', kArgFileOut},
+    {"Input File for PSI-QUORL Restart", nullptr, nullptr, nullptr, true, 'R', kArgFileIn},
+    {"Word size", "3", nullptr, nullptr, false, 'W', kArgInteger},
+    {"Effective length of the database (use zero for the real size)", "0", nullptr, nullptr, false,
+     'z', kArgReal},
+    {"Number of best hits from a region to keep", "0", nullptr, nullptr, false, 'K', kArgInteger},
+    {"Compute locally optimal Smith-Waterman alignments", "F", nullptr, nullptr, false, 's',
+     kArgBoolean},
+    {"Effective length of the search space (use zero for the real size)", "0", nullptr, nullptr,
+     false, 'Y', kArgReal},
+    {"program option for PHI-QUORL", "qprofile", nullptr, nullptr, false, 'p', kArgString},
+    {"Hit File for PHI-QUORL", "hit_file", nullptr, nullptr, false, 'k', kArgFileIn},
+    {"Produce HTML output", "F", nullptr, nullptr, false, 'T', kArgBoolean},
+    {"Output File for PSI-QUORL Matrix in ASCII", nullptr, nullptr, nullptr, true, 'Q',
+     kArgFileOut},
+    {"Input Alignment File for PSI-QUORL Restart", nullptr, nullptr, nullptr, true, 'B',
+     kArgFileIn},
+    {"Restrict search of database to list of KX's", nullptr, nullptr, nullptr, true, 'l',
+     kArgString},
+    {"Use lower case filtering of FASTA sequence", "F", nullptr, nullptr, true, 'U', kArgBoolean},
+    {"Use composition based score adjustment\n"
+     "As first character:\n"
+     "0 or F or f: no composition-based statistics\n"
+     "2 or T or t: Composition-based score adjustment as in Bioinformatics 21:902-911, 2005, "
+     "conditioned on sequence properties in round 1\n"
+     "1: Composition-based statistics as in NAR  29:2994--3005, 2001\n"
+     "3: Composition-based score adjustment as in Bioinformatics 21:902-911, 2005, unconditionally "
+     "in round 1\n"
+     "As second character, if first character is equivalent to 1, 2, or 3:\n"
+     "U or u: unified p-value combining alignment p-value and compositional p-value in round 1 "
+     "only\n",
+     "2", nullptr, nullptr, false, 't', kArgString},
+    {"ASN.1 Scoremat input of checkpoint data:\n"
+     "0: no scoremat input\n"
+     "1: Restart is from ASCII scoremat checkpoint file,\n"
+     "2: Restart is from binary scoremat checkpoint file",
+     "0", nullptr, nullptr, true, 'q', kArgInteger},
+    {"ASN.1 Scoremat output of checkpoint data:\n"
+     "0: no scoremat output\n"
+     "1: Output is ASCII scoremat checkpoint file (requires -J),\n"
+     "2: Output is binary scoremat checkpoint file (requires -J)",
+     "0", nullptr, nullptr, true, 'u', kArgInteger},
+    {"Cost to decline alignment (disabled when 0)", "0", nullptr, nullptr, false, 'L', kArgInteger},
+};
+
+namespace {
+
+constexpr int32_t kNeverDecline = 32767;
+constexpr int32_t kCullingBlock = 20;
+
+bool searches_pattern() { return Qel_StringCmp(myargs[kArgProgram].strvalue, "qprofile") != 0; }
+
+bool refuse(const std::string& text) {
+  post_error("qprofile", SEV_FATAL, 1, 0, "%s", text.c_str());
+  return false;
+}
+
+void warn(const char* text) { post_error("qprofile", SEV_WARNING, 0, 0, "%s", text); }
+
+// Each kind of checkpoint has a file name extension of its own.
+void check_extension(const char* name) {
+  struct Kind {
+    const char *name, *extension;
+  };
+  constexpr Kind kinds[] = {
+      {"standard", ".chk"}, {"ascii ASN.1", ".asnt"}, {"binary ASN.1", ".asn"}};
+  const Kind& kind = kinds[myargs[kArgScorematOutput].intvalue];
+  const char* extension = std::strrchr(name, '.');
+  if (Qel_StringICmp(extension ? extension : "", kind.extension) == 0) return;
+  post_error("qprofile", SEV_WARNING, 0, 0, "a %s checkpoint file should have extension \"%s\".\n",
+             kind.name, kind.extension);
+}
+
+// Writing one of the results must not destroy what the search reads.
+bool keeps_inputs() {
+  for (const ProfileArgument output :
+       {kArgOutput, kArgAsnOutput, kArgCheckpoint, kArgMatrixOutput}) {
+    for (const ProfileArgument input :
+         {kArgQuery, kArgRestart, kArgAlignmentRestart, kArgPatternFile}) {
+      if (input == kArgPatternFile && !searches_pattern()) continue;
+      const char* name = myargs[output].strvalue;
+      if (name && myargs[input].strvalue && is_same_file(name, myargs[input].strvalue)) {
+        return refuse(std::string("The results would replace the input file ") + name);
+      }
+    }
+  }
+  return true;
+}
+
+// "-t": a digit or letter for the method, and U for p-values that count compositions too.
+bool set_composition(const char* text, QUORL_OptionsBlk* options) {
+  constexpr std::array<std::string_view, 4> kModeLetters = {"0Ff", "1", "2Tt", "3"};
+  const auto mode = std::ranges::find_if(kModeLetters, [text](std::string_view letters) {
+    return letters.find(*text) != letters.npos;
+  });
+  if (mode == kModeLetters.end()) {
+    return refuse("invalid argument for composition-based statistics; see -t options\n");
+  }
+  options->composition_mode = static_cast<uint8_t>(mode - kModeLetters.begin());
+  if (options->composition_mode == 3) warn("the -t 3 argument is currently experimental\n");
+  if (options->composition_mode > 0 && text[1]) {
+    options->unified_pvalues = text[1] == 'U' || text[1] == 'u';
+    warn(options->unified_pvalues ? "unified p-values are currently experimental\n"
+                                  : "unrecognized second characterin value of -t, ignoring it\n");
+  }
+  const bool restarts = myargs[kArgRestart].strvalue || myargs[kArgAlignmentRestart].strvalue;
+  if (options->composition_mode > 1 && restarts) {
+    warn("-t larger than 1 not supported when restarting from a checkpoint; setting -t to 1\n");
+    options->composition_mode = 1;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool check_arguments() {
+  const int32_t input = myargs[kArgScorematInput].intvalue;
+  const int32_t output = myargs[kArgScorematOutput].intvalue;
+  const bool believe_query = myargs[kArgBelieveQuery].intvalue;
+  if (input < 0 || input > kCheckpointAsnBinary)
+    return refuse("Invalid choice for scoremat input\n");
+  if (output < 0 || output > kCheckpointAsnBinary) {
+    return refuse("Invalid choice for scoremat output\n");
+  }
+  if (myargs[kArgCheckpoint].strvalue) check_extension(myargs[kArgCheckpoint].strvalue);
+  if (output != 0 && !believe_query) return refuse("-J option must be TRUE for scoremat output");
+  if (!believe_query && (myargs[kArgAsnOutput].strvalue || myargs[kArgView].intvalue >= 10)) {
+    return refuse("-J option must be TRUE for ASN.1 output");
+  }
+  if (myargs[kArgDeclineCost].intvalue != 0 && !searches_pattern()) {
+    return refuse("The display of alignments with declined parts (-L) is not available yet\n");
+  }
+  return keeps_inputs();
+}
+
+OwnedOptions MarvuReadQuorlOptions() {
+  const auto number = [](ProfileArgument argument) { return myargs[argument].intvalue; };
+  const auto real = [](ProfileArgument argument) { return myargs[argument].floatvalue; };
+  const auto text = [](ProfileArgument argument) { return myargs[argument].strvalue; };
+
+  OwnedOptions options(QUORLOptionNew("quorlp", true));
+  QUORLOptionSetGapParams(options.get(), text(kArgMatrix), 0, 0);
+  options->query_from = number(kArgQueryStart) - 1;
+  options->query_to = number(kArgQueryEnd) == -1 ? -1 : number(kArgQueryEnd) - 1;
+  options->two_hit_window = number(kArgWindow);
+  if (number(kArgThreshold) != 0) options->word_threshold = number(kArgThreshold);
+  options->ungapped_xdrop = real(kArgXdropUngapped);
+  options->expect_value = options->user_expect_value = real(kArgEvalue);
+  options->max_subjects = std::max(number(kArgDescriptions), number(kArgAlignments));
+  options->two_passes = false;
+  options->two_hit_only = number(kArgSingleHit) != 1 && options->two_hit_window > 0;
+  options->gap_open_cost = number(kArgGapOpen);
+  options->gap_extend_cost = number(kArgGapExtend);
+  options->decline_enabled = number(kArgDeclineCost) != 0;
+  options->decline_cost = options->decline_enabled ? number(kArgDeclineCost) : kNeverDecline;
+  options->gapped_xdrop = number(kArgXdrop);
+  options->final_xdrop = number(kArgXdropFinal);
+  options->gap_trigger_bits = real(kArgGapTrigger);
+  const char* filter = text(kArgFilter);
+  Qel_MemFree(options->filter_spec);
+  options->filter_spec = Qel_StringSave(Qel_StringICmp(filter, "T") == 0 ? "S" : filter);
+  options->thread_count =
+      static_cast<int16_t>(std::clamp<int32_t>(number(kArgThreads), 1, INT16_MAX));
+  options->max_rounds = number(kArgRounds);
+  options->inclusion_evalue = options->max_rounds == 1 ? 0 : real(kArgInclusion);
+  options->pseudocount = number(kArgPseudocount);
+  if (number(kArgWordSize) != 0) options->word_length = static_cast<int16_t>(number(kArgWordSize));
+  if (real(kArgDbLength) != 0) {
+    options->db_length_override = static_cast<int64_t>(real(kArgDbLength));
+  }
+  options->cull = number(kArgCulling) != 0;
+  options->cull_keep = number(kArgCulling);
+  options->cull_block = kCullingBlock;
+  if (real(kArgSearchSpace) != 0) options->search_space_override = real(kArgSearchSpace);
+  if (searches_pattern()) {
+    options->pattern_search = true;
+    options->decline_cost = kNeverDecline;
+    options->decline_enabled = false;
+  }
+  if (!set_composition(text(kArgComposition), options.get())) return nullptr;
+  options->local_optimal = number(kArgSmithWaterman);
+  options->kx_file = Qel_StringSave(text(kArgKxList));
+  return OwnedOptions(QUORLOptionValidate(options.release(), "quorlp"));
+}
+
+}  // namespace quorl

@@ -1,0 +1,68 @@
+// The command line of the iterated profile search, and the search options that it stands for.
+#pragma once
+
+#include <cstdint>
+
+#include "legacy_engine/core/options.h"
+#include "runtime/settings/arguments.h"
+
+namespace quorl {
+
+// The places of the options in the table.
+enum ProfileArgument {
+  kArgDatabase,
+  kArgQuery,
+  kArgWindow,
+  kArgThreshold,
+  kArgEvalue,
+  kArgView,
+  kArgOutput,
+  kArgXdropUngapped,
+  kArgSingleHit,
+  kArgFilter,
+  kArgGapOpen,
+  kArgGapExtend,
+  kArgXdrop,
+  kArgGapTrigger,
+  kArgQueryStart,
+  kArgQueryEnd,
+  kArgThreads,
+  kArgShowKx,
+  kArgInclusion,
+  kArgPseudocount,
+  kArgRounds,
+  kArgBelieveQuery,
+  kArgXdropFinal,
+  kArgAsnOutput,
+  kArgMatrix,
+  kArgDescriptions,
+  kArgAlignments,
+  kArgCheckpoint,
+  kArgRestart,
+  kArgWordSize,
+  kArgDbLength,
+  kArgCulling,
+  kArgSmithWaterman,
+  kArgSearchSpace,
+  kArgProgram,
+  kArgPatternFile,
+  kArgHtml,
+  kArgMatrixOutput,
+  kArgAlignmentRestart,
+  kArgKxList,
+  kArgLowerCase,
+  kArgComposition,
+  kArgScorematInput,
+  kArgScorematOutput,
+  kArgDeclineCost,
+  kArgCount
+};
+
+extern Arg myargs[kArgCount];
+
+// False after a message about options that don't go together, or would write over an input.
+bool check_arguments();
+// The options of the engine; null after the reasons why there are none.
+OwnedOptions MarvuReadQuorlOptions();
+
+}  // namespace quorl

@@ -1,0 +1,173 @@
+#include "apps/qprofile/round_report.h"
+
+#include <utility>
+
+#include "apps/qprofile/arguments.h"
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/front/engine.h"
+#include "legacy_engine/iterate/matrix_print.h"
+#include "legacy_engine/stats/score_block.h"
+#include "objmgr/load_cache.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "search_api/report/display/alignment_text.h"
+#include "search_api/report/display/annotation_marks.h"
+#include "search_api/report/report_options.h"
+#include "search_api/report/report_text.h"
+#include "search_api/report/subject_pruning.h"
+#include "seqdb/info_report.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int32_t kLineLength = 90;
+
+bool is_html() { return myargs[kArgHtml].intvalue; }
+bool believes_query() { return myargs[kArgBelieveQuery].intvalue; }
+
+// What reports tell of the search besides its hits. The masks stay with the search.
+std::unique_ptr<QuorlOtherReturns> returns_of(QuorlSearchBlk* search) {
+  auto returns = QuorlOtherReturnsPrepare(search);
+  search->residue_masks = std::exchange(returns->masks, nullptr);
+  return returns;
+}
+
+}  // namespace
+
+RoundReport::RoundReport(const QUORL_OptionsBlk& options)
+    : options_(options),
+      report_({.program = "quorlp",
+               .options = &options,
+               .database = myargs[kArgDatabase].strvalue,
+               .view = myargs[kArgView].intvalue,
+               .descriptions = myargs[kArgDescriptions].intvalue,
+               .alignments = myargs[kArgAlignments].intvalue,
+               .html = is_html(),
+               .show_kx = bool(myargs[kArgShowKx].intvalue),
+               .believe_query = believes_query()}) {}
+
+bool RoundReport::open() {
+  // Alignments as records go to one file only.
+  const char* records = myargs[kArgAsnOutput].strvalue;
+  const bool is_records = myargs[kArgView].intvalue >= kViewAsnText;
+  if (!report_.open(records && is_records ? nullptr : myargs[kArgOutput].strvalue, nullptr)) {
+    return false;
+  }
+  if (!records || records_.open(kViewAsnText, records)) return true;
+  post_error("qprofile", SEV_FATAL, 1, 0, "quorl: Unable to open output file %s\n", records);
+  return false;
+}
+
+bool RoundReport::close() {
+  const bool written = report_.close();
+  return records_.close() && written;
+}
+
+void RoundReport::MarvuFormatHeader(const QueryReader& queries) const {
+  if (!report_.is_text()) return;
+  std::FILE* file = report_.file();
+  const bool html = is_html();
+  const bool iterates = options_.max_rounds > 1;
+  report_.print_html("<PRE>\n");
+  QuorlPrintVersionInfo("quorlp", html, file);
+  std::fputs("\n", file);
+  QuorlPrintReference(html, kLineLength, file);
+  std::fputs("\n", file);
+  if (options_.composition_mode > 1) {
+    CAdjustmentPrintReference(html, kLineLength, file);
+    std::fputs("\n", file);
+  }
+  if (options_.composition_mode == 1 || (options_.composition_mode > 1 && iterates)) {
+    CBStatisticsPrintReference(html, kLineLength, options_.composition_mode == 1, iterates, file);
+    std::fputs("\n", file);
+  }
+  AcknowledgeQuorlQuery(queries.query(), 70, file, believes_query(), html);
+  PrintDbInformation(myargs[kArgDatabase].strvalue, true, 70, file, html);
+}
+
+void RoundReport::print_remarks(const std::string& text) const {
+  if (report_.file()) std::fputs(text.c_str(), report_.file());
+}
+
+void RoundReport::MarvuFormatMainOutput(const QueryReader& queries, QuorlSearchBlk* search,
+                                        const Round& round) {
+  const auto returns = returns_of(search);
+  const LegacyHits hits{.query = queries.searched(),
+                        .aligns = round.alignments,
+                        .masks = search->residue_masks,
+                        .returns = returns.get(),
+                        .round = round.number,
+                        .message = round.alignments && round.converged ? "CONVERGED" : nullptr};
+  if (records_.stream && round.alignments) {
+    write_alignments(round.alignments, kSearchQuorlp, records_.stream);
+  }
+  if (!report_.is_text() || !round.alignments) return report_.add(hits);
+
+  std::FILE* file = report_.file();
+  if (options_.max_rounds != 1) std::fprintf(file, "\nResults from round %d\n", round.number);
+  ObjMgrSetHold();
+  print_descriptions(hits, round);
+  if (round.converged) std::fputs("\nCONVERGED!\n", file);
+  if (round.pattern) {
+    print_pattern_alignments(hits, *round.pattern);
+  } else {
+    report_.print_alignments(hits);
+  }
+  ObjMgrClearHold();
+  ObjMgrFreeCache(kAllLoaded);
+}
+
+void RoundReport::print_descriptions(const LegacyHits& hits, const Round& round) const {
+  DescriptionSettings settings = report_.descriptions();
+  if (round.pattern) {
+    const PatternHitLists lists(*round.pattern);
+    PrintDefLinesExtra(lists.nodes(), round.pattern->places.get(), report_.file(), settings);
+  } else if (round.marks.empty()) {
+    PrintDefLinesFromSeqAlign(hits.aligns, report_.file(), settings);
+  } else {
+    settings.marks = &round.marks;
+    for (const SubjectChoice choice : {SubjectChoice::kInModel, SubjectChoice::kNotInModel}) {
+      settings.choice = choice;
+      PrintDefLinesFromSeqAlign(hits.aligns, report_.file(), settings);
+    }
+  }
+}
+
+void RoundReport::print_pattern_alignments(const LegacyHits& hits,
+                                           const PatternHits& pattern) const {
+  const PatternHitLists lists(pattern);
+  std::vector<QuorlPruneSapStruct> shown;
+  for (const ValNode& node : each(lists.nodes())) {
+    SeqAlign* alignments = static_cast<SeqAlign*>(node.data.pointer_value);
+    shown.push_back(QuorlPruneHitsFromSeqAlign(alignments, myargs[kArgAlignments].intvalue));
+  }
+  const int32_t view = myargs[kArgView].intvalue;
+  const bool pairwise = view == kViewPairwise;
+  uint32_t options = alignment_options(view);
+  if (is_html()) options |= kHtml;
+  if (myargs[kArgShowKx].intvalue) options |= kShowKx;
+  const auto matrix = pairwise ? QuorlMatrixToTxMatrix(hits.returns->matrix) : nullptr;
+  ShowTextAlignFromAnnotExtra(lists.nodes(), pattern.places.get(), 60, report_.file(), options,
+                              matrix.get(), hits.masks, pairwise);
+}
+
+void RoundReport::MarvuFormatFooter(QuorlSearchBlk* search, double pattern_constant) {
+  report_.print_html("<PRE>\n");
+  if (report_.is_text()) report_.print_statistics(*returns_of(search), pattern_constant);
+  report_.end_document();
+}
+
+bool MarvuPrintPosMatrix(const char* name, const QuorlSearchBlk& search,
+                         const ProfileColumns* columns) {
+  std::FILE* file = Qel_FileOpen(name, "w");
+  if (!file) {
+    post_error("qprofile", SEV_FATAL, 1, 0, "Unable to open matrix output file %s\n", name);
+    return false;
+  }
+  outputPosMatrix(*search.score_block, search.contexts[search.first_context].query->sequence,
+                  columns, file);
+  return Qel_FileClose(file);
+}
+
+}  // namespace quorl

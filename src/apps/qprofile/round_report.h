@@ -1,0 +1,55 @@
+// The report of an iterated search: what stands before, between and behind the rounds.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "apps/qprofile/pattern_round.h"
+#include "apps/qprofile/query.h"
+#include "legacy_engine/report/legacy_report.h"
+
+namespace quorl {
+
+struct QuorlSearchBlk;
+
+class RoundReport {
+ public:
+  explicit RoundReport(const QUORL_OptionsBlk& options);
+
+  // False after a message, which ends the program.
+  bool open();
+  bool close();  // false when something that was written did not reach its file
+
+  void MarvuFormatHeader(const QueryReader& queries) const;
+  QuorlTickCallback begin_search() const { return report_.begin_search(); }
+  void print_remarks(const std::string& text) const;  // of a pattern search
+  void end_search() const { report_.end_search("done\n\n"); }
+
+  struct Round {
+    int32_t number;  // from 1
+    SeqAlign* alignments;
+    bool converged;
+    std::vector<int16_t> marks;  // of alignments with subjects in the model, from round 2 on
+    const PatternHits* pattern;  // of a round that searched for a pattern, else null
+  };
+  void MarvuFormatMainOutput(const QueryReader& queries, QuorlSearchBlk* search,
+                             const Round& round);
+  // Searches that end with a pattern round have a constant of their own, else 0.
+  void MarvuFormatFooter(QuorlSearchBlk* search, double pattern_constant);
+
+ private:
+  void print_descriptions(const LegacyHits& hits, const Round& round) const;
+  void print_pattern_alignments(const LegacyHits& hits, const PatternHits& pattern) const;
+
+  const QUORL_OptionsBlk& options_;
+  LegacyReport report_;
+  ReportOutput records_;  // the alignments of all rounds
+};
+
+// Writes the matrix of the search for people to read. False after a message.
+struct ProfileColumns;
+bool MarvuPrintPosMatrix(const char* name, const QuorlSearchBlk& search,
+                         const ProfileColumns* columns);
+
+}  // namespace quorl

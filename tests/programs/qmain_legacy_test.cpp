@@ -1,0 +1,171 @@
+// The database search with the older engine: what only it can do, and what both engines agree on.
+#include <set>
+#include <vector>
+
+#include "tests/programs/report_hits.h"
+#include "tests/programs/run_program.h"
+#include "tests/random_sequences.h"
+
+namespace quorl {
+namespace {
+
+using testing::coding_dna;
+using testing::reverse_complement;
+
+class QmainLegacy : public ProgramTest {
+ protected:
+  // Ten relatives of a protein, the closest first, as proteins and as genes on either strand.
+  QmainLegacy() {
+    std::string proteins, genes;
+    for (int i = 1; i <= 10; ++i) {
+      const std::string relative = random_.mutate(protein_, 4 * i, i / 3);
+      const std::string name = std::to_string(i), kx = std::to_string(10 * i);
+      proteins += ">kx|" + kx + "|vq|P" + name + ".1| protein " + name + "\n" + relative + "\n";
+      const std::string gene = random_.dna(100 + i) + coding_dna(relative) + random_.dna(90);
+      genes += ">kx|" + kx + "|vq|G" + name + ".1| gene " + name + "\n" +
+               (i % 2 ? gene : reverse_complement(gene)) + "\n";
+    }
+    write("proteins.fa", proteins);
+    write("genes.fa", genes);
+    write("protein.q", ">q a protein\n" + protein_ + "\n>r another\n" + random_.protein(90) + "\n");
+    write("gene.q", ">q a gene\n" + coding_dna(protein_) + "\n");
+    EXPECT_EQ(run("seqdbmake -i proteins.fa -n proteins -o T").status, 0);
+    EXPECT_EQ(run("seqdbmake -i genes.fa -n genes -p F -o T").status, 0);
+  }
+
+  static std::string search(const std::string& options) {
+    const Outcome outcome = run("qmain -F F -C F " + options);
+    EXPECT_EQ(outcome.status, 0) << options << outcome.err;
+    EXPECT_EQ(outcome.err, "") << options;
+    return outcome.out;
+  }
+  static std::vector<std::string> subjects(const std::string& options) {
+    std::vector<std::string> names;
+    std::istringstream lines(search("-m 8 " + options));
+    for (std::string query, subject, rest; lines >> query >> subject && getline(lines, rest);) {
+      names.push_back(subject.substr(0, subject.find('|', 3)));
+    }
+    return names;
+  }
+
+  testing::RandomSequences random_;
+  const std::string protein_ = random_.protein(220);
+};
+
+using Names = std::vector<std::string>;
+
+TEST_F(QmainLegacy, BothEnginesFindTheSame) {
+  for (const char* options :
+       {"-p quorlp -d proteins -i protein.q",
+        "-p quorlp -d proteins -i protein.q -M PAM70 -v 4 -b 2", "-p quorlx -d proteins -i gene.q",
+        "-p tquorln -d genes -i protein.q", "-p quorlp -d proteins -i protein.q -C 1",
+        "-p quorlp -d proteins -i protein.q -s T", "-p tquorln -d genes -i protein.q -C 1"}) {
+    const std::string line = std::string("-e 1e-5 -m 8 ") + options;
+    const std::string found = search(line);
+    EXPECT_NE(found, "") << options;
+    EXPECT_EQ(search("-V T " + line), found) << options;
+    EXPECT_EQ(search("-V T -a 4 " + line), found) << options;
+  }
+  // Here they follow alignments differently far.
+  for (const char* options :
+       {"-p quorlp -d proteins -i protein.q -g F", "-p quorln -d genes -i gene.q",
+        "-p quorln -d genes -i gene.q -S 2", "-p tquorlx -d genes -i gene.q -g F"}) {
+    const std::string line = std::string("-e 1e-20 ") + options;
+    const auto sorted = [&](const std::string& engine) {
+      const Names found = subjects(engine + line);
+      return std::set(found.begin(), found.end());
+    };
+    EXPECT_GE(sorted("").size(), 4u) << options;
+    EXPECT_EQ(sorted("-V T "), sorted("")) << options;
+  }
+}
+
+TEST_F(QmainLegacy, ListsRestrictTheDatabase) {
+  write("some.kx", "20\n50\n90\n");
+  const Names listed = {"kx|20", "kx|50", "kx|90"};
+  EXPECT_EQ(subjects("-p quorlp -d proteins -i protein.q -e 1e-5 -l some.kx"), listed);
+  // An alias file that names the list selects the engine, too.
+  ASSERT_EQ(run("seqdbmake -i proteins -L some -F some.kx").status, 0);
+  EXPECT_EQ(subjects("-p quorlp -d some -i protein.q -e 1e-5"), listed);
+  const std::string report = search("-p quorlp -d proteins -i protein.q -l some.kx");
+  const size_t subset = report.find("Subset of the database(s) listed below");
+  ASSERT_NE(subset, std::string::npos) << report;
+  EXPECT_NE(report.find("Number of sequences searched:  3\n", subset), std::string::npos);
+  EXPECT_NE(report.find("Number of sequences in database:  10\n", subset), std::string::npos);
+  write("none.kx", "7\n");
+  const Outcome none = run("qmain -p quorlp -C F -d proteins -i protein.q -l none.kx -m 8");
+  EXPECT_EQ(none.out, "");
+  EXPECT_NE(none.err, "");
+}
+
+TEST_F(QmainLegacy, CullingKeepsTheBestHitsOfARegion) {
+  EXPECT_EQ(subjects("-V T -p quorlp -d proteins -i protein.q -e 1e-5 -K 3").size(), 3u);
+}
+
+TEST_F(QmainLegacy, LocationsCountFromZero) {
+  for (const auto& [range, from, to] :
+       {std::tuple{"0,79", 1, 80}, {"20,-1", 21, 220}, {"10,119", 11, 120}}) {
+    const std::string options =
+        std::string("-V T -p quorlp -d proteins -i protein.q -v 1 -b 1 -L ") + range;
+    const Outcome outcome = run("qmain -F F -C F " + options);
+    const std::vector<ReportedHit> hits = read_hits(outcome.out);
+    ASSERT_FALSE(hits.empty()) << range;
+    EXPECT_GE(hits[0].query_from, from) << range;
+    EXPECT_LE(hits[0].query_to, to) << range;
+    EXPECT_GT(hits[0].query_to - hits[0].query_from, (to - from) * 8 / 10) << range;
+  }
+}
+
+TEST_F(QmainLegacy, ReportsHaveTheirOwnFrame) {
+  const std::string line = "-V T -p quorlp -d proteins -i protein.q -e 1e-5 ";
+  const std::string text = search(line);
+  EXPECT_EQ(read_hits(text).size(), 10u);
+  EXPECT_NE(text.find("\nSearching"), std::string::npos);
+  EXPECT_NE(text.find("done\n\n ***** No hits found ******\n"), std::string::npos);
+  const std::string page = search(line + "-T T");
+  EXPECT_TRUE(page.starts_with("<HTML>\n")) << page;
+  EXPECT_TRUE(page.ends_with("</HTML>\n")) << page;
+  // A document for each query.
+  const std::string xml = search(line + "-m 7");
+  EXPECT_NE(xml.find("<Hit_num>10</Hit_num>"), std::string::npos) << xml;
+  EXPECT_NE(xml.find("<Iteration_message>No hits found</Iteration_message>"), std::string::npos);
+  EXPECT_EQ(xml.rfind("</QuorlOutput>\n"), xml.size() - 15) << xml;
+  // The records are the same in the report's place and beside it.
+  const std::string records = search(line + "-J T -m 10");
+  EXPECT_TRUE(records.starts_with("Seq-annot ::= {")) << records;
+  search(line + "-J T -m 8 -O hits.asn");
+  EXPECT_EQ(read("hits.asn"), records);
+}
+
+TEST_F(QmainLegacy, FiltersListWhatTheyMask) {
+  write("low.fa",
+        ">low repeats\n" + random_.dna(100) + std::string(60, 'A') + random_.dna(80) + "\n");
+  const Outcome listed = run("qmain -p filter -F D -i low.fa");
+  EXPECT_EQ(listed.status, 0) << listed.err;
+  int from = 0, to = 0;
+  ASSERT_EQ(std::sscanf(listed.out.c_str(), ">lcl|low\n%d %d\n", &from, &to), 2) << listed.out;
+  EXPECT_NEAR(from, 101, 6);
+  EXPECT_NEAR(to, 160, 6);
+}
+
+TEST_F(QmainLegacy, ImpossibleWishesAreRefused) {
+  struct Case {
+    const char *options, *message;
+  };
+  for (const Case& c : {Case{"-p quorlx -i gene.q -m 1", "not available with quorlx"},
+                        {"-p quorlp -i protein.q -m 10", "-J option must be TRUE"},
+                        {"-p quorlp -i protein.q -O x.asn", "-J option must be TRUE"},
+                        {"-p quorlp -i protein.q -L 300,400", "outside of the query sequence"},
+                        {"-p quorlp -i protein.q -L 30,20", "ends before it begins"},
+                        {"-p quorlp -i protein.q -M NONE", "NONE"},
+                        {"-p quorlp -i protein.q -G 1 -E 1", "Gap existence"},
+                        {"-p quorlp -i protein.q -o no/such/file", "Unable to open output file"},
+                        {"-p quorlp -i protein.q -o /dev/full", "writ"}}) {
+    const Outcome outcome = run(std::string("qmain -V T -C F -d proteins ") + c.options);
+    EXPECT_NE(outcome.status, 0) << c.options;
+    EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.options << "\n" << outcome.err;
+  }
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,151 @@
+// Searches in rounds: what they find, what they start from and what they write.
+#include <set>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "tests/programs/run_program.h"
+#include "tests/random_sequences.h"
+
+namespace quorl {
+namespace {
+
+// A family whose members have kept less than half of their ancestor's letters, each of them others,
+// among proteins that have nothing to do with it.
+class ProfileSearches : public ProgramTest {
+ protected:
+  ProfileSearches() {
+    const std::string ancestor = random_.protein(110);
+    write("query.fa", ">query\n" + random_.mutate(ancestor, 60) + "\n");
+    std::string database;
+    for (int i = 0; i < 60; ++i) {
+      database += ">member" + std::to_string(i) + "\n" + random_.protein(40) +
+                  random_.mutate(ancestor, 60) + random_.protein(40) + "\n";
+    }
+    for (int i = 0; i < 400; ++i) {
+      database += ">other" + std::to_string(i) + "\n" + random_.protein(250) + "\n";
+    }
+    write("family", database);
+    EXPECT_EQ(run("seqdbmake -i family -p T").status, 0);
+  }
+
+  // The hits of each round as tabular lines.
+  std::vector<std::string> rounds(const std::string& options) {
+    const Outcome outcome = run("qprofile -d family -m 9 " + options);
+    EXPECT_EQ(outcome.status, 0) << options << outcome.err;
+    std::vector<std::string> found;
+    std::istringstream lines(outcome.out);
+    for (std::string line; std::getline(lines, line);) {
+      if (line.starts_with("# Iteration")) found.emplace_back();
+      if (line.find('\t') != std::string::npos) found.back() += line + "\n";
+    }
+    return found;
+  }
+
+  testing::RandomSequences random_;
+};
+
+// The subjects of tabular lines with an e-value below 0.001.
+std::set<std::string> certain_subjects(const std::string& lines) {
+  std::set<std::string> subjects;
+  std::istringstream input(lines);
+  for (std::string line; std::getline(input, line);) {
+    std::istringstream columns(line);
+    std::vector<std::string> column(12);
+    for (std::string& text : column) columns >> text;
+    if (std::stod(column[10]) < 0.001) subjects.insert(column[1]);
+  }
+  return subjects;
+}
+
+TEST_F(ProfileSearches, FindInLaterRoundsWhatNoSingleSequenceFinds) {
+  const std::vector<std::string> found = rounds("-i query.fa -j 3");
+  ASSERT_EQ(found.size(), 3u);
+  EXPECT_LT(certain_subjects(found[0]).size(), 10u);
+  std::set<std::string> family;
+  for (int i = 0; i < 60; ++i) family.insert("member" + std::to_string(i));
+  EXPECT_EQ(certain_subjects(found[2]), family);
+
+  // Without a limit the rounds end when nothing new is found.
+  const std::string report = run("qprofile -d family -i query.fa -j 0").out;
+  EXPECT_NE(report.find("\nCONVERGED!\n"), std::string::npos);
+  EXPECT_NE(report.find("\nResults from round 4\n"), std::string::npos);
+  EXPECT_EQ(report.find("\nResults from round 5\n"), std::string::npos);
+}
+
+TEST_F(ProfileSearches, GoOnFromACheckpointWithTheRoundThatWroteIt) {
+  for (const std::string kind : {"0", "1", "2"}) {
+    const std::string name = "saved" + kind;
+    const std::vector<std::string> found =
+        rounds("-i query.fa -t 1 -j 3 -J T -u " + kind + " -C " + name);
+    const std::string query = kind == "0" ? "-i query.fa" : "-q " + kind;  // else it has its own
+    EXPECT_EQ(rounds(query + " -t 1 -J T -R " + name).at(0), found.at(2)) << kind;
+  }
+  const Outcome outcome = run("head -c 5000 saved0 > cut; qprofile -d family -i query.fa -R cut");
+  EXPECT_EQ(outcome.status, 1);
+  EXPECT_NE(outcome.err.find("Error recovering from checkpoint"), std::string::npos);
+}
+
+TEST_F(ProfileSearches, AreOrdinarySearchesInTheFirstRound) {
+  for (const std::string options : {"", " -s T"}) {
+    for (const std::string mode : {"0", "1"}) {
+      const Outcome ordinary =
+          run("qmain -p quorlp -d family -i query.fa -F F -m 8 -C " + mode + options);
+      EXPECT_EQ(rounds("-i query.fa -t " + mode + options).at(0), ordinary.out) << mode << options;
+    }
+  }
+}
+
+TEST_F(ProfileSearches, MayBeginWithAPattern) {
+  const std::string motif = "WCDHKPW", query = random_.protein(60) + motif + random_.protein(60);
+  write("query.fa", ">query\n" + query + "\n");
+  std::string database = ">without\n" + random_.protein(400) + "\n";
+  for (int i = 0; i < 5; ++i) {
+    database += ">with" + std::to_string(i) + "\n" + random_.mutate(query.substr(0, 60), 55) +
+                motif + random_.mutate(query.substr(67), 55) + "\n";
+  }
+  write("family", database);
+  ASSERT_EQ(run("seqdbmake -i family -p T").status, 0);
+  write("pattern", "ID  MOTIF\nPA  W-C-x-H-[KR]-x-W.\n/\n");
+  const std::string search = "-i query.fa -p patseedp -k pattern -j 2 ";
+  const std::vector<std::string> found = rounds(search);
+  ASSERT_EQ(found.size(), 2u);
+  for (const std::string& round : found) EXPECT_EQ(certain_subjects(round).size(), 5u) << round;
+  const std::string report = run("qprofile -d family " + search).out;
+  EXPECT_NE(report.find("Significant alignments for pattern occurrence 1 at position 61"),
+            std::string::npos);
+  EXPECT_NE(report.find("Results from round 2"), std::string::npos);
+}
+
+TEST_F(ProfileSearches, DoNotDependOnThreads) {
+  for (const std::string options : {"", " -s T"}) {
+    const std::string search = "qprofile -d family -i query.fa -j 3 -e 100 -v 30 -b 30" + options;
+    EXPECT_EQ(run(search + " -a 5").out, run(search).out) << options;
+  }
+}
+
+TEST_F(ProfileSearches, RefuseWhatCantBeDone) {
+  const struct {
+    std::string options, reason;
+  } cases[] = {
+      {"-i nowhere", "Unable to open input file nowhere"},
+      {"-i query.fa -m 10", "-J option must be TRUE for ASN.1 output"},
+      {"-i query.fa -u 1 -C saved.asnt", "-J option must be TRUE for scoremat output"},
+      {"-i query.fa -t 9", "invalid argument for composition-based statistics"},
+      {"-q 1", "No restart file specified"},
+      {"-i query.fa -C query.fa", "would replace the input file query.fa"},
+      {"-i query.fa -j 2 -C /dev/full", "File write error"},
+      {"-i query.fa -R family", "Error recovering from checkpoint"},
+      {"-i query.fa -B family", "Error recovering from checkpoint"},
+  };
+  const std::string query = read("query.fa");
+  for (const auto& [options, reason] : cases) {
+    const Outcome outcome = run("qprofile -d family " + options);
+    EXPECT_GT(outcome.status, 0) << options;
+    EXPECT_NE(outcome.err.find(reason), std::string::npos) << options << ": " << outcome.err;
+  }
+  EXPECT_EQ(read("query.fa"), query);
+}
+
+}  // namespace
+}  // namespace quorl
