@@ -33,7 +33,7 @@ class TestDirectory {
       std::filesystem::temp_directory_path() / ("quorl_test." + std::to_string(getpid()));
 };
 
-class InTestDirectory : public testing::Test {
+class InTestDirectory : public ::testing::Test {
  protected:
   static void write(const std::string& path, const std::string& content) {
     std::ofstream(path, std::ios::binary) << content;
