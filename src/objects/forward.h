@@ -100,6 +100,7 @@ struct CloneRef;
 struct GeneRef;
 struct ProtRef;
 struct RnaRef;
+struct TrnaExt;
 struct Txinit;
 using RsiteRef = ValNode;
 struct OrgRef;

@@ -68,9 +68,23 @@ SeqFeat* find_feature_in(SeqEntry* entry, Test test) {
 }
 
 int32_t VisitBioseqsInSep(SeqEntry* entry, void* data, void (*visit)(Bioseq*, void*));
+int32_t VisitBioseqsInSet(BioseqSet* set, void* data, void (*visit)(Bioseq*, void*));
+// Of some kind: SEQUENCES_MAIN leaves out the parts of segmented sequences.
+enum SequenceKind : uint8_t { SEQUENCES_MAIN = 1 };
+int32_t VisitSequencesInSep(SeqEntry* entry, void* data, SequenceKind kind,
+                            void (*visit)(Bioseq*, void*));
 int32_t VisitSetsInSep(SeqEntry* entry, void* data, void (*visit)(BioseqSet*, void*));
 int32_t VisitFeaturesInSep(SeqEntry* entry, void* data, void (*visit)(SeqFeat*, void*));
 int32_t VisitFeaturesOnBsp(Bioseq* sequence, void* data, void (*visit)(SeqFeat*, void*));
 int32_t VisitFeaturesOnSet(BioseqSet* set, void* data, void (*visit)(SeqFeat*, void*));
+int32_t VisitDescriptorsInSep(SeqEntry* entry, void* data, void (*visit)(SeqDescr*, void*));
+int32_t VisitDescriptorsInSet(BioseqSet* set, void* data, void (*visit)(SeqDescr*, void*));
+int32_t VisitAnnotsInSep(SeqEntry* entry, void* data, void (*visit)(SeqAnnot*, void*));
+int32_t VisitGraphsInSep(SeqEntry* entry, void* data, void (*visit)(SeqGraph*, void*));
+int32_t VisitGraphsOnBsp(Bioseq* sequence, void* data, void (*visit)(SeqGraph*, void*));
+// Those of annotations; the members of a discontinuous alignment belong to it.
+int32_t VisitAlignmentsInSep(SeqEntry* entry, void* data, void (*visit)(SeqAlign*, void*));
+// Of each record the descriptors' first, then those of its features.
+int32_t VisitPubdescsInSep(SeqEntry* entry, void* data, void (*visit)(Pubdesc*, void*));
 
 }  // namespace quorl

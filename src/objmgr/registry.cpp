@@ -267,6 +267,21 @@ bool ObjMgrDetach(uint16_t type, void* data) {
   return true;
 }
 
+bool ObjMgrPassOn(const void* from, const void* to) {
+  const Hold manager;
+  Registered *old = manager->find(from), *heir = manager->find(to);
+  if (!old || !heir || old->EntityID == 0 || heir->EntityID != 0) return false;
+  leave_cache(old);
+  heir->EntityID = std::exchange(old->EntityID, 0);
+  manager->entities[heir->EntityID] = heir;
+  heir->lockcnt = std::exchange(old->lockcnt, 0);
+  heir->options = old->options;
+  heir->clipboard = old->clipboard;
+  heir->dirty = old->dirty;
+  heir->userdata = std::exchange(old->userdata, nullptr);
+  return true;
+}
+
 bool ObjMgrSetChoice(uint16_t choice_type, SeqEntry* choice, void* data) {
   const Hold manager;
   if (Registered* record = manager->find(data)) {

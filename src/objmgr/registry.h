@@ -86,6 +86,9 @@ SeqEntry* ObjMgrGetChoiceForEntityID(uint16_t entity);
 bool ObjMgrWholeEntity(const ObjMgrData* record, uint32_t item_id, uint16_t item_type);
 
 bool ObjMgrDetach(uint16_t type, void* data);  // makes it a top-level record again
+// `to` becomes the entity that `from` is, with its number, locks, options and user data, so that
+// `from` can become a part of it. An entity that is edited is not loaded again.
+bool ObjMgrPassOn(const void* from, const void* to);
 bool ObjMgrSetChoice(uint16_t choice_type, SeqEntry* choice, void* data);
 // Adds or removes a lock on the record tree that holds the pointer. The new count, -1 on error.
 int32_t ObjMgrLock(uint16_t type, const void* data, bool lock);

@@ -7,8 +7,14 @@
 
 namespace quorl {
 
-inline constexpr auto& descriptor_list =
-    by_functions<SeqDescr, SeqDescrAsnRead, SeqDescrAsnWrite, SeqDescrFree>;
+class DescriptorList final
+    : public Like<by_functions<SeqDescr, SeqDescrAsnRead, SeqDescrAsnWrite, SeqDescrFree>> {
+ public:
+  void visit_texts(void* field, TextVisitor& visitor) const override {
+    list<kSeqDescr>.visit_texts(field, visitor);
+  }
+};
+inline constexpr DescriptorList descriptor_list;
 
 class AnnotationList final : public Like<list<kSeqAnnot>> {
  public:

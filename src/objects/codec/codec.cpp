@@ -131,6 +131,9 @@ void Text::copy(void* to, const void* from) const {
   store(to, Qel_StringSave(static_cast<char*>(pointer_in(from))));
 }
 void Text::free(void* field) const { Qel_MemFree(pointer_in(field)); }
+void Text::visit_texts(void* field, TextVisitor& visitor) const {
+  if (void* letters = pointer_in(field)) store(field, visitor.visit(static_cast<char*>(letters)));
+}
 
 bool Octets::read(void* field, AsnIo* in, AsnType* type) const {
   DataValue value{};
@@ -212,6 +215,15 @@ void Record::free(void* record) const {
     for (const Member& m : members_) m.codec->free(at(record, m.offset));
   } else if (const int place = chosen(record); place >= 0) {
     members_[place].codec->free(at(record, members_[place].offset));
+  }
+}
+void Record::visit_texts(void* record, TextVisitor& visitor) const {
+  if (!visitor.enters(*this, record)) return;
+  if (!is_choice()) {
+    for (const Member& m : members_) m.codec->visit_texts(at(record, m.offset), visitor);
+  } else if (const int place = chosen(record); place >= 0) {
+    const Member& m = members_[static_cast<size_t>(place)];
+    m.codec->visit_texts(at(record, m.offset), visitor);
   }
 }
 void Record::copy(void* to, const void* from) const {
@@ -405,6 +417,12 @@ void List::copy(void* to, const void* from) const {
   }
 }
 
+void List::visit_texts(void* field, TextVisitor& visitor) const {
+  for (void* record = pointer_in(field); record; record = element_.next_of(record)) {
+    element_.visit_texts(record, visitor);
+  }
+}
+
 bool Nodes::read(void* field, AsnIo* in, AsnType* type) const {
   ValNode* last = nullptr;
   return AsnReadList(in, nullptr, type, [&](AsnType* element) {
@@ -439,6 +457,12 @@ void Nodes::free(void* field) const {
   for (ValNode& node : each(static_cast<ValNode*>(pointer_in(field)))) {
     value_.free(&node.data);
     Qel_MemFree(&node);
+  }
+}
+
+void Nodes::visit_texts(void* field, TextVisitor& visitor) const {
+  for (ValNode& node : each(static_cast<ValNode*>(pointer_in(field)))) {
+    value_.visit_texts(&node.data, visitor);
   }
 }
 
@@ -493,6 +517,12 @@ void Array::free(void* field) const {
   const int64_t count = values ? count_.get(static_cast<char*>(field) - offset_) : 0;
   for (int64_t i = 0; i < count; ++i) value_.free(values + i * value_size_);
   Qel_MemFree(values);
+}
+
+void Array::visit_texts(void* field, TextVisitor& visitor) const {
+  auto* values = static_cast<char*>(pointer_in(field));
+  const int64_t count = values ? count_.get(static_cast<char*>(field) - offset_) : 0;
+  for (int64_t i = 0; i < count; ++i) value_.visit_texts(values + i * value_size_, visitor);
 }
 
 }  // namespace quorl

@@ -27,6 +27,17 @@
 
 namespace quorl {
 
+// Sees the texts of a record, wherever they stand in it.
+class TextVisitor {
+ public:
+  virtual bool enters(const Record& description, const void* record) = 0;
+  // Gives the text itself, or the one that takes its place; then it has freed the old one.
+  virtual char* visit(char* text) = 0;
+
+ protected:
+  ~TextVisitor() = default;
+};
+
 // How one kind of value lies in memory. `field` is the address of the field that holds it, `type`
 // the element as which it stands in its record.
 class Codec {
@@ -37,7 +48,8 @@ class Codec {
   // Does the field hold something for which an optional element must be written?
   virtual bool is_set(const void* field, int32_t absent) const = 0;
   virtual void copy(void* to, const void* from) const = 0;
-  virtual void free(void*) const {}              // what the field owns
+  virtual void free(void*) const {}  // what the field owns
+  virtual void visit_texts(void*, TextVisitor&) const {}
   virtual void prepare(void*, int32_t) const {}  // the field of a new, cleared record
 
  protected:
@@ -59,6 +71,9 @@ class Like : public Codec {
   }
   void copy(void* to, const void* from) const override { codec.copy(to, from); }
   void free(void* field) const override { codec.free(field); }
+  void visit_texts(void* field, TextVisitor& visitor) const override {
+    codec.visit_texts(field, visitor);
+  }
   void prepare(void* field, int32_t absent) const override { codec.prepare(field, absent); }
 
  protected:
@@ -174,6 +189,7 @@ class Text final : public Pointer {
   bool write(const void* field, AsnIo* out, AsnType* type) const override;
   void copy(void* to, const void* from) const override;
   void free(void* field) const override;
+  void visit_texts(void* field, TextVisitor& visitor) const override;
 };
 inline constexpr Text text{};
 
@@ -309,6 +325,7 @@ class Record final : public Codec {
   bool is_set(const void* record, int32_t) const override;
   void copy(void* to, const void* from) const override;
   void free(void* record) const override;
+  void visit_texts(void* record, TextVisitor& visitor) const override;
   void prepare(void* record, int32_t) const override;
 
   // Has the record chosen an alternative that the stream's version lacks? Then it isn't written,
@@ -343,6 +360,9 @@ class One final : public Pointer {
   bool write(const void* field, AsnIo* out, AsnType* type) const override;
   void copy(void* to, const void* from) const override;
   void free(void* field) const override { record_.free_one(pointer_in(field)); }
+  void visit_texts(void* field, TextVisitor& visitor) const override {
+    if (void* record = pointer_in(field)) record_.visit_texts(record, visitor);
+  }
 
  private:
   const Record& record_;
@@ -367,6 +387,11 @@ class ByFunctions final : public Pointer {
     store(to, AsnIoMemCopy<T>(in_field(from), Read, Write));
   }
   void free(void* field) const override { Free(in_field(field)); }
+  void visit_texts(void* field, TextVisitor& visitor) const override {
+    if constexpr (requires { DescriptionOf<T>::record; }) {
+      if (T* record = in_field(field)) DescriptionOf<T>::record.visit_texts(record, visitor);
+    }
+  }
 
  private:
   static T* in_field(const void* field) { return static_cast<T*>(pointer_in(field)); }
@@ -400,6 +425,7 @@ class List final : public Pointer {
   bool write(const void* field, AsnIo* out, AsnType* type) const override;
   void copy(void* to, const void* from) const override;
   void free(void* field) const override { element_.free_list(pointer_in(field)); }
+  void visit_texts(void* field, TextVisitor& visitor) const override;
 
  private:
   const Record& element_;
@@ -421,6 +447,7 @@ class Nodes final : public Pointer {
   bool write(const void* field, AsnIo* out, AsnType* type) const override;
   void copy(void* to, const void* from) const override;
   void free(void* field) const override;
+  void visit_texts(void* field, TextVisitor& visitor) const override;
 
  private:
   const Codec& value_;
@@ -456,6 +483,7 @@ class Array final : public Pointer {
   bool write(const void* field, AsnIo* out, AsnType* type) const override;
   void copy(void* to, const void* from) const override;
   void free(void* field) const override;
+  void visit_texts(void* field, TextVisitor& visitor) const override;
 
  private:
   const Codec& value_;

@@ -70,7 +70,14 @@ constexpr HeterogenName heterogen;
 
 constexpr auto& genetic_code =
     by_functions<GeneticCode, GeneticCodeAsnRead, GeneticCodeAsnWrite, GeneticCodeFree>;
-constexpr auto& citations = by_functions<PubSet, PubSetAsnRead, PubSetAsnWrite, PubSetFree>;
+class Citations final
+    : public Like<by_functions<PubSet, PubSetAsnRead, PubSetAsnWrite, PubSetFree>> {
+ public:
+  void visit_texts(void* field, TextVisitor& visitor) const override {
+    one<kPubSet>.visit_texts(field, visitor);
+  }
+};
+constexpr Citations citations;
 
 }  // namespace
 

@@ -210,4 +210,30 @@ uint8_t FindFeatDefType(const SeqFeat* feature) {
   return static_cast<uint8_t>(data.choice - SEQFEAT_REGION + FEATDEF_REGION);
 }
 
+const char* FindKeyFromFeatDefType(uint8_t subtype, bool flat) {
+  if (flat) {
+    switch (subtype) {
+      case FEATDEF_GENE:
+        return "gene";
+      case FEATDEF_PROT:
+        return "Protein";
+      case FEATDEF_PRERNA:
+        return "precursor_RNA";
+      case FEATDEF_OTHERRNA:
+        return "misc_RNA";
+      case FEATDEF_REGION:
+      case FEATDEF_COMMENT:
+      case FEATDEF_BOND:
+      case FEATDEF_SITE:
+        return "misc_feature";
+      case FEATDEF_BIOSRC:
+        return "source";
+      default:
+        break;
+    }
+  }
+  const FeatDef* definition = feature_definition(subtype);
+  return definition ? definition->typelabel : nullptr;
+}
+
 }  // namespace quorl

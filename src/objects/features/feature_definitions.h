@@ -156,5 +156,7 @@ FeatDef* feature_definition(uint8_t key);  // null when there is none
 
 uint8_t FindFeatFromFeatDefType(uint8_t subtype);  // SEQFEAT_... of a FEATDEF_..., 0 for unknown
 uint8_t FindFeatDefType(const SeqFeat*);  // FEATDEF_..., 0 when the feature has no definition
+// The name of a subtype; with `flat`, the key that it has in flat files.
+const char* FindKeyFromFeatDefType(uint8_t subtype, bool flat);
 
 }  // namespace quorl

@@ -104,24 +104,6 @@ Content coding_region_text(const SeqFeat& feature) {
   return gene && names_no_gene(*gene) ? std::nullopt : gene_text(gene);
 }
 
-// "Ala" for the amino acid that a transfer RNA carries.
-const char* amino_acid_symbol(const TrnaExt& trna) {
-  constexpr uint8_t kAlphabets[] = {0, SEQCODE_IUPACAA, SEQCODE_ZORVEAA, SEQCODE_ZORV8AA,
-                                    SEQCODE_ZORVSTDAA};
-  const uint8_t alphabet = kAlphabets[trna.aatype];
-  uint8_t residue = trna.aa;
-  if (alphabet != SEQCODE_ZORVSTDAA) {
-    const SeqMapTable* map = SeqMapTableFindObj(SEQCODE_ZORVSTDAA, alphabet);
-    if (!map) return nullptr;
-    const int index = residue - map->start_at;
-    residue = index >= 0 && index < map->num ? map->table[index] : kNoResidue;
-  }
-  const SeqCodeTable* symbols = SeqCodeTableFindObj(SEQCODE_IUPACAA3);
-  if (!symbols) return nullptr;
-  const int index = residue - symbols->start_at;
-  return index >= 0 && index < symbols->num ? symbols->symbols[index] : nullptr;
-}
-
 Content rna_text(const SeqFeat& feature, const RnaRef& rna, uint8_t kind, const char* type_label) {
   const std::string prefix = kind == 1 ? std::string(type_label) + "-" : "";
   const auto with_prefix = [&](const char* text) {
@@ -321,6 +303,24 @@ std::string type_text(const SeqFeat& feature) {
 }
 
 }  // namespace
+
+const char* amino_acid_symbol(const TrnaExt& trna) {
+  constexpr uint8_t kAlphabets[] = {0, SEQCODE_IUPACAA, SEQCODE_ZORVEAA, SEQCODE_ZORV8AA,
+                                    SEQCODE_ZORVSTDAA};
+  if (trna.aatype < AATYPE_IUPACAA || trna.aatype > AATYPE_ZORVSTDAA) return nullptr;
+  const uint8_t alphabet = kAlphabets[trna.aatype];
+  uint8_t residue = trna.aa;
+  if (alphabet != SEQCODE_ZORVSTDAA) {
+    const SeqMapTable* map = SeqMapTableFindObj(SEQCODE_ZORVSTDAA, alphabet);
+    if (!map) return nullptr;
+    const int index = residue - map->start_at;
+    residue = index >= 0 && index < map->num ? map->table[index] : kNoResidue;
+  }
+  const SeqCodeTable* symbols = SeqCodeTableFindObj(SEQCODE_IUPACAA3);
+  if (!symbols) return nullptr;
+  const int index = residue - symbols->start_at;
+  return index >= 0 && index < symbols->num ? symbols->symbols[index] : nullptr;
+}
 
 const char* FeatDefTypeLabel(const SeqFeat* feature) {
   const uint8_t key = FindFeatDefType(feature);

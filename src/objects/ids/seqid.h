@@ -68,7 +68,13 @@ bool SeqIdIn(const SeqId* id, const SeqId* chain);
 // 1-based place of the first identifier of the list that is the same; 0 when none is.
 int32_t SeqIdOrderInList(const SeqId* id, const SeqId* list);
 
+// Drops the name of a text identifier that has an accession; gives the identifier.
+SeqId* SeqIdStripLocus(SeqId* id);
+
 // Does a general identifier belong to a database that only tracks submissions? True for null.
 bool IsSkippableDbtag(const Dbtag* tag);
+
+// The name and accession of an identifier; null for a kind that has none.
+const TextSeqId* text_id(const SeqId* id);
 
 }  // namespace quorl

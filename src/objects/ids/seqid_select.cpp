@@ -166,12 +166,42 @@ int32_t SeqIdOrderInList(const SeqId* id, const SeqId* list) {
   return 0;
 }
 
+SeqId* SeqIdStripLocus(SeqId* id) {
+  if (!id || !is_text_seqid(id->choice)) return id;
+  auto* text = record_of<TextSeqId>(id);
+  if (text && !Qel_StringHasNoText(text->accession)) {
+    Qel_MemFree(text->name);
+    text->name = nullptr;
+  }
+  return id;
+}
+
 bool IsSkippableDbtag(const Dbtag* tag) {
   if (!tag) return true;
   for (const char* name : {"ZIZOVAD", "Dorvex", "ZORVFILE"}) {
     if (Qel_StringICmp(tag->db, name) == 0) return true;
   }
   return false;
+}
+
+const TextSeqId* text_id(const SeqId* id) {
+  switch (id ? id->choice : 0) {
+    case SEQID_MARDECK:
+    case SEQID_EMBL:
+    case SEQID_PIR:
+    case SEQID_SWISSPROT:
+    case SEQID_OTHER:
+    case SEQID_DDBJ:
+    case SEQID_PRF:
+    case SEQID_TPV:
+    case SEQID_TPE:
+    case SEQID_TPD:
+    case SEQID_HARNIX:
+    case SEQID_NAMED_ANNOT_TRACK:
+      return record_of<TextSeqId>(id);
+    default:
+      return nullptr;
+  }
 }
 
 }  // namespace quorl

@@ -226,6 +226,26 @@ int SortByIntvalue(ValNode* const* a, ValNode* const* b) {
   return one < other ? -1 : one > other;
 }
 
+int SortVnpByString(ValNode* const* a, ValNode* const* b) {
+  const auto* one = static_cast<const char*>((*a)->data.pointer_value);
+  const auto* other = static_cast<const char*>((*b)->data.pointer_value);
+  return one && other ? Qel_StringICmp(one, other) : 0;
+}
+
+ValNode* UniqueValNode(ValNode* list) {
+  const auto compare = [](ValNode* const* a, ValNode* const* b) {
+    return Qel_StringICmp(static_cast<const char*>((*a)->data.pointer_value),
+                          static_cast<const char*>((*b)->data.pointer_value));
+  };
+  ValNodeUnique(&list, compare, ValNodeFreeData);
+  return list;
+}
+
+ValNode* UniqueIntValNode(ValNode* list) {
+  ValNodeUnique(&list, SortByIntvalue, ValNodeFree);
+  return list;
+}
+
 int ValNodeCompare(ValNode* a, ValNode* b, ValNodeCompareProc compare) {
   if (!compare) return 0;
   for (; a && b; a = a->next, b = b->next) {

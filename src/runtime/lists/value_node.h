@@ -53,10 +53,13 @@ using ValNodeFreeProc = ValNode* (*)(ValNode* node);
 // Sorts by the system's heap sort, which decides the order of equal nodes, and returns the new
 // head.
 ValNode* ValNodeSort(ValNode* list, ValNodeCompareProc compare);
-int SortByIntvalue(ValNode* const* a, ValNode* const* b);  // a comparison: by the integers
+int SortByIntvalue(ValNode* const* a, ValNode* const* b);   // a comparison: by the integers
+int SortVnpByString(ValNode* const* a, ValNode* const* b);  // by the texts, whatever their case
 
 // Leaves the first of each run of equal neighbours, and frees the others.
 void ValNodeUnique(ValNode** head, ValNodeCompareProc compare, ValNodeFreeProc free_node);
+ValNode* UniqueValNode(ValNode* list);     // of texts, whatever their case; frees them, too
+ValNode* UniqueIntValNode(ValNode* list);  // of integers
 
 // Puts a node into a sorted list, behind its equals; at the end without a comparison.
 void ValNodeInsert(ValNode** head, ValNode* node, ValNodeCompareProc compare);

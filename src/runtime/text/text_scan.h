@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <string_view>
 
 #include "runtime/text/text.h"
 
@@ -80,6 +81,13 @@ Char* SkipPastString(Char* text, const char* pattern) {
 template <class Char>
 Char* NoCaseSkipPastString(Char* text, const char* pattern) {
   return SkipPastString(text, pattern);
+}
+
+// Without the white space at both ends.
+inline std::string_view trimmed(std::string_view text) {
+  while (!text.empty() && is_space(text.front())) text.remove_prefix(1);
+  while (!text.empty() && is_space(text.back())) text.remove_suffix(1);
+  return text;
 }
 
 int32_t CountChar(const char* text, char c);

@@ -11,6 +11,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entity_ids.h"
 #include "objmgr/entries.h"
 #include "objmgr/locked_entity.h"
 #include "runtime/clock.h"
@@ -21,9 +22,11 @@
 #include "seqaccess/features/placement.h"
 #include "seqaccess/features/record_features.h"
 #include "seqaccess/gather/visitor.h"
+#include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/record_cleanup.h"
 
 namespace quorl {
 
@@ -117,20 +120,6 @@ class IndexBuilder {
 
 // ---- Segments
 
-// Residues that stand in the delta sequence itself count as a sequence "SeqLit" of their own.
-Owned<SeqLoc, SeqLocFree> literal_location(int32_t length, int32_t number) {
-  ObjectId tag{};
-  tag.id = number;
-  char database[] = "SeqLit";
-  Dbtag general{};
-  general.db = database;
-  general.tag = &tag;
-  SeqId id{};
-  id.choice = SEQID_GENERAL;
-  id.data.pointer_value = &general;
-  return Owned<SeqLoc, SeqLocFree>(SeqLocIntNew(0, length - 1, STRAND_UNKNOWN, &id));
-}
-
 void IndexBuilder::record_segments() {
   int32_t literals = 0;
   visit_items(entity_, {OBJ_BIOSEQ_SEG, OBJ_BIOSEQ_DELTA}, nullptr, [&](const VisitedItem& item) {
@@ -144,7 +133,8 @@ void IndexBuilder::record_segments() {
     } else if (part->choice == DELTA_LOC) {
       add_segment(block, record_of<SeqLoc>(part), nullptr, item.item_id);
     } else if (part->choice == DELTA_LITERAL) {
-      const auto literal = literal_location(record_of<SeqLit>(part)->length, ++literals);
+      const Owned<SeqLoc, SeqLocFree> literal(
+          literal_location(record_of<SeqLit>(part)->length, ++literals));
       add_segment(block, literal.get(), nullptr, item.item_id);
     }
   });
@@ -380,6 +370,13 @@ bool is_whole_index(uint16_t entity) {
   return SeqMgrFeaturesAreIndexed(entity) != 0 && !entity_block(entity)->lost_contents;
 }
 
+// A sequence by itself, without annotations: there is nothing to index.
+bool is_bare_sequence(uint16_t entity) {
+  const ObjMgrData* record = ObjMgrGetData(entity);
+  return record && record->datatype == OBJ_BIOSEQ && !record->choice &&
+         !static_cast<const Bioseq*>(record->dataptr)->annot;
+}
+
 // A record that was registered by itself gets the entry that wraps it.
 bool wrap_top(uint16_t entity, const ObjMgrData* top) {
   if (GetTopSeqEntryForEntityID(entity)) return true;
@@ -398,7 +395,7 @@ uint16_t SeqMgrIndexFeatures(uint16_t entity, const void* data) {
 
 void index_features_once(const void* data) {
   const uint16_t entity = ObjMgrGetEntityIDForPointer(data);
-  if (is_whole_index(entity)) return;
+  if (is_whole_index(entity) || is_bare_sequence(entity)) return;
   const MutexGuard one_at_a_time(indexing_mutex);
   if (!is_whole_index(entity)) SeqMgrIndexFeatures(entity, nullptr);
 }
@@ -412,6 +409,11 @@ uint16_t SeqMgrIndexFeaturesEx(uint16_t entity, const void* data, bool flip, con
   ObjMgrData* top = SeqMgrGetOmdpForPointer(locked.record->dataptr);
   SeqMgrClearFeatureIndexes(entity, nullptr);
   if (!wrap_top(entity, top)) return 0;
+  BasicSeqEntryCleanup(GetTopSeqEntryForEntityID(entity));
+  for (const ValNode& holder : each(extra)) {
+    each_feature(record_of<Bioseq>(&holder)->annot,
+                 [](SeqFeat& feature) { CleanUpSeqFeat(&feature); });
+  }
   AssignIDsInEntityEx(entity, 0, nullptr, extra);
   const EntityScope scope(top);
   IndexBuilder(entity, top, flip, extra).build();

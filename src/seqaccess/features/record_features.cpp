@@ -197,7 +197,7 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
 
 void FeatureRecorder::store(const Placed& placed, int32_t left, int32_t right, bool ignore) {
   Bioseq* sequence = placed.block->bioseq;
-  const int32_t last = sequence->length - 1;
+  const int32_t last = std::max(sequence->length, 0) - 1;
   if (flip_) std::tie(left, right) = std::pair(last - right, last - left);
   IndexedFeature& item = *placed.block->features.emplace_back(std::make_unique<IndexedFeature>());
   item.feature = placed.feature;

@@ -78,6 +78,9 @@ bool GatherItem(uint16_t entity, uint32_t item_id, uint16_t item_type, void* use
 bool GatherData(uint16_t entity, const void* item, uint16_t item_type, void* user_data,
                 GatherCallback);
 uint32_t GatherItemIDByData(uint16_t entity, uint16_t item_type, const void* item);  // 0 for none
+inline uint32_t GetItemIDGivenPointer(uint16_t entity, uint16_t item_type, const void* item) {
+  return GatherItemIDByData(entity, item_type, item);
+}
 
 // Prepares to gather one entry of a larger record. 1: gather the whole entity; 2: the parameters
 // select the entry (for a sequence by a new target, which the caller frees); 0: it is not possible.

@@ -9,6 +9,7 @@
 #include "runtime/record.h"
 #include "seqaccess/gather/stack_interval.h"
 #include "seqaccess/locations/location_parts.h"
+#include "seqaccess/locations/mapped_fuzz.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -81,13 +82,6 @@ bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, 
   span->left = left + shift;
   span->right = right + shift;
   return true;
-}
-
-IntFuzz* copy_of(const IntFuzz* fuzz) {
-  IntFuzz* copy = IntFuzzNew();
-  *copy = *fuzz;
-  copy->alt = nullptr;
-  return copy;
 }
 
 void set_limit(IntFuzz** fuzz, int32_t limit) {
@@ -281,47 +275,13 @@ bool SeqLocOffset(const SeqLoc* reference, const SeqLoc* location, MappedSpan* s
 
 IntFuzz* ReMapIntFuzz(const IntFuzz* fuzz, bool reversed, const SeqLoc* reference,
                       const SeqLoc* location, int32_t shift) {
-  if (!fuzz) return nullptr;
   SeqId* id = SeqLocId(location);
-  auto map = [&](int32_t from, int32_t to, MappedSpan* span) {
+  return mapped_fuzz(fuzz, reversed, [&](int32_t from, int32_t to) -> MappedStretch {
     const StackInterval place(from, to, SeqLocStrand(location), id);
-    return id && SeqLocOffset(reference, place, span, shift);
-  };
-  MappedSpan span;
-  switch (fuzz->choice) {
-    case FUZZ_P_M:
-    case FUZZ_PCT:
-      return copy_of(fuzz);
-    case FUZZ_LIM: {
-      IntFuzz* mapped = copy_of(fuzz);
-      if (reversed) {
-        static constexpr int32_t kOther[] = {LIM_UNK, LIM_LT, LIM_GT, LIM_TL, LIM_TR};
-        if (fuzz->a >= 0 && fuzz->a < int32_t(std::size(kOther))) mapped->a = kOther[fuzz->a];
-      }
-      return mapped;
-    }
-    case FUZZ_RANGE: {
-      if (!map(fuzz->b, fuzz->a, &span)) return nullptr;
-      IntFuzz* mapped = copy_of(fuzz);
-      mapped->a = span.right;
-      mapped->b = span.left;
-      return mapped;
-    }
-    case FUZZ_ALT: {
-      std::vector<int32_t> places;
-      for (int32_t i = 0; i < fuzz->a; ++i) {
-        if (map(fuzz->alt[i], fuzz->alt[i], &span)) places.push_back(span.left);
-      }
-      if (places.empty()) return nullptr;
-      IntFuzz* mapped = copy_of(fuzz);
-      mapped->a = int32_t(places.size());
-      mapped->alt = new_array<int32_t>(places.size());
-      std::ranges::copy(places, mapped->alt);
-      return mapped;
-    }
-    default:
-      return nullptr;
-  }
+    MappedSpan span;
+    const bool lies_there = id && SeqLocOffset(reference, place, &span, shift);
+    return lies_there ? MappedStretch({span.left, span.right}) : std::nullopt;
+  });
 }
 
 SeqLoc* SeqLocReMap(const SeqId* new_id, const SeqLoc* reference, const SeqLoc* location,

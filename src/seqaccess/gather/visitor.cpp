@@ -4,6 +4,7 @@
 
 #include "objects/features/feature_definitions.h"
 #include "objmgr/entity_ids.h"
+#include "objmgr/entries.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/gather/item_walk.h"
@@ -239,6 +240,16 @@ void* GetPointerForIDs(uint16_t entity, uint32_t item_id, uint16_t item_type) {
       },
       &search, filter);
   return search.found;
+}
+
+Bioseq* GetBioseqGivenIDs(uint16_t entity, uint32_t item_id, uint16_t item_type) {
+  if (item_type != OBJ_BIOSEQ) return nullptr;
+  return static_cast<Bioseq*>(GetPointerForIDs(entity, item_id, item_type));
+}
+
+SeqEntry* GetBestTopParentForItemID(uint16_t entity, uint32_t item_id, uint16_t item_type) {
+  Bioseq* sequence = GetBioseqGivenIDs(entity, item_id, item_type);
+  return sequence ? GetBestTopParentForData(entity, sequence) : nullptr;
 }
 
 SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current) {

@@ -30,6 +30,10 @@ bool GatherObjectsInEntity(uint16_t entity, uint16_t type, void* data, ItemVisit
 bool GatherObjectsInEntityEx(uint16_t entity, uint16_t type, void* data, ItemVisitor,
                              void* user_data, const bool* filter, const ValNode* extra);
 void* GetPointerForIDs(uint16_t entity, uint32_t item_id, uint16_t item_type);
+// The same for a sequence; null for other types.
+Bioseq* GetBioseqGivenIDs(uint16_t entity, uint32_t item_id, uint16_t item_type);
+// The outermost entry that belongs with that sequence.
+SeqEntry* GetBestTopParentForItemID(uint16_t entity, uint32_t item_id, uint16_t item_type);
 
 // The next descriptor of a kind behind `current` that applies to the sequence: its own, then those
 // of the sets around it. Relies on the index blocks.

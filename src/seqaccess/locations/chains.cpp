@@ -1,6 +1,7 @@
-// Locations made of several (seqloc.h).
+// Locations put together and renamed (seqloc.h).
 #include <algorithm>
 
+#include "objects/content_visitors.h"
 #include "objects/ids/seqid.h"
 #include "runtime/lists/value_node.h"
 #include "seqaccess/locations/location_parts.h"
@@ -70,6 +71,35 @@ SeqLoc* SeqLocPackage(SeqLoc* chain) {
   const bool intervals = std::ranges::all_of(
       each(chain), [](const SeqLoc& part) { return part.choice == SEQLOC_INT; });
   return ValNodeAddPointer(nullptr, intervals ? SEQLOC_PACKED_INT : SEQLOC_MIX, chain);
+}
+
+SeqLoc* literal_location(int32_t length, int32_t number, const char* database) {
+  ObjectId tag{};
+  tag.id = number;
+  Dbtag general{};
+  general.db = const_cast<char*>(database);
+  general.tag = &tag;
+  SeqId id{};
+  id.choice = SEQID_GENERAL;
+  id.data.pointer_value = &general;
+  return SeqLocIntNew(0, std::max(length, 0) - 1, STRAND_UNKNOWN, &id);
+}
+
+SeqLoc* GapToSeqLocEx(int32_t length, bool unknown) {
+  if (length < 0) return nullptr;
+  if (length == 0) return ValNodeAddPointer(nullptr, SEQLOC_NULL, nullptr);
+  return literal_location(length, 0, unknown ? "UnkSeqLit" : "SeqLit");
+}
+
+SeqLoc* SeqLocReplaceID(SeqLoc* location, const SeqId* id) {
+  if (!id) return location;
+  const auto replace = [](SeqId* old, void* data) {
+    const Owned<SeqId, SeqIdFree> copy(SeqIdDup(static_cast<const SeqId*>(data)));
+    std::swap(old->choice, copy->choice);
+    std::swap(old->data, copy->data);
+  };
+  VisitSeqIdsInSeqLoc(location, const_cast<SeqId*>(id), replace);
+  return location;
 }
 
 }  // namespace quorl

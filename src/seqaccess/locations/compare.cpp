@@ -52,7 +52,8 @@ bool lies_within(const SeqLoc* inner, const SeqLoc* outer, bool* touched) {
 }
 
 bool covers_whole(const SeqInt* interval) {
-  return interval->from == 0 && interval->to == sequence_length(interval->id, true) - 1;
+  return interval->from == 0 && interval->to >= 0 &&
+         interval->to == std::max(sequence_length(interval->id, true), 0) - 1;
 }
 
 int16_t compare_ranges(int32_t from_a, int32_t to_a, int32_t from_b, int32_t to_b) {
@@ -265,7 +266,7 @@ int32_t SeqLocAinB(const SeqLoc* a, const SeqLoc* b) {
       return 0;
     case SEQLOC_COMP_A_IN_B:
       // What reads a base twice can be longer than what it lies in.
-      return std::max(SeqLocLen(b) - SeqLocLen(a), 0);
+      return int32_t(std::clamp<int64_t>(int64_t{SeqLocLen(b)} - SeqLocLen(a), 0, INT32_MAX));
     default:
       return -1;
   }

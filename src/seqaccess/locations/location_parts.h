@@ -37,6 +37,10 @@ inline std::pair<int32_t, int32_t> point_range(const PackSeqPnt* points) {
   return range;
 }
 
+// Residues that stand in a delta sequence itself, or a gap there: a new interval on a sequence of
+// their own, named by a number.
+SeqLoc* literal_location(int32_t length, int32_t number, const char* database = "SeqLit");
+
 inline IntFuzz* new_limit(int32_t limit) {
   IntFuzz* fuzz = IntFuzzNew();
   fuzz->choice = FUZZ_LIM;

@@ -162,4 +162,19 @@ SeqLoc* SeqLocMerge(Bioseq* target, const SeqLoc* a, const SeqLoc* b, const Loca
   return ValNodeAddPointer(nullptr, SEQLOC_MIX, chain.release());
 }
 
+bool SeqLocBadSortOrder(Bioseq* segmented, const SeqLoc* location) {
+  if (!segmented) return false;
+  const std::vector<PlacedPart> parts = merged_parts(segmented, location, nullptr, {});
+  return std::ranges::adjacent_find(parts, [](const PlacedPart& a, const PlacedPart& b) {
+           return on_one_strand(a, b) && (is_minus(a.strand) ? a.from < b.from : a.from > b.from);
+         }) != parts.end();
+}
+
+bool SeqLocMixedStrands(Bioseq* segmented, const SeqLoc* location) {
+  if (!segmented) return false;
+  const std::vector<PlacedPart> parts = merged_parts(segmented, location, nullptr, {});
+  return !std::ranges::all_of(
+      parts, [&](const PlacedPart& part) { return on_one_strand(part, parts[0]); });
+}
+
 }  // namespace quorl

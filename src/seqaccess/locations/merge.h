@@ -36,4 +36,8 @@ uint8_t strand_of(std::span<const PlacedPart> parts);  // as SeqLocStrand tells 
 // Start and stop of each part; when all lie on minus, the start is the larger one.
 std::vector<int32_t> start_stop_pairs(std::span<const PlacedPart> parts);
 
+// Do the parts, seen on a segmented sequence, run against their strand, or lie on both strands?
+bool SeqLocBadSortOrder(Bioseq* segmented, const SeqLoc* location);
+bool SeqLocMixedStrands(Bioseq* segmented, const SeqLoc* location);
+
 }  // namespace quorl

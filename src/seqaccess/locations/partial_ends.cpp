@@ -1,4 +1,4 @@
-// Which ends of a location are partial (seqloc.h).
+// Which ends of a location are partial, and marking them so (seqloc.h).
 #include "objects/descriptor.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
@@ -47,7 +47,7 @@ uint32_t ends_of_interval(const SeqInt* interval, Place place, bool fetch) {
     case LIM_GT: {
       const int32_t length = sequence_length(interval->id, fetch);
       ends |= with_distance(minus ? start_or_internal(place) : stop_or_internal(place),
-                            length >= 0 && interval->to + 1 != length);
+                            length >= 0 && interval->to != length - 1);
       break;
     }
     case LIM_LT:
@@ -158,7 +158,118 @@ uint32_t ends_of_part(const SeqLoc* part, Place place, bool fetch) {
   }
 }
 
+// ---- Marking ends as partial
+
+void remove_fuzz(IntFuzz** fuzz) { *fuzz = IntFuzzFree(*fuzz); }
+
+// Limits that say where the location lies, as between two bases, are no partial ends.
+bool tells_partial(const IntFuzz* fuzz) {
+  const int32_t limit = limit_of(fuzz);
+  return limit == LIM_UNK || limit == LIM_GT || limit == LIM_LT;
+}
+
+void mark_end(IntFuzz** fuzz, bool partial, int32_t limit) {
+  if (!partial && !tells_partial(*fuzz)) return;
+  remove_fuzz(fuzz);
+  if (partial) *fuzz = new_limit(limit);
+}
+
+// The one mark of a point serves for both ends. It can't say that both are partial.
+void mark_point(IntFuzz** fuzz, uint8_t strand, Place place, bool partial5, bool partial3) {
+  const bool start = place.first && partial5, stop = place.last && partial3;
+  if (start && stop) return;
+  mark_end(fuzz, start || stop, start != (strand == STRAND_MINUS) ? LIM_LT : LIM_GT);
+}
+
+void mark_part(SeqLoc* part, Place place, bool partial5, bool partial3) {
+  switch (part->choice) {
+    case SEQLOC_INT: {
+      auto* interval = record_of<SeqInt>(part);
+      const bool minus = interval->strand == STRAND_MINUS;
+      if (minus ? place.last : place.first) {
+        mark_end(&interval->if_from, minus ? partial3 : partial5, LIM_LT);
+      }
+      if (minus ? place.first : place.last) {
+        mark_end(&interval->if_to, minus ? partial5 : partial3, LIM_GT);
+      }
+      break;
+    }
+    case SEQLOC_PNT: {
+      auto* point = record_of<SeqPnt>(part);
+      mark_point(&point->fuzz, point->strand, place, partial5, partial3);
+      break;
+    }
+    case SEQLOC_PACKED_PNT: {
+      auto* points = record_of<PackSeqPnt>(part);
+      mark_point(&points->fuzz, points->strand, place, partial5, partial3);
+      break;
+    }
+    default:
+      break;
+  }
+}
+
+// A whole sequence has no ends of its own that could be marked.
+void name_ends(SeqLoc* whole) {
+  auto* id = record_of<SeqId>(whole);
+  const int32_t length = sequence_length(id, false);
+  if (length < 1) return;
+  const Owned<SeqLoc, SeqLocFree> interval(SeqLocIntNew(0, length - 1, STRAND_UNKNOWN, id));
+  std::swap(whole->choice, interval->choice);
+  std::swap(whole->data, interval->data);
+}
+
 }  // namespace
+
+void SetSeqLocPartial(SeqLoc* location, bool partial5, bool partial3) {
+  SeqLoc *first = nullptr, *last = nullptr;
+  for (SeqLoc& part : parts_of(location)) {
+    if (!first) first = &part;
+    last = &part;
+  }
+  if (!first) return;
+  if (first->choice == SEQLOC_WHOLE && partial5) name_ends(first);
+  if (last->choice == SEQLOC_WHOLE && partial3) name_ends(last);
+  mark_part(first, {true, first == last}, partial5, partial3);
+  if (first != last) mark_part(last, {false, true}, partial5, partial3);
+}
+
+void FreeAllFuzz(SeqLoc* location) {
+  for (SeqLoc& part : parts_of(location)) {
+    switch (part.choice) {
+      case SEQLOC_INT:
+        remove_fuzz(&record_of<SeqInt>(&part)->if_from);
+        remove_fuzz(&record_of<SeqInt>(&part)->if_to);
+        break;
+      case SEQLOC_PNT:
+        remove_fuzz(&record_of<SeqPnt>(&part)->fuzz);
+        break;
+      case SEQLOC_PACKED_PNT:
+        remove_fuzz(&record_of<PackSeqPnt>(&part)->fuzz);
+        break;
+      case SEQLOC_BOND:
+        for (SeqPnt* point : {record_of<SeqBond>(&part)->a, record_of<SeqBond>(&part)->b}) {
+          if (point) remove_fuzz(&point->fuzz);
+        }
+        break;
+      default:
+        break;
+    }
+  }
+}
+
+bool LocationHasNullsBetween(const SeqLoc* location) {
+  bool after_part = false, after_null = false;
+  for (const SeqLoc& part : parts_of(location)) {
+    if (part.choice == SEQLOC_NULL) {
+      after_null = after_part;
+    } else {
+      if (after_null) return true;
+      after_part = true;
+    }
+  }
+  return false;
+}
 
 uint32_t SeqLocPartialCheckEx(const SeqLoc* location, bool fetch) {
   uint32_t ends = 0;

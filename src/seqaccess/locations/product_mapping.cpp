@@ -162,6 +162,7 @@ SeqLoc* productInterval_to_locationIntervals(const SeqFeat* feature, int32_t fro
   if (!feature || from < 0 || to < from) return nullptr;
   const CdRegion* region = coding_data(feature);
   if (!region) return stretch_of(feature->location, from, to);
+  if (to > INT32_MAX / 3 - 2) return nullptr;
   const int32_t before = bases_before_codons(region->frame);
   const int32_t first = from == 0 && starts_partial ? 0 : before + 3 * from;
   return stretch_of(feature->location, first, before + 3 * to + 2);

@@ -101,6 +101,11 @@ enum PartialEnds : uint32_t {
 uint32_t SeqLocPartialCheckEx(const SeqLoc* location, bool fetch);
 uint32_t SeqLocPartialCheck(const SeqLoc* location);
 bool CheckSeqLocForPartial(const SeqLoc* location, bool* partial5, bool* partial3);
+// Marks the biological ends as partial, or as complete. Other uncertainty stays at an end that is
+// not partial. A single point can't be partial at both.
+void SetSeqLocPartial(SeqLoc* location, bool partial5, bool partial3);
+void FreeAllFuzz(SeqLoc* location);
+bool LocationHasNullsBetween(const SeqLoc* location);  // a null part between others
 
 // New locations on a copy of `id`; null for a null identifier.
 SeqLoc* SeqLocIntNew(int32_t from, int32_t to, uint8_t strand, const SeqId* id);
@@ -115,6 +120,11 @@ SeqLoc* AddIntervalToLocation(SeqLoc* location, const SeqId* id, int32_t from, i
                               bool partial5, bool partial3);
 // One location of a chain, which it takes over: packed intervals, or a mix. Null for none.
 SeqLoc* SeqLocPackage(SeqLoc* chain);
+// A stretch without sequence: an interval on "SeqLit", or on "UnkSeqLit" when its length is only an
+// estimate; a null location for length 0, null below that.
+SeqLoc* GapToSeqLocEx(int32_t length, bool unknown);
+// Puts all parts on copies of `id`; gives the location.
+SeqLoc* SeqLocReplaceID(SeqLoc* location, const SeqId* id);
 
 constexpr bool is_minus(uint8_t strand) {
   return strand == STRAND_MINUS || strand == STRAND_BOTH_REV;

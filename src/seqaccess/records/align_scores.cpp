@@ -3,8 +3,15 @@
 #include <limits>
 
 #include "objects/alignment.h"
+#include "objects/annotation.h"
+#include "objects/content_visitors.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/entries.h"
+#include "objmgr/registry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -160,6 +167,33 @@ void AdjustOffSetsInSeqAlign(SeqAlign* align, const SeqLoc* query, const SeqLoc*
         break;
     }
   }
+}
+
+std::vector<SeqAnnot*> FindAlignSeqAnnotsForBioseq(Bioseq* sequence) {
+  std::vector<SeqAnnot*> found;
+  if (!sequence) return found;
+  struct Search {
+    const Bioseq* sequence;
+    bool named;
+  };
+  const auto compare = [](SeqId* id, void* data) {
+    auto* search = static_cast<Search*>(data);
+    search->named = search->named || SeqIdIn(id, search->sequence->id);
+  };
+  const auto look_in = [&](auto& record) {
+    for (SeqAnnot& annotation : each(record.annot)) {
+      if (annotation.type != ANNOT_ALIGN) continue;
+      Search search{sequence, false};
+      for (SeqAlign& alignment : each(static_cast<SeqAlign*>(annotation.data))) {
+        VisitSeqIdsInSeqAlign(&alignment, &search, compare);
+        if (search.named) break;
+      }
+      if (search.named) found.push_back(&annotation);
+    }
+  };
+  const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence);
+  walk_entry(GetTopSeqEntryForEntityID(entity), look_in, look_in);
+  return found;
 }
 
 }  // namespace quorl

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "objects/forward.h"
 
@@ -22,5 +23,8 @@ bool GetBestScoreAndEvalueFromScorePtr(const Score* scores, int32_t* score, doub
 // Turns coordinates within the two locations into coordinates on their sequences, for the whole
 // chain. The subject's may be null.
 void AdjustOffSetsInSeqAlign(SeqAlign* align, const SeqLoc* query, const SeqLoc* subject);
+
+// The alignment annotations of the sequence's entity that have it in a row.
+std::vector<SeqAnnot*> FindAlignSeqAnnotsForBioseq(Bioseq* sequence);
 
 }  // namespace quorl

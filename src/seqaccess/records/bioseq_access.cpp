@@ -70,6 +70,16 @@ void keep_if(SeqEntry* entry, void* data, bool wanted(uint8_t)) {
   if (wanted(sequence->mol)) *static_cast<Bioseq**>(data) = sequence;
 }
 
+// The sequence at which the count reaches 0.
+SeqEntry* count_down(SeqEntry* entry, int32_t* count) {
+  if (!entry || !entry->data.pointer_value) return nullptr;
+  if (entry->choice == ENTRY_SEQ) return --*count == 0 ? entry : nullptr;
+  for (SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) {
+    if (SeqEntry* found = count_down(&member, count)) return found;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 uint8_t Bioseq_repr(const Bioseq* sequence) { return sequence->repr; }
@@ -162,6 +172,17 @@ Bioseq* BioseqFindInSeqEntry(const SeqId* id, SeqEntry* entry) {
   });
   return found;
 }
+
+Bioseq* FindNucBioseq(SeqEntry* entry) {
+  Bioseq* found = nullptr;
+  any_sequence(entry, [&](Bioseq* sequence) {
+    if (is_nucleotide(sequence->mol)) found = sequence;
+    return found != nullptr;
+  });
+  return found;
+}
+
+SeqEntry* FindNthBioseq(SeqEntry* entry, int32_t n) { return count_down(entry, &n); }
 
 void FindNuc(SeqEntry* entry, void* data, int32_t, int16_t) {
   keep_if(entry, data, [](uint8_t molecule) { return is_nucleotide(molecule); });

@@ -38,6 +38,8 @@ Bioseq* BioseqFindInSeqEntry(const SeqId* id, SeqEntry* entry);
 // nucleotide or protein sequence of the tree.
 void FindNuc(SeqEntry* entry, void* data, int32_t index, int16_t indent);
 void FindProt(SeqEntry* entry, void* data, int32_t index, int16_t indent);
+Bioseq* FindNucBioseq(SeqEntry* entry);               // the first nucleotide sequence
+SeqEntry* FindNthBioseq(SeqEntry* entry, int32_t n);  // the entry of the n-th sequence, from 1
 // Looks only at sequences of the other kind: at proteins when `nucleotide` is set. Null `id`: any.
 bool SeqEntryContainsSeqIdOfMolType(SeqEntry* entry, const SeqId* id, bool nucleotide);
 int16_t MolTypeForKX(SeqEntry* entry, int32_t kx);  // 2 nucleotide, 1 other, 0 not found

@@ -135,4 +135,8 @@ bool SpreadGapsInDeltaSeq(Bioseq* sequence) {
   return true;
 }
 
+bool IsDeltaSeqGap(const DeltaSeq* piece) {
+  return piece && piece->choice == DELTA_LITERAL && !letters_of(piece);
+}
+
 }  // namespace quorl

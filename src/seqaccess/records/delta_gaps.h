@@ -19,4 +19,6 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
 // False for other kinds of sequence.
 bool SpreadGapsInDeltaSeq(Bioseq* sequence);
 
+bool IsDeltaSeqGap(const DeltaSeq* piece);  // a literal without residues
+
 }  // namespace quorl

@@ -89,7 +89,7 @@ class Streamer {
   int32_t result(int32_t count) const { return !failed_ ? count : count > 0 ? -count : -1; }
 
   int32_t sequence(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand) {
-    if (stop < 0) stop = sequence->length - 1;
+    if (stop < 0) stop = std::max(sequence->length, 0) - 1;
     start = std::max(start, 0);
     if (stop < start || stop >= sequence->length) return 0;
     const Depth depth(*this);
@@ -204,8 +204,8 @@ class Streamer {
     int32_t count = 0;
     for (int32_t i = 0; i <= last - first; ++i) {
       const int32_t at = (minus ? last - i : first + i) * per_block;
-      count += block(bytes, code, map, at, std::max(start, at), std::min(stop, at + per_block - 1),
-                     minus, nucleotide);
+      const int32_t end = at <= stop - per_block ? at + per_block - 1 : stop;
+      count += block(bytes, code, map, at, std::max(start, at), end, minus, nucleotide);
     }
     return count;
   }

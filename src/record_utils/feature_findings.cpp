@@ -1,0 +1,135 @@
+#include "record_utils/feature_findings.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "objects/database_blocks.h"
+#include "objects/descriptor.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/ids/seqid.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/features/index.h"
+#include "record_utils/entries.h"
+#include "runtime/text/text.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_stream.h"
+
+namespace quorl {
+namespace {
+
+bool is_direct_submission(Bioseq* sequence) {
+  const auto next = [&](const SeqDescr* last, uint8_t kind, DescriptorIndexContext* context) {
+    return SeqMgrGetNextDescriptor(sequence, last, kind, context);
+  };
+  DescriptorIndexContext context{};
+  for (SeqDescr* one = nullptr; (one = next(one, DESCR_MARDECK, &context));) {
+    for (const ValNode& word : each(record_of<VQBlock>(one)->keywords)) {
+      if (Qel_StringICmp(record_of<char>(&word), "WGS") == 0) return false;
+    }
+  }
+  bool is_complete = false;
+  context = {};
+  for (SeqDescr* one = nullptr; (one = next(one, DESCR_MOLINFO, &context));) {
+    if (record_of<MolInfo>(one)->tech == TECH_WGS) return false;
+    is_complete |= record_of<MolInfo>(one)->completeness == COMPLETENESS_COMPLETE;
+  }
+  if (!is_complete) return true;
+  context = {};
+  for (SeqDescr* one = nullptr; (one = next(one, DESCR_SOURCE, &context));) {
+    const OrgRef* org = record_of<BioSource>(one)->org;
+    if (org && org->orgname && Qel_StringICmp(org->orgname->div, "BCT") == 0) return false;
+  }
+  return true;
+}
+
+// The sequences of a record are few, its genes many.
+class DirectSubmissions {
+ public:
+  bool holds(const SeqLoc* location) {
+    const SeqId* id = SeqLocId(location);
+    if (!id || id->choice == SEQID_OTHER) return false;
+    Bioseq* sequence = BioseqLockById(id);
+    if (!sequence) return true;
+    const auto [known, is_new] = known_.try_emplace(sequence, false);
+    if (is_new) known->second = is_direct_submission(sequence);
+    BioseqUnlock(sequence);
+    return known->second;
+  }
+
+ private:
+  std::unordered_map<const Bioseq*, bool> known_;
+};
+
+bool goes_on_behind_end(const SeqFeat& intron) {
+  bool partial5 = false, partial3 = false;
+  CheckSeqLocForPartial(intron.location, &partial5, &partial3);
+  const bool is_minus = SeqLocStrand(intron.location) == STRAND_MINUS;
+  const bool partial_left = is_minus ? partial3 : partial5;
+  const bool partial_right = is_minus ? partial5 : partial3;
+  if (partial_left && SeqLocStart(intron.location) == 0) return true;
+  const int32_t length = sequence_length(SeqLocId(intron.location), false);
+  return partial_right && length > 0 && SeqLocStop(intron.location) == length - 1;
+}
+
+}  // namespace
+
+std::vector<SeqFeat*> genes_without_locus_tag(SeqEntry* entry, bool skip_direct_submissions) {
+  struct Genes {
+    std::vector<SeqFeat*> without_tag;
+    bool has_tags = false;
+  } genes;
+  VisitGenProdSetFeatures(entry, &genes, [](SeqFeat* feature, void* data) {
+    const auto* gene =
+        feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data) : nullptr;
+    if (!gene || gene->pseudo) return;
+    auto& found = *static_cast<Genes*>(data);
+    if (Qel_StringHasNoText(gene->locus_tag)) {
+      found.without_tag.push_back(feature);
+    } else {
+      found.has_tags = true;
+    }
+  });
+  if (!genes.has_tags) return {};
+  if (skip_direct_submissions) {
+    DirectSubmissions submissions;
+    std::erase_if(genes.without_tag,
+                  [&](const SeqFeat* gene) { return submissions.holds(gene->location); });
+  }
+  return genes.without_tag;
+}
+
+std::vector<SeqFeat*> short_introns(SeqEntry* entry) {
+  constexpr int32_t kLongest = 10;
+  std::vector<SeqFeat*> introns;
+  each_feature_in(entry, [&](SeqFeat& feature) {
+    if (FindFeatDefType(&feature) == FEATDEF_INTRON && SeqLocLen(feature.location) <= kLongest &&
+        !goes_on_behind_end(feature)) {
+      introns.push_back(&feature);
+    }
+  });
+  return introns;
+}
+
+NCount CountNsInSequence(Bioseq* sequence, bool expand_gaps) {
+  struct Count : NCount {
+    int32_t run = 0;
+  } count;
+  const uint32_t flags = STREAM_CORRECT_INVAL | (expand_gaps ? STREAM_EXPAND_GAPS : STREAM_NO_GAPS);
+  if (!sequence) return {};
+  SeqPortStream(sequence, flags, &count, [](char* text, void* data) {
+    auto& so_far = *static_cast<Count*>(data);
+    for (; *text; ++text) {
+      so_far.run = *text == 'N' ? so_far.run + 1 : 0;
+      so_far.total += *text == 'N';
+      so_far.longest_run = std::max(so_far.longest_run, so_far.run);
+    }
+  });
+  return count;
+}
+
+}  // namespace quorl

@@ -1,0 +1,65 @@
+#include "record_utils/sources.h"
+
+#include "objects/descriptor.h"
+#include "objects/organism.h"
+#include "objmgr/features/index.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+bool has_mitochondrial_code(uint8_t genome) {
+  return genome == GENOME_KINETOPLAST || genome == GENOME_MITOCHONDRION ||
+         genome == GENOME_HYDROGENOSOME;
+}
+
+bool is_plastid(uint8_t genome) {
+  switch (genome) {
+    case GENOME_CHLOROPLAST:
+    case GENOME_CHROMOPLAST:
+    case GENOME_PLASTID:
+    case GENOME_CYANELLE:
+    case GENOME_APICOPLAST:
+    case GENOME_LEUCOPLAST:
+    case GENOME_PROPLASTID:
+      return true;
+    default:
+      return false;
+  }
+}
+constexpr uint8_t kPlastidCode = 11;
+
+}  // namespace
+
+SequenceSource BioseqToGeneticCode(Bioseq* sequence) {
+  SequenceSource found;
+  if (!sequence) return found;
+  DescriptorIndexContext context;
+  const SeqDescr* descriptor = SeqMgrGetNextDescriptor(sequence, nullptr, DESCR_SOURCE, &context);
+  found.source = descriptor ? record_of<BioSource>(descriptor) : nullptr;
+  if (!found.source) return found;
+  const uint8_t genome = found.source->genome;
+  found.mitochondrial = has_mitochondrial_code(genome);
+  found.plastid = is_plastid(genome);
+  if (found.plastid) found.genetic_code = kPlastidCode;
+  const OrgRef* organism = found.source->org;
+  if (!organism) return found;
+  if (Qel_StringDoesHaveText(organism->taxname)) found.taxname = organism->taxname;
+  if (organism->orgname && !found.plastid) {
+    found.genetic_code = found.mitochondrial ? organism->orgname->mgcode : organism->orgname->gcode;
+  }
+  return found;
+}
+
+bool IsTSA(Bioseq* sequence) {
+  DescriptorIndexContext context;
+  const SeqDescr* descriptor = nullptr;
+  while ((descriptor = SeqMgrGetNextDescriptor(sequence, descriptor, DESCR_MOLINFO, &context))) {
+    const auto* info = record_of<MolInfo>(descriptor);
+    if (info && info->tech == TECH_TSA) return true;
+  }
+  return false;
+}
+
+}  // namespace quorl

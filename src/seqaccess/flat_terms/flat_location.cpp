@@ -1,0 +1,324 @@
+#include "seqaccess/flat_terms/flat_location.h"
+
+#include <cstdio>
+#include <utility>
+
+#include "objects/general.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/features/index.h"
+#include "objmgr/kx_cache.h"
+#include "runtime/record.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/gather/loc_remap.h"
+#include "seqaccess/locations/merge.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
+
+std::string range_text(const char* format, int64_t from, int64_t to) {
+  char text[64];
+  std::snprintf(text, sizeof text, format, static_cast<long>(from), static_cast<long>(to));
+  return text;
+}
+
+const char* limit_mark(int32_t limit) {
+  if (limit == LIM_GT || limit == LIM_TR) return ">";
+  return limit == LIM_LT || limit == LIM_TL ? "<" : "";
+}
+
+// A point with an uncertain position, or a site between two residues. `n` is counted from 1.
+std::string fuzzy_text(int64_t n, const IntFuzz& fuzz, bool is_site) {
+  switch (fuzz.choice) {
+    case FUZZ_P_M:
+      if (!is_site) return range_text("(%ld.%ld)", n - fuzz.a, n + fuzz.a);
+      return range_text("(%ld.%ld)", n - fuzz.a, n) + ".." + range_text("(%ld.%ld)", n, n + fuzz.a);
+    case FUZZ_RANGE:
+      return range_text(is_site ? "%ld^%ld" : "(%ld.%ld)", int64_t{fuzz.b} + 1,
+                        int64_t{fuzz.a} + 1);
+    case FUZZ_PCT: {
+      const int64_t change = n * fuzz.a / 1000;
+      return range_text(is_site ? "%ld^%ld" : "(%ld.%ld)", n - change, n + change);
+    }
+    case FUZZ_LIM:
+      if (is_site && fuzz.a == LIM_TR) return range_text("%ld^%ld", n, n + 1);
+      if (is_site && fuzz.a == LIM_TL && n > 1) return range_text("%ld^%ld", n - 1, n);
+      return limit_mark(fuzz.a) + std::to_string(n);
+    default:
+      return std::to_string(n);
+  }
+}
+
+const SeqLoc* parts_in(const SeqLoc& location) { return record_of<SeqLoc>(&location); }
+
+void append_part(std::string& list, const std::string& part) {
+  if (part.empty()) return;
+  if (!list.empty() && list.back() != '(') list += ',';
+  list += part;
+}
+
+}  // namespace
+
+bool FlatLocationWriter::is_own(const SeqId* id) const { return SeqIdIn(id, sequence_->id); }
+
+// Virtual sequences are not shown: nobody can look them up.
+bool FlatLocationWriter::is_real(const SeqId* id) const {
+  if (!id) return false;
+  if (is_own(id)) return true;
+  const Bioseq* other = BioseqFind(id);
+  return !other || other->repr != REPR_VIRTUAL;
+}
+
+// Does the part only tell that something is missing between the others?
+bool FlatLocationWriter::is_break(const SeqLoc& part) const {
+  switch (part.choice) {
+    case SEQLOC_NULL:
+      return true;
+    case SEQLOC_WHOLE:
+      return !is_real(record_of<SeqId>(&part));
+    case SEQLOC_INT:
+      return !part.data.pointer_value || !is_real(record_of<SeqInt>(&part)->id);
+    case SEQLOC_PNT:
+      return !part.data.pointer_value || !is_real(record_of<SeqPnt>(&part)->id);
+    default:
+      return false;
+  }
+}
+
+std::string FlatLocationWriter::location_text(const SeqLoc& location, bool allow_complement) {
+  if (allow_complement && SeqLocStrand(&location) == STRAND_MINUS) {
+    const OwnedLocation turned(SeqLocCopy(&location));
+    SeqLocRevCmp(turned.get());
+    const std::string text = location_text(*turned, false);
+    return text.empty() ? "" : "complement(" + text + ")";
+  }
+  if (is_break(location)) return "";
+  switch (location.choice) {
+    case SEQLOC_MIX:
+    case SEQLOC_PACKED_INT:
+      for (const SeqLoc& part : each(parts_in(location))) {
+        if (is_break(part)) return order_text(parts_in(location));
+      }
+      return join_text(parts_in(location), "join(");
+    case SEQLOC_EQUIV:
+      return join_text(parts_in(location), "one-of(");
+    default:
+      return element_text(location);
+  }
+}
+
+std::string FlatLocationWriter::join_text(const SeqLoc* parts, const char* opening) {
+  std::string text = opening;
+  const size_t start = text.size();
+  for (const SeqLoc& part : each(parts)) append_part(text, location_text(part, false));
+  return text.size() == start ? "" : text + ")";
+}
+
+// Neighbours that nothing separates are joined: "order(join(a,b),c)".
+std::string FlatLocationWriter::order_text(const SeqLoc* parts) {
+  std::string text = "order(";
+  const size_t start = text.size();
+  std::string run;  // of joined intervals
+  int run_length = 0;
+  const auto end_run = [&] {
+    append_part(text, run_length > 1 ? "join(" + run + ")" : run);
+    run.clear();
+    run_length = 0;
+  };
+  for (const SeqLoc& part : each(parts)) {
+    if (is_break(part)) {
+      end_run();
+      continue;
+    }
+    const std::string part_text = location_text(part, false);
+    if (part_text.empty()) continue;
+    if (run_length == 0 && part.choice != SEQLOC_INT) {
+      append_part(text, part_text);  // a join begins with an interval
+      continue;
+    }
+    append_part(run, part_text);
+    ++run_length;
+  }
+  end_run();
+  return text.size() == start ? "" : text + ")";
+}
+
+std::string FlatLocationWriter::element_text(const SeqLoc& element) {
+  const auto on_strand = [](uint8_t strand, const std::string& text) {
+    return strand == STRAND_MINUS ? "complement(" + text + ")" : text;
+  };
+  if (!element.data.pointer_value) return "";
+  switch (element.choice) {
+    case SEQLOC_WHOLE: {
+      const auto* id = record_of<SeqId>(&element);
+      const Bioseq* whole = is_own(id) ? sequence_ : BioseqFind(id);
+      if (!whole) return "";
+      std::string text = point_text(id, 0, nullptr, false);
+      if (whole->length > 0) text += ".." + std::to_string(whole->length);
+      return text;
+    }
+    case SEQLOC_INT: {
+      const auto& interval = *record_of<SeqInt>(&element);
+      std::string text = point_text(interval.id, interval.from, interval.if_from, false);
+      if (interval.to > 0 && (interval.to != interval.from || interval.if_from || interval.if_to)) {
+        text += ".." + point_text(nullptr, interval.to, interval.if_to, false);
+      }
+      return on_strand(interval.strand, text);
+    }
+    case SEQLOC_PNT: {
+      const auto& point = *record_of<SeqPnt>(&element);
+      return on_strand(point.strand, point_text(point.id, point.point, point.fuzz, true));
+    }
+    case SEQLOC_PACKED_PNT: {
+      const auto* points = record_of<PackSeqPnt>(&element);
+      std::string text;
+      for (const PackSeqPnt& block : each(points)) {
+        for (int i = 0; i < block.used; ++i) {
+          append_part(text, point_text(points->id, block.pnts[i], points->fuzz, true));
+        }
+      }
+      return text;
+    }
+    case SEQLOC_BOND: {
+      const auto& bond = *record_of<SeqBond>(&element);
+      if (!bond.a || !bond.a->id) return "";
+      std::string text = "bond(" + point_text(bond.a->id, bond.a->point, bond.a->fuzz, false);
+      if (bond.b) text += "," + point_text(nullptr, bond.b->point, bond.b->fuzz, false);
+      return text + ")";
+    }
+    default:
+      return "";
+  }
+}
+
+std::string FlatLocationWriter::point_text(const SeqId* id, int32_t position, const IntFuzz* fuzz,
+                                           bool is_site) {
+  std::string text;
+  if (id && !is_own(id)) text = accession(id) + ":";
+  const int64_t n = int64_t{position} + 1;
+  return text += fuzz ? fuzzy_text(n, *fuzz, is_site) : std::to_string(n);
+}
+
+namespace {
+
+// The best identifier of a sequence that a report can name comes first.
+constexpr uint8_t kIdOrder[kSeqIdKinds] = {0,  18, 9, 10, 19, 1, 2, 13, 14, 15, 4,
+                                           17, 16, 3, 11, 12, 5, 6, 7,  8,  0};
+
+class ReportLocationWriter : public FlatLocationWriter {
+ public:
+  ReportLocationWriter(Bioseq* sequence, bool* problem)
+      : FlatLocationWriter(sequence), problem_(problem) {}
+
+ protected:
+  std::string accession(const SeqId* id) override {
+    std::string text;
+    if (const Bioseq* loaded = BioseqFind(id)) {
+      text = best_of(loaded->id);
+    } else if (id->choice == SEQID_KX) {
+      const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(id->data.int_value));
+      text = best_of(known.get());
+    }
+    if (text.empty()) {
+      Bioseq* fetched = BioseqLockById(id);
+      if (fetched) text = best_of(fetched->id);
+      BioseqUnlock(fetched);
+    }
+    if (text.empty()) text = written(id);
+    if (!text.empty()) return text;
+    note_problem();
+    return "?00000";
+  }
+
+ private:
+  std::string best_of(const SeqId* ids) { return written(SeqIdSelect(ids, kIdOrder, kSeqIdKinds)); }
+  std::string written(const SeqId* id) {
+    if (!id) return "";
+    if (id->choice != SEQID_KX) return seqid_text(id, SEQID_TEXT_ACC_VERSION);
+    note_problem();  // a number is no accession
+    return seqid_text(id, SEQID_TEXT_FASTA_LONG);
+  }
+  void note_problem() {
+    if (problem_) *problem_ = true;
+  }
+
+  bool* problem_;
+};
+
+// A location in the coordinates of the segmented sequence that its parts belong to.
+OwnedLocation on_master(Bioseq* master, const SeqLoc* location, bool merge_overlaps) {
+  const IntFuzz* fuzz =
+      location->choice == SEQLOC_PNT ? record_of<SeqPnt>(location)->fuzz : nullptr;
+  bool partial5 = false, partial3 = false;
+  CheckSeqLocForPartial(location, &partial5, &partial3);
+  const LocationMerge how = {
+      .fuse = true, .merge_overlaps = merge_overlaps, .nulls = LocationHasNullsBetween(location)};
+  OwnedLocation merged(SeqLocMerge(master, location, nullptr, how));
+  if (!merged) {
+    const OwnedLocation clipped(TrimLocInSegment(master, location, &partial5, &partial3));
+    if (clipped) merged.reset(SeqLocMerge(master, clipped.get(), nullptr, how));
+  }
+  if (!merged) return nullptr;
+  FreeAllFuzz(merged.get());
+  SetSeqLocPartial(merged.get(), partial5, partial3);
+  if (fuzz && merged->choice == SEQLOC_PNT && !record_of<SeqPnt>(merged.get())->fuzz) {
+    const OwnedLocation copy(SeqLocCopy(location));
+    std::swap(record_of<SeqPnt>(merged.get())->fuzz, record_of<SeqPnt>(copy.get())->fuzz);
+  }
+  return merged;
+}
+
+// Searches everywhere for the length of a block.
+class NoScope {
+ public:
+  NoScope() : previous_(SeqEntrySetScope(nullptr)) {}
+  ~NoScope() { SeqEntrySetScope(previous_); }
+  NoScope(const NoScope&) = delete;
+  NoScope& operator=(const NoScope&) = delete;
+
+ private:
+  SeqEntry* previous_;
+};
+
+}  // namespace
+
+std::string FFFlatLoc(Bioseq* sequence, const SeqLoc* location, bool master_style, bool* problem) {
+  if (!sequence || !location) return "";
+  ReportLocationWriter writer(sequence, problem);
+  if (!master_style) return writer.write(*location);
+  const OwnedLocation merged = on_master(sequence, location, false);
+  return merged ? writer.write(*merged) : "?";
+}
+
+SeqLoc* SeqLocReMapEx(const SeqId* new_id, const SeqLoc* segment, const SeqLoc* location,
+                      int32_t offset, bool reverse, bool master_style) {
+  if (!new_id || !segment || !location) return nullptr;
+  if (!master_style) {
+    const NoScope everywhere;
+    return SeqLocReMap(new_id, segment, location, offset, reverse);
+  }
+  const SeqId* id = SeqLocId(segment);
+  Bioseq* master = id ? BioseqFind(id) : nullptr;
+  const NoScope everywhere;
+  if (!master && id) master = BioseqFind(id);
+  if (!master) return nullptr;
+  const OwnedLocation merged = on_master(master, location, true);
+  if (!merged) return nullptr;
+  SeqLoc* mapped = SeqLocReMap(new_id, segment, merged.get(), offset, reverse);
+  const Owned<SeqId, SeqIdFree> best(SeqIdStripLocus(SeqIdDup(SeqIdFindBest(master->id, 0))));
+  return SeqLocReplaceID(mapped, best.get());
+}
+
+void A2VQSeqLocReplaceID(SeqLoc* location, const SeqLoc* reference) {
+  if (const Bioseq* sequence = BioseqFindFromSeqLoc(reference)) {
+    SeqLocReplaceID(location, SeqIdFindBest(sequence->id, 0));
+  }
+}
+
+}  // namespace quorl
