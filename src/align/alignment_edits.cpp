@@ -1,11 +1,21 @@
 #include "align/alignment_edits.h"
 
-#include <algorithm>
 #include <span>
+#include <utility>
 
+#include "align/alignment_access.h"
+#include "align/segment_table.h"
 #include "objects/alignment.h"
+#include "objects/annotation.h"
+#include "objects/entry.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "runtime/asn/stream_copy.h"
 #include "runtime/record.h"
+#include "seqaccess/ids/loaded_ids.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -16,15 +26,9 @@ void flip(std::span<uint8_t> strands) {
 }
 
 void reverse_segments(DenseSeg* segments) {
-  const size_t rows = segments->dim;
-  const size_t count = segments->numseg;
-  if (segments->strands) flip({segments->strands, rows * count});
-  std::reverse(segments->lens, segments->lens + count);
-  int32_t* starts = segments->starts;
-  for (size_t i = 0, j = count; i + 1 < j; ++i) {
-    --j;
-    std::swap_ranges(starts + i * rows, starts + (i + 1) * rows, starts + j * rows);
-  }
+  SegmentTable table(*segments);
+  table.reverse();
+  table.store(segments);
 }
 
 DenseDiag* reversed(DenseDiag* diagonals) {
@@ -36,6 +40,33 @@ DenseDiag* reversed(DenseDiag* diagonals) {
   return list;
 }
 
+DenseSeg* pairwise_segments(SeqAlign& align) {
+  auto* segments = align.segtype == SEGS_DENSEG ? static_cast<DenseSeg*>(align.segs) : nullptr;
+  return segments && rows_of(segments->dim) == 2 ? segments : nullptr;
+}
+
+// Every row of the sequence; false when only one row would be left.
+bool remove_rows(SeqAlign* align, const SeqId* id) {
+  auto* segments = static_cast<DenseSeg*>(align->segs);
+  SegmentTable table(*segments);
+  int row = 0;
+  for (SeqId** link = &segments->ids; *link;) {
+    if (!SeqIdForSameBioseq(*link, id)) {
+      link = &(*link)->next;
+      ++row;
+      continue;
+    }
+    if (table.rows() <= 2) return false;
+    SeqId* removed = std::exchange(*link, (*link)->next);
+    removed->next = nullptr;
+    SeqIdFree(removed);
+    table.remove_row(row);
+  }
+  table.store(segments);
+  align->dim = segments->dim;
+  return true;
+}
+
 }  // namespace
 
 SeqAlign* SeqAlignListReverseStrand(SeqAlign* aligns) {
@@ -45,7 +76,7 @@ SeqAlign* SeqAlignListReverseStrand(SeqAlign* aligns) {
     } else if (align.segtype == SEGS_DENDIAG) {
       auto* diagonals = static_cast<DenseDiag*>(align.segs);
       for (DenseDiag& diagonal : each(diagonals)) {
-        if (diagonal.strands) flip({diagonal.strands, size_t(diagonal.dim)});
+        if (diagonal.strands) flip({diagonal.strands, size_t(rows_of(diagonal.dim))});
       }
       if (align.type == ALIGN_GLOBAL || align.type == ALIGN_PARTIAL) {
         align.segs = reversed(diagonals);
@@ -53,6 +84,65 @@ SeqAlign* SeqAlignListReverseStrand(SeqAlign* aligns) {
     }
   }
   return aligns;
+}
+
+void SeqAlignReverse(SeqAlign* align, int row) {
+  DenseSeg* segments = align ? pairwise_segments(*align) : nullptr;
+  if (segments && SegmentTable(*segments).is_minus(row)) reverse_segments(segments);
+}
+
+void SeqAlignSwapOrder(SeqAlign* aligns) {
+  for (SeqAlign& align : each(aligns)) {
+    DenseSeg* segments = pairwise_segments(align);
+    if (!segments || !segments->ids || !segments->ids->next) continue;
+    SeqAlignReverse(&align, 1);
+    SeqId* first = std::exchange(segments->ids, segments->ids->next);
+    first->next = std::exchange(segments->ids->next, first);
+    SegmentTable table(*segments);
+    table.swap_rows(0, 1);
+    table.store(segments);
+  }
+}
+
+SeqAlign* SeqAlignDup(const SeqAlign* align) {
+  return AsnIoMemCopy(align, SeqAlignAsnRead, SeqAlignAsnWrite);
+}
+
+SeqAlign* SeqAlignListDup(const SeqAlign* aligns) {
+  ListBuilder<SeqAlignSetFree, SeqAlign> copies;
+  for (const SeqAlign& align : each(aligns)) {
+    if (!copies.append(SeqAlignDup(&align))) return nullptr;
+  }
+  return copies.release();
+}
+
+SeqAlign* SeqAlignBioseqDeleteById(SeqAlign* aligns, const SeqId* id) {
+  for (SeqAlign** link = &aligns; *link;) {
+    SeqAlign* align = *link;
+    const bool has_it = SeqIdOrderInBioseqIdList(id, SeqIdPtrFromSeqAlign(align)) > 0;
+    const bool is_dense = align->segtype == SEGS_DENSEG;
+    const bool goes = has_it && (align->segtype == SEGS_DENDIAG || align->dim == 2 ||
+                                 (is_dense && !remove_rows(align, id)));
+    if (!goes) {
+      link = &align->next;
+      continue;
+    }
+    *link = std::exchange(align->next, nullptr);
+    SeqAlignFree(align);
+  }
+  return aligns;
+}
+
+SeqEntry* SeqAlignBioseqDeleteByIdFromSeqEntry(SeqEntry* entry, const SeqId* id) {
+  const auto remove = [id](auto& record) {
+    for (SeqAnnot& annotation : each(record.annot)) {
+      if (annotation.type != ANNOT_ALIGN) continue;
+      annotation.data = SeqAlignBioseqDeleteById(static_cast<SeqAlign*>(annotation.data), id);
+      break;
+    }
+  };
+  walk_entry(entry, remove, remove);
+  return entry;
 }
 
 }  // namespace quorl

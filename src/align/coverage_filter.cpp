@@ -5,11 +5,8 @@
 #include "align/alignment_access.h"
 #include "objects/alignment.h"
 #include "runtime/record.h"
-#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
-
-namespace {
 
 std::vector<AlignPiece> pieces_of(const SeqAlign& align, int32_t row) {
   std::vector<AlignPiece> pieces;
@@ -27,8 +24,6 @@ std::vector<AlignPiece> pieces_of(const SeqAlign& align, int32_t row) {
   }
   return pieces;
 }
-
-}  // namespace
 
 int32_t Coverage::at(int32_t position) const {
   const int64_t place = int64_t{position} - first_;

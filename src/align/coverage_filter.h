@@ -6,8 +6,12 @@
 #include <vector>
 
 #include "objects/forward.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
+
+// The residues of a row (from 0) in diagonals or dense segments; none of other kinds.
+std::vector<AlignPiece> pieces_of(const SeqAlign& align, int32_t row);
 
 // How many alignments cover each position of a sequence.
 class Coverage {

@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "align/row_letters.h"
 #include "objects/alignment.h"
 #include "objects/descriptor.h"
 #include "objects/ids/seqid.h"
@@ -13,7 +14,6 @@
 #include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/bioseq_context.h"
-#include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/trans_table.h"
 #include "seqdb/fetch_procedure.h"
 
@@ -96,18 +96,6 @@ void turn_round(Hit& hit) {
   for (uint8_t& strand : hit.strands) {
     strand = strand == STRAND_MINUS ? STRAND_PLUS : STRAND_MINUS;
   }
-}
-
-std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t strand) {
-  if (sequence->repr == REPR_RAW && !sequence->seq_data) {
-    return ReadDBFetchedLetters(sequence->id, from, to, strand);
-  }
-  std::string letters(std::max(to - from + 1, 0), ' ');
-  const int32_t count =
-      SeqPortStreamInt(sequence, from, to, strand, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL,
-                       letters.data(), nullptr);
-  letters.resize(std::max(count, 0));
-  return letters;
 }
 
 int16_t genetic_code(Bioseq* sequence) {

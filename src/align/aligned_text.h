@@ -1,0 +1,31 @@
+// The rows of an alignment as texts of the same length, one letter or "-" for each column.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "align/segment_table.h"
+
+namespace quorl {
+
+// The scores of letter pairs, indexed by two characters.
+using LetterScores = std::array<std::array<int32_t, 128>, 128>;
+
+std::string row_text(const SegmentTable& table, int row, Bioseq* sequence);
+
+struct AlignedText {
+  std::vector<std::string> rows;  // empty for sequences that can't be had
+  bool is_protein = false;        // what the first sequence is
+};
+AlignedText read_rows(const DenseSeg& dense);
+// The first two rows, of sequences that the caller has.
+AlignedText read_pair(const DenseSeg& dense, Bioseq* first, Bioseq* second);
+
+// The letter's place in "-ACGT" (5 for any other), or in "-ABCDEFGHIKLMNPQRSTVWXYZU*".
+int residue_class(char letter, bool is_protein);
+// BLOSUM62, or 1 and -3 for nucleotides; 0 for a gap.
+int pair_score(char a, char b, bool is_protein);
+
+}  // namespace quorl

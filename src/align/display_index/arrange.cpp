@@ -1,0 +1,294 @@
+#include "align/display_index/arrange.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "align/alignment_edits.h"
+#include "align/display_index/build.h"
+#include "align/display_index/child_rows.h"
+#include "align/display_index/master_grid.h"
+#include "align/display_index/segmented.h"
+#include "objects/ids/seqid.h"
+#include "runtime/lists/heap_sort.h"
+
+namespace quorl {
+
+namespace {
+
+bool same(const SeqId* a, const SeqId* b) { return SeqIdComp(a, b) == SEQID_COMP_SAME; }
+
+std::vector<SeqAlign*> listed(const SeqAlign* parent) {
+  std::vector<SeqAlign*> children;
+  for (SeqAlign& child : each(children_of(parent))) children.push_back(&child);
+  return children;
+}
+
+bool have_same_rows(const SeqAlign* a, const SeqAlign* b) {
+  if (child_rows(a) != child_rows(b)) return false;
+  const SeqId *id = dense_of(a)->ids, *other = dense_of(b)->ids;
+  for (; id && other && same(id, other); id = id->next, other = other->next) {
+  }
+  if (id || other) return false;
+  for (int32_t row = 1; row <= child_rows(a); ++row) {
+    const uint8_t strand_a = strand_in_child(a, row), strand_b = strand_in_child(b, row);
+    if ((strand_a == STRAND_MINUS) != (strand_b == STRAND_MINUS)) return false;
+  }
+  return true;
+}
+
+// Does `b` lie wholly behind `a`, as the strand runs?
+bool follows(const SeqAlign* a, int32_t row_a, const SeqAlign* b, int32_t row_b) {
+  const Span range_a = range_in_child(a, row_a), range_b = range_in_child(b, row_b);
+  return strand_in_child(a, row_a) == STRAND_MINUS ? range_b.to < range_a.from
+                                                   : range_a.to < range_b.from;
+}
+
+// By the first sequence on which two children have an order, then by the next ones.
+void sort_along_sequences(AMAlignIndex* index) {
+  struct Child {
+    SeqAlign* align;
+    std::vector<int32_t> places;  // among the children of each sequence
+  };
+  std::vector<Child> children;
+  for (SeqAlign* align : index->saps) children.push_back({align, {}});
+  for (Child& child : children) {
+    for (const AMAlignDat& sequence : index->sequences) {
+      const auto found = std::ranges::find(sequence.saps, child.align);
+      child.places.push_back(found == sequence.saps.end() ? kNone
+                                                          : int32_t(found - sequence.saps.begin()));
+    }
+  }
+  heap_sort(children, [](const Child& a, const Child& b) {
+    int32_t place_a = kNone, place_b = kNone;  // one that was found before still counts
+    for (size_t i = 0; i < a.places.size(); ++i) {
+      if (a.places[i] != kNone) place_a = a.places[i];
+      if (b.places[i] != kNone) place_b = b.places[i];
+      if (place_a != kNone && place_b != kNone && place_a != place_b) {
+        return place_a < place_b ? -1 : 1;
+      }
+    }
+    return 0;
+  });
+  std::ranges::transform(children, index->saps.begin(), &Child::align);
+}
+
+void sort_on_master(AMAlignIndex* index) {
+  std::ranges::stable_sort(index->saps, {}, [](const SeqAlign* child) {
+    const Span range = range_in_child(child, child_index(child)->master);
+    return std::pair(range.from, range.to);
+  });
+}
+
+// One row for each sequence, and more for one that a child has several times.
+void make_rows(AMAlignIndex* index) {
+  index->rowsource.clear();
+  for (int32_t child = 0; child < int32_t(index->saps.size()); ++child) {
+    const SeqAlign* align = index->saps[child];
+    for (int32_t row = 1; row <= child_rows(align); ++row) {
+      const SeqId* id = child_id(align, row);
+      auto source = std::ranges::find_if(index->rowsource, [&](const RowSource& other) {
+        return other.slots[child].child == kNone && same(other.sip.get(), id);
+      });
+      if (source == index->rowsource.end()) {
+        source = index->rowsource.emplace(source);
+        source->sip.reset(SeqIdDup(id));
+        source->strand = strand_in_child(align, row);
+        source->slots.resize(index->saps.size());
+      }
+      source->slots[child] = {child, row};
+    }
+  }
+}
+
+// The parent's master, which all children then have on the plus strand; false when there is none.
+bool choose_master(SeqAlign* parent) {
+  const OwnedSeqId master = AlnMgrFindMaster(parent);
+  if (!master || !AlnMgrCheckRealMaster(parent, master.get())) {
+    parent->master = SeqIdFree(parent->master);
+    return false;
+  }
+  AlnMgrSetMaster(parent, master.get());
+  return AlnMgrMakeMasterPlus(parent);
+}
+
+void arrange_in_order(SeqAlign* parent) {
+  AMAlignIndex* index = parent_index(parent);
+  const bool has_master = choose_master(parent);
+  if (has_master) sort_on_master(index);
+  make_rows(index);
+  lay_out_in_order(index);
+  AlnMgrSetUnalignedLengths(index);
+  parent->type = has_master ? ALIGN_DISC : ALIGN_PARTIAL;
+  index->arrangement = has_master ? Arrangement::kSegmented : Arrangement::kPartial;
+  if (!has_master) return;
+  const auto row = std::ranges::find_if(index->rowsource, [&](const RowSource& source) {
+    return same(source.sip.get(), parent->master);
+  });
+  index->master = int32_t(row - index->rowsource.begin()) + 1;
+}
+
+}  // namespace
+
+bool AlnMgrMakeFakeMultipleEx(SeqAlign* parent, bool force) {
+  AMAlignIndex* index = parent_index(parent);
+  if (!index || !parent->segs) return false;
+  if (AlnMgrCheckOrdered(parent)) {
+    arrange_in_order(parent);
+    return true;
+  }
+  index->saps = listed(parent);
+  if (!AlnMgrCheckOverlapping(parent)) {
+    sort_along_sequences(index);
+    arrange_in_order(parent);
+    return true;
+  }
+  if (!choose_master(parent)) return false;
+  sort_on_master(index);
+  parent->type = ALIGN_DISC;
+  const size_t children = index->saps.size(), sequences = index->sequences.size();
+  const bool merges = children < sequences || (force && children == sequences);
+  if (merges || !AlnMgrMakeSegmentedMasterSlave(parent)) merge_on_master(index, parent->master);
+  AlnMgrSetUnalignedLengths(index);
+  return true;
+}
+
+bool AlnMgrCheckOrdered(SeqAlign* parent) {
+  AMAlignIndex* index = parent_index(parent);
+  if (!index || !parent->segs || !children_of(parent)->next) return false;
+  const SeqAlign* first = children_of(parent);
+  for (const SeqAlign& child : each(first->next)) {
+    if (!have_same_rows(first, &child)) return false;
+  }
+  index->saps = listed(parent);
+  AlnMgrSortAlnSetByNthRowPos(parent, 1);
+  for (size_t i = 1; i < index->saps.size(); ++i) {
+    for (int32_t row = 1; row <= child_rows(first); ++row) {
+      if (!follows(index->saps[i - 1], row, index->saps[i], row)) return false;
+    }
+  }
+  return true;
+}
+
+bool AlnMgrCheckOverlapping(const SeqAlign* parent) {
+  const AMAlignIndex* index = parent_index(parent);
+  if (!index || !parent->segs || !children_of(parent)->next) return true;
+  return std::ranges::any_of(index->sequences, [](const AMAlignDat& sequence) {
+    uint8_t strand = STRAND_UNKNOWN;
+    const SeqAlign* before = nullptr;
+    for (const SeqAlign* child : sequence.saps) {
+      const int32_t row = row_in_child(child, sequence.sip.get());
+      const uint8_t own = strand_in_child(child, row);
+      if (strand == STRAND_UNKNOWN) strand = own;
+      if (own != STRAND_UNKNOWN && own != strand) return true;
+      if (before && !follows(before, row_in_child(before, sequence.sip.get()), child, row)) {
+        return true;
+      }
+      before = child;
+    }
+    return false;
+  });
+}
+
+OwnedSeqId AlnMgrFindMaster(SeqAlign* align) {
+  if (child_index(align)) return OwnedSeqId(SeqIdDup(align->master));
+  const AMAlignIndex* index = parent_index(align);
+  if (!index) return nullptr;
+  const std::vector<SeqAlign*> children = listed(align);
+  for (const SeqAlign* child : children) {
+    if (child->master) return OwnedSeqId(SeqIdDup(child->master));
+  }
+  for (const AMAlignDat& sequence : index->sequences) {
+    if (sequence.saps.size() == children.size()) return OwnedSeqId(SeqIdDup(sequence.sip.get()));
+  }
+  return nullptr;
+}
+
+bool AlnMgrCheckRealMaster(const SeqAlign* align, const SeqId* master) {
+  if (!align || !master) return false;
+  const auto is_once = [master](const SeqAlign& child) {
+    return std::ranges::count_if(each(dense_of(&child)->ids),
+                                 [&](const SeqId& id) { return same(&id, master); }) <= 1;
+  };
+  return align->segtype == SEGS_DISC ? std::ranges::all_of(each(children_of(align)), is_once)
+                                     : is_once(*align);
+}
+
+void AlnMgrSetMaster(SeqAlign* parent, const SeqId* master) {
+  if (!parent || !master || parent->segtype != SEGS_DISC) return;
+  const auto set = [master](SeqAlign* align) {
+    SeqId* copy = SeqIdDup(master);
+    SeqIdFree(std::exchange(align->master, copy));
+  };
+  set(parent);
+  for (SeqAlign& child : each(children_of(parent))) {
+    set(&child);
+    child_index(&child)->master = row_in_child(&child, master);
+  }
+}
+
+bool AlnMgrMakeMasterPlus(SeqAlign* parent) {
+  for (SeqAlign& child : each(children_of(parent))) {
+    const int32_t master = child_index(&child)->master;
+    if (master == kNone) return false;
+    if (strand_in_child(&child, master) != STRAND_MINUS) continue;
+    SeqAlign* next = std::exchange(child.next, nullptr);
+    SeqAlignListReverseStrand(&child);
+    SeqAlign* its_parent = child_index(&child)->parent;
+    AlnMgrIndexSingleChildSeqAlign(&child);
+    child_index(&child)->master = master;
+    child_index(&child)->parent = its_parent;
+    child.next = next;
+  }
+  return true;
+}
+
+void AlnMgrSortAlnSetByNthRowPos(SeqAlign* parent, int32_t row) {
+  AMAlignIndex* index = parent_index(parent);
+  if (!index) return;
+  struct Start {
+    int32_t position;
+    SeqAlign* child;
+  };
+  std::vector<Start> starts;
+  for (SeqAlign* child : index->saps) starts.push_back({range_in_child(child, row).from, child});
+  heap_sort(starts, [](const Start& a, const Start& b) {
+    return (a.position > b.position) - (a.position < b.position);
+  });
+  std::ranges::transform(starts, index->saps.begin(), &Start::child);
+}
+
+void lay_out_in_order(AMAlignIndex* index) {
+  index->aligncoords.clear();
+  index->lens.clear();
+  int32_t column = 0;
+  for (const SeqAlign* child : index->saps) {
+    index->aligncoords.push_back(column);
+    index->lens.push_back(child_length(child));
+    column += index->lens.back();
+  }
+}
+
+Span unaligned_before(const AMAlignIndex& index, const RowSource& row, int32_t segment) {
+  const ChildRow& behind = row.slots[segment];
+  if (behind.child == kNone) return {};
+  int32_t before = segment - 1;
+  while (before >= 0 && row.slots[before].child == kNone) --before;
+  if (before < 0) return {};
+  const Span a = range_in_child(index.saps[row.slots[before].child], row.slots[before].row);
+  const Span b = range_in_child(index.saps[behind.child], behind.row);
+  if (a.empty() || b.empty()) return {};
+  return row.strand == STRAND_MINUS ? Span{b.to + 1, a.from - 1} : Span{a.to + 1, b.from - 1};
+}
+
+void AlnMgrSetUnalignedLengths(AMAlignIndex* index) {
+  index->unaligned_lens.assign(index->lens.size(), 0);
+  const bool in_order = index->arrangement != Arrangement::kMerged;
+  for (int32_t segment = 1; in_order && segment < int32_t(index->lens.size()); ++segment) {
+    for (const RowSource& row : index->rowsource) {
+      int32_t& longest = index->unaligned_lens[segment - 1];
+      longest = std::max(longest, unaligned_before(*index, row, segment).length());
+    }
+  }
+}
+
+}  // namespace quorl

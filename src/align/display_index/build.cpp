@@ -1,0 +1,166 @@
+#include "align/display_index/build.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "align/display_index/arrange.h"
+#include "align/display_index/child_rows.h"
+#include "align/index/flatten.h"
+#include "objects/ids/seqid.h"
+#include "runtime/lists/heap_sort.h"
+
+namespace quorl {
+
+namespace {
+
+// Without the alignments behind it.
+template <class Index>
+bool index_alone(SeqAlign* align, Index index) {
+  SeqAlign* next = std::exchange(align->next, nullptr);
+  const bool indexed = index(align);
+  SeqAlign** end = &align->next;
+  while (*end) end = &(*end)->next;
+  *end = next;
+  return indexed;
+}
+
+bool index_child(SeqAlign* align) {
+  free_index(align);
+  if (align->segtype != SEGS_DENSEG || !align->segs) return false;
+  fill_strands(dense_of(align));
+  auto* index = new SAIndex;
+  index->segments = index_segments(*dense_of(align));
+  align->saip = index;
+  return true;
+}
+
+// Plus rows from their first residue on, minus rows from their last.
+void sort_by_position(const SeqId* sequence, std::vector<SeqAlign*>* children) {
+  heap_sort(*children, [sequence](const SeqAlign* a, const SeqAlign* b) {
+    const int32_t row_a = row_in_child(a, sequence), row_b = row_in_child(b, sequence);
+    const bool minus = strand_in_child(a, row_a) == STRAND_MINUS;
+    if (minus != (strand_in_child(b, row_b) == STRAND_MINUS)) return 0;
+    const Span range_a = range_in_child(a, row_a), range_b = range_in_child(b, row_b);
+    if (range_a.from != range_b.from) return (range_a.from < range_b.from) != minus ? -1 : 1;
+    return range_a.to < range_b.to ? -1 : range_a.to > range_b.to;
+  });
+}
+
+bool arranged(SeqAlign* parent, bool force) {
+  AlnMgrIndexParentSA(parent);
+  if (!AlnMgrMakeFakeMultipleEx(parent, force)) {
+    free_index(parent);
+    return false;
+  }
+  for (SeqAlign& child : each(children_of(parent))) child_index(&child)->parent = parent;
+  return true;
+}
+
+// Makes it a parent of indexed children.
+bool normalise(SeqAlign* align) {
+  free_index(align);
+  if (!flatten(align) || !align->segs) return false;
+  return AlnMgrIndexLinkedSegs(make_dense(children_of(align)));
+}
+
+}  // namespace
+
+bool AlnMgrIndexSeqAlign(SeqAlign* align) {
+  if (!align) return false;
+  if (child_index(align) || parent_index(align)) return true;
+  return normalise(align) && arranged(align, false);
+}
+
+bool AlnMgrIndexSingleSeqAlign(SeqAlign* align) {
+  return !align || index_alone(align, AlnMgrIndexSeqAlign);
+}
+
+bool AlnMgrIndexSingleChildSeqAlign(SeqAlign* align) {
+  if (!align || align->segtype == SEGS_DISC) return false;
+  if (align->segtype == SEGS_DENDIAG) return AlnMgrIndexSingleSeqAlign(align);
+  return index_child(align);
+}
+
+bool AlnMgrReIndexSeqAlign(SeqAlign* parent) {
+  if (!parent_index(parent) || parent->segtype != SEGS_DISC || !parent->segs) return false;
+  free_index(parent);
+  for (SeqAlign& child : each(children_of(parent))) {
+    if (!child_index(&child) && !index_child(&child)) return false;
+  }
+  return arranged(parent, false);
+}
+
+SeqAlign* AlnMgrIndexIndexedChain(SeqAlign* aligns) {
+  if (!aligns) return nullptr;
+  for (const SeqAlign& align : each(aligns)) {
+    if (!child_index(&align)) return nullptr;
+  }
+  Owned<SeqAlign, SeqAlignFree> parent(SeqAlignNew());
+  parent->segtype = SEGS_DISC;
+  parent->segs = aligns;
+  if (arranged(parent.get(), true)) return parent.release();
+  parent->segs = nullptr;
+  return nullptr;
+}
+
+bool AlnMgrIndexLite(SeqAlign* align) {
+  if (!align) return false;
+  if (child_index(align) || parent_index(align)) return true;
+  if (!normalise(align)) return false;
+  auto* index = new AMAlignIndex;
+  index->arrangement = Arrangement::kLite;
+  for (SeqAlign& child : each(children_of(align))) {
+    index->saps.push_back(&child);
+    child_index(&child)->parent = align;
+  }
+  align->saip = index;
+  return true;
+}
+
+SeqAlign* AlnMgrGetParent(SeqAlign* align) {
+  if (parent_index(align)) return align;
+  const SAIndex* index = child_index(align);
+  return index ? index->parent : nullptr;
+}
+
+Indexed AlnMgrCheckAlignForParent(SeqAlign* align) {
+  if (child_index(align)) return Indexed::kChild;
+  if (!parent_index(align)) {
+    const bool can_be =
+        align && align->segs && (align->segtype == SEGS_DISC || align->segtype == SEGS_DENSEG);
+    if (!can_be || !AlnMgrIndexSeqAlign(align)) return Indexed::kNot;
+  }
+  return parent_index(align)->arrangement == Arrangement::kLite ? Indexed::kNot : Indexed::kParent;
+}
+
+bool AlnMgrIndexLinkedSegs(SeqAlign* children) {
+  bool indexed = children;
+  for (SeqAlign& child : each(children)) indexed = index_child(&child) && indexed;
+  return indexed;
+}
+
+AMAlignIndex* AlnMgrIndexParentSA(SeqAlign* parent) {
+  auto index = std::make_unique<AMAlignIndex>();
+  for (SeqAlign& child : each(children_of(parent))) {
+    for (const SeqId& id : each(dense_of(&child)->ids)) {
+      auto& known = index->sequences;
+      auto sequence = std::ranges::find_if(known, [&](const AMAlignDat& other) {
+        return SeqIdComp(other.sip.get(), &id) == SEQID_COMP_SAME;
+      });
+      if (sequence == known.end()) {
+        known.push_back({OwnedSeqId(SeqIdDup(&id)), {}});
+        sequence = known.end() - 1;
+      }
+      auto& saps = sequence->saps;
+      if (saps.empty() || saps.back() != &child) saps.push_back(&child);
+    }
+  }
+  for (AMAlignDat& sequence : index->sequences)
+    sort_by_position(sequence.sip.get(), &sequence.saps);
+  free_index(parent);
+  parent->saip = index.get();
+  return index.release();
+}
+
+}  // namespace quorl

@@ -1,0 +1,114 @@
+#include "align/display_index/master_grid.h"
+
+#include <algorithm>
+
+#include "align/display_index/child_rows.h"
+#include "objects/ids/seqid.h"
+#include "seqaccess/records/align_pieces.h"
+
+namespace quorl {
+
+namespace {
+
+// A position of the master at which a segment begins, behind those in which only one child has
+// residues.
+struct Tip {
+  int32_t position;
+  int32_t child;
+  std::vector<int32_t> insertions;  // segments of the child
+};
+
+void add_tips(const SeqAlign* align, int32_t child, std::vector<Tip>* tips) {
+  const DenseTable table{*dense_of(align)};
+  const int row = child_index(align)->master - 1;
+  std::vector<int32_t> insertions;
+  int32_t end = kNone;  // of what the master has so far
+  const auto add = [&](int32_t position) {
+    tips->push_back({position, child, std::exchange(insertions, {})});
+  };
+  for (int32_t segment = 0; segment < dense_of(align)->numseg; ++segment) {
+    if (!table.has_letters(segment, row)) {
+      insertions.push_back(segment);
+      continue;
+    }
+    const AlignPiece piece = table.piece(segment, row);
+    if (end != kNone && end != piece.start) add(end);  // the master goes on elsewhere
+    add(piece.start);
+    end = piece.stop + 1;
+  }
+  if (end != kNone) add(end);
+}
+
+void add_segment(AMAlignIndex* index, int32_t length, int32_t master_start) {
+  index->aligncoords.push_back(
+      index->lens.empty() ? 0 : index->aligncoords.back() + index->lens.back());
+  index->lens.push_back(length);
+  index->master_starts.push_back(master_start);
+}
+
+void add_rows(AMAlignIndex* index, const SeqId* master) {
+  index->rowsource.clear();
+  RowSource& first = index->rowsource.emplace_back();
+  first.sip.reset(SeqIdDup(master));
+  first.strand = STRAND_PLUS;
+  for (int32_t child = 0; child < int32_t(index->saps.size()); ++child) {
+    const SeqAlign* align = index->saps[child];
+    const int32_t master_row = child_index(align)->master;
+    index->rowsource[0].slots.push_back({child, master_row});
+    for (int32_t row = 1; row <= child_rows(align); ++row) {
+      if (row == master_row) continue;
+      RowSource& source = index->rowsource.emplace_back();
+      source.sip.reset(SeqIdDup(child_id(align, row)));
+      source.strand = strand_in_child(align, row);
+      source.slots.push_back({child, row});
+    }
+  }
+  index->master = 1;
+}
+
+}  // namespace
+
+void merge_on_master(AMAlignIndex* index, const SeqId* master) {
+  const int32_t children = int32_t(index->saps.size());
+  std::vector<Tip> tips;
+  std::vector<Span> ranges;  // of the master
+  for (int32_t child = 0; child < children; ++child) {
+    const SeqAlign* align = index->saps[child];
+    add_tips(align, child, &tips);
+    ranges.push_back(range_in_child(align, child_index(align)->master));
+  }
+  std::ranges::stable_sort(tips, {}, &Tip::position);
+
+  index->aligncoords.clear();
+  index->lens.clear();
+  index->starts.clear();
+  index->master_starts.clear();
+  for (auto tip = tips.begin(); tip != tips.end();) {
+    const int32_t position = tip->position;
+    for (; tip != tips.end() && tip->position == position; ++tip) {
+      for (const int32_t segment : tip->insertions) {
+        const SeqAlign* inserting = index->saps[tip->child];
+        add_segment(index, dense_of(inserting)->lens[segment], kNone);
+        for (int32_t child = 0; child < children; ++child) {
+          const Span& range = ranges[child];
+          const bool around = range.from < position && position <= range.to;
+          index->starts.push_back(child == tip->child
+                                      ? child_index(inserting)->segments.aligncoords[segment]
+                                  : around ? kInserted
+                                           : kOutside);
+        }
+      }
+    }
+    if (tip == tips.end()) break;
+    add_segment(index, tip->position - position, position);
+    for (int32_t child = 0; child < children; ++child) {
+      const SeqAlign* align = index->saps[child];
+      const int32_t column = column_in_child(align, child_index(align)->master, position);
+      index->starts.push_back(column == kNone ? kOutside : column);
+    }
+  }
+  add_rows(index, master);
+  index->arrangement = Arrangement::kMerged;
+}
+
+}  // namespace quorl

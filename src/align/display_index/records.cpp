@@ -1,0 +1,40 @@
+#include "align/display_index/records.h"
+
+#include <utility>
+
+namespace quorl {
+
+namespace {
+
+enum : uint8_t { kChildIndex = 1, kParentIndex = 2 };
+
+// The functions also tell these indexes from those of other kinds.
+template <class Index>
+bool free_as(AlignIndex* index) {
+  delete static_cast<Index*>(index);
+  return true;
+}
+
+template <class Index>
+Index* index_as(const SeqAlign* align) {
+  const bool is_it = align && align->saip && align->saip->freefunc == free_as<Index>;
+  return is_it ? static_cast<Index*>(align->saip) : nullptr;
+}
+
+}  // namespace
+
+SAIndex::SAIndex() : AlignIndex{kChildIndex, free_as<SAIndex>} {}
+AMAlignIndex::AMAlignIndex() : AlignIndex{kParentIndex, free_as<AMAlignIndex>} {}
+
+SAIndex* child_index(const SeqAlign* align) { return index_as<SAIndex>(align); }
+AMAlignIndex* parent_index(const SeqAlign* align) { return index_as<AMAlignIndex>(align); }
+
+void free_index(SeqAlign* align) { SeqAlignIndexFree(std::exchange(align->saip, nullptr)); }
+
+void AMFreeAllIndexes(SeqAlign* align) {
+  const bool is_parent = parent_index(align);
+  for (SeqAlign& one : each(is_parent ? children_of(align) : align)) free_index(&one);
+  if (is_parent) free_index(align);
+}
+
+}  // namespace quorl

@@ -1,0 +1,218 @@
+#include "align/display_index/sub_alignment.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "align/alignment_edits.h"
+#include "align/display_index/build.h"
+#include "align/display_index/queries.h"
+#include "align/display_index/row_walk.h"
+#include "align/edit/diagonals.h"
+#include "objects/ids/seqid.h"
+
+namespace quorl {
+
+namespace {
+
+Owned<SeqId, SeqIdSetFree> row_ids(SeqAlign* align) {
+  ListBuilder<SeqIdSetFree> ids;
+  for (int32_t row = 1; row <= AlnMgrGetNumRows(align); ++row) {
+    ids.append(AlnMgrGetNthSeqIdPtr(align, row).release());
+  }
+  return Owned<SeqId, SeqIdSetFree>(ids.release());
+}
+
+bool delete_row(SeqAlign* child, int32_t row) {
+  if (child->segtype != SEGS_DENSEG || !child->segs) return false;
+  DenseSeg* dense = dense_of(child);
+  SegmentTable table(*dense);
+  if (row < 1 || row > table.rows() || table.rows() <= 2) return false;
+  table.remove_row(row - 1);
+  table.drop_empty();
+  table.fuse();
+  table.store(dense);
+  child->dim = dense->dim;
+  SeqId** link = &dense->ids;
+  while (*link && --row > 0) link = &(*link)->next;
+  if (SeqId* id = *link) {
+    *link = std::exchange(id->next, nullptr);
+    SeqIdFree(id);
+  }
+  free_index(child);
+  return true;
+}
+
+}  // namespace
+
+SegmentTable segments_in(SeqAlign* align, const Span& columns) {
+  const int32_t rows = AlnMgrGetNumRows(align);
+  std::vector<std::vector<RowPiece>> pieces(size_t(std::max(rows, 0)));
+  std::set<int32_t> ends;  // columns behind a piece of any row
+  for (int32_t row = 1; row <= rows; ++row) {
+    AlnMsg message{.from_aln = columns.from, .to_aln = columns.to, .row_num = row};
+    while (AlnMgrGetNextAlnBit(align, &message)) {
+      pieces[row - 1].push_back(message.piece);
+      ends.insert(message.next_from);
+    }
+  }
+  SegmentTable table(rows);
+  std::vector<size_t> next(pieces.size());
+  std::vector<SegmentTable::Cell> cells(pieces.size());
+  int32_t column = columns.from;
+  for (const int32_t end : ends) {
+    for (size_t row = 0; row < pieces.size(); ++row) {
+      RowPiece& piece = pieces[row][next[row]];
+      RowPiece part = piece;
+      part.shorten(end - column);
+      const bool has_residues = piece.kind == PieceKind::kResidues;
+      cells[row] = {has_residues ? part.from : kNone, piece.strand};
+      if (part.length() == piece.length()) {
+        ++next[row];
+      } else if (has_residues && piece.strand == STRAND_MINUS) {
+        piece.to -= part.length();
+      } else {
+        piece.from += part.length();
+      }
+    }
+    table.append(end - column, cells);
+    column = end;
+  }
+  return table;
+}
+
+SeqAlign* AlnMgrGetSubAlign(SeqAlign* align, int32_t from, int32_t to) {
+  const int32_t length = AlnMgrGetAlnLength(align, false);
+  if (to < 0) to = length - 1;
+  if (from < 0 || from > to || to >= length) return nullptr;
+  const auto ids = row_ids(align);
+  ListBuilder<SeqAlignSetFree, SeqAlign> parts;
+  for (int32_t block = 1; block <= AlnMgrGetNumAlnBlocks(align); ++block) {
+    const Span columns = AlnMgrGetNthBlockRange(align, block);
+    const Span wanted{std::max(columns.from, from), std::min(columns.to, to)};
+    if (wanted.empty()) continue;
+    SegmentTable table = segments_in(align, wanted);
+    table.drop_empty();
+    if (!table.empty()) parts.append(new_dense_align(table, ids.get()));
+  }
+  if (!parts.empty()) parts.head()->master = SeqIdDup(align->master);
+  return parts.release();
+}
+
+SeqAlign* AlnMgrGetSubAlignSpecial(SeqAlign* align, int32_t row, int32_t from, int32_t to) {
+  const int32_t rows = AlnMgrGetNumRows(align), length = AlnMgrGetAlnLength(align, false);
+  if (to < 0) to = length - 1;
+  if (row < 1 || row > rows || from < 0 || from > to || to >= length) return nullptr;
+  const SegmentTable table = segments_in(align, {from, to});
+  ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
+  for (int32_t other = 1; other <= rows; ++other) {
+    if (other == row) continue;
+    SegmentTable pair(2);
+    for (size_t i = 0; i < table.size(); ++i) {
+      const SegmentTable::Cell cells[] = {table.cell(i, row - 1), table.cell(i, other - 1)};
+      pair.append(table.length(i), cells);
+    }
+    ListBuilder<SeqIdSetFree> ids;
+    for (const int32_t which : {row, other}) {
+      ids.append(AlnMgrGetNthSeqIdPtr(align, which).release());
+    }
+    const Owned<SeqAlign, SeqAlignFree> dense(new_dense_align(pair, ids.head()));
+    pairs.append(DenseSegToDenseDiag(dense.get()));
+  }
+  return pairs.release();
+}
+
+SeqAlign* AlnMgrCopyIndexedParentSeqAlign(const SeqAlign* parent) {
+  const AMAlignIndex* index = parent_index(parent);
+  if (!index) return nullptr;
+  Owned<SeqAlign, SeqAlignFree> copy(SeqAlignDup(parent));
+  if (!copy) return nullptr;
+  copy->master = SeqIdDup(parent->master);
+  std::vector<std::pair<const SeqAlign*, SeqAlign*>> children;  // with their copies
+  SeqAlign* copied = children_of(copy.get());
+  for (const SeqAlign& child : each(children_of(parent))) {
+    copied->master = SeqIdDup(child.master);
+    auto* own = new SAIndex(*child_index(&child));
+    own->parent = copy.get();
+    copied->saip = own;
+    children.emplace_back(&child, copied);
+    copied = copied->next;
+  }
+  std::ranges::sort(children);
+  const auto copy_of = [&](const SeqAlign* child) {
+    return std::ranges::lower_bound(children, child, {},
+                                    [](const auto& pair) { return pair.first; })
+        ->second;
+  };
+  auto* made = new AMAlignIndex;
+  copy->saip = made;
+  made->arrangement = index->arrangement;
+  for (const SeqAlign* child : index->saps) made->saps.push_back(copy_of(child));
+  for (const AMAlignDat& sequence : index->sequences) {
+    AMAlignDat& own = made->sequences.emplace_back();
+    own.sip.reset(SeqIdDup(sequence.sip.get()));
+    for (const SeqAlign* child : sequence.saps) own.saps.push_back(copy_of(child));
+  }
+  for (const RowSource& row : index->rowsource) {
+    made->rowsource.push_back({OwnedSeqId(SeqIdDup(row.sip.get())), row.strand, row.slots});
+  }
+  made->master = index->master;
+  made->aligncoords = index->aligncoords;
+  made->lens = index->lens;
+  made->unaligned_lens = index->unaligned_lens;
+  made->starts = index->starts;
+  made->master_starts = index->master_starts;
+  return copy.release();
+}
+
+bool AlnMgrDeleteNthRow(SeqAlign* align, int32_t row) {
+  const AMAlignIndex* index = parent_index(align);
+  if (!index) return align && delete_row(align, row);
+  if (row < 1 || row > int32_t(index->rowsource.size())) return false;
+  std::vector<std::pair<SeqAlign*, int32_t>> sources;
+  for (const ChildRow& slot : index->rowsource[row - 1].slots) {
+    if (slot.child != kNone) sources.emplace_back(index->saps[slot.child], slot.row);
+  }
+  for (const auto& [child, own_row] : sources) {
+    const bool is_pair = SegmentTable(*dense_of(child)).rows() <= 2;
+    if (!(is_pair ? AlnMgrDeleteChildByPointer(align, child) : delete_row(child, own_row))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool AlnMgrDeleteChildByPointer(SeqAlign* parent, SeqAlign* child) {
+  if (!parent || parent->segtype != SEGS_DISC) return false;
+  auto* children = children_of(parent);
+  SeqAlign** link = &children;
+  while (*link && *link != child) link = &(*link)->next;
+  if (!*link) return false;
+  *link = std::exchange(child->next, nullptr);
+  parent->segs = children;
+  SeqAlignFree(child);
+  return true;
+}
+
+bool take_hidden_children(SeqAlign* parent, std::vector<SeqAlign*>* hidden) {
+  const AMAlignIndex* index = parent_index(parent);
+  if (!index) return false;
+  const std::set<const SeqAlign*> listed(index->saps.begin(), index->saps.end());
+  for (SeqAlign& child : each(children_of(parent))) {
+    child.next = nullptr;
+    if (!listed.contains(&child)) hidden->push_back(&child);
+  }
+  ListBuilder<SeqAlignSetFree, SeqAlign> used;
+  for (SeqAlign* child : index->saps) used.append(child);
+  parent->segs = used.release();
+  return hidden->empty() || AlnMgrReIndexSeqAlign(parent);
+}
+
+bool AlnMgrDeleteHidden(SeqAlign* parent) {
+  std::vector<SeqAlign*> hidden;
+  const bool indexed = take_hidden_children(parent, &hidden);
+  std::ranges::for_each(hidden, SeqAlignFree);
+  return indexed;
+}
+
+}  // namespace quorl

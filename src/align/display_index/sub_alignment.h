@@ -1,0 +1,34 @@
+// Parts and copies of alignments that are indexed for display, and rows taken out of them.
+#pragma once
+
+#include <vector>
+
+#include "align/display_index/records.h"
+#include "align/segment_table.h"
+#include "align/span.h"
+
+namespace quorl {
+
+// What all rows have in a range of columns.
+SegmentTable segments_in(SeqAlign* align, const Span& columns);
+
+// New alignments without an index: one for each block that the columns touch. `to` of -1 stands for
+// the last column. Null for none.
+SeqAlign* AlnMgrGetSubAlign(SeqAlign* align, int32_t from, int32_t to);
+// Diagonals of a row with each other one, an alignment for each.
+SeqAlign* AlnMgrGetSubAlignSpecial(SeqAlign* align, int32_t row, int32_t from, int32_t to);
+
+// A parent with its index; null for others.
+SeqAlign* AlnMgrCopyIndexedParentSeqAlign(const SeqAlign* parent);
+
+// From a child of more than two rows; it has no index afterwards. From a parent: from all children
+// that have the row; those of two rows are freed. The parent must then be indexed again. False when
+// there is no such row, or too few.
+bool AlnMgrDeleteNthRow(SeqAlign* align, int32_t row);
+bool AlnMgrDeleteChildByPointer(SeqAlign* parent, SeqAlign* child);
+// Frees the children that the index doesn't list, or gives them, and indexes the others again. The
+// new order is that of the list.
+bool AlnMgrDeleteHidden(SeqAlign* parent);
+bool take_hidden_children(SeqAlign* parent, std::vector<SeqAlign*>* hidden);
+
+}  // namespace quorl

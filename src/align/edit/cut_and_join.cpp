@@ -1,0 +1,275 @@
+#include "align/edit/cut_and_join.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "align/alignment_access.h"
+#include "align/segment_table.h"
+#include "objects/annotation.h"
+#include "runtime/asn/stream_copy.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+namespace {
+
+using Cells = std::vector<SegmentTable::Cell>;
+
+DenseSeg* segments_of(const SeqAlign* align) {
+  return align && align->segtype == SEGS_DENSEG ? static_cast<DenseSeg*>(align->segs) : nullptr;
+}
+
+Cells gaps_of(const SegmentTable& table) {
+  Cells cells(table.rows());
+  for (int row = 0; row < table.rows(); ++row) cells[row].strand = table.strand(row);
+  return cells;
+}
+
+// What a row gains at its two ends, as the alignment runs.
+struct Gain {
+  Span before, behind;
+};
+Gain gain_of(const SegmentTable& table, int row, const Span& wanted) {
+  const Span own = table.range(row);
+  if (own.empty()) return {};
+  Gain gain{{wanted.from, own.from - 1}, {own.to + 1, wanted.to}};
+  if (table.is_minus(row)) std::swap(gain.before, gain.behind);
+  return gain;
+}
+
+// The positions next to the alignment, or those further out.
+Span part_of(const Span& gain, int32_t count, bool low_end) {
+  return low_end ? Span{gain.from, gain.from + count - 1} : Span{gain.to - count + 1, gain.to};
+}
+
+void add_end(SegmentTable* table, const Span (&gains)[2], bool at_front) {
+  const int32_t lengths[] = {std::max(gains[0].length(), 0), std::max(gains[1].length(), 0)};
+  const int32_t shared = std::min(lengths[0], lengths[1]);
+  const Cells gaps = gaps_of(*table);
+  const auto insert = [&](const Cells& cells, int32_t length) {
+    if (length > 0) table->insert(at_front ? 0 : table->size(), length, cells);
+  };
+  Cells aligned = gaps;
+  for (int row : {0, 1}) {
+    // Next to the alignment means its high end in front of a plus row.
+    const bool low_end = at_front == table->is_minus(row);
+    aligned[row].start = part_of(gains[row], shared, low_end).from;
+  }
+  insert(aligned, shared);
+  for (int row : {0, 1}) {
+    const int32_t rest = lengths[row] - shared;
+    if (rest <= 0) continue;
+    Cells alone = gaps;
+    alone[row].start = part_of(gains[row], rest, at_front != table->is_minus(row)).from;
+    insert(alone, rest);
+  }
+}
+
+// The first position of a row in the direction of the alignment, and the last one.
+struct Ends {
+  int32_t start, stop;
+};
+Ends ends_of(const SegmentTable& table, int row) {
+  const Span range = table.range(row);
+  return table.is_minus(row) ? Ends{range.to, range.from} : Ends{range.from, range.to};
+}
+
+// Appends an alignment that touches the end of the table in one row, or has its last two columns,
+// too. False when it doesn't, or the other row would have to go back.
+bool append_touching(SegmentTable* table, SegmentTable next) {
+  for (int row : {0, 1}) {
+    const int other = 1 - row;
+    if (table->is_minus(row) != next.is_minus(row) ||
+        table->is_minus(other) != next.is_minus(other)) {
+      return false;
+    }
+    const auto distance = [&](int which) {
+      const int32_t step = ends_of(next, which).start - ends_of(*table, which).stop;
+      return table->is_minus(which) ? -step : step;
+    };
+    if (table->range(row).empty() || next.range(row).empty() || table->range(other).empty() ||
+        next.range(other).empty()) {
+      return false;
+    }
+    const int32_t shared = 1 - distance(row);  // columns
+    if (shared < 0 || shared > 2) continue;
+    next.keep(shared, next.columns() - 1);
+    if (next.range(other).empty()) return false;
+    const int32_t between = distance(other) - 1;
+    if (between < 0) return false;
+    if (between > 1) {  // a single residue stays unaligned
+      Cells cells = gaps_of(*table);
+      const int32_t stop = ends_of(*table, other).stop;
+      cells[other].start = table->is_minus(other) ? stop - between : stop + 1;
+      table->append(between, cells);
+    }
+    table->append(next);
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+SeqAlign* SeqAlignTrunc(SeqAlign* align, int32_t first, int32_t last) {
+  if (DenseSeg* dense = segments_of(align)) {
+    SegmentTable table(*dense);
+    const int32_t columns = table.columns();
+    const auto is_inside = [columns](int32_t column) { return column > 0 && column < columns; };
+    table.keep(is_inside(first) ? first : 0, is_inside(last) ? last : columns - 1);
+    table.store(dense);
+  }
+  return align;
+}
+
+SeqAlign* SeqAlignTrunc2(SeqAlign* align, int32_t front, int32_t more) {
+  DenseSeg* dense = segments_of(align);
+  if (!dense) return align;
+  SegmentTable table(*dense);
+  if (front > 0) table.erase(0, table.split(front));
+  if (more > 0 && !table.empty()) {
+    const size_t last = table.size() - 1;
+    Cells cells(table.segment(last).begin(), table.segment(last).end());
+    for (SegmentTable::Cell& cell : cells) {
+      if (cell.is_gap()) continue;
+      if (cell.strand == STRAND_MINUS) {
+        more = std::min(more, cell.start);
+      } else {
+        cell.start += table.length(last);
+      }
+    }
+    for (SegmentTable::Cell& cell : cells) {
+      if (!cell.is_gap() && cell.strand == STRAND_MINUS) cell.start -= more;
+    }
+    if (more > 0) table.append(more, cells);
+    table.fuse();
+  }
+  table.store(dense);
+  return align;
+}
+
+SeqAlign* SeqAlignEndExtend(SeqAlign* align, const Span& first_row, const Span& second_row) {
+  DenseSeg* dense = segments_of(align);
+  if (!dense) return align;
+  SegmentTable table(*dense);
+  if (table.rows() != 2) return align;
+  const Gain gains[] = {gain_of(table, 0, first_row), gain_of(table, 1, second_row)};
+  add_end(&table, {gains[0].before, gains[1].before}, true);
+  add_end(&table, {gains[0].behind, gains[1].behind}, false);
+  table.store(dense);
+  return align;
+}
+
+SeqAlign* SeqAlignAddSeg(SeqAlign* align, int32_t start0, int32_t start1, int32_t length) {
+  DenseSeg* dense = segments_of(align);
+  if (!dense || length <= 0) return align;
+  SegmentTable table(*dense);
+  if (table.rows() != 2) return align;
+  Cells cells = gaps_of(table);
+  cells[0].start = start0;
+  cells[1].start = start1;
+  table.append(length, cells);
+  table.store(dense);
+  return align;
+}
+
+SeqAlign* SeqAlignMapOnFirstSeq(SeqAlign* aligns) {
+  for (SeqAlign& align : each(aligns)) {
+    DenseSeg* dense = segments_of(&align);
+    if (!dense) continue;
+    SegmentTable table(*dense);
+    size_t first = 0, end = table.size();
+    while (first < end && table.cell(first, 0).is_gap()) ++first;
+    while (end > first && table.cell(end - 1, 0).is_gap()) --end;
+    table.erase(end, table.size());
+    table.erase(0, first);
+    table.store(dense);
+  }
+  return aligns;
+}
+
+SeqAlign* SeqAlignMerge(SeqAlign* first, const SeqAlign* second, bool first_leads) {
+  if (!first || !second) return first ? first : const_cast<SeqAlign*>(second);
+  DenseSeg* dense = segments_of(first);
+  const DenseSeg* other = segments_of(second);
+  if (!dense || !other || SegmentTable(*dense).rows() != SegmentTable(*other).rows()) {
+    return first_leads ? const_cast<SeqAlign*>(second) : first;
+  }
+  SegmentTable table(*(first_leads ? dense : other));
+  const SegmentTable behind(*(first_leads ? other : dense));
+  const size_t junction = table.size();
+  if (!table.empty() && !behind.empty()) {
+    // Only the segments that meet may become one.
+    SegmentTable ends = table;
+    ends.erase(0, junction - 1);
+    ends.append(behind.length(0), behind.segment(0));
+    ends.fuse();
+    if (ends.size() == 1) {
+      SegmentTable rest = behind;
+      rest.erase(0, 1);
+      table.erase(junction - 1, junction);
+      table.append(ends);
+      table.append(rest);
+      table.store(dense);
+      return first;
+    }
+  }
+  table.append(behind);
+  table.store(dense);
+  return first;
+}
+
+SeqAnnot* SeqAnnotMerge(SeqAnnot* first, SeqAnnot* second, bool first_leads) {
+  if (!first || !second) return first ? first : second;
+  if (first->type != ANNOT_ALIGN || second->type != ANNOT_ALIGN) return nullptr;
+  SeqAlignMerge(static_cast<SeqAlign*>(first->data), static_cast<SeqAlign*>(second->data),
+                first_leads);
+  return first;
+}
+
+SeqAlign* SeqAlignExtend(SeqAlign* target, const SeqAlign* aligns) {
+  DenseSeg* dense = segments_of(target);
+  if (!dense) return target;
+  SegmentTable table(*dense);
+  if (table.rows() != 2) return target;
+  std::vector<SegmentTable> waiting;
+  for (const SeqAlign& align : each(aligns)) {
+    const DenseSeg* other = segments_of(&align);
+    if (&align != target && other && SegmentTable(*other).rows() == 2) waiting.emplace_back(*other);
+  }
+  // After each join the others may touch the new ends.
+  for (size_t i = 0; i < waiting.size();) {
+    if (!append_touching(&table, waiting[i])) {
+      if (!append_touching(&waiting[i], table)) {
+        ++i;
+        continue;
+      }
+      table = std::move(waiting[i]);
+    }
+    waiting.erase(waiting.begin() + ptrdiff_t(i));
+    i = 0;
+  }
+  table.store(dense);
+  return target;
+}
+
+SeqAlign* SeqAlignDupRegion(const SeqAlign* align, int32_t first, int32_t last) {
+  const DenseSeg* dense = segments_of(align);
+  if (!dense || first > last) return nullptr;
+  SegmentTable table(*dense);
+  table.keep(first, last);
+  if (table.empty()) return nullptr;
+  SeqAlign* region = new_dense_align(table, dense->ids);
+  region->type = align->type;
+  return region;
+}
+
+DenseDiag* DenseDiagDup(const DenseDiag* diagonal) {
+  if (!diagonal) return nullptr;
+  DenseDiag alone = *diagonal;
+  alone.next = nullptr;
+  return AsnIoMemCopy(&alone, DenseDiagAsnRead, DenseDiagAsnWrite);
+}
+
+}  // namespace quorl

@@ -1,0 +1,28 @@
+// Pairwise alignments as diagonals without gaps, and as dense segments.
+#pragma once
+
+#include <vector>
+
+#include "objects/alignment.h"
+#include "runtime/types.h"
+
+namespace quorl {
+
+// New alignments of dense segments. Diagonals that lie within others or cross them are left out;
+// what lies between two diagonals is aligned as far as both rows reach. Alignments without
+// diagonals give none.
+SeqAlign* DenseDiagToDenseSeg(const SeqAlign* aligns);
+SeqAlign* DenseDiagToDenseSegFunc(const SeqAlign* align);  // one, its segments not yet joined
+// Joins neighbours that continue each other, two at a time.
+SeqAlign* Compact(SeqAlign* align);
+
+// New alignments with a diagonal for each segment without gaps; diagonals are copied.
+SeqAlign* DenseSegToDenseDiag(const SeqAlign* aligns);
+// A new diagonal with copies of the identifiers; no strands for an empty list.
+DenseDiag* DenseDiagCreate(const SeqId* ids, const std::vector<int32_t>& starts, int32_t length,
+                           const std::vector<uint8_t>& strands);
+
+// The locations, one in each node, as rows that begin in the first column.
+SeqAlign* SeqLocToFastaSeqAlign(const ValNode* locations);
+
+}  // namespace quorl

@@ -1,0 +1,180 @@
+#include "align/edit/entry_aligns.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "align/alignment_access.h"
+#include "align/alignment_edits.h"
+#include "align/boolean_segments.h"
+#include "align/segment_table.h"
+#include "objects/annotation.h"
+#include "objects/entry.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/entries.h"
+#include "objmgr/registry.h"
+#include "runtime/record.h"
+#include "seqaccess/gather/visitor.h"
+#include "seqaccess/ids/loaded_ids.h"
+#include "seqaccess/ids/new_ids.h"
+
+namespace quorl {
+
+namespace {
+
+DenseSeg* dense_of(const SeqAlign& align) {
+  return align.segtype == SEGS_DENSEG ? static_cast<DenseSeg*>(align.segs) : nullptr;
+}
+
+// Every sequence gets alignments of its own.
+bool replace_in_sequences(SeqEntry* members, SeqAlign* aligns) {
+  bool replaced = false;
+  for (SeqEntry& member : each(members)) {
+    if (member.choice != ENTRY_SEQ) continue;
+    SeqAlign* own = replaced ? SeqAlignListDup(aligns) : aligns;
+    if (sap_replace(record_of<Bioseq>(&member)->annot, own, ANNOT_ALIGN)) {
+      replaced = true;
+    } else if (own != aligns) {
+      SeqAlignSetFree(own);
+    }
+  }
+  return replaced;
+}
+
+void clean_strands(SeqAlign* align) {
+  auto* dense = dense_of(*align);
+  if (!dense->strands) return;
+  const SegmentTable table(*dense);
+  bool has_minus = false;
+  for (int row = 0; row < table.rows(); ++row) has_minus |= table.is_minus(row);
+  if (!has_minus) {
+    dense->strands = static_cast<uint8_t*>(Qel_MemFree(dense->strands));
+  } else if (table.is_minus(0)) {
+    SeqAlign* next = std::exchange(align->next, nullptr);
+    SeqAlignListReverseStrand(align);
+    align->next = next;
+  }
+}
+
+void clean_compact_strands(SeqAlign* align) {
+  Owned<SeqAlign, SeqAlignFree> dense(SeqAlignBoolSegToDenseSeg(align));
+  clean_strands(dense.get());
+  SeqAlign* compact = SeqAlignDenseSegToBoolSeg(dense.get());
+  align->score = std::exchange(compact->score, nullptr);
+  std::swap(align->segs, compact->segs);
+  CompSeqAlignFree(compact);
+}
+
+}  // namespace
+
+bool sap_replace(SeqAnnot* annotations, SeqAlign* aligns, uint8_t type) {
+  for (SeqAnnot& annotation : each(annotations)) {
+    if (annotation.type != type) continue;
+    SeqAlignSetFree(static_cast<SeqAlign*>(std::exchange(annotation.data, aligns)));
+    return true;
+  }
+  return false;
+}
+
+bool ReplaceSeqAlignInSeqEntry(uint16_t entity, uint32_t item, SeqAlign* aligns) {
+  SeqEntry* parent = GetBestTopParentForItemID(entity, item, OBJ_BIOSEQ);
+  if (!parent || !parent->data.pointer_value) return false;
+  const bool is_sequence = parent->choice == ENTRY_SEQ;
+  SeqEntry* entry = is_sequence ? GetTopSeqEntryForEntityID(entity) : parent;
+  // The sets around a record of a database say nothing of their own.
+  while (entry && entry->choice == ENTRY_SET && entry->data.pointer_value &&
+         record_of<BioseqSet>(entry)->class_ == SETCLASS_MARDECK) {
+    entry = record_of<BioseqSet>(entry)->seq_set;
+  }
+  if (!entry || !entry->data.pointer_value) return false;
+  if (entry->choice == ENTRY_SEQ) {
+    return sap_replace(record_of<Bioseq>(entry)->annot, aligns, ANNOT_ALIGN);
+  }
+  // Without a list only the sequence's own alignments go.
+  SeqAnnot* of_set = record_of<BioseqSet>(entry)->annot;
+  if (of_set && (aligns || !is_sequence)) return sap_replace(of_set, aligns, ANNOT_ALIGN);
+  if (is_sequence) return sap_replace(record_of<Bioseq>(parent)->annot, aligns, ANNOT_ALIGN);
+  return replace_in_sequences(record_of<BioseqSet>(parent)->seq_set, aligns);
+}
+
+AlignmentInEntry FindSeqAlignInSeqEntry(const SeqEntry* entry) {
+  if (!entry || !entry->data.pointer_value) return {};
+  const SeqId* wanted = entry->choice == ENTRY_SEQ ? record_of<const Bioseq>(entry)->id : nullptr;
+  AlignmentInEntry found;
+  const auto search = [&](auto& record) {
+    for (SeqAnnot& annotation : each(record.annot)) {
+      if (found.align || annotation.type != ANNOT_ALIGN) continue;
+      for (SeqAlign& align : each(static_cast<SeqAlign*>(annotation.data))) {
+        if (wanted && !IsIdInAlignment(wanted, &align)) continue;
+        found = {&align, &annotation};
+        return;
+      }
+    }
+  };
+  const uint16_t entity = ObjMgrGetEntityIDForChoice(const_cast<SeqEntry*>(entry));
+  SeqEntry* top = entity ? GetTopSeqEntryForEntityID(entity) : const_cast<SeqEntry*>(entry);
+  walk_entry(top, search, search);
+  return found;
+}
+
+bool IsIdInAlignment(const SeqId* id, const SeqAlign* align) {
+  if (!id || !align) return false;
+  if (align->segtype == SEGS_DISC) {
+    return std::ranges::any_of(
+        each(static_cast<const SeqAlign*>(align->segs)),
+        [id](const SeqAlign& member) { return IsIdInAlignment(id, &member); });
+  }
+  const DenseSeg* dense = dense_of(*align);
+  return dense && SeqIdOrderInBioseqIdList(id, dense->ids) > 0;
+}
+
+SeqAlign* aaSeqAlign_to_dnaSeqAlign(SeqAlign* aligns, const SeqId* ids,
+                                    const std::vector<uint8_t>& frames) {
+  for (SeqAlign& align : each(aligns)) {
+    DenseSeg* dense = dense_of(align);
+    if (!dense) continue;
+    Owned<SeqId, SeqIdSetFree> names(SeqIdSetDup(ids));
+    if (!names) {
+      ListBuilder<SeqIdSetFree> made;
+      for (const SeqId& id : each(dense->ids)) made.append(MakeNewProteinSeqId(nullptr, &id));
+      names.reset(made.release());
+    }
+    const SegmentTable table(*dense);
+    const auto count = std::ranges::distance(each(names.get()));
+    if (count != table.rows()) continue;
+    SeqIdSetFree(std::exchange(dense->ids, names.release()));
+    SegmentTable coding(table.rows());
+    for (size_t i = 0; i < table.size(); ++i) {
+      std::vector<SegmentTable::Cell> cells(table.segment(i).begin(), table.segment(i).end());
+      for (size_t row = 0; row < cells.size(); ++row) {
+        const uint8_t frame =
+            frames.empty() ? uint8_t{0} : frames[std::min(row, frames.size() - 1)];
+        const int32_t shift = frame == 2 || frame == 3 ? frame - 1 : 0;
+        if (!cells[row].is_gap()) cells[row].start = 3 * cells[row].start + shift;
+      }
+      coding.append(3 * table.length(i), cells);
+    }
+    coding.store(dense);
+  }
+  return aligns;
+}
+
+SeqAnnot* aaSeqAnnot_to_dnaSeqAnnotFunc(SeqAnnot** annotations, const SeqAlign* aligns,
+                                        const SeqId* ids, const std::vector<uint8_t>& frames) {
+  SeqAnnot** end = annotations;
+  while (*end) end = &(*end)->next;
+  *end = SeqAnnotForSeqAlign(aaSeqAlign_to_dnaSeqAlign(SeqAlignListDup(aligns), ids, frames));
+  return *annotations;
+}
+
+SeqAlign* CleanStrandsSeqAlign(SeqAlign* aligns) {
+  for (SeqAlign& align : each(aligns)) {
+    if (!align.segs) continue;
+    if (align.segtype == SEGS_DENSEG) clean_strands(&align);
+    if (align.segtype == SEGS_BOOLEAN) clean_compact_strands(&align);
+  }
+  return aligns;
+}
+
+}  // namespace quorl

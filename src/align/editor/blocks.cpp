@@ -1,0 +1,170 @@
+#include "align/editor/blocks.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "align/editor/gap_edits.h"
+
+namespace quorl {
+
+namespace {
+
+using Columns = std::vector<int32_t>::iterator;
+
+bool begins_block(const PLAXOR_Model& model, int32_t column) {
+  return model.aligned[column] && (column == 0 || !model.aligned[column - 1]);
+}
+
+// One column less. Gaps go to the far end of the unaligned stretch beside the block.
+void shrink_left(PLAXOR_Model* model, int32_t first) {
+  int32_t region = first;
+  while (region > 0 && !model->aligned[region - 1]) --region;
+  for (EditedRow& row : model->rows) {
+    if (!row.is_gap(first)) continue;
+    const Columns columns = row.edit().begin();
+    std::rotate(columns + region, columns + first, columns + first + 1);
+  }
+  model->aligned[first] = false;
+}
+void shrink_right(PLAXOR_Model* model, int32_t last) {
+  int32_t region_end = last + 1;
+  while (region_end < model->columns() && !model->aligned[region_end]) ++region_end;
+  for (EditedRow& row : model->rows) {
+    if (!row.is_gap(last)) continue;
+    const Columns columns = row.edit().begin();
+    std::rotate(columns + last, columns + last + 1, columns + region_end);
+  }
+  model->aligned[last] = false;
+}
+
+// Unless gaps may stay there, blocks begin and end where all rows have residues. Rows without any
+// in a block don't count.
+void trim_blocks(PLAXOR_Model* model) {
+  if (keeps_end_gaps()) return;
+  Span columns;
+  for (int32_t block = 0; !(columns = block_columns(*model, block)).empty();) {
+    std::vector<const EditedRow*> rows;
+    for (const EditedRow& row : model->rows) {
+      for (int32_t column = columns.from; column <= columns.to; ++column) {
+        if (row.is_gap(column)) continue;
+        rows.push_back(&row);
+        break;
+      }
+    }
+    const auto has_gap = [&](int32_t column) {
+      return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
+    };
+    while (!columns.empty() && has_gap(columns.from)) shrink_left(model, columns.from++);
+    while (!columns.empty() && has_gap(columns.to)) shrink_right(model, columns.to--);
+    if (!columns.empty()) ++block;
+  }
+}
+
+// Moves a boundary column by column, as long as there are as many blocks as before.
+template <class Step>
+bool shift_boundary(PLAXOR_Model* model, int32_t block, int32_t amount, Step step) {
+  const int32_t blocks = PLAXOR_GetNumBlocks(*model);
+  if (block < 0 || block >= blocks) return false;
+  for (int32_t i = 0; i < std::abs(amount) && PLAXOR_GetNumBlocks(*model) == blocks; ++i) {
+    step(block_columns(*model, block), amount > 0);
+  }
+  trim_blocks(model);
+  PLAXOR_CleanEnds(model);
+  return PLAXOR_GetNumBlocks(*model) == blocks;
+}
+
+}  // namespace
+
+int32_t PLAXOR_GetNumBlocks(const PLAXOR_Model& model) {
+  int32_t blocks = 0;
+  for (int32_t column = 0; column < model.columns(); ++column) {
+    blocks += begins_block(model, column);
+  }
+  return blocks;
+}
+
+Span block_columns(const PLAXOR_Model& model, int32_t block) {
+  for (int32_t column = 0; column < model.columns(); ++column) {
+    if (!begins_block(model, column) || block-- > 0) continue;
+    Span columns{column, column};
+    while (columns.to + 1 < model.columns() && model.aligned[columns.to + 1]) ++columns.to;
+    return columns;
+  }
+  return {};
+}
+
+SegmentTable segments_of_block(const PLAXOR_Model& model, int32_t block) {
+  SegmentTable table(int(model.rows.size()));
+  const Span columns = block_columns(model, block);
+  std::vector<SegmentTable::Cell> cells(model.rows.size());
+  for (int32_t column = columns.from; column <= columns.to; ++column) {
+    for (size_t row = 0; row < cells.size(); ++row) {
+      cells[row] = {model.rows[row].positions()[column], model.rows[row].strand()};
+    }
+    table.append(1, cells);
+  }
+  table.fuse();
+  return table;
+}
+
+bool PLAXOR_ShiftLeftBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
+  return shift_boundary(model, block, amount, [&](const Span& columns, bool right) {
+    if (right) return shrink_left(model, columns.from);
+    if (columns.from == 0) PLAXOR_AddGapToStartOfAllRows(model);
+    model->aligned[std::max(columns.from - 1, 0)] = true;
+  });
+}
+
+bool PLAXOR_ShiftRightBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
+  return shift_boundary(model, block, amount, [&](const Span& columns, bool right) {
+    if (!right) return shrink_right(model, columns.to);
+    if (columns.to + 1 == model->columns()) PLAXOR_AddGapToEndOfAllRows(model);
+    model->aligned[columns.to + 1] = true;
+  });
+}
+
+bool PLAXOR_ShiftBlock(PLAXOR_Model* model, int32_t block, int32_t amount) {
+  const int32_t step = amount < 0 ? -1 : 1;
+  const auto first = amount < 0 ? PLAXOR_ShiftLeftBoundary : PLAXOR_ShiftRightBoundary;
+  const auto second = amount < 0 ? PLAXOR_ShiftRightBoundary : PLAXOR_ShiftLeftBoundary;
+  for (int32_t i = 0; i < std::abs(amount); ++i) {
+    if (!first(model, block, step) || !second(model, block, step)) return false;
+  }
+  return amount != 0;
+}
+
+bool PLAXOR_DeleteBlock(PLAXOR_Model* model, int32_t block) {
+  const Span columns = block_columns(*model, block);
+  for (int32_t column = columns.to; column >= columns.from; --column) shrink_right(model, column);
+  PLAXOR_CleanEnds(model);
+  return !columns.empty();
+}
+
+bool PLAXOR_CreateBlock(PLAXOR_Model* model, int32_t first, int32_t last) {
+  if (first < 0 || last < first || last >= model->columns()) return false;
+  std::fill(model->aligned.begin() + first, model->aligned.begin() + last + 1, true);
+  trim_blocks(model);
+  return true;
+}
+
+bool justify_lines(PLAXOR_Model* model, LineSide side) {
+  if (PLAXOR_GetNumBlocks(*model) > 0) return false;
+  const int32_t columns = model->columns();
+  for (const int32_t number : rows_by_line(*model)) {
+    std::vector<int32_t>& positions = model->rows[number].edit();
+    const auto is_residue = [](int32_t position) { return position != kNone; };
+    const auto first = std::ranges::find_if(positions, is_residue);
+    if (first == positions.end()) continue;
+    const auto end = std::find_if(positions.rbegin(), positions.rend(), is_residue).base();
+    const int32_t before = int32_t(first - positions.begin());
+    const int32_t after = int32_t(positions.end() - end);
+    const int32_t shift = side == LineSide::kLeft    ? -before
+                          : side == LineSide::kRight ? after
+                                                     : (after - before) / 2;
+    const auto middle = positions.begin() + (shift < 0 ? -shift : columns - shift);
+    std::rotate(positions.begin(), middle, positions.end());
+  }
+  return true;
+}
+
+}  // namespace quorl

@@ -1,0 +1,210 @@
+#include "align/index/merge_order.h"
+
+#include <algorithm>
+#include <deque>
+#include <functional>
+#include <queue>
+#include <utility>
+
+#include "align/index/index_queries.h"
+#include "align/index/sub_align.h"
+#include "objects/ids/seqid.h"
+#include "runtime/lists/heap_sort.h"
+
+namespace quorl {
+
+namespace {
+
+// What the pairs cover of one strand of a sequence.
+struct Vertex {
+  int32_t sequence;  // number of its identifier
+  bool minus;
+  Span range;
+  int32_t edges = 0;
+  bool in_tree = false, visited = false;
+};
+
+struct Edge {
+  int32_t vertices[2];
+  int32_t weight;
+  SeqAlign* pair;
+  bool accepted = false, added = false;
+};
+
+struct Row {
+  int32_t sequence;
+  bool minus;
+  Span range;
+};
+
+class MergeTree {
+ public:
+  explicit MergeTree(const std::vector<SeqAlign*>& pairs) {
+    std::vector<std::pair<Row, Row>> rows;
+    for (const SeqAlign* pair : pairs) rows.emplace_back(row_of(pair, 1), row_of(pair, 2));
+    make_vertices(rows);
+    for (size_t i = 0; i < pairs.size(); ++i) {
+      const int32_t a = vertex_of(rows[i].first), b = vertex_of(rows[i].second);
+      if (a == kNone || b == kNone) continue;
+      ++vertices_[a].edges;
+      ++vertices_[b].edges;
+      edges_.push_back({{a, b}, score_of_child(pairs[i]), pairs[i]});
+    }
+    heap_sort(edges_, [](const Edge& a, const Edge& b) {
+      return (a.weight < b.weight) - (a.weight > b.weight);
+    });
+    grow_tree();
+    accept_leftovers();
+  }
+
+  // Breadth first, from the sequence with the most pairs.
+  std::vector<SeqAlign*> order() {
+    if (edges_.empty()) return {};
+    add(edges_[0]);
+    walk_from(better_vertex(edges_[0]));
+    for (const Edge& edge : edges_) {
+      Vertex &a = vertices_[edge.vertices[0]], &b = vertices_[edge.vertices[1]];
+      if (edge.added || (a.visited && b.visited)) continue;
+      a.visited = b.visited = true;
+      walk_from(better_vertex(edge));
+    }
+    return std::move(order_);
+  }
+
+ private:
+  Row row_of(const SeqAlign* pair, int32_t row) {
+    Owned<SeqId, SeqIdFree> id = AlnMgr2GetNthSeqIdPtr(pair, row);
+    const auto known = std::ranges::find_if(ids_, [&](const auto& other) {
+      return SeqIdComp(other.get(), id.get()) == SEQID_COMP_SAME;
+    });
+    const int32_t number = int32_t(known - ids_.begin());
+    if (known == ids_.end()) ids_.push_back(std::move(id));
+    return {number, AlnMgr2GetNthStrand(pair, row) == STRAND_MINUS,
+            AlnMgr2GetNthSeqRangeInSA(pair, row)};
+  }
+
+  // One for each run of ranges that overlap. Sequences by first appearance.
+  void make_vertices(const std::vector<std::pair<Row, Row>>& pairs) {
+    std::vector<Row> rows;
+    for (const auto& [a, b] : pairs) {
+      for (const Row& row : {a, b}) {
+        if (!row.range.empty()) rows.push_back(row);
+      }
+    }
+    std::ranges::stable_sort(rows, {}, [](const Row& row) {
+      return std::tuple(row.sequence, row.minus, row.range.from, row.range.to);
+    });
+    for (const Row& row : rows) {
+      if (!vertices_.empty()) {
+        Vertex& last = vertices_.back();
+        if (last.sequence == row.sequence && last.minus == row.minus &&
+            row.range.from <= last.range.to) {
+          last.range.extend(row.range);
+          continue;
+        }
+      }
+      vertices_.push_back({row.sequence, row.minus, row.range});
+    }
+  }
+
+  int32_t vertex_of(const Row& row) const {
+    if (row.range.empty()) return kNone;
+    const auto behind = std::ranges::upper_bound(
+        vertices_, std::tuple(row.sequence, row.minus, row.range.from), {},
+        [](const Vertex& v) { return std::tuple(v.sequence, v.minus, v.range.from); });
+    return int32_t(behind - vertices_.begin()) - 1;
+  }
+
+  // Takes the heaviest edge that leads out of the tree, again and again.
+  void grow_tree() {
+    std::vector<std::vector<int32_t>> edges_of(vertices_.size());
+    for (size_t i = 0; i < edges_.size(); ++i) {
+      for (const int32_t vertex : edges_[i].vertices) edges_of[vertex].push_back(int32_t(i));
+    }
+    std::priority_queue<int32_t, std::vector<int32_t>, std::greater<>> leading_out;
+    const auto reach = [&](int32_t vertex) {
+      if (std::exchange(vertices_[vertex].in_tree, true)) return;
+      for (const int32_t edge : edges_of[vertex]) leading_out.push(edge);
+    };
+    if (!edges_.empty()) leading_out.push(0);
+    bool is_first = true;
+    while (!leading_out.empty()) {
+      Edge& edge = edges_[leading_out.top()];
+      leading_out.pop();
+      const bool known = vertices_[edge.vertices[0]].in_tree && vertices_[edge.vertices[1]].in_tree;
+      if (known && !is_first) continue;
+      is_first = false;
+      edge.accepted = true;
+      for (const int32_t vertex : edge.vertices) reach(vertex);
+    }
+  }
+
+  // Edges within the tree, and those of its sequences elsewhere.
+  void accept_leftovers() {
+    std::vector<bool> has_sequence(ids_.size());
+    std::vector<bool> in_tree;
+    for (const Vertex& vertex : vertices_) {
+      in_tree.push_back(vertex.in_tree);
+      if (vertex.in_tree) has_sequence[vertex.sequence] = true;
+    }
+    for (Edge& edge : edges_) {
+      const auto [a, b] = edge.vertices;
+      if (in_tree[a] && in_tree[b]) edge.accepted = true;
+      if (in_tree[a] || in_tree[b]) continue;
+      edge.accepted = has_sequence[vertices_[a].sequence] || has_sequence[vertices_[b].sequence];
+      if (edge.accepted) vertices_[a].in_tree = vertices_[b].in_tree = true;
+    }
+  }
+
+  int32_t better_vertex(const Edge& edge) const {
+    const auto [a, b] = edge.vertices;
+    return vertices_[b].edges > vertices_[a].edges ? b : a;
+  }
+
+  void add(Edge& edge) {
+    edge.added = true;
+    order_.push_back(edge.pair);
+  }
+
+  int32_t sequence_at(const Edge& edge, int end) const {
+    return vertices_[edge.vertices[end]].sequence;
+  }
+
+  // Neighbours are all that share a pair with the sequence, on whatever stretch.
+  void walk_from(int32_t start) {
+    std::deque<int32_t> waiting{start};
+    vertices_[start].visited = true;
+    for (; !waiting.empty(); waiting.pop_front()) {
+      const int32_t sequence = vertices_[waiting.front()].sequence;
+      for (const Edge& edge : edges_) {
+        for (const int end : {0, 1}) {
+          const int32_t neighbour = edge.vertices[1 - end];
+          if (sequence_at(edge, end) != sequence || vertices_[neighbour].visited) continue;
+          add_between(sequence, vertices_[neighbour].sequence);
+          vertices_[neighbour].visited = true;
+          waiting.push_back(neighbour);
+        }
+      }
+    }
+  }
+
+  void add_between(int32_t a, int32_t b) {
+    for (Edge& edge : edges_) {
+      const int32_t x = sequence_at(edge, 0), y = sequence_at(edge, 1);
+      if (edge.accepted && !edge.added && ((x == a && y == b) || (x == b && y == a))) add(edge);
+    }
+  }
+
+  std::vector<Owned<SeqId, SeqIdFree>> ids_;
+  std::vector<Vertex> vertices_;  // by sequence, strand and position
+  std::vector<Edge> edges_;       // the heaviest first
+  std::vector<SeqAlign*> order_;
+};
+
+}  // namespace
+
+std::vector<SeqAlign*> merge_order(const std::vector<SeqAlign*>& pairs) {
+  return MergeTree(pairs).order();
+}
+
+}  // namespace quorl

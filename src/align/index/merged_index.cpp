@@ -1,0 +1,245 @@
+#include "align/index/merged_index.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "align/alignment_edits.h"
+#include "align/id_order.h"
+#include "align/index/index_build.h"
+#include "align/index/index_queries.h"
+#include "align/index/merge_order.h"
+#include "align/index/merged_rows.h"
+#include "align/index/sub_align.h"
+#include "align/index/whole_edits.h"
+#include "align/rename_sequence.h"
+#include "align/segment_table.h"
+#include "objects/ids/seqid.h"
+#include "runtime/lists/heap_sort.h"
+
+namespace quorl {
+
+namespace {
+
+const DenseSeg& segments_of(const SeqAlign* align) {
+  return *static_cast<const DenseSeg*>(align->segs);
+}
+
+bool same(const SeqId* a, const SeqId* b) { return SeqIdComp(a, b) == SEQID_COMP_SAME; }
+
+int by_score(const SeqAlign* a, const SeqAlign* b) {
+  const int32_t x = score_of_child(a), y = score_of_child(b);
+  return (x < y) - (x > y);
+}
+
+// The multiple alignment of the pairs in their order; those that share nothing with it are left
+// out.
+bool merge_pairs(SeqAlign* parent, const std::vector<SeqAlign*>& pairs) {
+  MergedRows rows;
+  std::vector<SeqAlign*> merged;
+  for (SeqAlign* pair : pairs) {
+    if (rows.add(segments_of(pair))) merged.push_back(pair);
+  }
+  if (merged.empty()) return false;
+  rows.condense();
+  AMAlignIndex2* index = parent_index2(parent);
+  index->sharedaln = AlnMgr2IndexSingleDenseSegSA(rows.alignment());
+  index->aligned.assign(merged.size(), true);
+  index->saps = std::move(merged);
+  return true;
+}
+
+bool merge_children(SeqAlign* parent) {
+  if (!AlnMgr2DecomposeToPairwise(parent)) return false;
+  AlnMgr2HidePairwiseConflicts(parent);
+  const AMAlignIndex2* index = parent_index2(parent);
+  std::vector<SeqAlign*> used;
+  for (size_t i = 0; i < index->saps.size(); ++i) {
+    const bool is_pair = AlnMgr2GetNumRows(index->saps[i]) == 2;
+    if (index->aligned[i] && is_pair) used.push_back(index->saps[i]);
+  }
+  return merge_pairs(parent, merge_order(used));
+}
+
+// A parent of its own for a run of children.
+SeqAlign* parent_of(const std::vector<SeqAlign*>& children) {
+  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
+  for (SeqAlign* child : children) chain.append(child);
+  SeqAlign* parent = SeqAlignNew();
+  parent->segtype = SEGS_DISC;
+  parent->segs = chain.release();
+  AlnMgr2IndexLite(parent);
+  return parent;
+}
+
+// The first identifier of the first child that all others have, too.
+const SeqId* common_sequence(const std::vector<SeqAlign*>& children) {
+  for (const SeqId& id : each(segments_of(children[0]).ids)) {
+    const auto has_it = [&](const SeqAlign* child) {
+      return AlnMgr2GetFirstNForSip(child, &id) != kNone;
+    };
+    if (std::ranges::all_of(children, has_it)) return &id;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+bool AlnMgr2DecomposeToPairwise(SeqAlign* parent) {
+  if (!parent_index2(parent)) return false;
+  const std::vector<SeqAlign*> listed = parent_index2(parent)->saps;
+  SeqAlign* others = detach_children(parent);
+  ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
+  std::vector<int32_t> numbers;  // pairnum of each
+  for (SeqAlign* child : listed) {
+    const int32_t rows = AlnMgr2GetNumRows(child);
+    if (rows < 3) {
+      pairs.append(child);
+      numbers.push_back(0);
+      continue;
+    }
+    for (int32_t row = 2; row <= rows; ++row) {
+      SeqAlign* pair = AlnMgr2ExtractPairwiseSeqAlign(child, 1, row);
+      if (!pair) continue;
+      pair->type = ALIGN_NOT_SET;
+      pairs.append(pair);
+      numbers.push_back(row - 1);
+    }
+    SeqAlignFree(child);
+  }
+  pairs.append(others);
+  parent->segs = pairs.release();
+  if (!AlnMgr2IndexLite(parent)) return false;
+  const auto& saps = parent_index2(parent)->saps;
+  for (size_t i = 0; i < saps.size() && i < numbers.size(); ++i) {
+    child_index2(saps[i])->pairnum = numbers[i];
+  }
+  return true;
+}
+
+void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
+  AMAlignIndex2* index = parent_index2(parent);
+  if (!index) return;
+  heap_sort(index->saps, [](const SeqAlign* a, const SeqAlign* b) {
+    const int order = AlnMgr2OrderSeqIds(segments_of(a).ids, segments_of(b).ids);
+    return order ? order : by_score(a, b);
+  });
+  auto& saps = index->saps;
+  auto& used = index->aligned;
+  for (size_t i = 0; i + 1 < saps.size(); ++i) {
+    if (!used[i]) continue;
+    const SeqId* own = segments_of(saps[i]).ids;
+    const Span range = AlnMgr2GetNthSeqRangeInSA(saps[i], 1);
+    std::vector<size_t> hidden;
+    for (size_t j = i + 1; used[i] && j < saps.size(); ++j) {
+      if (!used[j] || !own->next) continue;
+      const SeqId* other = segments_of(saps[j]).ids;
+      if (!other->next) continue;
+      int32_t row = kNone;  // of the sequence that is the first of the other pair
+      if (same(own, other) && same(own->next, other->next)) {
+        row = 1;
+      } else if (same(own, other->next) && same(own->next, other)) {
+        row = 2;
+      } else if (!same(own, other) && !same(own, other->next)) {
+        break;
+      }
+      if (row == kNone) continue;
+      const Span b = AlnMgr2GetNthSeqRangeInSA(saps[j], row);
+      const bool conflict = (range.from < b.from && b.to < range.to) ||
+                            (b.from <= range.from && range.from < b.to && b.to < range.to) ||
+                            (b.from < range.from && range.to < b.to);
+      if (!conflict) continue;
+      if (score_of_child(saps[i]) < score_of_child(saps[j])) {
+        used[i] = false;
+      } else {
+        used[j] = false;
+        hidden.push_back(j);
+      }
+    }
+    // A pair that is not used itself hides no others.
+    if (!used[i]) {
+      for (const size_t j : hidden) used[j] = true;
+    }
+  }
+}
+
+bool AlnMgr2IndexSeqAlign(SeqAlign* align) { return AlnMgr2IndexSeqAlignEx(align, true); }
+
+bool AlnMgr2IndexSeqAlignEx(SeqAlign* align, bool replace_numbers) {
+  if (!align) return false;
+  if (child_index2(align) || parent_index2(align)) return true;
+  if (replace_numbers) SAM_ReplaceGI(align);
+  if (!align->next && align->segtype == SEGS_DENSEG) return AlnMgr2IndexSingleChildSeqAlign(align);
+  return AlnMgr2IndexLite(align) && merge_children(align);
+}
+
+bool AlnMgr2ReIndexSeqAlign(SeqAlign* align) {
+  if (child_index2(align)) return true;
+  const AMAlignIndex2* index = parent_index2(align);
+  if (!index) return AlnMgr2IndexSeqAlign(align);
+  for (SeqAlign& child : each(static_cast<SeqAlign*>(align->segs))) {
+    if (!child.saip) AlnMgr2IndexSingleChildSeqAlign(&child);
+  }
+  return !index->is_lite() || merge_children(align);
+}
+
+bool AlnMgr2IndexIndexedChain(SeqAlign* align) {
+  return child_index2(align) && AlnMgr2IndexLite(align) && merge_children(align);
+}
+
+bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate) {
+  if (!align || !AlnMgr2IndexLite(align) || !AlnMgr2DecomposeToPairwise(align)) return false;
+  std::vector<SeqAlign*> children = parent_index2(align)->saps;
+  if (children.empty()) return false;
+  const Owned<SeqId, SeqIdFree> common(SeqIdDup(common_sequence(children)));
+  if (!common) return false;
+  const auto set_anchor_row = [&](SeqAlign* child) {
+    child_index2(child)->anchorrow = AlnMgr2GetFirstNForSip(child, common.get());
+  };
+  const auto partner = [](const SeqAlign* child) {
+    const SeqId* ids = segments_of(child).ids;
+    return child_index2(child)->anchorrow == 1 && ids->next ? ids->next : ids;
+  };
+  const auto anchor_range = [](const SeqAlign* child) {
+    return AlnMgr2GetNthSeqRangeInSA(child, child_index2(child)->anchorrow);
+  };
+  std::ranges::for_each(children, set_anchor_row);
+  heap_sort(children, [&](const SeqAlign* a, const SeqAlign* b) {
+    if (const int order = AlnMgr2OrderSeqIds(partner(a), partner(b))) return order;
+    if (const int order = by_score(a, b)) return order;
+    const Span x = anchor_range(a), y = anchor_range(b);
+    if (x.from != y.from) return x.from < y.from ? -1 : 1;
+    return (x.to < y.to) - (x.to > y.to);
+  });
+
+  SeqAlign* others = detach_children(align);
+  std::vector<SeqAlign*> rows;
+  for (size_t first = 0, end; first < children.size(); first = end) {
+    end = first + 1;
+    while (end < children.size() && same(partner(children[first]), partner(children[end]))) ++end;
+    const Owned<SeqAlign, SeqAlignFree> run(
+        parent_of({children.begin() + ptrdiff_t(first), children.begin() + ptrdiff_t(end)}));
+    AlnMgr2RemoveInconsistentAlnsFromSet(run.get(), truncate ? -1 : 0);
+    const std::vector<SeqAlign*> kept = parent_index2(run.get())->saps;
+    detach_children(run.get());
+    rows.insert(rows.end(), kept.begin(), kept.end());
+  }
+
+  const bool minus = strand == STRAND_MINUS;
+  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
+  for (SeqAlign* child : rows) {
+    set_anchor_row(child);
+    const int32_t row = child_index2(child)->anchorrow;
+    if ((AlnMgr2GetNthStrand(child, row) == STRAND_MINUS) != minus) {
+      SeqAlignListReverseStrand(child);
+      AlnMgr2IndexSingleDenseSegSA(child);
+      set_anchor_row(child);
+    }
+    child_index2(child)->parent = align;
+    chain.append(child);
+  }
+  chain.append(others);
+  align->segs = chain.release();
+  return merge_pairs(align, rows);
+}
+
+}  // namespace quorl

@@ -1,0 +1,215 @@
+#include "align/index/merged_rows.h"
+
+#include <algorithm>
+#include <iterator>
+#include <map>
+#include <utility>
+
+#include "objects/ids/seqid.h"
+
+namespace quorl {
+
+namespace {
+
+// The first residue of a cell in the direction of the alignment.
+int32_t number_of(const SegmentTable& table, size_t segment, int row) {
+  const SegmentTable::Cell& cell = table.cell(segment, row);
+  return cell.strand == STRAND_MINUS ? -(cell.start + table.length(segment) - 1) : cell.start;
+}
+
+}  // namespace
+
+void MergedRows::Segment::set(size_t row, int32_t number) {
+  if (row >= first.size()) first.resize(row + 1, kGap);
+  first[row] = number;
+}
+
+// The second part follows the place.
+void MergedRows::split(Place place, int32_t offset) {
+  Segment behind = *place;
+  behind.length -= offset;
+  place->length = offset;
+  for (int32_t& number : behind.first) {
+    if (number != kGap) number += offset;
+  }
+  segments_.insert(std::next(place), std::move(behind));
+}
+
+std::vector<MergedRows::Piece> MergedRows::pieces_of(size_t row) {
+  std::vector<Piece> pieces;
+  for (Place place = segments_.begin(); place != segments_.end(); ++place) {
+    if (place->at(row) != kGap) pieces.push_back({place->at(row), place->length, place});
+  }
+  return pieces;
+}
+
+// Do the residues lie between those of the row, on the sequence as in the columns?
+bool MergedRows::fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row) {
+  for (const Piece& piece : pieces) {
+    const auto next = std::ranges::upper_bound(row, piece.first, {}, &Piece::first);
+    const bool is_aligned = piece.place != segments_.end();
+    if (next != row.end()) {
+      if (piece.first + piece.length > next->first) return false;
+      if (is_aligned && next->place->order <= piece.place->order) return false;
+    }
+    if (next != row.begin()) {
+      const Piece& before = *std::prev(next);
+      if (before.first + before.length > piece.first) return false;
+      if (is_aligned && before.place->order >= piece.place->order) return false;
+    }
+  }
+  return true;
+}
+
+void MergedRows::add_row(const std::vector<Piece>& pieces, const SeqId* id, bool minus,
+                         size_t shared) {
+  int32_t order = 0;
+  for (Segment& segment : segments_) segment.order = order++;
+  std::vector<Piece> own;  // what the row has so far
+  size_t row = 0;
+  for (; row < rows_.size(); ++row) {
+    if (row == shared || rows_[row].minus != minus) continue;
+    if (SeqIdComp(rows_[row].id.get(), id) != SEQID_COMP_SAME) continue;
+    own = pieces_of(row);
+    if (fits(pieces, own)) break;
+  }
+  if (row == rows_.size()) {
+    rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(id)), minus});
+    own.clear();
+  }
+  for (const Piece& piece : pieces) {
+    if (piece.place == segments_.end()) continue;
+    piece.place->set(row, piece.first);
+    own.push_back(piece);
+  }
+  std::ranges::sort(own, {}, &Piece::first);
+  // An insertion stands right before the next residues of its row.
+  Place last = own.empty() ? segments_.end() : std::next(own.back().place);
+  for (const Piece& piece : pieces) {
+    if (piece.place != segments_.end()) continue;
+    const auto next = std::ranges::upper_bound(own, piece.first, {}, &Piece::first);
+    Segment segment{.length = piece.length};
+    segment.set(row, piece.first);
+    segments_.insert(next == own.end() ? last : next->place, std::move(segment));
+  }
+}
+
+bool MergedRows::add(const DenseSeg& pair) {
+  SegmentTable table(pair);
+  if (table.rows() != 2 || !pair.ids || !pair.ids->next) return false;
+  const SeqId* const ids[] = {pair.ids, pair.ids->next};
+  if (rows_.empty()) {
+    for (int row : {0, 1}) {
+      rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(ids[row])), table.is_minus(row)});
+    }
+    for (size_t i = 0; i < table.size(); ++i) {
+      Segment& segment = segments_.emplace_back(Segment{.length = table.length(i)});
+      for (int row : {0, 1}) {
+        if (!table.cell(i, row).is_gap()) segment.set(size_t(row), number_of(table, i, row));
+      }
+    }
+    return true;
+  }
+  const auto same = [](const SeqId* a, const SeqId* b) {
+    return SeqIdComp(a, b) == SEQID_COMP_SAME;
+  };
+  size_t shared = 0;
+  while (shared < rows_.size() && !same(rows_[shared].id.get(), ids[0]) &&
+         !same(rows_[shared].id.get(), ids[1])) {
+    ++shared;
+  }
+  if (shared == rows_.size()) return false;
+  const int a = same(rows_[shared].id.get(), ids[0]) ? 0 : 1, b = 1 - a;
+  if (table.is_minus(a) != rows_[shared].minus) table.reverse();
+
+  // Finds or makes a segment for each stretch of the shared sequence.
+  std::vector<Piece> pieces;  // of the other one
+  Place place = segments_.begin();
+  const auto ends_before = [&](int32_t number) {
+    return place->at(shared) == kGap || place->at(shared) + place->length <= number;
+  };
+  for (size_t i = 0; i < table.size(); ++i) {
+    const bool has_other = !table.cell(i, b).is_gap();
+    const int32_t other = has_other ? number_of(table, i, b) : kGap;
+    if (table.cell(i, a).is_gap()) {
+      if (has_other) pieces.push_back({other, table.length(i), segments_.end()});
+      continue;
+    }
+    const int32_t first = number_of(table, i, a), end = first + table.length(i);
+    for (int32_t at = first; at < end;) {
+      while (place != segments_.end() && ends_before(at)) ++place;
+      Place found = place;
+      if (place == segments_.end() || place->at(shared) > at) {
+        const int32_t stop = place == segments_.end() ? end : std::min(end, place->at(shared));
+        found = segments_.insert(place, Segment{.length = stop - at});
+        found->set(shared, at);
+      } else {
+        if (place->at(shared) < at) {
+          split(place, at - place->at(shared));
+          found = ++place;
+        }
+        if (found->length > end - at) split(found, end - at);
+      }
+      if (has_other) pieces.push_back({other + at - first, found->length, found});
+      at += found->length;
+    }
+  }
+  if (!pieces.empty()) add_row(pieces, ids[b], table.is_minus(b), shared);
+  return true;
+}
+
+void MergedRows::condense() {
+  std::vector<int32_t> last(rows_.size(), 0);       // the last segment that a row has in the run
+  std::map<int32_t, std::vector<Place>> by_length;  // of the run, in order
+  int32_t order = 0;
+  for (Place place = segments_.begin(); place != segments_.end();) {
+    if (place->at(0) != kGap) {
+      by_length.clear();
+      place->order = ++order;
+      ++place;
+      std::ranges::fill(last, order);
+      continue;
+    }
+    int32_t latest = 0;
+    for (size_t row = 1; row < place->first.size(); ++row) {
+      if (place->first[row] != kGap) latest = std::max(latest, last[row]);
+    }
+    std::vector<Place>& same_length = by_length[place->length];
+    const auto target =
+        std::ranges::upper_bound(same_length, latest, {}, [](Place other) { return other->order; });
+    const bool joins = target != same_length.end();
+    if (!joins) place->order = ++order;
+    const Place into = joins ? *target : place;
+    for (size_t row = 1; row < place->first.size(); ++row) {
+      if (place->first[row] == kGap) continue;
+      if (joins) into->set(row, place->first[row]);
+      last[row] = into->order;
+    }
+    if (joins) {
+      place = segments_.erase(place);
+    } else {
+      same_length.push_back(place++);
+    }
+  }
+}
+
+SeqAlign* MergedRows::alignment() const {
+  SegmentTable table(int(rows_.size()));
+  std::vector<SegmentTable::Cell> cells(rows_.size());
+  for (const Segment& segment : segments_) {
+    for (size_t row = 0; row < rows_.size(); ++row) {
+      const int32_t number = segment.at(row);
+      const bool minus = rows_[row].minus;
+      cells[row] = {number == kGap ? -1
+                    : minus        ? -(number + segment.length - 1)
+                                   : number,
+                    minus ? uint8_t{STRAND_MINUS} : uint8_t{STRAND_PLUS}};
+    }
+    table.append(segment.length, cells);
+  }
+  ListBuilder<SeqIdSetFree> ids;
+  for (const Row& row : rows_) ids.append(SeqIdDup(row.id.get()));
+  return new_dense_align(table, ids.head());
+}
+
+}  // namespace quorl

@@ -1,0 +1,58 @@
+// Merges pairwise alignments into one multiple alignment, one after the other, along the sequences
+// that they share with it.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <vector>
+
+#include "align/segment_table.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+class MergedRows {
+ public:
+  // Every pair of residues gets a column of its own or one that has one of them. The other sequence
+  // goes into its first row that has place for it, or into a new one. False, and nothing changes,
+  // for an alignment that shares no sequence with those before.
+  bool add(const DenseSeg& pair);
+
+  // Insertions of different rows, which stand beside each other, share their columns.
+  void condense();
+
+  bool empty() const { return rows_.empty(); }
+  SeqAlign* alignment() const;  // a new one
+
+ private:
+  // Rows count their residues in the direction of the alignment, so that numbers always grow: on
+  // the minus strand they are minus the position.
+  static constexpr int32_t kGap = INT32_MIN;
+  struct Row {
+    Owned<SeqId, SeqIdFree> id;
+    bool minus;
+  };
+  struct Segment {
+    int32_t length;
+    std::vector<int32_t> first = {};  // by row; those behind its end have gaps
+    int32_t order = 0;
+    int32_t at(size_t row) const { return row < first.size() ? first[row] : kGap; }
+    void set(size_t row, int32_t number);
+  };
+  using Place = std::list<Segment>::iterator;
+  // Residues of one row that stand in one segment, or are to get one.
+  struct Piece {
+    int32_t first, length;
+    Place place;  // the end of the list for insertions
+  };
+
+  void split(Place place, int32_t offset);
+  std::vector<Piece> pieces_of(size_t row);
+  bool fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row);
+  void add_row(const std::vector<Piece>& pieces, const SeqId* id, bool minus, size_t shared);
+
+  std::vector<Row> rows_;
+  std::list<Segment> segments_;
+};
+
+}  // namespace quorl

@@ -1,0 +1,162 @@
+#include "align/measure/pair_merge.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "align/alignment_access.h"
+#include "align/alignment_edits.h"
+#include "align/scores.h"
+#include "align/segment_table.h"
+#include "objects/ids/seqid.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+namespace {
+
+const DenseSeg* pairwise_segments(const SeqAlign* align) {
+  if (!align || align->segtype != SEGS_DENSEG || !align->segs) return nullptr;
+  const auto* dense = static_cast<const DenseSeg*>(align->segs);
+  return SegmentTable(*dense).rows() == 2 ? dense : nullptr;
+}
+
+bool are_same_pair(const DenseSeg& a, const DenseSeg& b) {
+  const SeqId *x = a.ids, *y = b.ids;
+  return x && y && x->next && y->next && SeqIdMatch(x, y) && SeqIdMatch(x->next, y->next);
+}
+
+Span range_in(const SegmentTable& table, size_t segment, int row) {
+  const SegmentTable::Cell& cell = table.cell(segment, row);
+  return cell.is_gap() ? Span{} : Span{cell.start, cell.start + table.length(segment) - 1};
+}
+Span shared(const Span& a, const Span& b) {
+  return {std::max(a.from, b.from), std::min(a.to, b.to)};
+}
+
+// Aligned segments by their positions in the region.
+std::vector<size_t> segments_in(const SegmentTable& table, const Span& region, int row) {
+  std::vector<size_t> segments;
+  const auto overlap = [&](size_t segment) {
+    return shared(range_in(table, segment, row), region).length();
+  };
+  for (size_t i = 0; i < table.size(); ++i) {
+    if (table.is_aligned(i) && overlap(i) > 0) segments.push_back(i);
+  }
+  std::ranges::stable_sort(segments, std::greater<>(), overlap);
+  return segments;
+}
+
+int32_t column_of(const SegmentTable& table, size_t segment, int row, int32_t position) {
+  int32_t column = 0;
+  for (size_t i = 0; i < segment; ++i) column += table.length(i);
+  const Span range = range_in(table, segment, row);
+  const bool minus = table.cell(segment, row).strand == STRAND_MINUS;
+  return column + (minus ? range.to - position : position - range.from);
+}
+
+// Columns of both with the same residues.
+std::optional<std::pair<int32_t, int32_t>> meeting(const SegmentTable& a, const SegmentTable& b,
+                                                   const Span& region, int row) {
+  for (const size_t i : segments_in(a, region, row)) {
+    for (const size_t j : segments_in(b, region, row)) {
+      const Span common = shared(range_in(a, i, row), range_in(b, j, row));
+      if (common.length() < 2) continue;
+      const int32_t x = column_of(a, i, row, common.from), y = column_of(b, j, row, common.from);
+      const auto other = [row](const SegmentTable& table, size_t segment, int32_t column) {
+        int32_t first = 0;
+        for (size_t k = 0; k < segment; ++k) first += table.length(k);
+        const Span range = range_in(table, segment, 1 - row);
+        const bool minus = table.cell(segment, 1 - row).strand == STRAND_MINUS;
+        return minus ? range.to - (column - first) : range.from + column - first;
+      };
+      if (other(a, i, x) == other(b, j, y)) return std::pair(x, y);
+    }
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool merge_two_align(SeqAlign* first, const SeqAlign* second, const Span& region, int row) {
+  const DenseSeg *dense = pairwise_segments(first), *other = pairwise_segments(second);
+  if (!dense || !other || !are_same_pair(*dense, *other)) return false;
+  SegmentTable a(*dense), b(*other);
+  for (int i : {0, 1}) {
+    if (a.is_minus(i) != b.is_minus(i)) return false;
+  }
+  const auto columns = meeting(a, b, region, row);
+  if (!columns) return false;
+  // The longer front, and the longer end.
+  const auto [x, y] = *columns;
+  const bool own_end = a.columns() - x >= b.columns() - y;
+  SegmentTable merged = x >= y ? a : b, end = own_end ? a : b;
+  merged.keep(0, std::max(x, y));
+  end.keep((own_end ? x : y) + 1, end.columns() - 1);
+  merged.append(end);
+  merged.fuse();
+  merged.store(static_cast<DenseSeg*>(first->segs));
+  if (SeqAlignScoreRead(first).score < SeqAlignScoreRead(second).score) {
+    ScoreSetFree(std::exchange(first->score, ScoreListDup(second->score)));
+  }
+  return true;
+}
+
+bool MergeTwoAlignList(SeqAlign* first, SeqAlign** second, const Span& region, int row) {
+  constexpr int32_t kFewest = 21;
+  const auto ranked = [&](SeqAlign* aligns) {
+    std::vector<SeqAlign*> ranked;
+    for (SeqAlign& align : each(aligns)) {
+      if (get_align_len_in_overlap(&align, region, row) >= kFewest) ranked.push_back(&align);
+    }
+    std::ranges::stable_sort(ranked, std::greater<>(), [&](const SeqAlign* align) {
+      return std::pair(get_align_len_in_overlap(align, region, row), SeqAlignLength(align));
+    });
+    return ranked;
+  };
+  std::vector<SeqAlign*> others = ranked(*second);
+  bool merged = false;
+  for (SeqAlign* align : ranked(first)) {
+    SeqAlignReverse(align, row);
+    for (auto other = others.begin(); other != others.end(); ++other) {
+      SeqAlignReverse(*other, row);
+      if (!merge_two_align(align, *other, region, row)) continue;
+      SeqAlign** link = second;
+      while (*link != *other) link = &(*link)->next;
+      *link = std::exchange((*other)->next, nullptr);
+      SeqAlignFree(*other);
+      others.erase(other);
+      merged = true;
+      break;
+    }
+  }
+  return merged;
+}
+
+int32_t find_matching_position(const DenseSeg& dense, int32_t position, int row) {
+  const SegmentTable table(dense);
+  for (size_t i = 0; i < table.size(); ++i) {
+    const Span range = range_in(table, i, row), other = range_in(table, i, 1 - row);
+    if (!range.holds(position) || other.empty()) continue;
+    const auto is_minus = [&](int which) { return table.cell(i, which).strand == STRAND_MINUS; };
+    const int32_t offset = is_minus(row) ? range.to - position : position - range.from;
+    return is_minus(1 - row) ? other.to - offset : other.from + offset;
+  }
+  return kNone;
+}
+
+int32_t get_align_len_in_overlap(const SeqAlign* align, const Span& region, int row) {
+  const DenseSeg* dense = pairwise_segments(align);
+  if (!dense) return 0;
+  const SegmentTable table(*dense);
+  int32_t length = 0;
+  for (size_t i = 0; i < table.size(); ++i) {
+    if (table.is_aligned(i)) {
+      length += std::max(shared(range_in(table, i, row), region).length(), 0);
+    }
+  }
+  return length;
+}
+
+}  // namespace quorl

@@ -1,0 +1,149 @@
+#include "align/measure/selection.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "align/alignment_access.h"
+#include "align/coverage_filter.h"
+#include "align/measure/sorting.h"
+#include "objects/ids/seqid.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+namespace {
+
+class UsedResidues {
+ public:
+  explicit UsedResidues(int32_t most) : most_(most) {}
+
+  // Takes the alignment's residues when all are free. The first one sets the strands.
+  bool take(const SeqAlign& align, const RowPair& rows) {
+    const std::array<int32_t, 2> numbers = {rows.first, rows.second};
+    std::array<std::vector<AlignPiece>, 2> pieces;
+    for (int i : {0, 1}) pieces[i] = pieces_of(align, numbers[i]);
+    if (pieces[0].empty() && pieces[1].empty()) return false;
+    for (int i : {0, 1}) {
+      if (strands_[i] == kNotSet && !pieces[i].empty()) strands_[i] = pieces[i][0].strand;
+      for (const AlignPiece& piece : pieces[i]) {
+        if (piece.strand != strands_[i]) return false;
+        for (int32_t at = piece.start; at <= piece.stop; ++at) {
+          if (uses_[i].at(at) >= most_) return false;
+        }
+      }
+    }
+    bool uses_once = true;
+    for (int i : {0, 1}) {
+      for (const AlignPiece& piece : pieces[i]) {
+        uses_[i].add(piece.start, piece.stop);
+        for (int32_t at = piece.start; at <= piece.stop; ++at)
+          uses_once &= uses_[i].at(at) <= most_;
+      }
+    }
+    if (!uses_once) {
+      post_error("salstat", SEV_WARNING, 0, 0,
+                 "SeqAlign maps more than once bases in the subject\n");
+    }
+    return uses_once;
+  }
+
+ private:
+  static constexpr int32_t kNotSet = -1;
+  const int32_t most_;
+  std::array<int32_t, 2> strands_ = {kNotSet, kNotSet};
+  std::array<Coverage, 2> uses_;
+};
+
+void give_or_free(SeqAlign* aligns, SeqAlign** rejected) {
+  if (rejected) {
+    *rejected = aligns;
+  } else {
+    SeqAlignSetFree(aligns);
+  }
+}
+
+bool overlap(const AlignedRange& a, const AlignedRange& b) {
+  return a.start <= b.stop && b.start <= a.stop;
+}
+
+}  // namespace
+
+SeqAlign* SeqAlignNonOverlap(SeqAlign* aligns, const Bioseq* first, const Bioseq* second,
+                             SeqAlign** rejected, int32_t most) {
+  if (!aligns || !aligns->next) return aligns;
+  UsedResidues used(most);
+  ListBuilder<SeqAlignSetFree, SeqAlign> kept, others;
+  for (SeqAlign& align : each(SeqAlignSortByLength(aligns))) {
+    align.next = nullptr;
+    const bool fits = used.take(align, SeqAlignBioseqsOrder(&align, first, second));
+    (fits || kept.empty() ? kept : others).append(&align);
+  }
+  give_or_free(others.release(), rejected);
+  return SeqAlignSortByStart(kept.release(), 0);
+}
+
+SeqAlign* SeqAlignNonRedundant(SeqAlign* aligns, const Bioseq* first, const Bioseq* second,
+                               SeqAlign** rejected) {
+  if (!aligns || !aligns->next) return aligns;
+  SeqAlign* left = nullptr;
+  ListBuilder<SeqAlignSetFree, SeqAlign> kept, others;
+  kept.append(SeqAlignNonOverlap(aligns, first, second, &left, 1));
+  for (SeqAlign& align : each(left)) {
+    align.next = nullptr;
+    AlignedRange own[2];
+    const bool known = SeqAlignStartStop(&own[0], &own[1], &align, first, second);
+    const auto overlaps = [&](const SeqAlign& other) {
+      AlignedRange ranges[2];
+      return SeqAlignStartStop(&ranges[0], &ranges[1], &other, first, second) &&
+             (overlap(own[0], ranges[0]) || overlap(own[1], ranges[1]));
+    };
+    const bool is_free = known && std::ranges::none_of(each(kept.head()), overlaps);
+    (is_free ? kept : others).append(&align);
+  }
+  give_or_free(others.release(), rejected);
+  return kept.release();
+}
+
+SeqAlign* SelectLongestSeqAlign(SeqAlign* aligns) {
+  if (!aligns || !aligns->next) return aligns;
+  SeqAlign* longest = aligns;
+  for (SeqAlign& align : each(aligns)) {
+    if (SeqAlignLength(&align) > SeqAlignLength(longest)) longest = &align;
+  }
+  for (SeqAlign& align : each(aligns)) {
+    align.next = nullptr;
+    if (&align != longest) SeqAlignFree(&align);
+  }
+  return longest;
+}
+
+SeqAlign* SeqAlignSameIdMerge(SeqAlign* aligns) {
+  if (!aligns || !aligns->next) return aligns;
+  const auto same_sequences = [](const SeqAlign& a, const SeqAlign& b) {
+    for (const int16_t row : {0, 1}) {
+      const SeqId *x = SeqAlignId(&a, row), *y = SeqAlignId(&b, row);
+      if (!x || !y || SeqIdComp(x, y) != SEQID_COMP_SAME) return false;
+    }
+    return true;
+  };
+  ListBuilder<SeqAlignSetFree, SeqAlign> sets;
+  SeqAlign *set = nullptr, *last = nullptr;
+  for (SeqAlign& align : each(aligns)) {
+    align.next = nullptr;
+    if (last && same_sequences(*last, align)) {
+      last->next = &align;
+    } else {
+      set = sets.append(SeqAlignNew());
+      set->type = ALIGN_PARTIAL;
+      set->segtype = SEGS_DISC;
+      set->dim = align.dim;
+      set->segs = &align;
+    }
+    last = &align;
+  }
+  return sets.release();
+}
+
+}  // namespace quorl

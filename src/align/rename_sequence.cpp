@@ -1,0 +1,166 @@
+#include "align/rename_sequence.h"
+
+#include <utility>
+
+#include "objects/alignment.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/graph.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
+#include "objmgr/kx_cache.h"
+#include "objmgr/registry.h"
+#include "runtime/record.h"
+#include "seqaccess/ids/loaded_ids.h"
+#include "seqaccess/ids/new_ids.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// Puts a new identifier in the place of the one at the link.
+void replace(SeqId** link, SeqId* id) {
+  SeqId* old = std::exchange(*link, id);
+  id->next = std::exchange(old->next, nullptr);
+  SeqIdFree(old);
+}
+
+// The identifiers of the first segment.
+SeqId** ids_of(SeqAlign& align) {
+  if (!align.segs) return nullptr;
+  switch (align.segtype) {
+    case SEGS_DENDIAG:
+      return &static_cast<DenseDiag*>(align.segs)->id;
+    case SEGS_DENSEG:
+      return &static_cast<DenseSeg*>(align.segs)->ids;
+    case SEGS_STD:
+      return &static_cast<StdSeg*>(align.segs)->ids;
+    default:
+      return nullptr;
+  }
+}
+
+// Looks sequences up in the entry first, until the block is left.
+class Scope {
+ public:
+  explicit Scope(SeqEntry* entry) : before_(SeqEntrySetScope(entry)) {}
+  ~Scope() { SeqEntrySetScope(before_); }
+  Scope(const Scope&) = delete;
+  Scope& operator=(const Scope&) = delete;
+
+ private:
+  SeqEntry* const before_;
+};
+
+void name_by_accession(SeqId** ids) {
+  for (SeqId** link = ids; *link; link = &(*link)->next) {
+    const int32_t number = GetKXForSeqId(*link);
+    if (number <= 0) continue;
+    const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(number));
+    const SeqId* best = SeqIdFindBestAccession(known.get());
+    if (best && best->choice != SEQID_KX) replace(link, SeqIdDup(best));
+  }
+}
+
+}  // namespace
+
+SeqAlign* SeqAlignReplaceId(const SeqId* old_id, const SeqId* new_id, SeqAlign* aligns) {
+  for (SeqAlign& align : each(aligns)) {
+    for (SeqId** link = ids_of(align); link && *link; link = &(*link)->next) {
+      if (SeqIdComp(*link, old_id) != SEQID_COMP_SAME) continue;
+      replace(link, SeqIdDup(new_id));
+      break;
+    }
+  }
+  return aligns;
+}
+
+void SAM_ReplaceGI(SeqAlign* aligns) {
+  for (SeqAlign& align : each(aligns)) {
+    if (align.segtype == SEGS_DENSEG && align.segs) {
+      name_by_accession(&static_cast<DenseSeg*>(align.segs)->ids);
+    } else if (align.segtype == SEGS_DENDIAG) {
+      for (DenseDiag& diagonal : each(static_cast<DenseDiag*>(align.segs))) {
+        name_by_accession(&diagonal.id);
+      }
+    }
+  }
+}
+
+void ReplaceSeqIdWithSeqIdInFeat(const SeqId* old_ids, const SeqId* new_id, SeqFeat* feature) {
+  if (!old_ids || !new_id || !feature) return;
+  const auto rename = [&](SeqLoc* location) {
+    const SeqId* id = location ? SeqLocId(location) : nullptr;
+    if (id && SeqIdIn(id, old_ids)) SeqLocReplaceID(location, new_id);
+  };
+  rename(feature->location);
+  rename(feature->product);
+  if (feature->data.choice == SEQFEAT_RNA) {
+    const auto* rna = static_cast<const RnaRef*>(feature->data.value.pointer_value);
+    if (rna && rna->ext.choice == RNAEXT_TRNA && rna->ext.value.pointer_value) {
+      rename(static_cast<TrnaExt*>(rna->ext.value.pointer_value)->anticodon);
+    }
+  } else if (feature->data.choice == SEQFEAT_CDREGION && feature->data.value.pointer_value) {
+    const auto* region = static_cast<const CdRegion*>(feature->data.value.pointer_value);
+    for (CodeBreak& exception : each(region->code_break)) rename(exception.loc);
+  }
+}
+
+void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* entry) {
+  if (!old_id || !new_id || !entry) return;
+  const Owned<SeqId, SeqIdSetFree> old(SeqIdDup(old_id));  // the caller's may be the one that goes
+  Bioseq* sequence = nullptr;
+  {
+    const Scope scope(entry);
+    sequence = BioseqFind(old.get());
+  }
+  each_feature_in(
+      entry, [&](SeqFeat& feature) { ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature); });
+  struct Names {
+    const SeqId *old, *now;
+  } names{old.get(), new_id};
+  VisitGraphsInSep(entry, &names, [](SeqGraph* graph, void* data) {
+    const auto& names = *static_cast<const Names*>(data);
+    const SeqId* id = graph->loc ? SeqLocId(graph->loc) : nullptr;
+    if (id && SeqIdIn(id, names.old)) SeqLocReplaceID(graph->loc, names.now);
+  });
+  if (!sequence) return;
+  for (SeqId** link = &sequence->id; *link; link = &(*link)->next) {
+    if (SeqIdComp(*link, old.get()) != SEQID_COMP_SAME) continue;
+    replace(link, SeqIdDup(new_id));
+    SeqMgrReplaceInBioseqIndex(sequence);
+    return;
+  }
+}
+
+Bioseq* BioseqReplaceID(Bioseq* sequence, const SeqId* new_id) {
+  if (!sequence || !sequence->id || !new_id) return sequence;
+  const Owned<SeqId, SeqIdSetFree> old(sequence->id);
+  each_feature_in(
+      GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence)),
+      [&](SeqFeat& feature) { ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature); });
+  sequence->id = SeqIdDup(new_id);
+  SeqMgrReplaceInBioseqIndex(sequence);
+  return sequence;
+}
+
+SeqEntry* SeqEntryReplaceSeqID(SeqEntry* entry, const SeqId* id) {
+  Bioseq* found = nullptr;
+  const auto ignore = [](BioseqSet&) {};
+  walk_entry(entry, ignore, [&](Bioseq& sequence) {
+    const bool is_it =
+        !found && is_nucleotide(sequence.mol) && sequence.id && SeqIdForSameBioseq(sequence.id, id);
+    if (is_it) found = &sequence;
+  });
+  if (!found) return entry;
+  const Owned<SeqLoc, SeqLocFree> whole(SeqLocIntNew(0, found->length - 1, STRAND_PLUS, found->id));
+  const Owned<SeqId, SeqIdSetFree> made(MakeNewProteinSeqId(whole.get(), nullptr));
+  BioseqReplaceID(found, made.get());
+  return entry;
+}
+
+}  // namespace quorl

@@ -1,0 +1,47 @@
+#include "align/row_letters.h"
+
+#include <algorithm>
+
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/seq_stream.h"
+#include "seqdb/fetch_procedure.h"
+
+namespace quorl {
+
+std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t strand) {
+  if (sequence->repr == REPR_RAW && !sequence->seq_data) {
+    return ReadDBFetchedLetters(sequence->id, from, to, strand);
+  }
+  std::string letters(std::max(to - from + 1, 0), ' ');
+  const int32_t count =
+      SeqPortStreamInt(sequence, from, to, strand, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL,
+                       letters.data(), nullptr);
+  letters.resize(std::max(count, 0));
+  return letters;
+}
+
+RowLetters::RowLetters(Bioseq* sequence, int32_t from, int32_t to)
+    : first_(from), sequence_length_(sequence->length), is_protein_(!is_nucleotide(sequence->mol)) {
+  if (from <= to) letters_ = read_letters(sequence, from, to, STRAND_PLUS);
+}
+
+void RowLetters::add(int32_t from, int32_t to, uint8_t strand, std::string* text) const {
+  const int32_t offset = from - first_, count = to - from + 1;
+  if (offset < 0 || int64_t{offset} + count > int64_t(letters_.size())) {
+    text->append(count, '?');
+    return;
+  }
+  text->append(letters_, offset, count);
+  if (strand != STRAND_MINUS) return;
+  const auto added = text->end() - count;
+  std::reverse(added, text->end());
+  if (is_protein_) return;
+  const SeqCodeTable* alphabet = SeqCodeTableFind(SEQCODE_IUPACNA);
+  std::transform(added, text->end(), added, [alphabet](char letter) {
+    return char(SeqCodeTableComp(alphabet, uint8_t(letter)));
+  });
+}
+
+}  // namespace quorl

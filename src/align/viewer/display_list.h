@@ -1,0 +1,52 @@
+// The display of an indexed alignment: every row cut into blocks of so many columns. Between the
+// aligned blocks stand regions with the residues that are not aligned, as the styles ask.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "align/display_index/queries.h"
+#include "align/row_letters.h"
+#include "align/viewer/display_rows.h"
+#include "align/viewer/styles.h"
+
+namespace quorl {
+
+struct OvrDisplayList {
+  SeqAlign* sap = nullptr;
+  int32_t aln_length = 0;  // columns
+  std::vector<DisplayRow> rows;
+  std::vector<RowLetters> letters;  // of the rows, once they are read
+  std::vector<RulerDescr> ruler;
+};
+
+// Columns of a display, from left to right.
+struct ColumnStretch {
+  enum Kind : uint8_t { kAligned, kRegion, kLeftTail, kRightTail } kind = kAligned;
+  int32_t width = 0;
+  int32_t place = 0;  // the first column in the alignment, or the number of the region from 1
+  Justify justify = Justify::kLeft;  // of residues that don't fill their region
+};
+
+struct DisplayColumns {
+  int32_t first = 0, last = -1;  // inclusive; -1 for the last one. Only in alignments of one block
+  bool one_column_regions = false;  // regions without residues still have a column
+};
+
+// Lays out an alignment in blocks of `line_width`, but 70 for widths up to 50. False when it can't
+// be indexed.
+bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
+                                const OvrDispStyles& styles, const DisplayColumns& columns = {});
+
+// The steps: what the columns hold, and the rows laid out against that.
+std::vector<ColumnStretch> UABuildDescriptor(SeqAlign* align, const OvrDispStyles& styles,
+                                             bool one_column_regions);
+ColumnStretch unaligned_stretch(SeqAlign* align, ColumnStretch stretch);  // fits its longest row
+void OVR_PopulateDisplay(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
+                         const OvrDispStyles& styles, const std::vector<ColumnStretch>& stretches);
+
+// The residues of a row in a region of that width, with the padding that they need.
+std::vector<MsaTxtDisp> unaligned_runs(const Span& residues, uint8_t strand, int32_t width,
+                                       Justify justify);
+
+}  // namespace quorl

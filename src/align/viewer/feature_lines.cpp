@@ -1,0 +1,222 @@
+#include "align/viewer/feature_lines.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "align/row_letters.h"
+#include "align/viewer/paragraphs.h"
+#include "objects/annotation.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/features/index.h"
+#include "runtime/byte_store.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/coding_data.h"
+#include "seqaccess/residues/translate.h"
+
+namespace quorl {
+
+namespace {
+
+// The features of parts are those of their segmented sequence.
+struct IndexedSequence {
+  Bioseq* sequence;
+  int32_t offset = 0;  // of the part in it
+};
+IndexedSequence indexed_sequence(Bioseq* sequence) {
+  SegmentIndexContext segment;
+  Bioseq* parent = SeqMgrGetParentOfPart(sequence, &segment);
+  return parent ? IndexedSequence{parent, segment.offset} : IndexedSequence{sequence};
+}
+
+// In the order of the feature, on the part's own positions.
+std::vector<Span> intervals_of(const FeatureIndexContext& context, int32_t offset) {
+  std::vector<Span> intervals;
+  for (int32_t i = 0; i < context.interval_count; ++i) {
+    const auto [from, to] = std::minmax(context.intervals[2 * i], context.intervals[2 * i + 1]);
+    intervals.push_back({from - offset, to - offset});
+  }
+  return intervals;
+}
+
+// Not so for what an intron covers.
+bool reaches(const std::vector<Span>& intervals, const Span& letters) {
+  return std::ranges::any_of(intervals, [&](const Span& interval) {
+    return interval.from <= letters.to && interval.to >= letters.from;
+  });
+}
+
+Span letters_in(const ParaG& paragraph) {
+  return paragraph.run_list.empty() ? Span{paragraph.first_letter, paragraph.last_letter}
+                                    : ZENTIK_ComputeBspCoordRangeinPGP(paragraph);
+}
+
+// Places one feature after the other, by their beginnings.
+class Lines {
+ public:
+  Lines(const FeatureLines& settings, int32_t offset, const Bioseq& sequence,
+        std::vector<ParaG>* paragraphs)
+      : settings_(settings), offset_(offset), sequence_(sequence), paragraphs_(*paragraphs) {}
+
+  void add(const FeatureIndexContext& feature) {
+    const bool says_nothing = (feature.annot && feature.annot->desc) ||
+                              feature.feature_type == SEQFEAT_PUB ||
+                              feature.feature_type == SEQFEAT_BIOSRC;
+    if (says_nothing) return;
+    const std::vector<Span> intervals = intervals_of(feature, offset_);
+    Span extent{feature.left - offset_, std::min(feature.right - offset_, sequence_.length - 1)};
+    if (feature.subtype == FEATDEF_HET && !intervals.empty()) extent.to = intervals.back().to;
+    if (extent.from < 0) {  // around the origin, or it begins on another part
+      extent = {0, sequence_.topology == TOPOLOGY_CIRCULAR ? sequence_.length - 1 : extent.to};
+    }
+    const int16_t needed = feature.feature_type == SEQFEAT_CDREGION ? 2 : 1;
+    int16_t shared_line = 0;
+    for (ParaG& paragraph : paragraphs_) {
+      const Span letters = letters_in(paragraph);
+      if (letters.empty() || letters.to < extent.from || letters.from > extent.to) continue;
+      int16_t line;
+      if (settings_.own_lines) {
+        line = own_line(feature, extent, needed == 2 && reaches(intervals, letters), &paragraph);
+      } else {
+        if (shared_line == 0) shared_line = free_line(extent, needed);
+        line = shared_line;
+        paragraph.translation_lines += needed == 2;
+        paragraph.feature_lines =
+            std::max<int16_t>(paragraph.feature_lines, int16_t(line + needed - 1));
+      }
+      paragraph.feature_list.push_back({feature.item_id, feature.position, line});
+    }
+  }
+
+ private:
+  int16_t own_line(const FeatureIndexContext& feature, const Span& extent, bool translated,
+                   ParaG* paragraph) const {
+    paragraph->translation_lines += translated;
+    if (!settings_.shown) return paragraph->feature_lines;
+    if (extent.from <= paragraph->feature_right) {
+      paragraph->feature_lines += translated ? 2 : 1;
+    } else {
+      paragraph->feature_lines += feature.feature_type == SEQFEAT_CDREGION;
+    }
+    paragraph->feature_right = extent.to;
+    if (settings_.with_labels && feature.label) {
+      paragraph->feature_right += int32_t(std::strlen(feature.label));
+    }
+    return int16_t(paragraph->feature_lines - translated);
+  }
+
+  // The first of as many lines as it needs that are free from its beginning on.
+  int16_t free_line(const Span& extent, int16_t needed) {
+    size_t line = 0;
+    for (size_t i = 0; i < line + size_t(needed); ++i) {
+      if (i < line_ends_.size() && line_ends_[i] >= extent.from) line = i + 1;
+    }
+    line_ends_.resize(std::max(line_ends_.size(), line + size_t(needed)), kNone);
+    std::fill_n(line_ends_.begin() + ptrdiff_t(line), needed, extent.to);
+    return int16_t(line + 1);
+  }
+
+  const FeatureLines& settings_;
+  const int32_t offset_;
+  const Bioseq& sequence_;
+  std::vector<ParaG>& paragraphs_;
+  std::vector<int32_t> line_ends_;  // of the last feature on each line
+};
+
+std::string protein_of(const SeqFeat* region) {
+  const SeqId* id = region->product ? SeqLocId(region->product) : nullptr;
+  if (id) {
+    const Owned<Bioseq, BioseqUnlock> product(BioseqLockById(id));
+    return product ? read_letters(product.get(), 0, product->length - 1, STRAND_PLUS) : "";
+  }
+  const Owned<ByteStore, Qel_BSFree> translated(ProteinFromCdRegion(region, true));
+  return translated ? std::string(translated->content.begin(), translated->content.end()) : "";
+}
+
+// Letters for the positions of a paragraph: each codon's amino acid at its second base.
+void add_amino_acids(const SeqFeat* region, const std::vector<Span>& intervals, bool minus,
+                     const std::vector<int32_t>& positions, std::string* line) {
+  const std::string protein = protein_of(region);
+  const int32_t skipped = bases_before_codons(coding_data(region)->frame);
+  int32_t before = 0;  // bases of the intervals in front
+  for (const Span& interval : intervals) {
+    for (size_t column = 0; column < positions.size(); ++column) {
+      if (!interval.holds(positions[column])) continue;
+      const int32_t base =
+          before - skipped +
+          (minus ? interval.to - positions[column] : positions[column] - interval.from);
+      if (base >= 0 && base % 3 == 1 && size_t(base / 3) < protein.size()) {
+        (*line)[column + column / 10] = protein[base / 3];
+      }
+    }
+    before += interval.length();
+  }
+}
+
+}  // namespace
+
+std::vector<ParaG> ZENTIK_CreateParaGList(int32_t letters, const Span& range, int16_t lines) {
+  std::vector<ParaG> paragraphs;
+  for (int32_t start = range.from; start <= range.to && letters > 0; start += letters) {
+    const int32_t number = int32_t(paragraphs.size()) + 1;
+    const int32_t last = std::min(start + letters - 1, range.to);
+    paragraphs.push_back({.first_letter = start,
+                          .last_letter = last,
+                          .number = number,
+                          .first_line = (number - 1) * lines,
+                          .line_count = lines,
+                          .base_lines = lines,
+                          .feature_right = last});
+  }
+  return paragraphs;
+}
+
+int32_t ZENTIK_PopParaGFeatures(Bioseq* sequence, const Span& range, const FeatureLines& settings,
+                                std::vector<ParaG>* paragraphs) {
+  const IndexedSequence indexed = indexed_sequence(sequence);
+  Lines lines(settings, indexed.offset, *sequence, paragraphs);
+  const Owned<SeqLoc, SeqLocFree> location(SeqLocIntNew(
+      range.from + indexed.offset, range.to + indexed.offset, STRAND_PLUS, indexed.sequence->id));
+  SeqMgrExploreFeatures(
+      indexed.sequence, &lines,
+      [](SeqFeat*, FeatureIndexContext* context) {
+        static_cast<Lines*>(context->user_data)->add(*context);
+        return true;
+      },
+      location.get(), nullptr, settings.subtypes);
+  int32_t total = 0;
+  for (ParaG& paragraph : *paragraphs) {
+    paragraph.first_line = total;
+    paragraph.line_count = paragraph.base_lines + (settings.shown ? paragraph.feature_lines : 0);
+    total += paragraph.line_count;
+  }
+  return total;
+}
+
+std::string OVR_DispFeaturesForPGP(const ParaG& paragraph, Bioseq* sequence, size_t indent) {
+  const IndexedSequence indexed = indexed_sequence(sequence);
+  std::vector<int32_t> positions = positions_of(paragraph);
+  if (paragraph.run_list.empty()) {
+    for (int32_t i = paragraph.first_letter; i <= paragraph.last_letter; ++i)
+      positions.push_back(i);
+  }
+  const Span letters = letters_in(paragraph);
+  std::string text;
+  for (const ShownFeature& shown : paragraph.feature_list) {
+    FeatureIndexContext context;
+    const SeqFeat* feature = SeqMgrGetDesiredFeature(0, indexed.sequence, shown.item_id,
+                                                     shown.position, nullptr, &context);
+    if (!feature) continue;
+    const std::vector<Span> intervals = intervals_of(context, indexed.offset);
+    if (!reaches(intervals, letters)) continue;
+    std::string line(positions.size() + positions.size() / 10, '.');
+    if (coding_data(feature)) {
+      add_amino_acids(feature, intervals, context.strand == STRAND_MINUS, positions, &line);
+    }
+    text += "\n" + std::string(indent, ' ') + line;
+  }
+  return text;
+}
+
+}  // namespace quorl

@@ -1,0 +1,96 @@
+#include "align/viewer/paragraphs.h"
+
+#include <algorithm>
+
+namespace quorl {
+
+namespace {
+
+bool has_residues(const MsaTxtDisp& run) { return run.text_style == TextStyle::kResidues; }
+
+// The column of the position in the range that comes first, or last, by position.
+template <class Better>
+int32_t column_in_range(const std::vector<ParaG>& paragraphs, int32_t a, int32_t b, Better better) {
+  if (a < 0 || b < 0) return kNoPosition;
+  int32_t column = kNoPosition, best = kNoPosition;
+  for (const ParaG& paragraph : paragraphs) {
+    int32_t first = paragraph.first_letter;
+    for (const MsaTxtDisp& run : paragraph.run_list) {
+      const int32_t from = std::max(run.from, std::min(a, b));
+      const int32_t to = std::min(run.to, std::max(a, b));
+      if (has_residues(run) && from <= to) {
+        const int32_t position = better(from, to) ? from : to;
+        if (best == kNoPosition || !better(best, position)) {
+          best = position;
+          column = first + (run.strand == STRAND_MINUS ? run.to - position : position - run.from);
+        }
+      }
+      first += run.width();
+    }
+  }
+  return column;
+}
+
+}  // namespace
+
+std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& letters) {
+  std::string text;
+  for (const MsaTxtDisp& run : paragraph.run_list) {
+    if (!run.is_gap) {
+      letters.add(run.from, run.to, run.strand, &text);
+      continue;
+    }
+    const char sign = run.text_style == TextStyle::kSpacer    ? ' '
+                      : run.text_style == TextStyle::kPadding ? '~'
+                                                              : '-';
+    text.append(run.width(), sign);
+  }
+  return text;
+}
+
+std::vector<int32_t> positions_of(const ParaG& paragraph) {
+  std::vector<int32_t> positions;
+  for (const MsaTxtDisp& run : paragraph.run_list) {
+    for (int32_t i = 0; i < run.width(); ++i) {
+      positions.push_back(!has_residues(run)           ? kNoPosition
+                          : run.strand == STRAND_MINUS ? run.to - i
+                                                       : run.from + i);
+    }
+  }
+  return positions;
+}
+
+int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column) {
+  int32_t offset = column - paragraph.first_letter;
+  if (offset < 0) return kNoPosition;
+  for (const MsaTxtDisp& run : paragraph.run_list) {
+    if (offset < run.width()) {
+      if (!has_residues(run)) return kNoPosition;
+      return run.strand == STRAND_MINUS ? run.to - offset : run.from + offset;
+    }
+    offset -= run.width();
+  }
+  return kNoPosition;
+}
+
+int32_t OVR_GetBspCoordGivenPgpList(const std::vector<ParaG>& paragraphs, int32_t column) {
+  const auto paragraph = std::ranges::lower_bound(paragraphs, column, {}, &ParaG::last_letter);
+  return paragraph == paragraphs.end() ? kNoPosition
+                                       : OVR_GetBspCoordGivenDispCoord(*paragraph, column);
+}
+
+int32_t OVR_GetDispCoordGivenBspCoord(const std::vector<ParaG>& paragraphs, int32_t position) {
+  return OVR_GetFirstDispCoordGivenBspCoordRange(paragraphs, position, position);
+}
+
+int32_t OVR_GetFirstDispCoordGivenBspCoordRange(const std::vector<ParaG>& paragraphs, int32_t a,
+                                                int32_t b) {
+  return column_in_range(paragraphs, a, b, [](int32_t p, int32_t q) { return p < q; });
+}
+
+int32_t OVR_GetLastDispCoordGivenBspCoordRange(const std::vector<ParaG>& paragraphs, int32_t a,
+                                               int32_t b) {
+  return column_in_range(paragraphs, a, b, [](int32_t p, int32_t q) { return p > q; });
+}
+
+}  // namespace quorl

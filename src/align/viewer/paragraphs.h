@@ -1,0 +1,31 @@
+// The letters of a paragraph, and which position stands in which of its columns.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "align/row_letters.h"
+#include "align/viewer/display_rows.h"
+
+namespace quorl {
+
+inline constexpr int32_t kNoPosition = -1;
+
+// "-" for gaps, "~" for padding, blanks for spacers.
+std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& letters);
+
+// The position in each column, kNoPosition where there is none.
+std::vector<int32_t> positions_of(const ParaG& paragraph);
+int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column);
+int32_t OVR_GetBspCoordGivenPgpList(const std::vector<ParaG>& paragraphs, int32_t column);
+
+// The column of a position, and the first and last column of the positions a to b in either order;
+// kNoPosition for none.
+int32_t OVR_GetDispCoordGivenBspCoord(const std::vector<ParaG>& paragraphs, int32_t position);
+int32_t OVR_GetFirstDispCoordGivenBspCoordRange(const std::vector<ParaG>& paragraphs, int32_t a,
+                                                int32_t b);
+int32_t OVR_GetLastDispCoordGivenBspCoordRange(const std::vector<ParaG>& paragraphs, int32_t a,
+                                               int32_t b);
+
+}  // namespace quorl

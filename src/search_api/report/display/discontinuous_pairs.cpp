@@ -1,0 +1,154 @@
+#include "search_api/report/display/discontinuous_pairs.h"
+
+#include <optional>
+#include <string>
+
+#include "align/alignment_edits.h"
+#include "align/display_index/build.h"
+#include "align/segment_table.h"
+#include "align/viewer/display_text.h"
+#include "objects/alignment.h"
+#include "objects/ids/seqid.h"
+#include "runtime/errors/error_post.h"
+#include "search_api/report/aligned_letters.h"
+#include "search_api/report/alignment_summary.h"
+#include "search_api/report/display_matrix.h"
+#include "search_api/report/score_header.h"
+#include "seqaccess/records/align_scores.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int32_t kLineWidth = 60;
+constexpr int16_t kHeaderWidth = 72, kHeaderIndent = 12;
+
+uint32_t display_flags(uint8_t view) {
+  uint32_t flags = kColoredLetters | kPlainLetters | kPositions | kQueryAndSubject | kPlainNames;
+  if (view <= 2) flags |= kComparisonLines;
+  return flags | (view <= 1 ? kNameColumn : kHtmlDisplay);
+}
+
+// The counts of all parts, and what lies between them on the query as a gap. Nothing when a
+// sequence can't be had.
+struct WholePair {
+  AlignedPair first;
+  TxAlignSum sum;
+};
+std::optional<WholePair> whole_pair(const SeqAlign* align, ReportedSequences& sequences) {
+  const bool is_set = align->segtype == SEGS_DISC;
+  const auto* parts = is_set ? static_cast<const SeqAlign*>(align->segs) : align;
+  std::optional<WholePair> whole;
+  int32_t end = 0;  // of the query's part before
+  for (const SeqAlign* part = parts; part; part = is_set ? part->next : nullptr) {
+    std::optional<AlignedPair> pair = aligned_letters(part, sequences);
+    if (!pair) return std::nullopt;
+    const TxAlignSum own = count_columns(*pair, &load_default_matrix());
+    const int32_t from = pair->master.from, to = pair->master.to;
+    if (!whole) {
+      whole = {std::move(*pair), own};
+    } else {
+      TxAlignSum& sum = whole->sum;
+      sum.identical += own.identical;
+      sum.positive += own.positive;
+      sum.gaps += own.gaps + from - end - 1;
+      sum.len += own.len + from - end - 1;
+    }
+    end = to;
+  }
+  return whole;
+}
+
+bool add_header(const SeqAlign* align, ReportedSequences& sequences, uint32_t options,
+                bool follower, std::string* text) {
+  const SeqId* id = TxGetSubjectIdFromSeqAlign(align);
+  Bioseq* subject = id ? sequences.subject(id) : nullptr;
+  const std::optional<WholePair> pair = subject ? whole_pair(align, sequences) : std::nullopt;
+  if (!pair) {
+    post_error("report", SEV_ERROR, 0, 0, "Failure to get Bioseq for %s\n",
+               seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
+    return false;
+  }
+  FormatScoreFunc({.options = options,
+                   .line_len = kHeaderWidth,
+                   .indent_len = kHeaderIndent,
+                   .bsp = subject,
+                   .sp = align->score ? align->score : find_score_in_align(align),
+                   .pair = &pair->first,
+                   .sum = pair->sum,
+                   .follower = follower},
+                  *text);
+  return true;
+}
+
+// An alignment of dense segments, or a set of them, to be indexed: the original goes on to the next
+// round and into files.
+SeqAlign* copied_segments(const SeqAlign* align) {
+  if (align->segtype == SEGS_DENSEG) {
+    const auto* dense = static_cast<const DenseSeg*>(align->segs);
+    return new_dense_align(SegmentTable(*dense), dense->ids);
+  }
+  if (align->segtype != SEGS_DISC) return SeqAlignDup(align);
+  ListBuilder<SeqAlignSetFree, SeqAlign> members;
+  for (const SeqAlign& member : each(static_cast<const SeqAlign*>(align->segs))) {
+    members.append(copied_segments(&member));
+  }
+  SeqAlign* set = SeqAlignNew();
+  set->segtype = SEGS_DISC;
+  set->segs = members.release();
+  return set;
+}
+
+bool add_display(const SeqAlign* align, ReportedSequences& sequences, const ValNode* masks,
+                 uint8_t view, std::string* text) {
+  const Owned<SeqAlign, SeqAlignFree> shown(copied_segments(align));
+  if (!shown) return false;
+  const bool indexed = shown->segtype == SEGS_DISC ? AlnMgrIndexSingleSeqAlign(shown.get())
+                                                   : AlnMgrIndexSingleChildSeqAlign(shown.get());
+  OvrDisplayList display;
+  if (!indexed || !OVR_CreateDisplayFromIndex(shown.get(), &display, kLineWidth,
+                                              OVR_InitDefSAPdispStyles_QUORL)) {
+    return false;
+  }
+  for (const DisplayRow& row : display.rows) {
+    const bool is_query = display.letters.empty();
+    Bioseq* sequence = is_query ? sequences.query(row.id.get()) : sequences.subject(row.id.get());
+    if (!sequence) return false;
+    const Span range = ZENTIK_GetBspRangeinPGPList(row.paragraphs);
+    display.letters.emplace_back(sequence, range.from, range.to);
+  }
+  const OvrColorSchema scheme = OVR_QuorlGetColorSchema(view);
+  OVR_ColorGlobal colors;
+  if (scheme.use_colors) {
+    mark_letters(display, scheme, masks, &load_default_matrix(), &colors);
+  }
+  *text += OVR_AffichageParaG(display, {.flags = display_flags(view),
+                                        .matrix = &load_default_matrix(),
+                                        .colors = scheme.use_colors ? &colors : nullptr});
+  return true;
+}
+
+}  // namespace
+
+bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std::FILE* file,
+                              uint32_t options, uint8_t view) {
+  if (!aligns || !file) return false;
+  const bool html = display_flags(view) & kHtmlDisplay;
+  ReportedSequences sequences;
+  const SeqId* previous = nullptr;
+  for (const SeqAlign& align : each(aligns)) {
+    const SeqId* subject = TxGetSubjectIdFromSeqAlign(&align);
+    const bool follower = previous && SeqIdMatch(subject, previous);
+    previous = subject;
+    std::string text;
+    if (html) text += "<pre>\n<HR WIDTH=\"400\">";
+    const bool has_header = add_header(&align, sequences, options, follower, &text);
+    if (has_header && html) text += "</pre>\n";
+    const bool shown = has_header && add_display(&align, sequences, masks, view, &text);
+    fwrite(text.data(), 1, text.size(), file);
+    if (!shown) return false;
+  }
+  return true;
+}
+
+}  // namespace quorl

@@ -1,0 +1,187 @@
+#include <gtest/gtest.h>
+
+#include <map>
+#include <set>
+
+#include "align/display_index/build.h"
+#include "align/display_index/queries.h"
+#include "align/display_index/row_walk.h"
+#include "tests/align/random_alignments.h"
+
+namespace quorl {
+namespace {
+
+// What the walk over a row gives for the columns from..to.
+std::vector<Residue> walked(SeqAlign* align, int32_t row, int32_t from, int32_t to) {
+  std::vector<Residue> residues;
+  AlnMsg message{.from_aln = from, .to_aln = to, .row_num = row};
+  while (AlnMgrGetNextAlnBit(align, &message)) {
+    const RowPiece& piece = message.piece;
+    const bool minus = piece.strand == STRAND_MINUS;
+    for (int32_t i = 0; i < piece.length(); ++i) {
+      residues.push_back(piece.kind != PieceKind::kResidues
+                             ? kGap
+                             : 2 * (minus ? piece.to - i : piece.from + i) + minus);
+    }
+  }
+  return residues;
+}
+
+std::vector<Residue> row_of_columns(const Columns& columns, size_t row, size_t from, size_t to) {
+  std::vector<Residue> residues;
+  for (size_t i = from; i <= to; ++i) residues.push_back(columns[i][row]);
+  return residues;
+}
+
+OwnedAlign set_of(std::vector<SeqAlign*> children) {
+  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
+  for (SeqAlign* child : children) chain.append(child);
+  return OwnedAlign(make_align(SEGS_DISC, 2, chain.release()));
+}
+
+TEST(DisplayIndex, WalksAnyPartOfAnyRow) {
+  std::mt19937 random(3);
+  for (int round = 0; round < 300; ++round) {
+    const SegmentTable table = random_table(random, 2 + up_to(random, 2), 1 + up_to(random, 9));
+    const Columns columns = columns_of(table);
+    const OwnedAlign align(align_of(table));
+    ASSERT_TRUE(AlnMgrIndexSingleChildSeqAlign(align.get()));
+    const int32_t last = int32_t(columns.size()) - 1;
+    const int32_t from = up_to(random, last), to = from + up_to(random, last - from);
+    for (int32_t row = 1; row <= table.rows(); ++row) {
+      EXPECT_EQ(walked(align.get(), row, from, to), row_of_columns(columns, row - 1, from, to));
+      const Residue residue = columns[from][row - 1];
+      EXPECT_EQ(AlnMgrMapRowCoords(align.get(), from, row), residue == kGap ? kNone : residue / 2);
+      if (residue != kGap) {
+        EXPECT_EQ(AlnMgrMapBioseqToSeqAlign(align.get(), int32_t(residue / 2), row), from);
+      }
+    }
+    AlnMsg outside{.to_aln = last + 1, .row_num = 1};
+    EXPECT_FALSE(AlnMgrGetNextAlnBit(align.get(), &outside));
+    AlnMsg turned{.from_aln = 1, .to_aln = 0, .row_num = 1};
+    EXPECT_FALSE(AlnMgrGetNextAlnBit(align.get(), &turned));
+  }
+}
+
+// A pairwise alignment in pieces, as searches that decline pairs give it: what lies between the
+// pieces is found there.
+TEST(DisplayIndex, PartsInOrderKeepWhatLiesBetweenThem) {
+  std::mt19937 random(4);
+  for (int round = 0; round < 200; ++round) {
+    SegmentTable whole(2);
+    int32_t next[] = {up_to(random, 20), 500 + up_to(random, 20)};
+    const uint8_t other = up_to(random, 1) ? STRAND_MINUS : STRAND_PLUS;
+    std::vector<SeqAlign*> parts;
+    std::vector<int32_t> between[2];  // residues, before each part but the first
+    Columns columns;
+    for (int part = 0, count = 2 + up_to(random, 3); part < count; ++part) {
+      SegmentTable table(2);
+      for (int i = 0; i < 3; ++i) {
+        const int32_t length = 1 + up_to(random, 5);
+        const bool gap = i == 1;
+        SegmentTable::Cell cells[] = {{next[0], STRAND_PLUS}, {kNone, other}};
+        next[0] += length;
+        if (!gap) {
+          cells[1].start = other == STRAND_MINUS ? next[1] -= length : next[1];
+          if (other == STRAND_PLUS) next[1] += length;
+        }
+        table.append(length, cells);
+      }
+      for (const auto& column : columns_of(table)) columns.push_back(column);
+      parts.push_back(align_of(table));
+      for (int row : {0, 1}) {
+        between[row].push_back(up_to(random, 4));
+        next[row] += row == 1 && other == STRAND_MINUS ? -between[row].back() : between[row].back();
+      }
+    }
+    const size_t count = parts.size();
+    const OwnedAlign align = set_of(parts);
+    ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(align.get()));
+    EXPECT_TRUE(AlnMgrIsSAPDiscAli(align.get()));
+    EXPECT_EQ(AlnMgrGetNumAlnBlocks(align.get()), int32_t(count));
+    ASSERT_EQ(AlnMgrGetNumRows(align.get()), 2);
+    const int32_t last = int32_t(columns.size()) - 1;
+    for (int32_t row : {1, 2}) {
+      EXPECT_EQ(walked(align.get(), row, 0, last), row_of_columns(columns, row - 1, 0, last));
+      for (size_t part = 1; part < count; ++part) {
+        Span stretch;
+        ASSERT_TRUE(AlnMgrGetNthUnalignedForNthRow(align.get(), int32_t(part), row, &stretch));
+        EXPECT_EQ(stretch.length(), between[row - 1][part - 1]);
+      }
+    }
+    int32_t length, state = 0, blocks = 0;
+    while (AlnMgrGetNextLengthBit(align.get(), &length, &state)) {
+      if (length > 0) {
+        ++blocks;
+      } else {
+        EXPECT_EQ(-length, std::max(between[0][blocks - 1], between[1][blocks - 1]));
+      }
+    }
+    EXPECT_EQ(blocks, int32_t(count));
+  }
+}
+
+// Pairs of one master with different sequences: aligned residues stay in one column, and no row
+// loses any.
+TEST(DisplayIndex, MergesPairsOnTheirMaster) {
+  std::mt19937 random(5);
+  for (int round = 0; round < 300; ++round) {
+    std::vector<SeqAlign*> pairs;
+    std::vector<std::vector<std::pair<Residue, Residue>>> aligned;  // master plus, for each pair
+    for (int i = 0, count = 1 + up_to(random, 3); i < count; ++i) {
+      const SegmentTable table = random_table(random, 2, 1 + up_to(random, 6), false);
+      const bool turned = table.is_minus(0);
+      auto& residues = aligned.emplace_back();
+      for (const auto& column : columns_of(table)) {
+        if (column[0] == kGap || column[1] == kGap) continue;
+        residues.emplace_back(column[0] ^ turned, column[1] ^ turned);
+      }
+      if (residues.empty()) {
+        aligned.pop_back();
+        continue;
+      }
+      SeqAlign* align = align_of(table);
+      SeqId* id = dense_of(align)->ids->next;
+      SeqIdFree(id);
+      dense_of(align)->ids->next = local_id_make(("other" + std::to_string(i)).c_str());
+      pairs.push_back(align);
+    }
+    if (pairs.empty()) continue;
+    const size_t count = pairs.size();
+    const OwnedAlign align = set_of(pairs);
+    ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(align.get()));
+    const int32_t last = AlnMgrGetAlnLength(align.get(), false) - 1;
+    ASSERT_EQ(AlnMgrGetNumRows(align.get()), int32_t(count) + 1);
+    std::vector<std::vector<Residue>> rows;
+    for (int32_t row = 1; row <= int32_t(count) + 1; ++row) {
+      rows.push_back(walked(align.get(), row, 0, last));
+      ASSERT_EQ(rows.back().size(), size_t(last) + 1);
+    }
+    std::set<std::pair<Residue, Residue>> shown;
+    for (size_t row = 1; row < rows.size(); ++row) {
+      for (int32_t column = 0; column <= last; ++column) {
+        if (rows[0][column] != kGap && rows[row][column] != kGap) {
+          shown.emplace(rows[0][column], rows[row][column]);
+        }
+      }
+    }
+    for (const auto& pair : aligned) {
+      for (const auto& residues : pair) EXPECT_TRUE(shown.contains(residues));
+    }
+  }
+}
+
+TEST(DisplayIndex, WhatCannotBeArrangedHasNoIndex) {
+  // One sequence twice in an only child: no master.
+  const OwnedAlign align = set_of({make_dense({"a", "a"}, {0, 10}, {5})});
+  EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(align.get()));
+  EXPECT_EQ(align->saip, nullptr);
+  // Sets within the sets of a set stay as they are.
+  SeqAlign* inner = set_of({make_dense({"a", "b"}, {0, 10}, {5})}).release();
+  const OwnedAlign deep = set_of({set_of({inner}).release()});
+  EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(deep.get()));
+  EXPECT_EQ(children_of(children_of(deep.get())), inner);
+}
+
+}  // namespace
+}  // namespace quorl

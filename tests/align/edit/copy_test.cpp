@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include "align/edit/copy_feature.h"
+#include "align/edit/insert_letters.h"
+#include "align/edit/merge_shared.h"
+#include "objects/features/feature.h"
+#include "objects/general.h"
+#include "seqaccess/records/sequence_edit.h"
+#include "tests/align/random_alignments.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+using OwnedFeature = Owned<SeqFeat, SeqFeatFree>;
+
+class FeatureCopies : public ::testing::Test {
+ protected:
+  // Bases 10 to 29 and 33 to 52 of one sequence, with 100 to 139 of the other.
+  OwnedAlign aligned(uint8_t strand) {
+    const bool minus = strand == STRAND_MINUS;
+    return OwnedAlign(make_dense({"from", "to"},
+                                 {10, minus ? 120 : 100, 30, -1, 33, minus ? 100 : 120},
+                                 {20, 3, 20}, {1, strand, 1, strand, 1, strand}));
+  }
+  static OwnedFeature feature(uint8_t kind, SeqLoc* location) {
+    OwnedFeature feature(SeqFeatNew());
+    feature->data.choice = kind;
+    feature->location = location;
+    return feature;
+  }
+  static std::string places(const SeqFeat* feature) {
+    std::string text;
+    for (const SeqLoc& part : parts_of(feature->location)) {
+      text += (is_minus(SeqLocStrand(&part)) ? "-" : "+") + std::to_string(SeqLocStart(&part)) +
+              ".." + std::to_string(SeqLocStop(&part)) + " ";
+    }
+    return text;
+  }
+  const OwnedEntry from_ = make_sequence("lcl|from", std::string(100, 'A'));
+  const OwnedEntry to_ = make_sequence("lcl|to", std::string(200, 'A'));
+  const OwnedId from_id_ = parse_id("lcl|from"), to_id_ = parse_id("lcl|to");
+};
+
+TEST_F(FeatureCopies, FollowTheAlignmentOnBothStrands) {
+  OwnedFeature source = feature(SEQFEAT_COMMENT, interval("lcl|from", 5, 40));
+  const FeatureCopy options{.mark_partial = true};
+  const auto copy = [&](uint8_t strand) {
+    return OwnedFeature(
+        CopyFeatureFromAlign(source.get(), to_id_.get(), nullptr, aligned(strand).get(), options));
+  };
+  OwnedFeature copied = copy(STRAND_PLUS);
+  ASSERT_NE(copied, nullptr);
+  EXPECT_EQ(places(copied.get()), "+100..127 ");  // the gap joins
+  bool partial5, partial3;
+  CheckSeqLocForPartial(copied->location, &partial5, &partial3);
+  EXPECT_TRUE(partial5);
+  EXPECT_FALSE(partial3);
+  copied = copy(STRAND_MINUS);
+  EXPECT_EQ(places(copied.get()), "-112..139 ");
+  CheckSeqLocForPartial(copied->location, &partial5, &partial3);
+  EXPECT_TRUE(partial5);
+  EXPECT_FALSE(partial3);
+
+  source = feature(SEQFEAT_COMMENT, interval("lcl|from", 60, 70));
+  EXPECT_EQ(copy(STRAND_PLUS), nullptr);
+}
+
+TEST_F(FeatureCopies, CodingRegionsKeepTheirFrame) {
+  for (const auto& [start, frame] : {std::pair{10, 1}, {9, 3}, {8, 2}, {7, 1}}) {
+    const OwnedFeature source = feature(SEQFEAT_CDREGION, interval("lcl|from", start, 28));
+    source->data.value.pointer_value = CdRegionNew();
+    source->product = interval("lcl|protein", 0, 5);
+    const OwnedFeature copied(CopyFeatureFromAlign(source.get(), to_id_.get(), from_id_.get(),
+                                                   aligned(STRAND_PLUS).get(), {}));
+    ASSERT_NE(copied, nullptr);
+    EXPECT_EQ(record_of<CdRegion>(copied->data)->frame, frame);
+    make_bogo_product(&copied->ext);
+    ASSERT_NE(copied->ext, nullptr);
+    EXPECT_EQ(copied->ext->next, nullptr);  // one mark is enough
+    DeleteBogoProduct(&copied->ext);
+    EXPECT_EQ(copied->ext, nullptr);
+  }
+}
+
+TEST(InsertedLetters, BecomePartOfTheSequence) {
+  const OwnedEntry entry = make_sequence("lcl|target", "AAAAAA");
+  const OwnedId id = parse_id("lcl|target");
+  EXPECT_TRUE(insertchar("cgu", 2, id.get(), MOL_DNA, false));
+  EXPECT_TRUE(insertchar("g", kBehindLast, id.get(), MOL_DNA, false));
+  EXPECT_FALSE(insertchar("", 2, id.get(), MOL_DNA, false));
+  EXPECT_EQ(sequence_of(entry)->length, 10);
+  EXPECT_EQ(char_to_insert("ACGT", MOL_DNA), "acgt");
+  EXPECT_EQ(char_to_insert("acx", MOL_DNA), std::nullopt);
+  EXPECT_EQ(char_to_insert("acgj", MOL_AA), std::nullopt);
+
+  const OwnedEntry made(StringToSeqEntry("acgux;gg", parse_id("lcl|made").get(), MOL_DNA));
+  ASSERT_NE(made, nullptr);
+  const auto& content = static_cast<const ByteStore*>(sequence_of(made)->seq_data)->content;
+  EXPECT_EQ(std::string(content.begin(), content.end()), "ACGTN");
+  EXPECT_EQ(StringToSeqEntry("--", parse_id("lcl|made").get(), MOL_AA), nullptr);
+}
+
+// The rows of each alignment still say the same within the merged one.
+TEST(MergedAlignments, KeepWhatEachOfThemAligns) {
+  std::mt19937 random(12);
+  for (int round = 0; round < 200; ++round) {
+    const SegmentTable tables[] = {random_table(random, 2 + up_to(random, 1), 8),
+                                   random_table(random, 2, 8)};
+    const OwnedAlign first(align_of(tables[0]));
+    SeqAlign* second = first->next = align_of(tables[1]);
+    auto* dense = static_cast<DenseSeg*>(second->segs);
+    SeqIdSetFree(dense->ids);
+    dense->ids = ids_of({"other", "row1"});
+    const OwnedAlign merged(SeqAlignListMergeAll(first.get()));
+    ASSERT_NE(merged, nullptr);
+    const Columns all = columns_of(merged.get());
+    const size_t rows = size_t(tables[0].rows());
+    ASSERT_EQ(all[0].size(), rows + 1);
+    for (const int which : {0, 1}) {
+      SegmentTable table = tables[which];
+      const size_t hook = which == 0 ? 0 : 1;
+      if (table.is_minus(int(hook))) table.reverse();
+      const Columns own = columns_of(table);
+      const std::vector<Residue> shared = residues_of(own, hook);
+      Columns found;
+      for (const auto& column : all) {
+        std::vector<Residue> part(column.begin(), column.begin() + ptrdiff_t(rows));
+        if (which == 1) part = {column[rows], column[0]};
+        const bool is_own = std::ranges::binary_search(shared, part[hook]);
+        const bool has_others = std::ranges::any_of(part, [&](const Residue& residue) {
+          return &residue != &part[hook] && residue != kGap;
+        });
+        if (is_own || has_others) found.push_back(std::move(part));
+      }
+      EXPECT_EQ(found, own);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,190 @@
+#include <gtest/gtest.h>
+
+#include "align/alignment_edits.h"
+#include "align/boolean_segments.h"
+#include "align/edit/cut_and_join.h"
+#include "align/edit/diagonals.h"
+#include "align/edit/entry_aligns.h"
+#include "align/edit/insert_delete.h"
+#include "align/edit/multiple.h"
+#include "objects/annotation.h"
+#include "tests/align/random_alignments.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+using PairOfResidues = std::vector<Residue>;
+
+std::vector<PairOfResidues> aligned_pairs(const Columns& columns) {
+  std::vector<PairOfResidues> pairs;
+  for (const auto& column : columns) {
+    if (column[0] != kGap && column[1] != kGap) pairs.push_back(column);
+  }
+  std::ranges::sort(pairs);
+  return pairs;
+}
+
+Residue moved(Residue residue, int32_t from, int32_t by) {
+  return residue != kGap && residue / 2 >= from ? residue + 2 * by : residue;
+}
+
+TEST(AlignmentEditing, FollowsResiduesThatComeAndGo) {
+  std::mt19937 random(8);
+  for (int round = 0; round < 300; ++round) {
+    const SegmentTable table = random_table(random, 3, 6);
+    const Span range = table.range(1);
+    if (range.empty()) continue;
+    const OwnedAlign align(align_of(table));
+    Columns columns = columns_of(table);
+    const int32_t position = range.from + up_to(random, range.length() + 3) - 1;
+    const int32_t count = 1 + up_to(random, 4);
+    const OwnedLocation inserted(interval("lcl|row2", position, position + count - 1));
+    SeqAlignInsertByLoc(inserted.get(), align.get());
+    for (auto& column : columns) column[1] = moved(column[1], position, count);
+    Columns found = columns_of(align.get());
+    // The new residues have columns of their own, or none.
+    std::vector<Residue> added;
+    std::erase_if(found, [&](const auto& column) {
+      const bool is_new =
+          column[1] != kGap && column[1] / 2 >= position && column[1] / 2 < position + count;
+      if (is_new) {
+        EXPECT_EQ(column[0], kGap);
+        EXPECT_EQ(column[2], kGap);
+        added.push_back(column[1]);
+      }
+      return is_new;
+    });
+    EXPECT_EQ(found, columns);
+    EXPECT_TRUE(added.empty() || int32_t(added.size()) == count);
+
+    SeqAlignDeleteByLoc(inserted.get(), align.get());
+    found = columns_of(align.get());
+    std::erase_if(found, [](const auto& column) {
+      return std::ranges::all_of(column, [](Residue residue) { return residue == kGap; });
+    });
+    EXPECT_EQ(found, columns_of(table));
+  }
+}
+
+TEST(AlignmentEditing, JoinsWhatTouches) {
+  std::mt19937 random(9);
+  for (int round = 0; round < 200; ++round) {
+    const SegmentTable table = random_table(random, 2, 6, false);
+    const int32_t columns = table.columns(), cut = up_to(random, columns);
+    const OwnedAlign whole(align_of(table));
+    const OwnedAlign front(SeqAlignDupRegion(whole.get(), 0, cut - 1));
+    const OwnedAlign end(SeqAlignDupRegion(whole.get(), cut, columns - 1));
+    ASSERT_EQ(front == nullptr, cut == 0);
+    if (!front || !end) continue;
+    const bool first_leads = up_to(random, 1);
+    const OwnedAlign joined(SeqAlignDup(first_leads ? front.get() : end.get()));
+    SeqAlignMerge(joined.get(), first_leads ? end.get() : front.get(), first_leads);
+    EXPECT_EQ(columns_of(joined.get()), columns_of(table));
+  }
+  // The second row runs backwards, and has two residues more between them.
+  const OwnedAlign target(make_dense({"a", "b"}, {0, 100}, {10}, {1, 2}));
+  const OwnedAlign next(make_dense({"a", "b"}, {10, 88}, {10}, {1, 2}));
+  SeqAlignExtend(target.get(), next.get());
+  const Columns columns = columns_of(target.get());
+  ASSERT_EQ(columns.size(), 22u);
+  EXPECT_EQ(columns[10], (PairOfResidues{kGap, 2 * 99 + 1}));
+  EXPECT_EQ(columns[21], (PairOfResidues{2 * 19, 2 * 88 + 1}));
+}
+
+TEST(AlignmentEditing, ExtendsAtBothEnds) {
+  const OwnedAlign align(make_dense({"a", "b"}, {20, 50}, {10}, {1, 2}));
+  SeqAlignEndExtend(align.get(), {15, 31}, {47, 62});
+  const Columns columns = columns_of(align.get());
+  EXPECT_EQ(residues_of(columns, 0).front(), 2 * 15);
+  EXPECT_EQ(residues_of(columns, 0).size(), 17u);
+  EXPECT_EQ(residues_of(columns, 1).front(), 2 * 62 + 1);
+  EXPECT_EQ(residues_of(columns, 1).back(), 2 * 47 + 1);
+  EXPECT_EQ(residues_of(columns, 1).size(), 16u);
+  EXPECT_EQ(aligned_pairs(columns).size(), 3u + 10u + 2u);
+  SeqAlignTrunc2(align.get(), 3, 5);  // the first two columns are the first row's alone
+  EXPECT_EQ(residues_of(columns_of(align.get()), 1).size(), 16u - 1u + 5u);
+}
+
+TEST(Diagonals, GoToDenseSegmentsAndBack) {
+  std::mt19937 random(10);
+  for (int round = 0; round < 300; ++round) {
+    const SegmentTable table = random_table(random, 2, 1 + up_to(random, 7));
+    const OwnedAlign align(align_of(table));
+    const OwnedAlign diagonals(DenseSegToDenseDiag(align.get()));
+    const auto pairs = aligned_pairs(columns_of(table));
+    ASSERT_EQ(diagonals == nullptr, pairs.empty());
+    if (!diagonals) continue;
+    const OwnedAlign back(DenseDiagToDenseSeg(diagonals.get()));
+    const Columns columns = columns_of(back.get());
+    for (const auto& pair : pairs) {
+      EXPECT_TRUE(std::ranges::binary_search(aligned_pairs(columns), pair));
+    }
+    // And everything between the first diagonal and the last.
+    for (int row : {0, 1}) {
+      const Span range = SegmentTable(*static_cast<const DenseSeg*>(back->segs)).range(row);
+      EXPECT_EQ(int32_t(residues_of(columns, row).size()), range.length());
+    }
+  }
+}
+
+TEST(MultipleAlignments, HoldEveryPairAndTheWholeMaster) {
+  std::mt19937 random(11);
+  const OwnedEntry master = make_sequence("lcl|row1", std::string(4000, 'A'));
+  for (int round = 0; round < 100; ++round) {
+    ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
+    std::vector<Columns> expected;
+    while (expected.size() < 4) {
+      SegmentTable table = random_table(random, 2, 1 + up_to(random, 6));
+      if (table.range(0).empty()) continue;
+      pairs.append(align_of(table));
+      if (table.is_minus(0)) table.reverse();
+      expected.push_back(columns_of(table));
+    }
+    const OwnedAlign list(pairs.release());
+    const OwnedAlign multiple(PairSeqAlign2MultiSeqAlign(list.get()));
+    ASSERT_NE(multiple, nullptr);
+    const Columns columns = columns_of(multiple.get());
+    EXPECT_EQ(residues_of(columns, 0).size(), 4000u);
+    for (size_t pair = 0; pair < expected.size(); ++pair) {
+      EXPECT_EQ(residues_of(columns, pair + 1), residues_of(expected[pair], 1));
+    }
+    multseqalign_to_pairseqalign(multiple.get());
+    size_t pair = 0;
+    for (const SeqAlign& align : each(multiple.get())) {
+      EXPECT_EQ(aligned_pairs(columns_of(&align)), aligned_pairs(expected[pair++]));
+    }
+    EXPECT_EQ(pair, expected.size());
+  }
+}
+
+TEST(MultipleAlignments, ComeFromTexts) {
+  const Owned<SeqId, SeqIdSetFree> ids(ids_of({"a", "b"}));
+  const Owned<SeqAnnot, SeqAnnotFree> annotation(
+      LocalAlignToSeqAnnotDimn({"AC-GT--", "ACTGT--"}, ids.get(), {3, 20}, {1, 2}, true));
+  ASSERT_NE(annotation, nullptr);
+  EXPECT_EQ(columns_of(static_cast<const SeqAlign*>(annotation->data)),
+            (Columns{{6, 39}, {8, 37}, {kGap, 35}, {10, 33}, {12, 31}}));
+  EXPECT_EQ(LocalAlignToSeqAnnotDimn({"A", "AC"}, ids.get(), {}, {}, true), nullptr);
+}
+
+TEST(AlignmentsOfEntries, FollowCodingRegionsAndPlusStrands) {
+  const OwnedAlign protein(make_dense({"a", "b"}, {0, 4, 10, -1, 12, 14}, {10, 2, 5}));
+  aaSeqAlign_to_dnaSeqAlign(protein.get(), nullptr, {1, 2});
+  const auto* dense = static_cast<const DenseSeg*>(protein->segs);
+  EXPECT_EQ(std::vector(dense->starts, dense->starts + 6),
+            (std::vector<int32_t>{0, 13, 30, -1, 36, 43}));
+  EXPECT_EQ(std::vector(dense->lens, dense->lens + 3), (std::vector<int32_t>{30, 6, 15}));
+
+  const OwnedAlign turned(make_dense({"a", "b"}, {10, 0, 5, 10}, {5, 5}, {2, 1, 2, 1}));
+  const Columns before = columns_of(turned.get());
+  SeqAlign* compact = SeqAlignDenseSegToBoolSeg(turned.get());
+  CleanStrandsSeqAlign(compact);
+  CleanStrandsSeqAlign(turned.get());
+  EXPECT_EQ(columns_of(turned.get()).front(),
+            (PairOfResidues{before.back()[0] ^ 1, before.back()[1] ^ 1}));
+  compact = CompSeqAlignFree(compact);
+}
+
+}  // namespace
+}  // namespace quorl

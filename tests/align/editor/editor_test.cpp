@@ -1,0 +1,222 @@
+#include <gtest/gtest.h>
+
+#include "align/display_index/build.h"
+#include "align/editor/block_display.h"
+#include "align/editor/blocks.h"
+#include "align/editor/gap_edits.h"
+#include "align/editor/undo_stack.h"
+#include "align/viewer/display_fasta.h"
+#include "tests/align/random_alignments.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+// Rows as texts: letters of a row in order, "-" for gaps. "=" marks aligned columns.
+OvrDisplayList display_of(const std::string& columns, const std::vector<std::string>& rows) {
+  OvrDisplayList display;
+  display.aln_length = int32_t(columns.size());
+  for (const std::string& text : rows) {
+    ParaG paragraph{.last_letter = int32_t(text.size()) - 1};
+    int32_t position = 100;
+    for (size_t i = 0; i < text.size(); ++i) {
+      const bool is_gap = text[i] == '-';
+      const int32_t place = is_gap ? int32_t(i) : position++;
+      paragraph.run_list.push_back({.from = place,
+                                    .to = place,
+                                    .is_gap = is_gap,
+                                    .is_unaligned = columns[i] != '=',
+                                    .text_style = is_gap ? TextStyle::kGap : TextStyle::kResidues,
+                                    .strand = STRAND_PLUS});
+    }
+    display.rows.emplace_back().paragraphs.push_back(std::move(paragraph));
+  }
+  return display;
+}
+
+std::string columns_of(const PLAXOR_Model& model) {
+  std::string text;
+  for (const bool aligned : model.aligned) text += aligned ? '=' : '.';
+  return text;
+}
+std::string row_of(const PLAXOR_Model& model, size_t row) {
+  std::string text;
+  for (const int32_t position : model.rows[row].positions()) {
+    text += position == kNone ? '-' : char('a' + position - 100);
+  }
+  return text;
+}
+
+TEST(AlignmentEditor, ShowsHidesAndMovesRows) {
+  PLAXOR_Model model = PLAXOR_New(display_of("==", {"ab", "ab", "ab"}));
+  EXPECT_TRUE(PLAXOR_HideRow(&model, 0));
+  EXPECT_FALSE(PLAXOR_HideRow(&model, 0));
+  EXPECT_EQ(rows_by_line(model), (std::vector<int32_t>{1, 2}));
+  EXPECT_TRUE(PLAXOR_MoveRow(&model, 1, 0));
+  EXPECT_TRUE(PLAXOR_ShowRow(&model, 0));
+  EXPECT_EQ(rows_by_line(model), (std::vector<int32_t>{0, 2, 1}));
+  EXPECT_FALSE(PLAXOR_MoveRow(&model, 0, 3));
+  PLAXOR_RestoreRowOrder(&model);
+  EXPECT_EQ(rows_by_line(model), (std::vector<int32_t>{0, 1, 2}));
+}
+
+TEST(AlignmentEditor, GapsPushAndPullTheRestOfTheirRow) {
+  PLAXOR_Model model = PLAXOR_New(display_of("======", {"abcdef", "abcde-"}));
+  EXPECT_TRUE(PLAXOR_InsertGap(&model, 1, 2));
+  EXPECT_EQ(row_of(model, 1), "ab-cde");
+  EXPECT_TRUE(PLAXOR_InsertGap(&model, 0, 2));  // needs a new column
+  EXPECT_EQ(row_of(model, 0), "ab-cdef");
+  EXPECT_EQ(columns_of(model), "======.");
+  EXPECT_FALSE(PLAXOR_InsertGap(&model, 0, 6));  // not aligned
+  EXPECT_FALSE(PLAXOR_RemoveGap(&model, 0, 0));  // a residue
+  EXPECT_TRUE(PLAXOR_RemoveGap(&model, 0, 2));
+  EXPECT_EQ(row_of(model, 0), "abcdef");
+  EXPECT_EQ(columns_of(model), "======");
+}
+
+TEST(AlignmentEditor, BoundariesKeepResiduesNextToTheirBlock) {
+  PLAXOR_Model model = PLAXOR_New(display_of("..====..", {"abcdefgh", "-ab-cde-"}));
+  EXPECT_TRUE(PLAXOR_ShiftLeftBoundary(&model, 0, 2));  // one column more than it has to
+  EXPECT_EQ(columns_of(model), "....==..");
+  EXPECT_EQ(row_of(model, 1), "--abcde-");
+  EXPECT_TRUE(PLAXOR_ShiftRightBoundary(&model, 0, 1));
+  EXPECT_EQ(columns_of(model), "....===.");
+  EXPECT_FALSE(PLAXOR_ShiftRightBoundary(&model, 0, -3));
+  EXPECT_EQ(PLAXOR_GetNumBlocks(model), 0);
+  EXPECT_TRUE(justify_lines(&model, LineSide::kLeft));
+  EXPECT_EQ(row_of(model, 1), "abcde---");
+  EXPECT_TRUE(justify_lines(&model, LineSide::kMiddle));
+  EXPECT_EQ(row_of(model, 1), "-abcde--");
+  EXPECT_TRUE(PLAXOR_CreateBlock(&model, 0, 5));
+  EXPECT_EQ(columns_of(model), ".=====..");  // the second row begins there
+  EXPECT_FALSE(justify_lines(&model, LineSide::kLeft));
+}
+
+TEST(AlignmentEditor, BlocksBecomeSegments) {
+  const PLAXOR_Model model = PLAXOR_New(display_of(".======.", {"abcdefgh", "abcd--ef"}));
+  const SegmentTable table = segments_of_block(model, 0);
+  ASSERT_EQ(table.size(), 3u);
+  EXPECT_EQ(table.length(0), 3);
+  EXPECT_EQ(table.length(1), 2);
+  EXPECT_EQ(table.cell(2, 1).start, 104);
+  EXPECT_TRUE(segments_of_block(model, 1).empty());
+}
+
+TEST(AlignmentEditor, UndoesAndRedoes) {
+  PLAXOR_Stack stack(display_of("===", {"abc", "abc"}));
+  EXPECT_FALSE(PLAXOR_Prev(&stack));
+  for (int i = 0; i < 2; ++i) {
+    PLAXOR_InsertGap(&stack.current, 0, 0);
+    EXPECT_FALSE(PLAXOR_Add(&stack));
+  }
+  EXPECT_TRUE(PLAXOR_Prev(&stack));
+  EXPECT_EQ(row_of(stack.current, 0), "-abc");
+  EXPECT_TRUE(PLAXOR_Next(&stack));
+  EXPECT_EQ(row_of(stack.current, 0), "--abc");
+  EXPECT_TRUE(PLAXOR_Prev(&stack));
+  EXPECT_TRUE(PLAXOR_Prev(&stack));
+  EXPECT_EQ(row_of(stack.current, 0), "abc");
+  PLAXOR_HideRow(&stack.current, 1);
+  PLAXOR_Add(&stack);
+  EXPECT_FALSE(PLAXOR_Next(&stack));  // another way was taken
+  for (int i = 0; i < 400; ++i) PLAXOR_Add(&stack);
+  EXPECT_TRUE(PLAXOR_Add(&stack));
+  EXPECT_EQ(stack.snapshots.size(), 300u);
+}
+
+// Whatever is done to the columns, each row keeps its residues in order, and all rows their length.
+TEST(AlignmentEditor, NeverLosesResidues) {
+  std::mt19937 random(5);
+  for (int round = 0; round < 200; ++round) {
+    std::string columns;
+    std::vector<std::string> rows(3);
+    for (int i = 0; i < 24; ++i) columns += i % 9 < 3 + round % 5 ? '=' : '.';
+    for (std::string& row : rows) {
+      for (int i = 0; i < 24; ++i) row += up_to(random, 3) ? 'x' : '-';
+    }
+    PLAXOR_Model model = PLAXOR_New(display_of(columns, rows));
+    std::vector<std::string> before;
+    for (size_t row = 0; row < 3; ++row) {
+      before.push_back(row_of(model, row));
+      std::erase(before.back(), '-');
+    }
+    for (int edit = 0; edit < 30; ++edit) {
+      const int32_t line = up_to(random, 2), place = up_to(random, model.columns());
+      const int32_t amount = up_to(random, 6) - 3, block = up_to(random, 2);
+      switch (up_to(random, 8)) {
+        case 0:
+          PLAXOR_InsertGap(&model, line, place);
+          break;
+        case 1:
+          PLAXOR_RemoveGap(&model, line, place);
+          break;
+        case 2:
+          PLAXOR_ShiftRow(&model, line, amount, true);
+          break;
+        case 3:
+          PLAXOR_ShiftRow(&model, line, amount, false);
+          break;
+        case 4:
+          PLAXOR_ShiftLeftBoundary(&model, block, amount);
+          break;
+        case 5:
+          PLAXOR_ShiftRightBoundary(&model, block, amount);
+          break;
+        case 6:
+          PLAXOR_ShiftBlock(&model, block, amount);
+          break;
+        case 7:
+          PLAXOR_DeleteBlock(&model, block);
+          break;
+        default:
+          PLAXOR_CreateBlock(&model, place, place + 4);
+          break;
+      }
+      for (size_t row = 0; row < 3; ++row) {
+        std::string now = row_of(model, row);
+        ASSERT_EQ(int32_t(now.size()), model.columns());
+        std::erase(now, '-');
+        ASSERT_EQ(now, before[row]);
+      }
+    }
+  }
+}
+
+TEST(AlignmentEditor, ShowsABlockBetweenWhatIsNotAligned) {
+  const OwnedEntry first = make_sequence("lcl|row1", "ACGTACGTACGTACGTACGT");
+  const OwnedEntry second = make_sequence("lcl|row2", "AACCGGTTAACCGGTTAACC");
+  SegmentTable block(2);
+  const SegmentTable::Cell cells[] = {{2, STRAND_PLUS}, {4, STRAND_PLUS}};
+  block.append(5, cells);
+  SeqAlign* children = align_of(block);
+  const SegmentTable::Cell later[] = {{9, STRAND_PLUS}, {9, STRAND_PLUS}};
+  SegmentTable other(2);
+  other.append(6, later);
+  children->next = align_of(other);
+  const OwnedAlign align(make_align(SEGS_DISC, 2, children));
+  ASSERT_TRUE(AlnMgrIndexSeqAlign(align.get()));
+
+  OvrDisplayList display;
+  ASSERT_TRUE(PLAXOR_CreateDisplayForBlock(align.get(), 0, &display));
+  ASSERT_EQ(display.ruler.size(), 3u);
+  EXPECT_EQ(display.ruler[1].align_start, 0);
+  std::FILE* file = std::tmpfile();
+  EXPECT_TRUE(OVR_DumpSAPInFastaFile(display, 8, true, file));
+  EXPECT_TRUE(OVR_DumpSAPInFastaFile(display, 0, false, file));
+  std::rewind(file);
+  std::string text(1000, '\0');
+  text.resize(std::fread(text.data(), 1, text.size(), file));
+  std::fclose(file);
+  EXPECT_EQ(text,
+            ">lcl|row1 No definition line found\n~~ACGTAC\nGTA\n>lcl|row2 No definition line "
+            "found\nAACCGGTT\nA~~\n"
+            ">lcl|row1 No definition line found\nACGTACGTA\n>lcl|row2 No definition line "
+            "found\nAACCGGTTA\n");
+
+  ASSERT_TRUE(PLAXOR_CreateDisplayForUnAligned(align.get(), 1, &display));
+  EXPECT_EQ(display.aln_length, 2);
+  EXPECT_FALSE(PLAXOR_CreateDisplayForBlock(align.get(), 2, &display));
+}
+
+}  // namespace
+}  // namespace quorl

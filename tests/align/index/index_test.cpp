@@ -1,0 +1,260 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "align/index/index_build.h"
+#include "align/index/index_queries.h"
+#include "align/index/index_walk.h"
+#include "align/index/mapping.h"
+#include "align/index/merged_index.h"
+#include "align/index/sub_align.h"
+#include "align/index/whole_edits.h"
+#include "tests/align/random_alignments.h"
+#include "tests/random_sequences.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+constexpr int32_t kSequenceLength = 4000;
+
+// Sequences "row1" to "row9", which the random alignments are made of.
+class AlignmentIndex : public ::testing::Test {
+ protected:
+  AlignmentIndex() {
+    testing::RandomSequences sequences;
+    for (int row = 1; row < 10; ++row) {
+      letters_.push_back(sequences.dna(kSequenceLength));
+      entries_.push_back(make_sequence(("lcl|row" + std::to_string(row)).c_str(), letters_.back()));
+    }
+  }
+  OwnedAlign indexed(const SegmentTable& table) {
+    OwnedAlign align(align_of(table));
+    EXPECT_TRUE(AlnMgr2IndexSingleChildSeqAlign(align.get()));
+    return align;
+  }
+  std::mt19937 random_{7};
+  std::vector<std::string> letters_;
+  std::vector<OwnedEntry> entries_;
+};
+
+std::vector<Residue> walked(const SeqAlign* align, int32_t row, int32_t from, int32_t to) {
+  std::vector<Residue> residues;
+  AlnMsg2 message{.from_aln = from, .to_aln = to, .row_num = row};
+  while (AlnMgr2GetNextAlnBit(align, &message)) {
+    const bool minus = message.strand == STRAND_MINUS;
+    for (int32_t i = 0; i < message.length(); ++i) {
+      residues.push_back(
+          message.is_gap ? kGap : 2 * (minus ? message.to_row - i : message.from_row + i) + minus);
+    }
+  }
+  return residues;
+}
+
+std::vector<Residue> row_of(const Columns& columns, int32_t row) {
+  std::vector<Residue> residues;
+  for (const auto& column : columns) residues.push_back(column[row - 1]);
+  return residues;
+}
+
+TEST_F(AlignmentIndex, AnswersLikeTheColumnsWithAndWithoutAnchor) {
+  for (int round = 0; round < 300; ++round) {
+    const SegmentTable table = random_table(random_, 2 + up_to(random_, 2), 1 + up_to(random_, 9));
+    const OwnedAlign align = indexed(table);
+    Columns columns = columns_of(table);
+    const int32_t anchor = up_to(random_, table.rows());
+    if (anchor > 0 && !table.range(anchor - 1).empty()) {
+      AlnMgr2AnchorSeqAlign(align.get(), anchor);
+      EXPECT_EQ(AlnMgr2FindAnchor(align.get()), anchor);
+      std::erase_if(columns, [&](const auto& column) { return column[anchor - 1] == kGap; });
+    }
+    const int32_t last = int32_t(columns.size()) - 1;
+    ASSERT_EQ(AlnMgr2GetAlnLength(align.get()), last + 1);
+    const int32_t from = up_to(random_, last), to = from + up_to(random_, last - from);
+    for (int32_t row = 1; row <= table.rows(); ++row) {
+      const std::vector<Residue> whole = row_of(columns, row);
+      EXPECT_EQ(walked(align.get(), row, 0, -1), whole);
+      EXPECT_EQ(walked(align.get(), row, from, to),
+                std::vector(whole.begin() + from, whole.begin() + to + 1));
+      const int32_t position = AlnMgr2MapSeqAlignToBioseq(align.get(), from, row);
+      EXPECT_EQ(position, whole[from] == kGap ? kNotInRow : whole[from] / 2);
+      if (position >= 0) {
+        EXPECT_EQ(AlnMgr2MapBioseqToSeqAlign(align.get(), position, row), from);
+      }
+    }
+    AlnMgr2AnchorSeqAlign(align.get(), 0);
+    EXPECT_EQ(AlnMgr2GetAlnLength(align.get()), table.columns());
+  }
+}
+
+// Columns and interruptions together hold every residue between a row's first and last one.
+TEST_F(AlignmentIndex, InterruptionsTellWhatNoColumnShows) {
+  for (int round = 0; round < 200; ++round) {
+    const SegmentTable table = random_table(random_, 3, 8);
+    const OwnedAlign align = indexed(table);
+    AlnMgr2AnchorSeqAlign(align.get(), 1);
+    for (const int32_t row : {2, 3}) {
+      const Span range = AlnMgr2GetNthSeqRangeInSA(align.get(), row);
+      if (range.empty()) continue;
+      int32_t shown = 0, hidden = 0;
+      bool is_last = false;
+      AlnMsg2 message{.row_num = row};
+      while (AlnMgr2GetNextAlnBit(align.get(), &message)) {
+        if (message.is_gap) continue;
+        shown += message.length();
+        is_last = (message.strand == STRAND_MINUS ? message.from_row : message.to_row) ==
+                  (message.strand == STRAND_MINUS ? range.from : range.to);
+        if (!is_last) {
+          hidden += message.right_interrupt.insertlen + message.right_interrupt.unalignedlen;
+        }
+      }
+      EXPECT_TRUE(is_last);
+      EXPECT_EQ(shown + hidden, range.length());
+    }
+  }
+}
+
+TEST_F(AlignmentIndex, PartsKeepTheirResidues) {
+  for (int round = 0; round < 200; ++round) {
+    const SegmentTable table = random_table(random_, 2 + up_to(random_, 1), 1 + up_to(random_, 9));
+    const OwnedAlign align = indexed(table);
+    const Columns columns = columns_of(table);
+    const int32_t last = int32_t(columns.size()) - 1;
+    const int32_t from = up_to(random_, last), to = from + up_to(random_, last - from);
+    const OwnedAlign part(AlnMgr2GetSubAlign(align.get(), {from, to}, false));
+    Columns found;
+    const bool is_set = part->segtype == SEGS_DISC;
+    const auto* blocks = is_set ? static_cast<const SeqAlign*>(part->segs) : part.get();
+    for (const SeqAlign& block : each(blocks)) {
+      for (const auto& column : columns_of(&block)) found.push_back(column);
+    }
+    EXPECT_EQ(found, Columns(columns.begin() + from, columns.begin() + to + 1));
+
+    // Filled, each row has all residues of its range.
+    const OwnedAlign filled(AlnMgr2GetSubAlign(align.get(), {from, to}, true));
+    for (int row = 0; row < table.rows(); ++row) {
+      const SegmentTable whole(*static_cast<const DenseSeg*>(filled->segs));
+      EXPECT_EQ(int32_t(residues_of(columns_of(whole), row).size()), whole.range(row).length());
+    }
+
+    const int32_t row = 1 + up_to(random_, table.rows() - 1);
+    const Residue first = columns[from][row - 1], end = columns[to][row - 1];
+    if (first == kGap || end == kGap) continue;
+    const int32_t low = int32_t(std::min(first, end) / 2), high = int32_t(std::max(first, end) / 2);
+    const Span range = table.range(row - 1);
+    const bool splits = AlnMgr2TruncateSeqAlign(align.get(), low, high, row);
+    EXPECT_EQ(splits, align->next != nullptr);
+    const Columns kept = columns_of(align.get());
+    if (low != range.from || high < range.to) {
+      if (kept.size() != columns.size()) {
+        EXPECT_EQ(kept, Columns(columns.begin() + from, columns.begin() + to + 1));
+      }
+    }
+  }
+}
+
+// Each pair of residues that a child aligns stands in one column of the merged alignment.
+TEST_F(AlignmentIndex, MergesPairsWithoutLosingAny) {
+  int merged_sets = 0;
+  for (int round = 0; round < 150; ++round) {
+    ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
+    for (int i = 0, count = 2 + up_to(random_, 8); i < count; ++i) {
+      SeqAlign* pair = align_of(random_table(random_, 2, 1 + up_to(random_, 6)));
+      auto* dense = static_cast<DenseSeg*>(pair->segs);
+      SeqIdSetFree(dense->ids);
+      const int a = 1 + up_to(random_, 4), b = 1 + (a + up_to(random_, 3)) % 5;
+      dense->ids =
+          ids_of({("row" + std::to_string(a)).c_str(), ("row" + std::to_string(b)).c_str()});
+      pairs.append(pair);
+    }
+    const OwnedAlign align(pairs.release());
+    if (!AlnMgr2IndexSeqAlign(align.get())) continue;
+    ++merged_sets;
+    const AMAlignIndex2* index = parent_index2(align.get());
+    ASSERT_NE(index, nullptr);
+    ASSERT_FALSE(index->saps.empty());
+    const auto* merged = static_cast<const DenseSeg*>(index->sharedaln->segs);
+    const Columns columns = columns_of(index->sharedaln);
+    std::vector<std::string> names;
+    for (const SeqId& id : each(merged->ids)) names.push_back(seqid_text(&id, SEQID_TEXT_REPORT));
+    std::set<std::tuple<std::string, Residue, std::string, Residue>> together;
+    for (const auto& column : columns) {
+      for (size_t a = 0; a < column.size(); ++a) {
+        for (size_t b = 0; b < column.size(); ++b) {
+          if (a == b || column[a] == kGap || column[b] == kGap) continue;
+          together.emplace(names[a], column[a], names[b], column[b]);
+        }
+      }
+    }
+    for (size_t row = 0; row < names.size(); ++row) {  // in the order of the sequence
+      const std::vector<Residue> residues = residues_of(columns, row);
+      const bool minus = !residues.empty() && residues[0] % 2;
+      EXPECT_TRUE(std::ranges::is_sorted(
+          residues, [&](Residue x, Residue y) { return minus ? x > y : x < y; }));
+    }
+    for (const SeqAlign* child : index->saps) {
+      const SeqId* ids = static_cast<const DenseSeg*>(child->segs)->ids;
+      const std::string a = seqid_text(ids, SEQID_TEXT_REPORT);
+      const std::string b = seqid_text(ids->next, SEQID_TEXT_REPORT);
+      for (const auto& column : columns_of(child)) {
+        if (column[0] == kGap || column[1] == kGap) continue;
+        EXPECT_TRUE(together.contains({a, column[0], b, column[1]}) ||
+                    together.contains({a, column[0] ^ 1, b, column[1] ^ 1}));
+      }
+    }
+  }
+  EXPECT_GT(merged_sets, 100);
+}
+
+TEST_F(AlignmentIndex, PaddingShowsWholeSequences) {
+  const SegmentTable table = random_table(random_, 3, 5);
+  const OwnedAlign align = indexed(table);
+  const OwnedAlign padded(AlnMgr2PadConservatively(align.get()));
+  ASSERT_NE(padded, nullptr);
+  AlnMgr2FillInUnaligned(padded.get());
+  for (int row = 0; row < 3; ++row) {
+    const std::vector<Residue> residues = residues_of(columns_of(padded.get()), row);
+    ASSERT_EQ(residues.size(), size_t(kSequenceLength));
+    const bool minus = table.is_minus(row);
+    for (int32_t i = 0; i < kSequenceLength; ++i) {
+      EXPECT_EQ(residues[i], 2 * (minus ? kSequenceLength - 1 - i : i) + minus);
+    }
+  }
+}
+
+TEST_F(AlignmentIndex, JoinsAndExtendsAtTheRightEnds) {
+  // The second row runs backwards.
+  const OwnedAlign first(make_dense({"row1", "row2"}, {100, 300}, {10}, {1, 2}));
+  const OwnedAlign second(make_dense({"row1", "row2"}, {120, 280}, {10}, {1, 2}));
+  const OwnedAlign joined(AlnMgr2MergeTwoAlignments(second.get(), first.get()));
+  ASSERT_NE(joined, nullptr);
+  Columns columns = columns_of(joined.get());
+  ASSERT_EQ(columns.size(), 30u);
+  for (int32_t i = 0; i < 30; ++i) {
+    EXPECT_EQ(columns[i], (std::vector<Residue>{2 * (100 + i), 2 * (309 - i) + 1}));
+  }
+  AlnMgr2IndexSingleChildSeqAlign(joined.get());
+  AlnMgr2ExtendToCoords(joined.get(), 275, 320, 2);
+  columns = columns_of(joined.get());
+  ASSERT_EQ(columns.size(), 46u);
+  EXPECT_EQ(columns.front(), (std::vector<Residue>{2 * 89, 2 * 320 + 1}));
+  EXPECT_EQ(columns.back(), (std::vector<Residue>{2 * 134, 2 * 275 + 1}));
+}
+
+TEST_F(AlignmentIndex, KeepsTheBestOfContradictingChildren) {
+  const auto pair = [](int32_t a, int32_t b) {
+    return make_dense({"row1", "row1"}, {a, b}, {20}, {1, 1});
+  };
+  // Equal letters make the better score; the second one lies on the other side of it in one row.
+  SeqAlign* best = pair(100, 100);
+  best->next = pair(50, 500);
+  best->next->next = pair(10, 20);
+  Owned<SeqAlign, SeqAlignFree> set(make_align(SEGS_DISC, 2, best));
+  ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+  AlnMgr2RemoveInconsistentAlnsFromSet(set.get(), 0);
+  ASSERT_EQ(parent_index2(set.get())->saps.size(), 2u);
+  EXPECT_EQ(AlnMgr2GetNthSeqRangeInSA(parent_index2(set.get())->saps[0], 1), (Span{100, 119}));
+}
+
+}  // namespace
+}  // namespace quorl

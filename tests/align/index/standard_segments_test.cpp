@@ -1,0 +1,44 @@
+#include "align/index/standard_segments.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/align/alignments.h"
+
+namespace quorl {
+namespace {
+
+SeqLoc* interval(const char* name, int32_t from, int32_t to, uint8_t strand = STRAND_PLUS) {
+  const Owned<SeqId, SeqIdFree> id(local_id_make(name));
+  return SeqLocIntNew(from, to, strand, id.get());
+}
+
+TEST(StandardSegments, StretchEachRowToTheLongestOne) {
+  // A protein and the bases that code for it.
+  const OwnedAlign align(
+      make_standard({{interval("protein", 10, 19), interval("gene", 100, 129)},
+                     {interval("protein", 20, 24), interval("gene", 140, 154, STRAND_MINUS)}}));
+  EXPECT_EQ(AlnMgr2GetNumStdSegs(align.get()), 2);
+  EXPECT_EQ(AlnMgr2GetNthStdSeg(align.get(), 3), nullptr);
+  EXPECT_EQ(AlnMgr2GetAlnLengthStdSeg(align.get()), 30);
+  EXPECT_EQ(AlnMgr2MapBioseqToSeqAlignStdSeg(align.get(), 1, 10), 0);
+  EXPECT_EQ(AlnMgr2MapBioseqToSeqAlignStdSeg(align.get(), 1, 19), 29);
+  EXPECT_EQ(AlnMgr2MapSeqAlignToBioseqStdSeg(align.get(), 1, 29), 19);
+  EXPECT_EQ(AlnMgr2MapSeqAlignToBioseqStdSeg(align.get(), 2, 12), 112);
+  EXPECT_EQ(AlnMgr2MapSeqAlignToBioseqStdSeg(align.get(), 3, 12), kNone);
+
+  const Owned<SeqId, SeqIdFree> gene(local_id_make("gene")), other(local_id_make("other"));
+  const auto whole = AlnMgr2GetSeqRangeForSipInSAStdSeg(align.get(), gene.get());
+  ASSERT_TRUE(whole);
+  EXPECT_EQ(whole->range, (Span{100, 154}));
+  EXPECT_EQ(whole->strand, STRAND_UNKNOWN);  // they differ
+  EXPECT_FALSE(AlnMgr2GetSeqRangeForSipInSAStdSeg(align.get(), other.get()));
+}
+
+TEST(StandardSegments, OnePositionHasOneColumn) {
+  const OwnedAlign align(make_standard({{interval("a", 7, 7), interval("b", 3, 3)}}));
+  EXPECT_EQ(AlnMgr2MapBioseqToSeqAlignStdSeg(align.get(), 1, 7), 0);
+  EXPECT_EQ(AlnMgr2MapSeqAlignToBioseqStdSeg(align.get(), 2, 0), 3);
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include "align/alignment_edits.h"
+#include "align/display_index/build.h"
+#include "align/viewer/display_text.h"
+#include "align/viewer/paragraphs.h"
+#include "tests/align/random_alignments.h"
+#include "tests/random_sequences.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+std::string complement(std::string letters) {
+  std::ranges::reverse(letters);
+  for (char& letter : letters) letter = "TVGH  CD  M KN   YSAABW R "[letter - 'A'];
+  return letters;
+}
+
+// Rows from one end of their sequences to the other show every letter, however they are laid out.
+TEST(Display, ShowsEveryLetterOfEveryRow) {
+  std::mt19937 random(6);
+  testing::RandomSequences sequences;
+  const std::string letters = sequences.dna(4000);
+  const OwnedEntry entry = make_sequence("lcl|letters", letters);
+  for (int round = 0; round < 100; ++round) {
+    // Parts of one alignment with something left out between them.
+    SegmentTable table = random_table(random, 2, 9, false);
+    if (table.is_minus(0)) table.reverse();
+    ListBuilder<SeqAlignSetFree, SeqAlign> parts;
+    for (const size_t first : {0, 3, 6}) {
+      SegmentTable part = table;
+      part.erase(first + 2 + size_t(up_to(random, 1)), part.size());
+      part.erase(0, first);
+      if (part.range(0).empty() || part.range(1).empty()) continue;
+      parts.append(align_of(part));
+    }
+    if (parts.empty()) continue;
+    const OwnedAlign set(make_align(SEGS_DISC, 2, parts.release()));
+    if (!AlnMgrIndexSingleSeqAlign(set.get())) continue;
+
+    for (const OvrDispStyles& styles :
+         {OVR_InitDefSAPdispStyles_QUORL, OVR_InitTessvueSAPdispStyles}) {
+      OvrDisplayList display;
+      ASSERT_TRUE(OVR_CreateDisplayFromIndex(set.get(), &display, 60, styles));
+      for (const DisplayRow& row : display.rows) {
+        const Span range = ZENTIK_GetBspRangeinPGPList(row.paragraphs);
+        const RowLetters read(sequence_of(entry), range.from, range.to);
+        std::string shown;
+        int32_t columns = 0;
+        for (const ParaG& paragraph : row.paragraphs) {
+          const std::string text = OVR_GetSequenceFromParaG(paragraph, read);
+          EXPECT_EQ(paragraph.first_letter, columns);
+          EXPECT_LE(text.size(), 60u);
+          columns += int32_t(text.size());
+          for (const char letter : text) {
+            if (is_letter(letter)) shown += letter;
+          }
+        }
+        EXPECT_EQ(columns, display.aln_length);
+        const std::string expected = letters.substr(range.from, range.length());
+        const bool minus = ZENTIK_GetStrandinPGPList(row.paragraphs) == STRAND_MINUS;
+        EXPECT_EQ(shown, minus ? complement(expected) : expected);
+      }
+    }
+  }
+}
+
+TEST(Display, PlacesResiduesInTheirRegion) {
+  const auto text = [](const std::vector<MsaTxtDisp>& runs) {
+    std::string text;
+    for (const MsaTxtDisp& run : runs) {
+      for (int32_t i = 0; i < run.width(); ++i) {
+        text += run.is_gap                   ? '~'
+                : run.strand == STRAND_MINUS ? char('0' + run.to - i)
+                                             : char('0' + run.from + i);
+      }
+    }
+    return text;
+  };
+  const Span residues{3, 5};
+  EXPECT_EQ(text(unaligned_runs(residues, STRAND_PLUS, 10, Justify::kLeft)), "345~~~~~~~");
+  EXPECT_EQ(text(unaligned_runs(residues, STRAND_MINUS, 10, Justify::kRight)), "~~~~~~~543");
+  EXPECT_EQ(text(unaligned_runs(residues, STRAND_PLUS, 10, Justify::kCentred)), "~~~~345~~~");
+  EXPECT_EQ(text(unaligned_runs(residues, STRAND_MINUS, 10, Justify::kSplit)), "5~~~~~~~43");
+  EXPECT_EQ(text(unaligned_runs({}, STRAND_PLUS, 4, Justify::kSplit)), "~~~~");
+}
+
+}  // namespace
+}  // namespace quorl

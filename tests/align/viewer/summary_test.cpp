@@ -1,0 +1,69 @@
+#include <gtest/gtest.h>
+
+#include "align/viewer/display_text.h"
+#include "align/viewer/study_summary.h"
+#include "align/viewer/whole_display.h"
+#include "objects/annotation.h"
+#include "objects/citation/bibliography.h"
+#include "objects/citation/publication.h"
+#include "objects/descriptor.h"
+#include "objects/organism.h"
+#include "tests/align/alignments.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+TEST(StudySummary, NamesTheArticleAndTheOrganisms) {
+  const OwnedEntry entry(SeqEntryNew());
+  entry->choice = ENTRY_SET;
+  BioseqSet* members = BioseqSetNew();
+  entry->data.pointer_value = members;
+  EXPECT_EQ(OVR_PrintStudyName(OVR_GetArticleInfo(entry.get())), "<h2>Unpublished study.</h2>");
+
+  CitGen* citation = CitGenNew();
+  citation->title = Qel_StringSave("Frogs & toads");
+  citation->authors = AuthListNew();
+  citation->authors->choice = AUTHLIST_STR;
+  citation->authors->names = ValNodeAddPointer(nullptr, 0, Qel_StringSave("Bray N"));
+  Pubdesc* publication = PubdescNew();
+  publication->pub = ValNodeAddPointer(nullptr, PUB_GEN, citation);
+  ValNodeAddPointer(&members->descr, DESCR_PUB, publication);
+  for (const auto& [name, common] :
+       {std::pair{"Rana a", "frog"}, {"Rana a", "frog"}, {"Rana a", "toad"}, {"Rana b", "frog"}}) {
+    BioSource* source = BioSourceNew();
+    source->org = OrgRefNew();
+    source->org->taxname = Qel_StringSave(name);
+    source->org->common = Qel_StringSave(common);
+    ValNodeAddPointer(&members->descr, DESCR_SOURCE, source);
+  }
+  EXPECT_EQ(OVR_PrintStudyName(OVR_GetArticleInfo(entry.get())),
+            "<h2>Frogs &amp; toads (Bray N <i>et al.</i>)<BR></h2>");
+  const std::string none = OVR_PrintPopSetSummary(entry.get(), 0);
+  EXPECT_NE(none.find("Rana a (frog), \ntoad, \nRana b."), none.npos) << none;
+  EXPECT_NE(none.find("This entry contains no sequence alignment.<BR></UL>"), none.npos);
+
+  members->annot = SeqAnnotNew();
+  members->annot->type = ANNOT_ALIGN;
+  members->annot->data = make_dense({"a", "b"}, {0, 0, 5, -1}, {5, 2});
+  const std::string one = OVR_PrintPopSetSummary(entry.get(), 0);
+  EXPECT_NE(one.find("Sequence Alignment no. 1 : 2 sequences, 7 letters <BR>"), one.npos) << one;
+}
+
+TEST(WholeDisplay, ShowsPagesFromAMultipleOfTen) {
+  const std::string letters = "ACGTACGTACGTTTTTTTTTTTTTTTGGGGGG";
+  const OwnedEntry first = make_sequence("lcl|a", letters),
+                   second = make_sequence("lcl|b", letters);
+  const OwnedAlign align(make_dense({"a", "b"}, {0, 0}, {32}, {1, 1}));
+  const std::string text = OVR_DisplayDefaultAlign(
+      align.get(), {.first = 17, .last = 25},
+      {.flags = kNameColumn | kPositions | kDottedLetters, .line_width = 70});
+  EXPECT_NE(text.find("gttttttttttttttt"), text.npos) << text;
+  EXPECT_EQ(text.find("acgt"), text.npos) << text;
+  EXPECT_NE(text.find("................"), text.npos) << text;
+  const OwnedAlign missing(make_dense({"a", "nobody"}, {0, 0}, {5}));
+  EXPECT_EQ(OVR_DisplayDefaultAlign(missing.get(), {}, {}), "");
+}
+
+}  // namespace
+}  // namespace quorl
