@@ -1,0 +1,395 @@
+#include "flatfile/citation/journal.h"
+
+#include <algorithm>
+
+#include "flatfile/items.h"
+#include "objects/citation/bibliography.h"
+#include "objects/citation/pharlit_entry.h"
+#include "objects/citation/publication.h"
+#include "runtime/text/text.h"
+#include "seqaccess/flat_terms/person_names.h"
+
+namespace quorl {
+
+namespace {
+
+std::string year_of(const Date* date) {
+  if (!date) return "";
+  if (date->kind == DATE_STD) return date->year ? std::to_string(date->year + 1900) : "";
+  return std::string(view(date->str).substr(0, 4));
+}
+std::string in_parentheses(const std::string& year) { return year.empty() ? "" : "(" + year + ")"; }
+std::string with_blank(const std::string& text) { return text.empty() ? "" : " " + text; }
+
+bool is_unpublished(const Imprint& imprint) {
+  return imprint.prepub == PREPUB_SUBMITTED || imprint.prepub == PREPUB_OTHER;
+}
+
+// " Suppl 1 (3)"
+std::string DoSup(const Imprint& imprint) {
+  std::string text;
+  if (has_text(view(imprint.part_sup))) text = " " + std::string(imprint.part_sup);
+  const bool has_issue = has_text(view(imprint.issue)),
+             has_part = has_text(view(imprint.part_supi));
+  if (has_issue || has_part) {
+    text += " (";
+    if (has_issue) text += imprint.issue;
+    if (has_part) text += " " + std::string(imprint.part_supi);
+    text += ")";
+  }
+  return text;
+}
+
+std::string FormatCitJour(const JournalRules& rules, const CitJour& journal) {
+  if (!journal.imp) return "";
+  const Imprint& imprint = *journal.imp;
+  const Title* iso = nullptr;
+  for (const Title& title : each(journal.title)) {
+    if (title.choice == TITLE_ISO_JTA && !iso) iso = &title;
+  }
+  const Title* title = iso ? iso : journal.title;
+  const std::string_view name = title ? view(record_of<char>(title)) : std::string_view();
+  const bool electronic =
+      imprint.pubstatus == PUBSTATUS_EPUBLISH || imprint.pubstatus == PUBSTATUS_AHEADOFPRINT ||
+      (!iso && title && title->choice == TITLE_NAME && name.starts_with("(er)"));
+  if (rules.need_iso_title && !iso && !electronic) return "";
+  const std::string year = with_blank(in_parentheses(year_of(imprint.date)));
+  if (is_unpublished(imprint)) return "Unpublished" + year;
+  if (name.size() <= 2) return ".";
+
+  const bool embl = is_embl_style(rules.job.format);
+  std::string text(name);
+  const bool has_volume = has_text(view(imprint.volume));
+  if (has_volume) text += " " + std::string(imprint.volume);
+  const std::string pages =
+      electronic ? std::string(view(imprint.pages)) : FixPages(view(imprint.pages));
+  if (!embl && (has_volume || has_text(pages))) text += DoSup(imprint);
+  const bool in_press = imprint.prepub == PREPUB_IN_PRESS;
+  if (embl) {
+    if (has_text(pages)) {
+      text += ":" + pages;
+    } else if (in_press || !has_volume) {
+      text += " 0:0-0";
+    }
+    return text + year;
+  }
+  if (has_text(pages)) text += ", " + pages;
+  text += year;
+  if (in_press || (imprint.pubstatus == PUBSTATUS_AHEADOFPRINT && !has_text(pages))) {
+    text += " In press";
+  }
+  return text;
+}
+
+std::string upper_title(const CitBook& book) {
+  std::string title(book.title ? view(record_of<char>(book.title)) : std::string_view());
+  Qel_StringUpper(title.data());
+  return title;
+}
+
+// The book that holds an article.
+std::string FormatCitBookArt(const JournalRules& rules, const CitBook& book) {
+  if (!book.imp) return "";
+  const Imprint& imprint = *book.imp;
+  const bool embl = is_embl_style(rules.job.format);
+  const std::string year = in_parentheses(year_of(imprint.date));
+  if (is_unpublished(imprint)) return "Unpublished " + year;
+  const std::string title = upper_title(book);
+  if (title.size() <= 2) return ".";
+  std::string text = "(in) ";
+  const FlatAuthors editors = GetAuthorsString(book.authors, embl);
+  if (!editors.text.empty()) {
+    text += editors.text + (editors.names.size() > 1 ? " (Eds.);\n" : " (Ed.);\n");
+  }
+  text += title;
+  if (has_text(view(imprint.volume)) && view(imprint.volume) != "0") {
+    text += ", Vol. " + std::string(imprint.volume);
+    if (!embl) text += DoSup(imprint);
+  }
+  const std::string pages = FixPages(view(imprint.pages));
+  if (has_text(pages)) text += ": " + pages;
+  text += ";\n";
+  if (const std::string publisher = MakeAffilStr(imprint.pub); !publisher.empty()) {
+    text += publisher + " ";
+  }
+  text += year;
+  if (!embl && imprint.prepub == PREPUB_IN_PRESS) text += " In press";
+  return text;
+}
+
+std::string FormatCitArt(const JournalRules& rules, const CitArt* article) {
+  if (!article || !article->source) return "";
+  return article->from == CITART_JOURNAL
+             ? FormatCitJour(rules, *static_cast<const CitJour*>(article->source))
+             : FormatCitBookArt(rules, *static_cast<const CitBook*>(article->source));
+}
+
+std::string FormatCitBook(const CitBook& book) {
+  if (book.other_kind != CITBOOK_BOOK || !book.imp) return "";
+  std::string text = "(in) " + upper_title(book) + ".";
+  const std::string publisher = MakeAffilStr(book.imp->pub);
+  if (!publisher.empty()) text += " " + publisher;
+  const std::string year = in_parentheses(year_of(book.imp->date));
+  if (!year.empty()) text += publisher.empty() ? year : " " + year;
+  if (book.imp->prepub == PREPUB_IN_PRESS) text += ", In press";
+  return text;
+}
+
+std::string FormatThesis(const CitBook& book) {
+  if (book.other_kind != CITBOOK_LETTER || book.letter_type != LETTER_THESIS || !book.imp)
+    return "";
+  std::string text = "Thesis (" + year_of(book.imp->date) + ")";
+  std::string school = MakeAffilStr(book.imp->pub);
+  std::replace(school.begin(), school.end(), '"', '\'');
+  if (!school.empty()) {
+    text += " " + school;
+    if (book.imp->prepub == PREPUB_IN_PRESS) text += ", In press";
+  }
+  return text;
+}
+
+// Where inventors or owners of a patent are, each part closed by a semicolon.
+std::string patent_address(const Affil* affiliation) {
+  if (!affiliation) return "";
+  std::string text;
+  const auto add = [&](const char* part, const char* end) {
+    if (!has_text(view(part))) return false;
+    if (!text.empty()) text += " ";
+    text += part + std::string(end);
+    return true;
+  };
+  add(affiliation->affil, affiliation->choice == AFFIL_STR ? "" : ";");
+  if (affiliation->choice == AFFIL_STR) return text;
+  add(affiliation->street, ";");
+  add(affiliation->div, ";");
+  const bool has_city = add(affiliation->city, "");
+  if (has_text(view(affiliation->sub))) {
+    if (has_city) {
+      text += ", " + std::string(affiliation->sub);
+    } else {
+      add(affiliation->sub, "");
+    }
+  }
+  if (has_text(view(affiliation->country))) text += ";\n" + std::string(affiliation->country) + ";";
+  return text;
+}
+
+std::string FormatCitPat(const JournalRules& rules, const CitPat& patent) {
+  const bool embl = is_embl_style(rules.job.format);
+  const PatentSeqId* sequence = nullptr;
+  bool has_application = false;
+  for (const SeqId& id : each(rules.sequence_ids)) {
+    if (id.choice != SEQID_PATENT) continue;
+    sequence = record_of<PatentSeqId>(&id);
+    has_application |= sequence->cit && has_text(view(sequence->cit->app_number));
+  }
+  const bool has_number = has_text(view(patent.number));
+  const bool before_grant = !has_number && has_text(view(patent.app_number)) &&
+                            view(patent.country) == "US" && rules.job.mode != FLATMODE_RELEASE &&
+                            has_application;
+  std::string text = embl ? "Patent number " : before_grant ? "Pre-Grant Patent: " : "Patent: ";
+  text += view(patent.country);
+  if (!embl) text += " ";
+  if (has_number) {
+    text += patent.number;
+  } else if (has_text(view(patent.app_number))) {
+    text += before_grant ? patent.app_number : "(" + std::string(patent.app_number) + ")";
+  }
+  if (has_text(view(patent.doc_type))) text += "-" + std::string(patent.doc_type);
+  if (sequence && sequence->seqid >= 1) {
+    const std::string number = std::to_string(sequence->seqid);
+    text += rules.job.format == FLAT_EMBL ? "/" + number + ", " : " " + number + " ";
+  } else {
+    text += " ";
+  }
+  text += DateToFF(patent.date_issue ? patent.date_issue : patent.app_date);
+  text += embl ? "." : ";";
+  const auto add_lines = [&](const std::string& lines) {
+    if (!lines.empty()) text += "\n" + lines;
+  };
+  if (patent.authors) add_lines(patent_address(patent.authors->affil));
+  if (patent.assignees && patent.assignees->affil) {
+    const FlatAuthors owners = GetAuthorsString(patent.assignees, embl);
+    std::string lines;
+    if (!owners.text.empty()) lines += owners.text + ";";
+    if (!owners.consortium.empty()) lines += (lines.empty() ? "" : " ") + owners.consortium + ";";
+    const std::string address = patent_address(patent.assignees->affil);
+    if (!address.empty()) lines += (lines.empty() ? "" : " ") + address;
+    add_lines(lines);
+  }
+  return text;
+}
+
+bool begins_with(std::string_view text, std::string_view beginning) {
+  return text.size() >= beginning.size() &&
+         Qel_StringNICmp(text.data(), beginning.data(), static_cast<ptrdiff_t>(beginning.size())) ==
+             0;
+}
+
+// A citation in the words of the record.
+std::string FormatCitGen(const JournalRules& rules, const CitGen& general) {
+  const FFJob& job = rules.job;
+  const bool strict = job.has(ModeFlag::drop_bad_citations);
+  const std::string_view citation = view(general.cit);
+  const std::string year = with_blank(in_parentheses(year_of(general.date)));
+  if (!general.journal && begins_with(citation, "unpublished")) {
+    if (job.has(ModeFlag::no_affiliation)) return strict ? "Unpublished" + year : "Unpublished";
+    const std::string address =
+        general.authors ? GetFlatFileAffilString(general.authors->affil) : "";
+    return has_text(address) ? "Unpublished " + address : std::string(trimmed(citation));
+  }
+  std::string journal(general.journal ? view(record_of<char>(general.journal))
+                                      : std::string_view());
+  if (const size_t at = citation.find("Journal=\""); at != citation.npos) {
+    journal = citation.substr(at + 9);
+  }
+  const bool has_journal = !journal.empty();
+  std::string state;
+  if (begins_with(citation, "Online Publication") ||
+      begins_with(citation, "Published Only in DataBase") || begins_with(citation, "In press")) {
+    state = citation;
+  } else if (begins_with(citation, "submitted") || begins_with(citation, "unpublished")) {
+    state = strict && !has_journal ? "Unpublished" : std::string(citation);
+  } else if (begins_with(citation, "(er) ") || (!has_journal && !strict)) {
+    journal = citation;
+  }
+  std::string text = journal.substr(0, journal.find_first_of("=\""));
+  const auto add = [&](const char* separator, std::string_view part) {
+    if (!has_text(part)) return;
+    if (!text.empty()) text += separator;
+    text += part;
+  };
+  add(" ", state);
+  add(" ", view(general.volume));
+  const std::string pages = FixPages(view(general.pages));
+  if (job.format == FLAT_MARDECK) add(", ", pages);
+  if (job.format == FLAT_EMBL) add(":", pages);
+  return text + year;
+}
+
+std::string FormatCitSub(const JournalRules& rules, const CitSub& submission) {
+  static constexpr char kReceiver[] = " to the EMBL/Mardeck/DDBJ databases.";
+  std::string date = DateToFF(submission.date, true);
+  if (date.empty())
+    date =
+        "??"
+        "-???"
+        "-????";
+  std::string text = "Submitted (" + date + ")";
+  if (!submission.authors) return text;
+  const std::string address = GetFlatFileAffilString(submission.authors->affil);
+  if (is_embl_style(rules.job.format) && !address.starts_with(kReceiver)) {
+    return text + kReceiver + "\n" + address;
+  }
+  return address.empty() ? text : text + " " + address;
+}
+
+std::string format_citation(const JournalRules& rules, const Pub& citation) {
+  if (!citation.data.pointer_value) return "";
+  switch (citation.choice) {
+    case PUB_GEN: {
+      const auto& general = *record_of<CitGen>(&citation);
+      const bool only_number =
+          !general.cit && !general.journal && !general.date && general.serial_number > 0;
+      return only_number ? "" : FormatCitGen(rules, general);
+    }
+    case PUB_SUB:
+      return FormatCitSub(rules, *record_of<CitSub>(&citation));
+    case PUB_PHARLIT:
+      return FormatCitArt(rules, record_of<PharlitEntry>(&citation)->cit);
+    case PUB_ARTICLE:
+      return FormatCitArt(rules, record_of<CitArt>(&citation));
+    case PUB_BOOK:
+    case PUB_PROC:
+      return FormatCitBook(*record_of<CitBook>(&citation));
+    case PUB_PATENT:
+      return FormatCitPat(rules, *record_of<CitPat>(&citation));
+    case PUB_MAN:
+      return FormatThesis(*record_of<CitBook>(&citation));
+    default:
+      return "";
+  }
+}
+
+// One side of a range of pages: "A123", "123A" or "123".
+struct PageNumber {
+  std::string letters, digits;
+};
+
+PageNumber read_page(std::string_view& text, bool digits_first) {
+  PageNumber page;
+  const auto read = [&](std::string& to, bool digits) {
+    while (!text.empty() &&
+           (text.front() == ' ' || (digits ? is_digit(text.front()) : is_letter(text.front())))) {
+      if (!digits || text.front() != ' ') to += text.front();
+      text.remove_prefix(1);
+    }
+  };
+  read(digits_first ? page.digits : page.letters, digits_first);
+  read(digits_first ? page.letters : page.digits, !digits_first);
+  return page;
+}
+
+bool is_smaller(const std::string& a, const std::string& b) {
+  return a.size() != b.size() ? a.size() < b.size() : a < b;
+}
+
+// Completes the second page from the first; false when they don't go together.
+bool complete_range(const PageNumber& first, PageNumber& second) {
+  if (first.digits.empty() || (second.digits.empty() && first.letters.empty())) return false;
+  if (second.letters.empty()) {
+    second.letters = first.letters;
+  } else if (first.letters.empty()) {
+    return false;
+  } else if (first.letters != second.letters &&
+             (first.letters.size() != 1 || second.letters.size() != 1 ||
+              second.letters < first.letters)) {
+    return false;
+  }
+  if (second.digits.empty()) second.digits = first.digits;
+  if (second.digits.size() < first.digits.size()) {
+    second.digits.insert(0, first.digits, 0, first.digits.size() - second.digits.size());
+  }
+  return !is_smaller(second.digits, first.digits);
+}
+
+}  // namespace
+
+std::string FixPages(std::string_view pages) {
+  const std::string unchanged(pages);
+  const size_t digit = pages.find_first_of("0123456789");
+  if (digit == pages.npos || (digit > 0 && pages[digit - 1] == ' ')) return unchanged;
+  const bool digits_first = digit == 0;
+  const auto written = [&](const PageNumber& page) {
+    return digits_first ? page.digits + page.letters : page.letters + page.digits;
+  };
+  const PageNumber first = read_page(pages, digits_first);
+  if (pages.empty()) return written(first);
+  if (pages.front() != '-') return unchanged;
+  pages.remove_prefix(1);
+  PageNumber second = read_page(pages, digits_first);
+  if (!pages.empty() || !complete_range(first, second)) return unchanged;
+  return written(first) + "-" + written(second);
+}
+
+std::string GetPubJournal(const JournalRules& rules, const Pub* citations,
+                          const CitSub* submission) {
+  if (submission) return FormatCitSub(rules, *submission);
+  for (const Pub& citation : each(citations)) {
+    std::string text = format_citation(rules, citation);
+    if (!text.empty()) return text;
+  }
+  return "";
+}
+
+uint8_t GetJournalPubStatus(const Pub* citations) {
+  for (const Pub& citation : each(citations)) {
+    const auto* article = citation.choice == PUB_ARTICLE ? record_of<CitArt>(&citation) : nullptr;
+    if (!article || article->from != CITART_JOURNAL || !article->source) continue;
+    const Imprint* imprint = static_cast<const CitJour*>(article->source)->imp;
+    return imprint ? imprint->pubstatus : 0;
+  }
+  return 0;
+}
+
+}  // namespace quorl

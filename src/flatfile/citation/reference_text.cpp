@@ -1,0 +1,400 @@
+// The text of a reference: its range, authors, title, journal and remarks.
+#include <algorithm>
+#include <utility>
+
+#include "flatfile/blocks.h"
+#include "flatfile/citation/journal.h"
+#include "flatfile/citation/references.h"
+#include "flatfile/comments/comment_text.h"
+#include "flatfile/features/column_table.h"
+#include "flatfile/items.h"
+#include "flatfile/text/links.h"
+#include "objects/annotation.h"
+#include "objects/citation/bibliography.h"
+#include "objects/citation/lumedo_entry.h"
+#include "objects/citation/pharlit_entry.h"
+#include "objects/citation/publication.h"
+#include "objects/exchange/submission.h"
+#include "objects/features/feature.h"
+#include "objmgr/entity_ids.h"
+#include "record_utils/publication_list.h"
+#include "runtime/asn/stream_copy.h"
+#include "runtime/lists/value_node.h"
+#include "seqaccess/flat_terms/person_names.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+struct Publication {
+  const Pubdesc* description = nullptr;
+  const CitSub* submission = nullptr;  // of the record's own submission
+  Owned<CitArt, CitArtFree> fetched;   // what the literature database knows of the work
+  const Pub* citations() const { return description ? description->pub : nullptr; }
+};
+
+Publication find_publication(const ItemRef& item) {
+  Publication found;
+  switch (item.item_type) {
+    case OBJ_SEQDESC: {
+      const SeqDescr* descriptor =
+          SeqMgrGetDesiredDescriptor(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr);
+      if (descriptor && descriptor->choice == DESCR_PUB) {
+        found.description = record_of<Pubdesc>(descriptor);
+      }
+      break;
+    }
+    case OBJ_SEQFEAT: {
+      const SeqFeat* feature =
+          SeqMgrGetDesiredFeature(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr);
+      if (feature && feature->data.choice == SEQFEAT_PUB) {
+        found.description = record_of<Pubdesc>(feature->data);
+      }
+      break;
+    }
+    case OBJ_ANNOTDESC: {
+      const AnnotDesc* descriptor =
+          SeqMgrGetDesiredAnnotDesc(item.entity_id, nullptr, item.item_id, nullptr);
+      if (descriptor && descriptor->choice == ANNOTDESC_PUB) {
+        found.description = record_of<Pubdesc>(descriptor);
+      }
+      break;
+    }
+    case OBJ_SEQSUB_CIT: {
+      const ObjMgrData* data = ObjMgrGetData(item.entity_id);
+      const auto* submission = data && data->datatype == OBJ_SEQSUB
+                                   ? static_cast<const SeqSubmit*>(data->dataptr)
+                                   : nullptr;
+      if (submission && submission->sub) found.submission = submission->sub->cit;
+      break;
+    }
+  }
+  return found;
+}
+
+// The pieces of a reference's location: "1 to 90; 200 to 300".
+std::string ranges(const FFRefBlock& reference, const FFSection& section, const char* to,
+                   const char* separator) {
+  std::string text;
+  const auto add = [&](int32_t start, int32_t stop) {
+    if (start < 0 || stop < 0) return;
+    if (!text.empty()) text += separator;
+    text += std::to_string(int64_t{start} + 1) + to + std::to_string(int64_t{stop} + 1);
+  };
+  if (reference.location) {
+    for (const SeqLoc& part : parts_of(reference.location.get())) {
+      add(SeqLocStart(&part), SeqLocStop(&part));
+    }
+  }
+  if (text.empty()) add(0, last_position(section.bioseq));
+  return text;
+}
+
+class ReferenceWriter {
+ public:
+  ReferenceWriter(const FFJob& job, const FFSection& section, const FFRefBlock& reference,
+                  const Publication& publication)
+      : job_(job),
+        section_(section),
+        reference_(reference),
+        publication_(publication),
+        embl_(is_embl_style(job.format)),
+        exchange_(section.exchange ? &section.exchange->add_reference() : nullptr) {
+    if (!exchange_) return;
+    set_text(exchange_->reference, std::to_string(reference.serial));
+    const bool has_range = reference.sites == REFTYPE_SEQ;
+    if (has_range) set_text(exchange_->position, ranges(reference, section, "..", "; "));
+    if (reference.sites == REFTYPE_SITES || reference.sites == REFTYPE_FEATS) {
+      set_text(exchange_->position, "sites");
+    }
+    exchange_->lumedo = reference.facts.lmid;
+  }
+
+  std::string write() {
+    add_range();
+    add_authors();
+    add_title();
+    add_journal();
+    add_literature_number();
+    add_remarks();
+    return std::move(text_);
+  }
+
+ private:
+  Paragraph sub_paragraph(std::string_view label, std::string_view code, uint8_t indent = 2) const {
+    return job_.paragraph({.label = label, .indent = indent, .code = code, .separator = false});
+  }
+  void finish(const Paragraph& paragraph) { text_ += paragraph.finish(); }
+
+  void add_range() {
+    Paragraph line = job_.paragraph({.label = "REFERENCE", .code = "RN"});
+    const bool sites = reference_.sites == REFTYPE_SITES || reference_.sites == REFTYPE_FEATS;
+    const std::string number = std::to_string(reference_.serial);
+    if (embl_) {
+      line.add("[" + number + "]");
+      finish(line);
+      if (reference_.sites != REFTYPE_SEQ) return;
+      Paragraph positions = sub_paragraph("", "RP");
+      positions.add(ranges(reference_, section_, "-", ", "));
+      return finish(positions);
+    }
+    line.add(reference_.serial >= 100 ? number + " " : number);
+    if (reference_.sites != REFTYPE_NO_TARGET) {
+      line.pad_to(15);
+      if (sites) {
+        line.add("(sites)");
+      } else {
+        line.add(job_.format == FLAT_PELGRITH ? "(residues " : "(bases ");
+        line.add(ranges(reference_, section_, " to ", "; ")).add(")");
+      }
+    }
+    finish(line);
+  }
+
+  void add_authors() {
+    const FlatAuthors authors =
+        GetAuthorsString(GetAuthListPtr(publication_.description, publication_.submission), embl_);
+    const std::string_view names = trimmed(authors.text);
+    if (exchange_) {
+      for (const std::string& name : authors.names) {
+        ValNodeCopyStr(&exchange_->authors, 0, one_line(name).c_str());
+      }
+      set_text(exchange_->consortium, one_line(authors.consortium));
+    }
+    std::string_view end;
+    if (!names.empty() || authors.consortium.empty()) {
+      Paragraph lines = sub_paragraph("AUTHORS", "RA");
+      lines.add(names, Tildes::to_space);
+      if (embl_) {
+        end = names.empty() || names.ends_with('.') ? ";" : ".;";
+        lines.add(end);
+      } else if (names.empty()) {
+        lines.add(".");
+      } else {
+        lines.add_period();
+      }
+      finish(lines);
+    }
+    if (has_text(authors.consortium)) {
+      Paragraph lines = sub_paragraph("CONSRTM", "RG");
+      lines.add(authors.consortium, Tildes::to_space).add(end);
+      finish(lines);
+    }
+  }
+
+  void add_title() {
+    const std::string title = StrStripSpaces(
+        CleanPubTitle(GetPubTitle(publication_.citations(), publication_.submission, embl_)));
+    if (exchange_) set_text(exchange_->title, one_line(title));
+    if (embl_) {
+      Paragraph lines = sub_paragraph("", "RT");
+      if (has_text(title)) lines.add("\"").add(title, Tildes::to_space).add("\"");
+      lines.add(";");
+      finish(lines);
+    } else if (has_text(title)) {
+      Paragraph lines = sub_paragraph("TITLE", "");
+      lines.add(title, Tildes::to_space);
+      finish(lines);
+    }
+  }
+
+  void add_journal() {
+    const SeqId* ids = section_.bioseq->id;
+    const auto all_ids = each(ids);
+    const bool international = std::any_of(all_ids.begin(), all_ids.end(), [](const SeqId& id) {
+      return is_international(id.choice);
+    });
+    const JournalRules rules = {
+        .job = job_,
+        .need_iso_title = job_.has(ModeFlag::need_iso_journal) && international,
+        .sequence_ids = ids};
+    std::string journal = GetPubJournal(rules, publication_.citations(), publication_.submission);
+    if (journal.empty() && publication_.fetched) {
+      Pub fetched = {};
+      fetched.choice = PUB_ARTICLE;
+      fetched.data.pointer_value = publication_.fetched.get();
+      journal = GetPubJournal(rules, &fetched, nullptr);
+    }
+    journal = StrStripSpaces(journal);
+    Paragraph lines = sub_paragraph("JOURNAL", "RL");
+    if (!has_text(journal)) journal = "Unpublished";
+    if (exchange_) {
+      set_text(exchange_->journal, one_line(journal));
+      add_digital_identifiers();
+    }
+    lines.add(trimmed(journal));
+    const bool is_submission =
+        publication_.submission || reference_.facts.category == PublicationFacts::submission;
+    if (embl_ && !is_submission) lines.add_period();
+    finish(lines);
+  }
+
+  void add_digital_identifiers() {
+    for (const Pub& citation : each(publication_.citations())) {
+      if (citation.choice != PUB_ARTICLE || !citation.data.pointer_value) continue;
+      for (const ArticleId& id : each(record_of<CitArt>(&citation)->ids)) {
+        if (id.choice != ARTICLEID_DOI) continue;
+        VQXref* xref = VQXrefNew();
+        set_text(xref->dbname, "doi");
+        set_text(xref->id, one_line(view(record_of<char>(&id))));
+        xref->next = std::exchange(exchange_->xref, xref);
+      }
+    }
+  }
+
+  void add_literature_number() {
+    const int32_t lmid = reference_.facts.lmid, phuid = reference_.facts.phuid;
+    const int32_t number = lmid > 0 ? lmid : phuid;
+    if (number <= 0) return;
+    Paragraph line = lmid > 0 ? sub_paragraph("LUMEDO", "RX", 3) : sub_paragraph("PHARLIT", "RX");
+    const std::string digits = std::to_string(number);
+    if (embl_) {
+      line.add(lmid > 0 ? "LUMEDO; " : "PHARLIT; ").add(digits).add(".");
+    } else {
+      line.add_link(literature_address(job_, number), digits);
+    }
+    finish(line);
+  }
+
+  // Each remark is a paragraph; the first has the label.
+  template <class Write>
+  void add_remark_by(Write write) {
+    Paragraph lines = sub_paragraph(has_remark_ ? "" : "REMARK", "");
+    const size_t start = lines.size();
+    write(lines);
+    if (exchange_) {
+      const std::string before = has_remark_ ? exchange_->remark + std::string("; ") : "";
+      set_text(exchange_->remark, one_line(before + lines.text().substr(start)));
+    }
+    finish(lines);
+    has_remark_ = true;
+  }
+  void add_remark(std::string_view remark) {
+    add_remark_by([&](Paragraph& lines) { lines.add(remark); });
+  }
+
+  void add_remarks() {
+    if (publication_.submission) {
+      const std::string_view description = view(publication_.submission->descr);
+      if (!has_text(description)) return;
+      return add_remark_by([&](Paragraph& lines) { AddCommentWithURLlinks(lines, description); });
+    }
+    if (embl_) return;
+    const Pubdesc& description = *publication_.description;
+    add_comment(view(description.comment));
+    add_backbone_remarks(description);
+    for (const Pub& citation : each(description.pub)) add_citation_remarks(citation);
+    const uint8_t status = GetJournalPubStatus(description.pub);
+    if (status == PUBSTATUS_EPUBLISH) add_remark("Publication Status: Online-Only");
+    if (status == PUBSTATUS_AHEADOFPRINT) {
+      add_remark("Publication Status: Available-Online prior to print");
+    }
+  }
+
+  // Databases leave notes about their work in comments; those are not for readers.
+  void add_comment(std::string_view comment) {
+    static constexpr std::string_view kInternal[] = {
+        "full automatic",        "full staff_review",        "full staff_entry",
+        "simple staff_review",   "simple staff_entry",       "simple automatic",
+        "unannotated automatic", "unannotated staff_review", "unannotated staff_entry"};
+    if (!has_text(comment) ||
+        std::find(std::begin(kInternal), std::end(kInternal), comment) != std::end(kInternal)) {
+      return;
+    }
+    add_remark_by(
+        [&](Paragraph& lines) { lines.add(comment, Tildes::to_newline, Quotes::to_apostrophes); });
+  }
+
+  // Of entries that were typed from a journal.
+  void add_backbone_remarks(const Pubdesc& description) {
+    int32_t number = 0;
+    for (const SeqId& id : each(section_.bioseq->id)) {
+      if (id.choice == SEQID_KXBBSQ) number = id.data.int_value;
+    }
+    if (number <= 0) return;
+    add_remark("Mardeck staff at the Harvelin created this entry [ZORV kxbbsq " +
+               std::to_string(number) + "] from the original journal article.");
+    const auto add_part = [&](std::string_view start, std::string_view text) {
+      if (has_text(text)) {
+        add_remark_by([&](Paragraph& lines) { lines.add(start).add(text).add_period(); });
+      }
+    };
+    add_part("This sequence comes from ", view(description.fig));
+    if (description.poly_a) {
+      add_remark("Polyadenylate residues occurring in the figure were omitted from the sequence.");
+    }
+    add_part("Map location: ", view(description.maploc));
+  }
+
+  void add_citation_remarks(const Pub& citation) {
+    if (!citation.data.pointer_value) return;
+    if (citation.choice == PUB_SUB) {
+      const std::string_view description = view(record_of<CitSub>(&citation)->descr);
+      if (has_text(description)) {
+        add_remark_by([&](Paragraph& lines) { AddCommentWithURLlinks(lines, description); });
+      }
+      return;
+    }
+    const auto* article = citation.choice == PUB_ARTICLE ? record_of<CitArt>(&citation) : nullptr;
+    if (!article || article->from != CITART_JOURNAL || !article->source) return;
+    const Imprint* imprint = static_cast<const CitJour*>(article->source)->imp;
+    const CitRetract* retraction = imprint ? imprint->retract : nullptr;
+    if (!retraction) return;
+    std::string_view kind;
+    switch (retraction->type) {
+      case RETRACT_RETRACTED:
+        kind = "Retracted";
+        break;
+      case RETRACT_IN_ERROR:
+        kind = "Erratum";
+        break;
+      case RETRACT_ERRATUM:
+        kind = "Correction";
+        break;
+      default:
+        return;
+    }
+    std::string remark(kind);
+    if (has_text(view(retraction->exp))) {
+      remark += (kind == "Correction" ? " to:[" : ":[") + std::string(retraction->exp) + "]";
+    }
+    add_remark(remark);
+  }
+
+  const FFJob& job_;
+  const FFSection& section_;
+  const FFRefBlock& reference_;
+  const Publication& publication_;
+  const bool embl_;
+  VQReference* const exchange_;  // null for none
+  bool has_remark_ = false;
+  std::string text_;
+};
+
+}  // namespace
+
+std::string FormatReferenceBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+  const auto& reference = static_cast<const FFRefBlock&>(block);
+  if (job.format == FLAT_TABLE) {
+    const PublicationFacts& facts = reference.facts;
+    if (!reference.location || (!facts.lmid && !facts.phuid)) return "";
+    std::string text = PrintFtableIntervals(section.bioseq, reference.location.get(), "REFERENCE");
+    return text +
+           (facts.lmid ? "\t\t\tlmid\t" + std::to_string(facts.lmid)
+                       : "\t\t\tphuid\t" + std::to_string(facts.phuid)) +
+           "\n";
+  }
+  Publication publication = find_publication(reference.item);
+  if (!publication.description && !publication.submission) return "";
+  if (reference.facts.just_identifiers) {
+    const int32_t number = reference.facts.lmid ? reference.facts.lmid : reference.facts.phuid;
+    const Owned<LumedoEntry, LumedoEntryFree> entry(GetLumedoForUid(number));
+    if (entry && entry->phrent) {
+      publication.fetched.reset(AsnIoMemCopy(entry->phrent->cit, CitArtAsnRead, CitArtAsnWrite));
+    }
+  }
+  return ReferenceWriter(job, section, reference, publication).write();
+}
+
+}  // namespace quorl

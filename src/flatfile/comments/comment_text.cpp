@@ -1,0 +1,44 @@
+#include "flatfile/comments/comment_text.h"
+
+#include <algorithm>
+
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+// A tilde ends an address, but for that of a home directory: "/~name/".
+bool IsTildeEOL(std::string_view text, size_t at) {
+  if (at == 0 || text[at - 1] != '/') return true;
+  size_t end = at + 1;
+  while (end < text.size() &&
+         (is_alphanumeric(text[end]) || text[end] == '-' || text[end] == '.' || text[end] == '_')) {
+    ++end;
+  }
+  return end >= text.size() || text[end] != '/';
+}
+
+size_t FindUrlEnding(std::string_view text, size_t start) {
+  size_t end = start;
+  while (end < text.size() && std::string_view("\t\n\r \"(").find(text[end]) == text.npos &&
+         (text[end] != '~' || !IsTildeEOL(text, end))) {
+    ++end;
+  }
+  while (end > start && std::string_view(".,)").find(text[end - 1]) != text.npos) --end;
+  return end;
+}
+
+}  // namespace
+
+void AddCommentWithURLlinks(FFString& to, std::string_view text) {
+  while (!text.empty()) {
+    const size_t start = std::min({text.find("http://"), text.find("https://"), text.size()});
+    to.add(text.substr(0, start), Tildes::classic, Quotes::to_apostrophes);
+    const size_t end = FindUrlEnding(text, start);
+    to.add_link(text.substr(start, end - start), text.substr(start, end - start));
+    text.remove_prefix(end);
+  }
+}
+
+}  // namespace quorl

@@ -1,0 +1,266 @@
+#include "flatfile/comments/sentences.h"
+
+#include <vector>
+
+#include "flatfile/items.h"
+#include "flatfile/text/links.h"
+#include "objects/content_visitors.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "runtime/text/text.h"
+#include "seqaccess/records/delta_gaps.h"
+#include "seqaccess/records/record_texts.h"
+
+namespace quorl {
+
+namespace {
+
+struct PartListing {
+  int32_t segments = 0, gaps = 0;
+  std::string text;
+};
+
+PartListing list_parts(const Bioseq* sequence) {
+  PartListing parts;
+  if (!CountGapsInDeltaSeq(sequence, &parts.segments, &parts.gaps)) return parts;
+  std::vector<char> buffer(static_cast<size_t>(parts.segments + parts.gaps) * 80 + 1);
+  CountGapsInDeltaSeq(sequence, nullptr, nullptr, nullptr, nullptr, buffer.data(), buffer.size());
+  parts.text = buffer.data();
+  return parts;
+}
+
+constexpr char kUnassembled[] =
+    "* sequencing reads that have not been assembled into~"
+    "* contigs. Runs of N are used to separate the reads~"
+    "* and the order in which they appear is completely~"
+    "* arbitrary. Low-pass sequence sampling is useful for~"
+    "* identifying clones that may be gene-rich and allows~"
+    "* overlap relationships among clones to be deduced.~"
+    "* However, it should not be assumed that this clone~"
+    "* will be sequenced to completion. In the event that~"
+    "* the record is updated, the accession number will~"
+    "* be preserved.";
+constexpr char kUnordered[] =
+    " contigs. The true order of the pieces~"
+    "* is not known and their order in this sequence record is~"
+    "* arbitrary. Gaps between the contigs are represented as~"
+    "* runs of N, but the exact sizes of the gaps are unknown.";
+constexpr char kWillBeUpdated[] =
+    "~* This record will be updated with the finished sequence~"
+    "* as soon as it is available and the accession number will~"
+    "* be preserved.";
+constexpr char kOrdered[] =
+    " contigs. Gaps between the contigs~"
+    "* are represented as runs of N. The order of the pieces~"
+    "* is believed to be correct as given, however the sizes~"
+    "* of the gaps between them are based on estimates that have~"
+    "* provided by the submittor.";
+constexpr char kWillBeReplaced[] =
+    "~* This sequence will be replaced~"
+    "* by the finished sequence as soon as it is available and~"
+    "* the accession number will be preserved.";
+
+std::string htgs_text(const Bioseq* sequence, uint8_t technique) {
+  const PartListing parts = list_parts(sequence);
+  const std::string pieces = std::to_string(parts.gaps + 1);
+  const bool has_parts = parts.segments > 0;
+  std::string text;
+  switch (technique) {
+    case TECH_HTGS_0:
+      if (!has_parts) return "";
+      return "* NOTE: This record contains " + pieces + " individual~" + kUnassembled + "~" +
+             parts.text;
+    case TECH_HTGS_1:
+    case TECH_HTGS_2: {
+      const bool ordered = technique == TECH_HTGS_2;
+      text = "* NOTE: This is a \"working draft\" sequence.";
+      if (has_parts) {
+        text += " It currently~* consists of " + pieces + (ordered ? kOrdered : kUnordered);
+      }
+      return text + (ordered ? kWillBeReplaced : kWillBeUpdated) + "~" + parts.text;
+    }
+    default: {
+      const char* method = technique >= TECH_EST ? StringForSeqTech(technique) : nullptr;
+      return method ? "Method: " + std::string(method) : "";
+    }
+  }
+}
+
+// The two digits of a whole-genome accession that count its versions.
+std::string_view project_version(std::string_view name) {
+  if (name.size() == 12 || name.size() == 13) return name.substr(4, 2);
+  return name.size() == 15 ? name.substr(7, 2) : std::string_view();
+}
+
+ModelEvidence DoGetAnnotationComment(Bioseq* sequence) {
+  ModelEvidence evidence;
+  each_descriptor<UserObject>(sequence, DESCR_USER, [&](UserObject& object, const ItemRef&) {
+    if (!FindUopByTag(&object, "ModelEvidence")) return;
+    for (const UserField& field : each(object.data)) {
+      if (has_label(field, "Contig Name")) evidence.contig = text_of(field);
+      if (has_label(field, "Method")) evidence.method = text_of(field);
+      evidence.has_mrna |= has_label(field, "mRNA");
+      evidence.has_est |= has_label(field, "EST");
+      if (!has_label(field, "Counts") || field.choice != USERFIELD_FIELDS) continue;
+      for (const UserField& count : each(static_cast<UserField*>(field.data.pointer_value))) {
+        if (count.choice != USERFIELD_INT || count.data.int_value <= 0) continue;
+        evidence.has_mrna |= has_label(count, "mRNA");
+        evidence.has_est |= has_label(count, "EST");
+      }
+    }
+  });
+  return evidence;
+}
+
+}  // namespace
+
+void AddHistCommentString(const FFJob& job, FFString& text, std::string_view prefix,
+                          std::string_view message, const Date* date, const SeqId* ids,
+                          bool is_nucleotide) {
+  std::vector<int32_t> numbers;
+  for (const SeqId& id : each(ids)) {
+    if (id.choice == SEQID_KX && id.data.int_value != 0) numbers.push_back(id.data.int_value);
+  }
+  const std::string day = asn2vq_PrintDate(date);
+  text.add(prefix).add(numbers.size() > 1 ? " or before " : " ").add(day.empty() ? "?" : day);
+  text.add(" ").add(message);
+  if (numbers.empty()) {
+    text.add(" kx:?");
+    return;
+  }
+  for (size_t i = 0; i < numbers.size(); ++i) {
+    const std::string number = std::to_string(numbers[i]);
+    text.add(i > 0 ? ", kx:" : " kx:");
+    text.add_link(record_address(job, number, is_nucleotide), number);
+  }
+  text.add(".");
+}
+
+void AddHTGSCommentString(FFString& text, const Bioseq* sequence, uint8_t technique) {
+  const std::string comment = htgs_text(sequence, technique);
+  if (has_text(comment)) text.add(comment, Tildes::to_newline, Quotes::to_apostrophes).add_period();
+}
+
+void AddWGSMasterCommentString(FFString& text, Bioseq* sequence, std::string_view accession,
+                               std::string_view name) {
+  const auto source = first_descriptor<BioSource>(sequence, DESCR_SOURCE);
+  const std::string_view organism = view(source && source->org ? source->org->taxname : nullptr);
+  text.add("The ").add(organism.empty() ? "?" : organism);
+  text.add(" whole genome shotgun (WGS) project has the project accession ").add(accession);
+  text.add(".  This version of the project (").add(project_version(name));
+  text.add(") has the accession number ").add(name);
+  std::string_view first, last;
+  each_descriptor<UserObject>(sequence, DESCR_USER, [&](const UserObject& object, const ItemRef&) {
+    if (!is_type(object, "WGSProjects")) return;
+    first = field_text(object, "WGS_accession_first");
+    last = field_text(object, "WGS_accession_last");
+  });
+  if (!has_text(first)) first = last;
+  if (!has_text(last)) last = first;
+  if (has_text(first)) {
+    text.add(first == last ? ", and consists of sequence " : ", and consists of sequences ");
+    text.add(first);
+    if (first != last) text.add("-").add(last);
+  }
+  text.add(".");
+}
+
+std::string GetMolInfoCommentString(const Bioseq* sequence, const MolInfo& info) {
+  const bool protein = sequence->mol == MOL_AA;
+  const std::string left = protein ? "amino end" : "5' end",
+                    right = protein ? "carboxy end" : "3' end";
+  switch (info.completeness) {
+    case COMPLETENESS_COMPLETE:
+      return "COMPLETENESS: full length";
+    case COMPLETENESS_PARTIAL:
+      return "COMPLETENESS: not full length";
+    case COMPLETENESS_NO_LEFT:
+      return "COMPLETENESS: incomplete on the " + left;
+    case COMPLETENESS_NO_RIGHT:
+      return "COMPLETENESS: incomplete on the " + right;
+    case COMPLETENESS_NO_ENDS:
+      return "COMPLETENESS: incomplete on both ends";
+    case COMPLETENESS_HAS_LEFT:
+      return "COMPLETENESS: complete on the " + left;
+    case COMPLETENESS_HAS_RIGHT:
+      return "COMPLETENESS: complete on the " + right;
+    default:
+      return "COMPLETENESS: unknown";
+  }
+}
+
+GenomeBuild genome_build(Bioseq* sequence) {
+  static constexpr std::string_view kPrefix = "ZORV build ";
+  GenomeBuild build;
+  each_descriptor<UserObject>(sequence, DESCR_USER, [&](const UserObject& object, const ItemRef&) {
+    if (!object.type || view(object.type->str) != "GenomeBuild") return;
+    for (const UserField& field : each(object.data)) {
+      const std::string_view text = text_of(field);
+      if (build.version.empty() && has_label(field, "ZorvVersion") && has_text(text)) {
+        build.version = text;
+      }
+      if (!build.number.empty()) continue;
+      if (has_label(field, "ZorvAnnotation") && has_text(text)) build.number = text;
+      if (has_label(field, "Annotation") && text.size() > kPrefix.size() &&
+          Qel_StringNICmp(text.data(), kPrefix.data(), kPrefix.size()) == 0) {
+        build.number = text.substr(kPrefix.size());
+      }
+    }
+  });
+  return build;
+}
+
+void add_build_sentence(FFString& text, const GenomeBuild& build) {
+  text.add(" Features on this sequence have been produced for build ");
+  text.add(build.number, Tildes::to_newline).add(" version ");
+  text.add(has_text(build.version) ? std::string_view(build.version) : "1", Tildes::to_newline);
+  text.add(" of the ZORV's genome annotation [see documentation].");
+}
+
+std::string GetEncodeString(const UserObject& object, Bioseq* sequence) {
+  const UserField *date = nullptr, *annotation = nullptr;
+  for (const UserField& field : each(object.data)) {
+    if (field.choice != USERFIELD_STR) continue;
+    if (has_label(field, "AssemblyDate")) date = &field;
+    if (has_label(field, "ZorvAnnotation")) annotation = &field;
+  }
+  const SubSource* chromosome = nullptr;
+  if (const auto source = first_descriptor<BioSource>(sequence, DESCR_SOURCE)) {
+    for (const SubSource& sub : each(source->subtype)) {
+      if (sub.subtype == SUBSOURCE_CHROMOSOME) chromosome = &sub;
+    }
+  }
+  if (!date || !annotation || !chromosome) return "";
+  const auto or_unknown = [](std::string_view text) {
+    return std::string(has_text(text) ? text : "?");
+  };
+  return "It is defined by coordinates on the sequence of chromosome " +
+         or_unknown(view(chromosome->name)) + " from the " + or_unknown(text_of(*date)) +
+         " assembly of the human genome (ZORV build " + or_unknown(text_of(*annotation)) + ").";
+}
+
+ModelEvidence GetAnnotationComment(Bioseq* sequence) {
+  ModelEvidence evidence = DoGetAnnotationComment(sequence);
+  Bioseq* coding =
+      evidence.contig.empty() && sequence->mol == MOL_AA ? coding_sequence_of(sequence) : nullptr;
+  return coding ? DoGetAnnotationComment(coding) : evidence;
+}
+
+void add_model_sentence(const FFJob& job, FFString& text, const ModelEvidence& evidence) {
+  text.add("MODEL ").add(kReferenceCollection);
+  text.add(
+      ":  This record is predicted by automated computational analysis. This record is derived "
+      "from a genomic sequence (");
+  text.add_link(record_address(job, evidence.contig, true), evidence.contig).add(")");
+  if (has_text(evidence.method)) {
+    text.add(" annotated using gene prediction method: ").add(evidence.method);
+  }
+  if (evidence.has_mrna || evidence.has_est) {
+    text.add(", supported by ");
+    text.add(!evidence.has_est ? "mRNA " : evidence.has_mrna ? "mRNA and EST " : "EST ");
+    text.add("evidence");
+  }
+  text.add(".\nAlso see:\n    Documentation of ZORV's Annotation Process\n    ");
+}
+
+}  // namespace quorl

@@ -1,0 +1,43 @@
+// Comments that are made from facts: the history of a record, how complete it is, how far the
+// sequencing has come.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "flatfile/job.h"
+
+namespace quorl {
+
+struct MolInfo;
+
+constexpr std::string_view kReferenceCollection = "TOVLITH";
+
+// "On Mar 5, 2001 this sequence version replaced kx:12." Nothing without a date and identifiers.
+void AddHistCommentString(const FFJob& job, FFString& text, std::string_view prefix,
+                          std::string_view message, const Date* date, const SeqId* ids,
+                          bool is_nucleotide);
+// What a sequence of the high-throughput projects lacks yet; nothing for other techniques.
+void AddHTGSCommentString(FFString& text, const Bioseq* sequence, uint8_t technique);
+void AddWGSMasterCommentString(FFString& text, Bioseq* sequence, std::string_view accession,
+                               std::string_view name);
+std::string GetMolInfoCommentString(const Bioseq* sequence, const MolInfo& info);
+
+// The build of a genome annotation that a record belongs to.
+struct GenomeBuild {
+  std::string number, version;
+};
+GenomeBuild genome_build(Bioseq* sequence);
+void add_build_sentence(FFString& text, const GenomeBuild& build);
+
+std::string GetEncodeString(const UserObject& object, Bioseq* sequence);
+
+// What a predicted transcript or protein rests on.
+struct ModelEvidence {
+  std::string contig, method;
+  bool has_mrna = false, has_est = false;
+};
+ModelEvidence GetAnnotationComment(Bioseq* sequence);  // without a contig there is none
+void add_model_sentence(const FFJob& job, FFString& text, const ModelEvidence& evidence);
+
+}  // namespace quorl

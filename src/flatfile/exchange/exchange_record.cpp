@@ -1,0 +1,151 @@
+#include "flatfile/exchange/exchange_record.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "flatfile/text/flat_text.h"
+#include "objects/general.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/kx_cache.h"
+#include "runtime/asn/stream.h"
+#include "runtime/asn/text_writer.h"
+#include "runtime/lists/value_node.h"
+#include "runtime/text/text.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+std::string accession_of(const SeqId* id) {
+  if (const Bioseq* sequence = BioseqFind(id)) {
+    return seqid_text(SeqIdFindBestAccession(sequence->id), SEQID_TEXT_ACC_VERSION);
+  }
+  const Owned<SeqId, SeqIdSetFree> known(id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value)
+                                                                : nullptr);
+  return seqid_text(known ? SeqIdFindBestAccession(known.get()) : id, SEQID_TEXT_ACC_VERSION);
+}
+
+VQInterval* make_interval(const SeqLoc& part) {
+  const SeqId* id = SeqLocId(&part);
+  const std::string accession = id ? accession_of(id) : "";
+  if (accession.empty()) return nullptr;
+  const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
+  if (start < 0 || stop < 0) return nullptr;
+  VQInterval* interval = VQIntervalNew();
+  set_text(interval->accession, accession);
+  interval->iscomp = SeqLocStrand(&part) == STRAND_MINUS;
+  if (part.choice != SEQLOC_PNT) {
+    interval->from = start + 1;
+    interval->to = stop + 1;
+    if (interval->iscomp) std::swap(interval->from, interval->to);
+    return interval;
+  }
+  const IntFuzz* fuzz = record_of<SeqPnt>(&part)->fuzz;
+  interval->interbp =
+      fuzz && fuzz->choice == FUZZ_LIM && (fuzz->a == LIM_TR || (fuzz->a == LIM_TL && start > 0));
+  if (!interval->interbp) {
+    interval->point = start + 1;
+    return interval;
+  }
+  interval->from = fuzz->a == LIM_TR ? start + 1 : start;
+  interval->to = interval->from + 1;
+  return interval;
+}
+
+// A sequence of letters that was made readable.
+bool holds_residues(std::string_view name) {
+  return name == "translation" || name == "transcription" || name == "peptide";
+}
+
+VQQualifier* make_qualifier(std::string_view text) {
+  text = trimmed(text);
+  text.remove_prefix(1);  // the slash
+  const size_t equals = text.find('=');
+  VQQualifier* qualifier = VQQualifierNew();
+  const std::string_view name = text.substr(0, equals);
+  set_text(qualifier->name, name);
+  if (equals == text.npos) return qualifier;
+  std::string value = one_line(text.substr(equals + 1));
+  if (holds_residues(name)) std::erase(value, ' ');
+  set_text(qualifier->value, value);
+  return qualifier;
+}
+
+}  // namespace
+
+std::string one_line(std::string_view text) {
+  std::string line;
+  for (const char c : text) {
+    const bool is_blank = static_cast<unsigned char>(c) <= ' ' || c == '"';
+    if (!is_blank) {
+      line += c;
+    } else if (!line.empty() && line.back() != ' ') {
+      line += ' ';
+    }
+  }
+  if (line.ends_with(' ')) line.pop_back();
+  return line;
+}
+
+void set_text(char*& field, std::string_view text) {
+  Qel_MemFree(field);
+  field = text.empty() ? nullptr : Qel_StringSave(std::string(text).c_str());
+}
+
+void ExchangeRecord::set(char* VQSeq::*field, std::string_view text) {
+  set_text(record_.get()->*field, one_line(text));
+}
+
+void ExchangeRecord::add(ValNode* VQSeq::*list, std::string_view text) {
+  ValNodeCopyStr(&(record_.get()->*list), 0, one_line(text).c_str());
+}
+
+void ExchangeRecord::add_comment(std::string_view text) {
+  const std::string_view old = view(record_->comment);
+  set(&VQSeq::comment,
+      old.empty() ? std::string(text) : std::string(old) + "; " + std::string(text));
+}
+
+VQReference& ExchangeRecord::add_reference() {
+  VQReference* reference = *last_reference_ = VQReferenceNew();
+  last_reference_ = &reference->next;
+  return *reference;
+}
+
+void ExchangeRecord::add_feature(const Feature& given) {
+  VQFeature* feature = *last_feature_ = VQFeatureNew();
+  last_feature_ = &feature->next;
+  set_text(feature->key, trimmed(given.key));
+  set_text(feature->location, given.location);
+  for (const char* way : {"join", "order"}) {
+    if (!feature->operator_ && given.location.find(way) != given.location.npos) {
+      set_text(feature->operator_, way);
+    }
+  }
+  if (given.placed) {
+    CheckSeqLocForPartial(given.placed, &feature->partial5, &feature->partial3);
+    VQInterval** last = &feature->intervals;
+    for (const SeqLoc& part : parts_of(given.placed)) {
+      if ((*last = make_interval(part))) last = &(*last)->next;
+    }
+  }
+  VQQualifier** last = &feature->quals;
+  for (size_t i = 0; i < given.qualifiers.size(); ++i) {
+    const size_t start = given.qualifiers[i];
+    const size_t end =
+        i + 1 < given.qualifiers.size() ? given.qualifiers[i + 1] : given.text.size();
+    *last = make_qualifier(given.text.substr(start, end - start));
+    last = &(*last)->next;
+  }
+}
+
+bool ExchangeRecord::write(AsnIo* stream, bool as_insd) const {
+  const bool written = (as_insd ? INSDSeqAsnWrite : VQSeqAsnWrite)(record_.get(), stream, nullptr);
+  AsnPrintNewLine(stream);
+  return AsnIoFlush(stream) && written;
+}
+
+}  // namespace quorl

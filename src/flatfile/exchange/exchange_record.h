@@ -1,0 +1,48 @@
+// The contents of a page as a record for other programs, filled while the page is printed.
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "objects/exchange/flat_record.h"
+#include "runtime/record.h"
+
+namespace quorl {
+
+// The qualifiers of a feature in its text: where each one begins. They end with a line end.
+using QualifierStarts = std::vector<size_t>;
+
+class ExchangeRecord {
+ public:
+  ExchangeRecord() : record_(VQSeqNew()) {}
+
+  // Texts on one line, with single blanks and no double quotes.
+  void set(char* VQSeq::*field, std::string_view text);
+  void set_length(int32_t length) { record_->length = length; }
+  void add(ValNode* VQSeq::*list, std::string_view text);
+  void add_comment(std::string_view text);  // behind those that are there
+  VQReference& add_reference();
+
+  // `text` is that of the whole feature, not wrapped yet.
+  struct Feature {
+    std::string_view key, location, text;
+    const QualifierStarts& qualifiers;
+    const SeqLoc* placed;  // null for none
+  };
+  void add_feature(const Feature& feature);
+
+  // Under the name that either exchange format has for it. False when it could not be written.
+  bool write(AsnIo* stream, bool as_insd) const;
+
+ private:
+  Owned<VQSeq, VQSeqFree> record_;
+  VQFeature** last_feature_ = &record_->feature_table;
+  VQReference** last_reference_ = &record_->references;
+};
+
+std::string one_line(std::string_view text);  // as set() stores it
+void set_text(char*& field, std::string_view text);
+
+}  // namespace quorl

@@ -1,0 +1,312 @@
+#include "flatfile/features/collect.h"
+
+#include <utility>
+
+#include "flatfile/blocks.h"
+#include "flatfile/features/select.h"
+#include "flatfile/items.h"
+#include "objects/annotation.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/asn/stream_copy.h"
+#include "runtime/clock.h"
+#include "seqaccess/flat_terms/sequence_makeup.h"
+#include "seqaccess/locations/merge.h"
+#include "seqaccess/locations/offsets.h"
+#include "seqaccess/locations/product_mapping.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// After so many seconds without a feature the retrieval service looks at no more components.
+constexpr int64_t kPatience = 25;
+
+bool lies_within(const FeatureIndexContext& context, int32_t position, int32_t from, int32_t to) {
+  return context.interval_count == 0 || (position >= from && position <= to);
+}
+
+class Collector {
+ public:
+  explicit Collector(FFWork& work) : work_(work), from_(work.from), to_(work.to) {}
+
+  void collect();
+
+ private:
+  struct LastFeature {
+    const SeqFeat* feature = nullptr;
+    const SeqAnnot* annot = nullptr;
+    uint8_t subtype = 0;
+    int32_t left = 0, right = 0;
+
+    // Is it the same feature once more, from another annotation of the record?
+    bool is_repeated_by(const SeqFeat& other, const FeatureIndexContext& context) const {
+      return feature && subtype == context.subtype && left == context.left &&
+             right == context.right &&
+             (annot == context.annot ||
+              (annot && context.annot && !annot->desc && !context.annot->desc)) &&
+             AsnIoMemComp(feature, &other, SeqFeatAsnWrite);
+    }
+    void operator=(const FeatureIndexContext& context) {
+      feature = context.feature;
+      annot = context.annot;
+      subtype = context.subtype;
+      left = context.left;
+      right = context.right;
+    }
+  };
+
+  static bool GetFeatsOnBioseq(SeqFeat* feature, FeatureIndexContext* context) {
+    static_cast<Collector*>(context->user_data)->consider(*feature, *context);
+    return true;
+  }
+  static bool GetFeatsOnSeg(const SeqLoc* segment, SegmentIndexContext* context) {
+    return static_cast<Collector*>(context->user_data)->collect_component(*segment, *context);
+  }
+
+  void consider(const SeqFeat& feature, const FeatureIndexContext& context);
+  bool is_on_this_record(const SeqFeat& feature) const;
+  bool lies_in_shown_stretch(const SeqLoc* location) const;
+  bool names_parent(const SeqFeat& feature) const;
+  void GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein);
+  void explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
+  void collect_components();
+  bool collect_component(const SeqLoc& segment, const SegmentIndexContext& context);
+  void collect_for_protein();
+  void collect_gene_of_transcript();
+  void add(const FeatureIndexContext& context, Placement placement);
+
+  FFWork& work_;
+  int32_t from_, to_;  // of the sequence whose features are considered
+  LastFeature last_;
+  bool has_real_feature_ = false;  // one that isn't a gap
+  int64_t started_ = 0;
+};
+
+void Collector::add(const FeatureIndexContext& context, Placement placement) {
+  auto block =
+      std::make_unique<FFFeatBlock>(ItemRef{context.entity_id, OBJ_SEQFEAT, context.item_id});
+  block->placement = placement;
+  block->subtype = context.subtype;
+  add_block(work_, std::move(block));
+}
+
+// A location on several records belongs to the one that holds its last part.
+bool Collector::is_on_this_record(const SeqFeat& feature) const {
+  if (has_id_of(work_.bioseq, {SEQID_EMBL, SEQID_DDBJ, SEQID_TPE, SEQID_TPD})) return true;
+  const SeqLoc* deciding = nullptr;
+  for (const SeqLoc& part : parts_of(feature.location)) {
+    if (part.choice == SEQLOC_NULL) continue;
+    const bool is_first = !deciding;
+    deciding = &part;
+    if (is_first && SeqLocStrand(&part) == STRAND_MINUS) break;
+  }
+  const SeqId* id = deciding ? SeqLocId(deciding) : nullptr;
+  if (!id) return true;
+  const Bioseq* sequence = BioseqFindCore(id);
+  return sequence && (sequence == work_.parent || sequence == work_.bioseq);
+}
+
+bool Collector::lies_in_shown_stretch(const SeqLoc* location) const {
+  const SeqLoc* shown = work_.location();
+  if (!shown || SeqLocCompare(location, shown) != SEQLOC_COMP_NONE) return true;
+  const Owned<SeqLoc, SeqLocFree> merged(
+      SeqLocMerge(work_.bioseq, location, nullptr, {.fuse = true, .merge_overlaps = true}));
+  return merged && in_shown_stretch(work_.job, merged.get());
+}
+
+bool Collector::names_parent(const SeqFeat& feature) const {
+  if (!work_.job.has(ModeFlag::no_features_on_parent) || !SegHasParts(work_.parent)) return false;
+  for (const SeqLoc& part : parts_of(feature.location)) {
+    const SeqId* id = SeqLocId(&part);
+    if (id && SeqIdIn(id, work_.parent->id)) return true;
+  }
+  return false;
+}
+
+void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& context) {
+  const uint8_t subtype = context.subtype;
+  if (!is_wanted_kind(work_, feature, subtype)) return;
+  const bool is_coding = feature.data.choice == SEQFEAT_CDREGION;
+  const int32_t stop =
+      context.interval_count > 0 ? context.intervals[2 * context.interval_count - 1] : 0;
+  if (!lies_within(context, stop, from_, to_)) {
+    Bioseq* protein = is_coding ? loaded_product(feature) : nullptr;
+    if (protein) GetFeatsOnCdsProduct(feature, protein);
+    if (!work_.is_part || context.left > to_ || context.right < from_) return;
+  } else if (context.far_location && !is_on_this_record(feature)) {
+    return;
+  }
+  if (!lies_in_shown_stretch(feature.location) || last_.is_repeated_by(feature, context) ||
+      !meets_requirements(work_, feature, subtype) || names_parent(feature)) {
+    return;
+  }
+  last_ = context;
+  has_real_feature_ |= context.entity_id != work_.job.entity_id ||
+                       context.item_id <= static_cast<uint32_t>(work_.feature_count);
+  add(context, Placement::own);
+
+  Bioseq* product = is_coding || subtype == FEATDEF_MRNA ? loaded_product(feature) : nullptr;
+  if (!product) return;
+  if (subtype == FEATDEF_MRNA) {
+    FeatureIndexContext coding = {};
+    if (work_.genprod_coding && is_nucleotide(work_.bioseq->mol) && is_nucleotide(product->mol) &&
+        SeqMgrGetNextFeature(product, nullptr, SEQFEAT_CDREGION, 0, &coding)) {
+      add(coding, Placement::transcript_on_genome);
+    }
+  } else if (work_.job.format != FLAT_TABLE && product->mol == MOL_AA) {
+    Bioseq* parent = SeqMgrGetParentOfPart(product, nullptr);
+    GetFeatsOnCdsProduct(feature, parent ? parent : product);
+  }
+}
+
+// Sites and peptides of a protein are shown on the nucleotides, too.
+void Collector::GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein) {
+  if (protein->mol != MOL_AA || work_.hides(FLATHIDE_PRODUCT_FEATURES)) return;
+  LastFeature last;
+  FeatureIndexContext context = {};
+  for (SeqFeat* at = nullptr; (at = SeqMgrGetNextFeature(protein, at, 0, 0, &context));) {
+    switch (context.subtype) {
+      case FEATDEF_REGION:
+        if (work_.hides(FLATHIDE_DOMAINS) && IsPELMAX(*at)) continue;
+        [[fallthrough]];
+      case FEATDEF_BOND:
+      case FEATDEF_SITE:
+        if (work_.hides(FLATHIDE_SITES)) continue;
+        break;
+      case FEATDEF_PREPROTEIN:
+      case FEATDEF_MAT_PEPTIDE_AA:
+      case FEATDEF_SIG_PEPTIDE_AA:
+      case FEATDEF_TRANSIT_PEPTIDE_AA:
+        break;
+      default:
+        continue;
+    }
+    if (context.dna_stop < from_ || context.dna_stop > to_) continue;
+    const bool is_repeated = last.is_repeated_by(*at, context);
+    last = context;
+    if (is_repeated) continue;
+    if (work_.location()) {
+      const Owned<SeqLoc, SeqLocFree> on_nucleotides(
+          aaFeatLoc_to_dnaFeatLoc(&coding_region, at->location));
+      if (!on_nucleotides || !lies_in_shown_stretch(on_nucleotides.get())) continue;
+    }
+    add(context, Placement::from_protein);
+  }
+}
+
+void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
+  last_ = LastFeature();
+  (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,
+                                                                 location, nullptr, nullptr);
+}
+
+void Collector::collect_components() {
+  if (work_.parent->repr != REPR_SEG && work_.parent->repr != REPR_DELTA) return;
+  started_ = Qel_GetSecs();
+  SeqMgrExploreSegments(work_.parent, this, GetFeatsOnSeg);
+}
+
+bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexContext& context) {
+  if (const SeqLoc* shown = work_.location()) {
+    const int32_t start = GetOffsetInBioseq(shown, work_.parent, OFFSET_LEFT_END);
+    const int32_t stop = GetOffsetInBioseq(shown, work_.parent, OFFSET_RIGHT_END);
+    if (context.offset > stop || context.offset + SeqLocLen(&segment) - 1 < start) return true;
+  }
+  const SeqLoc* first = SeqLocFindNext(&segment, nullptr);
+  const SeqId* id = SeqLocId(&segment);
+  if (!id && first) id = SeqLocId(first);
+  if (!id) return true;
+  if (work_.job.mode == FLATMODE_SERVICE && !has_real_feature_ &&
+      Qel_GetSecs() - started_ > kPatience) {
+    return false;
+  }
+  const Owned<Bioseq, BioseqUnlock> component(BioseqLockById(id));
+  if (!component) return true;
+  if (component->index.entity_id != work_.job.entity_id) {
+    index_features_once(component.get());
+    from_ = 0;
+    to_ = last_position(component.get());
+  }
+  explore(component.get(), &segment, SeqLocStrand(&segment) == STRAND_MINUS);
+  from_ = work_.from;
+  to_ = work_.to;
+  return true;
+}
+
+// The page of a protein ends with what codes for it, and with the protein that it was cut from.
+void Collector::collect_for_protein() {
+  FeatureIndexContext context = {};
+  if (SeqMgrGetCDSgivenProduct(work_.parent, &context)) add(context, Placement::coding_on_protein);
+  const bool wanted =
+      !work_.job.has(ModeFlag::no_protein_ids) || has_id_of(work_.parent, {SEQID_OTHER});
+  if (wanted && SeqMgrGetPROTgivenProduct(work_.parent, &context)) {
+    add(context, Placement::protein_on_itself);
+  }
+}
+
+void Collector::collect_gene_of_transcript() {
+  const auto info = first_descriptor<MolInfo>(work_.parent, DESCR_MOLINFO);
+  if (!info || info->biomol != BIOMOL_MRNA) return;
+  const SeqFeat* transcript = SeqMgrGetRNAgivenProduct(work_.parent, nullptr);
+  FeatureIndexContext context = {};
+  if (transcript && SeqMgrGetOverlappingGene(transcript->location, &context)) {
+    add(context, Placement::gene_on_transcript);
+  }
+}
+
+void Collector::collect() {
+  if (work_.genprod_gene && is_nucleotide(work_.parent->mol)) collect_gene_of_transcript();
+  const FarFeatures order = work_.far_features;
+  if (order == FarFeatures::far_first) collect_components();
+  if (order != FarFeatures::far_first || !has_real_feature_) {
+    const SeqLoc* shown = work_.location();
+    explore(work_.parent, shown, shown && SeqLocStrand(shown) == STRAND_MINUS);
+  }
+  if (work_.job.format == FLAT_PELGRITH && work_.parent->mol == MOL_AA) collect_for_protein();
+  if (order == FarFeatures::both || (order == FarFeatures::near_first && !has_real_feature_)) {
+    collect_components();
+  }
+}
+
+}  // namespace
+
+SeqId* SeqLocIdForProduct(const SeqLoc* product) {
+  if (!product) return nullptr;
+  if (SeqId* id = SeqLocId(product)) return id;
+  for (const SeqLoc& part : parts_of(product)) {
+    if (SeqId* id = SeqLocId(&part)) return id;
+  }
+  return nullptr;
+}
+
+Bioseq* loaded_product(const SeqFeat& feature) {
+  const SeqId* id = SeqLocIdForProduct(feature.product);
+  return id ? BioseqFind(id) : nullptr;
+}
+
+void AddFeatHeaderBlock(FFWork& work) {
+  const FFJob& job = work.job;
+  add_anchor(work, "feature");
+  auto block = std::make_unique<FFBlock>(BLOCK_FEATHEADER);
+  if (job.format != FLAT_TABLE) {
+    Paragraph text = job.paragraph({.label = "FEATURES",
+                                    .column = 21,
+                                    .continuation = 21,
+                                    .code = "FH",
+                                    .embl_continuation = 0});
+    if (is_embl_style(job.format)) text.add("Key             ");
+    text.add("Location/Qualifiers");
+    if (is_embl_style(job.format)) text.add("\n\n");
+    block->text = text.finish();
+  }
+  add_block(work, std::move(block));
+}
+
+void AddFeatureBlock(FFWork& work) { Collector(work).collect(); }
+
+}  // namespace quorl

@@ -1,0 +1,164 @@
+// The text of a feature: its key and location, with the qualifiers below them.
+#include <algorithm>
+
+#include "flatfile/blocks.h"
+#include "flatfile/citation/references.h"
+#include "flatfile/features/column_table.h"
+#include "flatfile/features/gather_values.h"
+#include "flatfile/features/qualifier_text.h"
+#include "flatfile/items.h"
+#include "objects/entry.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/entries.h"
+#include "objmgr/kx_cache.h"
+#include "runtime/byte_store.h"
+#include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/locations/product_mapping.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_stream.h"
+
+namespace quorl {
+
+namespace {
+
+using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
+
+// Where the feature is shown.
+bool place(ShownFeature& shown) {
+  const SeqFeat& feature = shown.feature;
+  const bool keeps_own = shown.block.placement == Placement::own;
+  switch (shown.block.placement) {
+    case Placement::own:
+      break;
+    case Placement::from_protein:
+      shown.coding_region = SeqMgrGetCDSgivenProduct(shown.context.bioseq, nullptr);
+      if (shown.coding_region) {
+        shown.placed.reset(aaFeatLoc_to_dnaFeatLoc(shown.coding_region, feature.location));
+      }
+      break;
+    case Placement::coding_on_protein:
+      shown.placed.reset(dnaLoc_to_aaLoc(&feature, feature.location, true, nullptr, false));
+      if (shown.placed) FreeAllFuzz(shown.placed.get());
+      break;
+    case Placement::transcript_on_genome:
+      if (const SeqFeat* transcript = SeqMgrGetRNAgivenProduct(shown.context.bioseq, nullptr)) {
+        shown.placed.reset(productLoc_to_locationLoc(transcript, feature.location));
+      }
+      break;
+    case Placement::gene_on_transcript:
+    case Placement::protein_on_itself:
+      shown.placed = whole_stretch(shown.job, shown.section.bioseq);
+      break;
+  }
+  shown.location = keeps_own ? feature.location : shown.placed.get();
+  return shown.location;
+}
+
+std::string key_of(const ShownFeature& shown) {
+  const uint8_t subtype = shown.block.subtype;
+  const FFJob& job = shown.job;
+  if (subtype == FEATDEF_BAD && shown.feature.data.choice == SEQFEAT_IMP) {
+    return std::string(view(record_of<ImpFeat>(shown.feature.data)->key));
+  }
+  if (shown.on_protein_page) {
+    switch (subtype) {
+      case FEATDEF_REGION:
+        return "Region";
+      case FEATDEF_BOND:
+        return "Bond";
+      case FEATDEF_SITE:
+        return "Site";
+    }
+    if (shown.block.placement == Placement::protein_on_itself && subtype >= FEATDEF_PREPROTEIN &&
+        subtype <= FEATDEF_TRANSIT_PEPTIDE_AA) {
+      return "Precursor";
+    }
+  } else if (subtype == FEATDEF_PREPROTEIN && !shown.reference_collection) {
+    return "misc_feature";
+  }
+  if (job.is_strict() && subtype == FEATDEF_CLONE) return "misc_feature";
+  if (job.is_strict() && subtype == FEATDEF_REPEAT_UNIT) return "repeat_region";
+  return FindKeyFromFeatDefType(subtype, true);
+}
+
+std::string feature_location(const ShownFeature& shown) {
+  const SeqFeat& feature = shown.feature;
+  if (feature.data.choice == SEQFEAT_IMP) {
+    const std::string_view text = view(record_of<ImpFeat>(feature.data)->loc);
+    if (has_text(text)) return std::string(text);
+  }
+  FFJob& job = shown.job;
+  OwnedLocation mapped;
+  if (job.location) {
+    mapped = in_shown_stretch(job, shown.location);
+    if (!mapped) return "";
+  }
+  return FFFlatLoc(shown.section.target, mapped ? mapped.get() : shown.location, job.master_style,
+                   &job.release_problem);
+}
+
+void note_record_kind(ShownFeature& shown) {
+  const Bioseq* target = shown.section.target;
+  shown.reference_collection = shown.job.reference_conventions;
+  for (const SeqId& id : each(target->id)) {
+    shown.reference_collection |= id.choice == SEQID_OTHER;
+    shown.international |= is_international(id.choice);
+    shown.embl_or_ddbj |= id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ ||
+                          id.choice == SEQID_TPE || id.choice == SEQID_TPD;
+  }
+  const SeqEntry* top = GetTopSeqEntryForEntityID(shown.job.entity_id);
+  shown.product_set =
+      top && top->choice == ENTRY_SET && record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
+  shown.on_protein_page = shown.job.format == FLAT_PELGRITH && target->mol == MOL_AA;
+}
+
+}  // namespace
+
+std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+  FeatureIndexContext context = {};
+  const SeqFeat* feature = SeqMgrGetDesiredFeature(block.item.entity_id, nullptr,
+                                                   block.item.item_id, 0, nullptr, &context);
+  if (!feature) return "";
+  if (job.format == FLAT_TABLE) {
+    return PrintFtableLocAndQuals(job, section.bioseq, *feature, context);
+  }
+  ShownFeature shown(job, section, static_cast<const FFFeatBlock&>(block), *feature, context);
+  note_record_kind(shown);
+  if (!place(shown)) return "";
+  const std::string location = feature_location(shown);
+  if (location.empty()) return "";
+
+  Paragraph text = job.paragraph(kFeatureLayout);
+  std::string key = key_of(shown);
+  key.resize(std::max<size_t>(key.size(), 16), ' ');
+  text.add(key).add(location).add("\n");
+  QualValueArray values;
+  gather_values(shown, values);
+  QualifierStarts starts;
+  print_qualifiers(shown, values, text, starts);
+  if (section.exchange) {
+    section.exchange->add_feature({key, location, text.text(), starts, shown.location});
+  }
+  return text.finish();
+}
+
+std::string FormatFeatHeaderBlock(FFJob& job, FFSection& section, const FFBlock&) {
+  if (job.format != FLAT_TABLE) return "";
+  const SeqId* id = SeqIdFindBest(section.bioseq->id, 0);
+  if (!id) return "";
+  const Owned<SeqId, SeqIdSetFree> known(id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value)
+                                                                : nullptr);
+  if (known) id = known.get();
+  if (id->choice == SEQID_LOCAL) {
+    const std::string_view name = view(record_of<ObjectId>(id)->str);
+    if (name.find_first_of(" \t\n\r") != name.npos) {
+      return ">Feature lcl|\"" + std::string(name) + "\"\n";
+    }
+  }
+  return ">Feature " + seqid_text(id, SEQID_TEXT_FASTA_SHORT) + "\n";
+}
+
+}  // namespace quorl

@@ -1,0 +1,494 @@
+#include "flatfile/features/qualifier_text.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "flatfile/citation/references.h"
+#include "flatfile/features/feature_note.h"
+#include "flatfile/features/gather_values.h"
+#include "flatfile/features/value_texts.h"
+#include "flatfile/items.h"
+#include "flatfile/text/links.h"
+#include "objects/citation/publication.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/kx_cache.h"
+#include "runtime/byte_store.h"
+#include "runtime/text/text.h"
+#include "seqaccess/flat_terms/accession_check.h"
+#include "seqaccess/flat_terms/amino_acid_names.h"
+#include "seqaccess/flat_terms/database_names.h"
+#include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/translate.h"
+#include "seqaccess/residues/trna_codons.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr const char* kRepeatTypes[] = {"tandem", "inverted",  "flanking", "terminal",
+                                        "direct", "dispersed", "other"};
+constexpr const char* kDirections[] = {"LEFT", "RIGHT", "BOTH"};
+constexpr const char* kStructures[] = {"helix", "sheet", "turn"};
+
+template <size_t N>
+bool is_in(const char* const (&list)[N], std::string_view text) {
+  const std::string value(text);
+  return std::any_of(std::begin(list), std::end(list),
+                     [&](const char* entry) { return Qel_StringICmp(entry, value.c_str()) == 0; });
+}
+
+bool is_splice_site_text(std::string_view text) {
+  std::string value(text);
+  Qel_StringUpper(value.data());
+  for (const char* five : {"YES", "NO", "ABSENT"}) {
+    for (const char* three : {"YES", "NO", "ABSENT"}) {
+      if (value == std::string("(5'SITE:") + five + ", 3'SITE:" + three + ")") return true;
+    }
+  }
+  return false;
+}
+
+bool is_one_word(std::string_view text) {
+  return has_text(text) && trimmed(text).find_first_of(" \t\n\r") == text.npos;
+}
+
+// Only digits: the number of something is no label for it.
+bool begins_with_number(std::string_view text) {
+  const std::string_view word = text.substr(0, text.find(' '));
+  return word.find_first_not_of("0123456789") == word.npos;
+}
+
+class QualifierPrinter {
+ public:
+  QualifierPrinter(const ShownFeature& shown, const QualValueArray& values, FFString& text,
+                   QualifierStarts& starts)
+      : shown_(shown), job_(shown.job), values_(values), text_(text), starts_(starts) {}
+
+  void print() {
+    for (const Slot slot : print_order()) {
+      const SlotRow& row = slot_row(slot);
+      if (row.rule != PrintRule::note && !values_.has(slot)) continue;
+      print_slot(slot, row);
+    }
+  }
+
+ private:
+  FFString& begin() {
+    starts_.push_back(text_.size());
+    return text_.add("/");
+  }
+  void flag(const char* name) { begin().add(name).add("\n"); }
+  void quoted(const char* name, std::string_view value, Tildes tildes = Tildes::to_space) {
+    if (!has_text(value)) return;
+    begin().add(name).add("=\"").add(value, tildes, Quotes::to_apostrophes).add("\"\n");
+  }
+  void bare(const char* name, std::string_view value) {
+    if (!has_text(value)) return;
+    begin().add(name).add("=").add(value, Tildes::to_space, Quotes::to_apostrophes).add("\n");
+  }
+
+  bool is_legal(Slot slot) const {
+    return !job_.has(ModeFlag::drop_illegal_qualifiers) ||
+           AllowedValQual(shown_.block.subtype, slot);
+  }
+  bool checks_values() const { return job_.has(ModeFlag::check_values); }
+
+  // Calls print(value) for each qualifier of the feature with the name of the slot's first one.
+  template <class Print>
+  void each_value(Slot slot, Print print) {
+    const VQQual* first = values_.get<const VQQual*>(slot);
+    if (!first || !is_legal(slot)) return;
+    for (const VQQual& qualifier : each(first)) {
+      if (Qel_StringICmp(qualifier.qual, first->qual) == 0) print(view(qualifier.val));
+    }
+  }
+  // The same for each piece of values such as "(tandem,inverted)".
+  template <class Print>
+  void each_piece(Slot slot, Print print) {
+    each_value(slot, [&](std::string_view value) {
+      if (!value.starts_with('(') || !value.ends_with(')') || value.find(',') == value.npos) {
+        if (has_text(value)) print(value);
+        return;
+      }
+      value = value.substr(1, value.size() - 2);
+      while (!value.empty()) {
+        const size_t end = std::min(value.find(','), value.size());
+        if (has_text(value.substr(0, end))) print(trimmed(value.substr(0, end)));
+        value.remove_prefix(std::min(end + 1, value.size()));
+      }
+    });
+  }
+
+  std::string location_text(const SeqLoc* location) const;
+  void print_slot(Slot slot, const SlotRow& row);
+  void print_code_breaks();
+  void print_anticodon();
+  void print_citations();
+  void print_cross_references(Slot slot);
+  bool is_shown_database(const Dbtag& tag) const;
+  void print_product_id(Slot slot, const char* name, bool is_nucleotide);
+  void print_kx_number(int32_t number);
+  void print_translation();
+  void print_residues(const char* name, const SeqLoc* location);
+  void print_terms_and_note();
+  void print_ec_number(const char* name, std::string_view number);
+
+  const ShownFeature& shown_;
+  FFJob& job_;
+  const QualValueArray& values_;
+  FFString& text_;
+  QualifierStarts& starts_;
+  std::set<std::string> shown_databases_;
+};
+
+void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
+  const char* name = row.name;
+  const int32_t number = values_.get<int32_t>(slot);
+  switch (row.rule) {
+    case PrintRule::text:
+    case PrintRule::text_but_no_note:
+    case PrintRule::exception:
+    case PrintRule::bond:
+    case PrintRule::site:
+      return quoted(name, values_.text(slot));
+    case PrintRule::lines:
+      return quoted(name, values_.text(slot), Tildes::to_newline);
+    case PrintRule::legal_text:
+      return is_legal(slot) ? quoted(name, values_.text(slot)) : void();
+    case PrintRule::bare_text:
+      return bare(name, values_.text(slot));
+    case PrintRule::flag:
+      return flag(name);
+    case PrintRule::number:
+      if (number < 1) return;
+      begin().add(name).add("=");
+      text_.add_link(slot == Slot::transl_table ? genetic_code_address(job_, number) : "",
+                     std::to_string(number));
+      text_.add("\n");
+      return;
+    case PrintRule::texts:
+    case PrintRule::texts_but_no_note:
+      for (const std::string& value : values_.texts(slot)) quoted(name, value);
+      return;
+    case PrintRule::joined_texts: {
+      std::string all;
+      for (const std::string& value : values_.texts(slot))
+        (all += all.empty() ? "" : "; ") += value;
+      return quoted(name, all, Tildes::keep);
+    }
+    case PrintRule::ec_texts:
+      for (const std::string& value : values_.texts(slot)) print_ec_number(name, value);
+      return;
+    case PrintRule::ec_quals:
+      return each_value(slot, [&](std::string_view value) { print_ec_number(name, value); });
+    case PrintRule::quals:
+      return each_value(slot, [&](std::string_view value) { quoted(name, value, Tildes::keep); });
+    case PrintRule::mobile_element:
+      return each_value(slot, [&](std::string_view value) {
+        if (!checks_values() || ValidateMobileElement(value)) quoted(name, value, Tildes::keep);
+      });
+    case PrintRule::bare_quals:
+    case PrintRule::codon:
+      return each_value(slot, [&](std::string_view value) { bare(name, value); });
+    case PrintRule::label:
+      return each_value(slot, [&](std::string_view value) {
+        if (!checks_values() || !begins_with_number(value)) bare(name, value);
+      });
+    case PrintRule::word:
+      return each_value(slot, [&](std::string_view value) {
+        if (!checks_values() || is_one_word(value)) bare(name, value);
+      });
+    case PrintRule::splice_site:
+      return each_value(slot, [&](std::string_view value) {
+        if (!checks_values() || is_splice_site_text(value)) bare(name, value);
+      });
+    case PrintRule::direction:
+      return each_value(slot, [&](std::string_view value) {
+        if (!checks_values() || is_in(kDirections, value)) bare(name, value);
+      });
+    case PrintRule::quoted_pieces:
+      return each_piece(slot, [&](std::string_view value) { quoted(name, value); });
+    case PrintRule::bare_pieces:
+      return each_piece(slot, [&](std::string_view value) { bare(name, value); });
+    case PrintRule::repeat_types:
+      return each_piece(slot, [&](std::string_view value) {
+        if (!checks_values() || is_in(kRepeatTypes, value)) bare(name, value);
+      });
+    case PrintRule::compared:
+      return each_piece(slot, [&](std::string_view value) {
+        if (!checks_values() ||
+            ValidateCompareQual(std::string(value).c_str(), shown_.international)) {
+          bare(name, value);
+        }
+      });
+    case PrintRule::replacement:
+      return each_value(slot, [&](std::string_view value) {
+        begin().add("replace=\"").add(trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
+        text_.add("\"\n");
+      });
+    case PrintRule::repeat_unit:
+      return each_value(slot, [&](std::string_view value) {
+        if (slot == Slot::rpt_unit_range) {
+          bare(name, trimmed(value));
+        } else {
+          quoted(name, trimmed(value));
+        }
+      });
+    case PrintRule::code_breaks:
+      return print_code_breaks();
+    case PrintRule::anticodon:
+      return print_anticodon();
+    case PrintRule::citations:
+      return print_citations();
+    case PrintRule::db_xrefs:
+      return print_cross_references(slot);
+    case PrintRule::transcript_id:
+    case PrintRule::protein_id:
+      return print_product_id(slot, name, row.rule == PrintRule::transcript_id);
+    case PrintRule::location:
+      return quoted(name, FFFlatLoc(shown_.section.target, values_.get<const ValNode*>(slot), false,
+                                    &job_.release_problem));
+    case PrintRule::structure:
+      return number >= 1 && number <= 3 ? quoted(name, kStructures[number - 1]) : void();
+    case PrintRule::codons: {
+      char codons[64] = "";
+      if (ComposeCodonsRecognizedString(values_.get<const TrnaExt*>(slot), codons, sizeof codons) >
+          0) {
+        quoted("codon_recognized", codons);
+      }
+      return;
+    }
+    case PrintRule::translation:
+      return print_translation();
+    case PrintRule::transcription:
+      return print_residues(name,
+                            values_.product ? shown_.feature.product : shown_.feature.location);
+    case PrintRule::peptide:
+      return print_residues(name, shown_.feature.location);
+    case PrintRule::illegal:
+      for (const std::string& line : values_.texts(slot)) {
+        starts_.push_back(text_.size());
+        text_.add(line, Tildes::to_space).add("\n");
+      }
+      return;
+    case PrintRule::note:
+      return print_terms_and_note();
+    default:
+      return;  // only in the note
+  }
+}
+
+std::string QualifierPrinter::location_text(const SeqLoc* location) const {
+  Owned<SeqLoc, SeqLocFree> mapped;
+  if (job_.location) {
+    mapped = in_shown_stretch(job_, location);
+    if (!mapped) return "";
+    location = mapped.get();
+  }
+  return FFFlatLoc(shown_.section.target, location, job_.master_style, &job_.release_problem);
+}
+
+void QualifierPrinter::print_ec_number(const char* name, std::string_view number) {
+  if (job_.has(ModeFlag::drop_illegal_qualifiers) && !ECNumberFormatOkay(number)) return;
+  quoted(name, number);
+}
+
+void QualifierPrinter::print_code_breaks() {
+  for (const CodeBreak& exception : each(values_.get<const CodeBreak*>(Slot::transl_except))) {
+    const uint8_t alphabet = exception.aa.choice + 1;  // the types of a tRNA begin with one more
+    std::string symbol = Get3LetterSymbol(alphabet, uint8_t(exception.aa.value.int_value));
+    if (symbol.empty()) symbol = "OTHER";
+    for (const SeqLoc& part : parts_of(exception.loc)) {
+      const std::string position = location_text(&part);
+      if (position.empty()) continue;
+      begin().add("transl_except=(pos:").add(position).add(",aa:").add(symbol).add(")\n");
+    }
+  }
+}
+
+void QualifierPrinter::print_anticodon() {
+  const SeqLoc* location = values_.get<const ValNode*>(Slot::anticodon);
+  const std::string_view symbol = values_.text(Slot::trna_aa);
+  if (!location || symbol.empty()) return;
+  if (job_.mode == FLATMODE_RELEASE && location->choice != SEQLOC_INT) return;
+  const std::string position = location_text(location);
+  if (!position.empty()) {
+    begin().add("anticodon=(pos:").add(position).add(",aa:").add(symbol).add(")\n");
+  }
+}
+
+void QualifierPrinter::print_citations() {
+  const PubSet* set = values_.get<const ValNode*>(Slot::citation);
+  std::set<int32_t> numbers, literature;
+  for (const Pub& citation : each(set ? record_of<Pub>(set) : nullptr)) {
+    const int32_t place = MatchRef(&citation, shown_.section.references);
+    if (place > 0) {
+      numbers.insert(shown_.section.references[size_t(place) - 1]->serial);
+    } else if (shown_.reference_collection && job_.mode != FLATMODE_RELEASE &&
+               citation.choice == PUB_LMID) {
+      literature.insert(citation.data.int_value);
+    }
+  }
+  for (const int32_t number : numbers) {
+    begin().add("citation=[" + std::to_string(number) + "]\n");
+  }
+  for (const int32_t number : literature) {
+    begin().add("citation=[LUMEDO ");
+    text_.add_link(literature_address(job_, number), std::to_string(number)).add("]\n");
+  }
+}
+
+bool QualifierPrinter::is_shown_database(const Dbtag& tag) const {
+  const std::string_view name = view(tag.db);
+  if (!has_text(name) || !tag.tag || Qel_StringICmp(tag.db, "taxon") == 0 || name == "PID" ||
+      name == "KX") {
+    return false;
+  }
+  if (!job_.has(ModeFlag::check_db_xrefs)) return true;
+  const DatabaseName known = DbxrefIsValid(name);
+  return known.is_valid && !known.bad_capitals &&
+         (!known.only_reference || shown_.reference_collection || shown_.product_set);
+}
+
+void QualifierPrinter::print_cross_references(Slot slot) {
+  const auto gene_tags = each(values_.get<const ValNode*>(Slot::gene_db_xref));
+  for (const ValNode& node : each(values_.get<const ValNode*>(slot))) {
+    const auto* tag = record_of<Dbtag>(&node);
+    if (!tag || !is_shown_database(*tag)) continue;
+    const bool is_gene_s =
+        std::any_of(gene_tags.begin(), gene_tags.end(), [&](const ValNode& other) {
+          return other.data.pointer_value && DbtagMatch(tag, record_of<Dbtag>(&other));
+        });
+    if (slot == Slot::db_xref && is_gene_s) continue;
+    const std::string value = number_text(tag->tag);
+    if (values_.product_number > 0 &&
+        Qel_StringICmp(value.c_str(), ("PID:v" + std::to_string(values_.product_number)).c_str()) ==
+            0) {
+      continue;
+    }
+    // One number of the gene is enough.
+    const bool once = is_in({"DadidAR", "InterimID"}, view(tag->db));
+    if (!shown_databases_.insert(tag->db).second && once) continue;
+    begin().add("db_xref=\"");
+    FF_www_db_xref(job_, text_, tag->db, value);
+    text_.add("\"\n");
+  }
+}
+
+void QualifierPrinter::print_kx_number(int32_t number) {
+  if (number <= 0) return;
+  begin().add("db_xref=\"");
+  FF_www_db_xref(job_, text_, "KX", std::to_string(number));
+  text_.add("\"\n");
+}
+
+// The accession of the feature's product.
+void QualifierPrinter::print_product_id(Slot slot, const char* name, bool is_nucleotide) {
+  const auto print_id = [&](const std::string& accession) {
+    begin().add(name).add("=\"");
+    text_.add_link(record_address(job_, accession, is_nucleotide), accession).add("\"\n");
+  };
+  if (values_.product) {
+    bool has_accession = false;
+    for (const SeqId& id : each(values_.product->id)) {
+      const bool is_public =
+          is_international(id.choice) || id.choice == SEQID_OTHER || id.choice == SEQID_HARNIX;
+      const bool is_own_general =
+          id.choice == SEQID_GENERAL && !IsSkippableDbtag(record_of<Dbtag>(&id)) &&
+          view(record_of<Dbtag>(&id)->db) != "PID" && !values_.product->id->next;
+      if (!is_public && !is_own_general) continue;
+      const std::string accession = seqid_text(&id, SEQID_TEXT_ACC_VERSION);
+      if (!has_text(accession)) continue;
+      print_id(accession);
+      has_accession = true;
+    }
+    const int32_t number = values_.product_number;
+    if (!has_accession && number > 0) print_id(std::to_string(number));
+    return print_kx_number(number);
+  }
+  const SeqId* id = values_.get<const ValNode*>(slot);
+  std::string accession;
+  int32_t number = 0;
+  if (id->choice == SEQID_KX) {
+    number = id->data.int_value;
+    const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(number));
+    accession = known ? seqid_text(SeqIdFindBestAccession(known.get()), SEQID_TEXT_ACC_VERSION)
+                      : std::to_string(number);
+  } else {
+    SeqId alone = *id;
+    alone.next = nullptr;
+    accession = seqid_text(&alone, SEQID_TEXT_ACC_VERSION);
+    number = GetKXForSeqId(id);
+  }
+  if (job_.has(ModeFlag::drop_illegal_qualifiers) &&
+      ValidateAccn(accession.c_str()) != ACCN_VALID) {
+    job_.release_problem = true;
+  } else if (has_text(accession)) {
+    print_id(accession);
+  }
+  print_kx_number(number);
+}
+
+void QualifierPrinter::print_residues(const char* name, const SeqLoc* location) {
+  std::string letters = location ? streamed_letters(location, STREAM_EXPAND_GAPS) : "";
+  Qel_StringUpper(letters.data());
+  quoted(name, letters);
+}
+
+void QualifierPrinter::print_translation() {
+  std::string letters;
+  const bool translates =
+      job_.always_translate || (!values_.product && job_.translate_without_product);
+  if (translates) {
+    if (ByteStore* protein = ProteinFromCdRegionEx(&shown_.feature, true, false)) {
+      letters.resize(static_cast<size_t>(Qel_BSLen(protein)));
+      Qel_BSSeek(protein, 0, SEEK_SET);
+      Qel_BSRead(protein, letters.data(), static_cast<int32_t>(letters.size()));
+      Qel_BSFree(protein);
+      if (letters.size() > 1 && letters.ends_with('*')) letters.pop_back();
+    }
+  } else if (shown_.feature.product) {
+    letters = streamed_letters(shown_.feature.product, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+  }
+  if (!has_text(letters)) job_.release_problem = true;
+  quoted("translation", letters);
+}
+
+void QualifierPrinter::print_terms_and_note() {
+  if (!job_.has(ModeFlag::go_terms_in_note)) {
+    for (const Slot slot : {Slot::GO_component, Slot::GO_function, Slot::GO_process}) {
+      std::vector<GoTerm> terms = go_terms(values_.get<const UserField*>(slot));
+      const char* name = slot_row(slot).name;
+      if (job_.mode == FLATMODE_SERVICE) {
+        quoted(name, GetCombinedGOtext(std::move(terms)));
+      } else {
+        for (const GoTerm& term : terms) quoted(name, GetGOtext(term));
+      }
+    }
+  }
+  if (!job_.has(ModeFlag::nomenclature_in_note)) {
+    if (const auto* object = values_.get<const UserObject*>(Slot::nomenclature_uop)) {
+      quoted("nomenclature", nomenclature_text(read_nomenclature(*object)));
+    }
+  }
+  if (const auto* names = values_.get<const GeneNomenclature*>(Slot::gene_nomenclature)) {
+    quoted("nomenclature", GetNomenclature(*names));
+  }
+  const std::string note = feature_note(shown_, values_);
+  if (has_text(note)) begin().add("note=\"").add(note, Tildes::to_semicolon).add("\"\n");
+}
+
+}  // namespace
+
+void print_qualifiers(const ShownFeature& shown, const QualValueArray& values, FFString& text,
+                      QualifierStarts& starts) {
+  QualifierPrinter(shown, values, text, starts).print();
+}
+
+}  // namespace quorl

@@ -1,0 +1,48 @@
+// Texts that qualifiers are made of: GO terms, nomenclature, evidence, exceptions.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+struct GeneNomenclature;
+
+struct GoTerm {
+  std::string text, id, evidence, reference;
+  int32_t literature_number = 0;
+};
+GoTerm read_go_term(const UserField* fields);
+std::vector<GoTerm> go_terms(const UserField* category);  // of a field that lists them
+std::string GetGOtext(const GoTerm& term);                // "GO:0005737 - cytoplasm [Evidence IEA]"
+std::string GetCombinedGOtext(std::vector<GoTerm> terms);  // a text that several share once
+
+// What a user object of that type says; empty for others.
+struct Nomenclature {
+  std::string status = "Unclassified", symbol, name, source;
+};
+Nomenclature read_nomenclature(const UserObject& object);
+std::string nomenclature_text(const Nomenclature& names);  // empty without a symbol
+std::string GetNomenclature(const GeneNomenclature& names);
+
+std::string GetStrFormRNAEvidence(const UserObject& object);
+
+bool ECNumberFormatOkay(std::string_view text);  // "1.1.-.-"
+bool ValidateMobileElement(std::string_view text);
+
+// Where each part of an exception is told.
+struct ExceptionTexts {
+  std::string exception, note;
+  bool ribosomal_slippage = false, trans_splicing = false;
+};
+// `relaxed`: the qualifier /exception may hold any words.
+ExceptionTexts ParseException(std::string_view text, bool is_reference_collection, bool relaxed,
+                              uint8_t subtype);
+
+bool LocStrandsMatch(const SeqLoc* a, const SeqLoc* b);
+
+}  // namespace quorl

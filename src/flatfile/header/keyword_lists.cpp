@@ -1,0 +1,45 @@
+#include "flatfile/header/keyword_lists.h"
+
+#include <algorithm>
+
+namespace quorl {
+
+namespace {
+
+constexpr std::string_view kEstWords[] = {
+    "EST",
+    "EST PROTO((expressed sequence tag)",
+    "expressed sequence tag",
+    "EST (expressed sequence tag)",
+    "EST(expressed sequence tag)",
+    "partial cDNA sequence",
+    "transcribed sequence fragment",
+    "TSR",
+    "putatively transcribed partial sequence",
+    "UK putts",
+};
+constexpr std::string_view kStsWords[] = {
+    "STS",          "STS(sequence tagged site)", "STS (sequence tagged site)",
+    "STS sequence", "sequence tagged site",
+};
+constexpr std::string_view kGssWords[] = {"GSS", "trapped exon"};
+
+}  // namespace
+
+bool CheckSpecialKeyword(TagSequence technique, std::string_view keyword) {
+  const auto is_in = [&](const auto& words) {
+    return std::find(std::begin(words), std::end(words), keyword) != std::end(words);
+  };
+  switch (technique) {
+    case TagSequence::est:
+      return !is_in(kStsWords) && !is_in(kGssWords);
+    case TagSequence::sts:
+      return !is_in(kEstWords) && !is_in(kGssWords);
+    case TagSequence::gss:
+      return !is_in(kStsWords) && !is_in(kEstWords);
+    default:
+      return true;
+  }
+}
+
+}  // namespace quorl

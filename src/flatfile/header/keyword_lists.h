@@ -1,0 +1,13 @@
+// Keywords that say how a sequence was made, and which of them contradict that.
+#pragma once
+
+#include <string_view>
+
+namespace quorl {
+
+enum class TagSequence { none, est, sts, gss };  // the techniques that have words of their own
+
+// May a record made by that technique have the keyword?
+bool CheckSpecialKeyword(TagSequence technique, std::string_view keyword);
+
+}  // namespace quorl

@@ -1,0 +1,21 @@
+// What the LOCUS line tells of a sequence, for other blocks that need it, too.
+#pragma once
+
+#include <string>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// The latest of the dates that descriptors and database blocks give; null for none.
+const Date* GetBestDateForBsp(Bioseq* sequence);
+
+// Is the name that of a whole-genome project: an accession that ends in zeros only?
+bool is_wgs_master_accession(const SeqId* id);
+
+// The kind of molecule as the qualifier /mol_type names it ("genomic DNA"); null for none.
+const char* GetMolTypeQual(Bioseq* sequence);
+// The same, or "unassigned DNA" and its like; empty for a protein.
+std::string molecule_type(Bioseq* sequence);
+
+}  // namespace quorl

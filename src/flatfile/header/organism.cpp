@@ -1,0 +1,232 @@
+// The SOURCE and ORGANISM blocks.
+
+#include <utility>
+
+#include "flatfile/blocks.h"
+#include "flatfile/items.h"
+#include "flatfile/text/links.h"
+#include "objects/database_blocks.h"
+#include "objects/features/feature.h"
+#include "objects/organism.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+// By genome: the words before the name of an organism. The database style writes them small.
+std::string organelle_prefix(uint8_t genome, bool capital) {
+  const char* word = nullptr;
+  switch (genome) {
+    case GENOME_CHLOROPLAST:
+      word = "chloroplast ";
+      break;
+    case GENOME_CHROMOPLAST:
+      word = "chromoplast ";
+      break;
+    case GENOME_KINETOPLAST:
+      word = "kinetoplast ";
+      break;
+    case GENOME_MITOCHONDRION:
+      word = "mitochondrion ";
+      break;
+    case GENOME_PLASTID:
+      word = "plastid ";
+      break;
+    case GENOME_CYANELLE:
+      word = "cyanelle ";
+      break;
+    case GENOME_NUCLEOMORPH:
+      word = "nucleomorph ";
+      break;
+    case GENOME_APICOPLAST:
+      word = "apicoplast ";
+      break;
+    case GENOME_LEUCOPLAST:
+      word = "leucoplast ";
+      break;
+    case GENOME_PROPLASTID:
+      word = "proplastid ";
+      break;
+    case GENOME_HYDROGENOSOME:
+      word = "hydrogenosome ";
+      break;
+    case GENOME_CHROMATOPHORE:
+      word = "chromatophore ";
+      break;
+    default:
+      return "";
+  }
+  std::string prefix = word;
+  if (capital) prefix[0] = to_upper(prefix[0]);
+  return prefix;
+}
+
+struct OtherName {
+  std::string_view opening = " (";
+  std::string_view name;
+};
+
+// The name in parentheses: the first kind of modifier that the organism has exactly once.
+OtherName other_name(const OrgRef& organism) {
+  struct NameKind {
+    uint8_t subtype;
+    std::string_view opening;
+  };
+  static constexpr NameKind kKinds[] = {
+      {ORGMOD_METAGENOME_SOURCE, " ("},
+      {ORGMOD_SYNONYM, " ("},
+      {ORGMOD_ACRONYM, " ("},
+      {ORGMOD_ANAMORPH, " (anamorph: "},
+      {ORGMOD_COMMON, " ("},
+      {ORGMOD_VQ_SYNONYM, " ("},
+      {ORGMOD_VQ_ACRONYM, " ("},
+      {ORGMOD_VQ_ANAMORPH, " (anamorph: "},
+  };
+  for (const NameKind& kind : kKinds) {
+    int count = 0;
+    const char* name = nullptr;
+    for (const OrgMod& mod : each(organism.orgname ? organism.orgname->mod : nullptr)) {
+      if (mod.subtype != kind.subtype) continue;
+      name = mod.subname;
+      ++count;
+    }
+    if (count == 1 && has_text(view(name))) return {kind.opening, name};
+  }
+  return {" (", view(organism.common)};
+}
+
+// The item of a block: a source, or an organism of the old style.
+struct BlockSource {
+  const BioSource* source = nullptr;
+  const OrgRef* organism = nullptr;
+};
+
+BlockSource source_of_block(const FFBlock& block) {
+  BlockSource found;
+  if (block.item.item_type == OBJ_SEQDESC) {
+    const SeqDescr* descriptor = SeqMgrGetDesiredDescriptor(
+        block.item.entity_id, nullptr, block.item.item_id, 0, nullptr, nullptr);
+    if (descriptor && descriptor->choice == DESCR_SOURCE) {
+      found.source = record_of<BioSource>(descriptor);
+    } else if (descriptor && descriptor->choice == DESCR_ORG) {
+      found.organism = record_of<OrgRef>(descriptor);
+    }
+  } else if (block.item.item_type == OBJ_SEQFEAT) {
+    const SeqFeat* feature = SeqMgrGetDesiredFeature(block.item.entity_id, nullptr,
+                                                     block.item.item_id, 0, nullptr, nullptr);
+    if (feature && feature->data.choice == SEQFEAT_BIOSRC) {
+      found.source = record_of<BioSource>(feature->data);
+    }
+  }
+  if (found.source) found.organism = found.source->org;
+  return found;
+}
+
+int32_t taxonomy_number(const OrgRef* organism) {
+  int32_t number = 0;
+  for (const ValNode& node : each(organism ? organism->db : nullptr)) {
+    const auto* tag = record_of<Dbtag>(&node);
+    if (tag && tag->tag && view(tag->db) == "taxon") number = tag->tag->id;
+  }
+  return number;
+}
+
+std::string_view lineage_of(const OrgRef* organism) {
+  if (!organism || !organism->orgname) return {};
+  std::string_view lineage = view(organism->orgname->lineage);
+  if (has_text(lineage)) return lineage;
+  for (const OrgMod& mod : each(organism->orgname->mod)) {
+    if (mod.subtype == ORGMOD_OLD_LINEAGE) lineage = view(mod.subname);
+  }
+  return lineage;
+}
+
+}  // namespace
+
+void AddSourceBlock(FFWork& work) {
+  auto block = std::make_unique<FFBlock>(BLOCK_SOURCE);
+  const auto old_block = first_descriptor<VQBlock>(work.bioseq, DESCR_MARDECK);
+  block->item = !work.job.database_style && old_block && has_text(view(old_block->source))
+                    ? old_block.item
+                    : source_of(work.bioseq).item;
+  add_block(work, std::move(block));
+}
+
+void AddOrganismBlock(FFWork& work) {
+  auto block = std::make_unique<FFBlock>(BLOCK_ORGANISM);
+  block->item = source_of(work.bioseq).item;
+  add_block(work, std::move(block));
+}
+
+std::string FormatSourceBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+  const BlockSource from = source_of_block(block);
+  const OrgRef* organism = from.organism;
+  const bool is_new = job.database_style && is_database_style(job.format);
+  std::string_view name = view(organism ? organism->taxname : nullptr);
+  OtherName other = {" (", view(organism ? organism->common : nullptr)};
+  if (job.database_style && organism) other = other_name(*organism);
+  std::string prefix = organelle_prefix(from.source ? from.source->genome : 0, !is_new);
+  if (name.starts_with(prefix)) prefix.clear();
+  std::string_view common = other.name;
+  if (!has_text(common)) common = has_text(name) ? name : "Unknown.";
+  if (!has_text(name)) name = "Unknown.";
+
+  Paragraph text = job.paragraph({.label = "SOURCE", .code = "OS"});
+  const size_t start = text.size();
+  if (is_new) {
+    text.add(prefix).add(name, Tildes::to_space);
+    if (has_text(other.name)) text.add(other.opening).add(other.name, Tildes::to_space).add(")");
+  } else if (is_database_style(job.format)) {
+    text.add(common, Tildes::to_space);
+    for (const ValNode& mod : each(organism ? organism->mod : nullptr)) {
+      const std::string_view words = view(record_of<char>(&mod));
+      if (has_text(words)) text.add(" ").add(words, Tildes::to_space);
+    }
+    text.add_period();
+  } else {
+    text.add(name);
+    if (Qel_StringICmp(std::string(common).c_str(), std::string(name).c_str()) != 0) {
+      text.add(" (").add(common).add(")");
+    }
+  }
+  if (section.exchange) section.exchange->set(&VQSeq::source, text.text().substr(start));
+  return text.finish();
+}
+
+std::string FormatOrganismBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+  const BlockSource from = source_of_block(block);
+  const OrgRef* organism = from.source ? from.organism : nullptr;
+  std::string_view name = view(organism ? organism->taxname : nullptr);
+  std::string prefix = organelle_prefix(from.source ? from.source->genome : 0, true);
+  if (name.starts_with(prefix)) prefix.clear();
+  if (!has_text(name)) name = "Unknown.";
+  std::string_view lineage = lineage_of(organism);
+  if (!has_text(lineage)) lineage = "Unclassified.";
+
+  if (section.exchange) {
+    section.exchange->set(&VQSeq::organism, (job.database_style ? "" : prefix) + std::string(name));
+    section.exchange->set(&VQSeq::taxonomy, lineage);
+  }
+
+  if (is_database_style(job.format)) {
+    Paragraph line = job.paragraph({.label = "ORGANISM", .indent = 2});
+    if (!job.database_style) line.add(prefix);
+    const bool is_known = Qel_StringNICmp(std::string(name).c_str(), "Unknown", 7) != 0;
+    line.add_link(is_known ? taxonomy_address(job, name, taxonomy_number(organism)) : "", name);
+    Paragraph lines = job.paragraph({});
+    lines.add(lineage, Tildes::to_space).add_period();
+    return line.finish() + lines.finish();
+  }
+  Paragraph lines = job.paragraph({.code = "OC", .separator = false});
+  lines.add(lineage, Tildes::to_space).add_period();
+  std::string text = lines.finish();
+  if (!prefix.empty()) {
+    text += job.paragraph({.code = "OG", .separator = false}).add(prefix).printed();
+    text.resize(text.find_last_not_of(' ') + 1);
+    text += '\n';
+  }
+  return text;
+}
+
+}  // namespace quorl

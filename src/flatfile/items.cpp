@@ -1,0 +1,167 @@
+#include "flatfile/items.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/ids/seqid.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "objmgr/entries.h"
+#include "runtime/text/text.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/locations/offsets.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+EntityInUse::EntityInUse(uint16_t entity)
+    : locked_(entity, true), previous_scope_(SeqEntrySetScope(GetTopSeqEntryForEntityID(entity))) {}
+
+Bioseq* coding_sequence_of(Bioseq* protein) {
+  const SeqFeat* coding_region = SeqMgrGetCDSgivenProduct(protein, nullptr);
+  return coding_region ? BioseqFindFromSeqLoc(coding_region->location) : nullptr;
+}
+
+FoundItem<BioSource> source_of(Bioseq* sequence) {
+  if (auto source = first_descriptor<BioSource>(sequence, DESCR_SOURCE)) return source;
+  FeatureIndexContext context = {};
+  const SeqFeat* feature =
+      SeqMgrGetNextFeature(sequence, nullptr, SEQFEAT_BIOSRC, FEATDEF_BAD, &context);
+  const SeqFeat* coding_region = nullptr;
+  if (!feature && sequence->mol == MOL_AA) {
+    coding_region = SeqMgrGetCDSgivenProduct(sequence, nullptr);
+    if (coding_region) {
+      feature = SeqMgrGetOverlappingSource(coding_region->location, &context);
+    }
+  }
+  if (feature && feature->data.value.pointer_value) {
+    return {record_of<BioSource>(feature->data), {context.entity_id, OBJ_SEQFEAT, context.item_id}};
+  }
+  Bioseq* coding = coding_region ? BioseqFindFromSeqLoc(coding_region->location) : nullptr;
+  return coding ? first_descriptor<BioSource>(coding, DESCR_SOURCE) : FoundItem<BioSource>();
+}
+
+ItemRef item_of(const Bioseq* sequence) {
+  return {sequence->index.entity_id, OBJ_BIOSEQ, sequence->index.item_id};
+}
+
+namespace {
+
+// Seen from the other strand, what was cut off is missing at the other end.
+void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* stretch) {
+  bool partial5 = false, partial3 = false;
+  CheckSeqLocForPartial(location, &partial5, &partial3);
+  partial5 |= GetOffsetInLoc(location, stretch, OFFSET_BIO_START) < 0;
+  partial3 |= GetOffsetInLoc(location, stretch, OFFSET_BIO_STOP) < 0;
+  for (SeqLoc& part : parts_of(mapped)) {
+    if (part.choice == SEQLOC_PNT) {
+      IntFuzz* fuzz = record_of<SeqPnt>(&part)->fuzz;
+      if (!fuzz || fuzz->choice != FUZZ_LIM) continue;
+      if (fuzz->a == LIM_TR || fuzz->a == LIM_TL) fuzz->a = fuzz->a == LIM_TR ? LIM_TL : LIM_TR;
+    } else if (part.choice == SEQLOC_INT) {
+      for (IntFuzz** fuzz :
+           {&record_of<SeqInt>(&part)->if_from, &record_of<SeqInt>(&part)->if_to}) {
+        if (*fuzz && (*fuzz)->choice == FUZZ_LIM) *fuzz = IntFuzzFree(*fuzz);
+      }
+    }
+  }
+  if (mapped->choice != SEQLOC_PNT) SetSeqLocPartial(mapped, partial5, partial3);
+}
+
+}  // namespace
+
+Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* location) {
+  const Owned<SeqId, SeqIdSetFree> dummy(SeqIdParse("lcl|dummy"));
+  Owned<SeqLoc, SeqLocFree> mapped(
+      SeqLocReMapEx(dummy.get(), job.location.get(), location, 0, false, job.master_style));
+  if (!mapped) return nullptr;
+  if (SeqLocStrand(job.location.get()) == STRAND_MINUS) {
+    turn_partial_ends(mapped.get(), location, job.location.get());
+  }
+  A2VQSeqLocReplaceID(mapped.get(), job.location.get());
+  return mapped;
+}
+
+Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence) {
+  const int32_t last = job.location ? SeqLocLen(job.location.get()) - 1 : last_position(sequence);
+  const Owned<SeqId, SeqIdFree> id(SeqIdStripLocus(SeqIdDup(SeqIdFindBest(sequence->id, 0))));
+  return Owned<SeqLoc, SeqLocFree>(SeqLocIntNew(0, std::max(last, 0), STRAND_PLUS, id.get()));
+}
+
+bool is_type(const UserObject& object, const char* type) {
+  return object.type && Qel_StringICmp(object.type->str, type) == 0;
+}
+
+bool has_label(const UserField& field, const char* label) {
+  return field.label && Qel_StringICmp(field.label->str, label) == 0;
+}
+
+std::string_view text_of(const UserField& field) {
+  return field.choice == USERFIELD_STR ? view(static_cast<char*>(field.data.pointer_value))
+                                       : std::string_view();
+}
+
+std::string_view field_text(const UserObject& object, const char* label) {
+  std::string_view text;
+  for (const UserField& field : each(object.data)) {
+    if (field.choice == USERFIELD_STR && has_label(field, label)) text = text_of(field);
+  }
+  return text;
+}
+
+bool has_id_of(const Bioseq* sequence, std::initializer_list<uint8_t> choices) {
+  for (const SeqId& id : each(sequence->id)) {
+    if (std::find(choices.begin(), choices.end(), id.choice) != choices.end()) return true;
+  }
+  return false;
+}
+
+bool is_international(uint8_t choice) {
+  switch (choice) {
+    case SEQID_MARDECK:
+    case SEQID_EMBL:
+    case SEQID_DDBJ:
+    case SEQID_TPV:
+    case SEQID_TPE:
+    case SEQID_TPD:
+      return true;
+    default:
+      return false;
+  }
+}
+
+std::string number_text(const ObjectId* id) {
+  if (!id) return "";
+  return Qel_StringDoesHaveText(id->str) ? std::string(id->str) : std::to_string(id->id);
+}
+
+std::string DateToFF(const Date* date, bool for_submission) {
+  static constexpr const char* kMonths[] = {"JAN", "FEB", "MAR", "APR", "MAY", "JUN",
+                                            "JUL", "AUG", "SEP", "OCT", "NOV", "DEC"};
+  if (!date) return "";
+  if (date->kind != DATE_STD) return std::string(view(date->str));
+  const bool has_month = date->month >= 1 && date->month <= 12;
+  const bool has_day = date->day >= 1 && date->day <= 31;
+  const char* month = has_month ? kMonths[date->month - 1] : for_submission ? "??" : kMonths[0];
+  char day[8] = "??";
+  if (has_day || !for_submission) std::snprintf(day, sizeof day, "%02d", has_day ? date->day : 1);
+  return std::string(day) + "-" + month + "-" + std::to_string(date->year + 1900);
+}
+
+std::string asn2vq_PrintDate(const Date* date) {
+  if (!date) return "";
+  std::string text(128 + Qel_StringLen(date->str), '\0');
+  if (!DatePrint(date, text.data(), text.size())) return "";
+  text.resize(Qel_StringLen(text.c_str()));
+  if (Qel_StringICmp(text.c_str(), "Not given") == 0) return "";
+  if (text.ends_with('\n')) {
+    text.pop_back();
+    if (text.ends_with('.')) text.pop_back();
+  }
+  return text;
+}
+
+}  // namespace quorl

@@ -1,0 +1,90 @@
+// Finding what a record says of a sequence, together with the item that says it.
+#pragma once
+
+#include <algorithm>
+#include <string>
+
+#include "flatfile/job.h"
+#include "objects/descriptor.h"
+#include "objects/general.h"
+#include "objects/registry_hooks.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/locked_entity.h"
+
+namespace quorl {
+
+// Keeps an entity in memory, and lets identifiers mean its sequences, for the length of a block.
+class EntityInUse {
+ public:
+  explicit EntityInUse(uint16_t entity);
+  ~EntityInUse() { SeqEntrySetScope(previous_scope_); }
+  EntityInUse(const EntityInUse&) = delete;
+  EntityInUse& operator=(const EntityInUse&) = delete;
+
+ private:
+  const LockedEntity locked_;
+  SeqEntry* previous_scope_;
+};
+
+// Calls visit(record, item) for each descriptor of a kind (DESCR_...), from the sequence outward.
+template <class T, class Visit>
+void each_descriptor(Bioseq* sequence, uint8_t kind, Visit visit) {
+  DescriptorIndexContext context = {};
+  for (SeqDescr* at = nullptr; (at = SeqMgrGetNextDescriptor(sequence, at, kind, &context));) {
+    if (!at->data.pointer_value) continue;
+    visit(*record_of<T>(at), ItemRef{context.entity_id, OBJ_SEQDESC, context.item_id});
+  }
+}
+
+template <class T>
+struct FoundItem {
+  T* record = nullptr;
+  ItemRef item;
+  explicit operator bool() const { return record; }
+  T* operator->() const { return record; }
+};
+
+template <class T>
+FoundItem<T> first_descriptor(Bioseq* sequence, uint8_t kind) {
+  DescriptorIndexContext context = {};
+  const SeqDescr* found = SeqMgrGetNextDescriptor(sequence, nullptr, kind, &context);
+  if (!found || !found->data.pointer_value) return {};
+  return {record_of<T>(found), {context.entity_id, OBJ_SEQDESC, context.item_id}};
+}
+
+// The source of a sequence: its first descriptor or source feature, else for a protein that of the
+// nucleotides that code for it.
+FoundItem<BioSource> source_of(Bioseq* sequence);
+
+Bioseq* coding_sequence_of(Bioseq* protein);  // that its coding region lies on; null for none
+
+ItemRef item_of(const Bioseq* sequence);
+
+// The last position of a sequence; -1 when it has none, or its length is unknown.
+inline int32_t last_position(const Bioseq* sequence) { return std::max(sequence->length, 0) - 1; }
+
+// A location in the coordinates of the stretch that the job shows; null when it lies outside.
+Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* location);
+// All of a sequence, or as much as the job shows.
+Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence);
+
+// User objects.
+bool is_type(const UserObject& object, const char* type);  // whatever its case
+bool has_label(const UserField& field, const char* label);
+std::string_view text_of(const UserField& field);  // of a text field
+// The text of the last field of that name, and empty for none.
+std::string_view field_text(const UserObject& object, const char* label);
+
+bool has_id_of(const Bioseq* sequence, std::initializer_list<uint8_t> choices);
+// Is the kind one of the international databases (with their third-party annotations)?
+bool is_international(uint8_t choice);
+
+std::string number_text(const ObjectId* id);  // its text, else its number; empty for null
+
+// "05-MAR-2001"; empty for no date. What is missing counts as the first day or month, or shows as
+// "??" in a submission's date.
+std::string DateToFF(const Date* date, bool for_submission = false);
+std::string asn2vq_PrintDate(const Date* date);  // "Mar 5, 2001"; empty for none
+
+}  // namespace quorl

@@ -1,0 +1,368 @@
+// Making a report: what is to be shown, by which rules, and where it goes.
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "flatfile/gap_features.h"
+#include "flatfile/items.h"
+#include "flatfile/job.h"
+#include "flatfile/record_kinds.h"
+#include "flatfile/text/links.h"
+#include "objects/entry.h"
+#include "objects/exchange/submission.h"
+#include "objects/features/feature.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/entity_ids.h"
+#include "objmgr/entries.h"
+#include "runtime/asn/stream.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/locations/merge.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+// By flag: the modes release, service, tool and dump.
+constexpr std::array<std::array<bool, 4>, static_cast<size_t>(ModeFlag::count)> kModeFlags = {{
+    {true, false, false, false},  // skip_local_ids
+    {true, true, false, false},   // hide_odd_kinds
+    {true, true, false, false},   // drop_bad_citations
+    {true, true, true, false},    // no_affiliation
+    {true, true, false, false},   // drop_illegal_qualifiers
+    {true, true, false, false},   // check_values
+    {true, true, false, false},   // need_mandatory_qualifiers
+    {true, true, false, false},   // unknown_organism
+    {true, false, false, false},  // need_reference
+    {true, true, false, false},   // need_iso_journal
+    {true, true, false, false},   // check_db_xrefs
+    {true, true, false, false},   // embl_molecules
+    {true, true, false, false},   // hide_submission_notes
+    {true, false, false, false},  // need_product
+    {true, false, false, false},  // no_features_on_parent
+    {true, true, false, false},   // source_modifiers_in_note
+    {true, true, false, false},   // drop_empty_focus
+    {true, true, false, false},   // go_terms_in_note
+    {true, true, true, false},    // separate_synonyms
+    {true, true, false, false},   // nomenclature_in_note
+    {true, true, true, false},    // protein_names_in_note
+    {true, true, false, false},   // codons_in_note
+    {true, true, false, false},   // one_map
+    {true, false, false, false},  // no_protein_ids
+}};
+
+uint32_t mask_of(std::initializer_list<ModeFlag> flags) {
+  uint32_t mask = 0;
+  for (const ModeFlag flag : flags) mask |= 1u << static_cast<int>(flag);
+  return mask;
+}
+
+uint32_t flags_of(FlatMode mode, bool has_reference_id, bool reference_conventions) {
+  uint32_t flags = 0;
+  for (size_t i = 0; i < kModeFlags.size(); ++i) {
+    flags |= uint32_t{kModeFlags[i][static_cast<size_t>(mode) - 1]} << i;
+  }
+  if (has_reference_id) {
+    flags &= ~mask_of({ModeFlag::source_modifiers_in_note, ModeFlag::go_terms_in_note,
+                       ModeFlag::separate_synonyms, ModeFlag::nomenclature_in_note,
+                       ModeFlag::codons_in_note});
+  }
+  if (reference_conventions) {
+    flags &= ~mask_of({ModeFlag::source_modifiers_in_note, ModeFlag::go_terms_in_note,
+                       ModeFlag::separate_synonyms, ModeFlag::nomenclature_in_note,
+                       ModeFlag::codons_in_note, ModeFlag::one_map});
+  }
+  return flags;
+}
+
+using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
+
+struct Shown {
+  Bioseq* bioseq = nullptr;  // that was asked for
+  Bioseq* walked = nullptr;  // whose page it is: for a part the segmented sequence
+  OwnedLocation location;    // one interval; null for the whole sequence
+};
+
+// The location as one interval on its sequence.
+OwnedLocation on_one_sequence(Bioseq* sequence, const SeqLoc* location) {
+  bool partial5 = false, partial3 = false;
+  CheckSeqLocForPartial(location, &partial5, &partial3);
+  OwnedLocation merged(SeqLocMerge(sequence, location, nullptr, {.single = true}));
+  if (!merged) return nullptr;
+  FreeAllFuzz(merged.get());
+  SetSeqLocPartial(merged.get(), partial5, partial3);
+  return merged;
+}
+
+Shown resolve(const SeqLoc* location) {
+  Shown shown;
+  const SeqId* id = SeqLocId(location);
+  if (id) shown.bioseq = BioseqFind(id);
+  if (!shown.bioseq) shown.bioseq = BioseqFindFromSeqLoc(location);
+  shown.walked = shown.bioseq;
+  if (!shown.bioseq || location->choice == SEQLOC_WHOLE) return shown;
+  index_features_once(shown.bioseq);
+  Bioseq* parent = id ? SeqMgrGetParentOfPart(shown.bioseq, nullptr) : nullptr;
+  if (parent) shown.walked = parent;
+  if (parent || !id) shown.location = on_one_sequence(shown.walked, location);
+  if (!shown.location) shown.location.reset(SeqLocCopy(location));
+  if (shown.location->choice != SEQLOC_INT) return shown;
+  auto& interval = *record_of<SeqInt>(shown.location.get());
+  const int32_t last = std::max(last_position(shown.walked), 0);
+  interval.from = std::clamp(interval.from, 0, last);
+  interval.to = std::clamp(interval.to, 0, last);
+  if (interval.from == 0 && interval.to == last && interval.strand != STRAND_MINUS) {
+    shown.location.reset();
+  }
+  return shown;
+}
+
+// Of a sequence database, and of no collection that is built from its records.
+bool is_plain_database_record(const RecordKinds& kinds) {
+  return kinds.international && !kinds.reference_chromosome && !kinds.reference_contig &&
+         !kinds.third_party;
+}
+
+FarFeatures far_features(const RecordKinds& kinds, uint32_t flags) {
+  const uint32_t policy = flags & FLAT_FAR_FEATURES;
+  if (kinds.reference_chromosome || is_plain_database_record(kinds)) {
+    return policy == 0x80 || kinds.near_features_only ? FarFeatures::near_only
+                                                      : FarFeatures::near_first;
+  }
+  if (kinds.reference_contig || kinds.third_party || kinds.near_features_only) {
+    return FarFeatures::near_only;
+  }
+  return static_cast<FarFeatures>(policy >> 7);
+}
+
+bool has_several_intervals(const SeqFeat& feature) {
+  return feature.data.choice == SEQFEAT_GENE && feature.location &&
+         (feature.location->choice == SEQLOC_PACKED_INT ||
+          feature.location->choice == SEQLOC_PACKED_PNT || feature.location->choice == SEQLOC_MIX ||
+          feature.location->choice == SEQLOC_EQUIV);
+}
+
+void set_options(FFJob& job, const FFOptions& options, const RecordKinds& kinds) {
+  const uint32_t flags = options.flags, custom = options.custom;
+  job.format = options.format ? static_cast<FlatFormat>(options.format) : FLAT_MARDECK;
+  job.mode = options.mode >= FLATMODE_RELEASE && options.mode <= FLATMODE_DUMP
+                 ? static_cast<FlatMode>(options.mode)
+             : options.mode == 0 ? FLATMODE_TOOL
+                                 : FLATMODE_DUMP;
+  job.html = (flags & FLAT_OUTPUT_KIND) == FLAT_HTML;
+  if (job.html) job.site = record_site();
+  job.reference_conventions = flags & FLAT_REFERENCE_CONVENTIONS;
+  job.mode_flags = flags_of(job.mode, kinds.reference, job.reference_conventions);
+  job.far_products = (flags & FLAT_TRANSLATION) || is_plain_database_record(kinds);
+  job.translate_without_product = (flags & FLAT_TRANSLATION) == FLAT_TRANSLATE_NO_PRODUCT;
+  job.always_translate = (flags & FLAT_TRANSLATION) == FLAT_TRANSLATION;
+  job.transcriptions = flags & FLAT_TRANSCRIPTIONS;
+  job.peptides = flags & FLAT_PEPTIDES;
+  job.hide_go_terms = custom & FLATHIDE_GO_TERMS;
+  job.hide_translations = custom & FLATHIDE_TRANSLATIONS;
+  job.hide_evidence = custom & FLATHIDE_EVIDENCE;
+  job.database_style = is_database_style(job.format) && !(flags & FLAT_OLD_LOCUS);
+  job.compact_gaps = job.streaming && is_database_style(job.format) &&
+                     ((flags & FLAT_COMPACT_GAPS) || (job.html && job.mode == FLATMODE_SERVICE)) &&
+                     !(custom & FLAT_NO_COMPACT_GAPS);
+  const bool is_set_table =
+      job.format == FLAT_TABLE && job.set && !(custom & FLATTABLE_ALL_SEQUENCES);
+  job.in_table_skip_proteins = job.in_table_skip_products = is_set_table;
+}
+
+void set_work(FFWork& work, const FFOptions& options, const RecordKinds& kinds, SeqEntry* top) {
+  const uint32_t flags = options.flags;
+  const FFJob& job = work.job;
+  work.contig_features = flags & FLAT_CONTIG_FEATURES;
+  work.contig_sources = flags & FLAT_CONTIG_SOURCES;
+  if (job.mode == FLATMODE_SERVICE && !work.contig_features) {
+    work.small_contig_features = true;
+    work.contig_sources = false;
+  }
+  work.far_features = far_features(kinds, flags);
+  work.old_style = flags & FLAT_OLD_LOCUS;
+  work.base_count = job.mode == FLATMODE_TOOL || job.mode == FLATMODE_DUMP || work.old_style;
+  work.primary = flags & FLAT_PRIMARY;
+  work.hidden = options.custom;
+  work.reference_filter = static_cast<ReferenceFilter>((options.custom & FLATHIDE_REFERENCES) >> 8);
+  work.is_genprod_set = top->choice == ENTRY_SET && top->data.pointer_value &&
+                        record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
+  work.genprod_coding = work.is_genprod_set && (flags & FLAT_GENPROD_CODING);
+  work.genprod_gene = work.is_genprod_set && (flags & FLAT_GENPROD_GENE);
+  work.contig_and_sequence = flags & FLAT_CONTIG_AND_SEQUENCE;
+  work.feature_count = VisitFeaturesInSep(top, nullptr, nullptr);
+  work.other_database_accession = kinds.other_database_accession;
+  const ObjMgrData* data = ObjMgrGetData(job.entity_id);
+  if (data && data->datatype == OBJ_SEQSUB) {
+    const auto* submission = static_cast<const SeqSubmit*>(data->dataptr);
+    if (submission->datatype == SUBMIT_ENTRIES) {
+      work.submission = submission;
+      work.hold_until_published = submission->sub && submission->sub->hup;
+    }
+  }
+}
+
+// Gaps, and what the caller fetches, are indexed with the record's own features.
+void add_features(FFJob& job, const FFOptions& options, const RecordKinds& kinds, SeqEntry* top) {
+  const bool has_own_names = kinds.international || kinds.third_party_own || kinds.only_local ||
+                             kinds.reference || kinds.swissprot || kinds.general;
+  if (job.format != FLAT_TABLE && !(options.custom & FLATHIDE_GAPS) && has_own_names) {
+    job.gap_holders = MakeGapFeats(top, kinds.swissprot);
+  }
+  const FFExtra* extra = options.extra;
+  const int32_t number = job.bioseq ? kx_number(job.bioseq->id) : 0;
+  if (extra && extra->fetch_annotations && number > 0) {
+    job.fetched_annotations = extra->fetch_annotations(number, extra->fetch_data);
+    job.release_annotations = extra->release_annotations;
+    job.fetch_data = extra->fetch_data;
+  }
+  if (extra) job.reindex = extra->reindex;
+  if (job.gap_holders || job.fetched_annotations) SeqMgrClearFeatureIndexes(job.entity_id, nullptr);
+  job.index_features();
+}
+
+constexpr char kHead[] =
+    "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Transitional//EN\" "
+    "\"http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd\">\n"
+    "<html xmlns=\"http://www.w3.org/1999/xhtml\" lang=\"en\" xml:lang=\"en\">\n<head>\n"
+    "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=us-ascii\" />\n"
+    "<title>Mardeck entry</title>\n</head>\n<body>\n<hr />\n";
+constexpr char kTail[] = "<hr />\n</body>\n</html>\n";
+
+void write_frame(FFJob& job, const char* given, const char* usual, BlockType type) {
+  const char* text = given ? given : job.html ? usual : "";
+  if (*text) job.output.write(text, type, {job.entity_id, 0, 0});
+}
+
+OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
+                        const FFOptions& options, const FFOutput* output,
+                        AsnIo* exchange_stream = nullptr) {
+  OwnedReport job(new FFJob);
+  Shown shown;
+  if (location) {
+    shown = resolve(location);
+    if (!shown.bioseq) return nullptr;
+  } else {
+    shown.bioseq = shown.walked = bioseq;
+  }
+  job->bioseq = shown.bioseq;
+  if (!job->bioseq) job->set = set;
+  const void* record = job->bioseq ? static_cast<void*>(job->bioseq) : set;
+  if (!record) return nullptr;
+  job->entity_id = ObjMgrGetEntityIDForPointer(record);
+  SeqEntry* top = GetTopSeqEntryForEntityID(job->entity_id);
+  if (!job->entity_id || !top) return nullptr;
+  job->location = std::move(shown.location);
+  job->streaming = output;
+  if (output) job->output = *output;
+  job->exchange_stream = exchange_stream;
+  job->exchange_as_insd = !(options.flags & FLAT_OWN_EXCHANGE);
+
+  const RecordKinds kinds = LookForGEDetc(top);
+  set_options(*job, options, kinds);
+  if (job->mode == FLATMODE_RELEASE && kinds.lacks_version) return nullptr;
+  const EntityInUse in_use(job->entity_id);
+  add_features(*job, options, kinds, top);
+  each_feature_in(top, [&](const SeqFeat& feature) {
+    job->multi_interval_genes |= has_several_intervals(feature);
+  });
+
+  FFWork work(*job);
+  work.style = options.style ? static_cast<FlatStyle>(options.style) : FLATSTYLE_NORMAL;
+  if (work.style == FLATSTYLE_NORMAL && job->location) work.style = FLATSTYLE_MASTER;
+  job->master_style = work.style == FLATSTYLE_MASTER;
+  set_work(work, options, kinds, top);
+
+  const FFExtra* extra = options.extra;
+  if (job->streaming) {
+    write_frame(*job, extra ? extra->head : nullptr, kHead, BLOCK_HEAD);
+    if (job->html) DoQuickLinkFormat(work, "<div class=\"sequence\">");
+  }
+  if (job->bioseq) {
+    DoOneBioseq(work, shown.walked);
+  } else {
+    DoOneBioseqSet(work, job->set->entry);
+  }
+  if (job->streaming) {
+    if (job->html) DoQuickLinkFormat(work, "</div>");
+    write_frame(*job, extra ? extra->tail : nullptr, kTail, BLOCK_TAIL);
+  }
+
+  if (job->block_count == 0 || work.missing_reference) return nullptr;
+  for (const auto& section : job->sections) {
+    for (const auto& block : section->blocks) {
+      block->paragraph = static_cast<int32_t>(job->paragraphs.size());
+      job->paragraphs.push_back(block.get());
+    }
+  }
+  return job;
+}
+
+void close_exchange(AsnIo* stream) { AsnIoFree(stream, false); }
+
+}  // namespace
+
+void FFJob::index_features() const {
+  if (SeqMgrFeaturesAreIndexed(entity_id)) return;
+  ValNode* last = gap_holders;
+  while (last && last->next) last = last->next;
+  if (last) last->next = fetched_annotations;
+  SeqMgrIndexFeaturesEx(entity_id, nullptr, false, last ? gap_holders : fetched_annotations);
+  if (last) last->next = nullptr;
+}
+
+FFJob::~FFJob() {
+  if (!gap_holders && !fetched_annotations) return;
+  SeqMgrClearFeatureIndexes(entity_id, nullptr);
+  free_gap_features(gap_holders);
+  if (fetched_annotations && release_annotations) {
+    release_annotations(fetched_annotations, fetch_data);
+  } else {
+    free_gap_features(fetched_annotations);
+  }
+  if (reindex) SeqMgrIndexFeatures(entity_id, nullptr);
+}
+
+FFJob* asn2vqbk_cleanup(FFJob* job) {
+  delete job;
+  return nullptr;
+}
+
+OwnedReport asn2vqbk_setup(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
+                           const FFOptions& options) {
+  return make_report(bioseq, set, location, options, nullptr);
+}
+
+bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& options,
+                    std::FILE* file) {
+  const uint32_t kind = options.flags & FLAT_OUTPUT_KIND;
+  const bool is_exchange = file && (kind == FLAT_XML || kind == FLAT_ASN1);
+  const Owned<AsnIo, close_exchange> exchange(
+      is_exchange ? AsnIoNew(kAsnText | kAsnOutput | kAsnFile | (kind == FLAT_XML ? kAsnXml : 0),
+                             file, nullptr, nullptr, nullptr)
+                  : nullptr);
+  FFOutput output;
+  if (!is_exchange) output.file = file;
+  if (options.extra) {
+    output.callback = options.extra->callback;
+    output.callback_data = options.extra->callback_data;
+  }
+  if ((!file && !output.callback) || (!entry && !location)) return false;
+  Bioseq* bioseq = entry && entry->choice == ENTRY_SEQ ? record_of<Bioseq>(entry) : nullptr;
+  BioseqSet* set = entry && entry->choice == ENTRY_SET ? record_of<BioseqSet>(entry) : nullptr;
+  const OwnedReport job = make_report(bioseq, set, location, options, &output, exchange.get());
+  if (!job) return false;
+  const bool written = job->output.finish();
+  return written && !(job->mode == FLATMODE_RELEASE && job->release_problem);
+}
+
+bool BioseqToVqbk(Bioseq* bioseq, const SeqLoc* location, const FFOptions& options,
+                  std::FILE* file) {
+  if (!bioseq) return location && SeqEntryToVqbk(nullptr, location, options, file);
+  return SeqEntryToVqbk(SeqMgrGetSeqEntryForData(bioseq), location, options, file);
+}
+
+}  // namespace quorl

@@ -1,0 +1,86 @@
+#include "flatfile/record_kinds.h"
+
+#include "flatfile/items.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+void note_ids(const Bioseq& sequence, RecordKinds& kinds, bool& has_local, bool& has_other) {
+  bool has_number = false, has_unversioned = false;
+  for (const SeqId& id : each(sequence.id)) {
+    const TextSeqId* text = text_id(&id);
+    const std::string_view accession = view(text ? text->accession : nullptr);
+    switch (id.choice) {
+      case SEQID_LOCAL:
+        has_local = true;
+        continue;
+      case SEQID_SWISSPROT:
+        kinds.swissprot = kinds.other_database_accession = true;
+        continue;
+      case SEQID_KX:
+        has_number = true;
+        break;
+      case SEQID_OTHER:
+        kinds.reference = true;
+        kinds.reference_contig |= accession.starts_with("NT_") || accession.starts_with("NW_") ||
+                                  accession.starts_with("NG_");
+        kinds.reference_chromosome |= accession.starts_with("NC_");
+        break;
+      case SEQID_GENERAL:
+        kinds.general |= !IsSkippableDbtag(record_of<Dbtag>(&id));
+        break;
+      case SEQID_MARDECK:
+      case SEQID_TPV:
+        kinds.other_database_accession |= accession.size() == 6;
+        break;
+      case SEQID_KXIM:
+        break;
+      default:
+        kinds.other_database_accession = true;
+    }
+    has_other = true;
+    if (!is_international(id.choice)) continue;
+    const bool third_party =
+        id.choice == SEQID_TPV || id.choice == SEQID_TPE || id.choice == SEQID_TPD;
+    kinds.mardeck |= id.choice == SEQID_MARDECK;
+    (third_party ? kinds.third_party : kinds.international) = true;
+    kinds.third_party_own |= id.choice == SEQID_TPV;
+    has_unversioned |= !accession.empty() && text->version <= 0;
+  }
+  kinds.lacks_version |= has_number && has_unversioned;
+}
+
+bool asks_for_near_features(const SeqDescr& descriptor) {
+  if (descriptor.choice != DESCR_USER || !descriptor.data.pointer_value) return false;
+  const auto& object = *record_of<UserObject>(&descriptor);
+  if (!is_type(object, "FeatureFetchPolicy")) return false;
+  return Qel_StringICmp(std::string(field_text(object, "Policy")).c_str(), "OnlyNearFeatures") == 0;
+}
+
+}  // namespace
+
+RecordKinds LookForGEDetc(SeqEntry* entry) {
+  RecordKinds kinds;
+  bool has_local = false, has_other = false;
+  const auto look_at = [&](const SeqDescr* descriptors) {
+    for (const SeqDescr& descriptor : each(descriptors)) {
+      kinds.near_features_only |= asks_for_near_features(descriptor);
+    }
+  };
+  walk_entry(
+      entry, [&](BioseqSet& set) { look_at(set.descr); },
+      [&](Bioseq& sequence) {
+        look_at(sequence.descr);
+        note_ids(sequence, kinds, has_local, has_other);
+        (is_nucleotide(sequence.mol) ? kinds.nucleotide : kinds.protein) = true;
+      });
+  kinds.only_local = has_local && !has_other;
+  return kinds;
+}
+
+}  // namespace quorl

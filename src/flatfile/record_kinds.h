@@ -1,0 +1,25 @@
+// What kinds of identifiers and sequences a record holds, by which a report decides what to show.
+#pragma once
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+struct RecordKinds {
+  bool mardeck = false;               // an identifier of the sequence database
+  bool international = false;         // or of one that it exchanges records with
+  bool reference = false;             // of the reference collection:
+  bool reference_contig = false;      // a contig or region of it
+  bool reference_chromosome = false;  // a chromosome
+  bool third_party = false, third_party_own = false;
+  bool general = false;  // of a database that is worth showing
+  bool swissprot = false;
+  bool nucleotide = false, protein = false;
+  bool only_local = false;
+  bool other_database_accession = false;
+  bool lacks_version = false;       // of an accession that has a kx number
+  bool near_features_only = false;  // the record asks for that itself
+};
+RecordKinds LookForGEDetc(SeqEntry* entry);
+
+}  // namespace quorl

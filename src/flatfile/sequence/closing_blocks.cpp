@@ -1,0 +1,351 @@
+// What stands behind the features of a page: base counts, the sequence or the pieces that it is
+// made of, and the closing line.
+#include <array>
+#include <cstdio>
+#include <string>
+#include <utility>
+
+#include "flatfile/blocks.h"
+#include "flatfile/items.h"
+#include "flatfile/sequence/residue_lines.h"
+#include "flatfile/text/links.h"
+#include "objects/database_blocks.h"
+#include "objects/ids/seqid.h"
+#include "objects/residue_codes.h"
+#include "objects/residue_data.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/kx_cache.h"
+#include "runtime/text/text.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_stream.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int32_t kBlockResidues = 1200;
+
+// A stretch of the sequence that is shown.
+struct FFSeqBlock : FFBlock {
+  FFSeqBlock(int32_t start, int32_t stop) : FFBlock(BLOCK_SEQUENCE), start(start), stop(stop) {}
+  int32_t start, stop;  // 0-based, one past the last
+};
+
+ResidueLines lines_from(const FFJob& job, int32_t position) {
+  return {is_embl_style(job.format) ? ResidueLines::embl : ResidueLines::database, position};
+}
+
+// Writes the sequence while it is read, a block at a time.
+struct SequencePrinter {
+  FFWork& work;
+  ResidueLines lines;
+  void write(size_t from_size) {
+    if (lines.size() <= from_size) return;
+    auto block = std::make_unique<FFSeqBlock>(0, 0);
+    block->item = item_of(work.bioseq);
+    block->text = lines.take();
+    add_block(work, std::move(block));
+  }
+};
+
+void print_letters(char* letters, void* data) {
+  auto* printer = static_cast<SequencePrinter*>(data);
+  printer->lines.add(letters);
+  printer->write(kBlockResidues);
+}
+
+void collect_letters(char* letters, void* data) { *static_cast<std::string*>(data) += letters; }
+
+void fill_sequence(FFWork& work) {
+  constexpr uint32_t kFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
+  std::string letters;
+  if (work.location()) {
+    SeqPortStreamLoc(work.location(), kFlags, &letters, collect_letters);
+  } else {
+    SeqPortStream(work.bioseq, kFlags, &letters, collect_letters);
+  }
+  std::erase_if(letters, [](char c) { return !is_letter(c); });
+  Qel_StringLower(letters.data());
+  work.exchange()->set(&VQSeq::sequence, letters);
+}
+
+void stream_sequence(FFWork& work) {
+  FFJob& job = work.job;
+  SequencePrinter printer = {work, lines_from(job, 0)};
+  uint32_t flags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
+  if (job.compact_gaps) {
+    flags = STREAM_EXPAND_GAPS_TO_DASHES | STREAM_CORRECT_INVAL;
+    printer.lines.compact_gaps(is_nucleotide(work.bioseq->mol));
+  }
+  const int32_t count = work.location()
+                            ? SeqPortStreamLoc(work.location(), flags, &printer, print_letters)
+                            : SeqPortStream(work.bioseq, flags, &printer, print_letters);
+  if (count < 1) job.release_problem = true;
+  printer.lines.finish();
+  printer.write(0);
+}
+
+std::string_view last_field(const UserObject& object, const char* one, const char* other) {
+  std::string_view text;
+  for (const UserField& field : each(object.data)) {
+    if (has_label(field, one) || has_label(field, other)) text = text_of(field);
+  }
+  return text;
+}
+
+}  // namespace
+
+void AddWGSBlock(FFWork& work) {
+  if (is_embl_style(work.job.format)) return;
+  add_anchor(work, "wgs");
+  struct Kind {
+    const char *type, *label;
+  };
+  static constexpr Kind kKinds[] = {{"WGSProjects", "WGS"},
+                                    {"WGS-Scaffold-List", "WGS_SCAFLD"},
+                                    {"WGS-Contig-List", "WGS_CONTIG"}};
+  each_descriptor<UserObject>(
+      work.bioseq, DESCR_USER, [&](const UserObject& object, const ItemRef& at) {
+        for (const Kind& kind : kKinds) {
+          if (!is_type(object, kind.type)) continue;
+          const std::string_view first =
+              last_field(object, "WGS_accession_first", "Accession_first");
+          const std::string_view last = last_field(object, "WGS_accession_last", "Accession_last");
+          if (!has_text(first) || !has_text(last)) continue;
+          Paragraph text = work.job.paragraph({.label = kind.label});
+          if (first == last) {
+            text.add_link(record_address(work.job, first, true), first);
+          } else {
+            text.add(first, Tildes::to_space).add("-").add(last, Tildes::to_space);
+          }
+          add_block(work, BLOCK_WGS, at, text.finish());
+        }
+      });
+}
+
+void AddGenomeBlock(FFWork& work) {
+  if (is_embl_style(work.job.format)) return;
+  add_anchor(work, "genome");
+  Paragraph text = work.job.paragraph({.label = "GENOME"});
+  bool is_first = true;
+  each_descriptor<UserObject>(
+      work.bioseq, DESCR_USER, [&](const UserObject& object, const ItemRef&) {
+        if (!is_type(object, "GenomeProject")) return;
+        for (const UserField& field : each(object.data)) {
+          if (field.choice != USERFIELD_FIELDS || !has_label(field, "Chromosome")) continue;
+          std::string_view accession, molecule;
+          for (const UserField& part : each(static_cast<UserField*>(field.data.pointer_value))) {
+            if (has_label(part, "accession")) accession = text_of(part);
+            if (has_label(part, "Moltype")) molecule = text_of(part);
+          }
+          if (!has_text(accession)) continue;
+          if (!is_first) text.add("\n");
+          is_first = false;
+          text.add(accession, Tildes::to_space);
+          if (has_text(molecule)) text.add(" (").add(molecule, Tildes::to_space).add(")");
+        }
+      });
+  add_block(work, BLOCK_GENOME, {}, text.finish());
+}
+
+void AddBasecountBlock(FFWork& work) {
+  auto block = std::make_unique<FFBlock>(BLOCK_BASECOUNT);
+  block->item = item_of(work.bioseq);
+  add_block(work, std::move(block));
+}
+
+std::string FormatBasecountBlock(FFJob& job, FFSection& section, const FFBlock&) {
+  std::array<int64_t, 256> counts = {};
+  const auto count = [](char* letters, void* data) {
+    auto& all = *static_cast<std::array<int64_t, 256>*>(data);
+    for (; *letters; ++letters) ++all[static_cast<uint8_t>(*letters)];
+  };
+  const SeqLoc* location = job.location.get();
+  if (location) {
+    SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &counts, count);
+  } else {
+    SeqPortStream(section.bioseq, STREAM_EXPAND_GAPS, &counts, count);
+  }
+  long bases[4], others = 0;
+  for (int i = 0; i < 4; ++i) {
+    const char base = "ACGT"[i];
+    bases[i] = static_cast<long>(counts[uint8_t(base)] + counts[uint8_t(to_lower(base))]);
+    others -= bases[i];
+  }
+  for (const int64_t each_count : counts) others += static_cast<long>(each_count);
+
+  char line[192];
+  if (is_embl_style(job.format)) {
+    const long length = location ? SeqLocLen(location) : section.bioseq->length;
+    std::snprintf(line, sizeof line, "Sequence %ld BP; %ld A; %ld C; %ld G; %ld T; %ld other;",
+                  length, bases[0], bases[1], bases[2], bases[3], others);
+  } else {
+    const int end = std::snprintf(line, sizeof line, "%7ld a%7ld c%7ld g%7ld t", bases[0], bases[1],
+                                  bases[2], bases[3]);
+    if (others > 0) std::snprintf(line + end, sizeof line - end, "%7ld others", others);
+  }
+  Paragraph text = job.paragraph({.label = "BASE COUNT", .continuation = 0, .code = "SQ"});
+  text.add(line);
+  return text.finish();
+}
+
+void AddOriginBlock(FFWork& work) {
+  if (is_embl_style(work.job.format)) return;
+  const auto block = first_descriptor<VQBlock>(work.bioseq, DESCR_MARDECK);
+  Paragraph text = work.job.paragraph({.label = "ORIGIN"});
+  const std::string_view origin = block ? view(block->origin) : std::string_view();
+  if (has_text(origin)) text.add(origin.substr(0, 67), Tildes::to_space).add_period();
+  std::string line = text.finish();
+  add_block(work, BLOCK_ORIGIN, has_text(origin) ? block.item : ItemRef(), std::move(line));
+}
+
+void AddSequenceBlock(FFWork& work) {
+  add_anchor(work, "sequence");
+  if (work.exchange()) return fill_sequence(work);
+  if (work.job.streaming) return stream_sequence(work);
+  const int32_t length = work.location() ? SeqLocLen(work.location()) : work.bioseq->length;
+  for (int32_t start = 0; start < length; start += kBlockResidues) {
+    const int32_t stop = length - start > kBlockResidues ? start + kBlockResidues : length;
+    auto block = std::make_unique<FFSeqBlock>(start, stop);
+    block->item = item_of(work.bioseq);
+    add_block(work, std::move(block));
+    if (stop == length) break;
+  }
+}
+
+std::string FormatSequenceBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+  const auto& stretch = static_cast<const FFSeqBlock&>(block);
+  constexpr uint32_t kFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
+  std::string letters(static_cast<size_t>(stretch.stop - stretch.start) + 4, '\0');
+  if (job.location) {
+    if (section.letters.empty()) section.letters = streamed_letters(job.location.get(), kFlags);
+    if (section.letters.size() <= static_cast<size_t>(stretch.start))
+      letters.clear();
+    else
+      letters = section.letters.substr(stretch.start, stretch.stop - stretch.start);
+  } else {
+    const int32_t count = SeqPortStreamInt(section.bioseq, stretch.start, stretch.stop - 1,
+                                           STRAND_PLUS, kFlags, letters.data(), nullptr);
+    letters.resize(count > 0 ? count : 0);
+  }
+  if (letters.empty()) {
+    job.release_problem = true;
+    return "";
+  }
+  ResidueLines lines = lines_from(job, stretch.start);
+  lines.add(letters);
+  lines.finish();
+  return lines.take();
+}
+
+namespace {
+
+// The pieces of a CONTIG line.
+class ContigWriter {
+ public:
+  ContigWriter(const FFJob& job, Paragraph& text, bool nucleotide)
+      : job_(job), text_(text), nucleotide_(nucleotide) {}
+
+  void add_gap(const std::string& length) { begin().add("gap(").add(length).add(")"); }
+
+  void add_location(const SeqLoc& location) {
+    if (location.choice == SEQLOC_NULL) return add_gap("");
+    const SeqId* id = location.choice == SEQLOC_WHOLE || location.choice == SEQLOC_INT
+                          ? SeqLocId(&location)
+                          : nullptr;
+    if (!id) return;
+    const Owned<SeqId, SeqIdSetFree> known(
+        id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value) : nullptr);
+    if (known && is_virtual_part(known.get())) return;
+    const std::string name =
+        known ? seqid_text(SeqIdFindBestAccession(known.get()), SEQID_TEXT_ACC_VERSION)
+        : id->choice == SEQID_KX ? seqid_text(id, SEQID_TEXT_FASTA_LONG)
+                                 : seqid_text(id, SEQID_TEXT_ACC_VERSION);
+    const bool is_minus_strand = SeqLocStrand(&location) == STRAND_MINUS;
+    begin().add(is_minus_strand ? "complement(" : "");
+    text_.add_link(id->choice == SEQID_GENERAL ? "" : record_address(job_, name, nucleotide_),
+                   name);
+    text_.add(":" + std::to_string(int64_t{SeqLocStart(&location)} + 1) + ".." +
+              std::to_string(int64_t{SeqLocStop(&location)} + 1));
+    if (is_minus_strand) text_.add(")");
+  }
+
+ private:
+  FFString& begin() {
+    if (!is_first_) text_.add(",");
+    is_first_ = false;
+    return text_;
+  }
+
+  // Old records know gaps as virtual sequences.
+  bool is_virtual_part(const SeqId* id) {
+    if (id->choice != SEQID_KXBBSQ && id->choice != SEQID_KXBBMT && id->choice != SEQID_KXIM) {
+      return false;
+    }
+    const Bioseq* part = BioseqFind(id);
+    if (!part || part->repr != REPR_VIRTUAL) return false;
+    add_gap(part->length > 0 ? std::to_string(part->length) : "");
+    return true;
+  }
+
+  const FFJob& job_;
+  Paragraph& text_;
+  const bool nucleotide_;
+  bool is_first_ = true;
+};
+
+}  // namespace
+
+void AddContigBlock(FFWork& work) {
+  add_anchor(work, "contig");
+  add_block(work, std::make_unique<FFBlock>(BLOCK_CONTIG));
+}
+
+std::string FormatContigBlock(FFJob& job, FFSection& section, const FFBlock&) {
+  const Bioseq& sequence = *section.bioseq;
+  Paragraph text = job.paragraph({.label = "CONTIG", .code = "CO", .separator = false});
+  const size_t start = text.size();
+  text.add("join(");
+  ContigWriter writer(job, text, is_nucleotide(sequence.mol));
+  if (sequence.seq_ext_type == SEQEXT_SEG) {
+    for (const SeqLoc& part : each(static_cast<const SeqLoc*>(sequence.seq_ext))) {
+      writer.add_location(part);
+    }
+  } else if (sequence.seq_ext_type == SEQEXT_DELTA) {
+    for (const DeltaSeq& piece : each(static_cast<const DeltaSeq*>(sequence.seq_ext))) {
+      if (!piece.data.pointer_value) continue;
+      if (piece.choice == DELTA_LOC) {
+        writer.add_location(*record_of<SeqLoc>(&piece));
+        continue;
+      }
+      const auto& literal = *record_of<SeqLit>(&piece);
+      const bool is_gap = !literal.seq_data || literal.seq_data_type == SEQCODE_GAP;
+      const bool is_estimate = literal.length > 0 && literal.fuzz &&
+                               literal.fuzz->choice == FUZZ_LIM && literal.fuzz->a == LIM_UNK;
+      if (is_gap || literal.length == 0) {
+        writer.add_gap((is_gap && is_estimate ? "unk" : "") + std::to_string(literal.length));
+      }
+    }
+  }
+  text.add(")");
+  if (section.exchange) {
+    std::string pieces = text.text().substr(start);
+    std::erase(pieces, ' ');
+    section.exchange->set(&VQSeq::contig, pieces);
+  }
+  return text.finish();
+}
+
+void AddSlashBlock(FFWork& work) {
+  FFJob& job = work.job;
+  if (work.exchange() && !work.exchange()->write(job.exchange_stream, job.exchange_as_insd)) {
+    job.output.fail();
+  }
+  auto block = std::make_unique<FFBlock>(BLOCK_SLASH);
+  block->text = work.job.html ? "//</pre>\n" : "//\n";
+  add_block(work, std::move(block));
+  add_anchor(work, "slash");
+}
+
+}  // namespace quorl

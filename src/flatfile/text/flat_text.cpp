@@ -1,0 +1,172 @@
+#include "flatfile/text/flat_text.h"
+
+#include <algorithm>
+
+#include "runtime/text/paragraph_printer.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+char at_or_nul(std::string_view text, size_t at) { return at < text.size() ? text[at] : '\0'; }
+
+bool is_punctuation(char c) { return c > ' ' && c < 127 && !is_alphanumeric(c); }
+bool ends_word(char c) {
+  return c == ' ' || c == '\t' || c == '\n' || c == '\r' || is_punctuation(c);
+}
+
+// Does a number follow the tilde at `at`, so that it means "about"?
+bool precedes_number(std::string_view text, size_t at) {
+  ++at;
+  if (at_or_nul(text, at) == ' ') ++at;
+  if (at_or_nul(text, at) == '(') ++at;
+  return is_digit(at_or_nul(text, at));
+}
+
+// Appends what the tilde or backquote at `at` becomes, and gives the place behind it.
+size_t add_mark(std::string& to, std::string_view text, size_t at, Tildes tildes) {
+  const bool is_tilde = text[at] == '~';
+  const bool is_double = is_tilde && at_or_nul(text, at + 1) == '~';
+  if (tildes == Tildes::classic && !is_tilde && at_or_nul(text, at + 1) == '~') {
+    to += '~';
+    return at + 2;
+  }
+  if (!is_tilde || tildes == Tildes::keep) {
+    to += text[at];
+    return at + 1;
+  }
+  switch (tildes) {
+    case Tildes::to_space:
+      to += precedes_number(text, at) ? '~' : ' ';
+      return at + 1;
+    case Tildes::classic:
+      to += is_double ? "\n\n" : "\n";
+      if (text.substr(at, 5) == "~~ ~~") return at + 5;
+      return at + (is_double ? 2 : 1);
+    default:
+      if (is_double) {
+        to += '~';
+        return at + 2;
+      }
+      if (tildes == Tildes::to_semicolon && at > 0 && text[at - 1] != ';' && text[at - 1] != ' ') {
+        to += ';';
+      }
+      to += '\n';
+      return at + 1;
+  }
+}
+
+}  // namespace
+
+FFString& FFString::add(std::string_view text, Tildes tildes, Quotes quotes) {
+  text_.reserve(text_.size() + text.size());
+  for (size_t at = 0; at < text.size();) {
+    const size_t mark = std::min(text.find_first_of("~`\"", at), text.size());
+    text_ += text.substr(at, mark - at);
+    if (mark == text.size()) break;
+    if (text[mark] == '"') {
+      text_ += quotes == Quotes::to_apostrophes ? '\'' : '"';
+      at = mark + 1;
+    } else {
+      at = add_mark(text_, text, mark, tildes);
+    }
+  }
+  return *this;
+}
+
+FFString& FFString::add(const FFString& other, size_t from, size_t to) {
+  const size_t start = text_.size();
+  text_.append(other.text_, from, to - from);
+  auto link = std::partition_point(other.links_.begin(), other.links_.end(),
+                                   [&](const Link& link) { return link.to <= from; });
+  for (; link != other.links_.end() && link->from < to; ++link) {
+    links_.push_back({start + std::max(link->from, from) - from,
+                      start + std::min(link->to, to) - from, link->address});
+  }
+  return *this;
+}
+
+FFString& FFString::add_blanks(size_t count) {
+  text_.append(count, ' ');
+  return *this;
+}
+
+FFString& FFString::pad_to(size_t column) {
+  if (text_.size() < column) text_.resize(column, ' ');
+  return *this;
+}
+
+FFString& FFString::add_link(std::string_view address, std::string_view text) {
+  if (links_wanted_ && !address.empty() && !text.empty()) {
+    links_.push_back({text_.size(), text_.size() + text.size(), std::string(address)});
+  }
+  text_ += text;
+  return *this;
+}
+
+FFString& FFString::add_period() {
+  text_.resize(text_.find_last_not_of(" \t\n\r.~") + 1);
+  text_ += '.';
+  return *this;
+}
+
+FFString& FFString::add_once(std::string_view prefix, std::string_view text,
+                             std::string_view suffix, Quotes quotes) {
+  if (!has_text(prefix) && !has_text(text) && !has_text(suffix)) return *this;
+  std::string_view word = text;
+  if (word.size() >= 5 &&
+      Qel_StringNICmp(std::string(word.substr(0, 5)).c_str(), "tRNA-", 5) == 0) {
+    word.remove_prefix(5);
+  }
+  for (size_t at = 0; !word.empty() && (at = text_.find(word, at)) != std::string::npos; ++at) {
+    if (IsWholeWordSubstr(text_, at, word.size())) return *this;
+  }
+  return add(prefix).add(text, Tildes::keep, quotes).add(suffix);
+}
+
+void FFString::trim_line(size_t start) {
+  const size_t last = text_.find_last_not_of(" \t\r");
+  text_.resize(std::max(last == std::string::npos ? 0 : last + 1, std::min(start, text_.size())));
+  while (!links_.empty() && links_.back().to > text_.size()) {
+    links_.back().to = text_.size();
+    if (links_.back().from < links_.back().to) break;
+    links_.pop_back();
+  }
+}
+
+std::string FFString::printed() const {
+  if (!links_wanted_) return text_;
+  std::string html;
+  html.reserve(text_.size() + text_.size() / 8);
+  const std::string_view text = text_;
+  size_t done = 0;
+  for (const Link& link : links_) {
+    html += html_text(text.substr(done, link.from - done));
+    html += "<a href=\"" + html_text(link.address) + "\">";
+    html += html_text(text.substr(link.from, link.to - link.from)) + "</a>";
+    done = link.to;
+  }
+  return html += html_text(text.substr(done));
+}
+
+bool IsWholeWordSubstr(std::string_view text, size_t at, size_t length) {
+  return (at == 0 || ends_word(text[at - 1])) &&
+         (at + length >= text.size() || ends_word(text[at + length]));
+}
+
+bool IsEllipsis(std::string_view text) { return text.size() > 2 && text.ends_with("..."); }
+
+std::string_view without_period(std::string_view text) {
+  if (text.ends_with('.')) text.remove_suffix(1);
+  return text;
+}
+
+std::string_view trimmed(std::string_view text) {
+  const auto is_blank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
+  while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+}  // namespace quorl

@@ -1,0 +1,344 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <string>
+
+#include "objects/exchange/flat_record.h"
+#include "objects/ids/seqid.h"
+#include "runtime/asn/stream_copy.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "tests/flatfile/printed_pages.h"
+
+namespace quorl {
+namespace {
+
+FFOptions in(int32_t format, int32_t mode = FLATMODE_TOOL, uint32_t flags = 0) {
+  FFOptions options;
+  options.format = format;
+  options.mode = mode;
+  options.flags = flags;
+  return options;
+}
+
+std::string cat_page(const FFOptions& options) {
+  return printed(read_record(kCatRecord).get(), options);
+}
+
+TEST(FlatFile, PrintsANucleotideAsBiologistsKnowIt) {
+  EXPECT_EQ(cat_page(in(FLAT_MARDECK)),
+            R"(LOCUS       AB123456                  70 bp    DNA     linear   MAM 05-MAR-2001
+DEFINITION  Felis catus genes.
+ACCESSION   AB123456
+VERSION     AB123456.2  KX:77
+KEYWORDS    .
+SOURCE      mitochondrion Felis catus (cat)
+  ORGANISM  Felis catus
+            Eukaryota; Metazoa.
+REFERENCE   1  (bases 1 to 70)
+  AUTHORS   Smith,J.R., Miller,A. and Jones,B. Jr.
+  TITLE     On cats
+  JOURNAL   J. Cats 7, 123-145 (2001)
+COMMENT     Grown in the dark.
+FEATURES             Location/Qualifiers
+     source          1..70
+                     /organism="Felis catus"
+                     /organelle="mitochondrion"
+                     /mol_type="genomic DNA"
+                     /strain="Tom"
+                     /strain="Kitty"
+                     /host="none"
+                     /db_xref="taxon:9685"
+                     /country="Norway"
+     gene            3..14
+                     /gene="catA"
+                     /gene_synonym="tomA"
+                     /gene_synonym="tomB"
+     CDS             3..14
+                     /gene="catA"
+                     /gene_synonym="tomA"
+                     /gene_synonym="tomB"
+                     /EC_number="1.1.1.1"
+                     /codon_start=1
+                     /transl_table=2
+                     /product="purr protein"
+                     /protein_id="BAA00001.1"
+                     /db_xref="KX:78"
+                     /translation="MKL"
+     repeat_region   complement(join(20..25,30..40))
+                     /note="first of two"
+                     /rpt_type=tandem
+                     /rpt_type=inverted
+BASE COUNT       20 a     15 c     16 g     17 t      2 others
+ORIGIN      
+        1 acatgaaact ttaaggacgt acgtacgtac gtacgtacgt acgtacgtac gtacgtacgt
+       61 acgtnnacgt
+//
+)");
+}
+
+TEST(FlatFile, PrintsTheSameInTheEuropeanStyle) {
+  EXPECT_EQ(cat_page(in(FLAT_EMBL)), R"(ID   AB123456; SV 2; linear; genomic DNA; STD; MAM; 70 BP.
+XX
+AC   AB123456;
+XX
+DT   01-JAN-1900
+DT   05-MAR-2001
+XX
+DE   Felis catus genes.
+XX
+KW   .
+XX
+OS   Felis catus (cat)
+OC   Eukaryota; Metazoa.
+OG   Mitochondrion
+XX
+RN   [1]
+RP   1-70
+RA   Smith J.R., Miller A., Jones B. Jr.;
+RT   "On cats";
+RL   J. Cats 7:123-145 (2001).
+XX
+CC   Grown in the dark.
+XX
+FH   Key             Location/Qualifiers
+FH
+FT   source          1..70
+FT                   /organism="Felis catus"
+FT                   /organelle="mitochondrion"
+FT                   /mol_type="genomic DNA"
+FT                   /strain="Tom"
+FT                   /strain="Kitty"
+FT                   /host="none"
+FT                   /db_xref="taxon:9685"
+FT                   /country="Norway"
+FT   gene            3..14
+FT                   /gene="catA"
+FT                   /gene_synonym="tomA"
+FT                   /gene_synonym="tomB"
+FT   CDS             3..14
+FT                   /gene="catA"
+FT                   /gene_synonym="tomA"
+FT                   /gene_synonym="tomB"
+FT                   /EC_number="1.1.1.1"
+FT                   /codon_start=1
+FT                   /transl_table=2
+FT                   /product="purr protein"
+FT                   /protein_id="BAA00001.1"
+FT                   /db_xref="KX:78"
+FT                   /translation="MKL"
+FT   repeat_region   complement(join(20..25,30..40))
+FT                   /note="first of two"
+FT                   /rpt_type=tandem
+FT                   /rpt_type=inverted
+XX
+SQ   Sequence 70 BP; 20 A; 15 C; 16 G; 17 T; 2 other;
+     acatgaaact ttaaggacgt acgtacgtac gtacgtacgt acgtacgtac gtacgtacgt        60
+     acgtnnacgt                                                               70
+//
+)");
+}
+
+TEST(FlatFile, PrintsAProteinWithWhatCodesForIt) {
+  EXPECT_EQ(cat_page(in(FLAT_PELGRITH)),
+            R"(LOCUS       BAA00001                   3 aa            linear   MAM 05-MAR-2001
+DEFINITION  purr protein [Felis catus].
+ACCESSION   BAA00001
+VERSION     BAA00001.1  KX:78
+DBSOURCE    accession AB123456.2
+KEYWORDS    .
+SOURCE      mitochondrion Felis catus (cat)
+  ORGANISM  Felis catus
+            Eukaryota; Metazoa.
+REFERENCE   1  (residues 1 to 3)
+  AUTHORS   Smith,J.R., Miller,A. and Jones,B. Jr.
+  TITLE     On cats
+  JOURNAL   J. Cats 7, 123-145 (2001)
+COMMENT     Method: conceptual translation.
+FEATURES             Location/Qualifiers
+     source          1..3
+                     /organism="Felis catus"
+                     /organelle="mitochondrion"
+                     /strain="Tom"
+                     /strain="Kitty"
+                     /host="none"
+                     /db_xref="taxon:9685"
+                     /country="Norway"
+     Protein         1..3
+                     /product="purr protein"
+                     /EC_number="1.1.1.1"
+     CDS             1..3
+                     /gene="catA"
+                     /gene_synonym="tomA"
+                     /gene_synonym="tomB"
+                     /coded_by="AB123456.2:3..14"
+                     /transl_table=2
+ORIGIN      
+        1 mkl
+//
+)");
+}
+
+TEST(FlatFile, PrintsATableOfFeatures) {
+  EXPECT_EQ(cat_page(in(FLAT_TABLE, FLATMODE_DUMP)), R"(>Feature vq|AB123456.2|
+1	70	source
+			organism	Felis catus
+			strain	Tom
+			nat_host	none
+			strain	Kitty
+			country	Norway
+3	14	gene
+			gene	catA
+			gene_syn	tomA
+			gene_syn	tomB
+3	14	CDS
+			product	purr protein
+			EC_number	1.1.1.1
+			protein_id	vq|BAA00001.1|
+40	30	repeat_region
+25	20
+			note	first of two
+			rpt_type	(tandem,inverted)
+)");
+}
+
+// Each format and mode, from the stream and block by block, in any order.
+TEST(FlatFile, BlocksSayWhatTheStreamSays) {
+  const OwnedEntry record = read_record(kCatRecord);
+  const uint32_t before = AsnIoHash<SeqEntry>(record.get(), SeqEntryAsnWrite);
+  for (int32_t format = FLAT_MARDECK; format <= FLAT_TABLE; ++format) {
+    for (int32_t mode = FLATMODE_RELEASE; mode <= FLATMODE_DUMP; ++mode) {
+      SCOPED_TRACE("format " + std::to_string(format) + " mode " + std::to_string(mode));
+      const auto job =
+          asn2vqbk_setup(nullptr, record_of<BioseqSet>(record.get()), nullptr, in(format, mode));
+      ASSERT_TRUE(job);
+      std::string blocks;
+      for (auto i = paragraph_count(*job); i-- > 0;) {
+        blocks.insert(0, *asn2vqbk_format(*job, i));
+      }
+      EXPECT_FALSE(asn2vqbk_format(*job, paragraph_count(*job)));
+      EXPECT_EQ(blocks, printed(record.get(), in(format, mode)));
+    }
+  }
+  EXPECT_EQ(AsnIoHash<SeqEntry>(record.get(), SeqEntryAsnWrite), before);
+}
+
+TEST(FlatFile, ShowsAStretchInItsOwnCoordinates) {
+  const OwnedEntry record = read_record(kCatRecord);
+  const Bioseq* sequence = FindNucBioseq(record.get());
+  const Owned<SeqLoc, SeqLocFree> stretch(SeqLocIntNew(9, 34, STRAND_MINUS, sequence->id));
+  const std::string page = printed(nullptr, in(FLAT_MARDECK), stretch.get());
+  for (const char* line : {
+           "LOCUS       AB123456                  26 bp",
+           "ACCESSION   AB123456 REGION: complement(10..35)\n",
+           "     repeat_region   join(<1..6,11..16)\n",
+           "     gene            complement(22..>26)\n",
+           "        1 cgtacgtacg tacgtacgtc cttaaa\n//\n",
+       }) {
+    EXPECT_NE(page.find(line), page.npos) << line << page;
+  }
+  const Owned<SeqLoc, SeqLocFree> whole(SeqLocIntNew(0, 69, STRAND_PLUS, sequence->id));
+  EXPECT_EQ(printed(nullptr, in(FLAT_MARDECK), whole.get()), cat_page(in(FLAT_MARDECK)));
+}
+
+TEST(FlatFile, TextsOfARecordStayTextInHtml) {
+  const std::string bad = "a<b & <script>x</script> <a href=http://evil/>see</a> http://ok.org/x.";
+  const std::string page = printed(read_record(cat_record_with("Grown in the dark.", bad)).get(),
+                                   in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_HTML));
+  EXPECT_EQ(page.find("<script"), page.npos);
+  EXPECT_EQ(page.find("<a href=http"), page.npos);
+  EXPECT_NE(page.find("a&lt;b &amp; &lt;script&gt;"), page.npos) << page;
+  EXPECT_NE(page.find("<a href=\"http://ok.org/x\">http://ok.org/x</a>."), page.npos) << page;
+}
+
+// The first record that a report for other programs holds.
+Owned<VQSeq, VQSeqFree> exchanged(SeqEntry* record, FFOptions options) {
+  std::FILE* file = std::tmpfile();
+  EXPECT_TRUE(SeqEntryToVqbk(record, nullptr, options, file));
+  std::rewind(file);
+  AsnIo* in = AsnIoNew(kAsnText | kAsnInput | kAsnFile, file, nullptr, nullptr, nullptr);
+  Owned<VQSeq, VQSeqFree> read(INSDSeqAsnRead(in, nullptr));
+  AsnIoFree(in, true);
+  return read;
+}
+
+TEST(FlatFile, GivesOtherProgramsARecordOfThePage) {
+  const OwnedEntry record = read_record(cat_record_with("first of two", "x~/y=z"));
+  const auto page = exchanged(record.get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_ASN1));
+  ASSERT_TRUE(page);
+  EXPECT_STREQ(page->locus, "AB123456");
+  EXPECT_EQ(page->length, 70);
+  EXPECT_STREQ(page->comment, "Grown in the dark.");
+  EXPECT_STREQ(page->references->journal, "J. Cats 7, 123-145 (2001)");
+  EXPECT_EQ(std::string(page->sequence).substr(0, 12), "acatgaaacttt");
+  std::string features;
+  for (const VQFeature& feature : each(page->feature_table)) {
+    features += std::string(feature.key) + " " + feature.location + ":";
+    for (const VQQualifier& qualifier : each(feature.quals)) {
+      features += std::string(" ") + qualifier.name;
+      if (std::string_view(feature.key) != "source") features += "=" + std::string(qualifier.value);
+    }
+    features += "\n";
+  }
+  EXPECT_EQ(features,
+            "source 1..70: organism organelle mol_type strain strain host db_xref country\n"
+            "gene 3..14: gene=catA gene_synonym=tomA gene_synonym=tomB\n"
+            "CDS 3..14: gene=catA gene_synonym=tomA gene_synonym=tomB EC_number=1.1.1.1"
+            " codon_start=1 transl_table=2 product=purr protein protein_id=BAA00001.1"
+            " db_xref=KX:78 translation=MKL\n"
+            "repeat_region complement(join(20..25,30..40)): note=x; /y=z rpt_type=tandem"
+            " rpt_type=inverted\n");
+}
+
+TEST(FlatFile, AFullDiskIsAFailure) {
+  const OwnedEntry record = read_record(kCatRecord);
+  std::FILE* full = std::fopen("/dev/full", "w");
+  ASSERT_TRUE(full);
+  EXPECT_FALSE(SeqEntryToVqbk(record.get(), nullptr, in(FLAT_MARDECK), full));
+  std::fclose(full);
+  EXPECT_FALSE(SeqEntryToVqbk(record.get(), nullptr, in(FLAT_MARDECK), nullptr));
+}
+
+TEST(FlatFile, AReleaseRefusesWhatItMustNotHold) {
+  const auto page = [](const char* old_text, const char* new_text) {
+    return printed(read_record(cat_record_with(old_text, new_text)).get(),
+                   in(FLAT_MARDECK, FLATMODE_RELEASE));
+  };
+  EXPECT_EQ(page("\"AB123456\" , version 2 } , kx", "\"AB123456\" } , kx"), "");
+  // A coding region whose product nobody can look up is left out.
+  EXPECT_NE(page("", "").find("     CDS "), std::string::npos);
+  EXPECT_EQ(
+      page("product whole mardeck { accession \"BAA00001\" , version 1 } ,", "").find("     CDS "),
+      std::string::npos);
+}
+
+TEST(FlatFile, DamagedPositionsGiveAPageAllTheSame) {
+  for (const char* location :
+       {"from 2 , to 1000000", "from 60 , to 3", "from -5 , to -1", "from 100 , to 200"}) {
+    const std::string page =
+        printed(read_record(cat_record_with("from 2 , to 13", location)).get(), in(FLAT_MARDECK));
+    EXPECT_TRUE(page.ends_with("//\n")) << location;
+  }
+}
+
+TEST(FlatFile, AGapIsAFeature) {
+  const std::string record = cat_record_with(
+      "inst { repr raw , mol dna , length 70 , seq-data iupacna\n"
+      "\"ACATGAAACTTTAAGGACGTACGTACGTACGTACGTACGTACGTACGTACGTACGTACGTACGTNNACGT\" }",
+      "inst { repr delta , mol dna , length 70 , ext delta {"
+      " literal { length 20 , seq-data iupacna \"ACATGAAACTTTAAGGACGT\" } ,"
+      " literal { length 40 , fuzz lim unk } ,"
+      " literal { length 10 , seq-data iupacna \"ACGTACGTAC\" } } }");
+  const OwnedEntry entry = read_record(record);
+  const std::string page = printed(entry.get(), in(FLAT_MARDECK, FLATMODE_RELEASE));
+  EXPECT_NE(page.find("     gap             21..60\n"
+                      "                     /estimated_length=unknown\n"),
+            page.npos)
+      << page;
+  const std::string compact =
+      printed(entry.get(), in(FLAT_MARDECK, FLATMODE_RELEASE, FLAT_COMPACT_GAPS));
+  EXPECT_NE(compact.find("          [gap 40 bp]\n       61 acgtacgtac\n"), compact.npos) << compact;
+}
+
+}  // namespace
+}  // namespace quorl
