@@ -1,0 +1,614 @@
+#include "validator/driver.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "objects/annotation.h"
+#include "objects/citation/bibliography.h"
+#include "objects/content_visitors.h"
+#include "objects/entry.h"
+#include "objects/exchange/submission.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/general.h"
+#include "objects/graph.h"
+#include "objects/ids/seqid.h"
+#include "objects/residue_data.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/entries.h"
+#include "objmgr/registry.h"
+#include "record_utils/edit/replace_text.h"
+#include "runtime/threads/thread_context.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/flat_terms/person_names.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
+#include "validator/alignments/checks.h"
+#include "validator/cross_checks.h"
+#include "validator/features/feature.h"
+#include "validator/graphs.h"
+#include "validator/locations.h"
+#include "validator/publications.h"
+#include "validator/records.h"
+#include "validator/sequence/context.h"
+#include "validator/sequence/instance.h"
+#include "validator/sequence/record_class.h"
+#include "validator/sets.h"
+#include "validator/source/source.h"
+#include "validator/texts.h"
+
+namespace quorl {
+namespace {
+
+// ---- What the whole record holds
+
+template <class OnDescriptors>
+void each_descriptor_in(SeqEntry* entry, OnDescriptors visit) {
+  const auto all = [&](SeqDescr* descriptors) {
+    for (SeqDescr& one : each(descriptors)) {
+      if (one.data.pointer_value || one.choice <= DESCR_METHOD) visit(one);
+    }
+  };
+  walk_entry(
+      entry, [&](BioseqSet& set) { all(set.descr); },
+      [&](Bioseq& sequence) { all(sequence.descr); });
+}
+
+const char* type_of(const SeqDescr& user_object) {
+  const auto* object = record_of<UserObject>(&user_object);
+  return object->type ? object->type->str : nullptr;
+}
+
+// Facts of the entity, counted once for a run.
+struct Tally {
+  int misplaced_features = 0, misplaced_graphs = 0;
+  int genes = 0, gene_xrefs = 0;
+  int tpa_with_history = 0, tpa_without_history = 0;
+  bool has_kx = false, location_has_kx = false, product_has_kx = false;
+  bool no_publication = true, no_source = true;
+  bool has_population = false;  // a set of the same sequence from many
+};
+
+// Does the annotation hang on the sequence, or on a set around it?
+bool belongs_to(const SeqAnnot* annotation, const Bioseq* sequence) {
+  if (!annotation) return true;
+  const IndexBlock& place = annotation->index;
+  if (place.parent_type == OBJ_BIOSEQ) {
+    auto* holder = static_cast<Bioseq*>(place.parent);
+    return holder == sequence || !holder->id || SeqMgrGetParentOfPart(holder, nullptr) == sequence;
+  }
+  if (place.parent_type != OBJ_BIOSEQSET || !set_around(sequence->index)) return true;
+  for (const BioseqSet* set = set_around(sequence->index); set; set = set_around(set->index)) {
+    if (set == place.parent) return true;
+  }
+  return false;
+}
+
+bool belongs_to(const SeqAnnot& annotation, const SeqGraph& graph) {
+  if (annotation.index.parent_type != OBJ_BIOSEQ) return false;
+  auto* holder = static_cast<Bioseq*>(annotation.index.parent);
+  const Bioseq* sequence = BioseqFindFromSeqLoc(graph.loc);
+  return holder == sequence || SeqMgrGetParentOfPart(holder, nullptr) == sequence;
+}
+
+bool names_kx(SeqLoc* location) {
+  bool found = false;
+  VisitSeqIdsInSeqLoc(location, &found, [](SeqId* id, void* data) {
+    *static_cast<bool*>(data) |= id->choice == SEQID_KX;
+  });
+  return found;
+}
+
+void count_features(SeqEntry* top, Tally* tally) {
+  each_feature_in(top, [&](SeqFeat& feature) {
+    tally->genes += feature.data.choice == SEQFEAT_GENE;
+    const GeneRef* gene = SeqMgrGetGeneXref(&feature);
+    tally->gene_xrefs += gene && !SeqMgrGeneIsSuppressed(gene);
+    tally->location_has_kx |= names_kx(feature.location);
+    tally->product_has_kx |= feature.product && names_kx(feature.product);
+    tally->no_publication &= feature.data.choice != SEQFEAT_PUB;
+    tally->no_source &= feature.data.choice != SEQFEAT_BIOSRC;
+  });
+}
+
+void count_sequence(Bioseq& sequence, Tally* tally) {
+  tally->has_kx |= has_id(&sequence, SEQID_KX);
+  FeatureIndexContext context{};
+  for (SeqFeat* one = nullptr; (one = SeqMgrGetNextFeature(&sequence, one, 0, 0, &context));) {
+    tally->misplaced_features += !belongs_to(context.annot, &sequence);
+  }
+  DescriptorIndexContext place{};
+  for (SeqDescr* one = nullptr;
+       (one = SeqMgrGetNextDescriptor(&sequence, one, DESCR_USER, &place));) {
+    if (!one->data.pointer_value || !same_text(type_of(*one), "TpaAssembly")) continue;
+    ++(sequence.hist && sequence.hist->assembly ? tally->tpa_with_history
+                                                : tally->tpa_without_history);
+    break;
+  }
+}
+
+void count_graphs(SeqAnnot* annotations, Tally* tally) {
+  for (const SeqAnnot& annotation : each(annotations)) {
+    if (annotation.type != ANNOT_GRAPH) continue;
+    for (const SeqGraph& graph : each(static_cast<const SeqGraph*>(annotation.data))) {
+      tally->misplaced_graphs += !belongs_to(annotation, graph);
+    }
+  }
+}
+
+Tally tally_of(SeqEntry* first, bool with_siblings) {
+  Tally tally;
+  for (SeqEntry* top = first; top; top = with_siblings ? top->next : nullptr) {
+    count_features(top, &tally);
+    walk_entry(
+        top, [&](BioseqSet& set) { count_graphs(set.annot, &tally); },
+        [&](Bioseq& sequence) {
+          count_sequence(sequence, &tally);
+          count_graphs(sequence.annot, &tally);
+        });
+    each_descriptor_in(top, [&](const SeqDescr& one) {
+      tally.no_publication &= one.choice != DESCR_PUB;
+      tally.no_source &= one.choice != DESCR_SOURCE;
+    });
+  }
+  return tally;
+}
+
+void note_record_kind(ValidStruct* state, SeqEntry* entry, Tally* tally) {
+  state->isHtgInSep = state->isTovlithInSep = state->isGpsInSep = state->isEmblDdbjInSep = false;
+  state->isInsdInSep = state->isProteinGeneralInSep = state->isSmupdInSep = false;
+  state->featLocHasKx = tally->location_has_kx;
+  state->featProdHasKx = tally->product_has_kx;
+  each_descriptor_in(entry, [&](const SeqDescr& one) {
+    if (one.choice == DESCR_MOLINFO) {
+      const uint8_t tech = record_of<MolInfo>(&one)->tech;
+      state->isHtgInSep |=
+          tech == TECH_HTGS_0 || tech == TECH_HTGS_1 || tech == TECH_HTGS_2 || tech == TECH_HTGS_3;
+    } else if (one.choice == DESCR_USER) {
+      state->isSmupdInSep |= same_text(type_of(one), "VAVIZ_V1.0");
+    }
+  });
+  walk_entry(
+      entry,
+      [&](const BioseqSet& set) {
+        state->isGpsInSep |= set.class_ == SETCLASS_GEN_PROD_SET;
+        tally->has_population |=
+            (set.class_ >= SETCLASS_MUT_SET && set.class_ <= SETCLASS_ECO_SET) ||
+            set.class_ == SETCLASS_WGS_SET;
+      },
+      [&](const Bioseq& sequence) {
+        for (const SeqId& id : each(sequence.id)) {
+          const TextSeqId* text = text_id(&id);
+          state->isTovlithInSep |= id.choice == SEQID_OTHER && text && text->accession;
+          const bool is_partner = id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ;
+          state->isEmblDdbjInSep |= is_partner;
+          state->isInsdInSep |= is_partner || id.choice == SEQID_MARDECK ||
+                                id.choice == SEQID_TPV || id.choice == SEQID_TPE ||
+                                id.choice == SEQID_TPD;
+          state->isProteinGeneralInSep |= sequence.mol == MOL_AA && id.choice == SEQID_GENERAL &&
+                                          !IsSkippableDbtag(record_of<Dbtag>(&id));
+        }
+      });
+}
+
+// ---- One entry
+
+// Sequences that the entry refers to and doesn't hold, locked while it is checked.
+class FarSequences {
+ public:
+  FarSequences(const ValidStruct* state, SeqEntry* entry) {
+    if (NoFetchFunctions()) return;
+    const int16_t level = ErrSetMessageLevel(SEV_WARNING);
+    const auto lock_all = [&](SeqLoc* location) {
+      VisitSeqIdsInSeqLoc(location, this, [](SeqId* id, void* data) {
+        if (BioseqFindCore(id)) return;
+        if (Bioseq* found = BioseqLockById(id)) {
+          static_cast<FarSequences*>(data)->locked_.push_back(found);
+        }
+      });
+    };
+    walk_entry(
+        entry, [](BioseqSet&) {},
+        [&](Bioseq& sequence) {
+          for (SeqLoc& segment : each(sequence_segments(&sequence))) lock_all(&segment);
+          for (const DeltaSeq& piece : each(sequence_delta_parts(&sequence))) {
+            if (piece.choice == DELTA_LOC) lock_all(record_of<SeqLoc>(&piece));
+          }
+        });
+    const bool with_products = state->farFetchCDSproducts || state->farFetchMRNAproducts;
+    each_feature_in(entry, [&](SeqFeat& feature) {
+      lock_all(feature.location);
+      if (with_products && feature.product) lock_all(feature.product);
+    });
+    ErrSetMessageLevel(level);
+  }
+  ~FarSequences() {
+    for (Bioseq* sequence : locked_) BioseqUnlock(sequence);
+  }
+  FarSequences(const FarSequences&) = delete;
+  FarSequences& operator=(const FarSequences&) = delete;
+
+ private:
+  std::vector<Bioseq*> locked_;
+};
+
+void note_contents(ValidStruct* state, SeqEntry* entry) {
+  const auto has_graph = [](const SeqAnnot* annotations) {
+    for (const SeqAnnot& one : each(annotations)) {
+      if (one.type == ANNOT_GRAPH && one.data) return true;
+    }
+    return false;
+  };
+  walk_entry(
+      entry,
+      [&](const BioseqSet& set) {
+        state->hasGraphs |= has_graph(set.annot);
+        state->hasNucProt |= set.class_ == SETCLASS_NUC_PROT;
+        state->hasPartsSet |= set.class_ == SETCLASS_PARTS;
+      },
+      [&](const Bioseq& sequence) { state->hasGraphs |= has_graph(sequence.annot); });
+}
+
+void SetPubScratchData(ValidStruct* state, SeqEntry* entry) {
+  each_descriptor_in(entry, [&](const SeqDescr& one) {
+    if (one.choice != DESCR_PUB) return;
+    const auto* publication = record_of<Pubdesc>(&one);
+    std::string label = MakePubLabelString(publication->pub);
+    const AuthList* authors = GetAuthListPtr(publication, nullptr);
+    if (label.empty() || !authors) return;
+    const FlatAuthors names = GetAuthorsString(authors, false);
+    if (has_text(names.text.c_str())) label += "; " + names.text;
+    if (has_text(names.consortium.c_str())) label += "; " + names.consortium;
+    state->publication_labels.emplace(&one, std::move(label));
+  });
+}
+
+// Each feature gets the gene, mRNA and coding region before it; the first that follow belong to a
+// gene that has none yet.
+void SetupFeatureScratchData(ValidStruct* state, Bioseq* sequence) {
+  SeqFeat *gene = nullptr, *cds = nullptr, *mrna = nullptr;
+  const auto link = [](SeqFeat*& slot, SeqFeat* feature) {
+    if (!slot) slot = feature;
+  };
+  FeatureIndexContext context{};
+  for (SeqFeat* one = nullptr; (one = SeqMgrGetNextFeature(sequence, one, 0, 0, &context));) {
+    if (context.subtype == FEATDEF_GENE) {
+      gene = one;
+      continue;
+    }
+    FeatureScratch& own = state->scratch[one];
+    link(own.gene, gene);
+    if (context.subtype == FEATDEF_CDS) {
+      link(own.mrna, mrna);
+      if (gene) link(state->scratch[gene].cds, one);
+      if (mrna) link(state->scratch[mrna].cds, one);
+      cds = one;
+    } else if (context.subtype == FEATDEF_MRNA) {
+      if (gene) link(state->scratch[gene].mrna, one);
+      mrna = one;
+    } else {
+      link(own.mrna, mrna);
+      link(own.cds, cds);
+    }
+  }
+}
+
+// Hands each item of the entry to the checks of its kind.
+class ItemPass {
+ public:
+  explicit ItemPass(ValidStruct* state) : state_(state) {}
+
+  void visit(SeqEntry* entry) {
+    if (!entry->data.pointer_value) return;
+    if (entry->choice == ENTRY_SEQ) {
+      auto* sequence = record_of<Bioseq>(entry);
+      check_sequence(sequence);
+      const LookAt here(state_, {set_around(sequence->index), sequence, nullptr, nullptr,
+                                 item_number_of(sequence)});
+      check_descriptors(sequence->descr);
+      check_annotations(sequence->annot);
+    } else {
+      auto* set = record_of<BioseqSet>(entry);
+      const LookAt here(state_, {set, nullptr, nullptr, nullptr, item_number_of(set)});
+      if (wants(5)) ValidateBioseqSet(state_, set);
+      check_descriptors(set->descr);
+      check_annotations(set->annot);
+      for (SeqEntry& member : each(set->seq_set)) visit(&member);
+    }
+  }
+
+ private:
+  bool in_scope(int kind) const {
+    return state_->validationScope == 0 || state_->validationScope == kind;
+  }
+  bool wants(int kind) const { return !state_->descriptorsOnly && in_scope(kind); }
+
+  void check_sequence(Bioseq* sequence) {
+    if (wants(1)) ValidateBioseqInst(state_, sequence);
+    if (wants(3)) ValidateBioseqContext(state_, sequence);
+    if (wants(1)) ValidateBioseqHist(state_, sequence);
+    if (wants(4)) ValidateGraphsOnBioseq(state_, sequence);
+  }
+
+  void check_descriptors(SeqDescr* descriptors) {
+    if (!in_scope(7)) return;
+    for (SeqDescr& one : each(descriptors)) {
+      const LookAt here(state_);
+      state_->current.descriptor = &one;
+      state_->current.item = item_number_of(&one);
+      check_descriptor(one);
+    }
+  }
+  void check_descriptor(const SeqDescr& one) {
+    const auto obsolete = [&](const char* kind) {
+      ValidErr(state_, SEV_ERROR, DescrError::InvalidForType, "%s descriptor is obsolete", kind);
+    };
+    if (one.choice == DESCR_MOL_TYPE) return obsolete("MolType");
+    if (one.choice == DESCR_MODIF) return obsolete("Modif");
+    if (one.choice == DESCR_METHOD) return obsolete("Method");
+    if (one.choice == DESCR_ORG) return obsolete("OrgRef");
+    if (!one.data.pointer_value) return;
+    SpellCheckSeqDescr(state_, &one);
+    if (one.choice == DESCR_SOURCE) ValidateBioSource(state_, record_of<BioSource>(&one));
+    if (one.choice == DESCR_PUB) {
+      ValidatePubdesc(state_, record_of<Pubdesc>(&one));
+      LookForMultiplePubs(state_, &one);
+    }
+  }
+
+  void check_annotations(SeqAnnot* annotations) {
+    for (SeqAnnot& annotation : each(annotations)) {
+      if (wants(0)) check_annotation(annotation);
+      if (annotation.type == ANNOT_FTABLE) {
+        for (SeqFeat& one : each(static_cast<SeqFeat*>(annotation.data))) check_feature(one);
+      } else if (annotation.type == ANNOT_GRAPH && wants(4)) {
+        for (const SeqGraph& one : each(static_cast<const SeqGraph*>(annotation.data))) {
+          check_graph(one);
+        }
+      }
+    }
+  }
+  void check_annotation(const SeqAnnot& annotation) {
+    if (annotation.type == ANNOT_ALIGN) {
+      for (const AnnotDesc& one : each(annotation.desc)) {
+        if (one.choice != ANNOTDESC_USER || !one.data.pointer_value ||
+            !equal_text(type_of(one), "Quorl Type")) {
+          continue;
+        }
+        ValidErr(state_, SEV_ERROR, AlignError::QuorlAligns, "Record contains QUORL alignments");
+      }
+      return;
+    }
+    const LookAt here(state_,
+                      {nullptr,
+                       nullptr,
+                       nullptr,
+                       nullptr,
+                       {annotation.index.entity_id, OBJ_SEQANNOT, annotation.index.item_id}});
+    if (annotation.type == ANNOT_IDS) {
+      ValidErr(state_, SEV_ERROR, AnnotError::AnnotIDs, "Record contains Seq-annot.data.ids");
+    } else if (annotation.type == ANNOT_LOCS) {
+      ValidErr(state_, SEV_ERROR, AnnotError::AnnotLOCs, "Record contains Seq-annot.data.locs");
+    }
+  }
+
+  void check_feature(SeqFeat& feature) {
+    if (!in_scope(6)) return;
+    const LookAt here(state_, &feature);
+    if (!state_->descriptorsOnly) {
+      ValidateSeqFeat(state_, &feature);
+      const void* data = feature.data.value.pointer_value;
+      if (data && feature.data.choice == SEQFEAT_BIOSRC) {
+        ValidateBioSource(state_, static_cast<const BioSource*>(data));
+      } else if (data && feature.data.choice == SEQFEAT_PUB) {
+        ValidatePubdesc(state_, static_cast<const Pubdesc*>(data));
+      }
+      ValidateSfpCit(state_, &feature);
+      check_index(feature);
+    }
+    SpellCheckSeqFeat(state_, &feature);
+  }
+
+  void check_index(const SeqFeat& feature) {
+    if (SeqMgrGetDesiredFeature(feature.index.entity_id, nullptr, 0, 0, &feature, nullptr) !=
+        &feature) {
+      const Bioseq* sequence = state_->current.bioseq;
+      const std::string name = sequence ? seqid_text(sequence->id, SEQID_TEXT_FASTA_LONG) : "?";
+      ValidErr(state_, SEV_ERROR, FeatError::UnindexedFeature,
+               "Feature is not indexed on Bioseq %s", name.c_str());
+      return;
+    }
+    const SeqLoc* first = SeqLocFindNext(feature.location, nullptr);
+    const SeqId* id = first ? SeqLocId(first) : nullptr;
+    const auto is_number = [](const SeqId& one) {
+      return one.choice == SEQID_KXBBSQ || one.choice == SEQID_KXBBMT || one.choice == SEQID_KX;
+    };
+    const Bioseq* sequence =
+        id && !is_number(*id) ? BioseqFindFromSeqLoc(feature.location) : nullptr;
+    if (!sequence) return;
+    const std::string text = seqid_text(id, SEQID_TEXT_FASTA_SHORT);
+    for (const SeqId& own : each(sequence->id)) {
+      if (is_number(own)) continue;
+      const std::string other = seqid_text(&own, SEQID_TEXT_FASTA_SHORT);
+      if (text == other || !same_text(text.c_str(), other.c_str())) continue;
+      ValidErr(state_, SEV_ERROR, FeatError::FeatureSeqIDCaseDifference,
+               "Sequence identifier in feature location differs in capitalization with identifier "
+               "on Bioseq");
+    }
+  }
+
+  void check_graph(const SeqGraph& graph) {
+    const SeqLoc* first = graph.loc ? SeqLocFindNext(graph.loc, nullptr) : nullptr;
+    const SeqId* id = first ? SeqLocId(first) : nullptr;
+    if (!id || !is_quality_graph(&graph) || BioseqFindCore(id)) return;
+    const LookAt here(state_);
+    state_->current.item = {graph.index.entity_id, OBJ_SEQGRAPH, graph.index.item_id};
+    ValidErr(state_, SEV_WARNING, GraphError::GraphBioseqId,
+             "Bioseq not found for Graph location %s",
+             seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
+  }
+
+  ValidStruct* const state_;
+};
+
+// ---- Findings about the record as a whole
+
+void report_misplaced(ValidStruct* state, int count, PkgError kind, const char* what) {
+  if (count == 0) return;
+  ValidErr(state, SEV_REJECT, kind, "There %s %d mispackaged %s%s in this record.",
+           count > 1 ? "are" : "is", count, what, count > 1 ? "s" : "");
+}
+
+void check_whole_record(ValidStruct* state, const Tally& tally, SeqEntry* entry,
+                        const Bioseq* first) {
+  TestDeletedOrReplacedECnumbers(state);
+  const Curation curation = IsNoncuratedTovlith(first);
+  if (state->noPubAnywhere && !state->submissionParent && !submission_of(first->index.entity_id) &&
+      !has_class(entry, SETCLASS_GEN_PROD_SET) && !curation.is_noncurated &&
+      !has_id(first, SEQID_HARNIX)) {
+    ValidErr(state, curation.is_curated ? SEV_WARNING : SEV_ERROR, DescrError::NoPubFound,
+             "No publications anywhere on this entire record.");
+  }
+  if (state->noBioSourceAnywhere && !has_id(first, SEQID_PATENT) && !has_id(first, SEQID_PDB)) {
+    ValidErr(state, SEV_ERROR, DescrError::NoOrgFound,
+             "No organism name anywhere on this entire record.");
+  }
+  report_misplaced(state, tally.misplaced_features, PkgError::FeaturePackagingProblem, "feature");
+  report_misplaced(state, tally.misplaced_graphs, PkgError::GraphPackagingProblem, "graph");
+  if (tally.genes == 0 && tally.gene_xrefs > 0) {
+    ValidErr(state, SEV_WARNING, FeatError::OnlyGeneXrefs,
+             "There are %d gene xrefs and no gene features in this record.", tally.gene_xrefs);
+  }
+  if (tally.tpa_with_history > 0 && tally.tpa_without_history > 0) {
+    ValidErr(state, SEV_ERROR, InstError::TpaAssmeblyProblem,
+             "There are %d TPAs with history and %d without history in this record.",
+             tally.tpa_with_history, tally.tpa_without_history);
+  }
+  if (tally.tpa_without_history > 0 && tally.has_kx) {
+    ValidErr(state, SEV_WARNING, InstError::TpaAssmeblyProblem,
+             "There are %d TPAs without history in this record, but the record has a kx number "
+             "assignment.",
+             tally.tpa_without_history);
+  }
+  if (state->indexerVersion && state->isProteinGeneralInSep && !state->isTovlithInSep &&
+      FindNucBioseq(entry)) {
+    ValidErr(state, SEV_INFO, InstError::ProteinsHaveGeneralID,
+             "INDEXER_ONLY - Protein bioseqs have general seq-id.");
+  }
+}
+
+void check_submitters(ValidStruct* state, uint16_t entity) {
+  const SeqSubmit* submission = submission_of(entity);
+  const SubmitBlock* block = submission ? submission->sub : nullptr;
+  if (!block) return;
+  const LookAt nothing(state, ObjectAtHand{});
+  if (block->cit && block->cit->authors) ValidateAffil(state, block->cit->authors->affil);
+  if (block->contact && block->contact->contact) {
+    ValidateAffil(state, block->contact->contact->affil);
+  }
+}
+
+// True when the entry has a sequence.
+bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, bool is_first) {
+  const uint16_t entity = ObjMgrGetEntityIDForChoice(entry);
+  SeqEntry* top = GetTopSeqEntryForEntityID(entity);
+  ValidStructClear(state);
+  state->farFetchFailure = false;
+  state->topEntry = entry;
+  state->noPubAnywhere = tally.no_publication;
+  state->noBioSourceAnywhere = tally.no_source;
+  state->current.item = {entity, entry_item_type(entry), 1};
+  note_contents(state, entry);
+  SetPubScratchData(state, entry);
+  if (state->isTovlithInSep && state->isInsdInSep) {
+    ValidErr(state, SEV_ERROR, PkgError::INSDTovlithPackaging,
+             "INSD and Tovlith records should not be present in the same set");
+  }
+  if (state->isGpsInSep && tally.has_population) {
+    ValidErr(state, SEV_ERROR, PkgError::GPSnonGPSPackaging,
+             "Genomic product set and mut/pop/phy/eco set records should not be present in the "
+             "same set");
+  }
+  const FarSequences far(state, entry);
+  const SeqEntry* first = FindNthBioseq(entry, 1);
+  if (!first) {
+    ValidErr(state, SEV_ERROR, PkgError::NoBioseqFound, "No Bioseqs in this entire record.");
+    return false;
+  }
+  if (is_first) {
+    const LookAt here(state);
+    state->current.bioseq = record_of<Bioseq>(first);
+    check_whole_record(state, tally, entry, record_of<Bioseq>(first));
+  }
+
+  const SearchScope scope(top);
+  ValidateGeneLocusTags(state, top);
+  ValidateShortIntrons(state, top);
+  walk_entry(
+      entry, [](BioseqSet&) {},
+      [&](Bioseq& sequence) { SetupFeatureScratchData(state, &sequence); });
+  ItemPass(state).visit(entry);
+  check_submitters(state, entity);
+  ValidateFeatCits(state, entry);
+  ValidateFeatIDs(state, entity);
+  ValidateSeqIdCase(state, entry);
+  if (state->validateAlignments) ValidateSeqAlignWithinValidator(state, entry);
+  if (state->farFetchFailure) {
+    ValidErr(state, SEV_WARNING, InstError::FarFetchFailure,
+             "Far fetch failures caused some validator tests to be bypassed");
+  }
+  return true;
+}
+
+void look_for_scripts(ValidStruct* state, uint16_t entity) {
+  constexpr std::string_view kScripts[] = {"<script", "<object",     "<applet",  "<embed",
+                                           "<form",   "javascript:", "vbscript:"};
+  FindStringsInEntity(entity, kScripts, {}, [&](uint32_t item_id, uint16_t item_type) {
+    const LookAt here(state, {nullptr, nullptr, nullptr, nullptr, {entity, item_type, item_id}});
+    ValidErr(state, SEV_ERROR, GenericError::EmbeddedScript, "Script tag found in item");
+  });
+}
+
+void index_quietly(uint16_t entity) {
+  if (SeqMgrFeaturesAreIndexed(entity)) return;
+  const int16_t level = ErrSetMessageLevel(SEV_MAX);
+  SeqMgrIndexFeatures(entity, nullptr);
+  ErrSetMessageLevel(level);
+}
+
+}  // namespace
+
+bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
+  if (!entry || !state) return false;
+  const uint16_t entity = ObjMgrGetEntityIDForChoice(entry);
+  index_quietly(entity);
+
+  SeqEntry* first = entry;
+  bool is_multiple = entry->next && submission_of(entity);
+  const bool is_submission = is_multiple;
+  for (const uint8_t collection : {SETCLASS_KXBB, SETCLASS_KX, SETCLASS_PIR, SETCLASS_SWISSPROT}) {
+    if (!has_class(entry, collection) || !record_of<BioseqSet>(entry)->seq_set) continue;
+    first = record_of<BioseqSet>(entry)->seq_set;
+    is_multiple = true;
+  }
+  Tally tally = tally_of(entry, is_submission);
+  if (Qel_GetAppProperty("ValidateExons")) state->validateExons = true;
+  note_record_kind(state, first, &tally);
+
+  set_spelling_state(state);
+  int32_t sums[SEV_FATAL + 1] = {};
+  bool is_first = true;
+  for (SeqEntry* one = first; one; one = is_multiple ? one->next : nullptr) {
+    if (validate_entry(state, one, tally, is_first)) is_first = false;
+    for (size_t i = 0; i < std::size(sums); ++i) sums[i] += state->errorCounts[i];
+  }
+  state->current = {};
+  std::ranges::copy(sums, state->errorCounts);
+  if (state->validationScope == 0) look_for_scripts(state, entity);
+  set_spelling_state(nullptr);
+  return true;
+}
+
+}  // namespace quorl

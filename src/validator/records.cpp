@@ -1,0 +1,83 @@
+#include "validator/records.h"
+
+#include "objects/entry.h"
+#include "objects/ids/seqid.h"
+#include "objects/registry_hooks.h"
+#include "objmgr/features/index.h"
+
+namespace quorl {
+
+bool EmptyOrNullString(const char* text) {
+  for (; text && *text; ++text) {
+    if (*text > ' ' && *text <= '~') return false;
+  }
+  return true;
+}
+
+SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind) {
+  DescriptorIndexContext context{};
+  return sequence ? SeqMgrGetNextDescriptor(sequence, nullptr, kind, &context) : nullptr;
+}
+
+SeqFeat* first_feature(Bioseq* sequence, uint8_t type, uint8_t subtype) {
+  FeatureIndexContext context{};
+  return sequence ? SeqMgrGetNextFeature(sequence, nullptr, type, subtype, &context) : nullptr;
+}
+
+namespace {
+template <class T>
+T* content_of(const SeqDescr* descriptor) {
+  return descriptor ? record_of<T>(descriptor) : nullptr;
+}
+}  // namespace
+
+MolInfo* molinfo_of(Bioseq* sequence) {
+  return content_of<MolInfo>(first_descriptor(sequence, DESCR_MOLINFO));
+}
+BioSource* source_descriptor_of(Bioseq* sequence) {
+  return content_of<BioSource>(first_descriptor(sequence, DESCR_SOURCE));
+}
+const char* title_of(Bioseq* sequence) {
+  return content_of<char>(first_descriptor(sequence, DESCR_TITLE));
+}
+
+const SeqId* find_id(const Bioseq* sequence, uint8_t choice) {
+  for (const SeqId* id = sequence ? sequence->id : nullptr; id; id = id->next) {
+    if (id->choice == choice) return id;
+  }
+  return nullptr;
+}
+
+bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const char*> prefixes) {
+  for (const SeqId* id = sequence ? sequence->id : nullptr; id; id = id->next) {
+    const TextSeqId* text = id->choice == SEQID_OTHER ? text_id(id) : nullptr;
+    if (!text) continue;
+    for (const char* prefix : prefixes) {
+      if (begins_with(text->accession, prefix)) return true;
+    }
+  }
+  return false;
+}
+
+BioseqSet* set_around(const IndexBlock& index) {
+  return index.parent_type == OBJ_BIOSEQSET ? static_cast<BioseqSet*>(index.parent) : nullptr;
+}
+
+BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class) {
+  BioseqSet* set = sequence ? set_around(sequence->index) : nullptr;
+  while (set && set->class_ != set_class) set = set_around(set->index);
+  return set;
+}
+
+bool gene_feature_is_pseudo(const SeqFeat* gene) {
+  if (!gene) return false;
+  const auto* names = gene->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(gene->data) : nullptr;
+  return gene->pseudo || (names && names->pseudo);
+}
+
+bool OverlappingGeneIsPseudo(const SeqFeat* feature) {
+  if (const GeneRef* gene = SeqMgrGetGeneXref(feature)) return gene->pseudo;
+  return gene_feature_is_pseudo(SeqMgrGetOverlappingGene(feature->location, nullptr));
+}
+
+}  // namespace quorl

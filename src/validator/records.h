@@ -1,0 +1,80 @@
+// Small questions about records that many checks ask.
+#pragma once
+
+#include <algorithm>
+#include <initializer_list>
+
+#include "objects/descriptor.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/location.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "runtime/text/text_scan.h"
+
+namespace quorl {
+
+inline bool has_text(const char* text) { return Qel_StringDoesHaveText(text); }
+inline bool same_text(const char* a, const char* b) { return Qel_StringICmp(a, b) == 0; }
+inline bool equal_text(const char* a, const char* b) { return Qel_StringCmp(a, b) == 0; }
+inline bool contains(const char* text, const char* phrase) {  // whatever the case
+  return Qel_StringISearch(text, phrase) != nullptr;
+}
+inline bool begins_with(const char* text, const char* start) {  // whatever the case
+  return text && (!*start || Qel_StringNICmp(text, start, ptrdiff_t(std::strlen(start))) == 0);
+}
+// For messages: what has no text is a question mark.
+inline const char* shown(const char* text) { return has_text(text) ? text : "?"; }
+// Nothing but blanks, control characters and bytes that are not ASCII.
+bool EmptyOrNullString(const char* text);
+
+// The first one of a kind that applies to the sequence, or null.
+SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind);                   // DESCR_...
+SeqFeat* first_feature(Bioseq* sequence, uint8_t type, uint8_t subtype = 0);  // as in the index
+MolInfo* molinfo_of(Bioseq* sequence);
+BioSource* source_descriptor_of(Bioseq* sequence);
+const char* title_of(Bioseq* sequence);
+inline const OrgName* organism_name(const BioSource* source) {
+  return source && source->org ? source->org->orgname : nullptr;
+}
+inline const char* lineage_of(const BioSource* source) {
+  const OrgName* name = organism_name(source);
+  return name ? name->lineage : nullptr;
+}
+inline const char* division_of(const BioSource* source) {
+  const OrgName* name = organism_name(source);
+  return name ? name->div : nullptr;
+}
+inline bool has_subsource(const BioSource* source, uint8_t subtype) {
+  for (const SubSource& one : each(source->subtype)) {
+    if (one.subtype == subtype) return true;
+  }
+  return false;
+}
+constexpr bool is_partial(uint8_t completeness) {  // tells that something is missing
+  return completeness >= COMPLETENESS_PARTIAL && completeness <= COMPLETENESS_NO_ENDS;
+}
+
+const SeqId* find_id(const Bioseq* sequence, uint8_t choice);  // SEQID_...
+inline bool has_id(const Bioseq* sequence, uint8_t choice) { return find_id(sequence, choice); }
+// Does an accession of the reference collection (SEQID_OTHER) begin so, whatever the case?
+bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const char*> prefixes);
+
+// Its position; -1 on an empty sequence, or one that has lost its length.
+inline int32_t last_residue(const Bioseq* sequence) { return std::max(sequence->length, 0) - 1; }
+
+// The nearest set around a sequence or set, or null.
+BioseqSet* set_around(const IndexBlock& index);
+BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class);  // of a class, at any distance
+
+// What the feature says of its gene, else the gene that it lies on, says that it doesn't work.
+bool OverlappingGeneIsPseudo(const SeqFeat* feature);
+bool gene_feature_is_pseudo(const SeqFeat* gene);
+// Does the feature claim an exception with this phrase in it, whatever the case?
+inline bool is_excepted(const SeqFeat* feature, const char* phrase) {
+  return feature->except && contains(feature->except_text, phrase);
+}
+
+}  // namespace quorl
