@@ -1,0 +1,106 @@
+#include "discrepancy/collect.h"
+
+#include <algorithm>
+#include <set>
+
+#include "discrepancy/walks.h"
+#include "objmgr/registry.h"
+#include "objmgr/user_data.h"
+#include "record_utils/fields/field_values.h"
+
+namespace quorl {
+namespace {
+
+// Fixes look at overlapping features, and the next one must see what this one changed. False when
+// there was nothing to do.
+bool fix_item(const ClickableItem& item, FixLog* log) {
+  const DiscrepancyFix fix = discrepancy_info_list[item.item_type].fix;
+  if (!fix || item.item_list.empty()) return false;
+  std::set<uint16_t> entities;
+  for (const DiscrepancyObject& one : item.item_list) {
+    entities.insert(GetEntityIdFromObject(one.type, one.object));
+  }
+  entities.erase(0);
+  for (const uint16_t entity : entities) index_features_of(entity);
+  fix(item.item_list, log);
+  for (const uint16_t entity : entities) {
+    ObjMgrSetDirtyFlag(entity, true);
+    ObjMgrSendMsg(OMMSG_UPDATE, entity, 0, 0);
+  }
+  return true;
+}
+
+void fix_items(const ItemList& items, bool fix_all, FixLog* log, const ClickableItem* fixed) {
+  for (const ClickableItem& item : items) {
+    // The subcategories of the same test have the objects of the item above.
+    if (fixed && fixed->item_type == item.item_type) continue;
+    const bool fix = fix_all || item.chosen;
+    const bool has_fixed = fix && fix_item(item, log);
+    fix_items(item.subcategories, fix, log, has_fixed ? &item : nullptr);
+  }
+}
+
+// The item that gathers all errors of product sets goes by the first of them, but belongs to each.
+bool is_wanted(const ClickableItem& item, const TestSwitches& switches) {
+  if (switches[item.item_type]) return true;
+  return item.item_type >= MISSING_GENPRODSET_PROTEIN &&
+         item.item_type <= DISC_DUP_GENPRODSET_TRANSCRIPT_ID && item.item_list.empty() &&
+         std::any_of(item.subcategories.begin(), item.subcategories.end(),
+                     [&](const ClickableItem& one) { return is_wanted(one, switches); });
+}
+
+}  // namespace
+
+ItemList CollectDiscrepancies(const TestSwitches* switches, Entries entries,
+                              const TaxonomyLookup& taxonomy_lookup) {
+  for (SeqEntry* entry : entries) {
+    if (entry) index_features_once(entry->data.pointer_value);
+  }
+  ItemList items;
+  DiscrepancyTest last = nullptr;
+  bool looked_up = false;
+  for (size_t i = 0; i < kDiscrepancyTestCount; ++i) {
+    if (switches && !(*switches)[i]) continue;
+    if (i == TAX_LOOKUP_MISSING || i == TAX_LOOKUP_MISMATCH) {
+      if (taxonomy_lookup && !looked_up) taxonomy_lookup(&items, entries);
+      looked_up = true;
+      continue;
+    }
+    const DiscrepancyTest test = discrepancy_info_list[i].test;
+    if (!test || test == last) continue;
+    test(&items, entries);
+    last = test;
+  }
+  RemoveUnwantedDiscrepancyItems(&items, switches);
+  SetDiscrepancyLevels(&items, 0);
+  return items;
+}
+
+void RemoveUnwantedDiscrepancyItems(ItemList* items, const TestSwitches* switches) {
+  if (!switches) return;
+  std::erase_if(*items, [&](const ClickableItem& item) { return !is_wanted(item, *switches); });
+}
+
+void SetDiscrepancyLevels(ItemList* items, int32_t level) {
+  for (ClickableItem& item : *items) {
+    item.level = level;
+    SetDiscrepancyLevels(&item.subcategories, level + 1);
+  }
+}
+
+void AutofixDiscrepancies(const ItemList& items, bool fix_all, FixLog* log) {
+  fix_items(items, fix_all, log, nullptr);
+}
+
+void ChooseFixableDiscrepancies(ItemList* items) {
+  for (ClickableItem& item : *items) {
+    if (item.chosen) continue;
+    if (discrepancy_info_list[item.item_type].fix) {
+      item.chosen = true;
+    } else {
+      ChooseFixableDiscrepancies(&item.subcategories);
+    }
+  }
+}
+
+}  // namespace quorl

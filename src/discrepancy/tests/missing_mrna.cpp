@@ -1,0 +1,199 @@
+// Eukaryotic genomes have an mRNA for each coding region, with a name that fits; what an organelle
+// has are no mRNAs.
+#include <algorithm>
+
+#include "discrepancy/tests/proteins.h"
+#include "discrepancy/tests/tests.h"
+#include "discrepancy/walks.h"
+#include "objects/ids/seqid.h"
+#include "objmgr/entries.h"
+#include "record_utils/edit/new_items.h"
+#include "record_utils/entries.h"
+#include "record_utils/fields/field_values.h"
+#include "record_utils/genes.h"
+#include "runtime/asn/stream_copy.h"
+#include "runtime/lists/value_node.h"
+#include "runtime/text/text.h"
+#include "runtime/text/text_scan.h"
+#include "seqaccess/locations/merge.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+namespace {
+
+bool is_eukaryotic_genome(Bioseq* sequence) {
+  return is_genomic_dna(sequence) && IsEukaryotic(sequence);
+}
+
+// "catalase, isoform 3" is made from "catalase, transcript variant 3".
+bool ProductsMatchForTovlith(std::string_view of_cds, std::string_view of_mrna) {
+  constexpr std::string_view kIsoform = ", isoform ", kVariant = ", transcript variant ";
+  const size_t in_cds = of_cds.find(kIsoform), in_mrna = of_mrna.find(kVariant);
+  return in_cds != of_cds.npos && in_cds == in_mrna &&
+         of_cds.substr(0, in_cds) == of_mrna.substr(0, in_mrna) &&
+         of_cds.substr(in_cds + kIsoform.size()) == of_mrna.substr(in_mrna + kVariant.size());
+}
+
+bool lacks_mrna(SeqFeat* coding_region) {
+  if (IsPseudo(coding_region)) return false;
+  SeqFeat* mrna = SeqMgrGetOverlappingmRNA(coding_region->location, nullptr);
+  if (!mrna) return true;
+  constexpr FieldType kProduct{FIELD_FEATURE, FEATUREFIELD_PRODUCT};
+  const auto of_cds = GetFieldValueForObject(OBJ_SEQFEAT, coding_region, kProduct);
+  const auto of_mrna = GetFieldValueForObject(OBJ_SEQFEAT, mrna, kProduct);
+  return of_cds != of_mrna && !ProductsMatchForTovlith(of_cds.value_or(""), of_mrna.value_or(""));
+}
+
+// ---- The new mRNA
+
+using LocationOwner = Owned<SeqLoc, SeqLocFree>;
+
+// A location with the untranslated region that abuts it, both parts as one where they meet. A few
+// bases of the last codon may belong to both.
+LocationOwner CombineLocations(const SeqLoc* location, const SeqLoc* utr, Bioseq* sequence) {
+  const bool is_minus = is_minus_strand(SeqLocStrand(location));
+  if (is_minus != is_minus_strand(SeqLocStrand(utr))) return nullptr;
+  const int32_t start = SeqLocStart(location), stop = SeqLocStop(location);
+  const int32_t overlap_right = is_minus ? 0 : 3, overlap_left = is_minus ? 3 : 0;
+  const int32_t right_gap = SeqLocStart(utr) - (stop + 1), left_gap = (start - 1) - SeqLocStop(utr);
+  const bool joins_right = right_gap <= 0 && right_gap >= -overlap_right;
+  const bool joins_left = !joins_right && left_gap <= 0 && left_gap >= -overlap_left;
+  if (!joins_right && !joins_left) return nullptr;
+
+  std::vector<PlacedPart> parts = merged_parts(sequence, location, utr, {});
+  const auto joint = std::find_if(parts.begin(), parts.end(), [&](const PlacedPart& part) {
+    return joins_right ? part.to == stop : part.from == start;
+  });
+  if (joint != parts.end()) {
+    // On the minus strand the parts run from right to left.
+    const ptrdiff_t step = joins_right == is_minus ? -1 : 1;
+    const ptrdiff_t other = joint - parts.begin() + step;
+    if (other >= 0 && other < std::ssize(parts)) {
+      PlacedPart& outer = parts[size_t(other)];
+      joins_right ? joint->to = outer.to : joint->from = outer.from;
+      parts.erase(parts.begin() + other);
+    }
+  }
+  SeqLoc* chain = nullptr;
+  const SeqId* id = SeqIdFindBest(sequence->id, 0);
+  for (const PlacedPart& part : parts) {
+    SeqLocAdd(&chain, SeqLocIntNew(part.from, part.to, part.strand, id), false);
+  }
+  if (!chain || !chain->next) return LocationOwner(chain);
+  return LocationOwner(ValNodeAddPointer(nullptr, SEQLOC_MIX, chain));
+}
+
+struct Transcript {
+  LocationOwner location;
+  bool partial5 = true, partial3 = true;  // a side without its untranslated region stays open
+};
+
+// The only region that is tried is the first one that may abut.
+Transcript GetmRNALocationFromCDSLocation(const SeqLoc* coding_region, Bioseq* sequence) {
+  Transcript mrna;
+  mrna.location.reset(AsnIoMemCopy(coding_region, SeqLocAsnRead, SeqLocAsnWrite));
+  const int32_t start = SeqLocStart(coding_region), stop = SeqLocStop(coding_region);
+  const bool is_minus = is_minus_strand(SeqLocStrand(coding_region));
+  const auto join = [&](uint8_t subtype, int32_t end, auto may_abut) {
+    for (const FeatureIndexContext& utr : IndexedFeatures(sequence, 0, subtype)) {
+      if (utr.left >= end) return;
+      if (!may_abut(utr)) continue;
+      LocationOwner joined = CombineLocations(mrna.location.get(), utr.feature->location, sequence);
+      if (!joined) return;
+      mrna.location = std::move(joined);
+      bool partial5 = false, partial3 = false;
+      CheckSeqLocForPartial(utr.feature->location, &partial5, &partial3);
+      (subtype == FEATDEF_5UTR ? mrna.partial5 : mrna.partial3) =
+          subtype == FEATDEF_5UTR ? partial5 : partial3;
+      return;
+    }
+  };
+  using Context = FeatureIndexContext;
+  if (is_minus) {
+    join(FEATDEF_5UTR, stop + 2, [&](const Context& utr) { return utr.left == stop + 1; });
+    join(FEATDEF_3UTR, start + 2,
+         [&](const Context& utr) { return utr.right >= start - 1 && utr.right <= start + 1; });
+  } else {
+    join(FEATDEF_5UTR, start, [&](const Context& utr) { return utr.right == start - 1; });
+    join(FEATDEF_3UTR, stop + 2, [&](const Context& utr) { return utr.left >= stop - 2; });
+  }
+  SetSeqLocPartial(mrna.location.get(), mrna.partial5, mrna.partial3);
+  return mrna;
+}
+
+const char* protein_name(const SeqFeat* coding_region) {
+  const SeqFeat* feature = FindBestProtein(coding_region);
+  const auto* protein = feature ? record_of<ProtRef>(feature->data) : nullptr;
+  if (!protein) return nullptr;
+  const char* name = protein->name ? record_of<char>(protein->name) : nullptr;
+  for (const char* text : {name, static_cast<const char*>(protein->desc)}) {
+    if (Qel_StringDoesHaveText(text)) return text;
+  }
+  return nullptr;
+}
+
+void AddmRNAForCDS(SeqFeat* coding_region) {
+  Bioseq* sequence = GetBioseqGivenSeqLoc(coding_region->location, coding_region->index.entity_id);
+  SeqEntry* entry = sequence ? SeqMgrGetSeqEntryForData(sequence) : nullptr;
+  if (!entry) return;
+  Transcript mrna = GetmRNALocationFromCDSLocation(coding_region->location, sequence);
+  auto* record = RnaRefNew();
+  record->type = RNA_MRNA;
+  if (const char* name = protein_name(coding_region)) {
+    record->ext.choice = RNAEXT_NAME;
+    record->ext.value.pointer_value = Qel_StringSave(name);
+  }
+  SeqFeat* feature = CreateNewFeature(entry, SEQFEAT_RNA, nullptr);
+  feature->data.value.pointer_value = record;
+  feature->partial = mrna.partial5 || mrna.partial3;
+  feature->location = mrna.location.release();
+
+  // A gene that is just as long ends as its mRNA does.
+  SeqFeat* gene = SeqMgrGetOverlappingGene(feature->location, nullptr);
+  if (!gene || SeqLocAinB(feature->location, gene->location) != 0) return;
+  SetSeqLocPartial(gene->location, mrna.partial5, mrna.partial3);
+  gene->partial = feature->partial;
+}
+
+}  // namespace
+
+void ReportCDSWithoutmRNA(ItemList* items, Entries entries) {
+  ObjectList found;
+  each_sequence(entries, [&](Bioseq* sequence) {
+    if (!is_eukaryotic_genome(sequence)) return;
+    for (const FeatureIndexContext& at : IndexedFeatures(sequence, 0, FEATDEF_CDS)) {
+      if (lacks_mrna(at.feature)) found.push_back(object_of(at.feature));
+    }
+  });
+  add_item(items, DISC_CDS_WITHOUT_MRNA, "%d coding regions do not have an mRNA", std::move(found));
+}
+
+void AddMissingmRNA(const ObjectList& objects, FixLog*) {
+  // Before any is added: the index doesn't see the new ones.
+  std::vector<SeqFeat*> coding_regions;
+  for (const DiscrepancyObject& one : objects) {
+    auto* feature = static_cast<SeqFeat*>(one.object);
+    if (one.type == OBJ_SEQFEAT && lacks_mrna(feature)) coding_regions.push_back(feature);
+  }
+  for (SeqFeat* coding_region : coding_regions) AddmRNAForCDS(coding_region);
+}
+
+void ReportmRNAOnNonGenomicEukaryoticSequences(ItemList* items, Entries entries) {
+  ObjectList found;
+  each_sequence(entries, [&](Bioseq* sequence) {
+    if (!is_eukaryotic_genome(sequence)) return;
+    const uint8_t genome = first_record<BioSource>(sequence, DESCR_SOURCE)->genome;
+    if (genome == GENOME_UNKNOWN || genome == GENOME_GENOMIC || genome == GENOME_MACRONUCLEAR) {
+      return;
+    }
+    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_RNA, FEATDEF_MRNA)) {
+      found.push_back(object_of(at.feature));
+    }
+  });
+  add_item(items, DISC_mRNA_ON_WRONG_SEQUENCE_TYPE,
+           "%d mRNAs are located on eukaryotic sequences that do not have genomic or plasmid "
+           "sources",
+           std::move(found));
+}
+
+}  // namespace quorl

@@ -1,0 +1,159 @@
+// Neighbouring pseudogenes that say the same, features that are pseudo while their gene isn't, and
+// introns that are too short.
+#include <cstdlib>
+#include <unordered_set>
+
+#include "discrepancy/item_text.h"
+#include "discrepancy/tests/tests.h"
+#include "discrepancy/walks.h"
+#include "objects/ids/seqid.h"
+#include "record_utils/feature_findings.h"
+#include "runtime/lists/heap_sort.h"
+#include "runtime/text/text.h"
+#include "runtime/text/text_scan.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+namespace {
+
+using Tokens = std::vector<std::string>;
+
+int compare_any_case(const std::string& a, const std::string& b) {
+  return Qel_StrICmp(a.c_str(), b.c_str());
+}
+
+// The pieces between semicolons, sorted; none of texts that many pseudogenes share.
+Tokens tokens_of(const char* text) {
+  Tokens tokens;
+  if (!text || Qel_StringStr(text, "hypothetical") || Qel_StringStr(text, "transposase")) {
+    return tokens;
+  }
+  for (std::string_view rest = text; !rest.empty();) {
+    const size_t end = std::min(rest.find(';'), rest.size());
+    if (const auto token = trimmed(rest.substr(0, end)); !token.empty()) tokens.emplace_back(token);
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+  }
+  heap_sort(tokens, compare_any_case);
+  return tokens;
+}
+
+std::string GetGeneStringMatch(const char* a, const char* b) {
+  const Tokens of_a = tokens_of(a), of_b = tokens_of(b);
+  std::string common;
+  for (size_t i = 0, j = 0; i < of_a.size() && j < of_b.size();) {
+    const int order = compare_any_case(of_a[i], of_b[j]);
+    if (order == 0) common += (common.empty() ? "" : ";") + of_a[i];
+    i += order <= 0;
+    j += order >= 0;
+  }
+  return common;
+}
+
+std::string shared_text(const SeqFeat* a, const SeqFeat* b) {
+  std::string common = GetGeneStringMatch(a->comment, b->comment);
+  const auto *of_a = record_of<GeneRef>(a->data), *of_b = record_of<GeneRef>(b->data);
+  if (common.empty() && of_a && of_b) common = GetGeneStringMatch(of_a->locus, of_b->locus);
+  if (common.empty() && of_a && of_b) common = GetGeneStringMatch(of_a->desc, of_b->desc);
+  return common;
+}
+
+constexpr int32_t kShortestIntron = 11;
+
+// Parts on different sequences have no distance.
+bool has_short_intron(const SeqFeat* coding_region) {
+  const SeqLoc* last = nullptr;
+  for (const SeqLoc& part : parts_of(coding_region->location)) {
+    const SeqId *id = SeqLocId(&part), *last_id = last ? SeqLocId(last) : nullptr;
+    if (id && last_id && SeqIdMatch(id, last_id)) {
+      const int64_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
+      if (std::abs(start - SeqLocStop(last)) < kShortestIntron ||
+          std::abs(stop - SeqLocStart(last)) < kShortestIntron) {
+        return true;
+      }
+    }
+    last = &part;
+  }
+  return false;
+}
+
+}  // namespace
+
+void FindAdjacentPseudoGenes(ItemList* items, Entries entries) {
+  ItemList pairs;
+  each_nucleotide(entries, [&](Bioseq* sequence) {
+    SeqFeat* last = nullptr;
+    uint8_t last_strand = STRAND_UNKNOWN;
+    for (const FeatureIndexContext& at : IndexedFeatures(sequence)) {
+      const bool is_pseudogene = at.feature_type == SEQFEAT_GENE && at.feature->pseudo;
+      const uint8_t strand = is_pseudogene ? SeqLocStrand(at.feature->location) : 0;
+      if (is_pseudogene && last && strand == last_strand) {
+        if (const std::string text = shared_text(last, at.feature); !text.empty()) {
+          add_item(&pairs, ADJACENT_PSEUDOGENES, "Adjacent pseudogenes have the same text: %s",
+                   {object_of(last), object_of(at.feature)}, {text});
+        }
+      }
+      last = is_pseudogene ? at.feature : nullptr;
+      last_strand = strand;
+    }
+  });
+  if (pairs.empty()) return;
+
+  heap_sort(pairs, SortVnpByClickableItemDescription);
+  ItemList groups;
+  for (size_t at = 0; at < pairs.size();) {
+    size_t end = at + 1;
+    while (end < pairs.size() && pairs[end].description == pairs[at].description) ++end;
+    ItemList run(std::make_move_iterator(pairs.begin() + ptrdiff_t(at)),
+                 std::make_move_iterator(pairs.begin() + ptrdiff_t(end)));
+    const std::string text = run[0].description;
+    ObjectList genes = ItemListFromSubcategories(run);
+    groups.push_back(
+        NewClickableItem(ADJACENT_PSEUDOGENES, "%d genes: %s", std::move(genes), {text}));
+    groups.back().subcategories = std::move(run);
+    at = end;
+  }
+  items->push_back(DiscrepancyForPairs(ADJACENT_PSEUDOGENES,
+                                       "%d pseudogenes match an adjacent pseudogene's text",
+                                       ItemListFromSubcategories(groups)));
+  items->back().subcategories = std::move(groups);
+}
+
+void FindPseudoDiscrepancies(ItemList* items, Entries entries) {
+  ObjectList mismatches;
+  each_feature(entries, [&](SeqFeat* feature) {
+    if (feature->data.choice != SEQFEAT_CDREGION && feature->data.choice != SEQFEAT_RNA) return;
+    if (!feature->pseudo || SeqMgrGetGeneXref(feature)) return;
+    SeqFeat* gene = SeqMgrGetOverlappingGene(feature->location, nullptr);
+    if (!gene || gene->pseudo) return;
+    mismatches.push_back(object_of(feature));
+    mismatches.push_back(object_of(gene));
+  });
+  add_item(items, PSEUDO_MISMATCH, "%d CDSs, RNAs, and genes have mismatching pseudos.",
+           std::move(mismatches));
+}
+
+void FindShortIntrons(ItemList* items, Entries entries) {
+  std::unordered_set<const SeqFeat*> short_ones;
+  for (SeqEntry* entry : entries) {
+    const std::vector<SeqFeat*> found = short_introns(entry);
+    short_ones.insert(found.begin(), found.end());
+  }
+  ObjectList excepted;
+  ObjectList introns = collect_features(entries, [&](SeqFeat* feature) {
+    const bool is_short = FindFeatDefType(feature) == FEATDEF_CDS
+                              ? !feature->except && has_short_intron(feature)
+                              : short_ones.contains(feature);
+    if (is_short && feature->except) excepted.push_back(object_of(feature));
+    return is_short;
+  });
+  constexpr const char* kExcepted = "%d introns are shorter than 11 nt and have an exception";
+  if (excepted.size() == introns.size()) {
+    add_item(items, DISC_SHORT_INTRON, kExcepted, std::move(excepted));
+    return;
+  }
+  items->push_back(
+      NewClickableItem(DISC_SHORT_INTRON, "%d introns are shorter than 10 nt", std::move(introns)));
+  add_item(&items->back().subcategories, DISC_SHORT_INTRON, kExcepted, std::move(excepted));
+}
+
+}  // namespace quorl

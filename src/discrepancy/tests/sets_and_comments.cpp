@@ -1,0 +1,160 @@
+// How a record is packed, whether its sequences have quality scores, and comments that differ.
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "discrepancy/item_text.h"
+#include "discrepancy/tests/tests.h"
+#include "discrepancy/walks.h"
+#include "objects/annotation.h"
+#include "objmgr/entries.h"
+#include "objmgr/features/index.h"
+#include "record_utils/edit/new_items.h"
+#include "record_utils/fields/field_values.h"
+#include "runtime/lists/heap_sort.h"
+#include "runtime/lists/value_node.h"
+#include "runtime/text/text.h"
+#include "seqaccess/gather/delete_marked.h"
+
+namespace quorl {
+namespace {
+
+ObjectList sets_of(Entries entries, std::initializer_list<uint8_t> classes) {
+  ObjectList found;
+  each_set(entries, [&](BioseqSet* set) {
+    if (std::find(classes.begin(), classes.end(), set->class_) != classes.end()) {
+      found.push_back(object_of(set));
+    }
+  });
+  return found;
+}
+
+const char* GetSetClassName(uint8_t set_class) {
+  constexpr const char* kNames[] = {"  ",      "Nuc-prot",  "Segset",       "Conset",  "Parts",
+                                    "Kxbb",    "KX",        "Mardeck",      "PIR",     "Pubset",
+                                    "Equiv",   "Swissprot", "PDB-entry",    "Mut-set", "Pop-set",
+                                    "Phy-set", "Eco-set",   "Gen-prod-set", "WGS-set"};
+  if (set_class == SETCLASS_OTHER) return "Other";
+  return set_class < std::size(kNames) ? kNames[set_class] : "unknown";
+}
+
+template <class Chain>
+void move_to_end(Chain** to, Chain** from) {
+  while (*to) to = &(*to)->next;
+  *to = std::exchange(*from, nullptr);
+}
+
+// Sets of this class hold no others of it: what those have moves up. The emptied ones are marked.
+void ReorganizeDoubleMardeckSets(BioseqSet* set) {
+  for (SeqEntry* member = set->seq_set; member; member = member->next) {
+    if (member->choice != ENTRY_SET || !member->data.pointer_value) continue;
+    auto* inner = record_of<BioseqSet>(member);
+    if (set->class_ != SETCLASS_MARDECK || inner->class_ != SETCLASS_MARDECK) {
+      ReorganizeDoubleMardeckSets(inner);
+      continue;
+    }
+    move_to_end(&set->seq_set, &inner->seq_set);
+    move_to_end(&set->descr, &inner->descr);
+    move_to_end(&set->annot, &inner->annot);
+    inner->index.delete_mark = true;
+  }
+}
+
+}  // namespace
+
+void FindSegSets(ItemList* items, Entries entries) {
+  add_item(items, DISC_SEGSETS_PRESENT, "%d segsets are present",
+           sets_of(entries, {SETCLASS_SEGSET}));
+}
+
+void FindNonWGSSets(ItemList* items, Entries entries) {
+  add_item(
+      items, DISC_NONWGS_SETS_PRESENT, "%d sets are of type eco, mut, phy or pop",
+      sets_of(entries, {SETCLASS_MUT_SET, SETCLASS_POP_SET, SETCLASS_PHY_SET, SETCLASS_ECO_SET}));
+}
+
+// Sets go only behind the last object, because the list still points to them.
+void FixNonWGSSets(const ObjectList& objects, FixLog* log) {
+  std::map<uint16_t, std::vector<BioseqSet*>> parents;  // by entity
+  for (const DiscrepancyObject& one : objects) {
+    if (one.type != OBJ_BIOSEQSET) continue;
+    auto* set = static_cast<BioseqSet*>(one.object);
+    write_log(log, described("Bioseq-set class changed from %s to mardeck\n", 0,
+                             {GetSetClassName(set->class_)}));
+    set->class_ = SETCLASS_MARDECK;
+    const EntryParent parent = GetSeqEntryParent(set->entry);
+    if (parent.type != OBJ_BIOSEQSET) continue;
+    parents[GetEntityIdFromObject(one.type, set)].push_back(static_cast<BioseqSet*>(parent.record));
+  }
+  for (const auto& [entity, sets] : parents) {
+    SeqEntry* top = GetTopSeqEntryForEntityID(entity);
+    if (!top) continue;
+    const EntryParent above = GetSeqEntryParent(top);
+    SeqMgrClearFeatureIndexes(entity, nullptr);
+    for (BioseqSet* set : sets) ReorganizeDoubleMardeckSets(set);
+    SeqMgrLinkSeqEntry(top, above.type, above.record);
+    DeleteMarkedObjects(entity, 0, nullptr);
+  }
+}
+
+void CheckForQualityScores(ItemList* items, Entries entries) {
+  bool some_have = false, some_lack = false;
+  each_nucleotide(entries, [&](const Bioseq* sequence) {
+    const auto annotations = each(sequence->annot);
+    const bool has = std::any_of(annotations.begin(), annotations.end(),
+                                 [](const SeqAnnot& one) { return one.type == ANNOT_GRAPH; });
+    (has ? some_have : some_lack) = true;
+  });
+  if (!some_have && !some_lack) return;
+  items->push_back(heading_item(DISC_QUALITY_SCORES,
+                                !some_lack  ? "Quality scores are present on all sequences."
+                                : some_have ? "Quality scores are missing on some sequences."
+                                            : "Quality scores are missing on all sequences.",
+                                {}));
+}
+
+void FindMismatchedComments(ItemList* items, Entries entries) {
+  ObjectList comments;
+  each_descriptor(entries, DESCR_COMMENT,
+                  [&](SeqDescr* descriptor) { comments.push_back(object_of(descriptor)); });
+  sort_by_object(&comments);
+  const auto text_of = [](const DiscrepancyObject& one) {
+    return std::string_view(record_of<char>(static_cast<SeqDescr*>(one.object)));
+  };
+  ItemList runs;
+  for (size_t at = 0, end; at < comments.size(); at = end) {
+    ObjectList run;
+    for (end = at; end < comments.size() && text_of(comments[end]) == text_of(comments[at]);
+         ++end) {
+      run.push_back(comments[end]);
+    }
+    add_item(&runs, DISC_MISMATCHED_COMMENTS, "%d comments contain %s", std::move(run),
+             {text_of(comments[at])});
+  }
+  if (runs.size() < 2) return;
+  items->push_back(
+      parent_item(DISC_MISMATCHED_COMMENTS, "Mismatched comments were found", std::move(runs)));
+}
+
+// All comments of the entities become the first one that is listed.
+void FixMismatchedComments(const ObjectList& objects, FixLog* log) {
+  if (objects.empty() || objects[0].type != OBJ_SEQDESC) return;
+  const char* first = record_of<char>(static_cast<SeqDescr*>(objects[0].object));
+  if (Qel_StringHasNoText(first)) return;
+  const std::string text = first;
+  std::set<uint16_t> entities;
+  for (const DiscrepancyObject& one : objects) {
+    entities.insert(GetEntityIdFromObject(one.type, one.object));
+  }
+  entities.erase(0);
+  for (const uint16_t entity : entities) {
+    SeqEntry* const top = GetTopSeqEntryForEntityID(entity);
+    each_descriptor({&top, 1}, DESCR_COMMENT, [&](SeqDescr* descriptor) {
+      Qel_MemFree(descriptor->data.pointer_value);
+      descriptor->data.pointer_value = Qel_StringSave(text.c_str());
+    });
+  }
+  write_log(log, "Replaced all coments with '" + text + "'\n");
+}
+
+}  // namespace quorl

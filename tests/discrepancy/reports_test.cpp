@@ -1,0 +1,221 @@
+// Reports that compare sources, sequences or whole records with each other.
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "discrepancy/barcode_report.h"
+#include "discrepancy/barcodes.h"
+#include "discrepancy/global_report.h"
+#include "objects/citation/bibliography.h"
+#include "objects/exchange/submission.h"
+#include "objects/general.h"
+#include "tests/discrepancy/one_gene_record.h"
+#include "tests/printed.h"
+
+namespace quorl {
+namespace {
+
+std::string source_text(const std::string& modifiers, const std::string& subsources = "") {
+  return "source { org { taxname \"Felix lactis\", orgname { mod { " + modifiers + " } } }" +
+         (subsources.empty() ? "" : ", subtype { " + subsources + " }") + " }";
+}
+
+std::string bases_text(const std::string& id, const std::string& bases,
+                       const std::string& descriptors) {
+  return "seq { id { local str \"" + id + "\" }, descr { " + descriptors +
+         " }, inst { repr raw, mol dna, length " + std::to_string(bases.size()) +
+         ", seq-data iupacna \"" + bases + "\" } }";
+}
+
+std::string set_text(std::initializer_list<std::string> members) {
+  std::string text;
+  for (const std::string& member : members) text += (text.empty() ? "" : ", ") + member;
+  return "set { class pop-set, seq-set { " + text + " } }";
+}
+
+// Lines of one test, indented below each other.
+std::string found(DiscrepancyType type, const std::string& text) {
+  const TextRecord record(text);
+  SeqEntry* entry = record.entry();
+  TestSwitches switches{};
+  switches[type] = true;
+  std::string lines;
+  const auto add = [&](const auto& self, const ItemList& items) -> void {
+    for (const ClickableItem& item : items) {
+      lines += std::string(size_t(item.level), ' ') + item.description + "\n";
+      self(self, item.subcategories);
+    }
+  };
+  add(add, CollectDiscrepancies(&switches, Entries(&entry, 1)));
+  return lines;
+}
+
+TEST(SourceQualifiers, AreComparedFieldByField) {
+  const auto sequence = [](const char* id, const char* modifiers) {
+    return sequence_text(id, "dna", 300, source_text(modifiers));
+  };
+  const std::string report = found(
+      DISC_SRC_QUAL_PROBLEM,
+      set_text(
+          {sequence("a", "{ subtype strain, subname \"X\" }"),
+           sequence("b", "{ subtype strain, subname \"X\" }, { subtype isolate, subname \"1\" }"),
+           sequence("c", "{ subtype strain, subname \"Y\" }, { subtype strain, subname \"Z\" }"),
+           sequence("d",
+                    "{ subtype strain, subname \"V\" }, { subtype isolate, subname \"V\" }")}));
+  EXPECT_EQ(report,
+            "Source Qualifier Report\n"
+            " isolate (some missing, all unique)\n"
+            "  2 sources are missing isolate\n"
+            "  2 sources have unique values for isolate\n"
+            " strain (all present, some duplicate, some multi)\n"
+            "  2 sources have 'X' for strain\n"
+            "  2 sources have unique values for strain\n"
+            "  1 sources have multiple strain qualifiers\n"
+            " taxname (all present, all same)\n"
+            "  4 sources have 'Felix lactis' for taxname\n"
+            "1 sources have two qualifiers with the same value\n"
+            " BioSource has value 'V' for these qualifiers: isolate, strain\n");
+}
+
+TEST(Sources, OfContigsAreGroupedByWhatTheySay) {
+  const auto contig = [](const char* id, const char* strain) {
+    return sequence_text(
+        id, "dna", 300, source_text("{ subtype strain, subname \"" + std::string(strain) + "\" }"));
+  };
+  EXPECT_EQ(found(INCONSISTENT_BIOSOURCE,
+                  set_text({contig("a", "X"), contig("b", "Y"), contig("c", "X")})),
+            "3 inconsistent contig sources\n"
+            " 2 contigs have identical sources that do not match another contig source.\n"
+            " 1 contigs have identical sources that do not match another contig source.\n");
+  EXPECT_EQ(found(INCONSISTENT_BIOSOURCE, set_text({contig("a", "X"), contig("b", "X")})), "");
+}
+
+TEST(Haplotypes, MatchTheirSequences) {
+  const auto sequence = [](const char* id, const char* haplotype, const std::string& bases) {
+    return bases_text(
+        id, bases,
+        source_text("{ subtype strain, subname \"X\" }",
+                    "{ subtype haplotype, name \"" + std::string(haplotype) + "\" }"));
+  };
+  const std::string whole = "ACGGTCATTGCA", part = "GGTCAT", other = "TTTTTTTTTTTT";
+  EXPECT_EQ(found(DISC_HAPLOTYPE_MISMATCH,
+                  set_text({sequence("a", "A", whole), sequence("b", "A", part)})),
+            "");
+  EXPECT_EQ(
+      found(DISC_HAPLOTYPE_MISMATCH, set_text({sequence("a", "A", whole), sequence("b", "A", other),
+                                               sequence("c", "B", other)})),
+      "Haplotype Problem Report\n"
+      " 2 sequences have organism Felix lactis haplotype A but the sequences do not match\n"
+      " 2 sequences are identical but have different haplotypes\n");
+}
+
+using Submission = Owned<SeqSubmit, SeqSubmitFree>;
+
+Submission submission(const char* id, const std::string& author, int year) {
+  SeqEntryLoad();
+  SubmitAsnLoad();
+  const std::string text =
+      "Seq-submit ::= { sub { contact { contact { name consortium \"All\" } },\n cit { authors { "
+      "names std { { name consortium \"All\" }, " +
+      author + " } }, date std { year " + std::to_string(year) + " } } },\n data entrys { " +
+      sequence_text(id, "dna", 300) + " } }";
+  return Submission(read_from(text, [](AsnIo* in) { return SeqSubmitAsnRead(in, nullptr); }));
+}
+
+TEST(Submissions, AreComparedAndPutRight) {
+  const char* author = "{ name name { last \"DOE\", first \"jane\" } }";
+  const Submission records[] = {submission("a", author, 2001), submission("b", author, 2002),
+                                submission("c", "{ name ml \"Doe J\" }", 2001)};
+  std::vector<SeqEntry*> entries;
+  for (const Submission& one : records) entries.push_back(static_cast<SeqEntry*>(one->data));
+  TestSwitches switches{};
+  for (const DiscrepancyType type :
+       {DISC_SUBMITBLOCK_CONFLICT, DISC_CHECK_AUTH_CAPS, DISC_MISSING_AFFIL, ONCALLER_CONSORTIUM}) {
+    switches[type] = true;
+  }
+  const auto lines = [&] {
+    std::string text;
+    for (const ClickableItem& item : CollectDiscrepancies(&switches, entries)) {
+      text += item.description + "\n";
+      for (const ClickableItem& part : item.subcategories) text += " " + part.description + "\n";
+    }
+    return text;
+  };
+  EXPECT_EQ(lines(),
+            "SubmitBlock Conflicts\n"
+            " 2 records have identical submit-blocks\n"  // but for their dates
+            " 1 records have identical submit-blocks\n"
+            "2 pubs have incorrect author capitalization\n"
+            "3 citsubs are missing affiliation\n"
+            "3 publications/submitter blocks have consortium\n");
+  AutofixDiscrepancies(CollectDiscrepancies(&switches, entries), true, nullptr);
+  EXPECT_EQ(lines(),
+            "SubmitBlock Conflicts\n"
+            " 2 records have identical submit-blocks\n"
+            " 1 records have identical submit-blocks\n"
+            "3 citsubs are missing affiliation\n");
+  const auto* names = records[0]->sub->cit->authors->names;
+  const auto* name = static_cast<NameStd*>(record_of<Author>(names)->name->data);
+  EXPECT_STREQ(name->last, "Doe");
+  EXPECT_STREQ(name->first, "Jane");
+}
+
+TEST(ManyFiles, AreComparedAfterTheirRecordsAreGone) {
+  GlobalDiscrepReport report;
+  report.config.tests_enabled.fill(false);
+  report.config.tests_enabled[DISC_SOURCE_QUALS_KELVASK] = true;
+  report.config.tests_enabled[DISC_FEATURE_COUNT] = true;
+  report.config.tests_enabled[DISC_HUMAN_HOST] = true;
+  for (const char* file : {"one.asn", "two.asn"}) {
+    const TextRecord record(with_change(one_gene_record(), "\"cow\"", "\"human\""));
+    report.add(record.entry(), file);
+  }
+  const std::string text = printed([&](std::FILE* file) { report.write(file); });
+  const std::string summary = text.substr(0, text.find("\n\nDetailed Report"));
+  EXPECT_EQ(summary,
+            "Discrepancy Report Results\n\nSummary\n"
+            "DUPLICATE_LOCUS_TAGS:2 genes have duplicate locus tags.\n"
+            "DISC_SOURCE_QUALS_KELVASK:country (all present, all same)\n"
+            "DISC_SOURCE_QUALS_KELVASK:nat-host (all present, all same)\n"
+            "DISC_SOURCE_QUALS_KELVASK:strain (all present, all same)\n"
+            "DISC_SOURCE_QUALS_KELVASK:taxname (all present, all same)\n"
+            "DISC_SOURCE_QUALS_KELVASK:location (all present, all same)\n"
+            "DISC_FEATURE_COUNT:Gene: 2 present\n"
+            "DISC_FEATURE_COUNT:CDS: 2 present\n"
+            "DISC_HUMAN_HOST:2 organisms have 'human' host qualifiers\n");
+  EXPECT_NE(text.find("two.asn:Gene\tabc\tlcl|dna:101-400\tFL_0001\n"), text.npos) << text;
+}
+
+TEST(Barcodes, AreTestedMarkedAndReported) {
+  const std::string bases = std::string(400, 'A') + std::string(10, 'N');
+  const TextRecord record(bases_text("x", bases,
+                                     source_text("{ subtype specimen-voucher, subname \"V 1\" }",
+                                                 "{ subtype fwd-primer-seq, name \"ACGT\" }, "
+                                                 "{ subtype rev-primer-seq, name \"ACGT\" }")));
+  record.index();
+  EXPECT_TRUE(GetBarcodePassFail(record.entry()).empty());  // it isn't marked as one
+  const BarcodeTestConfig every{.require_barcode_tech = false};
+  const auto results = GetBarcodePassFail(record.entry(), every);
+  ASSERT_EQ(results.size(), 1u);
+  EXPECT_EQ(SummaryTextFromBarcodeTestResults(results[0]),
+            "lcl|x\tNO\tToo Short,Missing Country,Too Many Ns:2.4%");
+  EXPECT_EQ(printed([&](std::FILE* file) {
+              EXPECT_FALSE(BarcodeValidateOneSeqEntry(file, record.entry(), {.xml = true}));
+            }),
+            "  <message severity=\"WARNING\" seq-id=\"x\"> Too Short:Length should be at least "
+            "500</message>\n"
+            "  <message severity=\"WARNING\" seq-id=\"x\"> Missing Country</message>\n"
+            "  <message severity=\"WARNING\" seq-id=\"x\"> Too Many Ns:2.4%</message>\n");
+
+  ApplyBarcodeTech(nullptr, results);
+  ApplyBarcodeKeywords(nullptr, results);
+  ApplyBarcodeKeywords(nullptr, results);
+  EXPECT_EQ(GetBarcodePassFail(record.entry()).size(), 1u);
+  EXPECT_TRUE(RemoveBarcodeKeywordFromBioseq(results[0].bioseq));
+  EXPECT_FALSE(RemoveBarcodeKeywordFromBioseq(results[0].bioseq));
+  EXPECT_TRUE(RemoveBarcodeTechFromBioseq(results[0].bioseq));
+  EXPECT_TRUE(GetBarcodePassFail(record.entry()).empty());
+}
+
+}  // namespace
+}  // namespace quorl
