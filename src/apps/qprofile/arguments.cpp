@@ -196,9 +196,6 @@ bool check_arguments() {
   if (!believe_query && (myargs[kArgAsnOutput].strvalue || myargs[kArgView].intvalue >= 10)) {
     return refuse("-J option must be TRUE for ASN.1 output");
   }
-  if (myargs[kArgDeclineCost].intvalue != 0 && !searches_pattern()) {
-    return refuse("The display of alignments with declined parts (-L) is not available yet\n");
-  }
   return keeps_inputs();
 }
 

@@ -12,6 +12,7 @@
 #include "runtime/files/files.h"
 #include "search_api/report/display/alignment_text.h"
 #include "search_api/report/display/annotation_marks.h"
+#include "search_api/report/display/discontinuous_pairs.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/report_text.h"
 #include "search_api/report/subject_pruning.h"
@@ -111,6 +112,8 @@ void RoundReport::MarvuFormatMainOutput(const QueryReader& queries, QuorlSearchB
   if (round.converged) std::fputs("\nCONVERGED!\n", file);
   if (round.pattern) {
     print_pattern_alignments(hits, *round.pattern);
+  } else if (options_.decline_enabled) {
+    print_discontinuous_alignments(hits);
   } else {
     report_.print_alignments(hits);
   }
@@ -150,6 +153,21 @@ void RoundReport::print_pattern_alignments(const LegacyHits& hits,
   const auto matrix = pairwise ? QuorlMatrixToTxMatrix(hits.returns->matrix) : nullptr;
   ShowTextAlignFromAnnotExtra(lists.nodes(), pattern.places.get(), 60, report_.file(), options,
                               matrix.get(), hits.masks, pairwise);
+}
+
+void RoundReport::print_discontinuous_alignments(const LegacyHits& hits) const {
+  const int32_t count = myargs[kArgAlignments].intvalue;
+  if (count <= 0) return;
+  const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(hits.aligns, count);
+  uint32_t options = alignment_options(myargs[kArgView].intvalue);
+  if (is_html()) options |= kHtml;
+  if (myargs[kArgShowKx].intvalue) options |= kShowKx;
+  if (OVR_DisplayQuorlPairList(hits.aligns, hits.masks, report_.file(), options,
+                               is_html() ? kBrowserView : kTextView)) {
+    return;
+  }
+  std::fputs("\n\n!!!\n       --------  Failure to print alignment...  --------\n!!!\n\n", stderr);
+  std::fflush(stderr);
 }
 
 void RoundReport::MarvuFormatFooter(QuorlSearchBlk* search, double pattern_constant) {

@@ -41,6 +41,8 @@ class RoundReport {
  private:
   void print_descriptions(const LegacyHits& hits, const Round& round) const;
   void print_pattern_alignments(const LegacyHits& hits, const PatternHits& pattern) const;
+  // In place of the usual ones when pairs may be declined.
+  void print_discontinuous_alignments(const LegacyHits& hits) const;
 
   const QUORL_OptionsBlk& options_;
   LegacyReport report_;
