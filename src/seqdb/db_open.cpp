@@ -14,6 +14,7 @@
 #include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
+#include "search_core/lookup/subject_index.h"
 #include "seqdb/alias_file.h"
 #include "seqdb/common_index.h"
 #include "seqdb/db_search_path.h"
@@ -343,6 +344,7 @@ ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const c
     return nullptr;
   }
   const auto cursor = std::make_shared<ReadDBCursor>();
+  const auto subject_indexes = std::make_shared<SubjectIndexes>();
   int64_t next_oid = 0;
   for (ReadDBFILE& volume : each(head.get())) {
     if (next_oid + volume.num_seqs > INT32_MAX) {
@@ -353,6 +355,8 @@ ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const c
     next_oid += volume.num_seqs;
     volume.last_oid = int32_t(next_oid) - 1;
     volume.cursor = cursor;
+    volume.subject_indexes = subject_indexes;
+    subject_indexes->database_letters += int64_t(volume.total_length);
   }
   return head.release();
 }

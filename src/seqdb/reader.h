@@ -24,9 +24,10 @@
 
 namespace quorl {
 
-struct CommonIndex;  // seqdb/common_index.h
-struct ISAMObject;   // seqdb/index/sorted_index.h
-struct RDBTaxInfo;   // seqdb/tax_names.h
+class SubjectIndexes;  // search_core/lookup/subject_index.h
+struct CommonIndex;    // seqdb/common_index.h
+struct ISAMObject;     // seqdb/index/sorted_index.h
+struct RDBTaxInfo;     // seqdb/tax_names.h
 
 // What a reader and its clones share: the next OID to hand out when threads divide a search between
 // them. ReaddbMutex guards it.
@@ -77,6 +78,7 @@ struct ReadDBFILE {
   int32_t target_kx = 0;     // is the only one
 
   std::shared_ptr<ReadDBCursor> cursor;
+  std::shared_ptr<SubjectIndexes> subject_indexes;  // of the whole database, for its searches
 
   // The files. Table entries and file contents are checked against each other as they are used.
   MFILE index_file, header_file, sequence_file;
@@ -169,9 +171,10 @@ void readdb_target_kx(ReadDBFILE* reader, int32_t kx);
 
 // Sequences (sequence_read.cpp)
 
-// Points at the stored residues and gives their number; 0 when there is no such sequence. A protein
-// has one byte for each residue, with a zero byte before the first and behind the last. Nucleotides
-// lie four to a byte, the first in the highest bits.
+// Points at the stored residues and gives their number; 0 when there is no such sequence, or a
+// damaged one, to whose residues nothing points. A protein has one byte for each residue, with a
+// zero byte before the first and behind the last. Nucleotides lie four to a byte, the first in the
+// highest bits.
 int32_t readdb_get_sequence(const ReadDBFILE* reader, int32_t oid, const uint8_t** residues);
 int32_t readdb_get_sequence_length(const ReadDBFILE* reader, int32_t oid);
 // Without a look at the sequence file: 1 to 4 nucleotides too many.

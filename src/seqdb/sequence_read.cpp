@@ -93,11 +93,13 @@ int32_t readdb_get_sequence(const ReadDBFILE* reader, int32_t oid, const uint8_t
   const ReadDBFILE* volume = readdb_get_link(reader, oid);
   if (!volume) return 0;
   const auto stored = volume->stored_residues(oid);
-  if (stored.empty()) return report_damage(*volume, oid);
-  *residues = stored.data();
-  if (!volume->is_protein) return int32_t(two_bit_length(stored.size(), stored.back()));
   const size_t length = stored.size() - 1;
-  return are_amino_acids(stored.data(), length) ? int32_t(length) : report_damage(*volume, oid);
+  if (stored.empty() || (volume->is_protein && !are_amino_acids(stored.data(), length))) {
+    *residues = nullptr;
+    return report_damage(*volume, oid);
+  }
+  *residues = stored.data();
+  return int32_t(volume->is_protein ? length : two_bit_length(stored.size(), stored.back()));
 }
 
 int32_t readdb_get_sequence_length(const ReadDBFILE* reader, int32_t oid) {

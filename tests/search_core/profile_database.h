@@ -90,12 +90,20 @@ struct ProfileDatabase {
   // The words that score well against three letters, the last of them at `position`.
   static void add_words(const uint8_t* letters, int32_t position, const SQuorlScoreMatrix& matrix,
                         int32_t letter_count, std::map<int32_t, std::vector<int32_t>>* hits) {
+    const auto best = [&](int32_t i) {
+      return *std::max_element(matrix[letters[i]], matrix[letters[i]] + letter_count);
+    };
+    const int32_t best_of_third = best(2), best_of_two = best(1) + best_of_third;
     for (int32_t a = 0; a < letter_count; ++a) {
+      const int32_t one = matrix[letters[0]][a];
+      if (one + best_of_two < kThreshold) continue;
       for (int32_t b = 0; b < letter_count; ++b) {
-        const int32_t two = matrix[letters[0]][a] + matrix[letters[1]][b];
+        const int32_t two = one + matrix[letters[1]][b];
+        if (two + best_of_third < kThreshold) continue;
         for (int32_t c = 0; c < letter_count; ++c) {
-          if (two + matrix[letters[2]][c] < kThreshold) continue;
-          (*hits)[a << 10 | b << 5 | c].push_back(position);
+          if (two + matrix[letters[2]][c] >= kThreshold) {
+            (*hits)[a << 10 | b << 5 | c].push_back(position);
+          }
         }
       }
     }

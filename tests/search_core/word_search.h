@@ -87,6 +87,7 @@ class WordSearch {
   int32_t cutoff;
   std::vector<SSeqRange> masked;  // of the concatenated queries, for the lookup alone
   int32_t threads = 1;            // that share a subject
+  SubjectIndexes* subject_indexes = nullptr;
 
   WordSearch(bool is_protein, const std::vector<Letters>& queries) : is_protein_(is_protein) {
     const uint8_t sentinel = is_protein ? kProtSentinel : kNuclSentinel;
@@ -140,7 +141,7 @@ class WordSearch {
     char only_for_lookup[] = "m D";
     const QuorlQuerySetUpOptions query_options = {nullptr, only_for_lookup, 3, 1};
     LookupTableWrapInit(&query_, &lookup, masked.empty() ? nullptr : &query_options, segments,
-                        sbp_.get(), &wrap_, nullptr, nullptr);
+                        sbp_.get(), &wrap_, nullptr, nullptr, subject_indexes);
     QuorlSeqLocFree(segments);
 
     cutoffs_.assign(contexts_.size(), {xdrop, xdrop, cutoff, static_cast<int32_t>(0.6 * cutoff)});
@@ -171,6 +172,7 @@ class WordSearch {
     QuorlSequenceBlk block = {};
     block.sequence = const_cast<uint8_t*>(subject);
     block.length = length;
+    block.ordinal_id = next_subject_++;
     QuorlInitHitListReset(init_hits_);
     extend_word_->thread_count = threads;
     const WordFinderRoutine finder = is_protein_ ? &QuorlAaWordFinder : &QuorlNaWordFinder;
@@ -232,6 +234,7 @@ class WordSearch {
   QuorlInitialWordParameters params_ = {};
   QuorlExtendWord* extend_word_ = nullptr;
   QuorlInitHitList* init_hits_ = nullptr;
+  int32_t next_subject_ = 0;
   std::vector<QuorlWordHit> pairs_;
 };
 

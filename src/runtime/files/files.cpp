@@ -21,6 +21,12 @@ namespace {
 
 std::atomic<FileOpenHook> open_hook;
 
+// Null for the name of a file.
+std::FILE* standard_stream(const char* name) {
+  if (Qel_StringCmp(name, "stdin") == 0) return stdin;
+  if (Qel_StringCmp(name, "stdout") == 0) return stdout;
+  return Qel_StringCmp(name, "stderr") == 0 ? stderr : nullptr;
+}
 bool is_standard(std::FILE* stream) {
   return stream == stdin || stream == stdout || stream == stderr;
 }
@@ -40,9 +46,7 @@ void Qel_SetFileOpenHook(FileOpenHook hook) { open_hook = hook; }
 
 std::FILE* Qel_FileOpen(const char* name, const char* mode) {
   if (const FileOpenHook hook = open_hook) return hook(name, mode);
-  if (Qel_StringCmp(name, "stdin") == 0) return stdin;
-  if (Qel_StringCmp(name, "stdout") == 0) return stdout;
-  if (Qel_StringCmp(name, "stderr") == 0) return stderr;
+  if (std::FILE* stream = standard_stream(name)) return stream;
   std::FILE* stream = name && mode ? std::fopen(name, mode) : nullptr;
   if (!stream) {
     post_error("CoreLib", SEV_INFO, 2, 3, "FileOpen(\"%s\",\"%s\") failed", name ? name : "",
@@ -123,6 +127,7 @@ int64_t Qel_FileLengthEx(const char* path) {
 int64_t Qel_FileLength(const char* path) { return std::max<int64_t>(Qel_FileLengthEx(path), 0); }
 
 bool is_same_file(const char* path, const char* other) {
+  if (standard_stream(path) || standard_stream(other)) return false;
   struct stat first, second;
   return path && other && stat(path, &first) == 0 && stat(other, &second) == 0 &&
          S_ISREG(first.st_mode) && first.st_dev == second.st_dev && first.st_ino == second.st_ino;

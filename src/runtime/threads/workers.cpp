@@ -86,6 +86,11 @@ class Team {
     const std::lock_guard hold(lock_);
     return places_ == 0 || (busy_ < places_ && !open_job());
   }
+  int32_t idle_count() {
+    const std::lock_guard hold(lock_);
+    const int32_t others = busy_ - current.has_place;
+    return open_job() ? 1 : std::max(std::max(places_, wanted_threads_ + 1) - others, 1);
+  }
 
  private:
   static void* wait_for_jobs(void* team) { static_cast<Team*>(team)->serve(); }
@@ -216,6 +221,7 @@ void share_work(int32_t threads, size_t count, const std::function<void(size_t)>
 void start_workers(int32_t count) { team().start(count); }
 
 bool workers_idle() { return team().is_idle(); }
+int32_t idle_workers() { return team().idle_count(); }
 
 WorkerPlace::WorkerPlace(int32_t threads) { team().enter(threads); }
 WorkerPlace::~WorkerPlace() { team().leave(); }

@@ -27,6 +27,10 @@ void start_workers(int32_t count);
 
 // Whether run_workers would find threads without work now.
 bool workers_idle();
+// How many threads share_work could use now without taking them from others, the caller's included:
+// for work that nobody has asked to do with several. Of the number that start_workers or a call has
+// wanted before.
+int32_t idle_workers();
 
 // Makes the current thread one of up to `threads` that work at the same time, together with those
 // that do parts of calls. It waits until fewer are busy and no call has parts left, so that earlier

@@ -45,11 +45,17 @@ constexpr int32_t kOutside = -(1 << 29);  // no pair: only gaps, which never set
 __attribute__((always_inline)) inline void fill_pair_scores(const Pass& pass, int32_t first_row,
                                                             int32_t* pair_scores) {
   alignas(32) int32_t of_letter[kAminoAcidCodes][kLanes];
+  // Profiles of older databases don't know all letters.
+  const int letters = static_cast<int>(
+      std::min<size_t>(pass.problem.matrix.stride, kAminoAcidCodes));
   const int32_t row_count = std::min(kLanes, pass.row_count() - first_row);
   for (int32_t lane = 0; lane < kLanes; ++lane) {
     const int32_t* scores = lane < row_count ? pass.scores(first_row + lane) : nullptr;
-    for (int letter = 0; letter < kAminoAcidCodes; ++letter) {
+    for (int letter = 0; letter < letters; ++letter) {
       of_letter[letter][lane] = scores ? scores[letter] : kOutside;
+    }
+    for (int letter = letters; letter < kAminoAcidCodes; ++letter) {
+      of_letter[letter][lane] = kOutside;
     }
   }
 

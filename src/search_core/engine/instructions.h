@@ -9,12 +9,13 @@ namespace quorl {
 enum class Instructions : int32_t {
   kPlain,
   kAvx2,
-  kAvx512,  // with permutes of bytes
+  kAvx512,  // with permutes and compression of bytes
 };
 
 inline Instructions best_instructions() {
 #ifdef __x86_64__
-  if (__builtin_cpu_supports("avx512vbmi") && __builtin_cpu_supports("avx512vl")) {
+  if (__builtin_cpu_supports("avx512vbmi2") && __builtin_cpu_supports("avx512vbmi") &&
+      __builtin_cpu_supports("avx512vl")) {
     return Instructions::kAvx512;
   }
   if (__builtin_cpu_supports("avx2")) return Instructions::kAvx2;

@@ -10,17 +10,16 @@
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
+#include "search_core/engine/profile_search.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/engine/setup.h"
 #include "search_core/engine/subject_search.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
-#include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/linking.h"
-#include "search_core/lookup/profile_words.h"
 #include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 
@@ -28,7 +27,6 @@ namespace quorl {
 namespace {
 
 constexpr int16_t kStatusFailed = -1;
-constexpr int16_t kStatusDatabaseTooLarge = -3;
 
 template <auto Free>
 struct FreeWith {
@@ -105,7 +103,6 @@ struct PreliminarySearch {
   QuorlCoreAuxStruct aux = {};
 
   int16_t search_subjects();
-  int16_t search_profiles();
 
  private:
   int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
@@ -203,60 +200,23 @@ int16_t PreliminarySearch::search_subjects() {
   }
 }
 
-// Against a profile database the profiles are the text that is indexed, and each query is scanned
-// as a subject.
-int16_t PreliminarySearch::search_profiles() {
-  const auto* table = lookup_table<RPSLookupTable>(lookup_wrap);
-  QuorlSequenceBlk profiles = {};
-  profiles.length = table->profile_starts.back();
-  aux.profile_contexts = QuorlQueryInfoNew(kQdomain, table->num_profiles);
-  OffsetArrayToContextOffsets(aux.profile_contexts, table->profile_starts.data(), kQuorlp);
-  RPSPsiMatrixAttach(gap_align, table->profile_rows);
-
-  QuorlQueryInfo* one_info = nullptr;
-  QuorlSequenceBlk* one_query = nullptr;
-  int16_t status = 0;
-  for (int32_t i = 0; i < query_info->query_count; ++i) {
-    Quorl_GetOneQueryStructs(&one_info, &one_query, query_info, query, i);
-    Quorl_HSPList* found = nullptr;
-    int16_t one_status = s_QuorlSearchEngineCore(
-        program, &profiles, one_info, one_query, lookup_wrap, gap_align, score_params, word_params,
-        ext_params, hit_params, diagnostics, &aux, &found, interrupt, progress);
-    if (found) {
-      found->query_index = i;
-      one_status = static_cast<int16_t>(QuorlHSPStreamWrite(hsp_stream, &found));
-    }
-    Quorl_HSPListFree(found);
-    if (status == 0) status = one_status;
-    if (interrupt && interrupt(progress)) {
-      status = kStatusInterrupted;
-      break;
-    }
-  }
-  QuorlQueryInfoFree(one_info);
-  QuorlSequenceBlkFree(one_query);
-  RPSPsiMatrixDetach(gap_align);
-  return status;
-}
-
 int16_t run_preliminary_search(PreliminarySearch* search,
                                const QuorlInitialWordOptions* word_options) {
-  const bool profiles = Quorl_ProgramIsQdomain(search->program);
-  int64_t query_length = search->query->length;
-  if (profiles) {
-    const auto* table = lookup_table<RPSLookupTable>(search->lookup_wrap);
-    query_length = table->num_profiles + QuorlSeqSrcGetTotLen(search->seq_src);
-    if (query_length > INT32_MAX) return kStatusDatabaseTooLarge;
-  }
   const int16_t status = QuorlInitialWordParametersNew(
       search->program, word_options, search->hit_params, search->lookup_wrap,
       search->gap_align->score_block, search->query_info,
       static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(search->seq_src)), &search->word_params);
   if (status != 0) return status;
-  s_QuorlSetUpAuxStructures(search->lookup_wrap, search->word_params, search->ext_params->options,
-                            static_cast<int32_t>(query_length), &search->aux);
   if (search->progress) search->progress->stage = kStagePreliminary;
-  if (profiles) return search->search_profiles();
+  if (Quorl_ProgramIsQdomain(search->program)) {
+    return search_profiles({search->program, search->query, search->query_info, search->gap_align,
+                            search->score_params, search->lookup_wrap, search->word_params,
+                            search->ext_params, search->hit_params, search->hsp_stream,
+                            search->diagnostics, search->interrupt, search->progress,
+                            search->aux.thread_count});
+  }
+  s_QuorlSetUpAuxStructures(search->lookup_wrap, search->word_params, search->ext_params->options,
+                            search->query->length, &search->aux);
   QuorlLinkHSPParametersUpdate(search->word_params, search->hit_params,
                                search->score_params->options->gapped);
   return search->search_subjects();

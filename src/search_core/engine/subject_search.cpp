@@ -14,6 +14,7 @@
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/indexed_hits.h"
 #include "search_core/extend/nucleotide_hits.h"
+#include "search_core/extend/profile_hits.h"
 #include "search_core/extend/protein_hits.h"
 #include "search_core/extend/smith_waterman.h"
 #include "search_core/hsp/hsp_list.h"
@@ -362,7 +363,6 @@ QuorlCoreAuxStruct::~QuorlCoreAuxStruct() {
   QuorlExtendWordFree(word_state);
   QUORL_InitHitListFree(init_hits);
   Quorl_HSPListFree(spare_list);
-  QuorlQueryInfoFree(profile_contexts);
 }
 
 void s_QuorlSetUpAuxStructures(const LookupTableWrap* lookup_wrap,

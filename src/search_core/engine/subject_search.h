@@ -26,9 +26,9 @@ struct QuorlCoreAuxStruct {
   std::vector<QuorlWordHit> offset_pairs;
   FrameTranslator translator;
   std::shared_ptr<const FrameTranslator> shared_frames;  // of a long subject
-  Quorl_HSPList* spare_list = nullptr;         // owned: an empty list for the next subject
-  QuorlQueryInfo* profile_contexts = nullptr;  // owned: the profiles of a profile database
-  int32_t thread_count = 1;                    // that may share a long subject
+  Quorl_HSPList* spare_list = nullptr;               // owned: an empty list for the next subject
+  const QuorlQueryInfo* profile_contexts = nullptr;  // of a profile database
+  int32_t thread_count = 1;                          // that may share a long subject
 
   QuorlCoreAuxStruct() = default;
   QuorlCoreAuxStruct(const QuorlCoreAuxStruct&) = delete;

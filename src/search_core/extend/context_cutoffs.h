@@ -1,6 +1,7 @@
 // The ungapped cutoffs of the query context that a word hit lies in.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -37,6 +38,22 @@ class ContextCutoffs {
   const QuorlUngappedCutoffs& operator()(int32_t query_offset) const {
     if (last_context_ == 0) return cutoffs_[0];
     return cutoffs_[context_from(index_[query_offset / kStep], query_offset)];
+  }
+
+  // Over the contexts with letters.
+  struct Limits {
+    int32_t lowest_cutoff = INT32_MAX;
+    int32_t lowest_xdrop = INT32_MAX, highest_xdrop = 0;
+  };
+  Limits limits() const {
+    Limits limits;
+    for (int32_t i = 0; i <= last_context_; ++i) {
+      if (contexts_[i].query_length == 0) continue;
+      limits.lowest_cutoff = std::min(limits.lowest_cutoff, cutoffs_[i].cutoff_score);
+      limits.lowest_xdrop = std::min(limits.lowest_xdrop, cutoffs_[i].xdrop);
+      limits.highest_xdrop = std::max(limits.highest_xdrop, cutoffs_[i].xdrop);
+    }
+    return limits;
   }
 
  private:

@@ -99,6 +99,9 @@ class HitFinder {
   const Cutoffs cutoffs;
   QuorlDiagTable& diagonals;
   WordHitCounts counts = {0, 0};
+  int32_t first_counted = 0;  // query offset: extensions before it were counted elsewhere
+
+  void count_extension(int32_t q) { counts.extended += q >= first_counted; }
 
  private:
   // Returns the diagonal's new state. Kept out of the loop above, which needs the registers.
@@ -124,7 +127,7 @@ class HitFinder {
   }
 
   void save(int32_t q, int32_t s, const QuorlUngappedHit& hit, const QuorlUngappedCutoffs& limits) {
-    ++counts.extended;
+    count_extension(q);
     if (hit.score >= limits.cutoff_score) QUORL_SaveInitialHit(init_hits_, q, s, hit);
   }
 

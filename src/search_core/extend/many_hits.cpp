@@ -1,7 +1,3 @@
-// The hits of some words are laid out in one row and then held against their diagonals. One that
-// starts an extension waits, and with it all later ones on its diagonal, until there are enough to
-// be extended side by side, each in a lane of its own. What makes this fast is not so much the
-// vectors as that hardly a branch is left whose outcome is a guess, so it pays on any processor.
 #include "search_core/extend/many_hits.h"
 
 #include <algorithm>
@@ -11,7 +7,7 @@
 #include <utility>
 
 #include "search_core/engine/instructions.h"
-#include "search_core/extend/side_by_side.h"
+#include "search_core/extend/waiting_hits.h"
 #include "search_core/extend/word_lists.h"
 
 namespace quorl {
@@ -20,139 +16,6 @@ namespace {
 // Up to so many hits a word it is as fast to extend each at once: with AVX-512, and without.
 constexpr double kVeryFewHits = 0.5;
 constexpr double kFewHits = 1;
-
-template <HitRules kRules>
-class ManyHits {
- public:
-  explicit ManyHits(PlainHitFinder<kRules>* plain) : plain_(*plain), extender_(plain->extender) {}
-  // Whether each diagonal has a number of 16 bits.
-  bool can_find() const {
-    return extender_.can_score() && plain_.diagonals.length <= UINT16_MAX + 1;
-  }
-
-  // Adds the hits of successive subject words, the first one at s.
-  void add_words(std::span<const std::span<const uint16_t>> words, int32_t s);
-  void finish() {
-    if (first_count_ + later_count_ != 0) extend_waiting();
-  }
-
- private:
-  static constexpr int32_t kRow = 4096;  // hits that are laid out before they are visited
-  static constexpr int32_t kWaiting = SideBySideExtender::kMost;
-  static constexpr int32_t kCopied = OffsetLists::kSpare;  // hits at a time
-
-  void visit_row(int32_t first_word);
-  [[gnu::noinline]] void wait(int32_t q, int32_t s, DiagEntry* level);
-  void extend_waiting();
-
-  static constexpr int32_t kSomeWait = PlainHitFinder<kRules>::kSomeWait;
-
-  PlainHitFinder<kRules>& plain_;
-  SideBySideExtender extender_;
-
-  int32_t row_length_ = 0;
-  uint16_t diagonals_[kRow];  // entries of the diagonal table
-  uint16_t words_[kRow];      // of the subject, from the first one in the row
-
-  int32_t first_count_ = 0, later_count_ = 0;
-  QuorlWordHit first_[kWaiting];  // those that found their diagonal free
-  DiagEntry levels_[kWaiting];    // what it held
-  QuorlWordHit later_[kWaiting];  // those behind them on the same diagonals
-};
-
-template <HitRules kRules>
-void ManyHits<kRules>::add_words(std::span<const std::span<const uint16_t>> words, int32_t s) {
-  using Offsets = uint16_t __attribute__((vector_size(16)));
-  constexpr int32_t kOffsets = sizeof(Offsets) / sizeof(uint16_t);
-  const auto mask = static_cast<uint16_t>(plain_.diagonals.mask);
-  for (size_t word = 0; word < words.size(); ++word) {
-    const auto position = static_cast<uint16_t>(s + word);
-    for (std::span<const uint16_t> rest = words[word]; !rest.empty();) {
-      if (row_length_ + kCopied > kRow) visit_row(s);
-      const auto count = std::min<int32_t>(kCopied, static_cast<int32_t>(rest.size()));
-#pragma GCC unroll 4
-      for (int32_t i = 0; i < kCopied; i += kOffsets) {
-        Offsets offsets;
-        std::memcpy(&offsets, rest.data() + i, sizeof offsets);
-        const Offsets diagonals = (offsets - position) & mask;
-        std::memcpy(diagonals_ + row_length_ + i, &diagonals, sizeof diagonals);
-        const Offsets numbers = Offsets{} + static_cast<uint16_t>(word);
-        std::memcpy(words_ + row_length_ + i, &numbers, sizeof numbers);
-      }
-      row_length_ += count;
-      rest = rest.subspan(count);
-    }
-  }
-  visit_row(s);
-}
-
-// As PlainHitFinder::visit_two_hits.
-template <HitRules kRules>
-void ManyHits<kRules>::visit_row(int32_t first_word) {
-  const int32_t reach = plain_.reach();
-  const int32_t window = 2 * plain_.diagonals.window;
-  const int32_t first_position = 2 * (first_word + plain_.diagonals.offset);
-  DiagEntry* const levels = plain_.diagonals.hit_levels.data();
-  const int32_t length = std::exchange(row_length_, 0);
-#pragma GCC unroll 4
-  for (int32_t i = 0; i < length; ++i) {
-    DiagEntry* const entry = &levels[diagonals_[i]];
-    const int32_t level = entry->value;
-    const int32_t position = first_position + 2 * words_[i];
-    const uint32_t behind = static_cast<uint32_t>(position + reach) - static_cast<uint32_t>(level);
-    // Rolled by a bit, what an extension left is larger than any reach.
-    const bool extends = std::rotr(behind, 1) < static_cast<uint32_t>(reach) / 2;
-    if (extends || level == kSomeWait) [[unlikely]] {
-      const int32_t s = first_word + words_[i];
-      wait((diagonals_[i] + s) & plain_.diagonals.mask, s, entry);
-    } else {
-      entry->value = static_cast<int32_t>(behind) >= reach ? position + window : level;
-    }
-  }
-}
-
-// Kept out of the loop above, which needs the registers.
-template <HitRules kRules>
-void ManyHits<kRules>::wait(int32_t q, int32_t s, DiagEntry* level) {
-  const bool is_first = level->value != kSomeWait;
-  first_[first_count_] = {q, s};
-  later_[later_count_] = {q, s};
-  levels_[first_count_] = *level;
-  first_count_ += is_first;
-  later_count_ += !is_first;
-  level->value = kSomeWait;
-  if (first_count_ == kWaiting || later_count_ == kWaiting) extend_waiting();
-}
-
-// As PlainHitFinder::extend_two_hit. What may be worth keeping is left to that one.
-template <HitRules kRules>
-void ManyHits<kRules>::extend_waiting() {
-  QuorlDiagTable& diagonals = plain_.diagonals;
-  std::array<TwoWords, kWaiting> words;
-  std::array<int32_t, kWaiting> cutoffs;
-  for (int32_t i = 0; i < first_count_; ++i) {
-    const auto [q, s] = first_[i];
-    const QuorlUngappedCutoffs& limits = plain_.cutoffs(q);
-    words[i] = {q, s, plain_.must_reach(levels_[i]), limits.xdrop};
-    cutoffs[i] = limits.cutoff_score;
-  }
-  std::array<SideBySideExtender::Result, kWaiting> results;
-  extender_.template extend<kRules>(std::span(words).first(first_count_), results.data());
-  for (int32_t i = 0; i < first_count_; ++i) {
-    const QuorlWordHit& hit = first_[i];
-    const auto [score, to_the_right, last_subject] = results[i];
-    DiagEntry& level = diagonals.at(hit);
-    if (score >= cutoffs[i] || plain_.lies_in_hsp(hit)) [[unlikely]] {
-      level = levels_[i];
-      plain_.add_two_hit({&hit, 1});
-      continue;
-    }
-    ++plain_.counts.extended;
-    level = to_the_right ? plain_.after_extension(hit, last_subject) : plain_.after_hit(hit);
-  }
-  plain_.add_two_hit({later_, static_cast<size_t>(later_count_)});
-  first_count_ = later_count_ = 0;
-}
 
 }  // namespace
 
@@ -169,7 +32,7 @@ bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* 
     return true;
   }
   if (hits < kFewHits || table.cell_width != eNarrowCells) return false;
-  ManyHits<kRules> many(finder);
+  ManyHits<PlainHitFinder<kRules>, uint16_t> many(finder);
   if (!many.can_find()) return false;
   find_in_words(table.narrow, table, subject, finder, &many);
   return true;

@@ -1,6 +1,8 @@
 // Hits are held against their diagonals sixteen at a time. One that starts an extension waits, and
 // with it all later ones on its diagonal, until there are enough to be extended side by side: each
-// in a byte of its own, one pair of letters a step. What a byte cannot hold goes the plain way.
+// in a byte of its own, one pair of letters a step. Most extensions are short, so the letters are
+// scored in blocks, and those that go on after a block move together. What a byte cannot hold goes
+// the plain way.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -16,9 +18,10 @@
 #include <immintrin.h>
 #pragma GCC diagnostic pop
 
-#define QUORL_AVX512 __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,bmi,bmi2,popcnt")))
-#define QUORL_AVX512_INLINE                                                      \
-  __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,bmi,bmi2,popcnt"), \
+#define QUORL_AVX512 \
+  __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt")))
+#define QUORL_AVX512_INLINE                                                                  \
+  __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt"), \
                  always_inline)) inline
 
 namespace quorl {
@@ -26,10 +29,11 @@ namespace {
 
 using Vector = __m512i;
 
-constexpr int32_t kLanes = 64;    // bytes in a vector
-constexpr int32_t kNumbers = 16;  // 32-bit numbers in a vector
-// Hits that are extended together: two vectors, so that the work on one hides the other's delays.
-constexpr int32_t kWaiting = 2 * kLanes;
+constexpr int32_t kLanes = 64;     // bytes in a vector
+constexpr int32_t kNumbers = 16;   // 32-bit numbers in a vector
+constexpr int32_t kWaiting = 512;  // hits that are extended together
+constexpr int32_t kBlock = 16;     // letters that are scored at a time
+constexpr int32_t kBlocks = 4;     // of the longest extension
 
 // Up to so many hits a word it is as fast to look up each alone.
 constexpr double kFewHits = 3;
@@ -55,32 +59,30 @@ QUORL_AVX512_INLINE Vector bytes(int32_t value) {
 QUORL_AVX512_INLINE Vector numbers(int32_t value) { return _mm512_set1_epi32(value); }
 QUORL_AVX512_INLINE Vector zero() { return _mm512_setzero_si512(); }
 
-constexpr std::array<uint8_t, kLanes> kBackwards = [] {
-  std::array<uint8_t, kLanes> places{};
-  for (int32_t i = 0; i < kLanes; ++i) places[i] = static_cast<uint8_t>(kLanes - 1 - i);
-  return places;
-}();
+QUORL_AVX512_INLINE Vector join(const __m128i (&parts)[4]) {
+  const __m256i low = _mm256_inserti128_si256(_mm256_castsi128_si256(parts[0]), parts[1], 1);
+  const __m256i high = _mm256_inserti128_si256(_mm256_castsi128_si256(parts[2]), parts[3], 1);
+  return _mm512_inserti64x4(_mm512_castsi256_si512(low), high, 1);
+}
+
+// A subject letter that no sequence has; it ends any extension.
+constexpr uint8_t kOutside = 31;
 
 // One bit for each of the waiting hits.
-using HitSet = std::array<uint64_t, 2>;
+using HitSet = std::array<uint64_t, kWaiting / kLanes>;
 
-// Extensions in one direction.
-struct Lanes {
-  Vector sum, best;
-  Vector xdrop;
-  Vector floor;    // a sum not above it ends the extension
-  Vector letters;  // up to the best sum
-  Vector stop;     // letters before the one that ended it
-  __mmask64 going;
-
-  QUORL_AVX512_INLINE void step(Vector scores, Vector place) {
-    sum = _mm512_adds_epi8(sum, scores);
-    letters = _mm512_mask_mov_epi8(letters, _mm512_mask_cmpgt_epi8_mask(going, sum, best), place);
-    best = _mm512_mask_max_epi8(best, going, best, sum);
-    going = _mm512_mask_cmplt_epi8_mask(going, _mm512_subs_epi8(best, sum), xdrop);
-    going = _mm512_mask_cmpgt_epi8_mask(going, sum, floor);
-    stop = _mm512_mask_mov_epi8(stop, going, place);
-  }
+// Extensions in one direction, a hit in each lane.
+struct alignas(kLanes) Lanes {
+  static constexpr int32_t kRoom = kWaiting + kLanes;  // whole vectors are stored
+  int32_t count;
+  alignas(kLanes) int32_t q[kRoom];
+  alignas(kLanes) int32_t s[kRoom];
+  alignas(kLanes) int8_t xdrop[kRoom];
+  alignas(kLanes) int8_t sum[kRoom];
+  alignas(kLanes) int8_t best[kRoom];
+  alignas(kLanes) int8_t letters[kRoom];  // up to the best sum
+  alignas(kLanes) int8_t stop[kRoom];     // letters before the one that ended it
+  HitSet moved;                           // hits that go on in other lanes
 };
 
 template <HitRules kRules>
@@ -139,34 +141,38 @@ class alignas(kLanes) ManyHits {
 
   QUORL_AVX512_INLINE void add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* waiting);
   QUORL_AVX512_INLINE Vector score(Vector query, Vector subject) const;
-  QUORL_AVX512 void score_to_the_left();
-  QUORL_AVX512 void score_to_the_right(int32_t first_lane, uint64_t which);
-  QUORL_AVX512 void transpose();
-  QUORL_AVX512_INLINE void skip_letters(const Vector (&count)[2]);
-  // Where extensions begin: how many letters of the word each half leaves out, and the score.
-  struct Seeds {
-    Vector left[2], right[2], score[2];
-  };
-  QUORL_AVX512_INLINE void find_seeds(Seeds* seeds) const;
-  QUORL_AVX512_INLINE void extend(Lanes* low, Lanes* high) const;
+  template <bool kLeft>
+  QUORL_AVX512_INLINE void score_block(const Lanes& lanes, int32_t first, int32_t block,
+                                       Vector* columns) const;
+  QUORL_AVX512_INLINE void find_seeds(const Vector* columns, int32_t first);
+  template <bool kLeft>
+  QUORL_AVX512 void extend(Lanes* lanes, const HitSet* which, int32_t block);
+  QUORL_AVX512 static void move(Lanes* from, int32_t first, uint64_t which, Lanes* to);
+  QUORL_AVX512 static void take_back(Lanes* lanes, const Lanes& moved);
+  void set_xdrops();
   QUORL_AVX512 void extend_waiting();
   QUORL_AVX512 HitSet find_first_hits(int8_t* distance, HitSet* in_hsp) const;
   QUORL_AVX512 void store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
                                  const int8_t* stop);
   void add_plainly(const HitSet& hits);
 
-  int8_t scores_[28 * 32];            // of a query and a subject letter
-  int8_t rows_[kWaiting][kLanes];     // scores along each waiting hit's diagonal
-  int8_t columns_[kLanes][kWaiting];  // the same, turned
-  int8_t xdrop_[kWaiting], cutoff_[kWaiting];
-  int32_t q_[kWaiting], s_[kWaiting], level_[kWaiting];  // the hits, and what their diagonals held
+  int8_t scores_[28 * 32];  // of a query and a subject letter
+  // The waiting hits, then those that go on in other lanes.
+  Lanes lanes_[kBlocks + 1];
+  int32_t level_[kWaiting];   // what the waiting hits' diagonals held
+  int8_t skipped_[kWaiting];  // letters of their words that the right half leaves out
   int32_t waiting_ = 0;
+  ContextCutoffs::Limits limits_;
+  int8_t cutoff_;  // what reaches it is left to the plain finder
   int32_t highest_score_;
   PlainHitFinder<kRules>& plain_;
 };
 
 template <HitRules kRules>
-ManyHits<kRules>::ManyHits(PlainHitFinder<kRules>* plain) : plain_(*plain) {
+ManyHits<kRules>::ManyHits(PlainHitFinder<kRules>* plain)
+    : limits_(plain->cutoffs.limits()), plain_(*plain) {
+  cutoff_ = static_cast<int8_t>(
+      limits_.highest_xdrop <= kHighestSum ? std::min(limits_.lowest_cutoff, kHighestSum) : 0);
   const int32_t* const matrix = plain->extender.scores.matrix;
   Vector highest = zero();
   for (size_t i = 0; i < sizeof scores_; i += kNumbers) {
@@ -175,6 +181,7 @@ ManyHits<kRules>::ManyHits(PlainHitFinder<kRules>* plain) : plain_(*plain) {
     _mm_store_si128(reinterpret_cast<__m128i*>(scores_ + i), _mm512_cvtsepi32_epi8(scores));
   }
   highest_score_ = _mm512_reduce_max_epi32(highest);
+  for (size_t row = 0; row < sizeof scores_; row += 32) scores_[row + kOutside] = INT8_MIN;
 }
 
 template <HitRules kRules>
@@ -224,8 +231,8 @@ void ManyHits<kRules>::add(std::span<const QuorlWordHit> hits) {
       plain_.add_two_hit({&hit, 1});
       return plain_.diagonals.at(hit);
     }
-    q_[waiting_] = hit.query_offset;
-    s_[waiting_] = hit.subject_offset;
+    lanes_[0].q[waiting_] = hit.query_offset;
+    lanes_[0].s[waiting_] = hit.subject_offset;
     level_[waiting_++] = level.value;
     return DiagEntry{kSomeWait};
   });
@@ -247,8 +254,8 @@ void ManyHits<kRules>::add_hits(const Diagonals& diagonals, const Hits& hits, in
   _mm512_mask_i32scatter_epi32(diagonals.levels, is_last_hit | waits, index, next,
                                sizeof(DiagEntry));
 
-  _mm512_storeu_si512(q_ + *waiting, _mm512_maskz_compress_epi32(waits, q));
-  _mm512_storeu_si512(s_ + *waiting, _mm512_maskz_compress_epi32(waits, s));
+  _mm512_storeu_si512(lanes_[0].q + *waiting, _mm512_maskz_compress_epi32(waits, q));
+  _mm512_storeu_si512(lanes_[0].s + *waiting, _mm512_maskz_compress_epi32(waits, s));
   _mm512_storeu_si512(level_ + *waiting, _mm512_maskz_compress_epi32(waits, level));
   *waiting += _mm_popcnt_u32(waits);
   if (*waiting > kWaiting - kNumbers) [[unlikely]] {
@@ -279,142 +286,201 @@ Vector ManyHits<kRules>::score(Vector query, Vector subject) const {
   return _mm512_mask_blend_epi8(from_16, low, high);
 }
 
-// From the word's last letter backwards. What lies outside the sequences ends any extension.
+// Scores the next letters of 64 hits, from the word's last letter backwards or from its first one
+// on, and turns them so that each step has a column.
 template <HitRules kRules>
-void ManyHits<kRules>::score_to_the_left() {
-  const int32_t word_length = plain_.extender.word_length;
-  const uint8_t* const query = plain_.extender.scores.query + word_length - kLanes;
-  const uint8_t* const subject = plain_.extender.subject + word_length - kLanes;
-  const Vector backwards = _mm512_loadu_si512(kBackwards.data());
-  for (int32_t i = 0; i < waiting_; ++i) {
-    const ptrdiff_t q = q_[i], s = s_[i];
-    const ptrdiff_t room = std::min(q, s) + word_length;
-    const __mmask64 inside = room >= kLanes ? ~0ull : ~(~0ull >> room);
-    const Vector scores = score(_mm512_maskz_loadu_epi8(inside, query + q),
-                                _mm512_maskz_loadu_epi8(inside, subject + s));
-    store(rows_[i], _mm512_permutexvar_epi8(backwards,
-                                            _mm512_mask_mov_epi8(bytes(INT8_MIN), inside, scores)));
-
-    const QuorlUngappedCutoffs& limits = plain_.cutoffs(q_[i]);
-    const bool fits = limits.xdrop <= kHighestSum;
-    xdrop_[i] = static_cast<int8_t>(fits ? limits.xdrop : 1);
-    cutoff_[i] = static_cast<int8_t>(fits ? std::min(limits.cutoff_score, kHighestSum) : 0);
-  }
-}
-
-// From the word's first letter on.
-template <HitRules kRules>
-void ManyHits<kRules>::score_to_the_right(int32_t first_lane, uint64_t which) {
+template <bool kLeft>
+void ManyHits<kRules>::score_block(const Lanes& lanes, int32_t first, int32_t block,
+                                   Vector* columns) const {
   const auto& extender = plain_.extender;
-  for (; which != 0; which &= which - 1) {
-    const int32_t i = first_lane + static_cast<int32_t>(_tzcnt_u64(which));
-    const ptrdiff_t q = q_[i], s = s_[i];
-    const ptrdiff_t room = std::min(extender.query_length - q, extender.subject_length - s);
-    const __mmask64 inside = room >= kLanes ? ~0ull : (1ull << room) - 1;
-    const Vector scores = score(_mm512_maskz_loadu_epi8(inside, extender.scores.query + q),
-                                _mm512_maskz_loadu_epi8(inside, extender.subject + s));
-    store(rows_[i], _mm512_mask_mov_epi8(bytes(INT8_MIN), inside, scores));
+  const int32_t passed = kBlock * block;
+  const ptrdiff_t start = kLeft ? extender.word_length - passed - kBlock : passed;
+  const uint8_t* const query = extender.scores.query + start;
+  const uint8_t* const subject = extender.subject + start;
+  // Which letters of the block lie inside the sequences.
+  alignas(kLanes) int32_t inside[kLanes];
+  for (int32_t i = 0; i < kLanes; i += kNumbers) {
+    const Vector q = load(lanes.q + first + i), s = load(lanes.s + first + i);
+    const Vector room =
+        kLeft ? _mm512_add_epi32(_mm512_min_epi32(q, s), numbers(extender.word_length))
+              : _mm512_min_epi32(_mm512_sub_epi32(numbers(extender.query_length), q),
+                                 _mm512_sub_epi32(numbers(extender.subject_length), s));
+    const Vector count = _mm512_max_epi32(
+        _mm512_min_epi32(_mm512_sub_epi32(room, numbers(passed)), numbers(kBlock)), zero());
+    store(inside + i,
+          kLeft ? _mm512_srlv_epi32(numbers(~0xFFFF), count)
+                : _mm512_srlv_epi32(numbers(0xFFFF), _mm512_sub_epi32(numbers(kBlock), count)));
   }
-}
-
-template <HitRules kRules>
-void ManyHits<kRules>::transpose() {
-  constexpr int32_t kBlock = 16;  // rows whose quarters become columns by four perfect shuffles
-  alignas(kLanes) Vector blocks[kWaiting / kBlock][kBlock];
-  for (int32_t block = 0; block * kBlock < waiting_; ++block) {
-    Vector rows[kBlock], mixed[kBlock];
-#pragma GCC unroll 16
-    for (int32_t i = 0; i < kBlock; ++i) rows[i] = load(rows_[block * kBlock + i]);
+  const __m128i outside = _mm_set1_epi8(kOutside);
+  const Vector backwards =
+      _mm512_broadcast_i32x4(_mm_set_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15));
+  Vector rows[kBlock], mixed[kBlock];
+  for (int32_t i = 0; i < kBlock; ++i) {
+    __m128i query_letters[4], subject_letters[4];
 #pragma GCC unroll 4
-    for (int32_t shuffle = 0; shuffle < 4; ++shuffle) {
+    for (int32_t quarter = 0; quarter < 4; ++quarter) {
+      const int32_t lane = kBlock * quarter + i;
+      const ptrdiff_t q = lanes.q[first + lane], s = lanes.s[first + lane];
+      const auto mask = static_cast<__mmask16>(inside[lane]);
+      query_letters[quarter] = _mm_maskz_loadu_epi8(mask, query + q);
+      subject_letters[quarter] = _mm_mask_loadu_epi8(outside, mask, subject + s);
+    }
+    rows[i] = score(join(query_letters), join(subject_letters));
+    if (kLeft) rows[i] = _mm512_shuffle_epi8(rows[i], backwards);
+  }
+  // Four perfect shuffles turn the quarters.
+#pragma GCC unroll 4
+  for (int32_t shuffle = 0; shuffle < 4; ++shuffle) {
 #pragma GCC unroll 8
-      for (int32_t i = 0; i < kBlock / 2; ++i) {
-        mixed[2 * i] = _mm512_unpacklo_epi8(rows[i], rows[i + kBlock / 2]);
-        mixed[2 * i + 1] = _mm512_unpackhi_epi8(rows[i], rows[i + kBlock / 2]);
-      }
-#pragma GCC unroll 16
-      for (int32_t i = 0; i < kBlock; ++i) rows[i] = mixed[i];
+    for (int32_t i = 0; i < kBlock / 2; ++i) {
+      mixed[2 * i] = _mm512_unpacklo_epi8(rows[i], rows[i + kBlock / 2]);
+      mixed[2 * i + 1] = _mm512_unpackhi_epi8(rows[i], rows[i + kBlock / 2]);
     }
 #pragma GCC unroll 16
-    for (int32_t i = 0; i < kBlock; ++i) blocks[block][i] = rows[i];
+    for (int32_t i = 0; i < kBlock; ++i) rows[i] = mixed[i];
   }
-  // Four blocks make 64 lanes.
-  for (int32_t lane = 0; lane < waiting_; lane += kLanes) {
-    const Vector(*const four)[kBlock] = blocks + lane / kBlock;
-    for (int32_t i = 0; i < kBlock; ++i) {
-      const Vector a = _mm512_shuffle_i32x4(four[0][i], four[1][i], 0x44);
-      const Vector b = _mm512_shuffle_i32x4(four[2][i], four[3][i], 0x44);
-      const Vector c = _mm512_shuffle_i32x4(four[0][i], four[1][i], 0xEE);
-      const Vector d = _mm512_shuffle_i32x4(four[2][i], four[3][i], 0xEE);
-      store(columns_[i] + lane, _mm512_shuffle_i32x4(a, b, 0x88));
-      store(columns_[i + kBlock] + lane, _mm512_shuffle_i32x4(a, b, 0xDD));
-      store(columns_[i + 2 * kBlock] + lane, _mm512_shuffle_i32x4(c, d, 0x88));
-      store(columns_[i + 3 * kBlock] + lane, _mm512_shuffle_i32x4(c, d, 0xDD));
-    }
-  }
+#pragma GCC unroll 16
+  for (int32_t i = 0; i < kBlock; ++i) columns[i] = rows[i];
 }
 
-// The first letters, which belong to the other direction, count nothing.
+// As Extender::two_hit: where extensions begin, and the score.
 template <HitRules kRules>
-void ManyHits<kRules>::skip_letters(const Vector (&count)[2]) {
-  for (int32_t i = 0; i < plain_.extender.word_length; ++i) {
-    for (int32_t half = 0; half < 2; ++half) {
-      int8_t* const column = columns_[i] + half * kLanes;
-      const __mmask64 counts = _mm512_cmple_epi8_mask(count[half], bytes(i));
-      store(column, _mm512_maskz_mov_epi8(counts, load(column)));
-    }
-  }
-}
-
-template <HitRules kRules>
-void ManyHits<kRules>::extend(Lanes* low, Lanes* high) const {
-  Lanes a = *low, b = *high;
-  Vector place = zero();
-  for (int32_t i = 0; i < kLanes && (a.going | b.going) != 0; i += 8) {
-#pragma GCC unroll 8
-    for (int32_t k = i; k < i + 8; ++k) {
-      place = _mm512_add_epi8(place, bytes(1));
-      a.step(load(columns_[k]), place);
-      b.step(load(columns_[k] + kLanes), place);
-    }
-  }
-  *low = a;
-  *high = b;
-}
-
-// As Extender::two_hit.
-template <HitRules kRules>
-void ManyHits<kRules>::find_seeds(Seeds* seeds) const {
+void ManyHits<kRules>::find_seeds(const Vector* columns, int32_t lane) {
   const int32_t word_length = plain_.extender.word_length;
   const Vector word = bytes(word_length);
-  for (int32_t half = 0; half < 2; ++half) {
-    Vector sum = zero(), best = zero();
-    if constexpr (kRules == HitRules::kOlder) {
-      Vector skipped = zero(), first = word, end = zero();
-      for (int32_t i = 0; i < word_length; ++i) {
-        sum = _mm512_adds_epi8(sum, load(columns_[i] + half * kLanes));
-        const __mmask64 is_best = _mm512_cmpgt_epi8_mask(sum, best);
-        first = _mm512_mask_mov_epi8(first, is_best, bytes(i + 1));
-        end = _mm512_mask_mov_epi8(end, is_best, skipped);
-        best = _mm512_max_epi8(best, sum);
-        const __mmask64 goes_on = _mm512_cmpgt_epi8_mask(sum, zero());
-        sum = _mm512_maskz_mov_epi8(goes_on, sum);
-        skipped = _mm512_mask_mov_epi8(bytes(i + 1), goes_on, skipped);
-      }
-      seeds->left[half] = first;
-      seeds->right[half] = _mm512_sub_epi8(word, end);
-      seeds->score[half] = best;
-    } else {
-      Vector seed = zero();
-      for (int32_t i = 1; i <= word_length; ++i) {
-        sum = _mm512_adds_epi8(sum, load(columns_[word_length - i] + half * kLanes));
-        seed = _mm512_mask_mov_epi8(seed, _mm512_cmpgt_epi8_mask(sum, best), bytes(i));
-        best = _mm512_max_epi8(best, sum);
-      }
-      seeds->left[half] = _mm512_sub_epi8(word, seed);
-      seeds->right[half] = seed;
-      seeds->score[half] = zero();
+  Vector left, right, score = zero();
+  Vector sum = zero(), best = zero();
+  if constexpr (kRules == HitRules::kOlder) {
+    Vector skipped = zero(), first = word, end = zero();
+    for (int32_t i = 0; i < word_length; ++i) {
+      sum = _mm512_adds_epi8(sum, columns[i]);
+      const __mmask64 is_best = _mm512_cmpgt_epi8_mask(sum, best);
+      first = _mm512_mask_mov_epi8(first, is_best, bytes(i + 1));
+      end = _mm512_mask_mov_epi8(end, is_best, skipped);
+      best = _mm512_max_epi8(best, sum);
+      const __mmask64 goes_on = _mm512_cmpgt_epi8_mask(sum, zero());
+      sum = _mm512_maskz_mov_epi8(goes_on, sum);
+      skipped = _mm512_mask_mov_epi8(bytes(i + 1), goes_on, skipped);
     }
+    left = first;
+    right = _mm512_sub_epi8(word, end);
+    score = best;
+  } else {
+    right = zero();
+    for (int32_t i = 1; i <= word_length; ++i) {
+      sum = _mm512_adds_epi8(sum, columns[word_length - i]);
+      right = _mm512_mask_mov_epi8(right, _mm512_cmpgt_epi8_mask(sum, best), bytes(i));
+      best = _mm512_max_epi8(best, sum);
+    }
+    left = _mm512_sub_epi8(word, right);
+  }
+  Lanes& lanes = lanes_[0];
+  store(lanes.letters + lane, left);
+  store(lanes.sum + lane, score);
+  store(lanes.best + lane, score);
+  store(skipped_ + lane, right);
+}
+
+// Moves some of 64 hits behind the others there.
+template <HitRules kRules>
+void ManyHits<kRules>::move(Lanes* from, int32_t first, uint64_t which, Lanes* to) {
+  from->moved[first / kLanes] = which;
+  const int32_t end = to->count;
+  for (auto bytes : {&Lanes::xdrop, &Lanes::sum, &Lanes::best, &Lanes::letters, &Lanes::stop}) {
+    _mm512_storeu_si512((to->*bytes) + end,
+                        _mm512_maskz_compress_epi8(which, load((from->*bytes) + first)));
+  }
+  for (int32_t i = 0; i < kLanes; i += kNumbers) {
+    const auto part = static_cast<__mmask16>(which >> i);
+    _mm512_storeu_si512(to->q + to->count,
+                        _mm512_maskz_compress_epi32(part, load(from->q + first + i)));
+    _mm512_storeu_si512(to->s + to->count,
+                        _mm512_maskz_compress_epi32(part, load(from->s + first + i)));
+    to->count += _mm_popcnt_u32(part);
+  }
+}
+
+// Gives the hits that were moved what became of them.
+template <HitRules kRules>
+void ManyHits<kRules>::take_back(Lanes* lanes, const Lanes& moved) {
+  int32_t next = 0;
+  for (int32_t first = 0; first < lanes->count; first += kLanes) {
+    const uint64_t which = lanes->moved[first / kLanes];
+    for (auto bytes : {&Lanes::best, &Lanes::letters, &Lanes::stop}) {
+      int8_t* const to = (lanes->*bytes) + first;
+      store(to,
+            _mm512_mask_expand_epi8(load(to), which, _mm512_loadu_si512((moved.*bytes) + next)));
+    }
+    next += static_cast<int32_t>(_mm_popcnt_u64(which));
+  }
+}
+
+// Extends from the given block on; of the first one only the hits that are named.
+template <HitRules kRules>
+template <bool kLeft>
+void ManyHits<kRules>::extend(Lanes* lanes, const HitSet* which, int32_t block) {
+  const int32_t count = lanes->count;
+  // The last lanes repeat a hit.
+  const int32_t end = (count + kLanes - 1) / kLanes * kLanes;
+  std::fill(lanes->q + count, lanes->q + end, lanes->q[0]);
+  std::fill(lanes->s + count, lanes->s + end, lanes->s[0]);
+  Lanes* const next = block + 1 < kBlocks ? lanes + 1 : nullptr;
+  if (next) next->count = 0;
+  const Vector floor = kLeft ? bytes(INT8_MIN) : zero();
+  for (int32_t first = 0; first < count; first += kLanes) {
+    alignas(kLanes) Vector columns[kBlock];
+    score_block<kLeft>(*lanes, first, block, columns);
+    if (block == 0) {
+      if (kLeft) find_seeds(columns, first);
+      // The first letters, which belong to the other direction, count nothing.
+      const Vector skipped = load(lanes->letters + first);
+      for (int32_t i = 0; i < plain_.extender.word_length; ++i) {
+        columns[i] = _mm512_maskz_mov_epi8(_mm512_cmple_epi8_mask(skipped, bytes(i)), columns[i]);
+      }
+    }
+    const Vector xdrop = load(lanes->xdrop + first);
+    Vector sum = load(lanes->sum + first), best = load(lanes->best + first);
+    Vector last_best = best, letters = load(lanes->letters + first);
+    Vector stop = block == 0 ? zero() : load(lanes->stop + first);
+    Vector place = bytes(kBlock * block);
+    __mmask64 going = ~0ull >> (kLanes - std::min(count - first, kLanes));
+    if (which) going &= (*which)[first / kLanes];
+      // The sums run on behind an extension's end, so that no step waits for the last one's mask.
+#pragma GCC unroll 16
+    for (int32_t i = 0; i < kBlock; ++i) {
+      place = _mm512_add_epi8(place, bytes(1));
+      sum = _mm512_adds_epi8(sum, columns[i]);
+      const __mmask64 is_best = _mm512_cmpgt_epi8_mask(sum, best);
+      best = _mm512_max_epi8(best, sum);
+      const __mmask64 goes_on = _mm512_cmplt_epi8_mask(_mm512_subs_epi8(best, sum), xdrop) &
+                                _mm512_cmpgt_epi8_mask(sum, floor);
+      letters = _mm512_mask_mov_epi8(letters, going & is_best, place);
+      going &= goes_on;
+      last_best = _mm512_mask_mov_epi8(last_best, going, best);
+      stop = _mm512_mask_mov_epi8(stop, going, place);
+    }
+    store(lanes->sum + first, sum);
+    store(lanes->best + first, last_best);
+    store(lanes->letters + first, letters);
+    store(lanes->stop + first, stop);
+    if (next) move(lanes, first, going, next);
+  }
+  if (!next || next->count == 0) return;
+  extend<kLeft>(next, nullptr, block + 1);
+  take_back(lanes, *next);
+}
+
+// Mostly one value for all contexts. Where one is too large all hits go the plain way, whatever
+// stands here.
+template <HitRules kRules>
+void ManyHits<kRules>::set_xdrops() {
+  int8_t* const xdrop = lanes_[0].xdrop;
+  if (limits_.highest_xdrop > kHighestSum || limits_.lowest_xdrop == limits_.highest_xdrop) {
+    std::fill_n(xdrop, waiting_, static_cast<int8_t>(std::min(limits_.lowest_xdrop, kHighestSum)));
+    return;
+  }
+  for (int32_t i = 0; i < waiting_; ++i) {
+    xdrop[i] = static_cast<int8_t>(plain_.cutoffs(lanes_[0].q[i]).xdrop);
   }
 }
 
@@ -424,46 +490,45 @@ void ManyHits<kRules>::extend_waiting() {
   HitSet in_hsp = {};
   const HitSet first = find_first_hits(distance, &in_hsp);
 
-  score_to_the_left();
-  transpose();
-  Seeds seeds;
-  find_seeds(&seeds);
-  const auto& [left, skipped, score] = seeds;
-  skip_letters(left);
-  Lanes low = {score[0], score[0], load(xdrop_), bytes(INT8_MIN), left[0], zero(), first[0]};
-  Lanes high = {score[1], score[1], load(xdrop_ + kLanes), bytes(INT8_MIN), left[1],
-                zero(),   first[1]};
-  extend(&low, &high);
+  Lanes& all = lanes_[0];
+  all.count = waiting_;
+  set_xdrops();
+  extend<true>(&all, &first, 0);
 
-  // What may be worth keeping, or is too long for a row, is left to the plain finder.
-  const Vector cutoff[2] = {load(cutoff_), load(cutoff_ + kLanes)};
-  HitSet plain = {
-      first[0] & (low.going | in_hsp[0] | _mm512_cmpge_epi8_mask(low.best, cutoff[0])),
-      first[1] & (high.going | in_hsp[1] | _mm512_cmpge_epi8_mask(high.best, cutoff[1]))};
-  // Only a left half that reaches the last hit is worth a right one.
-  const HitSet right = {
-      _mm512_mask_cmpge_epi8_mask(first[0] & ~plain[0], low.letters, load(distance)),
-      _mm512_mask_cmpge_epi8_mask(first[1] & ~plain[1], high.letters, load(distance + kLanes))};
-  score_to_the_right(0, right[0]);
-  score_to_the_right(kLanes, right[1]);
-  transpose();
-  skip_letters(skipped);
-  low = {low.best, low.best, low.xdrop, zero(), skipped[0], zero(), right[0]};
-  high = {high.best, high.best, high.xdrop, zero(), skipped[1], zero(), right[1]};
-  extend(&low, &high);
-  plain[0] |= right[0] & (low.going | _mm512_cmpge_epi8_mask(low.best, cutoff[0]));
-  plain[1] |= right[1] & (high.going | _mm512_cmpge_epi8_mask(high.best, cutoff[1]));
+  // What may be worth keeping, or is too long, is left to the plain finder.
+  const auto is_plain = [&](int32_t lane) QUORL_AVX512 {
+    return _mm512_cmpge_epi8_mask(load(all.best + lane), bytes(cutoff_)) |
+           _mm512_cmpeq_epi8_mask(load(all.stop + lane), bytes(kBlock * kBlocks));
+  };
+  HitSet plain = {}, right = {};
+  Lanes& to_the_right = lanes_[1];
+  to_the_right.count = 0;
+  for (int32_t lane = 0; lane < waiting_; lane += kLanes) {
+    const int32_t i = lane / kLanes;
+    plain[i] = first[i] & (in_hsp[i] | is_plain(lane));
+    // Only a left half that reaches the last hit is worth a right one.
+    right[i] = _mm512_mask_cmpge_epi8_mask(first[i] & ~plain[i], load(all.letters + lane),
+                                           load(distance + lane));
+    store(all.letters + lane, load(skipped_ + lane));
+    store(all.sum + lane, load(all.best + lane));
+    move(&all, lane, right[i], &to_the_right);
+  }
+  if (to_the_right.count > 0) {
+    extend<false>(&to_the_right, nullptr, 0);
+    take_back(&all, to_the_right);
+  }
+  for (int32_t lane = 0; lane < waiting_; lane += kLanes) {
+    plain[lane / kLanes] |= right[lane / kLanes] & is_plain(lane);
+  }
 
-  alignas(kLanes) int8_t stop[kWaiting];
-  store(stop, kRules == HitRules::kOlder ? low.letters : low.stop);
-  store(stop + kLanes, kRules == HitRules::kOlder ? high.letters : high.stop);
-  store_levels(first, right, plain, stop);
+  store_levels(first, right, plain, kRules == HitRules::kOlder ? all.letters : all.stop);
   add_plainly(plain);
-  const HitSet all = {~0ull >> (kLanes - std::min(waiting_, kLanes)),
-                      waiting_ <= kLanes ? 0 : ~0ull >> (kWaiting - waiting_)};
-  add_plainly({all[0] & ~first[0], all[1] & ~first[1]});
-  plain_.counts.extended +=
-      _mm_popcnt_u64(first[0] & ~plain[0]) + _mm_popcnt_u64(first[1] & ~plain[1]);
+  HitSet later = {};
+  for (int32_t i = 0; i * kLanes < waiting_; ++i) {
+    later[i] = ~first[i] & ~0ull >> (kLanes - std::min(waiting_ - i * kLanes, kLanes));
+    plain_.counts.extended += _mm_popcnt_u64(first[i] & ~plain[i]);
+  }
+  add_plainly(later);
   waiting_ = 0;
 }
 
@@ -478,13 +543,13 @@ HitSet ManyHits<kRules>::find_first_hits(int8_t* distance, HitSet* in_hsp) const
     const auto waits = static_cast<__mmask16>(_bzhi_u32(0xFFFF, std::min(waiting_ - i, kNumbers)));
     const uint64_t is_first = _mm512_mask_cmpneq_epi32_mask(waits, level, numbers(kSomeWait));
     first[i / kLanes] |= is_first << i % kLanes;
-    const Vector s = load(s_ + i), position = diagonals.position(s);
+    const Vector s = load(lanes_[0].s + i), position = diagonals.position(s);
     const Vector twice = _mm512_sub_epi32(_mm512_add_epi32(position, diagonals.window), level);
     Vector letters = _mm512_srai_epi32(twice, 1);
     if constexpr (kRules == HitRules::kOlder) {
       letters = _mm512_add_epi32(letters, numbers(1));
       const Vector hsp_end =
-          _mm512_mask_i32gather_epi32(s, waits, diagonals.index(load(q_ + i), s),
+          _mm512_mask_i32gather_epi32(s, waits, diagonals.index(load(lanes_[0].q + i), s),
                                       plain_.diagonals.hsp_ends.data(), sizeof(int32_t));
       const uint64_t lies_inside =
           _mm512_mask_cmplt_epi32_mask(waits, _mm512_srai_epi32(position, 1), hsp_end);
@@ -506,12 +571,12 @@ void ManyHits<kRules>::store_levels(const HitSet& first, const HitSet& right, co
     const auto part = [&](const HitSet& hits) {
       return static_cast<__mmask16>(hits[i / kLanes] >> i % kLanes);
     };
-    const Vector s = load(s_ + i);
+    const Vector s = load(lanes_[0].s + i);
     const Vector position = diagonals.position(s);
     const Vector letters = _mm512_sub_epi32(
         _mm512_cvtepi8_epi32(_mm_load_si128(reinterpret_cast<const __m128i*>(stop + i))),
         word_length);
-    const Vector index = diagonals.index(load(q_ + i), s);
+    const Vector index = diagonals.index(load(lanes_[0].q + i), s);
     Vector level = _mm512_add_epi32(position, diagonals.window);
     if constexpr (kRules == HitRules::kOlder) {
       const Vector end =
@@ -531,10 +596,10 @@ void ManyHits<kRules>::store_levels(const HitSet& first, const HitSet& right, co
 
 template <HitRules kRules>
 void ManyHits<kRules>::add_plainly(const HitSet& hits) {
-  for (int32_t half = 0; half < 2; ++half) {
-    for (uint64_t rest = hits[half]; rest != 0; rest &= rest - 1) {
-      const int32_t i = half * kLanes + std::countr_zero(rest);
-      const QuorlWordHit hit = {q_[i], s_[i]};
+  for (size_t part = 0; part < hits.size(); ++part) {
+    for (uint64_t rest = hits[part]; rest != 0; rest &= rest - 1) {
+      const int32_t i = static_cast<int32_t>(part) * kLanes + std::countr_zero(rest);
+      const QuorlWordHit hit = {lanes_[0].q[i], lanes_[0].s[i]};
       plain_.add_two_hit({&hit, 1});
     }
   }

@@ -12,25 +12,12 @@
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/extend/context_cutoffs.h"
+#include "search_core/extend/nucleotide_finder.h"
+#include "search_core/extend/subject_lookup.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
 
 namespace quorl {
-
-// The search of one subject for initial hits.
-struct NucleotideHits {
-  NucleotideExtender extender;
-  const NucleotideTable& table;
-  int32_t word_length;  // of a match; for discontiguous words the template's length
-  const QuorlInitialWordParameters* word_params;
-  ContextCutoffs cutoffs;
-  QuorlExtendWord* extend_word;
-  QuorlInitHitList* init_hits;
-  int32_t range_start;  // matches stay inside this stretch of the subject
-  int32_t range_end;
-  QuorlWordHit* kept = nullptr;  // where verified words go that wait for their extension, if any do
-};
 
 namespace {
 
@@ -454,6 +441,40 @@ class SharedSearch {
   int64_t found_ = 0;
 };
 
+// Scans the subject. Adds to the numbers of word hits and of saved ones.
+void scan_regions(NucleotideHits* finder, const LookupTableWrap* lookup_wrap,
+                  const QuorlSequenceBlk* subject, int32_t table_word_length,
+                  std::span<QuorlWordHit> room, int64_t* found, int64_t* extended) {
+  std::vector<QuorlWordHit> late_room;
+  if (lookup_wrap->kind == eLargeWordNaTable) {
+    fill_late(lookup_table<QuorlQGLookupTable>(lookup_wrap));
+    const auto needed = static_cast<size_t>(GetOffsetArraySize(lookup_wrap));
+    if (room.size() < needed) {  // it was measured before the table stood
+      late_room.resize(needed);
+      room = late_room;
+    }
+  }
+  const NaScanRoutine scan = subject->range_count == 0
+                                 ? finder->table.scan_routine
+                                 : QuorlChooseNucleotideScanSubjectAny(lookup_wrap);
+  std::optional<SharedSearch> shared;
+  if (SharedSearch::suits(*finder)) shared.emplace(*finder, lookup_wrap, scan);
+  visit_regions(subject, finder->word_length, table_word_length, [&](const Region& region) {
+    if (shared) return shared->search(region);
+    finder->range_start = region.start;
+    finder->range_end = region.end;
+    for (int32_t offset = region.first_word; offset <= region.last_word;) {
+      int32_t end_offset = region.last_word;
+      const int32_t count = scan(lookup_wrap, finder->extender.subject, offset, room.data(),
+                                 static_cast<int32_t>(room.size()), &end_offset);
+      offset = end_offset;
+      *found += count;
+      *extended += finder->table.extend_routine(finder, room.data(), count);
+    }
+  });
+  if (shared) shared->finish(found, extended);
+}
+
 }  // namespace
 
 void QuorlChooseNaExtend(LookupTableWrap* lookup_wrap) {
@@ -483,33 +504,20 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                            extend_word,
                            init_hits,
                            0,
-                           0};
+                           subject->length};
   int32_t table_word_length = table.table_word_length;
   if (lookup_wrap->kind == eLargeWordNaTable) {
     const auto& large = *lookup_table<QuorlQGLookupTable>(lookup_wrap);
     if (large.discontiguous) finder.word_length = table_word_length = large.template_length;
   }
-  const NaScanRoutine scan = subject->range_count == 0
-                                 ? table.scan_routine
-                                 : QuorlChooseNucleotideScanSubjectAny(lookup_wrap);
-
   int64_t found = 0;
   int64_t extended = 0;
-  std::optional<SharedSearch> shared;
-  if (SharedSearch::suits(finder)) shared.emplace(finder, lookup_wrap, scan);
-  visit_regions(subject, finder.word_length, table_word_length, [&](const Region& region) {
-    if (shared) return shared->search(region);
-    finder.range_start = region.start;
-    finder.range_end = region.end;
-    for (int32_t offset = region.first_word; offset <= region.last_word;) {
-      int32_t end_offset = region.last_word;
-      const int32_t count = scan(lookup_wrap, packed, offset, offset_pairs, max_hits, &end_offset);
-      offset = end_offset;
-      found += count;
-      extended += table.extend_routine(&finder, offset_pairs, count);
-    }
-  });
-  if (shared) shared->finish(&found, &extended);
+  if (const SubjectIndex* index = find_subject_index(finder, lookup_wrap, *subject)) {
+    look_up_query(finder, lookup_wrap, *query_info, *index, &found, &extended);
+  } else {
+    scan_regions(&finder, lookup_wrap, subject, table_word_length, {offset_pairs, size_t(max_hits)},
+                 &found, &extended);
+  }
   Quorl_ExtendWordExit(extend_word, subject->length);
   Quorl_UngappedStatsUpdate(ungapped_stats, found, extended,
                             static_cast<int32_t>(init_hits->hits.size()));

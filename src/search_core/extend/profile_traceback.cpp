@@ -1,7 +1,13 @@
 #include "search_core/extend/profile_traceback.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <memory>
+#include <optional>
+#include <vector>
 
+#include "runtime/threads/workers.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
@@ -21,6 +27,113 @@ void RPSPsiMatrixDetach(QUORL_GapAlignStruct* gap_align) {
   gap_align->scores = gap_align->score_block;
 }
 
+namespace {
+
+template <auto Free>
+struct Freed {
+  void operator()(auto* record) const { Free(record); }
+};
+
+struct Stage {
+  QuorlProgramNumber program;
+  const QuorlSequenceBlk* query;
+  const QuorlQueryInfo* query_info;
+  const QuorlScoringParameters* score_params;
+  const QuorlExtensionParameters* ext_params;
+  const QuorlHitSavingParameters* hit_params;
+  const QuorlProfileDbInfo* profile_db;
+  ProfileFileView profiles;
+};
+
+// Aligns the HSPs of one profile after another. Each thread has one.
+class ProfileTracer {
+ public:
+  ProfileTracer(const Stage& stage, const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align)
+      : stage_(stage),
+        seq_src_(seq_src),
+        gap_align_(gap_align),
+        statistics_(gap_align->score_block->alphabet_code, gap_align->score_block->context_count) {
+    const QuorlScoreBlk& common = *gap_align->score_block;
+    std::ranges::copy(common.kbp_gap, statistics_.kbp_gap_std.begin());
+    statistics_.kbp_gap = statistics_.kbp_gap_std;
+    for (const Quorl_KarlinBlk& block : common.kbp_gap) {
+      if (own_block().Lambda > 0) break;
+      own_block() = block;
+    }
+    fetch_.encoding = Quorl_TracebackGetEncoding(stage.program);
+    fetch_.traceback_fetch = true;
+  }
+  ~ProfileTracer() {
+    QuorlSequenceBlkFree(fetch_.seq);
+    QuorlSequenceBlkFree(query_);
+    QuorlQueryInfoFree(query_info_);
+    RPSPsiMatrixDetach(gap_align_);
+  }
+  ProfileTracer(const ProfileTracer&) = delete;
+  ProfileTracer& operator=(const ProfileTracer&) = delete;
+
+  // The list is freed when its profile can't be aligned with the query.
+  int16_t trace(Quorl_HSPList*& list) {
+    if (Quorl_GetOneQueryStructs(&query_info_, &query_, stage_.query_info, stage_.query,
+                                 list->query_index) != 0) {
+      return -1;
+    }
+    fetch_.oid = list->oid;
+    QuorlSequenceBlkClean(fetch_.seq);
+    if (list->oid >= stage_.profiles.profile_count() ||
+        QuorlSeqSrcGetSequence(seq_src_, &fetch_) < 0) {
+      list = Quorl_HSPListFree(list);
+      return 0;
+    }
+    if (!align(list)) list = Quorl_HSPListFree(list);
+    QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
+    return 0;
+  }
+
+ private:
+  // The parameters of the first context, which those of each profile take the place of.
+  Quorl_KarlinBlk& own_block() { return statistics_.kbp_gap_std[0]; }
+
+  // False when the profile's scores have no meaning for the query.
+  bool align(Quorl_HSPList* list) {
+    const auto profile = static_cast<size_t>(list->oid);
+    const auto start = static_cast<size_t>(stage_.profiles.starts[profile]);
+    const ScoreRows rows = stage_.profiles.rows.from(start);
+    std::optional<SQuorlScoreMatrix> rescaled;
+    if (stage_.program == kQdomain) {
+      rescaled = RPSRescalePssm(stage_.score_params->scale_factor, query_->length,
+                                query_->sequence, fetch_.seq->length, rows,
+                                *gap_align_->score_block);
+      if (!rescaled) return false;
+      own_block().K = 1.2 * stage_.profile_db->karlin_k[profile];
+      own_block().logK = std::log(own_block().K);
+    }
+    RPSPsiMatrixAttach(gap_align_, rescaled ? ScoreRows(*rescaled) : rows);
+    Quorl_TracebackFromHSPList(stage_.program, list, fetch_.seq, query_, query_info_, gap_align_,
+                               &statistics_, stage_.score_params, stage_.ext_params->options,
+                               stage_.hit_params, nullptr, nullptr);
+    return true;
+  }
+
+  const Stage& stage_;
+  const QuorlSeqSrc* seq_src_;
+  QUORL_GapAlignStruct* gap_align_;
+  QuorlScoreBlk statistics_;  // only the gapped ones
+  QuorlSeqSrcGetSeqArg fetch_{};
+  QuorlQueryInfo* query_info_ = nullptr;
+  QuorlSequenceBlk* query_ = nullptr;
+};
+
+std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream) {
+  std::vector<Quorl_HSPList*> lists;
+  for (Quorl_HSPList* list; QuorlHSPStreamRead(stream, &list) == kQuorlHSPStream_Success;) {
+    if (list) lists.push_back(list);
+  }
+  return lists;
+}
+
+}  // namespace
+
 int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream,
                               const QuorlSeqSrc* seq_src, const QuorlSequenceBlk* query,
                               const QuorlQueryInfo* query_info, QUORL_GapAlignStruct* gap_align,
@@ -28,77 +141,52 @@ int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream
                               const QuorlExtensionParameters* ext_params,
                               const QuorlHitSavingParameters* hit_params,
                               const QuorlProfileDbInfo* profile_db, Quorl_HSPResults* results,
-                              QuorlInterrupt interrupt, SQuorlProgress* progress) {
-  ProfileFileView profiles;
+                              QuorlInterrupt interrupt, SQuorlProgress* progress,
+                              int32_t thread_count) {
+  Stage stage{program,    query,      query_info, score_params, ext_params,
+              hit_params, profile_db, {}};
   if (!stream || !seq_src || !profile_db ||
-      !read_profile_file(profile_db->profile_file, &profiles)) {
+      !read_profile_file(profile_db->profile_file, &stage.profiles)) {
     return -1;
   }
-  // Every profile has statistics of its own, which take the place of the first context's for now.
-  QuorlScoreBlk* sbp = gap_align->score_block;
-  Quorl_KarlinBlk& block = sbp->kbp_gap[0];
-  const Quorl_KarlinBlk first_context = block;
-  for (const Quorl_KarlinBlk& other : sbp->kbp_gap) {
-    if (block.Lambda > 0) break;
-    block = other;
-  }
-
-  QuorlQueryInfo* one_info = nullptr;
-  QuorlSequenceBlk* one_query = nullptr;
-  QuorlSeqSrcGetSeqArg fetch{};
-  fetch.encoding = Quorl_TracebackGetEncoding(program);
-  fetch.traceback_fetch = true;
-  int16_t status = 0;
-  for (Quorl_HSPList* list; QuorlHSPStreamRead(stream, &list) == kQuorlHSPStream_Success;) {
-    if (!list) continue;
-    if (interrupt && interrupt(progress)) {
-      status = kStatusInterrupted;
-    } else if (Quorl_GetOneQueryStructs(&one_info, &one_query, query_info, query,
-                                        list->query_index) != 0) {
-      status = -1;
-    }
-    if (status != 0) {
-      Quorl_HSPListFree(list);
-      break;
-    }
-    fetch.oid = list->oid;
-    QuorlSequenceBlkClean(fetch.seq);
-    if (list->oid >= profiles.profile_count() || QuorlSeqSrcGetSequence(seq_src, &fetch) < 0) {
-      Quorl_HSPListFree(list);
-      continue;
-    }
-
-    const int32_t start = profiles.starts[static_cast<size_t>(list->oid)];
-    const ScoreRows rows = profiles.rows.from(static_cast<size_t>(start));
-    std::optional<SQuorlScoreMatrix> rescaled;
-    if (program == kQdomain) {
-      rescaled = RPSRescalePssm(score_params->scale_factor, one_query->length, one_query->sequence,
-                                fetch.seq->length, rows, *sbp);
-      if (!rescaled) {
-        QuorlSeqSrcReleaseSequence(seq_src, &fetch);
-        Quorl_HSPListFree(list);
-        continue;
+  std::vector<Quorl_HSPList*> lists = read_stream(stream);
+  std::atomic<size_t> next = 0;
+  std::atomic<int16_t> status = 0;
+  // Only the calling thread asks whether to go on.
+  const auto trace_lists = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
+                               QuorlInterrupt interrupted) {
+    ProfileTracer tracer(stage, source, workspace);
+    for (size_t i; status == 0 && (i = next++) < lists.size();) {
+      const bool stop = interrupted && interrupted(progress);
+      if (const int16_t failure = stop ? kStatusInterrupted : tracer.trace(lists[i])) {
+        status = failure;
+        lists[i] = Quorl_HSPListFree(lists[i]);
       }
-      block.K = 1.2 * profile_db->karlin_k[static_cast<size_t>(list->oid)];
-      block.logK = std::log(block.K);
     }
-    RPSPsiMatrixAttach(gap_align, rescaled ? ScoreRows(*rescaled) : rows);
-    Quorl_TracebackFromHSPList(program, list, fetch.seq, one_query, one_info, gap_align, sbp,
-                               score_params, ext_params->options, hit_params, nullptr, nullptr);
-    QuorlSeqSrcReleaseSequence(seq_src, &fetch);
-    if (list->hsp_count > 0) {
-      Quorl_HSPResultsInsertHSPList(results, list, hit_params->options->hit_list_size);
+  };
+  const auto most_threads = static_cast<int32_t>(std::clamp<size_t>(lists.size(), 1, 1024));
+  run_workers(std::clamp(thread_count, 1, most_threads), [&](int32_t worker) {
+    if (worker == 0) return trace_lists(seq_src, gap_align, interrupt);
+    const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
+    QUORL_GapAlignStruct* made = nullptr;
+    QUORL_GapAlignStructNew(score_params, ext_params, QuorlSeqSrcGetMaxSeqLen(seq_src),
+                            gap_align->score_block, &made);
+    const std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>> workspace(made);
+    made->gap_x_dropoff = gap_align->gap_x_dropoff;
+    trace_lists(source.get(), made, nullptr);
+  });
+
+  // In the order of the profiles, whichever thread was first.
+  const size_t traced = std::min(next.load(), lists.size());
+  for (size_t i = 0; i < lists.size(); ++i) {
+    if (i < traced && lists[i] && lists[i]->hsp_count > 0) {
+      Quorl_HSPResultsInsertHSPList(results, lists[i], hit_params->options->hit_list_size);
     } else {
-      Quorl_HSPListFree(list);
+      Quorl_HSPListFree(lists[i]);
     }
   }
   QuorlHSPStreamTBackClose(stream, results);
-  QuorlSequenceBlkFree(fetch.seq);
-  QuorlSequenceBlkFree(one_query);
-  QuorlQueryInfoFree(one_info);
   Quorl_HSPResultsSortByEvalue(results);
-  RPSPsiMatrixDetach(gap_align);
-  block = first_context;
   return status;
 }
 

@@ -21,6 +21,7 @@ int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream
                               const QuorlExtensionParameters* ext_params,
                               const QuorlHitSavingParameters* hit_params,
                               const QuorlProfileDbInfo* profile_db, Quorl_HSPResults* results,
-                              QuorlInterrupt interrupt, SQuorlProgress* progress);
+                              QuorlInterrupt interrupt, SQuorlProgress* progress,
+                              int32_t thread_count = 1);
 
 }  // namespace quorl

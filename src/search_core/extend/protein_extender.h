@@ -31,6 +31,15 @@ struct PositionScores {
   int32_t operator()(ptrdiff_t position, uint8_t letter) const { return rows[position][letter]; }
 };
 
+// The same with rows in half of their size, so that each lies on a cache line.
+struct ShortRowScores {
+  static constexpr int32_t kStride = 32;
+  const int16_t* rows;
+  int32_t operator()(ptrdiff_t position, uint8_t letter) const {
+    return rows[position * kStride + letter];
+  }
+};
+
 struct Extension {
   QuorlUngappedHit hit;
   bool to_the_right;

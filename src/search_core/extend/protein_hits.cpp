@@ -7,12 +7,10 @@
 #include "search_core/engine/messages.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/engine/translation.h"
 #include "search_core/extend/hit_finder.h"
 #include "search_core/extend/many_hits.h"
 #include "search_core/extend/protein_stretches.h"
 #include "search_core/lookup/compressed_words.h"
-#include "search_core/lookup/profile_words.h"
 #include "search_core/lookup/protein_words.h"
 
 namespace quorl {
@@ -87,32 +85,6 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
     counts = find(*subject, extend_word, buffer, init_hits);
   }
   finish(subject, counts, extend_word, init_hits, ungapped_stats);
-  return 0;
-}
-
-int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                           const QuorlQueryInfo*, const LookupTableWrap* lookup_wrap,
-                           ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                           QuorlExtendWord* extend_word, QuorlWordHit*, int32_t,
-                           QuorlInitHitList* init_hits, QuorlUngappedStats* ungapped_stats) {
-  auto* table = lookup_table<RPSLookupTable>(lookup_wrap);
-  // The cutoffs are those of the user's query, which is the subject here.
-  int32_t context = subject->ordinal_id;
-  if (subject->frame != 0) {
-    context = QUORL_FrameToContext(subject->frame, kRpsTquorln) + 6 * subject->ordinal_id;
-  }
-  const QuorlUngappedCutoffs& cutoffs = word_params->context_cutoffs[context];
-
-  HitFinder finder(
-      Extender<PositionScores>{PositionScores{matrix}, subject->sequence, subject->length,
-                               query->length, table->wordsize},
-      [&](int32_t) -> const QuorlUngappedCutoffs& { return cutoffs; },
-      extend_word->diag_table.get(), init_hits);
-  for (int32_t offset = 0; offset <= subject->length - table->wordsize;) {
-    QuorlRPSScanSubject(table, subject, &offset);
-    for (const ProfileHitBucket& bucket : table->bucket_array) finder.add(bucket.offset_pairs);
-  }
-  finish(subject, finder.counts, extend_word, init_hits, ungapped_stats);
   return 0;
 }
 

@@ -16,13 +16,4 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                           int32_t max_hits, QuorlInitHitList* init_hits,
                           QuorlUngappedStats* ungapped_stats);
 
-// For a profile database: `matrix` holds the rows of the concatenated profiles, which stand in the
-// place of the query, and the user's query is the subject.
-int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
-                           const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
-                           ScoreRows matrix, const QuorlInitialWordParameters* word_params,
-                           QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
-                           int32_t max_hits, QuorlInitHitList* init_hits,
-                           QuorlUngappedStats* ungapped_stats);
-
 }  // namespace quorl

@@ -10,38 +10,54 @@
 namespace quorl {
 namespace {
 
-typedef int32_t FourLanes __attribute__((vector_size(16)));
-typedef int32_t EightLanes __attribute__((vector_size(32)));
+struct FourLanes {
+  typedef int32_t Numbers __attribute__((vector_size(16)));
+  typedef int16_t Scores __attribute__((vector_size(8)));
+};
+struct EightLanes {
+  typedef int32_t Numbers __attribute__((vector_size(32)));
+  typedef int16_t Scores __attribute__((vector_size(16)));
+};
 
-constexpr int32_t kMostLanes = sizeof(EightLanes) / sizeof(int32_t);
-constexpr int32_t kPoint = 1 << 16;
-constexpr uint16_t kStride = SQuorlScoreMatrix::kStride;
-
-// What sums can hold. A lower score than the lowest ends an extension as surely.
-constexpr int32_t kHighestScore = 200;
-constexpr int32_t kLowestScore = -4096;
-constexpr int32_t kLargestDrop = -kLowestScore;
+constexpr int32_t kMostLanes = 8;
+constexpr int32_t kPoint = 256;               // more than the letters of an extension
+constexpr int32_t kLargestDrop = -kScoreMin;  // what surely ends one
 
 int32_t score_of(int32_t sum) { return (sum + kPoint - 1) / kPoint; }
 int32_t letters_of(int32_t sum) { return score_of(sum) * kPoint - sum; }
 
 }  // namespace
 
-SideBySideExtender::SideBySideExtender(const Extender<LetterScores>& extender)
-    : extender_(extender) {
-  static_assert(2 * kLongest * kHighestScore < INT32_MAX / kPoint);
-  int32_t highest = 0;
-  for (int32_t pair = 0; pair < kNoPair; ++pair) {
-    const int32_t score = extender.scores.matrix[pair];
-    highest = std::max(highest, score);
-    scores_[pair] = std::clamp(score, kLowestScore, kHighestScore) * kPoint - 1;
-  }
-  can_score_ = highest <= kHighestScore;
-  scores_[kNoPair] = kLowestScore * kPoint;
+DiagonalScores<LetterScores>::DiagonalScores(const Extender<LetterScores>& extender)
+    : query_(extender.scores.query), subject_(extender.subject) {
+  std::copy_n(extender.scores.matrix, std::size(scores_), scores_);
 }
 
-inline void SideBySideExtender::Lanes::set(int32_t lane, int32_t query_offset,
-                                           int32_t subject_offset, int32_t drop, int32_t start) {
+template <bool kToTheRight, class Set>
+[[gnu::always_inline]] inline void DiagonalScores<LetterScores>::block(int32_t q, int32_t s,
+                                                                       Set set) const {
+  using Letters = uint8_t __attribute__((vector_size(kBlock)));
+  using Pairs = uint16_t __attribute__((vector_size(2 * kBlock)));
+  constexpr int32_t kPairsInWord = sizeof(uint64_t) / sizeof(uint16_t);
+  using Words = std::array<uint64_t, kBlock / kPairsInWord>;
+
+  Letters query_letters, subject_letters;
+  std::memcpy(&query_letters, query_ + q - (kToTheRight ? 0 : kBlock), kBlock);
+  std::memcpy(&subject_letters, subject_ + s - (kToTheRight ? 0 : kBlock), kBlock);
+  const Pairs pairs = __builtin_convertvector(query_letters, Pairs) * kStride +
+                      __builtin_convertvector(subject_letters, Pairs);
+  const Words words = std::bit_cast<Words>(pairs);
+#pragma GCC unroll 16
+  for (int32_t i = 0; i < kBlock; ++i) {
+    const int32_t at = kToTheRight ? i : kBlock - 1 - i;
+    set(i, scores_[static_cast<uint16_t>(words[at / kPairsInWord] >> 16 * (at % kPairsInWord))]);
+  }
+}
+
+template <class Scores>
+inline void SideBySideExtender<Scores>::Lanes::set(int32_t lane, int32_t query_offset,
+                                                   int32_t subject_offset, int32_t drop,
+                                                   int32_t start) {
   q[lane] = query_offset;
   s[lane] = subject_offset;
   xdrop[lane] = drop;
@@ -51,22 +67,26 @@ inline void SideBySideExtender::Lanes::set(int32_t lane, int32_t query_offset,
 }
 
 // The rules of Extender::left and Extender::right.
-template <bool kToTheRight, class Vector>
-[[gnu::always_inline]] inline void SideBySideExtender::step(const Columns& scores, Lanes* lanes) {
+template <class Scores>
+template <bool kToTheRight, class Vectors>
+[[gnu::always_inline]] inline void SideBySideExtender<Scores>::step(const Columns& scores,
+                                                                    Lanes* lanes) {
+  using Vector = Vectors::Numbers;
   constexpr int32_t kWidth = sizeof(Vector) / sizeof(int32_t);
   const auto load = [](const int32_t* from, Vector* to) { std::memcpy(to, from, sizeof *to); };
   const auto store = [](const Vector& from, int32_t* to) { std::memcpy(to, &from, sizeof from); };
   for (int32_t lane = 0; lane < lanes->count; lane += kWidth) {
-    Vector sum, best, going, xdrop, letters, score;
+    Vector sum, best, going, xdrop, letters;
     load(lanes->sum + lane, &sum);
     load(lanes->best + lane, &best);
     load(lanes->going + lane, &going);
     load(lanes->xdrop + lane, &xdrop);
     load(lanes->letters + lane, &letters);
 #pragma GCC unroll 16
-    for (const int32_t* column : scores) {
-      load(column + lane, &score);
-      sum += score;
+    for (const int16_t* column : scores) {
+      typename Vectors::Scores score;
+      std::memcpy(&score, column + lane, sizeof score);
+      sum += __builtin_convertvector(score, Vector) * kPoint - 1;
       going &= best - sum < xdrop;
       if (kToTheRight) {
         going &= sum > 0;
@@ -83,53 +103,39 @@ template <bool kToTheRight, class Vector>
 }
 
 #ifdef __x86_64__
+template <class Scores>
 template <bool kToTheRight>
-__attribute__((target("avx2"))) void SideBySideExtender::step_avx2(const Columns& scores,
-                                                                   Lanes* lanes) {
+__attribute__((target("avx2"))) void SideBySideExtender<Scores>::step_avx2(const Columns& scores,
+                                                                           Lanes* lanes) {
   step<kToTheRight, EightLanes>(scores, lanes);
 }
 #endif
 
 // Writes the scores of one lane's next letters into the columns.
+template <class Scores>
 template <bool kToTheRight>
-[[gnu::always_inline]] inline void SideBySideExtender::score_block(const Lanes& lanes, int32_t lane,
-                                                                   int32_t letters_before) {
-  using Letters = uint8_t __attribute__((vector_size(kBlock)));
-  using Pairs = uint16_t __attribute__((vector_size(2 * kBlock)));
-  constexpr int32_t kPairsInWord = sizeof(uint64_t) / sizeof(uint16_t);
-  using Words = std::array<uint64_t, kBlock / kPairsInWord>;
-
+[[gnu::always_inline]] inline void SideBySideExtender<Scores>::score_block(const Lanes& lanes,
+                                                                           int32_t lane,
+                                                                           int32_t letters_before) {
   const int32_t q = lanes.q[lane] + (kToTheRight ? letters_before : -letters_before);
   const int32_t s = lanes.s[lane] + (kToTheRight ? letters_before : -letters_before);
   const int32_t room = kToTheRight
                            ? std::min(extender_.query_length - q, extender_.subject_length - s)
                            : std::min(q, s);
-  const uint8_t* const query = extender_.scores.query + q - (kToTheRight ? 0 : kBlock);
-  const uint8_t* const subject = extender_.subject + s - (kToTheRight ? 0 : kBlock);
-  Pairs pairs;
   if (room >= kBlock) [[likely]] {
-    Letters query_letters, subject_letters;
-    std::memcpy(&query_letters, query, kBlock);
-    std::memcpy(&subject_letters, subject, kBlock);
-    pairs = __builtin_convertvector(query_letters, Pairs) * kStride +
-            __builtin_convertvector(subject_letters, Pairs);
-  } else {
-    for (int32_t i = 0; i < kBlock; ++i) {
-      const bool is_inside = kToTheRight ? i < room : kBlock - i <= room;
-      pairs[i] = is_inside ? query[i] * kStride + subject[i] : kNoPair;
-    }
+    scores_.template block<kToTheRight>(
+        q, s, [&](int32_t i, int32_t score) { columns_[i][lane] = static_cast<int16_t>(score); });
+    return;
   }
-  const Words words = std::bit_cast<Words>(pairs);
-#pragma GCC unroll 16
   for (int32_t i = 0; i < kBlock; ++i) {
-    const int32_t at = kToTheRight ? i : kBlock - 1 - i;
-    const auto pair = static_cast<uint16_t>(words[at / kPairsInWord] >> 16 * (at % kPairsInWord));
-    columns_[i][lane] = scores_[pair];
+    const int32_t at = kToTheRight ? i : -1 - i;
+    columns_[i][lane] = static_cast<int16_t>(i < room ? scores_(q + at, s + at) : kScoreMin);
   }
 }
 
+template <class Scores>
 template <bool kToTheRight>
-void SideBySideExtender::extend(Lanes* lanes) {
+void SideBySideExtender<Scores>::extend(Lanes* lanes) {
   std::array<uint8_t, kMost> going;
   int32_t count = lanes->count;
   for (int32_t i = 0; i < count; ++i) going[i] = static_cast<uint8_t>(i);
@@ -158,9 +164,10 @@ void SideBySideExtender::extend(Lanes* lanes) {
   }
 }
 
+template <class Scores>
 template <HitRules kRules>
-[[gnu::always_inline]] inline int32_t SideBySideExtender::set_to_seed(int32_t lane,
-                                                                      const TwoWords& hit) {
+[[gnu::always_inline]] inline int32_t SideBySideExtender<Scores>::set_to_seed(int32_t lane,
+                                                                              const TwoWords& hit) {
   const auto [q, s, must_reach, xdrop] = hit;
   const int32_t word_length = extender_.word_length;
   const int32_t drop = std::min(xdrop, kLargestDrop) * kPoint;
@@ -169,11 +176,9 @@ template <HitRules kRules>
     left_.set(lane, q + seed.first, s + seed.first, drop, seed.score * kPoint);
     return seed.end;
   }
-  const uint8_t* const query = extender_.scores.query + q;
-  const uint8_t* const subject = extender_.subject + s;
   int32_t sum = 0, seed = 0;
   for (int32_t k = 0; k < word_length; ++k) {
-    sum += scores_[query[k] * kStride + subject[k]];
+    sum += scores_(q + k, s + k) * kPoint - 1;
     seed = std::max(seed, sum);
   }
   const int32_t letters = letters_of(seed);
@@ -181,8 +186,9 @@ template <HitRules kRules>
   return letters;
 }
 
+template <class Scores>
 template <HitRules kRules>
-void SideBySideExtender::extend(std::span<const TwoWords> hits, Result* results) {
+void SideBySideExtender<Scores>::extend(std::span<const TwoWords> hits, Result* results) {
   std::array<int32_t, kMost> seed_end;
   left_.count = static_cast<int32_t>(hits.size());
   for (int32_t i = 0; i < left_.count; ++i) seed_end[i] = set_to_seed<kRules>(i, hits[i]);
@@ -209,7 +215,12 @@ void SideBySideExtender::extend(std::span<const TwoWords> hits, Result* results)
                                   right_.s[lane] + letters};
   }
 }
-template void SideBySideExtender::extend<HitRules::kCore>(std::span<const TwoWords>, Result*);
-template void SideBySideExtender::extend<HitRules::kOlder>(std::span<const TwoWords>, Result*);
+
+template void SideBySideExtender<LetterScores>::extend<HitRules::kCore>(std::span<const TwoWords>,
+                                                                        Result*);
+template void SideBySideExtender<LetterScores>::extend<HitRules::kOlder>(std::span<const TwoWords>,
+                                                                         Result*);
+template void SideBySideExtender<ShortRowScores>::extend<HitRules::kCore>(std::span<const TwoWords>,
+                                                                          Result*);
 
 }  // namespace quorl

@@ -18,13 +18,58 @@ struct TwoWords {
   int32_t xdrop;
 };
 
+// Scores of the pairs of letters on a diagonal, in 16 bits.
+template <class Scores>
+class DiagonalScores {
+ public:
+  static constexpr int32_t kBlock = 16;
+
+  explicit DiagonalScores(const Extender<Scores>& extender)
+      : scores_(extender.scores), subject_(extender.subject) {}
+
+  int32_t operator()(int32_t q, int32_t s) const { return scores_(q, subject_[s]); }
+  // Gives set(i, score) a block of pairs: from (q, s) on, or backwards from before it.
+  template <bool kToTheRight, class Set>
+  void block(int32_t q, int32_t s, Set set) const {
+#pragma GCC unroll 16
+    for (int32_t i = 0; i < kBlock; ++i) {
+      set(i, kToTheRight ? (*this)(q + i, s + i) : (*this)(q - 1 - i, s - 1 - i));
+    }
+  }
+
+ private:
+  const Scores scores_;
+  const uint8_t* const subject_;
+};
+
+// With a small table, whose entries are found by the block.
+template <>
+class DiagonalScores<LetterScores> {
+ public:
+  static constexpr int32_t kBlock = 16;
+
+  explicit DiagonalScores(const Extender<LetterScores>& extender);
+
+  int32_t operator()(int32_t q, int32_t s) const {
+    return scores_[query_[q] * kStride + subject_[s]];
+  }
+  template <bool kToTheRight, class Set>
+  void block(int32_t q, int32_t s, Set set) const;
+
+ private:
+  static constexpr uint16_t kStride = SQuorlScoreMatrix::kStride;
+
+  const uint8_t *const query_, *const subject_;
+  int16_t scores_[28 * kStride];  // by query and subject letter
+};
+
+template <class Scores>
 class SideBySideExtender {
  public:
   static constexpr int32_t kMost = 128;  // hits at once
 
-  explicit SideBySideExtender(const Extender<LetterScores>& extender);
-  // Whether all scores are as small as they must be here.
-  bool can_score() const { return can_score_; }
+  explicit SideBySideExtender(const Extender<Scores>& extender)
+      : extender_(extender), scores_(extender) {}
 
   struct Result {
     int32_t score;  // kUnknown for an extension that is too long for this way
@@ -38,9 +83,8 @@ class SideBySideExtender {
   void extend(std::span<const TwoWords> hits, Result* results);
 
  private:
-  static constexpr int32_t kBlock = 16;    // letters that are scored at a time
+  static constexpr int32_t kBlock = DiagonalScores<Scores>::kBlock;
   static constexpr int32_t kLongest = 64;  // letters in one direction
-  static constexpr int32_t kNoPair = 28 * SQuorlScoreMatrix::kStride;
 
   // Extensions in one direction. Sums are those of ScoreSum, in 32 bits.
   struct alignas(64) Lanes {
@@ -54,7 +98,7 @@ class SideBySideExtender {
     void set(int32_t lane, int32_t query_offset, int32_t subject_offset, int32_t drop,
              int32_t start);
   };
-  using Columns = int32_t[kBlock][kMost];  // one for each letter of a block
+  using Columns = int16_t[kBlock][kMost];  // one for each letter of a block
 
   template <bool kToTheRight, class Vector>
   static void step(const Columns& scores, Lanes* lanes);
@@ -68,9 +112,8 @@ class SideBySideExtender {
   template <HitRules kRules>
   int32_t set_to_seed(int32_t lane, const TwoWords& hit);
 
-  const Extender<LetterScores> extender_;
-  bool can_score_;
-  int32_t scores_[kNoPair + 1];  // what a pair adds to a sum, by query and subject letter
+  const Extender<Scores> extender_;
+  const DiagonalScores<Scores> scores_;
   alignas(64) Columns columns_;
   Lanes left_, right_;
 };

@@ -617,9 +617,9 @@ int16_t QUORL_ComputeTraceback(
 
   int16_t status;
   if (Quorl_ProgramIsQdomain(program)) {
-    status =
-        s_RPSComputeTraceback(program, stream, seq_src, query, query_info, gap_align, score_params,
-                              ext_params, hit_params, profile_db, results, interrupt, progress);
+    status = s_RPSComputeTraceback(program, stream, seq_src, query, query_info, gap_align,
+                                   score_params, ext_params, hit_params, profile_db, results,
+                                   interrupt, progress, thread_count);
   } else if (ext_params->options->composition_mode > 0 ||
              ext_params->options->traceback_method == kExtendSmithWaterman) {
     status = Quorl_RedoAlignmentCore(program, query, query_info, gap_align->score_block, stream,

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "search_core/engine/options.h"
+#include "search_core/lookup/subject_index.h"
 #include "search_core/mask/mask_locations.h"
 
 namespace quorl {
@@ -35,15 +36,9 @@ void visit_windows(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int
   }
 }
 
-// Indexes the words that word_of(window) makes of the windows.
-template <class WordOf>
-void fill(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int32_t shortest,
-          int32_t length, const WordOf& word_of, int32_t template_number,
-          QuorlQGLookupTable* table) {
-  const auto visit_words = [&](const auto& visit) {
-    visit_windows(query, ranges, shortest, length,
-                  [&](uint64_t window, int32_t start) { visit(word_of(window), start); });
-  };
+// Indexes the words that visit_words(visit) gives as visit(word, start).
+template <class VisitWords>
+void fill(const VisitWords& visit_words, int32_t template_number, QuorlQGLookupTable* table) {
   visit_words([&](uint32_t word, int32_t) {
     table->presence_bits[word >> table->presence_shift] |= 1u << (word & 31);
   });
@@ -54,15 +49,26 @@ void fill(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int32_t shor
 
 void s_FillContigQGTable(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges,
                          QuorlQGLookupTable* table) {
-  const auto word_of = [](uint64_t window) { return static_cast<uint32_t>(window); };
-  fill(query, ranges, table->word_length, table->table_word_length, word_of, 0, table);
+  const auto visit_words = [&](const auto& visit) {
+    visit_windows(
+        query, ranges, table->word_length, table->table_word_length,
+        [&](uint64_t window, int32_t start) { visit(static_cast<uint32_t>(window), start); });
+  };
+  if (!table->subject_indexes) return fill(visit_words, 0, table);
+  table->query_words.assign(query->length, kNoWord);
+  visit_words([&](uint32_t word, int32_t start) { table->query_words[start] = word; });
 }
 
 void s_FillDiscQGTable(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges,
                        QuorlQGLookupTable* table) {
   for (int32_t i = 0; i < 1 + table->two_templates; ++i) {
     with_template(table->template_type + i, [&](auto word_of) {
-      fill(query, ranges, 0, table->template_length, word_of, i, table);
+      fill(
+          [&](const auto& visit) {
+            visit_windows(query, ranges, 0, table->template_length,
+                          [&](uint64_t window, int32_t start) { visit(word_of(window), start); });
+          },
+          i, table);
     });
   }
 }
@@ -85,7 +91,8 @@ QuorlQGLookupTable* QuorlQGLookupTableNew(const QuorlSequenceBlk* query,
                                           const QuorlSeqLoc* lookup_segments,
                                           const LookupTableOptions* lookup_options,
                                           const QuorlQuerySetUpOptions* query_options,
-                                          int32_t approx_table_entries, int32_t lut_width) {
+                                          int32_t approx_table_entries, int32_t lut_width,
+                                          SubjectIndexes* subject_indexes) {
   auto table = std::make_unique<QuorlQGLookupTable>();
   set_up_nucleotide_table(query, lookup_segments, lookup_options, query_options, lut_width,
                           table.get());
@@ -107,9 +114,25 @@ QuorlQGLookupTable* QuorlQGLookupTableNew(const QuorlSequenceBlk* query,
     table->two_templates = lookup_options->template_type == 2;
     s_FillDiscQGTable(query, lookup_segments, table.get());
   } else {
+    if (subject_indexes && subject_indexes->suit(query->length, table->scan_step)) {
+      table->subject_indexes = subject_indexes;
+    }
     s_FillContigQGTable(query, lookup_segments, table.get());
   }
   return table.release();
+}
+
+void fill_late(QuorlQGLookupTable* table) {
+  if (!table->subject_indexes) return;
+  std::call_once(table->filled_late, [&] {
+    const auto visit_words = [&](const auto& visit) {
+      for (size_t i = 0; i < table->query_words.size(); ++i) {
+        const uint32_t word = table->query_words[i];
+        if (word != kNoWord) visit(word, static_cast<int32_t>(i));
+      }
+    };
+    fill(visit_words, 0, table);
+  });
 }
 
 QuorlQGLookupTable* QuorlQGLookupTableDestruct(QuorlQGLookupTable* table) {

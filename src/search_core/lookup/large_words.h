@@ -6,11 +6,15 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
+#include <vector>
 
 #include "search_core/lookup/nucleotide_words.h"
 #include "search_core/lookup/word_numbers.h"
 
 namespace quorl {
+
+class SubjectIndexes;  // lookup/subject_index.h
 
 struct QuorlQGLookupTable : NucleotideTable {
   int32_t hash_size;  // possible words
@@ -19,7 +23,17 @@ struct QuorlQGLookupTable : NucleotideTable {
   int32_t template_type;                     // code 1 to 12, 0 for contiguous words
   bool two_templates;                        // the next type is indexed, too
   std::array<SparseOffsetLists, 2> offsets;  // by word, for each template
+
+  // Of a search that looks its words up in the subjects' indexes; else null and empty. Its table is
+  // filled when a subject is scanned after all.
+  SubjectIndexes* subject_indexes;
+  std::vector<uint32_t> query_words;  // by their offset, or kNoWord
+  std::once_flag filled_late;
 };
+inline constexpr uint32_t kNoWord = UINT32_MAX;
+
+// To be called before a table is scanned that may not have been filled yet.
+void fill_late(QuorlQGLookupTable* table);
 
 // The templates. Bit i of a mask stands for the base i places before the window's end.
 struct WordTemplate {
@@ -78,12 +92,14 @@ auto with_template(int32_t type, const Use& use) {
   return use([](uint64_t window) { return template_word<kWordTemplates[kType].care>(window); });
 }
 
-// Without ranges the table is empty. Null for a template that does not exist.
+// Without ranges the table is empty. Null for a template that does not exist. `subject_indexes` may
+// be null.
 QuorlQGLookupTable* QuorlQGLookupTableNew(const QuorlSequenceBlk* query,
                                           const QuorlSeqLoc* lookup_segments,
                                           const LookupTableOptions* lookup_options,
                                           const QuorlQuerySetUpOptions* query_options,
-                                          int32_t approx_table_entries, int32_t lut_width);
+                                          int32_t approx_table_entries, int32_t lut_width,
+                                          SubjectIndexes* subject_indexes);
 QuorlQGLookupTable* QuorlQGLookupTableDestruct(QuorlQGLookupTable* table);  // always null
 
 }  // namespace quorl

@@ -40,13 +40,14 @@ QuorlAaLookupTable* protein_table(const LookupTableOptions* options, const Quorl
 void build_nucleotide_table(const LookupTableOptions* options,
                             const QuorlQuerySetUpOptions* query_options,
                             const QuorlSequenceBlk* query, const QuorlSeqLoc* segments,
-                            LookupTableWrap* wrap) {
+                            SubjectIndexes* subject_indexes, LookupTableWrap* wrap) {
   int32_t last_offset;
   const int32_t entries = EstimateNumTableEntries(segments, &last_offset);
   int32_t width;
   wrap->kind = QuorlChooseNaLookupTable(options, entries, last_offset, &width);
   if (wrap->kind == eLargeWordNaTable) {
-    wrap->lut = QuorlQGLookupTableNew(query, segments, options, query_options, entries, width);
+    wrap->lut = QuorlQGLookupTableNew(query, segments, options, query_options, entries, width,
+                                      subject_indexes);
   }
   if (wrap->kind == eSmallNaTable) {
     wrap->lut = QuorlSmallNaLookupTableNew(query, segments, options, query_options, width);
@@ -68,12 +69,13 @@ int16_t failed(Quorl_Message** messages, const char* text) {
 int16_t build_table(QuorlSequenceBlk* query, const LookupTableOptions* options,
                     const QuorlQuerySetUpOptions* query_options, const QuorlSeqLoc* segments,
                     const QuorlScoreBlk* sbp, LookupTableWrap* wrap,
-                    const QuorlProfileDbInfo* rps_info, Quorl_Message** messages) {
+                    const QuorlProfileDbInfo* rps_info, SubjectIndexes* subject_indexes,
+                    Quorl_Message** messages) {
   switch (wrap->kind) {
     case eLargeWordNaTable:
     case eSmallNaTable:
     case eStandardNaTable:
-      build_nucleotide_table(options, query_options, query, segments, wrap);
+      build_nucleotide_table(options, query_options, query, segments, subject_indexes, wrap);
       return wrap->lut ? 0 : failed(messages, "There is no template for these discontiguous words");
     case eProteinTable:
       wrap->lut = protein_table(options, query, segments, sbp);
@@ -110,7 +112,7 @@ int16_t LookupTableWrapInit(QuorlSequenceBlk* query, const LookupTableOptions* l
                             const QuorlQuerySetUpOptions* query_options,
                             const QuorlSeqLoc* lookup_segments, const QuorlScoreBlk* sbp,
                             LookupTableWrap** lookup_wrap_out, const QuorlProfileDbInfo* rps_info,
-                            Quorl_Message** error_out) {
+                            Quorl_Message** error_out, SubjectIndexes* subject_indexes) {
   if (error_out) *error_out = nullptr;
   *lookup_wrap_out = nullptr;
   try {
@@ -118,7 +120,7 @@ int16_t LookupTableWrapInit(QuorlSequenceBlk* query, const LookupTableOptions* l
         new LookupTableWrap{static_cast<ELookupKind>(lookup_options->table_kind), nullptr, nullptr};
     *lookup_wrap_out = wrap;
     return build_table(query, lookup_options, query_options, lookup_segments, sbp, wrap, rps_info,
-                       error_out);
+                       subject_indexes, error_out);
   } catch (const std::bad_alloc&) {
     Quorl_Perror(error_out, kStatusOutOfMemory, -1);
     return kStatusOutOfMemory;

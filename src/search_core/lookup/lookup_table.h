@@ -8,6 +8,7 @@
 
 namespace quorl {
 
+class SubjectIndexes;           // lookup/subject_index.h
 struct LookupTableOptions;      // engine/options.h
 struct QuorlQuerySetUpOptions;  // engine/options.h
 struct QuorlSequenceBlk;        // engine/sequence_block.h
@@ -55,13 +56,14 @@ Table* lookup_table(const LookupTableWrap* wrap) {
 
 // Builds the table that the options ask for, complete with its scanner and its extension routine.
 // `lookup_segments` are the unmasked ranges of the concatenated query; without any the table is
-// empty and the search finds nothing. `rps_info` is used for a profile table only. Returns 0, or a
-// status with a message in `error_out`.
+// empty and the search finds nothing. `rps_info` is used for a profile table only. A search with
+// one-hit extensions of short queries may use the database's indexes. Returns 0, or a status with a
+// message in `error_out`.
 int16_t LookupTableWrapInit(QuorlSequenceBlk* query, const LookupTableOptions* lookup_options,
                             const QuorlQuerySetUpOptions* query_options,
                             const QuorlSeqLoc* lookup_segments, const QuorlScoreBlk* sbp,
                             LookupTableWrap** lookup_wrap_out, const QuorlProfileDbInfo* rps_info,
-                            Quorl_Message** error_out);
+                            Quorl_Message** error_out, SubjectIndexes* subject_indexes = nullptr);
 LookupTableWrap* LookupTableWrapFree(LookupTableWrap* lookup_wrap);  // always null
 
 // Word hits that a scanner's output buffer must hold: any one word's hits always fit into it.

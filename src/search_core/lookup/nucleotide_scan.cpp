@@ -96,14 +96,18 @@ NaScanRoutine choose(const LookupTableWrap* lookup_wrap, bool also_last) {
 
 }  // namespace
 
-NaScanRoutine QuorlChooseNucleotideScanSubject(const LookupTableWrap* lookup_wrap) {
+ScannedWords scanned_words(const LookupTableWrap* lookup_wrap) {
   // Some tables look up a subject's last word, too. It finds nothing new, but it counts.
   const NucleotideTable& table = nucleotide_table(lookup_wrap);
   const bool also_last =
       table.scan_step % kBasesPerByte != 0 &&
       (lookup_wrap->kind == eStandardNaTable ||
        (lookup_wrap->kind == eLargeWordNaTable && table.table_word_length == 12));
-  return choose(lookup_wrap, also_last);
+  return {table.table_word_length, table.scan_step, also_last};
+}
+
+NaScanRoutine QuorlChooseNucleotideScanSubject(const LookupTableWrap* lookup_wrap) {
+  return choose(lookup_wrap, scanned_words(lookup_wrap).also_last);
 }
 
 NaScanRoutine QuorlChooseNucleotideScanSubjectAny(const LookupTableWrap* lookup_wrap) {

@@ -41,7 +41,7 @@ template <class Offset = int32_t, class AddAll>
 BasicOffsetLists<Offset> make_offset_lists(size_t cells, AddAll add_all) {
   BasicOffsetLists<Offset> lists;
   lists.ends = large_vector<int32_t>(cells);
-  add_all([&](size_t cell, int32_t) { ++lists.ends[cell]; });
+  add_all([&](size_t cell, const auto&) { ++lists.ends[cell]; });
   int64_t total = 0;
   for (int32_t& end : lists.ends) {
     const int32_t count = end;
@@ -50,7 +50,7 @@ BasicOffsetLists<Offset> make_offset_lists(size_t cells, AddAll add_all) {
     if (total > INT32_MAX) throw std::bad_alloc();
   }
   lists.offsets = large_vector<Offset>(total, lists.kSpare);
-  add_all([&](size_t cell, int32_t offset) {
+  add_all([&](size_t cell, const auto& offset) {
     lists.offsets[lists.ends[cell]++] = static_cast<Offset>(offset);
   });
   return lists;

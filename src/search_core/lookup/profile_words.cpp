@@ -1,9 +1,12 @@
 #include "search_core/lookup/profile_words.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
+#include <iterator>
 #include <memory>
 
-#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/memory.h"
 
 namespace quorl {
 namespace {
@@ -20,30 +23,69 @@ int32_t alphabet_size_of(std::span<const int32_t> file) {
 constexpr size_t kBackboneOffset = 8;
 constexpr size_t kLookupHeaderSize = 9;
 
-constexpr int32_t kMostHitsPerScan = 4'000'000;
-
 // A hit is the position of the last letter of a word, so two letters stand before it.
 constexpr int32_t kFirstLetter = RPSLookupTable::wordsize - 1;
 
-// The hits of a cell that stand in the overflow area, without the first one.
-std::span<const int32_t> overflow_hits(const RPSLookupTable& table, const RPSLookupCell& cell) {
-  return table.overflow.subspan(static_cast<uint32_t>(cell.entries[1]) / sizeof(int32_t),
-                                cell.num_used - 1);
+// While the hits of one word are looked up, those of a later one are on their way from memory.
+constexpr int32_t kAhead = 16;          // words
+constexpr ptrdiff_t kHitsFetched = 64;  // of each
+constexpr ptrdiff_t kHitsInLine = 16;   // of the cache
+
+// So many can be read behind those of a word.
+constexpr size_t kHitsToSpare = 32;
+
+// Positions in a stretch. Shorter ones cost more time for each than the cache saves.
+constexpr int32_t kStretch = 32768;
+
+// The hits of a word without the first one, which stands alone when there are many.
+std::span<const int32_t> later_hits(const RPSLookupTable& table, const RPSLookupCell& cell) {
+  const auto count = static_cast<size_t>(std::max(cell.num_used, 1)) - 1;
+  if (count < std::size(cell.entries)) return {cell.entries + 1, count};
+  return table.overflow.subspan(static_cast<uint32_t>(cell.entries[1]) / sizeof(int32_t), count);
 }
 
-// The counts, references and hits of the mapped file will be used as indexes: all must be in
-// bounds.
+// The counts and references of the mapped file will be used as indexes: all must be in bounds.
 bool is_sound(const RPSLookupTable& table) {
-  const int32_t total_length = table.profile_starts.back();
-  const auto is_hit = [&](int32_t hit) { return hit >= kFirstLetter && hit < total_length; };
-  return std::all_of(table.profile_cells.begin(), table.profile_cells.end(), [&](const auto& cell) {
+  return std::ranges::all_of(table.profile_cells, [&](const RPSLookupCell& cell) {
     if (cell.num_used < 0) return false;
-    if (cell.num_used <= 3) return std::all_of(cell.entries, cell.entries + cell.num_used, is_hit);
     const size_t first = static_cast<uint32_t>(cell.entries[1]) / sizeof(int32_t);
-    if (first + cell.num_used - 1 > table.overflow.size()) return false;
-    const std::span<const int32_t> hits = overflow_hits(table, cell);
-    return is_hit(cell.entries[0]) && std::all_of(hits.begin(), hits.end(), is_hit);
+    return cell.num_used <= 3 || first + cell.num_used - 1 <= table.overflow.size();
   });
+}
+
+// Copies hits as offsets from the first possible one, up to the first that lies behind the last
+// possible one. Returns how many they are.
+template <class Offset>
+size_t copy_hits(std::span<const int32_t> hits, int32_t first, int32_t length, Offset* to) {
+  constexpr size_t kHits = 4;
+  typedef uint32_t Hits __attribute__((vector_size(kHits * sizeof(uint32_t))));
+  typedef Offset Offsets __attribute__((vector_size(kHits * sizeof(Offset))));
+  const auto start = static_cast<uint32_t>(first), end = static_cast<uint32_t>(length);
+  const auto offset = [&](size_t i) { return static_cast<uint32_t>(hits[i]) - start; };
+  size_t i = 0;
+  Hits outside = {};
+  for (; i + kHits <= hits.size() && offset(i + kHits - 1) < end; i += kHits) {
+    Hits some;
+    std::memcpy(&some, hits.data() + i, sizeof some);
+    some -= start;
+    outside |= some >= end ? ~Hits{} : Hits{};
+    const auto offsets = __builtin_convertvector(some, Offsets);
+    std::memcpy(to + i, &offsets, sizeof offsets);
+  }
+  for (; i < hits.size() && offset(i) < end; ++i) to[i] = static_cast<Offset>(offset(i));
+  // Those of a damaged file may be anywhere.
+  return (outside[0] | outside[1] | outside[2] | outside[3]) == 0 ? i : 0;
+}
+
+// Calls visit(word, s) for the words that begin at `first` and up to `count` places behind it.
+template <class Visit>
+void for_each_word(const QuorlSequenceBlk& query, int32_t first, int32_t count, Visit visit) {
+  const uint8_t* const last_letters = query.sequence + kFirstLetter;
+  int32_t word = query.sequence[first] << RPSLookupTable::charsize | query.sequence[first + 1];
+  for (int32_t s = first; s < first + count; ++s) {
+    word = (word << RPSLookupTable::charsize | last_letters[s]) & RPSLookupTable::mask;
+    visit(word, s);
+  }
 }
 
 bool read_lookup_file(std::span<const int32_t> file, RPSLookupTable* table) {
@@ -56,6 +98,7 @@ bool read_lookup_file(std::span<const int32_t> file, RPSLookupTable* table) {
   table->profile_cells = {reinterpret_cast<const RPSLookupCell*>(&file[backbone]),
                           static_cast<size_t>(table->backbone_size)};
   table->overflow = file.subspan(overflow);
+  table->lookup_file = file;
   return true;
 }
 
@@ -85,14 +128,7 @@ RPSLookupTable* RPSLookupTableNew(const QuorlProfileDbInfo* rps_info) {
   table->profile_rows = profiles.rows;
   table->profile_starts = profiles.starts;
   table->num_profiles = profiles.profile_count();
-  if (!is_sound(*table)) return nullptr;
-
-  table->presence_bits.resize(table->backbone_size / 32);
-  for (int32_t i = 0; i < table->backbone_size; ++i) {
-    if (table->profile_cells[i].num_used > 0) table->presence_bits[i / 32] |= 1u << i % 32;
-  }
-  table->bucket_array.resize((profiles.total_length() >> ProfileHitBucket::kPositionBits) + 1);
-  return table.release();
+  return is_sound(*table) ? table.release() : nullptr;
 }
 
 RPSLookupTable* RPSLookupTableDestruct(RPSLookupTable* table) {
@@ -100,37 +136,132 @@ RPSLookupTable* RPSLookupTableDestruct(RPSLookupTable* table) {
   return nullptr;
 }
 
-int32_t QuorlRPSScanSubject(RPSLookupTable* table, const QuorlSequenceBlk* sequence,
-                            int32_t* offset) {
-  for (ProfileHitBucket& bucket : table->bucket_array) bucket.offset_pairs.clear();
-  const uint8_t* const letters = sequence->sequence;
-  const int32_t last = sequence->length - table->wordsize;
-  int32_t s = *offset;
-  if (s > last) return 0;
+std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_t window,
+                                         int32_t threads) {
+  const int32_t share = starts.back() / threads;
+  const int32_t length = share / (share / kStretch + 1) + 1;
+  std::vector<ProfileStretch> stretches;
+  size_t run_up = 0;
+  for (size_t first = 0; first + 1 < starts.size();) {
+    size_t last = first + 1;
+    while (last + 1 < starts.size() && starts[last] - starts[first] < length) ++last;
+    while (run_up < first && starts[run_up + 1] <= starts[first] - window) ++run_up;
+    if (!stretches.empty()) stretches.back().next_run_up = starts[run_up];
+    stretches.push_back({starts[run_up], starts[first], starts[last], starts[last]});
+    first = last;
+  }
+  return stretches;
+}
 
-  int32_t total = 0;
-  int32_t index = letters[s] << table->charsize | letters[s + 1];
-  for (; s <= last; ++s) {
-    index = (index << table->charsize | letters[s + 2]) & table->mask;
-    if (!(table->presence_bits[index / 32] >> index % 32 & 1)) continue;
-    const RPSLookupCell& cell = table->profile_cells[index];
-    if (total > 0 && cell.num_used > kMostHitsPerScan - total) break;
-    total += cell.num_used;
+void StretchRows::fill(const RPSLookupTable& table, const ProfileStretch& stretch) {
+  using Scores = int32_t __attribute__((vector_size(16)));
+  using ShortScores = int16_t __attribute__((vector_size(8)));
+  constexpr int32_t kScores = sizeof(Scores) / sizeof(int32_t);
+  if (const auto count = static_cast<size_t>(stretch.length()); rows_.capacity() < count) {
+    rows_ = large_vector<Row>(count, count / 4);
+  } else
+    rows_.resize(count);
+  const int32_t* from = table.profile_rows[static_cast<size_t>(stretch.run_up)];
+  for (Row& row : rows_) {
+    int32_t i = 0;
+    for (; i + kScores <= table.alphabet_size; i += kScores) {
+      Scores scores;
+      std::memcpy(&scores, from + i, sizeof scores);
+      const auto short_scores = __builtin_convertvector(scores, ShortScores);
+      std::memcpy(row.scores + i, &short_scores, sizeof short_scores);
+    }
+    for (; i < table.alphabet_size; ++i) row.scores[i] = static_cast<int16_t>(from[i]);
+    from += table.alphabet_size;
+  }
+}
 
-    const auto add = [&](int32_t hit) {
-      const int32_t p = hit - kFirstLetter;
-      table->bucket_array[p >> ProfileHitBucket::kPositionBits].offset_pairs.push_back({p, s});
-    };
-    if (cell.num_used <= 3) {
-      std::for_each(cell.entries, cell.entries + cell.num_used, add);
-    } else {
-      add(cell.entries[0]);
-      const std::span<const int32_t> hits = overflow_hits(*table, cell);
-      std::for_each(hits.begin(), hits.end(), add);
+void ProfileWords::select(const ProfileStretch& stretch) {
+  stretch_ = stretch;
+  ++stretch_number_;
+  rows_.fill(table_, stretch);
+  hit_count_ = 0;
+}
+
+int64_t ProfileWords::count_hits(const QuorlSequenceBlk& query) const {
+  int64_t count = 0;
+  if (query.length < table_.wordsize) return 0;
+  for_each_word(query, 0, query.length - kFirstLetter,
+                [&](int32_t word, int32_t) { count += table_.profile_cells[word].num_used; });
+  return count;
+}
+
+template <class Offset>
+size_t ProfileWords::QuorlRPSScanSubject(const QuorlSequenceBlk& query, int32_t* offset,
+                                         Lists<Offset>* words) {
+  const int32_t first = *offset;
+  const int32_t rest = std::max(query.length - kFirstLetter - first, 0);
+  const auto count = std::min(rest, static_cast<int32_t>(kMostWords));
+  const int32_t seen = std::min(rest, count + kAhead);
+  std::array<FoundHits*, kMostWords + kAhead> found;
+  if (count > 0) {
+    for_each_word(query, first, seen, [&](int32_t word, int32_t s) {
+      found[static_cast<size_t>(s - first)] = &found_[static_cast<size_t>(word)];
+      __builtin_prefetch(&found_[static_cast<size_t>(word)]);
+    });
+  }
+  for (int32_t i = 0; i < count; ++i) {
+    if (i + kAhead < seen) {
+      const int32_t* const hits = table_.lookup_file.data() + found[i + kAhead]->next;
+      for (ptrdiff_t k = 0; k < kHitsFetched; k += kHitsInLine) __builtin_prefetch(hits + k);
+    }
+    if (found[i]->stretch != stretch_number_) {
+      find_hits<Offset>(static_cast<int32_t>(found[i] - found_.data()), found[i]);
     }
   }
-  *offset = s;
-  return total;
+  const Offset* const hits = std::get<std::vector<Offset>>(hits_).data();
+  for (int32_t i = 0; i < count; ++i) {
+    (*words)[i] = {hits + found[i]->begin, hits + found[i]->end};
+  }
+  *offset = first + count;
+  return static_cast<size_t>(count);
+}
+template size_t ProfileWords::QuorlRPSScanSubject(const QuorlSequenceBlk&, int32_t*,
+                                                  Lists<uint16_t>*);
+template size_t ProfileWords::QuorlRPSScanSubject(const QuorlSequenceBlk&, int32_t*,
+                                                  Lists<uint32_t>*);
+
+template <class Offset>
+void ProfileWords::find_hits(int32_t word, FoundHits* found) {
+  const RPSLookupCell& cell = table_.profile_cells[word];
+  const int32_t* const file = table_.lookup_file.data();
+  if (found->stretch == 0) {
+    const std::span<const int32_t> hits = later_hits(table_, cell);
+    found->next = static_cast<uint32_t>(hits.data() - file);
+    found->list_end = found->next + static_cast<uint32_t>(hits.size());
+    found->is_past_first = cell.num_used == 0;
+  }
+  const int32_t first_hit = stretch_.run_up + kFirstLetter;
+  const int32_t first_of_next = stretch_.next_run_up + kFirstLetter;
+  const int32_t* const list_end = file + found->list_end;
+  const int32_t* begin = file + found->next;
+  // Some stretches may have been left out.
+  if (begin != list_end && *begin < first_hit) begin = std::lower_bound(begin, list_end, first_hit);
+
+  std::vector<Offset>& hits = std::get<std::vector<Offset>>(hits_);
+  const auto most = static_cast<size_t>(std::min<ptrdiff_t>(list_end - begin, stretch_.length()));
+  const size_t room = hit_count_ + 1 + most + kHitsToSpare;
+  if (hits.size() < room) hits.resize(2 * room);
+  found->begin = static_cast<uint32_t>(hit_count_);
+  if (!found->is_past_first) {
+    const int32_t hit = cell.entries[0];
+    if (hit >= first_hit && hit < stretch_.end) {
+      hits[hit_count_++] = static_cast<Offset>(hit - first_hit);
+    }
+    found->is_past_first = hit < first_of_next;
+  }
+  const size_t count =
+      copy_hits({begin, most}, first_hit, stretch_.end - first_hit, hits.data() + hit_count_);
+  hit_count_ += count;
+  found->end = static_cast<uint32_t>(hit_count_);
+  const int32_t* next = begin + count;
+  while (next != begin && next[-1] >= first_of_next) --next;
+  found->next = static_cast<uint32_t>(next - file);
+  found->stretch = stretch_number_;
 }
 
 }  // namespace quorl

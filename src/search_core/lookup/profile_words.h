@@ -1,13 +1,17 @@
 // The word table of a search against a profile database. The words of all profiles were indexed
-// when the database was built; the table lies over the mapped files and adds the buckets that its
-// scan sorts the hits into.
+// when the database was built, and the table lies over the mapped files. The database is searched
+// in stretches whose scores, words and diagonals fit into the cache.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <tuple>
 #include <vector>
 
+#include "search_core/engine/memory.h"
+#include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/stats/score_table.h"
 
@@ -37,16 +41,10 @@ bool read_profile_file(std::span<const int32_t> file, ProfileFileView* view);
 
 // As the lookup file stores it. Up to three hits stand in the cell; of more, the first one does,
 // and the second entry is the byte offset of the others in the overflow area. A hit is the position
-// of the word's last letter.
+// of the word's last letter. They stand in their order.
 struct RPSLookupCell {
   int32_t num_used;
   int32_t entries[3];
-};
-
-// Hits in one stretch of the concatenated profiles, so that the diagonals in use stay in the cache.
-struct ProfileHitBucket {
-  static constexpr int32_t kPositionBits = 11;
-  std::vector<QuorlWordHit> offset_pairs;  // profile offset, query offset
 };
 
 struct RPSLookupTable {
@@ -56,22 +54,93 @@ struct RPSLookupTable {
   static constexpr int32_t mask = backbone_size - 1;
 
   int32_t alphabet_size;
+  std::span<const int32_t> lookup_file;
   std::span<const RPSLookupCell> profile_cells;  // in the lookup file
-  std::span<const int32_t> overflow;             // in the lookup file
+  std::span<const int32_t> overflow;             // the same
   ScoreRows profile_rows;
   std::span<const int32_t> profile_starts;  // num_profiles + 1; the last one is the total length
   int32_t num_profiles;
-  std::vector<uint32_t> presence_bits;         // one for each cell that has hits
-  std::vector<ProfileHitBucket> bucket_array;  // rewritten by every scan
 };
 
 // Null when one of the files is damaged.
 RPSLookupTable* RPSLookupTableNew(const QuorlProfileDbInfo* rps_info);
 RPSLookupTable* RPSLookupTableDestruct(RPSLookupTable* table);  // always null
 
-// Scans the query from `*offset` on and fills the buckets. Returns the number of hits; `*offset` is
-// where the next call goes on.
-int32_t QuorlRPSScanSubject(RPSLookupTable* table, const QuorlSequenceBlk* sequence,
-                            int32_t* offset);
+// Whole profiles that are searched together.
+struct ProfileStretch {
+  // Hits before the stretch count for the diagonals that go on into it. They begin with a profile
+  // from which on no diagonal depends on earlier ones.
+  int32_t run_up;
+  int32_t begin, end;   // positions in the concatenated profiles
+  int32_t next_run_up;  // of the stretch behind it
+
+  int32_t length() const { return end - run_up; }
+};
+// All profiles, in so many stretches that the threads get equal shares. `window` is that of the
+// two-hit method.
+std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_t window,
+                                         int32_t threads);
+
+// The rows of a stretch in half of their size, so that each lies on a cache line.
+class StretchRows {
+ public:
+  static constexpr int32_t kStride = 32;
+
+  void fill(const RPSLookupTable& table, const ProfileStretch& stretch);
+  const int16_t* data() const { return rows_.empty() ? nullptr : rows_.front().scores; }
+
+ private:
+  struct alignas(64) Row {
+    int16_t scores[kStride];
+  };
+  std::vector<Row> rows_;
+};
+
+// The scores and words of one stretch after another. Each thread has its own.
+class ProfileWords {
+ public:
+  explicit ProfileWords(const RPSLookupTable& table) : table_(table), found_(table.backbone_size) {}
+
+  const RPSLookupTable& table() const { return table_; }
+  const ProfileStretch& stretch() const { return stretch_; }
+  const StretchRows& rows() const { return rows_; }  // from the run-up on
+  // Stretches must come in their order, but some may be left out.
+  void select(const ProfileStretch& stretch);
+
+  // How often the query's words occur in all profiles.
+  int64_t count_hits(const QuorlSequenceBlk& query) const;
+
+  // The hits of successive words of a query. They are offsets from the run-up, in order, and behind
+  // them more can be read.
+  static constexpr size_t kMostWords = 64;
+  template <class Offset>
+  using Lists = std::array<std::span<const Offset>, kMostWords>;
+  // Finds the query's words from `*offset` on and returns how many there are; `*offset` becomes the
+  // one to go on with. Lists stay until the next call. `Offset` is a type that can hold all offsets
+  // in the stretch, of 16 or 32 bits.
+  template <class Offset>
+  size_t QuorlRPSScanSubject(const QuorlSequenceBlk& query, int32_t* offset, Lists<Offset>* words);
+
+ private:
+  // Which hits of a word lie in the selected stretch, run-up and all.
+  struct FoundHits {
+    uint32_t begin, end;      // in hits_
+    uint32_t next, list_end;  // in the lookup file: where those of the next stretch begin
+    // The first hit of all stands apart.
+    uint32_t is_past_first : 1;
+    uint32_t stretch : 31;  // its number, 0 for a word that was not needed yet
+  };
+  template <class Offset>
+  void find_hits(int32_t word, FoundHits* found);
+
+  const RPSLookupTable& table_;
+  ProfileStretch stretch_ = {};
+  StretchRows rows_;
+  uint32_t stretch_number_ = 0;
+  std::vector<FoundHits> found_;  // by word
+  // Of all words that were needed in the stretch, and room.
+  std::tuple<std::vector<uint16_t>, std::vector<uint32_t>> hits_;
+  size_t hit_count_ = 0;
+};
 
 }  // namespace quorl

@@ -135,19 +135,18 @@ void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
   table->offset_count = static_cast<int64_t>(backbone->offsets.size());
   table->presence_bits.resize(cells / 32 + 1);
   backbone->packed_cells = large_vector<Cell>(cells);
+  backbone->offsets.resize(backbone->offsets.size() + OffsetLists::kSpare);
   for (size_t i = 0; i < cells; ++i) {
     const std::span offsets = (*backbone)[i];
-    if (offsets.empty()) continue;
-    table->presence_bits[i / 32] |= 1u << i % 32;
+    table->presence_bits[i / 32] |= uint32_t{!offsets.empty()} << i % 32;
     Cell& cell = backbone->packed_cells[i];
     cell.num_used = static_cast<typename Cell::Offset>(offsets.size());
-    if (offsets.size() <= AA_OFFSETS_PER_CELL) {
-      std::ranges::copy(offsets, cell.offsets);
-    } else {
+    // How many count is a toss-up, so all are copied, with what lies behind the list.
+    for (int k = 0; k < AA_OFFSETS_PER_CELL; ++k) cell.offsets[k] = offsets.data()[k];
+    if (offsets.size() > AA_OFFSETS_PER_CELL) {
       cell.set_overflow_cursor(static_cast<int32_t>(offsets.data() - backbone->offsets.data()));
     }
   }
-  backbone->offsets.resize(backbone->offsets.size() + OffsetLists::kSpare);
 }
 
 }  // namespace

@@ -41,6 +41,7 @@ class WordNumbers {
     return block.first + count_bits(block.present & ((uint64_t{1} << word % 64) - 1));
   }
   void prefetch(size_t word) const { __builtin_prefetch(&blocks_[word / 64]); }
+  size_t memory() const { return blocks_.size() * sizeof(Block); }
 
  private:
   struct Block {
@@ -50,25 +51,31 @@ class WordNumbers {
   std::vector<Block> blocks_;
 };
 
-// The query offsets of such words.
-struct SparseOffsetLists {
+// The offsets of such words.
+template <class Offset>
+struct BasicSparseOffsetLists {
   WordNumbers numbers;
-  OffsetLists offsets;  // by number
+  BasicOffsetLists<Offset> offsets;  // by number
 
   // Collects what `add_all(add)` adds as add(word, offset). It is run three times.
   template <class AddAll>
-  SparseOffsetLists(size_t possible_words, AddAll add_all) : numbers(possible_words) {
-    add_all([&](size_t word, int32_t) { numbers.add(word); });
-    offsets = make_offset_lists(numbers.finish(), [&](auto add) {
-      add_all([&](size_t word, int32_t offset) { add(numbers[word], offset); });
+  BasicSparseOffsetLists(size_t possible_words, AddAll add_all) : numbers(possible_words) {
+    add_all([&](size_t word, const auto&) { numbers.add(word); });
+    offsets = make_offset_lists<Offset>(numbers.finish(), [&](auto add) {
+      add_all([&](size_t word, const auto& offset) { add(numbers[word], offset); });
     });
   }
-  SparseOffsetLists() = default;
+  BasicSparseOffsetLists() = default;
 
+  // For a word whose list will be asked for soon. As a call it would be left out: it gives nothing.
+  [[gnu::always_inline]] void prefetch(size_t word) const {
+    __builtin_prefetch(offsets.ends.data() + numbers[word]);
+  }
   // Empty for a word that does not occur.
-  std::span<const int32_t> operator[](size_t word) const {
-    return numbers.contains(word) ? offsets[numbers[word]] : std::span<const int32_t>();
+  std::span<const Offset> operator[](size_t word) const {
+    return numbers.contains(word) ? offsets[numbers[word]] : std::span<const Offset>();
   }
 };
+using SparseOffsetLists = BasicSparseOffsetLists<int32_t>;
 
 }  // namespace quorl

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <vector>
 
-#include "search_core/engine/numeric.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/gapped_params.h"
 #include "search_core/stats/karlin.h"
@@ -33,15 +33,40 @@ int letters_of(const ScoreRows& profile) {
   return static_cast<int>(std::min<size_t>(profile.stride, kAminoAcidCodes));
 }
 
-// The scores that count: those of all letters but X.
+// Some letters of a row at once. The last ones of a row may have been visited before.
+using Scores = int32_t __attribute__((vector_size(16)));
+using Products = double __attribute__((vector_size(32)));
+constexpr int kVector = sizeof(Scores) / sizeof(int32_t);
+
 template <class Visit>
-void for_each_score(const ScoreRows& profile, int32_t length, Visit visit) {
-  const int letters = letters_of(profile);
-  for (int32_t i = 0; i < length; ++i) {
-    for (int code = 0; code < letters; ++code) {
-      if (code != kResidueX && profile[i][code] > kScoreMin) visit(code, profile[i][code]);
-    }
+void for_each_vector(const int32_t* row, int letters, Visit visit) {
+  for (int code = 0; code < letters; code += kVector) {
+    code = std::min(code, letters - kVector);
+    Scores scores;
+    std::memcpy(&scores, row + code, sizeof scores);
+    visit(code, scores);
   }
+}
+
+struct ScoreRange {
+  int32_t lowest, highest;  // 0 lies between them
+};
+// Of the scores that count: those of all letters but X.
+ScoreRange score_range(const ScoreRows& profile, int32_t length) {
+  Scores lowest = {}, highest = {};
+  for (int32_t i = 0; i < length; ++i) {
+    for_each_vector(profile[i], letters_of(profile), [&](int code, Scores scores) {
+      if (code <= kResidueX && kResidueX < code + kVector) scores[kResidueX - code] = 0;
+      scores = scores > kScoreMin ? scores : Scores{};
+      lowest = scores < lowest ? scores : lowest;
+      highest = scores > highest ? scores : highest;
+    });
+  }
+  ScoreRange range = {0, 0};
+  for (int i = 0; i < kVector; ++i) {
+    range = {std::min(range.lowest, lowest[i]), std::max(range.highest, highest[i])};
+  }
+  return range;
 }
 
 }  // namespace
@@ -53,34 +78,45 @@ double RPSfindUngappedLambda(const char* matrix) {
 
 double find_profile_lambda(const ScoreRows& profile, int32_t profile_length, const uint8_t* query,
                            int32_t query_length, double initial_lambda) {
-  int64_t lowest = 0;
-  int64_t highest = 0;
-  for_each_score(profile, profile_length, [&](int, int32_t score) {
-    lowest = std::min<int64_t>(lowest, score);
-    highest = std::max<int64_t>(highest, score);
-  });
-  if (highest - lowest > kMaxScoreRange) return -1;  // a damaged profile
+  const auto [lowest, highest] = score_range(profile, profile_length);
+  if (int64_t{highest} - lowest > kMaxScoreRange) return -1;  // a damaged profile
 
+  struct Share {
+    int code;
+    double probability;  // at one position
+  };
+  std::vector<Share> shares;
   const ResidueProbabilities residues = Quorl_FillResidueProbability(query, query_length);
+  for (int code = 0; code < letters_of(profile); ++code) {
+    if (residues[code] > 0) shares.push_back({code, residues[code] / profile_length});
+  }
   std::vector<double> probabilities(highest - lowest + 1);
-  for_each_score(profile, profile_length, [&](int code, int32_t score) {
-    probabilities[score - lowest] += residues[code] / profile_length;
-  });
+  for (int32_t i = 0; i < profile_length; ++i) {
+    for (const auto& [code, probability] : shares) {
+      const int32_t score = profile[i][code];
+      if (score > kScoreMin) probabilities[score - lowest] += probability;
+    }
+  }
   double average = 0;
-  for (int64_t s = lowest; s <= highest; ++s) average += s * probabilities[s - lowest];
-  const ScoreDistribution scores{probabilities.data(), static_cast<int32_t>(lowest),
-                                 static_cast<int32_t>(highest), average};
+  for (int32_t s = lowest; s <= highest; ++s) average += s * probabilities[s - lowest];
+  const ScoreDistribution scores{probabilities.data(), lowest, highest, average};
   return Quorl_KarlinLambdaNR(scores, initial_lambda);
 }
 
 SQuorlScoreMatrix scale_profile(const ScoreRows& profile, int32_t profile_length, double factor) {
+  const int letters = letters_of(profile);
   SQuorlScoreMatrix scaled(profile_length, kAminoAcidCodes);
   for (int32_t i = 0; i < profile_length; ++i) {
-    for (int code = 0; code < kAminoAcidCodes; ++code) {
-      const int32_t score = code < letters_of(profile) ? profile[i][code] : kScoreMin;
-      const bool keep = code == kResidueX || score <= kScoreMin;
-      scaled[i][code] = keep ? score : QUORL_Nint(score * factor);
-    }
+    for_each_vector(profile[i], letters, [&](int code, Scores scores) {
+      // As QUORL_Nint.
+      const Products products = __builtin_convertvector(scores, Products) * factor;
+      const Products half = products >= 0 ? Products{} + 0.5 : Products{} - 0.5;
+      const Scores rounded = __builtin_convertvector(products + half, Scores);
+      scores = scores > kScoreMin ? rounded : scores;
+      std::memcpy(scaled[i] + code, &scores, sizeof scores);
+    });
+    scaled[i][kResidueX] = profile[i][kResidueX];
+    std::fill(scaled[i] + letters, scaled[i] + kAminoAcidCodes, kScoreMin);
   }
   return scaled;
 }

@@ -110,7 +110,7 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
     Owned<SeqId, SeqIdSetFree> ids(id_of_definition(input.id().c_str()));
     if (!options.parse_ids) options.next_made_up_id = number;
     if (!ids && (options.parse_ids || has_message)) {
-      ids.reset(MakeTrustedID(options.alias_name.c_str(), &options.next_made_up_id));
+      ids.reset(MakeTrustedID(options.id_prefix.c_str(), &options.next_made_up_id));
       warn_of_replaced_id(input.id(), ids.get());
     }
     if (!removed.empty()) {

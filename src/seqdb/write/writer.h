@@ -36,6 +36,7 @@ struct SDMOptions {
   std::string title = {};       // by default the base name
   std::string base_name = {};   // of the files, by default the input; later of the current volume
   std::string alias_name = {};  // of the whole when it has several volumes, else the base name
+  std::string id_prefix = {};   // of made-up identifiers, by default the alias name
   bool is_protein = true;
   bool parse_ids = false;  // keep the sequences' identifiers and index them
   bool sparse = false;     // a mark in the index of texts

@@ -77,6 +77,7 @@ std::optional<SDMOptions> SDMOptionsNew(SDMOptions given) {
   if (given.title.empty()) given.title = given.base_name.empty() ? given.input : given.base_name;
   if (given.base_name.empty()) given.base_name = given.input;
   if (given.alias_name.empty()) given.alias_name = given.base_name;
+  if (given.id_prefix.empty()) given.id_prefix = given.alias_name;
   if (given.bases_per_volume <= 0) given.bases_per_volume = kUsualBases;
   if (given.is_protein) given.bases_per_volume /= 4;
   given.seqs_per_volume = std::max(given.seqs_per_volume, 0);

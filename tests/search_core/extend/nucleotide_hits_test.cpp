@@ -4,6 +4,7 @@
 #include <map>
 
 #include "search_core/lookup/large_words.h"
+#include "search_core/lookup/subject_index.h"
 #include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/word_search.h"
 
@@ -260,6 +261,11 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
   search.word.window = c.window;
   search.word.off_diagonal_range = c.off_diagonal_range;
   if (c.masked) search.masked = {{100, 140}, {143, 150}, {160, 190}, {230, 238}};
+  SubjectIndexes indexes;
+  if (c.kind == eLargeWordNaTable && c.window == 0) {
+    while (!indexes.suit(c.query_length, 1)) continue;
+    search.subject_indexes = &indexes;
+  }
   search.build();
   ASSERT_EQ(search.table()->kind, c.kind);
 
@@ -280,6 +286,7 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
     }
     if (round % 10 == 9) subject.insert(subject.end(), 80, queries[0][0]);
     search.threads = round % 3 == 2 ? 3 : 1;
+    indexes.shortest_subject = round % 4 < 2 ? 0 : INT32_MAX;  // the others are scanned
     SCOPED_TRACE(round);
     expect_same_as_plain(search, subject);
     if (HasFatalFailure()) return;

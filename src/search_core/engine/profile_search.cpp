@@ -1,0 +1,155 @@
+#include "search_core/engine/profile_search.h"
+
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "runtime/threads/workers.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/engine/subject_search.h"
+#include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/profile_traceback.h"
+#include "search_core/hsp/hsp_list.h"
+#include "search_core/hsp/hsp_stream.h"
+#include "search_core/lookup/profile_words.h"
+
+namespace quorl {
+namespace {
+
+template <auto Free>
+struct FreeWith {
+  void operator()(auto* record) const { Free(record); }
+};
+template <class T, auto Free>
+using Holder = std::unique_ptr<T, FreeWith<Free>>;
+
+// What all threads share.
+struct SharedSearch {
+  const ProfileSearch& search;
+  const RPSLookupTable& table;
+  std::vector<ProfileStretch> stretches;
+  Holder<QuorlQueryInfo, QuorlQueryInfoFree> profile_contexts;
+  std::vector<std::atomic<bool>> has_hits;  // by query
+  std::atomic<size_t> next_stretch = 0;
+  std::atomic<int16_t> status = 0;  // the last failure
+
+  explicit SharedSearch(const ProfileSearch& search)
+      : search(search),
+        table(*lookup_table<RPSLookupTable>(search.lookup_wrap)),
+        stretches(cut_profiles(table.profile_starts, search.word_params->options->window,
+                               std::max(search.thread_count, 1))),
+        profile_contexts(QuorlQueryInfoNew(kQdomain, table.num_profiles)),
+        has_hits(static_cast<size_t>(search.query_info->query_count)) {
+    OffsetArrayToContextOffsets(profile_contexts.get(), table.profile_starts.data(), kQuorlp);
+  }
+
+  int32_t longest_stretch() const {
+    int32_t longest = 0;
+    for (const ProfileStretch& stretch : stretches) longest = std::max(longest, stretch.length());
+    return longest;
+  }
+};
+
+// Searches one stretch after another with all queries, so that what belongs to the stretch stays in
+// the cache.
+class StretchSearcher {
+ public:
+  StretchSearcher(SharedSearch* shared, QUORL_GapAlignStruct* gap_align)
+      : shared_(*shared),
+        search_(shared->search),
+        gap_align_(gap_align),
+        words_(shared->table),
+        diagnostics_(Quorl_DiagnosticsInit()) {
+    s_QuorlSetUpAuxStructures(search_.lookup_wrap, search_.word_params, search_.ext_params->options,
+                              shared->longest_stretch(), &aux_);
+    aux_.profile_contexts = shared->profile_contexts.get();
+    profiles_.length = shared->table.profile_starts.back();
+    RPSPsiMatrixAttach(gap_align_, shared->table.profile_rows);
+  }
+  ~StretchSearcher() {
+    RPSPsiMatrixDetach(gap_align_);
+    diagnostics_->gapped_stats->subjects_with_hsps = 0;  // a query counts once
+    if (search_.diagnostics) Quorl_DiagnosticsUpdate(search_.diagnostics, diagnostics_.get());
+  }
+  StretchSearcher(const StretchSearcher&) = delete;
+  StretchSearcher& operator=(const StretchSearcher&) = delete;
+
+  int16_t search(const ProfileStretch& stretch) {
+    words_.select(stretch);
+    int16_t status = 0;
+    for (int32_t i = 0; i < search_.query_info->query_count; ++i) {
+      if (const int16_t failure = search_query(i)) status = failure;
+    }
+    return status;
+  }
+
+ private:
+  int16_t search_query(int32_t index) {
+    QuorlQueryInfo* info = info_.release();
+    QuorlSequenceBlk* query = query_.release();
+    Quorl_GetOneQueryStructs(&info, &query, search_.query_info, search_.query, index);
+    info_.reset(info);
+    query_.reset(query);
+    Quorl_HSPList* found = nullptr;
+    const LookupTableWrap words = {eProfileDbTable, &words_, nullptr};
+    int16_t status = s_QuorlSearchEngineCore(search_.program, &profiles_, info, query, &words,
+                                             gap_align_, search_.score_params, search_.word_params,
+                                             search_.ext_params, search_.hit_params,
+                                             diagnostics_.get(), &aux_, &found, nullptr, nullptr);
+    if (found) {
+      shared_.has_hits[static_cast<size_t>(index)] = true;
+      found->query_index = index;
+      status = static_cast<int16_t>(QuorlHSPStreamWrite(search_.hsp_stream, &found));
+    }
+    Quorl_HSPListFree(found);
+    return status;
+  }
+
+  SharedSearch& shared_;
+  const ProfileSearch& search_;
+  QUORL_GapAlignStruct* gap_align_;
+  ProfileWords words_;
+  QuorlSequenceBlk profiles_ = {};  // stands for the letters that they don't have
+  QuorlCoreAuxStruct aux_;
+  Holder<QuorlQueryInfo, QuorlQueryInfoFree> info_;
+  Holder<QuorlSequenceBlk, QuorlSequenceBlkFree> query_;
+  Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics_;
+};
+
+void search_stretches(SharedSearch* shared, QUORL_GapAlignStruct* gap_align, bool may_interrupt) {
+  const ProfileSearch& search = shared->search;
+  StretchSearcher searcher(shared, gap_align);
+  while (shared->status != kStatusInterrupted) {
+    const size_t i = shared->next_stretch++;
+    if (i >= shared->stretches.size()) return;
+    if (const int16_t status = searcher.search(shared->stretches[i])) shared->status = status;
+    if (may_interrupt && search.interrupt && search.interrupt(search.progress)) {
+      shared->status = kStatusInterrupted;
+    }
+  }
+}
+
+}  // namespace
+
+int16_t search_profiles(const ProfileSearch& search) {
+  SharedSearch shared(search);
+  const auto most_threads = static_cast<int32_t>(std::min<size_t>(shared.stretches.size(), 1024));
+  run_workers(std::clamp(search.thread_count, 1, std::max(most_threads, 1)), [&](int32_t worker) {
+    if (worker == 0) return search_stretches(&shared, search.gap_align, true);
+    QUORL_GapAlignStruct* made = nullptr;
+    QUORL_GapAlignStructNew(search.score_params, search.ext_params, search.query->length,
+                            search.gap_align->score_block, &made);
+    const Holder<QUORL_GapAlignStruct, QUORL_GapAlignStructFree> gap_align(made);
+    made->gap_x_dropoff = search.gap_align->gap_x_dropoff;
+    search_stretches(&shared, made, false);
+  });
+  if (search.diagnostics && search.diagnostics->gapped_stats) {
+    search.diagnostics->gapped_stats->subjects_with_hsps +=
+        static_cast<int32_t>(std::count(shared.has_hits.begin(), shared.has_hits.end(), true));
+  }
+  return shared.status;
+}
+
+}  // namespace quorl

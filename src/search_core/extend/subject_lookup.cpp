@@ -1,0 +1,283 @@
+#include "search_core/extend/subject_lookup.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "runtime/threads/workers.h"
+#include "search_core/engine/parameters.h"
+#include "search_core/lookup/large_words.h"
+#include "search_core/lookup/nucleotide_scan.h"
+
+namespace quorl {
+namespace {
+
+constexpr int32_t kFlank = IndexedWord::kFlank;
+
+// The most that an ungapped extension can gain beside a word, by which of the bases there differ.
+class FlankScores {
+ public:
+  // Of an extension that may go on behind the bases.
+  static constexpr int32_t kOpen = 1 << 28;
+
+  FlankScores(int32_t match, int32_t mismatch, int32_t xdrop) {
+    for (uint32_t differences = 0; differences < before_.size(); ++differences) {
+      uint32_t reversed = 0;
+      for (int32_t i = 0; i < kFlank; ++i) reversed |= (differences >> i & 1) << (kFlank - 1 - i);
+      before_[differences] = after_[reversed] = score(differences, match, mismatch, xdrop);
+    }
+    for (uint32_t i = 0; i < before_.size(); ++i) {
+      most_before_[i] = before_[i].most_alone();
+      most_after_[i] = after_[i].most_alone();
+    }
+  }
+
+  // Of an indexed word's flanks.
+  int32_t most(uint32_t differences) const {
+    return most_before_[differences >> kFlank] + most_after_[differences & kMask];
+  }
+  // Of twice as many bases on each side, the first one in the highest bit.
+  int32_t most(uint64_t differences, int32_t word_length) const {
+    const uint64_t after = differences << (2 * kFlank + word_length);
+    return before_[differences >> (64 - 2 * kFlank) & kMask].most(
+               most_before_[differences >> (64 - kFlank)]) +
+           after_[after >> (64 - kFlank)].most(most_after_[after >> (64 - 2 * kFlank) & kMask]);
+  }
+
+ private:
+  static constexpr uint32_t kMask = (1 << kFlank) - 1;
+  static constexpr int32_t kClosed = -2 * kOpen;
+  struct Flank {
+    int32_t best;  // score within these bases
+    int32_t sum;   // of all, or kClosed when the extension ends before
+
+    int32_t most(int32_t most_behind) const { return std::max(best, sum + most_behind); }
+    int32_t most_alone() const { return sum == kClosed ? best : kOpen; }
+  };
+
+  // From the lowest bit on.
+  static Flank score(uint32_t differences, int32_t match, int32_t mismatch, int32_t xdrop) {
+    int32_t sum = 0;
+    int32_t best = 0;
+    for (int32_t i = 0; i < kFlank; ++i) {
+      sum += differences >> i & 1 ? mismatch : match;
+      best = std::max(best, sum);
+      if (sum - best < -xdrop) return {best, kClosed};
+    }
+    return {best, sum};
+  }
+
+  std::array<Flank, 1 << kFlank> before_, after_;
+  std::array<int32_t, 1 << kFlank> most_before_, most_after_;  // without bases behind
+};
+
+// What all threads read.
+struct Lookup {
+  const NucleotideHits& finder;
+  const QuorlQGLookupTable& table;
+  const SubjectIndex& index;
+  ScannedWords scanned;
+  int32_t match;  // the score of one base
+  FlankScores scores;
+  BasePlanes query;
+  BasePlanes ambiguous;  // codes that may score better than a mismatch
+};
+
+// Looks up the words of one query context after the other.
+//
+// An extension of any word of a match gives the same score. So a diagonal has initial hits only
+// where a word's extension reaches the cutoff, and that is known beforehand to be impossible for
+// nearly all words. What is left is searched as a scan of the subject would do it, which for each
+// diagonal depends on nothing but the words there.
+class ContextLookup {
+ public:
+  explicit ContextLookup(const Lookup& lookup)
+      : lookup_(lookup), finder_(lookup.finder), word_length_(lookup.scanned.length) {
+    diagonal_.diag_table = std::make_unique<QuorlDiagTable>();
+    diagonal_.diag_table->hit_levels.resize(1);
+    finder_.extend_word = &diagonal_;
+    finder_.init_hits = &init_hits;
+  }
+
+  void search(const QuorlContextInfo& context) {
+    const QuorlUngappedCutoffs& cutoffs = lookup_.finder.cutoffs(context.query_offset);
+    const int32_t least = std::max(cutoffs.cutoff_score, finder_.word_length * lookup_.match);
+    needed_ = std::min(least - word_length_ * lookup_.match, FlankScores::kOpen / 2);
+    diagonals_.clear();
+    recent_.fill(INT32_MIN);
+    const int32_t end = context.query_offset + context.query_length;
+    find_words(context.query_offset, end);
+    drop_chance_hits();
+    extend(cutoffs);
+    std::sort(diagonals_.begin(), diagonals_.end());
+    const auto last = std::unique(diagonals_.begin(), diagonals_.end());
+    for (auto diagonal = diagonals_.begin(); diagonal != last; ++diagonal) {
+      search_diagonal(*diagonal, context.query_offset, end);
+    }
+  }
+
+  QuorlInitHitList init_hits;
+  int64_t found = 0;
+  int64_t extended = 0;
+
+ private:
+  static constexpr int32_t kWords = 128;                          // that are looked up together
+  static constexpr size_t kLineWords = 64 / sizeof(IndexedWord);  // of a cache line
+
+  // Leaves in hits_ what the bases beside the words allow to reach the cutoff. Goes through some
+  // words step by step, so that the memory works on many of them at the same time.
+  void find_words(int32_t start, int32_t end) {
+    count_ = 0;
+    for (int32_t q = start; q < end; q += kWords) {
+      const std::span words(&lookup_.table.query_words[q], std::min(end - q, kWords));
+      for (const uint32_t word : words) {
+        if (word != kNoWord) lookup_.index.words.prefetch(word);
+      }
+      std::array<std::span<const IndexedWord>, kWords> lists;
+      for (size_t i = 0; i < words.size(); ++i) {
+        if (words[i] != kNoWord) lists[i] = lookup_.index.words[words[i]];
+      }
+      for (size_t i = 0; i < words.size(); ++i) {
+        __builtin_prefetch(lists[i].data());
+        __builtin_prefetch(lists[i].data() + kLineWords);
+      }
+      for (size_t i = 0; i < words.size(); ++i) {
+        if (!lists[i].empty()) test_words(q + static_cast<int32_t>(i), lists[i]);
+      }
+    }
+  }
+
+  void test_words(int32_t q, std::span<const IndexedWord> list) {
+    found += static_cast<int64_t>(list.size());
+    if (hits_.size() <= count_ + list.size()) hits_.resize(2 * (count_ + list.size()));
+    QuorlWordHit* out = hits_.data() + count_;
+    const IndexedWord query(lookup_.query, q, word_length_);
+    const uint32_t sure =
+        ~IndexedWord::flanks_of(lookup_.ambiguous.from(q - kFlank).high, word_length_);
+    const int32_t needed = needed_;
+    for (const IndexedWord word : list) {
+      *out = {q, word.offset()};
+      out += lookup_.scores.most(word.differences(query) & sure) >= needed;
+    }
+    count_ = static_cast<size_t>(out - hits_.data());
+  }
+
+  // The same with more bases.
+  void drop_chance_hits() {
+    QuorlWordHit* out = hits_.data();
+    for (size_t i = 0; i < count_; ++i) {
+      const auto [q, s] = *out = hits_[i];
+      const BasePlanes::Window query = lookup_.query.from(q - 2 * kFlank);
+      const BasePlanes::Window subject = lookup_.index.planes.from(s - 2 * kFlank);
+      const uint64_t differences = ((query.high ^ subject.high) | (query.low ^ subject.low)) &
+                                   ~lookup_.ambiguous.from(q - 2 * kFlank).high;
+      out += lookup_.scores.most(differences, word_length_) >= needed_;
+    }
+    count_ = static_cast<size_t>(out - hits_.data());
+  }
+
+  // Notes the diagonals of the hits that reach the cutoff.
+  void extend(const QuorlUngappedCutoffs& cutoffs) {
+    if (verified_.size() < hits_.size()) verified_.resize(hits_.size());
+    finder_.kept = verified_.data();
+    finder_.table.extend_routine(&finder_, hits_.data(), static_cast<int32_t>(count_));
+    for (const auto& [q, s] : std::span(verified_.data(), finder_.kept)) {
+      int32_t& recent = recent_[static_cast<uint32_t>(s - q) % recent_.size()];
+      if (recent == s - q) continue;
+      const QuorlUngappedHit hit = finder_.extender.extend(q, s, s + finder_.word_length,
+                                                           cutoffs.xdrop, cutoffs.reduced_cutoff);
+      if (hit.score >= cutoffs.cutoff_score) diagonals_.push_back(recent = s - q);
+    }
+    finder_.kept = nullptr;
+  }
+
+  // Searches the words of a diagonal in the order of a scan.
+  void search_diagonal(int32_t diagonal, int32_t query_start, int32_t query_end) {
+    diagonal_.diag_table->hit_levels[0] = {};
+    const PackedBases& subject = finder_.extender.subject;
+    const int32_t step = lookup_.scanned.step;
+    const int32_t last = subject.length - word_length_;
+    const int32_t first = std::max(query_start + diagonal, 0);
+    const int32_t end = std::min(query_end + diagonal, last + 1);
+    count_ = 0;
+    const auto add = [&](int32_t s) {
+      const uint32_t word = lookup_.table.query_words[s - diagonal];
+      if (word != subject.from(s) >> (64 - 2 * word_length_)) return;
+      if (count_ == hits_.size()) hits_.resize(2 * count_);
+      hits_[count_++] = {s - diagonal, s};
+    };
+    for (int32_t s = (first + step - 1) / step * step; s < end; s += step) add(s);
+    if (lookup_.scanned.also_last && end == last + 1 && last % step != 0) add(last);
+    extended += finder_.table.extend_routine(&finder_, hits_.data(), static_cast<int32_t>(count_));
+  }
+
+  const Lookup& lookup_;
+  NucleotideHits finder_;
+  const int32_t word_length_;  // of the index
+  int32_t needed_ = 0;         // beside a word, to reach the cutoff
+  QuorlExtendWord diagonal_;   // remembers one
+  std::vector<QuorlWordHit> hits_, verified_;
+  size_t count_ = 0;  // of hits_
+  std::vector<int32_t> diagonals_;
+  std::array<int32_t, 256> recent_;  // of diagonals_: most further hits lie there
+};
+
+int32_t largest_xdrop(const QuorlQueryInfo& info, const NucleotideHits& finder) {
+  int32_t largest = 0;
+  for (int32_t i = info.first_context; i <= info.last_context; ++i) {
+    if (info.contexts[i].valid) {
+      largest = std::max(largest, finder.word_params->context_cutoffs[i].xdrop);
+    }
+  }
+  return largest;
+}
+
+}  // namespace
+
+const SubjectIndex* find_subject_index(const NucleotideHits& finder,
+                                       const LookupTableWrap* lookup_wrap,
+                                       const QuorlSequenceBlk& subject) {
+  if (lookup_wrap->kind != eLargeWordNaTable) return nullptr;
+  const auto& table = *lookup_table<QuorlQGLookupTable>(lookup_wrap);
+  if (!table.subject_indexes || subject.range_count > 0) return nullptr;
+  return table.subject_indexes->find(
+      {subject.ordinal_id, subject.chunk_index, scanned_words(lookup_wrap)},
+      finder.extender.subject);
+}
+
+void look_up_query(const NucleotideHits& finder, const LookupTableWrap* lookup_wrap,
+                   const QuorlQueryInfo& query_info, const SubjectIndex& index, int64_t* found,
+                   int64_t* extended) {
+  constexpr int32_t kContexts = 16;  // that a thread takes at a time
+  const ScoreRows matrix = finder.extender.matrix;
+  const PackedQuery& query = finder.table.packed_query;
+  const Lookup lookup = {finder,
+                         *lookup_table<QuorlQGLookupTable>(lookup_wrap),
+                         index,
+                         scanned_words(lookup_wrap),
+                         matrix[0][0],
+                         {matrix[0][0], matrix[0][1], largest_xdrop(query_info, finder)},
+                         BasePlanes(query.bases()),
+                         BasePlanes(query.ambiguous())};
+  const int32_t threads = finder.extend_word->thread_count;
+  std::vector<std::unique_ptr<ContextLookup>> lookups(static_cast<size_t>(threads));
+  std::atomic<int32_t> next = query_info.first_context;
+  run_workers(threads, [&](int32_t worker) {
+    lookups[worker] = std::make_unique<ContextLookup>(lookup);
+    for (int32_t first; (first = next.fetch_add(kContexts)) <= query_info.last_context;) {
+      const int32_t last = std::min(first + kContexts - 1, query_info.last_context);
+      for (int32_t i = first; i <= last; ++i) lookups[worker]->search(query_info.contexts[i]);
+    }
+  });
+  for (const auto& part : lookups) {
+    const std::vector<QuorlInitialHit>& hits = part->init_hits.hits;
+    finder.init_hits->hits.insert(finder.init_hits->hits.end(), hits.begin(), hits.end());
+    *found += part->found;
+    *extended += part->extended;
+  }
+}
+
+}  // namespace quorl
