@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdarg>
 #include <cstdio>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,6 +20,7 @@
 #include "runtime/record.h"
 #include "runtime/text/format.h"
 #include "runtime/text/text.h"
+#include "search_api/scoremat_values.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/alphabet.h"
@@ -118,25 +120,22 @@ int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, c
   return 0;
 }
 
-int32_t take_ratios(const Pssm* pssm, ScoreTable<double>& ratios, int32_t length,
-                    const CheckpointReport& report) {
-  const ValNode* value = pssm->intermediateData->freqRatios;
-  const int32_t outer = pssm->byRow ? kAminoAcidCodes : length;
-  const int32_t inner = pssm->byRow ? length : kAminoAcidCodes;
-  for (int32_t i = 0; i < outer; ++i) {
-    for (int32_t j = 0; j < inner; ++j, value = value->next) {
-      const int32_t position = pssm->byRow ? j : i, letter = pssm->byRow ? i : j;
-      if (!value) {
-        return fail(report, kMessageWarning, "Not enough frequency ratios in input scoremat\n");
-      }
-      if (value->data.real_value < 0) {
-        return fail(report, kMessageWarning, "position frequency (%d,%d) out of bounds\n", position,
-                    letter);
-      }
-      ratios[position][letter] = value->data.real_value;
-    }
+int32_t take_ratios(const Pssm* pssm, ScoreTable<double>& ratios, const CheckpointReport& report) {
+  std::optional<std::pair<int32_t, int32_t>> negative;
+  const ScorematList list = visit_scoremat_values(
+      *pssm, kAminoAcidCodes, pssm->intermediateData->freqRatios,
+      [&](int32_t position, int32_t letter, const DataValue& value) {
+        ratios[position][letter] = value.real_value;
+        if (value.real_value < 0 && !negative) negative = {position, letter};
+      });
+  if (negative) {
+    return fail(report, kMessageWarning, "position frequency (%d,%d) out of bounds\n",
+                negative->first, negative->second);
   }
-  if (value) {
+  if (list == ScorematList::kTooShort) {
+    return fail(report, kMessageWarning, "Not enough frequency ratios in input scoremat\n");
+  }
+  if (list == ScorematList::kTooLong) {
     return fail(report, kMessageWarning, "Too many frequency ratios in input scoremat\n");
   }
   return 0;
@@ -228,7 +227,7 @@ int32_t read_scoremat_ratios(ScoreTable<double>& ratios, int32_t query_length, c
   }
   const int32_t status =
       check_sequence(pssm->query, pssm->numColumns, query_length, query, reader, report);
-  return status != 0 ? status : take_ratios(pssm, ratios, query_length, report);
+  return status != 0 ? status : take_ratios(pssm, ratios, report);
 }
 
 Quorl_PsiCheckpointLoc* Quorl_PsiCheckpointLocNew(int32_t format, const char* filename) {

@@ -12,16 +12,15 @@
 #include "runtime/settings/config_values.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/profile_parameters.h"
-#include "search_api/search_messages.h"
 #include "search_api/search_options.h"
-#include "search_api/search_summary.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/engine/sequence_source.h"
 #include "search_core/lookup/profile_words.h"
 #include "search_core/pssm/pssm.h"
 #include "search_core/stats/score_block.h"
+#include "seqdb/db_search_path.h"
+#include "seqdb/reader.h"
 
 namespace quorl {
 
@@ -57,65 +56,69 @@ std::span<const int32_t> words_of(const OwnedMap& map) {
 
 bool has_content(const std::string& path) { return Qel_FileLength(path.c_str()) > 0; }
 
+// Each profile needs its sequence, with a letter for each row but the last.
+void check_sequences(const ReadDBFILE* sequences, std::span<const int32_t> profile_file) {
+  ProfileFileView profiles;
+  if (!read_profile_file(profile_file, &profiles)) stop("RPS QUORL profile file is corrupt");
+  bool fit = readdb_get_num_entries_total(sequences) == profiles.profile_count();
+  for (int32_t i = 0; fit && i < profiles.profile_count(); ++i) {
+    const int32_t rows = profiles.starts[size_t(i) + 1] - profiles.starts[size_t(i)];
+    fit = readdb_get_sequence_length(sequences, i) == rows - 1;
+  }
+  if (!fit) stop("The sequences of the RPS QUORL database are not those of its profiles");
+}
+
 }  // namespace
 
-struct ProfileSearch::Files {
+struct ProfileDatabase::Files {
   OwnedMap lookup, profiles;
   std::string matrix;
   std::vector<double> karlin_k;
   QuorlProfileDbInfo info{};
-  // The caller's options, but for the costs and the matrix that the profiles were made with.
-  SQuorlOptions options;
-  QuorlScoringOptions* score_options = nullptr;
-
-  ~Files() { QuorlScoringOptionsFree(score_options); }
 
   void read_parameters(const std::string& path) {
     if (!has_content(path)) stop("Cannot open RPS QUORL parameters file");
     const ProfileParameters parameters = read_profile_parameters(path);
     matrix = parameters.matrix;
+    info.matrix = matrix.c_str();
     info.gap_open = parameters.gap_open;
     info.gap_extend = parameters.gap_extend;
     info.scale_factor = parameters.scale_factor;
     const auto profiles_stated = static_cast<uint32_t>(info.profile_file[1]);
     if (parameters.profiles.size() < profiles_stated) stop("Missing Karlin parameters");
     for (uint32_t i = 0; i < profiles_stated; ++i) karlin_k.push_back(parameters.profiles[i].K);
+    info.karlin_k = karlin_k;
   }
 };
 
-ProfileSearch::ProfileSearch() = default;
-ProfileSearch::~ProfileSearch() = default;
-
-int16_t ProfileSearch::open(const QuorlSeqSrc* source, const SQuorlOptions* options,
-                            Quorl_SummaryReturn* summary) {
-  const char* name = QuorlSeqSrcGetName(source);
-  if (!name) {
-    SQuorlMessageWrite(&summary->error, SEV_WARNING, "RPS QUORL database setup failed", nullptr,
-                       options->believe_query);
-    return -1;
-  }
-  const std::string base = name;
-  files_ = std::make_unique<Files>();
-  files_->lookup = map_words(base + ".loo", "lookup");
-  files_->profiles = map_words(base + ".rps", "profile");
+ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences) : files_(std::make_unique<Files>()) {
+  // The files lie beside those of the sequences, which may have been found in a directory for
+  // databases.
+  const std::string base = readdb_get_full_filename(sequences);
+  const auto path = [&](const char* ending) { return FindQuorlDBFile(base + ending); };
+  files_->lookup = map_words(path(".loo"), "lookup");
+  files_->profiles = map_words(path(".rps"), "profile");
   files_->info.lookup_file = words_of(files_->lookup);
   files_->info.profile_file = words_of(files_->profiles);
-  files_->read_parameters(base + ".aux");
-  files_->info.matrix = files_->matrix.c_str();
-  files_->info.karlin_k = files_->karlin_k;
-
-  QuorlScoringOptionsDup(&files_->score_options, options->score_options);
-  QuorlScoringOptionsSetMatrix(files_->score_options, files_->matrix.c_str());
-  files_->score_options->gap_open = files_->info.gap_open;
-  files_->score_options->gap_extend = files_->info.gap_extend;
-  files_->options = *options;
-  files_->options.score_options = files_->score_options;
-  return 0;
+  files_->read_parameters(path(".aux"));
+  check_sequences(sequences, files_->info.profile_file);
 }
 
-const SQuorlOptions* ProfileSearch::options() const { return &files_->options; }
-const QuorlProfileDbInfo* ProfileSearch::info() const { return files_ ? &files_->info : nullptr; }
-double ProfileSearch::scale_factor() const { return files_ ? files_->info.scale_factor : 1.0; }
+ProfileDatabase::~ProfileDatabase() = default;
+
+const QuorlProfileDbInfo& ProfileDatabase::info() const { return files_->info; }
+
+ProfileOptions::ProfileOptions(const SQuorlOptions& given, const QuorlProfileDbInfo& profiles)
+    : options_(std::make_unique<SQuorlOptions>(given)) {
+  QuorlScoringOptions* scoring = nullptr;
+  QuorlScoringOptionsDup(&scoring, given.score_options);
+  QuorlScoringOptionsSetMatrix(scoring, profiles.matrix);
+  scoring->gap_open = profiles.gap_open;
+  scoring->gap_extend = profiles.gap_extend;
+  options_->score_options = scoring;
+}
+
+ProfileOptions::~ProfileOptions() { QuorlScoringOptionsFree(options_->score_options); }
 
 int16_t set_up_checkpoint_matrix(QuorlScoreBlk* sbp, const QuorlSequenceBlk* query,
                                  const Quorl_PsiCheckpointLoc* checkpoint,

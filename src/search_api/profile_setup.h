@@ -9,28 +9,38 @@ namespace quorl {
 
 struct QuorlProfileDbInfo;
 struct QuorlScoreBlk;
-struct QuorlSeqSrc;
 struct QuorlSequenceBlk;
 struct Quorl_Message;
 struct Quorl_PsiCheckpointLoc;
-struct Quorl_SummaryReturn;
+struct ReadDBFILE;
 struct SQuorlOptions;
 
-// The profile database of a search, with the options that its files ask for. Of a search without
-// profiles nothing is opened.
-class ProfileSearch {
+// What a profile database has besides its sequences. Any number of searches can use it.
+class ProfileDatabase {
  public:
-  ProfileSearch();
-  ~ProfileSearch();
-  int16_t open(const QuorlSeqSrc* source, const SQuorlOptions* options,
-               Quorl_SummaryReturn* summary);
-  const SQuorlOptions* options() const;
-  const QuorlProfileDbInfo* info() const;  // null without profiles
-  double scale_factor() const;
+  // Ends the program with a message when something is missing or damaged.
+  explicit ProfileDatabase(const ReadDBFILE* sequences);
+  ~ProfileDatabase();
+
+  const QuorlProfileDbInfo& info() const;
 
  private:
   struct Files;
   std::unique_ptr<Files> files_;
+};
+
+// The options of a search with the costs and the matrix that its profiles were made with.
+class ProfileOptions {
+ public:
+  ProfileOptions(const SQuorlOptions& given, const QuorlProfileDbInfo& profiles);
+  ~ProfileOptions();
+  ProfileOptions(const ProfileOptions&) = delete;
+  ProfileOptions& operator=(const ProfileOptions&) = delete;
+
+  const SQuorlOptions* get() const { return options_.get(); }
+
+ private:
+  std::unique_ptr<SQuorlOptions> options_;
 };
 
 int16_t set_up_checkpoint_matrix(QuorlScoreBlk* sbp, const QuorlSequenceBlk* query,

@@ -4,6 +4,7 @@
 
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
+#include "runtime/threads/workers.h"
 #include "search_api/db_source.h"
 #include "search_api/mask_locations.h"
 #include "search_api/query_setup.h"
@@ -92,13 +93,14 @@ int16_t Quorl_FindDustSeqLoc(const SeqLoc* queries, const SQuorlOptions* options
       QUORL_SetUpQuery(kQuorln, queries, options->query_options, nullptr, &info, &query);
   if (status != 0) return status;
   QuorlMaskLoc* mask = QuorlMaskLocNew(info->last_context + 1);
-  for (int32_t plus = 0; plus < info->last_context; plus += 2) {
+  share_work(idle_workers(), size_t(info->last_context + 1) / 2, [&](size_t number) {
     // The minus strand is looked at only when it alone is searched.
+    const int32_t plus = 2 * int32_t(number);
     const int32_t context = info->contexts[plus].query_length > 0 ? plus : plus + 1;
     QuorlSeqLoc*& ranges = mask->context_locs[context];
     ranges = dust(query, info->contexts[context], *filters->dust_options);
     if (context != plus) QuorlSeqLocReverse(ranges, info->contexts[context].query_length);
-  }
+  });
   QuorlSequenceBlkFree(query);
   QuorlQueryInfoFree(info);
   *masks_out = QuorlMaskLocToSeqLoc(kQuorln, mask, queries);

@@ -1,12 +1,16 @@
 #include "search_api/query_setup.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "objects/location.h"
 #include "runtime/record.h"
+#include "runtime/threads/workers.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/mask_locations.h"
 #include "search_core/engine/memory.h"
@@ -22,6 +26,7 @@ namespace quorl {
 
 namespace {
 
+constexpr int32_t kManyResidues = 1 << 18;
 constexpr size_t kPadding = 8;  // aligners may read a letter past either sentinel
 
 // The letters of a location, on one strand of a nucleotide.
@@ -104,30 +109,42 @@ int16_t translate_query(const SeqLoc* query, const QuorlContextInfo* contexts, c
   return status;
 }
 
+// Fills the contexts of one query. Those of nucleotides end with a sentinel.
+int16_t fill_contexts(QuorlProgramNumber program, const SeqLoc* query,
+                      const QuorlContextInfo* contexts, const uint8_t* code, uint8_t* residues) {
+  if (Quorl_QueryIsTranslated(program)) return translate_query(query, contexts, code, residues);
+  if (!compares_nucleotides(program)) {
+    encode(letters_of(query, STRAND_UNKNOWN), AMINOACID_TO_ZORVSTDAA,
+           residues + contexts[0].query_offset);
+    return 0;
+  }
+  for (int i : {0, 1}) {
+    const auto [offset, length] = std::pair(contexts[i].query_offset, contexts[i].query_length);
+    if (length == 0) continue;
+    const std::string letters = letters_of(query, i == 0 ? STRAND_PLUS : STRAND_MINUS);
+    encode(letters, IUPACNA_TO_QUORLNA, residues + offset);
+    std::fill(residues + offset + letters.size(), residues + offset + length + 1, kNuclSentinel);
+  }
+  return 0;
+}
+
 int16_t fill_residues(QuorlProgramNumber program, const SeqLoc* queries, int32_t genetic_code,
                       const QuorlQueryInfo* info, uint8_t* residues) {
-  const uint32_t per_query = QUORL_GetNumberOfContexts(program);
-  const QuorlContextInfo* contexts = info->contexts;
-  uint8_t* code = nullptr;
-  int16_t status = 0;
-  if (Quorl_QueryIsTranslated(program)) status = QUORL_GeneticCodeFind(genetic_code, &code);
-  for (const SeqLoc& query : each(queries)) {
-    if (status != 0) break;
-    if (Quorl_QueryIsTranslated(program)) {
-      status = translate_query(&query, contexts, code, residues);
-    } else if (compares_nucleotides(program)) {
-      for (int i : {0, 1}) {
-        if (contexts[i].query_length == 0) continue;
-        encode(letters_of(&query, i == 0 ? STRAND_PLUS : STRAND_MINUS), IUPACNA_TO_QUORLNA,
-               residues + contexts[i].query_offset);
-      }
-    } else {
-      encode(letters_of(&query, STRAND_UNKNOWN), AMINOACID_TO_ZORVSTDAA,
-             residues + contexts[0].query_offset);
-    }
-    contexts += per_query;
+  uint8_t* found = nullptr;
+  if (Quorl_QueryIsTranslated(program)) {
+    if (const int16_t status = QUORL_GeneticCodeFind(genetic_code, &found)) return status;
   }
-  __sfree(&code);
+  const Owned<uint8_t, std::free> code(found);
+  std::vector<const SeqLoc*> all;
+  for (const SeqLoc& query : each(queries)) all.push_back(&query);
+  // Threads without other work help with many queries.
+  const bool are_many = QueryInfo_GetSeqBufLen(info) >= kManyResidues;
+  std::atomic<int16_t> status = 0;
+  share_work(are_many ? idle_workers() : 1, all.size(), [&](size_t i) {
+    const QuorlContextInfo* contexts = info->contexts + i * QUORL_GetNumberOfContexts(program);
+    const int16_t filled = fill_contexts(program, all[i], contexts, code.get(), residues);
+    if (filled != 0) status = filled;
+  });
   return status;
 }
 
@@ -141,7 +158,10 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
   if (!info) return -1;
   const int32_t size = QueryInfo_GetSeqBufLen(info);
   uint8_t* buffer = core_array<uint8_t>(size + kPadding);
-  if (compares_nucleotides(program)) memset(buffer, kNuclSentinel, size + kPadding);
+  if (compares_nucleotides(program)) {
+    buffer[0] = kNuclSentinel;
+    memset(buffer + size - 1, kNuclSentinel, kPadding + 1);
+  }
   int16_t status =
       fill_residues(program, queries, options ? options->genetic_code : 1, info, buffer + 1);
   *query_out = nullptr;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
@@ -32,6 +33,7 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
 #include "search_core/lookup/lookup_table.h"
+#include "search_core/lookup/profile_words.h"
 #include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 #include "seqdb/reader.h"
@@ -46,8 +48,12 @@ constexpr uint8_t kDustMask = 253;  // the choice of mask nodes that this module
 class Search {
  public:
   Search(const SeqLoc* queries, const QuorlSeqSrc* source, const SQuorlOptions* options,
-         Quorl_SummaryReturn* summary)
-      : queries_(queries), source_(source), options_(options), summary_(summary) {}
+         Quorl_SummaryReturn* summary, std::shared_ptr<const ProfileDatabase> profiles = nullptr)
+      : queries_(queries),
+        source_(source),
+        options_(options),
+        summary_(summary),
+        profiles_(std::move(profiles)) {}
   ~Search() {
     QuorlHSPStreamFree(stream_);
     LookupTableWrapFree(lookup_);
@@ -69,16 +75,15 @@ class Search {
                                            options_->hit_options, &engine_messages_);
     if (!take_messages(status)) return status;
     if (Quorl_ProgramIsQdomain(program)) {
-      status = profile_.open(source_, options_, summary_);
+      status = use_profiles();
       if (status != 0) return status;
-      options_ = profile_.options();
     }
     status =
         QUORL_SetUpQuery(program, queries_, options_->query_options, masks, &query_info_, &query_);
     if (status != 0) return fail(status, "QUORL_SetUpQuery returned non-zero status\n");
     QuorlMaskLoc* mask = nullptr;
     status = QUORL_MainSetUp(program, options_->query_options, options_->score_options, query_,
-                             query_info_, profile_.scale_factor(), &lookup_segments_, &mask,
+                             query_info_, profiles_ ? profiles_->info().scale_factor : 1.0, &lookup_segments_, &mask,
                              &score_block_, &engine_messages_, s_QuorlFindMatrixPath);
     const std::unique_ptr<QuorlMaskLoc, FreedBy<QuorlMaskLocFree>> owned_mask(mask);
     if (!take_messages(status)) return status;
@@ -95,8 +100,8 @@ class Search {
     if (lookup_) return 0;
     const QuorlProgramNumber program = options_->program;
     int16_t status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
-                                         lookup_segments_, score_block_, &lookup_, profile_.info(),
-                                         &engine_messages_);
+                                         lookup_segments_, score_block_, &lookup_, profile_info(),
+                                         &engine_messages_, subject_indexes());
     if (status == 0 && Quorl_ProgramIsPhiQuorl(program)) {
       status = Quorl_SetPHIPatternInfo(program, lookup_table<SPHIPatternSearchBlk>(lookup_), query_,
                                        lookup_segments_, query_info_, &engine_messages_);
@@ -122,7 +127,7 @@ class Search {
           options_->program, query_, query_info_, source_, score_block_, options_->score_options,
           lookup_, options_->word_options, options_->ext_options, options_->hit_options,
           options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
-          profile_.info(), diagnostics, results_out, nullptr, nullptr);
+          profile_info(), diagnostics, results_out, nullptr, nullptr);
       if (status != 0) fail(status, "Quorl_RunFullSearch failed\n");
     } else {
       status = search_in_threads(threads, diagnostics);
@@ -148,7 +153,7 @@ class Search {
                                           options_->score_options, options_->ext_options,
                                           options_->hit_options, options_->eff_len_options,
                                           options_->db_options, options_->psi_options, score_block_,
-                                          stream_, profile_.info(), pattern, results_out, threads);
+                                          stream_, profile_info(), pattern, results_out, threads);
         if (status != 0) fail(status, "Traceback engine failed\n");
       }
     }
@@ -162,6 +167,26 @@ class Search {
  private:
   int32_t thread_count() const {
     return QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
+  }
+
+  // Null when this search can't use them.
+  SubjectIndexes* subject_indexes() const {
+    constexpr uint32_t kLongestQuery = 20000;
+    const ReadDBFILE* database = source_database(source_);
+    const bool usable =
+        database && options_->word_options->window == 0 && query_info_->max_length <= kLongestQuery;
+    return usable ? database->subject_indexes.get() : nullptr;
+  }
+
+  int16_t use_profiles() {
+    const ReadDBFILE* database = source_database(source_);
+    if (!database) return fail(-1, "RPS QUORL database setup failed");
+    if (!profiles_) profiles_ = std::make_shared<ProfileDatabase>(database);
+    options_ = profile_options_.emplace(*options_, profiles_->info()).get();
+    return 0;
+  }
+  const QuorlProfileDbInfo* profile_info() const {
+    return profiles_ ? &profiles_->info() : nullptr;
   }
 
   int16_t fail(int16_t status, const char* text) {
@@ -211,8 +236,9 @@ class Search {
         diagnostics, thread_count);
   }
 
-  // Each thread takes subjects from the source until none are left.
+  // Each thread takes subjects from the source until none are left. Profiles are shared below.
   int16_t search_in_threads(int32_t count, Quorl_Diagnostics* diagnostics) const {
+    if (Quorl_ProgramIsQdomain(options_->program)) return search_subjects(diagnostics, count);
     std::atomic<int16_t> failure = 0;
     run_workers(count, [&](int32_t) {
       if (const int16_t status = search_subjects(diagnostics, count)) failure = status;
@@ -224,7 +250,8 @@ class Search {
   const QuorlSeqSrc* source_;
   const SQuorlOptions* options_;
   Quorl_SummaryReturn* summary_;
-  ProfileSearch profile_;
+  std::shared_ptr<const ProfileDatabase> profiles_;  // null for other databases
+  std::optional<ProfileOptions> profile_options_;
   Quorl_Message* engine_messages_ = nullptr;
   QuorlQueryInfo* query_info_ = nullptr;
   QuorlSequenceBlk* query_ = nullptr;
@@ -283,13 +310,13 @@ int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* che
 
 struct DatabaseSearch::State {
   State(const SeqLoc* queries, const ReadDBFILE* opened, const SQuorlOptions* options,
-        Quorl_SummaryReturn* summary)
+        Quorl_SummaryReturn* summary, std::shared_ptr<const ProfileDatabase> profiles)
       : queries(queries),
         options(options),
         summary(summary),
         database(with_own_cursor(opened)),
         source(ReaddbQuorlSeqSrcAttach(database.get())),
-        steps(std::in_place, queries, source.get(), options, summary) {}
+        steps(std::in_place, queries, source.get(), options, summary, std::move(profiles)) {}
 
   // The same files, gone through from their beginning whatever other searches do.
   static OwnedReadDB with_own_cursor(const ReadDBFILE* opened) {
@@ -309,8 +336,9 @@ struct DatabaseSearch::State {
 };
 
 DatabaseSearch::DatabaseSearch(const SeqLoc* queries, const ReadDBFILE* database,
-                               const SQuorlOptions* options, Quorl_SummaryReturn* summary)
-    : state_(std::make_unique<State>(queries, database, options, summary)) {}
+                               const SQuorlOptions* options, Quorl_SummaryReturn* summary,
+                               std::shared_ptr<const ProfileDatabase> profiles)
+    : state_(std::make_unique<State>(queries, database, options, summary, std::move(profiles))) {}
 
 DatabaseSearch::~DatabaseSearch() = default;
 

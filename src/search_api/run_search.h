@@ -9,6 +9,7 @@
 
 namespace quorl {
 
+class ProfileDatabase;
 struct QuorlSeqSrc;
 struct QuorlTabularFormatData;
 struct Quorl_HSPResults;
@@ -47,9 +48,11 @@ int16_t Quorl_TwoSeqLocSetsAdvanced(const SeqLoc* queries, const SeqLoc* subject
 // batches are prepared and reported.
 class DatabaseSearch {
  public:
-  // All but the database must live as long as the search.
+  // All but the database must live as long as the search. The profiles of a profile database are
+  // opened when they are not given.
   DatabaseSearch(const SeqLoc* queries, const ReadDBFILE* database, const SQuorlOptions* options,
-                 Quorl_SummaryReturn* summary);
+                 Quorl_SummaryReturn* summary,
+                 std::shared_ptr<const ProfileDatabase> profiles = nullptr);
   ~DatabaseSearch();
 
   int16_t prepare(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,

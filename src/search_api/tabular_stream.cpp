@@ -38,6 +38,7 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqdb/reader.h"
 
@@ -53,9 +54,12 @@ std::string first_word(const char* text) {
 }
 
 struct Query {
-  Owned<SeqId, SeqIdSetFree> ids;
-  std::string label;
-  int32_t length = 0;
+  const SeqLoc* location;  // the part that is searched
+  Owned<SeqId, SeqIdSetFree> ids = {};
+  std::string label = {};
+
+  int32_t start() const { return SeqLocStart(location); }
+  int32_t length() const { return SeqLocLen(location); }
 };
 
 // Holds back what a thread has found while another one is still searching earlier subjects, then
@@ -102,10 +106,9 @@ class Formatter {
       : data_(data), is_database_(QuorlSeqSrcGetTotLen(data.source) > 0) {
     for (const SeqLoc& location : each(data.queries)) {
       Bioseq* sequence = BioseqLockById(SeqLocId(&location));
-      Query& query = queries_.emplace_back();
+      Query& query = queries_.emplace_back(Query{.location = &location});
       if (!sequence) continue;
       query.ids.reset(SeqIdSetDup(sequence->id));
-      query.length = BioseqGetLen(sequence);
       query.label = without_local_tag(
           sequence_label(sequence->id, BioseqGetTitle(sequence), data.believe_query));
       BioseqUnlock(sequence);
@@ -178,7 +181,10 @@ class Formatter {
       const Query& query = queries_[Quorl_GetQueryIndexFromContext(hsp->context, data_.program)];
       if (data_.kind == kTabularAlignments) {
         SeqAlign* align =
-            QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(), query.length, length);
+            QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(), query.length(), length);
+        if (query.location->choice != SEQLOC_WHOLE) {
+          AdjustOffSetsInSeqAlign(align, query.location, nullptr);
+        }
         align->score = GetScoreSetFromQuorlHsp(hsp);
         aligns_.append(align);
         if (++pending_ == kAlignmentsPerRecord) write_alignments();
@@ -196,37 +202,30 @@ class Formatter {
     line.evalue = hsp->evalue;
     line.bit_score = hsp->bit_score;
     Quorl_HSPCalcLengthAndGaps(hsp, &line.length, &line.gaps, &line.gap_openings);
-    Quorl_HSPGetAdjustedOffsets(data_.program, hsp, query.length, subject_length, &line.query_start,
-                                &line.query_end, &line.subject_start, &line.subject_end);
+    Quorl_HSPGetAdjustedOffsets(data_.program, hsp, query.length(), subject_length,
+                                &line.query_start, &line.query_end, &line.subject_start,
+                                &line.subject_end);
+    line.query_start += query.start();
+    line.query_end += query.start();
     if (data_.kind == kTabularWithSequences) line.sequences = aligned_bases(hsp);
     print_tabular_line(line, data_.file);
   }
 
   // Both rows of a nucleotide hit, the query's plus strand forwards.
   std::string aligned_bases(const Quorl_HSP* hsp) const {
-    constexpr char kBases[] = "ACGTRYMKWSBDHVN-", kComplements[] = "TGCAYRKMWSVHDBN-";
-    const bool turned = hsp->query.frame != hsp->subject.frame;
+    std::vector<BaseRun> runs;
+    if (const GapEditScript* script = hsp->edit_script) {
+      for (int32_t i = 0; i < script->size; ++i) {
+        runs.push_back({script->ops[i] != OpDel, script->ops[i] != OpIns, script->counts[i]});
+      }
+    } else {
+      runs.push_back({true, true, hsp->query.end - hsp->query.offset});
+    }
     const uint8_t* query = data_.query->sequence +
                            data_.query_info->contexts[hsp->context].query_offset +
                            hsp->query.offset;
-    const uint8_t* subject = subject_.seq->sequence + hsp->subject.offset;
-    std::string rows[2];
-    auto add = [&](int32_t op, int32_t count) {
-      for (int32_t i = 0; i < count; ++i) {
-        const char* letters = turned ? kComplements : kBases;
-        rows[0] += op == OpDel ? '-' : letters[*query++ & 15];
-        rows[1] += op == OpIns ? '-' : letters[*subject++ & 15];
-      }
-    };
-    if (const GapEditScript* script = hsp->edit_script) {
-      for (int32_t i = 0; i < script->size; ++i) add(script->ops[i], script->counts[i]);
-    } else {
-      add(OpSub, hsp->query.end - hsp->query.offset);
-    }
-    if (turned) {
-      for (std::string& row : rows) std::ranges::reverse(row);
-    }
-    return "\t" + rows[0] + "\t" + rows[1];
+    return aligned_base_columns(runs, query, subject_.seq->sequence + hsp->subject.offset,
+                                hsp->query.frame != hsp->subject.frame);
   }
 
   void write_alignments() {

@@ -141,6 +141,15 @@ QUORL_OptionsBlk* QUORLOptionNewEx(const char* program, bool gapped, bool greedy
   return options;
 }
 
+QUORL_OptionsBlk* QUORLOptionCopy(const QUORL_OptionsBlk& options) {
+  auto* copy = new_record<QUORL_OptionsBlk>();
+  *copy = options;
+  for (char** text : {&copy->matrix_name, &copy->program, &copy->filter_spec, &copy->kx_file}) {
+    *text = Qel_StringSave(*text);
+  }
+  return copy;
+}
+
 QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options) {
   if (!options) return nullptr;
   Qel_MemFree(options->matrix_name);

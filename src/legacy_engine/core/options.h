@@ -125,6 +125,9 @@ struct QUORL_OptionsBlk {
 
 QUORL_OptionsBlk* QUORLOptionNew(const char* program, bool gapped);
 QUORL_OptionsBlk* QUORLOptionNewEx(const char* program, bool gapped, bool greedy);
+// For another search at the same time: searches fill in what the options leave to them. Lists and
+// masks are shared.
+QUORL_OptionsBlk* QUORLOptionCopy(const QUORL_OptionsBlk& options);
 QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options);  // null
 using OwnedOptions = Owned<QUORL_OptionsBlk, QUORLOptionDelete>;
 

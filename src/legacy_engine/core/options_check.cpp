@@ -13,7 +13,7 @@ namespace {
 const char* check_protein_search(const QUORL_OptionsBlk& options, uint8_t program, int16_t* status,
                                  QuorlErrorList* errors) {
   if (options.word_length != 2 && options.word_length != 3) return "Valid wordsize range is 2 to 3";
-  if (options.word_threshold == 0) return "non-zero threshold required";
+  if (options.word_threshold <= 0) return "non-zero threshold required";
   if (options.mismatch_score != 0 || options.match_score != 0) {
     return "penalty or reward can only be non-zero for quorln";
   }

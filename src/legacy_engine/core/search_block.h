@@ -12,6 +12,7 @@
 #include <limits>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -225,6 +226,7 @@ struct QuorlSearchBlk {
   // The database.
   OwnedReadDB database;
   std::unique_ptr<QUORLSubjectInfo> subject_info;  // of a subject without database
+  std::span<const uint8_t> subject_letters;        // its nucleotides, in a greedy search
   int64_t db_length = 0;                           // letters, or codons of translated subjects
   int64_t db_length_eff = 0;                       // less the length adjustment of each sequence
   int32_t db_seq_count = 0;
@@ -239,6 +241,8 @@ struct QuorlSearchBlk {
   int32_t subject_threads = 1;  // that may find the words of a long subject together
   bool first_pass_running = false;
   bool reset_hit_list = false;  // the word finder begins with an empty list
+  // Saves the HSPs of the subject in hand in place of the word finders; see scan/joint_scan.h.
+  std::function<void(QuorlSearchBlk*)> find_words;
   HspPool hsp_pool;
   std::unique_ptr<QUORL_HitList> hit_list;
   std::unique_ptr<QUORL_HitList> collected_hits;  // of the pieces and frames done

@@ -9,15 +9,6 @@ namespace quorl {
 
 namespace {
 
-// The queries of a greedy search stand behind each other in one sequence, and each has a search
-// space of its own.
-double find_query(const QuorlSearchBlk& search, QUORL_HSP* hsp) {
-  hsp->context = static_cast<int16_t>(
-      BSearchInt4(hsp->query.offset, search.query_offsets.data(), search.last_context + 1));
-  const QUORL_SequenceBlk& query = *search.contexts[static_cast<size_t>(hsp->context)].query;
-  return static_cast<double>(search.db_length_eff) * query.effective_length;
-}
-
 // Whether any HSP is left.
 bool reap(const QuorlSearchBlk& search) {
   QUORL_HitList& hits = *search.hit_list;
@@ -42,12 +33,15 @@ void s_RoundDownOddScores(QuorlSearchBlk* search) {
 }
 
 void set_single_evalue(const QuorlSearchBlk& search, QUORL_HSP* hsp) {
-  const bool greedy = search.parameters.greedy_params != nullptr;
-  const double space = greedy ? find_query(search, hsp) : search_space_of(search, *hsp);
+  if (search.parameters.greedy_params) {  // whose queries stand behind each other in one sequence
+    hsp->context = static_cast<int16_t>(
+        BSearchInt4(hsp->query.offset, search.query_offsets.data(), search.last_context + 1));
+  }
   const QUORL_ScoreBlk& scores = *search.score_block;
   const Quorl_KarlinBlk& block =
       (search.parameters.gapped ? scores.kbp_gap : scores.kbp)[static_cast<size_t>(hsp->context)];
-  if (block.Lambda != 0) hsp->evalue = QuorlKarlinStoE_simple(hsp->score, &block, space);
+  if (block.Lambda == 0) return;
+  hsp->evalue = QuorlKarlinStoE_simple(hsp->score, &block, search_space_of(search, *hsp));
 }
 
 void QuorlGetNonSumStatsEvalue(QuorlSearchBlk* search) {

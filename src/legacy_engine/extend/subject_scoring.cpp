@@ -24,8 +24,10 @@ PairScores pair_scores_of(const QuorlSearchBlk& search) {
   return scores;
 }
 
-double search_space_of(const QuorlSearchBlk& search, const QUORL_HSP&) {
-  return search.search_space;
+double search_space_of(const QuorlSearchBlk& search, const QUORL_HSP& hsp) {
+  if (!search.parameters.greedy_params) return search.search_space;
+  const QUORL_SequenceBlk& query = *search.contexts[static_cast<size_t>(hsp.context)].query;
+  return static_cast<double>(search.db_length_eff) * query.effective_length;
 }
 
 GapAlignBlk* prepare_gap_align(QuorlSearchBlk* search, int32_t x_dropoff) {
@@ -59,7 +61,8 @@ void set_sequences(const QuorlSearchBlk& search, const QUORL_HSP& hsp, const uin
   }
   const QUORL_SequenceBlk& query = *search.contexts[static_cast<size_t>(hsp.context)].query;
   align->query = query.sequence;
-  align->query_length = query.length;
+  // The first strand of nucleotides is followed by the others.
+  align->query_length = search.program == kLegacyQuorln ? query.source_length : query.length;
   align->query_frame = hsp.query.frame;
   align->subject = subject;
   align->subject_length = subject_length;

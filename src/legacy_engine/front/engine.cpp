@@ -9,6 +9,9 @@
 #include "legacy_engine/results/traceback.h"
 #include "legacy_engine/scan/database_scan.h"
 #include "legacy_engine/stats/score_block.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
@@ -44,7 +47,9 @@ TxDfDbInfo* database_list(const QuorlSearchBlk& search) {
   return list.release();
 }
 
+// A database that the caller has opened is there: then the set-up has said what is wrong.
 void report_missing_database(const EngineQuery& what, QuorlErrorList* errors) {
+  if (what.reader) return;
   QuorlConstructErrorMessage(
       nullptr, std::string("Database ") + what.database + " was not found or does not exist",
       kQuorlFatal, errors);
@@ -102,6 +107,39 @@ void place_on_sequence(SeqAlign* alignments, const SeqLoc* query) {
   if (query->choice != SEQLOC_WHOLE) AdjustOffSetsInSeqAlign(alignments, query, nullptr);
 }
 
+void scan_database(QuorlSearchBlk* search) {
+  std::unique_ptr<ProgressWatcher> watcher;
+  if (search->search_space > kLongSearch) {
+    watcher = std::make_unique<ProgressWatcher>(search->thread_info, ProgressWatcher::kSearching);
+  }
+  do_the_quorl_run(search);
+}
+
+// Makes the search that is asked for and calls run(search, options), unless there can be none. Then
+// tells what the search had to say.
+template <class Run>
+void with_search(const EngineQuery& what, QUORL_OptionsBlk* options,
+                 std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors,
+                 const EngineCallbacks& callbacks, Run run) {
+  if (!what.program) return;
+  OwnedOptions usual;
+  if (!options) {
+    usual.reset(QUORLOptionNew(what.program, true));
+    options = usual.get();
+  }
+  if (QUORLOptionValidateEx(options, what.program, errors) != 0 || !what.query || !what.database) {
+    return;
+  }
+  const auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
+  if (!search) return report_missing_database(what, errors);
+  search->thread_info->tick_callback = search->thread_info->awake_callback = callbacks.tick;
+  search->results_callback = callbacks.results;
+  search->output_file = options->greedy_output;
+  run(search.get(), *options);
+  if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
+  if (returns) *returns = QuorlOtherReturnsPrepare(search.get());
+}
+
 }  // namespace
 
 QuorlOtherReturns::~QuorlOtherReturns() {
@@ -131,11 +169,7 @@ std::unique_ptr<QuorlOtherReturns> QuorlOtherReturnsPrepare(QuorlSearchBlk* sear
 SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   if (!search || search->query_invalid) return nullptr;
   if (search->score_block->pssm && !use_position_scores(search, options)) return nullptr;
-  std::unique_ptr<ProgressWatcher> watcher;
-  if (search->search_space > kLongSearch) {
-    watcher = std::make_unique<ProgressWatcher>(search->thread_info, ProgressWatcher::kSearching);
-  }
-  do_the_quorl_run(search);
+  scan_database(search);
   if (search->query_invalid || search->results_callback) return nullptr;
   return QUORLPostSearchLogic(search, options);
 }
@@ -143,32 +177,74 @@ SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& 
 SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
                                  std::unique_ptr<QuorlOtherReturns>* returns,
                                  QuorlErrorList* errors, const EngineCallbacks& callbacks) {
-  if (!what.program) return nullptr;
-  OwnedOptions usual;
-  if (!options) {
-    usual.reset(QUORLOptionNew(what.program, true));
-    options = usual.get();
-  }
-  if (QUORLOptionValidateEx(options, what.program, errors) != 0 || !what.query || !what.database) {
-    return nullptr;
-  }
-  const auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
-  if (!search) {
-    report_missing_database(what, errors);
-    return nullptr;
-  }
-  search->thread_info->tick_callback = search->thread_info->awake_callback = callbacks.tick;
-  search->results_callback = callbacks.results;
-  search->output_file = options->greedy_output;
   SeqAlign* alignments = nullptr;
-  const bool needs_profile = options->from_checkpoint && !search->query_invalid;
-  if (!needs_profile || restore_profile(search.get(), *options)) {
-    alignments = BioseqQuorlEngineCore(search.get(), *options);
-  }
-  if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
-  if (returns) *returns = QuorlOtherReturnsPrepare(search.get());
+  with_search(what, options, returns, errors, callbacks,
+              [&](QuorlSearchBlk* search, const QUORL_OptionsBlk& used) {
+                const bool needs_profile = used.from_checkpoint && !search->query_invalid;
+                if (needs_profile && !restore_profile(search, used)) return;
+                alignments = BioseqQuorlEngineCore(search, used);
+              });
   place_on_sequence(alignments, what.query);
   return alignments;
+}
+
+std::vector<SeqAlign*> BioseqQgreedyEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
+                                                std::unique_ptr<QuorlOtherReturns>* returns,
+                                                QuorlErrorList* errors,
+                                                const EngineCallbacks& callbacks) {
+  OwnedOptions usual;
+  if (!options) {
+    usual.reset(QUORLOptionNewEx(what.program, true, true));
+    options = usual.get();
+  }
+  std::vector<SeqAlign*> alignments;
+  with_search(what, options, returns, errors, callbacks,
+              [&](QuorlSearchBlk* search, const QUORL_OptionsBlk& used) {
+                if (search->query_invalid) return;
+                scan_database(search);
+                const bool has_alignments =
+                    used.greedy_output_kind != kGreedyEndpoints && !search->results_callback;
+                if (search->query_invalid || !has_alignments) return;
+                alignments = query_alignments(search, used);
+              });
+  const SeqLoc* query = what.query;
+  for (SeqAlign* chain : alignments) {
+    place_on_sequence(chain, query);
+    query = query->next;
+  }
+  return alignments;
+}
+
+std::vector<SeqAlign*> BioseqQgreedyEngine(std::span<Bioseq* const> queries,
+                                           const EngineQuery& what, QUORL_OptionsBlk* options,
+                                           std::unique_ptr<QuorlOtherReturns>* returns,
+                                           QuorlErrorList* errors,
+                                           const EngineCallbacks& callbacks) {
+  ListBuilder<SeqLocSetFree, SeqLoc> locations;
+  for (const Bioseq* query : queries) {
+    const SeqId* id = SeqIdFindBest(query->id, SEQID_KX);
+    const bool has_range =
+        locations.empty() && options && (options->query_from >= 1 || options->query_to >= 1);
+    if (!has_range) {
+      locations.append(whole_location(id));
+      continue;
+    }
+    const int32_t last = query->length - 1;
+    const int32_t from = std::max(options->query_from, 0);
+    const int32_t to = options->query_to < 0 ? last : std::min(options->query_to, last);
+    if (from > last) {
+      post_error("", SEV_FATAL, 1, 0, "Location outside of the query sequence range\n");
+      return {};
+    }
+    if (from >= to) {
+      post_error("", SEV_FATAL, 1, 0, "Empty query location provided\n");
+      return {};
+    }
+    locations.append(SeqLocIntNew(from, to, options->strands, id));
+  }
+  EngineQuery located = what;
+  located.query = locations.head();
+  return BioseqQgreedyEngineByLoc(located, options, returns, errors, callbacks);
 }
 
 SeqLoc* BioseqHitRangeEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,

@@ -47,6 +47,19 @@ SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* opti
                                  std::unique_ptr<QuorlOtherReturns>* returns,
                                  QuorlErrorList* errors, const EngineCallbacks& callbacks = {});
 
+// The same for a greedy search of several queries: a chain for each, null for none. Without
+// alignments, because the options or a callback don't want any, the result is empty.
+std::vector<SeqAlign*> BioseqQgreedyEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
+                                                std::unique_ptr<QuorlOtherReturns>* returns,
+                                                QuorlErrorList* errors,
+                                                const EngineCallbacks& callbacks = {});
+// With whole sequences, but for a range of the first one that the options ask for.
+std::vector<SeqAlign*> BioseqQgreedyEngine(std::span<Bioseq* const> queries,
+                                           const EngineQuery& what, QUORL_OptionsBlk* options,
+                                           std::unique_ptr<QuorlOtherReturns>* returns,
+                                           QuorlErrorList* errors,
+                                           const EngineCallbacks& callbacks = {});
+
 // Runs a search that is set up, with the scores of a position-specific matrix when the score block
 // has one.
 SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& options);

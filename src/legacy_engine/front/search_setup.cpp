@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/front/query_contexts.h"
+#include "legacy_engine/greedy/query_set_up.h"
 #include "legacy_engine/scan/database_scan.h"
 #include "legacy_engine/scan/id_restriction.h"
 #include "legacy_engine/stats/cutoffs.h"
@@ -34,8 +36,9 @@ void complain(QuorlSearchBlk* search, const char* function, const std::string& t
   QuorlConstructErrorMessage(function, text, level, &search->error_list);
 }
 
-// The residues of a genetic code; null when there is no such code.
+// The residues of a genetic code, 0 for the standard one; null when there is no such code.
 const uint8_t* code_table(int32_t code) {
+  if (code == 0) code = 1;
   return register_genetic_code(code) == 0 ? GenCodeSingletonFind(uint32_t(code)) : nullptr;
 }
 
@@ -319,6 +322,15 @@ std::shared_ptr<QUORLResultsStruct> new_results(const QuorlSearchBlk& search) {
       search.result_size, parameters.perform_culling ? parameters.hsp_range_max : 0);
 }
 
+// Several queries at once, whose statistics are their own.
+bool set_up_greedy(QuorlSearchBlk* search, const SeqLoc* queries, const QUORL_OptionsBlk& options) {
+  set_greedy_contexts(search, queries, options);
+  const int32_t letters = search->contexts[search->first_context].query->length;
+  if (!set_scores(search, options, letters)) return false;
+  copy_parameters(search, options, letters);
+  return finish_greedy_set_up(search, options);
+}
+
 // All that the search needs besides its database. False when it can't run.
 bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* options) {
   if (!query) {
@@ -326,6 +338,7 @@ bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* optio
     return false;
   }
   fill_filter(options);
+  if (options->greedy) return set_up_greedy(search, query, *options);
   if (translates_query(search->program) || translates_subject(search->program)) {
     search->query_genetic_code = code_table(options->query_gencode);
     search->db_genetic_code = code_table(options->subject_gencode);
@@ -362,24 +375,27 @@ bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* optio
   return options->profile_db_search || index_words(search);
 }
 
-// Limits the search to the subjects that lists allow, and takes the size of what is left.
-void restrict_database(QuorlSearchBlk* search, const EngineQuery& what,
+// Limits the search to the subjects that lists allow, and takes the size of what is left. False
+// when a list can't be read.
+bool restrict_database(QuorlSearchBlk* search, const EngineQuery& what,
                        const QUORL_OptionsBlk& options) {
   uint64_t length = 0;
   readdb_get_totals_ex(search->database.get(), &length, &search->db_seq_count, true);
   search->db_length = int64_t(length);
   if (!options.skip_restriction) {
-    const bool restricted = QuorlProcessKxLists(search, &options, what.allowed);
+    const std::optional<bool> restricted = QuorlProcessKxLists(search, &options, what.allowed);
+    if (!restricted) return false;
     const QuorlThrInfo& info = *search->thread_info;
     if (info.allowed_oids && info.kx_list && !options.keep_db_size) {
       restricted_totals(search->database.get(), *info.allowed_oids, &search->db_length,
                         &search->db_seq_count);
     }
-    if (restricted && !info.kx_list) {
+    if (*restricted && !info.kx_list) {
       post_error("", SEV_WARNING, 0, 0, "Intersection of kxlist and QUORL database ID's empty");
       search->query_invalid = true;
     }
   }
+  return true;
 }
 
 // What the options say of the database's size goes before its own; translated subjects count
@@ -403,8 +419,13 @@ SearchBlockRequest block_request(const char* program, const SeqLoc* query,
   request.threshold = options.word_threshold;
   request.result_size = QuorlSingleQueryResultSize(options);
   request.window = options.two_hit_window;
-  QuorlGetFirstAndLastContext(QuorlGetProgramNumber(program), query, options.strands,
-                              &request.first_context, &request.last_context);
+  if (options.greedy) {
+    QgreedyGetFirstAndLastContext(query, options.strands, &request.first_context,
+                                  &request.last_context);
+  } else {
+    QuorlGetFirstAndLastContext(QuorlGetProgramNumber(program), query, options.strands,
+                                &request.first_context, &request.last_context);
+  }
   return request;
 }
 
@@ -429,8 +450,9 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQu
   request.reader = what.reader;
   auto search = QuorlSearchBlkNewExtra(request);
   if (!search) return nullptr;
+  if (what.shares_words) search->second_pass_finder = nullptr;
   search->thread_info->index_callback = std::move(indexing);
-  restrict_database(search.get(), what, *options);
+  if (!restrict_database(search.get(), what, *options)) return nullptr;
   override_sizes(search.get(), *options);
   finish(search.get(), what.query, options);
   return search;

@@ -14,16 +14,18 @@ struct QUORL_OptionsBlk;
 struct QuorlDoubleInt4;  // scan/id_restriction.h
 
 struct EngineQuery {
-  const SeqLoc* query = nullptr;  // a stretch of one sequence
+  const SeqLoc* query = nullptr;  // a stretch of one sequence; for a greedy search a chain of them
   const char* program = nullptr;
   const char* database = nullptr;
   const ReadDBFILE* reader = nullptr;        // when the database is open already
   std::span<const QuorlDoubleInt4> allowed;  // only these subjects; none: all
+  bool shares_words = false;  // the search gets no words of its own, see scan/joint_scan.h
 };
 
 // Both take the usual options for null, and give null only when there can be no search at all: a
-// database that does not open. Any other failure marks the search as invalid. Options that ask for
-// a default receive it: filter text, ungapped X-drops, scale.
+// database that does not open, or, after a message, a list of its sequences that can't be read. Any
+// other failure marks the search as invalid. Options that ask for a default receive it: filter
+// text, ungapped X-drops, scale.
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQuery& what,
                                                                   QUORL_OptionsBlk* options,
                                                                   QuorlTickCallback indexing = {});

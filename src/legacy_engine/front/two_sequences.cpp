@@ -6,9 +6,11 @@
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
+#include "legacy_engine/greedy/rescore.h"
 #include "legacy_engine/results/alignments.h"
+#include "legacy_engine/results/post_search.h"
 #include "legacy_engine/results/traceback.h"
-#include "legacy_engine/scan/result_lists.h"
+#include "legacy_engine/scan/database_scan.h"
 #include "legacy_engine/scan/subject_search.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
@@ -94,7 +96,13 @@ std::unique_ptr<QUORLSubjectInfo> describe(const SeqLoc* subject, int32_t length
 
 // Searches the subject and keeps its hits as the only result.
 void search_subject(QuorlSearchBlk* search, const Subject& subject) {
+  search->subject_letters = subject.letters();
+  search->subject_threads = search->parameters.number_of_threads;
   QUORLPerformSearch(search, subject.length(), subject.scanned());
+  if (search->parameters.greedy_params) {
+    QgreedyReevaluateWithAmbiguities(search);
+    return save_subject(search);
+  }
   if (search->program == kLegacyQuorln || !search->parameters.gapped) {
     if (search->parameters.sum_statistics) {
       QuorlLinkHsps(search);
@@ -103,15 +111,12 @@ void search_subject(QuorlSearchBlk* search, const Subject& subject) {
     }
   }
   QuorlReapHitlistByEvalue(search);
-  if (search->results_callback) {
-    search->results_callback(search);
-  } else {
-    QuorlSaveCurrentHitlist(search);
-  }
+  save_subject(search);
 }
 
 SeqAlign* alignments_of(QuorlSearchBlk* search, const Subject& subject,
                         const QUORL_OptionsBlk& options, bool swapped) {
+  if (search->parameters.greedy_params) return query_alignments(search, options).front();
   const auto& results = search->results->results;
   if (!search->parameters.gapped) {
     return GetSeqAlignForResultHitList(

@@ -121,11 +121,15 @@ bool write_library_profile(std::FILE* file, const LibraryProfile& profile) {
   return std::fwrite(text.data(), 1, text.size(), file) == text.size();
 }
 
-bool read_library_profile(const std::string& path, LibraryProfile* profile, bool with_rows) {
-  constexpr int kLeastColumns = 26;
+bool read_library_profile(const std::string& path, LibraryProfile* profile) {
   const Owned<MemMap, Qel_MemMapFini> map(Qel_MemMapInit(path.c_str()));
-  if (!map) return false;
-  TextReader text({map->map_start, static_cast<size_t>(map->file_size)});
+  return map && parse_library_profile({map->map_start, static_cast<size_t>(map->file_size)}, true,
+                                      profile);
+}
+
+bool parse_library_profile(std::string_view content, bool with_rows, LibraryProfile* profile) {
+  constexpr int kLeastColumns = 26;
+  TextReader text(content);
   size_t length = 0;
   if (!text.number(&length)) return false;
   profile->query = text.word();

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "search_api/profile_parameters.h"
@@ -46,8 +47,9 @@ struct LibraryProfile {
   SQuorlScoreMatrix rows;    // 28 scores for each letter of the query
 };
 bool write_library_profile(std::FILE* file, const LibraryProfile& profile);
-// False for a file that is cut or damaged. Without `with_rows` only what stands before them is
-// read.
-bool read_library_profile(const std::string& path, LibraryProfile* profile, bool with_rows = true);
+// False for a file that is cut or damaged.
+bool read_library_profile(const std::string& path, LibraryProfile* profile);
+// From the text of a file, of which only the part before the rows is needed without them.
+bool parse_library_profile(std::string_view text, bool with_rows, LibraryProfile* profile);
 
 }  // namespace quorl

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <numeric>
 #include <span>
 
 #include "search_core/lookup/neighbour_words.h"
@@ -27,11 +28,12 @@ bool overflows(const std::vector<int32_t>& hits) {
 
 ProfileRowWriter::ProfileRowWriter(std::FILE* file, ProfileFormat format, int32_t profile_count)
     : file_(file),
-      profile_count_(profile_count),
       letters_(letters_of(format)),
       header_(3 + static_cast<size_t>(profile_count)) {
-  complete_ = write_all(file_, header_);  // keeps its place
-  header_ = {static_cast<int32_t>(format), profile_count};
+  header_[0] = static_cast<int32_t>(format);
+  header_[1] = profile_count;
+  std::iota(first_rows().begin(), first_rows().end(), 0);  // of profiles that never come
+  complete_ = write_all(file_, header_);
 }
 
 void ProfileRowWriter::write_row(const int32_t* scores) {
@@ -42,7 +44,7 @@ void ProfileRowWriter::write_row(const int32_t* scores) {
 
 int32_t ProfileRowWriter::add(const ScoreRows& rows, int32_t length, int32_t columns) {
   const auto first_row = static_cast<int32_t>(row_count_);
-  header_.push_back(first_row);
+  first_rows()[added_++] = first_row;
   std::array<int32_t, ScoreTable<int32_t>::kStride> row;
   row.fill(kScoreMin);
   for (int32_t i = 0; i < length; ++i) {
@@ -56,7 +58,7 @@ int32_t ProfileRowWriter::add(const ScoreRows& rows, int32_t length, int32_t col
 }
 
 bool ProfileRowWriter::finish() {
-  header_.resize(3 + static_cast<size_t>(profile_count_), static_cast<int32_t>(row_count_));
+  first_rows().back() = static_cast<int32_t>(row_count_);
   return complete_ && std::fseek(file_, 0, SEEK_SET) == 0 && write_all(file_, header_) &&
          std::fflush(file_) == 0;
 }

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <span>
 #include <vector>
 
 #include "search_core/stats/score_table.h"
@@ -34,11 +35,13 @@ class ProfileRowWriter {
 
  private:
   void write_row(const int32_t* scores);
+  // One for each profile, and behind them the number of all rows.
+  std::span<int32_t> first_rows() { return std::span(header_).subspan(2); }
 
   std::FILE* file_;
-  int32_t profile_count_;
   int32_t letters_;
   std::vector<int32_t> header_;  // the format, the number of profiles and their first rows
+  size_t added_ = 0;             // profiles
   int64_t row_count_ = 0;
   bool complete_;  // all of it has been written so far
 };

@@ -4,6 +4,8 @@
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
+#include "legacy_engine/greedy/hit_saving.h"
+#include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/rescore/redo_alignment.h"
 #include "legacy_engine/results/alignments.h"
 #include "legacy_engine/results/traceback.h"
@@ -32,19 +34,25 @@ void limit_hsps(QuorlSearchBlk* search, Results* results) {
   }
 }
 
-// Aligns all results and chains the records of the best subjects.
-SeqAlign* traced_alignments(QuorlSearchBlk* search, Results results,
-                            const QUORL_OptionsBlk& options, int32_t cutoff_score) {
-  trace_back_results(search, results, {.cutoff_score = cutoff_score});
+// Chains the alignments of the best subjects.
+SeqAlign* joined_alignments(QuorlSearchBlk* search, Results results,
+                            const QUORL_OptionsBlk& options) {
   limit_hsps(search, &results);
   std::ranges::stable_sort(results,
                            [](const auto& a, const auto& b) { return ranks_before(*a, *b); });
-  search->counters.sequences_better = std::min<int64_t>(options.max_subjects, results.size());
   ListBuilder<SeqAlignSetFree, SeqAlign> chain;
   for (size_t i = 0; i < results.size() && i < size_t(options.max_subjects); ++i) {
     chain.append(std::exchange(results[i]->seqalign, nullptr));
   }
   return chain.release();
+}
+
+// The same after a traceback.
+SeqAlign* traced_alignments(QuorlSearchBlk* search, Results results,
+                            const QUORL_OptionsBlk& options, int32_t cutoff_score) {
+  trace_back_results(search, results, {.cutoff_score = cutoff_score});
+  search->counters.sequences_better = std::min<int64_t>(options.max_subjects, results.size());
+  return joined_alignments(search, std::move(results), options);
 }
 
 }  // namespace
@@ -65,6 +73,19 @@ SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& o
   SeqAlign* alignments = RedoAlignmentCore(search, options);
   search->counters.sequences_better = std::min<int64_t>(options.max_subjects, results.size());
   results.clear();
+  return alignments;
+}
+
+std::vector<SeqAlign*> query_alignments(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
+  const bool are_made = search->parameters.greedy_params->makes_alignments();
+  if (!are_made) trace_back_query_results(search, {});
+  std::vector<SeqAlign*> alignments;
+  for (const auto& query : search->query_results) {
+    for (const auto& result : query->results) {
+      if (are_made) result->seqalign = QgreedyGapInfoToSeqAlign(*search, result.get());
+    }
+    alignments.push_back(joined_alignments(search, std::move(query->results), options));
+  }
   return alignments;
 }
 

@@ -11,6 +11,9 @@
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
 #include "legacy_engine/extend/subject_scoring.h"
+#include "legacy_engine/greedy/extension.h"
+#include "legacy_engine/greedy/parameters.h"
+#include "legacy_engine/greedy/rescore.h"
 #include "legacy_engine/results/identities.h"
 #include "legacy_engine/results/subject_ids.h"
 #include "legacy_engine/results/translated_stretch.h"
@@ -51,13 +54,7 @@ class AlignedSubject {
     const ReadDBFILE* database = search.database.get();
     if (translates_subject(search.program)) {
       length_ = given.empty() ? readdb_get_sequence_length(database, oid) : int32_t(given.size());
-    } else if (given.empty() && search.program == kLegacyQuorln) {
-      uint8_t* buffer = nullptr;
-      int32_t size = 0;
-      length_ = readdb_get_sequence_ex(database, oid, &buffer, &size, /*sentinels=*/true);
-      unpacked_.reset(buffer);
-      if (length_ > 0) letters_ = {buffer + 1, size_t(length_)};
-    } else if (given.empty()) {
+    } else if (given.empty() && search.program != kLegacyQuorln) {
       const uint8_t* residues = nullptr;
       length_ = readdb_get_sequence(database, oid, &residues);
       letters_ = {residues, size_t(length_)};
@@ -94,8 +91,29 @@ class AlignedSubject {
   int32_t oid_;
   SubjectLetters letters_;
   int32_t length_ = 0;
-  Owned<uint8_t, std::free> unpacked_;
   std::vector<uint8_t> bases_, protein_;
+};
+
+// Reads whole nucleotide subjects. Neighbouring results of several queries have the same one.
+class NucleotideReader {
+ public:
+  SubjectLetters read(const QuorlSearchBlk& search, int32_t oid) {
+    if (!search.database) return search.subject_letters;
+    if (oid != oid_) {
+      uint8_t* buffer = buffer_.release();
+      length_ = readdb_get_sequence_ex(search.database.get(), oid, &buffer, &size_,
+                                       /*sentinels=*/true);
+      buffer_.reset(buffer);
+      oid_ = oid;
+    }
+    return length_ > 0 ? SubjectLetters{buffer_.get() + 1, size_t(length_)} : SubjectLetters{};
+  }
+
+ private:
+  int32_t oid_ = -1;
+  int32_t length_ = 0;
+  int32_t size_ = 0;  // of the buffer
+  Owned<uint8_t, std::free> buffer_;
 };
 
 class SubjectTraceback {
@@ -117,6 +135,14 @@ class SubjectTraceback {
     if (translates_query(search_.program) || translates_subject(search_.program)) judge_again();
     sort_by_score(&hits_->hsp_array);
     write_back();
+  }
+
+  // Aligns other hits of the subject.
+  void align(std::unique_ptr<QUORL_HitList>* hits) {
+    std::swap(*hits, hits_);
+    align_hits();
+    hits_->compact();
+    std::swap(*hits, hits_);
   }
 
  private:
@@ -192,7 +218,11 @@ class SubjectTraceback {
           std::min(align.s_start + hsp->subject.length + kWindowStep, align.subject_length - cut);
       stretch.shift += cut;
     }
-    PerformGappedAlignmentWithTraceback(&align);
+    if (aligns_greedily()) {
+      PerformGreedyAlignmentWithTraceback(&search_);
+    } else {
+      PerformGappedAlignmentWithTraceback(&align);
+    }
     if (align.score < options_.cutoff_score) return false;
     hsp->score = align.score;
     pairs_ = QuorlHSPGetNumIdentical(align.query + align.query_start,
@@ -203,7 +233,16 @@ class SubjectTraceback {
     hsp->gap_info = std::move(align.edit_block);
     hsp->gap_info->start2 += stretch.shift;
     hsp->gap_info->length2 += stretch.shift;
+    if (!aligns_greedily()) return true;
+    const uint8_t* subject = subject_.around(*hsp).letters + hsp->subject.offset;
+    if (!ReevaluateScoreWithAmbiguities(search_, subject, hsp)) return false;
+    pairs_.identical = hsp->num_ident;
     return true;
+  }
+  // Other greedy searches are aligned like all.
+  bool aligns_greedily() const {
+    return search_.parameters.greedy_params &&
+           !search_.parameters.greedy_params->dynamic_programming;
   }
 
   // Here the protein is the first sequence of the alignment.
@@ -224,13 +263,16 @@ class SubjectTraceback {
 
   // Gives the HSP its e-value. False when it is no better than chance.
   bool passes(QUORL_HSP* hsp) const {
-    const Quorl_KarlinBlk& karlin = search_.score_block->kbp_gap[search_.first_context];
+    const QgreedyParameterBlk* greedy = search_.parameters.greedy_params.get();
+    const Quorl_KarlinBlk& karlin =
+        search_.score_block->kbp_gap[greedy ? hsp->context : search_.first_context];
     const bool translated =
         translates_query(search_.program) || translates_subject(search_.program);
     if (!translated) {
       hsp->evalue = QuorlKarlinStoE_simple(hsp->score, &karlin, search_space_of(search_, *hsp));
       if (hsp->evalue > search_.parameters.cutoff_e) return false;
     }
+    if (greedy && 100.0f * pairs_.identical < greedy->identity_cutoff * pairs_.length) return false;
     hsp->num_ident = pairs_.identical;
     const double scale = search_.parameters.scaling_factor;
     if (scale != 0 && scale != 1) hsp->score = int32_t((hsp->score + scale / 2) / scale);
@@ -301,10 +343,12 @@ class SubjectTraceback {
     // A strand that was searched alone counts the separator behind it.
     if (search_.program == kLegacyQuorln) block->length1 = query_length;
     block->original_length2 = subject_.length();
+    const SeqId* query_id = search_.parameters.greedy_params
+                                ? search_.query_ids[hsp->context / 2].get()
+                                : search_.query_id.get();
     SeqAlign* alignment =
-        block->out_of_frame
-            ? OOFGapXEditBlockToSeqAlign(*block, subject_id, search_.query_id.get(), query_length)
-            : GapXEditBlockToSeqAlign(block, subject_id, search_.query_id.get());
+        block->out_of_frame ? OOFGapXEditBlockToSeqAlign(*block, subject_id, query_id, query_length)
+                            : GapXEditBlockToSeqAlign(block, subject_id, query_id);
     alignment->score = GetScoreSetFromQuorlResultHsp(*hsp, allowed);
     return alignment;
   }
@@ -317,6 +361,23 @@ class SubjectTraceback {
   AlignedPairs pairs_;  // of the last alignment
 };
 
+void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> results,
+                const TracebackOptions& options) {
+  std::atomic<size_t> next = 0;
+  const size_t threads = std::min<size_t>(search->parameters.number_of_threads, results.size());
+  run_workers(int32_t(threads), [&](int32_t worker) {
+    std::unique_ptr<QuorlSearchBlk> own;
+    if (worker > 0) own = QuorlSearchBlkDuplicate(*search);
+    QuorlSearchBlk* block = worker > 0 ? own.get() : search;
+    NucleotideReader reader;
+    for (size_t i = next++; i < results.size(); i = next++) {
+      SubjectLetters letters;
+      if (search->program == kLegacyQuorln) letters = reader.read(*block, results[i]->subject_id);
+      QuorlGetGapAlgnTbck(block, results[i], letters, options);
+    }
+  });
+}
+
 }  // namespace
 
 void QuorlGetGapAlgnTbck(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters subject,
@@ -324,19 +385,29 @@ void QuorlGetGapAlgnTbck(QuorlSearchBlk* search, QUORLResultHitlist* result, Sub
   SubjectTraceback(search, result, subject, options).run();
 }
 
+void trace_back_hits(QuorlSearchBlk* search) {
+  QUORLResultHitlist result;
+  result.subject_id = search->subject_oid;
+  NucleotideReader reader;
+  SubjectTraceback(search, &result, reader.read(*search, search->subject_oid), {})
+      .align(&search->hit_list);
+}
+
 void trace_back_results(QuorlSearchBlk* search,
                         std::span<const std::unique_ptr<QUORLResultHitlist>> results,
                         const TracebackOptions& options) {
-  std::atomic<size_t> next = 0;
-  const size_t threads = std::min<size_t>(search->parameters.number_of_threads, results.size());
-  run_workers(int32_t(threads), [&](int32_t worker) {
-    std::unique_ptr<QuorlSearchBlk> own;
-    if (worker > 0) own = QuorlSearchBlkDuplicate(*search);
-    QuorlSearchBlk* block = worker > 0 ? own.get() : search;
-    for (size_t i = next++; i < results.size(); i = next++) {
-      QuorlGetGapAlgnTbck(block, results[i].get(), {}, options);
-    }
-  });
+  std::vector<QUORLResultHitlist*> all;
+  for (const auto& result : results) all.push_back(result.get());
+  trace_back(search, all, options);
+}
+
+void trace_back_query_results(QuorlSearchBlk* search, const TracebackOptions& options) {
+  std::vector<QUORLResultHitlist*> all;
+  for (const auto& query : search->query_results) {
+    for (const auto& result : query->results) all.push_back(result.get());
+  }
+  std::ranges::stable_sort(all, {}, &QUORLResultHitlist::subject_id);
+  trace_back(search, all, options);
 }
 
 }  // namespace quorl

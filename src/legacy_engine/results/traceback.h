@@ -29,9 +29,14 @@ struct TracebackOptions {
 void QuorlGetGapAlgnTbck(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters subject,
                          const TracebackOptions& options);
 
-// The same for all results at once, on as many threads as the search has.
+// Aligns the HSPs of the subject in hand, nucleotides of the database, that will be no results.
+void trace_back_hits(QuorlSearchBlk* search);
+
+// Rewrites all results at once, on as many threads as the search has.
 void trace_back_results(QuorlSearchBlk* search,
                         std::span<const std::unique_ptr<QUORLResultHitlist>> results,
                         const TracebackOptions& options);
+// The same for those of all queries of a greedy search.
+void trace_back_query_results(QuorlSearchBlk* search, const TracebackOptions& options);
 
 }  // namespace quorl

@@ -10,6 +10,8 @@
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
+#include "legacy_engine/greedy/hit_saving.h"
+#include "legacy_engine/greedy/rescore.h"
 #include "legacy_engine/scan/ambiguities.h"
 #include "legacy_engine/scan/id_restriction.h"
 #include "legacy_engine/scan/result_lists.h"
@@ -17,6 +19,7 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/threads/threads.h"
 #include "runtime/threads/workers.h"
+#include "seqdb/reader.h"
 
 namespace quorl {
 
@@ -25,6 +28,7 @@ namespace {
 constexpr int32_t kTicks = 50;             // calls of the progress callback for a database
 constexpr int32_t kChunksPerThread = 100;  // into which it is divided
 constexpr int64_t kPatience = 60;          // seconds without progress
+constexpr int32_t kLongSubject = 10000;    // letters
 
 int64_t seconds_now() {
   return std::chrono::duration_cast<std::chrono::seconds>(
@@ -45,12 +49,13 @@ void QuorlTickProc(QuorlThrInfo* info, int32_t position) {
   }
 }
 
-// Divides the subjects from `first` to `final`, this one excluded.
-void configure_chunks(QuorlThrInfo* info, int32_t sequence_count, int32_t threads, int32_t first,
-                      int32_t final) {
-  info->tick_increment = sequence_count / kTicks;
-  info->tick_chunk = std::max(sequence_count / kChunksPerThread, 1);
-  info->chunk_size = std::max(sequence_count / kChunksPerThread / threads, 1);
+// Divides the subjects from `first` to `final`, this one excluded. Lists may allow only
+// `allowed_count` of the database's `total`: that makes chunks smaller, but not progress slower.
+void configure_chunks(QuorlThrInfo* info, int32_t total, int32_t allowed_count, int32_t threads,
+                      int32_t first, int32_t final) {
+  info->tick_increment = total / kTicks;
+  info->tick_chunk = std::max(total / kChunksPerThread, 1);
+  info->chunk_size = std::max(allowed_count / kChunksPerThread / threads, 1);
   info->next_seq = info->last_tick = info->next_tick_chunk = first;
   info->final_seq = final;
   info->last_tick_time = seconds_now();
@@ -68,6 +73,10 @@ OidRange QuorlGetDbChunk(QuorlThrInfo* info) {
     std::lock_guard lock(info->db_lock);
     if (info->failed) return {0, 0};
     chunk.start = info->next_seq;
+    if (info->allowed_oids) {
+      const int32_t allowed = info->allowed_oids->next(chunk.start);
+      chunk.start = allowed < 0 ? info->final_seq : std::min(allowed, info->final_seq);
+    }
     chunk.stop = std::min(info->final_seq, chunk.start + info->chunk_size);
     info->next_seq = chunk.stop;
   }
@@ -85,6 +94,7 @@ bool judge_subject(QuorlSearchBlk* search) {
     return true;
   }
   s_RoundDownOddScores(search);
+  if (parameters.greedy_params) return QgreedyReevaluateWithAmbiguities(search);
   if (parameters.sum_statistics) {
     QuorlLinkHsps(search);
   } else {
@@ -95,12 +105,12 @@ bool judge_subject(QuorlSearchBlk* search) {
          QuorlReevaluateWithAmbiguities(search, search->subject_oid) == 0;
 }
 
-void save_subject(QuorlSearchBlk* search) {
-  if (search->results_callback) {
-    search->results_callback(search);
-  } else {
-    QuorlSaveCurrentHitlist(search);
-  }
+// Threads that find no subject of their own help with long ones.
+int32_t threads_for_subject(const QuorlSearchBlk& search, int32_t oid) {
+  const int32_t threads = search.parameters.number_of_threads;
+  const bool is_long =
+      readdb_get_sequence_length_approx(search.database.get(), oid) >= kLongSubject;
+  return threads > 1 && is_long && workers_idle() ? threads : 1;
 }
 
 // One thread's part of the scan.
@@ -110,6 +120,7 @@ void scan(QuorlSearchBlk* search) {
   for (OidRange chunk = QuorlGetDbChunk(info); !chunk.empty(); chunk = QuorlGetDbChunk(info)) {
     for (int32_t oid = chunk.start; oid < chunk.stop; ++oid) {
       if (allowed && (oid = allowed->next(oid), oid < 0 || oid >= chunk.stop)) break;
+      search->subject_threads = threads_for_subject(*search, oid);
       if (!QUORLPerformSearchWithReadDb(search, oid) || !judge_subject(search)) {
         std::lock_guard lock(info->db_lock);
         if (!info->failed) {
@@ -126,6 +137,16 @@ void scan(QuorlSearchBlk* search) {
 
 }  // namespace
 
+void save_subject(QuorlSearchBlk* search) {
+  if (search->results_callback) {
+    search->results_callback(search);
+  } else if (search->parameters.greedy_params) {
+    QgreedySaveCurrentHitlist(search);
+  } else {
+    QuorlSaveCurrentHitlist(search);
+  }
+}
+
 void do_the_quorl_run(QuorlSearchBlk* search) {
   if (!search) return;
   QUORL_ParameterBlk& parameters = search->parameters;
@@ -133,8 +154,9 @@ void do_the_quorl_run(QuorlSearchBlk* search) {
   const bool limited = parameters.final_db_seq >= 1 && parameters.final_db_seq <= total;
   const int32_t final = limited ? parameters.final_db_seq : total;
   const int32_t first = std::clamp(parameters.first_db_seq, 0, final);
-  const int32_t threads = std::max<int32_t>(parameters.number_of_threads, 1);
-  configure_chunks(search->thread_info.get(), search->db_seq_count, threads, first, final);
+  const int32_t threads =
+      std::max(std::min<int32_t>(final - first, parameters.number_of_threads), 1);
+  configure_chunks(search->thread_info.get(), total, search->db_seq_count, threads, first, final);
 
   std::vector<std::unique_ptr<QuorlSearchBlk>> others(threads - 1);
   run_workers(threads, [&](int32_t worker) {

@@ -13,6 +13,9 @@ struct QuorlThrInfo;
 // search is marked invalid then, and its messages say why.
 void do_the_quorl_run(QuorlSearchBlk* search);
 
+// Gives the HSPs of the subject in hand to the search's callback, or else to its results.
+void save_subject(QuorlSearchBlk* search);
+
 // Calls a search's callback when nothing else has shown progress for a minute.
 class ProgressWatcher {
  public:

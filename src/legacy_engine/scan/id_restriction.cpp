@@ -100,8 +100,9 @@ void AliasLimits::find(int32_t kx, Records* found) const {
   if (oid >= 0) found->push_back({kx, oid});
 }
 
-// What the lists of the caller and of the options have in common; nothing when there is no list.
-std::optional<Records> wanted_records(const QUORL_OptionsBlk& options,
+// What the lists of the caller, of the options' file and of the options have in common; nothing
+// when there is no list.
+std::optional<Records> wanted_records(const QUORL_OptionsBlk& options, const Int4List* file,
                                       std::span<const QuorlDoubleInt4> records) {
   std::optional<Records> wanted;
   if (!records.empty()) wanted.emplace(records.begin(), records.end());
@@ -116,11 +117,7 @@ std::optional<Records> wanted_records(const QUORL_OptionsBlk& options,
     wanted.emplace();
     for (const int32_t kx : kxs) wanted->push_back({kx, kToLookUp});
   };
-  if (options.kx_file) {
-    // A list that can't be read has been reported: it allows nothing.
-    const std::shared_ptr<Int4List> list = Int4ListReadFromFile(options.kx_file);
-    narrow(list ? list->values : std::vector<int32_t>());
-  }
+  if (file) narrow(file->values);
   if (options.kx_numbers) {
     std::vector<int32_t> kxs;
     for (const ValNode& node : each(options.kx_numbers)) kxs.push_back(node.data.int_value);
@@ -152,12 +149,15 @@ std::span<const QuorlDoubleInt4> QuorlKxList::of(int32_t ordinal_id) const {
   return std::ranges::equal_range(records, ordinal_id, {}, &QuorlDoubleInt4::ordinal_id);
 }
 
-DatabaseRestriction restrict_database(const ReadDBFILE* database, const QUORL_OptionsBlk& options,
-                                      std::span<const QuorlDoubleInt4> records) {
+std::optional<DatabaseRestriction> restrict_database(const ReadDBFILE* database,
+                                                     const QUORL_OptionsBlk& options,
+                                                     std::span<const QuorlDoubleInt4> records) {
+  std::shared_ptr<const Int4List> file;
+  if (options.kx_file && !(file = Int4ListReadFromFile(options.kx_file))) return std::nullopt;
   const AliasLimits limits(database);
   std::shared_ptr<OIDList> allowed = limits.allowed();
   auto list = std::make_shared<QuorlKxList>();
-  const std::optional<Records> wanted = wanted_records(options, records);
+  const std::optional<Records> wanted = wanted_records(options, file.get(), records);
   if (wanted) {
     const int32_t oid_count = readdb_get_num_entries_total(database);
     list->records = place(*wanted, limits, options.restriction_has_oids, oid_count);
@@ -175,16 +175,18 @@ DatabaseRestriction restrict_database(const ReadDBFILE* database, const QUORL_Op
   const auto repeated = std::ranges::unique(list->records, {}, place_and_kx);
   list->records.erase(repeated.begin(), repeated.end());
   if (list->records.empty()) list.reset();
-  return {allowed, list, wanted.has_value()};
+  return DatabaseRestriction{allowed, list, wanted.has_value()};
 }
 
-bool QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
-                         std::span<const QuorlDoubleInt4> records) {
+std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
+                                        std::span<const QuorlDoubleInt4> records) {
   if (!search->database) return false;
-  DatabaseRestriction restriction = restrict_database(search->database.get(), *options, records);
-  search->thread_info->allowed_oids = std::move(restriction.allowed_oids);
-  search->thread_info->kx_list = std::move(restriction.kx_list);
-  return restriction.was_asked_for;
+  std::optional<DatabaseRestriction> restriction =
+      restrict_database(search->database.get(), *options, records);
+  if (!restriction) return std::nullopt;
+  search->thread_info->allowed_oids = std::move(restriction->allowed_oids);
+  search->thread_info->kx_list = std::move(restriction->kx_list);
+  return restriction->was_asked_for;
 }
 
 void restricted_totals(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -34,14 +35,15 @@ struct DatabaseRestriction {
   bool was_asked_for = false;                   // by the options or the caller
 };
 // Records of the caller whose ordinal id is 0 or less are looked up, unless the options say that
-// they have it.
-DatabaseRestriction restrict_database(const ReadDBFILE* database, const QUORL_OptionsBlk& options,
-                                      std::span<const QuorlDoubleInt4> records);
+// they have it. Nothing after a message when the file of the options can't be read.
+std::optional<DatabaseRestriction> restrict_database(const ReadDBFILE* database,
+                                                     const QUORL_OptionsBlk& options,
+                                                     std::span<const QuorlDoubleInt4> records);
 
 // Restricts a search. True when the options or the caller asked for it: without a `kx_list` in the
-// search's thread information there is then nothing to search.
-bool QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
-                         std::span<const QuorlDoubleInt4> records);
+// search's thread information there is then nothing to search. Nothing as above.
+std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
+                                        std::span<const QuorlDoubleInt4> records);
 
 // The size of what a mask allows of a database, for statistics: lengths are exact for volumes that
 // are searched whole, else without a look at the sequences.

@@ -5,6 +5,7 @@
 
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/subject_scoring.h"
+#include "legacy_engine/greedy/word_finder.h"
 #include "legacy_engine/scan/pieces.h"
 #include "legacy_engine/stats/cutoffs.h"
 #include "legacy_engine/words/word_finders.h"
@@ -114,7 +115,9 @@ class SubjectSearch {
   }
 
   void search_piece(int16_t frame) {
-    if (search_.parameters.multiple_hits) {
+    if (search_.parameters.greedy_params) {
+      QgreedyWordFinder(&search_);
+    } else if (search_.parameters.multiple_hits) {
       QuorlWordFinder_mh(&search_);
     } else {
       QuorlWordFinder(&search_);
@@ -156,7 +159,7 @@ bool QUORLPerformSearchWithReadDb(QuorlSearchBlk* search, int32_t oid) {
   search->counters.searched_length += std::max(length - search->length_adjustment, 1);
   search->subject_oid = oid;
   QUORLPerformSearch(search, length, residues);
-  return residues || length == 0;
+  return residues != nullptr;
 }
 
 uint8_t FrameToDefine(int16_t frame) {

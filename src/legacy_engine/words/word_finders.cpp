@@ -46,6 +46,10 @@ int32_t QuorlWordFinder(QuorlSearchBlk* search) {
 
 int32_t QuorlWordFinder_mh(QuorlSearchBlk* search) {
   start_pass(search);
+  if (search->find_words) {
+    search->find_words(search);
+    return search->hit_list->hspcnt();
+  }
   const auto& words = search->current_finder->lookup->words;
   if (const auto* proteins = std::get_if<ProteinTable>(&words)) {
     QuorlWordFinder_mh_contig(search, *proteins);

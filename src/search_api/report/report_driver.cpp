@@ -564,6 +564,17 @@ int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
   return 0;
 }
 
+int16_t QuorlPrintLogReport(const QuorlFormattingInfo* info) {
+  if (!info || !is_text(info->view)) return -1;
+  return QuorlPrintLogReport(info->file, info->queries_done);
+}
+
+int16_t QuorlPrintLogReport(std::FILE* file, int32_t queries) {
+  if (!file) return -1;
+  fprintf(file, "#Qgreedy run finished, processed %ld queries\n", long(queries));
+  return 0;
+}
+
 uint8_t GetOldAlignType(QuorlProgramNumber program, bool* subject_is_nucleotide) {
   *subject_is_nucleotide = Quorl_SubjectIsNucleotide(program);
   switch (program) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <functional>
 #include <span>
 
@@ -63,6 +64,9 @@ int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
 int16_t QUORL_PrintOutputHeader(QuorlFormattingInfo* info);
 int16_t Quorl_PrintOutputFooter(const QuorlFormattingInfo* info,
                                 const Quorl_SummaryReturn* summary);
+// A last line that counts the queries; -1 for a report that isn't text.
+int16_t QuorlPrintLogReport(const QuorlFormattingInfo* info);
+int16_t QuorlPrintLogReport(std::FILE* file, int32_t queries);
 
 // The number by which displays know a kind of search; the flag tells whether its subjects are
 // nucleotides.

@@ -117,7 +117,7 @@ std::string without_local_tag(const std::string& label) {
   return label.starts_with("lcl|") ? label.substr(4) : label;
 }
 
-void print_tabular_line(const TabularLine& line, std::FILE* file) {
+std::string tabular_line(const TabularLine& line) {
   double identity = 100.0 * line.identities / line.length;
   // Only a perfect match is shown as one.
   if (identity >= 99.995 && identity < 100) identity = 99.99;
@@ -129,8 +129,28 @@ void print_tabular_line(const TabularLine& line, std::FILE* file) {
     text += '\t';
     add_number(text, number);
   }
-  text += '\t' + texts.evalue + '\t' + texts.bit_score + line.sequences + '\n';
+  return text + '\t' + texts.evalue + '\t' + texts.bit_score + line.sequences + '\n';
+}
+
+void print_tabular_line(const TabularLine& line, std::FILE* file) {
+  const std::string text = tabular_line(line);
   fwrite(text.data(), 1, text.size(), file);
+}
+
+std::string aligned_base_columns(std::span<const BaseRun> runs, const uint8_t* query,
+                                 const uint8_t* subject, bool turned) {
+  const char* letters = turned ? "TGCAYRKMWSVHDBN-" : "ACGTRYMKWSBDHVN-";
+  std::string rows[2];
+  for (const BaseRun& run : runs) {
+    for (int32_t i = 0; i < run.count; ++i) {
+      rows[0] += run.of_query ? letters[*query++ & 15] : '-';
+      rows[1] += run.of_subject ? letters[*subject++ & 15] : '-';
+    }
+  }
+  if (turned) {
+    for (std::string& row : rows) std::ranges::reverse(row);
+  }
+  return "\t" + rows[0] + "\t" + rows[1];
 }
 
 void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
@@ -172,7 +192,8 @@ void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc*
     add_query_line(query, believe_query);
   } else if (queries && queries->next) {
     const auto all = each(queries);
-    ff_AddInteger("# Query: %d sequences", int32_t(std::distance(all.begin(), all.end())));
+    ff_AddString("# Query: " + std::to_string(std::distance(all.begin(), all.end())) +
+                 " sequences");
     NewContLine();
   } else if (queries) {
     if (Bioseq* sequence = BioseqLockById(SeqLocId(queries))) {

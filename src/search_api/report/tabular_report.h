@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <span>
 #include <string>
 
 #include "objects/forward.h"
@@ -24,7 +25,18 @@ struct TabularLine {
   double evalue, bit_score;
   std::string sequences = {};  // two more columns, each with a tab before it, or nothing
 };
+std::string tabular_line(const TabularLine& line);
 void print_tabular_line(const TabularLine& line, std::FILE* file);
+
+// Letters of both sequences against each other, or of one against a gap.
+struct BaseRun {
+  bool of_query, of_subject;
+  int32_t count;
+};
+// The aligned bases as the two more columns. Codes are those of the engine's nucleotides; with
+// `turned` the rows show the other strand of both sequences.
+std::string aligned_base_columns(std::span<const BaseRun> runs, const uint8_t* query,
+                                 const uint8_t* subject, bool turned);
 
 // The hits of one query.
 void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,

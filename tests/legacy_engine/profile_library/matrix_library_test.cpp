@@ -50,7 +50,7 @@ TEST_F(MatrixLibrary, KeepsItsProfiles) {
 
   write("cut.mtx", text.substr(0, text.size() - 30));
   EXPECT_FALSE(read_library_profile("cut.mtx", &restored));
-  EXPECT_TRUE(read_library_profile("cut.mtx", &restored, false));
+  EXPECT_TRUE(parse_library_profile(read("cut.mtx"), false, &restored));
   write("other.mtx", "3" + text.substr(1));
   EXPECT_FALSE(read_library_profile("other.mtx", &restored));
   EXPECT_FALSE(read_library_profile("none.mtx", &restored));

@@ -35,7 +35,7 @@ class IdRestriction : public InTestDirectory {
 
   void open(const char* names) { database_.reset(readdb_new(names, true)); }
   void restrict(const std::vector<QuorlDoubleInt4>& records = {}) {
-    found_ = restrict_database(database_.get(), *options_, records);
+    found_ = restrict_database(database_.get(), *options_, records).value();
   }
   Numbers allowed() const {
     Numbers oids;
@@ -83,17 +83,20 @@ TEST_F(IdRestriction, TakesWhatAllListsHaveInCommon) {
 
 TEST_F(IdRestriction, SearchesNothingWhenAListHasNothingOfTheDatabase) {
   open("a b");
+  write("absent numbers", "98\n99\n");
+  options_->kx_file = Qel_StringSave("absent numbers");
+  restrict();
+  EXPECT_TRUE(found_.was_asked_for);
+  EXPECT_EQ(allowed(), Numbers());
+  EXPECT_FALSE(found_.kx_list);
+}
+
+TEST_F(IdRestriction, FailsWithoutTheFileOfTheList) {
+  open("a b");
   const CollectedPosts posts;
-  for (const char* list : {"absent numbers", "no such file"}) {
-    write("absent numbers", "98\n99\n");
-    options_->kx_file = Qel_StringSave(list);
-    restrict();
-    EXPECT_TRUE(found_.was_asked_for) << list;
-    EXPECT_EQ(allowed(), Numbers()) << list;
-    EXPECT_FALSE(found_.kx_list) << list;
-    options_->kx_file = static_cast<char*>(Qel_MemFree(options_->kx_file));
-  }
-  EXPECT_EQ(posts.texts().size(), 1) << "of the file that isn't there";
+  options_->kx_file = Qel_StringSave("no such file");
+  EXPECT_FALSE(restrict_database(database_.get(), *options_, {}));
+  EXPECT_EQ(posts.texts().size(), 1);
 }
 
 TEST_F(IdRestriction, KeepsToTheListsOfAliasFiles) {

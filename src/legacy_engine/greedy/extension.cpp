@@ -1,0 +1,236 @@
+#include "legacy_engine/greedy/extension.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/extend/subject_scoring.h"
+#include "legacy_engine/greedy/align.h"
+#include "legacy_engine/greedy/lookup_table.h"
+#include "legacy_engine/greedy/parameters.h"
+#include "legacy_engine/greedy/subject_bases.h"
+#include "legacy_engine/stats/score_block.h"
+#include "legacy_engine/words/word_finders.h"
+#include "runtime/threads/workers.h"
+#include "search_core/engine/translation.h"
+#include "search_core/lookup/nucleotide_words.h"
+
+namespace quorl {
+
+namespace {
+
+struct Extent {
+  int32_t score;
+  int32_t query_start, subject_start;
+  int32_t query_length, subject_length;
+
+  int32_t diagonal() const { return query_start - subject_start; }
+  // Whether a match that ends here would only give the same alignment once more.
+  bool covers(const QgreedyExactMatch& match) const {
+    constexpr int32_t kSameAlignment = 6;  // diagonals apart
+    return std::abs(match.q_off - match.s_off - diagonal()) < kSameAlignment &&
+           match.q_off >= query_start && match.q_off <= query_start + query_length &&
+           match.s_off >= subject_start && match.s_off <= subject_start + subject_length;
+  }
+};
+
+struct Alignment : Extent {
+  std::vector<GapXEditScript> script;
+};
+
+// Both directions from (q, s).
+Alignment align_greedily(const GreedySequences& sequences, int32_t q, int32_t s,
+                         const GreedyCosts& costs, GreedyAlignMem* memory, bool with_script) {
+  Alignment alignment;
+  std::vector<GapXEditScript> right_script;
+  const GreedyExtension left = QgreedyAffineGreedyAlign(sequences, q, s, true, costs, memory,
+                                                        with_script ? &alignment.script : nullptr);
+  const GreedyExtension right = QgreedyAffineGreedyAlign(sequences, q, s, false, costs, memory,
+                                                         with_script ? &right_script : nullptr);
+  for (const auto& [kind, count] : right_script) append_run(&alignment.script, kind, count);
+
+  alignment.query_start = q - left.query_extent;
+  alignment.subject_start = s - left.subject_extent;
+  alignment.query_length = left.query_extent + right.query_extent;
+  alignment.subject_length = left.subject_extent + right.subject_extent;
+  const int32_t result = left.result + right.result;
+  if (costs.has_gap_costs()) {
+    alignment.score = costs.match % 2 == 0 ? result : result / 2;
+  } else {
+    alignment.score = (alignment.query_length + alignment.subject_length) * costs.match / 2 -
+                      (costs.match + costs.mismatch) * result;
+  }
+  return alignment;
+}
+
+std::unique_ptr<GapXEditBlock> edit_block(Alignment* alignment) {
+  auto block = std::make_unique<GapXEditBlock>();
+  block->start1 = alignment->query_start;
+  block->start2 = alignment->subject_start;
+  block->length1 = alignment->query_length;
+  block->length2 = alignment->subject_length;
+  block->frame1 = block->frame2 = 1;
+  block->script = std::move(alignment->script);
+  return block;
+}
+
+GreedyAlignMem* memory_of(QuorlSearchBlk* search) {
+  if (!search->greedy_work) search->greedy_work.reset(GreedyAlignMemAlloc(), GreedyAlignMemFree);
+  return search->greedy_work.get();
+}
+
+GreedyCosts costs_of(const QuorlSearchBlk& search, int32_t x_dropoff) {
+  const QUORL_ScoreBlk& scores = *search.score_block;
+  const QUORL_ParameterBlk& parameters = search.parameters;
+  return {scores.match_reward, -scores.mismatch_penalty, parameters.gap_open, parameters.gap_extend,
+          x_dropoff};
+}
+
+// The extensions of one subject.
+class SubjectExtensions {
+ public:
+  explicit SubjectExtensions(QuorlSearchBlk* search)
+      : search_(*search),
+        parameters_(search->parameters),
+        greedy_(*search->parameters.greedy_params),
+        matches_(search->hit_list->exact_matches),
+        costs_(costs_of(*search, parameters_.gap_x_dropoff)) {
+    const QUORL_SequenceBlk& query = *search->contexts[search->first_context].query;
+    const QUORL_SequenceBlk& subject = search->subject;
+    sequences_ = {query.sequence, query.length, subject.sequence, subject.length,
+                  &greedy_.words->query()};
+    // Short subjects are compared with their ambiguities.
+    constexpr int32_t kShortSubject = 400;
+    if (!search->database || subject.length > kShortSubject) return;
+    if (const uint8_t* letters = letters_.read(*search, 0, subject.length)) {
+      sequences_.subject = letters;
+      sequences_.packed_query = nullptr;
+    }
+  }
+
+  void run() {
+    // Those of one diagonal stay in the order in which they were found.
+    std::ranges::stable_sort(matches_, {},
+                             [](const auto& match) { return match.q_off - match.s_off; });
+    extended_.resize(matches_.size());
+    if (search_.subject_threads > 1 && !greedy_.dynamic_programming) extend_together();
+    std::vector<Extent> found;
+    for (size_t i = 0; i < matches_.size(); ++i) {
+      const QgreedyExactMatch& match = matches_[i];
+      if (is_covered(match, found) || !is_worth_gaps(match)) continue;
+      ++search_.counters.second_pass_extensions;
+      if (!extended_[i]) {
+        extended_[i] = greedy_.dynamic_programming ? align_with_gaps(match)
+                                                   : extend(match, memory_of(&search_));
+      }
+      if (extended_[i]->score < parameters_.cutoff_s2) continue;
+      ++search_.counters.second_pass_good_extensions;
+      found.push_back(*extended_[i]);
+      save(match, &*extended_[i]);
+      extended_[i].reset();
+    }
+  }
+
+ private:
+  static bool is_covered(const QgreedyExactMatch& match, const std::vector<Extent>& found) {
+    constexpr int32_t kNear = 29;  // diagonals apart
+    for (auto other = found.rbegin(); other != found.rend(); ++other) {
+      if (std::abs(match.q_off - match.s_off - other->diagonal()) > kNear) return false;
+      if (other->covers(match)) return true;
+    }
+    return false;
+  }
+
+  // Matches of a template alone are many.
+  bool is_worth_gaps(const QgreedyExactMatch& match) const {
+    return greedy_.template_length == 0 || parameters_.window_size > 0 ||
+           !QuorlNtWordUngappedExtend(&search_, match.q_off, match.s_off, parameters_.cutoff_s2);
+  }
+
+  // Extends the matches in parts, each as if there were no HSPs from the parts before it. So it may
+  // do some too much, but what counts is decided afterwards.
+  void extend_together() {
+    constexpr size_t kPart = 256;
+    share_work(search_.subject_threads, (matches_.size() + kPart - 1) / kPart, [this](size_t part) {
+      const Owned<GreedyAlignMem, GreedyAlignMemFree> memory(GreedyAlignMemAlloc());
+      std::vector<Extent> found;
+      const size_t end = std::min((part + 1) * kPart, matches_.size());
+      for (size_t i = part * kPart; i < end; ++i) {
+        if (is_covered(matches_[i], found) || !is_worth_gaps(matches_[i])) continue;
+        extended_[i] = extend(matches_[i], memory.get());
+        if (extended_[i]->score >= parameters_.cutoff_s2) found.push_back(*extended_[i]);
+      }
+    });
+  }
+
+  Alignment extend(const QgreedyExactMatch& match, GreedyAlignMem* memory) const {
+    return align_greedily(sequences_, match.q_off, match.s_off, costs_, memory,
+                          greedy_.makes_alignments());
+  }
+
+  // Within the strand of the match. The extension starts at the last base of a byte.
+  Alignment align_with_gaps(const QgreedyExactMatch& match) {
+    GapAlignBlk& align = *prepare_gap_align(&search_, parameters_.gap_x_dropoff);
+    const auto next = std::ranges::upper_bound(search_.query_offsets, match.q_off - 1);
+    const int32_t back = match.s_off % kBasesPerByte + 1;
+    align.query = sequences_.query;
+    align.query_begin = *(next - 1);
+    align.query_length = *next - 1;
+    align.subject = search_.subject.sequence;
+    align.subject_length = search_.subject.length;
+    align.decline_align = GapAlignBlk().decline_align;
+    align.q_start = match.q_off - back;
+    align.s_start = match.s_off - back;
+    PerformNtGappedAlignment(&align);
+    return {
+        {align.score, align.query_start, align.subject_start,
+         align.query_stop - align.query_start + 1, align.subject_stop - align.subject_start + 1},
+        {}};
+  }
+
+  void save(const QgreedyExactMatch& match, Alignment* alignment) {
+    QuorlNtSaveCurrentHspGapped(
+        &search_, alignment->score, alignment->query_start, alignment->subject_start,
+        alignment->query_length, alignment->subject_length, match.q_off, match.s_off,
+        search_.first_context, greedy_.makes_alignments() ? edit_block(alignment) : nullptr);
+  }
+
+  QuorlSearchBlk& search_;
+  const QUORL_ParameterBlk& parameters_;
+  const QgreedyParameterBlk& greedy_;
+  std::vector<QgreedyExactMatch>& matches_;
+  const GreedyCosts costs_;
+  GreedySequences sequences_;
+  SubjectBases letters_;
+  std::vector<std::optional<Alignment>> extended_;  // by match
+};
+
+}  // namespace
+
+void QgreedyGappedAlign(QuorlSearchBlk* search) { SubjectExtensions(search).run(); }
+
+void PerformGreedyAlignmentWithTraceback(QuorlSearchBlk* search) {
+  GapAlignBlk& align = *search->gap_align;
+  const GreedySequences sequences{align.query, align.query_length, align.subject,
+                                  align.subject_length};
+  Alignment found = align_greedily(sequences, align.q_start, align.s_start,
+                                   costs_of(*search, align.x_dropoff), memory_of(search),
+                                   /*with_script=*/true);
+  align.score = found.score;
+  align.query_start = found.query_start;
+  align.query_stop = found.query_start + found.query_length - 1;
+  align.subject_start = found.subject_start;
+  align.subject_stop = found.subject_start + found.subject_length - 1;
+  align.edit_block = edit_block(&found);
+  align.edit_block->length1 = align.query_length;
+  align.edit_block->length2 = align.subject_length;
+  align.edit_block->frame1 = align.query_frame;
+  align.edit_block->frame2 = align.subject_frame;
+}
+
+}  // namespace quorl

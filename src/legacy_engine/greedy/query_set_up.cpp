@@ -1,0 +1,269 @@
+#include "legacy_engine/greedy/query_set_up.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/front/mask_locations.h"
+#include "legacy_engine/front/query_contexts.h"
+#include "legacy_engine/front/query_filter.h"
+#include "legacy_engine/greedy/lookup_table.h"
+#include "legacy_engine/greedy/parameters.h"
+#include "legacy_engine/scan/database_scan.h"
+#include "legacy_engine/stats/parameters.h"
+#include "legacy_engine/stats/score_block.h"
+#include "objects/ids/seqid.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
+#include "runtime/record.h"
+#include "runtime/threads/workers.h"
+#include "search_api/mask_locations.h"
+#include "search_core/engine/residue_codes.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/seq_stream.h"
+
+namespace quorl {
+
+namespace {
+
+using OwnedLoc = Owned<SeqLoc, SeqLocFree>;
+
+// A query on its way into the search.
+struct JoinedQuery {
+  const SeqLoc* location;
+  const SeqLoc* lower_case;  // or null
+  int32_t context;           // of its plus strand
+
+  OwnedLoc mask = nullptr;
+  bool words_only = false;                    // the mask leaves the letters as they are
+  std::vector<SSeqRange> without_words = {};  // in all letters
+  std::vector<ErrorDescription> posts = {};
+};
+
+// Joins the queries, one after the other. Threads share the work.
+class QueryJoiner {
+ public:
+  QueryJoiner(QuorlSearchBlk* search, const QUORL_OptionsBlk& options)
+      : search_(*search), options_(options) {}
+
+  void run(const SeqLoc* queries) {
+    make_room(queries);
+    share_work(std::max<int32_t>(options_.thread_count, 1), queries_.size(),
+               [this](size_t i) { add(&queries_[i]); });
+    ListBuilder<Quorl_ValNodeMaskListFree> masks;
+    std::vector<SSeqRange> without_words;
+    for (JoinedQuery& query : queries_) {
+      for (const ErrorDescription& post : query.posts) post_again(post);
+      std::ranges::copy(query.without_words, std::back_inserter(without_words));
+      if (query.mask && !query.words_only) masks.add(0, query.mask.release());
+    }
+    search_.residue_masks = masks.release();
+    set_contexts();
+    QUORLContext& first = search_.contexts[search_.first_context];
+    first.indexed = unmasked_ranges(std::move(without_words), first.query->length);
+  }
+
+ private:
+  // Lists the queries and finds their places among the letters.
+  void make_room(const SeqLoc* queries) {
+    const SeqLoc* lower_case = options_.lowercase_mask;  // of the queries that have any
+    search_.query_offsets = {0};
+    for (const SeqLoc& query : each(queries)) {
+      const SeqId* id = SeqLocId(&query);
+      search_.query_ids.emplace_back(SeqIdDup(id));
+      const bool has_lower_case =
+          lower_case && SeqIdComp(SeqLocId(lower_case), id) == SEQID_COMP_SAME;
+      const SeqLoc* mask = has_lower_case ? std::exchange(lower_case, lower_case->next) : nullptr;
+      const int32_t length = SeqLocLen(&query);
+      const bool is_short = length < options_.word_length;
+      if (is_short) {
+        post_error(
+            "", SEV_WARNING, 0, 0, "Query sequence %s removed: length %ld is less than wordsize %d",
+            seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str(), long(length), options_.word_length);
+      } else {
+        queries_.push_back({&query, mask, static_cast<int32_t>(search_.query_offsets.size()) - 1});
+      }
+      for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
+        const bool is_empty = is_short || !searches(strand);
+        search_.query_offsets.push_back(search_.query_offsets.back() + (is_empty ? 0 : length + 1));
+      }
+    }
+    letters_.assign(static_cast<size_t>(search_.query_offsets.back()) + 1, kNuclSentinel);
+  }
+
+  bool searches(uint8_t strand) const {
+    return strand == STRAND_PLUS ? search_.first_context == 0 : search_.last_context % 2 == 1;
+  }
+
+  void add(JoinedQuery* query) {
+    HeldPosts held;
+    const OwnedLoc whole = stretch(query->location, STRAND_PLUS);
+    const Owned<SeqLoc, SeqLocSetFree> found(
+        QuorlSeqLocFilterEx(whole.get(), options_.filter_spec, &query->words_only));
+    query->mask = joined_masks(SeqLocId(query->location), found.get(), query->lower_case);
+    if (searches(STRAND_PLUS)) add_strand(query, STRAND_PLUS);
+    if (searches(STRAND_MINUS)) add_strand(query, STRAND_MINUS);
+    query->posts = held.take();
+  }
+  static OwnedLoc stretch(const SeqLoc* query, uint8_t strand) {
+    return OwnedLoc(SeqLocIntNew(SeqLocStart(query), SeqLocStop(query), strand, SeqLocId(query)));
+  }
+
+  // All intervals together, or null.
+  static OwnedLoc joined_masks(const SeqId* id, const SeqLoc* found, const SeqLoc* lower_case) {
+    ListBuilder<SeqLocSetFree, SeqLoc> intervals;
+    const auto add = [&](const SeqLoc* mask) {
+      for (const SeqLoc& part : parts_of(mask)) {
+        intervals.append(SeqLocIntNew(SeqLocStart(&part), SeqLocStop(&part), STRAND_PLUS, id));
+      }
+    };
+    for (const SeqLoc& mask : each(found)) add(&mask);
+    if (lower_case) add(lower_case);
+    if (intervals.empty()) return nullptr;
+    OwnedLoc packed(new_record<SeqLoc>());
+    packed->choice = SEQLOC_PACKED_INT;
+    packed->data.pointer_value = intervals.release();
+    return packed;
+  }
+
+  void add_strand(JoinedQuery* query, uint8_t strand) {
+    const bool reverse = strand == STRAND_MINUS;
+    const int32_t offset = search_.query_offsets[query->context + reverse];
+    const std::span strand_letters(letters_.data() + 1 + offset, SeqLocLen(query->location));
+    std::ranges::fill(strand_letters, kBaseN);
+    const std::string letters = streamed_letters(stretch(query->location, strand).get(),
+                                                 STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+    const size_t count = std::min(letters.size(), strand_letters.size());
+    for (size_t i = 0; i < count; ++i) strand_letters[i] = IUPACNA_TO_QUORLNA[uint8_t(letters[i])];
+    for (auto [from, to] : masked_ranges(query->mask.get(), SeqLocStart(query->location),
+                                         int32_t(strand_letters.size()), reverse)) {
+      if (query->words_only) {
+        query->without_words.push_back({offset + from, offset + to});
+      } else {
+        std::ranges::fill(strand_letters.subspan(from, to - from + 1), kBaseN);
+      }
+    }
+  }
+
+  // The first context takes all letters, the others point into them.
+  void set_contexts() {
+    const int32_t total = std::max(int32_t(letters_.size()) - 2, 0);
+    QUORLContext& first = search_.contexts[search_.first_context];
+    first.query->buffer = std::move(letters_);
+    const uint8_t* letters = first.query->buffer.data() + 1;
+    for (int32_t i = search_.first_context; i <= search_.last_context; ++i) {
+      const int32_t start = search_.query_offsets[i];
+      QUORL_SequenceBlk& query = *search_.contexts[i].query;
+      query.sequence = letters + start;
+      query.sequence_start = query.sequence - 1;
+      query.length = query.source_length = std::max(search_.query_offsets[i + 1] - start - 1, 0);
+    }
+    first.query->length = total;
+  }
+
+  QuorlSearchBlk& search_;
+  const QUORL_OptionsBlk& options_;
+  std::vector<JoinedQuery> queries_;  // but for those that are too short
+  std::vector<uint8_t> letters_;
+};
+
+void complain(QuorlSearchBlk* search, const char* text) {
+  QuorlConstructErrorMessage("QUORLSetUpSearch", text, kQuorlError, &search->error_list);
+}
+
+// The parameters of every strand, with and without gaps. False when no strand has any.
+bool set_statistics(QuorlSearchBlk* search) {
+  QUORL_ScoreBlk& block = *search->score_block;
+  bool any_letters = false, any_valid = false;
+  for (int32_t i = search->first_context; i <= search->last_context; ++i) {
+    const QUORL_SequenceBlk& query = *search->contexts[i].query;
+    if (query.source_length == 0) continue;
+    any_letters = true;
+    any_valid |= QuorlScoreBlkFill(&block, query.sequence, query.source_length, i) == 0;
+    block.kbp_gap_std[i] = block.kbp_std[i];
+  }
+  block.kbp = block.kbp_std;
+  block.kbp_gap = block.kbp_gap_std;
+  if (!any_letters) {
+    complain(search,
+             "All queries are shorter than word size or completely masked, no search performed");
+  } else if (!any_valid) {
+    complain(search, "Could not calculate extreme-value parameters, check the query sequence");
+  }
+  return any_valid;
+}
+
+// The adjustment of the first strand serves the whole database.
+void set_effective_lengths(QuorlSearchBlk* search) {
+  bool is_first = true;
+  for (int32_t i = search->first_context; i <= search->last_context; ++i) {
+    const Quorl_KarlinBlk& karlin = search->score_block->kbp[i];
+    QUORL_SequenceBlk& query = *search->contexts[i].query;
+    if (query.source_length == 0 || karlin.Lambda <= 0) continue;
+    int32_t adjustment = 0;
+    QuorlComputeLengthAdjustment(karlin.K, karlin.logK, 1 / karlin.H, 0, query.source_length,
+                                 search->db_length, search->db_seq_count, &adjustment);
+    query.effective_length = std::max(query.source_length - adjustment, int32_t(1 / karlin.K));
+    if (std::exchange(is_first, false)) search->length_adjustment = adjustment;
+  }
+  search->db_length_eff = std::max<int64_t>(
+      search->db_length - int64_t(search->db_seq_count) * search->length_adjustment, 1);
+}
+
+// X-drops are raw scores here.
+void set_extension(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
+  QUORL_ParameterBlk& parameters = search->parameters;
+  parameters.gap_x_dropoff = int32_t(options.gapped_xdrop);
+  parameters.gap_x_dropoff_final = int32_t(std::max(options.final_xdrop, options.gapped_xdrop));
+  parameters.dropoff = parameters.dropoff_first = parameters.dropoff_second =
+      -int32_t(options.ungapped_xdrop);
+
+  constexpr double kHugeSearch = 1e20;
+  constexpr int32_t kHspsPerStrand = 50;
+  const int32_t letters = search->contexts[search->first_context].query->length;
+  if (parameters.hsp_num_max == 0 && double(search->db_length_eff) * letters > kHugeSearch) {
+    parameters.hsp_num_max = kHspsPerStrand * (search->last_context + 1);
+    post_error("", SEV_WARNING, 0, 0, "Limiting the number of HSPs per database sequence to %d",
+               parameters.hsp_num_max);
+  }
+}
+
+}  // namespace
+
+void QgreedyGetFirstAndLastContext(const SeqLoc* queries, uint8_t strands, int16_t* first,
+                                   int16_t* last) {
+  QuorlGetFirstAndLastContext(kLegacyQuorln, queries, strands, first, last);
+  const auto all = each(queries);
+  const auto further = std::ranges::distance(all.begin(), all.end()) - 1;
+  *last = int16_t(*last + 2 * std::max<ptrdiff_t>(further, 0));
+}
+
+void set_greedy_contexts(QuorlSearchBlk* search, const SeqLoc* queries,
+                         const QUORL_OptionsBlk& options) {
+  QueryJoiner(search, options).run(queries);
+  search->query_location = queries;
+  search->query_id.reset(SeqIdDup(search->query_ids.front().get()));
+}
+
+bool finish_greedy_set_up(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
+  search->parameters.gapped = true;
+  search->parameters.greedy_params = std::make_shared<QgreedyParameterBlk>(options);
+  if (!set_statistics(search)) return false;
+  set_effective_lengths(search);
+  set_extension(search, options);
+  for (size_t i = 0; i < search->query_ids.size(); ++i) {
+    search->query_results.push_back(std::make_shared<QUORLResultsStruct>(search->result_size));
+  }
+  const ProgressWatcher watcher(search->thread_info, ProgressWatcher::kIndexing);
+  if (QgreedyBuildLookupTable(search)) return true;
+  complain(search, "Failed to construct a lookup table");
+  return false;
+}
+
+}  // namespace quorl

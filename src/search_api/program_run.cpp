@@ -1,0 +1,389 @@
+#include "search_api/program_run.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "objects/location.h"
+#include "objmgr/load_cache.h"
+#include "runtime/asn/stream.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
+#include "runtime/files/files.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "runtime/threads/workers.h"
+#include "search_api/checkpoint_reader.h"
+#include "search_api/mask_locations.h"
+#include "search_api/profile_setup.h"
+#include "search_api/program_names.h"
+#include "search_api/query_filters.h"
+#include "search_api/query_reader.h"
+#include "search_api/report/report_driver.h"
+#include "search_api/report/tabular_report.h"
+#include "search_api/run_search.h"
+#include "search_api/search_messages.h"
+#include "search_api/search_options.h"
+#include "search_api/search_summary.h"
+#include "search_api/tabular_stream.h"
+#include "search_core/engine/options.h"
+#include "search_core/lookup/lookup_table.h"
+#include "seqaccess/records/location_records.h"
+#include "seqdb/fetch_procedure.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int32_t kSmallBatch = 100000;  // letters: many such batches fit into memory
+
+// Lets batches write their hits one after the other.
+class Turns {
+ public:
+  // False when there are no more turns.
+  bool wait(int32_t number) {
+    std::unique_lock hold(lock_);
+    changed_.wait(hold, [&] { return has_ended_ || next_ == number; });
+    return !has_ended_;
+  }
+  void give(int32_t number) {
+    const std::lock_guard hold(lock_);
+    next_ = number;
+    changed_.notify_all();
+  }
+  void end() {
+    const std::lock_guard hold(lock_);
+    has_ended_ = true;
+    changed_.notify_all();
+  }
+
+ private:
+  std::mutex lock_;
+  std::condition_variable changed_;
+  int32_t next_ = 0;
+  bool has_ended_ = false;
+};
+
+// One batch of queries on its way from the file to the report.
+struct Batch {
+  Batch() = default;
+  ~Batch() {
+    search.reset();
+    QuorlTabularFormatDataFree(tabular);
+    Quorl_ValNodeMaskListFree(used_masks);
+    Quorl_SummaryReturnFree(summary);
+    FreeSeqLocSetComponents(queries);
+    SeqLocSetFree(queries);
+  }
+  Batch(const Batch&) = delete;
+  Batch& operator=(const Batch&) = delete;
+
+  int32_t number = 0;
+  SeqLoc* queries = nullptr;  // owned, like all that it points to
+  Quorl_SummaryReturn* summary = Quorl_SummaryReturnNew();
+  QuorlTabularFormatData* tabular = nullptr;
+  std::optional<DatabaseSearch> search;
+  ValNode* used_masks = nullptr;
+  int16_t status = 0;
+};
+
+// Work in a thread of its own; where the system has none it is done when its end is waited for.
+class Background {
+ public:
+  explicit Background(std::function<void()> work)
+      : work_(std::move(work)), thread_(QelThreadCreate(run, &work_)) {}
+  ~Background() {
+    if (thread_) QelThreadJoin(thread_, nullptr);
+  }
+  Background(const Background&) = delete;
+  Background& operator=(const Background&) = delete;
+
+  void finish() {
+    if (thread_) {
+      QelThreadJoin(std::exchange(thread_, nullptr), nullptr);
+    } else {
+      work_();
+    }
+  }
+
+ private:
+  static void* run(void* work) {
+    (*static_cast<std::function<void()>*>(work))();
+    return nullptr;
+  }
+  std::function<void()> work_;
+  QelThread thread_;
+};
+
+// Outputs and batches of one run.
+class Run {
+ public:
+  explicit Run(const ProgramRun& run)
+      : run_(run), database_is_nucleotide_(Quorl_SubjectIsNucleotide(run.options->program)) {}
+  ~Run() { Quorl_SummaryReturnFree(total_); }
+
+  int16_t run() {
+    database_.reset(readdb_new(run_.database, !database_is_nucleotide_));
+    if (Quorl_ProgramIsQdomain(run_.options->program) && database_) {
+      profiles_ = std::make_shared<ProfileDatabase>(database_.get());
+    }
+    if (!open_outputs()) return 1;
+    std::FILE* queries = Qel_FileOpen(run_.queries, "r");
+    if (!queries) return stop("quorl: Unable to open input file " + std::string(run_.queries));
+    const int16_t status = search_batches(queries);
+    Qel_FileClose(queries);
+    if (query_count_ == 0) {
+      post_error(run_.program, SEV_WARNING, 1, 0, "No queries in %s", run_.queries);
+    }
+    return close_outputs(status);
+  }
+
+ private:
+  bool streams() const { return run_.stream.kind != 0; }
+  bool streams_records() const { return run_.stream.kind == kTabularAlignments; }
+
+  int16_t stop(const std::string& message) const {
+    post_error(run_.program, SEV_FATAL, 1, 0, "%s\n", message.c_str());
+    return 1;
+  }
+
+  bool open_outputs() {
+    if (streams()) {
+      if (!open_stream()) return false;
+      ReadDBBioseqFetchEnable(run_.program, run_.database, database_is_nucleotide_, true);
+      if (run_.asn_output) {
+        post_error(run_.program, SEV_WARNING, 1, 0,
+                   "%s stays empty: -O has no effect on hits that are written at once",
+                   run_.asn_output);
+      }
+    } else {
+      if (!open_report(run_.view, run_.output, run_.report, &report_)) return false;
+      if (!run_.report.header_for_each_query) QUORL_PrintOutputHeader(report_);
+    }
+    ReportSettings plain = run_.report;
+    plain.html = false;
+    if (run_.asn_alignments) plain.alignments = *run_.asn_alignments;
+    return !run_.asn_output || open_report(kViewAsnText, run_.asn_output, plain, &asn_report_);
+  }
+
+  bool open_stream() {
+    const char* format = "";
+    if (streams_records()) {
+      format = run_.stream.binary ? "binary ASN " : "text ASN ";
+      asn_stream_ = AsnIoOpen(run_.output, run_.stream.binary ? "wb" : "w");
+    } else {
+      stream_file_ = Qel_FileOpen(run_.output, "w");
+    }
+    if (stream_file_ || asn_stream_) return true;
+    stop(std::string("quorl: Unable to open ") + format + "output file " + run_.output);
+    return false;
+  }
+
+  bool open_report(int32_t view, const char* file, const ReportSettings& settings,
+                   QuorlFormattingInfo** report) const {
+    const int16_t status =
+        QuorlFormattingInfoNew(view, run_.options, run_.search_name, run_.database, file, report);
+    if (status != 0) {
+      stop("QuorlFormattingInfoNew returned non-zero status");
+      return false;
+    }
+    QuorlFormattingInfoSetUpOptions(*report, settings);
+    return true;
+  }
+
+  int16_t search_batches(std::FILE* file) {
+    // Identifiers that come from the file may return in the next batch.
+    const bool can_overlap =
+        run_.options->num_cpus > 1 && QelThreadsAvailable() && !run_.batches.believe_query;
+    complete_ = can_overlap ? search_overlapping(file) : search_one_by_one(file);
+    return status_;
+  }
+
+  // Both give false when a batch's failure ends the run.
+  bool search_one_by_one(std::FILE* file) {
+    while (const auto batch = next_batch(file)) {
+      search(*batch);
+      if (!report(*batch)) return false;
+    }
+    return true;
+  }
+  // Reads and reports batches, in their order, while others are searched.
+  bool search_overlapping(std::FILE* file) {
+    struct Started {
+      std::unique_ptr<Batch> batch;
+      std::unique_ptr<Background> search;
+    };
+    // While one search ends the next begins, and others get ready if memory allows.
+    const size_t most = run_.batches.letters <= kSmallBatch ? 4 : 1;
+    std::deque<Started> started;
+    auto oldest = [&] {
+      Started first = std::exchange(started.front(), {});
+      started.pop_front();
+      first.search->finish();
+      return std::move(first.batch);
+    };
+    for (;;) {
+      std::vector<ErrorDescription> posts;
+      std::unique_ptr<Batch> next = next_batch(file, &posts);
+      if (!next || !posts.empty()) {
+        // What reading it had to say comes behind the reports of the batches before.
+        while (!started.empty()) {
+          if (!report(*oldest())) return false;
+        }
+        for (const ErrorDescription& post : posts) post_again(post);
+        if (!next) return true;
+      }
+      std::unique_ptr<Batch> done;
+      if (started.size() > most) done = oldest();
+      Batch* batch = next.get();
+      auto search = std::make_unique<Background>([this, batch] {
+        if (batch->status == 0) batch->status = batch->search->build_lookup_table();
+        if (streams() && !turns_.wait(batch->number)) return;
+        const WorkerPlace place(run_.options->num_cpus);
+        this->search(*batch);
+      });
+      started.push_back({std::move(next), std::move(search)});
+      if (done && !report(*done)) return false;
+    }
+  }
+  std::unique_ptr<Batch> next_batch(std::FILE* file, std::vector<ErrorDescription>* posts) {
+    HeldPosts held;
+    auto batch = next_batch(file);
+    *posts = held.take();
+    return batch;
+  }
+
+  // The next queries, ready to be searched; null at the end of the file.
+  std::unique_ptr<Batch> next_batch(std::FILE* file) {
+    ValNode* lower_case = nullptr;
+    auto batch = std::make_unique<Batch>();
+    QUORL_GetQuerySeqLoc(file, run_.batches, &next_query_, &batch->queries,
+                         run_.mask_lower_case ? &lower_case : nullptr);
+    const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(lower_case);
+    if (!batch->queries) return nullptr;
+    batch->number = batch_count_++;
+    query_count_ += int32_t(std::ranges::distance(each(batch->queries)));
+    batch->status = prepare(*batch, masks.get());
+    return batch;
+  }
+
+  int16_t prepare(Batch& batch, ValNode* lower_case) {
+    if (run_.batches.believe_query && QuorlSeqlocsHaveDuplicateIDs(batch.queries)) {
+      return stop(
+          "Duplicate IDs detected; please ensure that all query sequence identifiers are unique");
+    }
+    ValNode* repeats = nullptr;
+    const int16_t status =
+        Quorl_FindRepeatFilterSeqLoc(batch.queries, run_.filter, &repeats, &batch.summary->error);
+    const Owned<ValNode, Quorl_ValNodeMaskListFree> owned_repeats(repeats);
+    if (status != 0 && batch.summary->error) return status;
+
+    // Both lists as one, while the queries are set up.
+    ValNode** end = &repeats;
+    while (*end) end = &(*end)->next;
+    *end = lower_case;
+    batch.search.emplace(batch.queries, database_.get(), run_.options, batch.summary, profiles_);
+    const int16_t prepared = batch.search->prepare(repeats, run_.checkpoint, &batch.used_masks);
+    *end = nullptr;
+    return prepared;
+  }
+
+  void search(Batch& batch) {
+    if (batch.status != 0) return;
+    if (streams()) {
+      if (stream_file_) {
+        PrintTabularOutputHeader(run_.database, nullptr, batch.queries, run_.search_name, 0,
+                                 run_.stream.ids_in_header, stream_file_);
+      }
+      batch.tabular = QuorlTabularFormatDataNew(stream_file_, asn_stream_, batch.queries,
+                                                run_.stream.kind, run_.batches.believe_query);
+      batch.tabular->show_kx = run_.report.show_kx;
+      batch.tabular->show_accession = run_.stream.show_accession;
+    }
+    batch.status = batch.search->search(batch.tabular);
+    if (batch.status == 0) turns_.give(batch.number + 1);
+  }
+
+  // False when the failure of this batch ends the run.
+  bool report(Batch& batch) {
+    const bool goes_on = print(batch);
+    if (!goes_on) turns_.end();
+    if (batch.status != 0) turns_.give(batch.number + 1);
+    return goes_on;
+  }
+  bool print(Batch& batch) {
+    Quorl_SummaryReturn* summary = batch.summary;
+    status_ = batch.status;
+    const int32_t worst = SQuorlMessageErrPost(summary->error);
+    if (batch.status != 0) {
+      if (!summary->error) {
+        post_error(run_.program, SEV_ERROR, 1, 0, "Non-zero return from Quorl_DatabaseSearch\n");
+      }
+      if (!summary->error || worst >= SEV_ERROR) return false;
+    } else if (!streams()) {
+      // A mask that only keeps words out of the table is no mask of the alignments.
+      const bool words_only = SQuorlOptionsGetMaskAtHash(run_.options);
+      const ValNode* masks = words_only ? nullptr : batch.used_masks;
+      std::vector<QuorlFormattingInfo*> reports;
+      if (asn_report_) reports.push_back(asn_report_);
+      reports.push_back(report_);
+      const BatchHits hits = {
+          .subject_count = [&](int32_t query) { return batch.search->subject_count(query); },
+          .take = std::bind_front(&DatabaseSearch::take_alignments, &*batch.search)};
+      status_ = QUORL_FormatResults(hits, batch.queries, masks, reports, summary);
+    }
+    Quorl_SummaryReturnUpdate(summary, &total_);
+    return true;
+  }
+
+  int16_t close_outputs(int16_t status) {
+    if (report_ && complete_) Quorl_PrintOutputFooter(report_, total_);
+    if (run_.log_queries && complete_) {
+      if (report_) QuorlPrintLogReport(report_);
+      if (stream_file_) QuorlPrintLogReport(stream_file_, query_count_);
+    }
+    bool written = true;
+    for (QuorlFormattingInfo* report : {report_, asn_report_}) {
+      if (report) written &= QuorlFormattingInfoFree(report);
+    }
+    if (stream_file_) written &= Qel_FileClose(stream_file_);
+    if (asn_stream_) {
+      written &= AsnIoFlush(asn_stream_) && !asn_stream_->failed;
+      AsnIoClose(asn_stream_);
+    }
+    if (streams()) ReadDBBioseqFetchDisable();
+    return written ? status : 1;
+  }
+
+  const ProgramRun& run_;
+  const bool database_is_nucleotide_;
+  OwnedReadDB database_;
+  std::shared_ptr<const ProfileDatabase> profiles_;  // null for other databases
+  int32_t next_query_ = 1;  // its number in the file
+  int32_t query_count_ = 0;
+  int32_t batch_count_ = 0;
+  Turns turns_;
+  Quorl_SummaryReturn* total_ = nullptr;
+  QuorlFormattingInfo* report_ = nullptr;
+  QuorlFormattingInfo* asn_report_ = nullptr;
+  std::FILE* stream_file_ = nullptr;
+  AsnIo* asn_stream_ = nullptr;
+  int16_t status_ = 0;     // of the last batch that was reported
+  bool complete_ = false;  // no failure has ended the run
+};
+
+}  // namespace
+
+int16_t run_program(const ProgramRun& run) { return Run(run).run(); }
+
+}  // namespace quorl
