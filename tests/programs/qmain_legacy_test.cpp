@@ -96,6 +96,27 @@ TEST_F(QmainLegacy, ListsRestrictTheDatabase) {
   const Outcome none = run("qmain -p quorlp -C F -d proteins -i protein.q -l none.kx -m 8");
   EXPECT_EQ(none.out, "");
   EXPECT_NE(none.err, "");
+  const Outcome unread = run("qmain -p quorlp -C F -d proteins -i protein.q -l nowhere.kx -m 8");
+  EXPECT_EQ(unread.status, 1);
+  EXPECT_EQ(unread.err, "[qmain] ERROR: q: Unable to open file nowhere.kx\n");
+}
+
+TEST_F(QmainLegacy, ShowsProgressThroughTheWholeDatabase) {
+  std::string proteins;
+  for (int i = 1; i <= 200; ++i) {
+    proteins += ">kx|" + std::to_string(i) + "|vq|M" + std::to_string(i) + ".1|\n" +
+                random_.protein(30) + "\n";
+  }
+  write("many.fa", proteins);
+  ASSERT_EQ(run("seqdbmake -i many.fa -n many -o T").status, 0);
+  write("one.kx", "150\n");
+  const auto dots = [](const std::string& options) {
+    const std::string report = search("-p quorlp -d many -i gene.q " + options);
+    const size_t start = report.find("Searching") + 9;
+    return report.find("done", start) - start;
+  };
+  EXPECT_EQ(dots("-V T"), 49u);
+  EXPECT_EQ(dots("-l one.kx"), 49u);
 }
 
 TEST_F(QmainLegacy, CullingKeepsTheBestHitsOfARegion) {
@@ -158,6 +179,8 @@ TEST_F(QmainLegacy, ImpossibleWishesAreRefused) {
                         {"-p quorlp -i protein.q -L 300,400", "outside of the query sequence"},
                         {"-p quorlp -i protein.q -L 30,20", "ends before it begins"},
                         {"-p quorlp -i protein.q -M NONE", "NONE"},
+                        {"-p quorlx -i gene.q -Q 99", "There is no genetic code 99"},
+                        {"-p quorlp -i protein.q -f -1", "non-zero threshold required"},
                         {"-p quorlp -i protein.q -G 1 -E 1", "Gap existence"},
                         {"-p quorlp -i protein.q -o no/such/file", "Unable to open output file"},
                         {"-p quorlp -i protein.q -o /dev/full", "writ"}}) {

@@ -177,7 +177,7 @@ bool MotifSearch::open_database() {
     return false;
   }
   const OwnedOptions no_list(QUORLOptionNew("quorlp", true));
-  allowed_ = restrict_database(database_.get(), *no_list, {}).allowed_oids;
+  allowed_ = restrict_database(database_.get(), *no_list, {})->allowed_oids;
   search_.database.reader = database_.get();
   search_.database.allowed = allowed_.get();
   return true;

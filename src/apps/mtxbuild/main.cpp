@@ -5,13 +5,11 @@
 #include <string>
 #include <vector>
 
-#include "legacy_engine/core/messages.h"
 #include "legacy_engine/iterate/checkpoint.h"
 #include "legacy_engine/profile_library/help_texts.h"
 #include "legacy_engine/profile_library/matrix_library.h"
-#include "legacy_engine/stats/gapped_costs.h"
-#include "legacy_engine/stats/matrix_file.h"
-#include "legacy_engine/stats/parameters.h"
+#include "legacy_engine/profile_library/profile_statistics.h"
+#include "legacy_engine/stats/score_block.h"
 #include "objects/entry.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
@@ -71,24 +69,6 @@ int64_t database_length() {
 }
 
 bool is_scaled(double scale) { return scale < 0.99 || scale > 1.01; }
-
-// The statistics of the matrix and of a query under it. False after messages when there are none
-// for the gap costs.
-bool set_up_scores(const std::vector<uint8_t>& query, QUORL_ScoreBlk* block) {
-  const char* matrix = options[kMatrix].strvalue;
-  block->matrix_from_file = true;
-  const bool filled = QuorlScoreBlkMatFill(block, matrix) == 0;
-  QuorlErrorList problems;
-  const int16_t status =
-      QuorlKarlinBlkGappedCalc(&block->kbp_gap_std[0], options[kGapOpen].intvalue,
-                               options[kGapExtend].intvalue, matrix, &problems);
-  QuorlErrorPrint(problems);
-  if (!filled || status != 0) return false;
-  QuorlScoreBlkFill(block, query.data(), static_cast<int32_t>(query.size()), 0);
-  block->kbp_gap_psi[0] = block->kbp_gap_std[0];
-  block->kbp_ideal = QuorlKarlinBlkStandardCalcEx(*block);
-  return true;
-}
 
 // The profile of a checkpoint as the library holds it.
 LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string& checkpoint,
@@ -164,7 +144,10 @@ int16_t Qel_Main() {
     const std::string checkpoint = names.directory + checkpoints[k];
     const std::vector<uint8_t> query = read_query(names.directory + queries[k]);
     QUORL_ScoreBlk block(kZorvstdaa, 1);
-    if (!set_up_scores(query, &block)) return -1;
+    if (set_up_profile_statistics(query, parameters.matrix.c_str(), parameters.gap_open,
+                                  parameters.gap_extend, &block) != 0) {
+      return -1;
+    }
     if (k == 0) {
       parameters.K = block.kbp_std[0].K;
       parameters.H = block.kbp_std[0].H;

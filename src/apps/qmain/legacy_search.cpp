@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "apps/qmain/legacy_options.h"
 #include "apps/qmain/masking_listing.h"
@@ -19,6 +20,7 @@
 #include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "search_api/genetic_codes.h"
 #include "search_api/mask_locations.h"
 #include "search_api/query_range.h"
 #include "search_api/query_reader.h"
@@ -40,10 +42,19 @@ int16_t stop(const std::string& message) {
   return 1;
 }
 
+bool lacks_genetic_code(int32_t code) { return code != 0 && register_genetic_code(code) != 0; }
+
 // Why the command line can't be carried out; empty when it can.
 std::string contradiction() {
   const int32_t view = integer(kArgView);
   const uint8_t program = QuorlGetProgramNumber(text(kArgProgram));
+  for (const auto& [translates, argument] :
+       {std::pair(translates_query(program), kArgQueryGeneticCode),
+        std::pair(translates_subject(program), kArgDbGeneticCode)}) {
+    if (translates && lacks_genetic_code(integer(argument))) {
+      return "There is no genetic code " + std::to_string(integer(argument));
+    }
+  }
   if (is_text(view) && view != kViewPairwise && translates_query(program)) {
     return std::string("This option is not available with ") + text(kArgProgram);
   }

@@ -1,0 +1,290 @@
+// qcluster: puts the sequences of a database into groups of those that are alike.
+#include <unistd.h>
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+#include <optional>
+#include <span>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "apps/qcluster/neighbour_search.h"
+#include "apps/qcluster/progress.h"
+#include "apps/qcluster/recluster.h"
+#include "apps/qcluster/temporary_database.h"
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/front/option_text.h"
+#include "objects/entry.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/process_main.h"
+#include "runtime/settings/arguments.h"
+#include "runtime/settings/data_directory.h"
+#include "runtime/text/text.h"
+#include "runtime/version.h"
+
+namespace quorl {
+
+namespace {
+
+// Places in the table of options.
+enum {
+  kInput,
+  kThreads,
+  kOutput,
+  kCoverage,
+  kScore,
+  kBothSides,
+  kSave,
+  kRestore,
+  kDatabase,
+  kProgress,
+  kComplete,
+  kIdList,
+  kProteins,
+  kParseIds,
+  kConfiguration,
+  kWordSize,
+};
+
+Arg options[] = {
+    {"FASTA input file (program will format the database and remove files in the end)", "stdin",
+     nullptr, nullptr, false, 'i', kArgFileIn},
+    {"Number of CPU's to use", "1", nullptr, nullptr, false, 'a', kArgInteger},
+    {"Output file for list of clusters", "stdout", nullptr, nullptr, false, 'o', kArgFileOut},
+    {"Length coverage threshold", "0.9", nullptr, nullptr, false, 'L', kArgReal},
+    {"Score coverage threshold (bit score / length if < 3.0, percentage of identities otherwise)",
+     "1.75", nullptr, nullptr, false, 'S', kArgReal},
+    {"Require coverage on both neighbours?", "TRUE", nullptr, nullptr, false, 'b', kArgBoolean},
+    {"File to save all neighbours", nullptr, nullptr, nullptr, true, 's', kArgFileOut},
+    {"File to restore neighbors for reclustering", nullptr, nullptr, nullptr, true, 'r',
+     kArgFileIn},
+    {"Input as a database", nullptr, nullptr, nullptr, true, 'd', kArgFileIn},
+    {"Print progress messages (verbose mode)", "stdout", nullptr, nullptr, false, 'v', kArgFileOut},
+    {"Complete unfinished clustering", "FALSE", nullptr, nullptr, false, 'C', kArgBoolean},
+    {"Restrict reclustering to id list", nullptr, nullptr, nullptr, true, 'l', kArgFileIn},
+    {"Is input proteins?", "TRUE", nullptr, nullptr, false, 'p', kArgBoolean},
+    {"Enable id parsing in database formatting?", "TRUE", nullptr, nullptr, false, 'e',
+     kArgBoolean},
+    {"Configuration file with advanced options", nullptr, nullptr, nullptr, true, 'c', kArgFileIn},
+    {"Word size to use (0 for default: proteins 3, nucleotides 32)", "0", nullptr, nullptr, false,
+     'W', kArgInteger},
+};
+
+using OwnedFile = std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>>;
+
+int16_t refuse(const std::string& text) {
+  post_error("qcluster", SEV_FATAL, 1, 0, "%s\n", text.c_str());
+  return 1;
+}
+
+// Null after a message, where `what` stands before the name and `purpose` behind it.
+OwnedFile open_file(int option, const char* mode, const char* what, const char* purpose = "") {
+  const char* name = options[option].strvalue;
+  OwnedFile file(Qel_FileOpen(name, mode));
+  if (!file) refuse(std::string(what) + ' ' + name + purpose);
+  return file;
+}
+
+std::string read_text(std::FILE* file) {
+  std::string text;
+  char buffer[4096];
+  while (const size_t size = std::fread(buffer, 1, sizeof buffer, file)) text.append(buffer, size);
+  return text;
+}
+
+// Opening a file for writing empties it, so none of those may have another part as well.
+bool outputs_are_free() {
+  constexpr int kFiles[] = {kOutput, kProgress, kSave, kInput, kRestore, kIdList, kConfiguration};
+  constexpr size_t kOutputs = 3;
+  for (size_t i = 0; i < kOutputs; ++i) {
+    for (size_t k = i + 1; k < std::size(kFiles); ++k) {
+      const char* name = options[kFiles[i]].strvalue;
+      if (!is_same_file(name, options[kFiles[k]].strvalue)) continue;
+      refuse(std::string("qcluster: An output would replace the file ") + name);
+      return false;
+    }
+  }
+  return true;
+}
+
+// The options of the configuration file as one text; lines that begin with "#" are comments.
+std::string configuration() {
+  if (!options[kConfiguration].strvalue) return "";
+  const OwnedFile file =
+      open_file(kConfiguration, "r", "Cannot open advanced options configuration file");
+  std::istringstream lines(read_text(file.get()));
+  std::string text;
+  for (std::string line; std::getline(lines, line);) {
+    if (!line.starts_with('#')) text += line + ' ';
+  }
+  return text;
+}
+
+// Null after a message.
+OwnedOptions search_options(bool is_protein) {
+  constexpr double kUsualSearchSpace = 300.0 * 20'000'000;
+  constexpr int32_t kMostThreads = 1024;
+  const char* program = is_protein ? "quorlp" : "quorln";
+  OwnedOptions search(QUORLOptionNew(program, true));
+  search->expect_value = 1e-6;
+  search->search_space_override = kUsualSearchSpace;
+  search->cull = false;
+  search->use_sum_statistics = false;
+  search->skip_reevaluation = true;
+  search->keep_db_size = true;
+  search->sort_restriction = false;
+  search->thread_count =
+      static_cast<int16_t>(std::clamp(options[kThreads].intvalue, 1, kMostThreads));
+  if (!is_protein) {
+    search->greedy = true;
+    search->gap_open_cost = search->gap_extend_cost = 0;
+    search->word_length = 32;
+    search->cull_block = 0;
+    search->two_hit_window = 0;
+  }
+  if (options[kWordSize].intvalue != 0) {
+    search->word_length = static_cast<int16_t>(options[kWordSize].intvalue);
+  }
+  std::string error;
+  if (!parse_quorl_options(search.get(), configuration(), &error)) {
+    post_error("qcluster", SEV_WARNING, 0, 0, "qcluster: parse_quorl_options: %s\n", error.c_str());
+  }
+  return OwnedOptions(QUORLOptionValidate(search.release(), program));
+}
+
+ClusterParameters wanted_links() {
+  return {.both_sides = options[kBothSides].intvalue != 0,
+          .length_threshold = options[kCoverage].floatvalue,
+          .score_threshold = options[kScore].floatvalue};
+}
+
+int16_t damaged(int option) {
+  return refuse(std::string("qcluster: ") + options[option].strvalue +
+                " is damaged or no neighbors file");
+}
+
+int16_t recluster(std::FILE* output) {
+  const OwnedFile file =
+      open_file(kRestore, "rb", "qcluster: Unable to open neighbors file", " for reading");
+  const std::optional<SequenceList> sequences = read_sequences(file.get());
+  if (!sequences) return damaged(kRestore);
+  std::vector<bool> marks(sequences->lengths.size(), true);
+  if (options[kIdList].strvalue) {
+    const OwnedFile list =
+        open_file(kIdList, "r", "qcluster: Unable to open id file", " for reading");
+    marks = mark_listed(*sequences, read_text(list.get()));
+  }
+  Clusters clusters(sequences->count());
+  if (!ReclusterFromFile(file.get(), *sequences, marks, wanted_links(), &clusters)) {
+    return damaged(kRestore);
+  }
+  QuorlClusterNeighbours(clusters, *sequences, marks, output);
+  return 0;
+}
+
+OwnedReadDB open_database(bool is_protein) {
+  const char* given = options[kDatabase].strvalue;
+  const std::string name = given ? given
+                                 : make_temporary_database(options[kInput].strvalue, is_protein,
+                                                           options[kParseIds].intvalue != 0);
+  OwnedReadDB database(readdb_new(name.c_str(), is_protein));
+  if (!database) refuse("qcluster: Unable to open database " + name);
+  for (const ReadDBFILE& volume : each<const ReadDBFILE>(database.get())) {
+    if (volume.oid_mask || volume.kx_list) {
+      refuse("qcluster: " + name +
+             " is a part of a larger database. Write its sequences to a "
+             "file with seqdbfetch and give that with -i");
+    }
+  }
+  return database;
+}
+
+// Takes what an unfinished run has written. Another status than 0 after a message.
+int16_t restore(std::FILE* file, SequenceList* sequences, Clusters* clusters, StoredPairs* stored) {
+  const char* name = options[kSave].strvalue;
+  std::optional<SequenceList> listed = read_sequences(file);
+  if (!listed) return damaged(kSave);
+  if (listed->lengths != sequences->lengths) {
+    return refuse(std::string("qcluster: ") + name + " belongs to other sequences");
+  }
+  const std::vector<bool> all(listed->lengths.size(), true);
+  std::optional<StoredPairs> pairs =
+      ReclusterFromFile(file, *listed, all, wanted_links(), clusters);
+  if (!pairs) return damaged(kSave);
+  *sequences = std::move(*listed);
+  *stored = std::move(*pairs);
+  // The last pair may have been cut off.
+  if (ftruncate(fileno(file), stored->end) != 0 || std::fseek(file, 0, SEEK_END) != 0) {
+    return refuse(std::string("qcluster: Unable to write to ") + name);
+  }
+  return 0;
+}
+
+int16_t search(std::FILE* progress, std::FILE* output) {
+  const bool is_protein = options[kProteins].intvalue != 0;
+  const bool resumes = is_protein && options[kComplete].intvalue != 0;
+  const char* saved = options[kSave].strvalue;
+  if (resumes && !saved) {
+    return refuse("qcluster: -C needs the neighbors file of the unfinished run: name it with -s");
+  }
+  const OwnedOptions search_with = search_options(is_protein);
+  if (!search_with) return 1;
+  const OwnedReadDB database = open_database(is_protein);
+  SequenceList sequences = list_sequences(database.get());
+  remove_temporary_database();  // nothing else of it will be opened
+
+  OwnedFile neighbours;
+  Clusters clusters(sequences.count());
+  StoredPairs stored;
+  if (saved) {
+    neighbours = resumes
+                     ? open_file(kSave, "ab+", "quorl: Unable to open log file", " for appending")
+                     : open_file(kSave, "wb+", "quorl: Unable to open log file", " for writing");
+    std::setvbuf(neighbours.get(), nullptr, _IONBF, 0);  // what is written outlives the program
+    if (!resumes || Qel_FileLength(saved) == 0) {
+      write_sequences(sequences, neighbours.get());
+    } else if (restore(neighbours.get(), &sequences, &clusters, &stored) != 0) {
+      return 1;
+    }
+  }
+
+  const std::string count = std::to_string(sequences.count()) + " queries";
+  print_progress(progress, resumes ? "Finish clustering of " + count + ", starting from query " +
+                                         std::to_string(stored.next_query)
+                                   : "Start clustering of " + count);
+  const NeighbourSearch search = {.database = database.get(),
+                                  .options = *search_with,
+                                  .sequences = sequences,
+                                  .wanted = wanted_links(),
+                                  .clusters = clusters,
+                                  .neighbour_file = neighbours.get(),
+                                  .progress = progress};
+  if (!(is_protein ? search_proteins(search, stored) : search_nucleotides(search))) return 1;
+  const std::vector<bool> all(sequences.lengths.size(), true);
+  QuorlClusterNeighbours(clusters, sequences, all, output);
+  return !neighbours || Qel_FileClose(neighbours.release()) ? 0 : 1;
+}
+
+}  // namespace
+
+int16_t Qel_Main() {
+  const std::string banner = std::string("qcluster ") + QuorlGetVersionNumber();
+  if (!Qel_GetArgs(banner.c_str(), std::size(options), options)) return 1;
+  UseLocalAsnloadDataAndErrMsg();
+  if (!SeqEntryLoad()) return 1;
+  ErrSetMessageLevel(SEV_WARNING);
+  if (!outputs_are_free()) return 1;
+
+  const bool is_silent = Qel_StringCmp(options[kProgress].strvalue, "F") == 0;
+  OwnedFile progress;
+  if (!is_silent) progress = open_file(kProgress, "w", "qcluster: Unable to open progress file");
+  OwnedFile output = open_file(kOutput, "w", "qcluster: Unable to open output file");
+  const int16_t status =
+      options[kRestore].strvalue ? recluster(output.get()) : search(progress.get(), output.get());
+  return Qel_FileClose(output.release()) ? status : 1;
+}
+
+}  // namespace quorl

@@ -1,0 +1,283 @@
+// Each protein is searched against those that come after it, so that no pair is found twice.
+// Queries go through the database in groups, each in one thread, and the groups are reported in
+// their order whatever thread is first.
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <numeric>
+#include <optional>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "apps/qcluster/neighbour_search.h"
+#include "apps/qcluster/possible_links.h"
+#include "apps/qcluster/progress.h"
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/extend/subject_scoring.h"
+#include "legacy_engine/front/search_setup.h"
+#include "legacy_engine/results/identities.h"
+#include "legacy_engine/scan/database_scan.h"
+#include "legacy_engine/scan/joint_scan.h"
+#include "legacy_engine/stats/score_block.h"
+#include "objects/sequence.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
+#include "runtime/threads/workers.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+using Searches = std::vector<std::unique_ptr<QuorlSearchBlk>>;
+
+struct QueryGroup {
+  std::span<const int32_t> queries;
+  bool is_done = false;
+  std::vector<Neighbours> pairs;
+  std::vector<ErrorDescription> posts;  // of its thread
+  struct Failure {
+    int32_t query;
+    QuorlErrorList messages;
+  };
+  std::optional<Failure> failure;
+};
+
+double GapAlignPercentIdentity(const GapAlignBlk& align) {
+  const AlignedPairs pairs = QuorlHSPGetNumIdentical(
+      align.query + align.query_start, align.subject + align.subject_start, *align.edit_block);
+  return pairs.length > 0 ? 100.0 * pairs.identical / pairs.length : 0;
+}
+
+// Aligns the HSP again, as it was found.
+double percent_identity(QuorlSearchBlk* search, const QUORL_HSP& hsp) {
+  const uint8_t* subject = nullptr;
+  const int32_t length = readdb_get_sequence(search->database.get(), search->subject_oid, &subject);
+  GapAlignBlk* align = prepare_gap_align(search, search->parameters.gap_x_dropoff);
+  set_sequences(*search, hsp, subject, length, align);
+  align->q_start = hsp.query.gapped_start;
+  align->s_start = hsp.subject.gapped_start;
+  PerformGappedAlignmentWithTraceback(align);
+  return GapAlignPercentIdentity(*align);
+}
+
+// Sequences as a mask that knows how many they are.
+struct SubjectSet {
+  explicit SubjectSet(int32_t sequence_count) : mask(OIDListNew(sequence_count - 1)) {}
+  void add(int32_t oid) {
+    if (mask->contains(oid)) return;
+    OIDListAdd(mask.get(), oid);
+    ++count;
+  }
+  std::shared_ptr<OIDList> mask;
+  int64_t count = 0;
+};
+
+// The search of one group.
+class GroupSearch {
+ public:
+  // With possible links the other pairs are left out.
+  GroupSearch(const NeighbourSearch& search, const PossibleLinks* possible_links, QueryGroup* group)
+      : search_(search),
+        possible_links_(possible_links),
+        group_(*group),
+        options_(QUORLOptionCopy(search.options)),
+        shares_words_(can_scan_together(*options_)) {
+    options_->thread_count = 1;
+  }
+
+  void run() {
+    HeldPosts posts;
+    Searches searches;
+    for (const int32_t query : group_.queries) {
+      auto search = set_up(query);
+      if (!search || search->query_invalid) {
+        group_.failure = {query, search ? std::move(search->error_list) : QuorlErrorList()};
+        break;
+      }
+      searches.push_back(std::move(search));
+    }
+    if (!searches.empty() && !scan(searches)) {  // a subject can't be read
+      group_.failure = {group_.queries.front(), {}};
+      group_.pairs.clear();
+    }
+    std::ranges::sort(group_.pairs, {},
+                      [](const Neighbours& pair) { return std::pair(pair.query, pair.subject); });
+    group_.posts = posts.take();
+  }
+
+ private:
+  // Null when the query can't be read.
+  std::unique_ptr<QuorlSearchBlk> set_up(int32_t query) {
+    const Owned<Bioseq, BioseqFree> sequence(readdb_get_bioseq(search_.database, query));
+    if (!sequence) return nullptr;
+    Owned<SeqLoc, SeqLocFree> whole(
+        SeqLocIntNew(0, sequence->length - 1, STRAND_UNKNOWN, sequence->id));
+    options_->oid_from = query + 1;
+    EngineQuery what;
+    what.query = whole.get();
+    what.program = options_->program;
+    what.database = readdb_get_filename(search_.database);
+    what.reader = search_.database;
+    what.shares_words = shares_words_;
+    auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options_.get());
+    search->own_query_location = std::move(whole);
+    search->results_callback = [this, query](QuorlSearchBlk* found) {
+      return PrintNeighbors(found, query);
+    };
+    return search;
+  }
+
+  // False, after a message, when a subject can't be read.
+  bool scan(const Searches& searches) {
+    const auto scan_alone = [this](const auto& search) {
+      if (shares_words_) return scan_together({&search, 1});
+      do_the_quorl_run(search.get());
+      return !search->query_invalid;
+    };
+    const bool together = shares_words_ && (!possible_links_ || keep_possible_links(searches));
+    return together ? scan_together(searches) : std::ranges::all_of(searches, scan_alone);
+  }
+
+  // Leaves out the subjects that can't be linked to a query, or already are. Whether the queries
+  // have enough of the others in common to be searched together.
+  bool keep_possible_links(const Searches& searches) {
+    const int32_t count = search_.sequences.count();
+    SubjectSet all(count);
+    int64_t pairs = 0;
+    for (size_t i = 0; i < searches.size(); ++i) {
+      const int32_t query = group_.queries[i];
+      const int32_t root = search_.clusters.root_of(query);
+      SubjectSet possible(count);
+      for (int32_t subject = query + 1; subject < count; ++subject) {
+        if (!possible_links_->can_link(query, subject)) continue;
+        if (search_.clusters.root_of(subject) == root) continue;
+        possible.add(subject);
+        all.add(subject);
+      }
+      pairs += possible.count;
+      searches[i]->thread_info->allowed_oids = std::move(possible.mask);
+    }
+    return 2 * pairs >= all.count * static_cast<int64_t>(searches.size());
+  }
+
+  // Takes the HSPs of a subject: its best one makes a pair of neighbours.
+  int PrintNeighbors(QuorlSearchBlk* search, int32_t query) {
+    if (!search->hit_list || search->hit_list->hsp_array.empty()) return 0;
+    const QUORL_HSP& hsp =
+        **std::ranges::max_element(search->hit_list->hsp_array, {}, &QUORL_HSP::score);
+    Neighbours pair = neighbours_of(*search, hsp, query);
+    if (search_.neighbour_file || search_.wanted.by_identity()) {
+      pair.identity = percent_identity(search, hsp);
+    }
+    search_.add(pair, &group_.pairs);
+    return 0;
+  }
+
+  const NeighbourSearch& search_;
+  const PossibleLinks* possible_links_;
+  QueryGroup& group_;
+  const OwnedOptions options_;
+  const bool shares_words_;
+};
+
+class ProteinSearch {
+ public:
+  ProteinSearch(const NeighbourSearch& search, const StoredPairs& stored)
+      : search_(search), stored_(stored) {
+    // An interrupted search may have left out pairs of its last query.
+    done_ = std::max(stored.next_query - 1, 0);
+    queries_.resize(search.sequences.count() - done_);
+    std::iota(queries_.begin(), queries_.end(), done_);
+    if (!search.neighbour_file) {
+      possible_links_.emplace(search.database, search.sequences, search.wanted, search.options);
+      sort_by_length();
+    }
+    make_groups();
+  }
+
+  bool run() {
+    share_work(search_.options.thread_count, groups_.size(), [this](size_t i) {
+      if (has_failed_) return;
+      GroupSearch(search_, possible_links_ ? &*possible_links_ : nullptr, &groups_[i]).run();
+      const std::lock_guard hold(lock_);
+      groups_[i].is_done = true;
+      for (; !has_failed_ && next_ < groups_.size() && groups_[next_].is_done; ++next_) {
+        report(&groups_[next_]);
+      }
+    });
+    return !has_failed_;
+  }
+
+ private:
+  static constexpr int32_t kProgressStep = 1000;  // queries
+
+  // Sequences that can be linked are of similar length, so queries that are have most subjects in
+  // common.
+  void sort_by_length() {
+    for (size_t begin = 0; begin < queries_.size(); begin += kProgressStep) {
+      const size_t count = std::min<size_t>(kProgressStep, queries_.size() - begin);
+      std::ranges::stable_sort(std::span(queries_).subspan(begin, count), {},
+                               [this](int32_t i) { return search_.sequences.lengths[i]; });
+    }
+  }
+
+  void make_groups() {
+    constexpr int32_t kLetters = 10000;  // more would crowd the cache
+    for (size_t begin = 0, end = 0; begin < queries_.size(); begin = end) {
+      for (int32_t letters = 0; letters < kLetters && end < queries_.size(); ++end) {
+        letters += search_.sequences.lengths[queries_[end]];
+      }
+      groups_.emplace_back().queries = std::span(queries_).subspan(begin, end - begin);
+    }
+  }
+
+  void report(QueryGroup* group) {
+    for (const ErrorDescription& post : group->posts) post_again(post);
+    std::vector<Neighbours> pairs = std::exchange(group->pairs, {});
+    std::erase_if(pairs, [this](const Neighbours& pair) { return is_stored(pair); });
+    if (search_.neighbour_file) write_neighbours(pairs, search_.neighbour_file);
+    if (group->failure) {
+      QuorlErrorPrint(group->failure->messages);
+      post_error("qcluster", SEV_ERROR, 0, 0, "Failed to process query number %ld",
+                 static_cast<long>(group->failure->query));
+      has_failed_ = true;
+      return;
+    }
+    int32_t step = done_ / kProgressStep;
+    done_ += static_cast<int32_t>(group->queries.size());
+    while (++step <= done_ / kProgressStep) {
+      print_progress(search_.progress,
+                     "Finished processing of " + std::to_string(step * kProgressStep) + " queries");
+    }
+  }
+  // Did an interrupted search write this pair of its last query?
+  bool is_stored(const Neighbours& pair) const {
+    return pair.query + 1 == stored_.next_query &&
+           std::ranges::find(stored_.last_subjects, pair.subject) != stored_.last_subjects.end();
+  }
+
+  const NeighbourSearch& search_;
+  const StoredPairs& stored_;
+  std::optional<PossibleLinks> possible_links_;  // when only links are wanted
+  std::vector<int32_t> queries_;                 // in the order of their search
+  std::vector<QueryGroup> groups_;
+
+  std::mutex lock_;
+  size_t next_ = 0;   // group to report
+  int32_t done_ = 0;  // queries reported, here or by the search before
+  std::atomic<bool> has_failed_ = false;
+};
+
+}  // namespace
+
+bool search_proteins(const NeighbourSearch& search, const StoredPairs& stored) {
+  return ProteinSearch(search, stored).run();
+}
+
+}  // namespace quorl

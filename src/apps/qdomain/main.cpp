@@ -1,0 +1,221 @@
+// qdomain: searches a profile database with the queries of a FASTA file, to find the domains that
+// they have.
+#include <algorithm>
+#include <iterator>
+#include <string>
+
+#include "runtime/errors/error_log.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/process_main.h"
+#include "runtime/record.h"
+#include "runtime/settings/arguments.h"
+#include "runtime/text/text.h"
+#include "runtime/version.h"
+#include "search_api/genetic_codes.h"
+#include "search_api/program_run.h"
+#include "search_api/query_range.h"
+#include "search_api/search_messages.h"
+#include "search_api/search_options.h"
+#include "search_api/search_summary.h"
+#include "search_core/engine/memory.h"
+#include "search_core/engine/messages.h"
+#include "search_core/engine/options.h"
+#include "seqdb/reader.h"
+
+namespace quorl {
+
+namespace {
+
+// Places in the table of options.
+enum DomainArgument {
+  kArgQuery,
+  kArgDatabase,
+  kArgProtein,
+  kArgEvalue,
+  kArgView,
+  kArgOutput,
+  kArgXdropUngapped,
+  kArgSingleHit,
+  kArgFilter,
+  kArgXdrop,
+  kArgGapTrigger,
+  kArgThreads,
+  kArgShowKx,
+  kArgBelieveQuery,
+  kArgXdropFinal,
+  kArgAsnOutput,
+  kArgDescriptions,
+  kArgAlignments,
+  kArgDbLength,
+  kArgSearchSpace,
+  kArgHtml,
+  kArgLogFile,
+  kArgLowerCase,
+  kArgQueryLocation,
+};
+
+Arg myargs[] = {
+    {"Input query sequence (this parameter must be set)", "stdin", nullptr, nullptr, false, 'i',
+     kArgFileIn},
+    {"RPS QUORL Database", nullptr, nullptr, nullptr, false, 'd', kArgFileIn},
+    {"Query sequence is protein ", "T", nullptr, nullptr, true, 'p', kArgBoolean},
+    {"Expectation value (E)", "10.0", nullptr, nullptr, false, 'e', kArgReal},
+    {"alignment view options:\n"
+     "0 = pairwise,\n"
+     "1 = query-anchored showing identities,\n"
+     "2 = query-anchored no identities,\n"
+     "3 = flat query-anchored, show identities,\n"
+     "4 = flat query-anchored, no identities,\n"
+     "5 = query-anchored no identities and blunt ends,\n"
+     "6 = flat query-anchored, no identities and blunt ends,\n"
+     "7 = XML Quorl output,\n"
+     "8 = tabular output, \n"
+     "9 = tabular output with comments",
+     "0", nullptr, nullptr, false, 'm', kArgInteger},
+    {"Output File for Alignment", "stdout", nullptr, nullptr, true, 'o', kArgFileOut},
+    {"Dropoff (X) for quorl extensions in bits (default if zero)", "7.0", nullptr, nullptr, false,
+     'y', kArgReal},
+    {"0 for multiple hit, 1 for single hit", "0", nullptr, nullptr, false, 'P', kArgInteger},
+    {"Filter query sequence with SEG", "F", nullptr, nullptr, false, 'F', kArgString},
+    {"X dropoff value for gapped alignment (in bits)", "15", nullptr, nullptr, false, 'X',
+     kArgInteger},
+    {"Number of bits to trigger gapping", "22.0", nullptr, nullptr, false, 'N', kArgReal},
+    {"Number of processors to use", "1", nullptr, nullptr, false, 'a', kArgInteger},
+    {"Show KX's in deflines", "F", nullptr, nullptr, false, 'I', kArgBoolean},
+    {"Believe the query defline", "F", nullptr, nullptr, false, 'J', kArgBoolean},
+    {"X dropoff value for final gapped alignment (in bits)", "25", nullptr, nullptr, false, 'Z',
+     kArgInteger},
+    {"SeqAlign file ('Believe the query defline' must be TRUE)", nullptr, nullptr, nullptr, true,
+     'O', kArgFileOut},
+    {"Number of database sequences to show one-line descriptions for (V)", "500", nullptr, nullptr,
+     false, 'v', kArgInteger},
+    {"Number of database sequence to show alignments for (B)", "250", nullptr, nullptr, false, 'b',
+     kArgInteger},
+    {"Effective length of the database (use zero for the real size)", "0", nullptr, nullptr, false,
+     'z', kArgReal},
+    {"Effective length of the search space (use zero for the real size)", "0", nullptr, nullptr,
+     false, 'Y', kArgReal},
+    {"Produce HTML output", "F", nullptr, nullptr, false, 'T', kArgBoolean},
+    {"Logfile name ", "stderr", nullptr, nullptr, true, 'l', kArgFileOut},
+    {"Use lower case filtering of FASTA sequence", "F", nullptr, nullptr, true, 'U', kArgBoolean},
+    {"Range restriction on query sequence (Format: start,stop) quorlp only\n"
+     "      0 in 'start' refers to the beginning of the sequence\n"
+     "      0 in 'stop' refers to the end of the sequence",
+     "0,0", nullptr, nullptr, true, 'L', kArgString},
+};
+
+constexpr int32_t kMostThreads = 1024;
+constexpr int32_t kBatchLetters = 10000;
+constexpr double kLargestLength = 9e18;
+
+int32_t integer(DomainArgument argument) { return myargs[argument].intvalue; }
+double real(DomainArgument argument) { return myargs[argument].floatvalue; }
+const char* text(DomainArgument argument) { return myargs[argument].strvalue; }
+
+int16_t stop(const std::string& message) {
+  post_error("qdomain", SEV_FATAL, 1, 0, "%s", message.c_str());
+  return 1;
+}
+
+int64_t length(DomainArgument argument) {
+  return static_cast<int64_t>(std::clamp(real(argument), 0.0, kLargestLength));
+}
+
+// Fills a handle that has the program's defaults. Costs and matrix are those of the database.
+void s_FillOptions(SQuorlOptions* options) {
+  const QuorlProgramNumber program = options->program;
+  SQuorlOptionsSetFilterString(options, text(kArgFilter));
+  QUORL_FillInitialWordOptions(options->word_options, program, 0, real(kArgXdropUngapped));
+  if (integer(kArgSingleHit) == 1) options->word_options->window = 0;
+  QUORL_FillExtensionOptions(options->ext_options, program, false, integer(kArgXdrop),
+                             integer(kArgXdropFinal));
+  options->score_options->gapped = true;
+  QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
+                             std::max(integer(kArgDescriptions), integer(kArgAlignments)), true, 0,
+                             0);
+  const int64_t search_space = length(kArgSearchSpace);
+  const int64_t db_length = length(kArgDbLength);
+  if (search_space || db_length) {
+    QUORL_FillEffectiveLengthsOptions(options->eff_len_options, 0, db_length, &search_space, 1);
+  }
+  options->num_cpus = std::clamp(integer(kArgThreads), 1, kMostThreads);
+  SQuorlOptionsSetBelieveQuery(options, integer(kArgBelieveQuery));
+}
+
+// Positions from 1; 0 stands for the first or the last one. False when they are in the wrong order.
+bool s_ParseIntervalLocationArgument(const char* text, int32_t* from, int32_t* to) {
+  sGetLoc(text, from, to);
+  *from = std::max(*from, 0);
+  *to = std::max(*to, 0);
+  return *to == 0 || *from <= *to;
+}
+
+struct GeneticCodes {
+  GeneticCodes() { GeneticCodeSingletonInit(); }
+  ~GeneticCodes() { GeneticCodeSingletonFini(); }
+};
+
+int16_t search(const SQuorlOptions& options, const char* program) {
+  const bool proteins = integer(kArgProtein);
+  ProgramRun run{.program = "qdomain",
+                 .search_name = program,
+                 .options = &options,
+                 .database = text(kArgDatabase),
+                 .queries = text(kArgQuery),
+                 .output = text(kArgOutput),
+                 .asn_output = text(kArgAsnOutput),
+                 .asn_alignments = integer(kArgDescriptions),
+                 .batches = {.nucleotide = !proteins,
+                             .letters = kBatchLetters,
+                             .believe_query = options.believe_query},
+                 .mask_lower_case = integer(kArgLowerCase) != 0,
+                 .view = integer(kArgView)};
+  if (!s_ParseIntervalLocationArgument(text(kArgQueryLocation), &run.batches.start,
+                                       &run.batches.end)) {
+    return stop("Invalid subject sequence location\n");
+  }
+  if (!proteins && (run.batches.start || run.batches.end)) {
+    return stop("No query range allowed for nucleotide query");
+  }
+  run.report = {.descriptions = integer(kArgDescriptions),
+                .alignments = integer(kArgAlignments),
+                .html = integer(kArgHtml) != 0,
+                .show_kx = integer(kArgShowKx) != 0,
+                .believe_query = options.believe_query};
+  return run_program(run);
+}
+
+}  // namespace
+
+int16_t Qel_Main() {
+  const std::string banner = std::string("qdomain ") + QuorlGetVersionNumber();
+  if (!Qel_GetArgs(banner.c_str(), std::size(myargs), myargs)) return 1;
+  if (Qel_StringCmp(text(kArgLogFile), "stderr") != 0 &&
+      !Qel_ErrSetLogfile(text(kArgLogFile), kLogAppend | kLogBanner)) {
+    Qel_ErrShow();
+    return 1;
+  }
+  ErrSetMessageLevel(SEV_WARNING);
+  for (const DomainArgument output : {kArgOutput, kArgAsnOutput}) {
+    if (is_same_file(text(output), text(kArgQuery))) {
+      return stop(std::string("The report would replace the queries in ") + text(kArgQuery));
+    }
+  }
+  if (!OwnedReadDB(readdb_new(text(kArgDatabase), true))) {
+    return stop(std::string("Unable to open ") + text(kArgDatabase));
+  }
+
+  const GeneticCodes codes;
+  const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> messages(Quorl_SummaryReturnNew());
+  const char* const program = integer(kArgProtein) ? "qdomain" : "rpstquorln";
+  SQuorlOptions* made = nullptr;
+  const int16_t known = SQuorlOptionsNew(program, &made, messages.get());
+  const Owned<SQuorlOptions, SQuorlOptionsFree> options(made);
+  SQuorlMessageErrPost(messages->error);
+  if (known != 0) return -1;
+  s_FillOptions(options.get());
+  return search(*options, program);
+}
+
+}  // namespace quorl

@@ -1,0 +1,276 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <numeric>
+#include <vector>
+
+#include "tests/programs/run_program.h"
+#include "tests/random_sequences.h"
+
+namespace quorl {
+namespace {
+
+// The file of neighbours, read by its format.
+struct NeighbourFile {
+  struct Pair {
+    int32_t query, subject, query_length, subject_length;
+    double bits, identity;
+  };
+  std::vector<std::string> names;
+  std::vector<int32_t> lengths;
+  std::vector<Pair> pairs;
+  size_t header;  // bytes
+
+  explicit NeighbourFile(const std::string& bytes) {
+    int32_t kind, size;
+    std::memcpy(&kind, bytes.data(), 4);
+    std::memcpy(&size, bytes.data() + 4, 4);
+    size_t at = 8;
+    if (kind == 1) {
+      for (int32_t i = 0, number; i < size; ++i, at += 4) {
+        std::memcpy(&number, bytes.data() + at, 4);
+        names.push_back(std::to_string(number));
+      }
+    } else {
+      std::istringstream text(bytes.substr(at, size));
+      for (std::string name; text >> name;) names.push_back(name);
+      at += size;
+    }
+    lengths.resize(names.size());
+    std::memcpy(lengths.data(), bytes.data() + at, 4 * lengths.size());
+    header = at + 4 * lengths.size();
+    EXPECT_EQ((bytes.size() - header) % sizeof(Pair), 0);
+    pairs.resize((bytes.size() - header) / sizeof(Pair));
+    std::memcpy(pairs.data(), bytes.data() + header, pairs.size() * sizeof(Pair));
+  }
+
+  // The clusters of these thresholds, found in the plainest way.
+  std::string clusters(double coverage, double score, bool both_sides) const {
+    std::vector<int> group(names.size());
+    std::iota(group.begin(), group.end(), 0);
+    for (const Pair& pair : pairs) {
+      const double query = double(pair.query_length) / lengths[pair.query];
+      const double subject = double(pair.subject_length) / lengths[pair.subject];
+      const double covered = both_sides ? std::min(query, subject) : std::max(query, subject);
+      const double bits = pair.bits / std::max(pair.query_length, pair.subject_length);
+      if (covered < coverage || (score < 3 ? bits : pair.identity) < score) continue;
+      std::ranges::replace(group, int(group[pair.subject]), int(group[pair.query]));
+    }
+    std::map<int, std::vector<std::pair<int, std::string>>> members;  // longest first
+    for (size_t i = 0; i < names.size(); ++i) members[group[i]].emplace_back(-lengths[i], names[i]);
+    std::vector<std::pair<int, std::vector<std::pair<int, std::string>>>> sorted;
+    for (auto& [number, cluster] : members) {
+      std::ranges::sort(cluster);
+      sorted.emplace_back(-int(cluster.size()), cluster);
+    }
+    std::ranges::sort(sorted);
+    std::string lines;
+    for (const auto& [size, cluster] : sorted) {
+      for (const auto& [length, name] : cluster) lines += name + ' ';
+      lines += '\n';
+    }
+    return lines;
+  }
+};
+
+class Qcluster : public ProgramTest {
+ protected:
+  Qcluster() {
+    // Families of close and far relatives, some of which are cut or longer than the others.
+    std::string sequences;
+    for (int i = 0; i < 30; ++i) {
+      const std::string ancestor = random_.protein(60 + 13 * i);
+      const std::string name = ">lcl|s" + std::to_string(i);
+      for (const int percent : {0, 5, 20, 40, 60}) {
+        sequences += name + "_" + std::to_string(percent) + " of a family\n" +
+                     random_.mutate(ancestor, percent, 5) + "\n";
+      }
+      sequences += name + "_cut\n" + ancestor.substr(0, ancestor.size() * 7 / 10) + "\n";
+      sequences += name + "_long\n" + ancestor + random_.protein(70) + "\n";
+    }
+    write("in.fa", sequences);
+    std::filesystem::create_directory("tmp");
+    setenv("TMPDIR", (directory_.path() / "tmp").c_str(), 1);
+  }
+  ~Qcluster() override {
+    EXPECT_TRUE(std::filesystem::is_empty("tmp"));
+    unsetenv("TMPDIR");
+  }
+
+  static std::string clusters(const std::string& options) {
+    const Outcome outcome = run("qcluster -v F " + options);
+    EXPECT_EQ(outcome.status, 0) << options << "\n" << outcome.err;
+    return outcome.out;
+  }
+
+  testing::RandomSequences random_;
+};
+
+TEST_F(Qcluster, GroupsNeighboursOfAllThresholds) {
+  const std::string usual = clusters("-i in.fa -s all");
+  const std::string file = read("all");
+  const NeighbourFile stored(file);
+  EXPECT_GT(stored.pairs.size(), 300);
+  EXPECT_EQ(usual, stored.clusters(0.9, 1.75, true));
+  EXPECT_EQ(clusters("-i in.fa -a 4 -s parallel"), usual);
+  EXPECT_EQ(read("parallel"), file);
+
+  struct Case {
+    double coverage, score;
+    bool both_sides;
+  };
+  std::vector<std::string> different{usual};
+  for (const auto& [coverage, score, both_sides] : std::vector<Case>{{0.9, 1.75, true},
+                                                                     {0.9, 1.75, false},
+                                                                     {0.5, 1.0, true},
+                                                                     {0.95, 0.4, true},
+                                                                     {0.8, 50, true},
+                                                                     {0.8, 90, false},
+                                                                     {0, 0, true}}) {
+    const std::string options = " -L " + std::to_string(coverage) + " -S " + std::to_string(score) +
+                                (both_sides ? " -b T" : " -b F");
+    const std::string expected = stored.clusters(coverage, score, both_sides);
+    // Without a file most pairs are never aligned.
+    EXPECT_EQ(clusters("-i in.fa -a 3" + options), expected) << options;
+    EXPECT_EQ(clusters("-r all" + options), expected) << options;
+    different.push_back(expected);
+  }
+  std::ranges::sort(different);
+  EXPECT_GE(std::ranges::unique(different).begin() - different.begin(), 6);
+}
+
+TEST_F(Qcluster, GroupsNucleotidesOnBothStrands) {
+  std::string sequences = ">lcl|short\nACGTACGTACGT\n";
+  for (int i = 0; i < 30; ++i) {
+    const std::string ancestor = random_.dna(200 + 40 * i);
+    const std::string name = ">lcl|n" + std::to_string(i);
+    sequences += name + "_a\n" + ancestor + "\n" + name + "_b\n" +
+                 random_.mutate(testing::reverse_complement(ancestor), 2) + "\n" + name + "_c\n" +
+                 random_.mutate(ancestor, 20) + "\n";
+  }
+  write("dna.fa", sequences);
+  const std::string usual = clusters("-i dna.fa -p F -s all");
+  const std::string file = read("all");
+  const NeighbourFile stored(file);
+  EXPECT_GE(stored.pairs.size(), 30);
+  EXPECT_EQ(usual, stored.clusters(0.9, 1.75, true));
+  EXPECT_NE(usual.find("\nn20_a n20_b \n"), std::string::npos);
+  EXPECT_NE(usual.find("\nshort \n"), std::string::npos);
+  EXPECT_EQ(clusters("-i dna.fa -p F -a 4 -s all -C T"), usual);  // which begins again
+  EXPECT_EQ(read("all"), file);
+  EXPECT_EQ(clusters("-i dna.fa -p F -S 99"), stored.clusters(0.9, 99, true));
+}
+
+TEST_F(Qcluster, GoesOnWhereARunWasInterrupted) {
+  const std::string usual = clusters("-i in.fa -s all");
+  const std::string file = read("all");
+  const size_t header = NeighbourFile(file).header;
+  const size_t middle = header + (file.size() - header) / 64 * 32;
+  for (const size_t size : {size_t{0}, header, middle, middle + 13, middle + 32, file.size()}) {
+    write("part", file.substr(0, size));
+    EXPECT_EQ(clusters("-i in.fa -s part -C T"), usual) << size;
+    EXPECT_EQ(read("part"), file) << size;
+  }
+  write("part", file.substr(0, middle));
+  const int32_t next = NeighbourFile(read("part")).pairs.back().query + 1;
+  EXPECT_NE(run("qcluster -i in.fa -s part -C T")
+                .out.find(" Finish clustering of 210 queries, starting from query " +
+                          std::to_string(next)),
+            std::string::npos);
+}
+
+TEST_F(Qcluster, ShowsListedSequencesOnly) {
+  clusters("-i in.fa -s all");
+  // What links two of them is not in the list.
+  write("list", "s20_0, s20_5;s20_cut\tunknown\n s21_long");
+  EXPECT_EQ(clusters("-r all -l list"), "s20_0 s20_5 \ns21_long \ns20_cut \n");
+}
+
+TEST_F(Qcluster, NamesSequencesByNumberWhenAllHaveOne) {
+  const std::string one = random_.protein(80), other = random_.protein(90);
+  write("numbers.fa", ">kx|12|vq|AB1.1| a\n" + one + "\n>kx|7|vq|AB2.1| b\n" + other +
+                          "\n>kx|5|vq|AB3.1| c\n" + one + "\n");
+  EXPECT_EQ(clusters("-i numbers.fa -s file"), "5 12 \n7 \n");
+  EXPECT_EQ(read("file").substr(0, 8), std::string("\1\0\0\0\3\0\0\0", 8));
+  write("list", "12 7");
+  EXPECT_EQ(clusters("-r file -l list"), "7 \n12 \n");
+
+  write("mixed.fa", read("numbers.fa") + ">lcl|text\n" + one + "\n");
+  EXPECT_EQ(clusters("-i mixed.fa"), "12 5 text \n7 \n");
+  EXPECT_EQ(clusters("-i mixed.fa -e F"),
+            "kx|12|vq|AB1.1| kx|5|vq|AB3.1| lcl|text \nkx|7|vq|AB2.1| \n");
+}
+
+TEST_F(Qcluster, NamesSequencesAfterTheFileWhenTheyHaveNoName) {
+  write("nameless.fa", ">\n" + random_.protein(50) + "\n");
+  unsetenv("TMPDIR");
+  EXPECT_EQ(clusters("-i nameless.fa"), "1_nameless.fa \n");
+}
+
+TEST_F(Qcluster, TakesADatabaseAndLeavesIt) {
+  EXPECT_EQ(run("seqdbmake -i in.fa -o T").status, 0);
+  const std::string usual = clusters("-i in.fa");
+  EXPECT_EQ(clusters("-d in.fa"), usual);
+  unsetenv("TMPDIR");
+  EXPECT_EQ(clusters("-i in.fa"), usual);
+  EXPECT_EQ(clusters("-d in.fa"), usual);
+}
+
+TEST_F(Qcluster, ReadsFurtherOptionsFromAFile) {
+  const std::string usual = clusters("-i in.fa");
+  const std::string comment = "# " + std::string(90, 'x') + " -e 1e-100\n";
+  write("options", comment);
+  EXPECT_EQ(clusters("-i in.fa -c options"), usual);
+  write("options", comment + "-e 1e-100\n");
+  EXPECT_NE(clusters("-i in.fa -c options"), usual);
+  write("options", "-P 1\n");  // such searches can't share their words
+  EXPECT_EQ(clusters("-i in.fa -c options"), usual);
+}
+
+TEST_F(Qcluster, TellsItsProgress) {
+  const Outcome outcome = run("qcluster -i in.fa -o out -v progress");
+  EXPECT_EQ(outcome.out, "");
+  EXPECT_NE(read("progress").find(" Start clustering of 210 queries\n"), std::string::npos);
+}
+
+TEST_F(Qcluster, RefusesWhatItCannotDo) {
+  write("twice.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|a\n" + random_.protein(50) + "\n");
+  write("other.fa", ">a\n" + random_.protein(50) + "\n>b\n" + random_.protein(50) + "\n");
+  write("short.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|b\nMK\n");
+  clusters("-i twice.fa -e F -s other");
+  write("damaged", read("other") + std::string(32, '\x7F'));
+  write("text", "no neighbours at all");
+  EXPECT_EQ(run("seqdbmake -i other.fa -n rotten").status, 0);
+  std::string residues = read("rotten.psq");
+  residues[70] = '\xFF';
+  write("rotten.psq", residues);
+  for (const auto& [options, message] : std::vector<std::pair<std::string, std::string>>{
+           {"-i none", "Unable to make a database of none"},
+           {"-d none", "Unable to open database none"},
+           {"-i in.fa -C T", "-C needs the neighbors file"},
+           {"-i in.fa -C T -s other", "other belongs to other sequences"},
+           {"-i in.fa -C T -s text", "text is damaged or no neighbors file"},
+           {"-r text", "text is damaged or no neighbors file"},
+           {"-r damaged", "damaged is damaged or no neighbors file"},
+           {"-r none", "Unable to open neighbors file none for reading"},
+           {"-r other -l none", "Unable to open id file none for reading"},
+           {"-i in.fa -c none", "Cannot open advanced options configuration file none"},
+           {"-i in.fa -s none/x", "Unable to open log file none/x for writing"},
+           {"-i in.fa -o in.fa", "would replace the file in.fa"},
+           {"-i in.fa -W 5", "Valid wordsize range is 2 to 3"},
+           {"-d rotten", "Failed to process query number 1"},
+           {"-i twice.fa", "non-unique sequence identifiers"},
+           {"-i short.fa", "Failed to process query number 1"}}) {
+    const Outcome outcome = run("qcluster " + options);
+    EXPECT_EQ(outcome.status, 1) << options;
+    EXPECT_NE(outcome.err.find(message), std::string::npos) << options << "\n" << outcome.err;
+  }
+  EXPECT_EQ(read("text"), "no neighbours at all");
+  EXPECT_NE(run("qcluster -i in.fa -v F -o /dev/full").status, 0);
+  EXPECT_NE(run("qcluster -i in.fa -v F -s /dev/full").status, 0);
+}
+
+}  // namespace
+}  // namespace quorl

@@ -1,0 +1,185 @@
+// The search for nearly identical nucleotides as its users run it, on both engines.
+#include <algorithm>
+#include <set>
+#include <sstream>
+#include <vector>
+
+#include "tests/programs/run_program.h"
+#include "tests/random_sequences.h"
+
+namespace quorl {
+namespace {
+
+std::vector<std::string> lines_of(const std::string& text) {
+  std::vector<std::string> lines;
+  std::stringstream in(text);
+  for (std::string line; std::getline(in, line);) {
+    if (!line.starts_with("#")) lines.push_back(line);
+  }
+  return lines;
+}
+
+class Qgreedy : public ProgramTest {
+ protected:
+  Qgreedy() {
+    std::string contigs, reads;
+    for (int i = 0; i < 12; ++i) {
+      const std::string contig = random_.dna(i % 3 == 0 ? 380 : 3000);
+      contigs += ">contig" + std::to_string(i) + " of a genome\n" + contig + "\n";
+      std::string read = random_.mutate(contig.substr(i % 3 == 0 ? 10 : 1000, 300), 3, 3);
+      if (i % 2 == 1) read = testing::reverse_complement(read);
+      reads += ">read" + std::to_string(i) + " of contig" + std::to_string(i) + "\n" + read + "\n";
+    }
+    write("contigs.fa", contigs);
+    write("reads.fa", reads);
+    EXPECT_EQ(run("seqdbmake -i contigs.fa -p F -o T -n contigs").status, 0);
+  }
+  static std::string search(const std::string& options) {
+    const Outcome outcome = run("qgreedy -d contigs -i reads.fa " + options);
+    EXPECT_EQ(outcome.status, 0) << options << outcome.err;
+    return outcome.out;
+  }
+  // "read1 contig1" of each line.
+  static std::set<std::string> pairs(const std::string& table) {
+    std::set<std::string> pairs;
+    for (const std::string& line : lines_of(table)) {
+      std::stringstream in(line);
+      std::string query, subject;
+      in >> query >> subject;
+      if (subject.starts_with("lcl|")) subject.erase(0, 4);
+      pairs.insert(query + " " + subject);
+    }
+    return pairs;
+  }
+
+  testing::RandomSequences random_;
+};
+
+TEST_F(Qgreedy, FindsWhereReadsComeFrom) {
+  std::set<std::string> expected;
+  for (int i = 0; i < 12; ++i) {
+    expected.insert("read" + std::to_string(i) + " contig" + std::to_string(i));
+  }
+  for (const char* options :
+       {"-D 3", "-m 8", "-D 3 -V T", "-m 8 -V T", "-m 8 -D 4 -V T", "-D 3 -G 5 -E 2 -n T",
+        "-D 3 -G 5 -E 2 -n T -V T", "-D 3 -W 11 -t 18 -e 1e-20", "-D 3 -W 11 -t 18 -e 1e-20 -V T",
+        "-D 3 -W 12 -t 21 -N 2 -A 40 -e 1e-20 -V T"}) {
+    EXPECT_EQ(pairs(search(options)), expected) << options;
+  }
+}
+
+TEST_F(Qgreedy, WritesTheSameWithAnyNumberOfThreads) {
+  for (const char* options : {"-D 0", "-D 1", "-D 3 -V T", "-D 3", "-m 8 -V T", "-V T -m 0"}) {
+    EXPECT_EQ(search(std::string(options) + " -a 1"), search(std::string(options) + " -a 8"))
+        << options;
+  }
+}
+
+TEST_F(Qgreedy, ShowsTheEndsOfHits) {
+  const std::string letters = random_.dna(400);
+  write("whole.fa", ">whole\n" + letters + "\n");
+  std::string part = letters.substr(100, 200);
+  part[50] = part[50] == 'A' ? 'C' : 'A';
+  write("part.fa", ">part\n" + part + "\n>back\n" + testing::reverse_complement(part) + "\n");
+  ASSERT_EQ(run("seqdbmake -i whole.fa -p F -o T -n whole").status, 0);
+  const auto record = [](const std::string& options) {
+    return run("qgreedy -d whole -i part.fa -F F " + options).out;
+  };
+  EXPECT_EQ(record("-D 0"),
+            "'whole'=='+part' (101 1 300 200) 1\n"
+            "'whole'=='-back' (101 200 300 1) 1\n");
+  EXPECT_EQ(record("-D 0 -G 5 -E 2"),  // the score
+            "'whole'=='+part' (101 1 300 200) 196\n"
+            "'whole'=='-back' (101 200 300 1) 196\n");
+  EXPECT_EQ(record("-D 0 -L 31,150 -S 1"), "'whole'=='+part' (131 31 250 150) 1\n");
+  const std::string segments = record("-D 1 -S 1");
+  EXPECT_EQ(segments,
+            "\n#'>whole'=='+part' (101 1 300 200) 1\n"
+            "a {\n  s 1\n  b 101 1\n  e 300 200\n  l 101 1 300 200 (100)\n}\n");
+  EXPECT_EQ(record("-D 1 -S 1 -p 99.5"), segments);
+  EXPECT_EQ(record("-D 1 -S 1 -p 99.6"), "");
+}
+
+TEST_F(Qgreedy, SearchesAPartOfTheQueries) {
+  // Both ways of writing lines count positions on the whole query.
+  const auto starts = [](const std::string& table) {
+    std::vector<std::string> starts;
+    for (const std::string& line : lines_of(table)) {
+      std::stringstream in(line);
+      std::string field;
+      for (int i = 0; i < 7; ++i) in >> field;
+      starts.push_back(field);
+    }
+    std::ranges::sort(starts);
+    return starts;
+  };
+  const std::vector<std::string> expected = starts(search("-m 8 -F F -L 41,200"));
+  EXPECT_EQ(expected.size(), 12u);
+  EXPECT_EQ(starts(search("-D 3 -F F -L 41,200")), expected);
+}
+
+TEST_F(Qgreedy, RestrictsTheSearchToAList) {
+  std::string contigs;
+  for (int i = 1; i <= 3; ++i) {
+    contigs += ">kx|" + std::to_string(i) + "|gb|AB00000" + std::to_string(i) + ".1|\n" +
+               random_.dna(300) + "\n";
+  }
+  write("named.fa", contigs);
+  write("list", "3\n1\n");
+  ASSERT_EQ(run("seqdbmake -i named.fa -p F -o T -n named").status, 0);
+  const Outcome outcome = run("qgreedy -d named -i named.fa -D 0 -S 1 -F F -l list");
+  EXPECT_EQ(outcome.out,
+            "'1'=='+1' (1 1 300 300) 0\n"
+            "'3'=='+3' (1 1 300 300) 0\n");
+}
+
+TEST_F(Qgreedy, PrintsMaskedQueries) {
+  const std::string letters = random_.dna(60);
+  write("repeats.fa", ">query with repeats\n" + letters + std::string(30, 'A') + letters + "\n");
+  EXPECT_EQ(run("qgreedy -d contigs -i repeats.fa -Q masked -o report").status, 0);
+  EXPECT_EQ(read("masked"), ">query with repeats\n" + letters.substr(0, 50) + "\n" +
+                                letters.substr(50) + std::string(30, 'N') + letters.substr(0, 10) +
+                                "\n" + letters.substr(10) + "\n");
+  EXPECT_NE(read("report").find("No hits found"), std::string::npos);
+}
+
+TEST_F(Qgreedy, LimitsTheHitsOfASubject) {
+  const std::string unit = random_.dna(100);
+  write("twice.fa", ">twice\n" + unit + random_.dna(200) + unit + "\n");
+  write("units.fa", ">unit1\n" + unit + "\n>unit2\n" + unit.substr(0, 80) + "\n");
+  ASSERT_EQ(run("seqdbmake -i twice.fa -p F -o T -n twice").status, 0);
+  for (const char* output : {"-D 0", "-D 3 -V T", "-m 8 -V T"}) {
+    const std::string search = std::string("qgreedy -d twice -i units.fa -F F ") + output;
+    EXPECT_EQ(lines_of(run(search).out).size(), 4u) << output;
+    EXPECT_EQ(lines_of(run(search + " -H 1").out).size(), 2u) << output;
+  }
+}
+
+TEST_F(Qgreedy, FailsWithAMessage) {
+  const struct {
+    const char *options, *message;
+  } cases[] = {
+      {"-D 4", "-J option must be TRUE"},
+      {"-D 5 -V T", "-J option must be TRUE"},
+      {"-d missing", "missing"},
+      {"-i missing", "missing"},
+      {"-D 0 -o .", "Unable to open output file"},
+      {"-W 11 -t 17", "template length must be 16, 18, or 21"},
+      {"-W 11 -t 17 -D 0", "Failed to construct a lookup table"},
+      {"-W 1000 -D 0", "All queries are shorter than word size"},
+      {"-D 0 -L 5000,6000", "outside of the query sequence range"},
+      {"-o reads.fa", "would replace the queries"},
+  };
+  const std::string reads = read("reads.fa");
+  for (const auto& [options, message] : cases) {
+    const Outcome outcome = run(std::string("qgreedy -d contigs -i reads.fa ") + options);
+    EXPECT_NE(outcome.status, 0) << options;
+    EXPECT_NE((outcome.out + outcome.err).find(message), std::string::npos)
+        << options << "\n"
+        << outcome.out << outcome.err;
+  }
+  EXPECT_EQ(read("reads.fa"), reads);
+}
+
+}  // namespace
+}  // namespace quorl
