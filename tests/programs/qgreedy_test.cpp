@@ -68,6 +68,22 @@ TEST_F(Qgreedy, FindsWhereReadsComeFrom) {
   }
 }
 
+TEST_F(Qgreedy, IsAlsoAnOptionOfTheUsualSearch) {
+  const std::string options = " -p quorln -d contigs -i reads.fa -n T ";
+  for (const char* engine : {"-V F", "-V T", "-V T -a 4"}) {
+    const Outcome lines = run("qmain -m 8" + options + engine);
+    EXPECT_EQ(lines.status, 0) << lines.err;
+    EXPECT_EQ(pairs(lines.out), pairs(search("-D 3"))) << engine;
+  }
+  const std::string report = run("qmain -V T" + options).out;
+  for (int i = 0; i < 12; ++i) {
+    const std::string number = std::to_string(i);
+    const size_t query = report.find("Query= read" + number + " ");
+    ASSERT_NE(query, std::string::npos) << report;
+    EXPECT_NE(report.find(">contig" + number + " ", query), std::string::npos) << report;
+  }
+}
+
 TEST_F(Qgreedy, WritesTheSameWithAnyNumberOfThreads) {
   for (const char* options : {"-D 0", "-D 1", "-D 3 -V T", "-D 3", "-m 8 -V T", "-V T -m 0"}) {
     EXPECT_EQ(search(std::string(options) + " -a 1"), search(std::string(options) + " -a 8"))

@@ -126,6 +126,8 @@ TEST_F(Qpair, PositionsCountFromTheBeginningOfTheSequences) {
                         {"-p tquorln -g F", protein, other_gene, false, true},
                         {"-V T -p quorlp", protein, relative, false, false},
                         {"-V T -p quorln", dna, reverse_complement(copy), false, false},
+                        {"-V T -p quorln -m T", dna, copy, false, false},
+                        {"-V T -p quorln -m T", dna, reverse_complement(copy), false, false},
                         {"-V T -p quorln -S 1", dna, copy, false, false},
                         {"-V T -p quorln -S 2", dna, reverse_complement(copy), false, false},
                         {"-V T -p quorlx", reverse_complement(gene), relative, true, false},

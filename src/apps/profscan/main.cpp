@@ -226,6 +226,11 @@ int16_t Qel_Main() {
     return 1;
   }
 
+  for (const ScanArgument output : {kArgOutput, kArgAsnOutput}) {
+    if (is_same_file(text(output), text(kArgQuery))) {
+      stop_with(std::string("The report would replace the query in ") + text(kArgQuery));
+    }
+  }
   std::FILE* query_file =
       open_or_stop(text(kArgQuery), "r", "profiles: Unable to open input file ");
   const MatrixLibraryNames names = profscanMakeFileNames(text(kArgLibrary));

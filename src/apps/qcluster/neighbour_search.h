@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <vector>
 
 #include "apps/qcluster/clusters.h"
@@ -35,5 +36,10 @@ bool search_nucleotides(const NeighbourSearch& search);
 
 // The pair that an HSP of the subject in hand makes with a query, but for its identity.
 Neighbours neighbours_of(const QuorlSearchBlk& search, const QUORL_HSP& hsp, int32_t query);
+
+// Calls search(0) ... search(count - 1) from several threads, and report(i) in that order, one at a
+// time, as soon as it can. Ends with false when a report does.
+bool search_in_order(int32_t threads, size_t count, const std::function<void(size_t)>& search,
+                     const std::function<bool(size_t)>& report);
 
 }  // namespace quorl

@@ -1,6 +1,8 @@
 // Nucleotides are searched greedily, many at once: one scan of the database serves them all.
 #include <algorithm>
+#include <deque>
 #include <mutex>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -12,6 +14,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "runtime/lists/heap_sort.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -66,57 +69,91 @@ std::vector<Neighbours> PrintNeighbors(const QuorlSearchBlk& search, int32_t fir
   return pairs;
 }
 
-// Searches the sequences from `begin` to `end`. False when that isn't possible.
-bool search_batch(const NeighbourSearch& search, int32_t begin, int32_t end) {
-  std::vector<Owned<Bioseq, BioseqFree>> queries;
-  ListBuilder<SeqLocSetFree, SeqLoc> locations;
-  for (int32_t i = begin; i < end; ++i) {
-    Bioseq* query = queries.emplace_back(readdb_get_bioseq(search.database, i)).get();
-    if (!query) return false;
-    SeqMgrAddToBioseqIndex(query);  // for all threads
-    locations.append(SeqLocIntNew(0, query->length - 1, STRAND_BOTH, query->id));
-  }
-  const OwnedOptions options(QUORLOptionCopy(search.options));
-  options->oid_from = begin + 1;
-  EngineQuery what;
-  what.query = locations.head();
-  what.program = options->program;
-  what.database = readdb_get_filename(search.database);
-  what.reader = search.database;
-  const auto batch = QUORLSetUpSearchByLocWithReadDbEx(what, options.get());
+class BatchSearch {
+ public:
+  BatchSearch(const NeighbourSearch& search, int32_t begin, int32_t end)
+      : search_(search), begin_(begin), end_(end) {}
 
-  std::mutex lock;
-  std::vector<Neighbours> pairs;
-  batch->results_callback = [&](QuorlSearchBlk* found) {
-    const std::vector<Neighbours> more = PrintNeighbors(*found, begin);
-    const std::lock_guard hold(lock);
-    for (const Neighbours& pair : more) search.add(pair, &pairs);
-    return 0;
-  };
-  if (!batch->query_invalid) do_the_quorl_run(batch.get());
-  QuorlErrorPrint(batch->error_list);
-  if (batch->query_invalid) return false;
-  std::ranges::sort(pairs, {},
-                    [](const Neighbours& pair) { return std::pair(pair.subject, pair.query); });
-  if (search.neighbour_file) write_neighbours(pairs, search.neighbour_file);
-  return true;
-}
+  void run() {
+    HeldPosts posts;
+    is_complete_ = search();
+    std::ranges::sort(pairs_, {},
+                      [](const Neighbours& pair) { return std::pair(pair.subject, pair.query); });
+    posts_ = posts.take();
+  }
+
+  // False when the batch could not be searched.
+  bool report() {
+    for (const ErrorDescription& post : posts_) post_again(post);
+    if (!is_complete_) {
+      post_error("qcluster", SEV_ERROR, 0, 0, "Failed to process queries from number %ld on",
+                 static_cast<long>(begin_));
+      return false;
+    }
+    const std::vector<Neighbours> pairs = std::exchange(pairs_, {});
+    if (search_.neighbour_file) write_neighbours(pairs, search_.neighbour_file);
+    return true;
+  }
+
+ private:
+  bool search() {
+    const auto has_word = [this](int32_t length) { return length >= search_.options.word_length; };
+    const auto lengths = std::span(search_.sequences.lengths).subspan(begin_, end_ - begin_);
+    if (std::ranges::none_of(lengths, has_word)) return true;
+
+    std::vector<Owned<Bioseq, BioseqFree>> queries;
+    ListBuilder<SeqLocSetFree, SeqLoc> locations;
+    for (int32_t i = begin_; i < end_; ++i) {
+      Bioseq* query = queries.emplace_back(readdb_get_bioseq(search_.database, i)).get();
+      if (!query) return false;
+      SeqMgrAddToBioseqIndex(query);  // for all threads
+      locations.append(SeqLocIntNew(0, query->length - 1, STRAND_BOTH, query->id));
+    }
+    const OwnedOptions options(QUORLOptionCopy(search_.options));
+    options->oid_from = begin_ + 1;
+    EngineQuery what;
+    what.query = locations.head();
+    what.program = options->program;
+    what.database = readdb_get_filename(search_.database);
+    what.reader = search_.database;
+    const auto batch = QUORLSetUpSearchByLocWithReadDbEx(what, options.get());
+    batch->results_callback = [this](QuorlSearchBlk* found) {
+      const std::vector<Neighbours> pairs = PrintNeighbors(*found, begin_);
+      const std::lock_guard hold(lock_);
+      for (const Neighbours& pair : pairs) search_.add(pair, &pairs_);
+      return 0;
+    };
+    if (!batch->query_invalid) do_the_quorl_run(batch.get());
+    QuorlErrorPrint(batch->error_list);
+    return !batch->query_invalid;
+  }
+
+  const NeighbourSearch& search_;
+  int32_t begin_, end_;
+  std::mutex lock_;
+  std::vector<Neighbours> pairs_;
+  std::vector<ErrorDescription> posts_;
+  bool is_complete_ = false;
+};
 
 }  // namespace
 
 bool search_nucleotides(const NeighbourSearch& search) {
   const std::vector<int32_t>& lengths = search.sequences.lengths;
-  const auto has_word = [&](int32_t length) { return length >= search.options.word_length; };
+  std::deque<BatchSearch> batches;
   for (int32_t begin = 0, end; begin < search.sequences.count(); begin = end) {
     end = end_of_batch(lengths, begin);
-    if (std::none_of(&lengths[begin], lengths.data() + end, has_word)) continue;
-    if (!search_batch(search, begin, end)) {
-      post_error("qcluster", SEV_ERROR, 0, 0, "Failed to process queries from number %ld on",
-                 static_cast<long>(begin));
-      return false;
-    }
+    batches.emplace_back(search, begin, end);
   }
-  return true;
+  // Each needs memory for its words, a batch of one long sequence very much.
+  constexpr int32_t kMostAtOnce = 8;
+  const bool has_long_ones =
+      std::ranges::any_of(lengths, [](int32_t length) { return length > kMostLetters; });
+  const int32_t at_once =
+      has_long_ones ? 1 : std::min<int32_t>(search.options.thread_count, kMostAtOnce);
+  return search_in_order(
+      at_once, batches.size(), [&](size_t i) { batches[i].run(); },
+      [&](size_t i) { return batches[i].report(); });
 }
 
 }  // namespace quorl

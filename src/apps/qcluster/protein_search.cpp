@@ -1,10 +1,7 @@
 // Each protein is searched against those that come after it, so that no pair is found twice.
-// Queries go through the database in groups, each in one thread, and the groups are reported in
-// their order whatever thread is first.
+// Queries go through the database in groups, each in one thread.
 #include <algorithm>
-#include <atomic>
 #include <memory>
-#include <mutex>
 #include <numeric>
 #include <optional>
 #include <span>
@@ -27,7 +24,6 @@
 #include "objects/sequence.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
-#include "runtime/threads/workers.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -38,7 +34,6 @@ using Searches = std::vector<std::unique_ptr<QuorlSearchBlk>>;
 
 struct QueryGroup {
   std::span<const int32_t> queries;
-  bool is_done = false;
   std::vector<Neighbours> pairs;
   std::vector<ErrorDescription> posts;  // of its thread
   struct Failure {
@@ -202,16 +197,11 @@ class ProteinSearch {
   }
 
   bool run() {
-    share_work(search_.options.thread_count, groups_.size(), [this](size_t i) {
-      if (has_failed_) return;
-      GroupSearch(search_, possible_links_ ? &*possible_links_ : nullptr, &groups_[i]).run();
-      const std::lock_guard hold(lock_);
-      groups_[i].is_done = true;
-      for (; !has_failed_ && next_ < groups_.size() && groups_[next_].is_done; ++next_) {
-        report(&groups_[next_]);
-      }
-    });
-    return !has_failed_;
+    const PossibleLinks* possible_links = possible_links_ ? &*possible_links_ : nullptr;
+    return search_in_order(
+        search_.options.thread_count, groups_.size(),
+        [&](size_t i) { GroupSearch(search_, possible_links, &groups_[i]).run(); },
+        [this](size_t i) { return report(&groups_[i]); });
   }
 
  private:
@@ -237,7 +227,8 @@ class ProteinSearch {
     }
   }
 
-  void report(QueryGroup* group) {
+  // False when a query could not be searched.
+  bool report(QueryGroup* group) {
     for (const ErrorDescription& post : group->posts) post_again(post);
     std::vector<Neighbours> pairs = std::exchange(group->pairs, {});
     std::erase_if(pairs, [this](const Neighbours& pair) { return is_stored(pair); });
@@ -246,8 +237,7 @@ class ProteinSearch {
       QuorlErrorPrint(group->failure->messages);
       post_error("qcluster", SEV_ERROR, 0, 0, "Failed to process query number %ld",
                  static_cast<long>(group->failure->query));
-      has_failed_ = true;
-      return;
+      return false;
     }
     int32_t step = done_ / kProgressStep;
     done_ += static_cast<int32_t>(group->queries.size());
@@ -255,6 +245,7 @@ class ProteinSearch {
       print_progress(search_.progress,
                      "Finished processing of " + std::to_string(step * kProgressStep) + " queries");
     }
+    return true;
   }
   // Did an interrupted search write this pair of its last query?
   bool is_stored(const Neighbours& pair) const {
@@ -267,11 +258,7 @@ class ProteinSearch {
   std::optional<PossibleLinks> possible_links_;  // when only links are wanted
   std::vector<int32_t> queries_;                 // in the order of their search
   std::vector<QueryGroup> groups_;
-
-  std::mutex lock_;
-  size_t next_ = 0;   // group to report
   int32_t done_ = 0;  // queries reported, here or by the search before
-  std::atomic<bool> has_failed_ = false;
 };
 
 }  // namespace

@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "apps/qgreedy/endpoint_records.h"
@@ -14,21 +13,15 @@
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/greedy/hit_lines.h"
 #include "legacy_engine/greedy/masked_output.h"
+#include "legacy_engine/report/greedy_batch.h"
 #include "legacy_engine/report/legacy_report.h"
-#include "objects/alignment.h"
-#include "objects/ids/seqid.h"
 #include "objects/location.h"
-#include "objects/sequence.h"
-#include "objmgr/bioseq_lock.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
 #include "runtime/record.h"
-#include "search_api/mask_locations.h"
 #include "search_api/query_reader.h"
 #include "search_api/report/report_text.h"
 #include "search_api/report/tabular_report.h"
-#include "seqaccess/locations/seqloc.h"
-#include "seqaccess/records/location_records.h"
 #include "seqdb/info_report.h"
 #include "seqdb/reader.h"
 
@@ -40,39 +33,6 @@ int16_t stop(const std::string& message) {
   post_error("qgreedy", SEV_FATAL, 1, 0, "%s", message.c_str());
   return 1;
 }
-
-// The queries that are searched together.
-class Batch {
- public:
-  // Empty at the end of the file.
-  Batch(std::FILE* file, const QueryBatchOptions& options, int32_t* next_query) {
-    ValNode* masks = nullptr;
-    QUORL_GetQuerySeqLoc(file, options, next_query, &locations_,
-                         integer(kArgLowerCase) ? &masks : nullptr);
-    for (const SeqLoc& location : each(locations_)) {
-      queries_.push_back(BioseqLockById(SeqLocId(&location)));
-    }
-    for (ValNode& mask : each(masks)) {
-      lower_case_.append(static_cast<SeqLoc*>(std::exchange(mask.data.pointer_value, nullptr)));
-    }
-    Quorl_ValNodeMaskListFree(masks);
-  }
-  ~Batch() {
-    for (Bioseq* query : queries_) BioseqUnlock(query);
-    FreeSeqLocSetComponents(locations_);
-    SeqLocSetFree(locations_);
-  }
-  Batch(const Batch&) = delete;
-  Batch& operator=(const Batch&) = delete;
-
-  const std::vector<Bioseq*>& queries() const { return queries_; }
-  SeqLoc* lower_case() const { return lower_case_.head(); }
-
- private:
-  SeqLoc* locations_ = nullptr;
-  std::vector<Bioseq*> queries_;
-  ListBuilder<SeqLocSetFree, SeqLoc> lower_case_;
-};
 
 // The run of the program: options, outputs and the batches of queries.
 class LegacyRun {
@@ -102,7 +62,7 @@ class LegacyRun {
     int32_t count = 0;
     bool complete = true;
     while (complete) {
-      const Batch batch(queries_, batches, &next_query);
+      const GreedyBatch batch(queries_, batches, integer(kArgLowerCase), &next_query);
       if (batch.queries().empty()) break;
       count += int32_t(batch.queries().size());
       complete = search(batch);
@@ -155,12 +115,12 @@ class LegacyRun {
   }
 
   // Searches and reports one batch. False when the program can't go on.
-  bool search(const Batch& batch) {
+  bool search(const GreedyBatch& batch) {
     options_->lowercase_mask = batch.lower_case();
     return writes_lines() ? write_lines(batch) : add_to_report(batch);
   }
 
-  std::vector<SeqAlign*> run_engine(const Batch& batch, const EngineCallbacks& callbacks) {
+  std::vector<SeqAlign*> run_engine(const GreedyBatch& batch, const EngineCallbacks& callbacks) {
     QuorlErrorList errors;
     auto alignments = BioseqQgreedyEngine(
         batch.queries(), {.program = "quorln", .database = text(kArgDatabase), .allowed = {}},
@@ -171,7 +131,7 @@ class LegacyRun {
     return alignments;
   }
 
-  bool write_lines(const Batch& batch) {
+  bool write_lines(const GreedyBatch& batch) {
     std::function<std::string(const QuorlSearchBlk&)> lines_of = QgreedyPrintEndpoints;
     if (integer(kArgOutputKind) == kOutputSegments) lines_of = QgreedyPrintSegments;
     if (integer(kArgOutputKind) == kOutputTabular) {
@@ -188,37 +148,18 @@ class LegacyRun {
     return returns_ != nullptr;
   }
 
-  bool add_to_report(const Batch& batch) {
+  bool add_to_report(const GreedyBatch& batch) {
     const std::vector<SeqAlign*> alignments =
         run_engine(batch, {.tick = report_.begin_search(), .results = {}});
     report_.end_search(" done\n");
     if (!returns_) return false;
-    bool any_hits = false;
-    const ValNode* masks = returns_->masks;
-    for (size_t i = 0; i < batch.queries().size(); ++i) {
-      Bioseq* query = batch.queries()[i];
-      const bool is_masked = masks && SeqIdIn(SeqLocId(record_of<SeqLoc>(masks)), query->id);
-      ValNode mask = is_masked ? *masks : ValNode{};
-      mask.next = nullptr;
-      if (is_masked) masks = masks->next;
-      if (masked_) {
-        PrintMaskedSequence(query, is_masked ? record_of<SeqLoc>(&mask) : nullptr, masked_, 50,
-                            integer(kArgLowerCase));
-      }
-      const Owned<SeqAlign, SeqAlignSetFree> aligns(i < alignments.size() ? alignments[i]
-                                                                          : nullptr);
-      if (!aligns) continue;
-      any_hits = true;
-      if (report_.is_text()) {
-        AcknowledgeQuorlQuery(query, 70, report_.file(), believes_ids(), integer(kArgHtml));
-      }
-      report_.add({.query = query,
-                   .aligns = aligns.get(),
-                   .masks = is_masked ? &mask : nullptr,
-                   .returns = returns_.get(),
-                   .names_query = true});
+    if (masked_) {
+      batch.visit_masks(returns_->masks, [&](size_t i, const ValNode* mask) {
+        PrintMaskedSequence(batch.queries()[i], mask ? record_of<SeqLoc>(mask) : nullptr, masked_,
+                            50, integer(kArgLowerCase));
+      });
     }
-    if (!any_hits) report_.print_no_hits();
+    batch.report(alignments, *returns_, believes_ids(), integer(kArgHtml), &report_);
     report_.print_html("<PRE>\n");
     report_.print_statistics(*returns_);
     return true;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "apps/qmain/legacy_options.h"
 #include "apps/qmain/masking_listing.h"
@@ -11,6 +12,7 @@
 #include "legacy_engine/core/messages.h"
 #include "legacy_engine/core/program_names.h"
 #include "legacy_engine/front/engine.h"
+#include "legacy_engine/report/greedy_batch.h"
 #include "legacy_engine/report/legacy_report.h"
 #include "objects/alignment.h"
 #include "objects/location.h"
@@ -66,7 +68,6 @@ std::string contradiction() {
     return "quorl: Ungapped alignment is not appropriate for PSI-tQUORLn.\n";
   }
   if (integer(kArgConcatenated) > 0) return "The option -B is not available yet";
-  if (integer(kArgGreedy)) return "The option -n is not available with the older engine yet";
   return "";
 }
 
@@ -107,7 +108,7 @@ class LegacyRun {
     report_.print_html(
         "<HTML>\n<TITLE>QUORL Search Results</TITLE>\n"
         "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n");
-    const bool complete = search_queries();
+    const bool complete = options_->greedy ? search_greedily() : search_queries();
     report_.print_html("</PRE>\n</BODY>\n</HTML>\n");
     return report_.close() && complete ? 0 : 1;
   }
@@ -126,9 +127,7 @@ class LegacyRun {
                            integer(kArgLowerCase) ? &masks : nullptr);
       const Owned<SeqLoc, SeqLocSetFree> queries(read);
       const Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case(masks);
-      if (counter == 1) {
-        post_error("qmain", SEV_WARNING, 1, 0, "No queries in %s", text(kArgQuery));
-      }
+      if (counter == 1) warn_of_no_queries();
       if (!queries) return true;
       for (const SeqLoc& query : each(read)) {
         options_->lowercase_mask = masks ? record_of<SeqLoc>(masks) : nullptr;
@@ -139,7 +138,50 @@ class LegacyRun {
     }
   }
 
-  // What stands above the hits of a query. False when the database can't be described.
+  // The same with many queries at a time.
+  bool search_greedily() {
+    const bool believe_query = integer(kArgBelieveQuery);
+    const QueryBatchOptions batches = {.nucleotide = true,
+                                       .letters = INT32_MAX,
+                                       .believe_query = believe_query,
+                                       .genetic_code = integer(kArgQueryGeneticCode)};
+    sGetLoc(text(kArgQueryLocation), &options_->query_from, &options_->query_to);
+    std::unique_ptr<QuorlOtherReturns> returns;  // of the last batch
+    for (int32_t counter = 1;;) {
+      const GreedyBatch batch(queries_, batches, integer(kArgLowerCase), &counter);
+      if (batch.queries().empty()) break;
+      if (!print_head(nullptr)) return false;
+      options_->lowercase_mask = batch.lower_case();
+      QuorlErrorList errors;
+      const std::vector<SeqAlign*> alignments =
+          BioseqQgreedyEngine(batch.queries(),
+                              {.program = text(kArgProgram),
+                               .database = text(kArgDatabase),
+                               .reader = database_.get(),
+                               .allowed = {}},
+                              options_.get(), &returns, &errors, {report_.begin_search(), {}});
+      QuorlErrorPrint(errors);
+      if (!returns) return false;
+      report_.end_search("done\n\n");
+      batch.report(alignments, *returns, believe_query, integer(kArgHtml), &report_);
+      options_->query_from = 0;  // the range is that of the first query
+      options_->query_to = -1;
+    }
+    if (!returns) {
+      warn_of_no_queries();
+      return true;
+    }
+    report_.end_document(returns.get());
+    report_.print_html("<PRE>\n");
+    report_.print_statistics(*returns);
+    return true;
+  }
+  static void warn_of_no_queries() {
+    post_error("qmain", SEV_WARNING, 1, 0, "No queries in %s", text(kArgQuery));
+  }
+
+  // What stands above the hits of a query, or of many without one. False when the database can't be
+  // described.
   bool print_head(Bioseq* query) const {
     if (!report_.is_text()) return true;
     std::FILE* file = report_.file();
@@ -148,7 +190,7 @@ class LegacyRun {
     fputc('\n', file);
     QuorlPrintReference(html, 90, file);
     fputc('\n', file);
-    AcknowledgeQuorlQuery(query, 70, file, integer(kArgBelieveQuery), html);
+    if (query) AcknowledgeQuorlQuery(query, 70, file, integer(kArgBelieveQuery), html);
     return PrintDbInformation(text(kArgDatabase), !database_is_nucleotide_, 70, file, html);
   }
 

@@ -62,7 +62,6 @@ int16_t Main_old() {
   if (!is_known(program)) {
     return stop("Program name must be quorln, quorlp, quorlx, tquorln or tquorlx\n");
   }
-  if (integer(kArgGreedy)) return stop("The option -m is not available with -V yet");
   bool first_is_nucleotide = false, second_is_nucleotide = false;
   QuorlGetTypes(program, &first_is_nucleotide, &second_is_nucleotide);
   PairInput input;

@@ -135,38 +135,58 @@ class WordScan {
   PackedBases subject_;
 };
 
-// Saves the hits from which extensions begin. Threads that share the subject look up a part each.
-void find_exact_matches(QuorlSearchBlk* search) {
-  constexpr int32_t kPart = 1 << 17;  // bases
-  const WordScan scan(*search);
-  const QgreedyParameterBlk& parameters = *search->parameters.greedy_params;
-  const int32_t window = parameters.words->window;
-  Diagonals diagonals(parameters, search->parameters.window_size, scan.step(),
-                      scan.longest_chain());
-  std::vector<std::vector<QuorlWordHit>> parts(static_cast<size_t>(search->subject_threads));
-  const int32_t end = scan.last_start() + 1;
-  for (int32_t first = 0; first < end; first += int32_t(parts.size()) * kPart) {
-    const size_t count = std::min(parts.size(), static_cast<size_t>((end - first - 1) / kPart + 1));
-    share_work(search->subject_threads, count, [&](size_t i) {
-      const int32_t start = first + static_cast<int32_t>(i) * kPart;
-      parts[i].clear();
-      scan.find(start, std::min(start + kPart, end) - 1, &parts[i]);
-    });
-    for (size_t i = 0; i < count; ++i) {
-      search->counters.second_pass_hits += static_cast<int64_t>(parts[i].size());
-      for (const QuorlWordHit& hit : parts[i]) {
-        const int32_t q = hit.query_offset + window, s = hit.subject_offset + window;
-        if (diagonals.wants(q, s)) search->hit_list->exact_matches.push_back({q, s});
+// Saves the hits from which extensions begin.
+class ExactMatches {
+ public:
+  explicit ExactMatches(QuorlSearchBlk* search)
+      : search_(*search),
+        scan_(search_),
+        window_(search_.parameters.greedy_params->words->window),
+        diagonals_(*search_.parameters.greedy_params, search_.parameters.window_size, scan_.step(),
+                   scan_.longest_chain()) {}
+
+  // Threads that share the subject look up a part each, while one judges what they found before.
+  void find() {
+    constexpr int32_t kPart = 1 << 17;  // bases
+    const auto threads = static_cast<size_t>(search_.subject_threads);
+    const int32_t end = scan_.last_start() + 1;
+    std::vector<std::vector<QuorlWordHit>> found, before;
+    for (int32_t first = 0; first < end || !before.empty();) {
+      const size_t parts = static_cast<size_t>((end - first + kPart - 1) / kPart);
+      found.resize(std::min(threads, parts));
+      share_work(search_.subject_threads, found.size() + 1, [&](size_t i) {
+        if (i == 0) return judge(before);
+        const int32_t start = first + static_cast<int32_t>(i - 1) * kPart;
+        found[i - 1].clear();
+        scan_.find(start, std::min(start + kPart, end) - 1, &found[i - 1]);
+      });
+      first = std::min<int64_t>(end, first + int64_t{kPart} * static_cast<int64_t>(found.size()));
+      std::swap(found, before);
+    }
+  }
+
+ private:
+  void judge(const std::vector<std::vector<QuorlWordHit>>& parts) {
+    for (const std::vector<QuorlWordHit>& hits : parts) {
+      search_.counters.second_pass_hits += static_cast<int64_t>(hits.size());
+      for (const QuorlWordHit& hit : hits) {
+        const int32_t q = hit.query_offset + window_, s = hit.subject_offset + window_;
+        if (diagonals_.wants(q, s)) search_.hit_list->exact_matches.push_back({q, s});
       }
     }
   }
-}
+
+  QuorlSearchBlk& search_;
+  const WordScan scan_;
+  const int32_t window_;
+  Diagonals diagonals_;
+};
 
 }  // namespace
 
 void QgreedyWordFinder(QuorlSearchBlk* search) {
   search->hit_list->exact_matches.clear();
-  find_exact_matches(search);
+  ExactMatches(search).find();
   if (!search->hit_list->exact_matches.empty()) QgreedyGappedAlign(search);
 }
 

@@ -1,11 +1,5 @@
 #include "search_core/extend/many_hits.h"
 
-#include <algorithm>
-#include <array>
-#include <bit>
-#include <cstring>
-#include <utility>
-
 #include "search_core/engine/instructions.h"
 #include "search_core/extend/waiting_hits.h"
 #include "search_core/extend/word_lists.h"

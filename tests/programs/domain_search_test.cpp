@@ -1,0 +1,276 @@
+// Profile databases from records and from checkpoints, and the programs that search them.
+#include <cmath>
+#include <vector>
+
+#include "tests/programs/report_hits.h"
+#include "tests/programs/run_program.h"
+#include "tests/random_sequences.h"
+#include "tests/search_core/exhaustive_score.h"
+
+namespace quorl {
+namespace {
+
+using testing::blosum62;
+
+constexpr int kScale = 100;
+
+class DomainSearches : public ProgramTest {
+ protected:
+  // A record whose scores are those of BLOSUM62 against the letters of the domain.
+  static std::string scoremat(const std::string& name, const std::string& letters,
+                              const std::string& gap_open = "11") {
+    std::string scores;
+    for (const char letter : letters) {
+      for (const char other : std::string_view("-ABCDEFGHIKLMNPQRSTVWXYZU*OJ")) {
+        const bool is_known = std::string_view("-UOJ").find(other) == std::string_view::npos;
+        scores += std::to_string(is_known ? kScale * blosum62(letter, other) : -32768) + " ,\n";
+      }
+    }
+    scores.resize(scores.size() - 3);
+    const std::string length = std::to_string(letters.size());
+    return "PssmWithParameters ::= { pssm { isProtein TRUE , numRows 28 , numColumns " + length +
+           " , byRow FALSE , query seq { id { local str \"" + name + "\" } , descr { title \"" +
+           name + " a domain\" } , inst { repr raw , mol aa , length " + length +
+           " , seq-data zorveaa \"" + letters + "\" } } , finalData { scores {\n" + scores +
+           " } , lambda { 267, 10, -3 } , kappa { 41, 10, -3 } , h { 14, 10, -2 } , "
+           "scalingFactor " +
+           std::to_string(kScale) +
+           " } } , params { rpsdbparams { matrixName \"BLOSUM62\" , gapOpen " + gap_open +
+           " , gapExtend 1 } } }\n";
+  }
+
+  // The domains d0, d1 and so on, and a database of their profiles.
+  void make_domains(const std::vector<int>& lengths) {
+    std::string list;
+    for (const int length : lengths) {
+      const std::string name = "d" + std::to_string(domains_.size());
+      domains_.push_back(random_.protein(length));
+      write(name + ".asnt", scoremat(name, domains_.back()));
+      list += name + ".asnt\n";
+    }
+    write("list", list);
+    const Outcome made = run("domdbmake -i list -n domains");
+    ASSERT_EQ(made.status, 0) << made.err;
+  }
+
+  static std::vector<ReportedHit> hits_of(const std::string& command) {
+    const Outcome outcome = run(command);
+    EXPECT_EQ(outcome.status, 0) << command;
+    EXPECT_EQ(outcome.err, "") << command;
+    return read_hits(outcome.out);
+  }
+
+  testing::RandomSequences random_;
+  std::vector<std::string> domains_;
+};
+
+TEST_F(DomainSearches, PlantedDomainsAreFoundAtTheirPlaces) {
+  make_domains({120, 60, 300, 90, 150});
+  const std::string first = random_.protein(200), last = random_.protein(77);
+  const std::string both = first + domains_[4] + last + domains_[1];
+  write("proteins.fa", ">both\n" + both + "\n>none\n" + random_.protein(500) + "\n>changed\n" +
+                           last + random_.mutate(domains_[2], 40, 10) + "\n");
+  const auto found = hits_of("qdomain -d domains -i proteins.fa -e 1e-4");
+  ASSERT_EQ(found.size(), 3u);
+  const auto expect_domain = [&](const ReportedHit& hit, size_t domain, size_t before) {
+    EXPECT_EQ(hit.subject, "d" + std::to_string(domain));
+    // The alignment may go on a little where the borders happen to fit.
+    EXPECT_NEAR(hit.query_from - hit.subject_from, before, 0.1);
+    EXPECT_NEAR(hit.query_from, before + 1, 4);
+    EXPECT_NEAR(hit.query_to, before + domains_[domain].size(), 4);
+    EXPECT_GE(hit.identities, int(domains_[domain].size()) - 4);
+  };
+  expect_domain(found[0], 4, 200);
+  expect_domain(found[1], 1, 200 + 150 + 77);
+  EXPECT_EQ(found[2].query, "changed");
+  EXPECT_EQ(found[2].subject, "d2");
+  EXPECT_NEAR(found[2].query_from, 78, 12);
+  EXPECT_GT(found[2].subject_to, 250);
+
+  const auto behind_350 = hits_of("qdomain -d domains -i proteins.fa -e 1e-4 -L 351,0");
+  ASSERT_FALSE(behind_350.empty());
+  EXPECT_EQ(behind_350[0].subject, "d1");
+  EXPECT_EQ(behind_350[0].query_from, found[1].query_from);
+  for (const ReportedHit& hit : behind_350) EXPECT_GT(hit.query_from, 350);
+
+  const std::string gene = random_.dna(31) + testing::coding_dna(domains_[3]) + random_.dna(60);
+  write("genes.fa", ">plus\n" + gene + "\n>minus\n" + testing::reverse_complement(gene) + "\n");
+  const auto genes = hits_of("qdomain -p F -d domains -i genes.fa -e 1e-4");
+  ASSERT_EQ(genes.size(), 2u);
+  EXPECT_EQ(genes[0].subject, "d3");
+  EXPECT_EQ(genes[0].where, "+2");
+  EXPECT_NEAR(genes[0].query_from, 32, 12);
+  EXPECT_EQ(genes[1].where, "-2");
+  EXPECT_NEAR(genes[1].query_from, int(gene.size()) - 31, 12);
+}
+
+TEST_F(DomainSearches, ThreadsAndVolumesChangeNothing) {
+  make_domains(std::vector<int>(40, 200));
+  std::string queries;
+  for (size_t i = 0; i < domains_.size(); ++i) {
+    queries += ">q" + std::to_string(i) + "\n" + random_.protein(random_.below(200)) +
+               random_.mutate(domains_[i], 50, 10) + random_.mutate(domains_[i / 2], 60, 10) + "\n";
+  }
+  write("queries.fa", queries);
+  const Outcome one = run("qdomain -d domains -i queries.fa");
+  ASSERT_EQ(one.status, 0) << one.err;
+  EXPECT_GT(read_hits(one.out).size(), 60u);
+  EXPECT_EQ(run("qdomain -d domains -i queries.fa -a 5").out, one.out);
+
+  // More than the quarter of a million letters that a protein volume takes.
+  std::string list;
+  for (int i = 0; i < 33; ++i) list += read("list");
+  write("many", list);
+  ASSERT_EQ(run("domdbmake -i many -v 1").status, 0);
+  EXPECT_EQ(run("ls many.01.pin").status, 0);
+  const auto of_many = hits_of("qdomain -d many -i queries.fa -L 1,0 -e 1e-6 -v 999 -b 999");
+  const auto of_one = hits_of("qdomain -d domains -i queries.fa -e 1e-6 -z 264033");
+  EXPECT_EQ(of_many.size(), 33 * of_one.size());
+}
+
+TEST_F(DomainSearches, SayWhatIsWrong) {
+  make_domains({80, 40});
+  write("query.fa", ">query\n" + domains_[0] + "\n");
+  write("other_costs.asnt", scoremat("other", domains_[1], "10"));
+  std::string shorter = read("d1.asnt");
+  shorter.replace(shorter.find("numColumns 40"), 13, "numColumns 39");
+  write("short.asnt", shorter);
+  struct Case {
+    const char* command;
+    int status;
+    const char* message;
+  };
+  for (const Case& c : {
+           Case{"domdbmake -i none", 3, "Could not open none"},
+           Case{"domdbmake -i /dev/null -n x", 5, "names no scoremat files"},
+           Case{"(cat list; echo none.asnt) >bad; domdbmake -i bad", 5, "'none.asnt' not found"},
+           Case{"(cat list; echo query.fa) >bad; domdbmake -i bad", 5, "no data found in file"},
+           Case{"(cat list; echo short.asnt) >bad; domdbmake -i bad", 5, "does not match size"},
+           Case{"(cat list; echo other_costs.asnt) >bad; domdbmake -i bad", 5, "RPS update failed"},
+           // What stands after a failure is no database.
+           Case{"qdomain -d bad -i query.fa", 1, "Missing Karlin parameters"},
+           Case{"qdomain -d none -i query.fa", 1, "Unable to open none"},
+           Case{"qdomain -d domains -i none", 1, "Unable to open input file none"},
+           Case{"qdomain -d domains -i query.fa -o query.fa", 1, "would replace the queries"},
+           Case{"qdomain -d domains -i query.fa -L 20,10", 1, "Invalid subject sequence location"},
+           Case{"qdomain -d domains -i query.fa -p F -L 1,9", 1, "No query range allowed"},
+           Case{"qdomain -d domains -i query.fa -m 12", 1, "non-zero status"},
+           Case{"truncate -s -4 domains.rps; qdomain -d domains -i query.fa", 1, "corrupt"},
+           Case{"rm domains.aux; qdomain -d domains -i query.fa", 1, "parameters file"},
+           Case{"seqdbmake -i query.fa; qdomain -d query.fa -i query.fa", 1, "Cannot map"},
+       }) {
+    const Outcome outcome = run(c.command);
+    EXPECT_EQ(outcome.status, c.status) << c.command;
+    EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.command << outcome.err;
+  }
+  EXPECT_EQ(read("query.fa"), ">query\n" + domains_[0] + "\n");
+}
+
+class FamilyLibraries : public DomainSearches {
+ protected:
+  // What searches with the ancestors of three families leave: checkpoints, which become the library
+  // `library` and its database, and the records of the database `records`.
+  FamilyLibraries() {
+    std::string relatives;
+    for (const std::string& name : kNames) {
+      const std::string ancestor = domains_.emplace_back(random_.protein(150));
+      write(name + ".fa", ">lcl|" + name + " " + name + "\n" + ancestor + "\n");
+      write(name + ".csq", ">" + name + "\n" + ancestor);
+      for (int i = 0; i < 12; ++i) {
+        relatives += ">" + name + std::to_string(i) + "\n" + random_.mutate(ancestor, 35) + "\n";
+      }
+    }
+    write("relatives", relatives);
+    run_all("seqdbmake -i relatives");
+    for (const std::string& name : kNames) {
+      const std::string search =
+          "qprofile -d relatives -j 3 -J T -o report -i " + name + ".fa -C " + name;
+      run_all(search + ".chk && " + search + ".asn -u 2");
+    }
+    write("library.pn", "one.chk\ntwo.chk\nthree.chk\n");
+    write("library.sn", "one.csq\ntwo.csq\nthree.csq\n");
+    run_all(
+        "mtxbuild -P library -z 100000 -S 100 && mtxprep -P library && mtxprep -P library -r F");
+    run_all("seqdbmake -i library");
+    write("records", "one.asn\ntwo.asn\nthree.asn\n");
+    run_all("domdbmake -i records -b T");
+  }
+  static void run_all(const std::string& commands) {
+    const Outcome outcome = run(commands);
+    EXPECT_EQ(outcome.status, 0) << commands << outcome.err;
+  }
+
+  inline static const std::string kNames[] = {"one", "two", "three"};
+};
+
+TEST_F(FamilyLibraries, GiveTheSameHitsAsRecords) {
+  write("query.fa", ">query\n" + random_.protein(50) + random_.mutate(domains_[1], 50, 5) +
+                        random_.protein(30) + random_.mutate(domains_[0], 50, 5) + "\n");
+  const auto expect_same = [](const std::vector<ReportedHit>& a, const std::vector<ReportedHit>& b,
+                              int score_difference) {
+    ASSERT_EQ(a.size(), b.size());
+    for (size_t i = 0; i < a.size(); ++i) {
+      EXPECT_EQ(a[i].subject, b[i].subject);
+      EXPECT_NEAR(a[i].score, b[i].score, score_difference);
+      EXPECT_NEAR(a[i].query_from, b[i].query_from, 4 * score_difference);
+      EXPECT_NEAR(a[i].subject_to, b[i].subject_to, 4 * score_difference);
+    }
+  };
+  const auto of_records = hits_of("qdomain -d records -i query.fa -e 1e-3");
+  const auto of_library = hits_of("qdomain -d library -i query.fa -e 1e-3");
+  EXPECT_EQ(of_records.size(), 2u);
+  expect_same(of_records, of_library, 0);
+  // The other program scores the same profiles with statistics of its own.
+  expect_same(hits_of("profscan -P library -i query.fa -e 1e-3"), of_library, 3);
+}
+
+TEST_F(FamilyLibraries, AreScannedForEveryCopyOfADomain) {
+  const std::string between = random_.protein(60);
+  write("query.fa",
+        ">query\n" + domains_[2] + between + domains_[2] + between + domains_[0] + "\n");
+  const auto found = hits_of("profscan -P library -i query.fa -e 1e-3");
+  ASSERT_EQ(found.size(), 3u);
+  std::vector<int> places;
+  for (const ReportedHit& hit : found) {
+    places.push_back(hit.query_from - hit.subject_from);
+    EXPECT_GT(hit.identities, 140);
+  }
+  EXPECT_EQ(found[1].subject, "three");
+  EXPECT_EQ(found[2].subject, "three");
+  std::ranges::sort(places);
+  EXPECT_EQ(places, (std::vector<int>{0, 210, 420}));
+
+  run_all("profscan -P library -i query.fa -e 1e-3 -J T -O aligns.asn -b 1");
+  const std::string record = read("aligns.asn");
+  EXPECT_TRUE(record.starts_with("Seq-annot ::= {"));
+  size_t scores = 0;  // of all hits, not only of those that are shown
+  for (size_t at = 0; (at = record.find("\"e_value\"", at)) != record.npos; ++at) ++scores;
+  EXPECT_EQ(scores, 3u);
+
+  write("unknown.fa", ">query\n" + std::string(200, 'X') + "\n");
+  EXPECT_NE(run("profscan -P library -i unknown.fa").out.find("No hits found"), std::string::npos);
+}
+
+TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {
+  struct Case {
+    const char* command;
+    const char* message;
+  };
+  for (const Case& c : {
+           Case{"profscan -P library -i one.fa -O aligns.asn", "-J option must be TRUE"},
+           Case{"profscan -P library -i one.fa -o one.fa", "would replace the query"},
+           Case{"profscan -P none -i one.fa", "Unable to open auxiliary file none.aux"},
+           Case{"echo A >>two.csq; profscan -P library -i one.fa",
+                "length in sequence file is 151, length in matrix file is 150"},
+           Case{"truncate -s -4 library.mat; profscan -P library -i one.fa",
+                "does not have the matrices of the library"},
+           Case{"rm library.mat; profscan -P library -i one.fa", "library.mat"},
+       }) {
+    const Outcome outcome = run(c.command);
+    EXPECT_EQ(outcome.status, 1) << c.command;
+    EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.command << outcome.err;
+  }
+}
+
+}  // namespace
+}  // namespace quorl

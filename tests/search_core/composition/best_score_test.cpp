@@ -1,0 +1,63 @@
+#include "search_core/composition/best_score.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tests/search_core/each_form.h"
+
+namespace quorl {
+namespace {
+
+struct Case {
+  const char* name;
+  int scale;
+  int32_t gap_open, gap_extend;
+  friend void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+};
+
+class BestScore : public ::testing::TestWithParam<Case> {};
+
+// Profiles with a good match for a part of the sequence, now and then with letters left out.
+TEST_P(BestScore, IsThatOfTheExactScorer) {
+  const Case& c = GetParam();
+  std::mt19937 engine(5);
+  const auto below = [&](int limit) { return static_cast<int32_t>(engine() % limit); };
+  LocalScoreWorkspace workspace;
+  const Quorl_ForbiddenRanges nothing;
+  int64_t total = 0;
+  for (int round = 0; round < 80; ++round) {
+    std::vector<uint8_t> sequence(static_cast<size_t>(1 + below(round < 20 ? 70 : 400)));
+    for (uint8_t& letter : sequence) letter = static_cast<uint8_t>(1 + below(22));
+    const auto length = 1 + below(200);
+    SQuorlScoreMatrix rows(static_cast<size_t>(length), 26);
+    int32_t place = below(static_cast<int>(sequence.size()));
+    for (int32_t i = 0; i < length; ++i) {
+      for (int32_t letter = 0; letter < 26; ++letter) rows[i][letter] = c.scale * (below(6) - 6);
+      rows[i][below(26)] = -32768;
+      if (below(12) == 0) place += below(5);
+      rows[i][sequence[static_cast<size_t>(place++) % sequence.size()]] = c.scale * (3 + below(6));
+    }
+    const int32_t expected = Quorl_SmithWatermanScoreOnly({nullptr, length, sequence.data(),
+                                                           static_cast<int32_t>(sequence.size()),
+                                                           rows, true, c.gap_open, c.gap_extend},
+                                                          nothing, &workspace)
+                                 .score;
+    total += expected;
+    testing::with_each_form([&] {
+      ProfileScorer scorer(sequence, c.gap_open, c.gap_extend);
+      EXPECT_EQ(scorer.best_score(rows, length), expected) << round;
+    });
+  }
+  EXPECT_GT(total, 80 * 20 * c.scale);
+}
+
+INSTANTIATE_TEST_SUITE_P(Scores, BestScore,
+                         ::testing::Values(Case{"Plain", 1, 11, 1}, Case{"Scaled", 30, 330, 30},
+                                           Case{"CheapGaps", 30, 0, 10},
+                                           Case{"MoreThanSixteenBits", 1000, 11000, 1000},
+                                           Case{"DearGaps", 100, 40000, 40000}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
+}  // namespace quorl
