@@ -1,0 +1,35 @@
+// Reading frames that use codons as a core set of frames does.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "legacy_engine/codon_usage/codon_table.h"
+#include "objects/forward.h"
+
+namespace quorl {
+
+struct BiasLimits {
+  double multiplier = 0.5;     // how many deviations above the best score a frame may lie
+  int32_t fewest_refined = 2;  // frames that must be close to the core set to look for more
+  int32_t fewest_similar = 4;  // frames of a group that is reported
+};
+
+// Reading frames are chains of locations on the entry's first nucleotide. Group by group, finds the
+// candidates whose codon usage is close to that of the core frames; what was found close no longer
+// counts for the core. Gives a new chain, or null. Limits of 0 are the usual ones.
+SeqLoc* FindSimilarBiasOrfs(SeqEntry* entry, const BiasLimits& limits, const SeqLoc* core,
+                            const SeqLoc* candidates);
+
+// How far the codon usage in a window is from the reference, for each place of the window in steps
+// of a codon, the first at `offset`. None for a protein or a sequence shorter than that.
+std::vector<double> BiasScoreBioseq(Bioseq* sequence, const CodonTable& reference, int32_t window,
+                                    int32_t offset, uint8_t strand);
+
+// Chains of locations. The last three free the chain that they are given.
+bool SeqLocMatch(const SeqLoc* chain, const SeqLoc* location);  // one has the same ends
+SeqLoc* UniqueOrfs(SeqLoc* chain);          // the first of those with equal ends
+SeqLoc* SortByLocOrfs(SeqLoc* chain);       // by their start
+SeqLoc* RemoveInternalOrfs(SeqLoc* chain);  // without those that lie within another, ends too
+
+}  // namespace quorl
