@@ -127,6 +127,14 @@ std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkDuplicate(const QuorlSearchBlk& fr
   return copy;
 }
 
+std::vector<std::unique_ptr<QuorlSearchBlk>> blocks_of_helpers(const QuorlSearchBlk& search,
+                                                               size_t threads) {
+  std::vector<std::unique_ptr<QuorlSearchBlk>> blocks(threads);
+  for (auto& block : blocks) block = QuorlSearchBlkDuplicate(search);
+  std::erase(blocks, nullptr);
+  return blocks;
+}
+
 int16_t ContextToFrame(uint8_t program, int32_t context) {
   if (program == kLegacyQuorln) return context % 2 ? -1 : 1;
   if (translates_query(program)) return int16_t(context < 3 ? context + 1 : 2 - context);

@@ -280,8 +280,12 @@ struct SearchBlockRequest {
   int32_t window = 0;
 };
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkNewExtra(const SearchBlockRequest& request);
-// The block of another thread of the same search.
+// The block of another thread of the same search; null when it can't read the database. To be made
+// before the search goes on in any thread.
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkDuplicate(const QuorlSearchBlk& search);
+// Those of several other threads.
+std::vector<std::unique_ptr<QuorlSearchBlk>> blocks_of_helpers(const QuorlSearchBlk& search,
+                                                               size_t threads);
 
 // The frame of a query context: strands 1 and -1, frames 1, 2, 3, -1, -2, -3, or 0.
 int16_t ContextToFrame(uint8_t program, int32_t context);

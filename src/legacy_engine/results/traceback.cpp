@@ -364,11 +364,12 @@ class SubjectTraceback {
 void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> results,
                 const TracebackOptions& options) {
   std::atomic<size_t> next = 0;
-  const size_t threads = std::min<size_t>(search->parameters.number_of_threads, results.size());
-  run_workers(int32_t(threads), [&](int32_t worker) {
-    std::unique_ptr<QuorlSearchBlk> own;
-    if (worker > 0) own = QuorlSearchBlkDuplicate(*search);
-    QuorlSearchBlk* block = worker > 0 ? own.get() : search;
+  if (results.empty()) return;
+  const size_t wanted = std::max<size_t>(search->parameters.number_of_threads, 1);
+  const size_t threads = std::min(wanted, results.size());
+  const auto others = blocks_of_helpers(*search, threads - 1);
+  run_workers(int32_t(others.size()) + 1, [&](int32_t worker) {
+    QuorlSearchBlk* block = worker > 0 ? others[worker - 1].get() : search;
     NucleotideReader reader;
     for (size_t i = next++; i < results.size(); i = next++) {
       SubjectLetters letters;

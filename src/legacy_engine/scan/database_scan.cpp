@@ -158,15 +158,11 @@ void do_the_quorl_run(QuorlSearchBlk* search) {
       std::max(std::min<int32_t>(final - first, parameters.number_of_threads), 1);
   configure_chunks(search->thread_info.get(), total, search->db_seq_count, threads, first, final);
 
-  std::vector<std::unique_ptr<QuorlSearchBlk>> others(threads - 1);
-  run_workers(threads, [&](int32_t worker) {
-    if (worker == 0) return scan(search);
-    others[worker - 1] = QuorlSearchBlkDuplicate(*search);
-    if (others[worker - 1]) scan(others[worker - 1].get());
+  const auto others = blocks_of_helpers(*search, threads - 1);
+  run_workers(static_cast<int32_t>(others.size()) + 1, [&](int32_t worker) {
+    scan(worker == 0 ? search : others[worker - 1].get());
   });
-  for (const auto& other : others) {
-    if (other) search->counters.add(other->counters);
-  }
+  for (const auto& other : others) search->counters.add(other->counters);
 
   if (search->thread_info->failed) {
     QuorlConstructErrorMessage("Quorl", search->thread_info->failure, kQuorlError,

@@ -64,7 +64,7 @@ TEST_F(LegacyGappedExtensionTest, ScriptsReadBackToTheAlignment) {
     query.insert(query.end(), core.begin(), core.end());
     const Letters tail = random_letters(100, 1, 20);
     Letters subject = mutate(query, 5, 1, 20);
-    subject.resize(subject.size() - std::min<size_t>(subject.size(), 30));
+    subject.resize(std::max<size_t>(subject.size(), 30) - 30);
     const auto s = static_cast<int32_t>(subject.size()) + 15;
     subject.insert(subject.end(), core.begin(), core.end());
     query.insert(query.end(), tail.begin(), tail.end());
