@@ -25,16 +25,6 @@ namespace {
 
 constexpr size_t kLabelWidth = 10, kPositionWidth = 10;
 
-// Some products are placeholders without a sequence, which a user object tells.
-bool has_placeholder_product(const SeqFeat* feature) {
-  for (const UserObject& object : each(feature->ext)) {
-    if (!object.type || Qel_StringCmp(object.type->str, "Bogo Product") != 0) continue;
-    const UserField* field = object.data;
-    if (field && field->choice == USERFIELD_BOOL) return field->data.bool_value;
-  }
-  return false;
-}
-
 std::string letters_of(const SeqLoc* location, uint8_t alphabet) {
   const OwnedSeqPort port(SeqPortNewByLoc(location, alphabet));
   std::string letters;
@@ -99,6 +89,15 @@ std::string label_columns(std::string label, std::optional<int32_t> position, ui
 }
 
 }  // namespace
+
+bool has_placeholder_product(const SeqFeat* feature) {
+  for (const UserObject& object : each(feature->ext)) {
+    if (!object.type || Qel_StringCmp(object.type->str, "Bogo Product") != 0) continue;
+    const UserField* field = object.data;
+    if (field && field->choice == USERFIELD_BOOL) return field->data.bool_value;
+  }
+  return false;
+}
 
 std::string print_protein_for_cds(const SeqFeat* coding_region, const SeqLoc* display,
                                   bool from_right, int32_t* first_residue) {

@@ -1,0 +1,89 @@
+#include "record_utils/edit/coding_products.h"
+
+#include <algorithm>
+
+#include "align/edit/copy_feature.h"
+#include "objects/descriptor.h"
+#include "objects/entry.h"
+#include "objects/features/feature.h"
+#include "objects/ids/seqid.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/bioseq_lock.h"
+#include "objmgr/entries.h"
+#include "objmgr/registry.h"
+#include "record_utils/edit/new_items.h"
+#include "runtime/asn/stream_copy.h"
+#include "runtime/byte_store.h"
+#include "runtime/record.h"
+#include "seqaccess/ids/new_ids.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/codon_display.h"
+#include "seqaccess/records/sequence_edit.h"
+#include "seqaccess/residues/translate.h"
+
+namespace quorl {
+namespace {
+
+using LockedBioseq = Owned<Bioseq, BioseqUnlock>;
+
+// An entry of its own, which can be found by its identifier.
+SeqEntry* new_protein(SeqId* id, ByteStore* residues) {
+  Bioseq* protein = BioseqNew();
+  protein->id = id;
+  protein->repr = REPR_RAW;
+  protein->mol = MOL_AA;
+  protein->length = static_cast<int32_t>(residues->content.size());
+  protein->seq_data_type = SEQCODE_ZORVEAA;
+  protein->seq_data = residues;
+  SeqEntry* entry = SeqEntryNew();
+  entry->choice = ENTRY_SEQ;
+  entry->data.pointer_value = protein;
+  SeqMgrSeqEntry(OBJ_BIOSEQ, protein, entry);
+  SeqMgrAddToBioseqIndex(protein);
+  return entry;
+}
+
+// What the record knew of the stretch that stood for the protein.
+void take_over(const SeqLoc* old_product, SeqEntry* entry) {
+  const LockedBioseq old(BioseqLockById(SeqLocId(old_product)));
+  if (!old) return;
+  auto* protein = record_of<Bioseq>(entry);
+  SeqFeatsCopy(protein, old.get(), SeqLocStart(old_product),
+               std::min(SeqLocStop(old_product), old->length - 1), 0);
+  SeqFeat* reference = CreateNewFeature(entry, SEQFEAT_SEQ, nullptr);
+  reference->location = SeqLocIntNew(0, protein->length - 1, STRAND_UNKNOWN, protein->id);
+  reference->data.value.pointer_value = SeqLocCopy(old_product);
+  protein->descr = AsnIoMemCopy(old->descr, SeqDescrAsnRead, SeqDescrAsnWrite);
+}
+
+}  // namespace
+
+bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id) {
+  if (!coding_region || coding_region->data.choice != SEQFEAT_CDREGION ||
+      !coding_region->location ||
+      (coding_region->product && !has_placeholder_product(coding_region))) {
+    return false;
+  }
+  const LockedBioseq nucleotide(BioseqLockById(SeqLocId(coding_region->location)));
+  SeqEntry* entry = nucleotide ? SeqMgrGetSeqEntryForData(nucleotide.get()) : nullptr;
+  ByteStore* residues = entry ? ProteinFromCdRegion(coding_region, false) : nullptr;
+  if (!residues) return false;
+  SeqEntry* protein = new_protein(
+      id ? SeqIdDup(id) : MakeNewProteinSeqId(coding_region->location, nucleotide->id), residues);
+  if (coding_region->product) take_over(coding_region->product, protein);
+  // The set around the nucleotide takes the protein, too.
+  const EntryParent parent = GetSeqEntryParent(entry);
+  if (parent.type == OBJ_BIOSEQSET) {
+    SeqEntry* set = SeqMgrGetSeqEntryForData(parent.record);
+    const uint8_t kind = static_cast<BioseqSet*>(parent.record)->class_;
+    if (set && kind == SETCLASS_NUC_PROT) entry = set;
+  }
+  AddSeqEntryToSeqEntry(entry, protein);
+  SetSeqFeatProduct(coding_region, record_of<Bioseq>(protein));
+  DeleteBogoProduct(&coding_region->ext);
+  return true;
+}
+
+}  // namespace quorl

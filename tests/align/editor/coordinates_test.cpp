@@ -1,0 +1,88 @@
+#include "align/editor/coordinates.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/align/alignments.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+using OwnedCompact = Owned<SeqAlign, CompSeqAlignFree>;
+
+// Segments of 5, 3 and 4 columns. "a" has residues in the first and the last, from 100 on; "b" in
+// all of them, on the minus strand, below 200.
+OwnedCompact three_segments() {
+  DenseSeg* dense = DenseSegNew();
+  dense->dim = 2;
+  dense->numseg = 3;
+  dense->ids = parse_id("lcl|a").release();
+  dense->ids->next = parse_id("lcl|b").release();
+  dense->starts = new_array<int32_t>(6);
+  dense->lens = new_array<int32_t>(3);
+  dense->strands = new_array<uint8_t>(6);
+  const int32_t starts[] = {100, 195, -1, 192, 105, 188}, lengths[] = {5, 3, 4};
+  std::copy_n(starts, 6, dense->starts);
+  std::copy_n(lengths, 3, dense->lens);
+  for (int i = 0; i < 6; ++i) dense->strands[i] = i % 2 ? STRAND_MINUS : STRAND_PLUS;
+  SeqAlign* align = SeqAlignNew();
+  align->type = ALIGN_PARTIAL;
+  align->dim = 2;
+  align->segtype = SEGS_DENSEG;
+  align->segs = dense;
+  OwnedCompact compact(SeqAlignDenseSegToBoolSeg(align));
+  SeqAlignFree(align);
+  return compact;
+}
+
+TEST(EditorCoordinates, PositionsAndColumnsBelongTogether) {
+  const OwnedCompact align = three_segments();
+  ASSERT_NE(align, nullptr);
+  const OwnedId a = parse_id("lcl|a"), b = parse_id("lcl|b"), c = parse_id("lcl|c");
+  for (const auto& [position, column] : {std::pair(102, 2), {106, 9}, {104, 4}, {109, -1}}) {
+    EXPECT_EQ(SeqCoordToAlignCoord(position, a.get(), align.get()), column) << position;
+  }
+  EXPECT_EQ(SeqCoordToAlignCoord(109, a.get(), align.get(), 0, true), 12);
+  EXPECT_EQ(AlignCoordToSeqCoord(6, a.get(), align.get(), nullptr), 105);  // behind the gap
+  EXPECT_EQ(AlignCoordToSeqCoord(12, a.get(), align.get(), nullptr), 109);
+  EXPECT_EQ(AlignCoordToSeqCoord(3, c.get(), align.get(), nullptr), -1);
+  const OwnedLocation narrow(interval("lcl|a", 101, 103));
+  EXPECT_EQ(AlignCoordToSeqCoord(0, a.get(), align.get(), narrow.get()), COORD_BEFORE);
+  EXPECT_EQ(AlignCoordToSeqCoord(2, a.get(), align.get(), narrow.get()), 102);
+  EXPECT_EQ(AlignCoordToSeqCoord(9, a.get(), align.get(), narrow.get()), COORD_BEHIND);
+  for (int32_t column = 0; column < 12; ++column) {
+    const int32_t position = AlignCoordToSeqCoord(column, b.get(), align.get(), nullptr);
+    EXPECT_EQ(position, 199 - column);
+    EXPECT_EQ(SeqCoordToAlignCoord(position, b.get(), align.get()), column);
+  }
+}
+
+TEST(EditorCoordinates, ASegmentIsFoundByItsColumn) {
+  const OwnedCompact align = three_segments();
+  const auto place = LocateInSeqAlign(7, *static_cast<BoolSeg*>(align->segs), 0);
+  ASSERT_TRUE(place);
+  EXPECT_EQ(place->segment, 1);
+  EXPECT_EQ(place->offset, 2);
+  EXPECT_EQ(place->residues_before, 5);
+  EXPECT_FALSE(LocateInSeqAlign(12, *static_cast<BoolSeg*>(align->segs), 0));
+}
+
+TEST(EditorCoordinates, LocationsLimitPositions) {
+  SeqLoc* chain = interval("lcl|a", 10, 19);
+  chain->next = interval("lcl|a", 30, 39);
+  const Owned<SeqLoc, SeqLocSetFree> locations(chain);
+  const OwnedId a = parse_id("lcl|a"), b = parse_id("lcl|b");
+  const struct {
+    int32_t position, place, nearest;
+  } cases[] = {{15, 0, 15}, {5, COORD_BEFORE, 10}, {25, COORD_BEHIND, 20}, {-2, COORD_BEHIND, 20}};
+  for (const auto& test : cases) {
+    int32_t nearest;
+    EXPECT_EQ(chkloc(a.get(), test.position, locations.get(), &nearest), test.place);
+    EXPECT_EQ(nearest, test.nearest);
+  }
+  int32_t nearest;
+  EXPECT_EQ(chkloc(b.get(), 15, locations.get(), &nearest), COORD_NO_LOCATION);
+}
+
+}  // namespace
+}  // namespace quorl

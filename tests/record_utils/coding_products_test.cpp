@@ -1,0 +1,33 @@
+#include "record_utils/edit/coding_products.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/seqaccess/features/annotated_record.h"
+
+namespace quorl {
+namespace {
+
+TEST(CodingProducts, AProteinIsMadeAndJoinsTheRecord) {
+  SeqEntryLoad();
+  const OwnedEntry entry = make_sequence("lcl|dna", "CCATGGCTAAATTTTAACC");
+  SeqFeat* region = AnnotatedRecord::add(sequence_of(entry), SEQFEAT_CDREGION, CdRegionNew(),
+                                         interval("lcl|dna", 2, 16));
+  ASSERT_TRUE(LoadProteinForCdRegion(region, nullptr));
+  ASSERT_EQ(entry->choice, ENTRY_SET);
+  const auto* set = record_of<BioseqSet>(entry.get());
+  EXPECT_EQ(set->class_, SETCLASS_NUC_PROT);
+  const auto* protein = record_of<Bioseq>(set->seq_set->next);
+  const auto* residues = static_cast<const ByteStore*>(protein->seq_data);
+  EXPECT_EQ(std::string(residues->content.begin(), residues->content.end()), "MAKF");
+  EXPECT_TRUE(SeqIdIn(SeqLocId(region->product), protein->id));
+  EXPECT_FALSE(LoadProteinForCdRegion(region, nullptr));  // it has one now
+
+  SeqFeat* second = AnnotatedRecord::add(record_of<Bioseq>(set->seq_set), SEQFEAT_CDREGION,
+                                         CdRegionNew(), interval("lcl|dna", 5, 10));
+  ASSERT_TRUE(LoadProteinForCdRegion(second, parse_id("lcl|second").get()));
+  EXPECT_NE(set->seq_set->next->next, nullptr);
+  EXPECT_EQ(set->seq_set->next->next->next, nullptr);
+}
+
+}  // namespace
+}  // namespace quorl
