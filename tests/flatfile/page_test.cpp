@@ -179,6 +179,28 @@ ORIGIN
 )");
 }
 
+// The cell cuts a signal peptide off, or else the first methionine.
+TEST(FlatFile, WeighsTheProteinsOfCuratedRecords) {
+  const auto weight = [](const char* more_features) {
+    std::string record =
+        cat_record_with("{ data prot { name { \"purr protein\" }",
+                        std::string(more_features) + "{ data prot { name { \"purr protein\" }");
+    const std::string old_id = "mardeck { accession \"BAA00001\"";
+    for (size_t at = 0; (at = record.find(old_id, at)) != record.npos;) {
+      record.replace(at, old_id.size(), "other { accession \"NP_000001\"");
+    }
+    const std::string page = printed(read_record(record).get(), in(FLAT_PELGRITH));
+    const size_t at = page.find("/calculated_mol_wt=");
+    return at == page.npos ? "none" : page.substr(at + 19, page.find('\n', at) - at - 19);
+  };
+  EXPECT_EQ(weight(""), "259");  // KL
+  EXPECT_EQ(weight("{ data prot { processed signal-peptide } , location int { from 0 , to 1 , "
+                   "id other { accession \"NP_000001\" , version 1 } } } , "),
+            "131");  // L
+  EXPECT_NE(cat_page(in(FLAT_PELGRITH)).find("Protein"), std::string::npos);
+  EXPECT_EQ(cat_page(in(FLAT_PELGRITH)).find("mol_wt"), std::string::npos);
+}
+
 TEST(FlatFile, PrintsATableOfFeatures) {
   EXPECT_EQ(cat_page(in(FLAT_TABLE, FLATMODE_DUMP)), R"(>Feature vq|AB123456.2|
 1	70	source

@@ -293,6 +293,7 @@ void Gatherer::gather_protein(const ProtRef& protein) {
     if (feature_.product) find_product();
   }
   if (!pseudo_ && job_.peptides && protein.processed >= PROT_MATURE) set_flag(peptide);
+  set_flag(calculated_mol_wt, !pseudo_ && reference && shown_.on_protein_page);
   if (reference) return;
   if (protein.processed >= PROT_SIGNAL_PEPTIDE) values_.clear(product);
   if (protein.processed == PROT_PREPROTEIN && !shown_.on_protein_page && values_.has(product)) {

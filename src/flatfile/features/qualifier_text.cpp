@@ -1,12 +1,14 @@
 #include "flatfile/features/qualifier_text.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 #include <utility>
 
 #include "flatfile/citation/references.h"
 #include "flatfile/features/feature_note.h"
 #include "flatfile/features/gather_values.h"
+#include "flatfile/features/protein_weight.h"
 #include "flatfile/features/value_texts.h"
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
@@ -271,6 +273,11 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
                             values_.product ? shown_.feature.product : shown_.feature.location);
     case PrintRule::peptide:
       return print_residues(name, shown_.feature.location);
+    case PrintRule::weight: {
+      const double weight = MolWtForProtFeat(shown_.section.bioseq, shown_.feature);
+      if (weight > 0.01) begin().add(name).add("=").add(std::to_string(std::lround(weight)) + "\n");
+      return;
+    }
     case PrintRule::illegal:
       for (const std::string& line : values_.texts(slot)) {
         starts_.push_back(text_.size());

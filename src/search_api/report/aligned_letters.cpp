@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <vector>
 
 #include "align/row_letters.h"
@@ -244,6 +245,23 @@ AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to) {
   if (sequence) {
     row.letters = read_letters(sequence.get(), from, to, STRAND_PLUS);
     if (is_nucleotide(sequence->mol)) row.strand = STRAND_PLUS;
+  }
+  return row;
+}
+
+AlignedRow translated_row(Bioseq* sequence, int32_t from, int32_t to, int16_t frame) {
+  // Bases before the first codon, in reading order.
+  const int32_t passed = frame > 0 ? from : sequence->length - to - 1;
+  const int32_t skipped = (std::abs(frame) - 1 + 3 - passed % 3) % 3;
+  const int32_t codons = std::max(to - from + 1 - skipped, 0) / 3;
+  AlignedRow row{.id = sequence->id,
+                 .letters = "",
+                 .strand = frame > 0 ? STRAND_PLUS : STRAND_MINUS,
+                 .frame = frame};
+  row.from = frame > 0 ? from + skipped : to - skipped - 3 * codons + 1;
+  row.to = row.from + 3 * codons - 1;
+  if (codons > 0) {
+    RowReader(sequence, row).read({row.from, row.to, row.strand}, codons, row.letters);
   }
   return row;
 }

@@ -54,6 +54,11 @@ class ReportedSequences {
   // Read from the databases for this reader alone: reports look at thousands of subjects once, and
   // threads would wait for each other if they registered them.
   Bioseq* subject(const SeqId* id);
+  // The same, but null for one that was read: it has neither a record around it nor features.
+  Bioseq* annotated_subject(const SeqId* id) {
+    Bioseq* found = subject(id);
+    return found == &read_subject_ ? nullptr : found;
+  }
 
  private:
   void forget_subject();
@@ -74,5 +79,7 @@ std::vector<SeqAlign> hits_of(const SeqAlign* align);
 // A stretch of a sequence by itself, read forwards and untranslated; without letters when the
 // sequence can't be had.
 AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to);
+// All whole codons of a frame (as in AlignedRow) within from..to, translated.
+AlignedRow translated_row(Bioseq* sequence, int32_t from, int32_t to, int16_t frame);
 
 }  // namespace quorl

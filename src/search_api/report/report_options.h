@@ -16,6 +16,7 @@ enum ReportOption : uint32_t {
   kEndNumbers = 0x80,
   kShowKx = 0x200,
   kShowSegmentCount = 0x400,
+  kTranslatedPairs = 0x800,      // also when anchored, a translated query has pairs
   kQuerySubjectLabels = 0x1000,  // "Query:" and "Sbjct:" in place of identifiers
   kStrandMarks = 0x8000,
   kBluntEnds = 0x10000,  // "-" in place of blanks outside the aligned range

@@ -106,8 +106,8 @@ void print_alignments(SeqAlign* aligns, const AlignmentText& text, std::FILE* fi
     return;
   }
   const Annotation annotation(aligns, text.search_type);
-  ShowTextAlignFromAnnot(annotation.get(), 60, file, text.options, text.matrix, text.masks,
-                         text.view == kViewPairwise);
+  ShowTextAlignFromAnnot(annotation.get(), 60, file, text.options | kTranslatedPairs, text.matrix,
+                         text.masks, text.view == kViewPairwise);
 }
 
 }  // namespace quorl

@@ -314,6 +314,8 @@ bool fill(StreamCache* cache) {
   return cache->count > 0;
 }
 
+void append_text(char* text, void* all) { *static_cast<std::string*>(all) += text; }
+
 }  // namespace
 
 int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
@@ -341,8 +343,14 @@ int32_t SeqPortStreamLoc(const SeqLoc* location, uint32_t flags, void* data, Str
 
 std::string streamed_letters(const SeqLoc* location, uint32_t flags) {
   std::string letters;
-  SeqPortStreamLoc(location, flags, &letters,
-                   [](char* text, void* data) { *static_cast<std::string*>(data) += text; });
+  SeqPortStreamLoc(location, flags, &letters, append_text);
+  return letters;
+}
+
+std::string streamed_letters(Bioseq* sequence, uint32_t flags) {
+  std::string letters;
+  if (sequence) letters.reserve(size_t(std::max(sequence->length, 0)));
+  SeqPortStream(sequence, flags, &letters, append_text);
   return letters;
 }
 

@@ -32,7 +32,9 @@ int32_t SeqPortStream(Bioseq* sequence, uint32_t flags, void* data, StreamProc p
 int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
                          uint32_t flags, void* data, StreamProc proc);  // stop -1: to the end
 int32_t SeqPortStreamLoc(const SeqLoc* location, uint32_t flags, void* data, StreamProc proc);
-std::string streamed_letters(const SeqLoc* location, uint32_t flags);  // without missing parts
+// All letters, without those of missing parts.
+std::string streamed_letters(const SeqLoc* location, uint32_t flags);
+std::string streamed_letters(Bioseq* sequence, uint32_t flags);
 
 // One letter at a time, with the gaps as the flags ask.
 struct StreamCache {

@@ -9,6 +9,7 @@
 #include "objects/ids/seqid.h"
 #include "record_utils/feature_findings.h"
 #include "record_utils/sources.h"
+#include "seqaccess/ids/accession_class.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "validator/records.h"
@@ -235,15 +236,6 @@ bool is_project_accession(const char* accession) {  // of a whole shotgun projec
   return length == 12 || length == 13;
 }
 
-// Two letters that such projects had before they got accessions of their own.
-bool has_project_letters(const char* accession) {
-  if (Qel_StringLen(accession) != 8) return false;
-  for (const char* letters : {"CH", "CM", "DS", "EM", "EN", "EP", "EQ", "FA", "GG", "GL"}) {
-    if (begins_with(accession, letters)) return true;
-  }
-  return false;
-}
-
 void ContextCheck::check_accessions() {
   bool has_accession = false, is_project = false, has_letters = false, only_local = true;
   for (const SeqId& id : each(sequence_->id)) {
@@ -253,7 +245,7 @@ void ContextCheck::check_accessions() {
     if (id.choice == SEQID_MARDECK || id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ) {
       has_accession = true;
       is_project |= is_project_accession(accession);
-      has_letters |= has_project_letters(accession);
+      has_letters |= WHICH_db_accession(accession) == ACCN_GENOME_PROJECT_PART;
     } else if (id.choice == SEQID_OTHER) {
       for (const char* prefix : {"NM_", "NP_", "NG_", "NR_"}) {
         has_accession |= accession && Qel_StringNCmp(accession, prefix, 3) == 0;

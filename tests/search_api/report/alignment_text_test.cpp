@@ -230,6 +230,40 @@ Sbjct: 4  -agac 1
 )");
 }
 
+// Each amino acid stands below the middle of its codon.
+TEST(AlignmentText, ProteinsUnderTheFramesOfTheQuery) {
+  const OwnedEntry query = make_sequence("lcl|query", "CATGAAATGGGTTRATTTTATTC");
+  const OwnedEntry protein = make_sequence("lcl|p", "GGDDKBMKWIDFDD", false);
+  const OwnedEntry other = make_sequence("lcl|q", "AANKIHFMAA", false);
+  const auto aligns = [] {
+    return std::vector{
+        translated_to("lcl|p",
+                      {{1, 6, 6, 2}, {-1, 8, 0, 1}, {7, 9, 3, 1}, {10, -1, 3, 0}, {13, 10, 6, 2}},
+                      STRAND_PLUS, STRAND_UNKNOWN),
+        translated_to("lcl|q", {{2, 2, 18, 6}}, STRAND_MINUS, STRAND_UNKNOWN)};
+  };
+  EXPECT_EQ("\n" + show(kSearchQuorlx, aligns(), kView[2], {.line_len = 12}), R"(
+query    2  atgaaatgggtt 13
+---QUORLX: frame = 2----
+frame=+2     M  K  W  V_
+p        7   M  K  i --- 10
+                  \_____
+                  |_____
+                  W_____
+---QUORLX: frame = 4----
+frame=-1      S  I  P  X
+q        8    m  F  h  i 5
+
+query    14 ratttta 20
+---QUORLX: frame = 2----
+frame=+2     B  F__
+p        11  D  F   12
+---QUORLX: frame = 4----
+frame=-1      N  *_
+q        4    K  n  3
+)");
+}
+
 TEST(AlignmentText, PairsOfTranslations) {
   const OwnedEntry query = make_sequence("lcl|query", "CATGAAATGGGTTRATTTTATTC");
   const OwnedEntry minus = make_sequence("lcl|minus", "GAATAAAATYAACCCATTTCATG");
@@ -255,7 +289,8 @@ Sbjct: 7  MKWIDF 12
 
 
 )"},
-      {"anchored queries stay pairs", show(kSearchQuorlx, to_protein(), kView[1]), R"(
+      {"anchored queries stay pairs",
+       show(kSearchQuorlx, to_protein(), kView[1] | kTranslatedPairs), R"(
 query 2  ...VB. 19
 p     7  MKWIDF 12
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -15,8 +16,10 @@
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/display/anchored_rows.h"
 #include "search_api/report/display/annotation_marks.h"
+#include "search_api/report/display/feature_rows.h"
 #include "search_api/report/display/query_masks.h"
 #include "search_api/report/display/text_rows.h"
+#include "search_api/report/display/translated_query.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/score_header.h"
@@ -41,7 +44,8 @@ struct Display {
   bool translated_query = false;  // its protein is the master of the pair
   bool out_of_frame = false;
   const char *db_list = nullptr, *db_name = nullptr;
-  std::optional<MarkedStretch> marked = {};  // of the query
+  const FeatureOrder* feature_order = nullptr;  // null for the usual ones
+  std::optional<RowFeature> marked = {};        // a place on the query
 
   bool has(uint32_t option) const { return options & option; }
 };
@@ -69,18 +73,51 @@ void mark_shifts(const std::vector<FrameShift>& shifts, AlignedRow& row) {
   }
 }
 
-TextRows pair_rows(const Display& display, const SeqAlign* hit, const Bioseq* sequence,
-                   const AlignedPair& pair) {
+// What is marked below the rows of a query and its subjects. Translated rows have no marks.
+class MarkedFeatures {
+ public:
+  explicit MarkedFeatures(const Display& display) : display_(display) {}
+
+  // The query decides which kinds are shown.
+  void choose_for(const Bioseq* query) {
+    if (query == last_query_ || !query) return;
+    last_query_ = query;
+    subject_ = {};
+    order_ = display_.feature_order ? *display_.feature_order : usual_features(query);
+  }
+  std::vector<RowFeature> of_query(Bioseq* query, const AlignedRow& row) {
+    choose_for(query);
+    if (row.translated()) return {};
+    std::vector<RowFeature> features = query_.within(query, row.from, row.to, order_);
+    if (display_.marked) features.push_back(*display_.marked);
+    return features;
+  }
+  std::vector<RowFeature> of_subject(Bioseq* subject, const AlignedRow& row) {
+    if (row.translated()) return {};
+    return subject_.within(subject, row.from, row.to, order_);
+  }
+
+ private:
+  const Display& display_;
+  const Bioseq* last_query_ = nullptr;
+  FeatureOrder order_;
+  FeaturesOfSequence query_, subject_;
+};
+
+TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
+                   ReportedSequences& sequences, MarkedFeatures& features) {
+  Bioseq* sequence = sequences.subject(pair.target.id);
   const bool fixed = display.has(kQuerySubjectLabels);
   TextRow query{.label = fixed ? "Query:" : id_label(display, pair.master.id),
                 .sequence = pair.master};
   TextRow subject{.label = fixed ? "Sbjct:" : id_label(display, pair.target.id, sequence, hit),
                   .sequence = pair.target};
+  query.features = features.of_query(sequences.query(pair.master.id), pair.master);
+  subject.features = features.of_subject(sequences.annotated_subject(pair.target.id), pair.target);
   for (TextRow* row : {&query, &subject}) mark_shifts(pair.shifts, row->sequence);
   if (display.translated_query) std::swap(query, subject);
   TextRows rows{.master = std::move(query),
                 .others = {},
-                .marked = display.marked,
                 .is_protein = pair.is_protein,
                 .matrix = display.matrix,
                 .master_last = display.translated_query,
@@ -113,18 +150,19 @@ void add_header(const Display& display, const SeqAlign* hit, Bioseq* subject,
 }
 
 bool add_pair(const Display& display, const SeqAlign* hit, ReportedSequences& sequences,
-              bool follower, std::string& text) {
+              MarkedFeatures& features, bool follower, std::string& text) {
   std::optional<AlignedPair> pair = aligned_letters(hit, sequences);
   if (!pair) return false;
   mask_letters(pair->master, display.masks, pair->is_protein);
-  Bioseq* subject = sequences.subject(pair->target.id);
-  const TextRows rows = pair_rows(display, hit, subject, *pair);
-  const TextLayout layout = layout_of(rows, display.options);
+  const TextRows rows = pair_rows(display, hit, *pair, sequences, features);
+  const TextLayout layout = layout_of({&rows, 1}, display.options);
   const bool preformatted = display.has(kHtml) && !display.out_of_frame;
   if (preformatted) text += "<PRE>\n";
-  if (display.score_lines)
+  if (display.score_lines) {
+    Bioseq* subject = sequences.subject(pair->target.id);
     add_header(display, hit, subject, *pair, layout.margin(), follower, text);
-  add_rows(rows, layout, display.line_len, display.options, text);
+  }
+  add_rows({&rows, 1}, layout, display.line_len, display.options, text);
   if (preformatted) text += "</PRE>\n";
   text += "\n\n";
   return true;
@@ -136,6 +174,7 @@ bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   bool shown = false;
   const SeqAlign* previous = nullptr;
   ReportedSequences sequences;
+  MarkedFeatures features(display);
   std::string text;
   auto write = [&] {
     fwrite(text.data(), 1, text.size(), fp);
@@ -144,7 +183,7 @@ bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   for (const SeqAlign& align : each(aligns)) {
     bool follower = previous && same_subject(previous, &align);
     for (const SeqAlign& hit : hits_of(&align)) {
-      if (add_pair(display, &hit, sequences, follower, text)) {
+      if (add_pair(display, &hit, sequences, features, follower, text)) {
         follower = shown = true;
         if (text.size() >= kMostText) write();
       } else if (display.out_of_frame) {
@@ -158,12 +197,20 @@ bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   return shown;
 }
 
+void write_groups(const Display& display, std::span<const TextRows> groups, std::FILE* fp) {
+  std::string text;
+  if (display.has(kHtml)) text += "<PRE>\n";
+  add_rows(groups, layout_of(groups, display.options), display.line_len, display.options, text);
+  if (display.has(kHtml)) text += "</PRE>\n";
+  fwrite(text.data(), 1, text.size(), fp);
+}
+
 // The columns are those of the query, from the first to the last that is aligned.
 bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   TextRows rows;
   rows.matrix = display.matrix;
-  rows.marked = display.marked;
   ReportedSequences sequences;
+  MarkedFeatures features(display);
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
@@ -172,8 +219,11 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
       first = std::min(first, pair->master.from);
       last = std::max(last, pair->master.to);
       rows.is_protein = pair->is_protein;
-      rows.others.push_back(anchored_row(
-          *pair, id_label(display, pair->target.id, sequences.subject(pair->target.id), &hit)));
+      Bioseq* subject = sequences.subject(pair->target.id);
+      features.choose_for(sequences.query(pair->master.id));
+      rows.others.push_back(anchored_row(*pair, id_label(display, pair->target.id, subject, &hit)));
+      rows.others.back().features =
+          features.of_subject(sequences.annotated_subject(pair->target.id), pair->target);
     }
   }
   if (rows.others.empty()) return false;
@@ -184,14 +234,49 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
   rows.master.sequence = sequence_row(query.get(), first, last);
   if (rows.master.sequence.letters.empty()) return false;
   mask_letters(rows.master.sequence, display.masks, rows.is_protein);
+  rows.master.features = features.of_query(sequences.query(query.get()), rows.master.sequence);
   const bool translated = rows.others[0].sequence.translated();
   if (display.has(kFlatInsertions) && !translated) flatten_insertions(rows);
 
-  std::string text;
-  if (display.has(kHtml)) text += "<PRE>\n";
-  add_rows(rows, layout_of(rows, display.options), display.line_len, display.options, text);
-  if (display.has(kHtml)) text += "</PRE>\n";
-  fwrite(text.data(), 1, text.size(), fp);
+  write_groups(display, {&rows, 1}, fp);
+  return true;
+}
+
+// Proteins under the bases that code for their relatives.
+bool show_under_translations(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
+  ReportedSequences sequences;
+  MarkedFeatures features(display);
+  int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
+  std::vector<std::pair<int16_t, std::vector<TextRow>>> frames;  // as they are met
+  for (const SeqAlign& align : each(aligns)) {
+    for (const SeqAlign& hit : hits_of(&align)) {
+      const std::optional<AlignedPair> pair = aligned_letters(&hit, sequences);
+      if (!pair || !pair->master.translated()) continue;
+      first = std::min(first, pair->master.from);
+      last = std::max(last, pair->master.to);
+      auto frame = std::ranges::find(frames, pair->master.frame,
+                                     &std::pair<int16_t, std::vector<TextRow>>::first);
+      if (frame == frames.end()) frame = frames.insert(frame, {pair->master.frame, {}});
+      const Bioseq* subject = sequences.subject(pair->target.id);
+      frame->second.push_back(
+          row_by_codons(*pair, id_label(display, pair->target.id, subject, &hit)));
+    }
+  }
+  if (frames.empty()) return false;
+
+  const Owned<SeqId, SeqIdFree> id(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
+  Bioseq* query = sequences.query(id.get());
+  std::vector<TextRows> groups(1);
+  TextRow& bases = groups[0].master;
+  bases.label = id_label(display, id.get());
+  bases.sequence = sequence_row(id.get(), first, last);
+  if (!query || bases.sequence.letters.empty()) return false;
+  bases.features = features.of_query(query, bases.sequence);
+  for (auto& [frame, proteins] : frames) {
+    groups.push_back(frame_rows(query, first, last, frame, display.masks, std::move(proteins)));
+    groups.back().matrix = display.matrix;
+  }
+  write_groups(display, groups, fp);
   return true;
 }
 
@@ -201,19 +286,23 @@ const DisplayMatrix* matrix_for(uint8_t search, uint32_t options, const DisplayM
 }
 
 bool show(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
-  return display.has(kAnchored) ? show_anchored(display, aligns, fp)
-                                : show_pairs(display, aligns, fp);
+  if (!display.has(kAnchored)) return show_pairs(display, aligns, fp);
+  return display.translated_query ? show_under_translations(display, aligns, fp)
+                                  : show_anchored(display, aligns, fp);
 }
 
 }  // namespace
 
 bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* fp,
                             uint32_t options, const DisplayMatrix* matrix, const ValNode* masks,
-                            bool score_lines, const char* db_list, const char* db_name) {
+                            bool score_lines, const char* db_list, const char* db_name,
+                            const FeatureOrder* feature_order) {
   if (!annot || annot->type != ANNOT_ALIGN) return false;
   const uint8_t search = search_type_of(annot);
-  // Translations of one query have no common row.
-  if (search == kSearchQuorlx || search == kSearchTquorlx) options &= ~kAnchored;
+  // Where both sides are translated, there is no common row.
+  if (search == kSearchTquorlx || (search == kSearchQuorlx && options & kTranslatedPairs)) {
+    options &= ~kAnchored;
+  }
   return show({.options = options,
                .line_len = line_len,
                .matrix = matrix_for(search, options, matrix),
@@ -221,7 +310,8 @@ bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* 
                .score_lines = score_lines,
                .translated_query = search == kSearchQuorlx,
                .db_list = db_list,
-               .db_name = db_name},
+               .db_name = db_name,
+               .feature_order = feature_order},
               static_cast<const SeqAlign*>(annot->data), fp);
 }
 
@@ -236,7 +326,7 @@ bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrence
   int number = 0;
   for (; aligns && occurrences; aligns = aligns->next, occurrences = occurrences->next) {
     const int32_t from = SeqLocStart(occurrences);
-    display.marked = {"pattern", from, SeqLocStop(occurrences)};
+    display.marked = RowFeature{.label = "pattern", .parts = {{from, SeqLocStop(occurrences)}}};
     fprintf(fp, "\nSignificant alignments for pattern occurrence %d at position %d\n\n", ++number,
             from + 1);
     show(display, record_of<SeqAlign>(aligns), fp);

@@ -22,6 +22,7 @@ constexpr char kSkippedBase = '/', kRepeatedBase = '\\';
 struct RowPart {
   std::string letters = {};
   int32_t first_number = 0, last_number = 0;  // counted from 1; 0 for none
+  std::vector<int32_t> positions = {};        // of the letters, -1 for none; where features need it
 };
 
 // Walks along a row, block after block.
@@ -42,6 +43,7 @@ class RowCursor {
   void read(int32_t begin, int32_t end, char outside, RowPart& part) {
     std::string& letters = part.letters;
     letters.assign(end - begin, outside);
+    part.positions.assign(row_->features.empty() ? 0 : end - begin, -1);
     const int32_t from = std::max(begin, row_->column), to = std::min(end, end_column());
     int32_t first = last_;
     bool has_letters = false;
@@ -54,13 +56,14 @@ class RowCursor {
         next_ += letter == kSkippedBase ? direction_ : -direction_;
         continue;
       }
+      if (!part.positions.empty()) part.positions[column - begin] = next_;
       if (!has_letters) first = next_;
       has_letters = true;
       next_ += step_;
       last_ = next_ - direction_;
     }
-    part.first_number = first + 1;
-    part.last_number = last_ + 1;
+    part.first_number = row_->is_numbered ? first + 1 : 0;
+    part.last_number = row_->is_numbered ? last_ + 1 : 0;
   }
 
  private:
@@ -153,21 +156,37 @@ class Blocks {
 
   void add_block(int32_t begin, int32_t end) {
     master_.read(begin, end, ' ', master_part_);
-    if (has(kRuler)) add_ruler(end - begin);
-    if (!rows_.master_last) add_master();
+    const bool shows_all = has(kBluntEnds) && rows_.heading.empty();
     for (; next_row_ != cursors_.end(); ++next_row_) {
-      if (next_row_->row().column >= end && !has(kBluntEnds)) break;
+      if (next_row_->row().column >= end && !shows_all) break;
       shown_.push_back(&*next_row_);
     }
-    if (!has(kBluntEnds)) {
+    if (!shows_all) {
       std::erase_if(shown_, [&](const RowCursor* row) { return row->end_column() <= begin; });
     }
+    if (!rows_.heading.empty()) {
+      heading_width_ = std::max(heading_width_, end - begin);
+      if (shown_.empty()) return;
+      add_heading();
+    } else if (has(kRuler)) {
+      add_ruler(end - begin);
+    }
+    if (!rows_.master_last) add_master();
     for (RowCursor* row : shown_) add_row(*row, begin, end);
     if (rows_.master_last) add_master();
   }
 
  private:
   bool has(uint32_t option) const { return options_ & option; }
+
+  void add_heading() {
+    std::string line(margin_.size() + heading_width_, '-');
+    const std::string& heading = rows_.heading;
+    if (heading.size() <= line.size()) {
+      line.replace((line.size() - heading.size()) / 2, heading.size(), heading);
+    }
+    text_ += line + "\n";
+  }
 
   void add_ruler(int32_t width) {
     std::string numbers(width, ' '), ticks(width, ' ');
@@ -191,26 +210,31 @@ class Blocks {
       const char letter = master_part_.letters[column];
       return rows_.is_protein ? letter : to_lower(letter);
     });
-    if (rows_.marked) add_marks(*rows_.marked, master_part_);
+    add_features(rows_.master, master_part_);
   }
 
-  void add_marks(const MarkedStretch& marked, const RowPart& master) {
-    std::string stars;
-    int32_t position = master.first_number - 1;
-    for (size_t column = 0; column < master.letters.size(); ++column) {
-      if (master.letters[column] == '-') continue;
-      if (position >= marked.from && position <= marked.to) {
-        stars.resize(column, ' ');
-        stars += '*';
+  void add_features(const TextRow& row, const RowPart& part) {
+    for (const RowFeature& feature : row.features) {
+      std::string marks;
+      const int32_t from = feature.from(), to = feature.to();
+      for (size_t column = 0; column < part.positions.size(); ++column) {
+        const int32_t position = part.positions[column];
+        if (position < from || position > to) continue;
+        marks.resize(column, ' ');
+        marks += std::ranges::any_of(feature.parts,
+                                     [=](const RowFeature::Part& one) {
+                                       return position >= one.from && position <= one.to;
+                                     })
+                     ? feature.mark
+                     : '~';
       }
-      ++position;
+      if (marks.empty()) continue;
+      const std::string_view label = std::string_view(feature.label).substr(0, layout_.label_width);
+      text_ += has(kHtml) ? html_text(label) : std::string(label);
+      text_.append(layout_.label_width + 1 - label.size(), ' ');
+      add_numbers(feature.strand, std::max(from, 0) + 1);
+      text_ += marks + "\n";
     }
-    if (stars.empty()) return;
-    std::string margin = margin_;
-    const std::string number = std::to_string(marked.from + 1);
-    margin.replace(0, marked.label.size(), marked.label);
-    margin.replace(margin.size() - layout_.number_width - 1, number.size(), number);
-    text_ += margin + stars + "\n";
   }
 
   void add_row(RowCursor& cursor, int32_t begin, int32_t end) {
@@ -220,6 +244,7 @@ class Blocks {
       return shown_letter(master_part_.letters[column], part_.letters[column]);
     });
     if (rows_.master_last) add_matches();
+    add_features(cursor.row(), part_);
     add_insertions(cursor.row(), begin, end);
   }
 
@@ -263,19 +288,23 @@ class Blocks {
   template <class LetterAt>
   void add_line(const TextRow& row, const RowPart& part, LetterAt letter_at) {
     add_label(row);
-    if (layout_.has_strands) {
-      const uint8_t strand = row.sequence.strand;
-      text_ += strand == STRAND_PLUS ? " > " : strand == STRAND_MINUS ? " < " : "   ";
-    }
-    const size_t number = text_.size();
-    if (part.first_number > 0) add_number(text_, part.first_number);
-    text_.resize(std::max(text_.size(), number + layout_.number_width) + 1, ' ');
+    add_numbers(row.sequence.strand, part.first_number);
     add_letters(letter_at);
     if (has(kEndNumbers) && part.last_number > 0) {
       text_ += ' ';
       add_number(text_, part.last_number);
     }
     text_ += '\n';
+  }
+
+  // The columns between label and letters.
+  void add_numbers(uint8_t strand, int32_t first_number) {
+    if (layout_.has_strands) {
+      text_ += strand == STRAND_PLUS ? " > " : strand == STRAND_MINUS ? " < " : "   ";
+    }
+    const size_t number = text_.size();
+    if (first_number > 0) add_number(text_, first_number);
+    text_.resize(std::max(text_.size(), number + layout_.number_width) + 1, ' ');
   }
 
   void add_label(const TextRow& row) {
@@ -323,31 +352,41 @@ class Blocks {
   std::vector<RowCursor> cursors_;
   std::vector<RowCursor>::iterator next_row_;  // the first that was not shown yet
   std::vector<RowCursor*> shown_;
+  int32_t heading_width_ = 0;           // of the widest block so far
   std::unordered_set<int32_t> linked_;  // subjects that have their anchor
   bool has_boxes_ = false;              // that select sequences for download
 };
 
 }  // namespace
 
-TextLayout layout_of(const TextRows& rows, uint32_t options) {
+TextLayout layout_of(std::span<const TextRows> groups, uint32_t options) {
   if (!(options & kCompress)) return {kWideColumn, kWideColumn, true};
-  size_t label_width =
-      std::max(rows.master.label.size(), rows.marked ? rows.marked->label.size() : 0);
-  int32_t highest = rows.master.sequence.to;
-  for (const TextRow& row : rows.others) {
+  size_t label_width = 0;
+  int32_t highest = 0;
+  const auto measure = [&](const TextRow& row) {
     label_width = std::max(label_width, row.label.size());
     highest = std::max(highest, row.sequence.to);
+    for (const RowFeature& feature : row.features) {
+      label_width = std::max(label_width, feature.label.size());
+    }
+  };
+  for (const TextRows& rows : groups) {
+    measure(rows.master);
+    std::ranges::for_each(rows.others, measure);
   }
   return {label_width, std::to_string(highest + 1).size(), bool(options & kStrandMarks)};
 }
 
-void add_rows(const TextRows& rows, const TextLayout& layout, int16_t line_len, uint32_t options,
-              std::string& text) {
-  Blocks blocks(rows, layout, options, text);
-  const auto width = int32_t(rows.master.sequence.letters.size());
+void add_rows(std::span<const TextRows> groups, const TextLayout& layout, int16_t line_len,
+              uint32_t options, std::string& text) {
+  if (groups.empty()) return;
+  std::vector<Blocks> blocks;
+  blocks.reserve(groups.size());
+  for (const TextRows& rows : groups) blocks.emplace_back(rows, layout, options, text);
+  const auto width = int32_t(groups[0].master.sequence.letters.size());
   for (int32_t begin = 0; begin < width; begin += line_len) {
     if (begin > 0) text += '\n';
-    blocks.add_block(begin, std::min(begin + line_len, width));
+    for (Blocks& group : blocks) group.add_block(begin, std::min(begin + line_len, width));
   }
 }
 

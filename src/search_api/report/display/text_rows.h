@@ -2,8 +2,9 @@
 // position of its first letter and that of its last.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
-#include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -18,29 +19,40 @@ struct Insertion {
   std::string letters;
 };
 
+// What is marked below the letters of a row: signs for its parts, "~" for what lies between them.
+struct RowFeature {
+  struct Part {
+    int32_t from, to;  // on the row's sequence, 0-based, inclusive
+    bool operator==(const Part&) const = default;
+  };
+  std::string label;
+  char mark = '*';
+  uint8_t strand = 0;  // STRAND_...
+  std::vector<Part> parts;
+  int32_t from() const { return std::ranges::min(parts, {}, &Part::from).from; }
+  int32_t to() const { return std::ranges::max(parts, {}, &Part::to).to; }
+};
+
 // Besides "-", the letters may hold the marks of a shifted frame: a "/" for each base that is
 // passed over, a "\" for each that is read twice. Blanks in the other row stand against them.
 struct TextRow {
   std::string label;
+  bool is_numbered = true;  // with the positions of its first and last letter
   AlignedRow sequence;
   int32_t column = 0;  // of its first letter
   std::vector<Insertion> insertions = {};
-};
-
-// Stars below the master's letters.
-struct MarkedStretch {
-  std::string label;
-  int32_t from, to;  // on the master's sequence, 0-based, inclusive
+  std::vector<RowFeature> features = {};  // not of translated sequences
 };
 
 struct TextRows {
-  TextRow master;               // over the whole width of the display
-  std::vector<TextRow> others;  // by column
-  std::optional<MarkedStretch> marked = {};
+  TextRow master;                         // over the whole width of the display
+  std::vector<TextRow> others;            // by column
   bool is_protein = false;                // the letters are amino acids
   const DisplayMatrix* matrix = nullptr;  // of proteins; null: their letters aren't weighed
   bool master_last = false;
   bool out_of_frame = false;  // frames may shift
+  // A line above them. Such rows are shown only in blocks where the others have letters.
+  std::string heading = {};
 };
 
 // The columns before the letters.
@@ -50,9 +62,10 @@ struct TextLayout {
   int16_t margin() const { return int16_t(label_width + number_width + (has_strands ? 5 : 2)); }
 };
 
-// `options` are ReportOption bits.
-TextLayout layout_of(const TextRows& rows, uint32_t options);
-void add_rows(const TextRows& rows, const TextLayout& layout, int16_t line_len, uint32_t options,
-              std::string& text);
+// `options` are ReportOption bits. Several groups of rows have the same columns, and stand below
+// each other in every block.
+TextLayout layout_of(std::span<const TextRows> groups, uint32_t options);
+void add_rows(std::span<const TextRows> groups, const TextLayout& layout, int16_t line_len,
+              uint32_t options, std::string& text);
 
 }  // namespace quorl

@@ -1,0 +1,225 @@
+#include "search_api/maps/map_records.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "objects/annotation.h"
+#include "objects/descriptor.h"
+#include "objects/features/feature.h"
+#include "objects/general.h"
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+
+namespace quorl {
+
+namespace {
+
+bool has_text(const ObjectId* id, const char* text) {
+  return id && Qel_StringCmp(id->str, text) == 0;
+}
+
+int32_t number_of(const UserField* field, int32_t missing) {
+  return field && field->choice == USERFIELD_INT ? field->data.int_value : missing;
+}
+bool is_set(const UserField* field) {
+  return field && field->choice == USERFIELD_BOOL && field->data.bool_value;
+}
+
+const UserObject* annot_object(const SeqAnnot* annot, const char* type) {
+  return annot ? find_user_object(annot->desc, ANNOTDESC_USER, type) : nullptr;
+}
+const UserObject* sequence_object(const Bioseq* sequence, const char* type) {
+  return sequence ? find_user_object(sequence->descr, DESCR_USER, type) : nullptr;
+}
+
+MapKind kind_of(const SeqFeat* first) {
+  switch (first ? first->data.choice : 0) {
+    case SEQFEAT_GENE:
+      return MapKind::genes;
+    case SEQFEAT_RSITE:
+      return MapKind::restriction_sites;
+    case SEQFEAT_USER:
+      return MapKind::bands;
+    default:
+      return MapKind::other;
+  }
+}
+
+}  // namespace
+
+const UserObject* find_user_object(const ValNode* descriptors, uint8_t choice, const char* type) {
+  for (const ValNode& descriptor : each(descriptors)) {
+    if (descriptor.choice != choice) continue;
+    const auto* object = record_of<UserObject>(&descriptor);
+    if (object && has_text(object->type, type)) return object;
+  }
+  return nullptr;
+}
+
+const UserField* find_user_field(const UserObject* object, const char* label) {
+  for (const UserField& field : each(object ? object->data : nullptr)) {
+    if (has_text(field.label, label)) return &field;
+  }
+  return nullptr;
+}
+
+bool is_annot_for_hist_alignment(const SeqAnnot* annot) {
+  return annot && annot->type == ANNOT_ALIGN &&
+         is_set(find_user_field(annot_object(annot, "Hist Seqalign"), "Hist Seqalign"));
+}
+
+int32_t GetEquivAlignType(const SeqAnnot* annot) {
+  const UserObject* object = annot_object(annot, "Equiv Alignment");
+  return number_of(object ? object->data : nullptr, -1);
+}
+
+int32_t consistency_of(const SeqAnnot* annot) {
+  const UserObject* object = annot_object(annot, "Align Consist?");
+  return number_of(object ? object->data : nullptr, 0);
+}
+
+bool annot_is_user_defined(const SeqAnnot* annot) { return annot_object(annot, "User Feature"); }
+
+const char* GetAnnotTitle(const SeqAnnot* annot) {
+  for (const AnnotDesc& descriptor : each(annot ? annot->desc : nullptr)) {
+    if (descriptor.choice == ANNOTDESC_TITLE) return record_of<char>(&descriptor);
+  }
+  return nullptr;
+}
+
+SeqAnnot* get_FISH_align(const Bioseq* sequence) {
+  for (SeqAnnot& annot : each(sequence ? sequence->annot : nullptr)) {
+    const UserObject* object = annot_object(&annot, "Hist Seqalign");
+    if (is_annot_for_hist_alignment(&annot) && is_set(find_user_field(object, "FISH Align"))) {
+      return &annot;
+    }
+  }
+  return nullptr;
+}
+
+bool is_lod_score_annot(const SeqAnnot* annot) {
+  if (!annot || annot->type != ANNOT_FTABLE) return false;
+  const auto* first = static_cast<const SeqFeat*>(annot->data);
+  if (!first || first->data.choice != SEQFEAT_USER) return false;
+  const auto descriptors = each(annot->desc);
+  return std::any_of(descriptors.begin(), descriptors.end(), [](const AnnotDesc& descriptor) {
+    return descriptor.choice == ANNOTDESC_NAME &&
+           Qel_StringCmp(record_of<char>(&descriptor), "LOD Score") == 0;
+  });
+}
+
+int32_t GetLODScoreNumber(const Bioseq* sequence) {
+  int32_t count = 0;
+  for (const SeqAnnot& annot : each(sequence ? sequence->annot : nullptr)) {
+    count += is_lod_score_annot(&annot);
+  }
+  return count;
+}
+
+uint8_t GetLODScoreBitValue(const SeqFeat& feature) {
+  if (feature.data.choice != SEQFEAT_USER) return 0;
+  const auto* object = record_of<UserObject>(feature.data);
+  if (!object || !has_text(object->type, "LOD Score Value")) return 0;
+  return uint8_t(number_of(find_user_field(object, "Bit Value"), 0));
+}
+
+MapKind get_Bioseq_type(const Bioseq* sequence) {
+  switch (sequence ? sequence->repr : 0) {
+    case REPR_VIRTUAL:
+      return MapKind::other;
+    case REPR_SEG:
+    case REPR_REF:
+    case REPR_DELTA:
+      return MapKind::assembled;
+    case REPR_MAP:
+      break;
+    default:
+      return MapKind::residues;
+  }
+  if (const SeqFeat* first = sequence_map(sequence)) return kind_of(first);
+  for (const SeqAnnot& annot : each(sequence->annot)) {
+    if (annot.type == ANNOT_FTABLE) return kind_of(static_cast<const SeqFeat*>(annot.data));
+  }
+  return MapKind::other;
+}
+
+const NumReal* getBioseqNumbering(const Bioseq* sequence) {
+  for (const SeqDescr& descriptor : each(sequence ? sequence->descr : nullptr)) {
+    if (descriptor.choice != DESCR_NUM) continue;
+    const auto* numbering = record_of<Numbering>(&descriptor);
+    if (numbering && numbering->choice == NUMBERING_REAL) return record_of<NumReal>(numbering);
+  }
+  return nullptr;
+}
+
+bool IsSeqIndexMap(const Bioseq* sequence) {
+  for (const SeqDescr& descriptor : each(sequence ? sequence->descr : nullptr)) {
+    if (descriptor.choice == DESCR_COMMENT &&
+        Qel_StringCmp(record_of<char>(&descriptor), "Sequence Index Map") == 0) {
+      return true;
+    }
+  }
+  return false;
+}
+
+bool BioseqHasMapLegend(const Bioseq* sequence) { return sequence_object(sequence, "MapLegend"); }
+bool BioseqHasLandMark(const Bioseq* sequence) { return sequence_object(sequence, "LandMark"); }
+
+std::vector<std::string> LoadLandMarkGene(SeqEntry* entry) {
+  std::vector<std::string> names;
+  walk_entry(
+      entry, [](BioseqSet&) {},
+      [&](Bioseq& sequence) {
+        const UserObject* landmarks = sequence_object(&sequence, "LandMark");
+        for (const UserField& field : each(landmarks ? landmarks->data : nullptr)) {
+          const auto* name = static_cast<const char*>(field.data.pointer_value);
+          if (field.choice == USERFIELD_STR && name) names.emplace_back(name);
+        }
+      });
+  return names;
+}
+
+ContigDatabase FindContigDB(const SeqId* ids) {
+  for (const SeqId& id : each(ids)) {
+    if (id.choice != SEQID_GENERAL) continue;
+    const char* database = record_of<Dbtag>(&id)->db;
+    if (Qel_StringCmp(database, "MIT") == 0) return ContigDatabase::mit;
+    if (Qel_StringCmp(database, "NHGRI") == 0) return ContigDatabase::nhgri;
+  }
+  return ContigDatabase::none;
+}
+
+Band get_band_type(const UserObject* band) {
+  static constexpr std::pair<const char*, Band> kObjects[] = {{"BND", Band::boundary},
+                                                              {"HET", Band::heterochromatin},
+                                                              {"TEL", Band::telomere},
+                                                              {"CEN", Band::centromere}};
+  static constexpr std::pair<const char*, Band> kTypes[] = {{"Point", Band::point},
+                                                            {"GiemsaPos", Band::giemsa_positive},
+                                                            {"GiemsaNeg", Band::giemsa_negative},
+                                                            {"Acrocentric", Band::acrocentric},
+                                                            {"VariableReg", Band::variable}};
+  if (!band) return Band::none;
+  for (const auto& [name, type] : kObjects) {
+    if (has_text(band->type, name)) return type;
+  }
+  const UserField* field = find_user_field(band, "BandType");
+  if (!field || field->choice != USERFIELD_STR) return Band::none;
+  for (const auto& [name, type] : kTypes) {
+    if (Qel_StringCmp(static_cast<const char*>(field->data.pointer_value), name) == 0) return type;
+  }
+  return Band::none;
+}
+
+std::string get_band_name(const UserObject* band) {
+  const UserField* field = find_user_field(band, "BandName");
+  const auto* name = field && field->choice == USERFIELD_STR
+                         ? static_cast<const char*>(field->data.pointer_value)
+                         : nullptr;
+  return name ? name : "";
+}
+
+}  // namespace quorl

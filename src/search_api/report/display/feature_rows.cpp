@@ -1,0 +1,128 @@
+#include "search_api/report/display/feature_rows.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "objects/annotation.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/entries.h"
+#include "objmgr/features/index.h"
+#include "objmgr/registry.h"
+#include "runtime/text/text.h"
+#include "search_api/report/display/annotation_marks.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kLabelSize = 32;
+
+char mark_of(uint8_t subtype) {
+  switch (subtype) {
+    case FEATDEF_GENE:
+      return '+';
+    case FEATDEF_CDS:
+      return '$';
+    case FEATDEF_MRNA:
+      return '^';
+    default:
+      return '*';
+  }
+}
+
+// Quick searches leave their hits as features, whatever their kind.
+bool is_quick_search(const SeqAnnot* annot) {
+  for (const AnnotDesc& descriptor : each(annot ? annot->desc : nullptr)) {
+    if (descriptor.choice != ANNOTDESC_NAME) continue;
+    const char* name = record_of<char>(&descriptor);
+    return Qel_StringICmp(name, "powquorl") == 0 || Qel_StringICmp(name, "powerquorl") == 0 ||
+           Qel_StringNCmp(name, "PB:", 3) == 0;
+  }
+  return false;
+}
+
+struct Found {
+  RowFeature feature;
+  uint8_t group, rank;
+};
+
+// The one whose parts begin, or else end, further right.
+bool comes_first(const Found& a, const Found& b) {
+  const auto [left, right] = std::ranges::mismatch(a.feature.parts, b.feature.parts);
+  const bool a_ends = left == a.feature.parts.end(), b_ends = right == b.feature.parts.end();
+  if (a_ends || b_ends) {
+    if (a_ends != b_ends) return b_ends;
+    return std::pair(a.group, a.rank) < std::pair(b.group, b.rank);
+  }
+  return left->from != right->from ? left->from > right->from : left->to > right->to;
+}
+
+RowFeature row_feature(const FeatureIndexContext& context) {
+  RowFeature feature{.label = context.label ? context.label : "",
+                     .mark = mark_of(context.subtype),
+                     .strand = context.strand,
+                     .parts = {}};
+  if (feature.label.size() >= kLabelSize) feature.label.resize(kLabelSize - 1);
+  for (int32_t i = 0; i < context.interval_count; ++i) {
+    const auto [from, to] = std::minmax(context.intervals[2 * i], context.intervals[2 * i + 1]);
+    feature.parts.push_back({from, to});
+  }
+  if (feature.parts.empty()) feature.parts.push_back({context.left, context.right});
+  return feature;
+}
+
+std::vector<RowFeature> read_features(Bioseq* sequence, const FeatureOrder& order) {
+  SeqEntry* top = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence));
+  if (!find_feature_in(top, [](const SeqFeat&) { return true; })) return {};
+  index_features_once(sequence);
+  std::vector<Found> found;
+  FeatureIndexContext context = {};
+  for (SeqFeat* at = nullptr; (at = SeqMgrGetNextFeature(sequence, at, 0, 0, &context));) {
+    const uint8_t rank = order.rank[context.subtype];
+    if (rank == 0 && !is_quick_search(context.annot)) continue;
+    found.push_back({row_feature(context), order.group[context.subtype], rank});
+  }
+  std::ranges::stable_sort(found, comes_first);
+  std::vector<RowFeature> features;
+  for (Found& one : found) features.push_back(std::move(one.feature));
+  return features;
+}
+
+}  // namespace
+
+FeatureOrder usual_features(const Bioseq* query) {
+  FeatureOrder order;
+  if (is_nucleotide(query->mol)) {
+    order.rank[FEATDEF_CDS] = order.rank[FEATDEF_IMP_CDS] = 1;
+    const bool was_searched = std::ranges::any_of(
+        each(query->annot), [](const SeqAnnot& annot) { return search_type_of(&annot) != 0; });
+    if (was_searched) order.rank[FEATDEF_REPEAT_REGION] = order.rank[FEATDEF_REPEAT_UNIT] = 1;
+    return order;
+  }
+  order.rank.fill(1);
+  for (const uint8_t hidden : {FEATDEF_BAD, FEATDEF_ORG, FEATDEF_CDS, FEATDEF_PROT, FEATDEF_PUB,
+                               FEATDEF_SOURCE, FEATDEF_NUM, FEATDEF_BIOSRC}) {
+    order.rank[hidden] = 0;
+  }
+  return order;
+}
+
+std::vector<RowFeature> FeaturesOfSequence::within(Bioseq* sequence, int32_t from, int32_t to,
+                                                   const FeatureOrder& order) {
+  if (!sequence) return {};
+  if (sequence != sequence_.get()) {
+    sequence_.reset(BioseqLock(sequence));
+    features_ = read_features(sequence, order);
+  }
+  std::vector<RowFeature> overlapping;
+  std::ranges::copy_if(features_, std::back_inserter(overlapping), [&](const RowFeature& feature) {
+    return feature.from() <= to && feature.to() >= from;
+  });
+  return overlapping;
+}
+
+}  // namespace quorl

@@ -1,0 +1,37 @@
+// The features of aligned sequences, which displays mark below the letters.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "objects/forward.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/record.h"
+#include "search_api/report/display/text_rows.h"
+
+namespace quorl {
+
+// Which features are shown, by subtype (FEATDEF_...). Features further right come first; where they
+// have the same place, those of one group come by rank.
+struct FeatureOrder {
+  std::array<uint8_t, 256> rank = {};  // 0 hides a subtype
+  std::array<uint8_t, 256> group = {};
+};
+// Under a protein nearly all, under a nucleotide query the coding regions, and repeats when it has
+// been searched for its relatives before.
+FeatureOrder usual_features(const Bioseq* query);
+
+// Reads the features of one sequence, and keeps them until it is asked for another.
+class FeaturesOfSequence {
+ public:
+  // Those that overlap from..to; none for null.
+  std::vector<RowFeature> within(Bioseq* sequence, int32_t from, int32_t to,
+                                 const FeatureOrder& order);
+
+ private:
+  Owned<Bioseq, BioseqUnlock> sequence_;
+  std::vector<RowFeature> features_;
+};
+
+}  // namespace quorl

@@ -1,0 +1,22 @@
+// Proteins under a nucleotide query: for each reading frame the query's translation, and under it
+// the proteins that were found there. Each amino acid stands below the middle base of its codon.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "search_api/report/aligned_letters.h"
+#include "search_api/report/display/query_masks.h"
+#include "search_api/report/display/text_rows.h"
+
+namespace quorl {
+
+// A protein as a row whose columns are the bases of the query.
+TextRow row_by_codons(const AlignedPair& pair, std::string label);
+
+// A group of rows for a frame (1 to 3, -1 to -3), over the bases from..to of the query.
+TextRows frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
+                    const MaskedRanges& masks, std::vector<TextRow> proteins);
+
+}  // namespace quorl

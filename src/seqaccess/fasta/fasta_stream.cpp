@@ -1,0 +1,312 @@
+#include "seqaccess/fasta/fasta_stream.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <string_view>
+
+#include "objects/entry.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/features/index.h"
+#include "objmgr/registry.h"
+#include "runtime/byte_store.h"
+#include "runtime/record.h"
+#include "runtime/text/text.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/flat_terms/sequence_makeup.h"
+#include "seqaccess/gather/visitor.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/translate.h"
+#include "seqaccess/titles/record_title.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kLongestTitle = 4095;
+
+// Where the text goes: an open file or a byte store.
+class Output {
+ public:
+  explicit Output(std::FILE* file) : file_(file) {}
+  explicit Output(ByteStore* store) : store_(store) {}
+
+  void write(std::string_view text) {
+    if (file_) {
+      failed_ |= std::fwrite(text.data(), 1, text.size(), file_) != text.size();
+    } else {
+      failed_ |= Qel_BSWrite(store_, text.data(), int32_t(text.size())) != int32_t(text.size());
+    }
+  }
+  bool is_open() const { return file_ || store_; }
+  // A count of residues, or its negative when something is missing.
+  int32_t result(int32_t count) const { return failed_ ? std::min(-1, -std::abs(count)) : count; }
+
+ private:
+  std::FILE* file_ = nullptr;
+  ByteStore* store_ = nullptr;
+  bool failed_ = false;
+};
+
+// Breaks a stream of residues into lines, blocks and groups.
+class ResidueLines {
+ public:
+  // `skipped` residues at the start are left out.
+  ResidueLines(Output& output, const FastaLayout& layout, int32_t skipped = 0)
+      : output_(output),
+        line_length_(layout.line_length < 1 ? 60 : std::min(layout.line_length, 128)),
+        block_length_(std::clamp(layout.block_length, 0, 100)),
+        group_length_(std::clamp(layout.group_length, 0, 100)),
+        skipped_(skipped) {}
+
+  void add(std::string_view residues) {
+    if (std::ranges::all_of(residues, is_space)) return;
+    const size_t dropped = std::min(residues.size(), size_t(skipped_));
+    skipped_ -= int32_t(dropped);
+    residues.remove_prefix(dropped);
+    while (!residues.empty()) {
+      if (block_length_ > 0 && in_block_ == block_length_) {
+        line_ += ' ';
+        in_block_ = 0;
+      }
+      int32_t count = line_length_ - in_line_;
+      if (block_length_ > 0) count = std::min(count, block_length_ - in_block_);
+      const std::string_view piece = residues.substr(0, size_t(count));
+      line_ += piece;
+      residues.remove_prefix(piece.size());
+      in_line_ += int32_t(piece.size());
+      in_block_ += int32_t(piece.size());
+      if (in_line_ == line_length_) end_line();
+    }
+  }
+  void finish() {
+    if (in_line_ > 0) end_line();
+  }
+  static void add_text(char* text, void* lines) { static_cast<ResidueLines*>(lines)->add(text); }
+
+ private:
+  void end_line() {
+    if (group_length_ > 0 && in_group_ == group_length_) {
+      output_.write("\n");
+      in_group_ = 0;
+    }
+    line_ += '\n';
+    output_.write(line_);
+    line_.clear();
+    in_line_ = in_block_ = 0;
+    ++in_group_;
+  }
+
+  Output& output_;
+  const int32_t line_length_, block_length_, group_length_;
+  int32_t skipped_;
+  std::string line_;
+  int32_t in_line_ = 0, in_block_ = 0, in_group_ = 0;
+};
+
+// The identifiers that a sequence is written under.
+const SeqId* ChooseFastaID(const Bioseq* sequence, const FastaLayout& layout) {
+  if (sequence->mol != MOL_AA || !layout.nucleotide_ids ||
+      sequence->index.parent_type != OBJ_BIOSEQSET || !sequence->index.parent) {
+    return sequence->id;
+  }
+  for (const SeqId& id : each(sequence->id)) {
+    if (id.choice == SEQID_MARDECK) return &id;
+  }
+  const auto* set = static_cast<const BioseqSet*>(sequence->index.parent);
+  const SeqEntry* first = set->seq_set;
+  const bool is_alone = first && first->next && !first->next->next;
+  if (set->class_ != SETCLASS_NUC_PROT || !first || (!is_alone && !layout.in_any_set)) {
+    return sequence->id;
+  }
+  if (first->choice == ENTRY_SET && record_of<BioseqSet>(first)->class_ == SETCLASS_SEGSET) {
+    first = record_of<BioseqSet>(first)->seq_set;
+  }
+  return first && first->choice == ENTRY_SEQ ? record_of<Bioseq>(first)->id : sequence->id;
+}
+
+std::string head_line(Bioseq* sequence, const FastaLayout& layout) {
+  std::string title = record_title(sequence, false, false);
+  title.resize(std::min(title.size(), kLongestTitle));
+  std::ranges::replace(title, '>', '_');
+  return ">" + seqid_text(ChooseFastaID(sequence, layout), SEQID_TEXT_FASTA_LONG) + " " + title +
+         "\n";
+}
+
+int32_t write_sequence(Bioseq* sequence, Output output, const FastaLayout& layout) {
+  if (!sequence || !output.is_open() || sequence->repr == REPR_VIRTUAL) return 0;
+  if (layout.definition_line) output.write(head_line(sequence, layout));
+  ResidueLines lines(output, layout);
+  const int32_t count = SeqPortStream(sequence, layout.gaps, &lines, ResidueLines::add_text);
+  lines.finish();
+  return output.result(count);
+}
+
+int32_t write_location(const SeqLoc* location, Output output, const FastaLayout& layout,
+                       int32_t skipped) {
+  ResidueLines lines(output, layout, skipped);
+  const int32_t count = SeqPortStreamLoc(location, layout.gaps, &lines, ResidueLines::add_text);
+  lines.finish();
+  return output.result(count);
+}
+
+class EntryWriter {
+ public:
+  EntryWriter(std::FILE* file, const FastaLayout& layout, const FastaEntryKinds& kinds)
+      : file_(file), layout_(layout), kinds_(kinds) {
+    layout_.definition_line = true;
+  }
+  static void visit(Bioseq* sequence, void* writer) {
+    static_cast<EntryWriter*>(writer)->visit(sequence);
+  }
+  int32_t result() const { return failed_ ? std::min(-1, -total_) : total_; }
+
+ private:
+  void visit(Bioseq* sequence) {
+    if (kinds_.whole_segmented || !SegHasParts(sequence)) return write(sequence);
+    for (const SeqEntry& part : each(record_of<BioseqSet>(sequence->entry->next)->seq_set)) {
+      if (part.choice == ENTRY_SEQ) write(record_of<Bioseq>(&part));
+    }
+  }
+  void write(Bioseq* sequence) {
+    if (sequence->mol == MOL_AA && !kinds_.proteins) return;
+    if (is_nucleotide(sequence->mol) && !kinds_.nucleotides) return;
+    switch (sequence->repr) {
+      case REPR_RAW:
+      case REPR_SEG:
+      case REPR_CONST:
+      case REPR_DELTA: {
+        const int32_t count = BioseqFastaStream(sequence, file_, layout_);
+        failed_ |= count < 0;
+        total_ += std::abs(count);
+      }
+    }
+  }
+
+  std::FILE* file_;
+  FastaLayout layout_;
+  const FastaEntryKinds& kinds_;
+  int32_t total_ = 0;
+  bool failed_ = false;
+};
+
+// ---- Coding regions
+
+const CdRegion* coding_data(const SeqFeat* feature) {
+  return feature && feature->data.choice == SEQFEAT_CDREGION && feature->location
+             ? record_of<CdRegion>(feature->data)
+             : nullptr;
+}
+
+std::string accession_version(const SeqId* id) {
+  if (!id) return "";
+  SeqId alone = *id;
+  alone.next = nullptr;
+  return seqid_text(&alone, SEQID_TEXT_ACC_VERSION);
+}
+
+std::string product_id(const SeqFeat* coding_region) {
+  const SeqId* id = coding_region->product ? SeqLocId(coding_region->product) : nullptr;
+  if (id && id->choice == SEQID_KX) {
+    const Bioseq* product = BioseqFindCore(id);
+    id = product ? SeqIdFindWorst(product->id) : nullptr;
+  }
+  return accession_version(id);
+}
+
+// "[gene=catA] [protein=purr protein] ...".
+std::string coding_title(const SeqFeat* coding_region, Bioseq* sequence) {
+  FeatureIndexContext context = {};
+  if (sequence) index_features_once(sequence);
+  if (!sequence || !SeqMgrGetDesiredFeature(0, sequence, 0, 0, coding_region, &context)) return "?";
+  std::string title;
+  const auto add = [&title](const char* name, std::string_view value) {
+    if (!value.empty()) ((title += name) += value) += "] ";
+  };
+  const GeneRef* gene = SeqMgrGetGeneXref(coding_region);
+  if (!gene || !SeqMgrGeneIsSuppressed(gene)) {
+    FeatureIndexContext overlapping = {};
+    const bool found = SeqMgrGetOverlappingGene(coding_region->location, &overlapping);
+    if (found && overlapping.label) add("[gene=", overlapping.label);
+  }
+  if (context.label) add("[protein=", context.label);
+  const uint8_t frame = coding_data(coding_region)->frame;
+  if (frame == 2 || frame == 3) add("[frame=", std::to_string(frame));
+  bool partial5 = false, partial3 = false;
+  CheckSeqLocForPartial(coding_region->location, &partial5, &partial3);
+  add("[partial=", partial5 && partial3 ? "5',3'" : partial5 ? "5'" : partial3 ? "3'" : "");
+  add("[protein_id=", product_id(coding_region));
+  // A location of very many pieces would bury the rest.
+  constexpr size_t kLongestLine = 502;
+  const std::string location = FFFlatLoc(sequence, coding_region->location, false, nullptr);
+  if (title.size() + location.size() < kLongestLine) add("[location=", location);
+  if (title.ends_with(' ')) title.pop_back();
+  return title;
+}
+
+void write_coding_head(const SeqFeat* coding_region, std::string_view kind, Output& output) {
+  Bioseq* sequence = BioseqFindFromSeqLoc(coding_region->location);
+  const SeqId* id = sequence ? SeqIdFindWorst(sequence->id) : SeqLocId(coding_region->location);
+  const std::string title = coding_title(coding_region, sequence);  // numbers the features, too
+  output.write(">lcl|" + accession_version(id) + std::string(kind) +
+               std::to_string(coding_region->index.item_id) + " " + title + "\n");
+}
+
+}  // namespace
+
+int32_t BioseqFastaStream(Bioseq* sequence, std::FILE* file, const FastaLayout& layout) {
+  return write_sequence(sequence, Output(file), layout);
+}
+
+int32_t BioseqFastaMemStream(Bioseq* sequence, ByteStore* store, const FastaLayout& layout) {
+  return write_sequence(sequence, Output(store), layout);
+}
+
+int32_t SeqLocFastaStream(const SeqLoc* location, std::FILE* file, const FastaLayout& layout) {
+  return location && file ? write_location(location, Output(file), layout, 0) : 0;
+}
+
+int32_t CdRegionFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
+  const CdRegion* data = coding_data(coding_region);
+  if (!data || !file) return 0;
+  Output output(file);
+  if (layout.definition_line) write_coding_head(coding_region, "_cds_", output);
+  const int32_t skipped = data->frame == 2 || data->frame == 3 ? data->frame - 1 : 0;
+  return write_location(coding_region->location, output, layout, skipped);
+}
+
+int32_t TranslationFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
+  if (!coding_data(coding_region) || !file) return 0;
+  const Owned<ByteStore, Qel_BSFree> protein(ProteinFromCdRegionEx(coding_region, true, false));
+  if (!protein) return 0;
+  Output output(file);
+  if (layout.definition_line) write_coding_head(coding_region, "_prt_", output);
+  std::string letters(protein->content.begin(), protein->content.end());
+  Qel_StringUpper(letters.data());
+  if (letters.size() > 1 && letters.ends_with('*')) letters.pop_back();
+  ResidueLines lines(output, layout);
+  lines.add(letters);
+  lines.finish();
+  return output.result(int32_t(letters.size()));
+}
+
+int32_t SeqEntryFastaStream(SeqEntry* entry, std::FILE* file, const FastaLayout& layout,
+                            const FastaEntryKinds& kinds) {
+  const uint16_t entity =
+      entry && file ? ObjMgrGetEntityIDForPointer(entry->data.pointer_value) : 0;
+  if (entity == 0) return 0;
+  AssignIDsInEntity(entity, 0, nullptr);
+  EntryWriter writer(file, layout, kinds);
+  SeqEntry* previous_scope = SeqEntrySetScope(entry);
+  VisitSequencesInSep(entry, &writer, SEQUENCES_MAIN, EntryWriter::visit);
+  SeqEntrySetScope(previous_scope);
+  return writer.result();
+}
+
+}  // namespace quorl
