@@ -44,18 +44,6 @@ SeqId** ids_of(SeqAlign& align) {
   }
 }
 
-// Looks sequences up in the entry first, until the block is left.
-class Scope {
- public:
-  explicit Scope(SeqEntry* entry) : before_(SeqEntrySetScope(entry)) {}
-  ~Scope() { SeqEntrySetScope(before_); }
-  Scope(const Scope&) = delete;
-  Scope& operator=(const Scope&) = delete;
-
- private:
-  SeqEntry* const before_;
-};
-
 void name_by_accession(SeqId** ids) {
   for (SeqId** link = ids; *link; link = &(*link)->next) {
     const int32_t number = GetKXForSeqId(*link);
@@ -115,7 +103,7 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
   const Owned<SeqId, SeqIdSetFree> old(SeqIdDup(old_id));  // the caller's may be the one that goes
   Bioseq* sequence = nullptr;
   {
-    const Scope scope(entry);
+    const SearchScope scope(entry);
     sequence = BioseqFind(old.get());
   }
   each_feature_in(

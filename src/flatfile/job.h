@@ -15,6 +15,7 @@
 #include "objmgr/features/index.h"
 #include "runtime/record.h"
 #include "seqaccess/flat_terms/flat_report.h"
+#include "seqaccess/records/far_sequences.h"
 
 namespace quorl {
 
@@ -137,6 +138,7 @@ struct FFJob {
   AsnIo* exchange_stream = nullptr;  // the caller's
   bool exchange_as_insd = true;
 
+  LockedSequences far_sequences;
   ValNode* gap_holders = nullptr;
   ValNode* fetched_annotations = nullptr;
   void (*release_annotations)(ValNode*, void*) = nullptr;

@@ -224,6 +224,23 @@ void add_features(FFJob& job, const FFOptions& options, const RecordKinds& kinds
   job.index_features();
 }
 
+void lock_far_sequences(FFJob& job, uint32_t locks, SeqEntry* top, const SeqLoc* location) {
+  uint32_t kinds = 0;
+  if (locks & FLATLOCK_LOCATIONS) kinds |= FAR_LOCATIONS;
+  if (locks & FLATLOCK_PRODUCTS) kinds |= FAR_PRODUCTS;
+  const bool of_location = locks & FLATLOCK_COMPONENTS && location;
+  if (locks & FLATLOCK_COMPONENTS && !location) kinds |= FAR_COMPONENTS;
+  if (kinds || of_location) {
+    job.far_sequences = LockFarComponentsEx(top, kinds, of_location ? location : nullptr);
+  }
+  uint32_t lookups = 0;
+  if (locks & FLATLOOKUP_COMPONENTS) lookups |= FAR_COMPONENTS;
+  if (locks & FLATLOOKUP_LOCATIONS) lookups |= FAR_LOCATIONS;
+  if (locks & FLATLOOKUP_PRODUCTS) lookups |= FAR_PRODUCTS;
+  lookups |= (locks & FLATLOOKUP_OTHER) >> 3;
+  if (lookups) LookupFarSeqIDs(top, lookups);
+}
+
 constexpr char kHead[] =
     "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Transitional//EN\" "
     "\"http://www.w3.org/TR/xhtml1/DTD/xhtml1-transitional.dtd\">\n"
@@ -266,6 +283,7 @@ OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
   if (job->mode == FLATMODE_RELEASE && kinds.lacks_version) return nullptr;
   const EntityInUse in_use(job->entity_id);
   add_features(*job, options, kinds, top);
+  lock_far_sequences(*job, options.locks, top, location);
   each_feature_in(top, [&](const SeqFeat& feature) {
     job->multi_interval_genes |= has_several_intervals(feature);
   });

@@ -37,6 +37,18 @@ bool SeqMgrHoldIndexing(bool hold);
 SeqEntry* SeqEntrySetScope(SeqEntry* entry);
 SeqEntry* SeqEntryGetScope();
 
+// Limits the thread's searches for sequences to an entry, or to none, while it lives.
+class SearchScope {
+ public:
+  explicit SearchScope(SeqEntry* entry) : before_(SeqEntrySetScope(entry)) {}
+  ~SearchScope() { SeqEntrySetScope(before_); }
+  SearchScope(const SearchScope&) = delete;
+  SearchScope& operator=(const SearchScope&) = delete;
+
+ private:
+  SeqEntry* const before_;
+};
+
 // The key of an identifier: its short FASTA text without name and in capitals, read backwards. Two
 // identifiers with the same key name the same sequence. The text is cut to `length` bytes.
 bool MakeReversedSeqIdString(const SeqId* id, char* buffer, size_t length);

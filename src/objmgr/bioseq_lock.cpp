@@ -9,7 +9,6 @@
 #include "objmgr/load_cache.h"
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
-#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 
@@ -30,13 +29,8 @@ Registered* ask(ObjMgr& manager, const ObjMgrProc* proc, const SeqId* id, uint16
   control.input_data = const_cast<SeqId*>(id);
   control.input_entityID = entity;
   control.proc = proc;
-  int16_t answer;
-  {
-    const Pause pause(manager);
-    answer = proc->func(&control);
-    if (answer == OMRET_ERROR) Qel_ErrShow();
-  }
-  return answer == OMRET_DONE ? manager.find(control.output_data) : nullptr;
+  return run_procedure(manager, &control) == OMRET_DONE ? manager.find(control.output_data)
+                                                        : nullptr;
 }
 
 Registered* fetch(ObjMgr& manager, const SeqId* id) {

@@ -35,11 +35,17 @@ uint16_t ObjMgrAddEntityID(ObjMgr*, ObjMgrData* data) {
   const Hold manager;
   if (data->EntityID != 0) return data->EntityID;
   auto* record = static_cast<Registered*>(data);
-  const uint16_t entity = ObjMgrNextAvailEntityID(manager);
+  const uint16_t entity = number_entity(manager, record);
+  if (entity != 0) tell(manager, record, OMMSG_CREATE);
+  return entity;
+}
+
+uint16_t number_entity(ObjMgr& manager, Registered* record) {
+  if (record->EntityID != 0) return record->EntityID;
+  const uint16_t entity = ObjMgrNextAvailEntityID(&manager);
   if (entity == 0) return 0;
   record->EntityID = entity;
-  manager->entities[entity] = record;
-  tell(manager, record, OMMSG_CREATE);
+  manager.entities[entity] = record;
   return entity;
 }
 

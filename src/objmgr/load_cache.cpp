@@ -16,8 +16,6 @@ namespace quorl {
 
 namespace {
 
-constexpr size_t kKeptUnlocked = 5;
-
 void move_to(RecordList& list, Registered* top) {
   if (top->cached_in) {
     list.splice(list.end(), *top->cached_in, top->cache_place);

@@ -17,7 +17,9 @@
 
 namespace quorl {
 
+struct ObjMgrMessage;
 struct Registered;
+struct SelStruct;
 using RecordList = std::list<Registered*>;
 
 struct Registered : ObjMgrData {
@@ -69,6 +71,10 @@ struct ObjMgr {
   ObjMgrUserData* userdata = nullptr;
   uint16_t last_user_key = 0;
 
+  // selection.cpp
+  SelStruct* selection = nullptr;
+  Registered* clipboard = nullptr;
+
   // bioseq_index.cpp
   struct Answer {
     Registered* sequence = nullptr;
@@ -104,7 +110,11 @@ class Pause {
 
 // All of these expect the lock to be held.
 
+// types_procs.cpp
+int16_t run_procedure(ObjMgr&, ObjMgrProcControl*);  // its answer; shows the error that it posted
+
 // load_cache.cpp
+inline constexpr size_t kKeptUnlocked = 5;    // loaded records that stay whole
 void count_lock(ObjMgr&, Registered* top);    // one more
 void release_lock(ObjMgr&, Registered* top);  // one less; may ditch records
 void enter_cache(ObjMgr&, Registered* top);   // whole, and used last
@@ -127,10 +137,15 @@ Bioseq* lock_sequence(ObjMgr&, Registered* sequence, const SeqId* id);
 Bioseq* lock_tree(ObjMgr&, const Registered* top);  // by any of its sequences
 
 // entity_ids.cpp
+uint16_t number_entity(ObjMgr&, Registered* record);  // its number; a new one if it has none
 void release_entity(ObjMgr&, Registered* record);
 
 // user_data.cpp
 void tell(ObjMgr&, Registered* record, uint16_t message);
+bool send_message(const ObjMgrMessage&);  // to the listeners of its entity
 void free_user_data(ObjMgr&, ObjMgrUserData* list);
+
+// selection.cpp
+void deselect_entity(ObjMgr&, uint16_t entity);
 
 }  // namespace quorl

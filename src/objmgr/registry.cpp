@@ -68,6 +68,7 @@ void set_wrapper(ObjMgr& manager, Registered* record, uint16_t type, SeqEntry* w
 // An entity that ceases to be one: by deletion, or because it becomes a part of another.
 void give_up_entity(ObjMgr& manager, Registered* record, uint16_t message) {
   tell(manager, record, message);
+  deselect_entity(manager, record->EntityID);
   if (!std::exchange(record->being_freed, true)) {
     free_user_data(manager, std::exchange(record->userdata, nullptr));
   }
@@ -81,6 +82,7 @@ void forget(ObjMgr& manager, Registered* record) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrDelete: deleting locked element");
   }
   leave_cache(record);
+  if (record == manager.clipboard) manager.clipboard = nullptr;
   if (record->extradata && record->freeextra) record->freeextra(record);
   set_wrapper(manager, record, 0, nullptr);
   registered_addresses.remove(record->dataptr);
@@ -276,7 +278,8 @@ bool ObjMgrPassOn(const void* from, const void* to) {
   manager->entities[heir->EntityID] = heir;
   heir->lockcnt = std::exchange(old->lockcnt, 0);
   heir->options = old->options;
-  heir->clipboard = old->clipboard;
+  heir->clipboard = std::exchange(old->clipboard, false);
+  if (heir->clipboard) manager->clipboard = heir;
   heir->dirty = old->dirty;
   heir->userdata = std::exchange(old->userdata, nullptr);
   return true;

@@ -6,6 +6,7 @@
 #include "objects/entry.h"
 #include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
+#include "runtime/asn/stream_copy.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 
@@ -173,6 +174,33 @@ ObjMgrProc* ObjMgrProcFindNext(ObjMgr*, uint16_t proctype, uint16_t inputtype, u
     if (behind_last && (!next || proc.priority > next->priority)) next = &proc;
   }
   return next;
+}
+
+int16_t run_procedure(ObjMgr& manager, ObjMgrProcControl* control) {
+  const Pause pause(manager);
+  const int16_t answer = control->proc->func(control);
+  if (answer == OMRET_ERROR) Qel_ErrShow();
+  return answer;
+}
+
+int16_t ObjMgrProcOpen(ObjMgr*, uint16_t outputtype) {
+  const Hold manager;
+  ObjMgrProcControl control{};
+  control.output_itemtype = outputtype;
+  int16_t answer = OMRET_ERROR;
+  while ((control.proc = ObjMgrProcFindNext(manager, OMPROC_OPEN, 0, outputtype, control.proc))) {
+    answer = run_procedure(manager, &control);
+    if (answer == OMRET_DONE) return answer;
+  }
+  if (!ObjMgrProcFindNext(manager, OMPROC_OPEN, 0, outputtype, nullptr)) {
+    post_error("ObjMgr", SEV_ERROR, 0, 0, "No OPEN function found");
+  }
+  return answer;
+}
+
+void* ObjMgrMemCopy(uint16_t type, const void* data) {
+  const ObjMgrType* known = data ? ObjMgrTypeFind(nullptr, type, nullptr, nullptr) : nullptr;
+  return known ? AsnIoMemCopy<void>(data, known->asnread, known->asnwrite) : nullptr;
 }
 
 bool ObjMgrFree(uint16_t type, void* data) {

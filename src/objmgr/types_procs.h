@@ -105,6 +105,11 @@ uint16_t ObjMgrGetProcID(ObjMgr*, const char* procname, uint16_t proctype);
 ObjMgrProc* ObjMgrProcFindNext(ObjMgr*, uint16_t proctype, uint16_t inputtype, uint16_t outputtype,
                                const ObjMgrProc* last);
 
+// Asks the procedures that open records of a type (OMPROC_OPEN) until one is done. The last answer.
+int16_t ObjMgrProcOpen(ObjMgr*, uint16_t outputtype);
+
+// A copy of the record and of all that it holds; null when its type can't be written.
+void* ObjMgrMemCopy(uint16_t type, const void* data);
 // Free a record through its type's destructor. Always false.
 bool ObjMgrFree(uint16_t type, void* data);
 bool ObjMgrFreeByEntityID(uint16_t entity);

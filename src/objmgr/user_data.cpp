@@ -7,6 +7,7 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/features/index.h"
 #include "objmgr/manager.h"
+#include "objmgr/selection.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 
@@ -76,14 +77,14 @@ void deliver(ObjMgr& manager, Registered* record, ObjMgrMessage message) {
   }
 }
 
-bool send(const ObjMgrMessage& message) {
+}  // namespace
+
+bool send_message(const ObjMgrMessage& message) {
   const Hold manager;
   ObjMgrData* record = ObjMgrFindByEntityID(manager, message.entityID);
   if (record) deliver(manager, static_cast<Registered*>(record), message);
   return record != nullptr;
 }
-
-}  // namespace
 
 void tell(ObjMgr& manager, Registered* record, uint16_t message) {
   deliver(manager, record, {.message = message, .entityID = record->EntityID});
@@ -143,6 +144,17 @@ bool ObjMgrFreeUserData(uint16_t entity, uint16_t procid, uint16_t proctype, uin
   return true;
 }
 
+void DeleteRemainingViews(uint16_t entity) {
+  const Hold manager;
+  const uint16_t desktop = ObjMgrGetProcID(manager, "ZORV DeskTop", OMPROC_EDIT);
+  const ObjMgrData* record = entity ? ObjMgrFindByEntityID(manager, entity) : nullptr;
+  if (!record || record->being_freed) return;
+  const auto views = each(record->userdata);
+  const bool only_desktop = std::ranges::all_of(
+      views, [=](const ObjMgrUserData& data) { return data.procid == desktop; });
+  if (only_desktop) ObjMgrFreeUserData(entity, 0, 0, 0);
+}
+
 uint16_t OMGetNextUserKey() {
   const Hold manager;
   if (++manager->last_user_key == 0) ++manager->last_user_key;
@@ -153,27 +165,31 @@ bool ObjMgrSendMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t
   if (message == OMMSG_UPDATE || message == OMMSG_DELETE) {
     SeqMgrClearFeatureIndexes(entity, nullptr);
   }
-  return send({.message = message, .entityID = entity, .itemID = item_id, .itemtype = item_type});
+  if (message == OMMSG_DELETE && entity != 0) {
+    ObjMgrDeSelect(entity, item_id, item_type, REGION_NONE, nullptr);
+  }
+  return send_message(
+      {.message = message, .entityID = entity, .itemID = item_id, .itemtype = item_type});
 }
 
 bool ObjMgrSendProcMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t item_type,
                        uint16_t fromprocid, uint16_t toprocid, void* procmsgdata) {
-  return send({.message = message,
-               .entityID = entity,
-               .itemID = item_id,
-               .itemtype = item_type,
-               .fromprocid = fromprocid,
-               .toprocid = toprocid,
-               .procmsgdata = procmsgdata});
+  return send_message({.message = message,
+                       .entityID = entity,
+                       .itemID = item_id,
+                       .itemtype = item_type,
+                       .fromprocid = fromprocid,
+                       .toprocid = toprocid,
+                       .procmsgdata = procmsgdata});
 }
 
 bool ObjMgrSendRowMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t item_type,
                       uint16_t row) {
-  return send({.message = message,
-               .entityID = entity,
-               .itemID = item_id,
-               .itemtype = item_type,
-               .rowID = row});
+  return send_message({.message = message,
+                       .entityID = entity,
+                       .itemID = item_id,
+                       .itemtype = item_type,
+                       .rowID = row});
 }
 
 }  // namespace quorl

@@ -27,6 +27,9 @@ struct ObjMgrMessage {
   uint16_t itemtype = 0, rowID = 0;
   uint16_t fromprocid = 0, toprocid = 0;  // 0 for all
   void* procmsgdata = nullptr;            // the sender's own
+  const SeqLoc* region = nullptr;         // part of the item, while the listener runs
+  uint8_t regiontype = 0;                 // REGION_... (selection.h)
+  uint8_t rgb[3] = {0, 0, 0};             // of OMMSG_SETCOLOR
   ObjMgrUserData* listener = nullptr;     // the record that is being called
 };
 
@@ -47,9 +50,11 @@ ObjMgrUserData* ObjMgrGetUserData(uint16_t entity, uint16_t procid, uint16_t pro
 // OMOPT_FREE_IF_NO_LISTENER goes with its last listener.
 bool ObjMgrFreeUserData(uint16_t entity, uint16_t procid, uint16_t proctype, uint16_t userkey);
 uint16_t OMGetNextUserKey();
+// Removes all user data of an entity when no procedure but the desktop's has any left.
+void DeleteRemainingViews(uint16_t entity);
 
 // Tell the listeners of an entity, and the manager's. An update or a deletion also clears the
-// entity's feature index. False when there is no such entity.
+// entity's feature index, and a deletion deselects the item. False when there is no such entity.
 bool ObjMgrSendMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t item_type);
 bool ObjMgrSendProcMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t item_type,
                        uint16_t fromprocid, uint16_t toprocid, void* procmsgdata);

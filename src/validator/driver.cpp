@@ -16,7 +16,6 @@
 #include "objects/residue_data.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/bioseq_lock.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "record_utils/edit/replace_text.h"
@@ -25,6 +24,7 @@
 #include "seqaccess/flat_terms/person_names.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/records/far_sequences.h"
 #include "validator/alignments/checks.h"
 #include "validator/cross_checks.h"
 #include "validator/features/feature.h"
@@ -195,44 +195,16 @@ void note_record_kind(ValidStruct* state, SeqEntry* entry, Tally* tally) {
 
 // ---- One entry
 
-// Sequences that the entry refers to and doesn't hold, locked while it is checked.
-class FarSequences {
- public:
-  FarSequences(const ValidStruct* state, SeqEntry* entry) {
-    if (NoFetchFunctions()) return;
-    const int16_t level = ErrSetMessageLevel(SEV_WARNING);
-    const auto lock_all = [&](SeqLoc* location) {
-      VisitSeqIdsInSeqLoc(location, this, [](SeqId* id, void* data) {
-        if (BioseqFindCore(id)) return;
-        if (Bioseq* found = BioseqLockById(id)) {
-          static_cast<FarSequences*>(data)->locked_.push_back(found);
-        }
-      });
-    };
-    walk_entry(
-        entry, [](BioseqSet&) {},
-        [&](Bioseq& sequence) {
-          for (SeqLoc& segment : each(sequence_segments(&sequence))) lock_all(&segment);
-          for (const DeltaSeq& piece : each(sequence_delta_parts(&sequence))) {
-            if (piece.choice == DELTA_LOC) lock_all(record_of<SeqLoc>(&piece));
-          }
-        });
-    const bool with_products = state->farFetchCDSproducts || state->farFetchMRNAproducts;
-    each_feature_in(entry, [&](SeqFeat& feature) {
-      lock_all(feature.location);
-      if (with_products && feature.product) lock_all(feature.product);
-    });
-    ErrSetMessageLevel(level);
-  }
-  ~FarSequences() {
-    for (Bioseq* sequence : locked_) BioseqUnlock(sequence);
-  }
-  FarSequences(const FarSequences&) = delete;
-  FarSequences& operator=(const FarSequences&) = delete;
-
- private:
-  std::vector<Bioseq*> locked_;
-};
+// Sequences that the entry refers to and doesn't hold, to be kept while it is checked.
+LockedSequences lock_far_sequences(const ValidStruct* state, SeqEntry* entry) {
+  if (NoFetchFunctions()) return nullptr;
+  uint32_t kinds = FAR_COMPONENTS | FAR_LOCATIONS;
+  if (state->farFetchCDSproducts || state->farFetchMRNAproducts) kinds |= FAR_PRODUCTS;
+  const int16_t level = ErrSetMessageLevel(SEV_WARNING);
+  LockedSequences locked = LockFarComponentsEx(entry, kinds, nullptr);
+  ErrSetMessageLevel(level);
+  return locked;
+}
 
 void note_contents(ValidStruct* state, SeqEntry* entry) {
   const auto has_graph = [](const SeqAnnot* annotations) {
@@ -531,7 +503,7 @@ bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, boo
              "Genomic product set and mut/pop/phy/eco set records should not be present in the "
              "same set");
   }
-  const FarSequences far(state, entry);
+  const LockedSequences far_sequences = lock_far_sequences(state, entry);
   const SeqEntry* first = FindNthBioseq(entry, 1);
   if (!first) {
     ValidErr(state, SEV_ERROR, PkgError::NoBioseqFound, "No Bioseqs in this entire record.");

@@ -258,9 +258,6 @@ ItemNumber item_number_of(const SeqDescr* descriptor) {
   return index ? ItemNumber{index->entity_id, index->item_type, index->item_id} : ItemNumber{};
 }
 
-SearchScope::SearchScope(SeqEntry* entry) : before_(SeqEntrySetScope(entry)) {}
-SearchScope::~SearchScope() { SeqEntrySetScope(before_); }
-
 SeqId* ChangeSeqIdToBestID(SeqId* id) {
   const Bioseq* sequence = BioseqFindCore(id);
   const SeqId* worst = sequence ? SeqIdFindWorst(sequence->id) : nullptr;

@@ -14,6 +14,7 @@
 
 #include "objects/forward.h"
 #include "objects/registry_hooks.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/features/index.h"
 #include "runtime/errors/error_post.h"
 #include "validator/codes.h"
@@ -154,18 +155,6 @@ ItemNumber item_number_of(
     const SeqDescr* descriptor);  // all 0 for one that doesn't know its parent
 ItemNumber item_number_of(const Bioseq* sequence);
 ItemNumber item_number_of(const BioseqSet* set);
-
-// Limits the thread's searches for sequences to an entry, or to none, as long as it lives.
-class SearchScope {
- public:
-  explicit SearchScope(SeqEntry* entry);
-  ~SearchScope();
-  SearchScope(const SearchScope&) = delete;
-  SearchScope& operator=(const SearchScope&) = delete;
-
- private:
-  SeqEntry* const before_;
-};
 
 // Replaces an identifier by the accession of its sequence. Null, and no change, when that is
 // not in memory.

@@ -5,9 +5,11 @@
 #include <string>
 
 #include "objects/annotation.h"
+#include "objmgr/registry.h"
 #include "objmgr/types_procs.h"
 #include "tests/collected_posts.h"
 #include "tests/seqaccess/records.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -53,8 +55,21 @@ TEST(AnyReader, ReadsOneRecordAfterTheOther) {
   std::fputs("No-such-type ::= { }", unknown);
   std::rewind(unknown);
   EXPECT_EQ(ReadAsnFastaOrFlatFile(unknown, {}).record, nullptr);
-  EXPECT_EQ(CollectedPosts::lines(), "No record of type No-such-type can be read\n");
+  EXPECT_EQ(CollectedPosts::lines(), "Can't read ASN.1 type [No-such-type]\n");
   std::fclose(unknown);
+}
+
+TEST_F(InTestDirectory, AFileOfOneRecordMayBeginWithAnything) {
+  SeqEntryLoad();
+  write("features.asn", "made by hand\nSeq-annot ::= { data ftable { } }\n");
+  write("plain.txt", "nothing of ours");
+  const AnyRecord found = ObjMgrGenericAsnTextFileRead("features.asn");
+  EXPECT_EQ(found.type, OBJ_SEQANNOT);
+  EXPECT_EQ(ObjMgrGetEntityIDForPointer(found.record), found.entity);
+  ObjMgrFreeByEntityID(found.entity);
+  const CollectedPosts posts;
+  EXPECT_EQ(ObjMgrGenericAsnTextFileRead("plain.txt").record, nullptr);
+  EXPECT_EQ(CollectedPosts::lines(), "Don't know how to read file [plain.txt]\n");
 }
 
 }  // namespace

@@ -11,8 +11,8 @@
 #include "objects/ids/seqid.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
-#include "objmgr/kx_cache.h"
 #include "runtime/text/text.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 
@@ -69,10 +69,7 @@ class Listing {
 // "AB123456.1"; a read of the trace archive as "TI123". Empty when nobody knows the number.
 std::string source_name(const SeqId* id) {
   if (!id) return "";
-  if (id->choice == SEQID_KX) {
-    const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(id->data.int_value));
-    return known ? seqid_text(SeqIdFindBestAccession(known.get()), SEQID_TEXT_ACC_VERSION) : "";
-  }
+  if (id->choice == SEQID_KX) return accession_of_number(id->data.int_value);
   if (id->choice == SEQID_GENERAL) {
     const auto& tag = *record_of<Dbtag>(id);
     if (Qel_StringICmp(tag.db, "ti") == 0) return "TI" + number_text(tag.tag);

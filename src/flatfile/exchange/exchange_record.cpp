@@ -8,11 +8,11 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/kx_cache.h"
 #include "runtime/asn/stream.h"
 #include "runtime/asn/text_writer.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -23,9 +23,9 @@ std::string accession_of(const SeqId* id) {
   if (const Bioseq* sequence = BioseqFind(id)) {
     return seqid_text(SeqIdFindBestAccession(sequence->id), SEQID_TEXT_ACC_VERSION);
   }
-  const Owned<SeqId, SeqIdSetFree> known(id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value)
-                                                                : nullptr);
-  return seqid_text(known ? SeqIdFindBestAccession(known.get()) : id, SEQID_TEXT_ACC_VERSION);
+  const std::string known =
+      id->choice == SEQID_KX ? accession_of_number(id->data.int_value) : std::string();
+  return known.empty() ? seqid_text(id, SEQID_TEXT_ACC_VERSION) : known;
 }
 
 VQInterval* make_interval(const SeqLoc& part) {

@@ -24,6 +24,7 @@
 #include "seqaccess/flat_terms/amino_acid_names.h"
 #include "seqaccess/flat_terms/database_names.h"
 #include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/translate.h"
@@ -424,9 +425,8 @@ void QualifierPrinter::print_product_id(Slot slot, const char* name, bool is_nuc
   int32_t number = 0;
   if (id->choice == SEQID_KX) {
     number = id->data.int_value;
-    const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(number));
-    accession = known ? seqid_text(SeqIdFindBestAccession(known.get()), SEQID_TEXT_ACC_VERSION)
-                      : std::to_string(number);
+    accession = accession_of_number(number);
+    if (accession.empty()) accession = std::to_string(number);
   } else {
     SeqId alone = *id;
     alone.next = nullptr;

@@ -9,9 +9,9 @@
 #include "objects/features/feature_definitions.h"
 #include "objects/features/gene_rna_protein.h"
 #include "objects/sequence.h"
-#include "objmgr/kx_cache.h"
 #include "runtime/text/text.h"
 #include "seqaccess/flat_terms/accession_check.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -57,8 +57,7 @@ bool has_public_product(const SeqFeat& feature) {
   if (id->choice == SEQID_KX || id->choice == SEQID_LOCAL) {
     if (const Bioseq* product = BioseqFind(id)) return has_valid_accession(product->id);
     if (id->choice == SEQID_LOCAL) return false;
-    const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(id->data.int_value));
-    return known != nullptr;
+    return !accession_of_number(id->data.int_value).empty();
   }
   SeqId alone = *id;
   alone.next = nullptr;

@@ -11,6 +11,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/kx_cache.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -200,10 +201,9 @@ class SourceWriter {
     for (const SeqId& id : each(ids)) {
       SeqId alone = id;
       alone.next = nullptr;
-      const Owned<SeqId, SeqIdSetFree> known(
-          id.choice == SEQID_KX ? GetSeqIdForKX(id.data.int_value) : nullptr);
-      const std::string name =
-          seqid_text(known ? SeqIdFindBestAccession(known.get()) : &alone, SEQID_TEXT_ACC_VERSION);
+      std::string name;
+      if (id.choice == SEQID_KX) name = accession_of_number(id.data.int_value);
+      if (name.empty()) name = seqid_text(&alone, SEQID_TEXT_ACC_VERSION);
       if (name.empty()) continue;
       (all += all.empty() ? "" : ", ") += (with_kind ? kind_word(id.choice) : "") + name;
     }

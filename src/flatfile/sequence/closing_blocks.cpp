@@ -17,6 +17,7 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/kx_cache.h"
 #include "runtime/text/text.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 
@@ -258,10 +259,12 @@ class ContigWriter {
     const Owned<SeqId, SeqIdSetFree> known(
         id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value) : nullptr);
     if (known && is_virtual_part(known.get())) return;
-    const std::string name =
-        known ? seqid_text(SeqIdFindBestAccession(known.get()), SEQID_TEXT_ACC_VERSION)
-        : id->choice == SEQID_KX ? seqid_text(id, SEQID_TEXT_FASTA_LONG)
-                                 : seqid_text(id, SEQID_TEXT_ACC_VERSION);
+    std::string name;
+    if (id->choice != SEQID_KX) {
+      name = seqid_text(id, SEQID_TEXT_ACC_VERSION);
+    } else if (name = accession_of_number(id->data.int_value); name.empty()) {
+      name = seqid_text(id, SEQID_TEXT_FASTA_LONG);
+    }
     const bool is_minus_strand = SeqLocStrand(&location) == STRAND_MINUS;
     begin().add(is_minus_strand ? "complement(" : "");
     text_.add_link(id->choice == SEQID_GENERAL ? "" : record_address(job_, name, nucleotide_),

@@ -8,6 +8,8 @@
 #include "objmgr/types_procs.h"
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/files/files.h"
+#include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/fasta/fasta_reader.h"
 
@@ -68,7 +70,7 @@ bool is_nucleotide_next(std::FILE* file) {
 AnyRecord read_asn(std::FILE* file, const std::string& name) {
   const ObjMgrType* type = ObjMgrTypeFind(nullptr, 0, name.c_str(), nullptr);
   if (!type) {
-    post_error("SeqAccess", SEV_ERROR, 0, 0, "No record of type %s can be read", name.c_str());
+    post_error("SeqAccess", SEV_ERROR, 0, 0, "Can't read ASN.1 type [%s]", name.c_str());
     return {};
   }
   AsnIo* stream = AsnIoNew(kAsnText | kAsnInput | kAsnFile, file, nullptr, nullptr, nullptr);
@@ -82,7 +84,35 @@ AnyRecord read_asn(std::FILE* file, const std::string& name) {
   return {record, type->datatype, entity};
 }
 
+// Goes to the name in front of the first "::=". False when there is none near the start.
+bool find_type_name(std::FILE* file) {
+  char start[256];
+  const std::string_view text(start, std::fread(start, 1, sizeof start, file));
+  size_t end = text.find("::=");
+  if (end == text.npos) return false;
+  while (end > 0 && is_space(text[end - 1])) --end;
+  size_t begin = end;
+  while (begin > 0 && !is_space(text[begin - 1])) --begin;
+  return fseeko(file, off_t(begin), SEEK_SET) == 0;
+}
+
 }  // namespace
+
+AnyRecord ObjMgrGenericAsnTextFileRead(const char* path) {
+  using OwnedFile = std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>>;
+  const OwnedFile file(path ? Qel_FileOpen(path, "r") : nullptr);
+  if (!file) return {};
+  if (!find_type_name(file.get())) {
+    post_error("SeqAccess", SEV_ERROR, 0, 0, "Don't know how to read file [%s]", path);
+    return {};
+  }
+  const std::string name = asn_type_name(file.get());
+  const AnyRecord record = read_asn(file.get(), name);
+  if (!record.record) {
+    post_error("SeqAccess", SEV_ERROR, 0, 0, "Couldn't read [%s], type [%s]", path, name.c_str());
+  }
+  return record;
+}
 
 AnyRecord ReadAsnFastaOrFlatFile(std::FILE* file, const AnyReaderOptions& options) {
   if (!file) return {};

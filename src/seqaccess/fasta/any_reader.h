@@ -22,4 +22,8 @@ struct AnyReaderOptions {
 // The file must be one in which a position can be found again. It is left behind the record.
 AnyRecord ReadAsnFastaOrFlatFile(std::FILE* file, const AnyReaderOptions& options);
 
+// The first record of an ASN.1 text file, of any type that can be registered. What stands before
+// its type's name is passed over.
+AnyRecord ObjMgrGenericAsnTextFileRead(const char* path);
+
 }  // namespace quorl

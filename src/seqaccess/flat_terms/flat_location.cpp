@@ -10,6 +10,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/features/index.h"
 #include "objmgr/kx_cache.h"
+#include "objmgr/sequence_hooks.h"
 #include "runtime/record.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/gather/loc_remap.h"
@@ -222,6 +223,8 @@ class ReportLocationWriter : public FlatLocationWriter {
     if (const Bioseq* loaded = BioseqFind(id)) {
       text = best_of(loaded->id);
     } else if (id->choice == SEQID_KX) {
+      text = GetAccnVerFromServer(id->data.int_value);
+      if (!text.empty()) return text;
       const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(id->data.int_value));
       text = best_of(known.get());
     }
@@ -274,18 +277,6 @@ OwnedLocation on_master(Bioseq* master, const SeqLoc* location, bool merge_overl
   return merged;
 }
 
-// Searches everywhere for the length of a block.
-class NoScope {
- public:
-  NoScope() : previous_(SeqEntrySetScope(nullptr)) {}
-  ~NoScope() { SeqEntrySetScope(previous_); }
-  NoScope(const NoScope&) = delete;
-  NoScope& operator=(const NoScope&) = delete;
-
- private:
-  SeqEntry* previous_;
-};
-
 }  // namespace
 
 std::string FFFlatLoc(Bioseq* sequence, const SeqLoc* location, bool master_style, bool* problem) {
@@ -300,12 +291,12 @@ SeqLoc* SeqLocReMapEx(const SeqId* new_id, const SeqLoc* segment, const SeqLoc* 
                       int32_t offset, bool reverse, bool master_style) {
   if (!new_id || !segment || !location) return nullptr;
   if (!master_style) {
-    const NoScope everywhere;
+    const SearchScope everywhere(nullptr);
     return SeqLocReMap(new_id, segment, location, offset, reverse);
   }
   const SeqId* id = SeqLocId(segment);
   Bioseq* master = id ? BioseqFind(id) : nullptr;
-  const NoScope everywhere;
+  const SearchScope everywhere(nullptr);
   if (!master && id) master = BioseqFind(id);
   if (!master) return nullptr;
   const OwnedLocation merged = on_master(master, location, true);

@@ -87,6 +87,19 @@ enum FlatCustom : uint32_t {
   FLATHIDE_EVIDENCE = 0x80000,
 };
 
+// Sequences that the record refers to and doesn't hold: fetched together before the report begins,
+// and kept for its life.
+enum FlatLocks : uint32_t {
+  FLATLOCK_COMPONENTS = 0x2,  // with a location: of the sequences that it names
+  FLATLOCK_LOCATIONS = 0x4,   // where features lie
+  FLATLOCK_PRODUCTS = 0x8,
+  // Identifiers that the application looks up in one go (sequence_hooks.h).
+  FLATLOOKUP_COMPONENTS = 0x10,
+  FLATLOOKUP_LOCATIONS = 0x20,
+  FLATLOOKUP_PRODUCTS = 0x40,
+  FLATLOOKUP_OTHER = 0x380,  // a mask
+};
+
 enum BlockType : int32_t {
   BLOCK_HEAD = 1,
   BLOCK_LOCUS,
@@ -145,6 +158,7 @@ struct FFExtra {
 struct FFOptions {
   int32_t format = 0, mode = 0, style = 0;  // 0 for the usual one
   uint32_t flags = 0, custom = 0;           // FlatFlags, FlatCustom
+  uint32_t locks = 0;                       // FlatLocks
   const FFExtra* extra = nullptr;
 };
 

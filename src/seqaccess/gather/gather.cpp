@@ -318,9 +318,9 @@ bool GatherSeqEntry(SeqEntry* entry, void* user_data, GatherCallback callback,
 }
 
 bool GatherItem(uint16_t entity, uint32_t item_id, uint16_t item_type, void* user_data,
-                GatherCallback callback) {
+                GatherCallback callback, const GatherParams* params) {
   return item_type < OBJ_MAX &&
-         gather(entity, user_data, callback, nullptr, {item_type, item_id, nullptr});
+         gather(entity, user_data, callback, params, {item_type, item_id, nullptr});
 }
 
 bool GatherData(uint16_t entity, const void* item, uint16_t item_type, void* user_data,

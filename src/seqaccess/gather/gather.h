@@ -74,7 +74,7 @@ bool GatherSeqEntry(SeqEntry* entry, void* user_data, GatherCallback, const Gath
 
 // One item only, by number or by address. True also when there is none.
 bool GatherItem(uint16_t entity, uint32_t item_id, uint16_t item_type, void* user_data,
-                GatherCallback);
+                GatherCallback, const GatherParams* params = nullptr);
 bool GatherData(uint16_t entity, const void* item, uint16_t item_type, void* user_data,
                 GatherCallback);
 uint32_t GatherItemIDByData(uint16_t entity, uint16_t item_type, const void* item);  // 0 for none

@@ -8,6 +8,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/kx_cache.h"
+#include "objmgr/sequence_hooks.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 
@@ -64,6 +65,13 @@ bool MuskSeqIdWrite(const SeqId* ids, char* buffer, size_t size, uint8_t format,
   SeqIdWrite(id, buffer, format, size);
   if (!*buffer) Qel_StringNCpy_0(buffer, "Unidentified", size);
   return true;
+}
+
+std::string accession_of_number(int32_t kx) {
+  std::string accession = GetAccnVerFromServer(kx);
+  if (!accession.empty()) return accession;
+  const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(kx));
+  return known ? seqid_text(SeqIdFindBestAccession(known.get()), SEQID_TEXT_ACC_VERSION) : "";
 }
 
 bool seqid_name(const SeqId* ids, char* buffer, bool locus_first, bool use_worst) {

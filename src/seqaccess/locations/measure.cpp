@@ -6,6 +6,7 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"
+#include "objmgr/sequence_hooks.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
@@ -154,7 +155,13 @@ int32_t sequence_length(const SeqId* id, bool fetch) {
     const Hold manager;  // or others might free what is found
     if (const Bioseq* loaded = BioseqFindCore(id)) return loaded->length;
   }
-  Bioseq* locked = fetch ? BioseqLockById(id) : nullptr;
+  if (!fetch) return -1;
+  if (id->choice == SEQID_KX) {
+    if (const int32_t length = length_from_application(id->data.int_value); length > 0) {
+      return length;
+    }
+  }
+  Bioseq* locked = BioseqLockById(id);
   if (!locked) return -1;
   const int32_t length = locked->length;
   BioseqUnlock(locked);

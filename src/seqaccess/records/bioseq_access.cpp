@@ -182,6 +182,15 @@ Bioseq* FindNucBioseq(SeqEntry* entry) {
   return found;
 }
 
+Bioseq* find_big_bioseq(SeqEntry* entry) {
+  Bioseq* longest = nullptr;
+  any_sequence(entry, [&](Bioseq* sequence) {
+    if (!longest || sequence->length > longest->length) longest = sequence;
+    return false;
+  });
+  return longest;
+}
+
 SeqEntry* FindNthBioseq(SeqEntry* entry, int32_t n) { return count_down(entry, &n); }
 
 void FindNuc(SeqEntry* entry, void* data, int32_t, int16_t) {

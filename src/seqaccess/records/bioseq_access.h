@@ -34,6 +34,7 @@ uint8_t Bioseq_set_class(const SeqEntry* entry);  // 0 for a sequence
 
 // The first sequence of the tree that has the identifier.
 Bioseq* BioseqFindInSeqEntry(const SeqId* id, SeqEntry* entry);
+Bioseq* find_big_bioseq(SeqEntry* entry);  // the longest sequence of the tree
 // Callbacks of SeqEntryList: `data` is the address of a Bioseq pointer, which receives the last
 // nucleotide or protein sequence of the tree.
 void FindNuc(SeqEntry* entry, void* data, int32_t index, int16_t indent);

@@ -1,0 +1,69 @@
+#include "seqaccess/fetch/sequence_files.h"
+
+#include <algorithm>
+
+#include "objects/entry.h"
+#include "runtime/asn/stream.h"
+#include "runtime/errors/error_post.h"
+#include "seqaccess/fetch/fasta_library.h"
+#include "seqaccess/fetch/local_files.h"
+
+namespace quorl {
+
+namespace {
+
+using Places = std::vector<SequenceFiles>;
+
+int16_t fetch(ObjMgrProcControl* request);
+LocalSource<const Places> source("FileBioseqFetch", fetch);
+
+SeqEntry* read(const std::string& path, SequenceFileKind kind, const SeqId* id) {
+  const bool is_binary = kind == SequenceFileKind::binary_asn;
+  const OwnedFile file = open_if_there(path, is_binary ? "rb" : "r");
+  if (!file) return nullptr;
+  if (kind == SequenceFileKind::fasta) {
+    return read_library_record(file.get(), "", id);
+  }
+  AsnIo* stream = AsnIoNew(kAsnInput | kAsnFile | (is_binary ? kAsnBinary : kAsnText), file.get(),
+                           nullptr, nullptr, nullptr);
+  SeqEntry* entry = SeqEntryAsnRead(stream, nullptr);
+  AsnIoFree(stream, false);
+  return entry;
+}
+
+int16_t fetch(ObjMgrProcControl* request) {
+  const auto* id = static_cast<const SeqId*>(request->input_data);
+  if (!id) return OMRET_ERROR;
+  const auto places = source.files();
+  const std::string known = kept_note(request), name = seqid_to_string(id, false);
+  if (!places || (known.empty() && !is_plain_file_name(name))) return OMRET_OK;
+  for (const SequenceFiles& place : *places) {
+    const std::string path = known.empty() ? place.directory + name + place.extension : known;
+    SeqEntry* entry = read(path, place.kind, id);
+    if (!entry) continue;
+    const int16_t answer = answer_with(request, entry, true);
+    keep_note(request, path);
+    return answer;
+  }
+  return OMRET_OK;
+}
+
+}  // namespace
+
+bool FileBioseqFetchEnable(const std::vector<SequenceFiles>& places) {
+  if (places.empty()) return false;
+  auto used = std::make_shared<Places>();
+  for (SequenceFiles place : places) {
+    if (place.directory.empty()) continue;
+    if (place.directory.back() != '/') place.directory += '/';
+    if (!place.extension.empty() && place.extension[0] != '.') place.extension.insert(0, 1, '.');
+    if (std::ranges::find(*used, place) == used->end()) used->push_back(std::move(place));
+  }
+  ErrSetFatalLevel(SEV_MAX);
+  source.enable(std::move(used));
+  return true;
+}
+
+void FileBioseqFetchDisable() { source.disable(); }
+
+}  // namespace quorl
