@@ -80,6 +80,37 @@ TEST_F(QmainLegacy, BothEnginesFindTheSame) {
   }
 }
 
+// Down to the counts at the end of each report. A query with a range is always searched alone.
+TEST_F(QmainLegacy, QueriesOfOneFileAreAnsweredAsAlone) {
+  const std::string dna = coding_dna(protein_);
+  const Names proteins = {">a\n" + protein_, ">short\nMK",
+                          ">b\n" + random_.mutate(protein_, 30, 20),
+                          ">unknown\n" + std::string(40, 'X'), ">c\n" + protein_.substr(90)};
+  const Names bases = {">a\n" + dna, ">short\nACGTA", ">b\n" + reverse_complement(dna),
+                       ">c\n" + random_.dna(50) + random_.mutate(dna, 5, 10)};
+  for (const auto& [queries, options] : {std::pair(&proteins, "-p quorlp -d proteins"),
+                                         {&proteins, "-p quorlp -d proteins -g F"},
+                                         {&proteins, "-p tquorln -d genes"},
+                                         {&bases, "-p quorlx -d proteins"},
+                                         {&bases, "-p tquorlx -d genes -g F"},
+                                         {&bases, "-p quorln -d genes"},
+                                         {&bases, "-p quorln -d genes -S 1 -P 1"}}) {
+    const auto answer = [&](const std::string& line) {
+      return run(std::string("qmain -V T -F F -C F ") + options + line).out;
+    };
+    std::string all, alone;
+    for (const std::string& query : *queries) {
+      write("one.fa", query + "\n");
+      all += query + "\n";
+      alone += answer(" -i one.fa -L 0,-1");
+    }
+    write("all.fa", all);
+    EXPECT_NE(alone.find("Length = "), std::string::npos) << options;
+    EXPECT_EQ(answer(" -i all.fa"), alone) << options;
+    EXPECT_EQ(answer(" -i all.fa -a 4"), alone) << options;
+  }
+}
+
 TEST_F(QmainLegacy, ListsRestrictTheDatabase) {
   write("some.kx", "20\n50\n90\n");
   const Names listed = {"kx|20", "kx|50", "kx|90"};

@@ -131,12 +131,16 @@ class GroupSearch {
   // False, after a message, when a subject can't be read.
   bool scan(const Searches& searches) {
     const auto scan_alone = [this](const auto& search) {
-      if (shares_words_) return scan_together({&search, 1});
-      do_the_quorl_run(search.get());
+      QuorlSearchBlk* const alone = search.get();
+      if (shares_words_) return scan_together({&alone, 1});
+      do_the_quorl_run(alone);
       return !search->query_invalid;
     };
     const bool together = shares_words_ && (!possible_links_ || keep_possible_links(searches));
-    return together ? scan_together(searches) : std::ranges::all_of(searches, scan_alone);
+    if (!together) return std::ranges::all_of(searches, scan_alone);
+    std::vector<QuorlSearchBlk*> all;
+    for (const auto& search : searches) all.push_back(search.get());
+    return scan_together(all);
   }
 
   // Leaves out the subjects that can't be linked to a query, or already are. Whether the queries

@@ -12,6 +12,7 @@
 #include "legacy_engine/core/messages.h"
 #include "legacy_engine/core/program_names.h"
 #include "legacy_engine/front/engine.h"
+#include "legacy_engine/front/query_batch.h"
 #include "legacy_engine/report/greedy_batch.h"
 #include "legacy_engine/report/legacy_report.h"
 #include "objects/alignment.h"
@@ -84,7 +85,14 @@ SeqLoc* selected_part(const SeqLoc* query) {
   return nullptr;
 }
 
-// The run of the program: each query is read, searched and reported before the next one.
+// The letters of queries that go over the database together: the words of more would crowd the
+// cache. Six frames have twice as many as their bases.
+int32_t batch_letters(const QUORL_OptionsBlk& options) {
+  constexpr int32_t kLetters = 40000;
+  return translates_query(QuorlGetProgramNumber(options.program)) ? kLetters / 2 : kLetters;
+}
+
+// The run of the program: queries go over the database in batches, and are reported one by one.
 class LegacyRun {
  public:
   explicit LegacyRun(std::FILE* queries)
@@ -116,24 +124,37 @@ class LegacyRun {
  private:
   // False when one of them ends the run.
   bool search_queries() {
-    const QueryBatchOptions one_at_a_time = {.nucleotide = query_is_nucleotide_,
-                                             .letters = 1,
-                                             .believe_query = integer(kArgBelieveQuery) != 0,
-                                             .genetic_code = integer(kArgQueryGeneticCode)};
+    const bool together = !text(kArgQueryLocation) && QueryBatch::can_search(*options_);
+    const QueryBatchOptions batches = {.nucleotide = query_is_nucleotide_,
+                                       .letters = together ? batch_letters(*options_) : 1,
+                                       .believe_query = integer(kArgBelieveQuery) != 0,
+                                       .genetic_code = integer(kArgQueryGeneticCode)};
     for (int32_t counter = 1;;) {
       SeqLoc* read = nullptr;
       ValNode* masks = nullptr;
-      QUORL_GetQuerySeqLoc(queries_, one_at_a_time, &counter, &read,
+      QUORL_GetQuerySeqLoc(queries_, batches, &counter, &read,
                            integer(kArgLowerCase) ? &masks : nullptr);
       const Owned<SeqLoc, SeqLocSetFree> queries(read);
       const Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case(masks);
       if (counter == 1) warn_of_no_queries();
       if (!queries) return true;
-      for (const SeqLoc& query : each(read)) {
-        options_->lowercase_mask = masks ? record_of<SeqLoc>(masks) : nullptr;
-        if (!search(&query)) return false;
-        if (masks) masks = masks->next;
+      const auto with_masks = [&](const auto& work) {
+        const ValNode* mask = masks;
+        for (const SeqLoc& query : each(read)) {
+          if (!work(&query, mask ? record_of<SeqLoc>(mask) : nullptr)) return false;
+          if (mask) mask = mask->next;
+        }
+        return true;
+      };
+      QueryBatch batch;
+      if (together) {
+        with_masks([&](const SeqLoc* query, SeqLoc* mask) { return batch.add(query, mask), true; });
       }
+      const bool complete = with_masks([&](const SeqLoc* query, SeqLoc* mask) {
+        options_->lowercase_mask = mask;
+        return search(query, together ? &batch : nullptr);
+      });
+      if (!complete) return false;
       FreeSeqLocSetComponents(read);
     }
   }
@@ -194,8 +215,9 @@ class LegacyRun {
     return PrintDbInformation(text(kArgDatabase), !database_is_nucleotide_, 70, file, html);
   }
 
-  // Searches and reports one query. False when the program can't go on.
-  bool search(const SeqLoc* whole) {
+  // Searches and reports one query, the next one of the batch if there is one. False when the
+  // program can't go on.
+  bool search(const SeqLoc* whole, QueryBatch* batch) {
     const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(whole)));
     const Owned<SeqLoc, SeqLocFree> part(text(kArgQueryLocation) ? selected_part(whole) : nullptr);
     if ((text(kArgQueryLocation) && !part) || !print_head(query.get())) return false;
@@ -212,7 +234,8 @@ class LegacyRun {
                                 .program = text(kArgProgram),
                                 .database = text(kArgDatabase),
                                 .reader = database_.get(),
-                                .allowed = {}},
+                                .allowed = {},
+                                .batch = batch},
                                options_.get(), &returns, &errors, {report_.begin_search(), {}}));
     QuorlErrorPrint(errors);
     QuorlDeleteUserErrorString(name);

@@ -19,9 +19,11 @@
 #include "legacy_engine/core/hsp.h"
 #include "legacy_engine/core/messages.h"
 #include "legacy_engine/core/program_names.h"
+#include "runtime/errors/error_record.h"
 #include "runtime/record.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
+#include "search_core/lookup/lookup_table.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -34,6 +36,7 @@ struct QUORL_ScoreBlk;       // stats/score_block.h
 struct QUORL_WordFinder;     // words/lookup_table.h
 struct QgreedyParameterBlk;  // greedy/parameters.h
 struct QuorlKxList;          // scan/id_restriction.h
+class QueryBatch;            // front/query_batch.h
 struct QuorlMultQueries;     // front/joined_queries.h
 class RegionCulling;         // scan/region_culling.h
 
@@ -208,6 +211,7 @@ struct QuorlSearchBlk {
   std::unique_ptr<QuorlAllWord> all_words;
   std::shared_ptr<QUORL_WordFinder> first_pass_finder, second_pass_finder;
   QUORL_WordFinder* current_finder = nullptr;  // one of the two
+  bool shares_words = false;                   // they are to be looked up with those of others
 
   // The query.
   const SeqLoc* query_location = nullptr;
@@ -237,12 +241,15 @@ struct QuorlSearchBlk {
   // The subject in hand.
   int32_t subject_oid = 0;
   QUORL_SequenceBlk subject;
-  FrameTranslator translator;   // the frames of a nucleotide subject
+  FrameTranslator translator;                       // the frames of a nucleotide subject
+  const FrameTranslator* subject_frames = nullptr;  // those, when another search has them already
   int32_t subject_threads = 1;  // that may find the words of a long subject together
   bool first_pass_running = false;
   bool reset_hit_list = false;  // the word finder begins with an empty list
-  // Saves the HSPs of the subject in hand in place of the word finders; see scan/joint_scan.h.
+  // Saves the HSPs of the subject in hand in place of the word finders; see scan/joint_words.h.
   std::function<void(QuorlSearchBlk*)> find_words;
+  // The same for nucleotides: gives the word hits of the piece in hand.
+  std::function<std::span<const QuorlWordHit>(const QuorlSearchBlk&)> shared_hits;
   HspPool hsp_pool;
   std::unique_ptr<QUORL_HitList> hit_list;
   std::unique_ptr<QUORL_HitList> collected_hits;  // of the pieces and frames done
@@ -263,6 +270,8 @@ struct QuorlSearchBlk {
   std::shared_ptr<QuorlThrInfo> thread_info;
   SearchCounters counters;
   QuorlErrorList error_list;
+  std::vector<ErrorDescription> posts;  // held back, for when it is the query's turn
+  QueryBatch* batch = nullptr;          // whose searches go over the database together
 };
 
 // A search block with contexts and word finders for a query of this length. The database is opened

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "legacy_engine/core/options.h"
+#include "legacy_engine/front/query_batch.h"
 #include "legacy_engine/iterate/checkpoint.h"
 #include "legacy_engine/results/footer.h"
 #include "legacy_engine/results/post_search.h"
@@ -112,7 +113,7 @@ void scan_database(QuorlSearchBlk* search) {
   if (search->search_space > kLongSearch) {
     watcher = std::make_unique<ProgressWatcher>(search->thread_info, ProgressWatcher::kSearching);
   }
-  do_the_quorl_run(search);
+  search->batch ? search->batch->scan(search) : do_the_quorl_run(search);
 }
 
 // Makes the search that is asked for and calls run(search, options), unless there can be none. Then
@@ -130,7 +131,8 @@ void with_search(const EngineQuery& what, QUORL_OptionsBlk* options,
   if (QUORLOptionValidateEx(options, what.program, errors) != 0 || !what.query || !what.database) {
     return;
   }
-  const auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
+  const auto search = what.batch ? what.batch->next(what, options)
+                                 : QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
   if (!search) return report_missing_database(what, errors);
   search->thread_info->tick_callback = search->thread_info->awake_callback = callbacks.tick;
   search->results_callback = callbacks.results;

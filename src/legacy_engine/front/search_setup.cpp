@@ -304,16 +304,9 @@ bool index_words(QuorlSearchBlk* search) {
                            : search->position_based
                                ? QuorlNewFindWords(search, start, end, threshold, i)
                                : QuorlFindWords(search, start, end, threshold, i);
-    if (status < 0) {
-      complain(search, "Quorl", "Error finding words");
-      return false;
-    }
-    if (status > 0) {
-      complain(search, "Quorl", "No valid letters to be indexed on context " + std::to_string(i),
-               kQuorlWarning);
-    }
+    if (!report_words(search, i, status)) return false;
   }
-  return lookup_position_aux_destruct(search->current_finder->lookup.get());
+  return search->shares_words || lookup_position_aux_destruct(search->current_finder->lookup.get());
 }
 
 std::shared_ptr<QUORLResultsStruct> new_results(const QuorlSearchBlk& search) {
@@ -450,7 +443,8 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQu
   request.reader = what.reader;
   auto search = QuorlSearchBlkNewExtra(request);
   if (!search) return nullptr;
-  if (what.shares_words) search->second_pass_finder = nullptr;
+  search->shares_words = what.shares_words;
+  if (what.shares_words && search->program != kLegacyQuorln) search->second_pass_finder = nullptr;
   search->thread_info->index_callback = std::move(indexing);
   if (!restrict_database(search.get(), what, *options)) return nullptr;
   override_sizes(search.get(), *options);

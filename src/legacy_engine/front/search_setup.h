@@ -19,7 +19,8 @@ struct EngineQuery {
   const char* database = nullptr;
   const ReadDBFILE* reader = nullptr;        // when the database is open already
   std::span<const QuorlDoubleInt4> allowed;  // only these subjects; none: all
-  bool shares_words = false;  // the search gets no words of its own, see scan/joint_scan.h
+  bool shares_words = false;    // the search will only scan with others, see scan/joint_scan.h
+  QueryBatch* batch = nullptr;  // whose next query this is
 };
 
 // Both take the usual options for null, and give null only when there can be no search at all: a

@@ -105,14 +105,6 @@ bool judge_subject(QuorlSearchBlk* search) {
          QuorlReevaluateWithAmbiguities(search, search->subject_oid) == 0;
 }
 
-// Threads that find no subject of their own help with long ones.
-int32_t threads_for_subject(const QuorlSearchBlk& search, int32_t oid) {
-  const int32_t threads = search.parameters.number_of_threads;
-  const bool is_long =
-      readdb_get_sequence_length_approx(search.database.get(), oid) >= kLongSubject;
-  return threads > 1 && is_long && workers_idle() ? threads : 1;
-}
-
 // One thread's part of the scan.
 void scan(QuorlSearchBlk* search) {
   QuorlThrInfo* info = search->thread_info.get();
@@ -121,16 +113,9 @@ void scan(QuorlSearchBlk* search) {
     for (int32_t oid = chunk.start; oid < chunk.stop; ++oid) {
       if (allowed && (oid = allowed->next(oid), oid < 0 || oid >= chunk.stop)) break;
       search->subject_threads = threads_for_subject(*search, oid);
-      if (!QUORLPerformSearchWithReadDb(search, oid) || !judge_subject(search)) {
-        std::lock_guard lock(info->db_lock);
-        if (!info->failed) {
-          info->failure =
-              "Sequence " + std::to_string(oid) + " of the database could not be searched";
-        }
-        info->failed = true;
-        return;
+      if (!QUORLPerformSearchWithReadDb(search, oid) || !finish_subject(search)) {
+        return stop_scan(info, oid);
       }
-      save_subject(search);
     }
   }
 }
@@ -147,9 +132,8 @@ void save_subject(QuorlSearchBlk* search) {
   }
 }
 
-void do_the_quorl_run(QuorlSearchBlk* search) {
-  if (!search) return;
-  QUORL_ParameterBlk& parameters = search->parameters;
+int32_t start_scan(QuorlSearchBlk* search) {
+  const QUORL_ParameterBlk& parameters = search->parameters;
   const int32_t total = readdb_get_num_entries_total(search->database.get());
   const bool limited = parameters.final_db_seq >= 1 && parameters.final_db_seq <= total;
   const int32_t final = limited ? parameters.final_db_seq : total;
@@ -157,18 +141,50 @@ void do_the_quorl_run(QuorlSearchBlk* search) {
   const int32_t threads =
       std::max(std::min<int32_t>(final - first, parameters.number_of_threads), 1);
   configure_chunks(search->thread_info.get(), total, search->db_seq_count, threads, first, final);
+  return threads;
+}
 
-  const auto others = blocks_of_helpers(*search, threads - 1);
-  run_workers(static_cast<int32_t>(others.size()) + 1, [&](int32_t worker) {
-    scan(worker == 0 ? search : others[worker - 1].get());
-  });
-  for (const auto& other : others) search->counters.add(other->counters);
+void show_progress(QuorlSearchBlk* search, int32_t oid) {
+  QuorlThrInfo* info = search->thread_info.get();
+  QuorlTickProc(info, std::min(oid, info->final_seq));
+}
 
-  if (search->thread_info->failed) {
-    QuorlConstructErrorMessage("Quorl", search->thread_info->failure, kQuorlError,
-                               &search->error_list);
-    search->query_invalid = true;
+int32_t threads_for_subject(const QuorlSearchBlk& search, int32_t oid) {
+  const int32_t threads = search.parameters.number_of_threads;
+  const bool is_long =
+      readdb_get_sequence_length_approx(search.database.get(), oid) >= kLongSubject;
+  return threads > 1 && is_long && workers_idle() ? threads : 1;
+}
+
+bool finish_subject(QuorlSearchBlk* search) {
+  if (!judge_subject(search)) return false;
+  save_subject(search);
+  return true;
+}
+
+void stop_scan(QuorlThrInfo* info, int32_t oid) {
+  const std::lock_guard lock(info->db_lock);
+  if (!info->failed) {
+    info->failure = "Sequence " + std::to_string(oid) + " of the database could not be searched";
   }
+  info->failed = true;
+}
+
+void end_scan(QuorlSearchBlk* search) {
+  if (!search->thread_info->failed) return;
+  QuorlConstructErrorMessage("Quorl", search->thread_info->failure, kQuorlError,
+                             &search->error_list);
+  search->query_invalid = true;
+}
+
+void do_the_quorl_run(QuorlSearchBlk* search) {
+  if (!search) return;
+  const int32_t threads = start_scan(search);
+  const auto others = blocks_of_helpers(*search, threads - 1);
+  run_workers(static_cast<int32_t>(others.size()) + 1,
+              [&](int32_t worker) { scan(worker == 0 ? search : others[worker - 1].get()); });
+  for (const auto& other : others) search->counters.add(other->counters);
+  end_scan(search);
 }
 
 struct ProgressWatcher::State {

@@ -1,103 +1,26 @@
 #include "legacy_engine/scan/joint_scan.h"
 
 #include <algorithm>
-#include <optional>
+#include <atomic>
+#include <iterator>
+#include <memory>
 #include <vector>
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
-#include "legacy_engine/extend/linking.h"
-#include "legacy_engine/extend/reaping.h"
 #include "legacy_engine/scan/database_scan.h"
-#include "legacy_engine/scan/pieces.h"
+#include "legacy_engine/scan/joint_words.h"
 #include "legacy_engine/scan/subject_search.h"
-#include "legacy_engine/words/lookup_table.h"
-#include "legacy_engine/words/query_words.h"
-#include "legacy_engine/words/word_finders.h"
+#include "legacy_engine/words/protein_table.h"
+#include "runtime/errors/held_posts.h"
+#include "runtime/threads/workers.h"
 
 namespace quorl {
 
 namespace {
 
-using Searches = std::span<const std::unique_ptr<QuorlSearchBlk>>;
-
-// What an ungapped HSP of the search must score.
-int32_t ungapped_cutoff(const QUORL_ParameterBlk& parameters) {
-  const int32_t most = parameters.cutoff_s2_max;
-  return parameters.cutoff_s2_set ? most : std::min(most, parameters.cutoff_s2_second_limit);
-}
-
-// A search that has the queries of all others as its contexts. It only finds words, with which the
-// others go on.
-class JointWords {
- public:
-  explicit JointWords(Searches searches) : searches_(searches), hsps_(searches.size()) {
-    const QuorlSearchBlk& first = *searches.front();
-    all_.program = first.program;
-    all_.score_block = first.score_block;
-    all_.parameters = first.parameters;
-    all_.parameters.hsp_num_max = 0;  // the others have their own limits
-    all_.parameters.cutoff_s2_set = true;
-    all_.second_pass_finder = first.first_pass_finder;  // which a search in one pass doesn't need
-    all_.current_finder = all_.second_pass_finder.get();
-    all_.reset_hit_list = true;
-    int32_t start = 0;
-    for (const auto& search : searches) start = add_query(search.get(), start);
-    lookup_position_aux_destruct(all_.current_finder->lookup.get());
-  }
-  ~JointWords() {
-    for (const auto& search : searches_) search->find_words = nullptr;
-  }
-  JointWords(const JointWords&) = delete;
-  JointWords& operator=(const JointWords&) = delete;
-
-  // The numbers of the searches that may have HSPs in the subject.
-  std::span<const int16_t> find(const uint8_t* subject, int32_t length) {
-    for (const int16_t i : found_) hsps_[i].clear();
-    found_.clear();
-    all_.subject.sequence = subject;
-    all_.subject.sequence_start = subject - 1;
-    all_.subject.length = length;
-    QuorlWordFinder_mh(&all_);
-    for (const QUORL_HSP* hsp : all_.hit_list->hsp_array) {
-      if (hsps_[hsp->context].empty()) found_.push_back(hsp->context);
-      hsps_[hsp->context].push_back(hsp);
-    }
-    return found_;
-  }
-
- private:
-  // Puts the query into the row of all queries, at `start`, and gives the next one's place.
-  int32_t add_query(QuorlSearchBlk* search, int32_t start) {
-    const auto number = static_cast<int16_t>(all_.contexts.size());
-    const int32_t length = search->contexts.front().query->length;
-    QUORL_ParameterBlk& parameters = all_.parameters;
-    parameters.query_dropoffs.push_back({start, search->parameters.dropoff_second});
-    parameters.cutoff_s2_max =
-        std::min(parameters.cutoff_s2_max, ungapped_cutoff(search->parameters));
-    all_.last_context = number;
-    all_.contexts.push_back(search->contexts.front());
-    QuorlFindWords(&all_, 0, length, parameters.threshold_second, number);
-    search->find_words = [this, number](QuorlSearchBlk* owner) { save_hsps(number, owner); };
-    return start + length + parameters.window_size;
-  }
-
-  // The work of the search's own word finder.
-  void save_hsps(int16_t number, QuorlSearchBlk* search) {
-    const QUORL_SequenceBlk& piece = search->subject;
-    if (piece.sequence != all_.subject.sequence) find(piece.sequence, piece.length);
-    for (const QUORL_HSP* hsp : hsps_[number]) {
-      if (hsp->score < search->parameters.cutoff_s2) continue;
-      QuorlSaveCurrentHsp(search, hsp->score, hsp->query.offset, hsp->subject.offset,
-                          hsp->query.length, 0);
-    }
-  }
-
-  Searches searches_;
-  QuorlSearchBlk all_;
-  std::vector<std::vector<const QUORL_HSP*>> hsps_;  // of each search in the subject
-  std::vector<int16_t> found_;                       // the searches that have any
-};
+using Searches = JointSearches;
+using Search = std::unique_ptr<QuorlSearchBlk>;
 
 // The first subject of the search from `oid` on; there may be none that high.
 int32_t next_subject(const QuorlSearchBlk& search, int32_t oid) {
@@ -107,46 +30,116 @@ int32_t next_subject(const QuorlSearchBlk& search, int32_t oid) {
   if (allowed) oid = allowed->next(oid);
   return oid < 0 || (end > 0 && oid >= end) ? INT32_MAX : oid;
 }
+// The first one of any search.
+int32_t next_subject(Searches searches, int32_t oid) {
+  int32_t nearest = INT32_MAX;
+  for (const QuorlSearchBlk* search : searches) {
+    nearest = std::min(nearest, next_subject(*search, oid));
+  }
+  return nearest;
+}
 
-void search_subject(QuorlSearchBlk* search, int32_t oid, int32_t length, const uint8_t* subject) {
-  if (next_subject(*search, oid) != oid) return;
+bool search_subject(QuorlSearchBlk* search, int32_t oid, int32_t length, const uint8_t* subject) {
+  if (next_subject(*search, oid) != oid) return true;
+  HeldPosts posts;
   search->subject_oid = oid;
   QUORLPerformSearch(search, length, subject);
-  if (search->parameters.sum_statistics) QuorlLinkHsps(search);
-  QuorlReapHitlistByEvalue(search);
-  save_subject(search);
+  const bool readable = finish_subject(search);
+  std::ranges::move(posts.take(), std::back_inserter(search->posts));
+  return readable;
 }
+
+// Takes one subject through all searches of a thread. False when it can't be read.
+bool search_subject(Searches searches, int32_t oid, JointFinder* finder) {
+  const QuorlSearchBlk& first = *searches.front();
+  const uint8_t* subject = nullptr;
+  const int32_t length = readdb_get_sequence(first.database.get(), oid, &subject);
+  if (!subject) return false;
+  const int32_t threads = threads_for_subject(first, oid);
+  const std::span<const int32_t> found = finder->find(subject, length, threads);
+  std::atomic<bool> readable = true;
+  share_work(threads, found.size(), [&](size_t i) {
+    if (!search_subject(searches[found[i]], oid, length, subject)) readable = false;
+  });
+  return readable;
+}
+
+// The searches of another thread.
+struct Copies {
+  std::vector<Search> owned;
+  std::vector<QuorlSearchBlk*> searches;
+
+  explicit Copies(Searches originals) {
+    for (const QuorlSearchBlk* search : originals) {
+      owned.push_back(QuorlSearchBlkDuplicate(*search));
+      if (!owned.back()) return;  // then the other threads do all the work
+      searches.push_back(owned.back().get());
+    }
+  }
+  void give_back(Searches originals) const {
+    for (size_t i = 0; i < searches.size(); ++i) {
+      originals[i]->counters.add(searches[i]->counters);
+      std::ranges::move(searches[i]->posts, std::back_inserter(originals[i]->posts));
+    }
+  }
+};
 
 }  // namespace
 
 bool can_scan_together(const QUORL_OptionsBlk& options) {
-  return options.gapped && options.two_hit_only && !options.two_passes &&
-         options.two_hit_window > 0;
+  if (options.two_passes || options.greedy || options.query_count > 0) return false;
+  if (QuorlGetProgramNumber(options.program) == kLegacyQuorln) {
+    constexpr int32_t kShortestWord = 11;  // the hits of shorter ones are too many to keep
+    return options.word_length >= kShortestWord;
+  }
+  return options.two_hit_only && options.two_hit_window > 0 && options.word_threshold > 0 &&
+         options.word_length <= ProteinTable::kLongestWord;
 }
 
 bool scan_together(Searches searches) {
-  const ReadDBFILE* database = searches.front()->database.get();
-  const int32_t count = readdb_get_num_entries_total(database);
-  const auto next = [searches](int32_t oid) {
-    int32_t nearest = INT32_MAX;
-    for (const auto& search : searches) nearest = std::min(nearest, next_subject(*search, oid));
-    return nearest;
-  };
-  std::optional<JointWords> words;
-  for (int32_t oid = next(0); oid < count; oid = next(oid + 1)) {
-    const uint8_t* subject = nullptr;
-    const int32_t length = readdb_get_sequence(database, oid, &subject);
-    if (!subject) return false;
-    if (!words) words.emplace(searches);
-    const std::span<const int16_t> found = words->find(subject, std::min(length, kPieceLength));
-    if (length > kPieceLength) {
-      // There may be more in the other pieces.
-      for (const auto& search : searches) search_subject(search.get(), oid, length, subject);
-    } else {
-      for (const int16_t i : found) search_subject(searches[i].get(), oid, length, subject);
+  if (searches.empty()) return true;
+  for (QuorlSearchBlk* search : searches) start_scan(search);
+  const QuorlSearchBlk& first = *searches.front();
+  const int32_t count = readdb_get_num_entries_total(first.database.get());
+  const int32_t begin = next_subject(searches, 0);
+  if (begin >= count) return true;
+  const std::unique_ptr<const JointWords> words = first.program == kLegacyQuorln
+                                                      ? join_nucleotide_words(searches)
+                                                      : join_protein_words(searches);
+
+  constexpr int32_t kChunksPerThread = 100;
+  const int32_t threads = std::clamp<int32_t>(first.parameters.number_of_threads, 1, count - begin);
+  const int32_t chunk = std::max((count - begin) / kChunksPerThread / threads, 1);
+  std::atomic<int32_t> next = begin;
+  std::atomic<int32_t> unreadable = -1;
+  const auto scan = [&](Searches own) {
+    const std::unique_ptr<JointFinder> finder = words->new_finder(own);
+    for (int32_t start = next.fetch_add(chunk); start < count && unreadable < 0;
+         start = next.fetch_add(chunk)) {
+      show_progress(searches.front(), start);
+      const int32_t stop = std::min(start + chunk, count);
+      for (int32_t oid = next_subject(own, start); oid < stop; oid = next_subject(own, oid + 1)) {
+        if (search_subject(own, oid, finder.get())) continue;
+        unreadable = oid;
+        return;
+      }
     }
+    finder->count();
+  };
+  std::vector<Copies> copies;
+  for (int32_t worker = 1; worker < threads; ++worker) copies.emplace_back(searches);
+  run_workers(threads, [&](int32_t worker) {
+    if (worker == 0) return scan(searches);
+    const Copies& own = copies[worker - 1];
+    if (own.searches.size() == searches.size()) scan(own.searches);
+  });
+  for (const Copies& own : copies) own.give_back(searches);
+  if (unreadable < 0) return true;
+  for (QuorlSearchBlk* search : searches) {
+    stop_scan(search->thread_info.get(), unreadable);
+    end_scan(search);
   }
-  return true;
+  return false;
 }
 
 }  // namespace quorl

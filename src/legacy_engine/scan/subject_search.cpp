@@ -1,12 +1,12 @@
 #include "legacy_engine/scan/subject_search.h"
 
 #include <algorithm>
-#include <array>
 
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/subject_scoring.h"
 #include "legacy_engine/greedy/word_finder.h"
 #include "legacy_engine/scan/pieces.h"
+#include "legacy_engine/scan/subject_frames.h"
 #include "legacy_engine/stats/cutoffs.h"
 #include "legacy_engine/words/word_finders.h"
 
@@ -14,29 +14,16 @@ namespace quorl {
 
 namespace {
 
-// The frames of a translated subject in the order in which they are searched, and their places in
-// its translation.
-constexpr std::array<int16_t, 6> kFrames{-3, -2, -1, 1, 2, 3};
-constexpr int place_of(int16_t frame) { return frame > 0 ? frame - 1 : 2 - frame; }
-
 class SubjectSearch {
  public:
   SubjectSearch(QuorlSearchBlk* search, int32_t length, const uint8_t* residues)
-      : search_(*search), length_(length), residues_(residues) {
-    if (translates_subject(search->program)) {
-      search->translator.translate(residues, length, search->db_genetic_code);
-    }
-  }
-  ~SubjectSearch() {
-    search_.subject.length = length_;
-    search_.subject.sequence = search_.subject.sequence_start = nullptr;
-  }
+      : search_(*search), frames_(search, length, residues) {}
 
   // The first pass, which only looks for a reason to search the subject at all.
   bool finds_first_hit() {
     search_.first_pass_running = true;
     search_.current_finder = search_.first_pass_finder.get();
-    return any_frame([this](int16_t) {
+    return frames_.any([this] {
       search_.reset_hit_list = true;
       return QuorlWordFinder_mh(&search_) > 0;
     });
@@ -50,8 +37,8 @@ class SubjectSearch {
       (*list)->purge();
     }
     search_.reset_hit_list = true;
-    any_frame([this](int16_t frame) {
-      search_frame(frame);
+    frames_.any([this] {
+      search_frame();
       search_.reset_hit_list = false;
       return false;
     });
@@ -59,50 +46,20 @@ class SubjectSearch {
   }
 
  private:
-  // Calls work(frame) with each frame of the subject in hand until it gives true.
-  template <class Work>
-  bool any_frame(Work work) {
-    if (!translates_subject(search_.program)) {
-      set_subject(search_.program == kLegacyQuorln ? 1 : 0, residues_, length_);
-      return work(search_.subject.frame);
-    }
-    const auto& offsets = search_.translator.offsets();
-    return std::ranges::any_of(kFrames, [&](int16_t frame) {
-      const int place = place_of(frame);
-      const int32_t length = offsets[place + 1] - offsets[place] - 1;
-      if (length <= 0) return false;
-      set_subject(frame, search_.translator.buffer() + offsets[place] + 1, length);
-      return work(frame);
-    });
-  }
-  void set_subject(int16_t frame, const uint8_t* residues, int32_t length) {
-    QUORL_SequenceBlk& subject = search_.subject;
-    subject.frame = frame;
-    subject.sequence = residues;
-    subject.sequence_start = residues - 1;
-    subject.length = length;
-    subject.source_length = length_;
-    subject.offset = 0;
-  }
-
-  void search_frame(int16_t frame) {
+  void search_frame() {
     QUORL_SequenceBlk& subject = search_.subject;
     if (!search_.parameters.gapped && search_.program != kLegacyQuorln) {
       CalculateSecondCutoffScore(&search_, subject.length);
     }
     ++search_.counters.second_pass_sequences;
-    constexpr int32_t kStep = kPieceLength - kPieceOverlap;
-    const int32_t letters = subject.length;
-    const int32_t last_piece = std::max(letters - kPieceOverlap, 0) / kStep;
+    const bool has_pieces = frames_.piece_count() > 1;
     // Pieces and the frames of gapped searches are scored one by one, so what they find is kept
     // apart.
-    collects_ = last_piece > 0 ||
-                (search_.program != kLegacyTquorlx && translates_subject(search_.program));
-    for (int32_t piece = 0; piece <= last_piece; ++piece) {
-      subject.offset = piece * kStep;
-      subject.length = std::min(letters - subject.offset, kPieceLength);
-      search_piece(frame);
-      if (last_piece > 0) {
+    collects_ =
+        has_pieces || (search_.program != kLegacyTquorlx && translates_subject(search_.program));
+    frames_.each_piece([&] {
+      search_piece(subject.frame);
+      if (has_pieces) {
         AdjustOffsetsInQUORLHitList(search_.hit_list.get(), subject.offset);
         QuorlReapPartialHitlistByEvalue(&search_, subject.offset);
       }
@@ -110,8 +67,7 @@ class SubjectSearch {
         QUORLMergeHitLists(search_, search_.collected_hits.get(), search_.hit_list.get(),
                            subject.offset);
       }
-      subject.sequence += search_.program == kLegacyQuorln ? kStep / 4 : kStep;
-    }
+    });
   }
 
   void search_piece(int16_t frame) {
@@ -137,8 +93,7 @@ class SubjectSearch {
   }
 
   QuorlSearchBlk& search_;
-  int32_t length_;
-  const uint8_t* residues_;
+  SubjectFrames frames_;
   bool collects_ = false;  // what is found goes to the search's collected_hits
 };
 

@@ -4,6 +4,7 @@
 #include <bit>
 #include <tuple>
 
+#include "runtime/threads/workers.h"
 #include "search_core/lookup/word_scan.h"
 
 namespace quorl {
@@ -154,6 +155,28 @@ void ByteWordTable::find(const PackedBases& subject, int32_t first, int32_t coun
         },
         buffer, static_cast<int32_t>(hits->words.size()), &next);
     add_hits(subject, {buffer, static_cast<size_t>(found)}, &hits->found);
+  }
+}
+
+void ByteWordTable::visit_hits(
+    const PackedBases& subject, int32_t threads, std::vector<Hits>* parts,
+    const std::function<void(std::span<const QuorlWordHit>)>& visit) const {
+  constexpr int32_t kFewestSteps = 64;
+  constexpr int32_t kMostSteps = 1 << 15;
+  constexpr int32_t kMostWords = 1 << 22;
+  const int32_t steps = this->steps(subject);
+  const int32_t part = std::clamp(kMostWords / (longest_chain_ + 1), kFewestSteps, kMostSteps);
+  parts->resize(std::max<size_t>(parts->size(), threads));
+  for (int32_t first = 0; first < steps;) {
+    const size_t count = std::min<size_t>(threads, (steps - first - 1) / part + 1);
+    share_work(threads, count, [&](size_t i) {
+      const int32_t begin = first + static_cast<int32_t>(i) * part;
+      Hits& hits = (*parts)[i];
+      hits.found.clear();
+      find(subject, begin, std::min(part, steps - begin), &hits);
+    });
+    for (size_t i = 0; i < count; ++i) visit((*parts)[i].found);
+    first += static_cast<int32_t>(count) * part;
   }
 }
 

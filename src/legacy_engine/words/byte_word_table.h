@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -25,6 +26,7 @@ class ByteWordTable {
   // Takes the whole query.
   void set_query(std::span<const uint8_t> letters);
   void add_word(int32_t position) { added_.push_back(position); }
+  std::span<const int32_t> added_words() const { return added_; }
   void finish();
 
   // From here on for the finished table.
@@ -38,7 +40,10 @@ class ByteWordTable {
   // Adds what `count` of them find, from `first` on.
   int32_t steps(const PackedBases& subject) const;
   void find(const PackedBases& subject, int32_t first, int32_t count, Hits* hits) const;
-  int32_t longest_chain() const { return longest_chain_; }  // most words that a step looks at
+  // Calls visit(hits) with those of one part of the subject after another, so that they take little
+  // memory. Threads look up a part each; theirs is `parts`.
+  void visit_hits(const PackedBases& subject, int32_t threads, std::vector<Hits>* parts,
+                  const std::function<void(std::span<const QuorlWordHit>)>& visit) const;
 
  private:
   friend class ByteWords;

@@ -36,4 +36,8 @@ bool lookup_position_aux_destruct(LookupTable* table) {
   return true;
 }
 
+void finish_words(QUORL_WordFinder* finder) {
+  std::call_once(finder->finished, [&] { lookup_position_aux_destruct(finder->lookup.get()); });
+}
+
 }  // namespace quorl

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 namespace quorl {
 
@@ -17,6 +18,7 @@ struct QUORL_WordFinder {
   int32_t word_size;                    // of the search, in letters
   int32_t compression;                  // subject letters in a byte: 1, or 4 for nucleotides
   std::unique_ptr<LookupTable> lookup;  // null: the search has no words
+  std::once_flag finished;              // of finish_words
 };
 
 // The alphabet is that of the subject's bytes, 256 for nucleotides. With `round_down` the table has
@@ -27,5 +29,7 @@ std::shared_ptr<QUORL_WordFinder> QUORL_WordFinderNew(int32_t alphabet_size, int
 
 // Finishes a table: to be called once, after the last word. False for null.
 bool lookup_position_aux_destruct(LookupTable* table);
+// The same from any thread, when the table is needed after all.
+void finish_words(QUORL_WordFinder* finder);
 
 }  // namespace quorl

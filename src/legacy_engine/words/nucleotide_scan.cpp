@@ -9,7 +9,6 @@
 #include "legacy_engine/words/byte_word_table.h"
 #include "legacy_engine/words/extend_word.h"
 #include "legacy_engine/words/word_finders.h"
-#include "runtime/threads/workers.h"
 #include "search_core/extend/nucleotide_hits.h"
 
 namespace quorl {
@@ -62,29 +61,14 @@ class NucleotideScan {
 
  private:
   static constexpr size_t kFetchedAhead = 16;  // hits
-  // A part of a subject that is looked up at a time, so that its hits take little memory.
-  static constexpr int32_t kFewestSteps = 64;
-  static constexpr int32_t kMostSteps = 1 << 15;
-  static constexpr int32_t kMostWords = 1 << 22;
 
-  // Threads that share the subject look up a part each, and one visits what they found.
   template <class Visit>
   void visit_hits(const Visit& visit) {
-    const int32_t steps = table_.steps(pair_.subject);
-    const int32_t part =
-        std::clamp(kMostWords / (table_.longest_chain() + 1), kFewestSteps, kMostSteps);
-    std::vector<ByteWordTable::Hits>& parts = memory_.nucleotide_hits;
-    parts.resize(std::max<size_t>(parts.size(), search_.subject_threads));
-    for (int32_t first = 0; first < steps;) {
-      const size_t count =
-          std::min<size_t>(search_.subject_threads, (steps - first - 1) / part + 1);
-      share_work(search_.subject_threads, count, [&](size_t i) {
-        const int32_t begin = first + static_cast<int32_t>(i) * part;
-        parts[i].found.clear();
-        table_.find(pair_.subject, begin, std::min(part, steps - begin), &parts[i]);
-      });
-      for (size_t i = 0; i < count; ++i) visit_part(parts[i].found, visit);
-      first += static_cast<int32_t>(count) * part;
+    if (search_.shared_hits) {
+      visit_part(search_.shared_hits(search_), visit);
+    } else {
+      table_.visit_hits(pair_.subject, search_.subject_threads, &memory_.nucleotide_hits,
+                        [&](std::span<const QuorlWordHit> hits) { visit_part(hits, visit); });
     }
     QuorlExtendWordExit(&search_);
   }

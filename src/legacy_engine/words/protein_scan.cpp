@@ -76,7 +76,7 @@ class ProteinScan {
     const StretchSearch stretches = {
         [this](const auto&... arguments) { return find(arguments...); },
         [this] { return new_diagonals(query_length(), search_.parameters.window_size); },
-        cells_.word_length, memory_.word_hits.size()};
+        cells_.word_length, memory_.word_hits.size(), &diagonals->diag_table->extensions};
     return find_in_stretches(stretches, subject, diagonals->thread_count, &memory_.found);
   }
 

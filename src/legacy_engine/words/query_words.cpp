@@ -138,6 +138,17 @@ int16_t QuorlFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32
   return status;
 }
 
+bool report_words(QuorlSearchBlk* search, int32_t context, int16_t status) {
+  if (status < 0) {
+    QuorlConstructErrorMessage("Quorl", "Error finding words", kQuorlError, &search->error_list);
+  } else if (status > 0) {
+    QuorlConstructErrorMessage(
+        "Quorl", "No valid letters to be indexed on context " + std::to_string(context),
+        kQuorlWarning, &search->error_list);
+  }
+  return status >= 0;
+}
+
 int16_t QuorlNewFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t threshold,
                           int32_t context) {
   if (search && !search->score_block->pssm) return kNoRoom;

@@ -29,4 +29,7 @@ int16_t QuorlFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32
 int16_t QuorlNewFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t threshold,
                           int32_t context);
 
+// Adds to the search's messages what such a result means. False when the search can't go on.
+bool report_words(QuorlSearchBlk* search, int32_t context, int16_t status);
+
 }  // namespace quorl

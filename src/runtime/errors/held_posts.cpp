@@ -15,10 +15,13 @@ int hold(const ErrorDescription* post) {
 
 }  // namespace
 
-HeldPosts::HeldPosts() : handler_(Qel_ErrSetHandler(hold)), log_level_(ErrSetLogLevel(SEV_MAX)) {}
+HeldPosts::HeldPosts()
+    : outer_(std::exchange(held, {})),
+      handler_(Qel_ErrSetHandler(hold)),
+      log_level_(ErrSetLogLevel(SEV_MAX)) {}
 
 HeldPosts::~HeldPosts() {
-  held.clear();
+  held = std::move(outer_);
   ErrSetLogLevel(log_level_);
   Qel_ErrSetHandler(handler_);
 }

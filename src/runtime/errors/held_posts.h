@@ -8,7 +8,7 @@
 namespace quorl {
 
 // While it lives, posts of its thread are neither logged nor shown, and fatal ones don't end the
-// program. Must not be nested.
+// program. Of several the last one holds them.
 class HeldPosts {
  public:
   HeldPosts();
@@ -19,7 +19,8 @@ class HeldPosts {
   std::vector<ErrorDescription> take();
 
  private:
-  ErrorHandler handler_;  // what to go back to
+  std::vector<ErrorDescription> outer_;  // what another one holds
+  ErrorHandler handler_;                 // what to go back to
   int16_t log_level_;
 };
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <vector>
 
 #include "runtime/threads/workers.h"
@@ -25,6 +27,33 @@ struct FreeWith {
 template <class T, auto Free>
 using Holder = std::unique_ptr<T, FreeWith<Free>>;
 
+// Hands out the stretches. Each thread gets such that follow each other, as the words of the next
+// one are found fastest, and then what others have left.
+class StretchShares {
+ public:
+  StretchShares(size_t stretches, int32_t threads)
+      : stretches_(stretches), next_(static_cast<size_t>(threads)) {
+    for (size_t share = 0; share < next_.size(); ++share) next_[share] = begin(share);
+  }
+  size_t thread_count() const { return next_.size(); }
+
+  // None when all are done or in work.
+  std::optional<size_t> next(size_t thread) {
+    for (size_t k = 0; k < next_.size(); ++k) {
+      const size_t share = (thread + k) % next_.size();
+      const size_t stretch = next_[share]++;
+      if (stretch < begin(share + 1)) return stretch;
+    }
+    return std::nullopt;
+  }
+
+ private:
+  size_t begin(size_t share) const { return share * stretches_ / next_.size(); }
+
+  const size_t stretches_;
+  std::vector<std::atomic<size_t>> next_;  // by share
+};
+
 // What all threads share.
 struct SharedSearch {
   const ProfileSearch& search;
@@ -32,8 +61,9 @@ struct SharedSearch {
   std::vector<ProfileStretch> stretches;
   Holder<QuorlQueryInfo, QuorlQueryInfoFree> profile_contexts;
   std::vector<std::atomic<bool>> has_hits;  // by query
-  std::atomic<size_t> next_stretch = 0;
+  StretchShares shares;
   std::atomic<int16_t> status = 0;  // the last failure
+  std::mutex lock;                  // of what all write to: the stream and the diagnostics
 
   explicit SharedSearch(const ProfileSearch& search)
       : search(search),
@@ -41,7 +71,10 @@ struct SharedSearch {
         stretches(cut_profiles(table.profile_starts, search.word_params->options->window,
                                std::max(search.thread_count, 1))),
         profile_contexts(QuorlQueryInfoNew(kQdomain, table.num_profiles)),
-        has_hits(static_cast<size_t>(search.query_info->query_count)) {
+        has_hits(static_cast<size_t>(search.query_info->query_count)),
+        shares(stretches.size(),
+               std::clamp(search.thread_count, 1,
+                          static_cast<int32_t>(std::clamp<size_t>(stretches.size(), 1, 1024)))) {
     OffsetArrayToContextOffsets(profile_contexts.get(), table.profile_starts.data(), kQuorlp);
   }
 
@@ -71,7 +104,9 @@ class StretchSearcher {
   ~StretchSearcher() {
     RPSPsiMatrixDetach(gap_align_);
     diagnostics_->gapped_stats->subjects_with_hsps = 0;  // a query counts once
-    if (search_.diagnostics) Quorl_DiagnosticsUpdate(search_.diagnostics, diagnostics_.get());
+    if (!search_.diagnostics) return;
+    const std::lock_guard hold(shared_.lock);
+    Quorl_DiagnosticsUpdate(search_.diagnostics, diagnostics_.get());
   }
   StretchSearcher(const StretchSearcher&) = delete;
   StretchSearcher& operator=(const StretchSearcher&) = delete;
@@ -101,6 +136,7 @@ class StretchSearcher {
     if (found) {
       shared_.has_hits[static_cast<size_t>(index)] = true;
       found->query_index = index;
+      const std::lock_guard hold(shared_.lock);
       status = static_cast<int16_t>(QuorlHSPStreamWrite(search_.hsp_stream, &found));
     }
     Quorl_HSPListFree(found);
@@ -118,14 +154,15 @@ class StretchSearcher {
   Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics_;
 };
 
-void search_stretches(SharedSearch* shared, QUORL_GapAlignStruct* gap_align, bool may_interrupt) {
+// Only the first thread, the caller's, asks whether to go on.
+void search_stretches(SharedSearch* shared, int32_t thread, QUORL_GapAlignStruct* gap_align) {
   const ProfileSearch& search = shared->search;
   StretchSearcher searcher(shared, gap_align);
   while (shared->status != kStatusInterrupted) {
-    const size_t i = shared->next_stretch++;
-    if (i >= shared->stretches.size()) return;
-    if (const int16_t status = searcher.search(shared->stretches[i])) shared->status = status;
-    if (may_interrupt && search.interrupt && search.interrupt(search.progress)) {
+    const std::optional<size_t> next = shared->shares.next(static_cast<size_t>(thread));
+    if (!next) return;
+    if (const int16_t status = searcher.search(shared->stretches[*next])) shared->status = status;
+    if (thread == 0 && search.interrupt && search.interrupt(search.progress)) {
       shared->status = kStatusInterrupted;
     }
   }
@@ -135,15 +172,14 @@ void search_stretches(SharedSearch* shared, QUORL_GapAlignStruct* gap_align, boo
 
 int16_t search_profiles(const ProfileSearch& search) {
   SharedSearch shared(search);
-  const auto most_threads = static_cast<int32_t>(std::min<size_t>(shared.stretches.size(), 1024));
-  run_workers(std::clamp(search.thread_count, 1, std::max(most_threads, 1)), [&](int32_t worker) {
-    if (worker == 0) return search_stretches(&shared, search.gap_align, true);
+  run_workers(static_cast<int32_t>(shared.shares.thread_count()), [&](int32_t thread) {
+    if (thread == 0) return search_stretches(&shared, thread, search.gap_align);
     QUORL_GapAlignStruct* made = nullptr;
     QUORL_GapAlignStructNew(search.score_params, search.ext_params, search.query->length,
                             search.gap_align->score_block, &made);
     const Holder<QUORL_GapAlignStruct, QUORL_GapAlignStructFree> gap_align(made);
     made->gap_x_dropoff = search.gap_align->gap_x_dropoff;
-    search_stretches(&shared, made, false);
+    search_stretches(&shared, thread, made);
   });
   if (search.diagnostics && search.diagnostics->gapped_stats) {
     search.diagnostics->gapped_stats->subjects_with_hsps +=

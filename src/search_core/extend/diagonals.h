@@ -72,6 +72,7 @@ struct QuorlDiagTable {
   std::vector<DiagEntry> hit_levels;  // a power of two: at least the query's length + window
   std::vector<uint8_t> hit_lengths;   // length of the last unsaved hit; empty for window 0
   std::vector<int32_t> hsp_ends;      // HitRules::kOlder: words before it lie in the last HSP
+  std::vector<uint32_t> extensions;   // counted by query offset, unless it is empty
   int32_t length;                     // entries of hit_levels
   int32_t mask;                       // length - 1: diagonal AND mask is its entry
   int32_t offset;

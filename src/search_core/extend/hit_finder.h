@@ -22,7 +22,11 @@ class HitFinder {
  public:
   HitFinder(const Extender<Scores>& extender, const Cutoffs& cutoffs, QuorlDiagTable* diagonals,
             QuorlInitHitList* init_hits)
-      : extender(extender), cutoffs(cutoffs), diagonals(*diagonals), init_hits_(init_hits) {}
+      : extender(extender),
+        cutoffs(cutoffs),
+        diagonals(*diagonals),
+        extensions(diagonals->extensions.empty() ? nullptr : diagonals->extensions.data()),
+        init_hits_(init_hits) {}
 
   void add(std::span<const QuorlWordHit> hits) {
     counts.found += static_cast<int64_t>(hits.size());
@@ -98,10 +102,14 @@ class HitFinder {
   const Extender<Scores> extender;
   const Cutoffs cutoffs;
   QuorlDiagTable& diagonals;
+  uint32_t* const extensions;  // by query offset; null: not counted so
   WordHitCounts counts = {0, 0};
   int32_t first_counted = 0;  // query offset: extensions before it were counted elsewhere
 
-  void count_extension(int32_t q) { counts.extended += q >= first_counted; }
+  void count_extension(int32_t q) {
+    counts.extended += q >= first_counted;
+    if (extensions) ++extensions[q];
+  }
 
  private:
   // Returns the diagonal's new state. Kept out of the loop above, which needs the registers.

@@ -527,6 +527,10 @@ void ManyHits<kRules>::extend_waiting() {
   for (int32_t i = 0; i * kLanes < waiting_; ++i) {
     later[i] = ~first[i] & ~0ull >> (kLanes - std::min(waiting_ - i * kLanes, kLanes));
     plain_.counts.extended += _mm_popcnt_u64(first[i] & ~plain[i]);
+    if (!plain_.extensions) continue;
+    for (uint64_t rest = first[i] & ~plain[i]; rest != 0; rest &= rest - 1) {
+      ++plain_.extensions[all.q[i * kLanes + std::countr_zero(rest)]];
+    }
   }
   add_plainly(later);
   waiting_ = 0;

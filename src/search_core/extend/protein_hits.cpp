@@ -79,8 +79,9 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
       QuorlExtendWordNew(query->length, word_params, &made);
       return std::unique_ptr<QuorlExtendWord>(made);
     };
-    counts = find_in_stretches({find, new_diagonals, table.word_length, buffer.size()}, *subject,
-                               extend_word->thread_count, init_hits);
+    counts = find_in_stretches({find, new_diagonals, table.word_length, buffer.size(),
+                                &extend_word->diag_table->extensions},
+                               *subject, extend_word->thread_count, init_hits);
   } else {
     counts = find(*subject, extend_word, buffer, init_hits);
   }

@@ -46,6 +46,7 @@ struct Stretch {
   int32_t begin, end;  // word starts
   OpenDiagonals before, after;
   WordHitCounts counts;
+  std::vector<uint32_t> extensions;
   QuorlInitHitList hits;
 };
 
@@ -56,7 +57,9 @@ class StretchFinder {
       : search_(search),
         subject_(subject),
         diagonals_(search.new_diagonals()),
-        buffer_(search.buffer_size) {}
+        buffer_(search.buffer_size) {
+    diagonals_->diag_table->extensions.resize(search.extensions->size());
+  }
 
   void find(Stretch* stretch) {
     if (place_ != stretch->begin) {
@@ -84,7 +87,10 @@ class StretchFinder {
   void find_from_here(Stretch* stretch) {
     stretch->before = open_diagonals(*diagonals_->diag_table, stretch->begin);
     stretch->hits.hits.clear();
+    std::vector<uint32_t>& extensions = diagonals_->diag_table->extensions;
+    std::ranges::fill(extensions, 0);
     stretch->counts = find_in(stretch->begin, stretch->end, &stretch->hits);
+    stretch->extensions = extensions;
     stretch->after = open_diagonals(*diagonals_->diag_table, stretch->end);
     place_ = stretch->end;
   }
@@ -108,7 +114,7 @@ class StretchFinder {
 std::vector<Stretch> cut(int32_t words) {
   std::vector<Stretch> stretches;
   for (int32_t begin = 0; begin < words; begin += kStretch) {
-    stretches.push_back({begin, std::min(begin + kStretch, words), {}, {}, {}, {}});
+    stretches.push_back({begin, std::min(begin + kStretch, words), {}, {}, {}, {}, {}});
   }
   // A few words alone would not be looked up.
   if (words % kStretch < kRunUp && stretches.size() > 1) {
@@ -144,6 +150,8 @@ WordHitCounts find_in_stretches(const StretchSearch& search, const QuorlSequence
     before = &stretch.after;
     counts.found += stretch.counts.found;
     counts.extended += stretch.counts.extended;
+    std::ranges::transform(*search.extensions, stretch.extensions, search.extensions->begin(),
+                           std::plus());
     hits->hits.insert(hits->hits.end(), stretch.hits.hits.begin(), stretch.hits.hits.end());
   }
   return counts;

@@ -20,6 +20,7 @@ struct StretchSearch {
   std::function<std::unique_ptr<QuorlExtendWord>()> new_diagonals;
   int32_t word_length;
   size_t buffer_size;
+  std::vector<uint32_t>* extensions;  // to add to, by query offset; empty: not wanted
 };
 
 // Whether there is enough to share.

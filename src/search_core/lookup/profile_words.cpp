@@ -5,6 +5,7 @@
 #include <cstring>
 #include <iterator>
 #include <memory>
+#include <utility>
 
 #include "search_core/engine/memory.h"
 
@@ -51,6 +52,22 @@ bool is_sound(const RPSLookupTable& table) {
     const size_t first = static_cast<uint32_t>(cell.entries[1]) / sizeof(int32_t);
     return cell.num_used <= 3 || first + cell.num_used - 1 <= table.overflow.size();
   });
+}
+
+// The first of some ordered hits that is not before a position and should be near `at`.
+const int32_t* first_from(int32_t position, std::span<const int32_t> hits, const int32_t* at) {
+  const int32_t* low = hits.data();
+  const int32_t* high = low + hits.size();
+  for (ptrdiff_t step = kHitsInLine; at >= low && at < high; step *= 2) {
+    if (*at < position) {
+      low = at + 1;
+      at += std::min(step, high - at);
+    } else {
+      high = at;
+      at -= std::min(step, at - low + 1);
+    }
+  }
+  return std::lower_bound(low, high, position);
 }
 
 // Copies hits as offsets from the first possible one, up to the first that lies behind the last
@@ -175,10 +192,20 @@ void StretchRows::fill(const RPSLookupTable& table, const ProfileStretch& stretc
   }
 }
 
+thread_local ProfileWords::Memory ProfileWords::spare_memory;
+
+ProfileWords::ProfileWords(const RPSLookupTable& table)
+    : table_(table), memory_(std::exchange(spare_memory, {})) {
+  memory_.found.assign(static_cast<size_t>(table.backbone_size), {});
+}
+
+ProfileWords::~ProfileWords() { spare_memory = std::move(memory_); }
+
 void ProfileWords::select(const ProfileStretch& stretch) {
+  if (stretch.begin < stretch_.begin) std::ranges::fill(memory_.found, FoundHits{});  // starts anew
   stretch_ = stretch;
   ++stretch_number_;
-  rows_.fill(table_, stretch);
+  memory_.rows.fill(table_, stretch);
   hit_count_ = 0;
 }
 
@@ -200,20 +227,20 @@ size_t ProfileWords::QuorlRPSScanSubject(const QuorlSequenceBlk& query, int32_t*
   std::array<FoundHits*, kMostWords + kAhead> found;
   if (count > 0) {
     for_each_word(query, first, seen, [&](int32_t word, int32_t s) {
-      found[static_cast<size_t>(s - first)] = &found_[static_cast<size_t>(word)];
-      __builtin_prefetch(&found_[static_cast<size_t>(word)]);
+      found[static_cast<size_t>(s - first)] = &memory_.found[static_cast<size_t>(word)];
+      __builtin_prefetch(&memory_.found[static_cast<size_t>(word)]);
     });
   }
   for (int32_t i = 0; i < count; ++i) {
     if (i + kAhead < seen) {
-      const int32_t* const hits = table_.lookup_file.data() + found[i + kAhead]->next;
+      FoundHits* const later = found[i + kAhead];
+      if (later->stretch == 0) guess_first_hit(later);
+      const int32_t* const hits = table_.lookup_file.data() + later->next;
       for (ptrdiff_t k = 0; k < kHitsFetched; k += kHitsInLine) __builtin_prefetch(hits + k);
     }
-    if (found[i]->stretch != stretch_number_) {
-      find_hits<Offset>(static_cast<int32_t>(found[i] - found_.data()), found[i]);
-    }
+    if (found[i]->stretch != stretch_number_) find_hits<Offset>(found[i]);
   }
-  const Offset* const hits = std::get<std::vector<Offset>>(hits_).data();
+  const Offset* const hits = std::get<std::vector<Offset>>(memory_.hits).data();
   for (int32_t i = 0; i < count; ++i) {
     (*words)[i] = {hits + found[i]->begin, hits + found[i]->end};
   }
@@ -225,24 +252,32 @@ template size_t ProfileWords::QuorlRPSScanSubject(const QuorlSequenceBlk&, int32
 template size_t ProfileWords::QuorlRPSScanSubject(const QuorlSequenceBlk&, int32_t*,
                                                   Lists<uint32_t>*);
 
+void ProfileWords::guess_first_hit(FoundHits* found) {
+  const RPSLookupCell& cell = cell_of(*found);
+  const std::span<const int32_t> hits = later_hits(table_, cell);
+  // They are spread evenly.
+  const double share = static_cast<double>(stretch_.run_up) / table_.profile_starts.back();
+  const auto place = static_cast<uint32_t>(share * static_cast<double>(hits.size()));
+  const auto begin = static_cast<uint32_t>(hits.data() - table_.lookup_file.data());
+  found->next = begin + place;
+  found->list_end = begin + static_cast<uint32_t>(hits.size());
+  found->is_past_first = cell.num_used == 0;
+}
+
 template <class Offset>
-void ProfileWords::find_hits(int32_t word, FoundHits* found) {
-  const RPSLookupCell& cell = table_.profile_cells[word];
+void ProfileWords::find_hits(FoundHits* found) {
+  const RPSLookupCell& cell = cell_of(*found);
   const int32_t* const file = table_.lookup_file.data();
-  if (found->stretch == 0) {
-    const std::span<const int32_t> hits = later_hits(table_, cell);
-    found->next = static_cast<uint32_t>(hits.data() - file);
-    found->list_end = found->next + static_cast<uint32_t>(hits.size());
-    found->is_past_first = cell.num_used == 0;
-  }
   const int32_t first_hit = stretch_.run_up + kFirstLetter;
   const int32_t first_of_next = stretch_.next_run_up + kFirstLetter;
+  if (found->stretch == 0) guess_first_hit(found);
   const int32_t* const list_end = file + found->list_end;
   const int32_t* begin = file + found->next;
-  // Some stretches may have been left out.
-  if (begin != list_end && *begin < first_hit) begin = std::lower_bound(begin, list_end, first_hit);
+  if (found->stretch == 0 || (begin != list_end && *begin < first_hit)) {
+    begin = first_from(first_hit, later_hits(table_, cell), begin);
+  }
 
-  std::vector<Offset>& hits = std::get<std::vector<Offset>>(hits_);
+  std::vector<Offset>& hits = std::get<std::vector<Offset>>(memory_.hits);
   const auto most = static_cast<size_t>(std::min<ptrdiff_t>(list_end - begin, stretch_.length()));
   const size_t room = hit_count_ + 1 + most + kHitsToSpare;
   if (hits.size() < room) hits.resize(2 * room);

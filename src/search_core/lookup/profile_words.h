@@ -99,12 +99,15 @@ class StretchRows {
 // The scores and words of one stretch after another. Each thread has its own.
 class ProfileWords {
  public:
-  explicit ProfileWords(const RPSLookupTable& table) : table_(table), found_(table.backbone_size) {}
+  explicit ProfileWords(const RPSLookupTable& table);
+  ~ProfileWords();
+  ProfileWords(const ProfileWords&) = delete;
+  ProfileWords& operator=(const ProfileWords&) = delete;
 
   const RPSLookupTable& table() const { return table_; }
   const ProfileStretch& stretch() const { return stretch_; }
-  const StretchRows& rows() const { return rows_; }  // from the run-up on
-  // Stretches must come in their order, but some may be left out.
+  const StretchRows& rows() const { return memory_.rows; }  // from the run-up on
+  // It is fastest when each stretch follows the one before.
   void select(const ProfileStretch& stretch);
 
   // How often the query's words occur in all profiles.
@@ -124,23 +127,31 @@ class ProfileWords {
  private:
   // Which hits of a word lie in the selected stretch, run-up and all.
   struct FoundHits {
-    uint32_t begin, end;      // in hits_
+    uint32_t begin, end;      // in the copied hits
     uint32_t next, list_end;  // in the lookup file: where those of the next stretch begin
     // The first hit of all stands apart.
     uint32_t is_past_first : 1;
     uint32_t stretch : 31;  // its number, 0 for a word that was not needed yet
   };
+  const RPSLookupCell& cell_of(const FoundHits& found) const {
+    return table_.profile_cells[static_cast<size_t>(&found - memory_.found.data())];
+  }
+  void guess_first_hit(FoundHits* found);
   template <class Offset>
-  void find_hits(int32_t word, FoundHits* found);
+  void find_hits(FoundHits* found);
 
   const RPSLookupTable& table_;
   ProfileStretch stretch_ = {};
-  StretchRows rows_;
   uint32_t stretch_number_ = 0;
-  std::vector<FoundHits> found_;  // by word
-  // Of all words that were needed in the stretch, and room.
-  std::tuple<std::vector<uint16_t>, std::vector<uint32_t>> hits_;
   size_t hit_count_ = 0;
+  struct Memory {
+    StretchRows rows;
+    std::vector<FoundHits> found;  // by word
+    // Of all words that were needed in the stretch, and room.
+    std::tuple<std::vector<uint16_t>, std::vector<uint32_t>> hits;
+  };
+  Memory memory_;
+  static thread_local Memory spare_memory;  // what the thread's last search had
 };
 
 }  // namespace quorl

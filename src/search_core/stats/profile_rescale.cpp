@@ -5,6 +5,7 @@
 #include <cstring>
 #include <vector>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/gapped_params.h"
 #include "search_core/stats/karlin.h"
@@ -39,7 +40,7 @@ using Products = double __attribute__((vector_size(32)));
 constexpr int kVector = sizeof(Scores) / sizeof(int32_t);
 
 template <class Visit>
-void for_each_vector(const int32_t* row, int letters, Visit visit) {
+[[gnu::always_inline]] inline void for_each_vector(const int32_t* row, int letters, Visit visit) {
   for (int code = 0; code < letters; code += kVector) {
     code = std::min(code, letters - kVector);
     Scores scores;
@@ -52,7 +53,7 @@ struct ScoreRange {
   int32_t lowest, highest;  // 0 lies between them
 };
 // Of the scores that count: those of all letters but X.
-ScoreRange score_range(const ScoreRows& profile, int32_t length) {
+[[gnu::always_inline]] inline ScoreRange score_range(const ScoreRows& profile, int32_t length) {
   Scores lowest = {}, highest = {};
   for (int32_t i = 0; i < length; ++i) {
     for_each_vector(profile[i], letters_of(profile), [&](int code, Scores scores) {
@@ -69,6 +70,40 @@ ScoreRange score_range(const ScoreRows& profile, int32_t length) {
   return range;
 }
 
+[[gnu::always_inline]] inline void scale_rows(const ScoreRows& profile, double factor,
+                                              SQuorlScoreMatrix* scaled) {
+  const int letters = letters_of(profile);
+  for (size_t i = 0; i < scaled->row_count(); ++i) {
+    int32_t* const row = (*scaled)[i];
+    for_each_vector(profile[i], letters, [&](int code, Scores scores) {
+      // As QUORL_Nint.
+      const Products products = __builtin_convertvector(scores, Products) * factor;
+      const Products half = products >= 0 ? Products{} + 0.5 : Products{} - 0.5;
+      const Scores rounded = __builtin_convertvector(products + half, Scores);
+      scores = scores > kScoreMin ? rounded : scores;
+      std::memcpy(row + code, &scores, sizeof scores);
+    });
+    row[kResidueX] = profile[i][kResidueX];
+    std::fill(row + letters, row + kAminoAcidCodes, kScoreMin);
+  }
+}
+
+#ifdef __x86_64__
+__attribute__((target("avx2"))) ScoreRange score_range_avx2(const ScoreRows& profile,
+                                                            int32_t length) {
+  return score_range(profile, length);
+}
+__attribute__((target("avx2"))) void scale_rows_avx2(const ScoreRows& profile, double factor,
+                                                     SQuorlScoreMatrix* scaled) {
+  scale_rows(profile, factor, scaled);
+}
+#else
+constexpr auto score_range_avx2 = score_range;
+constexpr auto scale_rows_avx2 = scale_rows;
+#endif
+
+bool has_avx2() { return usable_instructions >= Instructions::kAvx2; }
+
 }  // namespace
 
 double RPSfindUngappedLambda(const char* matrix) {
@@ -78,7 +113,8 @@ double RPSfindUngappedLambda(const char* matrix) {
 
 double find_profile_lambda(const ScoreRows& profile, int32_t profile_length, const uint8_t* query,
                            int32_t query_length, double initial_lambda) {
-  const auto [lowest, highest] = score_range(profile, profile_length);
+  const auto [lowest, highest] =
+      has_avx2() ? score_range_avx2(profile, profile_length) : score_range(profile, profile_length);
   if (int64_t{highest} - lowest > kMaxScoreRange) return -1;  // a damaged profile
 
   struct Share {
@@ -104,19 +140,11 @@ double find_profile_lambda(const ScoreRows& profile, int32_t profile_length, con
 }
 
 SQuorlScoreMatrix scale_profile(const ScoreRows& profile, int32_t profile_length, double factor) {
-  const int letters = letters_of(profile);
   SQuorlScoreMatrix scaled(profile_length, kAminoAcidCodes);
-  for (int32_t i = 0; i < profile_length; ++i) {
-    for_each_vector(profile[i], letters, [&](int code, Scores scores) {
-      // As QUORL_Nint.
-      const Products products = __builtin_convertvector(scores, Products) * factor;
-      const Products half = products >= 0 ? Products{} + 0.5 : Products{} - 0.5;
-      const Scores rounded = __builtin_convertvector(products + half, Scores);
-      scores = scores > kScoreMin ? rounded : scores;
-      std::memcpy(scaled[i] + code, &scores, sizeof scores);
-    });
-    scaled[i][kResidueX] = profile[i][kResidueX];
-    std::fill(scaled[i] + letters, scaled[i] + kAminoAcidCodes, kScoreMin);
+  if (has_avx2()) {
+    scale_rows_avx2(profile, factor, &scaled);
+  } else {
+    scale_rows(profile, factor, &scaled);
   }
   return scaled;
 }

@@ -62,6 +62,12 @@ class JointScan : public InTestDirectory {
     return search;
   }
 
+  static bool scan(const std::vector<std::unique_ptr<QuorlSearchBlk>>& searches) {
+    std::vector<QuorlSearchBlk*> together;
+    for (const auto& search : searches) together.push_back(search.get());
+    return scan_together(together);
+  }
+
   std::vector<Hit> take_hits() {
     std::ranges::stable_sort(
         hits_, {}, [](const Hit& hit) { return std::pair(std::get<0>(hit), std::get<1>(hit)); });
@@ -84,7 +90,7 @@ TEST_F(JointScan, FindsWhatEachSearchFindsAlone) {
       for (int32_t k = i; k < std::min(i + together, count); ++k) {
         searches.push_back(set_up(k, true));
       }
-      EXPECT_TRUE(scan_together(searches));
+      EXPECT_TRUE(scan(searches));
     }
     EXPECT_EQ(take_hits(), alone) << together;
   }
@@ -98,7 +104,7 @@ TEST_F(JointScan, KeepsToTheSubjectsOfEachSearch) {
     OIDListAdd(subjects.get(), 1);
     return subjects;
   }();
-  EXPECT_TRUE(scan_together(searches));
+  EXPECT_TRUE(scan(searches));
   std::vector<std::pair<int, int>> pairs;
   for (const Hit& hit : take_hits()) pairs.emplace_back(std::get<0>(hit), std::get<1>(hit));
   EXPECT_EQ(std::ranges::count(pairs, 0, &std::pair<int, int>::first), 1);

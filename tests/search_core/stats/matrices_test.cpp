@@ -14,6 +14,7 @@
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/standard_matrices.h"
 #include "search_core/stats/ungapped_params.h"
+#include "tests/search_core/each_form.h"
 
 namespace quorl {
 namespace {
@@ -221,6 +222,26 @@ TEST(ProfileRescale, KeepsLambdaUnderTheQueryComposition) {
   const std::vector<uint8_t> unknown(length, kResidueX);
   profile[3][4] = 0;
   EXPECT_FALSE(RPSRescalePssm(100, length, unknown.data(), length, profile, block));
+}
+
+TEST(ProfileRescale, RoundsHalvesAwayFromZero) {
+  for (const int32_t letters : {26, 28}) {  // in the files of profile databases
+    std::vector<int32_t> scores(static_cast<size_t>(40 * letters));
+    for (int32_t i = 0; i < 40 * letters; ++i) {
+      scores[static_cast<size_t>(i)] = i % 9 == 0 ? kScoreMin : 3 * (i - 600);
+    }
+    const ScoreRows profile(scores.data(), static_cast<size_t>(letters));
+    testing::with_each_form([&] {
+      const SQuorlScoreMatrix scaled = scale_profile(profile, 40, 0.5);
+      for (int32_t i = 0; i < 40; ++i) {
+        for (int32_t j = 0; j < kAminoAcidCodes; ++j) {
+          const int32_t score = j < letters ? profile[i][j] : kScoreMin;
+          const bool stays = j == kResidueX || score == kScoreMin;
+          EXPECT_EQ(scaled[i][j], stays ? score : std::lround(score * 0.5)) << i << ' ' << j;
+        }
+      }
+    });
+  }
 }
 
 }  // namespace

@@ -1,0 +1,223 @@
+// Proteins, and nucleotides that are translated: the searches go on with ungapped HSPs.
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+#include "legacy_engine/core/search_block.h"
+#include "legacy_engine/scan/joint_words.h"
+#include "legacy_engine/scan/subject_frames.h"
+#include "legacy_engine/stats/cutoffs.h"
+#include "legacy_engine/words/extend_word.h"
+#include "legacy_engine/words/lookup_table.h"
+#include "legacy_engine/words/query_words.h"
+#include "legacy_engine/words/word_finders.h"
+#include "legacy_engine/words/word_tables.h"
+
+namespace quorl {
+
+namespace {
+
+using Search = std::unique_ptr<QuorlSearchBlk>;
+
+// What an ungapped HSP of the search must score.
+int32_t ungapped_cutoff(const QUORL_ParameterBlk& parameters) {
+  const int32_t most = parameters.cutoff_s2_max;
+  return parameters.cutoff_s2_set ? most : std::min(most, parameters.cutoff_s2_second_limit);
+}
+
+int32_t lowest_cutoff(JointSearches searches) {
+  int32_t lowest = INT32_MAX;
+  for (const QuorlSearchBlk* search : searches) {
+    lowest = std::min(lowest, ungapped_cutoff(search->parameters));
+  }
+  return lowest;
+}
+
+// The contexts of all searches in one that only finds words, with which the others go on.
+class JointProteins : public JointWords {
+ public:
+  struct Context {
+    int32_t search;
+    int16_t number;  // in the search
+  };
+
+  explicit JointProteins(JointSearches searches) : finder_(std::make_unique<QuorlSearchBlk>()) {
+    const QuorlSearchBlk& first = *searches.front();
+    finder_->program = first.program;
+    finder_->score_block = first.score_block;
+    finder_->db_genetic_code = first.db_genetic_code;
+    QUORL_ParameterBlk& parameters = finder_->parameters = first.parameters;
+    parameters.hsp_num_max = 0;  // the others have their own limits
+    parameters.gapped = true;    // or it would count identities
+    parameters.is_ooframe = false;
+    parameters.cutoff_s2_set = true;
+    parameters.cutoff_s2_max = lowest_cutoff(searches);
+    parameters.query_dropoffs.clear();
+    finder_->second_pass_finder = first.first_pass_finder;  // which a search in one pass has free
+    finder_->current_finder = finder_->second_pass_finder.get();
+    for (size_t i = 0; i < searches.size(); ++i) add(searches[i], static_cast<int32_t>(i));
+    lookup_position_aux_destruct(finder_->current_finder->lookup.get());
+  }
+
+  const std::vector<Context>& contexts() const { return contexts_; }
+  const ProteinTable& table() const {
+    return std::get<ProteinTable>(finder_->current_finder->lookup->words);
+  }
+  // The search, for one thread.
+  Search finder() const {
+    Search copy = QuorlSearchBlkDuplicate(*finder_);
+    copy->reset_hit_list = true;
+    return copy;
+  }
+  std::unique_ptr<JointFinder> new_finder(JointSearches searches) const override;
+
+ private:
+  void add(QuorlSearchBlk* search, int32_t number) {
+    const QUORL_ParameterBlk& parameters = search->parameters;
+    finder_->parameters.query_dropoffs.push_back({start_, parameters.dropoff_second});
+    for (int16_t i = search->first_context; i <= search->last_context; ++i) {
+      const auto place = static_cast<int32_t>(contexts_.size());
+      const int32_t length = search->contexts[i].query->length;
+      contexts_.push_back({number, i});
+      finder_->contexts.push_back(search->contexts[i]);
+      const int16_t status =
+          QuorlFindWords(finder_.get(), 0, length, parameters.threshold_second, place);
+      if (!report_words(search, i, status)) search->query_invalid = true;
+      start_ += length + parameters.window_size;
+    }
+  }
+
+  Search finder_;
+  std::vector<Context> contexts_;  // by their numbers in the finder
+  int32_t start_ = 0;              // of the next context in the row of all
+};
+
+class ProteinFinder : public JointFinder {
+ public:
+  ProteinFinder(const JointProteins& queries, JointSearches searches)
+      : queries_(queries),
+        searches_(searches),
+        counts_(!searches.front()->results_callback),
+        finder_(queries.finder()),
+        hsps_(searches.size()) {
+    for (size_t i = 0; i < searches.size(); ++i) {
+      searches[i]->subject_frames = &finder_->translator;
+      searches[i]->find_words = [this, i](QuorlSearchBlk* search) { save_hsps(hsps_[i], search); };
+    }
+    if (!counts_) return;
+    const ProteinTable& table = queries.table();
+    const size_t letters = table.letters().size();
+    extend_word_of(finder_.get(), static_cast<int32_t>(letters))
+        .diagonals->diag_table->extensions.resize(letters);
+    words_.resize(table.cells().backbone_size);
+  }
+  ~ProteinFinder() override {
+    for (QuorlSearchBlk* search : searches_) {
+      search->find_words = nullptr;
+      search->subject_frames = nullptr;
+    }
+  }
+  ProteinFinder(const ProteinFinder&) = delete;
+  ProteinFinder& operator=(const ProteinFinder&) = delete;
+
+  std::span<const int32_t> find(const uint8_t* subject, int32_t length, int32_t threads) override {
+    for (const int32_t i : found_) hsps_[i].clear();
+    found_.clear();
+    finder_->subject_threads = threads;
+    SubjectFrames frames(finder_.get(), length, subject);
+    frames.any([&] {
+      if (!searches_.front()->parameters.gapped) set_cutoffs(finder_->subject.length);
+      frames.each_piece([this] { find_in_piece(); });
+      return false;
+    });
+    std::ranges::sort(found_);
+    return found_;
+  }
+
+  void count() override {
+    if (!counts_) return;
+    const ProteinTable& table = queries_.table();
+    std::vector<int64_t> hits(table.letters().size());  // by offset in the row of all contexts
+    for (size_t cell = 0; cell < words_.size(); ++cell) {
+      if (words_[cell] == 0) continue;
+      table.visit_offsets(cell, [&](int32_t offset) { hits[offset] += words_[cell]; });
+    }
+    const std::vector<uint32_t>& extensions =
+        finder_->extend_word->diagonals->diag_table->extensions;
+    for (size_t offset = 0; offset < hits.size(); ++offset) {
+      if (hits[offset] == 0) continue;
+      const int32_t context = table.context_of(static_cast<int32_t>(offset)).number;
+      SearchCounters& counters = searches_[queries_.contexts()[context].search]->counters;
+      counters.second_pass_hits += hits[offset];
+      counters.second_pass_extensions += extensions[offset];
+    }
+  }
+
+ private:
+  // An ungapped HSP of a search with a piece of the subject in hand.
+  struct Hsp {
+    int16_t frame;
+    int16_t context;
+    int32_t piece;  // where it begins
+    int32_t score, query_offset, subject_offset, length;
+  };
+
+  // Those of ungapped searches depend on the subject.
+  void set_cutoffs(int32_t length) {
+    for (QuorlSearchBlk* search : searches_) CalculateSecondCutoffScore(search, length);
+    finder_->parameters.cutoff_s2_max = lowest_cutoff(searches_);
+  }
+
+  void find_in_piece() {
+    const QUORL_SequenceBlk& piece = finder_->subject;
+    if (counts_) count_words(piece);
+    QuorlWordFinder_mh(finder_.get());
+    for (const QUORL_HSP* hsp : finder_->hit_list->hsp_array) {
+      const auto [search, context] = queries_.contexts()[hsp->context];
+      if (hsps_[search].empty()) found_.push_back(search);
+      hsps_[search].push_back({piece.frame, context, piece.offset, hsp->score, hsp->query.offset,
+                               hsp->subject.offset, hsp->query.length});
+    }
+  }
+
+  void count_words(const QUORL_SequenceBlk& piece) {
+    const QuorlAaLookupTable& cells = queries_.table().cells();
+    int32_t cell = 0;
+    for (int32_t i = 0; i < piece.length; ++i) {
+      cell = (cell << cells.charsize | piece.sequence[i]) & cells.mask;
+      if (i + 1 >= cells.word_length) ++words_[cell];
+    }
+  }
+
+  // The work of the search's own word finder.
+  static void save_hsps(std::span<const Hsp> hsps, QuorlSearchBlk* search) {
+    const QUORL_SequenceBlk& piece = search->subject;
+    for (const Hsp& hsp : hsps) {
+      if (hsp.frame != piece.frame || hsp.piece != piece.offset) continue;
+      if (hsp.score < search->parameters.cutoff_s2) continue;
+      ++search->counters.second_pass_good_extensions;
+      QuorlSaveCurrentHsp(search, hsp.score, hsp.query_offset, hsp.subject_offset, hsp.length,
+                          hsp.context);
+    }
+  }
+
+  const JointProteins& queries_;
+  const JointSearches searches_;
+  const bool counts_;
+  const Search finder_;
+  std::vector<std::vector<Hsp>> hsps_;  // of each search in the subject
+  std::vector<int32_t> found_;          // the searches that have any
+  std::vector<uint32_t> words_;         // of the subjects, by cell of the table
+};
+
+std::unique_ptr<JointFinder> JointProteins::new_finder(JointSearches searches) const {
+  return std::make_unique<ProteinFinder>(*this, searches);
+}
+
+}  // namespace
+
+std::unique_ptr<JointWords> join_protein_words(JointSearches searches) {
+  return std::make_unique<JointProteins>(searches);
+}
+
+}  // namespace quorl

@@ -1,0 +1,37 @@
+// The words of several searches in one table, so that a subject is looked up only once for all.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+namespace quorl {
+
+struct QuorlSearchBlk;
+
+using JointSearches = std::span<QuorlSearchBlk* const>;
+
+// What one thread needs to look them up. Its searches take what it finds in place of what their own
+// word finders would.
+class JointFinder {
+ public:
+  virtual ~JointFinder() = default;
+  // Looks up a subject with so many threads, and gives the numbers of the searches, in order, that
+  // must go on with it.
+  virtual std::span<const int32_t> find(const uint8_t* subject, int32_t length,
+                                        int32_t threads) = 0;
+  // Adds to the searches' counters what was done for them.
+  virtual void count() {}
+};
+
+class JointWords {
+ public:
+  virtual ~JointWords() = default;
+  // The searches are the thread's own copies of those whose words these are.
+  virtual std::unique_ptr<JointFinder> new_finder(JointSearches searches) const = 0;
+};
+
+std::unique_ptr<JointWords> join_protein_words(JointSearches searches);
+std::unique_ptr<JointWords> join_nucleotide_words(JointSearches searches);
+
+}  // namespace quorl
