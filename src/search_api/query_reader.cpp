@@ -60,7 +60,7 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
   ListBuilder<Quorl_ValNodeMaskListFree> all_masks;
   int32_t read = 0, kept = 0;
   int64_t total = 0;
-  while (total <= limit && kept < kBatchQueries) {
+  while (total <= limit && kept < options.queries) {
     SeqLoc* mask = nullptr;
     char* removed = nullptr;
     Owned<SeqEntry, SeqEntryFree> entry(FastaToSeqEntryForDb(file, options.nucleotide, &removed,

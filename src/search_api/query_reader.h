@@ -13,11 +13,12 @@ inline constexpr int32_t kBatchQueries = 16383;
 
 struct QueryBatchOptions {
   bool nucleotide = false;
-  uint8_t strand = 0;          // of nucleotides, 0 for both
-  int32_t letters = 0;         // most letters of a batch, 0 for the usual number
-  int32_t start = 0, end = 0;  // the range of each query that is searched, from 1; 0 for all
-  bool believe_query = false;  // definition lines begin with an identifier
-  int32_t genetic_code = 0;    // noted in the records of nucleotides
+  uint8_t strand = 0;               // of nucleotides, 0 for both
+  int32_t letters = 0;              // most letters of a batch, 0 for the usual number
+  int32_t queries = kBatchQueries;  // most queries
+  int32_t start = 0, end = 0;       // the range of each query that is searched, from 1; 0 for all
+  bool believe_query = false;       // definition lines begin with an identifier
+  int32_t genetic_code = 0;         // noted in the records of nucleotides
 };
 
 // Reads the next batch as a chain of locations. Gives the letters of all its sequences, 0 at the

@@ -122,9 +122,11 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
 
 TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {
   write("aligned.fa", ">a\nMKV--LAAGW?K\n");
+  write("nul.fa", std::string(">a\nMKVLAAGWK\0LLSDA\n", 19));
   const std::pair<const char*, const char*> cases[] = {
       {"-p quorlp -d p -i aligned.fa", "Sequence number 1, 3 illegal characters were removed"},
       {"-p quorln -d n -i p.fa", "illegal characters were removed"},
+      {"-p quorlp -d p -i nul.fa", "lines are read only up to there"},
       {"-p quorlp -d p -i p.fa -L 9000,9100", "Sequence number 2 has no letters in the range"}};
   for (const auto& [options, message] : cases) {
     const Outcome outcome = run(std::string("qmain -m 8 ") + options);

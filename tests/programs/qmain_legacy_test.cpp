@@ -1,5 +1,7 @@
 // The database search with the older engine: what only it can do, and what both engines agree on.
+#include <cctype>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "tests/programs/report_hits.h"
@@ -189,6 +191,81 @@ TEST_F(QmainLegacy, ReportsHaveTheirOwnFrame) {
   EXPECT_EQ(read("hits.asn"), records);
 }
 
+TEST_F(QmainLegacy, JoinedQueriesHaveTheHitsThatTheyHaveAlone) {
+  // Parts of the genes and proteins, so that a subject has hits of several queries, and a query
+  // without any.
+  const std::string gene = coding_dna(protein_);
+  std::string genes, proteins;
+  for (int i = 0; i < 12; ++i) {
+    const std::string title = ">part" + std::to_string(i) + " of a family\n";
+    genes += title + (i == 5 ? "ACGTACG" : random_.mutate(gene.substr(50 * i, 90), 5)) + "\n";
+    std::string part = random_.mutate(protein_.substr(15 * i, 50), 10);
+    for (char& letter : part) letter = static_cast<char>(i % 3 ? letter : std::tolower(letter));
+    proteins += title + (i == 7 ? "MKV" : part) + "\n";
+  }
+  write("parts.dna", genes);
+  write("parts.aa", proteins);
+  for (const char* options :
+       {"-p quorln -i parts.dna", "-p quorln -i parts.dna -S 2 -a 4", "-p quorln -i parts.dna -W 7",
+        "-p quorln -i parts.dna -L 0,69 -F 'm D'", "-p tquorln -i parts.aa",
+        "-p tquorln -i parts.aa -a 4 -U T -C 0", "-p tquorln -i parts.aa -P 1 -C 0"}) {
+    const std::string line =
+        std::string("qmain -V T -d genes -e 1 -J T -O hits.asn -o report ") + options;
+    const Outcome alone = run(line);
+    const std::string hits = read("hits.asn");
+    const Outcome joined = run(line + " -B 12");
+    EXPECT_EQ(joined.status, 0);
+    EXPECT_EQ(joined.err, alone.err) << options;
+    EXPECT_TRUE(read("hits.asn") == hits) << options;
+    EXPECT_GT(hits.size(), 20'000u) << options;
+  }
+}
+
+TEST_F(QmainLegacy, JoinedQueriesShareOneReport) {
+  write("both.q", ">g a gene\n" + coding_dna(protein_) + "\n>n noise\n" + random_.dna(60) +
+                      "\n>h half\n" + coding_dna(protein_).substr(300) + "\n");
+  const std::string line = "qmain -V T -p quorln -d genes -e 1e-9 -i both.q ";
+  const std::string report = run(line + "-B 3").out;
+  size_t place = 0;
+  for (const char* text : {"Query= g a gene", "Query= n noise", "Query= h half", "Searching",
+                           "done", "Sequences producing", "No hits found", "Sequences producing",
+                           "\n>", "Number of letters in database"}) {
+    place = report.find(text, place + 1);
+    ASSERT_NE(place, std::string::npos) << text << "\n" << report;
+  }
+  EXPECT_EQ(report.find("Number of letters in database", place + 1), std::string::npos);
+
+  const Outcome two = run(line + "-B 2");
+  EXPECT_EQ(two.out.find("Query= h half"), std::string::npos);
+  EXPECT_EQ(two.err, "[qmain] WARNING: Only the first 2 queries of both.q are searched\n");
+  EXPECT_NE(run(line + "-B 1 -m 8").out, "");
+  for (const auto& [options, message] : {std::pair("-B 4", "Only 3 queries found!"),
+                                         {"-B 2 -m 8", "not supported with -m > 7"},
+                                         {"-B 2 -g F", "inconsistent with ungapped"},
+                                         {"-B 2 -p quorlx -d proteins", "Can't concat"}}) {
+    const Outcome refused = run(line + options);
+    EXPECT_EQ(refused.status, 1) << options;
+    EXPECT_NE(refused.err.find(message), std::string::npos) << options << refused.err;
+  }
+}
+
+TEST_F(QmainLegacy, OddScoresCountAsTheEvenOnesBelow) {
+  std::string text = random_.dna(81);
+  write("text.fa", ">text\n" + random_.dna(50) + text + random_.dna(50) + "\n");
+  text[40] = text[40] == 'A' ? 'C' : 'A';
+  write("odd.q", ">odd\n" + text + "\n");
+  ASSERT_EQ(run("seqdbmake -i text.fa -n text -p F").status, 0);
+  const std::string line = "-p quorln -d text -i odd.q -m 8 -r 2 -q -3 -G 5 -E 2";
+  EXPECT_EQ(search("-V T " + line), search(line));
+}
+
+TEST_F(QmainLegacy, MessagesKeepTheirFormBehindAFilter) {
+  write("short.q", ">s short\nACGTACG\n");
+  EXPECT_EQ(run("qmain -V T -p quorln -d genes -i short.q -o x").err,
+            "[qmain] WARNING: s: SetUpQuorlSearch failed.\n"
+            "[qmain] ERROR: s: Quorl: Query length 7 is less than wordsize 11\n");
+}
+
 TEST_F(QmainLegacy, FiltersListWhatTheyMask) {
   write("low.fa",
         ">low repeats\n" + random_.dna(100) + std::string(60, 'A') + random_.dna(80) + "\n");
@@ -213,6 +290,7 @@ TEST_F(QmainLegacy, ImpossibleWishesAreRefused) {
                         {"-p quorlx -i gene.q -Q 99", "There is no genetic code 99"},
                         {"-p quorlp -i protein.q -f -1", "non-zero threshold required"},
                         {"-p quorlp -i protein.q -G 1 -E 1", "Gap existence"},
+                        {"-p quorln -d genes -i gene.q -G 0 -E 0", "Greedy extension must be used"},
                         {"-p quorlp -i protein.q -o no/such/file", "Unable to open output file"},
                         {"-p quorlp -i protein.q -o /dev/full", "writ"}}) {
     const Outcome outcome = run(std::string("qmain -V T -C F -d proteins ") + c.options);

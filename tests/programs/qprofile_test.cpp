@@ -78,12 +78,25 @@ TEST_F(ProfileSearches, GoOnFromACheckpointWithTheRoundThatWroteIt) {
     const std::string name = "saved" + kind;
     const std::vector<std::string> found =
         rounds("-i query.fa -t 1 -j 3 -J T -u " + kind + " -C " + name);
-    const std::string query = kind == "0" ? "-i query.fa" : "-q " + kind;  // else it has its own
-    EXPECT_EQ(rounds(query + " -t 1 -J T -R " + name).at(0), found.at(2)) << kind;
+    // The others have their own, with its name.
+    const std::string query = kind == "0" ? "-i query.fa" : "-q " + kind;
+    EXPECT_EQ(rounds(query + " -t 1 -R " + name).at(0), found.at(2)) << kind;
   }
   const Outcome outcome = run("head -c 5000 saved0 > cut; qprofile -d family -i query.fa -R cut");
   EXPECT_EQ(outcome.status, 1);
   EXPECT_NE(outcome.err.find("Error recovering from checkpoint"), std::string::npos);
+}
+
+TEST_F(ProfileSearches, TellThatASingleRoundMakesNoProfile) {
+  const Outcome single = run("qprofile -d family -i query.fa -C one.chk -Q one.txt");
+  EXPECT_NE(single.err.find("-C writes no checkpoint"), std::string::npos) << single.err;
+  EXPECT_NE(single.err.find("-Q writes no matrix"), std::string::npos) << single.err;
+  EXPECT_EQ(run("qprofile -d family -i query.fa -j 2 -C two.chk -Q two.txt").err, "");
+  EXPECT_NE(read("two.txt"), "");
+  // A restart has a profile from the start.
+  EXPECT_EQ(run("qprofile -d family -i query.fa -t 1 -R two.chk -Q restarted.txt").err.find("-Q"),
+            std::string::npos);
+  EXPECT_NE(read("restarted.txt"), "");
 }
 
 TEST_F(ProfileSearches, AreOrdinarySearchesInTheFirstRound) {

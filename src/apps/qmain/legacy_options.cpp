@@ -135,6 +135,7 @@ OwnedOptions legacy_options() {
   options->cull_keep = integer(kArgCulling);
   options->cull = options->cull_keep != 0;
   options->strands = uint8_t(integer(kArgStrand));
+  options->query_count = std::max(integer(kArgConcatenated), 0);
   options->max_intron = integer(kArgLongestIntron);
   options->kx_file = Qel_StringSave(text(kArgKxList));
   if (text(kArgCheckpoint)) {

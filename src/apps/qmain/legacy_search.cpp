@@ -1,7 +1,10 @@
 #include "apps/qmain/legacy_search.h"
 
 #include <algorithm>
+#include <cctype>
+#include <cstdlib>
 #include <memory>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -12,10 +15,13 @@
 #include "legacy_engine/core/messages.h"
 #include "legacy_engine/core/program_names.h"
 #include "legacy_engine/front/engine.h"
+#include "legacy_engine/front/hit_clusters.h"
+#include "legacy_engine/front/joined_search.h"
 #include "legacy_engine/front/query_batch.h"
 #include "legacy_engine/report/greedy_batch.h"
 #include "legacy_engine/report/legacy_report.h"
 #include "objects/alignment.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
@@ -68,7 +74,16 @@ std::string contradiction() {
   if (program == kLegacyPsitquorln && !integer(kArgGapped)) {
     return "quorl: Ungapped alignment is not appropriate for PSI-tQUORLn.\n";
   }
-  if (integer(kArgConcatenated) > 0) return "The option -B is not available yet";
+  if (integer(kArgConcatenated) <= 0) return "";
+  if (integer(kArgConcatenated) > 1 && view >= kViewXml) {
+    return "quorl: Query concatenation is currently not supported with -m > 7";
+  }
+  if (program != kLegacyQuorln && program != kLegacyTquorln) {
+    return std::string("quorl: Can't concat with program ") + text(kArgProgram) + "\n";
+  }
+  if (!integer(kArgGapped)) {
+    return "quorl: Query concatenation is inconsistent with ungapped search\n";
+  }
   return "";
 }
 
@@ -116,7 +131,9 @@ class LegacyRun {
     report_.print_html(
         "<HTML>\n<TITLE>QUORL Search Results</TITLE>\n"
         "<BODY BGCOLOR=\"#FFFFFF\" LINK=\"#0000FF\" VLINK=\"#660099\" ALINK=\"#660099\">\n<PRE>\n");
-    const bool complete = options_->greedy ? search_greedily() : search_queries();
+    const bool complete = options_->greedy                ? search_greedily()
+                          : integer(kArgConcatenated) > 0 ? search_joined()
+                                                          : search_queries();
     report_.print_html("</PRE>\n</BODY>\n</HTML>\n");
     return report_.close() && complete ? 0 : 1;
   }
@@ -171,7 +188,7 @@ class LegacyRun {
     for (int32_t counter = 1;;) {
       const GreedyBatch batch(queries_, batches, integer(kArgLowerCase), &counter);
       if (batch.queries().empty()) break;
-      if (!print_head(nullptr)) return false;
+      if (!print_head({})) return false;
       options_->lowercase_mask = batch.lower_case();
       QuorlErrorList errors;
       const std::vector<SeqAlign*> alignments =
@@ -201,9 +218,90 @@ class LegacyRun {
     post_error("qmain", SEV_WARNING, 1, 0, "No queries in %s", text(kArgQuery));
   }
 
-  // What stands above the hits of a query, or of many without one. False when the database can't be
-  // described.
-  bool print_head(Bioseq* query) const {
+  // Searches the first queries of the file at once, as many as -B says.
+  bool search_joined() {
+    const int32_t wanted = integer(kArgConcatenated);
+    int32_t counter = 1;
+    const GreedyBatch batch(queries_,
+                            {.nucleotide = query_is_nucleotide_,
+                             .letters = INT32_MAX,
+                             .queries = wanted,
+                             .believe_query = integer(kArgBelieveQuery) != 0,
+                             .genetic_code = integer(kArgQueryGeneticCode)},
+                            integer(kArgLowerCase), &counter);
+    const std::vector<Bioseq*>& queries = batch.queries();
+    if (std::ssize(queries) < wanted) {
+      stop("quorl: Only " + std::to_string(queries.size()) + " queries found!\n");
+      return false;
+    }
+    warn_of_further_queries();
+    if (!print_head(queries)) return false;
+
+    JoinedSearch search({.program = text(kArgProgram),
+                         .database = text(kArgDatabase),
+                         .reader = database_.get(),
+                         .allowed = {}},
+                        options_.get());
+    std::vector<Owned<SeqLoc, SeqLocFree>> locations;
+    const SeqLoc* lower_case = batch.lower_case();
+    for (const Bioseq* query : queries) {
+      const bool has_mask = lower_case && SeqIdIn(SeqLocId(lower_case), query->id);
+      const SeqLoc* mask = has_mask ? std::exchange(lower_case, lower_case->next) : nullptr;
+      locations.emplace_back(whole_location(SeqIdFindBest(query->id, SEQID_KX)));
+      if (text(kArgQueryLocation)) locations.back().reset(selected_part(locations.back().get()));
+      if (!locations.back() || !add_query(query, locations.back().get(), mask, &search)) {
+        return false;
+      }
+    }
+
+    const auto returns = search.run({report_.begin_search(), {}});
+    if (!returns) return false;
+    report_.end_search();
+    std::vector<LegacyHits> hits;
+    for (const auto& [aligns, masks, own] : search.hits()) {
+      Bioseq* query = queries[hits.size()];
+      print_messages(query, own);
+      hits.push_back({.query = query, .aligns = aligns, .masks = masks, .returns = returns.get()});
+    }
+    report_.add(hits);
+    end_report(*returns);
+    return true;
+  }
+
+  // False when no query can be searched.
+  bool add_query(const Bioseq* query, const SeqLoc* location, const SeqLoc* lower_case,
+                 JoinedSearch* search) const {
+    SeqLoc mask = {};
+    if (lower_case) mask = *lower_case;
+    mask.next = nullptr;  // those of other queries
+    options_->lowercase_mask = lower_case ? &mask : nullptr;
+    QuorlErrorList errors;
+    const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
+    const bool is_possible = search->add(location, &errors);
+    QuorlErrorPrint(errors);
+    QuorlDeleteUserErrorString(name);
+    options_->lowercase_mask = nullptr;
+    return is_possible;
+  }
+
+  static void print_messages(const Bioseq* query, QuorlSearchBlk* search) {
+    const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
+    post_held(search);
+    QuorlErrorPrint(search->error_list);
+    QuorlDeleteUserErrorString(name);
+  }
+
+  void warn_of_further_queries() {
+    int next = fgetc(queries_);
+    while (next != EOF && isspace(next)) next = fgetc(queries_);
+    if (next == EOF) return;
+    post_error("qmain", SEV_WARNING, 1, 0, "Only the first %d queries of %s are searched",
+               integer(kArgConcatenated), text(kArgQuery));
+  }
+
+  // What stands above the hits of these queries, or of others that are named later. False when the
+  // database can't be described.
+  bool print_head(std::span<Bioseq* const> queries) const {
     if (!report_.is_text()) return true;
     std::FILE* file = report_.file();
     const bool html = integer(kArgHtml);
@@ -211,7 +309,9 @@ class LegacyRun {
     fputc('\n', file);
     QuorlPrintReference(html, 90, file);
     fputc('\n', file);
-    if (query) AcknowledgeQuorlQuery(query, 70, file, integer(kArgBelieveQuery), html);
+    for (Bioseq* query : queries) {
+      AcknowledgeQuorlQuery(query, 70, file, integer(kArgBelieveQuery), html);
+    }
     return PrintDbInformation(text(kArgDatabase), !database_is_nucleotide_, 70, file, html);
   }
 
@@ -219,8 +319,9 @@ class LegacyRun {
   // program can't go on.
   bool search(const SeqLoc* whole, QueryBatch* batch) {
     const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(whole)));
+    Bioseq* const named = query.get();
     const Owned<SeqLoc, SeqLocFree> part(text(kArgQueryLocation) ? selected_part(whole) : nullptr);
-    if ((text(kArgQueryLocation) && !part) || !print_head(query.get())) return false;
+    if ((text(kArgQueryLocation) && !part) || !print_head({&named, 1})) return false;
     if (options_->frame_shift_alignment) {
       post_error("qmain", SEV_WARNING, 0, 0,
                  "Out-of-frame option selected, Expect values are only approximate and calculated "
@@ -241,16 +342,27 @@ class LegacyRun {
     QuorlDeleteUserErrorString(name);
     if (!returns) return false;
     report_.end_search();
+    cluster_hits(aligns.get());
     report_.add({.query = query.get(),
                  .aligns = aligns.get(),
                  .masks = returns->masks,
                  .returns = returns.get(),
                  .message = aligns || errors.empty() ? nullptr : errors.front().msg.c_str()});
+    end_report(*returns);
+    return true;
+  }
+
+  // Only to measure the clustering: the report shows all hits.
+  void cluster_hits(const SeqAlign* aligns) const {
+    if (!std::getenv("POST_QUORL_CLUSTER_HITS")) return;
+    SeqAlignSetFree(QuorlClusterHitsFromSeqAlign(aligns, text(kArgProgram), *options_));
+  }
+
+  void end_report(const QuorlOtherReturns& returns) {
     report_.end_document();
     report_.print_html("<PRE>\n");
-    report_.print_statistics(*returns);
+    report_.print_statistics(returns);
     report_.print_html("</PRE>\n<P><HR><BR>\n<PRE>");
-    return true;
   }
 
   std::FILE* queries_;

@@ -140,6 +140,18 @@ void check_extension(const char* name) {
              kind.name, kind.extension);
 }
 
+// Without a second round there is no profile to write, unless the search begins with one.
+void warn_of_missing_profile() {
+  if (myargs[kArgRounds].intvalue != 1) return;
+  const bool aligned = myargs[kArgAlignmentRestart].strvalue && !myargs[kArgRestart].strvalue;
+  if (myargs[kArgCheckpoint].strvalue && !aligned) {
+    warn("-C writes no checkpoint with a single round (-j 1), which makes no profile");
+  }
+  if (myargs[kArgMatrixOutput].strvalue && !aligned && !myargs[kArgRestart].strvalue) {
+    warn("-Q writes no matrix with a single round (-j 1), which makes no profile");
+  }
+}
+
 // Writing one of the results must not destroy what the search reads.
 bool keeps_inputs() {
   for (const ProfileArgument output :
@@ -182,6 +194,10 @@ bool set_composition(const char* text, QUORL_OptionsBlk* options) {
 
 }  // namespace
 
+bool believes_query() {
+  return myargs[kArgBelieveQuery].intvalue || myargs[kArgScorematInput].intvalue != 0;
+}
+
 bool check_arguments() {
   const int32_t input = myargs[kArgScorematInput].intvalue;
   const int32_t output = myargs[kArgScorematOutput].intvalue;
@@ -192,6 +208,7 @@ bool check_arguments() {
     return refuse("Invalid choice for scoremat output\n");
   }
   if (myargs[kArgCheckpoint].strvalue) check_extension(myargs[kArgCheckpoint].strvalue);
+  warn_of_missing_profile();
   if (output != 0 && !believe_query) return refuse("-J option must be TRUE for scoremat output");
   if (!believe_query && (myargs[kArgAsnOutput].strvalue || myargs[kArgView].intvalue >= 10)) {
     return refuse("-J option must be TRUE for ASN.1 output");

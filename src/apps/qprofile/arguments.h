@@ -60,6 +60,9 @@ enum ProfileArgument {
 
 extern Arg myargs[kArgCount];
 
+// Whether the query is known by its identifier. That of a score matrix file always is.
+bool believes_query();
+
 // False after a message about options that don't go together, or would write over an input.
 bool check_arguments();
 // The options of the engine; null after the reasons why there are none.

@@ -54,10 +54,9 @@ bool QueryReader::MarvuReadNextQuerySequence() {
 }
 
 bool QueryReader::read_fasta_query() {
-  const bool believe_query = myargs[kArgBelieveQuery].intvalue;
   SeqLoc** lower_case = myargs[kArgLowerCase].intvalue ? &lower_case_ : nullptr;
   SeqEntry* entry =
-      FastaToSeqEntryForDb(file_, false, nullptr, believe_query, nullptr, nullptr, lower_case);
+      FastaToSeqEntryForDb(file_, false, nullptr, believes_query(), nullptr, nullptr, lower_case);
   return entry && take(entry);
 }
 
@@ -82,7 +81,7 @@ bool QueryReader::take(SeqEntry* entry) {
   entry_ = entry;
   SeqEntryList(entry, &query_, FindProt, 0, 0);
   if (!query_) return refuse("Unable to obtain bioseq\n");
-  searched_ = myargs[kArgBelieveQuery].intvalue ? query_ : QuorlMakeFakeBioseq(query_, nullptr);
+  searched_ = believes_query() ? query_ : QuorlMakeFakeBioseq(query_, nullptr);
   return true;
 }
 

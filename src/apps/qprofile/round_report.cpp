@@ -25,7 +25,6 @@ namespace {
 constexpr int32_t kLineLength = 90;
 
 bool is_html() { return myargs[kArgHtml].intvalue; }
-bool believes_query() { return myargs[kArgBelieveQuery].intvalue; }
 
 // What reports tell of the search besides its hits. The masks stay with the search.
 std::unique_ptr<QuorlOtherReturns> returns_of(QuorlSearchBlk* search) {

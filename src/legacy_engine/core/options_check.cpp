@@ -40,6 +40,9 @@ const char* check_nucleotide_search(const QUORL_OptionsBlk& options, int16_t* st
     return "two-passes not available for quorln";
   }
   if (!options.gapped) return nullptr;
+  if (!options.greedy && options.gap_open_cost == 0 && options.gap_extend_cost == 0) {
+    return "Greedy extension must be used if gap existence and extension options are zero";
+  }
   Quorl_KarlinBlk gapped{}, ungapped{};
   bool round_down = false;
   *status = QuorlKarlinBlkNuclGappedCalc(&gapped, options.gap_open_cost, options.gap_extend_cost,

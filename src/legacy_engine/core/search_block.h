@@ -37,7 +37,6 @@ struct QUORL_WordFinder;     // words/lookup_table.h
 struct QgreedyParameterBlk;  // greedy/parameters.h
 struct QuorlKxList;          // scan/id_restriction.h
 class QueryBatch;            // front/query_batch.h
-struct QuorlMultQueries;     // front/joined_queries.h
 class RegionCulling;         // scan/region_culling.h
 
 struct QUORL_SequenceBlk {
@@ -220,7 +219,6 @@ struct QuorlSearchBlk {
   std::vector<Owned<SeqId, SeqIdFree>> query_ids;  // of each query of a greedy search
   std::vector<int32_t> query_offsets;  // quorln: of each strand in the joined query, and the end
   std::shared_ptr<const QuorlQueryDNAP> query_dnap;  // for alignments that change their frame
-  std::shared_ptr<QuorlMultQueries> mult_queries;    // several queries joined into one
   const uint8_t *query_genetic_code = nullptr, *db_genetic_code = nullptr;  // 64 residues
   bool whole_query = true;
   int32_t required_start = 0, required_end = -1;  // where words are taken

@@ -2,11 +2,11 @@
 
 #include <vector>
 
+#include "legacy_engine/filter/message_codes.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
-#include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "search_core/mask/dust.h"
@@ -43,7 +43,7 @@ bool dust(const Bioseq* sequence, const SeqId* id, int32_t start, int32_t stop,
 }  // namespace
 
 SeqLoc* SeqLocDustEx(const SeqLoc* location, int32_t level, int32_t window, int32_t linker) {
-  ErrSetOptFlags(EO_MSG_CODES);
+  const MessageCodes codes;
   if (!location) {
     post(SEV_ERROR, 2, 1, "no sequence location given for dusting");
     return nullptr;
@@ -70,7 +70,7 @@ SeqLoc* SeqLocDustEx(const SeqLoc* location, int32_t level, int32_t window, int3
 }
 
 SeqLoc* BioseqDustEx(const Bioseq* sequence, int32_t level, int32_t window, int32_t linker) {
-  ErrSetOptFlags(EO_MSG_CODES);
+  const MessageCodes codes;
   ListBuilder<SeqLocSetFree> stretches;
   if (!sequence) {
     post(SEV_ERROR, 1, 1, "no bioseq");

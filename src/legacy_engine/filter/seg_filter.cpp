@@ -5,10 +5,10 @@
 #include <string_view>
 #include <vector>
 
+#include "legacy_engine/filter/message_codes.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/seqloc.h"
@@ -79,7 +79,7 @@ SeqLoc* low_complexity(const Bioseq* sequence, const SegAlphabet& alphabet,
 }  // namespace
 
 SeqLoc* SeqlocSegAa(const SeqLoc* location, const SegParameters* parameters) {
-  ErrSetOptFlags(EO_MSG_CODES);
+  const MessageCodes codes;
   if (!location) return fail(SEV_ERROR, "no seqloc");
   if (location->choice != SEQLOC_WHOLE && location->choice != SEQLOC_INT) return nullptr;
   const OwnedSeqPort port(SeqPortNewByLoc(location, kProteins.code));
@@ -88,14 +88,14 @@ SeqLoc* SeqlocSegAa(const SeqLoc* location, const SegParameters* parameters) {
 }
 
 SeqLoc* BioseqSegAa(const Bioseq* protein, const SegParameters* parameters) {
-  ErrSetOptFlags(EO_MSG_CODES);
+  const MessageCodes codes;
   if (!protein) return fail(SEV_ERROR, "no bioseq");
   if (protein->mol != MOL_AA) return fail(SEV_WARNING, "not protein sequence");
   return low_complexity(protein, kProteins, parameters ? *parameters : kSegProteinParameters);
 }
 
 SeqLoc* BioseqSegNa(const Bioseq* nucleotide, const SegParameters* parameters) {
-  ErrSetOptFlags(EO_MSG_CODES);
+  const MessageCodes codes;
   if (!nucleotide) return fail(SEV_ERROR, "no bioseq");
   if (!is_nucleotide(nucleotide->mol)) return fail(SEV_WARNING, "not nucleic acid sequence");
   return low_complexity(nucleotide, kNucleotides,

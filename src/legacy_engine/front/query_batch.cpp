@@ -11,17 +11,12 @@
 
 namespace quorl {
 
-namespace {
-
-// Posts what was held back, under the name of the query whose turn it is.
 void post_held(QuorlSearchBlk* search) {
   for (ErrorDescription& post : std::exchange(search->posts, {})) {
     post.user_strings = error_record().last.user_strings;
     post_again(post);
   }
 }
-
-}  // namespace
 
 bool QueryBatch::can_search(const QUORL_OptionsBlk& options) {
   return QuorlGetProgramNumber(options.program) != kLegacyPsitquorln && !options.from_checkpoint &&

@@ -13,6 +13,9 @@ namespace quorl {
 struct EngineQuery;  // front/search_setup.h
 struct QUORL_OptionsBlk;
 
+// Posts what such a search has held back, under the name of the query whose turn it is.
+void post_held(QuorlSearchBlk* search);
+
 class QueryBatch {
  public:
   // Whether there are such searches.

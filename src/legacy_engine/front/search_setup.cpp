@@ -275,7 +275,9 @@ void scale_scores(QUORL_ParameterBlk* parameters, double factor) {
 }
 
 bool check_word_length(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
-  const int32_t length = search->contexts[search->first_context].query->length;
+  const QUORL_SequenceBlk& query = *search->contexts[search->first_context].query;
+  // The strands of nucleotides stand behind each other.
+  const int32_t length = search->program == kLegacyQuorln ? query.source_length : query.length;
   if (search->parameters.multiple_hits) {
     if (length >= 2 * options.word_length) return true;
     complain(search, "Quorl", "Query must be at least twice wordsize for two hit mode");
@@ -502,6 +504,7 @@ bool use_position_scores(QuorlSearchBlk* search, const QUORL_OptionsBlk& options
   search->first_pass_finder = search->second_pass_finder = QUORL_WordFinderNew(
       block.alphabet_size, options.word_length, /*compression=*/1, /*round_down=*/false);
   if (!index_words(search)) return false;
+  if (!search->database) return true;  // the cutoffs of a pair hold with either scores
   QUORL_ParameterBlk& parameters = search->parameters;
   if (!parameters.cutoff_s_set) parameters.cutoff_s = 0;
   if (!parameters.cutoff_s2_set) parameters.cutoff_s2 = 0;

@@ -6,6 +6,7 @@
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
+#include "legacy_engine/front/profile_pair.h"
 #include "legacy_engine/greedy/rescore.h"
 #include "legacy_engine/results/alignments.h"
 #include "legacy_engine/results/post_search.h"
@@ -123,6 +124,8 @@ SeqAlign* alignments_of(QuorlSearchBlk* search, const Subject& subject,
         *search, results, {.discontinuous = options.decline_enabled, .reverse = swapped});
   }
   if (results.empty()) return nullptr;
+  const FittedProfile profile(search, subject.letters());
+  if (!profile.is_possible()) return nullptr;
   QuorlGetGapAlgnTbck(search, results.front().get(), subject.letters(), {.reverse = swapped});
   return std::exchange(results.front()->seqalign, nullptr);
 }
@@ -133,7 +136,8 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
                                  QUORL_OptionsBlk* options,
                                  std::unique_ptr<QuorlOtherReturns>* returns,
                                  QuorlErrorList* errors,
-                                 std::function<int(QuorlSearchBlk*)> results_callback) {
+                                 std::function<int(QuorlSearchBlk*)> results_callback,
+                                 const QUORL_Matrix* profile) {
   if (!first || !second || (!program && !options)) return nullptr;
   if (!program) program = options->program;
   OwnedOptions usual;
@@ -148,7 +152,7 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
   const bool filters = options->filter_spec && Qel_StringICmp(options->filter_spec, "F") != 0;
   const bool alike = number == kLegacyQuorln || number == kLegacyQuorlp;
   const bool swapped =
-      alike && !filters && !options->greedy && SeqLocLen(first) >= SeqLocLen(second);
+      alike && !filters && !options->greedy && !profile && SeqLocLen(first) >= SeqLocLen(second);
   const SeqLoc* query = swapped ? second : first;
   const SeqLoc* target = swapped ? first : second;
 
@@ -182,6 +186,9 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
                                             subject.words(options->word_length), options);
   if (!search) return nullptr;
   SeqAlign* alignments = nullptr;
+  if (profile && !search->query_invalid && Q2SPssmSetupSearch(search.get(), query, *profile)) {
+    search->query_invalid = !use_position_scores(search.get(), *options);
+  }
   if (!search->query_invalid) {
     search->results_callback = std::move(results_callback);
     search->output_file = options->greedy_output;

@@ -130,7 +130,27 @@ void LegacyReport::end_search(const char* text) const {
   if (is_text()) fputs(text, output_.file);
 }
 
-void LegacyReport::add(const LegacyHits& hits) {
+void LegacyReport::add(std::span<const LegacyHits> queries) {
+  for (const LegacyHits& hits : queries) write_records(hits);
+  if (is_text()) {
+    ObjMgrSetHold();
+    for (const LegacyHits& hits : queries) {
+      if (!hits.aligns) {
+        print_no_hits();
+      } else if (settings_.database) {  // a single subject needs no table
+        PrintDefLinesFromSeqAlign(hits.aligns, output_.file, descriptions());
+      }
+    }
+    for (const LegacyHits& hits : queries) {
+      if (hits.aligns) print_alignments(hits);
+    }
+    ObjMgrClearHold();
+  }
+  ObjMgrFreeCache(kAllLoaded);
+}
+
+// What isn't text for people.
+void LegacyReport::write_records(const LegacyHits& hits) {
   if (hits.aligns) {
     const uint8_t type = search_type(program_);
     if (records_.stream) write_alignments(hits.aligns, type, records_.stream);
@@ -148,17 +168,7 @@ void LegacyReport::add(const LegacyHits& hits) {
     QuorlPrintTabularResults(
         hits.aligns, hits.query,
         {.subjects = settings_.alignments, .believe_query = settings_.believe_query}, output_.file);
-  } else if (is_text() && hits.aligns) {
-    ObjMgrSetHold();
-    if (settings_.database) {  // a single subject needs no table
-      PrintDefLinesFromSeqAlign(hits.aligns, output_.file, descriptions());
-    }
-    print_alignments(hits);
-    ObjMgrClearHold();
-  } else if (is_text()) {
-    print_no_hits();
   }
-  ObjMgrFreeCache(kAllLoaded);
 }
 
 void LegacyReport::print_no_hits() const {

@@ -16,6 +16,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <optional>
+#include <span>
 
 #include "legacy_engine/core/search_block.h"
 #include "objects/forward.h"
@@ -72,7 +73,9 @@ class LegacyReport {
   void end_search(const char* text = "done") const;
 
   // Shows the hits in the report's view and writes them as records.
-  void add(const LegacyHits& hits);
+  void add(const LegacyHits& hits) { add(std::span(&hits, 1)); }
+  // The same for queries that were searched together: all descriptions come before the alignments.
+  void add(std::span<const LegacyHits> queries);
   void print_no_hits() const;
   // The parts of add() in text views.
   DescriptionSettings descriptions() const;
@@ -86,6 +89,7 @@ class LegacyReport {
 
  private:
   bool ungapped() const;
+  void write_records(const LegacyHits& hits);
   void write_iteration(const LegacyHits& hits);
 
   const LegacyReportSettings settings_;

@@ -268,6 +268,7 @@ class SubjectTraceback {
         search_.score_block->kbp_gap[greedy ? hsp->context : search_.first_context];
     const bool translated =
         translates_query(search_.program) || translates_subject(search_.program);
+    if (search_.score_block->round_down) hsp->score &= ~1;
     if (!translated) {
       hsp->evalue = QuorlKarlinStoE_simple(hsp->score, &karlin, search_space_of(search_, *hsp));
       if (hsp->evalue > search_.parameters.cutoff_e) return false;
@@ -311,7 +312,8 @@ class SubjectTraceback {
   }
 
   void write_back() {
-    const Quorl_KarlinBlk& karlin = search_.score_block->kbp_gap[search_.first_context];
+    Quorl_KarlinBlk karlin = search_.score_block->kbp_gap[search_.first_context];
+    karlin.Lambda *= search_.parameters.scaling_factor;  // the scores have lost their scale
     result_.hsp_array.clear();
     result_.hsp_array.resize(hits_->hsp_array.size());
     result_.best_evalue = std::numeric_limits<double>::max();

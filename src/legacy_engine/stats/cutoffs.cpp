@@ -31,8 +31,7 @@ int32_t first_pass_limit(const Quorl_KarlinBlk& karlin, int32_t query_length, in
 }  // namespace
 
 int16_t quorl_set_parameters(QuorlSearchBlk* search, double first_xdrop, double second_xdrop,
-                             int32_t subject_length, double search_space,
-                             const JoinedQueryStatistics* joined) {
+                             int32_t subject_length, double search_space) {
   if (!search || !search->score_block) return 1;
   const QUORL_ScoreBlk& scores = *search->score_block;
   QUORL_ParameterBlk& parameters = search->parameters;
@@ -50,7 +49,7 @@ int16_t quorl_set_parameters(QuorlSearchBlk* search, double first_xdrop, double 
   if (parameters.greedy_params) {
     QuorlCutoffs(&cutoff, &evalue, &ungapped, search_space, true, decay_rate);
   } else {
-    QuorlCutoffs(&cutoff, &evalue, &karlin, joined ? joined->search_space : search_space, false, 0);
+    QuorlCutoffs(&cutoff, &evalue, &karlin, search_space, false, 0);
   }
 
   // What an ungapped one must score for a second look: a score that the user gave, or one that is
@@ -61,9 +60,8 @@ int16_t quorl_set_parameters(QuorlSearchBlk* search, double first_xdrop, double 
   if (score_given ? cutoff < cutoff2 : evalue2 == 0) {
     cutoff2 = cutoff;
   } else {
-    int32_t shortest = query_length;
-    if (joined) shortest = parameters.gapped ? joined->min_length : 2 * joined->min_length;
-    const double pair = static_cast<double>(subject_length) * std::min(subject_length, shortest);
+    const double pair =
+        static_cast<double>(subject_length) * std::min(subject_length, query_length);
     QuorlCutoffs(&cutoff2, &evalue2, &karlin, pair, true, decay_rate);
     cutoff2 = std::min(cutoff, std::max(1, cutoff2));
   }
@@ -79,15 +77,6 @@ int16_t quorl_set_parameters(QuorlSearchBlk* search, double first_xdrop, double 
   };
   parameters.dropoff_first = xdrop(first_xdrop, ungapped.Lambda);
   parameters.dropoff_second = xdrop(second_xdrop, ungapped.Lambda);
-  parameters.query_dropoffs.clear();
-  if (joined && !joined->queries.empty()) {
-    using Query = JoinedQueryStatistics::Query;
-    const Query& lowest = *std::ranges::min_element(joined->queries, {}, &Query::lambda);
-    parameters.dropoff_second = xdrop(second_xdrop, lowest.lambda);
-    for (const Query& query : joined->queries) {
-      parameters.query_dropoffs.push_back({query.start, -raw_xdrop(second_xdrop, query.lambda)});
-    }
-  }
 
   parameters.cutoff_s = cutoff;
   parameters.cutoff_e = evalue;

@@ -32,12 +32,17 @@ constexpr bool is_skipped_before_record(int c) {
   return c == ' ' || c == '\t' || c == '\n' || c == '\r' || c > '\x7F';
 }
 
+// Says, once, that a file has NUL bytes, behind which lines are not read.
+void warn_of_nul_bytes();
+
 // A line ends at its first line break or NUL; what follows a carriage return is not read.
 inline std::string_view cut_line(std::string_view line) {
   const char* end = static_cast<const char*>(std::memchr(line.data(), '\r', line.size()));
   if (end) line = line.substr(0, end - line.data());
   end = static_cast<const char*>(std::memchr(line.data(), '\0', line.size()));
-  return end ? line.substr(0, end - line.data()) : line;
+  if (!end) return line;
+  warn_of_nul_bytes();
+  return line.substr(0, end - line.data());
 }
 
 class FileLines {
