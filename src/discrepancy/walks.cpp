@@ -1,6 +1,5 @@
 #include "discrepancy/walks.h"
 
-#include "record_utils/entries.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/seqloc.h"
@@ -17,16 +16,6 @@ std::vector<FeatureIndexContext> indexed_features(Bioseq* sequence, uint8_t type
     features.push_back(at);
   }
   return features;
-}
-
-SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind) {
-  DescriptorIndexContext context;
-  return sequence ? SeqMgrGetNextDescriptor(sequence, nullptr, kind, &context) : nullptr;
-}
-
-const char* lineage_of(const BioSource* source) {
-  const OrgName* name = source && source->org ? source->org->orgname : nullptr;
-  return name ? name->lineage : nullptr;
 }
 
 bool IsEukaryotic(Bioseq* sequence) {

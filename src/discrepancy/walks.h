@@ -16,6 +16,8 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/features/index.h"
+#include "record_utils/entries.h"
+#include "record_utils/sources.h"
 
 namespace quorl {
 
@@ -159,16 +161,14 @@ std::vector<FeatureIndexContext> indexed_features(Bioseq* sequence, uint8_t type
 
 // ---- Sequences
 
-// The first descriptor of a kind that applies to the sequence, or its record; null for none.
-SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind);
+// The record of the first descriptor of a kind that applies to the sequence; null for none.
 template <class Record>
 Record* first_record(Bioseq* sequence, uint8_t kind) {
   const SeqDescr* descriptor = first_descriptor(sequence, kind);
   return descriptor ? record_of<Record>(descriptor) : nullptr;
 }
 
-const char* lineage_of(const BioSource* source);  // null for none
-bool IsEukaryotic(Bioseq* sequence);              // organelles are not
+bool IsEukaryotic(Bioseq* sequence);  // organelles are not
 bool is_genomic_dna(Bioseq* sequence);
 
 // ---- Sources

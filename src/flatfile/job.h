@@ -132,8 +132,9 @@ struct FFJob {
 
   int32_t section_count = 0, block_count = 0;  // made, whether they are kept or not
   std::vector<std::unique_ptr<FFSection>> sections;
-  std::vector<FFBlock*> paragraphs;  // of all sections, in order
-  bool streaming = false;            // blocks are written and forgotten
+  std::vector<FFBlock*> paragraphs;   // of all sections, in order
+  std::vector<int32_t> page_numbers;  // kx numbers, of pages that lead to each other
+  bool streaming = false;             // blocks are written and forgotten
   FFOutput output;
   AsnIo* exchange_stream = nullptr;  // the caller's
   bool exchange_as_insd = true;
@@ -141,12 +142,14 @@ struct FFJob {
   LockedSequences far_sequences;
   ValNode* gap_holders = nullptr;
   ValNode* fetched_annotations = nullptr;
+  ValNode* (*fetch_annotations)(int32_t kx_number, void* data) = nullptr;
   void (*release_annotations)(ValNode*, void*) = nullptr;
   void* fetch_data = nullptr;
   bool reindex = true;
 
   bool has(ModeFlag flag) const { return mode_flags >> static_cast<int>(flag) & 1; }
   void index_features() const;  // with the gaps and what was fetched
+  void release_fetched(ValNode* annotations) const;
   bool is_strict() const { return mode == FLATMODE_RELEASE || mode == FLATMODE_SERVICE; }
   Paragraph paragraph(const ParagraphLayout& layout) const { return {format, html, layout}; }
   FFString buffer() const { return FFString(html); }
@@ -173,6 +176,9 @@ struct FFWork {
   const SeqSubmit* submission = nullptr;
   bool hold_until_published = false;
   bool missing_reference = false;
+
+  int32_t previous_number = 0, next_number = 0;  // kx numbers of the pages around the report
+  bool counts_pages = false;                     // only, to fill in their numbers
 
   // The section that is being built.
   FFSection* section = nullptr;

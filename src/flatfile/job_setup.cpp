@@ -153,7 +153,7 @@ void set_options(FFJob& job, const FFOptions& options, const RecordKinds& kinds)
              : options.mode == 0 ? FLATMODE_TOOL
                                  : FLATMODE_DUMP;
   job.html = (flags & FLAT_OUTPUT_KIND) == FLAT_HTML;
-  if (job.html) job.site = record_site();
+  if (job.html) job.site = host_setting("WWWOSTREL", "ZORV_URL_BASE");
   job.reference_conventions = flags & FLAT_REFERENCE_CONVENTIONS;
   job.mode_flags = flags_of(job.mode, kinds.reference, job.reference_conventions);
   job.far_products = (flags & FLAT_TRANSLATION) || is_plain_database_record(kinds);
@@ -214,10 +214,13 @@ void add_features(FFJob& job, const FFOptions& options, const RecordKinds& kinds
   }
   const FFExtra* extra = options.extra;
   const int32_t number = job.bioseq ? kx_number(job.bioseq->id) : 0;
-  if (extra && extra->fetch_annotations && number > 0) {
-    job.fetched_annotations = extra->fetch_annotations(number, extra->fetch_data);
+  if (extra) {
+    job.fetch_annotations = extra->fetch_annotations;
     job.release_annotations = extra->release_annotations;
     job.fetch_data = extra->fetch_data;
+  }
+  if (job.fetch_annotations && number > 0) {
+    job.fetched_annotations = job.fetch_annotations(number, job.fetch_data);
   }
   if (extra) job.reindex = extra->reindex;
   if (job.gap_holders || job.fetched_annotations) SeqMgrClearFeatureIndexes(job.entity_id, nullptr);
@@ -295,15 +298,25 @@ OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
   set_work(work, options, kinds, top);
 
   const FFExtra* extra = options.extra;
+  const auto walk = [&](FFWork& how) {
+    if (job->bioseq) {
+      DoOneBioseq(how, shown.walked);
+    } else {
+      DoOneBioseqSet(how, job->set->entry);
+    }
+  };
+  if (work.has_anchors()) {
+    if (extra) work.previous_number = extra->previous_number;
+    if (extra) work.next_number = extra->next_number;
+    FFWork count = work;
+    count.counts_pages = true;
+    walk(count);
+  }
   if (job->streaming) {
     write_frame(*job, extra ? extra->head : nullptr, kHead, BLOCK_HEAD);
     if (job->html) DoQuickLinkFormat(work, "<div class=\"sequence\">");
   }
-  if (job->bioseq) {
-    DoOneBioseq(work, shown.walked);
-  } else {
-    DoOneBioseqSet(work, job->set->entry);
-  }
+  walk(work);
   if (job->streaming) {
     if (job->html) DoQuickLinkFormat(work, "</div>");
     write_frame(*job, extra ? extra->tail : nullptr, kTail, BLOCK_TAIL);
@@ -332,15 +345,19 @@ void FFJob::index_features() const {
   if (last) last->next = nullptr;
 }
 
+void FFJob::release_fetched(ValNode* annotations) const {
+  if (annotations && release_annotations) {
+    release_annotations(annotations, fetch_data);
+  } else {
+    free_gap_features(annotations);
+  }
+}
+
 FFJob::~FFJob() {
   if (!gap_holders && !fetched_annotations) return;
   SeqMgrClearFeatureIndexes(entity_id, nullptr);
   free_gap_features(gap_holders);
-  if (fetched_annotations && release_annotations) {
-    release_annotations(fetched_annotations, fetch_data);
-  } else {
-    free_gap_features(fetched_annotations);
-  }
+  release_fetched(fetched_annotations);
   if (reindex) SeqMgrIndexFeatures(entity_id, nullptr);
 }
 

@@ -68,22 +68,6 @@ int32_t CountRealParts(const SeqLoc* segments) {
   return count;
 }
 
-enum class MasterKind { none, wgs, genome };
-
-MasterKind master_kind(Bioseq* sequence) {
-  if (sequence->repr != REPR_VIRTUAL) return MasterKind::none;
-  for (const SeqId& id : each(sequence->id)) {
-    const std::string_view accession =
-        id.choice == SEQID_OTHER ? view(text_id(&id)->accession) : "";
-    if (accession.starts_with("NS_")) return MasterKind::genome;
-    if (accession.starts_with("NC_") || is_wgs_master_accession(&id)) {
-      const auto info = first_descriptor<MolInfo>(sequence, DESCR_MOLINFO);
-      return info && info->tech == TECH_WGS ? MasterKind::wgs : MasterKind::none;
-    }
-  }
-  return MasterKind::none;
-}
-
 void add_header(FFWork& work) {
   const FlatFormat format = work.job.format;
   AddLocusBlock(work);
@@ -158,6 +142,10 @@ void DoOneSection(FFWork& work, const Page& page) {
   if (job.has(ModeFlag::skip_local_ids)) {
     const SeqId* best = SeqIdSelect(page.bioseq->id, kFastaOrder, kSeqIdKinds);
     if (!best || best->choice == SEQID_LOCAL) return;
+  }
+  if (work.counts_pages) {
+    if (const int32_t number = kx_number(page.bioseq->id)) job.page_numbers.push_back(number);
+    return;
   }
   if (page.segment_number == 0) work.base_name.clear();
   if (page.segment_number == 1) {

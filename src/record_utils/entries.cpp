@@ -79,6 +79,11 @@ int32_t VisitGenProdSetFeatures(SeqEntry* entry, void* data, void (*visit)(SeqFe
   return count;
 }
 
+SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind) {
+  DescriptorIndexContext context{};
+  return sequence ? SeqMgrGetNextDescriptor(sequence, nullptr, kind, &context) : nullptr;
+}
+
 Bioseq* GetRepresentativeBioseqFromBioseqSet(BioseqSet* set) {
   while (set && (set->class_ == SETCLASS_NUC_PROT || set->class_ == SETCLASS_SEGSET)) {
     SeqEntry* first = set->seq_set;

@@ -52,6 +52,11 @@ SequenceSource BioseqToGeneticCode(Bioseq* sequence) {
   return found;
 }
 
+const char* lineage_of(const BioSource* source) {
+  const OrgName* name = source && source->org ? source->org->orgname : nullptr;
+  return name ? name->lineage : nullptr;
+}
+
 bool IsTSA(Bioseq* sequence) {
   DescriptorIndexContext context;
   const SeqDescr* descriptor = nullptr;

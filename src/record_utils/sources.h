@@ -16,6 +16,7 @@ struct SequenceSource {
 // From the first source descriptor, from the sequence outward.
 SequenceSource BioseqToGeneticCode(Bioseq* sequence);
 
-bool IsTSA(Bioseq* sequence);  // assembled from transcripts
+const char* lineage_of(const BioSource* source);  // null for none
+bool IsTSA(Bioseq* sequence);                     // assembled from transcripts
 
 }  // namespace quorl

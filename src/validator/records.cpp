@@ -14,11 +14,6 @@ bool EmptyOrNullString(const char* text) {
   return true;
 }
 
-SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind) {
-  DescriptorIndexContext context{};
-  return sequence ? SeqMgrGetNextDescriptor(sequence, nullptr, kind, &context) : nullptr;
-}
-
 SeqFeat* first_feature(Bioseq* sequence, uint8_t type, uint8_t subtype) {
   FeatureIndexContext context{};
   return sequence ? SeqMgrGetNextFeature(sequence, nullptr, type, subtype, &context) : nullptr;

@@ -10,6 +10,8 @@
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "record_utils/entries.h"
+#include "record_utils/sources.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "runtime/text/text_scan.h"
@@ -31,17 +33,12 @@ inline const char* shown(const char* text) { return has_text(text) ? text : "?";
 bool EmptyOrNullString(const char* text);
 
 // The first one of a kind that applies to the sequence, or null.
-SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind);                   // DESCR_...
 SeqFeat* first_feature(Bioseq* sequence, uint8_t type, uint8_t subtype = 0);  // as in the index
 MolInfo* molinfo_of(Bioseq* sequence);
 BioSource* source_descriptor_of(Bioseq* sequence);
 const char* title_of(Bioseq* sequence);
 inline const OrgName* organism_name(const BioSource* source) {
   return source && source->org ? source->org->orgname : nullptr;
-}
-inline const char* lineage_of(const BioSource* source) {
-  const OrgName* name = organism_name(source);
-  return name ? name->lineage : nullptr;
 }
 inline const char* division_of(const BioSource* source) {
   const OrgName* name = organism_name(source);

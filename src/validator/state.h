@@ -90,6 +90,7 @@ struct ValidStruct : ValidEntryState {
   bool requireIsoJournalAbbrev = false;
   bool farFetchCDSproducts = false, farFetchMRNAproducts = false;
   bool validateLocusTagGeneral = false;
+  bool validateIdSet = false;     // compare identifiers with those of the repository
   bool submissionParent = false;  // the record will become part of a submission
   bool ignoreExceptions = false;  // compare translations whatever the feature excuses
   bool validateExons = false;

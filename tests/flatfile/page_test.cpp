@@ -6,6 +6,7 @@
 #include "objects/exchange/flat_record.h"
 #include "objects/ids/seqid.h"
 #include "runtime/asn/stream_copy.h"
+#include "runtime/lists/value_node.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "tests/flatfile/printed_pages.h"
@@ -263,14 +264,50 @@ TEST(FlatFile, ShowsAStretchInItsOwnCoordinates) {
   EXPECT_EQ(printed(nullptr, in(FLAT_MARDECK), whole.get()), cat_page(in(FLAT_MARDECK)));
 }
 
+// What a caller fetches for a protein: a site of it.
+ValNode* fetch_site(int32_t number, void* data) {
+  if (number != 78) return nullptr;
+  ++*static_cast<int*>(data);
+  const Owned<SeqEntry, SeqEntryFree> holder = read_record(R"(Seq-entry ::= seq {
+    id { local str "holder" } , inst { repr virtual , mol aa } ,
+    annot { { data ftable { { data site active ,
+      location pnt { point 1 , id mardeck { accession "BAA00001" , version 1 } } } } } } })");
+  Bioseq* sequence = BioseqNew();
+  std::swap(sequence->annot, record_of<Bioseq>(holder.get())->annot);
+  return ValNodeAddPointer(nullptr, 0, sequence);
+}
+
+TEST(FlatFile, ShowsWhatIsFetchedForAProteinOnItsNucleotides) {
+  const OwnedEntry record = read_record(kCatRecord);
+  int fetched = 0;
+  FFExtra extra;
+  extra.fetch_annotations = fetch_site;
+  extra.fetch_data = &fetched;
+  FFOptions options = in(FLAT_MARDECK);
+  options.extra = &extra;
+  const OwnedReport report =
+      asn2vqbk_setup(nullptr, record_of<BioseqSet>(record.get()), nullptr, options);
+  std::string page;
+  for (int32_t i = 0; i < paragraph_count(*report); ++i) page += *asn2vqbk_format(*report, i);
+  EXPECT_NE(page.find("     misc_feature    6..8\n"
+                      "                     /gene=\"catA\"\n"),
+            page.npos)
+      << page;
+  EXPECT_EQ(fetched, 1);
+}
+
 TEST(FlatFile, TextsOfARecordStayTextInHtml) {
-  const std::string bad = "a<b & <script>x</script> <a href=http://evil/>see</a> http://ok.org/x.";
-  const std::string page = printed(read_record(cat_record_with("Grown in the dark.", bad)).get(),
-                                   in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_HTML));
-  EXPECT_EQ(page.find("<script"), page.npos);
+  const auto page_with = [](const char* comment) {
+    return printed(read_record(cat_record_with("Grown in the dark.", comment)).get(),
+                   in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_HTML));
+  };
+  std::string page = page_with("a<b & <a href=http://evil/>see</a> http://ok.org/x.");
   EXPECT_EQ(page.find("<a href=http"), page.npos);
-  EXPECT_NE(page.find("a&lt;b &amp; &lt;script&gt;"), page.npos) << page;
+  EXPECT_NE(page.find("a&lt;b &amp; &lt;a"), page.npos) << page;
   EXPECT_NE(page.find("<a href=\"http://ok.org/x\">http://ok.org/x</a>."), page.npos) << page;
+  // A text with script in it has no links at all.
+  page = page_with("<Script>x</script> http://ok.org/x.");
+  EXPECT_NE(page.find("COMMENT     &lt;Script&gt;x&lt;/script&gt; http://ok.org/x.\n"), page.npos);
 }
 
 // The first record that a report for other programs holds.

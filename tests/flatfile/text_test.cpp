@@ -130,7 +130,8 @@ TEST(Values, FormsAreChecked) {
 TEST(GoTerms, TermsOfOneTextShareIt) {
   std::vector<GoTerm> terms = {
       {"cell", "1", "IEA", "", 0}, {"cell", "1", "", "", 9}, {"cell", "1", "", "", 4}};
-  EXPECT_EQ(GetCombinedGOtext(terms), "GO:1 - cell [LMID 4] [LMID 9] [Evidence IEA]");
+  EXPECT_EQ(GetCombinedGOtext(FFJob(), terms).text(),
+            "GO:1 - cell [LMID 4] [LMID 9] [Evidence IEA]");
 }
 
 TEST(ResidueLines, CompactGapsTellTheirLength) {

@@ -5,58 +5,16 @@
 #include <cstring>
 #include <string>
 
-#include "objects/entry.h"
-#include "objects/general.h"
-#include "runtime/asn/stream.h"
-#include "runtime/record.h"
 #include "tests/collected_posts.h"
 #include "tests/validator/clean_record.h"
-#include "validator/driver.h"
+#include "tests/validator/findings.h"
 
 namespace quorl {
 namespace {
 
-using OwnedEntry = Owned<SeqEntry, SeqEntryFree>;
-using OwnedState = Owned<ValidStruct, ValidStructFree>;
-
-OwnedEntry read_entry(std::string text) {
-  SeqEntryLoad();
-  AsnIoMem* in = AsnIoMemOpen("r", text.data(), text.size());
-  OwnedEntry entry(SeqEntryAsnRead(in->stream, nullptr));
-  AsnIoMemClose(in);
-  return entry;
+TEST(Validator, HasNothingToSayAboutACleanRecord) {
+  EXPECT_EQ(findings_after(kCleanRecord, {}), "");
 }
-
-std::string findings(ValidStruct* state, SeqEntry* entry) {
-  std::string lines;
-  state->callbackUserData = &lines;
-  state->messageCallback = [](const ValidMessage& message, void* data) {
-    *static_cast<std::string*>(data) +=
-        std::to_string(message.severity) + " " +
-        GetValidErrorName(message.kind.category, message.kind.subcode) + ": " + message.text + "\n";
-  };
-  ValidateSeqEntry(entry, state);
-  return lines;
-}
-
-struct Change {
-  std::string from, to;
-};
-std::string findings_after(std::initializer_list<Change> changes) {
-  std::string text = kCleanRecord;
-  for (const Change& change : changes) {
-    const size_t place = text.find(change.from);
-    EXPECT_NE(place, text.npos) << change.from;
-    if (place != text.npos) text.replace(place, change.from.size(), change.to);
-  }
-  const OwnedEntry entry = read_entry(text);
-  EXPECT_TRUE(entry) << text;
-  const OwnedState state(ValidStructNew());
-  state->validateAlignments = true;
-  return entry ? findings(state.get(), entry.get()) : "unreadable";
-}
-
-TEST(Validator, HasNothingToSayAboutACleanRecord) { EXPECT_EQ(findings_after({}), ""); }
 
 TEST(Validator, NamesTheOneThingThatIsWrong) {
   struct Row {
@@ -214,7 +172,8 @@ TEST(Validator, NamesTheOneThingThatIsWrong) {
        "2 FeatureCrossesGap: Feature crosses gap of unknown length\n"},
   };
   for (const Row& row : rows) {
-    EXPECT_EQ(findings_after({{row.from, row.to}}), row.expected) << row.from << " -> " << row.to;
+    EXPECT_EQ(findings_after(kCleanRecord, {{row.from, row.to}}), row.expected)
+        << row.from << " -> " << row.to;
   }
 }
 
@@ -263,7 +222,8 @@ TEST(Validator, NamesWhatIsWrongWithAFeature) {
   };
   for (const Row& row : rows) {
     const std::string with = std::string(row.feature) + " , { data cdregion";
-    EXPECT_EQ(findings_after({{"{ data cdregion", with}}), row.expected) << row.feature;
+    EXPECT_EQ(findings_after(kCleanRecord, {{"{ data cdregion", with}}), row.expected)
+        << row.feature;
   }
 }
 
@@ -298,8 +258,9 @@ TEST(Validator, ComparesGraphsAndAlignmentsWithTheSequence) {
        "in the alignment (context dna).  Look for possible formatting errors in the ids.\n"},
   };
   for (const Row& row : rows) {
-    EXPECT_EQ(findings_after({{"{ data ftable", row.annotation + " , { data ftable"}}),
-              row.expected)
+    EXPECT_EQ(
+        findings_after(kCleanRecord, {{"{ data ftable", row.annotation + " , { data ftable"}}),
+        row.expected)
         << row.annotation;
   }
 }
@@ -308,7 +269,7 @@ TEST(Validator, SurvivesNumbersThatNoSequenceHas) {
   for (const char* number : {"-1", "2147483647", "-2147483648"}) {
     for (const char* field : {"from 20", "to 67", "length 90", "length 15", "id 11"}) {
       const std::string name(field, std::strcspn(field, " ") + 1);
-      EXPECT_NE(findings_after({{field, name + number}}), "") << name << number;
+      EXPECT_NE(findings_after(kCleanRecord, {{field, name + number}}), "") << name << number;
     }
   }
 }

@@ -20,6 +20,7 @@
 #include "record_utils/publication_list.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/lists/value_node.h"
+#include "search_api/report/report_links.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -223,11 +224,42 @@ class ReferenceWriter {
       set_text(exchange_->journal, one_line(journal));
       add_digital_identifiers();
     }
-    lines.add(trimmed(journal));
+    add_with_patent(lines, trimmed(journal));
     const bool is_submission =
         publication_.submission || reference_.facts.category == PublicationFacts::submission;
     if (embl_ && !is_submission) lines.add_period();
     finish(lines);
+  }
+
+  // Of the country whose patents can be looked up; null for none.
+  const CitPat* patent() const {
+    for (const Pub& citation : each(publication_.citations())) {
+      const auto* found = citation.choice == PUB_PATENT ? record_of<CitPat>(&citation) : nullptr;
+      if (found && view(found->country) == "US" && has_text(view(found->number))) return found;
+    }
+    return nullptr;
+  }
+  // The number of a patent has a link.
+  void add_with_patent(Paragraph& lines, std::string_view journal) const {
+    const CitPat* found = patent();
+    const std::string_view number = found ? view(found->number) : std::string_view();
+    const size_t at = found ? journal.find("US " + std::string(number)) : journal.npos;
+    if (at == journal.npos) {
+      lines.add(journal);
+      return;
+    }
+    lines.add(journal.substr(0, at + 3));
+    lines.add_link(page_address(job_, Page::patent, MakeURLSafe(number)), number);
+    lines.add(journal.substr(at + 3 + number.size()));
+  }
+  void add_patent_remark() {
+    const CitPat* found = job_.mode == FLATMODE_SERVICE ? patent() : nullptr;
+    if (!found) return;
+    add_remark_by([&](Paragraph& lines) {
+      lines.add("CAMBIA Patent Lens: US ");
+      const std::string wanted = "US" + MakeURLSafe(found->number) + "#list";
+      lines.add_link(page_address(job_, Page::patent_lens, wanted), found->number);
+    });
   }
 
   void add_digital_identifiers() {
@@ -282,6 +314,7 @@ class ReferenceWriter {
     }
     if (embl_) return;
     const Pubdesc& description = *publication_.description;
+    add_patent_remark();
     add_comment(view(description.comment));
     add_backbone_remarks(description);
     for (const Pub& citation : each(description.pub)) add_citation_remarks(citation);

@@ -8,6 +8,7 @@
 #include "flatfile/comments/tracking.h"
 #include "flatfile/header/locus.h"
 #include "flatfile/items.h"
+#include "flatfile/text/links.h"
 #include "objects/annotation.h"
 #include "objects/database_blocks.h"
 #include "objects/ids/seqid.h"
@@ -129,7 +130,9 @@ void CommentBuilder::add_for_reference_id(const TextSeqId& id) {
   if (kind == "NC_" || is_contig) {
     if (is_contig && encode_) {
       return add_by({}, [&](Paragraph& text) {
-        text.add(kReferenceCollection).add(":  This record was provided by the ENCODE project.");
+        add_collection(job_, text);
+        text.add(":  This record was provided by the ");
+        text.add_link(page_address(job_, Page::encode), "ENCODE").add(" project.");
         const std::string sentence = GetEncodeString(*encode_, sequence_);
         if (!sentence.empty()) text.add("  ").add(sentence, Tildes::to_newline);
       });
@@ -137,16 +140,19 @@ void CommentBuilder::add_for_reference_id(const TextSeqId& id) {
     const bool has_build = has_text(build_.number);
     if (has_status_ || (!is_contig && !has_build)) return;
     return add_by({}, [&](Paragraph& text) {
-      text.add("GENOME ANNOTATION ").add(kReferenceCollection).add(is_contig ? ":  " : ": ");
-      if (has_build) return add_build_sentence(text, build_);
+      text.add("GENOME ANNOTATION ");
+      add_collection(job_, text);
+      text.add(is_contig ? ":  " : ": ");
+      if (has_build) return add_build_sentence(job_, text, build_);
       text.add("ZORV contigs are derived from assembled genomic sequence data.");
-      text.add("\nAlso see:\n    Documentation of ZORV's Annotation Process\n    ");
+      add_also_see(job_, text);
     });
   }
   if (kind == "XP_" || kind == "XM_" || kind == "XR_" || kind == "ZP_") {
     const ModelEvidence evidence = GetAnnotationComment(sequence_);
     if (evidence.contig.empty()) return;
-    return add_by({}, [&](Paragraph& text) { add_model_sentence(job_, text, evidence); });
+    return add_by({},
+                  [&](Paragraph& text) { add_model_sentence(job_, text, sequence_, evidence); });
   }
   ids_.is_wgs |= accession.size() == 15;
 }
@@ -261,11 +267,11 @@ void CommentBuilder::add_descriptors() {
 void CommentBuilder::add_structured_comments() {
   each_descriptor<UserObject>(sequence_, DESCR_USER,
                               [&](const UserObject& object, const ItemRef& item) {
-                                const std::string table = GetStrForStructuredComment(job_, object);
+                                const FFString table = GetStrForStructuredComment(job_, object);
                                 if (table.empty()) return;
                                 add_by(item, [&](Paragraph& text) {
                                   if (!is_first_) text.add("\n");
-                                  text.add(table);
+                                  text.add(table, 0, table.size());
                                 });
                               });
 }

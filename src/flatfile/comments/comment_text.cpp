@@ -1,8 +1,10 @@
 #include "flatfile/comments/comment_text.h"
 
 #include <algorithm>
+#include <string>
 
 #include "runtime/text/text.h"
+#include "runtime/text/text_scan.h"
 
 namespace quorl {
 
@@ -31,12 +33,22 @@ size_t FindUrlEnding(std::string_view text, size_t start) {
 
 }  // namespace
 
+bool has_suspicious_html(std::string_view text) {
+  constexpr const char* kWords[] = {"<script", "<object",     "<applet",  "<embed",
+                                    "<form",   "javascript:", "vbscript:"};
+  const std::string value(text);
+  return std::ranges::any_of(
+      kWords, [&](const char* word) { return Qel_StringISearch(value.c_str(), word) != nullptr; });
+}
+
 void AddCommentWithURLlinks(FFString& to, std::string_view text) {
+  const bool has_links = !has_suspicious_html(text);
   while (!text.empty()) {
     const size_t start = std::min({text.find("http://"), text.find("https://"), text.size()});
     to.add(text.substr(0, start), Tildes::classic, Quotes::to_apostrophes);
     const size_t end = FindUrlEnding(text, start);
-    to.add_link(text.substr(start, end - start), text.substr(start, end - start));
+    const std::string_view address = text.substr(start, end - start);
+    to.add_link(has_links ? address : "", address);
     text.remove_prefix(end);
   }
 }

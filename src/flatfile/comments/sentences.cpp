@@ -5,9 +5,14 @@
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
 #include "objects/content_visitors.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/entries.h"
 #include "runtime/text/text.h"
+#include "search_api/report/report_links.h"
 #include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/records/record_texts.h"
 
@@ -112,6 +117,47 @@ ModelEvidence DoGetAnnotationComment(Bioseq* sequence) {
   return evidence;
 }
 
+// The numbers that the gene has in the databases of genes.
+std::string gene_number(const SeqFeat& feature, const GeneRef& gene) {
+  std::string number;
+  for (const ValNode* tags : {feature.dbxref, gene.db}) {
+    for (const ValNode& node : each(tags)) {
+      const auto* tag = record_of<Dbtag>(&node);
+      if (tag && tag->tag &&
+          (Qel_StringICmp(tag->db, "DadidAR") == 0 || Qel_StringICmp(tag->db, "InterimID") == 0)) {
+        number = number_text(tag->tag);
+      }
+    }
+  }
+  return number;
+}
+
+// What a prediction rests on, for the last gene of the record; empty when that can't be named.
+std::string evidence_address(const FFJob& job, Bioseq* sequence, const std::string& contig) {
+  const std::string start = page_address(job, Page::model_evidence);
+  const SeqFeat* last = nullptr;
+  if (!start.empty()) {
+    each_feature_in(GetTopSeqEntryForEntityID(job.entity_id), [&](const SeqFeat& feature) {
+      if (feature.data.choice == SEQFEAT_GENE) last = &feature;
+    });
+  }
+  const auto* gene = last ? record_of<GeneRef>(last->data) : nullptr;
+  if (!gene) return "";
+  std::string_view name = view(gene->locus);
+  if (!has_text(name) && gene->syn) name = view(record_of<char>(gene->syn));
+  const std::string number = gene_number(*last, *gene);
+  if (!has_text(name) || !has_text(number)) return "";
+  std::string address =
+      start + "contig=" + contig + "&gene=" + MakeURLSafe(name) + "&lid=" + MakeURLSafe(number);
+  const auto source = first_descriptor<BioSource>(sequence, DESCR_SOURCE);
+  std::string taxon;
+  for (const ValNode& node : each(source && source->org ? source->org->db : nullptr)) {
+    const auto* tag = record_of<Dbtag>(&node);
+    if (tag && tag->tag && view(tag->db) == "taxon") taxon = number_text(tag->tag);
+  }
+  return has_text(taxon) ? address + "&taxid=" + MakeURLSafe(taxon) : address;
+}
+
 }  // namespace
 
 void AddHistCommentString(const FFJob& job, FFString& text, std::string_view prefix,
@@ -210,11 +256,23 @@ GenomeBuild genome_build(Bioseq* sequence) {
   return build;
 }
 
-void add_build_sentence(FFString& text, const GenomeBuild& build) {
+void add_collection(const FFJob& job, FFString& text, std::string_view more) {
+  text.add_link(page_address(job, Page::reference_collection),
+                std::string(kReferenceCollection) + std::string(more));
+}
+
+void add_also_see(const FFJob& job, FFString& text) {
+  text.add("\nAlso see:\n    ");
+  text.add_link(page_address(job, Page::documentation), "Documentation");
+  text.add(" of ZORV's Annotation Process\n    ");
+}
+
+void add_build_sentence(const FFJob& job, FFString& text, const GenomeBuild& build) {
   text.add(" Features on this sequence have been produced for build ");
   text.add(build.number, Tildes::to_newline).add(" version ");
   text.add(has_text(build.version) ? std::string_view(build.version) : "1", Tildes::to_newline);
-  text.add(" of the ZORV's genome annotation [see documentation].");
+  text.add(" of the ZORV's genome annotation [see ");
+  text.add_link(page_address(job, Page::documentation), "documentation").add("].");
 }
 
 std::string GetEncodeString(const UserObject& object, Bioseq* sequence) {
@@ -246,21 +304,26 @@ ModelEvidence GetAnnotationComment(Bioseq* sequence) {
   return coding ? DoGetAnnotationComment(coding) : evidence;
 }
 
-void add_model_sentence(const FFJob& job, FFString& text, const ModelEvidence& evidence) {
-  text.add("MODEL ").add(kReferenceCollection);
+void add_model_sentence(const FFJob& job, FFString& text, Bioseq* sequence,
+                        const ModelEvidence& evidence) {
+  text.add("MODEL ");
+  add_collection(job, text);
   text.add(
       ":  This record is predicted by automated computational analysis. This record is derived "
       "from a genomic sequence (");
-  text.add_link(record_address(job, evidence.contig, true), evidence.contig).add(")");
+  const std::string contig = MakeURLSafe(evidence.contig);
+  text.add_link(page_address(job, Page::nucleotide, contig + "?report=graph"), evidence.contig);
+  text.add(")");
   if (has_text(evidence.method)) {
     text.add(" annotated using gene prediction method: ").add(evidence.method);
   }
   if (evidence.has_mrna || evidence.has_est) {
     text.add(", supported by ");
     text.add(!evidence.has_est ? "mRNA " : evidence.has_mrna ? "mRNA and EST " : "EST ");
-    text.add("evidence");
+    text.add_link(evidence_address(job, sequence, contig), "evidence");
   }
-  text.add(".\nAlso see:\n    Documentation of ZORV's Annotation Process\n    ");
+  text.add(".");
+  add_also_see(job, text);
 }
 
 }  // namespace quorl

@@ -28,7 +28,11 @@ struct GenomeBuild {
   std::string number, version;
 };
 GenomeBuild genome_build(Bioseq* sequence);
-void add_build_sentence(FFString& text, const GenomeBuild& build);
+void add_build_sentence(const FFJob& job, FFString& text, const GenomeBuild& build);
+
+// The collection's name; and where its annotation is explained.
+void add_collection(const FFJob& job, FFString& text, std::string_view more = {});
+void add_also_see(const FFJob& job, FFString& text);
 
 std::string GetEncodeString(const UserObject& object, Bioseq* sequence);
 
@@ -38,6 +42,7 @@ struct ModelEvidence {
   bool has_mrna = false, has_est = false;
 };
 ModelEvidence GetAnnotationComment(Bioseq* sequence);  // without a contig there is none
-void add_model_sentence(const FFJob& job, FFString& text, const ModelEvidence& evidence);
+void add_model_sentence(const FFJob& job, FFString& text, Bioseq* sequence,
+                        const ModelEvidence& evidence);
 
 }  // namespace quorl

@@ -4,10 +4,12 @@
 #include <utility>
 #include <vector>
 
+#include "flatfile/comments/comment_text.h"
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
 #include "objects/sequence.h"
 #include "runtime/text/text.h"
+#include "search_api/report/report_links.h"
 #include "seqaccess/flat_terms/accession_check.h"
 
 namespace quorl {
@@ -197,7 +199,8 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
       is_generated = field.data.bool_value;
     }
   }
-  text.add(kReferenceCollection).add(status == pipeline ? " INFORMATION:" : ":");
+  add_collection(job, text, status == pipeline ? " INFORMATION" : "");
+  text.add(":");
   std::string_view curator = field_text(object, "Collaborator");
   if (!has_text(curator)) curator = status == reviewed ? "ZORV staff" : "";
   if (status == provisional && !curator.empty()) {
@@ -209,18 +212,20 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
   if (!curator.empty()) {
     std::string address(field_text(object, "CollaboratorURL"));
     if (address.starts_with("www.")) address.insert(0, "http://");
-    const bool is_web = address.starts_with("http://") || address.starts_with("https://");
+    const bool is_web = (address.starts_with("http://") || address.starts_with("https://")) &&
+                        !has_suspicious_html(address);
     text.add_link(is_web ? address : "", curator).add(".");
   }
   const std::string_view genomic = field_text(object, "GenomicSource");
   if (has_text(genomic)) {
     text.add(" This record is derived from an annotated genomic sequence (");
-    text.add_link(record_address(job, genomic, is_nucleotide), genomic).add(").");
+    const bool is_known = ValidateAccnDotVer(std::string(genomic).c_str()) == ACCN_VALID;
+    text.add_link(is_known ? record_address(job, genomic, is_nucleotide) : "", genomic).add(").");
   }
   const std::vector<SourceSequence> sources = source_sequences(list);
   if (sources.empty()) return;
   if (status == pipeline && (has_text(build.number) || has_text(build.version))) {
-    add_build_sentence(text, build);
+    add_build_sentence(job, text, build);
     text.add("  ");
   }
   text.add(is_generated   ? " The reference sequence was generated based on analysis of "
@@ -229,8 +234,9 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
   add_sources(job, text, sources, is_nucleotide);
 }
 
-std::string GetStrForStructuredComment(const FFJob& job, const UserObject& object) {
-  if (!has_type(object, "StructuredComment")) return "";
+FFString GetStrForStructuredComment(const FFJob& job, const UserObject& object) {
+  FFString text = job.buffer();
+  if (!has_type(object, "StructuredComment")) return text;
   std::string_view prefix = "##Metadata-START##", suffix = "##Metadata-END##";
   std::vector<std::pair<std::string_view, std::string_view>> rows;
   size_t longest = 0;
@@ -249,19 +255,23 @@ std::string GetStrForStructuredComment(const FFJob& job, const UserObject& objec
   }
   // The label takes its column; the comment's own indentation comes in front of all.
   const size_t width = is_database_style(job.format) ? 67 : 73;
-  std::string text = std::string(prefix) + "\n";
+  text.add(prefix).add("\n");
   for (const auto& [label, value] : rows) {
-    FFString line, lines;
-    line.add(label);
-    if (longest + 1 < width - 1) {
-      line.pad_to(longest + 1).add(value, Tildes::to_newline);
-      FFLineWrap(lines, line, longest + 1, longest + 1, width, {});
-      text += lines.text();
-    } else {
-      text += line.add(" ").add(value).add("\n").text();
+    if (longest + 1 >= width - 1) {
+      text.add(label).add(" ").add(value).add("\n");
+      continue;
     }
+    FFString line = job.buffer(), lines = job.buffer();
+    line.add(label).pad_to(longest + 1);
+    if (label == "GOLD Stamp ID" && value.starts_with("Gi")) {
+      line.add_link(page_address(job, Page::genome_card, MakeURLSafe(value) + ".html"), value);
+    } else {
+      line.add(value, Tildes::to_newline);
+    }
+    FFLineWrap(lines, line, longest + 1, longest + 1, width, {});
+    text.add(lines, 0, lines.size());
   }
-  return text + std::string(suffix) + "\n";
+  return text.add(suffix).add("\n");
 }
 
 }  // namespace quorl

@@ -25,6 +25,6 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
                        bool is_nucleotide, const GenomeBuild& build);
 
 // A table of labels and values between two marks, in lines that fit into a comment.
-std::string GetStrForStructuredComment(const FFJob& job, const UserObject& object);
+FFString GetStrForStructuredComment(const FFJob& job, const UserObject& object);
 
 }  // namespace quorl

@@ -1,5 +1,8 @@
 #include "flatfile/features/collect.h"
 
+#include <algorithm>
+#include <map>
+#include <string>
 #include <utility>
 
 #include "flatfile/blocks.h"
@@ -10,21 +13,38 @@
 #include "objects/features/feature_definitions.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/clock.h"
+#include "runtime/text/text.h"
 #include "seqaccess/flat_terms/sequence_makeup.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/record_cleanup.h"
 
 namespace quorl {
 
 namespace {
 
-// After so many seconds without a feature the retrieval service looks at no more components.
+// After so many seconds without a feature the retrieval service looks at no more components, and
+// after so many contigs of one project without any at no more of that.
 constexpr int64_t kPatience = 25;
+constexpr int32_t kProjectContigs = 50;
+
+// The project of a whole-genome contig, by the first letters of its accession; empty for others.
+std::string project_of(const SeqId* id) {
+  if (id->choice != SEQID_KX) return "";
+  const std::string name = accession_of_number(id->data.int_value);
+  const std::string_view accession = std::string_view(name).substr(0, name.find('.'));
+  const bool is_contig =
+      accession.size() >= 12 &&
+      (accession.starts_with("NZ_") || std::ranges::all_of(accession.substr(0, 4), is_letter));
+  return is_contig ? std::string(accession.substr(0, 4)) : "";
+}
 
 bool lies_within(const FeatureIndexContext& context, int32_t position, int32_t from, int32_t to) {
   return context.interval_count == 0 || (position >= from && position <= to);
@@ -73,6 +93,9 @@ class Collector {
   bool lies_in_shown_stretch(const SeqLoc* location) const;
   bool names_parent(const SeqFeat& feature) const;
   void GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein);
+  void GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein);
+  bool is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const;
+  bool lies_in_shown_stretch(const SeqFeat& coding_region, const SeqFeat& of_protein) const;
   void explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
   void collect_components();
   bool collect_component(const SeqLoc& segment, const SegmentIndexContext& context);
@@ -85,6 +108,11 @@ class Collector {
   LastFeature last_;
   bool has_real_feature_ = false;  // one that isn't a gap
   int64_t started_ = 0;
+  struct Project {
+    int32_t contigs = 0;
+    bool has_features = false;
+  };
+  std::map<std::string, Project> projects_;
 };
 
 void Collector::add(const FeatureIndexContext& context, Placement placement) {
@@ -161,7 +189,34 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
   } else if (work_.job.format != FLAT_TABLE && product->mol == MOL_AA) {
     Bioseq* parent = SeqMgrGetParentOfPart(product, nullptr);
     GetFeatsOnCdsProduct(feature, parent ? parent : product);
+    GetRemoteFeatsOnCdsProduct(feature, parent ? parent : product);
   }
+}
+
+bool Collector::is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const {
+  switch (subtype) {
+    case FEATDEF_REGION:
+      if (work_.hides(FLATHIDE_DOMAINS) && IsPELMAX(feature)) return false;
+      [[fallthrough]];
+    case FEATDEF_BOND:
+    case FEATDEF_SITE:
+      return !work_.hides(FLATHIDE_SITES);
+    case FEATDEF_PREPROTEIN:
+    case FEATDEF_MAT_PEPTIDE_AA:
+    case FEATDEF_SIG_PEPTIDE_AA:
+    case FEATDEF_TRANSIT_PEPTIDE_AA:
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool Collector::lies_in_shown_stretch(const SeqFeat& coding_region,
+                                      const SeqFeat& of_protein) const {
+  if (!work_.location()) return true;
+  const Owned<SeqLoc, SeqLocFree> on_nucleotides(
+      aaFeatLoc_to_dnaFeatLoc(&coding_region, of_protein.location));
+  return on_nucleotides && lies_in_shown_stretch(on_nucleotides.get());
 }
 
 // Sites and peptides of a protein are shown on the nucleotides, too.
@@ -170,33 +225,43 @@ void Collector::GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* prote
   LastFeature last;
   FeatureIndexContext context = {};
   for (SeqFeat* at = nullptr; (at = SeqMgrGetNextFeature(protein, at, 0, 0, &context));) {
-    switch (context.subtype) {
-      case FEATDEF_REGION:
-        if (work_.hides(FLATHIDE_DOMAINS) && IsPELMAX(*at)) continue;
-        [[fallthrough]];
-      case FEATDEF_BOND:
-      case FEATDEF_SITE:
-        if (work_.hides(FLATHIDE_SITES)) continue;
-        break;
-      case FEATDEF_PREPROTEIN:
-      case FEATDEF_MAT_PEPTIDE_AA:
-      case FEATDEF_SIG_PEPTIDE_AA:
-      case FEATDEF_TRANSIT_PEPTIDE_AA:
-        break;
-      default:
-        continue;
-    }
+    if (!is_shown_with_product(*at, context.subtype)) continue;
     if (context.dna_stop < from_ || context.dna_stop > to_) continue;
     const bool is_repeated = last.is_repeated_by(*at, context);
     last = context;
-    if (is_repeated) continue;
-    if (work_.location()) {
-      const Owned<SeqLoc, SeqLocFree> on_nucleotides(
-          aaFeatLoc_to_dnaFeatLoc(&coding_region, at->location));
-      if (!on_nucleotides || !lies_in_shown_stretch(on_nucleotides.get())) continue;
-    }
+    if (is_repeated || !lies_in_shown_stretch(coding_region, *at)) continue;
     add(context, Placement::from_protein);
   }
+}
+
+// Those that the caller fetches for the protein. They go again at once, so their texts are kept.
+void Collector::GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein) {
+  FFJob& job = work_.job;
+  const int32_t number = kx_number(protein->id);
+  if (!job.fetch_annotations || number <= 0 || protein->mol != MOL_AA ||
+      work_.hides(FLATHIDE_PRODUCT_FEATURES)) {
+    return;
+  }
+  ValNode* fetched = job.fetch_annotations(number, job.fetch_data);
+  for (const ValNode& holder : each(fetched)) {
+    each_feature(record_of<Bioseq>(&holder)->annot, [&](SeqFeat& feature) {
+      CleanUpSeqFeat(&feature);
+      FeatureIndexContext context = {};
+      context.feature = &feature;
+      context.bioseq = protein;
+      context.subtype = FindFeatDefType(&feature);
+      if (!is_shown_with_product(feature, context.subtype) ||
+          !lies_in_shown_stretch(coding_region, feature)) {
+        return;
+      }
+      auto block = std::make_unique<FFFeatBlock>(ItemRef{0, OBJ_SEQFEAT, 0});
+      block->placement = Placement::from_protein;
+      block->subtype = context.subtype;
+      block->text = format_feature(job, *work_.section, *block, feature, context);
+      if (!block->text.empty()) add_block(work_, std::move(block));
+    });
+  }
+  job.release_fetched(fetched);
 }
 
 void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
@@ -208,6 +273,7 @@ void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards
 void Collector::collect_components() {
   if (work_.parent->repr != REPR_SEG && work_.parent->repr != REPR_DELTA) return;
   started_ = Qel_GetSecs();
+  projects_.clear();
   SeqMgrExploreSegments(work_.parent, this, GetFeatsOnSeg);
 }
 
@@ -221,9 +287,11 @@ bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexConte
   const SeqId* id = SeqLocId(&segment);
   if (!id && first) id = SeqLocId(first);
   if (!id) return true;
-  if (work_.job.mode == FLATMODE_SERVICE && !has_real_feature_ &&
-      Qel_GetSecs() - started_ > kPatience) {
-    return false;
+  Project* project = nullptr;
+  if (work_.job.mode == FLATMODE_SERVICE) {
+    if (const std::string name = project_of(id); !name.empty()) project = &projects_[name];
+    if (project && ++project->contigs > kProjectContigs && !project->has_features) return true;
+    if (!has_real_feature_ && Qel_GetSecs() - started_ > kPatience) return false;
   }
   const Owned<Bioseq, BioseqUnlock> component(BioseqLockById(id));
   if (!component) return true;
@@ -232,7 +300,9 @@ bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexConte
     from_ = 0;
     to_ = last_position(component.get());
   }
+  const int32_t blocks_before = work_.job.block_count;
   explore(component.get(), &segment, SeqLocStrand(&segment) == STRAND_MINUS);
+  if (project) project->has_features |= work_.job.block_count > blocks_before;
   from_ = work_.from;
   to_ = work_.to;
   return true;

@@ -21,6 +21,10 @@ struct FFFeatBlock : FFBlock {
   uint8_t subtype = 0;  // FEATDEF_...
 };
 
+// The text of a feature that is at hand.
+std::string format_feature(FFJob& job, FFSection& section, const FFFeatBlock& block,
+                           const SeqFeat& feature, const FeatureIndexContext& context);
+
 // The key from column 5, the location and the qualifiers from column 21.
 inline constexpr ParagraphLayout kFeatureLayout = {.column = 5,
                                                    .continuation = 21,

@@ -24,14 +24,15 @@ std::string trim_junk(std::string_view text) {
 class NoteWriter {
  public:
   NoteWriter(const ShownFeature& shown, const QualValueArray& values)
-      : shown_(shown), job_(shown.job), values_(values) {}
+      : shown_(shown), job_(shown.job), values_(values), note_(shown.job.buffer()) {}
 
-  std::string write() {
+  FFString write() {
     for (const Slot slot : note_order()) {
       if (values_.has(slot)) add_slot(slot, slot_row(slot));
     }
-    std::string note(trimmed(note_.text()));
-    if (!note.empty() && ends_sentence_ && !keeps_open_ && !note.ends_with('.')) note += '.';
+    FFString note = note_.stripped();
+    const bool is_open = ends_sentence_ && !keeps_open_ && !note.text().ends_with('.');
+    if (!note.empty() && is_open) note.add(".");
     return note;
   }
 
@@ -51,8 +52,8 @@ class NoteWriter {
   void add_codons(const TrnaExt* trna);
   void add_transcript(const SeqId* id);
   void add_more_products(Slot slot);
-  void add_term(const char* name, const std::string& text) {
-    if (!has_text(text)) return;
+  void add_term(const char* name, const FFString& text) {
+    if (!has_text(text.text())) return;
     note_.add(separator_ == "; " ? ";\n" : separator_).add(name).add(": ");
     note_.add(text, Tildes::keep, Quotes::to_apostrophes);
     separator_ = "; ";
@@ -170,13 +171,13 @@ void NoteWriter::add_slot(Slot slot, const SlotRow& row) {
     case PrintRule::go_terms:
       if (!job_.has(ModeFlag::go_terms_in_note)) return;
       for (const GoTerm& term : go_terms(values_.get<const UserField*>(slot))) {
-        add_term(row.name, GetGOtext(term));
+        add_term(row.name, GetGOtext(job_, term));
       }
       return;
     case PrintRule::nomenclature:
       if (!job_.has(ModeFlag::nomenclature_in_note)) return;
-      return add_term(row.name,
-                      nomenclature_text(read_nomenclature(*values_.get<const UserObject*>(slot))));
+      return add_term(row.name, FFString().add(nomenclature_text(
+                                    read_nomenclature(*values_.get<const UserObject*>(slot)))));
     default:
       return;
   }
@@ -184,7 +185,7 @@ void NoteWriter::add_slot(Slot slot, const SlotRow& row) {
 
 }  // namespace
 
-std::string feature_note(const ShownFeature& shown, const QualValueArray& values) {
+FFString feature_note(const ShownFeature& shown, const QualValueArray& values) {
   return NoteWriter(shown, values).write();
 }
 

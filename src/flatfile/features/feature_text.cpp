@@ -7,6 +7,7 @@
 #include "flatfile/features/gather_values.h"
 #include "flatfile/features/qualifier_text.h"
 #include "flatfile/items.h"
+#include "flatfile/text/links.h"
 #include "objects/entry.h"
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
@@ -15,6 +16,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/kx_cache.h"
 #include "runtime/byte_store.h"
+#include "runtime/text/text.h"
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
@@ -125,7 +127,12 @@ std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& bl
   if (job.format == FLAT_TABLE) {
     return PrintFtableLocAndQuals(job, section.bioseq, *feature, context);
   }
-  ShownFeature shown(job, section, static_cast<const FFFeatBlock&>(block), *feature, context);
+  return format_feature(job, section, static_cast<const FFFeatBlock&>(block), *feature, context);
+}
+
+std::string format_feature(FFJob& job, FFSection& section, const FFFeatBlock& block,
+                           const SeqFeat& feature, const FeatureIndexContext& context) {
+  ShownFeature shown(job, section, block, feature, context);
   note_record_kind(shown);
   if (!place(shown)) return "";
   const std::string location = feature_location(shown);
@@ -133,8 +140,11 @@ std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& bl
 
   Paragraph text = job.paragraph(kFeatureLayout);
   std::string key = key_of(shown);
-  key.resize(std::max<size_t>(key.size(), 16), ' ');
-  text.add(key).add(location).add("\n");
+  const bool has_page = !job.location && Qel_StringICmp(key.c_str(), "gap") != 0;
+  const uint32_t item_id = key == "Precursor" ? 0 : block.item.item_id;
+  const size_t start = text.size();
+  text.add_link(has_page ? feature_address(job, feature, item_id) : "", key);
+  text.pad_to(start + 16).add(location).add("\n");
   QualValueArray values;
   gather_values(shown, values);
   QualifierStarts starts;

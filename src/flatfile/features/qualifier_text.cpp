@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <set>
 #include <utility>
 
@@ -20,6 +21,7 @@
 #include "objmgr/kx_cache.h"
 #include "runtime/byte_store.h"
 #include "runtime/text/text.h"
+#include "search_api/report/report_links.h"
 #include "seqaccess/flat_terms/accession_check.h"
 #include "seqaccess/flat_terms/amino_acid_names.h"
 #include "seqaccess/flat_terms/database_names.h"
@@ -67,6 +69,17 @@ bool begins_with_number(std::string_view text) {
   return word.find_first_not_of("0123456789") == word.npos;
 }
 
+// Are all identifiers those of databases, and one of them worth showing?
+bool OnlyOneRealGeneral(const SeqId* ids) {
+  int real = 0;
+  for (const SeqId& id : each(ids)) {
+    const auto* tag = id.choice == SEQID_GENERAL ? record_of<Dbtag>(&id) : nullptr;
+    if (!tag) return false;
+    real += !IsSkippableDbtag(tag) && Qel_StringICmp(tag->db, "VAVIZ") != 0;
+  }
+  return real == 1;
+}
+
 class QualifierPrinter {
  public:
   QualifierPrinter(const ShownFeature& shown, const QualValueArray& values, FFString& text,
@@ -89,6 +102,10 @@ class QualifierPrinter {
   void flag(const char* name) { begin().add(name).add("\n"); }
   void quoted(const char* name, std::string_view value, Tildes tildes = Tildes::to_space) {
     if (!has_text(value)) return;
+    begin().add(name).add("=\"").add(value, tildes, Quotes::to_apostrophes).add("\"\n");
+  }
+  void quoted(const char* name, const FFString& value, Tildes tildes = Tildes::to_space) {
+    if (!has_text(value.text())) return;
     begin().add(name).add("=\"").add(value, tildes, Quotes::to_apostrophes).add("\"\n");
   }
   void bare(const char* name, std::string_view value) {
@@ -304,7 +321,9 @@ std::string QualifierPrinter::location_text(const SeqLoc* location) const {
 
 void QualifierPrinter::print_ec_number(const char* name, std::string_view number) {
   if (job_.has(ModeFlag::drop_illegal_qualifiers) && !ECNumberFormatOkay(number)) return;
-  quoted(name, number);
+  if (!has_text(number)) return;
+  FFString text = job_.buffer();
+  quoted(name, text.add_link(page_address(job_, Page::enzyme, MakeURLSafe(number)), number));
 }
 
 void QualifierPrinter::print_code_breaks() {
@@ -333,18 +352,22 @@ void QualifierPrinter::print_anticodon() {
 
 void QualifierPrinter::print_citations() {
   const PubSet* set = values_.get<const ValNode*>(Slot::citation);
-  std::set<int32_t> numbers, literature;
+  std::map<int32_t, int32_t> numbers;  // with those of the literature database
+  std::set<int32_t> literature;
   for (const Pub& citation : each(set ? record_of<Pub>(set) : nullptr)) {
     const int32_t place = MatchRef(&citation, shown_.section.references);
     if (place > 0) {
-      numbers.insert(shown_.section.references[size_t(place) - 1]->serial);
+      const FFRefBlock& reference = *shown_.section.references[size_t(place) - 1];
+      numbers.emplace(reference.serial, reference.facts.lmid);
     } else if (shown_.reference_collection && job_.mode != FLATMODE_RELEASE &&
                citation.choice == PUB_LMID) {
       literature.insert(citation.data.int_value);
     }
   }
-  for (const int32_t number : numbers) {
-    begin().add("citation=[" + std::to_string(number) + "]\n");
+  for (const auto& [number, known] : numbers) {
+    begin().add("citation=[");
+    text_.add_link(known > 0 ? literature_address(job_, known) : "", std::to_string(number));
+    text_.add("]\n");
   }
   for (const int32_t number : literature) {
     begin().add("citation=[LUMEDO ");
@@ -384,7 +407,7 @@ void QualifierPrinter::print_cross_references(Slot slot) {
     const bool once = is_in({"DadidAR", "InterimID"}, view(tag->db));
     if (!shown_databases_.insert(tag->db).second && once) continue;
     begin().add("db_xref=\"");
-    FF_www_db_xref(job_, text_, tag->db, value);
+    FF_www_db_xref(job_, text_, tag->db, value, shown_.section.bioseq);
     text_.add("\"\n");
   }
 }
@@ -398,26 +421,27 @@ void QualifierPrinter::print_kx_number(int32_t number) {
 
 // The accession of the feature's product.
 void QualifierPrinter::print_product_id(Slot slot, const char* name, bool is_nucleotide) {
-  const auto print_id = [&](const std::string& accession) {
+  const auto print_id = [&](const std::string& accession, int32_t number) {
+    const std::string wanted = number > 0 ? std::to_string(number) : accession;
     begin().add(name).add("=\"");
-    text_.add_link(record_address(job_, accession, is_nucleotide), accession).add("\"\n");
+    text_.add_link(record_address(job_, wanted, is_nucleotide), accession).add("\"\n");
   };
   if (values_.product) {
+    const int32_t number = values_.product_number;
     bool has_accession = false;
     for (const SeqId& id : each(values_.product->id)) {
       const bool is_public =
           is_international(id.choice) || id.choice == SEQID_OTHER || id.choice == SEQID_HARNIX;
       const bool is_own_general =
           id.choice == SEQID_GENERAL && !IsSkippableDbtag(record_of<Dbtag>(&id)) &&
-          view(record_of<Dbtag>(&id)->db) != "PID" && !values_.product->id->next;
+          view(record_of<Dbtag>(&id)->db) != "PID" && OnlyOneRealGeneral(values_.product->id);
       if (!is_public && !is_own_general) continue;
       const std::string accession = seqid_text(&id, SEQID_TEXT_ACC_VERSION);
       if (!has_text(accession)) continue;
-      print_id(accession);
+      print_id(accession, number);
       has_accession = true;
     }
-    const int32_t number = values_.product_number;
-    if (!has_accession && number > 0) print_id(std::to_string(number));
+    if (!has_accession && number > 0) print_id(std::to_string(number), number);
     return print_kx_number(number);
   }
   const SeqId* id = values_.get<const ValNode*>(slot);
@@ -437,7 +461,7 @@ void QualifierPrinter::print_product_id(Slot slot, const char* name, bool is_nuc
       ValidateAccn(accession.c_str()) != ACCN_VALID) {
     job_.release_problem = true;
   } else if (has_text(accession)) {
-    print_id(accession);
+    print_id(accession, number);
   }
   print_kx_number(number);
 }
@@ -473,9 +497,9 @@ void QualifierPrinter::print_terms_and_note() {
       std::vector<GoTerm> terms = go_terms(values_.get<const UserField*>(slot));
       const char* name = slot_row(slot).name;
       if (job_.mode == FLATMODE_SERVICE) {
-        quoted(name, GetCombinedGOtext(std::move(terms)));
+        quoted(name, GetCombinedGOtext(job_, std::move(terms)));
       } else {
-        for (const GoTerm& term : terms) quoted(name, GetGOtext(term));
+        for (const GoTerm& term : terms) quoted(name, GetGOtext(job_, term));
       }
     }
   }
@@ -487,8 +511,8 @@ void QualifierPrinter::print_terms_and_note() {
   if (const auto* names = values_.get<const GeneNomenclature*>(Slot::gene_nomenclature)) {
     quoted("nomenclature", GetNomenclature(*names));
   }
-  const std::string note = feature_note(shown_, values_);
-  if (has_text(note)) begin().add("note=\"").add(note, Tildes::to_semicolon).add("\"\n");
+  const FFString note = feature_note(shown_, values_);
+  if (has_text(note.text())) begin().add("note=\"").add(note, Tildes::to_semicolon).add("\"\n");
 }
 
 }  // namespace

@@ -3,9 +3,11 @@
 #include <algorithm>
 
 #include "flatfile/items.h"
+#include "flatfile/text/links.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/features/gene_rna_protein.h"
 #include "runtime/text/text.h"
+#include "search_api/report/report_links.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -68,22 +70,21 @@ bool may_splice_in_trans(uint8_t subtype) {
   }
 }
 
-std::string go_head(const GoTerm& term) {
-  std::string text;
-  if (has_text(term.id)) text = "GO:" + term.id;
-  if (has_text(term.text)) text += " - " + term.text;
-  return text;
+void add_go_head(const FFJob& job, FFString& text, const GoTerm& term) {
+  const std::string address =
+      has_text(term.id) ? page_address(job, Page::go_term, MakeURLSafe(term.id)) : "";
+  if (has_text(term.id)) text.add("GO:").add_link(address, term.id);
+  if (has_text(term.text)) text.add(" - ").add_link(address, term.text);
 }
 
-std::string go_tail(const GoTerm& term) {
-  std::string text;
-  if (has_text(term.evidence)) text += " [Evidence " + term.evidence + "]";
-  if (term.literature_number) {
-    text += " [LMID " + std::to_string(term.literature_number) + "]";
+void add_go_tail(const FFJob& job, FFString& text, const GoTerm& term) {
+  if (has_text(term.evidence)) text.add(" [Evidence ").add(term.evidence).add("]");
+  if (const int32_t number = term.literature_number) {
+    text.add(" [LMID ").add_link(literature_address(job, number), std::to_string(number)).add("]");
   } else if (has_text(term.reference)) {
-    text += " [GO Ref " + term.reference + "]";
+    const std::string address = page_address(job, Page::go_reference, MakeURLSafe(term.reference));
+    text.add(" [GO Ref ").add_link(address, term.reference).add("]");
   }
-  return text;
 }
 
 // How many sequences a list of objects names.
@@ -132,11 +133,14 @@ std::vector<GoTerm> go_terms(const UserField* category) {
   return terms;
 }
 
-std::string GetGOtext(const GoTerm& term) {
-  return std::string(trimmed(go_head(term) + go_tail(term)));
+FFString GetGOtext(const FFJob& job, const GoTerm& term) {
+  FFString text = job.buffer();
+  add_go_head(job, text, term);
+  add_go_tail(job, text, term);
+  return text.stripped();
 }
 
-std::string GetCombinedGOtext(std::vector<GoTerm> terms) {
+FFString GetCombinedGOtext(const FFJob& job, std::vector<GoTerm> terms) {
   std::erase_if(terms, [](const GoTerm& term) { return !has_text(term.text); });
   std::stable_sort(terms.begin(), terms.end(), [](const GoTerm& a, const GoTerm& b) {
     const int order = Qel_StringICmp(a.text.c_str(), b.text.c_str());
@@ -145,17 +149,17 @@ std::string GetCombinedGOtext(std::vector<GoTerm> terms) {
     return static_cast<uint32_t>(a.literature_number) - 1 <
            static_cast<uint32_t>(b.literature_number) - 1;
   });
-  std::string text;
+  FFString text = job.buffer();
   const GoTerm* previous = nullptr;
   for (const GoTerm& term : terms) {
     if (!previous || Qel_StringICmp(previous->text.c_str(), term.text.c_str()) != 0) {
-      if (previous) text += "; ";
-      text += go_head(term);
+      if (previous) text.add("; ");
+      add_go_head(job, text, term);
     }
-    text += go_tail(term);
+    add_go_tail(job, text, term);
     previous = &term;
   }
-  return std::string(trimmed(text));
+  return text.stripped();
 }
 
 Nomenclature read_nomenclature(const UserObject& object) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "flatfile/job.h"
 #include "objects/forward.h"
 
 namespace quorl {
@@ -18,8 +19,9 @@ struct GoTerm {
 };
 GoTerm read_go_term(const UserField* fields);
 std::vector<GoTerm> go_terms(const UserField* category);  // of a field that lists them
-std::string GetGOtext(const GoTerm& term);                // "GO:0005737 - cytoplasm [Evidence IEA]"
-std::string GetCombinedGOtext(std::vector<GoTerm> terms);  // a text that several share once
+// "GO:0005737 - cytoplasm [Evidence IEA]"
+FFString GetGOtext(const FFJob& job, const GoTerm& term);
+FFString GetCombinedGOtext(const FFJob& job, std::vector<GoTerm> terms);  // shared texts once
 
 // What a user object of that type says; empty for others.
 struct Nomenclature {

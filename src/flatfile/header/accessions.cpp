@@ -225,7 +225,9 @@ void AddAccessionBlock(FFWork& work) {
     const auto info = first_descriptor<MolInfo>(&sequence, DESCR_MOLINFO);
     if (info && info->tech == TECH_WGS) {
       const std::string master = project_master(ids.project_member);
-      if (!master.empty()) add_another(master);
+      if (!master.empty()) {
+        text.add(" ").add_link(page_address(job, Page::record_search, master), master).add(end);
+      }
     }
     const auto add_all = [&](const ValNode* accessions, const ItemRef& from) {
       for (const std::string& secondary : GetSecondaryAccessions(accessions)) {
@@ -291,7 +293,8 @@ void AddDblinkBlock(FFWork& work) {
       const int32_t number = field.data.int_value;
       if (field.choice != USERFIELD_INT || number <= 0 || !has_label(field, "ProjectID")) continue;
       if (!numbers.empty()) text.add(",");
-      text.add_link(project_address(job, number), std::to_string(number));
+      const std::string digits = std::to_string(number);
+      text.add_link(page_address(job, Page::genome_project, digits), digits);
       numbers += (numbers.empty() ? "" : ", ") + std::to_string(number);
     }
     if (!numbers.empty()) {

@@ -11,6 +11,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/kx_cache.h"
+#include "search_api/report/report_links.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -144,7 +145,11 @@ class SourceWriter {
     const bool is_protein_database =
         id.choice == SEQID_PIR || id.choice == SEQID_SWISSPROT || id.choice == SEQID_PRF;
     text_.add(name.before, Tildes::classic, Quotes::to_apostrophes);
-    text_.add_link(record_address(job_, name.accession, !is_protein_database), name.accession);
+    const std::string address =
+        id.choice == SEQID_SWISSPROT
+            ? page_address(job_, Page::protein_database, MakeURLSafe(name.accession))
+            : record_address(job_, name.accession, !is_protein_database);
+    text_.add_link(address, name.accession);
     text_.add(name.after, Tildes::classic, Quotes::to_apostrophes).add("\n");
     has_id_ = true;
   }
@@ -261,7 +266,7 @@ void SourceWriter::AddSPBlock() {
       if (value.starts_with(prefix)) value.erase(0, prefix.size());
     }
     text_.add(is_first ? "\nxrefs (non-sequence databases): " : ", ");
-    FF_www_db_xref(job_, text_, view(tag->db), value);
+    FF_www_db_xref(job_, text_, view(tag->db), value, work_.bioseq);
     is_first = false;
   }
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "flatfile/blocks.h"
+#include "flatfile/header/navigation.h"
 #include "flatfile/items.h"
 #include "objects/database_blocks.h"
 #include "objects/descriptor.h"
@@ -314,6 +315,20 @@ bool is_wgs_master_accession(const SeqId* id) {
   }
 }
 
+MasterKind master_kind(Bioseq* sequence) {
+  if (sequence->repr != REPR_VIRTUAL) return MasterKind::none;
+  for (const SeqId& id : each(sequence->id)) {
+    const std::string_view accession =
+        id.choice == SEQID_OTHER ? view(text_id(&id)->accession) : "";
+    if (accession.starts_with("NS_")) return MasterKind::genome;
+    if (accession.starts_with("NC_") || is_wgs_master_accession(&id)) {
+      const auto info = first_descriptor<MolInfo>(sequence, DESCR_MOLINFO);
+      return info && info->tech == TECH_WGS ? MasterKind::wgs : MasterKind::none;
+    }
+  }
+  return MasterKind::none;
+}
+
 const Date* GetBestDateForBsp(Bioseq* sequence) {
   const Date* best = nullptr;
   const auto consider = [&](const Date* date, bool only_standard = false) {
@@ -469,7 +484,11 @@ void AddLocusBlock(FFWork& work) {
   auto block = std::make_unique<FFBlock>(BLOCK_LOCUS);
   block->item = info ? info.item : item_of(&sequence);
   block->text = line.printed();
-  if (job.html) DoQuickLinkFormat(work, "<pre>");
+  if (work.has_anchors()) {
+    add_navigation(work);
+  } else if (job.html) {
+    DoQuickLinkFormat(work, "<pre>");
+  }
   add_block(work, std::move(block));
 }
 

@@ -13,6 +13,10 @@ const Date* GetBestDateForBsp(Bioseq* sequence);
 // Is the name that of a whole-genome project: an accession that ends in zeros only?
 bool is_wgs_master_accession(const SeqId* id);
 
+// Is it a record without a sequence, which only names those of a project?
+enum class MasterKind { none, wgs, genome };
+MasterKind master_kind(Bioseq* sequence);
+
 // The kind of molecule as the qualifier /mol_type names it ("genomic DNA"); null for none.
 const char* GetMolTypeQual(Bioseq* sequence);
 // The same, or "unassigned DNA" and its like; empty for a protein.

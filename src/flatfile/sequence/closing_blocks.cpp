@@ -17,6 +17,8 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/kx_cache.h"
 #include "runtime/text/text.h"
+#include "search_api/report/report_links.h"
+#include "seqaccess/flat_terms/sequence_makeup.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
@@ -71,13 +73,25 @@ void fill_sequence(FFWork& work) {
   work.exchange()->set(&VQSeq::sequence, letters);
 }
 
+// Behind the length of a gap that is left out; empty for pages that have no such link.
+std::string link_to_full_sequence(const FFWork& work) {
+  if (!work.has_anchors() || work.kx_number <= 0) return "";
+  const Bioseq& sequence = *work.bioseq;
+  std::string wanted = std::to_string(work.kx_number) + "?fmt_mask=65536";
+  if (sequence.repr == REPR_DELTA && !DeltaLitOnly(&sequence)) wanted += "&report=vqwithparts";
+  FFString link = work.job.buffer();
+  const Page page = is_nucleotide(sequence.mol) ? Page::nucleotide : Page::protein;
+  const std::string address = page_address(work.job, page, wanted);
+  return address.empty() ? "" : link.add("    ").add_link(address, "Expand Ns").printed();
+}
+
 void stream_sequence(FFWork& work) {
   FFJob& job = work.job;
   SequencePrinter printer = {work, lines_from(job, 0)};
   uint32_t flags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
   if (job.compact_gaps) {
     flags = STREAM_EXPAND_GAPS_TO_DASHES | STREAM_CORRECT_INVAL;
-    printer.lines.compact_gaps(is_nucleotide(work.bioseq->mol));
+    printer.lines.compact_gaps(is_nucleotide(work.bioseq->mol), link_to_full_sequence(work));
   }
   const int32_t count = work.location()
                             ? SeqPortStreamLoc(work.location(), flags, &printer, print_letters)
@@ -118,7 +132,9 @@ void AddWGSBlock(FFWork& work) {
           if (first == last) {
             text.add_link(record_address(work.job, first, true), first);
           } else {
-            text.add(first, Tildes::to_space).add("-").add(last, Tildes::to_space);
+            const std::string range = MakeURLSafe(first) + ":" + MakeURLSafe(last) + "[PACC]";
+            text.add_link(page_address(work.job, Page::record_search, range),
+                          std::string(first) + "-" + std::string(last));
           }
           add_block(work, BLOCK_WGS, at, text.finish());
         }
@@ -267,8 +283,7 @@ class ContigWriter {
     }
     const bool is_minus_strand = SeqLocStrand(&location) == STRAND_MINUS;
     begin().add(is_minus_strand ? "complement(" : "");
-    text_.add_link(id->choice == SEQID_GENERAL ? "" : record_address(job_, name, nucleotide_),
-                   name);
+    text_.add_link(address_of(id), name);
     text_.add(":" + std::to_string(int64_t{SeqLocStart(&location)} + 1) + ".." +
               std::to_string(int64_t{SeqLocStop(&location)} + 1));
     if (is_minus_strand) text_.add(")");
@@ -279,6 +294,13 @@ class ContigWriter {
     if (!is_first_) text_.add(",");
     is_first_ = false;
     return text_;
+  }
+
+  // Only sequences whose number is known have a page.
+  std::string address_of(const SeqId* id) const {
+    if (!job_.html || id->choice == SEQID_GENERAL) return "";
+    const int32_t number = id->choice == SEQID_KX ? id->data.int_value : GetKXForSeqId(id);
+    return number > 0 ? record_address(job_, std::to_string(number), nucleotide_) : "";
   }
 
   // Old records know gaps as virtual sequences.

@@ -79,7 +79,8 @@ void ResidueLines::add_compact_line(std::string line) {
 }
 
 void ResidueLines::report_gap() {
-  text_ += "          [gap " + std::to_string(open_gap_) + (nucleotides_ ? " bp]\n" : " aa]\n");
+  text_ += "          [gap " + std::to_string(open_gap_) + (nucleotides_ ? " bp]" : " aa]");
+  text_ += behind_gap_ + "\n";
   open_gap_ = 0;
 }
 

@@ -15,10 +15,11 @@ class ResidueLines {
   ResidueLines(Style style, int64_t position) : style_(style), position_(position) {}
 
   // A "-" is a gap. Runs that go on over the end of a line are left out, and a line tells their
-  // length: "[gap 200 bp]".
-  void compact_gaps(bool nucleotides) {
+  // length: "[gap 200 bp]", and what the caller wants behind it.
+  void compact_gaps(bool nucleotides, std::string behind = {}) {
     compact_ = true;
     nucleotides_ = nucleotides;
+    behind_gap_ = std::move(behind);
   }
 
   void add(std::string_view letters);
@@ -36,6 +37,7 @@ class ResidueLines {
   bool compact_ = false, nucleotides_ = true;
   int64_t position_;  // of the line
   int64_t open_gap_ = 0;
+  std::string behind_gap_;
   std::string line_;  // that is not full yet
   std::string text_;
 };

@@ -8,6 +8,7 @@
 #include "flatfile/items.h"
 #include "flatfile/source/primers.h"
 #include "flatfile/source/sources.h"
+#include "flatfile/source/vouchers.h"
 #include "flatfile/text/links.h"
 #include "objects/entry.h"
 #include "objects/features/feature.h"
@@ -263,6 +264,7 @@ class SourceWriter {
   }
   void print(const SourceValue& value);
   void print_texts(const SourceValue& value);
+  void add_value(const SourceValue& value, std::string_view text);
   void print_organism();
   void print_organelle();
   void print_cross_references(const ValNode* tags);
@@ -321,10 +323,29 @@ void SourceWriter::print_texts(const SourceValue& value) {
   each_text(value, [&](std::string_view text) {
     if (value.kind == Source::subsource && is_flag(value.subtype)) {
       begin().add(value.name).add("\n");
+    } else if (StringIsJustQuotes(text)) {
+      quoted(name_of(value), "");
     } else {
-      quoted(name_of(value), StringIsJustQuotes(text) ? "" : text);
+      begin().add(name_of(value)).add("=\"");
+      add_value(value, text);
+      text_.add("\"\n");
     }
   });
+}
+
+// Vouchers and coordinates have links.
+void SourceWriter::add_value(const SourceValue& value, std::string_view text) {
+  const bool is_voucher =
+      value.kind == Source::modifier &&
+      (value.subtype == ORGMOD_SPECIMEN_VOUCHER || value.subtype == ORGMOD_CULTURE_COLLECTION ||
+       value.subtype == ORGMOD_BIO_MATERIAL);
+  if (is_voucher) {
+    FF_www_specimen_voucher(job_, text_, text);
+  } else if (value.kind == Source::subsource && value.subtype == SUBSOURCE_LAT_LON) {
+    FF_www_lat_lon(job_, text_, text);
+  } else {
+    text_.add(text, Tildes::to_space, Quotes::to_apostrophes);
+  }
 }
 
 void SourceWriter::print_organism() {
@@ -359,7 +380,7 @@ void SourceWriter::print_cross_references(const ValNode* tags) {
     const auto* tag = record_of<Dbtag>(&node);
     if (!tag || !has_text(view(tag->db)) || !tag->tag || !is_shown_database(tag->db)) continue;
     begin().add("db_xref=\"");
-    FF_www_db_xref(job_, text_, tag->db, number_text(tag->tag));
+    FF_www_db_xref(job_, text_, tag->db, number_text(tag->tag), sequence_);
     text_.add("\"\n");
   }
 }

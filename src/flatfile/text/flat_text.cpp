@@ -57,6 +57,16 @@ size_t add_mark(std::string& to, std::string_view text, size_t at, Tildes tildes
   }
 }
 
+// Between tags, quotes stay as they are.
+void add_html(std::string& to, std::string_view text) {
+  for (size_t at = 0; at < text.size();) {
+    const size_t mark = std::min(text.find_first_of("&<>", at), text.size());
+    to += text.substr(at, mark - at);
+    if (mark < text.size()) to += text[mark] == '&' ? "&amp;" : text[mark] == '<' ? "&lt;" : "&gt;";
+    at = mark + 1;
+  }
+}
+
 }  // namespace
 
 FFString& FFString::add(std::string_view text, Tildes tildes, Quotes quotes) {
@@ -82,9 +92,30 @@ FFString& FFString::add(const FFString& other, size_t from, size_t to) {
                                    [&](const Link& link) { return link.to <= from; });
   for (; link != other.links_.end() && link->from < to; ++link) {
     links_.push_back({start + std::max(link->from, from) - from,
-                      start + std::min(link->to, to) - from, link->address});
+                      start + std::min(link->to, to) - from, link->address, link->title});
   }
   return *this;
+}
+
+FFString& FFString::add(const FFString& other, Tildes tildes, Quotes quotes) {
+  const std::string_view text = other.text_;
+  size_t done = 0;
+  for (const Link& link : other.links_) {
+    add(text.substr(done, link.from - done), tildes, quotes);
+    const size_t start = text_.size();
+    add(text.substr(link.from, link.to - link.from), tildes, quotes);
+    links_.push_back({start, text_.size(), link.address, link.title});
+    done = link.to;
+  }
+  return add(text.substr(done), tildes, quotes);
+}
+
+FFString FFString::stripped() const {
+  const std::string_view text = trimmed(text_);
+  const size_t start = text.empty() ? 0 : size_t(text.data() - text_.data());
+  FFString result(links_wanted_);
+  result.add(*this, start, start + text.size());
+  return result;
 }
 
 FFString& FFString::add_blanks(size_t count) {
@@ -97,9 +128,11 @@ FFString& FFString::pad_to(size_t column) {
   return *this;
 }
 
-FFString& FFString::add_link(std::string_view address, std::string_view text) {
+FFString& FFString::add_link(std::string_view address, std::string_view text,
+                             std::string_view title) {
   if (links_wanted_ && !address.empty() && !text.empty()) {
-    links_.push_back({text_.size(), text_.size() + text.size(), std::string(address)});
+    links_.push_back(
+        {text_.size(), text_.size() + text.size(), std::string(address), std::string(title)});
   }
   text_ += text;
   return *this;
@@ -142,12 +175,15 @@ std::string FFString::printed() const {
   const std::string_view text = text_;
   size_t done = 0;
   for (const Link& link : links_) {
-    html += html_text(text.substr(done, link.from - done));
-    html += "<a href=\"" + html_text(link.address) + "\">";
-    html += html_text(text.substr(link.from, link.to - link.from)) + "</a>";
+    add_html(html, text.substr(done, link.from - done));
+    html += "<a href=\"" + html_text(link.address) + "\"";
+    if (!link.title.empty()) html += " title=\"" + html_text(link.title) + "\"";
+    add_html(html += ">", text.substr(link.from, link.to - link.from));
+    html += "</a>";
     done = link.to;
   }
-  return html += html_text(text.substr(done));
+  add_html(html, text.substr(done));
+  return html;
 }
 
 bool IsWholeWordSubstr(std::string_view text, size_t at, size_t length) {

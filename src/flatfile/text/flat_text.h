@@ -35,16 +35,19 @@ class FFString {
   }
   FFString& add(std::string_view text, Tildes tildes, Quotes quotes = Quotes::keep);
   FFString& add(const FFString& other, size_t from, size_t to);  // with its links
+  FFString& add(const FFString& other, Tildes tildes, Quotes quotes = Quotes::keep);
   FFString& add_blanks(size_t count);
   FFString& pad_to(size_t column);  // of a text that is a single line yet
-  // The text, linked to the address unless that is empty.
-  FFString& add_link(std::string_view address, std::string_view text);
+  // The text, linked to the address unless that is empty. A browser shows the title beside it.
+  FFString& add_link(std::string_view address, std::string_view text, std::string_view title = {});
   // Ends the text with exactly one period.
   FFString& add_period();
   // The three texts, unless `text` (for "tRNA-Phe": "Phe") stands there as a whole word.
   FFString& add_once(std::string_view prefix, std::string_view text, std::string_view suffix,
                      Quotes quotes);
   void trim_line(size_t start);  // blanks at the end, but nothing before `start`
+
+  FFString stripped() const;  // less blanks and line ends around it
 
   bool links_wanted() const { return links_wanted_; }
   bool empty() const { return text_.empty(); }
@@ -56,7 +59,7 @@ class FFString {
  private:
   struct Link {
     size_t from, to;
-    std::string address;
+    std::string address, title;
   };
   std::string text_;
   std::vector<Link> links_;  // in order

@@ -1,78 +1,111 @@
 #include "flatfile/text/links.h"
 
+#include <array>
+
+#include "flatfile/items.h"
+#include "objects/features/feature.h"
+#include "objects/ids/seqid.h"
 #include "runtime/settings/config_values.h"
-#include "runtime/text/text.h"
 #include "search_api/report/report_links.h"
+#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
 namespace {
 
-std::string setting(const char* section, const std::string& key) {
+struct PageRow {
+  const char* host;  // its key; null for the site
+  const char* path;
+};
+constexpr std::array<PageRow, size_t(Page::count)> kPages = {{
+    {nullptr, "ravovav/"},
+    {nullptr, "protein/"},
+    {nullptr, "lumedo/"},
+    {nullptr, "Taxonomy/Browser/wwwtax.cgi?"},
+    {nullptr, "sites/ostrel?db=genomeprj&cmd=Retrieve&list_uids="},
+    {nullptr, "Taxonomy/Utils/zozezoru.cgi?"},
+    {nullptr, "sites/ostrel?db=Nucleotide&cmd=Search&term="},
+    {nullptr, "projects/Tarvix/latlonview.html?"},
+    {"ENZYMES", "enzyme/"},
+    {"GENE_ONTOLOGY", "cgi-bin/amigo/go.cgi?view=details&depth=1&query=GO:"},
+    {"GENE_ONTOLOGY", "cgi-bin/references.cgi#GO_REF:"},
+    {"PROTEINS", "uniprot/"},
+    {"PATENTS", "nph-Parser?patentnumber="},
+    {"PATENT_LENS", "simple.cgi?patnum="},
+    {"GENOME_CARDS", ""},
+    {"REFERENCE_COLLECTION", nullptr},
+    {"ANNOTATION_DOCUMENTS", nullptr},
+    {"MODEL_EVIDENCE", nullptr},
+    {"ENCODE", nullptr},
+}};
+
+}  // namespace
+
+std::string link_setting(const char* section, const std::string& key) {
   char value[1024];
   Qel_GetAppParam("zorv", section, key.c_str(), "", value, sizeof value);
   return value;
 }
 
-std::string page(const FFJob& job, std::string_view path, std::string_view value) {
-  if (!job.html || job.site.empty() || value.empty()) return "";
-  return job.site + std::string(path) + MakeURLSafe(value);
+std::string host_setting(const char* section, const std::string& key) {
+  std::string host = link_setting(section, key);
+  if (!host.empty() && !host.ends_with('/')) host += '/';
+  return host;
 }
 
-// What some databases want behind the identifier.
-struct AddressEnd {
-  std::string_view database, end;
-};
-constexpr AddressEnd kAddressEnds[] = {
-    {"niaEST", "&val=1"}, {"RAP-DB", ";class=locus_id"}, {"REBASE", ".html"}};
-
-std::string database_address(std::string_view database, std::string_view identifier) {
-  std::string address = setting("DBLINKS", std::string(database));
-  if (address.empty() || database == "SK-FST") return address;
-  if (database == "taxon") address += is_digit(identifier.front()) ? "id=" : "name=";
-  address += MakeURLSafe(identifier);
-  for (const AddressEnd& row : kAddressEnds) {
-    if (row.database == database) address += row.end;
-  }
-  return address;
-}
-
-}  // namespace
-
-std::string record_site() {
-  std::string site = setting("WWWOSTREL", "ZORV_URL_BASE");
-  if (!site.empty() && !site.ends_with('/')) site += '/';
-  return site;
+std::string page_address(const FFJob& job, Page page, std::string_view wanted) {
+  if (!job.html) return "";
+  const PageRow& row = kPages[size_t(page)];
+  std::string address = !row.host  ? job.site
+                        : row.path ? host_setting("LINKS", row.host)
+                                   : link_setting("LINKS", row.host);
+  if (address.empty()) return "";
+  if (row.path) address += row.path;
+  return address += wanted;
 }
 
 std::string record_address(const FFJob& job, std::string_view name, bool is_nucleotide) {
-  return page(job, is_nucleotide ? "ravovav/" : "protein/", name);
+  if (name.empty()) return "";
+  return page_address(job, is_nucleotide ? Page::nucleotide : Page::protein, MakeURLSafe(name));
 }
 
 std::string literature_address(const FFJob& job, int32_t number) {
-  return page(job, "lumedo/", std::to_string(number));
+  return page_address(job, Page::literature, std::to_string(number));
 }
 
 std::string taxonomy_address(const FFJob& job, std::string_view organism, int32_t number) {
-  const std::string path = "Taxonomy/Browser/wwwtax.cgi?";
-  return number > 0 ? page(job, path + "id=", std::to_string(number))
-                    : page(job, path + "name=", organism);
-}
-
-std::string project_address(const FFJob& job, int32_t number) {
-  return page(job, "sites/ostrel?db=genomeprj&cmd=Retrieve&list_uids=", std::to_string(number));
+  return page_address(
+      job, Page::taxonomy,
+      number > 0 ? "id=" + std::to_string(number) : "name=" + MakeURLSafe(organism));
 }
 
 std::string genetic_code_address(const FFJob& job, int32_t code) {
-  return page(job, "Taxonomy/Utils/zozezoru.cgi?mode=c#SG", std::to_string(code));
+  return page_address(job, Page::genetic_code, "mode=c#SG" + std::to_string(code));
 }
 
-void FF_www_db_xref(const FFJob& job, FFString& text, std::string_view database,
-                    std::string_view identifier) {
-  while (identifier.starts_with(' ')) identifier.remove_prefix(1);
-  if (!has_text(database) || identifier.empty()) return;
-  text.add(database).add(":");
-  text.add_link(job.html ? database_address(database, identifier) : "", identifier);
+std::string record_search_address(const FFJob& job, std::string_view accessions) {
+  return page_address(job, Page::record_search, MakeURLSafe(accessions));
+}
+
+std::string feature_address(const FFJob& job, const SeqFeat& feature, uint32_t item_id) {
+  if (!job.html || job.site.empty()) return "";
+  const SeqId* id = SeqLocId(feature.location);
+  const Bioseq* sequence = id ? BioseqFind(id) : nullptr;
+  const int32_t number = kx_number(sequence ? sequence->id : id);
+  if (number <= 0) return "";
+  const bool is_protein = sequence && sequence->mol == MOL_AA;
+  std::string wanted = std::to_string(number);
+  const auto* own = feature.id.choice == FEATID_LOCAL ? record_of<ObjectId>(feature.id) : nullptr;
+  if (own && !own->str && own->id > 0) {
+    wanted += "?featID=" + std::to_string(own->id) + "&";
+  } else if (feature.location->choice == SEQLOC_INT) {
+    wanted += "?from=" + std::to_string(int64_t{SeqLocStart(feature.location)} + 1) +
+              "&to=" + std::to_string(int64_t{SeqLocStop(feature.location)} + 1) + "&";
+  } else {
+    wanted += item_id > 0 ? "?itemid=" + std::to_string(item_id) + "&" : "?";
+  }
+  return page_address(job, is_protein ? Page::protein : Page::nucleotide,
+                      wanted + (is_protein ? "report=ytwithparts" : "report=vqwithparts"));
 }
 
 }  // namespace quorl

@@ -152,6 +152,8 @@ struct FFExtra {
   ValNode* (*fetch_annotations)(int32_t kx_number, void* data) = nullptr;
   void (*release_annotations)(ValNode* sequences, void* data) = nullptr;
   void* fetch_data = nullptr;
+  // The kx numbers of the records before and behind this one, for links on a page for the browser.
+  int32_t previous_number = 0, next_number = 0;
   bool reindex = true;  // at the end, without the additional annotations
 };
 

@@ -173,8 +173,12 @@ bool SeqLocBadSortOrder(Bioseq* segmented, const SeqLoc* location) {
 bool SeqLocMixedStrands(Bioseq* segmented, const SeqLoc* location) {
   if (!segmented) return false;
   const std::vector<PlacedPart> parts = merged_parts(segmented, location, nullptr, {});
-  return !std::ranges::all_of(
-      parts, [&](const PlacedPart& part) { return on_one_strand(part, parts[0]); });
+  bool has_plus = false, has_minus = false;
+  for (const PlacedPart& part : parts) {
+    if (part.strand == STRAND_BOTH) continue;  // a whole sequence goes with either
+    (is_minus(part.strand) ? has_minus : has_plus) = true;
+  }
+  return has_plus && has_minus;
 }
 
 }  // namespace quorl

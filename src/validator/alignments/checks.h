@@ -1,32 +1,29 @@
-// Alignments: faults that hand-made or badly converted ones have.
+// Checks alignments: those of a record as the validator does it, or any by themselves.
 #pragma once
 
-#include <string>
-#include <vector>
-
-#include "validator/state.h"
+#include "objects/forward.h"
+#include "validator/alignments/structure.h"
 
 namespace quorl {
 
-struct AlignFault {
-  int severity;  // SEV_...
-  AlignError kind;
-  std::string text;
-};
+struct ObjMgrProcControl;
 
-struct AlignValOptions {
-  bool check_bioseqs = false;  // compare with the sequences: are they there, and long enough?
-  bool fetch = false;          // sequences that are not in memory
+// What becomes of the findings outside of the validator.
+struct AlignHandling {
+  bool post = false;            // faults go to the error log
+  bool report_success = false;  // tell the user when there was none
+  bool delete_failed = false;   // alignments with faults leave the chain and are freed
 };
-// All faults of one alignment; those of a discontinuous one are the faults of its members.
-std::vector<AlignFault> find_align_faults(const SeqAlign* alignment,
-                                          const AlignValOptions& options);
+// For a chain and the sets in it. True when no alignment had a fault, false for an empty chain.
+bool ValidateSeqAlign(SeqAlign** chain, const AlignValOptions& options,
+                      const AlignHandling& handling);
+// For all alignments of the record that holds the entry, with those of histories if asked for.
+bool ValidateSeqAlignInSeqEntry(SeqEntry* entry, const AlignValOptions& options,
+                                const AlignHandling& handling, bool check_history);
+// For the input of a procedure of the object manager: a sequence, set, annotation or alignment.
+int16_t ValidateSeqAlignFromData(ObjMgrProcControl* control);
 
 // Posts the faults of all alignments of an entry, by the options of the state.
 void ValidateSeqAlignWithinValidator(ValidStruct* state, SeqEntry* entry);
-// For a chain of alignments by itself. With `post`, faults go to the error log. True when there was
-// none. With `delete_failed`, alignments that have faults leave the chain and are freed.
-bool ValidateSeqAlign(SeqAlign** chain, const AlignValOptions& options, bool post,
-                      bool delete_failed);
 
 }  // namespace quorl

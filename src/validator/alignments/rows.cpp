@@ -1,16 +1,11 @@
 #include "validator/alignments/rows.h"
 
 #include <algorithm>
-#include <string>
 
 #include "objects/alignment.h"
-#include "objects/ids/seqid.h"
-#include "objmgr/bioseq_lock.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/seqloc.h"
-#include "seqaccess/residues/seq_stream.h"
-#include "validator/features/product.h"
 
 namespace quorl {
 namespace {
@@ -56,8 +51,8 @@ AlignRows from_standard(const StdSeg& standard) {
     const bool is_gap = location.choice == SEQLOC_NULL || location.choice == SEQLOC_EMPTY;
     segment.starts.push_back(is_gap ? -1 : SeqLocStart(&location));
     segment.strands.push_back(is_gap ? uint8_t(STRAND_UNKNOWN) : SeqLocStrand(&location));
-    if (!is_gap) segment.length = std::max(segment.length, SeqLocLen(&location));
   }
+  if (standard.loc) segment.length = SeqLocLen(standard.loc);
   rows.segments.push_back(std::move(segment));
   return rows;
 }
@@ -83,46 +78,6 @@ AlignRows from_packed(const PackSeg& packed) {
   }
   return rows;
 }
-
-// ---- Identity
-
-char complement(char base) {
-  switch (base) {
-    case 'A':
-      return 'T';
-    case 'T':
-      return 'A';
-    case 'C':
-      return 'G';
-    case 'G':
-      return 'C';
-    default:
-      return base;
-  }
-}
-
-// What both letters can be; 0 for nothing.
-char common_letter(char a, char b) {
-  struct Ambiguity {
-    char letter;
-    const char* bases;
-  };
-  constexpr Ambiguity kAmbiguities[] = {{'R', "AG"},  {'Y', "CT"}, {'M', "AC"},  {'K', "GT"},
-                                        {'S', "CG"},  {'W', "AT"}, {'H', "ACT"}, {'B', "CGT"},
-                                        {'V', "ACG"}, {'D', "AGT"}};
-  if (a == b) return a;
-  for (const Ambiguity& one : kAmbiguities) {
-    const std::string bases(one.bases);
-    if (one.letter == a && bases.find(b) != bases.npos) return b;
-    if (one.letter == b && bases.find(a) != bases.npos) return a;
-  }
-  return 0;
-}
-
-struct RowLetters {
-  std::string letters;         // of the whole sequence
-  size_t first = 0, last = 0;  // segments between which it has residues, inclusive
-};
 
 }  // namespace
 
@@ -150,52 +105,6 @@ std::vector<AlignRows> rows_of(const SeqAlign* alignment) {
       break;
   }
   return all;
-}
-
-int alignment_percent_identity(const AlignRows& rows, bool internal_gaps) {
-  const size_t count = std::min(rows.ids.size(), size_t(rows.dim));
-  std::vector<RowLetters> sequences(count);
-  for (size_t row = 0; row < count; ++row) {
-    const ProductSequence sequence(rows.ids[row], nullptr, true);
-    if (!sequence.sequence()) return -1;
-    sequences[row].letters = letters_of(sequence.sequence());
-    const auto has_row = [&](const AlignSegment& one) { return one.starts[row] >= 0; };
-    const auto first = std::ranges::find_if(rows.segments, has_row);
-    if (first == rows.segments.end()) return -1;
-    sequences[row].first = size_t(first - rows.segments.begin());
-    sequences[row].last =
-        size_t(rows.segments.rend() -
-               std::find_if(rows.segments.rbegin(), rows.segments.rend(), has_row)) -
-        1;
-  }
-  int64_t identical = 0, columns = 0;
-  for (size_t i = 0; i < rows.segments.size(); ++i) {
-    const AlignSegment& segment = rows.segments[i];
-    for (int32_t column = 0; column < segment.length; ++column) {
-      char common = 'N';
-      for (size_t row = 0; row < count && common; ++row) {
-        const RowLetters& own = sequences[row];
-        if (i < own.first || i > own.last) continue;
-        if (segment.starts[row] < 0) {
-          if (internal_gaps) common = 0;
-          continue;
-        }
-        const bool is_minus = segment.strands[row] == STRAND_MINUS;
-        const int64_t position =
-            int64_t(segment.starts[row]) + (is_minus ? segment.length - 1 - column : column);
-        if (position >= std::ssize(own.letters)) {
-          common = 0;
-          continue;
-        }
-        const char letter =
-            is_minus ? complement(own.letters[size_t(position)]) : own.letters[size_t(position)];
-        if (letter != 'N') common = common == 'N' ? letter : common_letter(common, letter);
-      }
-      ++columns;
-      identical += common != 0;
-    }
-  }
-  return columns > 0 ? int(identical * 100 / columns) : -1;
 }
 
 }  // namespace quorl

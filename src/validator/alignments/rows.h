@@ -10,7 +10,7 @@
 namespace quorl {
 
 struct AlignSegment {
-  int32_t length = 0;
+  int32_t length = 0;            // of a standard segment, that of its first row
   std::vector<int32_t> starts;   // of each row, -1 for a gap
   std::vector<uint8_t> strands;  // of each row, STRAND_...
 };
@@ -24,9 +24,5 @@ struct AlignRows {
 // One for each part with rows of its own: every diagonal and standard segment, or the whole.
 // Damaged records give what is there.
 std::vector<AlignRows> rows_of(const SeqAlign* alignment);
-
-// The percentage of columns in which all residues agree, or one can stand for the others; -1 when
-// it can't be told. Gaps within a row count against it if asked for.
-int alignment_percent_identity(const AlignRows& rows, bool internal_gaps);
 
 }  // namespace quorl

@@ -11,6 +11,7 @@
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "validator/records.h"
 #include "validator/sequence/record_class.h"
+#include "validator/sequence/repository.h"
 
 namespace quorl {
 namespace {
@@ -411,6 +412,7 @@ void ValidateBioseqInst(ValidStruct* state, Bioseq* sequence) {
     return;
   }
   IdCheck(state, sequence).run();
+  if (state->validateIdSet) ValidateIDSetAgainstDb(state, sequence);
   const SeqDescr* molinfo = first_descriptor(sequence, DESCR_MOLINFO);
   InstanceCheck check{
       .state = state,

@@ -1,0 +1,96 @@
+// Values that must come from lists or fit together: terms of the Gene Ontology, specimens in
+// collections.
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "runtime/settings/config_values.h"
+#include "tests/validator/clean_record.h"
+#include "tests/validator/findings.h"
+#include "validator/data_files.h"
+
+namespace quorl {
+namespace {
+
+// A feature with terms of the category "Process", each given by its fields.
+std::string findings_on_terms(std::initializer_list<const char*> terms) {
+  std::string all;
+  for (const char* term : terms) {
+    all +=
+        std::string(all.empty() ? "" : " ,\n") + "{ label id 0 , data fields {\n" + term + " } }";
+  }
+  return findings_after(kCleanRecord, {{"{ data cdregion", R"({ data imp { key "misc_feature" } ,
+        location int { from 70 , to 80 , strand plus , id local str "dna" } ,
+        ext { type str "GeneOntology" , data { { label str "Process" , data fields {
+)" + all + " } } } } } ,\n{ data cdregion"}});
+}
+
+TEST(GeneOntologyTerms, HaveANumberAndOneText) {
+  constexpr char kCell[] = R"({ label str "text string" , data str "cell" } ,
+    { label str "go id" , data str "0001" } , { label str "evidence" , data str "IEA" })";
+  constexpr char kWall[] = R"({ label str "text string" , data str "wall" } ,
+    { label str "go id" , data str "0001" } , { label str "evidence" , data str "EXP" })";
+  EXPECT_EQ(findings_on_terms({kCell}), "");
+  EXPECT_EQ(findings_on_terms({kCell, kCell}),
+            "1 DuplicateGeneOntologyTerm: Duplicate GO term on feature\n");
+  EXPECT_EQ(findings_on_terms({kCell, kWall}),
+            "2 InconsistentGeneOntologyTermAndId: Inconsistent GO terms for GO ID 0001\n");
+  EXPECT_EQ(findings_on_terms({R"({ label str "text string" , data str "cell" })"}),
+            "2 GeneOntologyTermMissingGOID: GO term does not have GO identifier\n");
+  EXPECT_EQ(findings_on_terms({R"({ label str "go id" , data int 1 } ,
+              { label str "lumedo id" , data str "x" })"}),
+            "2 BadGeneOntologyFormat: Bad data format for GO term qualifier LMID\n");
+  EXPECT_EQ(findings_on_terms({R"({ label str "go id" , data int 1 } ,
+              { label str "colour" , data str "red" })"}),
+            "2 BadGeneOntologyFormat: Unrecognized label on GO term qualifier field colour\n");
+}
+
+TEST(Vouchers, NameInstitutionsOfTheList) {
+  const std::string directory = testing::TempDir() + "vouchers_test." + std::to_string(getpid());
+  std::filesystem::create_directory(directory);
+  std::ofstream(directory + "/institution_codes.txt")
+      << "ATCC\tc\tcultures\nUAM\ts\tAlaska\nUAM:Mamm\ts\tmammals\nBANK\tb\tseeds\n"
+         "XYZ<USA>\ts\tone of two\n";
+  Qel_TransientSetAppParam("zorv", "zorv", "data", directory.c_str());
+  ECNumberFSAFreeAll();
+
+  struct Row {
+    const char *kind, *voucher, *expected;
+  };
+  const Row rows[] = {
+      {"culture-collection", "ATCC:12345", ""},
+      {"specimen-voucher", "UAM:Mamm:52179", ""},
+      {"specimen-voucher", "personal:Smith 12", ""},
+      {"specimen-voucher", "12345", ""},
+      {"culture-collection", "12345",
+       "3 UnstructuredVoucher: Culture_collection should be structured, but is not\n"},
+      {"culture-collection", "BANK:1",
+       "1 WrongVoucherType: Institution code BANK should be bio_material\n"},
+      {"culture-collection", "Atcc:12345",
+       "2 BadCollectionCode: Institution code Atcc exists, but correct capitalization is ATCC\n"},
+      {"specimen-voucher", "XYZ:123",
+       "2 BadInstitutionCode: Institution code XYZ needs to be qualified with a <COUNTRY> "
+       "designation\n"},
+      {"specimen-voucher", "UAM:Fern:1",
+       "2 BadCollectionCode: Institution code UAM exists, but collection UAM:Fern is not in "
+       "list\n"},
+      {"specimen-voucher", "UAM:DNA:1", "2 WrongVoucherType: DNA should be bio_material\n"},
+      {"specimen-voucher", "NONE:1",
+       "2 BadInstitutionCode: Institution code NONE is not in list\n"},
+      {"specimen-voucher", ":123", "2 BadInstitutionCode: Voucher is missing institution code\n"},
+      {"specimen-voucher", "ABC:", "2 BadVoucherID: Voucher is missing specific identifier\n"},
+  };
+  for (const Row& row : rows) {
+    const std::string more = std::string(R"(subname "K-12" } , { subtype )") + row.kind +
+                             " , subname \"" + row.voucher + "\" }";
+    EXPECT_EQ(findings_after(kCleanRecord, {{R"(subname "K-12" })", more}}), row.expected)
+        << row.voucher;
+  }
+  Qel_TransientSetAppParam("zorv", "zorv", nullptr, nullptr);
+  ECNumberFSAFreeAll();
+  std::filesystem::remove_all(directory);
+}
+
+}  // namespace
+}  // namespace quorl
