@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "flatfile/citation/journal.h"
+#include "flatfile/citation/citation_parts.h"
 #include "flatfile/features/value_texts.h"
 #include "flatfile/header/accessions.h"
 #include "flatfile/items.h"

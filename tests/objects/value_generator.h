@@ -107,7 +107,7 @@ class ValueGenerator {
     }
   }
 
-  // Types whose members depend on each other.
+  // Types whose members depend on each other, or would go on holding their own kind.
   static const char* sized_value(const char* name) {
     static const std::map<std::string, const char*> kValues = {
         {"Date-std", "{ year 1999 , month 3 , day 5 , season \"spring\" , hour 7 , second 59 }"},
@@ -132,6 +132,9 @@ class ValueGenerator {
         {"Num-enum", "{ num 2 , names { \"first name\" , \"2\" } }"},
         {"Trna-ext", "{ aa zorveaa 65 , codon { 10 , 20 } }"},
         {"PRF-ExtraSrc", "{ part \"p\" }"},
+        {"PrintFormBlock",
+         "{ separator \", \" , components { { asn1 \"a\" , form text { } } , { asn1 \"b\" , label "
+         "\"l\" , form block { components { { asn1 \"c\" , form null NULL } } } } } }"},
     };
     const auto found = name ? kValues.find(name) : kValues.end();
     return found == kValues.end() ? nullptr : found->second;

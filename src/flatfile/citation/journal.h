@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
 #include "flatfile/job.h"
 
@@ -17,9 +16,6 @@ struct JournalRules {
 // The first citation that has something to say, or the submission's. Empty for none.
 std::string GetPubJournal(const JournalRules& rules, const Pub* citations,
                           const CitSub* submission);
-
-// A range of pages in full: "123-145" for "123-45". What makes no sense stays as it is.
-std::string FixPages(std::string_view pages);
 
 uint8_t GetJournalPubStatus(const Pub* citations);  // PUBSTATUS_..., 0 for none
 

@@ -281,7 +281,7 @@ void CommentBuilder::add_molecule_facts() {
   if (!info) return;
   if (info->completeness != COMPLETENESS_UNKNOWN && ids_.reference_collection) {
     add_by(info.item, [&](Paragraph& text) {
-      text.add(GetMolInfoCommentString(sequence_, *info.record)).add_period();
+      text.add(GetMolInfoCommentString(*info.record, sequence_->mol == MOL_AA)).add_period();
     });
   }
   FFString probe;

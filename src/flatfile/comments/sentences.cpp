@@ -65,32 +65,6 @@ constexpr char kWillBeReplaced[] =
     "* by the finished sequence as soon as it is available and~"
     "* the accession number will be preserved.";
 
-std::string htgs_text(const Bioseq* sequence, uint8_t technique) {
-  const PartListing parts = list_parts(sequence);
-  const std::string pieces = std::to_string(parts.gaps + 1);
-  const bool has_parts = parts.segments > 0;
-  std::string text;
-  switch (technique) {
-    case TECH_HTGS_0:
-      if (!has_parts) return "";
-      return "* NOTE: This record contains " + pieces + " individual~" + kUnassembled + "~" +
-             parts.text;
-    case TECH_HTGS_1:
-    case TECH_HTGS_2: {
-      const bool ordered = technique == TECH_HTGS_2;
-      text = "* NOTE: This is a \"working draft\" sequence.";
-      if (has_parts) {
-        text += " It currently~* consists of " + pieces + (ordered ? kOrdered : kUnordered);
-      }
-      return text + (ordered ? kWillBeReplaced : kWillBeUpdated) + "~" + parts.text;
-    }
-    default: {
-      const char* method = technique >= TECH_EST ? StringForSeqTech(technique) : nullptr;
-      return method ? "Method: " + std::string(method) : "";
-    }
-  }
-}
-
 // The two digits of a whole-genome accession that count its versions.
 std::string_view project_version(std::string_view name) {
   if (name.size() == 12 || name.size() == 13) return name.substr(4, 2);
@@ -182,8 +156,35 @@ void AddHistCommentString(const FFJob& job, FFString& text, std::string_view pre
   text.add(".");
 }
 
+std::string draft_note(const Bioseq* sequence, uint8_t technique, ContigCount count) {
+  const PartListing parts = list_parts(sequence);
+  const std::string pieces =
+      std::to_string(count == ContigCount::by_gaps ? parts.gaps + 1 : parts.segments - parts.gaps);
+  const bool has_parts = parts.segments > 0;
+  std::string text;
+  switch (technique) {
+    case TECH_HTGS_0:
+      if (!has_parts) return "";
+      return "* NOTE: This record contains " + pieces + " individual~" + kUnassembled + "~" +
+             parts.text;
+    case TECH_HTGS_1:
+    case TECH_HTGS_2: {
+      const bool ordered = technique == TECH_HTGS_2;
+      text = "* NOTE: This is a \"working draft\" sequence.";
+      if (has_parts) {
+        text += " It currently~* consists of " + pieces + (ordered ? kOrdered : kUnordered);
+      }
+      return text + (ordered ? kWillBeReplaced : kWillBeUpdated) + "~" + parts.text;
+    }
+    default: {
+      const char* method = technique >= TECH_EST ? StringForSeqTech(technique) : nullptr;
+      return method ? "Method: " + std::string(method) : "";
+    }
+  }
+}
+
 void AddHTGSCommentString(FFString& text, const Bioseq* sequence, uint8_t technique) {
-  const std::string comment = htgs_text(sequence, technique);
+  const std::string comment = draft_note(sequence, technique, ContigCount::by_gaps);
   if (has_text(comment)) text.add(comment, Tildes::to_newline, Quotes::to_apostrophes).add_period();
 }
 
@@ -211,8 +212,7 @@ void AddWGSMasterCommentString(FFString& text, Bioseq* sequence, std::string_vie
   text.add(".");
 }
 
-std::string GetMolInfoCommentString(const Bioseq* sequence, const MolInfo& info) {
-  const bool protein = sequence->mol == MOL_AA;
+std::string GetMolInfoCommentString(const MolInfo& info, bool protein) {
   const std::string left = protein ? "amino end" : "5' end",
                     right = protein ? "carboxy end" : "3' end";
   switch (info.completeness) {

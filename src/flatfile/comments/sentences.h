@@ -19,9 +19,14 @@ void AddHistCommentString(const FFJob& job, FFString& text, std::string_view pre
                           bool is_nucleotide);
 // What a sequence of the high-throughput projects lacks yet; nothing for other techniques.
 void AddHTGSCommentString(FFString& text, const Bioseq* sequence, uint8_t technique);
+// The same with tildes for line ends. Contigs are counted as one more than the gaps, or as the
+// pieces that are no gaps.
+enum class ContigCount : uint8_t { by_gaps, by_pieces };
+std::string draft_note(const Bioseq* sequence, uint8_t technique, ContigCount count);
 void AddWGSMasterCommentString(FFString& text, Bioseq* sequence, std::string_view accession,
                                std::string_view name);
-std::string GetMolInfoCommentString(const Bioseq* sequence, const MolInfo& info);
+// How much of the molecule the sequence covers; a protein has other words for its ends.
+std::string GetMolInfoCommentString(const MolInfo& info, bool protein);
 
 // The build of a genome annotation that a record belongs to.
 struct GenomeBuild {

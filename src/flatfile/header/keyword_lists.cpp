@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "objects/database_blocks.h"
+#include "objects/descriptor.h"
+
 namespace quorl {
 
 namespace {
@@ -39,6 +42,23 @@ bool CheckSpecialKeyword(TagSequence technique, std::string_view keyword) {
       return !is_in(kStsWords) && !is_in(kEstWords);
     default:
       return true;
+  }
+}
+
+const ValNode* keywords_of(const SeqDescr& descriptor) {
+  switch (descriptor.choice) {
+    case DESCR_PIR:
+      return record_of<PirBlock>(&descriptor)->keywords;
+    case DESCR_MARDECK:
+      return record_of<VQBlock>(&descriptor)->keywords;
+    case DESCR_SP:
+      return record_of<SPBlock>(&descriptor)->keywords;
+    case DESCR_EMBL:
+      return record_of<EMBLBlock>(&descriptor)->keywords;
+    case DESCR_PRF:
+      return record_of<PrfBlock>(&descriptor)->keywords;
+    default:
+      return nullptr;
   }
 }
 

@@ -3,11 +3,15 @@
 
 #include <string_view>
 
+#include "objects/forward.h"
+
 namespace quorl {
 
 enum class TagSequence { none, est, sts, gss };  // the techniques that have words of their own
 
 // May a record made by that technique have the keyword?
 bool CheckSpecialKeyword(TagSequence technique, std::string_view keyword);
+
+const ValNode* keywords_of(const SeqDescr& descriptor);  // of a database block; null for none
 
 }  // namespace quorl

@@ -130,23 +130,6 @@ void add_from_user_objects(KeywordList& list, Bioseq* sequence) {
   if (is_assembly && finishing) list.add(finishing);
 }
 
-const ValNode* keywords_of(const SeqDescr& descriptor) {
-  switch (descriptor.choice) {
-    case DESCR_PIR:
-      return record_of<PirBlock>(&descriptor)->keywords;
-    case DESCR_MARDECK:
-      return record_of<VQBlock>(&descriptor)->keywords;
-    case DESCR_SP:
-      return record_of<SPBlock>(&descriptor)->keywords;
-    case DESCR_EMBL:
-      return record_of<EMBLBlock>(&descriptor)->keywords;
-    case DESCR_PRF:
-      return record_of<PrfBlock>(&descriptor)->keywords;
-    default:
-      return nullptr;
-  }
-}
-
 }  // namespace
 
 void AddKeywordsBlock(FFWork& work) {

@@ -1,4 +1,4 @@
-// The SOURCE and ORGANISM blocks.
+#include "flatfile/header/organism.h"
 
 #include <utility>
 
@@ -12,9 +12,6 @@
 
 namespace quorl {
 
-namespace {
-
-// By genome: the words before the name of an organism. The database style writes them small.
 std::string organelle_prefix(uint8_t genome, bool capital) {
   const char* word = nullptr;
   switch (genome) {
@@ -61,6 +58,8 @@ std::string organelle_prefix(uint8_t genome, bool capital) {
   if (capital) prefix[0] = to_upper(prefix[0]);
   return prefix;
 }
+
+namespace {
 
 struct OtherName {
   std::string_view opening = " (";

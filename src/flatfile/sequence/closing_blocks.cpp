@@ -7,6 +7,7 @@
 
 #include "flatfile/blocks.h"
 #include "flatfile/items.h"
+#include "flatfile/sequence/base_counts.h"
 #include "flatfile/sequence/residue_lines.h"
 #include "flatfile/text/links.h"
 #include "objects/database_blocks.h"
@@ -173,35 +174,8 @@ void AddBasecountBlock(FFWork& work) {
 }
 
 std::string FormatBasecountBlock(FFJob& job, FFSection& section, const FFBlock&) {
-  std::array<int64_t, 256> counts = {};
-  const auto count = [](char* letters, void* data) {
-    auto& all = *static_cast<std::array<int64_t, 256>*>(data);
-    for (; *letters; ++letters) ++all[static_cast<uint8_t>(*letters)];
-  };
-  const SeqLoc* location = job.location.get();
-  if (location) {
-    SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &counts, count);
-  } else {
-    SeqPortStream(section.bioseq, STREAM_EXPAND_GAPS, &counts, count);
-  }
-  long bases[4], others = 0;
-  for (int i = 0; i < 4; ++i) {
-    const char base = "ACGT"[i];
-    bases[i] = static_cast<long>(counts[uint8_t(base)] + counts[uint8_t(to_lower(base))]);
-    others -= bases[i];
-  }
-  for (const int64_t each_count : counts) others += static_cast<long>(each_count);
-
-  char line[192];
-  if (is_embl_style(job.format)) {
-    const long length = location ? SeqLocLen(location) : section.bioseq->length;
-    std::snprintf(line, sizeof line, "Sequence %ld BP; %ld A; %ld C; %ld G; %ld T; %ld other;",
-                  length, bases[0], bases[1], bases[2], bases[3], others);
-  } else {
-    const int end = std::snprintf(line, sizeof line, "%7ld a%7ld c%7ld g%7ld t", bases[0], bases[1],
-                                  bases[2], bases[3]);
-    if (others > 0) std::snprintf(line + end, sizeof line - end, "%7ld others", others);
-  }
+  const std::string line =
+      base_counts(section.bioseq, job.location.get(), is_embl_style(job.format));
   Paragraph text = job.paragraph({.label = "BASE COUNT", .continuation = 0, .code = "SQ"});
   text.add(line);
   return text.finish();

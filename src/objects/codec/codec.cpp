@@ -347,7 +347,7 @@ bool Record::write_choice(const void* record, AsnIo* out, AsnType* type) const {
   if (place < 0) return traits_.skips_unknown || fail(out);
   const Member& m = members_[static_cast<size_t>(place)];
   const int number = m.choice == Member::kByPlace ? place + 1 : m.choice;
-  if (!AsnWriteChoice(out, type, static_cast<int16_t>(number), nullptr)) return false;
+  if (!AsnWriteChoice(out, type, static_cast<int16_t>(number), record)) return false;
   AsnType* element = asn_elements(type);
   for (int i = 0; i < place; ++i) element = element->next;
   return m.codec->write(at(record, m.offset), out, element);

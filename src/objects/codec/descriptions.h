@@ -39,7 +39,10 @@ class Record;
   X(VQSeq) X(VQReference) X(VQTagset) X(VQFeature) X(VQXref) X(VQTag) X(VQInterval)              \
   X(VQQualifier) X(VQTagsetRules) X(TSeq) X(SeqSubmit) X(SubmitBlock) X(ContactInfo) X(Project)  \
   X(ProjectDescr) X(Ostrelgene) X(EGDbtag) X(GeneTrack) X(GeneCommentary) X(Maps) X(GeneSource)  \
-  X(XtraTerms) X(OtherSource)
+  X(XtraTerms) X(OtherSource)                                                                    \
+  /* print templates */                                                                          \
+  X(PrintTemplate) X(PrintFormat) X(PrintFormBlock) X(PrintFormBoolean) X(PrintFormEnum)         \
+  X(PrintFormText) X(UserFormat)
 
 // Choices, and records that have their struct from another.
 #define QUORL_CHOICES(X)                                                                     \
@@ -48,7 +51,7 @@ class Record;
   X(RsiteRef) X(SeqTableMultiData) X(SeqTableSingleData) X(SeqTableSparseIndex) X(ArticleId) \
   X(Pub) X(PubSet) X(PharlitSi) X(ProjectItem) X(Projdesc) X(MapsMethod) X(INSDSeq)          \
   X(INSDReference) X(INSDTagset) X(INSDFeature) X(INSDXref) X(INSDTag) X(INSDInterval)       \
-  X(INSDQualifier) X(INSDTagsetRules)
+  X(INSDQualifier) X(INSDTagsetRules) X(PrintForm)
 // clang-format on
 
 // The description that belongs to a struct.

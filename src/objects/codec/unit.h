@@ -34,6 +34,7 @@ extern Unit residue_code_unit, database_block_unit, graph_unit, table_unit, matr
 extern Unit feature_definition_unit, definition_line_unit;
 extern Unit biblio_unit, pub_unit, pharlit_unit, lumedo_unit;
 extern Unit vq_unit, insd_unit, tseq_unit, submit_unit, project_unit, gene_unit;
+extern Unit print_template_unit;
 
 // Registers a type with the object manager, which will handle its records by these functions.
 template <auto New, auto Read, auto Write, auto Free, auto Label, auto Subtype>

@@ -117,10 +117,10 @@ bool AsnCloseStruct(AsnIo* stream, AsnType* type, const void* record) {
   return write_mark(stream, type, record, kAsnEnd);
 }
 
-bool AsnWriteChoice(AsnIo* stream, AsnType* type, int16_t choice, const DataValue* value) {
-  const Shown shown(stream, nullptr, choice);
+bool AsnWriteChoice(AsnIo* stream, AsnType* type, int16_t choice, const void* record) {
+  const Shown shown(stream, record, choice);
   const DataValue none{};
-  return AsnWrite(stream, type, value ? value : &none);
+  return AsnWrite(stream, type, &none);
 }
 
 int16_t AsnGetLevel(const AsnIo* stream) { return static_cast<int16_t>(stream->type_level); }

@@ -42,8 +42,8 @@ bool AsnWriteEx(AsnIo* stream, AsnType* type, const DataValue* value,
 // to explore callbacks (explore.h).
 bool AsnOpenStruct(AsnIo* stream, AsnType* type, const void* record);
 bool AsnCloseStruct(AsnIo* stream, AsnType* type, const void* record);
-// What precedes the chosen alternative of a CHOICE. `value` may be null.
-bool AsnWriteChoice(AsnIo* stream, AsnType* type, int16_t choice, const DataValue* value);
+// What precedes the chosen alternative of a CHOICE. `record` may be null.
+bool AsnWriteChoice(AsnIo* stream, AsnType* type, int16_t choice, const void* record);
 
 int16_t AsnGetLevel(const AsnIo* stream);  // how many structures are open
 

@@ -16,7 +16,7 @@ struct AsnExpOptContext {
   AsnType* type;           // of the value that passes
   const DataValue* value;  // null when the value is read past
   int16_t choice;          // the choice number while a CHOICE is written, else kAsnNoChoice
-  const void* record;      // the record whose structure is being opened or closed, else null
+  const void* record;      // the one whose structure is being opened or closed, or that chooses
   void* user_data;
 };
 inline constexpr int16_t kAsnNoChoice = -32768;

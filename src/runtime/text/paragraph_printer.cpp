@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "runtime/text/text.h"
 
@@ -37,13 +38,19 @@ void append_escaped(std::string& out, std::string_view text, char Escape::*membe
   }
 }
 
-void append_written(std::string& out, const std::string& line) {
+void append_written(std::string& out, std::string_view line) {
   if (std::ranges::any_of(line, [](char c) { return c >= '\x1C' && c <= '\x1F'; })) {
     append_escaped(out, line, &Escape::byte);
   } else {
     out += line;
   }
 }
+
+struct Tag {
+  size_t column;  // that it stands before
+  std::string text;
+  bool is_end() const { return text.starts_with("</"); }
+};
 
 class Printer {
  public:
@@ -62,18 +69,19 @@ class Printer {
 
   void flush() {
     if (text) {
-      append_written(*text, line_);
+      write_line(*text);
       *text += '\n';
     } else if (file) {
       std::string written;
-      append_written(written, line_);
+      write_line(written);
       written += '\n';
       fwrite(written.data(), 1, written.size(), file);
     } else {
-      append_written(collected, line_);
+      write_line(collected);
       collected += terminator;
     }
     line_.clear();
+    tags_.clear();
   }
 
   int16_t new_line() {
@@ -98,6 +106,8 @@ class Printer {
     for (char letter : letters.substr(whole)) add(letter);
   }
 
+  void add_tag(std::string_view tag) { tags_.push_back({line_.size(), std::string(tag)}); }
+
   int16_t tab_to(int16_t column) {
     const int16_t before = int16_t(line_.size());
     if (before > column) return -1;
@@ -111,6 +121,18 @@ class Printer {
   void begin_line(size_t indent) {
     line_ = prefix_;
     if (line_.size() < indent) line_.resize(indent, ' ');
+  }
+
+  void write_line(std::string& out) const {
+    const std::string_view line = line_;
+    size_t written = 0;
+    for (const Tag& tag : tags_) {
+      const size_t column = std::min(tag.column, line.size());
+      append_written(out, line.substr(written, column - written));
+      out += tag.text;
+      written = column;
+    }
+    append_written(out, line.substr(written));
   }
 
   // Breaks the full line. False when the letter is a blank that the break replaces.
@@ -133,13 +155,21 @@ class Printer {
       break;
     }
     const std::string rest = line_.substr(moved);
+    const auto first_moved = std::ranges::find_if(tags_, [&](const Tag& tag) {
+      return tag.column > moved || (tag.column == moved && !tag.is_end());
+    });
+    std::vector<Tag> moved_tags(first_moved, tags_.end());
+    tags_.erase(first_moved, tags_.end());
     line_.resize(end);
     new_line();
+    for (Tag& tag : moved_tags) tag.column = tag.column - moved + line_.size();
+    tags_ = std::move(moved_tags);
     line_ += rest;
     return true;
   }
 
   std::string line_;
+  std::vector<Tag> tags_;  // of the line, in order
   std::string prefix_;
   size_t length_ = 80;
   size_t indent_ = 0;  // of continuation lines
@@ -190,22 +220,26 @@ void ff_AddInteger(const char* format, int32_t value) {
   ff_AddString(text);
 }
 
-void ff_AddStringWithTildes(const char* text) {
-  if (!text) return;
-  for (std::string_view rest(text); !rest.empty(); rest.remove_prefix(1)) {
-    if (rest.starts_with("`~")) {
-      rest.remove_prefix(1);
-      printer.add('~');
-    } else if (rest.starts_with("~~")) {
-      printer.new_line();
-      printer.new_line();
-      rest.remove_prefix(rest.starts_with("~~ ~~") ? 4 : 1);
-    } else if (rest[0] == '~') {
-      printer.new_line();
+std::string text_with_tildes(std::string_view text) {
+  std::string lines;
+  for (; !text.empty(); text.remove_prefix(1)) {
+    if (text.starts_with("`~")) {
+      text.remove_prefix(1);
+      lines += '~';
+    } else if (text.starts_with("~~")) {
+      lines += "\n\n";
+      text.remove_prefix(text.starts_with("~~ ~~") ? 4 : 1);
+    } else if (text[0] == '~') {
+      lines += '\n';
     } else {
-      printer.add(rest[0] == '"' ? '\'' : rest[0]);
+      lines += text[0] == '"' ? '\'' : text[0];
     }
   }
+  return lines;
+}
+
+void ff_AddStringWithTildes(const char* text, bool html) {
+  if (text) ff_AddOutsideText(text_with_tildes(text), html);
 }
 
 void ff_AddOutsideText(std::string_view text, bool html) {
@@ -222,9 +256,25 @@ std::string html_text(std::string_view text) {
   return escaped;
 }
 
+void AddLink(std::string_view tag) { printer.add_tag(tag); }
+
 int16_t NewContLine() { return printer.new_line(); }
 
 int16_t TabToColumn(int16_t column) { return printer.tab_to(column); }
+
+void PrintXX() {
+  printer.start(0, 0, 78, "XX");
+  printer.flush();
+}
+
+std::string CheckEndPunctuation(std::string_view text, char punctuation) {
+  while (text.size() > 1 && std::string_view(" \t~").find(text.back()) != text.npos) {
+    text.remove_suffix(1);
+  }
+  std::string ended(text);
+  if (!text.ends_with(punctuation)) ended += punctuation;
+  return ended;
+}
 
 TextParagraph::TextParagraph(std::string& text, int32_t line_length, int16_t continuation_indent) {
   printer.text = &text;

@@ -28,17 +28,25 @@ void ff_AddString(const char* text);
 void ff_AddString(std::string_view text);
 void ff_AddChar(char letter);
 void ff_AddInteger(const char* format, int32_t value);
-// "~" begins a continuation line; double quotes become apostrophes.
-void ff_AddStringWithTildes(const char* text);
+// "~" begins a continuation line; double quotes become apostrophes. In HTML markup characters show
+// as themselves.
+void ff_AddStringWithTildes(const char* text, bool html = false);
+std::string text_with_tildes(std::string_view text);  // the same text, with line feeds
 // Text that comes from outside: in HTML its markup characters show as themselves, each in one
 // column.
 void ff_AddOutsideText(std::string_view text, bool html);
 // The same as a text of its own.
 std::string html_text(std::string_view text);
+// An HTML tag, which takes no column and moves with the text around it.
+void AddLink(std::string_view tag);
 
 int16_t NewContLine();  // gives the indentation of continuation lines
 // The next character lands in this column, counted from 1; -1 when the line is longer already.
 int16_t TabToColumn(int16_t column);
+void PrintXX();  // a paragraph of its own: the line "XX"
+
+// The text without blanks and tildes at its end, and with this punctuation there, once.
+std::string CheckEndPunctuation(std::string_view text, char punctuation);
 
 // A paragraph of a file: begun here, ended when the block is left.
 class FileParagraph {

@@ -1,0 +1,145 @@
+#include "flatfile/legacy/coding_product.h"
+
+#include <algorithm>
+
+#include "flatfile/legacy/feature_genes.h"
+#include "flatfile/text/flat_text.h"
+#include "objects/descriptor.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/registry_hooks.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/features/index.h"
+#include "objmgr/registry.h"
+#include "runtime/byte_store.h"
+#include "runtime/text/paragraph_printer.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/record_texts.h"
+#include "seqaccess/residues/seq_port.h"
+#include "seqaccess/residues/translate.h"
+
+namespace quorl {
+namespace {
+
+Bioseq* product_of(const SeqFeat& coding_region) {
+  const SeqId* id = nullptr;
+  for (const SeqLoc& part : parts_of(coding_region.product)) {
+    if (const SeqId* one = SeqLocId(&part)) id = one;
+  }
+  return id ? BioseqFind(id) : nullptr;
+}
+
+// Joins the texts about a protein, each once.
+class ProteinNote {
+ public:
+  void add(const std::string& text) {
+    if (text.empty() || text == text_) return;
+    if (!text_.empty()) text_ += "; ";
+    text_ += text;
+  }
+  void add(const char* before, std::string_view text) {
+    if (has_text(text)) add(before + std::string(text));
+  }
+  const std::string& text() const { return text_; }
+
+ private:
+  std::string text_;
+};
+
+void add_comments(Bioseq* protein, ProteinNote& note) {
+  FeatureIndexContext context;
+  for (SeqFeat* at = nullptr;
+       (at = SeqMgrGetNextFeature(protein, at, SEQFEAT_PROT, 0, &context));) {
+    const bool is_whole = record_of<ProtRef>(at->data)->processed <= PROT_PREPROTEIN;
+    if (is_whole && has_text(view(at->comment))) note.add(CheckEndPunctuation(at->comment, '.'));
+  }
+}
+
+void add_descriptors(Bioseq* protein, Conflict conflict, ProteinNote& note) {
+  DescriptorIndexContext context;
+  const auto each_of = [&](uint8_t kind, auto visit) {
+    for (SeqDescr* at = nullptr;
+         (at = SeqMgrGetNextDescriptor(protein, at, kind, &context)) && context.level == 0;) {
+      visit(*at);
+    }
+  };
+  each_of(DESCR_METHOD, [&](const SeqDescr& descriptor) {
+    const char* method = StringForSeqMethod(int16_t(descriptor.data.int_value));
+    if (conflict != Conflict::confirmed) note.add("Method: ", view(method));
+  });
+  each_of(DESCR_COMMENT,
+          [&](const SeqDescr& descriptor) { note.add("", view(record_of<char>(&descriptor))); });
+  each_of(DESCR_MOLINFO, [&](const SeqDescr& descriptor) {
+    const uint8_t technique = record_of<MolInfo>(&descriptor)->tech;
+    if (technique <= TECH_STANDARD || technique == TECH_CONCEPT_TRANS ||
+        technique == TECH_CONCEPT_TRANS_A) {
+      return;
+    }
+    note.add("Method: ", view(StringForSeqTech(technique)));
+  });
+  each_of(DESCR_PUB, [&](const SeqDescr& descriptor) {
+    const auto* publication = record_of<Pubdesc>(&descriptor);
+    note.add("This sequence comes from ", view(publication->fig));
+    note.add("Map location ", view(publication->maploc));
+  });
+}
+
+}  // namespace
+
+std::optional<std::string> GetProductFromCDS(const Awp& run, const SeqFeat& coding_region) {
+  if (!product_of(coding_region) || SeqLocLen(coding_region.product) <= 0) return std::nullopt;
+  const OwnedSeqPort port(SeqPortNewByLoc(
+      coding_region.product, run.flags.plain_residues ? SEQCODE_IUPACAA : SEQCODE_ZORVEAA));
+  if (!port) return std::nullopt;
+  std::string residues;
+  for (uint8_t residue; (residue = SeqPortGetResidue(port.get())) != SEQPORT_EOF;) {
+    if (residue == INVALID_RESIDUE) {
+      residues += 'X';
+    } else if (residue < SEQPORT_VIRT) {
+      residues += static_cast<char>(residue);
+    }
+  }
+  return residues;
+}
+
+bool ProductIsLocal(const VQEntry& entry, const SeqFeat& coding_region) {
+  const Bioseq* product = coding_region.product ? product_of(coding_region) : nullptr;
+  return product &&
+         ObjMgrGetEntityIDForPointer(product) == ObjMgrGetEntityIDForPointer(entry.sequence);
+}
+
+bool translates_to(const SeqFeat& coding_region, std::string residues) {
+  const Owned<ByteStore, Qel_BSFree> made(ProteinFromCdRegion(&coding_region, false));
+  if (!made) return false;
+  std::string translation(made->content.begin(), made->content.end());
+  for (std::string* text : {&translation, &residues}) {
+    while (text->ends_with('X')) text->pop_back();
+  }
+  return translation == residues;
+}
+
+void GatherProductGeneInfo(const Awp& run, SortStruct& from, Conflict conflict) {
+  const SeqFeat& region = *from.feature;
+  Bioseq* protein = region.product ? product_of(region) : nullptr;
+  ProteinNote note;
+  if (protein) {
+    FeatureIndexContext context;
+    if (const SeqFeat* named = SeqMgrGetBestProteinFeature(protein, &context)) {
+      GetProtRefInfo(run, *record_of<ProtRef>(named->data), from.gene, from.notes);
+    }
+    add_comments(protein, note);
+    add_descriptors(protein, conflict, note);
+  }
+  if (conflict != Conflict::none) {
+    if (region.product && SeqLocLen(region.product) > 0) {
+      note.add("Protein sequence is in conflict with the conceptual translation");
+    } else if (!region.except) {
+      note.add("Coding region translates with internal stops");
+    }
+  }
+  if (!note.text().empty()) add_note(from.notes, note.text());
+}
+
+}  // namespace quorl

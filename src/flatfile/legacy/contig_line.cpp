@@ -1,0 +1,90 @@
+// The CONTIG line: the parts that a sequence is made of.
+#include <algorithm>
+#include <string>
+
+#include "flatfile/items.h"
+#include "flatfile/legacy/html_links.h"
+#include "objects/ids/seqid.h"
+#include "objects/residue_codes.h"
+#include "objects/residue_data.h"
+#include "runtime/text/paragraph_printer.h"
+#include "seqaccess/ids/display_label.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+namespace {
+
+class PartPrinter {
+ public:
+  explicit PartPrinter(bool with_version) : with_version_(with_version) {}
+
+  void print_gap(const std::string& length) {
+    begin();
+    ff_AddString("gap(" + length + ")");
+  }
+
+  void LocPrintGenome(const SeqLoc& location) {
+    if (location.choice == SEQLOC_NULL) return print_gap("");
+    const bool is_simple = location.choice == SEQLOC_WHOLE || location.choice == SEQLOC_INT;
+    const SeqId* id = is_simple ? SeqLocId(&location) : nullptr;
+    if (!id) return;
+    std::string name;
+    if (id->choice == SEQID_KX) name = accession_of_number(id->data.int_value);
+    if (name.empty()) name = seqid_text(id, SEQID_TEXT_ACC_VERSION);
+    if (!with_version_) name.resize(std::min(name.find('.'), name.size()));
+    const bool is_turned = SeqLocStrand(&location) == STRAND_MINUS;
+    begin();
+    if (is_turned) ff_AddString(std::string_view("complement("));
+    www_accession(name);
+    ff_AddString(":" + std::to_string(SeqLocStart(&location) + 1) + ".." +
+                 std::to_string(SeqLocStop(&location) + 1) + (is_turned ? ")" : ""));
+  }
+
+  // Only what is missing shows; residues of the record's own have no name.
+  void LitPrintGenome(const SeqLit& literal) {
+    const bool is_gap = !literal.seq_data || literal.seq_data_type == SEQCODE_GAP;
+    if (is_gap || literal.length == 0) print_gap(std::to_string(literal.length));
+  }
+
+ private:
+  void begin() {
+    if (!is_first_) ff_AddChar(',');
+    is_first_ = false;
+  }
+
+  const bool with_version_;
+  bool is_first_ = true;
+};
+
+}  // namespace
+
+void PrintGenome(Awp& run, VQEntry& entry) {
+  const Bioseq* sequence = entry.sequence;
+  const bool is_report = get_www() && run.format == FMT_GENOME_REPORT;
+  if (!sequence || (is_report && !sequence->seq_ext)) return;
+  ff_StartPrint(0, 12, 79, nullptr);
+  if (is_report) AddLink("<b>");
+  ff_AddString(std::string_view("CONTIG"));
+  if (is_report) AddLink("</b>");
+  TabToColumn(13);
+  ff_AddString(std::string_view("join("));
+  PartPrinter printer(run.show_version);
+  if (sequence->seq_ext_type == SEQEXT_SEG) {
+    for (const SeqLoc& part : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {
+      printer.LocPrintGenome(part);
+    }
+  } else if (sequence->seq_ext_type == SEQEXT_DELTA) {
+    for (const DeltaSeq& piece : each(static_cast<const DeltaSeq*>(sequence->seq_ext))) {
+      if (!piece.data.pointer_value) continue;
+      if (piece.choice == DELTA_LOC) {
+        printer.LocPrintGenome(*record_of<SeqLoc>(&piece));
+      } else {
+        printer.LitPrintGenome(*record_of<SeqLit>(&piece));
+      }
+    }
+  }
+  ff_AddChar(')');
+  ff_EndPrint();
+}
+
+}  // namespace quorl

@@ -1,0 +1,357 @@
+#include "flatfile/legacy/entry_names.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+
+#include "flatfile/header/organism.h"
+#include "flatfile/legacy/entry_descriptors.h"
+#include "flatfile/legacy/html_links.h"
+#include "flatfile/legacy/location_text.h"
+#include "flatfile/legacy/messages.h"
+#include "objects/database_blocks.h"
+#include "objects/ids/seqid.h"
+#include "objects/organism.h"
+#include "runtime/text/paragraph_printer.h"
+#include "runtime/text/text.h"
+#include "seqaccess/flat_terms/accession_check.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr size_t kLongestLocus = 16;
+constexpr std::string_view kMasterPrefix = "SEG_";
+
+bool is_protein_database(uint8_t kind) { return kind == SEQID_PIR || kind == SEQID_SWISSPROT; }
+bool has_accessions(uint8_t kind) { return is_international(kind) || kind == SEQID_OTHER; }
+
+const SeqId* id_of(const Bioseq* sequence) {
+  const SeqId* best = sequence ? preferred_id(sequence->id) : nullptr;
+  return best || !sequence ? best : sequence->id;
+}
+
+std::string_view name_of(const SeqId* id) {
+  const TextSeqId* text = id ? text_id(id) : nullptr;
+  return text ? view(text->name) : std::string_view();
+}
+
+bool names_segments(const SeqId* id) {
+  return id && (has_accessions(id->choice) || is_protein_database(id->choice)) &&
+         !name_of(id).empty();
+}
+
+std::string local_name(const SeqId* id) {
+  const auto* local = record_of<const ObjectId>(id);
+  return local->str ? local->str : "X" + std::to_string(local->id);
+}
+
+size_t digits_of(int32_t segment_count) { return std::to_string(segment_count).size(); }
+
+// A name that is too long keeps its end. The names of segments need a letter between a number at
+// the end of the base and theirs.
+std::string CheckLocusLength(const Awp& run, std::string name, size_t limit, int32_t segments) {
+  std::string full = name;
+  const size_t size = name.size();
+  if (segments > 0 && size > 0 && is_digit(name.back()) &&
+      (name.back() != '0' || (size > 1 && is_digit(name[size - 2])))) {
+    full += 'S';
+  }
+  if (full.size() <= limit) return name;
+  if (run.error_messages) {
+    zaza2zer_install_locus_user_string(full.c_str());
+    post_error(kLegacyFlat, SEV_INFO, 4, 1,
+               "Locusname length is more than 16, locusname is truncated");
+  }
+  return full.substr(full.size() - limit);
+}
+
+// "HSGLOB" for the master "SEG_HSGLOB01" of "HSGLOB01" and others.
+std::string base_of_master(std::string_view name, const SeqId* first_segment, size_t digits) {
+  if (!name.starts_with(kMasterPrefix)) return std::string(name);
+  name.remove_prefix(kMasterPrefix.size());
+  const std::string_view first = name_of(first_segment);
+  std::string_view base = name;
+  if (name.ends_with('1') && first.size() == name.size() && first.back() == name.back() &&
+      digits <= 2) {
+    base.remove_suffix(1);
+    while (base.size() > 1 && base.back() == '0') base.remove_suffix(1);
+  }
+  return std::string(base.empty() ? name : base);
+}
+
+std::string MakeBaseLocusAwp(const Awp& run) {
+  const size_t digits = digits_of(run.segment_count);
+  const SeqId* master = run.segmented_master ? preferred_id(run.segmented_master->id) : nullptr;
+  const SeqId* first = run.entries.empty() ? nullptr : id_of(run.entries[0]->sequence);
+  std::string base;
+  if (names_segments(master)) {
+    base = base_of_master(name_of(master), first, digits);
+  } else {
+    for (const auto& entry : run.entries) {
+      const SeqId* id = id_of(entry->sequence);
+      if (!names_segments(id)) continue;
+      base = name_of(id);
+      base.resize(base.size() - std::min(digits, base.size() - 1));
+      break;
+    }
+    if (base.empty() && first) {
+      base = first->choice == SEQID_LOCAL ? local_name(first) : seqid_text(first, SEQID_TEXT_LOCUS);
+    }
+  }
+  return CheckLocusLength(run, std::move(base), kLongestLocus - digits, run.segment_count);
+}
+
+// The locus name that a general identifier carries; null for none.
+const char* tagged_locus(const Bioseq& sequence) {
+  for (const SeqId& id : each(sequence.id)) {
+    if (id.choice != SEQID_GENERAL) continue;
+    const auto* tag = record_of<const Dbtag>(&id);
+    if (view(tag->db) == "Mardeck FlatFile LOCUS" && tag->tag && tag->tag->str) {
+      return tag->tag->str;
+    }
+  }
+  return nullptr;
+}
+
+std::string ValidateLocus(const Awp& run, const VQEntry& entry, std::string_view name,
+                          const std::string& accession) {
+  const char* tagged = run.flags.tagged_locus || run.flags.report_tagged_locus
+                           ? tagged_locus(*entry.sequence)
+                           : nullptr;
+  if (tagged) {
+    if (run.flags.report_tagged_locus) {
+      const std::string own = MakeAnAccession(entry.sequence->id);
+      zaza2zer_install_locus_user_string(own.c_str());
+      zaza2zer_install_accession_user_string(own.c_str());
+      post_error(kLegacyFlat, SEV_WARNING, 4, 3, "%s", "");
+    }
+    if (run.flags.tagged_locus) return std::string(tagged).substr(0, kLongestLocus);
+  }
+  if (run.segment_count == 0 || run.base_locus.empty()) {
+    return CheckLocusLength(run, name.empty() ? accession : std::string(name), kLongestLocus, 0);
+  }
+  std::string number = std::to_string(entry.segment_number);
+  const size_t digits = digits_of(run.segment_count);
+  number.insert(0, digits - std::min(digits, number.size()), '0');
+  return run.base_locus + number;
+}
+
+bool ValidateVersion(const Awp& run, const SeqId* id) {
+  if (!run.version_checks || !has_accessions(id->choice)) return true;
+  const int32_t version = text_id(id)->version;
+  return version != 0 && version != INT16_MIN;
+}
+
+// The accession of a sequence, if it is well-formed; or empty.
+std::string valid_accession(const SeqId* id) {
+  const TextSeqId* text = id ? text_id(id) : nullptr;
+  return text && ValidateAccession(view(text->accession)) == 0 ? text->accession : "";
+}
+
+std::string padded(const Awp& run, std::string name) {
+  name.resize(std::max<size_t>(name.size(), run.old_locus_layout ? 10 : kLongestLocus), ' ');
+  return name;
+}
+
+void name_entry(const Awp& run, const std::string& base_accession, VQEntry& entry) {
+  const SeqId* id = id_of(entry.sequence);
+  if (!id) return;
+  std::string accession, name;
+  const bool is_protein = is_protein_database(id->choice);
+  if (id->choice == SEQID_LOCAL) {
+    name = accession = local_name(id);
+  } else if (id->choice == SEQID_KX) {
+    name = accession = std::to_string(id->data.int_value);
+  } else if (has_accessions(id->choice) || is_protein) {
+    name = name_of(id);
+    accession = valid_accession(id);
+    if (accession.empty()) accession = base_accession;
+    if (accession.empty()) accession = MakeAnAccession(entry.sequence->id);
+  } else {
+    name = accession = MakeAnAccession(entry.sequence->id);
+  }
+  entry.accession = accession;
+  const bool is_contig = id->choice == SEQID_OTHER && accession.starts_with("NT_");
+  entry.locus = padded(run, is_contig ? accession : ValidateLocus(run, entry, name, accession));
+  if (!run.show_version || !(has_accessions(id->choice) || is_protein)) return;
+  if (is_protein || ValidateVersion(run, id)) {
+    entry.version_text = seqid_text(id, SEQID_TEXT_ACC_VERSION);
+  } else {
+    post_error(kLegacyFlat, SEV_ERROR, 3, 3, "%s", accession.c_str());
+    entry.sequence = nullptr;
+  }
+}
+
+// ---- Divisions
+
+constexpr std::string_view kNoDivision = "   ";
+constexpr std::array<const char*, 18> kEmblDivisions = {"FUN", "INV", "MAM", "ORG", "PHG", "PLN",
+                                                        "PRI", "PRO", "ROD", "SYN", "UNA", "VRL",
+                                                        "VRT", "PAT", "EST", "STS", "HUM", "HTC"};
+
+const char* division_of_technique(uint8_t technique) {
+  switch (technique) {
+    case TECH_EST:
+      return "EST";
+    case TECH_STS:
+      return "STS";
+    case TECH_SURVEY:
+      return "GSS";
+    case TECH_HTGS_0:
+    case TECH_HTGS_1:
+    case TECH_HTGS_2:
+      return "HTG";
+    case TECH_HTC:
+      return "HTC";
+    default:
+      return nullptr;
+  }
+}
+
+std::string sequence_division(const VQEntry& entry) {
+  if (has_id_of(entry.sequence, {SEQID_PATENT})) return "PAT";
+  const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
+  if (const char* division = info ? division_of_technique(info->tech) : nullptr) return division;
+
+  const BioSource* source = nullptr;  // the nearest that tells a division
+  for (const DescrStruct& one : GatherDescrListByChoice(entry, DESCR_SOURCE)) {
+    const auto* here = record_of<const BioSource>(one.descriptor);
+    if (here->org && here->org->orgname && has_text(view(here->org->orgname->div))) source = here;
+  }
+  if (source && source->origin == ORIGIN_SYNTHETIC) return "SYN";
+  const std::string_view taxonomy = source ? view(source->org->orgname->div) : std::string_view();
+  const auto block = nearest_descriptor<VQBlock>(entry, DESCR_MARDECK);
+  const std::string_view by_block = block ? view(block->div) : std::string_view();
+  const bool block_holds = by_block == "PAT" || by_block == "SYN" || taxonomy.empty();
+  return std::string(block_holds && has_text(by_block) ? by_block : taxonomy);
+}
+
+std::string GetDivision(const Awp& run, const VQEntry& entry) {
+  std::string division = sequence_division(entry);
+  if (is_embl_layout(run)) {
+    const auto block = nearest_descriptor<EMBLBlock>(entry, DESCR_EMBL);
+    if (block && block->div != 255) {
+      division = block->div < kEmblDivisions.size() ? kEmblDivisions[block->div] : "UNA";
+    } else if (block) {
+      const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
+      if (!info) return "HUM";
+    }
+  } else if (run.genome_view && entry.sequence->mol != MOL_AA) {
+    return "CON";
+  }
+  return division.empty() ? std::string(kNoDivision) : division.substr(0, 3);
+}
+
+}  // namespace
+
+int16_t ValidateAccession(std::string_view text) {
+  if (text.empty()) return ACCN_EMPTY;
+  if (text.size() > 9) return ACCN_TOO_LONG;
+  // Places count from 1.
+  const auto at = [&](size_t place) { return place <= text.size() ? text[place - 1] : ' '; };
+  const auto digits = [&](size_t from, size_t to) {
+    while (from <= to && is_digit(at(from))) ++from;
+    return from > to;
+  };
+  const auto is_capital = [](char c) { return c >= 'A' && c <= 'Z'; };
+  if (!is_capital(at(1))) return ACCN_NO_CAPITAL;
+  if (digits(2, 5)) {
+    if (at(6) != ' ' && at(7) == ' ') return ACCN_VALID;  // U12345
+    return ACCN_PATTERN;
+  }
+  if (!is_capital(at(2))) return is_letter(at(2)) ? ACCN_NO_CAPITAL : ACCN_PATTERN;
+  const bool is_reference = (at(1) == 'N' || at(1) == 'X') &&
+                            std::string_view("CGMPT").find(at(2)) != text.npos && at(3) == '_';
+  const size_t prefix = is_reference ? 3 : 2;
+  if (digits(prefix + 1, prefix + 5) && at(prefix + 6) != ' ' && at(prefix + 7) == ' ') {
+    return ACCN_VALID;  // AB123456, NM_123456
+  }
+  if (is_letter(at(3)) && at(1) <= 'C' && digits(4, 7) && at(8) != ' ' && at(9) == ' ') {
+    return ACCN_VALID;  // AAA12345
+  }
+  return ACCN_PATTERN;
+}
+
+bool is_reference_contig(const Bioseq& sequence) {
+  for (const SeqId& id : each(sequence.id)) {
+    if (id.choice == SEQID_OTHER && view(text_id(&id)->accession).starts_with("NT_")) return true;
+  }
+  return false;
+}
+
+void GetLocusPartsAwp(Awp& run) {
+  for (const auto& entry : run.entries) entry->division = GetDivision(run, *entry);
+  if (run.location || run.whole_view) {
+    for (const auto& entry : run.entries) {
+      const SeqId* id = id_of(entry->sequence);
+      if (run.whole_view) GetKXNumber(run, *entry);
+      entry->accession = seqid_text(id, SEQID_TEXT_ACC_ONLY);
+      entry->locus = padded(run, entry->accession);
+      if (run.show_version) entry->version_text = seqid_text(id, SEQID_TEXT_ACC_VERSION);
+      if (run.location) entry->region = FlatLoc(entry->sequence, run.location).value_or("");
+    }
+    return;
+  }
+  if (run.segment_count >= 1000) post_error(kLegacyFlat, SEV_INFO, 2, 2, "%s", "");
+  const Bioseq* master = run.segmented_master;
+  const std::string base_accession = valid_accession(master ? preferred_id(master->id) : nullptr);
+  if (run.segment_count > 0) run.base_locus = MakeBaseLocusAwp(run);
+  for (const auto& entry : run.entries) name_entry(run, base_accession, *entry);
+}
+
+void AddExtraAccessions(const Awp& run, const VQEntry& entry) {
+  const auto print = [&](std::string_view accession) {
+    if (ValidateAccession(accession) != ACCN_VALID) return;
+    ff_AddString(is_embl_layout(run) ? ";" : " ");
+    www_extra_acc(accession, false);
+  };
+  const auto print_all = [&](const ValNode* accessions) {
+    for (const ValNode& one : each(accessions)) print(view(record_of<const char>(&one)));
+  };
+  for (const SeqDescr& own : each(entry.sequence->descr)) {
+    if (own.choice != DESCR_MARDECK || !own.data.pointer_value) continue;
+    print_all(record_of<const VQBlock>(&own)->extra_accessions);
+    break;
+  }
+  for (const SeqDescr& own : each(entry.sequence->descr)) {
+    if (own.choice != DESCR_EMBL || !own.data.pointer_value) continue;
+    print_all(record_of<const EMBLBlock>(&own)->extra_acc);
+    break;
+  }
+  if (!entry.features) return;
+  const Owned<SeqLoc, SeqLocFree> whole(whole_location(id_of(entry.sequence)));
+  for (const SortStruct& reference : entry.features->cross_references) {
+    const SeqId* id = SeqLocId(record_of<const SeqLoc>(reference.feature->data));
+    if (!id ||
+        !(id->choice == SEQID_MARDECK || id->choice == SEQID_EMBL || id->choice == SEQID_DDBJ)) {
+      continue;
+    }
+    if (SeqLocCompare(reference.feature->location, whole.get()) != SEQLOC_COMP_NONE) {
+      print(view(text_id(id)->accession));
+    }
+  }
+}
+
+std::string FlatOrganelle(const VQEntry& entry) {
+  if (const auto source = nearest_descriptor<BioSource>(entry, DESCR_SOURCE)) {
+    return source->genome <= GENOME_ENDOGENOUS_VIRUS ? organelle_prefix(source->genome, true) : "";
+  }
+  const auto modifiers = nearest_descriptor<ValNode>(entry, DESCR_MODIF);
+  for (const ValNode& modifier : each(modifiers.record)) {
+    switch (modifier.data.int_value) {
+      case KXBBMOD_MITOCHONDRIAL:
+        return organelle_prefix(GENOME_MITOCHONDRION, true);
+      case KXBBMOD_CHLOROPLAST:
+        return organelle_prefix(GENOME_CHLOROPLAST, true);
+      case KXBBMOD_KINETOPLAST:
+        return organelle_prefix(GENOME_KINETOPLAST, true);
+      case KXBBMOD_CYANELLE:
+        return organelle_prefix(GENOME_CYANELLE, true);
+    }
+  }
+  return "";
+}
+
+}  // namespace quorl

@@ -1,0 +1,437 @@
+#include "flatfile/legacy/feature_conversion.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "flatfile/items.h"
+#include "flatfile/legacy/coding_product.h"
+#include "flatfile/legacy/feature_genes.h"
+#include "flatfile/legacy/feature_qualifiers.h"
+#include "flatfile/legacy/location_text.h"
+#include "flatfile/legacy/messages.h"
+#include "flatfile/legacy/protein_features.h"
+#include "flatfile/legacy/source_feature.h"
+#include "flatfile/text/flat_text.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/ids/seqid.h"
+#include "objects/organism.h"
+#include "objects/outside.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "runtime/asn/type_path.h"
+#include "seqaccess/flat_terms/amino_acid_names.h"
+#include "seqaccess/flat_terms/feature_keys.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/record_texts.h"
+#include "seqaccess/residues/trna_codons.h"
+
+namespace quorl {
+namespace {
+
+bool has_own(const SeqFeat& feature, const char* name) {
+  for (const VQQual& qualifier : each(feature.qual)) {
+    if (view(qualifier.qual) == name) return true;
+  }
+  return false;
+}
+std::string_view own_value(const SeqFeat& feature, const char* name) {
+  for (const VQQual& qualifier : each(feature.qual)) {
+    if (view(qualifier.qual) == name) return view(qualifier.val);
+  }
+  return {};
+}
+
+std::string rna_name(const RnaRef& rna) {
+  if (rna.ext.choice == RNAEXT_NAME) return std::string(view(record_of<char>(rna.ext)));
+  if (rna.ext.choice != RNAEXT_GEN || !rna.ext.value.pointer_value) return "";
+  return std::string(view(record_of<RNAGen>(rna.ext)->product));
+}
+
+const char* rna_key(uint8_t type) {
+  switch (type) {
+    case RNA_PREMSG:
+      return "precursor_RNA";
+    case RNA_MRNA:
+      return "mRNA";
+    case RNA_TRNA:
+      return "tRNA";
+    case RNA_RRNA:
+      return "rRNA";
+    case RNA_SNRNA:
+      return "snRNA";
+    case RNA_SCRNA:
+      return "scRNA";
+    case RNA_SNORNA:
+      return "snoRNA";
+    case RNA_UNKNOWN:
+      return nullptr;
+    default:
+      return "misc_RNA";
+  }
+}
+
+const char* GetNAFeatKey(const Awp& run, const SeqFeat& feature) {
+  switch (feature.data.choice) {
+    case SEQFEAT_GENE:
+      return run.show_gene ? "gene" : "misc_feature";
+    case SEQFEAT_CDREGION:
+      return "CDS";
+    case SEQFEAT_RNA:
+      return rna_key(record_of<RnaRef>(feature.data)->type);
+    case SEQFEAT_SEQ:
+    case SEQFEAT_REGION:
+    case SEQFEAT_COMMENT:
+    case SEQFEAT_SITE:
+    case SEQFEAT_RSITE:
+      return "misc_feature";
+    case SEQFEAT_IMP:
+      return record_of<ImpFeat>(feature.data)->key;
+    case SEQFEAT_BIOSRC:
+      return "source";
+    default:
+      return nullptr;
+  }
+}
+
+// The sequence that a cross-reference about the whole of this one names, unless it is a record of
+// the three databases itself.
+const SeqId* CheckXrefFeat(const VQEntry& entry, const SeqFeat& feature) {
+  const auto* other = record_of<SeqLoc>(feature.data);
+  const SeqId* id = other ? SeqLocId(other) : nullptr;
+  if (!id || id->choice == SEQID_MARDECK || id->choice == SEQID_EMBL || id->choice == SEQID_DDBJ) {
+    return nullptr;
+  }
+  const Owned<SeqLoc, SeqLocFree> whole(whole_location(SeqIdFindBest(entry.sequence->id, 0)));
+  return SeqLocCompare(feature.location, whole.get()) == SEQLOC_COMP_NONE ? nullptr : id;
+}
+
+// Shared by both conversions: what every feature hands over.
+void begin_conversion(SortStruct& from, PrintedFeature& to) {
+  const SeqFeat& feature = *from.feature;
+  to.location = from.location();
+  to.product = feature.product;
+  to.comment = view(feature.comment);
+  to.partial = feature.partial;
+  to.pseudo = feature.pseudo;
+  to.evidence = feature.exp_ev;
+}
+
+bool add_cross_reference(const VQEntry& entry, SortStruct& from) {
+  const SeqId* id = CheckXrefFeat(entry, *from.feature);
+  if (id) add_note(from.notes, "Cross-reference: " + seqid_text(id, SEQID_TEXT_FASTA_LONG));
+  return id;
+}
+
+class NucleotideFeature {
+ public:
+  NucleotideFeature(const Awp& run, const VQEntry& entry, SortStruct& from, PrintedFeature& to)
+      : run_(run), entry_(entry), from_(from), feature_(*from.feature), to_(to) {}
+
+  Conversion convert() {
+    const char* key = GetNAFeatKey(run_, feature_);
+    if (!key) return Conversion::drop;
+    begin_conversion(from_, to_);
+    to_.key = key;
+    const Conversion result = convert_by_kind();
+    if (result != Conversion::print) return result;
+    if (from_.gene.reference) add_references(from_.gene.reference->db, to_);
+    if (feature_.pseudo) add("pseudo");
+    if (!to_.comment.empty()) add_note(from_.notes, to_.comment);
+    return Conversion::print;
+  }
+
+ private:
+  void add(std::string_view name) { AddVQQual(to_.qualifiers, name, std::nullopt); }
+  void add(std::string_view name, std::string_view value) {
+    AddVQQual(to_.qualifiers, name, value);
+  }
+  void add_missing(const char* name, const char* value) {
+    if (value && !has_own(feature_, name)) add(name, value);
+  }
+
+  Conversion convert_by_kind() {
+    switch (feature_.data.choice) {
+      case SEQFEAT_GENE:
+        convert_gene(*record_of<GeneRef>(feature_.data));
+        return Conversion::print;
+      case SEQFEAT_CDREGION:
+        return convert_coding_region();
+      case SEQFEAT_RNA:
+        convert_rna(*record_of<RnaRef>(feature_.data));
+        return Conversion::print;
+      case SEQFEAT_SEQ:
+        return add_cross_reference(entry_, from_) ? Conversion::print : Conversion::nothing;
+      case SEQFEAT_IMP:
+        return convert_import(*record_of<ImpFeat>(feature_.data));
+      case SEQFEAT_REGION:
+        add_note(from_.notes, "Region: " + std::string(view(record_of<char>(feature_.data))));
+        return Conversion::print;
+      case SEQFEAT_SITE:
+        add_note(from_.notes, site_name(feature_.data.value.int_value));
+        return Conversion::print;
+      case SEQFEAT_BIOSRC:
+        convert_source(*record_of<BioSource>(feature_.data));
+        return Conversion::print;
+      default:
+        return Conversion::print;
+    }
+  }
+
+  void convert_gene(const GeneRef& gene) {
+    const ValNode* synonym = gene.syn;
+    if (gene.locus) {
+      add("gene", gene.locus);
+    } else if (synonym && synonym->data.pointer_value) {
+      add("gene", record_of<char>(synonym));
+      synonym = synonym->next;
+    } else if (gene.desc) {
+      add("gene", gene.desc);
+    }
+    if (gene.desc && (gene.locus || gene.syn)) add_note(from_.notes, gene.desc);
+    add_missing("allele", gene.allele);
+    add_missing("map", gene.maploc);
+    for (const ValNode& other : each(synonym)) {
+      if (other.data.pointer_value) add_note(from_.notes, record_of<char>(&other));
+    }
+    if ((gene.pseudo || feature_.pseudo) && !has_own(feature_, "pseudo")) add("pseudo");
+    add_references(gene.db, to_);
+  }
+
+  bool is_pseudo() const {
+    return feature_.pseudo || from_.gene.pseudo || has_own(feature_, "pseudo");
+  }
+
+  Conversion convert_coding_region() {
+    if (run_.mode == MODE_STRICT && !is_pseudo() && !has_sound_product()) return Conversion::drop;
+    const auto& region = *record_of<CdRegion>(feature_.data);
+    add_missing("codon_start", std::to_string(std::max<int>(region.frame, 1)).c_str());
+    Conflict conflict = region.conflict ? Conflict::unknown : Conflict::none;
+    if (!run_.genome_view && ProductIsLocal(entry_, feature_)) {
+      if (std::optional<std::string> residues = GetProductFromCDS(run_, feature_)) {
+        if (region.conflict) {
+          conflict = translates_to(feature_, *residues) ? Conflict::none : Conflict::confirmed;
+        }
+        if (!is_pseudo()) add("translation", *residues);
+      }
+    }
+    add_exception();
+    GatherProductGeneInfo(run_, from_, conflict);
+    return Conversion::print;
+  }
+
+  // What a strict report asks of a coding region.
+  bool has_sound_product() const {
+    const auto refuse = [&](const char* problem) {
+      if (run_.error_messages) {
+        const Owned<char> place(SeqLocPrint(feature_.location));
+        post_error(kLegacyFlat, SEV_ERROR, 6, 10, "Dropping CDS due to missing %s: %s", problem,
+                   place ? place.get() : "");
+      }
+      return false;
+    };
+    const SeqId* id = GetProductSeqId(feature_.product);
+    if (!id) return refuse("product");
+    if (!run_.version_checks) return true;
+    const auto is_accession = [](const SeqId* one) {
+      return is_international(one->choice) || one->choice == SEQID_KX;
+    };
+    if (!is_accession(id)) return refuse("EMBL/DDBJ/VQ protein accession");
+    const Bioseq* product = BioseqFind(id);
+    if (!product) return refuse("protein");
+    bool has_accession = false, has_version = false;
+    for (const SeqId& one : each(product->id)) {
+      has_accession |= is_accession(&one);
+      if (!is_international(one.choice) && one.choice != SEQID_OTHER) continue;
+      const auto* text = record_of<TextSeqId>(&one);
+      has_version |= text && text->accession && text->version > 0;
+    }
+    if (!has_accession) return refuse("EMBL/DDBJ/VQ protein accession");
+    return has_version || !run_.show_version || refuse("protein accession.version");
+  }
+
+  void add_exception() {
+    if (!feature_.except) {
+      const std::string_view own = own_value(feature_, "exception");
+      if (!own.empty()) add("exception", own);
+      return;
+    }
+    const std::string_view text = view(feature_.except_text);
+    if (text == "ribosomal slippage" || text == "ribosome slippage") {
+      add_note(from_.notes, text);
+    } else if (text == "trans splicing" || text == "trans-splicing") {
+      return;
+    } else if (!text.empty()) {
+      add("exception", text);
+    } else if (const std::string_view own = own_value(feature_, "exception"); !own.empty()) {
+      add("exception", own);
+    } else if (!to_.comment.empty()) {
+      add("exception", std::exchange(to_.comment, {}));
+    } else {
+      add("exception", "No explanation supplied");
+    }
+  }
+
+  void convert_rna(const RnaRef& rna) {
+    const std::string name = rna_name(rna);
+    char* key = to_.key.data();
+    if (!name.empty() && VQQualValidToAdd(VQFeatKeyNameValid(&key, false), "product")) {
+      add_missing("product", name.c_str());
+    }
+    if (rna.type == RNA_TRNA) {
+      add_trna(rna.ext.choice == RNAEXT_TRNA ? record_of<TrnaExt>(rna.ext) : nullptr);
+    }
+    if (rna.pseudo && !has_own(feature_, "pseudo")) add("pseudo");
+  }
+
+  void add_trna(const TrnaExt* trna) {
+    std::string symbol;
+    if (trna && trna->aatype) {
+      symbol = Get3LetterSymbol(trna->aatype, trna->aa);
+      if (symbol.empty()) symbol = "OTHER";
+      if (!has_own(feature_, "product") && !VQQualPresent("product", to_.qualifiers)) {
+        add("product", "tRNA-" + symbol);
+      }
+    }
+    const SeqLoc* anticodon = trna ? trna->anticodon : nullptr;
+    if (anticodon && !from_.extra_locations.empty()) anticodon = from_.extra_locations[0].get();
+    char range[64];
+    if (const auto position = FlatLoc(entry_.sequence, anticodon); position && !symbol.empty()) {
+      add("anticodon", "(pos:" + *position + ",aa:" + symbol + ")");
+    } else if (!symbol.empty() && feature_.ext && QualLocWrite(feature_.ext, range)) {
+      add("anticodon", std::string("(pos:") + range + ",aa:" + symbol + ")");
+    } else if (has_own(feature_, "anticodon")) {
+      add("anticodon", own_value(feature_, "anticodon"));
+    }
+    char codons[128];
+    const int16_t count = trna ? ComposeCodonsRecognizedString(trna, codons, sizeof codons) : 0;
+    if (count > 0) {
+      add_note(from_.notes, codons, count == 1 ? "codon recognized:" : "codons recognized:");
+    }
+  }
+
+  Conversion convert_import(const ImpFeat& import) {
+    to_.location_text = view(import.loc);
+    if (to_.key != "CDS" || is_pseudo()) return Conversion::print;
+    if (run_.error_messages) {
+      post_error(kLegacyFlat, SEV_INFO, 6, 10, "ConvertToNAImpFeat: Non-pseudo ImpFeat CDS found");
+    }
+    if (run_.mode != MODE_STRICT || !has_own(feature_, "translation")) return Conversion::print;
+    if (run_.error_messages) {
+      post_error(kLegacyFlat, SEV_ERROR, 6, 10, "ImpFeat CDS with /translation found");
+    }
+    return Conversion::drop;
+  }
+
+  void convert_source(const BioSource& source) {
+    const std::string name = organism_name(source.org);
+    add("organism", name.empty() ? "unknown" : name);
+    for (const ValNode& text : each(source.org ? source.org->mod : nullptr)) {
+      if (text.data.pointer_value) add_note(from_.notes, record_of<char>(&text));
+    }
+    AddBioSourceToVQQual(source, to_, from_.notes);
+  }
+
+  const Awp& run_;
+  const VQEntry& entry_;
+  SortStruct& from_;
+  const SeqFeat& feature_;
+  PrintedFeature& to_;
+};
+
+const char* protein_key(uint8_t processed) {
+  switch (processed) {
+    case PROT_MATURE:
+      return "mat_peptide";
+    case PROT_SIGNAL_PEPTIDE:
+      return "sig_peptide";
+    case PROT_TRANSIT_PEPTIDE:
+      return "transit_peptide";
+    default:
+      return "Protein";
+  }
+}
+
+// Kinds whose data is a number with a name.
+struct NamedKind {
+  uint8_t kind;
+  const char *key, *qualifier, *type;
+};
+constexpr NamedKind kNamedKinds[] = {
+    {SEQFEAT_BOND, "Bond", "bond_type", "SeqFeatData.bond"},
+    {SEQFEAT_SITE, "Site", "site_type", "SeqFeatData.site"},
+    {SEQFEAT_PSEC_STR, "SecStr", "sec_str_type", "SeqFeatData.psec-str"},
+};
+// Kinds whose data is a text.
+struct TextKind {
+  uint8_t kind;
+  const char *key, *qualifier;
+};
+constexpr TextKind kTextKinds[] = {
+    {SEQFEAT_REGION, "Region", "region_name"},
+    {SEQFEAT_NON_STD_RESIDUE, "NonStdResidue", "non-std-residue"},
+    {SEQFEAT_HET, "Het", "heterogen"},
+};
+
+}  // namespace
+
+Conversion ConvertToNAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& from,
+                              PrintedFeature& to) {
+  return NucleotideFeature(run, entry, from, to).convert();
+}
+
+Conversion ConvertToAAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& from,
+                              PrintedFeature& to) {
+  const SeqFeat& feature = *from.feature;
+  begin_conversion(from, to);
+  if (!to.comment.empty()) add_note(from.notes, to.comment);
+  const uint8_t kind = feature.data.choice;
+  for (const NamedKind& row : kNamedKinds) {
+    if (row.kind != kind) continue;
+    const char* name = AsnEnumStr(row.type, int16_t(feature.data.value.int_value));
+    to.key = row.key;
+    AddVQQual(to.qualifiers, row.qualifier, view(name));
+    return Conversion::print;
+  }
+  for (const TextKind& row : kTextKinds) {
+    if (row.kind != kind) continue;
+    to.key = row.key;
+    AddVQQual(to.qualifiers, row.qualifier, view(record_of<char>(feature.data)));
+    return Conversion::print;
+  }
+  switch (kind) {
+    case SEQFEAT_GENE:
+      to.key = "gene";
+      GeneRefInfoToGsp(from.gene, record_of<GeneRef>(feature.data), &feature);
+      return Conversion::print;
+    case SEQFEAT_CDREGION:
+      to.key = "CDS";
+      if (from.gene.reference && has_id_of(entry.sequence, {SEQID_OTHER})) {
+        add_references(from.gene.reference->db, to);
+      }
+      return Conversion::print;
+    case SEQFEAT_PROT: {
+      const auto& protein = *record_of<ProtRef>(feature.data);
+      to.key = protein_key(protein.processed);
+      if (to.key == "Protein") GetProtRefInfo(run, protein, from.gene, from.notes);
+      return Conversion::print;
+    }
+    case SEQFEAT_SEQ:
+      to.key = "misc_feature";
+      return add_cross_reference(entry, from) ? Conversion::print : Conversion::nothing;
+    case SEQFEAT_IMP:
+      to.key = view(record_of<ImpFeat>(feature.data)->key);
+      return Conversion::print;
+    case SEQFEAT_COMMENT:
+      to.key = "misc_feature";
+      return Conversion::print;
+    default:
+      if (run.error_messages) {
+        post_error(kLegacyFlat, SEV_WARNING, 6, 10,
+                   "Unimplemented type of feat in ConvertToAAImpFeat");
+      }
+      return Conversion::drop;
+  }
+}
+
+}  // namespace quorl

@@ -1,0 +1,15 @@
+// Converts features of any kind to what is printed: a key, a location and the qualifiers that come
+// from the feature's own data.
+#pragma once
+
+#include "flatfile/legacy/entries.h"
+
+namespace quorl {
+
+enum class Conversion { print, nothing, drop };
+Conversion ConvertToNAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& from,
+                              PrintedFeature& to);  // for nucleotide formats
+Conversion ConvertToAAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& from,
+                              PrintedFeature& to);  // for protein formats
+
+}  // namespace quorl

@@ -1,0 +1,176 @@
+#include "flatfile/legacy/feature_lines.h"
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <utility>
+
+#include "flatfile/legacy/feature_conversion.h"
+#include "flatfile/legacy/feature_notes.h"
+#include "flatfile/legacy/feature_qualifiers.h"
+#include "flatfile/legacy/import_feature.h"
+#include "flatfile/legacy/location_text.h"
+#include "flatfile/legacy/messages.h"
+#include "flatfile/text/flat_text.h"
+#include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/flat_terms/location_parser.h"
+
+namespace quorl {
+namespace {
+
+// Reads locations back, to see whether other programs could.
+class LocationCheck {
+ public:
+  explicit LocationCheck(bool tells)
+      : errors_(Qel_install_gbparse_error_handler(tells ? tell : ignore)),
+        range_(Qel_install_gbparse_range_func({length_of, nullptr})) {}
+  ~LocationCheck() {
+    Qel_install_gbparse_error_handler(errors_);
+    Qel_install_gbparse_range_func(range_);
+  }
+  LocationCheck(const LocationCheck&) = delete;
+  LocationCheck& operator=(const LocationCheck&) = delete;
+
+  bool parses(const std::string& text, const Bioseq* sequence) const {
+    LocationReading reading;
+    const Owned<SeqLoc, SeqLocFree> location(
+        Qel_gbparseint(text, SeqIdFindBest(sequence->id, 0), &reading));
+    return reading.errors == 0;
+  }
+
+ private:
+  static void tell(const char* message, const char* context) {
+    post_error(kLegacyFlat, SEV_INFO, 6, 3, "%s: %s\n", message, context);
+  }
+  static void ignore(const char*, const char*) {}
+  static int32_t length_of(void*, const SeqId* id) {
+    const Bioseq* sequence = BioseqFind(id);
+    return sequence ? sequence->length : 0;
+  }
+
+  LocationErrorHandler errors_;
+  LocationRange range_;
+};
+
+// A feature for the time of its paragraph: what printing notes in it is forgotten afterwards.
+class FeatureInPrint {
+ public:
+  explicit FeatureInPrint(SortStruct& feature)
+      : feature_(feature), gene_(feature.gene), notes_(feature.notes) {}
+  ~FeatureInPrint() {
+    feature_.gene = std::move(gene_);
+    feature_.notes = std::move(notes_);
+  }
+  FeatureInPrint(const FeatureInPrint&) = delete;
+  FeatureInPrint& operator=(const FeatureInPrint&) = delete;
+
+ private:
+  SortStruct& feature_;
+  GeneStruct gene_;
+  NoteStruct notes_;
+};
+
+SortStruct* feature_in_turn(const Awp& run, VQEntry& entry) {
+  if (!entry.features || run.paragraph_index < 0) return nullptr;
+  FeatureList& features = entry.features->main;
+  const auto place = static_cast<size_t>(run.paragraph_index);
+  return place < features.size() ? &features[place] : nullptr;
+}
+
+// Writes the location; false when a strict report can't have it.
+bool write_location(const Awp& run, const VQEntry& entry, const SortStruct& from,
+                    PrintedFeature& to) {
+  const LocationCheck check(run.error_messages);
+  // Imported features keep the text that they came with, as long as it is true.
+  const bool keeps_text = !to.location_text.empty() && !from.mapped_location;
+  if (keeps_text && check.parses(to.location_text, entry.sequence)) return true;
+  to.location_text = FlatLoc(entry.sequence, to.location, run.error_messages).value_or("");
+  return !run.flags.drop_invalid ||
+         (!to.location_text.empty() && check.parses(to.location_text, entry.sequence));
+}
+
+void warn(const Awp& run, int32_t subcode, const char* problem) {
+  if (run.error_messages) post_error(kLegacyFlat, SEV_WARNING, 6, subcode, "%s", problem);
+}
+
+// The gene's name comes first, a protein's residues last.
+void order_qualifiers(const SeqFeat& feature, Qualifiers& qualifiers) {
+  const auto is = [](const char* name) {
+    return [name](const PrintedQualifier& one) { return one.name == name; };
+  };
+  if (feature.data.choice == SEQFEAT_CDREGION) {
+    std::ranges::stable_partition(qualifiers, std::not_fn(is("translation")));
+  } else if (feature.data.choice == SEQFEAT_GENE) {
+    std::ranges::stable_partition(qualifiers, is("gene"));
+  }
+}
+
+}  // namespace
+
+void PrintNAFeatByNumber(Awp& run, VQEntry& entry) {
+  SortStruct* from = feature_in_turn(run, entry);
+  if (!from) return;
+  const SeqFeat& feature = *from->feature;
+  const uint8_t kind = feature.data.choice;
+  if (run.mode == MODE_PARTIAL_REPORT && kind != SEQFEAT_CDREGION) return;
+  const FeatureInPrint in_print(*from);
+  PrintedFeature to;
+  if (ConvertToNAImpFeat(run, entry, *from, to) != Conversion::print) return;
+  FeatureInMessages about(to.key.c_str());
+  const bool has_location = write_location(run, entry, *from, to);
+  about.set(to.key.c_str(), to.location_text.c_str());
+  if (!has_location) return warn(run, 10, "Unparsable location");
+  if (from->duplicate) return warn(run, 7, "Duplicated feature dropped");
+  if (kind == SEQFEAT_GENE && !run.show_gene) return;
+
+  if (kind == SEQFEAT_CDREGION) {
+    ComposeCodeBreakQuals(run, entry, *from, to);
+    if (run.flags.genetic_code) GetGeneticCode(feature, to);
+  }
+  GetNonGeneQuals(run, feature, to, from->notes);
+  LookForPartialImpFeat(to, false);
+  ComposeVQQuals(run, entry, *from, to);
+  const bool is_valid = ValidateNAImpFeat(run, &feature, to);
+  order_qualifiers(feature, to.qualifiers);
+  if (const std::string evidence = mRNAFeatEvidenceComment(feature); !evidence.empty()) {
+    AddVQQual(to.qualifiers, "note", evidence);
+  }
+  if (is_valid || !run.flags.drop_invalid) PrintImpFeat(run, entry, std::move(to), &from->item);
+}
+
+void PrintAAFeatByNumber(Awp& run, VQEntry& entry) {
+  SortStruct* from = feature_in_turn(run, entry);
+  if (!from || from->duplicate) return;
+  const SeqFeat& feature = *from->feature;
+  const uint8_t kind = feature.data.choice;
+  if (kind == SEQFEAT_GENE && !run.show_gene) return;
+  const FeatureInPrint in_print(*from);
+  PrintedFeature to;
+  GetNonGeneQuals(run, feature, to, from->notes);
+  if (kind == SEQFEAT_PROT) {
+    const auto& protein = *record_of<ProtRef>(feature.data);
+    if (protein.desc) AddVQQual(to.qualifiers, "name", protein.desc);
+  }
+  if (ConvertToAAImpFeat(run, entry, *from, to) != Conversion::print) return;
+  ComposeVQQuals(run, entry, *from, to);
+
+  // A coding region covers its product here, and tells where it lies itself.
+  const bool is_coding = kind == SEQFEAT_CDREGION;
+  if (is_coding) {
+    if (feature.product) to.location = feature.product;
+    Bioseq* coding = BioseqFindFromSeqLoc(feature.location);
+    const auto place = FlatLoc(entry.sequence, feature.location);
+    if (coding && place) AddVQQual(to.qualifiers, "coded_by", *place);
+    if (run.flags.genetic_code) GetGeneticCode(feature, to);
+  }
+  to.location_text = FlatLoc(entry.sequence, to.location, run.error_messages).value_or("");
+  LookForPartialImpFeat(to, is_coding);
+  PrintImpFeat(run, entry, std::move(to), nullptr);
+}
+
+}  // namespace quorl

@@ -1,0 +1,89 @@
+// The features of an entry as they are kept until they are printed.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "objects/features/feature.h"
+#include "objects/location.h"
+#include "runtime/record.h"
+#include "seqaccess/flat_terms/flat_report.h"
+
+namespace quorl {
+
+// What a gene, and the protein names of a feature, add to its qualifiers.
+struct GeneStruct {
+  std::string name;     // the symbol, else the description
+  std::string synonym;  // the first one
+  std::vector<std::string> products, standard_names, ec_numbers, functions;
+  std::string map;
+  bool pseudo = false;                 // the gene or the feature
+  const GeneRef* reference = nullptr;  // belongs to the record
+};
+
+// The parts of a feature's /note, in order.
+struct NotePart {
+  std::string prefix;  // or empty
+  std::string text;
+};
+using NoteStruct = std::vector<NotePart>;
+
+// One feature to print.
+struct SortStruct {
+  const SeqFeat* feature = nullptr;
+  Owned<SeqFeat, SeqFeatFree> made;           // the same, when this generator made it
+  Owned<SeqLoc, SeqLocFree> mapped_location;  // on the printed sequence; null for the feature's
+  std::vector<Owned<SeqLoc, SeqLocFree>> extra_locations;  // of code breaks or an anticodon, mapped
+  int32_t start = 0;                                       // on the printed sequence
+  ItemRef item;
+  bool duplicate = false;
+  GeneStruct gene;
+  NoteStruct notes;
+
+  const SeqLoc* location() const {
+    return mapped_location ? mapped_location.get() : feature->location;
+  }
+};
+using FeatureList = std::vector<SortStruct>;
+
+// The features of an entry by what becomes of them, each list in the order of the feature table.
+struct OrganizeFeat {
+  FeatureList main;                // printed in the feature table
+  FeatureList genes;               // that others look for theirs in
+  FeatureList comments;            // about the whole sequence
+  FeatureList organisms;           // older records name their organism so
+  FeatureList sources;             // an imported one about the whole sequence, at most
+  FeatureList biological_sources;  // also in `main`
+  FeatureList sites;               // "Site-ref" without a citation
+  FeatureList cross_references;    // to other sequences
+  NoteStruct notes;                // of the source feature
+  bool loose_gene_match = true;    // features of any kind take the gene around them
+};
+
+struct PrintedQualifier {
+  std::string name;
+  std::optional<std::string> value;
+};
+using Qualifiers = std::vector<PrintedQualifier>;
+
+// A feature as it is printed: what every other kind is converted to.
+struct PrintedFeature {
+  std::string key;
+  std::string location_text;
+  const SeqLoc *location = nullptr, *product = nullptr;  // belong to the record or the list
+  std::string comment;
+  Qualifiers qualifiers;
+  uint8_t evidence = 0;  // 1 experimental, 2 not
+  bool partial = false, pseudo = false, except = false;
+};
+
+void add_note(NoteStruct& notes, std::string_view text, std::string_view prefix = {});
+
+// Adds a qualifier unless one with that value is there. One without a value takes it.
+void AddVQQual(Qualifiers& list, std::string_view name, std::optional<std::string_view> value);
+bool VQQualPresent(std::string_view name, const Qualifiers& list);
+
+}  // namespace quorl

@@ -1,0 +1,90 @@
+#include "flatfile/legacy/location_text.h"
+
+#include "flatfile/legacy/messages.h"
+#include "objects/general.h"
+#include "objects/ids/seqid.h"
+#include "objects/location.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_index.h"
+#include "objmgr/kx_cache.h"
+#include "runtime/record.h"
+#include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+namespace {
+
+class LocationWriter : public FlatLocationWriter {
+ public:
+  using FlatLocationWriter::FlatLocationWriter;
+
+ protected:
+  std::string accession(const SeqId* id) override {
+    if (id->choice != SEQID_KX) return name_of(id);
+    const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(id->data.int_value));
+    return known ? name_of(known.get()) : seqid_text(id, SEQID_TEXT_FASTA_LONG);
+  }
+
+ private:
+  static std::string name_of(const SeqId* id) {
+    constexpr size_t kLongestLocalName = 12;
+    if (id->choice == SEQID_LOCAL) {
+      const auto* local = record_of<ObjectId>(id);
+      if (local->str) return std::string(local->str).substr(0, kLongestLocalName);
+    }
+    std::string text = seqid_text(id, SEQID_TEXT_ACC_VERSION);
+    if (text.empty()) text = seqid_text(id, SEQID_TEXT_FASTA_LONG);
+    return text.empty() ? "?00000" : text;
+  }
+};
+
+// A whole sequence is written by its limits, so they must be known.
+bool has_limits(const Bioseq* sequence, const SeqLoc& part) {
+  if (part.choice != SEQLOC_WHOLE) return true;
+  const auto* id = record_of<SeqId>(&part);
+  const Bioseq* whole = !id ? nullptr : SeqIdIn(id, sequence->id) ? sequence : BioseqFind(id);
+  return whole && whole->length > 0;
+}
+
+bool is_uncertain(const IntFuzz* fuzz) {
+  return fuzz && (fuzz->choice != FUZZ_LIM || fuzz->a != LIM_UNK);
+}
+
+}  // namespace
+
+std::optional<std::string> FlatLoc(Bioseq* sequence, const SeqLoc* location, bool post) {
+  if (!sequence || !location) return std::nullopt;
+  for (const SeqLoc& part : parts_of(location)) {
+    if (has_limits(sequence, part)) continue;
+    if (post) {
+      const auto* id = record_of<SeqId>(&part);
+      const std::string name = id ? seqid_text(id, SEQID_TEXT_FASTA_SHORT) : "No Id";
+      post_error(kLegacyFlat, SEV_INFO, 71, 0,
+                 "FlatLocElement: whole location without being able to look up limits: %s",
+                 name.c_str());
+    }
+    return std::nullopt;
+  }
+  std::string text = LocationWriter(sequence).write(*location);
+  if (text.empty()) return std::nullopt;
+  return text;
+}
+
+bool LookForFuzz(const SeqLoc* location) {
+  for (const SeqLoc& part : parts_of(location)) {
+    if (!part.data.pointer_value) continue;
+    bool uncertain = false;
+    if (part.choice == SEQLOC_INT) {
+      const auto& interval = *record_of<SeqInt>(&part);
+      uncertain = is_uncertain(interval.if_from) || is_uncertain(interval.if_to);
+    } else if (part.choice == SEQLOC_PNT) {
+      uncertain = is_uncertain(record_of<SeqPnt>(&part)->fuzz);
+    } else if (part.choice == SEQLOC_PACKED_PNT) {
+      uncertain = is_uncertain(record_of<PackSeqPnt>(&part)->fuzz);
+    }
+    if (uncertain) return true;
+  }
+  return false;
+}
+
+}  // namespace quorl

@@ -1,0 +1,17 @@
+// Locations as this generator writes them: "complement(join(12..78,AB123456.1:134..>202))".
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// As it is seen from a sequence; none when a part can't be written. `post`: tell why.
+std::optional<std::string> FlatLoc(Bioseq* sequence, const SeqLoc* location, bool post = false);
+
+// Is an end of it, or a point, not exact?
+bool LookForFuzz(const SeqLoc* location);
+
+}  // namespace quorl

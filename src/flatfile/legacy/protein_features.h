@@ -1,0 +1,16 @@
+// Features of a protein as they are shown on the nucleotides that code for it.
+#pragma once
+
+#include <string>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// The feature as a new import feature, at its place on the nucleotides. Null for a kind that isn't
+// shown there, or for one that lies outside of the coding region.
+SeqFeat* CreateImpFeatFromProt(const SeqFeat* protein_feature, const SeqFeat* coding_region);
+
+std::string site_name(int32_t site);  // "active site"
+
+}  // namespace quorl

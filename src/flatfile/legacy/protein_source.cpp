@@ -1,0 +1,255 @@
+#include "flatfile/legacy/protein_source.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "flatfile/items.h"
+#include "flatfile/legacy/entry_descriptors.h"
+#include "flatfile/legacy/html_links.h"
+#include "flatfile/legacy/messages.h"
+#include "flatfile/legacy/template_print.h"
+#include "objects/database_blocks.h"
+#include "objects/features/feature.h"
+#include "objects/ids/seqid.h"
+#include "objmgr/kx_cache.h"
+#include "runtime/text/paragraph_printer.h"
+#include "seqaccess/locations/seqloc.h"
+
+namespace quorl {
+namespace {
+
+constexpr int16_t kTextColumn = 13;
+
+constexpr uint8_t kIdRanks[kSeqIdKinds] = {33, 20, 15, 16, 30, 10, 10, 10, 10, 15, 18,
+                                           20, 31, 10, 10, 12, 10, 10, 10, 10, 10};
+
+const SeqId* best_of(const SeqId* ids) { return SeqIdSelect(ids, kIdRanks, kSeqIdKinds); }
+
+bool is_protein_database(uint8_t kind) {
+  return kind == SEQID_PIR || kind == SEQID_SWISSPROT || kind == SEQID_PRF || kind == SEQID_PDB;
+}
+
+// Does the sequence have its source in a record of nucleotides?
+bool comes_from_nucleotides(const SeqId& id) {
+  switch (id.choice) {
+    case SEQID_LOCAL:
+    case SEQID_PATENT:
+    case SEQID_NAMED_ANNOT_TRACK:
+      return false;
+    case SEQID_GENERAL:
+      return view(record_of<Dbtag>(&id)->db).starts_with("PID");
+    default:
+      return !is_protein_database(id.choice);
+  }
+}
+
+class SourceLine {
+ public:
+  SourceLine(Awp& run, VQEntry& entry) : run_(run), entry_(entry) {}
+
+  void print() {
+    load_flatfile_templates();
+    ff_StartPrint(0, kTextColumn - 1, 79, nullptr);
+    ff_AddString(std::string_view("DBSOURCE"));
+    TabToColumn(kTextColumn);
+    print_ids();
+    print_block();
+    ff_EndPrint();
+  }
+
+ private:
+  // The value as a template writes it; empty when that fails.
+  template <class T>
+  std::string written(const T* value, AsnWriter<T> writer, const char* name) {
+    StdPrintOptions usual;
+    usual.newline = "~";
+    usual.indent.clear();
+    const StdPrintOptions& options = run_.print_options ? *run_.print_options : usual;
+    if (auto text = StdFormatPrint(value, writer, name, options)) return *text;
+    post_error(kLegacyFlat, SEV_WARNING, 0, 0, "%s_StdFormatPrint failed", name);
+    return "";
+  }
+
+  void print_ids() {
+    const SeqId* best = best_of(entry_.sequence->id);
+    if (best && is_protein_database(best->choice)) {
+      const Bioseq& named = run_.segmented_master ? *run_.segmented_master : *entry_.sequence;
+      const SeqId* best_name = best_of(named.id);
+      SeqId id = best_name ? *best_name : *best;
+      id.next = nullptr;
+      // Only what the template looks at, for the whole record may be long.
+      Bioseq bare = {};
+      bare.id = &id;
+      bare.repr = REPR_VIRTUAL;
+      bare.mol = named.mol;
+      bare.length = named.length;
+      const char* name = run_.segmented_master ? "TableIdPrintProcStdBioseqId" : "StdBioseqId";
+      www_dbsource(written(&bare, BioseqAsnWrite, name), true, best->choice);
+    } else if (best && comes_from_nucleotides(*best)) {
+      bool is_first = true;
+      for (const Owned<SeqId, SeqIdFree>& id : GetDBSourceForNuclDB()) {
+        if (!is_first) NewContLine();
+        www_dbsource(
+            written(id.get(), SeqIdAsnWrite, run_.show_version ? "VersionSeqId" : "StdSeqId"), true,
+            id->choice);
+        is_first = false;
+      }
+    } else {
+      ff_AddString(std::string_view("UNKNOWN"));
+    }
+  }
+
+  // The best names of the sequences that code for the protein.
+  std::vector<Owned<SeqId, SeqIdFree>> GetDBSourceForNuclDB() const {
+    std::vector<Owned<SeqId, SeqIdFree>> sources;
+    const auto add = [&](const SeqId* id) {
+      const bool known = std::ranges::any_of(
+          sources, [&](const auto& other) { return SeqIdMatch(other.get(), id); });
+      if (!known) sources.emplace_back(SeqIdDup(id));
+    };
+    if (entry_.features) {
+      for (const SortStruct& feature : entry_.features->main) {
+        if (feature.feature->data.choice != SEQFEAT_CDREGION) continue;
+        for (const SeqLoc& part : parts_of(feature.feature->location)) {
+          if (const SeqId* id = SeqLocId(&part)) add(id);
+        }
+      }
+    }
+    if (sources.empty()) {
+      const SeqId* master = run_.segmented_master ? best_of(run_.segmented_master->id) : nullptr;
+      if (master && master->choice == SEQID_KXBBMT) add(master);
+      add(entry_.sequence->id);
+    }
+    for (Owned<SeqId, SeqIdFree>& id : sources) {
+      const Bioseq* loaded = BioseqFind(id.get());
+      const Owned<SeqId, SeqIdSetFree> known(
+          !loaded && id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value) : nullptr);
+      if (const SeqId* best = best_of(loaded ? loaded->id : known.get())) id.reset(SeqIdDup(best));
+    }
+    return sources;
+  }
+
+  void print_block() {
+    std::string text = block_texts<PrfBlock>(DESCR_PRF, PrfBlockAsnWrite, "StdPRFBlock", "PRF");
+    if (text.empty()) {
+      text = block_texts<PdbBlock>(DESCR_PDB, PdbBlockAsnWrite, "StdPDBBlock", "PDB");
+    }
+    if (text.empty()) {
+      const auto blocks = GatherDescrListByChoice(entry_, DESCR_SP);
+      if (!blocks.empty()) {
+        NewContLine();
+        for (const DescrStruct& found : blocks) PrintSPBlock(*record_of<SPBlock>(found.descriptor));
+        return;
+      }
+      text = block_texts<PirBlock>(DESCR_PIR, PirBlockAsnWrite, "StdPirBlock", "PIR");
+      if (text.starts_with("host:host")) text.replace(0, 9, "host:");
+    }
+    if (text.empty()) return;
+    NewContLine();
+    ff_AddStringWithTildes(CheckEndPunctuation(text, '.').c_str(), get_www());
+  }
+
+  template <class Block>
+  std::string block_texts(uint8_t kind, AsnWriter<Block> writer, const char* name,
+                          const std::string& database) {
+    std::string all;
+    for (const DescrStruct& found : GatherDescrListByChoice(entry_, kind)) {
+      std::string text = written(record_of<Block>(found.descriptor), writer, name);
+      if (text.empty()) text = "Empty Data\n";
+      if (!all.empty()) {
+        all.pop_back();
+        all += ";~New" + database + "block:~";
+      }
+      all += text;
+    }
+    return all;
+  }
+
+  static void add(std::string_view text) { ff_AddOutsideText(text, get_www()); }
+  static void add_list(const char* label, const ValNode* texts) {
+    if (!texts) return;
+    add(label);
+    for (const ValNode& text : each(texts)) {
+      add(view(record_of<char>(&text)));
+      add(",");
+    }
+  }
+  static void add_date(const char* label, const Date* date) {
+    if (date) add(label + PrintDate(date));
+  }
+
+  static const char* kind_label(uint8_t kind) {
+    switch (kind) {
+      case SEQID_MARDECK:
+        return "mardeck accession ";
+      case SEQID_EMBL:
+        return "embl accession ";
+      case SEQID_PIR:
+        return "pir locus ";
+      case SEQID_SWISSPROT:
+        return "swissprot accession ";
+      case SEQID_KX:
+        return "kx: ";
+      case SEQID_DDBJ:
+        return "ddbj accession ";
+      case SEQID_PRF:
+        return "prf accession ";
+      case SEQID_TPV:
+        return "mardeck third party accession ";
+      case SEQID_TPE:
+        return "embl third party accession ";
+      case SEQID_TPD:
+        return "ddbj third party accession ";
+      default:
+        return nullptr;
+    }
+  }
+
+  static void PrintSPBlock(const SPBlock& block) {
+    if (block.class_ == 1 || block.class_ == 2) {
+      add(block.class_ == 1 ? "class: standard." : "class: preliminary.");
+      NewContLine();
+    }
+    add_list("extra accessions:", block.extra_acc);
+    if (block.imeth) add("seq starts with Met");
+    add_list("plasmid:", block.plasnm);
+    add_date("created: ", block.created);
+    add_date("sequence updated: ", block.sequpd);
+    add_date("annotation updated: ", block.annotupd);
+
+    const char* separator = "xrefs: ";
+    for (const SeqId& id : each(block.seqref)) {
+      const char* label = kind_label(id.choice);
+      const std::string value = !label ? ""
+                                : id.choice == SEQID_KX
+                                    ? std::to_string(id.data.int_value)
+                                    : std::string(view(record_of<TextSeqId>(&id)->accession));
+      if (value.empty()) continue;
+      add(separator);
+      add(label);
+      www_accession(value);
+      separator = ", ";
+    }
+    separator = "xrefs (non-sequence databases): ";
+    for (const ValNode& node : each(block.dbref)) {
+      const auto* tag = record_of<Dbtag>(&node);
+      if (!tag || !tag->tag) continue;
+      if (*separator == 'x') NewContLine();
+      add(separator + std::string(view(tag->db)) + " ");
+      www_database_entry(view(tag->db), number_text(tag->tag));
+      separator = ", ";
+    }
+  }
+
+  Awp& run_;
+  VQEntry& entry_;
+};
+
+}  // namespace
+
+void PrintDBSourceLine(Awp& run, VQEntry& entry) {
+  if (entry.sequence) SourceLine(run, entry).print();
+}
+
+}  // namespace quorl

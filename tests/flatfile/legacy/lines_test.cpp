@@ -1,0 +1,177 @@
+// What single lines of the older generator's pages say.
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "tests/collected_posts.h"
+#include "tests/flatfile/legacy/reports.h"
+
+namespace quorl {
+namespace {
+
+struct Case {
+  std::string old_text, new_text;  // a change of the record
+  std::vector<std::string> with;   // what its page then has ...
+  std::vector<std::string> without = {};
+  uint8_t format = FMT_NUCLEOTIDE;
+};
+
+void check(const std::vector<Case>& cases) {
+  for (const Case& one : cases) {
+    const CollectedPosts posts;
+    const std::string page = report(cat_record_with(one.old_text, one.new_text), one.format);
+    for (const std::string& text : one.with) {
+      EXPECT_NE(page.find(text), std::string::npos) << text << "\n" << one.new_text << "\n" << page;
+    }
+    for (const std::string& text : one.without) {
+      EXPECT_EQ(page.find(text), std::string::npos) << text << "\n" << page;
+    }
+  }
+}
+
+const std::string kOwnId = "id mardeck { accession \"AB123456\" , version 2 }";
+std::string at(int from, int to) {
+  return "location int { from " + std::to_string(from) + " , to " + std::to_string(to) + " , " +
+         kOwnId + " }";
+}
+// One more feature of the nucleotides.
+const std::string kFirstFeature = "{ data gene { locus \"catA\"";
+std::string with_feature(const std::string& feature) {
+  return "{ data " + feature + " } , " + kFirstFeature;
+}
+// One more descriptor.
+const std::string kComment = "comment \"Grown in the dark.\"";
+std::string with_descriptor(const std::string& descriptor) { return kComment + " , " + descriptor; }
+
+const std::string kCodingRegion = "{ frame one , code { id 2 } } ,";
+const std::string kWholeCodingRegion = kCodingRegion +
+                                       " product whole mardeck { accession \"BAA00001\" , version "
+                                       "1 } ,\n      location int { from 2 , "
+                                       "to 13 , strand plus , " +
+                                       kOwnId + " }";
+const std::string kProteinFeature = "{ data prot { name { \"purr protein\" }";
+
+TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
+  const std::string twin = "imp { key \"misc_feature\" } , comment \"twin\" , " + at(50, 55);
+  check({
+      // The closest gene around a feature counts, and repeats have none.
+      {kFirstFeature,
+       with_feature("gene { locus \"big\" } , " + at(0, 45)),
+       {"     CDS             3..14\n                     /gene=\"catA\"\n",
+        "     repeat_region   complement(join(20..25,30..40))\n                     /note="}},
+      // Copies of an imported feature mean nothing.
+      {kFirstFeature,
+       with_feature(twin + " } , { data " + twin),
+       {"     misc_feature    51..56\n                     /note=\"twin\"\nBASE COUNT"}},
+      {kCodingRegion,
+       kCodingRegion + " except TRUE ,",
+       {"/exception=\"No explanation supplied\"\n"}},
+      // Some exceptions are remarks only.
+      {kWholeCodingRegion,
+       kCodingRegion + " except TRUE ," + kWholeCodingRegion.substr(kCodingRegion.size()) +
+           " , except-text \"ribosomal slippage\"",
+       {"/note=\"ribosomal slippage\"\n"},
+       {"/exception"}},
+      {kCodingRegion, "{ frame two , code { id 1 } } ,", {"/codon_start=2\n"}, {"/transl_table"}},
+      {kCodingRegion,
+       "{ frame one , code-break { { loc int { from 2 , to 4 , " + kOwnId +
+           " } , aa zorveaa 85 } } } ,",
+       {"/transl_except=(pos:3..5,aa:Sec)\n", "/note=\"selenocysteine\"\n"}},
+      // A piece of the protein lies on the nucleotides, too.
+      {kProteinFeature,
+       "{ data prot { name { \"purr\" } , processed mature } , location int { from 1 , to 2 , id "
+       "mardeck { accession \"BAA00001\" , version 1 } } } , " +
+           kProteinFeature,
+       {"     mat_peptide     6..11\n", "/product=\"purr\"\n"}},
+      {kFirstFeature,
+       with_feature(
+           "rna { type tRNA , ext tRNA { aa zorveaa 70 , anticodon int { from 50 , to 52 , " +
+           kOwnId + " } } } , " + at(45, 60)),
+       {"     tRNA            46..61\n", "/product=\"tRNA-Phe\"\n",
+        "/anticodon=(pos:51..53,aa:Phe)\n"}},
+  });
+}
+
+const std::string kPub =
+    "date std { year 2001 , month 3 } , volume \"7\" , pages \"123-45\" } } } } }";
+
+TEST(OlderFlatFile, TellsWhichPartsAReferenceIsAbout) {
+  const std::string other =
+      "pub { pub { gen { cit \"Unpublished\" , authors { names str { \"Fox A.\" , \"et al.\" } } , "
+      "title \"Parts\" } } }";
+  check({
+      {kPub, kPub.substr(0, kPub.size() - 2) + " , comment \"full automatic\" }", {}, {"REMARK"}},
+      {kPub,
+       kPub.substr(0, kPub.size() - 2) + " , comment \"Seen twice\" }",
+       {"  REMARK    Seen twice\n"}},
+      {kFirstFeature,
+       with_feature(other + " , location mix { int { from 9 , to 19 , " + kOwnId +
+                    " } , int { from 29 , to 39 , " + kOwnId + " } }"),
+       {"REFERENCE   2  (bases 10 to 20; 30 to 40)\n  AUTHORS   Fox A. et al.\n  TITLE     Parts\n"
+        "  JOURNAL   Unpublished\n"}},
+      {kFirstFeature,
+       with_feature(
+           "imp { key \"misc_feature\" } , comment \"cites\" , " + at(50, 55) +
+           " , cit pub { article { title { name \"On cats\" } , authors { names std { { name "
+           "name { last \"Smith\" , initials \"J.R.\" } } } } , from journal { title { iso-jta "
+           "\"J. Cats\" } , imp { date std { year 2001 , month 3 } , volume \"7\" , pages "
+           "\"123-45\" } } } }"),
+       {"/citation=[1]\n"}},
+  });
+}
+
+TEST(OlderFlatFile, CommentsOnTheHistoryAndStateOfARecord) {
+  const std::string ids = "kx 77 }";
+  check({
+      {ids, "kx 77 , general { db \"GSDB\" , tag id 12 } }", {"COMMENT     GSDB:S:12.\n"}},
+      {kComment,
+       with_descriptor("maploc { db \"GDB\" , tag id 7 } , region \"tail\""),
+       {"            Map location: (Database GDB; id # 7).\n            Region: tail.\n"}},
+      {kComment,
+       with_descriptor(
+           "user { type str \"PellorinTracking\" , data { { label str \"Status\" , data "
+           "str \"Reviewed\" } , { label str \"Assembly\" , data fields { { label id 0 , "
+           "data fields { { label str \"accession\" , data str \"X1\" } } } , { label id 0 "
+           ", data fields { { label str \"accession\" , data str \"X2\" } } } } } } }"),
+       {"COMMENT     REVIEWED TOVLITH: This record has been curated by ZORV staff. The\n"
+        "            reference sequence was derived from X1, X2.\n"}},
+  });
+}
+
+TEST(OlderFlatFile, CountsTheContigsOfADraft) {
+  std::string record =
+      cat_record_with("molinfo { biomol genomic }", "molinfo { biomol genomic , tech htgs-1 }");
+  const size_t start = record.find("repr raw"), end = record.find("} ,\n      annot", start);
+  // Of three pieces two are gaps, so that one contig is left.
+  record.replace(start, end - start,
+                 "repr delta , mol dna , length 70 , ext delta { literal { length 20 } , "
+                 "literal { length 30 , seq-data iupacna \"ACGTACGTACGTACGTACGTACGTACGTAC\" } , "
+                 "literal { length 20 } } ");
+  const std::string page = report(record, FMT_NUCLEOTIDE);
+  EXPECT_NE(page.find("            * consists of 1 contigs. The true order of the pieces\n"),
+            std::string::npos)
+      << page;
+  EXPECT_NE(page.find("            *       21       50: contig of 30 bp in length\n"),
+            std::string::npos);
+}
+
+TEST(OlderFlatFile, QuotesTheBlockOfAProteinDatabase) {
+  const std::string page = report(R"asn(Seq-entry ::= seq {
+    id { swissprot { name "CAT_FELCA" , accession "P12345" } } ,
+    descr { title "Cat protein" , sp { class standard , seqref { embl { accession "X1" } , kx 5 } ,
+      dbref { { db "MIM" , tag id 6 } } , created std { year 1990 , month 2 , day 3 } } } ,
+    inst { repr raw , mol aa , length 3 , seq-data iupacaa "MKL" } })asn",
+                                  FMT_PROTEIN);
+  EXPECT_NE(page.find(R"(DBSOURCE    UniProtKB: locus CAT_FELCA, accession P12345;
+            class: standard.
+            created: Feb 3, 1990.
+            xrefs: embl accession X1, kx: 5
+            xrefs (non-sequence databases): MIM 6
+)"),
+            std::string::npos)
+      << page;
+}
+
+}  // namespace
+}  // namespace quorl

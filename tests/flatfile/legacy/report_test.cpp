@@ -1,0 +1,317 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+
+#include "flatfile/legacy/html_links.h"
+#include "flatfile/legacy/print_run.h"
+#include "objects/exchange/submission.h"
+#include "objects/ids/seqid.h"
+#include "runtime/byte_store.h"
+#include "seqaccess/locations/seqloc.h"
+#include "tests/collected_posts.h"
+#include "tests/flatfile/legacy/reports.h"
+
+namespace quorl {
+namespace {
+
+// The report of a job that has some options of its own.
+template <class Change>
+std::string report_with(const std::string& record, uint8_t format, Change change) {
+  const OwnedEntry entry = read_record(record);
+  auto job = Doz2azJobCreate(entry.get(), nullptr, nullptr, nullptr, format, MODE_STRICT);
+  if (!job) return "(no job)";
+  change(*job);
+  return joined(AjpToStrArray(*job));
+}
+
+// The lines between two, without them.
+std::string between(const std::string& text, const std::string& first, const std::string& last) {
+  const size_t start = text.find(first) + first.size();
+  return text.substr(start, text.find(last, start) - start);
+}
+
+TEST(OlderFlatFile, PrintsANucleotide) {
+  EXPECT_EQ(report(kCatRecord, FMT_NUCLEOTIDE),
+            R"(LOCUS       AB123456                  70 bp    DNA     linear   MAM 05-MAR-2001
+DEFINITION  Felis catus genes.
+ACCESSION   AB123456
+KEYWORDS    .
+SOURCE      cat.
+  ORGANISM  Mitochondrion Felis catus
+            Eukaryota; Metazoa.
+REFERENCE   1  (bases 1 to 70)
+  AUTHORS   Smith,J.R., Miller,A. and Jones,B. Jr.
+  TITLE     On cats
+  JOURNAL   J. Cats 7, 123-145 (2001)
+COMMENT     Grown in the dark.
+FEATURES             Location/Qualifiers
+     source          1..70
+                     /organism="Felis catus"
+                     /organelle="mitochondrion"
+                     /strain="Tom"
+                     /strain="Kitty"
+                     /db_xref="taxon:9685"
+                     /country="Norway"
+                     /note="specific_host: none"
+     gene            3..14
+                     /gene="catA"
+                     /note="tomA; tomB"
+     CDS             3..14
+                     /gene="catA"
+                     /EC_number="1.1.1.1"
+                     /protein_id="BAA00001.1"
+                     /codon_start=1
+                     /transl_table=2
+                     /product="purr protein"
+                     /translation="MKL"
+     repeat_region   complement(join(20..25,30..40))
+                     /note="first of two"
+                     /rpt_type=tandem
+                     /rpt_type=inverted
+BASE COUNT       20 a     15 c     16 g     17 t      2 others
+ORIGIN      
+        1 acatgaaact ttaaggacgt acgtacgtac gtacgtacgt acgtacgtac gtacgtacgt
+       61 acgtnnacgt
+//
+)");
+}
+
+TEST(OlderFlatFile, PrintsTheLinesOfTheEuropeanLayout) {
+  const std::string page = report(kCatRecord, FMT_EMBL);
+  EXPECT_TRUE(page.starts_with(R"(ID   AB123456         standard; DNA; MAM; 70 BP.
+XX
+AC   AB123456
+XX
+NI   v77
+XX
+DT   01-JAN-1900
+DT   05-MAR-2001
+XX
+DE   Felis catus genes.
+XX
+KW   .
+XX
+OS   Felis catus (cat)
+OC   Eukaryota; Metazoa.
+XX
+OG   Mitochondrion
+XX
+RN   [1]
+RP   1-70
+RA   Smith J.R., Miller A., Jones B. Jr.;
+RT   "On cats";
+RL   J. Cats 7:123-145 (2001).
+XX
+CC   Grown in the dark.
+XX
+FH   Key             Location/Qualifiers
+FH
+FT   source          1..70
+)")) << page;
+  EXPECT_TRUE(page.ends_with(R"(
+FT                   /rpt_type=inverted
+XX
+SQ   Sequence 70 BP; 20 A; 15 C; 16 G; 17 T; 2 other;
+     acatgaaact ttaaggacgt acgtacgtac gtacgtacgt acgtacgtac gtacgtacgt        60
+     acgtnnacgt                                                               70
+//
+)")) << page;
+}
+
+TEST(OlderFlatFile, TellsWhereAProteinComesFrom) {
+  const std::string page = report(kCatRecord, FMT_PROTEIN);
+  EXPECT_TRUE(page.starts_with(
+      "LOCUS       BAA00001                   3 aa            linear   MAM 05-MAR-2001\n"));
+  EXPECT_NE(page.find("DBSOURCE    accession AB123456\n"), std::string::npos) << page;
+  EXPECT_NE(page.find("     CDS             1..3\n"), std::string::npos);
+  EXPECT_NE(page.find("/coded_by=\"AB123456.2:3..14\"\n"), std::string::npos);
+}
+
+// Two segments; the second lies on the other strand, and has a feature.
+constexpr char kSegments[] = R"asn(Seq-entry ::= set { class segset ,
+  descr { update-date std { year 1995 , month 2 , day 7 } } ,
+  seq-set {
+    seq { id { mardeck { name "SEG_HSGLOB01" , accession "X00000" } } , descr { title "Globin" } ,
+      inst { repr seg , mol dna , length 30 , ext seg {
+        int { from 0 , to 9 , id mardeck { accession "X00001" } } ,
+        int { from 0 , to 19 , strand minus , id mardeck { accession "X00002" } } } } } ,
+    set { class parts , seq-set {
+      seq { id { mardeck { name "HSGLOB01" , accession "X00001" , version 1 } } ,
+        inst { repr raw , mol dna , length 10 , seq-data iupacna "ACGTACGTAC" } } ,
+      seq { id { mardeck { name "HSGLOB02" , accession "X00002" , version 1 } } ,
+        inst { repr raw , mol dna , length 20 , seq-data iupacna "TTTTTTTTTTCCCCCCCCCC" } ,
+        annot { { data ftable {
+          { data imp { key "misc_feature" } , comment "here" ,
+            location int { from 2 , to 12 , id mardeck { accession "X00002" } } } } } } } } } } }
+)asn";
+
+TEST(OlderFlatFile, PrintsTheSegmentsOfASequenceOneByOne) {
+  const std::string pages = report(kSegments, FMT_NUCLEOTIDE);
+  EXPECT_NE(pages.find("LOCUS       HSGLOB1 "), std::string::npos) << pages;
+  EXPECT_NE(pages.find("LOCUS       HSGLOB2 "), std::string::npos);
+  EXPECT_NE(pages.find("SEGMENT     2 of 2\n"), std::string::npos);
+  const size_t second = pages.find("//\n");
+  EXPECT_EQ(pages.substr(0, second).find("misc_feature"), std::string::npos);
+  EXPECT_NE(pages.find("misc_feature    3..13\n", second), std::string::npos);
+  // The same when each part is asked for.
+  EXPECT_NE(report(kSegments, FMT_NUCLEOTIDE, MODE_SEGMENT_PARTS).find("SEGMENT     2 of 2\n"),
+            std::string::npos);
+}
+
+TEST(OlderFlatFile, PrintsASegmentedSequenceAsAWhole) {
+  const auto as_whole = [](Doz2azJob& job) { job.whole_view = job.features_from_parts = true; };
+  const std::string whole = report_with(kSegments, FMT_NUCLEOTIDE, as_whole);
+  EXPECT_NE(whole.find("     misc_feature    complement(18..28)\n"), std::string::npos) << whole;
+  EXPECT_NE(whole.find("        1 acgtacgtac gggggggggg aaaaaaaaaa\n//\n"), std::string::npos);
+
+  const std::string genome = report_with(kSegments, FMT_NUCLEOTIDE, [&](Doz2azJob& job) {
+    as_whole(job);
+    job.genome_view = true;
+  });
+  EXPECT_NE(genome.find(" CON 07-FEB-1995\n"), std::string::npos) << genome;
+  EXPECT_TRUE(genome.ends_with("CONTIG      join(X00001:1..10,complement(X00002:1..20))\n//\n"));
+}
+
+TEST(OlderFlatFile, KeepsALongLocusLineTogether) {
+  const std::string page =
+      report_with(cat_record_with("mardeck { accession \"AB123456\" , version 2 } , kx 77",
+                                  "local str \"a_name_that_takes_more_than_its_room\""),
+                  FMT_NUCLEOTIDE, [](Doz2azJob& job) {
+                    job.mode = MODE_ALL_ENTRIES;
+                    job.whole_view = true;  // names are not cut there
+                  });
+  EXPECT_TRUE(page.starts_with(
+      "LOCUS       a_name_that_takes_more_than_its_room          70 bp    DNA     linear   MAM "
+      "05-MAR-2001\n"))
+      << page;
+}
+
+TEST(OlderFlatFile, PrintsAStretchInItsOwnCoordinates) {
+  const OwnedEntry entry = read_record(kCatRecord);
+  const Owned<SeqId, SeqIdSetFree> id(SeqIdParse("vq|AB123456"));
+  const Owned<SeqLoc, SeqLocFree> stretch(SeqLocIntNew(4, 44, STRAND_MINUS, id.get()));
+  const auto job =
+      Doz2azJobCreate(nullptr, nullptr, stretch.get(), nullptr, FMT_NUCLEOTIDE, MODE_STRICT);
+  ASSERT_TRUE(job);
+  const std::string page = joined(AjpToStrArray(*job));
+  EXPECT_NE(page.find("ACCESSION   AB123456 REGION: complement(5..45)\n"), std::string::npos);
+  EXPECT_EQ(between(page, "Location/Qualifiers\n", "\n"),
+            "     repeat_region   join(6..16,21..26)");
+  EXPECT_EQ(between(page, "ORIGIN      \n", "//"),
+            "        1 tacgtacgta cgtacgtacg tacgtacgtc cttaaagttt c\n");
+}
+
+TEST(OlderFlatFile, HoldsWhatARecordSaysAsTextInHtml) {
+  const std::string record = cat_record_with("first of two", "<b>&</b> kx");
+  const OwnedEntry entry = read_record(record);
+  const auto html = SeqEntryToStrArrayEx(entry.get(), FMT_NUCLEOTIDE, 0, true);
+  ASSERT_TRUE(html);
+  const std::string page = joined(*html);
+  EXPECT_NE(page.find("/note=\"&lt;b&gt;&amp;&lt;/b&gt; kx\"\n"), std::string::npos) << page;
+  EXPECT_NE(page.find("ridive.cgi?id=9685\">Felis catus</a>\n"), std::string::npos);
+  // The next report is plain again, and has as many lines.
+  EXPECT_FALSE(get_www());
+  const std::string plain = report(record, FMT_NUCLEOTIDE);
+  EXPECT_NE(plain.find("/note=\"<b>&</b> kx\"\n"), std::string::npos);
+  EXPECT_EQ(std::ranges::count(plain, '\n'), std::ranges::count(page, '\n'));
+}
+
+TEST(OlderFlatFile, ChoosesOneSequenceByItsNumber) {
+  const OwnedEntry entry = read_record(kCatRecord);
+  const auto protein = SeqEntryToStrArrayEx(entry.get(), FMT_PROTEIN, 78, false);
+  ASSERT_TRUE(protein);
+  EXPECT_TRUE(joined(*protein).starts_with("LOCUS       BAA00001")) << joined(*protein);
+  const CollectedPosts posts;
+  EXPECT_FALSE(SeqEntryToStrArrayEx(entry.get(), FMT_PROTEIN, 12345, false));
+  EXPECT_NE(posts.lines().find("BioseqFind failed for 12345"), std::string::npos);
+}
+
+TEST(OlderFlatFile, HasNothingForAnUnknownFormat) {
+  EXPECT_EQ(report(kCatRecord, 6), "");
+  EXPECT_EQ(report(kCatRecord, FMT_NUCLEOTIDE_VARIANT), report(kCatRecord, FMT_NUCLEOTIDE));
+}
+
+TEST(OlderFlatFile, FailsWhenItCannotBeWritten) {
+  const OwnedEntry entry = read_record(kCatRecord);
+  std::FILE* full = std::fopen("/dev/full", "w");
+  ASSERT_TRUE(full);
+  EXPECT_FALSE(SeqEntryToFlat(entry.get(), full, FMT_NUCLEOTIDE, MODE_STRICT));
+  std::fclose(full);
+}
+
+TEST(OlderFlatFile, PrintsAllEntriesOfASubmissionBehindItsBlock) {
+  SubmitAsnLoad();
+  std::string text = R"asn(Seq-submit ::= {
+    sub { contact { name "A" , address { "B" } } , cit { authors { names str { "Miller A." } } ,
+          date str "today" } , hup TRUE } ,
+    data entrys {
+      seq { id { local str "one" } , inst { repr raw , mol dna , length 4 , seq-data iupacna "ACGT" } } ,
+      seq { id { local str "two" } , inst { repr raw , mol dna , length 4 , seq-data iupacna "ACGT" } ,
+        annot { { data ftable { { data imp { key "misc_feature" } , comment "here" ,
+          location int { from 1 , to 2 , id local str "two" } } } } } } } })asn";
+  AsnIoMem* in = AsnIoMemOpen("r", text.data(), text.size());
+  const Owned<SeqSubmit, SeqSubmitFree> submission(SeqSubmitAsnRead(in->stream, nullptr));
+  AsnIoMemClose(in);
+  ASSERT_TRUE(submission);
+
+  std::FILE* output = std::tmpfile();
+  EXPECT_TRUE(SeqSubmitToFlat(submission.get(), output, MODE_ALL_ENTRIES, FMT_EMBL));
+  std::string pages(4000, '\0');
+  std::rewind(output);
+  pages.resize(std::fread(pages.data(), 1, pages.size(), output));
+  std::fclose(output);
+  EXPECT_TRUE(pages.starts_with("Submit-block ::= {")) << pages;
+  EXPECT_EQ(pages.find("Submit-block", 1), std::string::npos);
+  EXPECT_NE(pages.find("ID   one              confidential; DNA; UNA; 4 BP.\nXX\nAC   ;\n"),
+            std::string::npos);
+  EXPECT_EQ(pages.find("\nDT   "), std::string::npos);
+  EXPECT_NE(pages.find("RA   Miller A.;\n"), std::string::npos);
+  EXPECT_NE(pages.find("ID   two "), std::string::npos);
+  EXPECT_NE(pages.find("FT   misc_feature    2..3\n"), std::string::npos);
+}
+
+struct Case {
+  const char *old_text, *new_text, *expected;  // a part of the record, and a line of its page
+};
+
+TEST(OlderFlatFile, ReadsEachLineFromWhatTheRecordTells) {
+  for (const Case& one : {
+           // Dates: the latest, but never one before the creation; a text when there is no other.
+           Case{"update-date std { year 2001 , month 3 , day 5 }",
+                "update-date std { year 2001 } , create-date std { year 2002 , month 4 , day 12 }",
+                "12-APR-2002\n"},
+           Case{"update-date std { year 2001 , month 3 , day 5 }",
+                "update-date str \"31-DEC-1999 ?\"", "31-DEC-1999\n"},
+           Case{"update-date std { year 2001 , month 3 , day 5 }", "comment \"x\"",
+                "01-JAN-1900\n"},
+           // Names
+           Case{"mardeck { accession \"AB123456\" , version 2 } , kx 77",
+                "mardeck { name \"ABCDEFGHIJKLMNOPQR\" , accession \"AB123456\" , version 2 }",
+                "LOCUS       CDEFGHIJKLMNOPQR"},
+           Case{"molinfo { biomol genomic }",
+                "mardeck { extra-accessions { \"U00001\" , \"bad\" } }",
+                "ACCESSION   AB123456 U00001\n"},
+           // Divisions
+           Case{"molinfo { biomol genomic }", "molinfo { biomol mRNA , tech est }",
+                "EST 05-MAR-2001"},
+           Case{"genome mitochondrion ,", "origin synthetic ,", "SYN 05-MAR-2001"},
+           // Keywords that the technique contradicts
+           Case{"molinfo { biomol genomic }",
+                "molinfo { biomol mRNA , tech est } , mardeck { keywords { \"STS\" , \"EST\" } }",
+                "KEYWORDS    EST.\n"},
+           // An organism that only has a common name
+           Case{"taxname \"Felis catus\" , common \"cat\" ,", "common \"cat\" ,",
+                "  ORGANISM  Mitochondrion Felis sp.\n"},
+           Case{"taxname \"Felis catus\" , common \"cat\" ,", "common \"cat\" ,",
+                "/organism=\"Felis sp.\"\n"},
+       }) {
+    const CollectedPosts posts;
+    const std::string page = report(cat_record_with(one.old_text, one.new_text), FMT_NUCLEOTIDE);
+    EXPECT_NE(page.find(one.expected), std::string::npos) << one.new_text << "\n" << page;
+  }
+}
+
+}  // namespace
+}  // namespace quorl
