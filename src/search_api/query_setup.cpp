@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "objects/location.h"
+#include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "runtime/threads/workers.h"
 #include "search_api/genetic_codes.h"
@@ -27,6 +28,7 @@ namespace quorl {
 namespace {
 
 constexpr int32_t kManyResidues = 1 << 18;
+constexpr uint32_t kLetterFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
 constexpr size_t kPadding = 8;  // aligners may read a letter past either sentinel
 
 // The letters of a location, on one strand of a nucleotide.
@@ -39,7 +41,7 @@ std::string letters_of(const SeqLoc* location, uint8_t strand) {
   SeqLoc stretch{};
   stretch.choice = SEQLOC_INT;
   stretch.data.pointer_value = &interval;
-  return streamed_letters(&stretch, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+  return streamed_letters(&stretch, kLetterFlags);
 }
 
 void encode(const std::string& letters, const std::array<uint8_t, 256>& codes, uint8_t* out) {
@@ -109,8 +111,9 @@ int16_t translate_query(const SeqLoc* query, const QuorlContextInfo* contexts, c
   return status;
 }
 
-// Fills the contexts of one query. Those of nucleotides end with a sentinel.
-int16_t fill_contexts(QuorlProgramNumber program, const SeqLoc* query,
+// Fills the contexts of one query, whose sequence is `held`. Those of nucleotides end with a
+// sentinel.
+int16_t fill_contexts(QuorlProgramNumber program, const SeqLoc* query, Bioseq* held,
                       const QuorlContextInfo* contexts, const uint8_t* code, uint8_t* residues) {
   if (Quorl_QueryIsTranslated(program)) return translate_query(query, contexts, code, residues);
   if (!compares_nucleotides(program)) {
@@ -118,10 +121,12 @@ int16_t fill_contexts(QuorlProgramNumber program, const SeqLoc* query,
            residues + contexts[0].query_offset);
     return 0;
   }
+  const int32_t start = SeqLocStart(query);
   for (int i : {0, 1}) {
     const auto [offset, length] = std::pair(contexts[i].query_offset, contexts[i].query_length);
     if (length == 0) continue;
-    const std::string letters = letters_of(query, i == 0 ? STRAND_PLUS : STRAND_MINUS);
+    const std::string letters = streamed_letters(held, start, start + length - 1,
+                                                 i == 0 ? STRAND_PLUS : STRAND_MINUS, kLetterFlags);
     encode(letters, IUPACNA_TO_QUORLNA, residues + offset);
     std::fill(residues + offset + letters.size(), residues + offset + length + 1, kNuclSentinel);
   }
@@ -135,14 +140,17 @@ int16_t fill_residues(QuorlProgramNumber program, const SeqLoc* queries, int32_t
     if (const int16_t status = QUORL_GeneticCodeFind(genetic_code, &found)) return status;
   }
   const Owned<uint8_t, std::free> code(found);
-  std::vector<const SeqLoc*> all;
-  for (const SeqLoc& query : each(queries)) all.push_back(&query);
+  std::vector<std::pair<const SeqLoc*, Owned<Bioseq, BioseqUnlock>>> all;
+  for (const SeqLoc& query : each(queries)) {
+    all.emplace_back(&query, BioseqLockById(SeqLocId(&query)));
+  }
   // Threads without other work help with many queries.
   const bool are_many = QueryInfo_GetSeqBufLen(info) >= kManyResidues;
   std::atomic<int16_t> status = 0;
   share_work(are_many ? idle_workers() : 1, all.size(), [&](size_t i) {
     const QuorlContextInfo* contexts = info->contexts + i * QUORL_GetNumberOfContexts(program);
-    const int16_t filled = fill_contexts(program, all[i], contexts, code.get(), residues);
+    const int16_t filled =
+        fill_contexts(program, all[i].first, all[i].second.get(), contexts, code.get(), residues);
     if (filled != 0) status = filled;
   });
   return status;
@@ -157,8 +165,10 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
   QuorlQueryInfo* info = lay_out_contexts(program, queries);
   if (!info) return -1;
   const int32_t size = QueryInfo_GetSeqBufLen(info);
-  uint8_t* buffer = core_array<uint8_t>(size + kPadding);
-  if (compares_nucleotides(program)) {
+  const bool nucleotides = compares_nucleotides(program);
+  uint8_t* buffer = nucleotides ? core_resize<uint8_t>(nullptr, size + kPadding)
+                                : core_array<uint8_t>(size + kPadding);
+  if (nucleotides) {
     buffer[0] = kNuclSentinel;
     memset(buffer + size - 1, kNuclSentinel, kPadding + 1);
   }

@@ -91,6 +91,34 @@ TEST_F(Qgreedy, WritesTheSameWithAnyNumberOfThreads) {
   }
 }
 
+// There are enough hits for several threads to align those of one sequence. The filter sees a
+// random base for each N, which decides whether the repeat around it is masked.
+TEST_F(Qgreedy, SharesManyReadsAmongThreads) {
+  const std::string genome = random_.dna(300000);
+  std::string reads;
+  for (int i = 0; i < 700; ++i) {
+    std::string read = random_.mutate(genome.substr(400 * i, 200), 4, 2);
+    if (i % 2 == 1) read = testing::reverse_complement(read);
+    for (int k = 0; k < i % 30; ++k) read.replace(40 + 3 * k, 3, k % 3 ? "ACA" : "NCN");
+    reads += ">read" + std::to_string(i) + "\n" + read + "\n";
+  }
+  write("genome.fa", ">genome\n" + genome + "\n");
+  write("many.fa", reads);
+  ASSERT_EQ(run("seqdbmake -i genome.fa -p F -o T -n genome").status, 0);
+  for (const char* options : {"qgreedy -D 3", "qgreedy -D 3 -G 5 -E 2", "qgreedy -D 3 -V T",
+                              "qmain -p quorln -n T -m 0", "qmain -p quorln -m 8"}) {
+    const std::string command = std::string(options) + " -d genome -i many.fa -a ";
+    const Outcome one = run(command + "1"), eight = run(command + "8");
+    EXPECT_GT(lines_of(one.out).size(), 600u) << options << one.err;
+    EXPECT_TRUE(one.out == eight.out) << options;
+  }
+  for (const char* threads : {"1", "8"}) {
+    run(std::string("qgreedy -d genome -i many.fa -V T -o report -Q masked") + threads + " -a " +
+        threads);
+  }
+  EXPECT_TRUE(read("masked1") == read("masked8"));
+}
+
 TEST_F(Qgreedy, ShowsTheEndsOfHits) {
   const std::string letters = random_.dna(400);
   write("whole.fa", ">whole\n" + letters + "\n");

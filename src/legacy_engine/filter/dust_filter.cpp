@@ -42,7 +42,8 @@ bool dust(const Bioseq* sequence, const SeqId* id, int32_t start, int32_t stop,
 
 }  // namespace
 
-SeqLoc* SeqLocDustEx(const SeqLoc* location, int32_t level, int32_t window, int32_t linker) {
+SeqLoc* SeqLocDustEx(const SeqLoc* location, int32_t level, int32_t window, int32_t linker,
+                     const Bioseq* held) {
   const MessageCodes codes;
   if (!location) {
     post(SEV_ERROR, 2, 1, "no sequence location given for dusting");
@@ -56,13 +57,14 @@ SeqLoc* SeqLocDustEx(const SeqLoc* location, int32_t level, int32_t window, int3
       post(SEV_ERROR, 2, 4, "no bioseq id");
       continue;
     }
-    const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(id));
+    const Owned<Bioseq, BioseqUnlock> locked(held ? nullptr : BioseqLockById(id));
+    const Bioseq* sequence = held ? held : locked.get();
     if (!sequence) {
       post(SEV_ERROR, 2, 5, "no bioseq");
     } else if (!is_nucleotide(sequence->mol)) {
       post(SEV_WARNING, 2, 6, "not nucleic acid");
-    } else if (!dust(sequence.get(), id, SeqLocStart(&part), SeqLocStop(&part),
-                     {level, window, linker}, &stretches)) {
+    } else if (!dust(sequence, id, SeqLocStart(&part), SeqLocStop(&part), {level, window, linker},
+                     &stretches)) {
       post(SEV_ERROR, 2, 7, "sequence port open failed");
     }
   }

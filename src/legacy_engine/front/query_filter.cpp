@@ -112,10 +112,11 @@ SeqLoc* mask_coiled_coils(const SeqLoc* location, const std::string& options) {
                   SeqLocStart(location));
 }
 
-SeqLoc* mask_repeated_bases(const SeqLoc* location, const std::string& options) {
+SeqLoc* mask_repeated_bases(const SeqLoc* location, const Bioseq* sequence,
+                            const std::string& options) {
   int32_t level = -1, window = -1, smallest_window = -1, linker = -1;
   read_numbers(options, &level, &window, &smallest_window, &linker);
-  return SeqLocDustEx(location, level, window, linker);
+  return SeqLocDustEx(location, level, window, linker, sequence);
 }
 
 // Searches for what is masked look at both strands.
@@ -184,10 +185,12 @@ class Masks {
 
 }  // namespace
 
-SeqLoc* QuorlSeqLocFilterEx(const SeqLoc* location, const char* filter, bool* words_only) {
+SeqLoc* QuorlSeqLocFilterEx(const SeqLoc* location, const char* filter, bool* words_only,
+                            const Bioseq* held) {
   const Filters filters = read_filters(filter ? filter : "F");
   if (words_only) *words_only = filters.words_only;
-  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(location)));
+  const Owned<Bioseq, BioseqUnlock> locked(held ? nullptr : BioseqLockById(SeqLocId(location)));
+  const Bioseq* sequence = held ? held : locked.get();
   if (!sequence) return nullptr;
 
   Masks masks;
@@ -198,7 +201,7 @@ SeqLoc* QuorlSeqLocFilterEx(const SeqLoc* location, const char* filter, bool* wo
     if (filters.coiled_coils) masks.add(mask_coiled_coils(location, *filters.coiled_coils));
   } else if (is_nucleotide(sequence->mol)) {
     if (filters.low_complexity || filters.dust) {
-      masks.add(mask_repeated_bases(location, filters.dust.value_or("")));
+      masks.add(mask_repeated_bases(location, sequence, filters.dust.value_or("")));
     }
     if (filters.repeats) masks.add(mask_repeats(location, *filters.repeats));
     if (filters.vectors) masks.add(mask_vectors(location, *filters.vectors));

@@ -12,8 +12,10 @@
 namespace quorl {
 
 // The masked stretches, in the location's coordinates, or null: intervals, or a mix for each of
-// several filters. *words_only tells of a leading "m" and may be null.
-SeqLoc* QuorlSeqLocFilterEx(const SeqLoc* location, const char* filter, bool* words_only);
+// several filters. *words_only tells of a leading "m" and may be null. A caller that holds the
+// location's sequence may pass it.
+SeqLoc* QuorlSeqLocFilterEx(const SeqLoc* location, const char* filter, bool* words_only,
+                            const Bioseq* held = nullptr);
 SeqLoc* QuorlBioseqFilterEx(const Bioseq* sequence, const char* filter, bool* words_only);
 
 inline SeqLoc* QuorlSeqLocFilter(const SeqLoc* location, const char* filter) {

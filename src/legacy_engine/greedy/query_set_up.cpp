@@ -19,6 +19,9 @@
 #include "legacy_engine/stats/parameters.h"
 #include "legacy_engine/stats/score_block.h"
 #include "objects/ids/seqid.h"
+#include "objects/residue_codes.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
 #include "runtime/record.h"
@@ -36,7 +39,9 @@ using OwnedLoc = Owned<SeqLoc, SeqLocFree>;
 
 // A query on its way into the search.
 struct JoinedQuery {
-  const SeqLoc* location;
+  const SeqId* id;
+  Owned<Bioseq, BioseqUnlock> sequence;
+  int32_t start, length;
   const SeqLoc* lower_case;  // or null
   int32_t context;           // of its plus strand
 
@@ -44,6 +49,10 @@ struct JoinedQuery {
   bool words_only = false;                    // the mask leaves the letters as they are
   std::vector<SSeqRange> without_words = {};  // in all letters
   std::vector<ErrorDescription> posts = {};
+
+  // Filters see a random base in place of each ambiguous one. So that any number of threads gets
+  // the same ones, such queries are filtered one after the other.
+  bool draws_bases() const { return sequence && sequence->seq_data_type != SEQCODE_ZORV2NA; }
 };
 
 // Joins the queries, one after the other. Threads share the work.
@@ -54,8 +63,12 @@ class QueryJoiner {
 
   void run(const SeqLoc* queries) {
     make_room(queries);
-    share_work(std::max<int32_t>(options_.thread_count, 1), queries_.size(),
-               [this](size_t i) { add(&queries_[i]); });
+    for (JoinedQuery& query : queries_) {
+      if (query.draws_bases()) add(&query);
+    }
+    share_work(std::max<int32_t>(options_.thread_count, 1), queries_.size(), [this](size_t i) {
+      if (!queries_[i].draws_bases()) add(&queries_[i]);
+    });
     ListBuilder<Quorl_ValNodeMaskListFree> masks;
     std::vector<SSeqRange> without_words;
     for (JoinedQuery& query : queries_) {
@@ -87,7 +100,9 @@ class QueryJoiner {
             "", SEV_WARNING, 0, 0, "Query sequence %s removed: length %ld is less than wordsize %d",
             seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str(), long(length), options_.word_length);
       } else {
-        queries_.push_back({&query, mask, static_cast<int32_t>(search_.query_offsets.size()) - 1});
+        queries_.push_back({id, Owned<Bioseq, BioseqUnlock>(BioseqLockById(id)),
+                            SeqLocStart(&query), length, mask,
+                            static_cast<int32_t>(search_.query_offsets.size()) - 1});
       }
       for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
         const bool is_empty = is_short || !searches(strand);
@@ -103,16 +118,18 @@ class QueryJoiner {
 
   void add(JoinedQuery* query) {
     HeldPosts held;
-    const OwnedLoc whole = stretch(query->location, STRAND_PLUS);
-    const Owned<SeqLoc, SeqLocSetFree> found(
-        QuorlSeqLocFilterEx(whole.get(), options_.filter_spec, &query->words_only));
-    query->mask = joined_masks(SeqLocId(query->location), found.get(), query->lower_case);
-    if (searches(STRAND_PLUS)) add_strand(query, STRAND_PLUS);
-    if (searches(STRAND_MINUS)) add_strand(query, STRAND_MINUS);
+    const int32_t stop = query->start + query->length - 1;
+    const OwnedLoc stretch(SeqLocIntNew(query->start, stop, STRAND_PLUS, query->id));
+    const Owned<SeqLoc, SeqLocSetFree> found(QuorlSeqLocFilterEx(
+        stretch.get(), options_.filter_spec, &query->words_only, query->sequence.get()));
+    query->mask = joined_masks(query->id, found.get(), query->lower_case);
+    for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
+      if (!searches(strand)) continue;
+      add_strand(query, strand,
+                 streamed_letters(query->sequence.get(), query->start, stop, strand,
+                                  STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL));
+    }
     query->posts = held.take();
-  }
-  static OwnedLoc stretch(const SeqLoc* query, uint8_t strand) {
-    return OwnedLoc(SeqLocIntNew(SeqLocStart(query), SeqLocStop(query), strand, SeqLocId(query)));
   }
 
   // All intervals together, or null.
@@ -132,21 +149,18 @@ class QueryJoiner {
     return packed;
   }
 
-  void add_strand(JoinedQuery* query, uint8_t strand) {
+  void add_strand(JoinedQuery* query, uint8_t strand, const std::string& letters) {
     const bool reverse = strand == STRAND_MINUS;
     const int32_t offset = search_.query_offsets[query->context + reverse];
-    const std::span strand_letters(letters_.data() + 1 + offset, SeqLocLen(query->location));
-    std::ranges::fill(strand_letters, kBaseN);
-    const std::string letters = streamed_letters(stretch(query->location, strand).get(),
-                                                 STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
-    const size_t count = std::min(letters.size(), strand_letters.size());
-    for (size_t i = 0; i < count; ++i) strand_letters[i] = IUPACNA_TO_QUORLNA[uint8_t(letters[i])];
-    for (auto [from, to] : masked_ranges(query->mask.get(), SeqLocStart(query->location),
-                                         int32_t(strand_letters.size()), reverse)) {
+    const std::span codes(letters_.data() + 1 + offset, size_t(query->length));
+    const size_t count = std::min(letters.size(), codes.size());
+    std::ranges::fill(codes.subspan(count), kBaseN);
+    for (size_t i = 0; i < count; ++i) codes[i] = IUPACNA_TO_QUORLNA[uint8_t(letters[i])];
+    for (auto [from, to] : masked_ranges(query->mask.get(), query->start, query->length, reverse)) {
       if (query->words_only) {
         query->without_words.push_back({offset + from, offset + to});
       } else {
-        std::ranges::fill(strand_letters.subspan(from, to - from + 1), kBaseN);
+        std::ranges::fill(codes.subspan(from, to - from + 1), kBaseN);
       }
     }
   }
@@ -170,7 +184,7 @@ class QueryJoiner {
   QuorlSearchBlk& search_;
   const QUORL_OptionsBlk& options_;
   std::vector<JoinedQuery> queries_;  // but for those that are too short
-  std::vector<uint8_t> letters_;
+  std::vector<uint8_t> letters_;      // a sentinel, then each strand and another
 };
 
 void complain(QuorlSearchBlk* search, const char* text) {

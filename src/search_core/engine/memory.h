@@ -7,8 +7,10 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "runtime/huge_pages.h"
@@ -60,14 +62,36 @@ void __sfree(T** address) {
   *address = nullptr;
 }
 
-// `count` cleared elements, and room for some more.
+// For vectors whose new elements are not cleared, so that the threads that fill them share the
+// work.
 template <class T>
-std::vector<T> large_vector(size_t count, size_t spare = 0) {
-  std::vector<T> elements;
+struct Uncleared : std::allocator<T> {
+  template <class Other>
+  struct rebind {
+    using other = Uncleared<Other>;
+  };
+  void construct(T* place) { ::new (static_cast<void*>(place)) T; }
+  template <class... Values>
+  void construct(T* place, Values&&... values) {
+    std::construct_at(place, std::forward<Values>(values)...);
+  }
+};
+
+template <class T>
+using UnclearedVector = std::vector<T, Uncleared<T>>;
+
+// `count` elements, cleared by the usual allocator, and room for some more.
+template <class T, class Allocator = std::allocator<T>>
+std::vector<T, Allocator> large_vector(size_t count, size_t spare = 0) {
+  std::vector<T, Allocator> elements;
   elements.reserve(count + spare);
   prefer_huge_pages(elements.data(), elements.capacity() * sizeof(T));
   elements.resize(count);
   return elements;
+}
+template <class T>
+UnclearedVector<T> uncleared_vector(size_t count, size_t spare = 0) {
+  return large_vector<T, Uncleared<T>>(count, spare);
 }
 
 // Working memory that is kept for the next use; its content is not. Large buffers are in huge

@@ -6,6 +6,22 @@
 
 namespace quorl {
 
+namespace {
+
+QUORL_GapAlignStruct* new_workspace(QuorlScoreBlk* sbp, int32_t xdrop, bool greedy) {
+  auto* made = new QUORL_GapAlignStruct{};
+  made->score_block = sbp;
+  made->scores = sbp;
+  made->gap_x_dropoff = xdrop;
+  made->fwd_prelim = GapPrelimEditBlockNew();
+  made->rev_prelim = GapPrelimEditBlockNew();
+  made->hsp_tree = Quorl_IntervalTreeInit(0, 0, 0, 0);
+  if (greedy) made->greedy_mem = s_QuorlGreedyAlignMemAlloc();
+  return made;
+}
+
+}  // namespace
+
 int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
                                 const QuorlExtensionParameters* ext_params,
                                 int32_t /*max_subject_length*/, QuorlScoreBlk* sbp,
@@ -13,20 +29,14 @@ int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
   if (!gap_align) return -1;
   *gap_align = nullptr;
   if (!score_params || !ext_params || !sbp) return -1;
-
-  auto* made = new QUORL_GapAlignStruct{};
-  made->score_block = sbp;
-  made->scores = sbp;
-  made->gap_x_dropoff = ext_params->gap_xdrop;
-  made->fwd_prelim = GapPrelimEditBlockNew();
-  made->rev_prelim = GapPrelimEditBlockNew();
-  made->hsp_tree = Quorl_IntervalTreeInit(0, 0, 0, 0);
-  if (ext_params->options->prelim_method == kExtendGreedy ||
-      ext_params->options->traceback_method == kExtendGreedy) {
-    made->greedy_mem = s_QuorlGreedyAlignMemAlloc();
-  }
-  *gap_align = made;
+  *gap_align = new_workspace(sbp, ext_params->gap_xdrop,
+                             ext_params->options->prelim_method == kExtendGreedy ||
+                                 ext_params->options->traceback_method == kExtendGreedy);
   return 0;
+}
+
+QUORL_GapAlignStruct* new_workspace_like(const QUORL_GapAlignStruct& gap_align) {
+  return new_workspace(gap_align.score_block, gap_align.gap_x_dropoff, gap_align.greedy_mem);
 }
 
 QUORL_GapAlignStruct* QUORL_GapAlignStructFree(QUORL_GapAlignStruct* gap_align) {

@@ -40,6 +40,8 @@ int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
                                 const QuorlExtensionParameters* ext_params,
                                 int32_t max_subject_length, QuorlScoreBlk* sbp,
                                 QUORL_GapAlignStruct** gap_align);
+// Another one for the same alignments.
+QUORL_GapAlignStruct* new_workspace_like(const QUORL_GapAlignStruct& gap_align);
 QUORL_GapAlignStruct* QUORL_GapAlignStructFree(QUORL_GapAlignStruct* gap_align);
 
 }  // namespace quorl

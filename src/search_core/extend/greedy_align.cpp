@@ -28,6 +28,44 @@ struct GreedyOffsetCell {
 };
 constexpr GreedyOffsetCell kUnreachableCell{kUnreachable, kUnreachable, kUnreachable};
 
+// Four diagonals at a time.
+using Lanes [[gnu::vector_size(16)]] = int32_t;
+constexpr int32_t kLanes = 4;
+constexpr Lanes kNone = {kUnreachable, kUnreachable, kUnreachable, kUnreachable};
+
+inline Lanes most(Lanes a, Lanes b) { return a > b ? a : b; }
+
+// The same for all diagonals that can be reached, and some beside them: unreachable ones need no
+// test.
+struct WideRow {
+  static constexpr int32_t kMiddle = kMostDifferences + 2 * kLanes;
+
+  struct Offsets {  // by diagonal
+    std::array<int32_t, 2 * kMiddle> of;
+
+    Lanes from(int32_t diagonal) const {
+      Lanes lanes;
+      std::memcpy(&lanes, &of[diagonal], sizeof lanes);
+      return lanes;
+    }
+    void set(int32_t diagonal, Lanes lanes) { std::memcpy(&of[diagonal], &lanes, sizeof lanes); }
+  };
+  Offsets ins, match, del;
+
+  WideRow() { clear(0, 2 * kMiddle - kLanes); }
+  // Also clears the next diagonals up to a multiple of kLanes.
+  void clear(int32_t first, int32_t last) {
+    for (int32_t k = first; k <= last; k += kLanes) {
+      ins.set(k, kNone);
+      match.set(k, kNone);
+      del.set(k, kNone);
+    }
+  }
+  GreedyOffsetCell cell(int32_t diagonal) const {
+    return {ins.of[diagonal], match.of[diagonal], del.of[diagonal]};
+  }
+};
+
 // Rows of cells that a traceback needs, in chunks that are kept.
 template <class Cell>
 class CellPool {
@@ -78,6 +116,9 @@ struct QuorlGreedyAlignMem {
   CellPool<GreedyOffsetCell> affine_offsets;
   std::vector<GreedyRow<int32_t>> rows;
   std::vector<GreedyRow<GreedyOffsetCell>> affine_rows;
+  // The last ones, in turn, made when they are needed; all cleared between two searches.
+  std::vector<std::unique_ptr<WideRow>> wide_rows;
+  WideRow empty_row;
   std::vector<int32_t> max_score;
 };
 
@@ -120,45 +161,60 @@ struct SequencePair {
 
   // How many letters match exactly from these offsets on. Ambiguous ones never do.
   int32_t exact_run(int32_t offset1, int32_t offset2) const {
-    int32_t i = offset1;
-    int32_t j = offset2;
-    const int32_t end = std::min(len1, len2 - offset2 + offset1);
-    while (i < end && same_letter(i, j)) {
-      ++i;
-      ++j;
-      while (i + kWord <= end && same_word(i, j)) {
-        i += kWord;
-        j += kWord;
-      }
-    }
+    const int32_t run = matches(offset1, offset2, std::min(len1 - offset1, len2 - offset2));
     if constexpr (!kPacked) {
+      const int32_t j = offset2 + run;
       if (fence_hit && j < len2 && seq2[kReverse ? len2 - 1 - j : j] == kFenceCode) {
         *fence_hit = true;
       }
     }
-    return i - offset1;
+    return run;
   }
 
  private:
-  static constexpr int32_t kWord = kPacked ? 4 : 8;
+  static constexpr int32_t kAtOnce = 8;
+
+  int32_t matches(int32_t i, int32_t j, int32_t most) const {
+    int32_t run = 0;
+    for (; run + kAtOnce <= most; run += kAtOnce) {
+      if (const uint64_t found = differences(i + run, j + run)) return run + first_letter(found);
+    }
+    const int32_t left = most - run;
+    if (left <= 0) return run;
+    // The last letters are compared together with those before them.
+    if (const int32_t before = left - kAtOnce; i + run + before >= 0 && j + run + before >= 0) {
+      const uint64_t found = differences(i + run + before, j + run + before);
+      const uint64_t own = kReverse ? found << -8 * before : found >> -8 * before;
+      return own ? run + first_letter(own) : most;
+    }
+    while (run < most && same_letter(i + run, j + run)) ++run;
+    return run;
+  }
+
+  // Not 0 in the bytes of those letters from these offsets on that differ.
+  uint64_t differences(int32_t i, int32_t j) const {
+    const auto letters = load<uint64_t>(seq1 + (kReverse ? len1 - kAtOnce - i : i));
+    const int32_t from = kReverse ? len2 - kAtOnce - j : j;
+    if constexpr (kPacked) return letters ^ unpacked(from + remainder);
+    constexpr uint64_t kAmbiguous = 0xFCFCFCFCFCFCFCFC;
+    return (letters ^ load<uint64_t>(seq2 + from)) | (letters & kAmbiguous);
+  }
+  static int32_t first_letter(uint64_t differences) {
+    return (kReverse ? std::countl_zero(differences) : std::countr_zero(differences)) / 8;
+  }
+  // Eight bases of the second sequence, a byte each.
+  uint64_t unpacked(int32_t base) const {
+    const uint8_t* bytes = seq2 + base / 4;
+    const uint8_t last = seq2[(base + kAtOnce - 1) / 4];  // the second or the third byte
+    const uint32_t bases = (bytes[0] << 16 | bytes[1] << 8 | last) >> (8 - 2 * (base % 4));
+    return kUnpacked[bases >> 8 & 0xFF] | uint64_t{kUnpacked[bases & 0xFF]} << 32;
+  }
 
   bool same_letter(int32_t i, int32_t j) const {
     const uint8_t letter = seq1[kReverse ? len1 - 1 - i : i];
     if constexpr (!kPacked) return letter < 4 && letter == seq2[kReverse ? len2 - 1 - j : j];
     const int32_t base = kReverse ? len2 - 1 - j : j + remainder;
     return letter == ((seq2[base / 4] >> (6 - 2 * (base % 4))) & 3);
-  }
-  // The same for the next kWord letters; packed ones have to be a whole byte.
-  bool same_word(int32_t i, int32_t j) const {
-    const uint8_t* from1 = seq1 + (kReverse ? len1 - kWord - i : i);
-    if constexpr (kPacked) {
-      const int32_t base = kReverse ? len2 - kWord - j : j + remainder;
-      return base % 4 == 0 && load<uint32_t>(from1) == kUnpacked[seq2[base / 4]];
-    }
-    constexpr uint64_t kAmbiguous = 0xFCFCFCFCFCFCFCFC;
-    const auto letters = load<uint64_t>(from1);
-    return !(letters & kAmbiguous) &&
-           letters == load<uint64_t>(seq2 + (kReverse ? len2 - kWord - j : j));
   }
 };
 
@@ -179,9 +235,11 @@ struct GreedyBest {
   int32_t diagonal;
   int32_t extent1;
   int32_t extent2;
+
+  int32_t letters() const { return extent1 + extent2; }
 };
 
-// What both forms keep for each row: the best score, and the cell that reaches furthest.
+// The best score up to each row, of both forms.
 class RowScores {
  public:
   // `rows_back` is how many rows ago a path had to be better for the drop-off to matter.
@@ -193,29 +251,27 @@ class RowScores {
     max_score_.push_back(start.extent1 * costs.match);
   }
 
-  void begin_row(int32_t distance) {
-    distance_ = distance;
-    furthest_ = {distance, 0, 0, 0};
+  // The least sum of both offsets with which a path of the next row, `distance`, has not fallen too
+  // low.
+  int32_t least_sum(int32_t distance) const {
     // The first element belongs to the row rows_back + 1 before row 0.
     const int32_t loss =
         max_score_[static_cast<size_t>(distance)] + unit_ * distance - costs_.xdrop;
     const int32_t half = costs_.half_match();
-    least_sum_ = loss > 0 ? (loss + half - 1) / half : loss / half;
+    return loss > 0 ? (loss + half - 1) / half : loss / half;
   }
-  // Whether a path that reaches these offsets has not fallen too low.
-  bool is_live(int32_t offset1, int32_t offset2) const {
-    return offset2 >= 0 && offset1 + offset2 >= least_sum_;
-  }
-  void reached(int32_t diagonal, int32_t offset1, int32_t offset2) {
-    if (offset1 + offset2 > furthest_.extent1 + furthest_.extent2) {
-      furthest_ = {distance_, diagonal, offset1, offset2};
-    }
-  }
-  void end_row() {
-    const int32_t score =
-        (furthest_.extent1 + furthest_.extent2) * costs_.half_match() - unit_ * distance_;
-    if (score > max_score_.back()) best_ = furthest_;
+  // `furthest` is the cell with the largest sum of offsets, the first one of several.
+  void end_row(const GreedyBest& furthest) {
+    const int32_t score = furthest.letters() * costs_.half_match() - unit_ * furthest.distance;
+    if (score > max_score_.back()) best_ = furthest;
     max_score_.push_back(std::max(score, max_score_.back()));
+  }
+  void add_empty_row() { max_score_.push_back(best_score()); }
+
+  // Whether a row from `distance` on may score better when the paths of the first of them cover at
+  // most `most_letters` of both sequences.
+  bool may_improve(int32_t distance, int32_t most_letters) const {
+    return most_letters * costs_.half_match() - unit_ * distance > max_score_.back();
   }
 
   const GreedyBest& best() const { return best_; }
@@ -225,9 +281,6 @@ class RowScores {
   std::vector<int32_t>& max_score_;
   const GreedyCosts& costs_;
   int32_t unit_;  // cost of one step from row to row
-  int32_t distance_ = 0;
-  int32_t least_sum_ = 0;
-  GreedyBest furthest_{};
   GreedyBest best_;
 };
 
@@ -276,11 +329,13 @@ int32_t align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_r
     const GreedyRow<int32_t> row = add_row(lower, upper);
     const GreedyRow<int32_t>& previous = rows[static_cast<size_t>(d) - 1];
     for (const int32_t k : {lower - 1, lower, upper, upper + 1}) previous[k] = kUnreachable;
-    scores.begin_row(d);
+    const int32_t least_sum = scores.least_sum(d);
+    GreedyBest furthest = {d, 0, 0, 0};
+    int32_t longest_rest = 0;  // that a later run may match
     for (int32_t k = row.lower; k <= row.upper; ++k) {
       int32_t offset2 = std::max(previous[k - 1], std::max(previous[k], previous[k + 1]) + 1);
       int32_t offset1 = offset2 + k - origin;
-      if (!scores.is_live(offset1, offset2)) {
+      if (offset2 < 0 || offset1 + offset2 < least_sum) {
         if (k == lower) {
           ++lower;
         } else {
@@ -292,7 +347,8 @@ int32_t align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_r
       offset1 += run;
       offset2 += run;
       row[k] = offset2;
-      scores.reached(k, offset1, offset2);
+      if (offset1 + offset2 > furthest.letters()) furthest = {d, k, offset1, offset2};
+      longest_rest = std::max(longest_rest, std::min(pair.len1 - offset1, pair.len2 - offset2));
       upper = k;
       if (offset2 == pair.len2) {
         lower = k + 1;
@@ -303,10 +359,15 @@ int32_t align_linear(const Pair& pair, const GreedyCosts& costs, int32_t first_r
         end1_reached = true;
       }
     }
-    scores.end_row();
+    scores.end_row(furthest);
     if (upper < lower) break;
     if (!end2_reached) --lower;
     if (!end1_reached) ++upper;
+    const int32_t most_letters =
+        std::min(2 * pair.len1 - (lower - origin), 2 * pair.len2 + (upper - origin));
+    if (!scores.may_improve(d + 1, most_letters) && (edit_block || longest_rest <= seed->length)) {
+      break;
+    }
   }
   const GreedyBest& best = scores.best();
   *extent1 = best.extent1;
@@ -354,72 +415,92 @@ class AffineGreedyAligner {
     gap_extend_ /= unit_;
     gap_first_ = gap_open_ + gap_extend_;
     max_penalty_ = std::max(mismatch_, gap_first_);
-    max_dist_ = most_differences(pair.len2);
-    origin_ = max_dist_ + 2;
+    last_distance_ = gap_extend_ * most_differences(pair.len2);
   }
 
   int32_t run(int32_t first_run, int32_t* extent1, int32_t* extent2, GapPrelimEditBlock* edit_block,
               GreedySeed* seed) {
-    RowScores scores(memory_.max_score, costs_, unit_, unit_, {0, origin_, first_run, first_run});
+    RowScores scores(memory_.max_score, costs_, unit_, unit_, {0, kStart, first_run, first_run});
     memory_.affine_offsets.reset();
+    const size_t wide_rows =
+        std::bit_ceil(static_cast<size_t>(std::min(max_penalty_, last_distance_)) + 1);
+    if (memory_.wide_rows.size() < wide_rows) memory_.wide_rows.resize(wide_rows);
     rows_.assign(static_cast<size_t>(max_penalty_), {});  // rows before the first are empty
-    add_row(0, origin_, origin_, edit_block)[origin_] = {kUnreachable, first_run, kUnreachable};
+    rows_.push_back({nullptr, kStart, kStart, kStart});
+    wide_row(0).match.of[kStart] = first_run;
+    if (edit_block) keep(0);
 
-    int32_t lower = origin_ - 1;
-    int32_t upper = origin_ + 1;
     int32_t lowest = INT32_MIN;  // where the sequences end, for all later rows
     int32_t highest = INT32_MAX;
-    int32_t filled_rows = 1;  // of the last max_penalty
-    for (int32_t d = 1; d <= gap_extend_ * max_dist_; ++d) {
-      GreedyRow<GreedyOffsetCell>& row = add_row(d, lower, upper, edit_block);
-      const int32_t last = upper;
-      upper = lower - 1;
-      scores.begin_row(d);
-      for (int32_t k = lower; k <= last; ++k) {
-        GreedyOffsetCell& cell = row[k];
-        cell.del = std::max(at(d - gap_first_, k + 1).match, at(d - gap_extend_, k + 1).del);
-        if (cell.del != kUnreachable) ++cell.del;
-        cell.ins = std::max(at(d - gap_first_, k - 1).match, at(d - gap_extend_, k - 1).ins);
-        int32_t offset2 = std::max(cell.del, cell.ins);
-        if (has(d - mismatch_, k)) offset2 = std::max(offset2, at(d - mismatch_, k).match + 1);
-        int32_t offset1 = offset2 + k - origin_;
-        if (!scores.is_live(offset1, offset2)) {
-          if (k == lower) {
-            ++lower;
-          } else {
-            cell.match = kUnreachable;
-          }
+    int32_t last_filled = 0;
+    int32_t last_open = 0;      // with a path that a longer run than the seed may follow
+    int32_t leftmost = kStart;  // of all diagonals
+    int32_t rightmost = kStart;
+    for (int32_t d = 1; d <= last_distance_ && d - last_filled <= max_penalty_; ++d) {
+      const Row& opened = row_at(d - gap_first_);
+      const Row& extended = row_at(d - gap_extend_);
+      const Row& substituted = row_at(d - mismatch_);
+      const int32_t first =
+          std::max(lowest, std::min(std::min(opened.lower, extended.lower) - 1, substituted.lower));
+      const int32_t last = std::min(
+          highest, std::max(std::max(opened.upper, extended.upper) + 1, substituted.upper));
+      forget(d - static_cast<int32_t>(memory_.wide_rows.size()));
+      if (first > last) {
+        rows_.push_back({});
+        scores.add_empty_row();
+        continue;
+      }
+      WideRow& row = wide_row(d);
+      step(d, first, last, scores.least_sum(d), &row);
+
+      Row range = {nullptr, first, first, first - 1};
+      GreedyBest furthest = {d, 0, 0, 0};
+      for (int32_t k = first; k <= last; ++k) {
+        int32_t offset2 = row.match.of[k];
+        if (offset2 == kUnreachable) {
+          range.lower += k == range.lower;
           continue;
         }
+        int32_t offset1 = offset2 + k - kStart;
         const int32_t run = follow_run(pair_, offset1, offset2, seed);
         offset1 += run;
         offset2 += run;
-        cell.match = offset2;
-        scores.reached(k, offset1, offset2);
-        upper = k;
+        row.match.of[k] = offset2;
+        if (offset1 + offset2 > furthest.letters()) furthest = {d, k, offset1, offset2};
+        if (std::min(pair_.len1 - offset1, pair_.len2 - offset2) > seed->length) last_open = d;
+        range.upper = k;
         if (offset1 == pair_.len1) highest = k - 1;
         if (offset2 == pair_.len2) {
-          lower = k;
+          range.lower = k;
           lowest = k + 1;
         }
       }
-      scores.end_row();
-      if (lower <= upper) {
-        row.lower = lower;
-        row.upper = upper;
-        ++filled_rows;
+      scores.end_row(furthest);
+      if (range.empty()) {
+        row.clear(first, last);
+        rows_.push_back({});
+      } else {
+        const int32_t dropped = (range.lower - first + kLanes - 1) / kLanes * kLanes;
+        row.clear(range.lower - dropped, range.lower - 1);
+        row.clear(range.upper + 1, last + kLanes - 1);
+        rows_.push_back(range);
+        last_filled = d;
+        if (edit_block) keep(d);
+        leftmost = std::min(leftmost, range.lower);
+        rightmost = std::max(rightmost, range.upper);
       }
-      if (!row_at(d - max_penalty_).empty()) --filled_rows;
-      if (filled_rows == 0) break;
 
-      const auto& opened = row_at(d + 1 - gap_first_);
-      const auto& extended = row_at(d + 1 - gap_extend_);
-      const auto& substituted = row_at(d + 1 - mismatch_);
-      lower = std::min(std::min(opened.lower, extended.lower) - 1, substituted.lower);
-      upper = std::max(std::max(opened.upper, extended.upper) + 1, substituted.upper);
-      lower = std::max(lower, lowest);
-      upper = std::min(upper, highest);
+      // Each gapped letter costs more than the half match that the next diagonal may give.
+      const int32_t most_letters = std::min(2 * pair_.len1 - (leftmost - 1 - kStart),
+                                            2 * pair_.len2 + (rightmost + 1 - kStart));
+      if (!scores.may_improve(d + 1, most_letters) &&
+          (edit_block || d - last_open >= max_penalty_)) {
+        break;
+      }
     }
+    const auto end = static_cast<int32_t>(rows_.size()) - max_penalty_;
+    for (int32_t d = end - static_cast<int32_t>(memory_.wide_rows.size()); d < end; ++d) forget(d);
+
     const GreedyBest& best = scores.best();
     *extent1 = best.extent1;
     *extent2 = best.extent2;
@@ -431,28 +512,47 @@ class AffineGreedyAligner {
   }
 
  private:
-  GreedyRow<GreedyOffsetCell>& row_at(int32_t d) {
-    return rows_[static_cast<size_t>(d + max_penalty_)];
-  }
+  static constexpr int32_t kStart = WideRow::kMiddle;  // the diagonal of the start point
+  using Row = GreedyRow<GreedyOffsetCell>;
+
+  Row& row_at(int32_t d) { return rows_[static_cast<size_t>(d + max_penalty_)]; }
   bool has(int32_t d, int32_t k) { return row_at(d).lower <= k && k <= row_at(d).upper; }
   GreedyOffsetCell at(int32_t d, int32_t k) { return has(d, k) ? row_at(d)[k] : kUnreachableCell; }
 
-  // Without a traceback only the rows that later ones look back to are kept.
-  GreedyRow<GreedyOffsetCell>& add_row(int32_t d, int32_t lower, int32_t upper, bool keep) {
-    GreedyRow<GreedyOffsetCell> row;
-    row.first = lower;
-    if (d == 0) {
-      row.lower = lower;
-      row.upper = upper;
+  WideRow& wide_row(int32_t d) {
+    auto& row = memory_.wide_rows[static_cast<size_t>(d) & (memory_.wide_rows.size() - 1)];
+    if (!row) row = std::make_unique<WideRow>();
+    return *row;
+  }
+  const WideRow& source(int32_t d) { return row_at(d).empty() ? memory_.empty_row : wide_row(d); }
+  void forget(int32_t d) {
+    if (d >= 0 && !row_at(d).empty()) wide_row(d).clear(row_at(d).lower, row_at(d).upper);
+  }
+  // For the traceback.
+  void keep(int32_t d) {
+    Row& row = row_at(d);
+    const WideRow& wide = wide_row(d);
+    row.cells = memory_.affine_offsets.take(static_cast<size_t>(row.upper - row.lower + 1));
+    row.first = row.lower;
+    for (int32_t k = row.lower; k <= row.upper; ++k) row[k] = wide.cell(k);
+  }
+
+  // Where the paths of a row begin, before the runs that follow. Those that have fallen too low
+  // count as unreachable, but gaps may go on there.
+  void step(int32_t d, int32_t first, int32_t last, int32_t least_sum, WideRow* row) {
+    const WideRow& opened = source(d - gap_first_);
+    const WideRow& extended = source(d - gap_extend_);
+    const WideRow& substituted = source(d - mismatch_);
+    for (int32_t k = first; k <= last; k += kLanes) {
+      const Lanes ins = most(opened.match.from(k - 1), extended.ins.from(k - 1));
+      Lanes del = most(opened.match.from(k + 1), extended.del.from(k + 1));
+      del -= del != kNone;  // true is -1
+      const Lanes offset2 = most(most(del, ins), substituted.match.from(k) + 1);
+      const Lanes sum = 2 * offset2 + (Lanes{0, 1, 2, 3} + (k - kStart));
+      row->ins.set(k, ins);
+      row->del.set(k, del);
+      row->match.set(k, (offset2 >= 0) & (sum >= least_sum) ? offset2 : kNone);
     }
-    if (keep) {
-      row.cells = memory_.affine_offsets.take(static_cast<size_t>(std::max(upper - lower + 1, 0)));
-    } else {
-      row.cells = d <= max_penalty_
-                      ? memory_.affine_offsets.take(static_cast<size_t>(2 * max_dist_ + 6))
-                      : row_at(d - max_penalty_ - 1).cells;
-    }
-    return rows_.emplace_back(row);
   }
 
   void trace_back(const GreedyBest& best, GapPrelimEditBlock* edit_block) {
@@ -499,8 +599,7 @@ class AffineGreedyAligner {
   int32_t mismatch_, gap_open_, gap_extend_, gap_first_;  // in units
   int32_t unit_;
   int32_t max_penalty_;
-  int32_t max_dist_;
-  int32_t origin_;  // the diagonal of the start point
+  int32_t last_distance_;
 };
 
 template <class Pair>

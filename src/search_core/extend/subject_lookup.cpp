@@ -21,7 +21,7 @@ constexpr int32_t kFlank = IndexedWord::kFlank;
 class FlankScores {
  public:
   // Of an extension that may go on behind the bases.
-  static constexpr int32_t kOpen = 1 << 28;
+  static constexpr int16_t kOpen = 1 << 13;
 
   FlankScores(int32_t match, int32_t mismatch, int32_t xdrop) {
     for (uint32_t differences = 0; differences < before_.size(); ++differences) {
@@ -49,15 +49,18 @@ class FlankScores {
 
  private:
   static constexpr uint32_t kMask = (1 << kFlank) - 1;
-  static constexpr int32_t kClosed = -2 * kOpen;
+  static constexpr int16_t kClosed = -2 * kOpen;
   struct Flank {
-    int32_t best;  // score within these bases
-    int32_t sum;   // of all, or kClosed when the extension ends before
+    int16_t best;  // score within these bases
+    int16_t sum;   // of all, or kClosed when the extension ends before
 
-    int32_t most(int32_t most_behind) const { return std::max(best, sum + most_behind); }
-    int32_t most_alone() const { return sum == kClosed ? best : kOpen; }
+    int32_t most(int32_t most_behind) const { return std::max<int32_t>(best, sum + most_behind); }
+    int16_t most_alone() const { return sum == kClosed ? best : kOpen; }
   };
 
+  static int16_t limited(int32_t score) {
+    return static_cast<int16_t>(std::clamp<int32_t>(score, -kOpen, kOpen));
+  }
   // From the lowest bit on.
   static Flank score(uint32_t differences, int32_t match, int32_t mismatch, int32_t xdrop) {
     int32_t sum = 0;
@@ -65,13 +68,13 @@ class FlankScores {
     for (int32_t i = 0; i < kFlank; ++i) {
       sum += differences >> i & 1 ? mismatch : match;
       best = std::max(best, sum);
-      if (sum - best < -xdrop) return {best, kClosed};
+      if (sum - best < -xdrop) return {limited(best), kClosed};
     }
-    return {best, sum};
+    return {limited(best), limited(sum)};
   }
 
   std::array<Flank, 1 << kFlank> before_, after_;
-  std::array<int32_t, 1 << kFlank> most_before_, most_after_;  // without bases behind
+  std::array<int16_t, 1 << kFlank> most_before_, most_after_;  // without bases behind
 };
 
 // What all threads read.
@@ -124,29 +127,34 @@ class ContextLookup {
   int64_t extended = 0;
 
  private:
-  static constexpr int32_t kWords = 128;                          // that are looked up together
-  static constexpr size_t kLineWords = 64 / sizeof(IndexedWord);  // of a cache line
+  static constexpr int32_t kWords = 128;  // that are looked up together
 
   // Leaves in hits_ what the bases beside the words allow to reach the cutoff. Goes through some
   // words step by step, so that the memory works on many of them at the same time.
   void find_words(int32_t start, int32_t end) {
     count_ = 0;
     for (int32_t q = start; q < end; q += kWords) {
-      const std::span words(&lookup_.table.query_words[q], std::min(end - q, kWords));
-      for (const uint32_t word : words) {
-        if (word != kNoWord) lookup_.index.words.prefetch(word);
+      const auto& [numbers, indexed] = lookup_.index.words;
+      struct Found {
+        int32_t offset;
+        size_t number;
+      };
+      std::array<Found, kWords> words;
+      size_t count = 0;
+      for (int32_t i = q; i < std::min(q + kWords, end); ++i) {
+        if (!lookup_.table.starts_word(i)) continue;
+        const uint32_t word = lookup_.table.word_at(i);
+        if (!numbers.contains(word)) continue;
+        words[count] = {i, numbers[word]};
+        __builtin_prefetch(&indexed.ends[words[count++].number]);
       }
       std::array<std::span<const IndexedWord>, kWords> lists;
-      for (size_t i = 0; i < words.size(); ++i) {
-        if (words[i] != kNoWord) lists[i] = lookup_.index.words[words[i]];
+      for (size_t i = 0; i < count; ++i) {
+        lists[i] = indexed[words[i].number];
+        __builtin_prefetch(&lists[i].front());
+        __builtin_prefetch(&lists[i].back());  // mostly in the same cache line
       }
-      for (size_t i = 0; i < words.size(); ++i) {
-        __builtin_prefetch(lists[i].data());
-        __builtin_prefetch(lists[i].data() + kLineWords);
-      }
-      for (size_t i = 0; i < words.size(); ++i) {
-        if (!lists[i].empty()) test_words(q + static_cast<int32_t>(i), lists[i]);
-      }
+      for (size_t i = 0; i < count; ++i) test_words(words[i].offset, lists[i]);
     }
   }
 
@@ -167,14 +175,18 @@ class ContextLookup {
 
   // The same with more bases.
   void drop_chance_hits() {
+    constexpr size_t kAhead = 16;
     QuorlWordHit* out = hits_.data();
     for (size_t i = 0; i < count_; ++i) {
+      const size_t later = std::min(i + kAhead, count_ - 1);
+      lookup_.index.planes.prefetch(hits_[later].subject_offset - 2 * kFlank);
       const auto [q, s] = *out = hits_[i];
       const BasePlanes::Window query = lookup_.query.from(q - 2 * kFlank);
       const BasePlanes::Window subject = lookup_.index.planes.from(s - 2 * kFlank);
       const uint64_t differences = ((query.high ^ subject.high) | (query.low ^ subject.low)) &
                                    ~lookup_.ambiguous.from(q - 2 * kFlank).high;
       out += lookup_.scores.most(differences, word_length_) >= needed_;
+      __builtin_prefetch(finder_.extender.subject.bytes + s / kBasesPerByte);
     }
     count_ = static_cast<size_t>(out - hits_.data());
   }
@@ -204,10 +216,11 @@ class ContextLookup {
     const int32_t end = std::min(query_end + diagonal, last + 1);
     count_ = 0;
     const auto add = [&](int32_t s) {
-      const uint32_t word = lookup_.table.query_words[s - diagonal];
-      if (word != subject.from(s) >> (64 - 2 * word_length_)) return;
+      const int32_t q = s - diagonal;
+      if (!lookup_.table.starts_word(q)) return;
+      if (lookup_.table.word_at(q) != subject.from(s) >> (64 - 2 * word_length_)) return;
       if (count_ == hits_.size()) hits_.resize(2 * count_);
-      hits_[count_++] = {s - diagonal, s};
+      hits_[count_++] = {q, s};
     };
     for (int32_t s = (first + step - 1) / step * step; s < end; s += step) add(s);
     if (lookup_.scanned.also_last && end == last + 1 && last % step != 0) add(last);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -35,6 +36,8 @@ template <auto Free>
 struct Freed {
   void operator()(auto* record) const { Free(record); }
 };
+
+using OwnedWorkspace = std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>>;
 
 // Interleaved translations begin with a sentinel for each frame.
 constexpr int32_t kMixedFrameStart = 3;
@@ -235,20 +238,13 @@ class HspListTracer {
                               subject_blk->length + 1);
   }
 
-  // Fills the list again with what remains. False when the subject ended too early for an
-  // alignment.
-  bool align_all(Quorl_HSPList* list) {
-    const std::vector<Quorl_HSP*> found(list->hsps, list->hsps + list->hsp_count);
-    list->hsp_count = 0;
-    for (Quorl_HSP* hsp : found) {
-      if (subject_ended() || (program_ != kQdomain && is_contained(hsp)) || !align(hsp, list)) {
-        Quorl_HSPFree(hsp);
-        continue;
-      }
-      add_to_tree(hsp);
-      Quorl_HSPListPushBack(list, hsp);
+  // Aligns the next HSP. Frees it and gives null unless it remains.
+  Quorl_HSP* aligned(Quorl_HSP* hsp, Quorl_HSPList* list) {
+    if (subject_ended() || (program_ != kQdomain && is_contained(hsp)) || !align(hsp, list)) {
+      return Quorl_HSPFree(hsp);
     }
-    return !subject_ended();
+    add_to_tree(hsp);
+    return hsp;
   }
 
   // Alignments may have grown into each other.
@@ -345,6 +341,30 @@ class HspListTracer {
   bool* fence_hit_;
 };
 
+// Aligns many HSPs of nucleotides with several threads, each of which gets a tracer from
+// make_tracer(workspace, fence_hit). Only those of one query depend on each other.
+template <class MakeTracer>
+void align_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
+                    const MakeTracer& make_tracer, std::span<Quorl_HSP*> hsps, bool* fence_hit) {
+  std::vector<std::vector<Quorl_HSP**>> parts(4 * static_cast<size_t>(threads));
+  for (Quorl_HSP*& hsp : hsps) {
+    const int32_t query = Quorl_GetQueryIndexFromContext(hsp->context, kQuorln);
+    parts[static_cast<size_t>(query) % parts.size()].push_back(&hsp);
+  }
+  std::atomic<size_t> next = 0;
+  std::atomic<bool> any_fence_hit = false;
+  run_workers(threads, [&](int32_t) {
+    const OwnedWorkspace workspace(new_workspace_like(gap_align));
+    bool own_fence_hit = false;
+    HspListTracer tracer = make_tracer(workspace.get(), fence_hit ? &own_fence_hit : nullptr);
+    for (size_t part; (part = next++) < parts.size();) {
+      for (Quorl_HSP** hsp : parts[part]) *hsp = tracer.aligned(*hsp, nullptr);
+    }
+    if (own_fence_hit) any_fence_hit = true;
+  });
+  if (any_fence_hit) *fence_hit = true;
+}
+
 }  // namespace
 
 int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* list,
@@ -361,9 +381,26 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
   const bool whole_subject = fence_hit && std::exchange(*fence_hit, false);
   using OwnedList = std::unique_ptr<Quorl_HSPList, Freed<Quorl_HSPListFree>>;
   const OwnedList original(fence_hit ? QuorlHSPListDup(list) : nullptr);
-  HspListTracer tracer(program, *query_blk, subject_blk, query_info, gap_align, sbp, score_params,
-                       *ext_options, hit_params, genetic_code, whole_subject, fence_hit);
-  if (!tracer.align_all(list)) {
+  const auto make_tracer = [&](QUORL_GapAlignStruct* workspace, bool* workers_fence_hit) {
+    return HspListTracer(program, *query_blk, subject_blk, query_info, workspace, sbp, score_params,
+                         *ext_options, hit_params, genetic_code, whole_subject, workers_fence_hit);
+  };
+  constexpr size_t kSharedHsps = 500;  // threads without other work help with so many
+  std::vector<Quorl_HSP*> hsps(list->hsps, list->hsps + list->hsp_count);
+  list->hsp_count = 0;
+  const bool may_share = program == kQuorln && hsps.size() >= kSharedHsps &&
+                         ext_options->traceback_method != kExtendSmithWatermanFull;
+  const int32_t threads = may_share ? idle_workers() : 1;
+  HspListTracer tracer = make_tracer(gap_align, fence_hit);
+  if (threads > 1) {
+    align_together(threads, *gap_align, make_tracer, hsps, fence_hit);
+  } else {
+    for (Quorl_HSP*& hsp : hsps) hsp = tracer.aligned(hsp, list);
+  }
+  for (Quorl_HSP* hsp : hsps) {
+    if (hsp) Quorl_HSPListPushBack(list, hsp);
+  }
+  if (fence_hit && *fence_hit) {
     Quorl_HSPListSwap(list, original.get());
     return 0;
   }
@@ -563,14 +600,8 @@ int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const Quo
       [&](int32_t worker) {
         if (worker == 0) return trace_lists(seq_src, gap_align, interrupt);
         const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
-        QUORL_GapAlignStruct* workspace = nullptr;
-        QUORL_GapAlignStructNew(stage.score_params, stage.ext_params,
-                                QuorlSeqSrcGetMaxSeqLen(seq_src), gap_align->score_block,
-                                &workspace);
-        const std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>> owned(
-            workspace);
-        workspace->gap_x_dropoff = gap_align->gap_x_dropoff;
-        trace_lists(source.get(), workspace, nullptr);
+        const OwnedWorkspace workspace(new_workspace_like(*gap_align));
+        trace_lists(source.get(), workspace.get(), nullptr);
       });
 
   // In the order of the subjects, whichever thread was first.

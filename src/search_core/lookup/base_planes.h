@@ -33,6 +33,11 @@ class BasePlanes {
     const size_t bit = static_cast<size_t>(i + kBefore);
     return {load_bases(&high_[bit / 8]) << bit % 8, load_bases(&low_[bit / 8]) << bit % 8};
   }
+  void prefetch(int32_t i) const {
+    const size_t byte = static_cast<size_t>(i + kBefore) / 8;
+    __builtin_prefetch(&high_[byte]);
+    __builtin_prefetch(&low_[byte]);
+  }
   size_t memory() const { return high_.size() + low_.size(); }
 
  private:

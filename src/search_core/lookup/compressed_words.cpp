@@ -100,9 +100,10 @@ QuorlCompressedAaLookupTable* QuorlCompressedAaLookupTableNew(
   }
 
   table->backbone_size = iexp(size, table->word_length);
-  table->offsets = SparseOffsetLists(table->backbone_size, [&](auto add) {
-    visit_words(*table, *alphabet, ranked, query, lookup_segments, add);
-  });
+  table->offsets =
+      SparseOffsetLists(table->backbone_size, WordParts(0), [&](const SSeqRange&, const auto& add) {
+        visit_words(*table, *alphabet, ranked, query, lookup_segments, add);
+      });
   table->longest_chain = table->offsets.offsets.longest();
   table->scan_routine = size == 15 ? &scan_subject<15, 6> : &scan_subject<10, 7>;
   return table.release();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "runtime/threads/workers.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/subject_index.h"
 #include "search_core/mask/mask_locations.h"
@@ -17,14 +18,15 @@ constexpr int32_t kFewEntries = 15000;
 constexpr int32_t kManyEntries = 800000;
 
 // Calls visit(window, start) for all windows of `length` bases without ambiguity code that lie in
-// a range of at least `shortest` bases.
+// a range of at least `shortest` bases and begin in `part`.
 template <class Visit>
 void visit_windows(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int32_t shortest,
-                   int32_t length, const Visit& visit) {
+                   int32_t length, const SSeqRange& part, const Visit& visit) {
   const uint64_t mask = (uint64_t{1} << 2 * length) - 1;
   for (const QuorlSeqLoc* loc = ranges; loc; loc = loc->next) {
-    const auto [from, to] = loc->range;
-    if (to - from + 1 < shortest) continue;
+    if (loc->range.right - loc->range.left + 1 < shortest) continue;
+    const int32_t from = std::max(loc->range.left, part.left);
+    const int32_t to = std::min(loc->range.right, part.right + length - 1);
     uint64_t window = 0;
     int32_t usable = 0;
     for (int32_t i = from; i <= to; ++i) {
@@ -36,39 +38,41 @@ void visit_windows(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges, int
   }
 }
 
-// Indexes the words that visit_words(visit) gives as visit(word, start).
+// Indexes the words that visit_words(part, visit) gives as visit(word, start).
 template <class VisitWords>
-void fill(const VisitWords& visit_words, int32_t template_number, QuorlQGLookupTable* table) {
-  visit_words([&](uint32_t word, int32_t) {
-    table->presence_bits[word >> table->presence_shift] |= 1u << (word & 31);
-  });
+void fill(const WordParts& parts, const VisitWords& visit_words, int32_t template_number,
+          QuorlQGLookupTable* table) {
   SparseOffsetLists& offsets = table->offsets[template_number];
-  offsets = SparseOffsetLists(table->hash_size, visit_words);
+  offsets = SparseOffsetLists(table->hash_size, parts, visit_words);
+  offsets.numbers.mark(&table->presence_bits, table->presence_shift);
   table->longest_chain += offsets.offsets.longest();
 }
 
 void s_FillContigQGTable(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges,
                          QuorlQGLookupTable* table) {
-  const auto visit_words = [&](const auto& visit) {
+  const WordParts parts(query->length);
+  const auto visit_words = [&](const SSeqRange& part, const auto& visit) {
     visit_windows(
-        query, ranges, table->word_length, table->table_word_length,
+        query, ranges, table->word_length, table->table_word_length, part,
         [&](uint64_t window, int32_t start) { visit(static_cast<uint32_t>(window), start); });
   };
-  if (!table->subject_indexes) return fill(visit_words, 0, table);
-  table->query_words.assign(query->length, kNoWord);
-  visit_words([&](uint32_t word, int32_t start) { table->query_words[start] = word; });
+  if (!table->subject_indexes) return fill(parts, visit_words, 0, table);
+  table->word_starts.resize(query->length / 8 + 1);
+  share_work(parts.threads(), parts.count(), [&](size_t part) {
+    uint8_t* const starts = table->word_starts.data();
+    visit_words(parts[part], [&](uint32_t, int32_t start) { starts[start / 8] |= 1 << start % 8; });
+  });
 }
 
 void s_FillDiscQGTable(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges,
                        QuorlQGLookupTable* table) {
   for (int32_t i = 0; i < 1 + table->two_templates; ++i) {
     with_template(table->template_type + i, [&](auto word_of) {
-      fill(
-          [&](const auto& visit) {
-            visit_windows(query, ranges, 0, table->template_length,
-                          [&](uint64_t window, int32_t start) { visit(word_of(window), start); });
-          },
-          i, table);
+      const auto visit_words = [&](const SSeqRange& part, const auto& visit) {
+        visit_windows(query, ranges, 0, table->template_length, part,
+                      [&](uint64_t window, int32_t start) { visit(word_of(window), start); });
+      };
+      fill(WordParts(query->length), visit_words, i, table);
     });
   }
 }
@@ -125,13 +129,12 @@ QuorlQGLookupTable* QuorlQGLookupTableNew(const QuorlSequenceBlk* query,
 void fill_late(QuorlQGLookupTable* table) {
   if (!table->subject_indexes) return;
   std::call_once(table->filled_late, [&] {
-    const auto visit_words = [&](const auto& visit) {
-      for (size_t i = 0; i < table->query_words.size(); ++i) {
-        const uint32_t word = table->query_words[i];
-        if (word != kNoWord) visit(word, static_cast<int32_t>(i));
+    const auto visit_words = [&](const SSeqRange& part, const auto& visit) {
+      for (int32_t i = part.left; i <= part.right; ++i) {
+        if (table->starts_word(i)) visit(table->word_at(i), i);
       }
     };
-    fill(visit_words, 0, table);
+    fill(WordParts(table->packed_query.bases().length), visit_words, 0, table);
   });
 }
 

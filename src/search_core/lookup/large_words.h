@@ -27,10 +27,14 @@ struct QuorlQGLookupTable : NucleotideTable {
   // Of a search that looks its words up in the subjects' indexes; else null and empty. Its table is
   // filled when a subject is scanned after all.
   SubjectIndexes* subject_indexes;
-  std::vector<uint32_t> query_words;  // by their offset, or kNoWord
+  std::vector<uint8_t> word_starts;  // a bit for each query offset
   std::once_flag filled_late;
+
+  bool starts_word(int32_t q) const { return word_starts[q / 8] >> q % 8 & 1; }
+  uint32_t word_at(int32_t q) const {
+    return static_cast<uint32_t>(packed_query.bases().from(q) >> (64 - 2 * table_word_length));
+  }
 };
-inline constexpr uint32_t kNoWord = UINT32_MAX;
 
 // To be called before a table is scanned that may not have been filled yet.
 void fill_late(QuorlQGLookupTable* table);

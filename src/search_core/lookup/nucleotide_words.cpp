@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "runtime/threads/workers.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/offset_lists.h"
@@ -59,13 +60,25 @@ PackedQuery::PackedQuery(const QuorlSequenceBlk* query)
       ambiguous_(bases_.size()),
       sentinels_(bases_.size()),
       length_(query->length) {
-  for (int32_t i = 0; i < length_; ++i) {
-    const uint8_t code = query->sequence[i];
-    const int32_t shift = 6 - 2 * (i % kBasesPerByte);
-    bases_[i / kBasesPerByte] |= (code & 3) << shift;
-    if (code > 3) ambiguous_[i / kBasesPerByte] |= 3 << shift;
-    if (code == kNuclSentinel) sentinels_[i / kBasesPerByte] |= 3 << shift;
-  }
+  constexpr size_t kPart = 1 << 16;  // bytes: threads without other work help with a long query
+  const size_t parts = (bases_.size() - 1) / kPart + 1;
+  share_work(parts == 1 ? 1 : idle_workers(), parts, [&](size_t part) {
+    const size_t end = std::min((part + 1) * kPart, bases_.size());
+    for (size_t byte = part * kPart; byte < end; ++byte) {
+      const auto first = static_cast<int32_t>(byte) * kBasesPerByte;
+      uint8_t bases = 0, ambiguous = 0, sentinels = 0;
+      for (int32_t i = first; i < std::min(first + kBasesPerByte, length_); ++i) {
+        const uint8_t code = query->sequence[i];
+        const int32_t shift = 6 - 2 * (i - first);
+        bases |= (code & 3) << shift;
+        if (code > 3) ambiguous |= 3 << shift;
+        if (code == kNuclSentinel) sentinels |= 3 << shift;
+      }
+      bases_[byte] = bases;
+      ambiguous_[byte] = ambiguous;
+      sentinels_[byte] = sentinels;
+    }
+  });
 }
 
 ELookupKind QuorlChooseNaLookupTable(const LookupTableOptions* lookup_options,

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/packed_bases.h"
@@ -35,9 +36,9 @@ class PackedQuery {
   PackedBases sentinels() const { return {sentinels_.data(), length_}; }
 
  private:
-  std::vector<uint8_t> bases_;
-  std::vector<uint8_t> ambiguous_;
-  std::vector<uint8_t> sentinels_;
+  UnclearedVector<uint8_t> bases_;
+  UnclearedVector<uint8_t> ambiguous_;
+  UnclearedVector<uint8_t> sentinels_;
   int32_t length_ = 0;
 };
 

@@ -19,8 +19,8 @@ template <class Offset>
 struct BasicOffsetLists {
   static constexpr size_t kSpare = 32;  // more offsets that `offsets` has room for
 
-  std::vector<int32_t> ends;  // of each cell's list; the next one begins there
-  std::vector<Offset> offsets;
+  UnclearedVector<int32_t> ends;  // of each cell's list; the next one begins there
+  UnclearedVector<Offset> offsets;
 
   size_t size() const { return ends.size(); }
   std::span<const Offset> operator[](size_t cell) const {
@@ -40,8 +40,9 @@ using OffsetLists = BasicOffsetLists<int32_t>;
 template <class Offset = int32_t, class AddAll>
 BasicOffsetLists<Offset> make_offset_lists(size_t cells, AddAll add_all) {
   BasicOffsetLists<Offset> lists;
-  lists.ends = large_vector<int32_t>(cells);
-  add_all([&](size_t cell, const auto&) { ++lists.ends[cell]; });
+  lists.ends = uncleared_vector<int32_t>(cells);
+  std::ranges::fill(lists.ends, 0);
+  add_all([&](size_t cell, int32_t) { ++lists.ends[cell]; });
   int64_t total = 0;
   for (int32_t& end : lists.ends) {
     const int32_t count = end;
@@ -49,8 +50,8 @@ BasicOffsetLists<Offset> make_offset_lists(size_t cells, AddAll add_all) {
     total += count;
     if (total > INT32_MAX) throw std::bad_alloc();
   }
-  lists.offsets = large_vector<Offset>(total, lists.kSpare);
-  add_all([&](size_t cell, const auto& offset) {
+  lists.offsets = uncleared_vector<Offset>(total, lists.kSpare);
+  add_all([&](size_t cell, int32_t offset) {
     lists.offsets[lists.ends[cell]++] = static_cast<Offset>(offset);
   });
   return lists;

@@ -28,7 +28,7 @@ class FoundIn {
 
   int32_t highest_score() const { return std::ranges::max(ranked_, {}, &RankedRow::best).best(); }
 
-  void append_to(std::vector<CellNumber>* cells, size_t word) {
+  void append_to(UnclearedVector<CellNumber>* cells, size_t word) {
     int32_t self_score = 0;
     for (int32_t i = 0; i < table_.word_length; ++i) {
       const size_t letter = word >> (kBits * (table_.word_length - 1 - i)) & (kBase - 1);
@@ -61,7 +61,7 @@ bool is_better_direct(const QuorlAaLookupTable& table, ScoreRows matrix,
   FoundIn<int32_t> found_in(table, matrix);
   if (found_in.highest_score() > DirectWords::kHighestScore) return false;
   int32_t tested = 0;
-  std::vector<int32_t> cells;
+  UnclearedVector<int32_t> cells;
   visit_query_words(table.word_length, kBits, table.word_length, query, ranges,
                     [&](size_t word, int32_t) {
                       if (tested == kTested) return;

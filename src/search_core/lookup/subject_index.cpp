@@ -1,5 +1,8 @@
 #include "search_core/lookup/subject_index.h"
 
+#include <algorithm>
+#include <new>
+
 namespace quorl {
 namespace {
 
@@ -7,25 +10,23 @@ constexpr int64_t kManyLetters = 200000;  // to scan for them costs as much as t
 constexpr int32_t kLongStep = 8;
 constexpr size_t kMostMemory = size_t{1} << 30;  // in all; an index takes six bytes a base
 
-// What a list stores of a word; made only when the lists are filled, not when they are counted.
-struct WordAt {
-  const BasePlanes& planes;
-  int32_t offset;
-  int32_t length;
-  explicit operator IndexedWord() const { return {planes, offset, length}; }
-};
-
 }  // namespace
 
 SubjectIndex::SubjectIndex(const PackedBases& subject, const ScannedWords& scanned)
-    : planes(subject), words(size_t{1} << 2 * scanned.length, [&](const auto& add) {
-        const auto add_word = [&](int32_t s) {
-          add(subject.from(s) >> (64 - 2 * scanned.length), WordAt{planes, s, scanned.length});
-        };
-        const int32_t last = subject.length - scanned.length;
-        for (int32_t s = 0; s <= last; s += scanned.step) add_word(s);
-        if (scanned.also_last && last >= 0 && last % scanned.step != 0) add_word(last);
-      }) {}
+    : planes(subject),
+      words(
+          size_t{1} << 2 * scanned.length, WordParts(subject.length),
+          [&](const SSeqRange& part, const auto& add) {
+            const auto add_word = [&](int32_t s) {
+              add(subject.from(s) >> (64 - 2 * scanned.length), s);
+            };
+            const int32_t last = subject.length - scanned.length;
+            const int32_t first = (part.left + scanned.step - 1) / scanned.step * scanned.step;
+            for (int32_t s = first; s <= std::min(part.right, last); s += scanned.step) add_word(s);
+            const bool has_last = part.left <= last && last <= part.right;
+            if (scanned.also_last && has_last && last % scanned.step != 0) add_word(last);
+          },
+          [&](int32_t s) { return IndexedWord(planes, s, scanned.length); }) {}
 
 size_t SubjectIndex::memory() const {
   return planes.memory() + words.numbers.memory() + words.offsets.ends.size() * sizeof(int32_t) +
@@ -48,8 +49,12 @@ const SubjectIndex* SubjectIndexes::find(const Key& key, const PackedBases& subj
   }
   std::call_once(entry->once, [&] {
     if (memory_ >= kMostMemory) return;
-    entry->index = std::make_unique<const SubjectIndex>(subject, key.scanned);
-    memory_ += entry->index->memory();
+    try {
+      entry->index = std::make_unique<const SubjectIndex>(subject, key.scanned);
+      memory_ += entry->index->memory();
+    } catch (const std::bad_alloc&) {
+      memory_ += kMostMemory;  // leaves the rest to the search
+    }
   });
   return entry->index.get();
 }

@@ -88,7 +88,8 @@ class SubjectIndexes {
     ScannedWords scanned;
     auto operator<=>(const Key&) const = default;
   };
-  // Makes the index if it is not there yet. Null where that would take too much memory.
+  // Makes the index if it is not there yet. Null where that would take too much memory or more than
+  // there is.
   const SubjectIndex* find(const Key& key, const PackedBases& subject);
 
  private:

@@ -2,10 +2,18 @@
 // of them occur.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <new>
+#include <span>
+#include <utility>
 #include <vector>
 
+#include "runtime/threads/workers.h"
+#include "search_core/engine/memory.h"
+#include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/offset_lists.h"
 
 namespace quorl {
@@ -35,6 +43,16 @@ class WordNumbers {
     return count;
   }
 
+  // Sets bit (word & 31) of bits[word >> shift] for every word; shift is 5 at least.
+  void mark(std::vector<uint32_t>* bits, int32_t shift) const {
+    for (size_t i = 0; i < blocks_.size(); ++i) {
+      const uint64_t present = blocks_[i].present;
+      if (present == 0) continue;
+      (*bits)[64 * i >> shift] |= static_cast<uint32_t>(present);
+      (*bits)[(64 * i + 32) >> shift] |= static_cast<uint32_t>(present >> 32);
+    }
+  }
+
   bool contains(size_t word) const { return blocks_[word / 64].present >> word % 64 & 1; }
   size_t operator[](size_t word) const {
     const Block& block = blocks_[word / 64];
@@ -51,18 +69,96 @@ class WordNumbers {
   std::vector<Block> blocks_;
 };
 
+// The positions of a sequence that words begin at, in parts for the threads that have nothing else
+// to do. A short sequence is one part. Each part begins at a multiple of eight.
+class WordParts {
+ public:
+  explicit WordParts(int32_t positions)
+      : positions_(positions), threads_(positions < kMany ? 1 : idle_workers()) {}
+
+  int32_t threads() const { return threads_; }
+  size_t count() const { return static_cast<size_t>(threads_); }
+  SSeqRange operator[](size_t part) const { return {begin(part), begin(part + 1) - 1}; }
+
+ private:
+  static constexpr int32_t kMany = 1 << 18;
+
+  int32_t begin(size_t part) const {
+    if (part == count()) return positions_;
+    return static_cast<int32_t>(int64_t{positions_} * static_cast<int64_t>(part) / threads_) & ~7;
+  }
+
+  int32_t positions_;
+  int32_t threads_;
+};
+
 // The offsets of such words.
 template <class Offset>
 struct BasicSparseOffsetLists {
   WordNumbers numbers;
   BasicOffsetLists<Offset> offsets;  // by number
 
-  // Collects what `add_all(add)` adds as add(word, offset). It is run three times.
-  template <class AddAll>
-  BasicSparseOffsetLists(size_t possible_words, AddAll add_all) : numbers(possible_words) {
-    add_all([&](size_t word, const auto&) { numbers.add(word); });
-    offsets = make_offset_lists<Offset>(numbers.finish(), [&](auto add) {
-      add_all([&](size_t word, const auto& offset) { add(numbers[word], offset); });
+  // Collects what `add_part(part, add)` adds as add(word, position), part after part. Each is run
+  // twice. The lists hold what `offset_of` makes of the positions.
+  template <class AddPart, class OffsetOf = std::identity>
+  BasicSparseOffsetLists(size_t possible_words, const WordParts& parts, const AddPart& add_part,
+                         const OffsetOf& offset_of = {})
+      : numbers(possible_words) {
+    // Words come in any order, and each would miss the cache. So they are first divided into ranges
+    // of words that fit into it.
+    struct Entry {
+      uint32_t word;
+      int32_t position;
+    };
+    constexpr size_t kRange = 1 << 16;
+    const size_t ranges = possible_words / kRange + 1;
+    std::vector<std::vector<size_t>> places(parts.count());
+    share_work(parts.threads(), places.size(), [&](size_t part) {
+      std::vector<size_t> counts(ranges);
+      add_part(parts[part], [&](size_t word, int32_t) { ++counts[word / kRange]; });
+      places[part] = std::move(counts);
+    });
+    size_t total = 0;
+    for (size_t range = 0; range < ranges; ++range) {
+      for (auto& of_part : places) total += std::exchange(of_part[range], total);
+    }
+    if (total > INT32_MAX) throw std::bad_alloc();
+    WorkBuffer buffer;
+    buffer.reserve(total * sizeof(Entry));
+    const std::span entries(reinterpret_cast<Entry*>(buffer.bytes()), total);
+    share_work(parts.threads(), places.size(), [&](size_t part) {
+      size_t* const next = places[part].data();
+      add_part(parts[part], [&](size_t word, int32_t position) {
+        entries[next[word / kRange]++] = {static_cast<uint32_t>(word), position};
+      });
+    });
+
+    // Now the last part's places are the ends of the ranges, which have nothing in common.
+    const auto visit_ranges = [&](const auto& visit) {
+      share_work(parts.threads(), ranges, [&](size_t range) {
+        const size_t begin = range == 0 ? 0 : places.back()[range - 1];
+        const size_t end = places.back()[range];
+        if (begin < end) visit(range, begin, entries.subspan(begin, end - begin));
+      });
+    };
+    visit_ranges([this](size_t, size_t, std::span<const Entry> own) {
+      for (const Entry& entry : own) numbers.add(entry.word);
+    });
+    const size_t count = numbers.finish();
+    offsets.ends = uncleared_vector<int32_t>(count);
+    offsets.offsets = uncleared_vector<Offset>(total, offsets.kSpare);
+    visit_ranges([&](size_t range, size_t begin, std::span<const Entry> own) {
+      const size_t next_range = (range + 1) * kRange;
+      const size_t first = numbers[range * kRange];
+      const size_t last = next_range < possible_words ? numbers[next_range] : count;
+      const std::span ends(offsets.ends.data() + first, last - first);
+      std::ranges::fill(ends, 0);
+      for (const Entry& entry : own) ++ends[numbers[entry.word] - first];
+      auto place = static_cast<int32_t>(begin);
+      for (int32_t& end : ends) place += std::exchange(end, place);
+      for (const Entry& entry : own) {
+        offsets.offsets[ends[numbers[entry.word] - first]++] = offset_of(entry.position);
+      }
     });
   }
   BasicSparseOffsetLists() = default;

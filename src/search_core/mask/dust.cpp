@@ -86,7 +86,7 @@ class Duster {
 // this many of them to make a stretch of low complexity.
 class RepeatCounts {
  public:
-  RepeatCounts(const uint8_t* triplets, int32_t window, int32_t level)
+  RepeatCounts(std::span<const uint8_t> triplets, int32_t window, int32_t level)
       : triplets_(triplets), level_(level) {
     int32_t shortest = std::max(level / 5, 1);  // fewer cannot repeat often enough
     for (size_t i = 0; i < prefixes_.size(); ++i) {
@@ -98,15 +98,20 @@ class RepeatCounts {
     }
   }
 
-  // The window that begins one triplet further on.
+  // The window that begins one triplet further on. At the end of the sequence it becomes shorter.
   void move_on() {
     for (Prefix& prefix : prefixes_) {
       prefix.repeats -= --prefix.seen[triplets_[0]];
-      prefix.repeats += prefix.seen[triplets_[prefix.size]]++;
+      if (static_cast<size_t>(prefix.size) < triplets_.size()) {
+        prefix.repeats += prefix.seen[triplets_[prefix.size]]++;
+      } else {
+        --prefix.size;
+      }
     }
-    ++triplets_;
+    triplets_ = triplets_.subspan(1);
   }
 
+  // Also of the windows that begin there and end earlier.
   bool may_be_low_complexity() const {
     return std::ranges::any_of(prefixes_, [this](const Prefix& prefix) {
       return prefix.repeats * 10 > level_ * prefix.shortest;
@@ -121,7 +126,7 @@ class RepeatCounts {
     std::array<uint8_t, 64> seen{};
   };
   std::array<Prefix, 3> prefixes_;
-  const uint8_t* triplets_;
+  std::span<const uint8_t> triplets_;  // from the window on
   int32_t level_;
 };
 
@@ -152,15 +157,15 @@ std::vector<DustRegion> DustSegs(std::span<const uint8_t> sequence, int32_t leve
 
   const auto length = static_cast<int32_t>(sequence.size());
   const int32_t full = std::min(length, window) - 2;  // triplets of a whole window
-  for (int32_t n = 1; n <= full; ++n) look_at(0, n);
   if (full < 1) return regions;
-  RepeatCounts repeats(triplets.data(), full, level);
-  int32_t at = 1;
-  for (; at + full <= length - 2; ++at) {
-    repeats.move_on();
-    if (repeats.may_be_low_complexity()) look_at(at, full);
+  RepeatCounts repeats(triplets, full, level);
+  if (repeats.may_be_low_complexity()) {
+    for (int32_t n = 1; n <= full; ++n) look_at(0, n);
   }
-  for (; at <= length - 3; ++at) look_at(at, length - 2 - at);
+  for (int32_t at = 1; at <= length - 3; ++at) {
+    repeats.move_on();
+    if (repeats.may_be_low_complexity()) look_at(at, std::min(full, length - 2 - at));
+  }
   return regions;
 }
 

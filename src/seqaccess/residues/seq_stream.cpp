@@ -354,6 +354,13 @@ std::string streamed_letters(Bioseq* sequence, uint32_t flags) {
   return letters;
 }
 
+std::string streamed_letters(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
+                             uint32_t flags) {
+  std::string letters;
+  SeqPortStreamInt(sequence, start, stop, strand, flags, &letters, append_text);
+  return letters;
+}
+
 bool StreamCacheSetup(Bioseq* sequence, const SeqLoc* location, uint32_t flags,
                       StreamCache* cache) {
   if (!cache) return false;

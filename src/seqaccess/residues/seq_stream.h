@@ -35,6 +35,8 @@ int32_t SeqPortStreamLoc(const SeqLoc* location, uint32_t flags, void* data, Str
 // All letters, without those of missing parts.
 std::string streamed_letters(const SeqLoc* location, uint32_t flags);
 std::string streamed_letters(Bioseq* sequence, uint32_t flags);
+std::string streamed_letters(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
+                             uint32_t flags);
 
 // One letter at a time, with the gaps as the flags ask.
 struct StreamCache {
