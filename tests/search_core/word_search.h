@@ -84,6 +84,7 @@ class WordSearch {
   LookupTableOptions lookup = {};
   QuorlInitialWordOptions word = {};
   int32_t xdrop;
+  int32_t xdrop_step = 0;  // from each context to the next
   int32_t cutoff;
   std::vector<SSeqRange> masked;  // of the concatenated queries, for the lookup alone
   int32_t threads = 1;            // that share a subject
@@ -144,7 +145,10 @@ class WordSearch {
                         sbp_.get(), &wrap_, nullptr, nullptr, subject_indexes);
     QuorlSeqLocFree(segments);
 
-    cutoffs_.assign(contexts_.size(), {xdrop, xdrop, cutoff, static_cast<int32_t>(0.6 * cutoff)});
+    cutoffs_.clear();
+    for (int32_t drop = xdrop; cutoffs_.size() < contexts_.size(); drop += xdrop_step) {
+      cutoffs_.push_back({drop, drop, cutoff, static_cast<int32_t>(0.6 * cutoff)});
+    }
     params_.options = &word;
     params_.context_cutoffs = cutoffs_.data();
     params_.cutoff_min = cutoff;

@@ -9,13 +9,13 @@ namespace quorl {
 enum class Instructions : int32_t {
   kPlain,
   kAvx2,
-  kAvx512,  // with permutes and compression of bytes
+  kAvx512,  // with permutes and compression of bytes, and the search for equal numbers
 };
 
 inline Instructions best_instructions() {
 #ifdef __x86_64__
   if (__builtin_cpu_supports("avx512vbmi2") && __builtin_cpu_supports("avx512vbmi") &&
-      __builtin_cpu_supports("avx512vl")) {
+      __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512cd")) {
     return Instructions::kAvx512;
   }
   if (__builtin_cpu_supports("avx2")) return Instructions::kAvx2;

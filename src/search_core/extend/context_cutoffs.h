@@ -9,6 +9,7 @@
 
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
+#include "search_core/extend/diagonals.h"
 
 namespace quorl {
 
@@ -16,28 +17,43 @@ class ContextCutoffs {
  public:
   // There are as many cutoffs as contexts. `index` is scratch memory. All must outlive this object.
   ContextCutoffs(std::span<const QuorlContextInfo> contexts, const QuorlUngappedCutoffs* cutoffs,
-                 std::vector<int32_t>* index)
+                 ContextIndex* index)
       : contexts_(contexts.data()),
         last_context_(static_cast<int32_t>(contexts.size()) - 1),
         cutoffs_(cutoffs),
         index_(*index) {
     if (last_context_ == 0) return;
     const QuorlContextInfo& last = contexts_[last_context_];
-    index_.resize((last.query_offset + last.query_length) / kStep + 1);
+    std::vector<int32_t>& found = index_.contexts;
+    found.resize((last.query_offset + last.query_length) / kStep + 1);
     int32_t context = 0;
-    for (size_t i = 0; i < index_.size(); ++i) {
-      index_[i] = context = context_from(context, static_cast<int32_t>(i) * kStep);
+    for (size_t i = 0; i < found.size(); ++i) {
+      found[i] = context = context_from(context, static_cast<int32_t>(i) * kStep);
     }
   }
 
   ContextCutoffs(const QuorlQueryInfo* info, const QuorlInitialWordParameters* params,
-                 std::vector<int32_t>* index)
+                 ContextIndex* index)
       : ContextCutoffs({info->contexts, static_cast<size_t>(info->last_context) + 1},
                        params->context_cutoffs, index) {}
 
   const QuorlUngappedCutoffs& operator()(int32_t query_offset) const {
     if (last_context_ == 0) return cutoffs_[0];
-    return cutoffs_[context_from(index_[query_offset / kStep], query_offset)];
+    return cutoffs_[context_from(index_.contexts[query_offset / kStep], query_offset)];
+  }
+
+  // The X-drop of each query offset, where many are asked for. None may be above 127.
+  const int8_t* xdrops() const {
+    std::vector<int8_t>& xdrops = index_.xdrops;
+    const QuorlContextInfo& last = contexts_[last_context_];
+    xdrops.resize(last.query_offset + last.query_length);
+    auto end = xdrops.end();
+    for (int32_t i = last_context_; i >= 0; --i) {
+      const auto start = xdrops.begin() + contexts_[i].query_offset;
+      std::fill(start, end, static_cast<int8_t>(cutoffs_[i].xdrop));
+      end = start;
+    }
+    return xdrops.data();
   }
 
   // Over the contexts with letters.
@@ -70,7 +86,7 @@ class ContextCutoffs {
   const QuorlContextInfo* contexts_;
   int32_t last_context_;
   const QuorlUngappedCutoffs* cutoffs_;
-  std::vector<int32_t>& index_;
+  ContextIndex& index_;
 };
 
 }  // namespace quorl

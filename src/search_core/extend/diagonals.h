@@ -105,12 +105,18 @@ struct QuorlDiagHash {
   int32_t window;
 };
 
+// Scratch memory of ContextCutoffs.
+struct ContextIndex {
+  std::vector<int32_t> contexts;  // of some query offsets
+  std::vector<int8_t> xdrops;     // of each query offset
+};
+
 // Either the table or the hash is there.
 struct QuorlExtendWord {
   std::unique_ptr<QuorlDiagTable> diag_table;
   std::unique_ptr<QuorlDiagHash> diag_hash;
-  std::vector<int32_t> context_index;  // scratch memory of ContextCutoffs
-  int32_t thread_count = 1;            // that may search the next subject together
+  ContextIndex context_index;
+  int32_t thread_count = 1;  // that may search the next subject together
 };
 
 // `query_length` is that of the concatenated query. Returns 0.

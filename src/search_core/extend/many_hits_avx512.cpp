@@ -1,8 +1,8 @@
 // Hits are held against their diagonals sixteen at a time. One that starts an extension waits, and
 // with it all later ones on its diagonal, until there are enough to be extended side by side: each
-// in a byte of its own, one pair of letters a step. Most extensions are short, so the letters are
-// scored in blocks, and those that go on after a block move together. What a byte cannot hold goes
-// the plain way.
+// in a byte of its own, one pair of letters a step. Then the later ones are held against their
+// diagonals again. Most extensions are short, so the letters are scored in blocks, and those that
+// go on after a block move together. What a byte cannot hold goes the plain way.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -18,11 +18,10 @@
 #include <immintrin.h>
 #pragma GCC diagnostic pop
 
-#define QUORL_AVX512 \
-  __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt")))
-#define QUORL_AVX512_INLINE                                                                  \
-  __attribute__((target("avx512f,avx512bw,avx512vl,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt"), \
-                 always_inline)) inline
+#define QUORL_AVX512_TARGET \
+  target("avx512f,avx512bw,avx512cd,avx512vl,avx512vbmi,avx512vbmi2,bmi,bmi2,popcnt")
+#define QUORL_AVX512 __attribute__((QUORL_AVX512_TARGET))
+#define QUORL_AVX512_INLINE __attribute__((QUORL_AVX512_TARGET, always_inline)) inline
 
 namespace quorl {
 namespace {
@@ -32,11 +31,12 @@ using Vector = __m512i;
 constexpr int32_t kLanes = 64;     // bytes in a vector
 constexpr int32_t kNumbers = 16;   // 32-bit numbers in a vector
 constexpr int32_t kWaiting = 512;  // hits that are extended together
+constexpr int32_t kFewWait = 16;   // fewer are faster one by one
 constexpr int32_t kBlock = 16;     // letters that are scored at a time
 constexpr int32_t kBlocks = 4;     // of the longest extension
 
 // Up to so many hits a word it is as fast to look up each alone.
-constexpr double kFewHits = 3;
+constexpr double kFewHits = 1.5;
 
 constexpr size_t kLongList = 1024;  // bytes of a list that are fetched ahead
 
@@ -52,6 +52,10 @@ QUORL_AVX512_INLINE Vector load(const T* from) {
 template <class T>
 QUORL_AVX512_INLINE void store(T* to, Vector v) {
   _mm512_store_si512(to, v);
+}
+QUORL_AVX512_INLINE Vector load_numbers(const int32_t* from) { return _mm512_loadu_si512(from); }
+QUORL_AVX512_INLINE Vector load_numbers(const uint16_t* from) {
+  return _mm512_cvtepu16_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from)));
 }
 QUORL_AVX512_INLINE Vector bytes(int32_t value) {
   return _mm512_set1_epi8(static_cast<int8_t>(value));
@@ -99,9 +103,7 @@ class alignas(kLanes) ManyHits {
                               int32_t query_end = INT32_MAX);
   // Adds hits of any words, one by one.
   void add(std::span<const QuorlWordHit> hits);
-  void finish() {
-    if (waiting_ != 0) extend_waiting();
-  }
+  void finish();
 
  private:
   static constexpr int32_t kSomeWait = PlainHitFinder<kRules>::kSomeWait;
@@ -125,21 +127,19 @@ class alignas(kLanes) ManyHits {
     }
   };
 
-  // Up to sixteen hits of one word, so that no two are on one diagonal.
-  struct Hits {
-    Vector q, s, index, level;
-    __mmask16 which;
-
-    QUORL_AVX512_INLINE Hits(const Diagonals& diagonals, Vector query_offsets, Vector at,
-                             __mmask16 lanes)
-        : q(query_offsets),
-          s(at),
-          index(diagonals.index(q, s)),
-          level(_mm512_mask_i32gather_epi32(s, lanes, index, diagonals.levels, sizeof(DiagEntry))),
-          which(lanes) {}
+  // The hits of successive words, one behind the other, so that they fill whole vectors.
+  template <class Offset>
+  struct Row {
+    static constexpr int32_t kSize = 1024;
+    static constexpr int32_t kCopied = kLanes / sizeof(Offset);  // at a time
+    Offset q[kSize];
+    uint16_t word[kSize];  // from the first one in the row
   };
+  template <class Offset>
+  QUORL_AVX512 void visit(const Row<Offset>& row, int32_t length, int32_t first_word);
+  QUORL_AVX512_INLINE int32_t visit(const Diagonals& diagonals, Vector q, Vector s, int32_t count,
+                                    int32_t* waiting);
 
-  QUORL_AVX512_INLINE void add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* waiting);
   QUORL_AVX512_INLINE Vector score(Vector query, Vector subject) const;
   template <bool kLeft>
   QUORL_AVX512_INLINE void score_block(const Lanes& lanes, int32_t first, int32_t block,
@@ -159,11 +159,12 @@ class alignas(kLanes) ManyHits {
   int8_t scores_[28 * 32];  // of a query and a subject letter
   // The waiting hits, then those that go on in other lanes.
   Lanes lanes_[kBlocks + 1];
-  int32_t level_[kWaiting];   // what the waiting hits' diagonals held
-  int8_t skipped_[kWaiting];  // letters of their words that the right half leaves out
+  int32_t level_[kWaiting + kNumbers];  // what the waiting hits' diagonals held
+  int8_t skipped_[kWaiting];            // letters of their words that the right half leaves out
   int32_t waiting_ = 0;
   ContextCutoffs::Limits limits_;
-  int8_t cutoff_;  // what reaches it is left to the plain finder
+  const int8_t* xdrops_ = nullptr;  // by query offset, where they differ
+  int8_t cutoff_;                   // what reaches it is left to the plain finder
   int32_t highest_score_;
   PlainHitFinder<kRules>& plain_;
 };
@@ -171,8 +172,10 @@ class alignas(kLanes) ManyHits {
 template <HitRules kRules>
 ManyHits<kRules>::ManyHits(PlainHitFinder<kRules>* plain)
     : limits_(plain->cutoffs.limits()), plain_(*plain) {
-  cutoff_ = static_cast<int8_t>(
-      limits_.highest_xdrop <= kHighestSum ? std::min(limits_.lowest_cutoff, kHighestSum) : 0);
+  // With a larger X-drop all go the plain way.
+  const bool fits = limits_.highest_xdrop <= kHighestSum;
+  cutoff_ = static_cast<int8_t>(fits ? std::min(limits_.lowest_cutoff, kHighestSum) : 0);
+  if (fits && limits_.lowest_xdrop != limits_.highest_xdrop) xdrops_ = plain_.cutoffs.xdrops();
   const int32_t* const matrix = plain->extender.scores.matrix;
   Vector highest = zero();
   for (size_t i = 0; i < sizeof scores_; i += kNumbers) {
@@ -188,46 +191,38 @@ template <HitRules kRules>
 template <class Offset>
 void ManyHits<kRules>::add_words(std::span<std::span<const Offset>> words, int32_t s,
                                  int32_t query_end) {
-  const Diagonals diagonals(plain_);
-  int32_t waiting = waiting_;
-  for (std::span<const Offset>& offsets : words) {
-    const Vector at = numbers(s++);
-    const auto take_hits = [&]() QUORL_AVX512 {
-      const int32_t count = static_cast<int32_t>(std::min<size_t>(offsets.size(), kNumbers));
-      __mmask16 which = static_cast<__mmask16>(_bzhi_u32(0xFFFF, count));
-      Vector q;
-      if constexpr (sizeof(Offset) == sizeof(uint16_t)) {
-        q = _mm512_cvtepu16_epi32(_mm256_maskz_loadu_epi16(which, offsets.data()));
-      } else {
-        q = _mm512_maskz_loadu_epi32(which, offsets.data());
-        which = _mm512_mask_cmplt_epi32_mask(which, q, numbers(query_end));
-      }
-      offsets = offsets.subspan(_mm_popcnt_u32(which));
-      return Hits(diagonals, q, at, which);
-    };
+  Row<Offset> row;
+  int32_t length = 0;
+  for (size_t word = 0; word < words.size(); ++word) {
+    std::span<const Offset>& offsets = words[word];
+    const Vector number = _mm512_set1_epi16(static_cast<int16_t>(word));
     for (bool more = !offsets.empty(); more;) {
-      const Hits hits = take_hits();
-      more = hits.which == 0xFFFF && !offsets.empty();
-      // To look up more before these are stored hides half of the delay.
-      if (more && waiting <= kWaiting - 3 * kNumbers) {
-        const Hits next = take_hits();
-        more = next.which == 0xFFFF && !offsets.empty();
-        add_hits(diagonals, hits, &waiting);
-        add_hits(diagonals, next, &waiting);
-      } else {
-        add_hits(diagonals, hits, &waiting);
+      const Vector q = _mm512_loadu_si512(offsets.data());
+      size_t count = std::min<size_t>(offsets.size(), row.kCopied);
+      if constexpr (sizeof(Offset) > sizeof(uint16_t)) {
+        const uint32_t before_end = _mm512_cmplt_epi32_mask(q, numbers(query_end));
+        count = _mm_popcnt_u32(_bzhi_u32(before_end, static_cast<uint32_t>(count)));
+      }
+      _mm512_storeu_si512(row.q + length, q);
+      _mm512_storeu_si512(row.word + length, number);
+      length += static_cast<int32_t>(count);
+      offsets = offsets.subspan(count);
+      more = count == row.kCopied && !offsets.empty();
+      if (length > row.kSize - kLanes) {
+        visit(row, length, s);
+        length = 0;
       }
     }
     if constexpr (sizeof(Offset) > sizeof(uint16_t)) prefetch(offsets.data(), kLongList);
   }
-  waiting_ = waiting;
+  visit(row, length, s);
 }
 
 template <HitRules kRules>
 void ManyHits<kRules>::add(std::span<const QuorlWordHit> hits) {
   plain_.template visit_two_hits<true>(hits, [&](const QuorlWordHit& hit, DiagEntry level) {
     if (waiting_ == kWaiting) {
-      extend_waiting();
+      finish();
       plain_.add_two_hit({&hit, 1});
       return plain_.diagonals.at(hit);
     }
@@ -238,31 +233,69 @@ void ManyHits<kRules>::add(std::span<const QuorlWordHit> hits) {
   });
 }
 
-// As PlainHitFinder::visit_two_hits.
 template <HitRules kRules>
-void ManyHits<kRules>::add_hits(const Diagonals& diagonals, const Hits& hits, int32_t* waiting) {
-  const auto& [q, s, index, level, which] = hits;
+template <class Offset>
+void ManyHits<kRules>::visit(const Row<Offset>& row, int32_t length, int32_t first_word) {
+  const Diagonals diagonals(plain_);
+  int32_t waiting = waiting_;
+  for (int32_t i = 0; i < length;) {
+    const Vector s = _mm512_add_epi32(load_numbers(row.word + i), numbers(first_word));
+    i += visit(diagonals, load_numbers(row.q + i), s, length - i, &waiting);
+    while (waiting > kWaiting - kNumbers) {
+      waiting_ = waiting;
+      extend_waiting();
+      waiting = waiting_;
+    }
+  }
+  waiting_ = waiting;
+}
+
+// As PlainHitFinder::visit_two_hits, for up to sixteen of `count` hits. Returns how many.
+template <HitRules kRules>
+int32_t ManyHits<kRules>::visit(const Diagonals& diagonals, Vector q, Vector s, int32_t count,
+                                int32_t* waiting) {
+  const Vector some_wait = numbers(kSomeWait);
+  const Vector index = diagonals.index(q, s);
+  uint32_t visited = _bzhi_u32(0xFFFF, std::min(count, kNumbers));
+  // The second of two hits on one diagonal is left to the next vector.
+  const Vector same = _mm512_conflict_epi32(index);
+  const uint32_t later = _mm512_test_epi32_mask(same, same);
+  if ((later & visited) != 0) [[unlikely]] {
+    visited = _blsmsk_u32(later) >> 1;
+  }
+
+  const auto lanes = static_cast<__mmask16>(visited);
+  const Vector level =
+      _mm512_mask_i32gather_epi32(some_wait, lanes, index, diagonals.levels, sizeof(DiagEntry));
   const Vector position = diagonals.position(s);
   const Vector behind = _mm512_add_epi32(_mm512_sub_epi32(position, level), diagonals.reach);
   // Rolled by a bit, what an extension left is larger than any reach.
-  const __mmask16 extends = _mm512_mask_cmplt_epu32_mask(which, _mm512_ror_epi32(behind, 1),
-                                                         _mm512_srli_epi32(diagonals.reach, 1));
-  const __mmask16 waits = extends | _mm512_mask_cmpeq_epi32_mask(which, level, numbers(kSomeWait));
-  const __mmask16 is_last_hit = _mm512_mask_cmpge_epi32_mask(which, behind, diagonals.reach);
-  const Vector next = _mm512_mask_mov_epi32(_mm512_add_epi32(position, diagonals.window), waits,
-                                            numbers(kSomeWait));
-  _mm512_mask_i32scatter_epi32(diagonals.levels, is_last_hit | waits, index, next,
-                               sizeof(DiagEntry));
+  const __mmask16 extends =
+      _mm512_cmplt_epu32_mask(_mm512_ror_epi32(behind, 1), _mm512_srli_epi32(diagonals.reach, 1));
+  const __mmask16 waits = lanes & (extends | _mm512_cmpeq_epi32_mask(level, some_wait));
+  const __mmask16 is_last_hit = _mm512_cmpge_epi32_mask(behind, diagonals.reach);
+  const Vector next = _mm512_mask_mov_epi32(
+      _mm512_mask_add_epi32(level, is_last_hit, position, diagonals.window), waits, some_wait);
+  // Levels that stay are stored, too: a mask of those that change would hold the scatter up.
+  _mm512_mask_i32scatter_epi32(diagonals.levels, lanes, index, next, sizeof(DiagEntry));
 
   _mm512_storeu_si512(lanes_[0].q + *waiting, _mm512_maskz_compress_epi32(waits, q));
   _mm512_storeu_si512(lanes_[0].s + *waiting, _mm512_maskz_compress_epi32(waits, s));
   _mm512_storeu_si512(level_ + *waiting, _mm512_maskz_compress_epi32(waits, level));
-  *waiting += _mm_popcnt_u32(waits);
-  if (*waiting > kWaiting - kNumbers) [[unlikely]] {
-    waiting_ = *waiting;
-    extend_waiting();
-    *waiting = 0;
+  *waiting += static_cast<int32_t>(_mm_popcnt_u32(waits));
+  return static_cast<int32_t>(_mm_popcnt_u32(visited));
+}
+
+// A few hits are extended one by one.
+template <HitRules kRules>
+void ManyHits<kRules>::finish() {
+  while (waiting_ >= kFewWait) extend_waiting();
+  for (int32_t i = 0; i < waiting_; ++i) {
+    const QuorlWordHit hit = {lanes_[0].q[i], lanes_[0].s[i]};
+    if (level_[i] != kSomeWait) plain_.diagonals.at(hit).value = level_[i];
+    plain_.add_two_hit({&hit, 1});
   }
+  waiting_ = 0;
 }
 
 // How 64 pairs of letters score. Two registers hold the rows of four query letters, so the letter's
@@ -470,18 +503,14 @@ void ManyHits<kRules>::extend(Lanes* lanes, const HitSet* which, int32_t block) 
   take_back(lanes, *next);
 }
 
-// Mostly one value for all contexts. Where one is too large all hits go the plain way, whatever
-// stands here.
 template <HitRules kRules>
 void ManyHits<kRules>::set_xdrops() {
   int8_t* const xdrop = lanes_[0].xdrop;
-  if (limits_.highest_xdrop > kHighestSum || limits_.lowest_xdrop == limits_.highest_xdrop) {
+  if (!xdrops_) {
     std::fill_n(xdrop, waiting_, static_cast<int8_t>(std::min(limits_.lowest_xdrop, kHighestSum)));
     return;
   }
-  for (int32_t i = 0; i < waiting_; ++i) {
-    xdrop[i] = static_cast<int8_t>(plain_.cutoffs(lanes_[0].q[i]).xdrop);
-  }
+  for (int32_t i = 0; i < waiting_; ++i) xdrop[i] = xdrops_[lanes_[0].q[i]];
 }
 
 template <HitRules kRules>
@@ -523,17 +552,25 @@ void ManyHits<kRules>::extend_waiting() {
 
   store_levels(first, right, plain, kRules == HitRules::kOlder ? all.letters : all.stop);
   add_plainly(plain);
-  HitSet later = {};
-  for (int32_t i = 0; i * kLanes < waiting_; ++i) {
-    later[i] = ~first[i] & ~0ull >> (kLanes - std::min(waiting_ - i * kLanes, kLanes));
+  // The others come after them, and may have to wait again.
+  Lanes& others = lanes_[1];
+  others.count = 0;
+  for (int32_t lane = 0; lane < waiting_; lane += kLanes) {
+    const int32_t i = lane / kLanes;
     plain_.counts.extended += _mm_popcnt_u64(first[i] & ~plain[i]);
-    if (!plain_.extensions) continue;
-    for (uint64_t rest = first[i] & ~plain[i]; rest != 0; rest &= rest - 1) {
-      ++plain_.extensions[all.q[i * kLanes + std::countr_zero(rest)]];
+    if (plain_.extensions) {
+      for (uint64_t rest = first[i] & ~plain[i]; rest != 0; rest &= rest - 1) {
+        ++plain_.extensions[all.q[lane + std::countr_zero(rest)]];
+      }
     }
+    move(&all, lane, ~first[i] & ~0ull >> (kLanes - std::min(waiting_ - lane, kLanes)), &others);
   }
-  add_plainly(later);
   waiting_ = 0;
+  const Diagonals diagonals(plain_);
+  for (int32_t i = 0; i < others.count;) {
+    i += visit(diagonals, load_numbers(others.q + i), load_numbers(others.s + i), others.count - i,
+               &waiting_);
+  }
 }
 
 // Those that found their diagonal free, how far left an extension must reach, and, with kOlder,

@@ -21,7 +21,9 @@ class PlainSearch {
     const int32_t word_length = search_.lookup.word_size;
     if (length < 2 * word_length - 1) return outcome_;
     for (int32_t s = 0; s + word_length <= length; ++s) {
+      xdrop_ = search_.xdrop - search_.xdrop_step;
       for (const QuorlContextInfo& context : search_.contexts()) {
+        xdrop_ += search_.xdrop_step;
         const int32_t last = context.query_offset + context.query_length - word_length;
         for (int32_t q = context.query_offset; q <= last; ++q) {
           if (!is_word_hit(q, s)) continue;
@@ -110,7 +112,7 @@ class PlainSearch {
     for (int32_t i = 1, sum = best; i <= std::min(q, s); ++i) {
       sum += score(q - i, s - i);
       if (sum > best) best = sum, *length = i;
-      if (best - sum >= search_.xdrop) break;
+      if (best - sum >= xdrop_) break;
     }
     return best;
   }
@@ -121,7 +123,7 @@ class PlainSearch {
     for (int32_t sum = best; i < std::min(search_.query().length - q, subject_length - s); ++i) {
       sum += score(q + i, s + i);
       if (sum > best) best = sum, *length = i + 1;
-      if (sum <= 0 || best - sum >= search_.xdrop) break;
+      if (sum <= 0 || best - sum >= xdrop_) break;
     }
     *stop = s + i;
     return best;
@@ -138,6 +140,7 @@ class PlainSearch {
   };
   const WordSearch& search_;
   const Letters& subject_;
+  int32_t xdrop_ = 0;  // of the context that is searched
   std::map<int32_t, State> diagonals_;
   WordOutcome outcome_ = {};
 };
@@ -159,6 +162,7 @@ struct Case {
   int32_t window;
   int32_t xdrop;
   int32_t cutoff;
+  int32_t xdrop_step = 0;
 };
 void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
@@ -175,6 +179,7 @@ TEST_P(ProteinWordFinder, FindsWhatThePlainRulesFind) {
   search.lookup.threshold = c.threshold;
   search.word.window = c.window;
   search.xdrop = c.xdrop;
+  search.xdrop_step = c.xdrop_step;
   search.cutoff = c.cutoff;
   search.build();
 
@@ -204,6 +209,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"QueryOf600", {600}, 3, 11, 40, 16, 41},
         Case{"ManyQueries", {80, 5, 411, 2, 90, 700, 61}, 3, 11, 40, 16, 25},
         Case{"LongBatch", {900, 1500, 80, 2000}, 3, 11, 40, 16, 41},
+        Case{"QueriesWithXDropsOfTheirOwn", {80, 5, 411, 2, 90, 700, 61}, 3, 11, 40, 8, 25, 3},
         Case{"ExactWordsOnly", {300}, 3, 0, 40, 16, 10},
         Case{"HighThreshold", {300}, 3, 16, 40, 16, 20},
         Case{"SmallWindow", {300}, 3, 11, 15, 16, 25},
