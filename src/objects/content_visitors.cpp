@@ -137,25 +137,6 @@ void visit_user_objects(UserObject* objects, Visit& visit) {
 
 // ---- Authors
 
-const AuthList* authors_of(const Pub& publication) {
-  if (!publication.data.pointer_value) return nullptr;
-  switch (publication.choice) {
-    case PUB_GEN:
-      return record_of<CitGen>(&publication)->authors;
-    case PUB_SUB:
-      return record_of<CitSub>(&publication)->authors;
-    case PUB_ARTICLE:
-      return record_of<CitArt>(&publication)->authors;
-    case PUB_BOOK:
-    case PUB_MAN:
-      return record_of<CitBook>(&publication)->authors;
-    case PUB_PATENT:
-      return record_of<CitPat>(&publication)->authors;
-    default:
-      return nullptr;
-  }
-}
-
 template <class Visit>
 void visit_authors(const Pub* publications, Visit& visit) {
   for (const Pub& publication : each(publications)) {

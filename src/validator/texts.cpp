@@ -24,26 +24,8 @@ std::string plain(const char* text) {
   return std::string(trimmed(letters));
 }
 
-const AuthList* authors_of(const Pub& citation) {
-  if (!citation.data.pointer_value) return nullptr;
-  switch (citation.choice) {
-    case PUB_GEN:
-      return record_of<CitGen>(&citation)->authors;
-    case PUB_SUB:
-      return record_of<CitSub>(&citation)->authors;
-    case PUB_ARTICLE:
-      return record_of<CitArt>(&citation)->authors;
-    case PUB_BOOK:
-    case PUB_PROC:
-    case PUB_MAN:
-      return record_of<CitBook>(&citation)->authors;
-    default:
-      return nullptr;
-  }
-}
-
 void LookForEtAl(ValidStruct* state, const Pub& citation) {
-  const AuthList* authors = authors_of(citation);
+  const AuthList* authors = citation.choice == PUB_PATENT ? nullptr : authors_of(citation);
   if (!authors || authors->choice != AUTHLIST_STD) return;
   for (const ValNode& node : each(authors->names)) {
     const PersonId* person = node.data.pointer_value ? record_of<Author>(&node)->name : nullptr;

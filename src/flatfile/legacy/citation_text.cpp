@@ -30,29 +30,6 @@ std::string_view quoted_after(std::string_view text, std::string_view name) {
   return text.substr(0, text.find_first_of("\"="));
 }
 
-const AuthList* authors_of(const Pub& citation) {
-  switch (citation.choice) {
-    case PUB_GEN:
-      return record_of<CitGen>(&citation)->authors;
-    case PUB_SUB:
-      return record_of<CitSub>(&citation)->authors;
-    case PUB_PHARLIT: {
-      const CitArt* article = record_of<PharlitEntry>(&citation)->cit;
-      return article ? article->authors : nullptr;
-    }
-    case PUB_ARTICLE:
-      return record_of<CitArt>(&citation)->authors;
-    case PUB_BOOK:
-    case PUB_PROC:
-    case PUB_MAN:
-      return record_of<CitBook>(&citation)->authors;
-    case PUB_PATENT:
-      return record_of<CitPat>(&citation)->authors;
-    default:
-      return nullptr;
-  }
-}
-
 // A title in capitals is easier to read as a sentence.
 std::string as_sentence(std::string title) {
   if (title.size() <= 3) return title;
@@ -299,7 +276,10 @@ std::string with_apostrophes(std::string text) {
 
 std::string FlatAuthor(const Awp& run, const Pub& citation) {
   if (!citation.data.pointer_value) return "";
-  const FlatAuthors authors = GetAuthorsString(authors_of(citation), is_embl_layout(run));
+  const CitArt* entry =
+      citation.choice == PUB_PHARLIT ? record_of<PharlitEntry>(&citation)->cit : nullptr;
+  const FlatAuthors authors =
+      GetAuthorsString(entry ? entry->authors : authors_of(citation), is_embl_layout(run));
   std::string text = authors.text;
   if (!authors.consortium.empty()) text += (text.empty() ? "" : ", ") + authors.consortium;
   if (!text.empty() && !text.ends_with('.')) text += '.';

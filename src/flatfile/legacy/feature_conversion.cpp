@@ -339,19 +339,6 @@ class NucleotideFeature {
   PrintedFeature& to_;
 };
 
-const char* protein_key(uint8_t processed) {
-  switch (processed) {
-    case PROT_MATURE:
-      return "mat_peptide";
-    case PROT_SIGNAL_PEPTIDE:
-      return "sig_peptide";
-    case PROT_TRANSIT_PEPTIDE:
-      return "transit_peptide";
-    default:
-      return "Protein";
-  }
-}
-
 // Kinds whose data is a number with a name.
 struct NamedKind {
   uint8_t kind;
@@ -412,8 +399,9 @@ Conversion ConvertToAAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& 
       return Conversion::print;
     case SEQFEAT_PROT: {
       const auto& protein = *record_of<ProtRef>(feature.data);
-      to.key = protein_key(protein.processed);
-      if (to.key == "Protein") GetProtRefInfo(run, protein, from.gene, from.notes);
+      const char* key = peptide_key(protein.processed);
+      to.key = key ? key : "Protein";
+      if (!key) GetProtRefInfo(run, protein, from.gene, from.notes);
       return Conversion::print;
     }
     case SEQFEAT_SEQ:

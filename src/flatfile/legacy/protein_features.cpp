@@ -62,19 +62,6 @@ class QualifierList {
   VQQual** end_;
 };
 
-const char* key_of(const ProtRef& protein) {
-  switch (protein.processed) {
-    case PROT_MATURE:
-      return "mat_peptide";
-    case PROT_SIGNAL_PEPTIDE:
-      return "sig_peptide";
-    case PROT_TRANSIT_PEPTIDE:
-      return "transit_peptide";
-    default:
-      return nullptr;  // the coding region itself shows it
-  }
-}
-
 void AddProtRefInfo(const ProtRef& protein, QualifierList& qualifiers) {
   if (protein.name && protein.name->data.pointer_value) {
     qualifiers.add("product", record_of<char>(protein.name));
@@ -90,7 +77,8 @@ bool describe(const SeqFeat& feature, const char** key, QualifierList& qualifier
   switch (feature.data.choice) {
     case SEQFEAT_PROT: {
       const auto* protein = record_of<ProtRef>(feature.data);
-      *key = protein ? key_of(*protein) : nullptr;
+      // The coding region itself shows the whole protein.
+      *key = protein ? peptide_key(protein->processed) : nullptr;
       if (*key) AddProtRefInfo(*protein, qualifiers);
       return *key;
     }
@@ -114,6 +102,19 @@ bool describe(const SeqFeat& feature, const char** key, QualifierList& qualifier
 }
 
 }  // namespace
+
+const char* peptide_key(uint8_t processed) {
+  switch (processed) {
+    case PROT_MATURE:
+      return "mat_peptide";
+    case PROT_SIGNAL_PEPTIDE:
+      return "sig_peptide";
+    case PROT_TRANSIT_PEPTIDE:
+      return "transit_peptide";
+    default:
+      return nullptr;
+  }
+}
 
 std::string site_name(int32_t site) {
   const bool is_known = site >= 1 && site <= int32_t(std::size(kSites));

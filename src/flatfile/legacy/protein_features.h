@@ -1,6 +1,7 @@
 // Features of a protein as they are shown on the nucleotides that code for it.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "objects/forward.h"
@@ -11,6 +12,7 @@ namespace quorl {
 // shown there, or for one that lies outside of the coding region.
 SeqFeat* CreateImpFeatFromProt(const SeqFeat* protein_feature, const SeqFeat* coding_region);
 
+const char* peptide_key(uint8_t processed);  // PROT_...; null for a whole protein
 std::string site_name(int32_t site);  // "active site"
 
 }  // namespace quorl

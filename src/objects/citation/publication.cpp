@@ -72,4 +72,24 @@ DESCRIBE_WITH(PubSet, "Pub-set", chosen_by(offsetof(PubSet, choice)).managed(OBJ
               ALTERNATIVE(patent, nodes<one<kCitPat>, PUB_PATENT>).chosen_as(PUB_PATENT))
 FUNCTIONS(PubSet, PubSet, kPubSet)
 
+const AuthList* authors_of(const Pub& citation) {
+  if (!citation.data.pointer_value) return nullptr;
+  switch (citation.choice) {
+    case PUB_GEN:
+      return record_of<CitGen>(&citation)->authors;
+    case PUB_SUB:
+      return record_of<CitSub>(&citation)->authors;
+    case PUB_ARTICLE:
+      return record_of<CitArt>(&citation)->authors;
+    case PUB_BOOK:
+    case PUB_PROC:
+    case PUB_MAN:
+      return record_of<CitBook>(&citation)->authors;
+    case PUB_PATENT:
+      return record_of<CitPat>(&citation)->authors;
+    default:
+      return nullptr;
+  }
+}
+
 }  // namespace quorl

@@ -23,26 +23,6 @@ std::string without_quotes(std::string_view text) {
   return clean;
 }
 
-const AuthList* authors_of(const Pub& citation) {
-  if (!citation.data.pointer_value) return nullptr;
-  switch (citation.choice) {
-    case PUB_GEN:
-      return record_of<CitGen>(&citation)->authors;
-    case PUB_SUB:
-      return record_of<CitSub>(&citation)->authors;
-    case PUB_ARTICLE:
-      return record_of<CitArt>(&citation)->authors;
-    case PUB_BOOK:
-    case PUB_PROC:
-    case PUB_MAN:
-      return record_of<CitBook>(&citation)->authors;
-    case PUB_PATENT:
-      return record_of<CitPat>(&citation)->authors;
-    default:
-      return nullptr;
-  }
-}
-
 // One author: "Smith,J.R. Jr.", or "Smith J.R. Jr." in the EMBL styles.
 std::string author_text(const char* name, const char* initials, const char* suffix,
                         bool embl_style) {
