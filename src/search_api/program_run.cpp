@@ -95,6 +95,7 @@ struct Batch {
   std::optional<DatabaseSearch> search;
   ValNode* used_masks = nullptr;
   int16_t status = 0;
+  std::vector<std::unique_ptr<Batch>> joined;  // the next ones, which are searched with it
 };
 
 // Work in a thread of its own; where the system has none it is done when its end is waited for.
@@ -211,11 +212,13 @@ class Run {
 
   // Both give false when a batch's failure ends the run.
   bool search_one_by_one(std::FILE* file) {
-    while (const auto batch = next_batch(file)) {
-      search(*batch);
-      if (!report(*batch)) return false;
+    for (;;) {
+      const ReadBatch next = next_batches(file);
+      for (const ErrorDescription& post : next.posts) post_again(post);
+      if (!next.batch) return true;
+      search(*next.batch);
+      if (!report(*next.batch)) return false;
     }
-    return true;
   }
   // Reads and reports batches, in their order, while others are searched.
   bool search_overlapping(std::FILE* file) {
@@ -233,8 +236,7 @@ class Run {
       return std::move(first.batch);
     };
     for (;;) {
-      std::vector<ErrorDescription> posts;
-      std::unique_ptr<Batch> next = next_batch(file, &posts);
+      auto [next, posts] = next_batches(file);
       if (!next || !posts.empty()) {
         // What reading it had to say comes behind the reports of the batches before.
         while (!started.empty()) {
@@ -256,11 +258,33 @@ class Run {
       if (done && !report(*done)) return false;
     }
   }
-  std::unique_ptr<Batch> next_batch(std::FILE* file, std::vector<ErrorDescription>* posts) {
+
+  struct ReadBatch {
+    std::unique_ptr<Batch> batch;
+    std::vector<ErrorDescription> posts;  // what reading it had to say
+  };
+  ReadBatch read_batch(std::FILE* file) {
     HeldPosts held;
     auto batch = next_batch(file);
-    *posts = held.take();
-    return batch;
+    return {std::move(batch), held.take()};
+  }
+  // The next batch with those that can be searched together with it.
+  ReadBatch next_batches(std::FILE* file) {
+    ReadBatch first = read_ahead_ ? *std::exchange(read_ahead_, std::nullopt) : read_batch(file);
+    while (can_join(first.batch.get())) {
+      ReadBatch next = read_batch(file);
+      if (!next.posts.empty() || !can_join(next.batch.get()) ||
+          !first.batch->search->join(*next.batch->search)) {
+        read_ahead_ = std::move(next);
+        break;
+      }
+      first.batch->joined.push_back(std::move(next.batch));
+    }
+    return first;
+  }
+  bool can_join(const Batch* batch) const {
+    return !streams() && !run_.batches.believe_query && batch && batch->status == 0 &&
+           batch->search->can_join();
   }
 
   // The next queries, ready to be searched; null at the end of the file.
@@ -312,6 +336,7 @@ class Run {
     }
     batch.status = batch.search->search(batch.tabular);
     if (batch.status == 0) turns_.give(batch.number + 1);
+    for (const auto& joined : batch.joined) search(*joined);
   }
 
   // False when the failure of this batch ends the run.
@@ -319,7 +344,7 @@ class Run {
     const bool goes_on = print(batch);
     if (!goes_on) turns_.end();
     if (batch.status != 0) turns_.give(batch.number + 1);
-    return goes_on;
+    return goes_on && std::ranges::all_of(batch.joined, [&](auto& next) { return report(*next); });
   }
   bool print(Batch& batch) {
     Quorl_SummaryReturn* summary = batch.summary;
@@ -369,9 +394,10 @@ class Run {
   const bool database_is_nucleotide_;
   OwnedReadDB database_;
   std::shared_ptr<const ProfileDatabase> profiles_;  // null for other databases
-  int32_t next_query_ = 1;  // its number in the file
+  int32_t next_query_ = 1;                           // its number in the file
   int32_t query_count_ = 0;
   int32_t batch_count_ = 0;
+  std::optional<ReadBatch> read_ahead_;  // could not be searched with the one before
   Turns turns_;
   Quorl_SummaryReturn* total_ = nullptr;
   QuorlFormattingInfo* report_ = nullptr;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
@@ -28,6 +29,7 @@
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/engine/setup.h"
+#include "search_core/extend/joint_words.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
@@ -83,8 +85,9 @@ class Search {
     if (status != 0) return fail(status, "QUORL_SetUpQuery returned non-zero status\n");
     QuorlMaskLoc* mask = nullptr;
     status = QUORL_MainSetUp(program, options_->query_options, options_->score_options, query_,
-                             query_info_, profiles_ ? profiles_->info().scale_factor : 1.0, &lookup_segments_, &mask,
-                             &score_block_, &engine_messages_, s_QuorlFindMatrixPath);
+                             query_info_, profiles_ ? profiles_->info().scale_factor : 1.0,
+                             &lookup_segments_, &mask, &score_block_, &engine_messages_,
+                             s_QuorlFindMatrixPath);
     const std::unique_ptr<QuorlMaskLoc, FreedBy<QuorlMaskLocFree>> owned_mask(mask);
     if (!take_messages(status)) return status;
     if (checkpoint) {
@@ -97,7 +100,8 @@ class Search {
 
   // The search does it itself when it wasn't done before.
   int16_t build_lookup_table() {
-    if (lookup_) return 0;
+    if (lookup_ || joint_words_) return 0;
+    if (!joined_.empty()) return build_joint_table();
     const QuorlProgramNumber program = options_->program;
     int16_t status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
                                          lookup_segments_, score_block_, &lookup_, profile_info(),
@@ -111,6 +115,15 @@ class Search {
   }
 
   int16_t run(QuorlTabularFormatData* tabular, Quorl_HSPResults** results_out) {
+    if (!joined_.empty()) {
+      if (const int16_t failed = search_together()) return failed;
+    }
+    if (joint_diagnostics_) {
+      Quorl_Diagnostics* diagnostics = joint_diagnostics_.release();
+      const int16_t status = trace_back(diagnostics, results_out);
+      fill_summary(diagnostics);
+      return status;
+    }
     if (const int16_t failed = build_lookup_table()) return failed;
     make_stream(tabular);
     QuorlSeqSrcResetChunkIterator(source_);
@@ -119,8 +132,7 @@ class Search {
       formatter = QelThreadCreate(Quorl_TabularFormatThread, tabular);
     }
     const int32_t threads = thread_count();
-    Quorl_Diagnostics* diagnostics =
-        threads > 1 ? Quorl_DiagnosticsInitMT(Quorl_MT_LOCKInit()) : Quorl_DiagnosticsInit();
+    Quorl_Diagnostics* diagnostics = new_diagnostics();
     int16_t status;
     if (threads == 1 && !tabular) {
       status = Quorl_RunFullSearch(
@@ -144,24 +156,31 @@ class Search {
         }
         QuorlTabularFormatDataClean(tabular);
       } else if (status == 0) {
-        SPHIPatternSearchBlk* pattern = nullptr;
-        if (Quorl_ProgramIsPhiQuorl(options_->program)) {
-          pattern = lookup_table<SPHIPatternSearchBlk>(lookup_);
-          pattern->db_hit_count = int32_t(diagnostics->ungapped_stats->lookup_hits);
-        }
-        status = Quorl_RunTracebackSearch(options_->program, query_, query_info_, source_,
-                                          options_->score_options, options_->ext_options,
-                                          options_->hit_options, options_->eff_len_options,
-                                          options_->db_options, options_->psi_options, score_block_,
-                                          stream_, profile_info(), pattern, results_out, threads);
-        if (status != 0) fail(status, "Traceback engine failed\n");
+        status = trace_back(diagnostics, results_out);
       }
     }
-    Quorl_SummaryReturnFill(options_->program, options_->score_options, score_block_,
-                            options_->lookup_options, options_->word_options, options_->ext_options,
-                            options_->hit_options, options_->eff_len_options,
-                            options_->asked_filter, query_info_, source_, &diagnostics, summary_);
+    fill_summary(diagnostics);
     return status;
+  }
+
+  // Lets the other one's words be found with those of this search, whose run comes first. Both have
+  // the same database and options. False when that can't be, or is of no use.
+  bool join(Search* other) {
+    if (!can_join() || !other->can_join()) return false;
+    joined_.push_back(other);
+    int64_t letters = 0;
+    for (const Search* search : all_together()) {
+      letters += search->query_->length + options_->word_options->window;
+    }
+    if (letters > JointWords::kMostLetters) joined_.pop_back();
+    return letters <= JointWords::kMostLetters;
+  }
+  bool can_join() const {
+    constexpr int32_t kLongSubject = 200000;  // letters: several threads share it
+    return options_->program == kQuorlp && options_->lookup_options->table_kind == eProteinTable &&
+           options_->word_options->window > 0 && options_->score_options->gapped &&
+           options_->ext_options->prelim_method != kExtendSmithWaterman && score_block_ &&
+           !score_block_->pssm && QuorlSeqSrcGetMaxSeqLen(source_) < kLongSubject;
   }
 
  private:
@@ -225,6 +244,34 @@ class Search {
     }
   }
 
+  Quorl_Diagnostics* new_diagnostics() const {
+    return thread_count() > 1 ? Quorl_DiagnosticsInitMT(Quorl_MT_LOCKInit())
+                              : Quorl_DiagnosticsInit();
+  }
+
+  int16_t trace_back(const Quorl_Diagnostics* diagnostics, Quorl_HSPResults** results_out) {
+    SPHIPatternSearchBlk* pattern = nullptr;
+    if (Quorl_ProgramIsPhiQuorl(options_->program)) {
+      pattern = lookup_table<SPHIPatternSearchBlk>(lookup_);
+      pattern->db_hit_count = int32_t(diagnostics->ungapped_stats->lookup_hits);
+    }
+    const int16_t status = Quorl_RunTracebackSearch(
+        options_->program, query_, query_info_, source_, options_->score_options,
+        options_->ext_options, options_->hit_options, options_->eff_len_options,
+        options_->db_options, options_->psi_options, score_block_, stream_, profile_info(), pattern,
+        results_out, thread_count());
+    if (status != 0) fail(status, "Traceback engine failed\n");
+    return status;
+  }
+
+  // Takes the diagnostics over.
+  void fill_summary(Quorl_Diagnostics* diagnostics) {
+    Quorl_SummaryReturnFill(options_->program, options_->score_options, score_block_,
+                            options_->lookup_options, options_->word_options, options_->ext_options,
+                            options_->hit_options, options_->eff_len_options,
+                            options_->asked_filter, query_info_, source_, &diagnostics, summary_);
+  }
+
   int16_t search_subjects(Quorl_Diagnostics* diagnostics, int32_t thread_count) const {
     const std::unique_ptr<QuorlQueryInfo, FreedBy<QuorlQueryInfoFree>> info(
         QuorlQueryInfoDup(query_info_));
@@ -246,6 +293,51 @@ class Search {
     return failure;
   }
 
+  // This search and those that joined it.
+  std::vector<Search*> all_together() {
+    std::vector<Search*> searches = {this};
+    searches.insert(searches.end(), joined_.begin(), joined_.end());
+    return searches;
+  }
+
+  int16_t build_joint_table() {
+    std::vector<JointPart> parts;
+    for (const Search* search : all_together()) {
+      parts.push_back({search->query_, search->query_info_, search->lookup_segments_});
+    }
+    try {
+      joint_words_.emplace(parts, options_->lookup_options, options_->query_options,
+                           options_->word_options->window, score_block_);
+      return 0;
+    } catch (const std::bad_alloc&) {
+      return fail(kStatusOutOfMemory, "Out of memory\n");
+    }
+  }
+
+  // All but the traceback, which each search does in its own run.
+  int16_t search_together() {
+    if (const int16_t failed = build_lookup_table()) return failed;
+    std::vector<JointSearch> searches;
+    for (Search* search : all_together()) {
+      search->make_stream(nullptr);
+      search->joint_diagnostics_.reset(new_diagnostics());
+      searches.push_back({search->query_, search->query_info_, search->score_block_,
+                          search->stream_, search->joint_diagnostics_.get()});
+    }
+    QuorlSeqSrcResetChunkIterator(source_);
+    std::atomic<int16_t> failure = 0;
+    run_workers(thread_count(), [&](int32_t) {
+      const std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(source_));
+      const int16_t status = Quorl_RunJointSearch(
+          options_->program, searches, *joint_words_, source.get(), options_->score_options,
+          options_->word_options, options_->ext_options, options_->hit_options,
+          options_->eff_len_options, options_->db_options);
+      if (status != 0) failure = status;
+    });
+    joint_words_.reset();
+    return failure == 0 ? 0 : fail(failure, "Preliminary search engine failed\n");
+  }
+
   const SeqLoc* queries_;
   const QuorlSeqSrc* source_;
   const SQuorlOptions* options_;
@@ -259,6 +351,10 @@ class Search {
   QuorlScoreBlk* score_block_ = nullptr;
   LookupTableWrap* lookup_ = nullptr;
   QuorlHSPStream* stream_ = nullptr;
+  std::vector<Search*> joined_;  // that are searched with this one
+  std::optional<JointWords> joint_words_;
+  // Of a preliminary search that was done together with others.
+  std::unique_ptr<Quorl_Diagnostics, FreedBy<Quorl_DiagnosticsFree>> joint_diagnostics_;
 };
 
 // The caller's masks behind those that are found here; the caller's list is not changed.
@@ -349,6 +445,11 @@ int16_t DatabaseSearch::prepare(const ValNode* masks, const Quorl_PsiCheckpointL
       usable_source(state_->source.get(), SEV_WARNING, options->believe_query, state_->summary);
   if (!usable || state_->summary->error) return -1;
   return set_up_search(*state_->steps, state_->queries, options, masks, checkpoint, masks_out);
+}
+
+bool DatabaseSearch::can_join() const { return state_->steps->can_join(); }
+bool DatabaseSearch::join(DatabaseSearch& other) {
+  return state_->steps->join(&*other.state_->steps);
 }
 
 int16_t DatabaseSearch::build_lookup_table() { return state_->steps->build_lookup_table(); }

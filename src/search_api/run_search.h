@@ -57,6 +57,11 @@ class DatabaseSearch {
 
   int16_t prepare(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                   ValNode** masks_out);
+  // Lets the other search, of the same database and options, take part in this one's way through
+  // the database, which takes less time than two. Both are prepared; this one is searched first.
+  // False when it is of no use, which the other function tells beforehand.
+  bool join(DatabaseSearch& other);
+  bool can_join() const;
   int16_t build_lookup_table();  // a step that may be left out: the search does it, too
   int16_t search(QuorlTabularFormatData* tabular);
   int16_t make_alignments(SQuorlSeqalignArray** aligns_out);

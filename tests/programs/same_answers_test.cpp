@@ -96,6 +96,40 @@ TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
   }
 }
 
+// Here each query is a batch, but several look up their words together.
+TEST_F(SameAnswers, ForBatchesThatAreSearchedTogether) {
+  const auto number_behind = [](const std::string& report, const std::string& label) {
+    int64_t number = 0;
+    size_t i = report.find(label);
+    EXPECT_NE(i, std::string::npos) << label;
+    for (i += label.size(); i < report.size() && report[i] != '\n'; ++i) {
+      if (report[i] != ',') number = 10 * number + report[i] - '0';
+    }
+    return number;
+  };
+  const std::vector<std::string> labels = {
+      "Number of Hits to DB: ", "Number of extensions: ", "Number of successful extensions: ",
+      "Number of HSP's gapped: ", "Number of HSP's successfully gapped: "};
+  std::vector<int64_t> sums(labels.size());
+  std::string all, one_by_one;
+  for (const std::string& query : protein_queries_) {
+    all += query;
+    write("queries.fa", query);
+    const std::string report = search("one", "-p quorlp -d proteins -i ../queries.fa");
+    one_by_one += body(report);
+    for (size_t i = 0; i < labels.size(); ++i) sums[i] += number_behind(report, labels[i]);
+  }
+  write("queries.fa", all);
+  for (const char* threads : {"1", "8"}) {
+    const std::string line = "qmain -p quorlp -d proteins -i ../queries.fa -a ";
+    const Outcome together = run("cd one && QUORL_MAXQUERY_SIZE=1 " + line + threads);
+    EXPECT_TRUE(body(together.out) == one_by_one);
+    for (size_t i = 0; i < labels.size(); ++i) {
+      EXPECT_EQ(number_behind(together.out, labels[i]), sums[i]) << labels[i];
+    }
+  }
+}
+
 // Threads share the subjects of one query, whose numbers have limits.
 TEST_F(SameAnswers, ForLongReports) {
   write("queries.fa", protein_queries_[0] + protein_queries_[1]);

@@ -129,16 +129,7 @@ class WordSearch {
 
   void build() {
     QuorlSeqLoc* segments = nullptr;
-    for (const QuorlContextInfo& context : contexts_) {
-      int32_t start = context.query_offset;
-      const int32_t end = start + context.query_length;
-      for (const SSeqRange& range : masked) {
-        if (range.left < start || range.right >= end) continue;
-        if (range.left > start) QuorlSeqLocNew(&segments, start, range.left - 1);
-        start = range.right + 1;
-      }
-      if (start < end) QuorlSeqLocNew(&segments, start, end - 1);
-    }
+    for (const SSeqRange& range : unmasked()) QuorlSeqLocNew(&segments, range.left, range.right);
     char only_for_lookup[] = "m D";
     const QuorlQuerySetUpOptions query_options = {nullptr, only_for_lookup, 3, 1};
     LookupTableWrapInit(&query_, &lookup, masked.empty() ? nullptr : &query_options, segments,
@@ -161,6 +152,22 @@ class WordSearch {
     init_hits_ = QUORL_InitHitListNew();
     pairs_.resize(GetOffsetArraySize(wrap_));
     use_diagonal_hash(false);
+  }
+
+  // The stretches of the concatenated queries whose words are looked up.
+  std::vector<SSeqRange> unmasked() const {
+    std::vector<SSeqRange> stretches;
+    for (const QuorlContextInfo& context : contexts_) {
+      int32_t start = context.query_offset;
+      const int32_t end = start + context.query_length;
+      for (const SSeqRange& range : masked) {
+        if (range.left < start || range.right >= end) continue;
+        if (range.left > start) stretches.push_back({start, range.left - 1});
+        start = range.right + 1;
+      }
+      if (start < end) stretches.push_back({start, end - 1});
+    }
+    return stretches;
   }
 
   // For nucleotides; the diagonals are forgotten.
@@ -212,8 +219,11 @@ class WordSearch {
   }
 
   const QuorlSequenceBlk& query() const { return query_; }
+  const QuorlQueryInfo& query_info() const { return info_; }
   const std::vector<QuorlContextInfo>& contexts() const { return contexts_; }
+  const QuorlInitialWordParameters& parameters() const { return params_; }
   const LookupTableWrap* table() const { return wrap_; }
+  const QuorlScoreBlk& score_block() const { return *sbp_; }
   const SQuorlScoreMatrix& matrix() const { return sbp_->matrix; }
 
  private:

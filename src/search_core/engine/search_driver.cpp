@@ -1,8 +1,10 @@
 #include "search_core/engine/search_driver.h"
 
 #include <algorithm>
+#include <deque>
 #include <memory>
 #include <new>
+#include <optional>
 #include <vector>
 
 #include "search_core/engine/containers.h"
@@ -16,6 +18,7 @@
 #include "search_core/engine/subject_search.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
+#include "search_core/extend/joint_words.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
@@ -102,10 +105,11 @@ struct PreliminarySearch {
   QuorlInitialWordParameters* word_params = nullptr;
   QuorlCoreAuxStruct aux = {};
 
+  int16_t prepare(const QuorlInitialWordOptions* word_options);
   int16_t search_subjects();
+  int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
 
  private:
-  int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
   int16_t fetch_unpacked(const Quorl_HSPList& hsps, QuorlSequenceBlk* subject) const;
   int16_t finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPList* hsps);
   bool gapped() const { return score_params->options->gapped; }
@@ -184,8 +188,10 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
   return status;
 }
 
-int16_t PreliminarySearch::search_subjects() {
-  const int64_t db_length = QuorlSeqSrcGetTotLen(seq_src);
+// Hands all subjects of a source, or those that no other thread has taken, to visit(subject), which
+// gives a status.
+template <class Visit>
+int16_t visit_subjects(const QuorlSeqSrc* seq_src, const Visit& visit) {
   const Holder<QuorlSeqSrcIterator, QuorlSeqSrcIteratorFree> iterator(
       QuorlSeqSrcIteratorNewEx(subjects_at_a_time(seq_src)));
   Subject subject(seq_src);
@@ -194,20 +200,36 @@ int16_t PreliminarySearch::search_subjects() {
     if (oid == kSeqSrcEnd) return 0;
     if (oid < 0) return kStatusFailed;
     if (!subject.fetch(oid)) continue;
-    const int16_t status = search_subject(subject.block(), db_length);
+    const int16_t status = visit(subject.block());
     if (status != 0) return status;
-    if (interrupt && interrupt(progress)) return kStatusInterrupted;
   }
+}
+
+int16_t PreliminarySearch::search_subjects() {
+  const int64_t db_length = QuorlSeqSrcGetTotLen(seq_src);
+  return visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
+    const int16_t status = search_subject(subject, db_length);
+    if (status != 0) return status;
+    return interrupt && interrupt(progress) ? kStatusInterrupted : int16_t{0};
+  });
+}
+
+int16_t PreliminarySearch::prepare(const QuorlInitialWordOptions* word_options) {
+  const int16_t status = QuorlInitialWordParametersNew(
+      program, word_options, hit_params, lookup_wrap, gap_align->score_block, query_info,
+      static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(seq_src)), &word_params);
+  if (status != 0) return status;
+  if (progress) progress->stage = kStagePreliminary;
+  if (Quorl_ProgramIsQdomain(program)) return 0;
+  s_QuorlSetUpAuxStructures(lookup_wrap, word_params, ext_params->options, query->length, &aux);
+  QuorlLinkHSPParametersUpdate(word_params, hit_params, gapped());
+  return 0;
 }
 
 int16_t run_preliminary_search(PreliminarySearch* search,
                                const QuorlInitialWordOptions* word_options) {
-  const int16_t status = QuorlInitialWordParametersNew(
-      search->program, word_options, search->hit_params, search->lookup_wrap,
-      search->gap_align->score_block, search->query_info,
-      static_cast<uint32_t>(QuorlSeqSrcGetAvgSeqLen(search->seq_src)), &search->word_params);
+  const int16_t status = search->prepare(word_options);
   if (status != 0) return status;
-  if (search->progress) search->progress->stage = kStagePreliminary;
   if (Quorl_ProgramIsQdomain(search->program)) {
     return search_profiles({search->program, search->query, search->query_info, search->gap_align,
                             search->score_params, search->lookup_wrap, search->word_params,
@@ -215,12 +237,20 @@ int16_t run_preliminary_search(PreliminarySearch* search,
                             search->diagnostics, search->interrupt, search->progress,
                             search->aux.thread_count});
   }
-  s_QuorlSetUpAuxStructures(search->lookup_wrap, search->word_params, search->ext_params->options,
-                            search->query->length, &search->aux);
-  QuorlLinkHSPParametersUpdate(search->word_params, search->hit_params,
-                               search->score_params->options->gapped);
   return search->search_subjects();
 }
+
+// What a thread has for each of the searches that it does together.
+struct JointMember {
+  Holder<QuorlQueryInfo, QuorlQueryInfoFree> query_info;
+  Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted;
+  SearchRecords made;
+  std::optional<PreliminarySearch> search;
+
+  ~JointMember() {
+    if (search) QuorlInitialWordParametersFree(search->word_params);
+  }
+};
 
 // Failures of memory end a search with a status; nothing else below the drivers looks for them.
 template <class Search>
@@ -277,6 +307,58 @@ int16_t Quorl_RunPreliminarySearch(
         word_options, made.ext_params, made.hit_params, made.eff_len_params, psi_options,
         db_options, hsp_stream, counted.get(), nullptr, nullptr, thread_count);
     if (status == 0) Quorl_DiagnosticsUpdate(diagnostics, counted.get());
+    return status;
+  });
+}
+
+int16_t Quorl_RunJointSearch(QuorlProgramNumber program, std::span<const JointSearch> searches,
+                             const JointWords& words, const QuorlSeqSrc* seq_src,
+                             const QuorlScoringOptions* score_options,
+                             const QuorlInitialWordOptions* word_options,
+                             const QuorlExtensionOptions* ext_options,
+                             const QuorlHitSavingOptions* hit_options,
+                             const QuorlEffectiveLengthsOptions* eff_len_options,
+                             const QuorlDatabaseOptions* db_options) {
+  return with_memory_status([&] {
+    std::deque<JointMember> members;
+    std::vector<const QuorlInitialWordParameters*> word_params;
+    for (const JointSearch& joined : searches) {
+      JointMember& member = members.emplace_back();
+      member.query_info.reset(QuorlQueryInfoDup(joined.query_info));
+      member.counted.reset(Quorl_DiagnosticsInit());
+      SearchRecords& made = member.made;
+      int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
+                                   hit_options, member.query_info.get(), joined.sbp);
+      if (status != 0) return status;
+      PreliminarySearch& search = member.search.emplace(
+          program, joined.query, member.query_info.get(), seq_src, made.gap_align,
+          made.score_params, words.table(), made.ext_params, made.hit_params, made.eff_len_params,
+          db_options, joined.hsp_stream, member.counted.get(), nullptr, nullptr);
+      status = search.prepare(word_options);
+      if (status != 0) return status;
+      search.aux.has_hits = true;
+      word_params.push_back(search.word_params);
+    }
+
+    JointWordFinder finder(words, word_params, members.front().made.gap_align->scores.rows);
+    QuorlUngappedStats* const stats = members.front().counted->ungapped_stats;
+    const int64_t db_length = QuorlSeqSrcGetTotLen(seq_src);
+    const int16_t status = visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
+      finder.find(subject, stats);
+      for (size_t i = 0; i < members.size(); ++i) {
+        PreliminarySearch& search = *members[i].search;
+        finder.get_hits(i, search.aux.init_hits);
+        if (search.aux.init_hits->hits.empty()) continue;
+        if (const int16_t failed = search.search_subject(subject, db_length)) return failed;
+      }
+      return int16_t{0};
+    });
+    for (size_t i = 0; i < members.size(); ++i) {
+      const JointMember& member = members[i];
+      s_FillReturnCutoffsInfo(member.made.score_params, word_params[i], member.made.ext_params,
+                              member.made.hit_params, member.counted.get());
+      Quorl_DiagnosticsUpdate(searches[i].diagnostics, member.counted.get());
+    }
     return status;
   });
 }

@@ -3,12 +3,14 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "search_core/engine/messages.h"
 #include "search_core/engine/program_kind.h"
 
 namespace quorl {
 
+class JointWords;
 struct LookupTableWrap;
 struct LookupTableOptions;
 struct PSIQuorlOptions;
@@ -54,6 +56,26 @@ int16_t Quorl_RunPreliminarySearch(
     const QuorlEffectiveLengthsOptions* eff_len_options, const PSIQuorlOptions* psi_options,
     const QuorlDatabaseOptions* db_options, QuorlHSPStream* hsp_stream,
     Quorl_Diagnostics* diagnostics, int32_t thread_count = 1);
+
+// One of several searches that go over a database together.
+struct JointSearch {
+  const QuorlSequenceBlk* query;
+  const QuorlQueryInfo* query_info;
+  QuorlScoreBlk* sbp;
+  QuorlHSPStream* hsp_stream;
+  Quorl_Diagnostics* diagnostics;  // word hits and extensions are all counted for the first one
+};
+
+// One thread's part of their preliminary searches, whose options are the same. `words` has their
+// queries in the same order. Only for gapped searches of proteins in a database.
+int16_t Quorl_RunJointSearch(QuorlProgramNumber program, std::span<const JointSearch> searches,
+                             const JointWords& words, const QuorlSeqSrc* seq_src,
+                             const QuorlScoringOptions* score_options,
+                             const QuorlInitialWordOptions* word_options,
+                             const QuorlExtensionOptions* ext_options,
+                             const QuorlHitSavingOptions* hit_options,
+                             const QuorlEffectiveLengthsOptions* eff_len_options,
+                             const QuorlDatabaseOptions* db_options);
 
 // The preliminary search with parameters that stand already.
 int16_t QUORL_PreliminarySearchEngine(

@@ -122,14 +122,16 @@ void SubjectSearch::move_hits_to_mixed_frames(int32_t chunk_start) {
 // Both stages over the subject as it stands; the HSPs are in aux->spare_list.
 int16_t SubjectSearch::search_letters(int32_t chunk_start) {
   QuorlInitHitList* init_hits = aux->init_hits;
-  QuorlInitHitListReset(init_hits);
-  if (aux->word_finder) {
-    aux->word_finder(subject, query, query_info, lookup_wrap, gap_align->scores.rows, word_params,
-                     aux->word_state, aux->offset_pairs.data(),
-                     static_cast<int32_t>(aux->offset_pairs.size()), init_hits,
-                     diagnostics ? diagnostics->ungapped_stats : nullptr);
-    if (init_hits->hits.empty()) return 0;
+  if (!aux->has_hits) {
+    QuorlInitHitListReset(init_hits);
+    if (aux->word_finder) {
+      aux->word_finder(subject, query, query_info, lookup_wrap, gap_align->scores.rows, word_params,
+                       aux->word_state, aux->offset_pairs.data(),
+                       static_cast<int32_t>(aux->offset_pairs.size()), init_hits,
+                       diagnostics ? diagnostics->ungapped_stats : nullptr);
+    }
   }
+  if (aux->word_finder && init_hits->hits.empty()) return 0;
   if (!gapped()) {
     return QUORL_GetUngappedHSPList(init_hits, query_info, subject, hit_params->options,
                                     &aux->spare_list);

@@ -23,6 +23,7 @@ struct QuorlCoreAuxStruct {
   WordFinderRoutine word_finder = nullptr;  // null when every subject goes to the gapped stage
   QuorlGetGappedScoreFunction gapped_score = nullptr;
   QuorlInitHitList* init_hits = nullptr;  // owned
+  bool has_hits = false;                  // the caller puts each subject's hits into it
   std::vector<QuorlWordHit> offset_pairs;
   FrameTranslator translator;
   std::shared_ptr<const FrameTranslator> shared_frames;  // of a long subject
