@@ -2,6 +2,7 @@
 // failure.
 #include <filesystem>
 #include <random>
+#include <string_view>
 #include <vector>
 
 #include "tests/programs/report_hits.h"
@@ -101,6 +102,20 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
     const Outcome outcome = run(line);
     EXPECT_GT(outcome.status, 0) << line;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << line << "\n" << outcome.err;
+  }
+}
+
+TEST_F(OddInputs, QueriesWithoutUsableLettersFailAlone) {
+  write("x.fa", ">x\nXXXXXXXXXXXXXXXXXXXXXXXXXXXXXX\n");
+  ASSERT_EQ(run("cat x.fa p.fa >both.fa").status, 0);
+  for (const char* search :
+       {"qmain -p quorlp -d p", "qmain -p quorlp -d p -V T", "qprofile -d p -o report",
+        "qpair -p quorlp -j p.fa", "qpair -p quorlp -j p.fa -V T"}) {
+    const Outcome alone = run(std::string(search) + " -i x.fa");
+    EXPECT_EQ(alone.status, 1) << search;
+    EXPECT_NE(alone.err, "") << search;
+    if (std::string_view(search).starts_with("qpair")) continue;  // reads one query only
+    EXPECT_EQ(run(std::string(search) + " -i both.fa").status, 0) << search;
   }
 }
 

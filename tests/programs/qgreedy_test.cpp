@@ -91,6 +91,13 @@ TEST_F(Qgreedy, WritesTheSameWithAnyNumberOfThreads) {
   }
 }
 
+TEST_F(Qgreedy, TellsHowManyReadsWereSearched) {
+  for (const char* options : {"", "-M 500", "-D 3", "-V T"}) {
+    const std::string report = search(std::string("-R T ") + options);
+    EXPECT_TRUE(report.ends_with("Qgreedy run finished, processed 12 queries\n")) << options;
+  }
+}
+
 // There are enough hits for several threads to align those of one sequence. The filter sees a
 // random base for each N, which decides whether the repeat around it is masked.
 TEST_F(Qgreedy, SharesManyReadsAmongThreads) {

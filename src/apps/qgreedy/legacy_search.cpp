@@ -1,6 +1,5 @@
 #include "apps/qgreedy/legacy_search.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <functional>
 #include <memory>
@@ -10,6 +9,7 @@
 #include "apps/qgreedy/endpoint_records.h"
 #include "apps/qgreedy/greedy_arguments.h"
 #include "apps/qgreedy/legacy_options.h"
+#include "legacy_engine/core/messages.h"
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/greedy/hit_lines.h"
 #include "legacy_engine/greedy/masked_output.h"
@@ -126,8 +126,7 @@ class LegacyRun {
         batch.queries(), {.program = "quorln", .database = text(kArgDatabase), .allowed = {}},
         options_.get(), &returns_, &errors, callbacks);
     QuorlErrorPrint(errors);
-    failed_ |=
-        std::ranges::any_of(errors, [](const auto& error) { return error.level >= kQuorlError; });
+    failed_ |= has_errors(errors);
     return alignments;
   }
 

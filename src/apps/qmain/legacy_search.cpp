@@ -135,7 +135,7 @@ class LegacyRun {
                           : integer(kArgConcatenated) > 0 ? search_joined()
                                                           : search_queries();
     report_.print_html("</PRE>\n</BODY>\n</HTML>\n");
-    return report_.close() && complete ? 0 : 1;
+    return report_.close() && complete && (any_searched_ || !any_refused_) ? 0 : 1;
   }
 
  private:
@@ -338,6 +338,7 @@ class LegacyRun {
                                 .allowed = {},
                                 .batch = batch},
                                options_.get(), &returns, &errors, {report_.begin_search(), {}}));
+    (has_errors(errors) ? any_refused_ : any_searched_) = true;
     QuorlErrorPrint(errors);
     QuorlDeleteUserErrorString(name);
     if (!returns) return false;
@@ -370,6 +371,7 @@ class LegacyRun {
   LegacyReport report_;
   OwnedReadDB database_;
   bool query_is_nucleotide_ = false, database_is_nucleotide_ = false;
+  bool any_searched_ = false, any_refused_ = false;  // queries without a usable letter, say
 };
 
 // The views that are records have no room for the list.

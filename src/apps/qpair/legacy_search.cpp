@@ -100,7 +100,7 @@ int16_t Main_old() {
   report.print_html("<PRE>\n");
   report.print_statistics(*returns);
   report.print_html("</PRE>\n");
-  return report.close() ? 0 : 1;
+  return report.close() && !has_errors(errors) ? 0 : 1;
 }
 
 }  // namespace quorl

@@ -7,6 +7,7 @@
 #include "apps/qprofile/pattern_round.h"
 #include "apps/qprofile/query.h"
 #include "apps/qprofile/round_report.h"
+#include "legacy_engine/core/messages.h"
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/iterate/alignment_restart.h"
 #include "legacy_engine/iterate/iteration.h"
@@ -51,7 +52,11 @@ class ProfileSearch {
                                                  .reader = database,
                                                  .allowed = {}},
                                                 options);
+    is_refused_ = search_ && has_errors(search_->error_list);
   }
+
+  // Whether the query could not be searched, as one without a usable letter.
+  bool is_refused() const { return is_refused_; }
 
   // False when the search failed.
   bool run() {
@@ -139,6 +144,7 @@ class ProfileSearch {
   posSearchItems pos_;
   Alignments alignments_;  // of the last round
   bool converged_ = false;
+  bool is_refused_ = false;
 };
 
 }  // namespace
@@ -164,10 +170,13 @@ int16_t Qel_Main() {
   if (options->pattern_search && !read_pattern_request(&pattern)) return 1;
   const PatternRequest* wanted = options->pattern_search ? &pattern : nullptr;
   const SubjectAccess subjects(name, false, 0);
+  bool any_searched = false;
   do {
-    if (!ProfileSearch(options.get(), database.get(), queries, wanted, &report).run()) return 1;
+    ProfileSearch search(options.get(), database.get(), queries, wanted, &report);
+    if (!search.run()) return 1;
+    any_searched |= !search.is_refused();
   } while (!myargs[kArgMatrixOutput].strvalue && queries.MarvuReadNextQuerySequence());
-  return report.close() ? 0 : 1;
+  return report.close() && any_searched ? 0 : 1;
 }
 
 }  // namespace quorl

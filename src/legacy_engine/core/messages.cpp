@@ -1,5 +1,6 @@
 #include "legacy_engine/core/messages.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "runtime/errors/error_post.h"
@@ -34,6 +35,11 @@ void QuorlConstructErrorMessage(const char* function, std::string_view text, int
   std::string message = function ? std::string(function) + ": " : "";
   message += text;
   list->push_back({static_cast<uint8_t>(level), std::move(message)});
+}
+
+bool has_errors(const QuorlErrorList& list) {
+  return std::ranges::any_of(list,
+                             [](const auto& message) { return message.level >= kQuorlError; });
 }
 
 void QuorlErrorPrint(const QuorlErrorList& list) {

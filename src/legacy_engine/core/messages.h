@@ -21,6 +21,8 @@ using QuorlErrorList = std::vector<QuorlErrorMsg>;
 // Appends "FUNCTION: TEXT", or the text alone without a function. Does nothing without a list.
 void QuorlConstructErrorMessage(const char* function, std::string_view text, int16_t level,
                                 QuorlErrorList* list);
+// Whether something could not be done, not only odd.
+bool has_errors(const QuorlErrorList& list);
 // Posts every message; a fatal one ends the program.
 void QuorlErrorPrint(const QuorlErrorList& list);
 // A line for each message, with its level as a word.

@@ -290,6 +290,7 @@ class BatchReport {
   }
 
   void print_head(const ReportedQuery& reported, bool has_hits) const {
+    ++info_->queries_done;
     const ReportSettings& settings = info_->settings;
     std::FILE* file = info_->file;
     const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));

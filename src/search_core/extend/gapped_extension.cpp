@@ -500,7 +500,6 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
   int32_t left = 0;
   int32_t right = 0;
   if (out_of_frame) {
-    (query_translated ? query_length : subject_length) -= kCodonLength - 1;
     left = s_OutOfFrameSemiGappedAlignWrap(query + q, subject + s, q, s, &q_covered, &s_covered,
                                            false, left_block, gap_align, score_params, q, true,
                                            query_translated);
@@ -517,6 +516,8 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
   gap_align->subject_stop = s - 1;
   if (!(fence_hit && *fence_hit) && q < query_length && s < subject_length) {
     if (out_of_frame) {
+      // A column lies two positions behind the codon that it stands for: counted in bases, the
+      // translated sequence is just long enough for its last codon.
       right = s_OutOfFrameSemiGappedAlignWrap(
           query + q - 1, subject + s - 1, query_length - q, subject_length - s, &q_covered,
           &s_covered, false, right_block, gap_align, score_params, q, false, query_translated);

@@ -15,7 +15,8 @@
 namespace quorl {
 namespace {
 
-constexpr double kEpsilon = 0.0001;  // the least probability that counts
+constexpr double kEpsilon = 0.0001;     // the least probability that counts
+constexpr double kFarthestScore = 1e9;  // keeps the difference of two scores a number of 32 bits
 
 // Every cell that can be scored, as another number.
 template <class Change>
@@ -138,7 +139,8 @@ int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* que
   const auto trial = [&](double factor) -> std::optional<double> {
     stretch = factor;
     convert_scores(*scaled_pssm, &matrix, [&](int32_t score) {
-      return static_cast<int32_t>(score * factor / (kPSIScaleFactor / scaling_factor));
+      const double finer = score * factor / (kPSIScaleFactor / scaling_factor);
+      return static_cast<int32_t>(std::clamp(finer, -kFarthestScore, kFarthestScore));
     });
     const Quorl_ScoreFreq scores = fillSfp(matrix);
     if (scores.prob_storage.empty()) return std::nullopt;
