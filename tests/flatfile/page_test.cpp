@@ -349,6 +349,38 @@ TEST(FlatFile, GivesOtherProgramsARecordOfThePage) {
             " rpt_type=inverted\n");
 }
 
+TEST(FlatFile, GivesOtherProgramsARecordThatLacksWhatTheFormatDemands) {
+  const std::string record = cat_record_with(R"( , div "MAM")", "");
+  const auto page =
+      exchanged(read_record(record).get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_ASN1));
+  ASSERT_TRUE(page);
+  EXPECT_STREQ(page->division, "");
+  EXPECT_STREQ(page->locus, "AB123456");
+}
+
+TEST(FlatFile, OldSourceLinesAreThoseOfTheOldLayout) {
+  const OwnedEntry record = read_record(
+      cat_record_with("molinfo { biomol genomic }", "mardeck { source \"cat liver\" }"));
+  const auto has_line = [&](const FFOptions& options, const char* line) {
+    return printed(record.get(), options).find(line) != std::string::npos;
+  };
+  EXPECT_TRUE(has_line(in(FLAT_MARDECK), "\nSOURCE      mitochondrion Felis catus (cat)\n"));
+  EXPECT_TRUE(has_line(in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_OLD_LOCUS),
+                       "\nSOURCE      cat liver.\n  ORGANISM  Mitochondrion Felis catus\n"));
+  EXPECT_TRUE(has_line(in(FLAT_EMBL), "\nOS   Felis catus (cat)\n"));
+  EXPECT_TRUE(has_line(in(FLAT_EMBL_PROTEIN), "ID   BAA00001; SV 1; linear; ; STD; MAM;\n"));
+}
+
+TEST(FlatFile, ShowsNoLettersInThePlaceOfThoseThatAreMissing) {
+  const OwnedEntry record = read_record(
+      "Seq-entry ::= seq { id { local str \"whole\" } , inst { repr delta , mol dna , length 8 ,"
+      " ext delta { loc int { from 0 , to 3 , id local str \"elsewhere\" } ,"
+      " literal { length 4 , seq-data iupacna \"ACGT\" } } } }");
+  const std::string page =
+      printed(record.get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_CONTIG_AND_SEQUENCE));
+  EXPECT_TRUE(page.ends_with("ORIGIN      \n?\n//\n")) << page;
+}
+
 TEST(FlatFile, AFullDiskIsAFailure) {
   const OwnedEntry record = read_record(kCatRecord);
   std::FILE* full = std::fopen("/dev/full", "w");

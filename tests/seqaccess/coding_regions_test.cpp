@@ -145,6 +145,18 @@ TEST(ProductMapping, LeadsToTheBasesThatCodeForAProtein) {
   }
 }
 
+TEST(ProductMapping, ReadsNoFurtherThanNumbersReach) {
+  const OwnedEntry dna = make_sequence("lcl|dna", std::string(200, 'A'));
+  const OwnedEntry protein = make_sequence("lcl|protein", std::string(20, 'K'), false);
+  sequence_of(protein)->length = INT32_MAX;
+  const OwnedFeature feature = coding_region(interval("lcl|dna", 100, 160), 1, 1, "lcl|protein");
+  const OwnedLocation on_dna(interval("lcl|dna", 103, 108));
+  const OwnedLocation residues(dnaLoc_to_aaLoc(feature.get(), on_dna.get(), true, nullptr, false));
+  ASSERT_NE(residues, nullptr);
+  EXPECT_EQ(SeqLocStart(residues.get()), 1);
+  EXPECT_EQ(SeqLocStop(residues.get()), 2);
+}
+
 TEST(ProductMapping, KeepsPartialEnds) {
   const OwnedEntry dna = make_sequence("lcl|dna", std::string(200, 'A'));
   const OwnedEntry protein = make_sequence("lcl|protein", std::string(20, 'K'), false);

@@ -1,6 +1,7 @@
 #include "flatfile/exchange/exchange_record.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <utility>
 
 #include "flatfile/text/flat_text.h"
@@ -74,6 +75,24 @@ VQQualifier* make_qualifier(std::string_view text) {
   return qualifier;
 }
 
+// The formats demand some texts, also of a record that has nothing to put there.
+void fill_required_texts(VQSeq& record) {
+  const auto fill = [](std::initializer_list<char**> texts) {
+    for (char** text : texts) {
+      if (!*text) *text = Qel_StringSave("");
+    }
+  };
+  fill({&record.locus, &record.moltype, &record.division, &record.update_date, &record.definition});
+  for (VQReference& reference : each(record.references)) {
+    fill({&reference.reference, &reference.journal});
+    for (VQXref& xref : each(reference.xref)) fill({&xref.dbname, &xref.id});
+  }
+  for (VQFeature& feature : each(record.feature_table)) {
+    fill({&feature.key, &feature.location});
+    for (VQQualifier& qualifier : each(feature.quals)) fill({&qualifier.name});
+  }
+}
+
 }  // namespace
 
 std::string one_line(std::string_view text) {
@@ -142,7 +161,8 @@ void ExchangeRecord::add_feature(const Feature& given) {
   }
 }
 
-bool ExchangeRecord::write(AsnIo* stream, bool as_insd) const {
+bool ExchangeRecord::write(AsnIo* stream, bool as_insd) {
+  fill_required_texts(*record_);
   const bool written = (as_insd ? INSDSeqAsnWrite : VQSeqAsnWrite)(record_.get(), stream, nullptr);
   AsnPrintNewLine(stream);
   return AsnIoFlush(stream) && written;

@@ -34,7 +34,7 @@ class ExchangeRecord {
   void add_feature(const Feature& feature);
 
   // Under the name that either exchange format has for it. False when it could not be written.
-  bool write(AsnIo* stream, bool as_insd) const;
+  bool write(AsnIo* stream, bool as_insd);
 
  private:
   Owned<VQSeq, VQSeqFree> record_;

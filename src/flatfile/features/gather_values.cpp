@@ -211,13 +211,16 @@ int32_t genetic_code_of(const CdRegion& region) {
   for (const ValNode& entry : each(record_of<ValNode>(region.code))) {
     if (entry.choice == 2) code = entry.data.int_value;
   }
-  return code == 1 ? 0 : code;  // the standard code goes without saying
+  return code;
 }
 
 void Gatherer::gather_coding_region(const CdRegion& region) {
   const int32_t code = genetic_code_of(region);
-  if (code) values_[transl_table] = code;
-  if (shown_.block.placement == Placement::coding_on_protein) {
+  const bool is_on_protein = shown_.block.placement == Placement::coding_on_protein;
+  // The standard code goes without saying, but other programs are told.
+  const int32_t silent = shown_.section.exchange && !is_on_protein ? 0 : 1;
+  if (code > silent) values_[transl_table] = code;
+  if (is_on_protein) {
     if (feature_.location) set_list(coded_by, feature_.location);
     if (region.frame > 1) values_[codon_start] = int32_t{region.frame};
     return;

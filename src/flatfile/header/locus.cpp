@@ -479,8 +479,9 @@ void AddLocusBlock(FFWork& work) {
 
   if (work.exchange()) fill_exchange(work, facts, molecule);
   FFString line = job.buffer();
-  line.add(is_embl_style(job.format) ? embl_line(work, facts) : database_line(work, facts))
-      .add("\n");
+  line.add(is_embl_style(job.format) ? embl_line(work, facts) : database_line(work, facts));
+  line.trim_line(0);  // a protein has no length in the EMBL style
+  line.add("\n");
   auto block = std::make_unique<FFBlock>(BLOCK_LOCUS);
   block->item = info ? info.item : item_of(&sequence);
   block->text = line.printed();

@@ -95,10 +95,11 @@ OtherName other_name(const OrgRef& organism) {
   return {" (", view(organism.common)};
 }
 
-// The item of a block: a source, or an organism of the old style.
+// The item of a block: a source, an organism of the old style, or the source line of an old record.
 struct BlockSource {
   const BioSource* source = nullptr;
   const OrgRef* organism = nullptr;
+  std::string_view old_line = {};
 };
 
 BlockSource source_of_block(const FFBlock& block) {
@@ -110,6 +111,8 @@ BlockSource source_of_block(const FFBlock& block) {
       found.source = record_of<BioSource>(descriptor);
     } else if (descriptor && descriptor->choice == DESCR_ORG) {
       found.organism = record_of<OrgRef>(descriptor);
+    } else if (descriptor && descriptor->choice == DESCR_MARDECK) {
+      found.old_line = view(record_of<VQBlock>(descriptor)->source);
     }
   } else if (block.item.item_type == OBJ_SEQFEAT) {
     const SeqFeat* feature = SeqMgrGetDesiredFeature(block.item.entity_id, nullptr,
@@ -146,7 +149,8 @@ std::string_view lineage_of(const OrgRef* organism) {
 void AddSourceBlock(FFWork& work) {
   auto block = std::make_unique<FFBlock>(BLOCK_SOURCE);
   const auto old_block = first_descriptor<VQBlock>(work.bioseq, DESCR_MARDECK);
-  block->item = !work.job.database_style && old_block && has_text(view(old_block->source))
+  const bool is_old_style = !work.job.database_style && is_database_style(work.job.format);
+  block->item = is_old_style && old_block && has_text(view(old_block->source))
                     ? old_block.item
                     : source_of(work.bioseq).item;
   add_block(work, std::move(block));
@@ -167,7 +171,7 @@ std::string FormatSourceBlock(FFJob& job, FFSection& section, const FFBlock& blo
   if (job.database_style && organism) other = other_name(*organism);
   std::string prefix = organelle_prefix(from.source ? from.source->genome : 0, !is_new);
   if (name.starts_with(prefix)) prefix.clear();
-  std::string_view common = other.name;
+  std::string_view common = has_text(from.old_line) ? from.old_line : other.name;
   if (!has_text(common)) common = has_text(name) ? name : "Unknown.";
   if (!has_text(name)) name = "Unknown.";
 

@@ -42,15 +42,17 @@ const T* first_dated(const Descriptors& descriptors, uint8_t kind, Date* T::*dat
   return nullptr;
 }
 
+}  // namespace
+
 // Where dates stand.
-struct DatedRecords {
+struct RecordDates {
   const Date *create = nullptr, *update = nullptr;
   const VQBlock* mardeck = nullptr;
   const EMBLBlock* embl = nullptr;
   const SPBlock* swissprot = nullptr;
   const PdbBlock* pdb = nullptr;
 
-  explicit DatedRecords(const Descriptors& all)
+  explicit RecordDates(const Descriptors& all)
       : create(last_record<Date>(all, DESCR_CREATE_DATE)),
         update(last_record<Date>(all, DESCR_UPDATE_DATE)),
         mardeck(last_record<VQBlock>(all, DESCR_MARDECK)),
@@ -74,6 +76,8 @@ struct DatedRecords {
     return dates;
   }
 };
+
+namespace {
 
 const Date* latest(const std::vector<const Date*>& dates) {
   const Date* held = nullptr;
@@ -100,8 +104,7 @@ void tell(const Awp& run, int severity, int subcode, const char* text) {
 }
 
 // The date that a LOCUS line shows; empty for none.
-std::string GetGenDate(const Awp& run, const Descriptors& descriptors) {
-  const DatedRecords records(descriptors);
+std::string GetGenDate(const Awp& run, const RecordDates& records) {
   std::vector<const Date*> creations = records.creations();
   creations.insert(creations.begin() + 1, records.entered());
   const Date *update = latest(records.updates()), *creation = latest(creations);
@@ -126,14 +129,6 @@ std::string GetGenDate(const Awp& run, const Descriptors& descriptors) {
 }
 
 constexpr const char* kNoDate = "01-JAN-1900";
-
-Descriptors all_descriptors(uint16_t entity) {
-  Descriptors all;
-  VisitDescriptorsInSep(GetTopSeqEntryForEntityID(entity), &all, [](SeqDescr* one, void* data) {
-    if (one->data.pointer_value) static_cast<Descriptors*>(data)->push_back({one, {}});
-  });
-  return all;
-}
 
 }  // namespace
 
@@ -187,23 +182,34 @@ std::string scientific_name(const OrgRef& organism) {
   return std::string(view(name.get()));
 }
 
+std::shared_ptr<const RecordDates> dates_of_record(uint16_t entity) {
+  Descriptors all;
+  VisitDescriptorsInSep(GetTopSeqEntryForEntityID(entity), &all, [](SeqDescr* one, void* data) {
+    if (one->data.pointer_value) static_cast<Descriptors*>(data)->push_back({one, {}});
+  });
+  return std::make_shared<RecordDates>(all);
+}
+
 void GetVQDate(const Awp& run, VQEntry& entry) {
-  entry.date = GetGenDate(run, entry.descriptors);
+  entry.date = GetGenDate(run, RecordDates(entry.descriptors));
   if (!entry.date.empty()) return;
   tell(run, SEV_WARNING, 1, "GetVQDate: No string or std date found");
   entry.date = kNoDate;
 }
 
-void GetYTDate(const Awp& run, VQEntry& entry) {
-  entry.date = GetGenDate(run, entry.descriptors);
-  if (entry.date.empty()) entry.date = GetGenDate(run, all_descriptors(run.entity_id));
+void GetYTDate(Awp& run, VQEntry& entry) {
+  entry.date = GetGenDate(run, RecordDates(entry.descriptors));
+  if (entry.date.empty()) {
+    if (!run.record_dates) run.record_dates = dates_of_record(run.entity_id);
+    entry.date = GetGenDate(run, *run.record_dates);
+  }
   if (!entry.date.empty()) return;
   tell(run, SEV_WARNING, 1, "GetYTDate: No string or std date found");
   entry.date = kNoDate;
 }
 
 void GetEMBLDate(const Awp& run, VQEntry& entry) {
-  DatedRecords records(entry.descriptors);
+  RecordDates records(entry.descriptors);
   records.embl = first_dated(entry.descriptors, DESCR_EMBL, &EMBLBlock::update_date);
   records.mardeck = first_dated(entry.descriptors, DESCR_MARDECK, &VQBlock::entry_date);
   std::vector<const Date*> creations = records.creations();

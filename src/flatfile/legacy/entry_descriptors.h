@@ -1,6 +1,7 @@
 // What descriptors say of an entry, and its dates.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -32,8 +33,10 @@ struct EntryOrganism {
 EntryOrganism entry_organism(const VQEntry& entry);
 std::string scientific_name(const OrgRef& organism);  // if need be by its common name; or empty
 
+std::shared_ptr<const RecordDates> dates_of_record(uint16_t entity);
+
 void GetVQDate(const Awp& run, VQEntry& entry);    // the date of the LOCUS line
-void GetYTDate(const Awp& run, VQEntry& entry);    // the same of a protein
+void GetYTDate(Awp& run, VQEntry& entry);          // the same of a protein
 void GetEMBLDate(const Awp& run, VQEntry& entry);  // when it was made and changed
 void GetEntryVersion(VQEntry& entry);              // release and version
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "flatfile/legacy/entry_descriptors.h"
 #include "flatfile/legacy/entry_names.h"
 #include "flatfile/legacy/html_links.h"
 #include "flatfile/legacy/messages.h"
@@ -30,11 +31,17 @@ bool is_collection(const SeqEntry& entry) {
   return kind == SETCLASS_MARDECK || (kind >= SETCLASS_MUT_SET && kind <= SETCLASS_ECO_SET);
 }
 
+// Calls with the job for each record.
 template <class Visit>
-void each_record(SeqEntry* entry, Visit visit) {
-  if (!entry || !entry->data.pointer_value) return;
-  if (!is_collection(*entry)) return visit(entry);
-  for (SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) each_record(&member, visit);
+void each_record(Doz2azJob job, Visit visit) {
+  if (!job.entry || !job.entry->data.pointer_value) return;
+  if (!is_collection(*job.entry)) return visit(job);
+  if (is_protein_layout(job) && !job.record_dates)
+    job.record_dates = dates_of_record(job.entity_id);
+  for (SeqEntry& member : each(record_of<BioseqSet>(job.entry)->seq_set)) {
+    job.entry = &member;
+    each_record(job, visit);
+  }
 }
 
 // Prints each record with the options of the job. A single failure counts.
@@ -42,9 +49,7 @@ bool print_records(const std::optional<Doz2azJob>& job) {
   if (!job) return false;
   if (job->location) return doz2az_print(*job);
   bool any = false, all = true;
-  each_record(job->entry, [&](SeqEntry* record) {
-    Doz2azJob one = *job;
-    one.entry = record;
+  each_record(*job, [&](const Doz2azJob& one) {
     any = true;
     all &= doz2az_print(one);
   });
@@ -53,11 +58,7 @@ bool print_records(const std::optional<Doz2azJob>& job) {
 
 void collect(const Doz2azJob& job, Paragraphs& paragraphs) {
   if (job.location) return doz2az_print_to_mem(job, paragraphs);
-  each_record(job.entry, [&](SeqEntry* record) {
-    Doz2azJob one = job;
-    one.entry = record;
-    doz2az_print_to_mem(one, paragraphs);
-  });
+  each_record(job, [&](const Doz2azJob& one) { doz2az_print_to_mem(one, paragraphs); });
 }
 
 Paragraphs paragraphs_of(const Doz2azJob& job) {

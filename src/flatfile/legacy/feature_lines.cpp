@@ -98,6 +98,25 @@ void warn(const Awp& run, int32_t subcode, const char* problem) {
   if (run.error_messages) post_error(kLegacyFlat, SEV_WARNING, 6, subcode, "%s", problem);
 }
 
+// The names of a protein or of a peptide that is cut from it.
+void AddProteinQuals(const ProtRef& protein, PrintedFeature& to, NoteStruct& notes) {
+  for (const ValNode& node : each(protein.name)) {
+    const char* name = record_of<char>(&node);
+    if (!name) continue;
+    if (&node == protein.name) {
+      AddVQQual(to.qualifiers, "product", name);
+    } else {
+      add_note(notes, name);
+    }
+  }
+  if (protein.desc) AddVQQual(to.qualifiers, "name", protein.desc);
+  for (const ValNode& number : each(protein.ec)) {
+    if (number.data.pointer_value) {
+      AddVQQual(to.qualifiers, "EC_number", record_of<char>(&number));
+    }
+  }
+}
+
 // The gene's name comes first, a protein's residues last.
 void order_qualifiers(const SeqFeat& feature, Qualifiers& qualifiers) {
   const auto is = [](const char* name) {
@@ -153,8 +172,7 @@ void PrintAAFeatByNumber(Awp& run, VQEntry& entry) {
   PrintedFeature to;
   GetNonGeneQuals(run, feature, to, from->notes);
   if (kind == SEQFEAT_PROT) {
-    const auto& protein = *record_of<ProtRef>(feature.data);
-    if (protein.desc) AddVQQual(to.qualifiers, "name", protein.desc);
+    AddProteinQuals(*record_of<ProtRef>(feature.data), to, from->notes);
   }
   if (ConvertToAAImpFeat(run, entry, *from, to) != Conversion::print) return;
   ComposeVQQuals(run, entry, *from, to);

@@ -16,6 +16,7 @@
 
 namespace quorl {
 
+struct RecordDates;      // entry_descriptors.h
 struct StdPrintOptions;  // template_print.h
 struct VQEntry;          // entries.h
 
@@ -77,6 +78,10 @@ struct Doz2azJob {
 
   std::FILE* output = nullptr;
   const StdPrintOptions* print_options = nullptr;  // for DBSOURCE; null for the usual ones
+
+  // Where the record keeps its dates, for proteins that have none. Found when it is needed, and
+  // shared by the reports of all its entries.
+  std::shared_ptr<const RecordDates> record_dates;
 
   // The job that callbacks get is that of the report: below it tells of the paragraph.
   void* user_data = nullptr;

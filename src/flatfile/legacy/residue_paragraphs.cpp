@@ -26,9 +26,11 @@ std::string residues(const Awp& run, VQEntry& entry, int32_t from, int32_t count
     if (size_t(from) < entry.letters.size())
       letters = entry.letters.substr(size_t(from), size_t(count));
   } else {
-    SeqPortStreamInt(entry.sequence, from, std::min(from + count, entry.length) - 1, 0, kStream,
-                     &letters,
-                     [](char* block, void* data) { *static_cast<std::string*>(data) += block; });
+    const int32_t last = from + std::min(count, entry.length - from) - 1;
+    const int32_t read = SeqPortStreamInt(
+        entry.sequence, from, last, 0, kStream, &letters,
+        [](char* block, void* data) { *static_cast<std::string*>(data) += block; });
+    if (read < 0) letters.clear();  // a part is missing: the others would stand in its place
   }
   if (run.flags.plain_residues && entry.sequence->mol == MOL_AA) {
     std::ranges::replace_if(

@@ -222,8 +222,8 @@ class SourcePrinter {
   Owned<SeqLoc, SeqLocFree> uncovered_stretch() const {
     const Bioseq* sequence = entry_.sequence;
     const auto own = [&](SeqLoc* location) { return Owned<SeqLoc, SeqLocFree>(location); };
-    auto whole =
-        own(SeqLocIntNew(0, sequence->length - 1, STRAND_UNKNOWN, SeqIdFindBest(sequence->id, 0)));
+    auto whole = own(SeqLocIntNew(0, std::max(sequence->length, 1) - 1, STRAND_UNKNOWN,
+                                  SeqIdFindBest(sequence->id, 0)));
     if (!is_focus() || entry_.division == "SYN" || !entry_.features) return whole;
     auto left = own(SeqLocCopy(whole.get()));
     for (const SortStruct& other : entry_.features->biological_sources) {

@@ -61,13 +61,19 @@ void print_letters(char* letters, void* data) {
 
 void collect_letters(char* letters, void* data) { *static_cast<std::string*>(data) += letters; }
 
+// The number of letters, or below 1 when some part could not be read: those behind it would stand
+// under wrong numbers.
+int32_t read_letters(FFWork& work, uint32_t flags, void* data, StreamProc take) {
+  return work.location() ? SeqPortStreamLoc(work.location(), flags, data, take)
+                         : SeqPortStream(work.bioseq, flags, data, take);
+}
+
 void fill_sequence(FFWork& work) {
   constexpr uint32_t kFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
   std::string letters;
-  if (work.location()) {
-    SeqPortStreamLoc(work.location(), kFlags, &letters, collect_letters);
-  } else {
-    SeqPortStream(work.bioseq, kFlags, &letters, collect_letters);
+  if (read_letters(work, kFlags, &letters, collect_letters) < 0) {
+    work.job.release_problem = true;
+    return;
   }
   std::erase_if(letters, [](char c) { return !is_letter(c); });
   Qel_StringLower(letters.data());
@@ -88,16 +94,21 @@ std::string link_to_full_sequence(const FFWork& work) {
 
 void stream_sequence(FFWork& work) {
   FFJob& job = work.job;
+  if (IsContigRecord(work.bioseq) &&
+      read_letters(work, STREAM_EXPAND_GAPS, nullptr, [](char*, void*) {}) < 1) {
+    job.release_problem = true;
+    auto block = std::make_unique<FFSeqBlock>(0, 0);
+    block->item = item_of(work.bioseq);
+    block->text = "?\n";
+    return add_block(work, std::move(block));
+  }
   SequencePrinter printer = {work, lines_from(job, 0)};
   uint32_t flags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
   if (job.compact_gaps) {
     flags = STREAM_EXPAND_GAPS_TO_DASHES | STREAM_CORRECT_INVAL;
     printer.lines.compact_gaps(is_nucleotide(work.bioseq->mol), link_to_full_sequence(work));
   }
-  const int32_t count = work.location()
-                            ? SeqPortStreamLoc(work.location(), flags, &printer, print_letters)
-                            : SeqPortStream(work.bioseq, flags, &printer, print_letters);
-  if (count < 1) job.release_problem = true;
+  if (read_letters(work, flags, &printer, print_letters) < 1) job.release_problem = true;
   printer.lines.finish();
   printer.write(0);
 }

@@ -71,11 +71,12 @@ SeqLoc* last_part(const SeqLoc* location) {
 // The intervals that hold the residues `first` to `last`, counted along the location.
 SeqLoc* stretch_of(const SeqLoc* location, int32_t first, int32_t last) {
   SeqLoc* intervals = nullptr;
-  int32_t passed = 0;
+  int64_t passed = 0;
   for (const SeqLoc& part : parts_of(location)) {
     const int32_t length = SeqLocLen(&part);
     if (length <= 0) continue;
-    const int32_t from = std::max(first - passed, 0), to = std::min(last - passed, length - 1);
+    const auto from = static_cast<int32_t>(std::max<int64_t>(first - passed, 0));
+    const auto to = static_cast<int32_t>(std::min<int64_t>(last - passed, length - 1));
     if (from <= to) {
       const uint8_t strand = SeqLocStrand(&part);
       const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
@@ -219,7 +220,9 @@ SeqLoc* dnaLoc_to_aaLoc(const SeqFeat* coding_region, const SeqLoc* on_dna, bool
   const int32_t before = bases_before_codons(region->frame);
   SeqLoc* intervals = nullptr;
   SeqLoc* pending = nullptr;  // the last interval, whose end may still be marked
-  int32_t last_residue = -20, last_start = 0, passed = 0;
+  const int32_t codons_end = 3 * std::min(length, INT32_MAX / 3);
+  int32_t last_residue = -20, last_start = 0;
+  int64_t passed = 0;
   auto add_pending = [&](bool is_last) {
     if (!pending) return;
     if (!intervals) carry_partial_end(first_part(on_dna), pending, End::start);
@@ -227,8 +230,9 @@ SeqLoc* dnaLoc_to_aaLoc(const SeqFeat* coding_region, const SeqLoc* on_dna, bool
     SeqLocAdd(&intervals, pending, merge);
   };
   for (const SeqLoc& part : parts_of(coding_region->location)) {
-    const int32_t before_part = passed;
+    const auto before_part = static_cast<int32_t>(passed);
     passed += std::max(SeqLocLen(&part), 0);
+    if (passed > INT32_MAX) break;  // longer than any sequence
     const Overlap overlap = overlap_of(&part, on_dna);
     if (overlap.last < 0) continue;
     CodingStretch stretch;
@@ -241,7 +245,7 @@ SeqLoc* dnaLoc_to_aaLoc(const SeqFeat* coding_region, const SeqLoc* on_dna, bool
           stretch.partial5 ? stretch.partial3 || !stretch.minus : stretch.partial3 && stretch.minus;
       stretch.start = keeps_bases ? before_part + overlap.first : stretch.start + 3;
     }
-    if (!with_terminator) stretch.end = end_before_terminator(stretch, 3 * length);
+    if (!with_terminator) stretch.end = end_before_terminator(stretch, codons_end);
     int32_t first = stretch.start / 3, last = stretch.end / 3;
     if (!with_terminator) last = std::min(last, length - 1);
     if (merge) first = std::max(first, last_residue + 1);

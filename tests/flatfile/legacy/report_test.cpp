@@ -147,6 +147,22 @@ constexpr char kSegments[] = R"asn(Seq-entry ::= set { class segset ,
             location int { from 2 , to 12 , id mardeck { accession "X00002" } } } } } } } } } } }
 )asn";
 
+TEST(OlderFlatFile, NamesThePeptidesOfAProtein) {
+  const std::string page = report(
+      cat_record_with("{ data prot { name { \"purr protein\" }",
+                      "{ data prot { name { \"purr peptide\" , \"purrin\" } , ec { \"2.2.2.2\" } ,"
+                      " processed mature } , location int { from 1 , to 2 , id kx 78 } } ,"
+                      "{ data prot { name { \"purr protein\" }"),
+      FMT_PROTEIN);
+  EXPECT_NE(page.find(R"(     mat_peptide     2..3
+                     /product="purr peptide"
+                     /EC_number="2.2.2.2"
+                     /note="purrin"
+)"),
+            std::string::npos)
+      << page;
+}
+
 TEST(OlderFlatFile, PrintsTheSegmentsOfASequenceOneByOne) {
   const std::string pages = report(kSegments, FMT_NUCLEOTIDE);
   EXPECT_NE(pages.find("LOCUS       HSGLOB1 "), std::string::npos) << pages;
