@@ -1,6 +1,7 @@
 // Coding regions that are partial although their sequence goes on: some can be extended by a base
 // or two to the end or a gap, others need an exception.
 #include <algorithm>
+#include <cstdint>
 
 #include "discrepancy/phrases.h"
 #include "discrepancy/tests/proteins.h"
@@ -33,8 +34,10 @@ class Stretches {
     for (const DeltaSeq& part : each(sequence_delta_parts(sequence))) {
       const int32_t length = part.choice == kLocation ? SeqLocLen(record_of<SeqLoc>(&part))
                                                       : record_of<SeqLit>(&part)->length;
-      if (IsDeltaSeqGap(&part)) gaps_.push_back({position, position + length});
-      position += std::max(length, 0);
+      const int32_t room = INT32_MAX - position;  // damaged records may be longer
+      const int32_t end = position + std::clamp(length, 0, room);
+      if (IsDeltaSeqGap(&part)) gaps_.push_back({position, end});
+      position = end;
     }
   }
 

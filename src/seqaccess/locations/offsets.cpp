@@ -1,5 +1,8 @@
 #include "seqaccess/locations/offsets.h"
 
+#include <algorithm>
+#include <cstdint>
+
 #include "objects/entry.h"
 #include "objects/ids/seqid.h"
 #include "objects/registry_hooks.h"
@@ -119,18 +122,22 @@ SeqLoc segments_of(const Bioseq* sequence) {
 // Counts along the parts of a location.
 PlaceInBioseq place_in_location(const SeqLoc* location, int32_t position, const Bioseq* sequence,
                                 const SeqId* id) {
-  int32_t offset = 0;
+  int64_t offset = 0;
+  // Damaged locations may be longer than any sequence.
+  const auto behind = [&offset](int32_t position) {
+    return static_cast<int32_t>(std::min<int64_t>(offset + position, INT32_MAX));
+  };
   for (const SeqLoc& part : parts_of(location)) {
     const SeqId* part_id = SeqLocId(&part);
     const bool matches =
         sequence ? SeqIdIn(part_id, sequence->id) : SeqIdForSameBioseq(part_id, id);
     if (matches) {
-      if (part.choice == SEQLOC_WHOLE) return {offset + position, false};
+      if (part.choice == SEQLOC_WHOLE) return {behind(position), false};
       const bool interval = part.choice == SEQLOC_INT, point = part.choice == SEQLOC_PNT;
       const int32_t from = SeqLocStart(&part), to = SeqLocStop(&part);
       if ((interval || point) && position >= from && position <= to) {
         const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
-        return {offset + (minus ? to - position : position - from), minus};
+        return {behind(minus ? to - position : position - from), minus};
       }
     }
     offset += std::max(SeqLocLen(&part), 0);
