@@ -1,6 +1,6 @@
 # Each folder of src/apps is one program. The threaded ones are those that search with several
 # threads; in the others every thread operation runs in the caller.
-set(threaded_programs qmain qgreedy qdomain qprofile qcluster motifseed)
+set(threaded_programs qmain qgreedy qdomain qprofile qcluster motifseed profscan)
 
 function(quorl_program name threads)
   add_executable(${name} ${ARGN} ${PROJECT_SOURCE_DIR}/src/runtime/process_main.cpp

@@ -239,6 +239,8 @@ TEST_F(FamilyLibraries, AreScannedForEveryCopyOfADomain) {
   EXPECT_EQ(found[2].subject, "three");
   std::ranges::sort(places);
   EXPECT_EQ(places, (std::vector<int>{0, 210, 420}));
+  EXPECT_EQ(run("profscan -P library -i query.fa -a 3").out,
+            run("profscan -P library -i query.fa").out);
 
   run_all("profscan -P library -i query.fa -e 1e-3 -J T -O aligns.asn -b 1");
   const std::string record = read("aligns.asn");
@@ -249,6 +251,16 @@ TEST_F(FamilyLibraries, AreScannedForEveryCopyOfADomain) {
 
   write("unknown.fa", ">query\n" + std::string(200, 'X') + "\n");
   EXPECT_NE(run("profscan -P library -i unknown.fa").out.find("No hits found"), std::string::npos);
+}
+
+TEST_F(FamilyLibraries, SeeWhatTheFilterLeavesOfAQuery) {
+  std::string query = domains_[1];
+  query.replace(70, 20, "QQQQQQQQQQQQQQQQQQQQ");
+  write("query.fa", ">query\n" + query + "\n");
+  const Outcome filtered = run("profscan -P library -i query.fa -e 1e-3 -F T");
+  EXPECT_EQ(filtered.status, 0) << filtered.err;
+  EXPECT_NE(filtered.out.find("XXXXXXXXXX"), std::string::npos) << filtered.out;
+  EXPECT_EQ(filtered.out.find("QQQQQQQQQQ"), std::string::npos) << filtered.out;
 }
 
 TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {

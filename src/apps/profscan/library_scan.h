@@ -19,6 +19,7 @@ struct LibraryScan {
   int32_t gap_open, gap_extend;  // without the library's scale
   int32_t initial_xdrop;         // bits
   double expect_value;
+  int32_t threads;
   QuorlTickCallback tick;  // progress; may be empty
 };
 

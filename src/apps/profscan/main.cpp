@@ -145,6 +145,23 @@ std::vector<uint8_t> masked_residues(const Bioseq* protein) {
   return residues;
 }
 
+// What the filter masks of a sequence, as the reports want it: packed intervals, or null.
+Owned<SeqLoc, SeqLocFree> masked_intervals(const SeqId* id) {
+  const Owned<SeqLoc, SeqLocSetFree> location(whole_location(id));
+  bool words_only = false;
+  const Owned<SeqLoc, SeqLocSetFree> found(
+      QuorlSeqLocFilterEx(location.get(), filter(), &words_only));
+  if (!found || words_only) return nullptr;
+  ListBuilder<SeqLocSetFree, SeqLoc> intervals;
+  for (const SeqLoc& part : parts_of(found.get())) {
+    intervals.append(SeqLocIntNew(SeqLocStart(&part), SeqLocStop(&part), STRAND_PLUS, id));
+  }
+  Owned<SeqLoc, SeqLocFree> packed(new_record<SeqLoc>());
+  packed->choice = SEQLOC_PACKED_INT;
+  packed->data.pointer_value = intervals.release();
+  return packed;
+}
+
 // The query under the identifier that its alignments have.
 class ReportedQuery {
  public:
@@ -191,6 +208,7 @@ void scan(Bioseq* protein, const QUORL_OptionsBlk& options, const MatrixLibraryN
                             .gap_extend = options.gap_extend_cost,
                             .initial_xdrop = static_cast<int32_t>(options.final_xdrop),
                             .expect_value = options.expect_value,
+                            .threads = options.thread_count,
                             .tick = report->begin_search()},
                            &demographics));
   report->end_search();
@@ -201,16 +219,13 @@ void scan(Bioseq* protein, const QUORL_OptionsBlk& options, const MatrixLibraryN
   if (QuorlScoreBlkMatFill(&display_scores, text(kArgMatrix)) == 0) {
     returns.matrix = QUORL_MatrixFill(display_scores);
   }
-  const Owned<SeqLoc, SeqLocSetFree> location(whole_location(query.get()->id));
-  bool words_only = false;
-  const Owned<SeqLoc, SeqLocSetFree> mask(
-      QuorlSeqLocFilterEx(location.get(), filter(), &words_only));
+  const Owned<SeqLoc, SeqLocFree> mask = masked_intervals(query.get()->id);
   ValNode masks{};
   masks.data.pointer_value = mask.get();
   if (aligns) std::fputs("\nResults from profile search\n", file);
   report->add({.query = query.get(),
                .aligns = aligns.get(),
-               .masks = mask && !words_only ? &masks : nullptr,
+               .masks = mask ? &masks : nullptr,
                .returns = &returns});
   printDemographics(demographics, file, options.expect_value);
 }

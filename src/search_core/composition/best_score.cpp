@@ -1,154 +1,168 @@
-// The letters are divided among the lanes in stretches, so that neighbours stand in one lane and a
-// column depends on others only at the seams (Farrar 2007, "Striped Smith-Waterman").
+// Each profile has a lane of its own, so that no lane ever waits for another (Rognes 2011, "Faster
+// Smith-Waterman database searches with inter-sequence SIMD parallelisation").
 #include "search_core/composition/best_score.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 
 #include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
 
-#ifdef __x86_64__
-// The compiler takes the undefined operands of some intrinsics for a mistake.
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#include <immintrin.h>
-#pragma GCC diagnostic pop
-
-#define QUORL_AVX512 __attribute__((target("avx512f,avx512bw,avx512vl")))
-#define QUORL_AVX512_INLINE __attribute__((target("avx512f,avx512bw,avx512vl"), always_inline)) inline
-#endif
-
 namespace quorl {
 namespace {
 
-constexpr int32_t kLanes = 32;
-constexpr int16_t kNoLetter = kLanes - 1;  // past the end; scores the least
+constexpr size_t kLetters = 32;  // columns of a row, with room
+
+// Of a pair of letters. With it a score is high, and from there on it need not fit.
+constexpr int32_t kLargestPair = ProfileScorer::kHigh;
+
+using EightLanes = int16_t __attribute__((vector_size(16)));
+using SixteenLanes = int16_t __attribute__((vector_size(32)));
+using ThirtyTwoLanes = int16_t __attribute__((vector_size(64)));
+
+using ShortRow = std::array<int16_t, kLetters>;
+
+// Letters that the profile lacks score the least.
+[[gnu::always_inline]] inline void shorten(const int32_t* row, size_t letters, ShortRow* to) {
+  constexpr size_t kHalf = kLetters / 2;
+  using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
+  using ShortScores = int16_t __attribute__((vector_size(kHalf * sizeof(int16_t))));
+  const Scores least = Scores{} + kScoreMin, most = Scores{} + kLargestPair;
+  to->fill(kScoreMin);
+  for (const size_t first : {size_t{0}, letters - kHalf}) {
+    Scores scores;
+    std::memcpy(&scores, row + first, sizeof scores);
+    scores = scores > least ? scores : least;
+    scores = scores < most ? scores : most;
+    const auto short_scores = __builtin_convertvector(scores, ShortScores);
+    std::memcpy(to->data() + first, &short_scores, sizeof short_scores);
+  }
+}
+
+// The scores of one position of each profile, with those of a letter side by side.
+template <class Lanes>
+struct PositionScores {
+  static constexpr size_t kLanes = sizeof(Lanes) / sizeof(int16_t);
+  Lanes of_letter[kLetters];
+
+  [[gnu::always_inline]] void fill(std::span<const ProfileScorer::Profile> profiles,
+                                   int32_t position) {
+    alignas(64) ShortRow rows[kLanes];
+    for (size_t lane = 0; lane < kLanes; ++lane) {
+      if (lane < profiles.size() && position < profiles[lane].length) {
+        const ScoreRows& all = profiles[lane].rows;
+        shorten(all[static_cast<size_t>(position)], std::min<size_t>(all.stride, kAminoAcidCodes),
+                &rows[lane]);
+      } else {
+        rows[lane].fill(kScoreMin);  // only gaps go on, which never set a new best score
+      }
+    }
+    for (size_t letter = 0; letter < kLetters; ++letter) {
+      for (size_t lane = 0; lane < kLanes; ++lane) of_letter[letter][lane] = rows[lane][letter];
+    }
+  }
+};
+
+// Goes over the sequence once for some positions of the profiles. A column holds the best
+// alignments that end in it and, behind them, the same ending with a gap along the profile.
+template <class Lanes, size_t kPositions>
+[[gnu::always_inline]] inline void scan(const PositionScores<Lanes> (&scores)[kPositions],
+                                        std::span<const uint8_t> sequence, int16_t gap_first,
+                                        int16_t gap_extend, int16_t* column, Lanes* best) {
+  typedef uint16_t Wrapping __attribute__((vector_size(sizeof(Lanes))));  // behind a high score
+  const Lanes zero = {}, first = zero + gap_first, next = zero + gap_extend;
+  Lanes diagonal[kPositions] = {}, gap[kPositions] = {};  // along the sequence
+  Lanes highest = *best;
+  for (const uint8_t letter : sequence) {
+    Lanes above, column_gap;
+    std::memcpy(&above, column, sizeof above);
+    std::memcpy(&column_gap, column + scores->kLanes, sizeof column_gap);
+#pragma GCC unroll 4
+    for (size_t i = 0; i < kPositions; ++i) {
+      auto paired = (Lanes)((Wrapping)diagonal[i] + (Wrapping)scores[i].of_letter[letter]);
+      diagonal[i] = above;
+      paired = paired > column_gap ? paired : column_gap;
+      paired = paired > zero ? paired : zero;
+      above = paired > gap[i] ? paired : gap[i];
+      highest = highest > above ? highest : above;
+      const Lanes opened = paired - first, column_opened = above - first;
+      gap[i] -= next;
+      gap[i] = gap[i] > opened ? gap[i] : opened;
+      column_gap -= next;
+      column_gap = column_gap > column_opened ? column_gap : column_opened;
+    }
+    std::memcpy(column, &above, sizeof above);
+    std::memcpy(column + scores->kLanes, &column_gap, sizeof column_gap);
+    column += 2 * scores->kLanes;
+  }
+  *best = highest;
+}
 
 }  // namespace
 
 ProfileScorer::ProfileScorer(std::span<const uint8_t> sequence, int32_t gap_open,
                              int32_t gap_extend)
-    : sequence_(sequence.begin(), sequence.end()), gap_open_(gap_open), gap_extend_(gap_extend) {
-  const size_t stretch = (sequence.size() + kLanes - 1) / kLanes;
-  letters_.resize(stretch);
-  for (size_t i = 0; i < stretch; ++i) {
-    for (size_t lane = 0; lane < kLanes; ++lane) {
-      const size_t place = lane * stretch + i;
-      letters_[i].values[lane] = place < sequence.size() ? int16_t{sequence[place]} : kNoLetter;
+    : sequence_(sequence.begin(), sequence.end()), gap_open_(gap_open), gap_extend_(gap_extend) {}
+
+template <class Lanes>
+[[gnu::always_inline]] inline void ProfileScorer::score(std::span<const Profile> profiles,
+                                                        int32_t* scores) {
+  constexpr size_t kLanes = PositionScores<Lanes>::kLanes;
+  // As many as there are registers for.
+  constexpr int32_t kPositions = sizeof(Lanes) == sizeof(ThirtyTwoLanes) ? 3 : 2;
+  PositionScores<Lanes> position_scores[kPositions];
+  while (!profiles.empty()) {
+    const auto some = profiles.first(std::min(profiles.size(), kLanes));
+    columns_.assign(2 * kLanes * sequence_.size(), 0);
+    int32_t length = 0;
+    for (const Profile& profile : some) length = std::max(length, profile.length);
+    Lanes best = {};
+    for (int32_t position = 0; position < length; position += kPositions) {
+      for (int32_t k = 0; k < kPositions; ++k) position_scores[k].fill(some, position + k);
+      scan(position_scores, sequence_, static_cast<int16_t>(gap_open_ + gap_extend_),
+           static_cast<int16_t>(gap_extend_), columns_.data(), &best);
     }
+    for (size_t lane = 0; lane < some.size(); ++lane) {
+      *scores++ = std::min<int32_t>(best[lane], kHigh);
+    }
+    profiles = profiles.subspan(some.size());
   }
-  scores_.resize(stretch);
-  next_scores_.resize(stretch);
-  gaps_.resize(stretch);
 }
 
-int32_t ProfileScorer::best_score(const ScoreRows& rows, int32_t profile_length) {
-  if (sequence_.empty()) return 0;
-  if (usable_instructions >= Instructions::kAvx512 && gap_open_ + gap_extend_ < kTooHigh) {
-    const int32_t score = best_short_score(rows, profile_length);
-    if (score < kTooHigh) return score;
+void ProfileScorer::best_scores(std::span<const Profile> profiles, int32_t* scores) {
+  const bool fits = gap_open_ >= 0 && gap_extend_ >= 0 &&
+                    int64_t{gap_open_} + 2 * int64_t{gap_extend_} <= INT16_MAX;
+  if (!fits) {
+    for (const Profile& profile : profiles) {
+      const LocalAlignmentProblem problem{nullptr,
+                                          profile.length,
+                                          sequence_.data(),
+                                          static_cast<int32_t>(sequence_.size()),
+                                          profile.rows,
+                                          /*by position*/ true,
+                                          gap_open_,
+                                          gap_extend_};
+      *scores++ = std::min(Quorl_SmithWatermanScoreOnly(problem, {}, &workspace_).score, kHigh);
+    }
+    return;
   }
-  const LocalAlignmentProblem problem{nullptr,
-                                      profile_length,
-                                      sequence_.data(),
-                                      static_cast<int32_t>(sequence_.size()),
-                                      rows,
-                                      true,
-                                      gap_open_,
-                                      gap_extend_};
-  return Quorl_SmithWatermanScoreOnly(problem, {}, &workspace_).score;
+#ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx512) return score_avx512(profiles, scores);
+  if (usable_instructions >= Instructions::kAvx2) return score_avx2(profiles, scores);
+#endif
+  score<EightLanes>(profiles, scores);
 }
 
 #ifdef __x86_64__
-
-namespace {
-
-using Vector = __m512i;
-
-template <class T>
-QUORL_AVX512_INLINE Vector load(const T& from) {
-  return _mm512_load_si512(&from);
+__attribute__((target("avx512f,avx512bw,avx512vl"))) void ProfileScorer::score_avx512(
+    std::span<const Profile> profiles, int32_t* scores) {
+  score<ThirtyTwoLanes>(profiles, scores);
 }
-template <class T>
-QUORL_AVX512_INLINE void store(T* to, Vector v) {
-  _mm512_store_si512(to, v);
+__attribute__((target("avx2"))) void ProfileScorer::score_avx2(std::span<const Profile> profiles,
+                                                               int32_t* scores) {
+  score<SixteenLanes>(profiles, scores);
 }
-
-// The scores of a row by letter. Letters that it lacks score the least.
-QUORL_AVX512_INLINE Vector row_scores(const int32_t* row, __mmask16 last_letters) {
-  const Vector least = _mm512_set1_epi32(INT16_MIN);
-  const __m256i low = _mm512_cvtsepi32_epi16(_mm512_loadu_si512(row));
-  const __m256i high =
-      _mm512_cvtsepi32_epi16(_mm512_mask_loadu_epi32(least, last_letters, row + 16));
-  return _mm512_inserti64x4(_mm512_castsi256_si512(low), high, 1);
-}
-
-// Moves each lane to the next one; the first becomes that of `first`.
-QUORL_AVX512_INLINE Vector next_lane(Vector v, Vector first) {
-  const Vector places = _mm512_set_epi16(30, 29, 28, 27, 26, 25, 24, 23, 22, 21, 20, 19, 18, 17, 16,
-                                         15, 14, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 0, 32);
-  return _mm512_permutex2var_epi16(v, places, first);
-}
-
-}  // namespace
-
-QUORL_AVX512 int32_t ProfileScorer::best_short_score(const ScoreRows& rows,
-                                                     int32_t profile_length) {
-  const Vector zero = _mm512_setzero_si512();
-  const Vector least = _mm512_set1_epi16(INT16_MIN);
-  const Vector gap_first = _mm512_set1_epi16(static_cast<int16_t>(gap_open_ + gap_extend_));
-  const Vector gap_next = _mm512_set1_epi16(static_cast<int16_t>(gap_extend_));
-  const auto letter_count = std::min<size_t>(rows.stride, kAminoAcidCodes);
-  const auto last_letters = static_cast<__mmask16>((1u << (letter_count - 16)) - 1);
-  const size_t stretch = letters_.size();
-  std::ranges::fill(scores_, Lanes{});
-  for (Lanes& gap : gaps_) store(&gap, least);
-
-  Vector best = zero;
-  for (int32_t i = 0; i < profile_length; ++i) {
-    const Vector of_letter = row_scores(rows[static_cast<size_t>(i)], last_letters);
-    Vector diagonal = next_lane(load(scores_.back()), zero);
-    Vector gap = least;  // along the sequence
-    for (size_t j = 0; j < stretch; ++j) {
-      const Vector pair = _mm512_permutexvar_epi16(load(letters_[j]), of_letter);
-      const Vector row_gap = load(gaps_[j]);
-      Vector score = _mm512_max_epi16(_mm512_adds_epi16(diagonal, pair), zero);
-      score = _mm512_max_epi16(score, _mm512_max_epi16(row_gap, gap));
-      best = _mm512_max_epi16(best, score);
-      store(&next_scores_[j], score);
-      diagonal = load(scores_[j]);
-      const Vector opened = _mm512_subs_epi16(score, gap_first);
-      store(&gaps_[j], _mm512_max_epi16(_mm512_subs_epi16(row_gap, gap_next), opened));
-      gap = _mm512_max_epi16(_mm512_subs_epi16(gap, gap_next), opened);
-    }
-    // Gaps that go on into the next lane's stretch. They never set a new best score.
-    for (int32_t lane = 0; lane < kLanes; ++lane) {
-      gap = next_lane(gap, least);
-      for (size_t j = 0; j < stretch; ++j) {
-        Vector score = load(next_scores_[j]);
-        if (_mm512_cmpgt_epi16_mask(gap, _mm512_subs_epi16(score, gap_first)) == 0) {
-          lane = kLanes;
-          break;
-        }
-        score = _mm512_max_epi16(score, gap);
-        store(&next_scores_[j], score);
-        const Vector opened = _mm512_subs_epi16(score, gap_first);
-        store(&gaps_[j], _mm512_max_epi16(load(gaps_[j]), opened));
-        gap = _mm512_subs_epi16(gap, gap_next);
-      }
-    }
-    scores_.swap(next_scores_);
-  }
-  alignas(64) int16_t lanes[kLanes];
-  store(lanes, best);
-  return *std::ranges::max_element(lanes);
-}
-
-#else
-
-int32_t ProfileScorer::best_short_score(const ScoreRows&, int32_t) { return kTooHigh; }
-
 #endif
 
 }  // namespace quorl

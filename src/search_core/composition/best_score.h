@@ -1,5 +1,5 @@
-// The score of the best local alignment (Smith and Waterman) of a sequence with a profile, and
-// nothing else, for scans over many profiles.
+// The scores of the best local alignments (Smith and Waterman) of a sequence with many profiles,
+// and nothing else.
 #pragma once
 
 #include <cstdint>
@@ -12,23 +12,30 @@ namespace quorl {
 
 class ProfileScorer {
  public:
+  struct Profile {
+    ScoreRows rows;
+    int32_t length;
+  };
+
   // Costs as in LocalAlignmentProblem.
   ProfileScorer(std::span<const uint8_t> sequence, int32_t gap_open, int32_t gap_extend);
 
-  int32_t best_score(const ScoreRows& rows, int32_t profile_length);
+  // Writes the score of each profile, or kHigh when it is higher. It is fastest for kAtOnce
+  // profiles of similar lengths.
+  void best_scores(std::span<const Profile> profiles, int32_t* scores);
+  static constexpr int32_t kHigh = 1 << 14;
+  static constexpr size_t kAtOnce = 32;
 
  private:
-  // Many letters side by side, in 16 bits. `kTooHigh` for scores that don't fit.
-  static constexpr int32_t kTooHigh = INT16_MAX;
-  int32_t best_short_score(const ScoreRows& rows, int32_t profile_length);
+  template <class Lanes>
+  void score(std::span<const Profile> profiles, int32_t* scores);
+  void score_avx2(std::span<const Profile> profiles, int32_t* scores);
+  void score_avx512(std::span<const Profile> profiles, int32_t* scores);
 
   std::vector<uint8_t> sequence_;
   int32_t gap_open_, gap_extend_;
+  std::vector<int16_t> columns_;
   LocalScoreWorkspace workspace_;
-  struct alignas(64) Lanes {
-    int16_t values[32];
-  };
-  std::vector<Lanes> letters_, scores_, next_scores_, gaps_;
 };
 
 }  // namespace quorl

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
@@ -36,18 +37,41 @@ struct Pass {
   }
 };
 
-constexpr int32_t kLanes = 8;
-typedef int32_t Lanes __attribute__((vector_size(4 * kLanes)));
+using EightLanes = int32_t __attribute__((vector_size(32)));
+using SixteenLanes = int32_t __attribute__((vector_size(64)));
+template <class Lanes>
+constexpr int32_t kLanesOf = sizeof(Lanes) / sizeof(int32_t);
+
+// Each lane becomes that of the row above; the first one takes that of `last`.
+template <class Lanes, int32_t... kLane>
+[[gnu::always_inline]] inline void move_down(const Lanes& last, Lanes* lanes,
+                                             std::integer_sequence<int32_t, kLane...>) {
+  constexpr int32_t kLanes = kLanesOf<Lanes>;
+  *lanes = __builtin_shufflevector(last, *lanes, (kLane == 0 ? 0 : kLanes + kLane - 1)...);
+}
+// Holds the lanes whose numbers have the bit kSteps back by so many steps.
+template <int32_t kSteps, class Lanes, int32_t... kLane>
+[[gnu::always_inline]] inline void hold_back(int32_t step, Lanes* lanes, Lanes* earlier,
+                                             std::integer_sequence<int32_t, kLane...>) {
+  constexpr int32_t kLanes = kLanesOf<Lanes>;
+  Lanes& before = earlier[kSteps - 1 + step % kSteps];
+  const Lanes now = *lanes;
+  *lanes = __builtin_shufflevector(now, before, (kLane & kSteps ? kLanes + kLane : kLane)...);
+  before = now;
+}
+
 constexpr int32_t kOutside = -(1 << 29);  // no pair: only gaps, which never set a new best score
 
-// The scores of pairing eight rows with the columns. A step holds one for each lane, which is as
-// many columns behind as its number.
+// The scores of pairing a row for each lane with the columns. A step holds one for each lane, which
+// is as many columns behind as its number.
+template <class Lanes>
 __attribute__((always_inline)) inline void fill_pair_scores(const Pass& pass, int32_t first_row,
                                                             int32_t* pair_scores) {
-  alignas(32) int32_t of_letter[kAminoAcidCodes][kLanes];
+  constexpr int32_t kLanes = kLanesOf<Lanes>;
+  alignas(64) int32_t of_letter[kAminoAcidCodes][kLanes];
   // Profiles of older databases don't know all letters.
-  const int letters = static_cast<int>(
-      std::min<size_t>(pass.problem.matrix.stride, kAminoAcidCodes));
+  const int letters =
+      static_cast<int>(std::min<size_t>(pass.problem.matrix.stride, kAminoAcidCodes));
   const int32_t row_count = std::min(kLanes, pass.row_count() - first_row);
   for (int32_t lane = 0; lane < kLanes; ++lane) {
     const int32_t* scores = lane < row_count ? pass.scores(first_row + lane) : nullptr;
@@ -59,27 +83,23 @@ __attribute__((always_inline)) inline void fill_pair_scores(const Pass& pass, in
     }
   }
 
-  // Lanes are held back by one, two and four steps, as the bits of their numbers say.
+  // Lanes are held back by one, two, four and eight steps, as the bits of their numbers say.
+  constexpr auto kNumbers = std::make_integer_sequence<int32_t, kLanes>();
   const int32_t column_count = pass.column_count();
   const Lanes outside = Lanes{} + kOutside;
-  Lanes last = outside;
-  Lanes last_two[2] = {outside, outside};
-  Lanes last_four[4] = {outside, outside, outside, outside};
+  Lanes earlier[kLanes - 1];  // 1 + 2 + 4 + 8
+  std::ranges::fill(earlier, outside);
   for (int32_t step = 0; step < column_count + kLanes - 1; ++step) {
     Lanes scores = outside;
     if (step < column_count) {
       std::memcpy(&scores, of_letter[pass.problem.subject[pass.subject_position(step)]],
                   sizeof scores);
     }
-    const Lanes by_one = __builtin_shufflevector(scores, last, 0, 9, 2, 11, 4, 13, 6, 15);
-    last = scores;
-    const Lanes by_two =
-        __builtin_shufflevector(by_one, last_two[step % 2], 0, 1, 10, 11, 4, 5, 14, 15);
-    last_two[step % 2] = by_one;
-    const Lanes by_four =
-        __builtin_shufflevector(by_two, last_four[step % 4], 0, 1, 2, 3, 12, 13, 14, 15);
-    last_four[step % 4] = by_two;
-    std::memcpy(pair_scores + step * kLanes, &by_four, sizeof by_four);
+    hold_back<1>(step, &scores, earlier, kNumbers);
+    hold_back<2>(step, &scores, earlier, kNumbers);
+    hold_back<4>(step, &scores, earlier, kNumbers);
+    if constexpr (kLanes > 8) hold_back<8>(step, &scores, earlier, kNumbers);
+    std::memcpy(pair_scores + step * kLanes, &scores, sizeof scores);
   }
 
   for (int32_t lane = 0; lane < row_count; ++lane) {
@@ -92,10 +112,13 @@ __attribute__((always_inline)) inline void fill_pair_scores(const Pass& pass, in
   }
 }
 
-// Eight rows at a time: each lane follows one column behind the lane of the row above, so that all
-// it needs was computed one and two steps ago.
+// A row for each lane at a time. A lane follows one column behind that of the row above, so that
+// all it needs was computed one and two steps ago.
+template <class Lanes>
 __attribute__((always_inline)) inline LocalScore scan_strips(const Pass& pass,
                                                              LocalScoreWorkspace* workspace) {
+  constexpr int32_t kLanes = kLanesOf<Lanes>;
+  constexpr auto kNumbers = std::make_integer_sequence<int32_t, kLanes>();
   const int32_t gap_extend = pass.problem.gap_extend;
   const int32_t gap_first = pass.problem.gap_open + gap_extend;
   const int32_t column_count = pass.column_count();
@@ -109,7 +132,7 @@ __attribute__((always_inline)) inline LocalScore scan_strips(const Pass& pass,
 
   LocalScore best;
   for (int32_t first_row = 0; first_row < pass.row_count(); first_row += kLanes) {
-    fill_pair_scores(pass, first_row, pair_scores);
+    fill_pair_scores<Lanes>(pass, first_row, pair_scores);
 
     Lanes score = zero;
     Lanes gap = zero - pass.problem.gap_open;  // along the subject
@@ -120,10 +143,10 @@ __attribute__((always_inline)) inline LocalScore scan_strips(const Pass& pass,
     for (int32_t step = 0; step < steps; ++step) {
       const Lanes above_last = zero + columns[step].best;
       const Lanes above_last_gap = zero + columns[step].gap;
-      const Lanes above = __builtin_shufflevector(above_last, score, 0, 8, 9, 10, 11, 12, 13, 14);
-      column_gap =
-          __builtin_shufflevector(above_last_gap, column_gap, 0, 8, 9, 10, 11, 12, 13, 14) -
-          gap_extend;
+      Lanes above = score;
+      move_down(above_last, &above, kNumbers);
+      move_down(above_last_gap, &column_gap, kNumbers);
+      column_gap -= gap_extend;
       const Lanes column_gap_opened = above - gap_first;
       column_gap = column_gap > column_gap_opened ? column_gap : column_gap_opened;
       const Lanes gap_opened = score - gap_first;
@@ -157,15 +180,20 @@ __attribute__((always_inline)) inline LocalScore scan_strips(const Pass& pass,
 #ifdef __x86_64__
 __attribute__((target("avx2"))) LocalScore scan_strips_avx2(const Pass& pass,
                                                             LocalScoreWorkspace* workspace) {
-  return scan_strips(pass, workspace);
+  return scan_strips<EightLanes>(pass, workspace);
+}
+__attribute__((target("avx512f,avx512bw,avx512vl"))) LocalScore scan_strips_avx512(
+    const Pass& pass, LocalScoreWorkspace* workspace) {
+  return scan_strips<SixteenLanes>(pass, workspace);
 }
 #endif
 
 LocalScore scan(const Pass& pass, LocalScoreWorkspace* workspace) {
 #ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx512) return scan_strips_avx512(pass, workspace);
   if (usable_instructions >= Instructions::kAvx2) return scan_strips_avx2(pass, workspace);
 #endif
-  return scan_strips(pass, workspace);
+  return scan_strips<EightLanes>(pass, workspace);
 }
 
 }  // namespace

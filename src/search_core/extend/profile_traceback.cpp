@@ -1,10 +1,12 @@
 #include "search_core/extend/profile_traceback.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cmath>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "runtime/threads/workers.h"
@@ -72,8 +74,18 @@ class ProfileTracer {
   ProfileTracer(const ProfileTracer&) = delete;
   ProfileTracer& operator=(const ProfileTracer&) = delete;
 
-  // The list is freed when its profile can't be aligned with the query.
-  int16_t trace(Quorl_HSPList*& list) {
+  // Makes the next lists ready to be traced, up to kLambdasAtOnce.
+  void prepare(std::span<Quorl_HSPList* const> lists) {
+    if (stage_.program != kQdomain) return;
+    std::vector<ProfileAndQuery> pairs;
+    for (const Quorl_HSPList* list : lists) pairs.push_back(pair_of(*list));
+    find_profile_factors(pairs, stage_.score_params->scale_factor, *gap_align_->score_block,
+                         factors_.data());
+  }
+
+  // Traces the list at that place of the prepared ones, which is freed when its profile can't be
+  // aligned with the query.
+  int16_t trace(size_t place, Quorl_HSPList*& list) {
     if (Quorl_GetOneQueryStructs(&query_info_, &query_, stage_.query_info, stage_.query,
                                  list->query_index) != 0) {
       return -1;
@@ -85,7 +97,7 @@ class ProfileTracer {
       list = Quorl_HSPListFree(list);
       return 0;
     }
-    if (!align(list)) list = Quorl_HSPListFree(list);
+    if (!align(list, factors_[place])) list = Quorl_HSPListFree(list);
     QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
     return 0;
   }
@@ -94,17 +106,28 @@ class ProfileTracer {
   // The parameters of the first context, which those of each profile take the place of.
   Quorl_KarlinBlk& own_block() { return statistics_.kbp_gap_std[0]; }
 
+  ProfileAndQuery pair_of(const Quorl_HSPList& list) const {
+    const auto profile = static_cast<size_t>(list.oid);
+    if (list.oid >= stage_.profiles.profile_count() ||
+        list.query_index >= stage_.query_info->query_count) {
+      return {};
+    }
+    const std::span<const int32_t> starts = stage_.profiles.starts;
+    const QuorlContextInfo& query = stage_.query_info->contexts[list.query_index];
+    return {stage_.profiles.rows.from(static_cast<size_t>(starts[profile])),
+            starts[profile + 1] - starts[profile] - 1,  // without the row between profiles
+            {stage_.query->sequence + query.query_offset, static_cast<size_t>(query.query_length)}};
+  }
+
   // False when the profile's scores have no meaning for the query.
-  bool align(Quorl_HSPList* list) {
+  bool align(Quorl_HSPList* list, double factor) {
     const auto profile = static_cast<size_t>(list->oid);
     const auto start = static_cast<size_t>(stage_.profiles.starts[profile]);
     const ScoreRows rows = stage_.profiles.rows.from(start);
     std::optional<SQuorlScoreMatrix> rescaled;
     if (stage_.program == kQdomain) {
-      rescaled = RPSRescalePssm(stage_.score_params->scale_factor, query_->length,
-                                query_->sequence, fetch_.seq->length, rows,
-                                *gap_align_->score_block);
-      if (!rescaled) return false;
+      if (factor < 0) return false;
+      rescaled = scale_profile(rows, fetch_.seq->length, factor);
       own_block().K = 1.2 * stage_.profile_db->karlin_k[profile];
       own_block().logK = std::log(own_block().K);
     }
@@ -122,6 +145,7 @@ class ProfileTracer {
   QuorlSeqSrcGetSeqArg fetch_{};
   QuorlQueryInfo* query_info_ = nullptr;
   QuorlSequenceBlk* query_ = nullptr;
+  std::array<double, kLambdasAtOnce> factors_ = {};  // of the prepared lists' profiles
 };
 
 std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream) {
@@ -143,29 +167,37 @@ int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream
                               const QuorlProfileDbInfo* profile_db, Quorl_HSPResults* results,
                               QuorlInterrupt interrupt, SQuorlProgress* progress,
                               int32_t thread_count) {
-  Stage stage{program,    query,      query_info, score_params, ext_params,
-              hit_params, profile_db, {}};
+  Stage stage{program, query, query_info, score_params, ext_params, hit_params, profile_db, {}};
   if (!stream || !seq_src || !profile_db ||
       !read_profile_file(profile_db->profile_file, &stage.profiles)) {
     return -1;
   }
   std::vector<Quorl_HSPList*> lists = read_stream(stream);
+  const auto most_threads = static_cast<int32_t>(std::clamp<size_t>(lists.size(), 1, 1024));
+  const int32_t threads = std::clamp(thread_count, 1, most_threads);
+  const size_t at_once =
+      std::clamp<size_t>(lists.size() / static_cast<size_t>(threads), 1, kLambdasAtOnce);
   std::atomic<size_t> next = 0;
   std::atomic<int16_t> status = 0;
   // Only the calling thread asks whether to go on.
   const auto trace_lists = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
                                QuorlInterrupt interrupted) {
     ProfileTracer tracer(stage, source, workspace);
-    for (size_t i; status == 0 && (i = next++) < lists.size();) {
-      const bool stop = interrupted && interrupted(progress);
-      if (const int16_t failure = stop ? kStatusInterrupted : tracer.trace(lists[i])) {
-        status = failure;
-        lists[i] = Quorl_HSPListFree(lists[i]);
+    for (size_t i; status == 0 && (i = next.fetch_add(at_once)) < lists.size();) {
+      const auto some = std::span(lists).subspan(i, std::min(at_once, lists.size() - i));
+      tracer.prepare(some);
+      for (size_t place = 0; place < some.size(); ++place) {
+        if (status == 0) {
+          const bool stop = interrupted && interrupted(progress);
+          const int16_t failure = stop ? kStatusInterrupted : tracer.trace(place, some[place]);
+          if (failure == 0) continue;
+          status = failure;
+        }
+        some[place] = Quorl_HSPListFree(some[place]);
       }
     }
   };
-  const auto most_threads = static_cast<int32_t>(std::clamp<size_t>(lists.size(), 1, 1024));
-  run_workers(std::clamp(thread_count, 1, most_threads), [&](int32_t worker) {
+  run_workers(threads, [&](int32_t worker) {
     if (worker == 0) return trace_lists(seq_src, gap_align, interrupt);
     const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
     QUORL_GapAlignStruct* made = nullptr;

@@ -7,6 +7,7 @@
 #include <memory>
 #include <utility>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/memory.h"
 
 namespace quorl {
@@ -171,26 +172,40 @@ std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_
 }
 
 void StretchRows::fill(const RPSLookupTable& table, const ProfileStretch& stretch) {
-  using Scores = int32_t __attribute__((vector_size(16)));
-  using ShortScores = int16_t __attribute__((vector_size(8)));
-  constexpr int32_t kScores = sizeof(Scores) / sizeof(int32_t);
   if (const auto count = static_cast<size_t>(stretch.length()); rows_.capacity() < count) {
     rows_ = large_vector<Row>(count, count / 4);
   } else
     rows_.resize(count);
-  const int32_t* from = table.profile_rows[static_cast<size_t>(stretch.run_up)];
-  for (Row& row : rows_) {
-    int32_t i = 0;
-    for (; i + kScores <= table.alphabet_size; i += kScores) {
+  const ScoreRows from = table.profile_rows.from(static_cast<size_t>(stretch.run_up));
+#ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx512) return copy_avx512(from);
+#endif
+  copy(from);
+}
+
+[[gnu::always_inline]] inline void StretchRows::copy(const ScoreRows& from) {
+  constexpr size_t kHalf = kStride / 2;
+  using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
+  using ShortScores = int16_t __attribute__((vector_size(kHalf * sizeof(int16_t))));
+  const int32_t* row = from.first;
+  for (Row& to : rows_) {
+    // The halves overlap.
+    for (const size_t first : {size_t{0}, from.stride - kHalf}) {
       Scores scores;
-      std::memcpy(&scores, from + i, sizeof scores);
+      std::memcpy(&scores, row + first, sizeof scores);
       const auto short_scores = __builtin_convertvector(scores, ShortScores);
-      std::memcpy(row.scores + i, &short_scores, sizeof short_scores);
+      std::memcpy(to.scores + first, &short_scores, sizeof short_scores);
     }
-    for (; i < table.alphabet_size; ++i) row.scores[i] = static_cast<int16_t>(from[i]);
-    from += table.alphabet_size;
+    row += from.stride;
   }
 }
+
+#ifdef __x86_64__
+__attribute__((target("avx512f,avx512bw,avx512vl"))) void StretchRows::copy_avx512(
+    const ScoreRows& from) {
+  copy(from);
+}
+#endif
 
 thread_local ProfileWords::Memory ProfileWords::spare_memory;
 

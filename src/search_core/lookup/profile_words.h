@@ -93,6 +93,9 @@ class StretchRows {
   struct alignas(64) Row {
     int16_t scores[kStride];
   };
+  void copy(const ScoreRows& from);
+  void copy_avx512(const ScoreRows& from);
+
   std::vector<Row> rows_;
 };
 

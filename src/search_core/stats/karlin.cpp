@@ -19,10 +19,6 @@ constexpr int kMaxLambdaIterations = 20;
 constexpr int kMaxSumTerms = 100;
 constexpr double kSmallestSumTerm = 0.0001;
 
-bool has_lambda(const ScoreDistribution& scores) {
-  return scores.average < 0 && score_range_is_valid(scores.lowest, scores.highest);
-}
-
 // The distribution of the summed score of 1, 2, 3, ... aligned pairs, in steps of the scores'
 // common divisor.
 class ScoreSums {
@@ -118,52 +114,61 @@ int32_t score_step(const ScoreDistribution& scores) {
   return step;
 }
 
-// Seeks x = exp(-lambda * step) as the root in (0, 1) of the sum over all scores s of
-// p(s) x^((highest - s) / step), less x^(highest / step), by Newton's method within a bracket.
-double QelKarlinLambdaNR(const ScoreDistribution& scores, int32_t step, double initial_lambda) {
-  double x = std::exp(-initial_lambda);
-  if (!(x > 0 && x < 1)) x = 0.5;
-  double a = 0;
-  double b = 1;
-  double f = 4;  // larger than any value of the polynomial
-  bool newton = false;
-  for (int k = 0; k < kMaxLambdaIterations; ++k) {
-    const double previous = f;
-    double slope = 0;
-    f = scores[scores.lowest];
-    for (int32_t s = scores.lowest + step; s < 0; s += step) {
-      slope = x * slope + f;
-      f = f * x + scores[s];
-    }
-    slope = x * slope + f;
-    f = f * x + scores[0] - 1;
-    for (int32_t s = step; s <= scores.highest; s += step) {
-      slope = x * slope + f;
-      f = f * x + scores[s];
-    }
+LambdaRoot::LambdaRoot(double initial_lambda) : x_(std::exp(-initial_lambda)) {
+  if (!(x_ > 0 && x_ < 1)) x_ = 0.5;
+}
 
-    if (f > 0) {
-      a = x;
-    } else if (f < 0) {
-      b = x;
-    } else {
-      break;
-    }
-    if (b - a < 2 * a * (1 - b) * kLambdaTolerance) {
-      x = (a + b) / 2;
-      break;
-    }
-    const bool too_slow = newton && std::fabs(f) > 0.9 * std::fabs(previous);
-    const double change = -f / slope;
-    newton = !too_slow && slope < 0 && x + change > a && x + change < b;
-    if (!newton) {
-      x = (a + b) / 2;
-      continue;
-    }
-    x += change;
-    if (std::fabs(change) < kLambdaTolerance * x * (1 - x)) break;
+bool LambdaRoot::improve(double value, double slope) {
+  const double previous = value_;
+  value_ = value;
+  if (value > 0) {
+    low_ = x_;
+  } else if (value < 0) {
+    high_ = x_;
+  } else {
+    return false;
   }
-  return -std::log(x) / step;
+  if (high_ - low_ < 2 * low_ * (1 - high_) * kLambdaTolerance) {
+    x_ = (low_ + high_) / 2;
+    return false;
+  }
+  const bool too_slow = newton_ && std::fabs(value) > 0.9 * std::fabs(previous);
+  const double change = -value / slope;
+  newton_ = !too_slow && slope < 0 && x_ + change > low_ && x_ + change < high_;
+  const bool is_last = ++steps_ == kMaxLambdaIterations;
+  if (!newton_) {
+    x_ = (low_ + high_) / 2;
+    return !is_last;
+  }
+  x_ += change;
+  return !is_last && !(std::fabs(change) < kLambdaTolerance * x_ * (1 - x_));
+}
+
+double LambdaRoot::lambda(int32_t step) const { return -std::log(x_) / step; }
+
+double QelKarlinLambdaNR(const ScoreDistribution& scores, int32_t step, double initial_lambda) {
+  LambdaRoot root(initial_lambda);
+  double value, slope;
+  do {
+    const double x = root.x();
+    slope = 0;
+    value = scores[scores.lowest];
+    for (int32_t s = scores.lowest + step; s < 0; s += step) {
+      slope = x * slope + value;
+      value = value * x + scores[s];
+    }
+    slope = x * slope + value;
+    value = value * x + scores[0] - 1;
+    for (int32_t s = step; s <= scores.highest; s += step) {
+      slope = x * slope + value;
+      value = value * x + scores[s];
+    }
+  } while (root.improve(value, slope));
+  return root.lambda(step);
+}
+
+bool has_lambda(const ScoreDistribution& scores) {
+  return scores.average < 0 && score_range_is_valid(scores.lowest, scores.highest);
 }
 
 double Quorl_KarlinLambdaNR(const ScoreDistribution& scores, double initial_lambda) {

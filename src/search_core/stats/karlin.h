@@ -48,6 +48,28 @@ bool score_range_is_valid(int32_t lowest, int32_t highest);
 // A record for that range, without storage when the range is not valid.
 Quorl_ScoreFreq Quorl_ScoreFreqNew(int32_t lowest, int32_t highest);
 
+// Seeks x = exp(-lambda * step) as the root in (0, 1) of the sum over all scores s of
+// p(s) x^((highest - s) / step), less x^(highest / step), by Newton's method within a bracket.
+class LambdaRoot {
+ public:
+  explicit LambdaRoot(double initial_lambda);
+
+  double x() const { return x_; }
+  // Takes the sum and its slope at x. False when x is good enough.
+  bool improve(double value, double slope);
+  double lambda(int32_t step) const;
+
+ private:
+  double x_;
+  double low_ = 0, high_ = 1;
+  double value_ = 4;  // larger than any other
+  bool newton_ = false;
+  int steps_ = 0;
+};
+
+// Whether the average score is negative and the range valid.
+bool has_lambda(const ScoreDistribution& scores);
+
 // Each gives -1 when the distribution has no such parameter: the average score is not negative, or
 // the range is not valid.
 double Quorl_KarlinLambdaNR(const ScoreDistribution& scores, double initial_lambda);

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
+#include <vector>
 
 #include "tests/search_core/each_form.h"
 
@@ -26,27 +28,36 @@ TEST_P(BestScore, IsThatOfTheExactScorer) {
   LocalScoreWorkspace workspace;
   const Quorl_ForbiddenRanges nothing;
   int64_t total = 0;
-  for (int round = 0; round < 80; ++round) {
-    std::vector<uint8_t> sequence(static_cast<size_t>(1 + below(round < 20 ? 70 : 400)));
+  for (int round = 0; round < 6; ++round) {
+    std::vector<uint8_t> sequence(static_cast<size_t>(1 + below(round < 2 ? 70 : 400)));
     for (uint8_t& letter : sequence) letter = static_cast<uint8_t>(1 + below(22));
-    const auto length = 1 + below(200);
-    SQuorlScoreMatrix rows(static_cast<size_t>(length), 26);
-    int32_t place = below(static_cast<int>(sequence.size()));
-    for (int32_t i = 0; i < length; ++i) {
-      for (int32_t letter = 0; letter < 26; ++letter) rows[i][letter] = c.scale * (below(6) - 6);
-      rows[i][below(26)] = -32768;
-      if (below(12) == 0) place += below(5);
-      rows[i][sequence[static_cast<size_t>(place++) % sequence.size()]] = c.scale * (3 + below(6));
+    std::vector<SQuorlScoreMatrix> matrices;
+    std::vector<ProfileScorer::Profile> profiles;
+    std::vector<int32_t> expected;
+    for (int profile = below(80); profile >= 0; --profile) {
+      const auto length = 1 + below(200);
+      SQuorlScoreMatrix& rows = matrices.emplace_back(static_cast<size_t>(length), 26);
+      int32_t place = below(static_cast<int>(sequence.size()));
+      for (int32_t i = 0; i < length; ++i) {
+        for (int32_t letter = 0; letter < 26; ++letter) rows[i][letter] = c.scale * (below(6) - 6);
+        rows[i][below(26)] = -32768;
+        if (below(12) == 0) place += below(5);
+        rows[i][sequence[static_cast<size_t>(place++) % sequence.size()]] =
+            c.scale * (3 + below(6));
+      }
+      profiles.push_back({rows, length});
+      const LocalAlignmentProblem problem = {
+          nullptr, length, sequence.data(), static_cast<int32_t>(sequence.size()),
+          rows,    true,   c.gap_open,      c.gap_extend};
+      const int32_t score = Quorl_SmithWatermanScoreOnly(problem, nothing, &workspace).score;
+      expected.push_back(std::min(score, ProfileScorer::kHigh));
+      total += score;
     }
-    const int32_t expected = Quorl_SmithWatermanScoreOnly({nullptr, length, sequence.data(),
-                                                           static_cast<int32_t>(sequence.size()),
-                                                           rows, true, c.gap_open, c.gap_extend},
-                                                          nothing, &workspace)
-                                 .score;
-    total += expected;
     testing::with_each_form([&] {
       ProfileScorer scorer(sequence, c.gap_open, c.gap_extend);
-      EXPECT_EQ(scorer.best_score(rows, length), expected) << round;
+      std::vector<int32_t> scores(profiles.size());
+      scorer.best_scores(profiles, scores.data());
+      EXPECT_EQ(scores, expected) << round;
     });
   }
   EXPECT_GT(total, 80 * 20 * c.scale);

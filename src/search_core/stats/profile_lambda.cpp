@@ -1,0 +1,238 @@
+// A sum over all scores of a profile takes many steps, each of which needs the one before. So
+// several profiles are summed side by side, each in its own order.
+#include "search_core/stats/profile_lambda.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "search_core/engine/instructions.h"
+#include "search_core/engine/residue_codes.h"
+#include "search_core/stats/karlin.h"
+
+namespace quorl {
+namespace {
+
+constexpr size_t kLanes = kLambdasAtOnce;
+constexpr int32_t kMaxScoreRange = 65534;  // highest - lowest
+
+using Numbers = std::array<double, kLanes>;
+
+struct ScoreRange {
+  int32_t lowest = 0, highest = 0;  // 0 lies between them
+};
+
+// Profiles of older databases have rows of 26 letters.
+size_t letters_of(const ScoreRows& profile) {
+  return std::min<size_t>(profile.stride, kAminoAcidCodes);
+}
+
+// Of the scores that count: those of all letters but X.
+[[gnu::always_inline]] inline ScoreRange score_range(const ScoreRows& profile, int32_t length) {
+  constexpr size_t kHalf = 16;  // of a row; the second one overlaps the first
+  using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
+  const size_t second = letters_of(profile) - kHalf;
+  Scores lowest = {}, highest = {};
+  for (int32_t i = 0; i < length; ++i) {
+    for (const size_t first : {size_t{0}, second}) {
+      Scores scores;
+      std::memcpy(&scores, profile[static_cast<size_t>(i)] + first, sizeof scores);
+      if (first > 0) scores[kResidueX - second] = 0;
+      scores = scores > kScoreMin ? scores : Scores{};
+      lowest = scores < lowest ? scores : lowest;
+      highest = scores > highest ? scores : highest;
+    }
+  }
+  ScoreRange range;
+  for (size_t i = 0; i < kHalf; ++i) {
+    range = {std::min(range.lowest, lowest[i]), std::max(range.highest, highest[i])};
+  }
+  return range;
+}
+
+#ifdef __x86_64__
+__attribute__((target("avx512f,avx512bw,avx512vl"))) ScoreRange score_range_avx512(
+    const ScoreRows& profile, int32_t length) {
+  return score_range(profile, length);
+}
+__attribute__((target("avx2"))) ScoreRange score_range_avx2(const ScoreRows& profile,
+                                                            int32_t length) {
+  return score_range(profile, length);
+}
+#else
+constexpr auto score_range_avx512 = score_range, score_range_avx2 = score_range;
+#endif
+
+ScoreRange find_score_range(const ProfileAndQuery& pair) {
+  const auto find = usable_instructions >= Instructions::kAvx512 ? score_range_avx512
+                    : usable_instructions >= Instructions::kAvx2 ? score_range_avx2
+                                                                 : score_range;
+  return find(pair.profile, pair.profile_length);
+}
+
+// The letters of a query that score, and how likely each is at one position of the profile.
+class Shares {
+ public:
+  Shares(const ProfileAndQuery& pair) {
+    std::array<int32_t, 256> counts{};
+    for (const uint8_t letter : pair.query) ++counts[letter];
+    const int32_t total = static_cast<int32_t>(pair.query.size()) - counts[kResidueX];
+    for (size_t code = 0; code < letters_of(pair.profile); ++code) {
+      if (code == kResidueX || counts[code] == 0) continue;
+      shares_[count_++] = {code, double(counts[code]) / total / pair.profile_length};
+    }
+  }
+  struct Share {
+    size_t code;
+    double probability;
+  };
+  const Share* begin() const { return shares_.data(); }
+  const Share* end() const { return shares_.data() + count_; }
+
+ private:
+  std::array<Share, kAminoAcidCodes> shares_;
+  size_t count_ = 0;
+};
+
+// How likely each score is where a letter of the query meets a position of the profile.
+struct Distribution {
+  ScoreRange range;
+  std::vector<double> probabilities;
+  double average = 0;
+
+  explicit Distribution(const ProfileAndQuery& pair) : range(find_score_range(pair)) {
+    if (int64_t{range.highest} - range.lowest > kMaxScoreRange) range = {};  // a damaged profile
+    probabilities.resize(static_cast<size_t>(range.highest - range.lowest) + 1);
+    if (range.highest == range.lowest) return;
+    const Shares shares(pair);
+    double* const of_score = probabilities.data() - range.lowest;
+    for (int32_t i = 0; i < pair.profile_length; ++i) {
+      const int32_t* const row = pair.profile[static_cast<size_t>(i)];
+      for (const auto& [code, probability] : shares) {
+        if (row[code] > kScoreMin) of_score[row[code]] += probability;
+      }
+    }
+    for (int32_t s = range.lowest; s <= range.highest; ++s) average += s * of_score[s];
+  }
+  ScoreDistribution scores() const {
+    return {probabilities.data(), range.lowest, range.highest, average};
+  }
+};
+
+// Some distributions, with the probabilities of a score side by side.
+struct SideBySide {
+  explicit SideBySide(std::span<const Distribution> distributions);
+
+  int32_t lowest = 0;                  // of all scores
+  std::vector<int32_t> highest;        // by lane
+  std::vector<size_t> by_highest;      // the lanes, that with the lowest one first
+  std::vector<Numbers> probabilities;  // of the scores from `lowest` on
+};
+
+SideBySide::SideBySide(std::span<const Distribution> distributions) {
+  int32_t highest_of_all = 0;
+  for (const auto& [range, probabilities, average] : distributions) {
+    by_highest.push_back(highest.size());
+    highest.push_back(range.highest);
+    lowest = std::min(lowest, range.lowest);
+    highest_of_all = std::max(highest_of_all, range.highest);
+  }
+  std::ranges::sort(by_highest, {}, [&](size_t lane) { return highest[lane]; });
+  probabilities.resize(static_cast<size_t>(highest_of_all - lowest) + 1);
+  for (size_t lane = 0; lane < distributions.size(); ++lane) {
+    auto to = probabilities.begin() + (distributions[lane].range.lowest - lowest);
+    for (const double probability : distributions[lane].probabilities) (*to++)[lane] = probability;
+  }
+}
+
+// The polynomials of LambdaRoot. Scores that a profile doesn't have change nothing before its
+// lowest one; behind the highest one it is done.
+[[gnu::always_inline]] inline void evaluate(const SideBySide& scores, const Numbers& places,
+                                            Numbers* values, Numbers* slopes) {
+  using Lanes = double __attribute__((vector_size(kLanes * sizeof(double))));
+  Lanes x, value = {}, slope = {}, probability;
+  std::memcpy(&x, &places, sizeof x);
+  const Numbers* of_score = scores.probabilities.data();
+  for (int32_t score = scores.lowest; score <= 0; ++score) {
+    std::memcpy(&probability, of_score++, sizeof probability);
+    slope = x * slope + value;
+    value = value * x + probability;
+  }
+  value -= 1;
+  int32_t score = 1;
+  for (const size_t lane : scores.by_highest) {
+    for (; score <= scores.highest[lane]; ++score) {
+      std::memcpy(&probability, of_score++, sizeof probability);
+      slope = x * slope + value;
+      value = value * x + probability;
+    }
+    (*values)[lane] = value[lane];
+    (*slopes)[lane] = slope[lane];
+  }
+}
+
+#ifdef __x86_64__
+__attribute__((target("avx512f,avx512bw,avx512vl"))) void evaluate_avx512(const SideBySide& scores,
+                                                                          const Numbers& places,
+                                                                          Numbers* values,
+                                                                          Numbers* slopes) {
+  evaluate(scores, places, values, slopes);
+}
+__attribute__((target("avx2"))) void evaluate_avx2(const SideBySide& scores, const Numbers& places,
+                                                   Numbers* values, Numbers* slopes) {
+  evaluate(scores, places, values, slopes);
+}
+#else
+constexpr auto evaluate_avx512 = evaluate, evaluate_avx2 = evaluate;
+#endif
+
+void find_lambdas(std::span<const ProfileAndQuery> pairs, double initial_lambda, double* lambdas) {
+  std::vector<Distribution> distributions;
+  std::vector<LambdaRoot> roots;  // one for each
+  std::vector<double*> sought;    // the same
+  for (const ProfileAndQuery& pair : pairs) {
+    const Distribution& found = distributions.emplace_back(pair);
+    double* const lambda = lambdas++;
+    *lambda = -1;
+    const bool goes_on = has_lambda(found.scores());
+    if (goes_on && score_step(found.scores()) == 1) {
+      roots.emplace_back(initial_lambda);
+      sought.push_back(lambda);
+      continue;
+    }
+    if (goes_on) *lambda = Quorl_KarlinLambdaNR(found.scores(), initial_lambda);
+    distributions.pop_back();
+  }
+
+  const auto evaluate_all = usable_instructions >= Instructions::kAvx512 ? evaluate_avx512
+                            : usable_instructions >= Instructions::kAvx2 ? evaluate_avx2
+                                                                         : evaluate;
+  const SideBySide scores(distributions);
+  for (size_t rest = roots.size(); rest > 0;) {
+    Numbers places = {}, values, slopes;
+    for (size_t lane = 0; lane < roots.size(); ++lane) places[lane] = roots[lane].x();
+    evaluate_all(scores, places, &values, &slopes);
+    for (size_t lane = 0; lane < roots.size(); ++lane) {
+      if (!sought[lane] || roots[lane].improve(values[lane], slopes[lane])) continue;
+      *std::exchange(sought[lane], nullptr) = roots[lane].lambda(1);
+      --rest;
+    }
+  }
+}
+
+}  // namespace
+
+void find_profile_lambdas(std::span<const ProfileAndQuery> pairs, double initial_lambda,
+                          double* lambdas) {
+  while (!pairs.empty()) {
+    const auto some = pairs.first(std::min(pairs.size(), kLanes));
+    find_lambdas(some, initial_lambda, lambdas);
+    pairs = pairs.subspan(some.size());
+    lambdas += some.size();
+  }
+}
+
+}  // namespace quorl
