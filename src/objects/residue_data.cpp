@@ -118,7 +118,8 @@ bool SeqDataAsnWriteXML(const void* data, uint8_t alphabet, AsnIo* out, AsnType*
 }
 
 RECORD(SeqGap, "Seq-gap", FIELD(type), FIELD(linkage).always_written())
-RECORD(SeqLit, "Seq-literal", FIELD(length), FIELD(fuzz), FIELD_AS(seq_data, residues<SeqLit>))
+RECORD(SeqLit, "Seq-literal", FIELD_AS(length, (not_below<int32_t, 0>)), FIELD(fuzz),
+       FIELD_AS(seq_data, residues<SeqLit>))
 CHOICE(DeltaSeq, "Delta-seq", ALTERNATIVE(loc, one<kSeqLoc>), ALTERNATIVE(literal, one<kSeqLit>))
 constinit const List kDeltaSeqSet(kDeltaSeq, List::kRefused, SEV_WARNING,
                                   "Empty SET OF Delta-seq.  line %ld");

@@ -111,7 +111,7 @@ bool PatchBadSequence(Bioseq* sequence) {
   // The extended letters of proteins have stops and gaps, too.
   const uint8_t code = is_dna ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
   const OwnedSeqPort port(SeqPortNew(sequence, 0, -1, 0, code));
-  if (!port) return false;
+  if (!port || port->is_null) return false;
   std::vector<uint8_t> letters;
   while (int32_t(letters.size()) < sequence->length) {
     const uint8_t residue = SeqPortGetResidue(port.get());

@@ -8,11 +8,15 @@
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/offsets.h"
+#include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/delta_gaps.h"
+#include "seqaccess/records/turn_sequence.h"
 #include "seqaccess/residues/convert.h"
+#include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/titles/title.h"
 #include "tests/printed.h"
+#include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -56,6 +60,49 @@ TEST(DamagedRecords, MayBeBuiltOfSomethingElseThanTheySay) {
       EXPECT_EQ(fasta.find("ACGTACGT") != fasta.npos, is_whole) << fasta;
     }
   }
+}
+
+OwnedEntry read_sequence(const std::string& instance) {
+  const std::string text =
+      "Seq-entry ::= seq { id { local str \"y\" } , inst { " + instance + " } }";
+  AsnIoMem* memory = AsnIoMemOpen("r", text.data(), text.size());
+  OwnedEntry entry(SeqEntryAsnRead(memory->stream, nullptr));
+  AsnIoMemClose(memory);
+  return entry;
+}
+
+TEST(DamagedRecords, HaveNoLengthsBelowZero) {
+  EXPECT_EQ(sequence_of(read_sequence("repr raw , mol dna , length -2147483648"))->length, -1)
+      << "unknown";
+  const std::string data = " , seq-data zorv2na '1B'H }";
+  const OwnedEntry delta =
+      read_sequence("repr delta , mol dna , length 4 , ext delta { literal { length -1" + data +
+                    " , literal { length 4" + data + " }");
+  ASSERT_TRUE(delta);
+  EXPECT_TRUE(BioseqRevComp(sequence_of(delta)));
+  const OwnedLocation whole(whole_location(sequence_of(delta)->id));
+  EXPECT_EQ(streamed_letters(whole.get(), 0), "ACGT");
+}
+
+TEST(DamagedRecords, HaveNoEndlessResidues) {
+  for (const char* repr : {"raw", "map", "virtual", "other"}) {
+    const OwnedEntry empty = read_sequence(std::string("repr ") + repr + " , mol dna , length 8");
+    EXPECT_EQ(BioseqHash(sequence_of(empty)), 0u) << repr;
+  }
+}
+
+// Intervals that are longer than any sequence.
+TEST(DamagedRecords, MayCodeForever) {
+  AnnotatedRecord record(100);
+  Bioseq* protein = record.add_sequence("lcl|protein", 20, false);
+  const SeqFeat* coding =
+      record.coding(joined(on_dna(0, 9), on_dna(0, INT32_MAX - 1)), "lcl|protein");
+  const OwnedLocation on_protein(interval("lcl|protein", 2, 8));
+  const OwnedLocation mapped(aaFeatLoc_to_dnaFeatLoc(coding, on_protein.get()));
+  ASSERT_TRUE(mapped);
+  EXPECT_EQ(SeqLocLen(mapped.get()), 21);
+  EXPECT_NE(record.index(), 0);
+  EXPECT_EQ(SeqMgrGetCDSgivenProduct(protein, nullptr), coding);
 }
 
 }  // namespace

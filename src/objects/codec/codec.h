@@ -128,9 +128,23 @@ class Number final : public Codec {
 template <class T>
 inline constexpr Number<T> number{};
 
-// A number that says something only from `lowest` on.
+// A number that can't be below `lowest`: what damaged records have there is raised to it.
 template <class T, int lowest>
-class AtLeast final : public Like<number<T>> {
+class NotBelow : public Like<number<T>> {
+ public:
+  bool read(void* field, AsnIo* in, AsnType* type) const override {
+    if (!number<T>.read(field, in, type)) return false;
+    T& value = *static_cast<T*>(field);
+    value = std::max(value, T(lowest));
+    return true;
+  }
+};
+template <class T, int lowest>
+inline constexpr NotBelow<T, lowest> not_below{};
+
+// A number that says something only from `lowest` on; all below mean that it isn't there.
+template <class T, int lowest>
+class AtLeast final : public NotBelow<T, lowest - 1> {
  public:
   bool is_set(const void* field, int32_t) const override {
     return *static_cast<const T*>(field) >= lowest;

@@ -51,7 +51,8 @@ SeqEntry* choose(SeqEntry* top, const Bioseq* sequence, int16_t level) {
 struct Numbers {
   uint32_t lowest = UINT32_MAX, highest = 0;
   bool has(const SeqAnnot* annotation) const {
-    return annotation->index.item_id >= lowest && annotation->index.item_id <= highest;
+    return annotation && annotation->index.item_id >= lowest &&
+           annotation->index.item_id <= highest;
   }
 };
 
@@ -69,6 +70,13 @@ void add_descriptors_around(const SeqEntry* chosen, PointerList* descriptors) {
   }
 }
 
+// Also of a feature that the index could not place.
+const SeqAnnot* annotation_of(const SeqFeat* feature) {
+  return feature->index.parent_type == OBJ_SEQANNOT
+             ? static_cast<const SeqAnnot*>(feature->index.parent)
+             : nullptr;
+}
+
 void add_features_outside(SeqEntry* chosen, Bioseq* sequence, PointerList* features) {
   Numbers inside;
   VisitAnnotsInSep(chosen, &inside, GetSapBounds);
@@ -78,7 +86,7 @@ void add_features_outside(SeqEntry* chosen, Bioseq* sequence, PointerList* featu
   }
   SeqFeat* maker = is_nucleotide(sequence->mol) ? SeqMgrGetRNAgivenProduct(sequence, &context)
                                                 : SeqMgrGetCDSgivenProduct(sequence, &context);
-  if (maker && !inside.has(context.annot)) features->add(0, maker);
+  if (maker && !inside.has(annotation_of(maker))) features->add(0, maker);
 }
 
 }  // namespace

@@ -75,7 +75,7 @@ bool on_one_strand(const PlacedPart& a, const PlacedPart& b) {
 // Is `b` to be joined to `a`, which comes before it?
 bool joins(const PlacedPart& a, const PlacedPart& b, const LocationMerge& how) {
   if (!on_one_strand(a, b)) return false;
-  const bool abut = is_minus(a.strand) ? b.to + 1 == a.from : a.to + 1 == b.from;
+  const bool abut = is_minus(a.strand) ? b.to == a.from - 1 : a.to == b.from - 1;
   const bool overlap = a.from <= b.to && b.from <= a.to;
   return (how.fuse && abut) || (how.merge_overlaps && overlap);
 }

@@ -71,12 +71,12 @@ SeqLoc* last_part(const SeqLoc* location) {
 // The intervals that hold the residues `first` to `last`, counted along the location.
 SeqLoc* stretch_of(const SeqLoc* location, int32_t first, int32_t last) {
   SeqLoc* intervals = nullptr;
-  int64_t passed = 0;
+  int64_t passed = 0;  // damaged intervals may be longer than any sequence
   for (const SeqLoc& part : parts_of(location)) {
     const int32_t length = SeqLocLen(&part);
     if (length <= 0) continue;
-    const auto from = static_cast<int32_t>(std::max<int64_t>(first - passed, 0));
-    const auto to = static_cast<int32_t>(std::min<int64_t>(last - passed, length - 1));
+    const auto from = int32_t(std::max<int64_t>(first - passed, 0));
+    const auto to = int32_t(std::min<int64_t>(last - passed, length - 1));
     if (from <= to) {
       const uint8_t strand = SeqLocStrand(&part);
       const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);

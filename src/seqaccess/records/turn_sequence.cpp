@@ -208,11 +208,11 @@ bool ContigRevComp(Bioseq* sequence) {
 }
 
 uint32_t BioseqHash(Bioseq* sequence) {
-  if (!sequence || sequence->repr == REPR_VIRTUAL) return 0;
+  if (!sequence) return 0;
   const uint8_t alphabet = is_nucleotide(sequence->mol) ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
   const OwnedSeqPort port(SeqPortNew(sequence, 0, -1, STRAND_PLUS, alphabet));
+  if (!port || port->is_null) return 0;
   uint32_t hash = 0;
-  if (!port) return hash;
   for (uint8_t residue; (residue = SeqPortGetResidue(port.get())) != SEQPORT_EOF;) {
     hash = residue + hash * 1103515245U + 12345U;
   }

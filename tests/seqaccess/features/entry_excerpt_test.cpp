@@ -63,5 +63,17 @@ TEST(EntryExcerpt, TakesAlongWhatAppliesFromOutside) {
   EXPECT_EQ(excerpt(record, "lcl|unknown", EXCERPT_RECORD), nullptr);
 }
 
+TEST(EntryExcerpt, TakesTheMakerThatLiesNowhere) {
+  AnnotatedRecord record(300);
+  record.add_sequence("lcl|protein", 20, false);
+  record.coding(interval("lcl|elsewhere", 0, 62), "lcl|protein");
+  const OwnedEntry alone = excerpt(record, "lcl|protein", EXCERPT_SEQUENCE);
+  ASSERT_NE(alone, nullptr);
+  EXPECT_EQ(count(sequence_of(alone)->annot, SEQFEAT_CDREGION), 1);
+  const OwnedEntry all = excerpt(record, "lcl|protein", EXCERPT_RECORD);
+  ASSERT_NE(all, nullptr);
+  EXPECT_EQ(VisitFeaturesInSep(all.get(), nullptr, nullptr), 1) << "once";
+}
+
 }  // namespace
 }  // namespace quorl
