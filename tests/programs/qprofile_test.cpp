@@ -130,6 +130,32 @@ TEST_F(ProfileSearches, MayBeginWithAPattern) {
   EXPECT_NE(report.find("Results from round 2"), std::string::npos);
 }
 
+// Queries of one file go through their rounds together, each as far as it leads.
+TEST_F(ProfileSearches, TellOfEachQueryWhatTheyTellOfItAlone) {
+  const std::vector<std::string> queries = {
+      read("query.fa"), ">query\n" + random_.protein(90) + "\n", ">unknown\nXXXXXXXXXXXXXXXX\n",
+      ">query\n" + random_.protein(30) + read("query.fa").substr(7), ">short\nMKV\n"};
+  std::string all;
+  for (const std::string& query : queries) all += query;
+  write("all.fa", all);
+  for (const std::string options : {"", " -J T -m 8 -h 1e-6", " -t 1 -F T -v 3"}) {
+    const std::string search = "qprofile -d family -j 4" + options;
+    Outcome alone;
+    for (const std::string& query : queries) {
+      write("one.fa", query);
+      const Outcome outcome = run(search + " -i one.fa");
+      alone.out += outcome.out;
+      alone.err += outcome.err;
+    }
+    EXPECT_NE(alone.err.find("SetUpQuorlSearch failed"), std::string::npos);
+    for (const std::string threads : {"1", "3"}) {
+      const Outcome together = run(search + " -i all.fa -a " + threads);
+      EXPECT_EQ(together.out, alone.out) << options;
+      EXPECT_EQ(together.err, alone.err) << options;
+    }
+  }
+}
+
 TEST_F(ProfileSearches, DoNotDependOnThreads) {
   for (const std::string options : {"", " -s T"}) {
     const std::string search = "qprofile -d family -i query.fa -j 3 -e 100 -v 30 -b 30" + options;

@@ -1,151 +1,68 @@
 // qprofile: searches a protein database in rounds. What one round finds becomes the profile with
 // which the next one searches.
+#include <memory>
 #include <string>
 #include <utility>
 
 #include "apps/qprofile/arguments.h"
 #include "apps/qprofile/pattern_round.h"
 #include "apps/qprofile/query.h"
+#include "apps/qprofile/query_rounds.h"
 #include "apps/qprofile/round_report.h"
-#include "legacy_engine/core/messages.h"
-#include "legacy_engine/front/engine.h"
-#include "legacy_engine/iterate/alignment_restart.h"
-#include "legacy_engine/iterate/iteration.h"
-#include "legacy_engine/stats/score_block.h"
-#include "objects/alignment.h"
 #include "objects/entry.h"
-#include "objects/ids/seqid.h"
-#include "objects/location.h"
-#include "objects/sequence.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/data_directory.h"
+#include "runtime/threads/workers.h"
 #include "runtime/version.h"
-#include "seqaccess/locations/seqloc.h"
+#include "seqdb/reader.h"
 
 namespace quorl {
 
 namespace {
 
-using Alignments = Owned<SeqAlign, SeqAlignSetFree>;
+// Searches and reports one query of the group. False when the program can't go on.
+bool run_query(ProfileGroup* group, size_t number, const PatternRequest* pattern,
+               RoundReport* report) {
+  QueryRounds& query = (*group)[number];
+  if (!query.begin()) return false;
+  report->MarvuFormatHeader(query.query());
+  for (size_t i = 0;; ++i) {
+    if (i == query.count()) group->prepare_round(number);
+    post_again(query.round(i).preparation_posts);
+    if (!query.round(i).is_prepared) return false;
+    if (i > 0) query.round(i - 1).alignments.reset();
 
-// The rounds of one query.
-class ProfileSearch {
- public:
-  // The pattern is null for an ordinary search.
-  ProfileSearch(QUORL_OptionsBlk* options, const ReadDBFILE* database, const QueryReader& queries,
-                const PatternRequest* pattern, RoundReport* report)
-      : options_(*options),
-        pattern_(pattern),
-        queries_(queries),
-        report_(*report),
-        checkpoint_{.filename = myargs[kArgCheckpoint].strvalue,
-                    .format = CheckpointFormat(myargs[kArgScorematOutput].intvalue),
-                    .query = queries.query(),
-                    .gap_open = options->gap_open_cost,
-                    .gap_extend = options->gap_extend_cost},
-        location_(whole_location(queries.searched()->id)) {
-    options->lowercase_mask = queries.lower_case();
-    search_ = QUORLSetUpSearchByLocWithReadDbEx({.query = location_.get(),
-                                                 .program = "quorlp",
-                                                 .database = myargs[kArgDatabase].strvalue,
-                                                 .reader = database,
-                                                 .allowed = {}},
-                                                options);
-    is_refused_ = search_ && has_errors(search_->error_list);
-  }
-
-  // Whether the query could not be searched, as one without a usable letter.
-  bool is_refused() const { return is_refused_; }
-
-  // False when the search failed.
-  bool run() {
-    if (!search_) return false;
-    report_.MarvuFormatHeader(queries_);
-    const bool restarts = myargs[kArgRestart].strvalue || myargs[kArgAlignmentRestart].strvalue;
-    if (restarts && !search_->query_invalid && !restore()) return false;
-    for (int32_t round = 1;; ++round) {
-      // The compositions of a pair can make up for much, but only in a first round without profile.
-      const bool widens = round == 1 && !restarts && !pattern_ && options_.composition_mode > 1;
-      search_->parameters.cutoff_e = (widens ? 10 : 1) * options_.expect_value;
-      if (!search_round(round)) return false;
-      const bool is_last = options_.max_rounds != 0 && round >= options_.max_rounds;
-      if (is_last || converged_ || search_->query_invalid) break;
-      if (!prepare_next_round()) return false;
+    const bool is_searched = query.round(i).is_searched;
+    const QuorlTickCallback tick = report->begin_search(is_searched);
+    if (is_searched) {
+      query.show_progress(tick);
+    } else {
+      group->search_round(number, tick);
     }
-    const bool ends_with_pattern = pattern_ && !search_->score_block->pssm;
-    report_.MarvuFormatFooter(search_.get(),
-                              ends_with_pattern ? pattern_->params.statistics.paramC : 0);
+    const ProfileRound& round = query.round(i);
+    if (round.pattern) report->print_remarks(round.pattern->remarks);
+    report->end_search();
+    post_again(round.posts);
+    report->MarvuFormatMainOutput(query, round);
+    if (round.failed) return false;
+    if (!round.is_last) continue;
+    report->MarvuFormatFooter(round, round.pattern ? pattern->params.statistics.paramC : 0);
     return true;
   }
+}
 
- private:
-  void print_messages() { QuorlErrorPrint(std::exchange(search_->error_list, {})); }
-
-  // The matrix of an earlier search, or of an alignment.
-  bool restore() {
-    const char* file = myargs[kArgRestart].strvalue;
-    const bool restored =
-        file ? restore_profile(search_.get(), file,
-                               CheckpointFormat(myargs[kArgScorematInput].intvalue))
-             : BposComputation(&pos_, search_.get(), myargs[kArgAlignmentRestart].strvalue,
-                               checkpoint_);
-    print_messages();
-    if (restored) return print_matrix();
-    post_error("qprofile", SEV_FATAL, 1, 0, "quorl: Error recovering from checkpoint");
-    return false;
+bool run_group(ProfileGroup* group, const PatternRequest* pattern, RoundReport* report,
+               bool* any_searched) {
+  for (size_t i = 0; i < group->size(); ++i) {
+    (*group)[i].query().begin_turn();
+    if (!run_query(group, i, pattern, report)) return false;
+    *any_searched |= !(*group)[i].is_refused();
+    group->release(i);
   }
-
-  bool search_round(int32_t number) {
-    const QuorlTickCallback tick = report_.begin_search();
-    RoundReport::Round round{number, nullptr, false, {}, nullptr};
-    PatternHits pattern_hits;
-    if (pattern_ && !search_->score_block->pssm) {
-      alignments_.reset(MarvuSeedSearch(search_.get(), options_, queries_.searched(), *pattern_,
-                                        tick, &pos_, &pattern_hits));
-      report_.print_remarks(pattern_hits.remarks);
-      round.pattern = &pattern_hits;
-    } else {
-      search_->thread_info->tick_callback = tick;
-      alignments_.reset(BioseqQuorlEngineCore(search_.get(), options_));
-    }
-    report_.end_search();
-    print_messages();
-    round.alignments = alignments_.get();
-    if (number > 1) {
-      converged_ = posConvergenceTest(pos_, *search_, alignments_.get(), &round.marks);
-      round.converged = converged_;
-    }
-    report_.MarvuFormatMainOutput(queries_, search_.get(), round);
-    return !search_->thread_info->failed;
-  }
-
-  bool prepare_next_round() {
-    const bool included_is_known = pattern_ && !search_->score_block->pssm;
-    const bool computed =
-        CposComputation(&pos_, search_.get(), alignments_.get(), included_is_known, checkpoint_);
-    print_messages();
-    return computed && print_matrix();
-  }
-
-  bool print_matrix() const {
-    const char* file = myargs[kArgMatrixOutput].strvalue;
-    const bool described = !pos_.columns.posInfoContent.empty();
-    return !file || MarvuPrintPosMatrix(file, *search_, described ? &pos_.columns : nullptr);
-  }
-
-  QUORL_OptionsBlk& options_;
-  const PatternRequest* const pattern_;
-  const QueryReader& queries_;
-  RoundReport& report_;
-  const CheckpointTarget checkpoint_;
-  const Owned<SeqLoc, SeqLocFree> location_;
-  std::unique_ptr<QuorlSearchBlk> search_;
-  posSearchItems pos_;
-  Alignments alignments_;  // of the last round
-  bool converged_ = false;
-  bool is_refused_ = false;
-};
+  return true;
+}
 
 }  // namespace
 
@@ -165,17 +82,32 @@ int16_t Qel_Main() {
   }
   QueryReader queries;
   RoundReport report(*options);
-  if (!queries.read_first() || !report.open()) return 1;
+  std::unique_ptr<ProfileQuery> query = queries.read_first();
+  if (!query || !report.open()) return 1;
   PatternRequest pattern;
   if (options->pattern_search && !read_pattern_request(&pattern)) return 1;
   const PatternRequest* wanted = options->pattern_search ? &pattern : nullptr;
   const SubjectAccess subjects(name, false, 0);
+  const ProfileSettings settings = {options.get(), database.get(), wanted};
+  const auto next_group = [&](std::unique_ptr<ProfileQuery> first) {
+    return first ? std::make_unique<ProfileGroup>(std::move(first), &queries, settings) : nullptr;
+  };
   bool any_searched = false;
-  do {
-    ProfileSearch search(options.get(), database.get(), queries, wanted, &report);
-    if (!search.run()) return 1;
-    any_searched |= !search.is_refused();
-  } while (!myargs[kArgMatrixOutput].strvalue && queries.MarvuReadNextQuerySequence());
+  for (auto group = next_group(std::move(query)); group;) {
+    std::unique_ptr<ProfileGroup> next;
+    const bool works_ahead = group->is_together() && options->thread_count > 1;
+    if (works_ahead) next = next_group(queries.MarvuReadNextQuerySequence());
+    bool complete = true;
+    run_workers(next ? 2 : 1, [&](int32_t part) {
+      part == 0 ? void(complete = run_group(group.get(), wanted, &report, &any_searched))
+                : next->search_ahead();
+    });
+    if (!complete) return 1;
+    if (myargs[kArgMatrixOutput].strvalue) break;  // which is that of one query
+    if (!works_ahead) next = next_group(queries.MarvuReadNextQuerySequence());
+    group = std::move(next);
+  }
+  queries.post_end();
   return report.close() && any_searched ? 0 : 1;
 }
 

@@ -6,8 +6,10 @@
 #include "legacy_engine/front/query_record.h"
 #include "objects/entry.h"
 #include "objects/score_matrix.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "runtime/files/files.h"
 #include "search_api/checkpoint_reader.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -18,50 +20,19 @@ namespace quorl {
 
 namespace {
 
-bool refuse(const char* text, const char* name = "") {
+std::nullptr_t refuse(const char* text, const char* name = "") {
   post_error("qprofile", SEV_FATAL, 1, 0, text, name);
-  return false;
+  return nullptr;
 }
 
-}  // namespace
-
-QueryReader::QueryReader() = default;
-
-QueryReader::~QueryReader() {
-  release();
-  if (file_) Qel_FileClose(file_);
-}
-
-void QueryReader::release() {
-  if (searched_ != query_) QuorlDeleteFakeBioseq(searched_);
-  searched_ = query_ = nullptr;
-  entry_ = SeqEntryFree(entry_);
-  lower_case_ = SeqLocSetFree(lower_case_);
-}
-
-bool QueryReader::read_first() {
-  if (myargs[kArgScorematInput].intvalue != 0) return read_scoremat_query();
-  const char* name = myargs[kArgQuery].strvalue;
-  file_ = Qel_FileOpen(name, "r");
-  if (!file_) return refuse("quorl: Unable to open input file %s\n", name);
-  return read_fasta_query() || refuse("Unable to read input FASTA file\n");
-}
-
-bool QueryReader::MarvuReadNextQuerySequence() {
-  release();
-  if (myargs[kArgRestart].strvalue || myargs[kArgAlignmentRestart].strvalue) return false;
-  return read_fasta_query();
-}
-
-bool QueryReader::read_fasta_query() {
-  SeqLoc** lower_case = myargs[kArgLowerCase].intvalue ? &lower_case_ : nullptr;
-  SeqEntry* entry =
-      FastaToSeqEntryForDb(file_, false, nullptr, believes_query(), nullptr, nullptr, lower_case);
-  return entry && take(entry);
+std::unique_ptr<ProfileQuery> new_query(SeqEntry* entry, SeqLoc* lower_case) {
+  auto query = std::make_unique<ProfileQuery>(entry, lower_case);
+  if (!query->query()) return refuse("Unable to obtain bioseq\n");
+  return query;
 }
 
 // The query that a restart goes on with stands in its file.
-bool QueryReader::read_scoremat_query() {
+std::unique_ptr<ProfileQuery> read_scoremat_query() {
   const char* name = myargs[kArgRestart].strvalue;
   if (!name) return refuse("No restart file specified\n");
   const bool is_text = myargs[kArgScorematInput].intvalue == kCheckpointAsnText;
@@ -74,15 +45,64 @@ bool QueryReader::read_scoremat_query() {
   if (!record->pssm || !record->pssm->query) {
     return refuse("Cannot read query sequence from scoremat\n");
   }
-  return take(std::exchange(record->pssm->query, nullptr));
+  return new_query(std::exchange(record->pssm->query, nullptr), nullptr);
 }
 
-bool QueryReader::take(SeqEntry* entry) {
-  entry_ = entry;
+}  // namespace
+
+ProfileQuery::ProfileQuery(SeqEntry* entry, SeqLoc* lower_case)
+    : entry_(entry), lower_case_(lower_case) {
   SeqEntryList(entry, &query_, FindProt, 0, 0);
-  if (!query_) return refuse("Unable to obtain bioseq\n");
-  searched_ = believes_query() ? query_ : QuorlMakeFakeBioseq(query_, nullptr);
-  return true;
+  if (query_) searched_ = believes_query() ? query_ : QuorlMakeFakeBioseq(query_, nullptr);
+}
+
+ProfileQuery::~ProfileQuery() {
+  if (searched_ != query_) QuorlDeleteFakeBioseq(searched_);
+  SeqEntryFree(entry_);
+  SeqLocSetFree(lower_case_);
+}
+
+void ProfileQuery::begin_turn() {
+  SeqMgrAddToBioseqIndex(query_);
+  if (searched_ != query_) SeqMgrAddToBioseqIndex(searched_);
+}
+
+void ProfileQuery::end_turn() {
+  SeqMgrDeleteFromBioseqIndex(query_);
+  if (searched_ != query_) SeqMgrDeleteFromBioseqIndex(searched_);
+}
+
+QueryReader::~QueryReader() {
+  if (file_) Qel_FileClose(file_);
+}
+
+std::unique_ptr<ProfileQuery> QueryReader::read_first() {
+  if (myargs[kArgScorematInput].intvalue != 0) return read_scoremat_query();
+  const char* name = myargs[kArgQuery].strvalue;
+  file_ = Qel_FileOpen(name, "r");
+  if (!file_) return refuse("quorl: Unable to open input file %s\n", name);
+  auto query = read_fasta_query();
+  return query ? std::move(query) : refuse("Unable to read input FASTA file\n");
+}
+
+std::unique_ptr<ProfileQuery> QueryReader::MarvuReadNextQuerySequence() {
+  if (at_end_ || myargs[kArgRestart].strvalue || myargs[kArgAlignmentRestart].strvalue) {
+    return nullptr;
+  }
+  HeldPosts posts;
+  auto query = read_fasta_query();
+  at_end_ = !query;
+  (query ? query->posts : posts_) = posts.take();
+  return query;
+}
+
+void QueryReader::post_end() const { post_again(posts_); }
+
+std::unique_ptr<ProfileQuery> QueryReader::read_fasta_query() {
+  SeqLoc* lower_case = nullptr;
+  SeqEntry* entry = FastaToSeqEntryForDb(file_, false, nullptr, believes_query(), nullptr, nullptr,
+                                         myargs[kArgLowerCase].intvalue ? &lower_case : nullptr);
+  return entry ? new_query(entry, lower_case) : nullptr;
 }
 
 }  // namespace quorl

@@ -1,7 +1,5 @@
 #include "apps/qprofile/round_report.h"
 
-#include <utility>
-
 #include "apps/qprofile/arguments.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/front/engine.h"
@@ -25,13 +23,6 @@ namespace {
 constexpr int32_t kLineLength = 90;
 
 bool is_html() { return myargs[kArgHtml].intvalue; }
-
-// What reports tell of the search besides its hits. The masks stay with the search.
-std::unique_ptr<QuorlOtherReturns> returns_of(QuorlSearchBlk* search) {
-  auto returns = QuorlOtherReturnsPrepare(search);
-  search->residue_masks = std::exchange(returns->masks, nullptr);
-  return returns;
-}
 
 }  // namespace
 
@@ -64,7 +55,7 @@ bool RoundReport::close() {
   return records_.close() && written;
 }
 
-void RoundReport::MarvuFormatHeader(const QueryReader& queries) const {
+void RoundReport::MarvuFormatHeader(const ProfileQuery& query) const {
   if (!report_.is_text()) return;
   std::FILE* file = report_.file();
   const bool html = is_html();
@@ -82,7 +73,7 @@ void RoundReport::MarvuFormatHeader(const QueryReader& queries) const {
     CBStatisticsPrintReference(html, kLineLength, options_.composition_mode == 1, iterates, file);
     std::fputs("\n", file);
   }
-  AcknowledgeQuorlQuery(queries.query(), 70, file, believes_query(), html);
+  AcknowledgeQuorlQuery(query.query(), 70, file, believes_query(), html);
   PrintDbInformation(myargs[kArgDatabase].strvalue, true, 70, file, html);
 }
 
@@ -90,17 +81,15 @@ void RoundReport::print_remarks(const std::string& text) const {
   if (report_.file()) std::fputs(text.c_str(), report_.file());
 }
 
-void RoundReport::MarvuFormatMainOutput(const QueryReader& queries, QuorlSearchBlk* search,
-                                        const Round& round) {
-  const auto returns = returns_of(search);
-  const LegacyHits hits{.query = queries.searched(),
-                        .aligns = round.alignments,
-                        .masks = search->residue_masks,
-                        .returns = returns.get(),
+void RoundReport::MarvuFormatMainOutput(const QueryRounds& query, const ProfileRound& round) {
+  const LegacyHits hits{.query = query.query().searched(),
+                        .aligns = round.alignments.get(),
+                        .masks = query.masks(),
+                        .returns = round.returns.get(),
                         .round = round.number,
                         .message = round.alignments && round.converged ? "CONVERGED" : nullptr};
   if (records_.stream && round.alignments) {
-    write_alignments(round.alignments, kSearchQuorlp, records_.stream);
+    write_alignments(round.alignments.get(), kSearchQuorlp, records_.stream);
   }
   if (!report_.is_text() || !round.alignments) return report_.add(hits);
 
@@ -120,7 +109,7 @@ void RoundReport::MarvuFormatMainOutput(const QueryReader& queries, QuorlSearchB
   ObjMgrFreeCache(kAllLoaded);
 }
 
-void RoundReport::print_descriptions(const LegacyHits& hits, const Round& round) const {
+void RoundReport::print_descriptions(const LegacyHits& hits, const ProfileRound& round) const {
   DescriptionSettings settings = report_.descriptions();
   if (round.pattern) {
     const PatternHitLists lists(*round.pattern);
@@ -169,9 +158,9 @@ void RoundReport::print_discontinuous_alignments(const LegacyHits& hits) const {
   std::fflush(stderr);
 }
 
-void RoundReport::MarvuFormatFooter(QuorlSearchBlk* search, double pattern_constant) {
+void RoundReport::MarvuFormatFooter(const ProfileRound& last, double pattern_constant) {
   report_.print_html("<PRE>\n");
-  if (report_.is_text()) report_.print_statistics(*returns_of(search), pattern_constant);
+  if (report_.is_text()) report_.print_statistics(*last.returns, pattern_constant);
   report_.end_document();
 }
 

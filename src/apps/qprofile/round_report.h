@@ -3,10 +3,8 @@
 
 #include <cstdint>
 #include <string>
-#include <vector>
 
-#include "apps/qprofile/pattern_round.h"
-#include "apps/qprofile/query.h"
+#include "apps/qprofile/query_rounds.h"
 #include "legacy_engine/report/legacy_report.h"
 
 namespace quorl {
@@ -21,25 +19,17 @@ class RoundReport {
   bool open();
   bool close();  // false when something that was written did not reach its file
 
-  void MarvuFormatHeader(const QueryReader& queries) const;
-  QuorlTickCallback begin_search() const { return report_.begin_search(); }
+  void MarvuFormatHeader(const ProfileQuery& query) const;
+  QuorlTickCallback begin_search(bool is_done) const { return report_.begin_search(is_done); }
   void print_remarks(const std::string& text) const;  // of a pattern search
   void end_search() const { report_.end_search("done\n\n"); }
 
-  struct Round {
-    int32_t number;  // from 1
-    SeqAlign* alignments;
-    bool converged;
-    std::vector<int16_t> marks;  // of alignments with subjects in the model, from round 2 on
-    const PatternHits* pattern;  // of a round that searched for a pattern, else null
-  };
-  void MarvuFormatMainOutput(const QueryReader& queries, QuorlSearchBlk* search,
-                             const Round& round);
+  void MarvuFormatMainOutput(const QueryRounds& query, const ProfileRound& round);
   // Searches that end with a pattern round have a constant of their own, else 0.
-  void MarvuFormatFooter(QuorlSearchBlk* search, double pattern_constant);
+  void MarvuFormatFooter(const ProfileRound& last, double pattern_constant);
 
  private:
-  void print_descriptions(const LegacyHits& hits, const Round& round) const;
+  void print_descriptions(const LegacyHits& hits, const ProfileRound& round) const;
   void print_pattern_alignments(const LegacyHits& hits, const PatternHits& pattern) const;
   // In place of the usual ones when pairs may be declined.
   void print_discontinuous_alignments(const LegacyHits& hits) const;

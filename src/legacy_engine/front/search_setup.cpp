@@ -501,8 +501,10 @@ bool use_position_scores(QuorlSearchBlk* search, const QUORL_OptionsBlk& options
   block.kbp = block.kbp_psi;
   block.kbp_gap = block.kbp_gap_psi;
   search->results = new_results(*search);
-  search->first_pass_finder = search->second_pass_finder = QUORL_WordFinderNew(
-      block.alphabet_size, options.word_length, /*compression=*/1, /*round_down=*/false);
+  if (!search->shares_words) {
+    search->first_pass_finder = search->second_pass_finder = QUORL_WordFinderNew(
+        block.alphabet_size, options.word_length, /*compression=*/1, /*round_down=*/false);
+  }
   if (!index_words(search)) return false;
   if (!search->database) return true;  // the cutoffs of a pair hold with either scores
   QUORL_ParameterBlk& parameters = search->parameters;

@@ -115,13 +115,13 @@ void LegacyReport::print_html(const char* tags) const {
   if (settings_.html && is_text()) fputs(tags, output_.file);
 }
 
-QuorlTickCallback LegacyReport::begin_search() const {
+QuorlTickCallback LegacyReport::begin_search(bool is_done) const {
   if (!is_text()) return {};
   fputs("Searching", output_.file);
-  fflush(output_.file);
-  return [file = output_.file](int32_t, int32_t) {
+  if (!is_done) fflush(output_.file);
+  return [file = output_.file, is_done](int32_t, int32_t) {
     fputc('.', file);
-    fflush(file);
+    if (!is_done) fflush(file);
     return 0;
   };
 }

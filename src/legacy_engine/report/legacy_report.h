@@ -68,8 +68,9 @@ class LegacyReport {
   bool is_text() const { return output_.file && quorl::is_text(settings_.view); }
   void print_html(const char* tags) const;  // nothing in plain reports
 
-  // "Searching", and a callback that prints a dot for each step. Text views only.
-  QuorlTickCallback begin_search() const;
+  // "Searching", and a callback that prints a dot for each step. Text views only. Nobody waits for
+  // the dots of a search that is done already.
+  QuorlTickCallback begin_search(bool is_done = false) const;
   void end_search(const char* text = "done") const;
 
   // Shows the hits in the report's view and writes them as records.

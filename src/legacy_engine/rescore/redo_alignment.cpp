@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <limits>
 #include <memory>
 #include <vector>
@@ -18,6 +17,7 @@
 #include "legacy_engine/stats/parameters.h"
 #include "legacy_engine/stats/score_block.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "search_api/hit_alignments.h"
 #include "search_core/composition/adjust_rule.h"
 #include "search_core/composition/best_subjects.h"
@@ -283,7 +283,7 @@ void rescore_results(const Rescoring& rescoring, BestAlignments* best) {
   const auto add_worker = [&] { return std::make_unique<Rescorer>(rescoring, *best); };
   const auto take = [&](const QUORLResultHitlist& result, RescoredSubject subject) {
     if (best->QuorlCompo_EarlyTermination(result.best_evalue)) return false;
-    if (!subject.notes.empty()) std::fputs(subject.notes.c_str(), stderr);
+    if (!subject.notes.empty()) print_remark(subject.notes);
     if (subject.failed) {
       post_error("LegacyEngine", SEV_FATAL, 1, 0, "Cannot read database sequence %d", subject.oid);
       return false;

@@ -7,11 +7,13 @@
 #include "legacy_engine/scan/joint_words.h"
 #include "legacy_engine/scan/subject_frames.h"
 #include "legacy_engine/stats/cutoffs.h"
+#include "legacy_engine/stats/score_block.h"
 #include "legacy_engine/words/extend_word.h"
 #include "legacy_engine/words/lookup_table.h"
 #include "legacy_engine/words/query_words.h"
 #include "legacy_engine/words/word_finders.h"
 #include "legacy_engine/words/word_tables.h"
+#include "runtime/threads/workers.h"
 
 namespace quorl {
 
@@ -33,6 +35,26 @@ int32_t lowest_cutoff(JointSearches searches) {
   return lowest;
 }
 
+std::shared_ptr<QUORL_WordFinder> new_word_finder(const QuorlSearchBlk& search) {
+  return QUORL_WordFinderNew(search.score_block->alphabet_size, search.first_pass_finder->word_size,
+                             /*compression=*/1,
+                             /*round_down=*/false);
+}
+
+// The words of one search, in a table that isn't finished.
+std::shared_ptr<QUORL_WordFinder> words_of(QuorlSearchBlk* search) {
+  const auto find_words = search->position_based ? QuorlNewFindWords : QuorlFindWords;
+  auto finder = new_word_finder(*search);
+  search->current_finder = finder.get();
+  for (int16_t i = search->first_context; i <= search->last_context; ++i) {
+    const int16_t status = find_words(search, 0, search->contexts[i].query->length,
+                                      search->parameters.threshold_second, i);
+    if (!report_words(search, i, status)) search->query_invalid = true;
+  }
+  search->current_finder = nullptr;
+  return finder;
+}
+
 // The contexts of all searches in one that only finds words, with which the others go on.
 class JointProteins : public JointWords {
  public:
@@ -44,7 +66,7 @@ class JointProteins : public JointWords {
   explicit JointProteins(JointSearches searches) : finder_(std::make_unique<QuorlSearchBlk>()) {
     const QuorlSearchBlk& first = *searches.front();
     finder_->program = first.program;
-    finder_->score_block = first.score_block;
+    finder_->position_based = first.position_based;
     finder_->db_genetic_code = first.db_genetic_code;
     QUORL_ParameterBlk& parameters = finder_->parameters = first.parameters;
     parameters.hsp_num_max = 0;  // the others have their own limits
@@ -53,9 +75,15 @@ class JointProteins : public JointWords {
     parameters.cutoff_s2_set = true;
     parameters.cutoff_s2_max = lowest_cutoff(searches);
     parameters.query_dropoffs.clear();
-    finder_->second_pass_finder = first.first_pass_finder;  // which a search in one pass has free
+    finder_->score_block = first.score_block;
+    finder_->second_pass_finder = new_word_finder(first);
     finder_->current_finder = finder_->second_pass_finder.get();
-    for (size_t i = 0; i < searches.size(); ++i) add(searches[i], static_cast<int32_t>(i));
+    std::vector<std::shared_ptr<QUORL_WordFinder>> words(searches.size());
+    share_work(parameters.number_of_threads, searches.size(),
+               [&](size_t i) { words[i] = words_of(searches[i]); });
+    for (size_t i = 0; i < searches.size(); ++i) {
+      add(searches[i], static_cast<int32_t>(i), std::get<ProteinTable>(words[i]->lookup->words));
+    }
     lookup_position_aux_destruct(finder_->current_finder->lookup.get());
   }
 
@@ -72,18 +100,18 @@ class JointProteins : public JointWords {
   std::unique_ptr<JointFinder> new_finder(JointSearches searches) const override;
 
  private:
-  void add(QuorlSearchBlk* search, int32_t number) {
+  void add(QuorlSearchBlk* search, int32_t number, const ProteinTable& words) {
     const QUORL_ParameterBlk& parameters = search->parameters;
+    auto& table = std::get<ProteinTable>(finder_->current_finder->lookup->words);
+    if (!table.append(words, static_cast<int32_t>(contexts_.size()), parameters.window_size)) {
+      search->query_invalid = !report_words(search, search->first_context, /*status=*/-1);
+      return;
+    }
     finder_->parameters.query_dropoffs.push_back({start_, parameters.dropoff_second});
     for (int16_t i = search->first_context; i <= search->last_context; ++i) {
-      const auto place = static_cast<int32_t>(contexts_.size());
-      const int32_t length = search->contexts[i].query->length;
       contexts_.push_back({number, i});
       finder_->contexts.push_back(search->contexts[i]);
-      const int16_t status =
-          QuorlFindWords(finder_.get(), 0, length, parameters.threshold_second, place);
-      if (!report_words(search, i, status)) search->query_invalid = true;
-      start_ += length + parameters.window_size;
+      start_ += search->contexts[i].query->length + parameters.window_size;
     }
   }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <type_traits>
 
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/stats/score_block.h"
@@ -117,9 +116,7 @@ class ProteinScan {
                      std::span<QuorlWordHit> buffer, QuorlInitHitList* hits) const {
     Finder finder = make_finder(subject, diagonals, hits);
     const LookupTableWrap wrap = {eProteinTable, const_cast<QuorlAaLookupTable*>(&cells_), nullptr};
-    if constexpr (std::is_same_v<Scores, LetterScores>) {
-      if (find_many_hits(&wrap, &subject, buffer, &finder)) return finder.counts;
-    }
+    if (find_many_hits(&wrap, &subject, buffer, &finder)) return finder.counts;
     for (int32_t offset = 0; offset <= subject.length - cells_.word_length;) {
       const int32_t count = cells_.scan_routine(&wrap, &subject, &offset, buffer.data(),
                                                 static_cast<int32_t>(buffer.size()));
@@ -154,13 +151,13 @@ void find_hsps(QuorlSearchBlk* search, const ProteinTable& table, bool two_hits)
   QUORL_ExtendWord& memory = extend_word_of(search, static_cast<int32_t>(table.letters().size()));
   memory.word_hits.resize(table.cells().longest_chain + HIT_BUFFER_MARGIN);
   memory.found.hits.clear();
-  const QuorlScoreBlk& block = *search->score_block;
   const auto find = [&](auto scores) {
     return ProteinScan(*search, table, scores, two_hits, &memory).run();
   };
   const auto [found, extended] =
-      search->position_based ? find(PositionScores{block.pssm->pssm})
-                             : find(LetterScores{block.matrix.data(), table.letters().data()});
+      search->position_based
+          ? find(table.position_scores())
+          : find(LetterScores{search->score_block->matrix.data(), table.letters().data()});
   QuorlExtendWordExit(search);
 
   SearchCounters& counters = search->counters;

@@ -25,16 +25,50 @@ QuorlAaLookupTable empty_table(int32_t word_length) {
 
 ProteinTable::ProteinTable(int32_t word_length) : table_(empty_table(word_length)) {}
 
-bool ProteinTable::add_context(int32_t number, std::span<const uint8_t> letters, int32_t window) {
+bool ProteinTable::begin_stretch(size_t length, int32_t window) {
   constexpr size_t kLongestRow = 1 << 30;
   const size_t start = contexts_.empty() ? 0 : letters_.size() + std::max(window, 1);
-  if (start + letters.size() > kLongestRow) return false;
+  if (start + length > kLongestRow) return false;
   letters_.resize(start, kProtSentinel);
-  contexts_.push_back({number, static_cast<int32_t>(start)});
+  return true;
+}
+
+bool ProteinTable::add_context(int32_t number, std::span<const uint8_t> letters, int32_t window) {
+  if (!begin_stretch(letters.size(), window)) return false;
+  contexts_.push_back({number, static_cast<int32_t>(letters_.size())});
   letters_.insert(letters_.end(), letters.begin(), letters.end());
   words_.reserve(letters_.size());
   word_cells_.reserve(word_cells_.size() + kUsualCells * letters.size());
   return true;
+}
+
+bool ProteinTable::append(const ProteinTable& other, int32_t number, int32_t window) {
+  if (!begin_stretch(other.letters_.size(), window)) return false;
+  const auto start = static_cast<int32_t>(letters_.size());
+  const auto first_cell = static_cast<int32_t>(word_cells_.size());
+  for (const Context& context : other.contexts_) {
+    contexts_.push_back({number++, start + context.start});
+  }
+  letters_.insert(letters_.end(), other.letters_.begin(), other.letters_.end());
+  for (const auto& [offset, cells] : other.words_) {
+    words_.push_back({start + offset, {first_cell + cells.begin, first_cell + cells.end}});
+  }
+  word_cells_.insert(word_cells_.end(), other.word_cells_.begin(), other.word_cells_.end());
+  if (!other.rows_.empty()) {
+    rows_.resize(start, PositionRow::sentinel());
+    rows_.insert(rows_.end(), other.rows_.begin(), other.rows_.end());
+  }
+  return true;
+}
+
+void ProteinTable::add_position_scores(const SQuorlScoreMatrix& scores) {
+  rows_.resize(contexts_.back().start, PositionRow::sentinel());
+  for (size_t i = 0; i < scores.row_count(); ++i) {
+    PositionRow& row = rows_.emplace_back();
+    std::transform(scores[i], scores[i] + std::size(row.scores), row.scores,
+                   [](int32_t score) { return static_cast<int16_t>(std::min(score, kScoreMax)); });
+  }
+  rows_.resize(letters_.size(), PositionRow::sentinel());
 }
 
 void ProteinTable::keep_only(std::span<const uint8_t* const> words) {
@@ -83,6 +117,28 @@ void ProteinTable::finish() {
   table_.scan_routine = QuorlChooseProteinScanSubject(table_);
   words_ = {};
   word_cells_ = {};
+  make_byte_rows();
+}
+
+void ProteinTable::make_byte_rows() {
+  constexpr size_t kMargin = size_t{ShortRowScores::kMargin} * ShortRowScores::kStride;
+  if (rows_.empty()) return;
+  byte_rows_.assign(rows_.size() * ShortRowScores::kStride + 2 * kMargin, INT8_MIN);
+  int8_t* to = byte_rows_.data() + kMargin;
+  int16_t highest = 0;
+  for (const PositionRow& row : rows_) {
+    for (int32_t i = 0; i < ShortRowScores::kStride - 1; ++i) {
+      highest = std::max(highest, row.scores[i]);
+      to[i] = static_cast<int8_t>(std::clamp<int16_t>(row.scores[i], INT8_MIN, INT8_MAX));
+    }
+    to += ShortRowScores::kStride;
+  }
+  if (highest > ShortRowScores::kHighestByte) byte_rows_.clear();
+}
+
+ShortRowScores ProteinTable::position_scores() const {
+  constexpr size_t kMargin = size_t{ShortRowScores::kMargin} * ShortRowScores::kStride;
+  return {rows_.data()->scores, byte_rows_.empty() ? nullptr : byte_rows_.data() + kMargin};
 }
 
 int64_t ProteinTable::missing_hits(size_t cell) const {

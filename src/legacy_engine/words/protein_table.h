@@ -3,11 +3,14 @@
 // apart that no two hits in different ones are a pair.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
 
+#include "search_core/extend/protein_extender.h"
 #include "search_core/lookup/protein_words.h"
+#include "search_core/stats/score_table.h"
 
 namespace quorl {
 
@@ -21,6 +24,11 @@ class ProteinTable {
   // Puts a context behind the others; the words that are added next are its own. `window` is that
   // of two hits. False when the row would be too long.
   bool add_context(int32_t number, std::span<const uint8_t> letters, int32_t window);
+  // The scores of the context's positions, when its words are found by them.
+  void add_position_scores(const SQuorlScoreMatrix& scores);
+  // Puts the contexts of another table behind the others, with numbers from this one on. Neither is
+  // finished. False when the row would be too long.
+  bool append(const ProteinTable& other, int32_t number, int32_t window);
   // Makes only these words count, each as often as it stands there.
   void keep_only(std::span<const uint8_t* const> words);
 
@@ -51,6 +59,8 @@ class ProteinTable {
 
   // The row, with sentinels between the contexts.
   std::span<const uint8_t> letters() const { return letters_; }
+  // The scores of its positions; no extension gets across a sentinel.
+  ShortRowScores position_scores() const;
   struct Context {
     int32_t number;
     int32_t start;  // in the row
@@ -58,13 +68,29 @@ class ProteinTable {
   const Context& context_of(int32_t offset) const;
 
  private:
+  // Makes room for the window of two hits. False when the row would be too long.
+  bool begin_stretch(size_t length, int32_t window);
+  void make_byte_rows();
+
   struct Word {
     int32_t offset;  // in the row
     Cells cells;
   };
 
+  struct alignas(2 * ShortRowScores::kStride) PositionRow {
+    int16_t scores[ShortRowScores::kStride];
+
+    static PositionRow sentinel() {
+      PositionRow row;
+      std::ranges::fill(row.scores, kScoreMin);
+      return row;
+    }
+  };
+
   QuorlAaLookupTable table_;
   std::vector<uint8_t> letters_;
+  std::vector<PositionRow> rows_;  // none when all words are found by letters
+  std::vector<int8_t> byte_rows_;
   std::vector<Context> contexts_;
   std::vector<int32_t> repeats_;  // how often each cell's word counts; empty: once
   std::vector<Word> words_;       // these two until the table is finished

@@ -157,6 +157,7 @@ int16_t QuorlNewFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, in
     return status;
   }
   const SQuorlScoreMatrix& rows = search->score_block->pssm->pssm;
+  table->add_position_scores(rows);
   end = std::min(end, static_cast<int32_t>(rows.row_count()));
   const int32_t word_length = table->cells().word_length;
   std::vector<RankedRow> ranked;

@@ -1,10 +1,13 @@
 #include "runtime/errors/held_posts.h"
 
+#include <cstdio>
 #include <utility>
 
 namespace quorl {
 
 namespace {
+
+constexpr int16_t kRemark = -1;  // in place of a severity
 
 thread_local std::vector<ErrorDescription> held;
 
@@ -28,11 +31,26 @@ HeldPosts::~HeldPosts() {
 
 std::vector<ErrorDescription> HeldPosts::take() { return std::exchange(held, {}); }
 
+void print_remark(const std::string& text) {
+  if (error_record().handler == hold) {
+    ErrorDescription& remark = held.emplace_back();
+    remark.severity = kRemark;
+    remark.text = text;
+  } else {
+    std::fputs(text.c_str(), stderr);
+  }
+}
+
 void post_again(const ErrorDescription& post) {
+  if (post.severity == kRemark) return print_remark(post.text);
   ErrorRecord& record = error_record();
   auto user_strings = std::exchange(record.last, post).user_strings;
   Qel_ErrPostStr(post.severity, post.code, post.subcode, post.text.c_str());
   record.last.user_strings = std::move(user_strings);
+}
+
+void post_again(const std::vector<ErrorDescription>& posts) {
+  for (const ErrorDescription& post : posts) post_again(post);
 }
 
 }  // namespace quorl

@@ -1,6 +1,7 @@
 // Keeps back what a thread posts while it works ahead of its turn.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "runtime/errors/error_record.h"
@@ -24,7 +25,11 @@ class HeldPosts {
   int16_t log_level_;
 };
 
+// Writes to standard error what is no post, or holds it back with the posts of the thread.
+void print_remark(const std::string& text);
+
 // Posts as if the problem had come up now.
 void post_again(const ErrorDescription& post);
+void post_again(const std::vector<ErrorDescription>& posts);
 
 }  // namespace quorl

@@ -1,12 +1,15 @@
 #include "search_core/composition/matrix_adjust.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <limits>
 
 #include "search_core/composition/adjust_rule.h"
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/numeric.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/standard_matrices.h"
@@ -53,23 +56,45 @@ void round_matrix(const ScoreTable<double>& scores, const SQuorlScoreMatrix& sta
   std::copy_n(start_matrix[kResidueStop], kAminoAcidCodes, (*matrix)[kResidueStop]);
 }
 
-// A row of a position-specific matrix. It is done for every position and subject, so the loops are
-// such as compilers turn into vector instructions.
-void scale_row(const double* log_ratios, double lambda, const LetterProbabilities& subject,
-               int32_t* row) {
+// Four columns of a position-specific matrix. That is scaled and counted for every subject.
+constexpr int kColumns = 4;
+static_assert(kAminoAcidCodes % kColumns == 0);
+typedef double Reals __attribute__((vector_size(kColumns * sizeof(double))));
+typedef int64_t Truths __attribute__((vector_size(kColumns * sizeof(int64_t))));
+typedef int32_t Scores __attribute__((vector_size(kColumns * sizeof(int32_t))));
+
+[[gnu::always_inline]] inline void scale_row(const double* log_ratios, double lambda,
+                                             const LetterProbabilities& subject, int32_t* row) {
   constexpr double kLowest = std::numeric_limits<int32_t>::min();
   std::array<double, kAminoAcidCodes> scores;
-  for (int j = 0; j < kAminoAcidCodes; ++j) {
-    const double score = log_ratios[j] / lambda;
-    scores[j] = log_ratios[j] < -std::numeric_limits<double>::max() ? kScoreMin : score;
+  for (int j = 0; j < kAminoAcidCodes; j += kColumns) {
+    Reals ratios;
+    std::memcpy(&ratios, log_ratios + j, sizeof ratios);
+    const Reals scaled = ratios / lambda;
+    const Truths impossible = ratios < -std::numeric_limits<double>::max();
+    const Reals all = impossible ? Reals{} + kScoreMin : scaled;
+    std::memcpy(&scores[j], &all, sizeof all);
   }
   double average = 0;
   for (uint8_t j : trueCharPositions) average += scores[j] * subject[j];
   const double unknown = std::min(average, kMaximumXscore);
   for (uint8_t j : {kResidueX, kResidueU, kResidueO}) scores[j] = unknown;
-  for (int j = 0; j < kAminoAcidCodes; ++j) {
-    const double score = std::max(scores[j], kLowest);
-    row[j] = static_cast<int32_t>(score + std::copysign(0.5, score));
+  for (int j = 0; j < kAminoAcidCodes; j += kColumns) {
+    Reals all;
+    std::memcpy(&all, &scores[j], sizeof all);
+    all = all < kLowest ? Reals{} + kLowest : all;
+    const Scores rounded =
+        __builtin_convertvector(all + (all < 0 ? Reals{} - 0.5 : Reals{} + 0.5), Scores);
+    std::memcpy(row + j, &rounded, sizeof rounded);
+  }
+}
+
+[[gnu::always_inline]] inline void scale_rows(const Quorl_MatrixInfo& info, double lambda,
+                                              const LetterProbabilities& subject,
+                                              SQuorlScoreMatrix* matrix) {
+  for (size_t i = 0; i < info.start_matrix.row_count(); ++i) {
+    scale_row(info.log_ratios[i], lambda, subject, (*matrix)[i]);
+    (*matrix)[i][kResidueStop] = info.start_matrix[i][kResidueStop];
   }
 }
 
@@ -154,6 +179,49 @@ void s_ScoresStdAlphabet(const PairVector& frequencies, const AminoAcidFrequenci
   round_matrix(*scores, info.start_matrix, matrix);
 }
 
+// The lowest and the highest score between amino acids, and 0.
+struct ScoreRange {
+  int32_t lowest, highest;
+};
+[[gnu::always_inline]] inline ScoreRange score_range(const SQuorlScoreMatrix& matrix) {
+  alignas(Scores) std::array<int32_t, kAminoAcidCodes> counts{};  // all bits where a column does
+  for (uint8_t j : trueCharPositions) counts[j] = -1;
+  Scores lowest{}, highest{};
+  for (size_t i = 0; i < matrix.row_count(); ++i) {
+    for (int j = 0; j < kAminoAcidCodes; j += kColumns) {
+      Scores scores, columns;
+      std::memcpy(&scores, matrix[i] + j, sizeof scores);
+      std::memcpy(&columns, &counts[j], sizeof columns);
+      scores &= columns & (scores > kScoreMin);
+      lowest = scores < lowest ? scores : lowest;
+      highest = scores > highest ? scores : highest;
+    }
+  }
+  ScoreRange range = {0, 0};
+  for (int j = 0; j < kColumns; ++j) {
+    range = {std::min(range.lowest, lowest[j]), std::max(range.highest, highest[j])};
+  }
+  return range;
+}
+
+#ifdef __x86_64__
+__attribute__((target("avx2"))) void scale_rows_avx2(const Quorl_MatrixInfo& info, double lambda,
+                                                     const LetterProbabilities& subject,
+                                                     SQuorlScoreMatrix* matrix) {
+  scale_rows(info, lambda, subject, matrix);
+}
+__attribute__((target("avx2"))) ScoreRange score_range_avx2(const SQuorlScoreMatrix& matrix) {
+  return score_range(matrix);
+}
+#endif
+
+ScoreRange range_of_scores(const SQuorlScoreMatrix& matrix) {
+#ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx2) return score_range_avx2(matrix);
+#endif
+  return score_range(matrix);
+}
+
 // How likely each score of the start matrix is for the pair.
 ScoreDistribution score_probabilities(const Quorl_MatrixInfo& info,
                                       const LetterProbabilities& query,
@@ -161,15 +229,7 @@ ScoreDistribution score_probabilities(const Quorl_MatrixInfo& info,
                                       std::vector<double>* storage) {
   const SQuorlScoreMatrix& matrix = info.start_matrix;
   const size_t rows = matrix.row_count();
-  int32_t lowest = 0;
-  int32_t highest = 0;
-  for (size_t i = 0; i < rows; ++i) {
-    for (uint8_t j : trueCharPositions) {
-      const int32_t score = matrix[i][j];
-      if (score > kScoreMin) lowest = std::min(lowest, score);
-      highest = std::max(highest, score);
-    }
-  }
+  const auto [lowest, highest] = range_of_scores(matrix);
 
   storage->assign(highest - lowest + 1, 0.0);
   double* prob = storage->data() - lowest;
@@ -366,10 +426,12 @@ void Quorl_CompositionBasedStats(SQuorlScoreMatrix* matrix, double* lambda_ratio
     round_matrix(scores, info.start_matrix, matrix);
     return;
   }
-  for (size_t i = 0; i < info.start_matrix.row_count(); ++i) {
-    scale_row(info.log_ratios[i], scaled_lambda, subject.prob, (*matrix)[i]);
-    (*matrix)[i][kResidueStop] = info.start_matrix[i][kResidueStop];
+#ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx2) {
+    return scale_rows_avx2(info, scaled_lambda, subject.prob, matrix);
   }
+#endif
+  scale_rows(info, scaled_lambda, subject.prob, matrix);
 }
 
 int32_t Quorl_CompositionMatrixAdj(SQuorlScoreMatrix* matrix, QuorlCompo_AdjustRule rule,

@@ -144,5 +144,6 @@ class HitFinder {
 
 template <HitRules kRules>
 using PlainHitFinder = HitFinder<LetterScores, ContextCutoffs, kRules>;
+using PositionHitFinder = HitFinder<ShortRowScores, ContextCutoffs, HitRules::kOlder>;
 
 }  // namespace quorl

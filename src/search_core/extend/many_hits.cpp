@@ -13,9 +13,9 @@ constexpr double kFewHits = 1;
 
 }  // namespace
 
-template <HitRules kRules>
+template <class Finder>
 bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                    std::span<QuorlWordHit> buffer, PlainHitFinder<kRules>* finder) {
+                    std::span<QuorlWordHit> buffer, Finder* finder) {
   if (!finder->diagonals.multiple_hits) return false;
   if (lookup_wrap->kind == eCompressedProteinTable) return false;
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
@@ -26,7 +26,7 @@ bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* 
     return true;
   }
   if (hits < kFewHits || table.cell_width != eNarrowCells) return false;
-  ManyHits<PlainHitFinder<kRules>, uint16_t> many(finder);
+  ManyHits<Finder, uint16_t> many(finder);
   if (!many.can_find()) return false;
   find_in_words(table.narrow, table, subject, finder, &many);
   return true;
@@ -35,5 +35,7 @@ template bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*,
                              std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
 template bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*,
                              std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
+template bool find_many_hits(const LookupTableWrap*, const QuorlSequenceBlk*,
+                             std::span<QuorlWordHit>, PositionHitFinder*);
 
 }  // namespace quorl

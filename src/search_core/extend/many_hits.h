@@ -9,14 +9,14 @@ namespace quorl {
 
 // Finds for a whole subject what `finder` would find in the hits of that table, and counts it
 // there. False, with nothing done, where that is not possible or no faster. `buffer` is for the
-// scanner.
-template <HitRules kRules>
+// scanner. For a PlainHitFinder or a PositionHitFinder.
+template <class Finder>
 bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                    std::span<QuorlWordHit> buffer, PlainHitFinder<kRules>* finder);
+                    std::span<QuorlWordHit> buffer, Finder* finder);
 
 // The same with AVX-512 instructions. False when the scores are too large for it.
-template <HitRules kRules>
+template <class Finder>
 bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                           std::span<QuorlWordHit> buffer, PlainHitFinder<kRules>* finder);
+                           std::span<QuorlWordHit> buffer, Finder* finder);
 
 }  // namespace quorl

@@ -34,6 +34,7 @@ constexpr int32_t kWaiting = 512;  // hits that are extended together
 constexpr int32_t kFewWait = 16;   // fewer are faster one by one
 constexpr int32_t kBlock = 16;     // letters that are scored at a time
 constexpr int32_t kBlocks = 4;     // of the longest extension
+static_assert(kBlock * kBlocks <= ShortRowScores::kMargin);
 
 // Up to so many hits a word it is as fast to look up each alone.
 constexpr double kFewHits = 1.5;
@@ -42,7 +43,7 @@ constexpr size_t kLongList = 1024;  // bytes of a list that are fetched ahead
 
 // What bytes can hold: the score of a pair of letters, so that a whole word fits, and that of an
 // extension.
-constexpr int32_t kHighestScore = 18;
+constexpr int32_t kHighestScore = ShortRowScores::kHighestByte;
 constexpr int32_t kHighestSum = 100;
 
 template <class T>
@@ -89,12 +90,81 @@ struct alignas(kLanes) Lanes {
   HitSet moved;                           // hits that go on in other lanes
 };
 
-template <HitRules kRules>
+// Scores sixteen successive pairs of letters for each of four hits: from query position q on, where
+// `inside` says so, against subject letters that are kOutside elsewhere.
+template <class Scores>
+class FourBlocks;
+
+template <>
+class alignas(kLanes) FourBlocks<LetterScores> {
+ public:
+  QUORL_AVX512 explicit FourBlocks(const LetterScores& scores) : query_(scores.query) {
+    Vector highest = zero();
+    for (size_t i = 0; i < sizeof scores_; i += kNumbers) {
+      const Vector numbers = load(scores.matrix + i);
+      highest = _mm512_max_epi32(highest, numbers);
+      _mm_store_si128(reinterpret_cast<__m128i*>(scores_ + i), _mm512_cvtsepi32_epi8(numbers));
+    }
+    fits_ = _mm512_reduce_max_epi32(highest) <= kHighestScore;
+    for (size_t row = 0; row < sizeof scores_; row += 32) scores_[row + kOutside] = INT8_MIN;
+  }
+  // Whether all scores are as small as they must be here.
+  bool fits() const { return fits_; }
+
+  QUORL_AVX512_INLINE Vector operator()(const ptrdiff_t (&q)[4], const __mmask16 (&inside)[4],
+                                        const __m128i (&subject)[4]) const {
+    __m128i query[4];
+#pragma GCC unroll 4
+    for (int32_t i = 0; i < 4; ++i) query[i] = _mm_maskz_loadu_epi8(inside[i], query_ + q[i]);
+    return score(join(query), join(subject));
+  }
+
+ private:
+  QUORL_AVX512_INLINE Vector score(Vector query, Vector subject) const;
+
+  int8_t scores_[28 * 32];  // of a query and a subject letter
+  const uint8_t* query_;
+  bool fits_;
+};
+
+template <>
+class FourBlocks<ShortRowScores> {
+ public:
+  explicit FourBlocks(const ShortRowScores& scores) : rows_(scores.bytes) {}
+  bool fits() const { return rows_ != nullptr; }
+
+  QUORL_AVX512_INLINE Vector operator()(const ptrdiff_t (&q)[4], const __mmask16 (&)[4],
+                                        const __m128i (&subject)[4]) const {
+    __m128i scores[4];
+#pragma GCC unroll 4
+    for (int32_t i = 0; i < 4; ++i) scores[i] = score(rows_ + 32 * q[i], subject[i]);
+    return join(scores);
+  }
+
+ private:
+  // Two registers hold four rows, so that many letters become scores at a time.
+  QUORL_AVX512_INLINE static __m128i score(const int8_t* rows, __m128i subject) {
+    const auto look_up = [&](Vector pairs, __mmask64 four) QUORL_AVX512 {
+      const Vector low = _mm512_loadu_si512(rows), high = _mm512_loadu_si512(rows + kLanes);
+      rows += 2 * kLanes;
+      return _mm512_mask2_permutex2var_epi8(low, pairs, four, high);
+    };
+    const __m128i row = _mm_set1_epi32(0x60402000);  // of each letter among its four
+    Vector pairs = _mm512_zextsi128_si512(_mm_or_si128(subject, row));
+    pairs = look_up(pairs, 0x000F);
+    pairs = look_up(pairs, 0x00F0);
+    pairs = look_up(pairs, 0x0F00);
+    return _mm512_castsi512_si128(look_up(pairs, 0xF000));
+  }
+
+  const int8_t* rows_;
+};
+
+template <class Finder>
 class alignas(kLanes) ManyHits {
  public:
-  QUORL_AVX512 explicit ManyHits(PlainHitFinder<kRules>* plain);
-  // Whether all scores are as small as they must be here.
-  bool can_score() const { return highest_score_ <= kHighestScore; }
+  QUORL_AVX512 explicit ManyHits(Finder* plain);
+  bool can_score() const { return scores_.fits(); }
 
   // Adds the hits of successive subject words, the first one at s, that lie before `query_end`, and
   // takes them from the words' lists. A list without hits there may be left out for good.
@@ -106,14 +176,15 @@ class alignas(kLanes) ManyHits {
   void finish();
 
  private:
-  static constexpr int32_t kSomeWait = PlainHitFinder<kRules>::kSomeWait;
+  static constexpr int32_t kSomeWait = Finder::kSomeWait;
+  static constexpr HitRules kRules = Finder::kRules;
 
   // The diagonal table as vectors.
   struct Diagonals {
     int32_t* levels;
     Vector mask, offset, window, reach;
 
-    QUORL_AVX512_INLINE explicit Diagonals(const PlainHitFinder<kRules>& plain)
+    QUORL_AVX512_INLINE explicit Diagonals(const Finder& plain)
         : levels(&plain.diagonals.hit_levels.data()->value),
           mask(numbers(plain.diagonals.mask)),
           offset(numbers(2 * plain.diagonals.offset)),
@@ -140,7 +211,6 @@ class alignas(kLanes) ManyHits {
   QUORL_AVX512_INLINE int32_t visit(const Diagonals& diagonals, Vector q, Vector s, int32_t count,
                                     int32_t* waiting);
 
-  QUORL_AVX512_INLINE Vector score(Vector query, Vector subject) const;
   template <bool kLeft>
   QUORL_AVX512_INLINE void score_block(const Lanes& lanes, int32_t first, int32_t block,
                                        Vector* columns) const;
@@ -156,7 +226,7 @@ class alignas(kLanes) ManyHits {
                                  const int8_t* stop);
   void add_plainly(const HitSet& hits);
 
-  int8_t scores_[28 * 32];  // of a query and a subject letter
+  const FourBlocks<decltype(Finder::extender.scores)> scores_;
   // The waiting hits, then those that go on in other lanes.
   Lanes lanes_[kBlocks + 1];
   int32_t level_[kWaiting + kNumbers];  // what the waiting hits' diagonals held
@@ -165,31 +235,21 @@ class alignas(kLanes) ManyHits {
   ContextCutoffs::Limits limits_;
   const int8_t* xdrops_ = nullptr;  // by query offset, where they differ
   int8_t cutoff_;                   // what reaches it is left to the plain finder
-  int32_t highest_score_;
-  PlainHitFinder<kRules>& plain_;
+  Finder& plain_;
 };
 
-template <HitRules kRules>
-ManyHits<kRules>::ManyHits(PlainHitFinder<kRules>* plain)
-    : limits_(plain->cutoffs.limits()), plain_(*plain) {
+template <class Finder>
+ManyHits<Finder>::ManyHits(Finder* plain)
+    : scores_(plain->extender.scores), limits_(plain->cutoffs.limits()), plain_(*plain) {
   // With a larger X-drop all go the plain way.
   const bool fits = limits_.highest_xdrop <= kHighestSum;
   cutoff_ = static_cast<int8_t>(fits ? std::min(limits_.lowest_cutoff, kHighestSum) : 0);
   if (fits && limits_.lowest_xdrop != limits_.highest_xdrop) xdrops_ = plain_.cutoffs.xdrops();
-  const int32_t* const matrix = plain->extender.scores.matrix;
-  Vector highest = zero();
-  for (size_t i = 0; i < sizeof scores_; i += kNumbers) {
-    const Vector scores = load(matrix + i);
-    highest = _mm512_max_epi32(highest, scores);
-    _mm_store_si128(reinterpret_cast<__m128i*>(scores_ + i), _mm512_cvtsepi32_epi8(scores));
-  }
-  highest_score_ = _mm512_reduce_max_epi32(highest);
-  for (size_t row = 0; row < sizeof scores_; row += 32) scores_[row + kOutside] = INT8_MIN;
 }
 
-template <HitRules kRules>
+template <class Finder>
 template <class Offset>
-void ManyHits<kRules>::add_words(std::span<std::span<const Offset>> words, int32_t s,
+void ManyHits<Finder>::add_words(std::span<std::span<const Offset>> words, int32_t s,
                                  int32_t query_end) {
   Row<Offset> row;
   int32_t length = 0;
@@ -218,8 +278,8 @@ void ManyHits<kRules>::add_words(std::span<std::span<const Offset>> words, int32
   visit(row, length, s);
 }
 
-template <HitRules kRules>
-void ManyHits<kRules>::add(std::span<const QuorlWordHit> hits) {
+template <class Finder>
+void ManyHits<Finder>::add(std::span<const QuorlWordHit> hits) {
   plain_.template visit_two_hits<true>(hits, [&](const QuorlWordHit& hit, DiagEntry level) {
     if (waiting_ == kWaiting) {
       finish();
@@ -233,9 +293,9 @@ void ManyHits<kRules>::add(std::span<const QuorlWordHit> hits) {
   });
 }
 
-template <HitRules kRules>
+template <class Finder>
 template <class Offset>
-void ManyHits<kRules>::visit(const Row<Offset>& row, int32_t length, int32_t first_word) {
+void ManyHits<Finder>::visit(const Row<Offset>& row, int32_t length, int32_t first_word) {
   const Diagonals diagonals(plain_);
   int32_t waiting = waiting_;
   for (int32_t i = 0; i < length;) {
@@ -251,8 +311,8 @@ void ManyHits<kRules>::visit(const Row<Offset>& row, int32_t length, int32_t fir
 }
 
 // As PlainHitFinder::visit_two_hits, for up to sixteen of `count` hits. Returns how many.
-template <HitRules kRules>
-int32_t ManyHits<kRules>::visit(const Diagonals& diagonals, Vector q, Vector s, int32_t count,
+template <class Finder>
+int32_t ManyHits<Finder>::visit(const Diagonals& diagonals, Vector q, Vector s, int32_t count,
                                 int32_t* waiting) {
   const Vector some_wait = numbers(kSomeWait);
   const Vector index = diagonals.index(q, s);
@@ -287,8 +347,8 @@ int32_t ManyHits<kRules>::visit(const Diagonals& diagonals, Vector q, Vector s, 
 }
 
 // A few hits are extended one by one.
-template <HitRules kRules>
-void ManyHits<kRules>::finish() {
+template <class Finder>
+void ManyHits<Finder>::finish() {
   while (waiting_ >= kFewWait) extend_waiting();
   for (int32_t i = 0; i < waiting_; ++i) {
     const QuorlWordHit hit = {lanes_[0].q[i], lanes_[0].s[i]};
@@ -300,8 +360,7 @@ void ManyHits<kRules>::finish() {
 
 // How 64 pairs of letters score. Two registers hold the rows of four query letters, so the letter's
 // lowest bits take part in the lookup and the others choose among its results.
-template <HitRules kRules>
-Vector ManyHits<kRules>::score(Vector query, Vector subject) const {
+Vector FourBlocks<LetterScores>::score(Vector query, Vector subject) const {
   const Vector pair =
       _mm512_or_si512(_mm512_and_si512(_mm512_slli_epi16(query, 5), bytes(3 << 5)), subject);
   const auto look_up = [&](int32_t first_letter) QUORL_AVX512 {
@@ -321,14 +380,13 @@ Vector ManyHits<kRules>::score(Vector query, Vector subject) const {
 
 // Scores the next letters of 64 hits, from the word's last letter backwards or from its first one
 // on, and turns them so that each step has a column.
-template <HitRules kRules>
+template <class Finder>
 template <bool kLeft>
-void ManyHits<kRules>::score_block(const Lanes& lanes, int32_t first, int32_t block,
+void ManyHits<Finder>::score_block(const Lanes& lanes, int32_t first, int32_t block,
                                    Vector* columns) const {
   const auto& extender = plain_.extender;
   const int32_t passed = kBlock * block;
   const ptrdiff_t start = kLeft ? extender.word_length - passed - kBlock : passed;
-  const uint8_t* const query = extender.scores.query + start;
   const uint8_t* const subject = extender.subject + start;
   // Which letters of the block lie inside the sequences.
   alignas(kLanes) int32_t inside[kLanes];
@@ -349,16 +407,18 @@ void ManyHits<kRules>::score_block(const Lanes& lanes, int32_t first, int32_t bl
       _mm512_broadcast_i32x4(_mm_set_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15));
   Vector rows[kBlock], mixed[kBlock];
   for (int32_t i = 0; i < kBlock; ++i) {
-    __m128i query_letters[4], subject_letters[4];
+    ptrdiff_t q[4];
+    __mmask16 is_inside[4];
+    __m128i letters[4];
 #pragma GCC unroll 4
     for (int32_t quarter = 0; quarter < 4; ++quarter) {
       const int32_t lane = kBlock * quarter + i;
-      const ptrdiff_t q = lanes.q[first + lane], s = lanes.s[first + lane];
-      const auto mask = static_cast<__mmask16>(inside[lane]);
-      query_letters[quarter] = _mm_maskz_loadu_epi8(mask, query + q);
-      subject_letters[quarter] = _mm_mask_loadu_epi8(outside, mask, subject + s);
+      q[quarter] = lanes.q[first + lane] + start;
+      is_inside[quarter] = static_cast<__mmask16>(inside[lane]);
+      letters[quarter] =
+          _mm_mask_loadu_epi8(outside, is_inside[quarter], subject + lanes.s[first + lane]);
     }
-    rows[i] = score(join(query_letters), join(subject_letters));
+    rows[i] = scores_(q, is_inside, letters);
     if (kLeft) rows[i] = _mm512_shuffle_epi8(rows[i], backwards);
   }
   // Four perfect shuffles turn the quarters.
@@ -377,8 +437,8 @@ void ManyHits<kRules>::score_block(const Lanes& lanes, int32_t first, int32_t bl
 }
 
 // As Extender::two_hit: where extensions begin, and the score.
-template <HitRules kRules>
-void ManyHits<kRules>::find_seeds(const Vector* columns, int32_t lane) {
+template <class Finder>
+void ManyHits<Finder>::find_seeds(const Vector* columns, int32_t lane) {
   const int32_t word_length = plain_.extender.word_length;
   const Vector word = bytes(word_length);
   Vector left, right, score = zero();
@@ -415,8 +475,8 @@ void ManyHits<kRules>::find_seeds(const Vector* columns, int32_t lane) {
 }
 
 // Moves some of 64 hits behind the others there.
-template <HitRules kRules>
-void ManyHits<kRules>::move(Lanes* from, int32_t first, uint64_t which, Lanes* to) {
+template <class Finder>
+void ManyHits<Finder>::move(Lanes* from, int32_t first, uint64_t which, Lanes* to) {
   from->moved[first / kLanes] = which;
   const int32_t end = to->count;
   for (auto bytes : {&Lanes::xdrop, &Lanes::sum, &Lanes::best, &Lanes::letters, &Lanes::stop}) {
@@ -434,8 +494,8 @@ void ManyHits<kRules>::move(Lanes* from, int32_t first, uint64_t which, Lanes* t
 }
 
 // Gives the hits that were moved what became of them.
-template <HitRules kRules>
-void ManyHits<kRules>::take_back(Lanes* lanes, const Lanes& moved) {
+template <class Finder>
+void ManyHits<Finder>::take_back(Lanes* lanes, const Lanes& moved) {
   int32_t next = 0;
   for (int32_t first = 0; first < lanes->count; first += kLanes) {
     const uint64_t which = lanes->moved[first / kLanes];
@@ -449,9 +509,9 @@ void ManyHits<kRules>::take_back(Lanes* lanes, const Lanes& moved) {
 }
 
 // Extends from the given block on; of the first one only the hits that are named.
-template <HitRules kRules>
+template <class Finder>
 template <bool kLeft>
-void ManyHits<kRules>::extend(Lanes* lanes, const HitSet* which, int32_t block) {
+void ManyHits<Finder>::extend(Lanes* lanes, const HitSet* which, int32_t block) {
   const int32_t count = lanes->count;
   // The last lanes repeat a hit.
   const int32_t end = (count + kLanes - 1) / kLanes * kLanes;
@@ -503,8 +563,8 @@ void ManyHits<kRules>::extend(Lanes* lanes, const HitSet* which, int32_t block) 
   take_back(lanes, *next);
 }
 
-template <HitRules kRules>
-void ManyHits<kRules>::set_xdrops() {
+template <class Finder>
+void ManyHits<Finder>::set_xdrops() {
   int8_t* const xdrop = lanes_[0].xdrop;
   if (!xdrops_) {
     std::fill_n(xdrop, waiting_, static_cast<int8_t>(std::min(limits_.lowest_xdrop, kHighestSum)));
@@ -513,8 +573,8 @@ void ManyHits<kRules>::set_xdrops() {
   for (int32_t i = 0; i < waiting_; ++i) xdrop[i] = xdrops_[lanes_[0].q[i]];
 }
 
-template <HitRules kRules>
-void ManyHits<kRules>::extend_waiting() {
+template <class Finder>
+void ManyHits<Finder>::extend_waiting() {
   alignas(kLanes) int8_t distance[kWaiting];
   HitSet in_hsp = {};
   const HitSet first = find_first_hits(distance, &in_hsp);
@@ -575,8 +635,8 @@ void ManyHits<kRules>::extend_waiting() {
 
 // Those that found their diagonal free, how far left an extension must reach, and, with kOlder,
 // whether there is to be one. The others come after them.
-template <HitRules kRules>
-HitSet ManyHits<kRules>::find_first_hits(int8_t* distance, HitSet* in_hsp) const {
+template <class Finder>
+HitSet ManyHits<Finder>::find_first_hits(int8_t* distance, HitSet* in_hsp) const {
   const Diagonals diagonals(plain_);
   HitSet first = {};
   for (int32_t i = 0; i < waiting_; i += kNumbers) {
@@ -603,8 +663,8 @@ HitSet ManyHits<kRules>::find_first_hits(int8_t* distance, HitSet* in_hsp) const
 
 // What the extensions leave on their diagonals, as PlainHitFinder::extend_two_hit. The plain finder
 // gets its ones as they were.
-template <HitRules kRules>
-void ManyHits<kRules>::store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
+template <class Finder>
+void ManyHits<Finder>::store_levels(const HitSet& first, const HitSet& right, const HitSet& plain,
                                     const int8_t* stop) {
   const Diagonals diagonals(plain_);
   const Vector word_length = numbers(plain_.extender.word_length);
@@ -635,8 +695,8 @@ void ManyHits<kRules>::store_levels(const HitSet& first, const HitSet& right, co
   }
 }
 
-template <HitRules kRules>
-void ManyHits<kRules>::add_plainly(const HitSet& hits) {
+template <class Finder>
+void ManyHits<Finder>::add_plainly(const HitSet& hits) {
   for (size_t part = 0; part < hits.size(); ++part) {
     for (uint64_t rest = hits[part]; rest != 0; rest &= rest - 1) {
       const int32_t i = static_cast<int32_t>(part) * kLanes + std::countr_zero(rest);
@@ -648,10 +708,10 @@ void ManyHits<kRules>::add_plainly(const HitSet& hits) {
 
 }  // namespace
 
-template <HitRules kRules>
+template <class Finder>
 bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                           std::span<QuorlWordHit> buffer, PlainHitFinder<kRules>* finder) {
-  ManyHits<kRules> many(finder);
+                           std::span<QuorlWordHit> buffer, Finder* finder) {
+  ManyHits<Finder> many(finder);
   if (!many.can_score()) return false;
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
   if (static_cast<double>(table.offset_count) / table.backbone_size < kFewHits) {
@@ -673,21 +733,25 @@ template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceB
                                     std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
                                     std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
+template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
+                                    std::span<QuorlWordHit>, PositionHitFinder*);
 
 }  // namespace quorl
 
 #else
 
 namespace quorl {
-template <HitRules kRules>
+template <class Finder>
 bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*, std::span<QuorlWordHit>,
-                           PlainHitFinder<kRules>*) {
+                           Finder*) {
   return false;
 }
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
                                     std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
                                     std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
+template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
+                                    std::span<QuorlWordHit>, PositionHitFinder*);
 }  // namespace quorl
 
 #endif

@@ -34,7 +34,14 @@ struct PositionScores {
 // The same with rows in half of their size, so that each lies on a cache line.
 struct ShortRowScores {
   static constexpr int32_t kStride = 32;
+  static constexpr int32_t kHighestByte = 18;
+  static constexpr int32_t kMargin = 64;
+
   const int16_t* rows;
+  // The same in bytes, or null; not when any is higher than kHighestByte. So many rows before and
+  // behind them can be read, too. No letter has the last score of a row, which is the lowest.
+  const int8_t* bytes = nullptr;
+
   int32_t operator()(ptrdiff_t position, uint8_t letter) const {
     return rows[position * kStride + letter];
   }

@@ -222,5 +222,7 @@ template void SideBySideExtender<LetterScores>::extend<HitRules::kOlder>(std::sp
                                                                          Result*);
 template void SideBySideExtender<ShortRowScores>::extend<HitRules::kCore>(std::span<const TwoWords>,
                                                                           Result*);
+template void SideBySideExtender<ShortRowScores>::extend<HitRules::kOlder>(
+    std::span<const TwoWords>, Result*);
 
 }  // namespace quorl

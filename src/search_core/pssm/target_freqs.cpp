@@ -1,7 +1,10 @@
 #include "search_core/pssm/target_freqs.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <span>
+#include <utility>
 
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/frequency_data.h"
@@ -42,27 +45,28 @@ std::vector<double> _PSICalculateNormalizedSequenceWeights(const LetterColumns& 
                                                            uint32_t position,
                                                            _PSISequenceWeights* weights) {
   std::vector<double> row_weights(rows.size(), 0.0);
+  std::array<int32_t, 256> counts{};  // of each letter in a column
+  std::array<uint8_t, 257> found;     // the letters that a column has
+  std::array<double, 256> shares;     // of each row with such a letter
   bool distinct_seen = false;
   double sigma = 0;
   // A block that no sequence bounds has no columns.
   const int32_t left = block.left < 0 ? block.right + 1 : block.left;
   for (int32_t column = left; column <= block.right; ++column) {
     const uint8_t* letters = columns[column];
-    std::array<int32_t, 256> counts{};
-    for (uint32_t row : rows) ++counts[letters[row]];
     int32_t distinct = 0;
-    int32_t standard = 0;
-    for (size_t code = 0; code < counts.size(); ++code) {
-      if (counts[code] == 0) continue;
-      ++distinct;
-      if (code != 0 && code != kResidueX) ++standard;
+    for (uint32_t row : rows) {
+      found[distinct] = letters[row];
+      distinct += counts[letters[row]]++ == 0;
     }
+    const std::span codes(found.data(), static_cast<size_t>(distinct));
+    const auto standard = static_cast<int32_t>(
+        std::ranges::count_if(codes, [](uint8_t code) { return code != 0 && code != kResidueX; }));
     sigma += distinct;
     distinct_seen |= distinct > 1;
     ++weights->distinct_counts[position][std::min(standard, kMaxDistinct)];
-    std::array<double, 256> shares;
-    for (size_t code = 0; code < counts.size(); ++code) {
-      if (counts[code] != 0) shares[code] = 1.0 / (distinct * counts[code]);
+    for (uint8_t code : codes) {
+      shares[code] = 1.0 / (distinct * std::exchange(counts[code], 0));
     }
     for (size_t i = 0; i < rows.size(); ++i) row_weights[i] += shares[letters[rows[i]]];
   }

@@ -9,7 +9,9 @@
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/front/search_setup.h"
 #include "legacy_engine/scan/database_scan.h"
+#include "legacy_engine/stats/score_block.h"
 #include "objects/sequence.h"
+#include "search_core/engine/residue_codes.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqdb/write/sequence_input.h"
 #include "tests/random_sequences.h"
@@ -38,7 +40,8 @@ class JointScan : public InTestDirectory {
     database_.reset(readdb_new("db", true));
   }
 
-  std::unique_ptr<QuorlSearchBlk> set_up(int32_t query, bool shares_words) {
+  std::unique_ptr<QuorlSearchBlk> set_up(int32_t query, bool shares_words,
+                                         bool by_position = false) {
     const Owned<Bioseq, BioseqFree> sequence(readdb_get_bioseq(database_.get(), query));
     Owned<SeqLoc, SeqLocFree> whole(SeqLocIntNew(0, sequence->length - 1, 0, sequence->id));
     const OwnedOptions options(QUORLOptionNew("quorlp", true));
@@ -51,6 +54,10 @@ class JointScan : public InTestDirectory {
     what.shares_words = shares_words;
     auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options.get());
     search->own_query_location = std::move(whole);
+    if (by_position) {
+      take_profile(search.get());
+      EXPECT_TRUE(use_position_scores(search.get(), *options));
+    }
     search->results_callback = [this, query](QuorlSearchBlk* found) {
       if (!found->hit_list) return 0;
       for (const QUORL_HSP* hsp : found->hit_list->hsp_array) {
@@ -60,6 +67,20 @@ class JointScan : public InTestDirectory {
       return 0;
     };
     return search;
+  }
+
+  // One that scores a little unlike the letters of the query, and so that no two positions do
+  // alike.
+  static void take_profile(QuorlSearchBlk* search) {
+    QUORL_ScoreBlk& block = *search->score_block;
+    const QUORL_SequenceBlk& query = *search->contexts[0].query;
+    SQuorlScoreMatrix& rows = block.pssm.emplace(query.length).pssm;
+    for (int32_t i = 0; i < query.length; ++i) {
+      for (int32_t letter = 0; letter < kAminoAcidCodes; ++letter) {
+        rows[i][letter] = block.matrix[query.sequence[i]][letter] + (i + letter) % 3 - 1;
+      }
+    }
+    block.kbp_psi = block.kbp_std;
   }
 
   static bool scan(const std::vector<std::unique_ptr<QuorlSearchBlk>>& searches) {
@@ -81,18 +102,20 @@ class JointScan : public InTestDirectory {
 
 TEST_F(JointScan, FindsWhatEachSearchFindsAlone) {
   const int32_t count = readdb_get_num_entries_total(database_.get());
-  for (int32_t i = 0; i < count; ++i) do_the_quorl_run(set_up(i, false).get());
-  const std::vector<Hit> alone = take_hits();
-  EXPECT_GT(alone.size(), 300);
-  for (const int32_t together : {1, 7, 50}) {
-    for (int32_t i = 0; i < count; i += together) {
-      std::vector<std::unique_ptr<QuorlSearchBlk>> searches;
-      for (int32_t k = i; k < std::min(i + together, count); ++k) {
-        searches.push_back(set_up(k, true));
+  for (const bool by_position : {false, true}) {
+    for (int32_t i = 0; i < count; ++i) do_the_quorl_run(set_up(i, false, by_position).get());
+    const std::vector<Hit> alone = take_hits();
+    EXPECT_GT(alone.size(), 300);
+    for (const int32_t together : {1, 7, 50}) {
+      for (int32_t i = 0; i < count; i += together) {
+        std::vector<std::unique_ptr<QuorlSearchBlk>> searches;
+        for (int32_t k = i; k < std::min(i + together, count); ++k) {
+          searches.push_back(set_up(k, true, by_position));
+        }
+        EXPECT_TRUE(scan(searches));
       }
-      EXPECT_TRUE(scan(searches));
+      EXPECT_EQ(take_hits(), alone) << together << " " << by_position;
     }
-    EXPECT_EQ(take_hits(), alone) << together;
   }
 }
 

@@ -246,6 +246,7 @@ INSTANTIATE_TEST_SUITE_P(
                       Case{"OneHit", {300}, {.threshold = 13, .two_hits = false}},
                       Case{"OneHitInFrames", {90, 90, 89}, {.threshold = 12, .two_hits = false}},
                       Case{"Profile", {300}, {.by_position = true}},
+                      Case{"ProfileManyHits", {900}, {.threshold = 5, .by_position = true}},
                       Case{"ProfileOneHit", {300}, {.two_hits = false, .by_position = true}},
                       Case{"FirstPass", {300}, {.cutoff = 22, .first_pass = true}}),
     [](const auto& info) { return std::string(info.param.name); });

@@ -10,6 +10,7 @@
 #include "search_core/composition/matrix_adjust.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/residue_freqs.h"
+#include "tests/search_core/each_form.h"
 
 namespace quorl {
 namespace {
@@ -205,14 +206,16 @@ TEST(CompositionBasedStatistics, ProfilesAreRescaledLikeSequences) {
   }
   const auto query = composition_of(kLysineRich);
   ASSERT_EQ(sequence.adjust(query, query, kCompoStats), 0);
-  ASSERT_EQ(profile.adjust(query, query, kCompoStats), 0);
-  EXPECT_LT(profile.pair.lambda_ratio, 0.9);
-  EXPECT_NEAR(profile.pair.lambda_ratio, sequence.pair.lambda_ratio, 1e-6);
-  for (size_t i = 0; i < letters.size(); ++i) {
-    for (int j = 0; j < kAminoAcidCodes; ++j) {
-      EXPECT_NEAR(profile.matrix[i][j], sequence.matrix[letters[i]][j], 1) << i << " " << j;
+  testing::with_each_form([&] {
+    ASSERT_EQ(profile.adjust(query, query, kCompoStats), 0);
+    EXPECT_LT(profile.pair.lambda_ratio, 0.9);
+    EXPECT_NEAR(profile.pair.lambda_ratio, sequence.pair.lambda_ratio, 1e-6);
+    for (size_t i = 0; i < letters.size(); ++i) {
+      for (int j = 0; j < kAminoAcidCodes; ++j) {
+        EXPECT_NEAR(profile.matrix[i][j], sequence.matrix[letters[i]][j], 1) << i << " " << j;
+      }
     }
-  }
+  });
 }
 
 TEST(CompositionBasedStatistics, RescaleOnlyDownwardsAndToAHalfAtMost) {
