@@ -118,6 +118,10 @@ TEST(Ports, TellAboutEndsAndSegments) {
   SeqPortSeek(port.get(), 0, 0);
   EXPECT_EQ(read_all(port.get()), "ACGT//GT");
 
+  const OwnedLocation null(null_location());
+  const OwnedSeqPort nothing(SeqPortNewByLoc(null.get(), SEQCODE_IUPACNA));
+  EXPECT_EQ(read_all(nothing.get()), "~");
+
   uint8_t buffer[20];
   SeqPortSet_is_seg(port.get(), false);
   SeqPortSeek(port.get(), 2, 0);

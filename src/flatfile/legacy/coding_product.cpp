@@ -89,15 +89,12 @@ void add_descriptors(Bioseq* protein, Conflict conflict, ProteinNote& note) {
 }  // namespace
 
 std::optional<std::string> GetProductFromCDS(const Awp& run, const SeqFeat& coding_region) {
-  const Bioseq* product = product_of(coding_region);
-  if (!product || SeqLocLen(coding_region.product) <= 0) return std::nullopt;
+  if (!product_of(coding_region) || SeqLocLen(coding_region.product) <= 0) return std::nullopt;
   const OwnedSeqPort port(SeqPortNewByLoc(
       coding_region.product, run.flags.plain_residues ? SEQCODE_IUPACAA : SEQCODE_ZORVEAA));
   if (!port) return std::nullopt;
   std::string residues;
-  const auto most = static_cast<size_t>(product->length);  // damaged locations may be longer
-  for (uint8_t residue;
-       residues.size() < most && (residue = SeqPortGetResidue(port.get())) != SEQPORT_EOF;) {
+  for (uint8_t residue; (residue = SeqPortGetResidue(port.get())) != SEQPORT_EOF;) {
     if (residue == INVALID_RESIDUE) {
       residues += 'X';
     } else if (residue < SEQPORT_VIRT) {

@@ -288,7 +288,7 @@ void measure(SeqPort& port) {
 uint8_t fill_cache(SeqPort& port) {
   for (;;) {
     if (port.cur_pos >= port.length) {
-      if (port.is_null) return SEQPORT_VIRT;
+      if (port.is_null && !std::exchange(port.null_told, true)) return SEQPORT_VIRT;
       if (!port.is_circle || port.length == 0) return SEQPORT_EOF;
       SeqPortSeek(&port, 0, 0);
       if (port.is_seg) return SEQPORT_EOS;
@@ -422,6 +422,7 @@ int16_t SeqPortSeek(SeqPort* port, int32_t offset, int16_t origin) {
   }
   if (target < 0 || target > port->length) return 1;
   port->cur_pos = int32_t(target);
+  port->null_told = false;
   // The piece that holds the target; pieces without residues hold none.
   port->piece = 0;
   port->in_piece = int32_t(target);

@@ -43,10 +43,11 @@ struct SeqPort {
   // The work of the functions below.
   std::vector<SeqPortPiece> pieces;  // in reading order
   std::vector<Bioseq*> locked;
-  size_t piece = 0;      // being read
-  int32_t in_piece = 0;  // residues of it that are read
-  uint8_t pending = 0;   // a code that SeqPortRead holds back for its next call
-  uint8_t cache[1024];   // residues that are read ahead
+  size_t piece = 0;        // being read
+  int32_t in_piece = 0;    // residues of it that are read
+  bool null_told = false;  // that there is nothing to read
+  uint8_t pending = 0;     // a code that SeqPortRead holds back for its next call
+  uint8_t cache[1024];     // residues that are read ahead
   int16_t cached = 0, used = 0;
 };
 

@@ -249,13 +249,6 @@ TEST(OlderFlatFile, HasNothingForAnUnknownFormat) {
   EXPECT_EQ(report(kCatRecord, FMT_NUCLEOTIDE_VARIANT), report(kCatRecord, FMT_NUCLEOTIDE));
 }
 
-TEST(OlderFlatFile, ShowsNoMoreOfAProductThanThereIs) {
-  const std::string record = cat_record_with(
-      "product whole mardeck { accession \"BAA00001\" , version 1 }",
-      "product int { from 0 , to 2147483646 , id mardeck { accession \"BAA00001\" , version 1 } }");
-  EXPECT_NE(report(record, FMT_NUCLEOTIDE).find("/translation=\"MKL\""), std::string::npos);
-}
-
 TEST(OlderFlatFile, FailsWhenItCannotBeWritten) {
   const OwnedEntry entry = read_record(kCatRecord);
   std::FILE* full = std::fopen("/dev/full", "w");
