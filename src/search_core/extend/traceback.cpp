@@ -273,11 +273,11 @@ class HspListTracer {
                             QuorlIndexMethod::kQueryAndSubject);
   }
 
-  int32_t cutoff_of(const Quorl_HSP& hsp, const Quorl_HSPList& list) const {
+  int32_t cutoff_of(const Quorl_HSP& hsp, const Quorl_HSPList* list) const {
     int32_t context = hsp.context;
-    if (program_ == kQdomain) context = list.query_index;
+    if (program_ == kQdomain) context = list->query_index;
     if (program_ == kRpsTquorln) {
-      context = kFrameCount * list.query_index + QUORL_FrameToContext(hsp.subject.frame, program_);
+      context = kFrameCount * list->query_index + QUORL_FrameToContext(hsp.subject.frame, program_);
     }
     return hit_params_->context_cutoffs[context].cutoff_score;
   }
@@ -290,7 +290,7 @@ class HspListTracer {
     if (!score_params_->options->out_of_frame) {
       choose_seed(hsp, query, subject, gap_align_->scores);
     }
-    const int32_t cutoff = cutoff_of(*hsp, *list);
+    const int32_t cutoff = cutoff_of(*hsp, list);
     if (method_ == kExtendSmithWatermanFull) {
       SmithWatermanScoreWithTraceback(program_, query.letters, query.length, subject.letters,
                                       subject.length, hsp, list, score_params_, hit_params_,
