@@ -55,6 +55,14 @@ SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {
   return best;
 }
 
+SeqEntry* new_entry_of(Bioseq* sequence) {
+  SeqEntry* entry = SeqEntryNew();
+  entry->choice = ENTRY_SEQ;
+  entry->data.pointer_value = sequence;
+  SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry);
+  return entry;
+}
+
 bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent) {
   if (!entry) return false;
   const uint16_t type = entry_item_type(entry);

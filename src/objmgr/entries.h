@@ -14,6 +14,8 @@ SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity);  // of a submission: the f
 // The outermost entry that belongs with the sequence: its nucleotide-protein or segmented set.
 SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence);
 uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry);
+// Wraps a sequence that stands alone in a new entry, and registers both.
+SeqEntry* new_entry_of(Bioseq* sequence);
 // Records wrappers and parents of a whole tree that was put together by hand.
 bool SeqMgrLinkSeqEntry(SeqEntry* entry, uint16_t parent_type, void* parent);
 

@@ -5,13 +5,13 @@
 #include <vector>
 
 #include "objects/descriptor.h"
-#include "objects/entry.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
 #include "runtime/record.h"
@@ -113,12 +113,8 @@ int16_t fetch(ObjMgrProcControl* request) {
   Owned<Bioseq, BioseqFree> fresh(BioseqNew());
   if (!read_sequence(id, fresh.get())) return OMRET_OK;
   Bioseq* sequence = fresh.release();
-  SeqEntry* entry = SeqEntryNew();
-  entry->choice = ENTRY_SEQ;
-  entry->data.pointer_value = sequence;
-  SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry);
   request->output_data = sequence;
-  request->output_entityID = ObjMgrGetEntityIDForChoice(entry);
+  request->output_entityID = ObjMgrGetEntityIDForChoice(new_entry_of(sequence));
   // Tells that the record may be dropped to save memory: it can be fetched again.
   if (request->output_entityID) {
     ObjMgrAddUserData(request->output_entityID, request->proc->procid, OMPROC_FETCH, 0);

@@ -9,22 +9,11 @@
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
 #include "runtime/record.h"
+#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
 namespace {
-
-template <class Print>
-std::string printed(Print print) {
-  char* text = nullptr;
-  size_t size = 0;
-  std::FILE* file = open_memstream(&text, &size);
-  print(file);
-  std::fclose(file);
-  const std::string all(text, size);
-  std::free(text);
-  return all;
-}
 
 TEST(RegistryReport, TellsOfRecordsAndTheirUserData) {
   const OwnedEntry entry = make_sequence("lcl|reported", "ACGT");

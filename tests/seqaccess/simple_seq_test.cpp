@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "objmgr/types_procs.h"
 #include "runtime/asn/stream.h"
 #include "tests/printed.h"
 #include "tests/seqaccess/records.h"
@@ -29,6 +30,25 @@ TEST(SimpleSequences, HaveNamesTitleAndLetters) {
             ">kxbbsq_5 first\nACGTA\n");
   EXPECT_EQ(printed([&](std::FILE* file) { SimpleSeqPrint(*simple, file, false); }),
             "mardeck_ABC\nmardeck_X1\nkxbbsq_5\nfirst\nACGTA\n");
+}
+
+TEST(SimpleSequences, AreRecordsOfTheObjectManager) {
+  ASSERT_TRUE(AllAsnLoad());
+  const ObjMgrType* type = ObjMgrTypeFind(nullptr, OBJ_FASTA, nullptr, nullptr);
+  ASSERT_TRUE(type);
+  EXPECT_STREQ(type->name, "Simple Sequence");
+  EXPECT_EQ(ObjMgrTypeFind(nullptr, 0, "Bioseq", nullptr)->datatype, OBJ_BIOSEQ)
+      << "whose ASN.1 name they share";
+
+  std::string text =
+      "Bioseq ::= { id { kxbbsq 5 } , inst { repr raw , mol aa , length 3 , "
+      "seq-data iupacaa \"MKV\" } }";
+  AsnIoMem* in = AsnIoMemOpen("r", text.data(), text.size());
+  void* record = type->asnread(in->stream, nullptr);
+  AsnIoMemClose(in);
+  ASSERT_TRUE(record);
+  EXPECT_EQ(static_cast<SimpleSeq*>(record)->residues, "MKV");
+  ObjMgrFree(OBJ_FASTA, record);
 }
 
 TEST(SimpleSequences, AreNotPutTogetherFromOthers) {

@@ -7,7 +7,6 @@
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
-#include "objmgr/entries.h"
 #include "runtime/asn/element_io.h"
 #include "runtime/asn/stream.h"
 #include "runtime/asn/type_path.h"
@@ -16,7 +15,6 @@
 #include "runtime/files/directories.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
-#include "seqaccess/fasta/any_reader.h"
 #include "seqaccess/fasta/fasta_lines.h"
 
 namespace quorl {
@@ -36,8 +34,8 @@ void SaveAsnIdxOffset(SeqEntry* entry, int64_t offset, std::vector<IndexedId>* i
       entry, [](BioseqSet&) {},
       [&](const Bioseq& sequence) {
         for (const SeqId& id : each(sequence.id)) {
-          if (is_indexed(id.choice))
-            index->push_back({index_text(&id, SEQID_TEXT_ACC_VERSION), offset, 0});
+          if (!is_indexed(id.choice)) continue;
+          index->push_back({index_text(&id, SEQID_TEXT_ACC_VERSION), offset, 0});
         }
       });
 }
@@ -66,26 +64,17 @@ OwnedFile open_data(const MasterAsnIndex& index, int32_t file) {
   return data ? std::move(data) : open_if_there(stem + ".asn", mode);
 }
 
-int16_t fetch(ObjMgrProcControl* request);
-LocalSource<const MasterAsnIndex> source("AsnIndexedLibBioseqFetch", fetch);
-
-int16_t fetch(ObjMgrProcControl* request) {
-  const auto* id = static_cast<const SeqId*>(request->input_data);
-  if (!id) return OMRET_ERROR;
-  const auto index = source.files();
+int16_t fetch(const MasterAsnIndex& index, const SeqId* id, ObjMgrProcControl* request) {
   int64_t offset;
   int32_t number;
-  if (!index ||
-      !SearchMasterAsnIndex(*index, index_text(id, SEQID_TEXT_ACC_VERSION), &offset, &number))
-    return OMRET_OK;
-  const OwnedFile file = open_data(*index, number);
+  const std::string text = index_text(id, SEQID_TEXT_ACC_VERSION);
+  if (!SearchMasterAsnIndex(index, text, &offset, &number)) return OMRET_OK;
+  const OwnedFile file = open_data(index, number);
   if (!file) return OMRET_OK;
-  AsnIo* stream = AsnIoNew(kAsnInput | kAsnFile | (index->binary ? kAsnBinary : kAsnText),
-                           file.get(), nullptr, nullptr, nullptr);
-  SeqEntry* entry = AsnIoSeek(stream, offset) == 0 ? SeqEntryAsnRead(stream, nullptr) : nullptr;
-  AsnIoFree(stream, false);
-  return answer_with(request, entry, false);
+  return answer_with(request, read_asn_entry(file.get(), index.binary, offset), false);
 }
+
+LocalSource<const MasterAsnIndex> source("AsnIndexedLibBioseqFetch", fetch);
 
 // "name" of "(1\tname)".
 std::string file_name_of(std::string_view line) {
@@ -131,13 +120,9 @@ bool CreateTextAsnIndex(const std::string& data_path, const std::string& index_d
   const OwnedFile file = index_path.empty() ? nullptr : open_if_there(data_path);
   if (!file) return false;
   std::vector<IndexedId> index;
-  for (;;) {
-    const int64_t offset = ftello(file.get());
-    const AnyRecord record = ReadAsnFastaOrFlatFile(file.get(), {.parse_ids = true});
-    if (!record.record) break;
-    SaveAsnIdxOffset(GetTopSeqEntryForEntityID(record.entity), offset, &index);
-    ObjMgrFreeByEntityID(record.entity);
-  }
+  read_all_entries(file.get(), [&](SeqEntry* entry, int64_t offset) {
+    SaveAsnIdxOffset(entry, offset, &index);
+  });
   return write_index(index_path, std::move(index));
 }
 

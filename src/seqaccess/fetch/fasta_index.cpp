@@ -8,12 +8,10 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/entries.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/directories.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
-#include "seqaccess/fasta/any_reader.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
@@ -52,21 +50,17 @@ std::string chromosome_of(const std::string& id) {
   return id.substr(2, end - 2);
 }
 
-int16_t fetch_from_chromosome(ObjMgrProcControl* request);
-LocalSource<Chromosomes> chromosomes("IndexedFastaLibBioseqFetch", fetch_from_chromosome);
-
-int16_t fetch_from_chromosome(ObjMgrProcControl* request) {
-  const auto* id = static_cast<const SeqId*>(request->input_data);
-  if (!id) return OMRET_ERROR;
-  const auto files = chromosomes.files();
-  if (!files || id->choice != SEQID_LOCAL) return OMRET_OK;
+int16_t fetch_from_chromosome(Chromosomes& files, const SeqId* id, ObjMgrProcControl* request) {
+  if (id->choice != SEQID_LOCAL) return OMRET_OK;
   const std::string text = index_text(id, SEQID_TEXT_REPORT), name = chromosome_of(text);
   if (!is_plain_file_name(name)) return OMRET_OK;
-  const int64_t offset = SearchFastaIndex(*files->index_of(name), text);
+  const int64_t offset = SearchFastaIndex(*files.index_of(name), text);
   if (offset < 0) return OMRET_OK;
-  const OwnedFile file = open_if_there(files->directory + "chr" + name + ".fa");
+  const OwnedFile file = open_if_there(files.directory + "chr" + name + ".fa");
   return answer_with(request, file ? read_entry_at(file.get(), offset) : nullptr, false);
 }
+
+LocalSource<Chromosomes> chromosomes("IndexedFastaLibBioseqFetch", fetch_from_chromosome);
 
 // ---- A directory of indexed files
 
@@ -74,10 +68,6 @@ struct IndexedDirectory {
   std::vector<std::string> stems;  // paths of the data files without ".fa", from number 0
   std::vector<IndexedId> ids;
 };
-
-int16_t fetch_from_directory(ObjMgrProcControl* request);
-LocalSource<const IndexedDirectory> directory("AltIndexedFastaLibBioseqFetch",
-                                              fetch_from_directory);
 
 // Such files name a sequence by its bare accession, which reads as a local identifier.
 void ChangeLocalToMardeck(Bioseq* sequence) {
@@ -92,14 +82,12 @@ void ChangeLocalToMardeck(Bioseq* sequence) {
   }
 }
 
-int16_t fetch_from_directory(ObjMgrProcControl* request) {
-  const auto* id = static_cast<const SeqId*>(request->input_data);
-  if (!id) return OMRET_ERROR;
-  const auto files = directory.files();
-  if (!files || (id->choice != SEQID_MARDECK && id->choice != SEQID_KX)) return OMRET_OK;
-  const IndexedId* place = find_id(files->ids, index_text(id, SEQID_TEXT_REPORT));
+int16_t fetch_from_directory(const IndexedDirectory& files, const SeqId* id,
+                             ObjMgrProcControl* request) {
+  if (id->choice != SEQID_MARDECK && id->choice != SEQID_KX) return OMRET_OK;
+  const IndexedId* place = find_id(files.ids, index_text(id, SEQID_TEXT_REPORT));
   if (!place) return OMRET_OK;
-  const std::string& stem = files->stems[size_t(place->file)];
+  const std::string& stem = files.stems[size_t(place->file)];
   OwnedFile file = open_if_there(stem + ".fa");
   if (!file) file = open_if_there(stem + ".fsa");
   SeqEntry* entry = file ? read_entry_at(file.get(), place->offset) : nullptr;
@@ -108,6 +96,9 @@ int16_t fetch_from_directory(ObjMgrProcControl* request) {
   return answer_with(request, entry, false);
 }
 
+LocalSource<const IndexedDirectory> directory("AltIndexedFastaLibBioseqFetch",
+                                              fetch_from_directory);
+
 }  // namespace
 
 bool CreateFastaIndex(const std::string& path) {
@@ -115,16 +106,12 @@ bool CreateFastaIndex(const std::string& path) {
   const OwnedFile file = open_if_there(path);
   if (!file || is_same_file(path.c_str(), index_path.c_str())) return false;
   std::vector<IndexedId> index;
-  for (;;) {
-    const int64_t offset = ftello(file.get());
-    const AnyRecord record = ReadAsnFastaOrFlatFile(file.get(), {.parse_ids = true});
-    if (!record.record) break;
-    const Bioseq* sequence = FindNucBioseq(GetTopSeqEntryForEntityID(record.entity));
+  read_all_entries(file.get(), [&](SeqEntry* entry, int64_t offset) {
+    const Bioseq* sequence = FindNucBioseq(entry);
     if (sequence && sequence->length > 0 && sequence->id) {
       index.push_back({index_text(sequence->id, SEQID_TEXT_REPORT), offset, 0});
     }
-    ObjMgrFreeByEntityID(record.entity);
-  }
+  });
   return write_index(index_path, std::move(index));
 }
 

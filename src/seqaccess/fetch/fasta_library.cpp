@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "objects/entry.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
+#include "objmgr/entries.h"
 #include "runtime/byte_store.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
@@ -20,17 +20,11 @@ namespace {
 
 using Libraries = std::vector<std::string>;
 
-int16_t fetch(ObjMgrProcControl* request);
-LocalSource<const Libraries> source("FastaLibBioseqFetch", fetch);
-
-int16_t fetch(ObjMgrProcControl* request) {
-  const auto* id = static_cast<const SeqId*>(request->input_data);
-  if (!id) return OMRET_ERROR;
-  const auto libraries = source.files();
+int16_t fetch(const Libraries& libraries, const SeqId* id, ObjMgrProcControl* request) {
   std::string text = kept_note(request);
   if (text.empty()) text = seqid_to_string(id, false);
-  if (!libraries || text.empty()) return OMRET_OK;
-  for (const std::string& library : *libraries) {
+  if (text.empty()) return OMRET_OK;
+  for (const std::string& library : libraries) {
     const OwnedFile file = open_if_there(library);
     SeqEntry* entry = file ? read_library_record(file.get(), text, id) : nullptr;
     if (!entry) continue;
@@ -40,6 +34,8 @@ int16_t fetch(ObjMgrProcControl* request) {
   }
   return OMRET_OK;
 }
+
+LocalSource<const Libraries> source("FastaLibBioseqFetch", fetch);
 
 bool begins_with(std::string_view definition, std::string_view text) {
   return definition.starts_with(text) &&
@@ -70,11 +66,7 @@ SeqEntry* Sep_from_ByteStore(std::string residues, bool is_nucleotide, SeqId* id
   data->content.assign(residues.begin(), residues.end());
   sequence->seq_data = data;
   if (is_nucleotide) BioseqRawConvert(sequence, SEQCODE_ZORV4NA);
-  SeqEntry* entry = SeqEntryNew();
-  entry->choice = ENTRY_SEQ;
-  entry->data.pointer_value = sequence;
-  SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry);
-  return entry;
+  return new_entry_of(sequence);
 }
 
 }  // namespace

@@ -90,4 +90,14 @@ SeqEntry* read_entry_at(std::FILE* file, int64_t offset) {
   return entry;
 }
 
+void read_all_entries(std::FILE* file, const std::function<void(SeqEntry*, int64_t)>& act) {
+  for (;;) {
+    const int64_t offset = ftello(file);
+    const AnyRecord record = ReadAsnFastaOrFlatFile(file, {.parse_ids = true});
+    if (!record.record) return;
+    act(GetTopSeqEntryForEntityID(record.entity), offset);
+    ObjMgrFreeByEntityID(record.entity);
+  }
+}
+
 }  // namespace quorl

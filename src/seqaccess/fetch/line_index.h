@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -37,5 +39,7 @@ bool write_index(const std::string& path, std::vector<IndexedId> index);
 
 // The record that begins at a place of a text file: its top entry, or null.
 SeqEntry* read_entry_at(std::FILE* file, int64_t offset);
+// Calls act(top entry, place) for each record of a text file; null for one without sequences.
+void read_all_entries(std::FILE* file, const std::function<void(SeqEntry*, int64_t)>& act);
 
 }  // namespace quorl

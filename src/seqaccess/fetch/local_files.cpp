@@ -5,7 +5,8 @@
 #include "objects/location.h"
 #include "objmgr/entries.h"
 #include "objmgr/user_data.h"
-#include "runtime/text/text.h"
+#include "runtime/asn/stream.h"
+#include "runtime/text/text_scan.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
@@ -62,11 +63,17 @@ bool is_plain_file_name(std::string_view name) {
 }
 
 std::string directory_path(std::string_view directory) {
-  while (!directory.empty() && is_space(directory.front())) directory.remove_prefix(1);
-  while (!directory.empty() && is_space(directory.back())) directory.remove_suffix(1);
-  std::string path(directory);
+  std::string path(trimmed(directory));
   if (!path.empty() && path.back() != '/') path += '/';
   return path;
+}
+
+SeqEntry* read_asn_entry(std::FILE* file, bool is_binary, int64_t offset) {
+  AsnIo* stream = AsnIoNew(kAsnInput | kAsnFile | (is_binary ? kAsnBinary : kAsnText), file,
+                           nullptr, nullptr, nullptr);
+  SeqEntry* entry = AsnIoSeek(stream, offset) == 0 ? SeqEntryAsnRead(stream, nullptr) : nullptr;
+  AsnIoFree(stream, false);
+  return entry;
 }
 
 int16_t answer_with(ObjMgrProcControl* request, SeqEntry* entry, bool any_sequence) {

@@ -3,6 +3,7 @@
 // identifier.
 #pragma once
 
+#include <cstdint>
 #include <cstdio>
 #include <memory>
 #include <mutex>
@@ -30,6 +31,9 @@ bool is_plain_file_name(std::string_view name);
 // Without blanks around it, and with a "/" at its end unless it is empty.
 std::string directory_path(std::string_view directory);
 
+// The entry that begins at a place of an ASN.1 file, or null.
+SeqEntry* read_asn_entry(std::FILE* file, bool is_binary, int64_t offset);
+
 // Hands an entry over as the answer to a request. When it has no sequence with the wanted
 // identifier, its longest one is meant if any will do; otherwise its entity is freed, and the
 // request goes to the next procedure.
@@ -40,31 +44,39 @@ void keep_note(const ObjMgrProcControl* request, const std::string& text);
 // The note, when the request is to load an entity again; else empty.
 std::string kept_note(const ObjMgrProcControl* request);
 
-// The files that a procedure reads from. They may be exchanged while threads fetch; a procedure
-// stays registered without any.
+// A fetch procedure and the files that it reads from. They may be exchanged while threads fetch;
+// the procedure stays registered without any, and is called only when there are some.
 template <class Files>
 class LocalSource {
  public:
-  constexpr LocalSource(const char* name, ObjMgrProcFunc fetch) : name_(name), fetch_(fetch) {}
+  using Fetch = int16_t (*)(Files& files, const SeqId* id, ObjMgrProcControl* request);
+  constexpr LocalSource(const char* name, Fetch fetch) : name_(name), fetch_(fetch) {}
 
   void enable(std::shared_ptr<Files> files) {
     exchange(std::move(files));
-    ObjMgrProcLoad(OMPROC_FETCH, name_, name_, OBJ_SEQID, 0, OBJ_BIOSEQ, 0, nullptr, fetch_, 0);
+    ObjMgrProcLoad(OMPROC_FETCH, name_, name_, OBJ_SEQID, 0, OBJ_BIOSEQ, 0, this, answer, 0);
   }
   void disable() { exchange(nullptr); }
+
+ private:
+  static int16_t answer(ObjMgrProcControl* request) {
+    const auto* id = static_cast<const SeqId*>(request->input_data);
+    if (!id) return OMRET_ERROR;
+    auto* source = static_cast<LocalSource*>(request->proc->procdata);
+    const std::shared_ptr<Files> files = source->files();
+    return files ? source->fetch_(*files, id, request) : int16_t{OMRET_OK};
+  }
   std::shared_ptr<Files> files() {
     const std::lock_guard lock(mutex_);
     return files_;
   }
-
- private:
   void exchange(std::shared_ptr<Files> files) {
     const std::lock_guard lock(mutex_);
     files_.swap(files);
   }
 
   const char* const name_;
-  const ObjMgrProcFunc fetch_;
+  const Fetch fetch_;
   std::mutex mutex_;
   std::shared_ptr<Files> files_;
 };

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "objects/entry.h"
-#include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "seqaccess/fetch/fasta_library.h"
 #include "seqaccess/fetch/local_files.h"
@@ -14,30 +12,18 @@ namespace {
 
 using Places = std::vector<SequenceFiles>;
 
-int16_t fetch(ObjMgrProcControl* request);
-LocalSource<const Places> source("FileBioseqFetch", fetch);
-
 SeqEntry* read(const std::string& path, SequenceFileKind kind, const SeqId* id) {
   const bool is_binary = kind == SequenceFileKind::binary_asn;
   const OwnedFile file = open_if_there(path, is_binary ? "rb" : "r");
   if (!file) return nullptr;
-  if (kind == SequenceFileKind::fasta) {
-    return read_library_record(file.get(), "", id);
-  }
-  AsnIo* stream = AsnIoNew(kAsnInput | kAsnFile | (is_binary ? kAsnBinary : kAsnText), file.get(),
-                           nullptr, nullptr, nullptr);
-  SeqEntry* entry = SeqEntryAsnRead(stream, nullptr);
-  AsnIoFree(stream, false);
-  return entry;
+  return kind == SequenceFileKind::fasta ? read_library_record(file.get(), "", id)
+                                         : read_asn_entry(file.get(), is_binary, 0);
 }
 
-int16_t fetch(ObjMgrProcControl* request) {
-  const auto* id = static_cast<const SeqId*>(request->input_data);
-  if (!id) return OMRET_ERROR;
-  const auto places = source.files();
+int16_t fetch(const Places& places, const SeqId* id, ObjMgrProcControl* request) {
   const std::string known = kept_note(request), name = seqid_to_string(id, false);
-  if (!places || (known.empty() && !is_plain_file_name(name))) return OMRET_OK;
-  for (const SequenceFiles& place : *places) {
+  if (known.empty() && !is_plain_file_name(name)) return OMRET_OK;
+  for (const SequenceFiles& place : places) {
     const std::string path = known.empty() ? place.directory + name + place.extension : known;
     SeqEntry* entry = read(path, place.kind, id);
     if (!entry) continue;
@@ -47,6 +33,8 @@ int16_t fetch(ObjMgrProcControl* request) {
   }
   return OMRET_OK;
 }
+
+LocalSource<const Places> source("FileBioseqFetch", fetch);
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
+#include "objmgr/types_procs.h"
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
@@ -69,7 +70,29 @@ std::string letters_of(Bioseq* sequence) {
 
 }  // namespace
 
+bool AllAsnLoad() {
+  const Hold manager;
+  if (ObjMgrTypeFind(manager, OBJ_FASTA, nullptr, nullptr)) return true;
+  const ObjMgrType* whole = ObjMgrTypeFind(manager, OBJ_BIOSEQ, nullptr, nullptr);
+  if (!whole) return false;
+  const auto make = []() -> void* { return new SimpleSeq; };
+  const auto read = [](AsnIo* stream, AsnType*) -> void* {
+    std::optional<SimpleSeq> simple = SimpleSeqAsnRead(stream);
+    return simple ? new SimpleSeq(*std::move(simple)) : nullptr;
+  };
+  const auto free = [](void* simple) -> void* {
+    delete static_cast<SimpleSeq*>(simple);
+    return nullptr;
+  };
+  return ObjMgrTypeLoad(OBJ_FASTA, whole->asnname, "Simple", "Simple Sequence", whole->atp, make,
+                        read, nullptr, free, nullptr, nullptr) != 0;
+}
+
 std::optional<SimpleSeq> SimpleSeqAsnRead(AsnIo* stream) {
+  if (!AllAsnLoad()) {
+    post_error("SeqAccess", SEV_ERROR, 0, 0, "Cannot load asnall.ld");
+    return std::nullopt;
+  }
   const Owned<Bioseq, BioseqFree> sequence(stream ? BioseqAsnRead(stream, nullptr) : nullptr);
   if (!sequence) return std::nullopt;
   if (sequence->repr != REPR_RAW && sequence->repr != REPR_CONST) {

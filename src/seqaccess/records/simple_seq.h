@@ -18,6 +18,10 @@ struct SimpleSeq {
   std::string residues;  // IUPAC letters
 };
 
+// Makes simple sequences known to the object manager (types_procs.h) as records of type OBJ_FASTA.
+// Reading the first one does it, too.
+bool AllAsnLoad();
+
 // The next Bioseq of a stream. Nothing when it can't be read, or is put together from others.
 std::optional<SimpleSeq> SimpleSeqAsnRead(AsnIo* stream);
 
