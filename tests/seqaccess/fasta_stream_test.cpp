@@ -71,13 +71,24 @@ TEST(FastaStream, WritesTheSequencesOfAnEntryThatAreWanted) {
   Bioseq* protein = record.add_sequence("lcl|prot", 3, false);
   SeqDescrAddPointer(&protein->descr, DESCR_TITLE, Qel_StringSave("a > b"));
   SeqEntry* top = record.top();
+  const FastaLayout named = {.nucleotide_ids = true};
+  EXPECT_EQ(printed([&](std::FILE* file) { BioseqFastaStream(protein, file, named); }),
+            ">lcl|dna a _ b\nAAA\n");
   EXPECT_EQ(printed([&](std::FILE* file) { SeqEntryFastaStream(top, file, {}, {}); }),
             ">lcl|dna No definition line found\nAAAA\n>lcl|prot a _ b\nAAA\n");
-  const FastaLayout named = {.nucleotide_ids = true};
   EXPECT_EQ(printed([&](std::FILE* file) {
               SeqEntryFastaStream(top, file, named, {.nucleotides = false});
             }),
             ">lcl|dna a _ b\nAAA\n");
+
+  // With a second protein, the name is no longer the one of a single product.
+  record.add_sequence("lcl|more", 2, false);
+  for (const bool in_any_set : {false, true}) {
+    const FastaLayout layout = {.nucleotide_ids = true, .in_any_set = in_any_set};
+    const std::string text = printed(
+        [&](std::FILE* file) { SeqEntryFastaStream(top, file, layout, {.nucleotides = false}); });
+    EXPECT_TRUE(text.starts_with(in_any_set ? ">lcl|dna a _ b" : ">lcl|prot a _ b")) << text;
+  }
 }
 
 }  // namespace

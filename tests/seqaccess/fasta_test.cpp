@@ -9,6 +9,7 @@
 #include "runtime/errors/error_record.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
+#include "seqaccess/locations/location_text.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "tests/collected_posts.h"
 #include "tests/printed.h"
@@ -41,8 +42,8 @@ ReadBack read_one(std::string_view text, bool nucleotide, bool from_file) {
   FastaInput input{.file = file, .text = from_file ? nullptr : copy.c_str()};
   char* removed = nullptr;
   SeqLoc* mask = nullptr;
-  const OwnedEntry entry(
-      read_fasta(input, {.nucleotide = nucleotide}, {.removed = &removed, .lower_case = &mask}));
+  const OwnedEntry entry(FastaToSeqEntryInternal(input, {.nucleotide = nucleotide},
+                                                 {.removed = &removed, .lower_case = &mask}));
   if (file) fclose(file);
   ReadBack result{entry ? written(entry.get(), nucleotide) : "", removed ? removed : "",
                   OwnedLocation(mask)};
@@ -193,7 +194,7 @@ TEST(FastaReader, FindsRecordsAndTellsWhatEndedThem) {
   char ended_by;
   int32_t lengths[] = {4, 0, 5002};
   for (int32_t length : lengths) {
-    const OwnedEntry entry(read_fasta(input, {}, {.ended_by = &ended_by}));
+    const OwnedEntry entry(FastaToSeqEntryInternal(input, {}, {.ended_by = &ended_by}));
     ASSERT_NE(entry, nullptr);
     EXPECT_EQ(sequence_of(entry)->length, length);
     const char* title = SeqEntryGetTitle(entry.get());
@@ -202,8 +203,35 @@ TEST(FastaReader, FindsRecordsAndTellsWhatEndedThem) {
     }
   }
   EXPECT_EQ(ended_by, '[');
-  EXPECT_EQ(read_fasta(input, {}, {.ended_by = &ended_by}), nullptr);
+  EXPECT_EQ(FastaToSeqEntryInternal(input, {}, {.ended_by = &ended_by}), nullptr);
   EXPECT_EQ(ended_by, '[');
+  fclose(file);
+}
+
+TEST(FastaReader, ReadsResiduesWithoutARecord) {
+  const OwnedId id = parse_id("lcl|own");
+  const std::string text = "acG\nT-N\n>next\nA\n";
+  std::FILE* file = open_text(text);
+  for (FastaInput input : {FastaInput{.file = file}, FastaInput{.text = text.c_str()}}) {
+    int32_t length = 0;
+    ByteStore* residues = nullptr;
+    char ended_by = 0, *removed = nullptr;
+    SeqLoc* lower_case = nullptr;
+    EXPECT_TRUE(FastaReadSequenceInternal(
+        input, true, &length, &residues,
+        {.removed = &removed, .lower_case = &lower_case, .ended_by = &ended_by}, id.get()));
+    EXPECT_EQ(length, 5);
+    EXPECT_EQ(residues->content, decltype(residues->content)({0x12, 0x48, 0xF0}));
+    EXPECT_EQ(ended_by, '>');
+    EXPECT_STREQ(removed, "1 illegal character was removed:\n1 -");
+    const Owned<char> text_of_location(SeqLocPrint(lower_case));
+    EXPECT_STREQ(text_of_location.get(), "(lcl|own:b1-2)");
+    const OwnedEntry next(FastaToSeqEntryInternal(input, {.nucleotide = true}));
+    EXPECT_EQ(sequence_of(next)->length, 1);
+    Qel_BSFree(residues);
+    Qel_MemFree(removed);
+    SeqLocFree(lower_case);
+  }
   fclose(file);
 }
 

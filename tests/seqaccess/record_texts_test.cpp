@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "objects/descriptor.h"
 #include "objects/general.h"
 #include "runtime/record.h"
+#include "tests/seqaccess/features/annotated_record.h"
 
 namespace quorl {
 namespace {
@@ -28,6 +30,18 @@ TEST(RecordTexts, KeepTheRangeOfAQualifier) {
   EXPECT_STREQ(text, "10..20");
   range->type->id = 2;
   EXPECT_EQ(QualLocWrite(range.get(), text), nullptr);
+}
+
+TEST(RecordTexts, FindTheMarkOfFixedRecords) {
+  for (const auto& [name, is_mark] : {std::pair("vqfix", true), {"pdbfix", true}, {"fix", false}}) {
+    AnnotatedRecord record(4);
+    Bioseq* protein = record.add_sequence("lcl|prot", 3, false);
+    EXPECT_FALSE(OstrelASN1Detected(record.top()));
+    UserObject* object = UserObjectNew();
+    object->class_name = Qel_StringSave(name);
+    SeqDescrAddPointer(&protein->descr, DESCR_USER, object);
+    EXPECT_EQ(OstrelASN1Detected(record.top()), is_mark);
+  }
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // Reads a whole FASTA file without making records of its sequences, for those who only pass them
-// on. What it reads is what read_fasta reads.
+// on. What it reads is what FastaToSeqEntry reads.
 #pragma once
 
 #include <cstdint>

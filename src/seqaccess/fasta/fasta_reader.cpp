@@ -43,18 +43,6 @@ int read_text(const char** text, ResidueReader& residues) {
   return *end;
 }
 
-int read_residues(FastaInput& input, ResidueReader& residues) {
-  int end;
-  if (input.file) {
-    FileLines lines(input.file);
-    end = read_residue_lines(lines, residues);
-  } else {
-    end = read_text(&input.text, residues);
-  }
-  residues.finish();
-  return end;
-}
-
 // The first character of the next record. It stays in the input, unless it begins none in a file.
 int find_record(FastaInput& input) {
   if (!input.file) {
@@ -125,20 +113,27 @@ SeqLoc* mask_location(const std::vector<ResidueReader::Range>& ranges, const Seq
   return ValNodeAddPointer(nullptr, SEQLOC_PACKED_INT, intervals.release());
 }
 
-void report(const ResidueReader& residues, char** removed) {
-  const std::string text = residues.removal_report();
-  if (removed && !text.empty()) *removed = Qel_StringSave(text.c_str());
-}
+bool is_broken(const FastaInput& input) { return input.file && ferror(input.file); }
 
-bool read_only_residues(FastaInput& input, bool nucleotide, int32_t* length, ByteStore** store,
-                        char** removed) {
-  if (removed) *removed = nullptr;
-  ResidueReader residues(nucleotide, false);
-  read_residues(input, residues);
-  if ((input.file && ferror(input.file)) || residues.residues().size() > INT32_MAX) return false;
-  *length = residues.length();
-  *store = residues.store();
-  report(residues, removed);
+// The residues up to the next record, and what the caller wants to know of them. False when they
+// can't be read, or are too many.
+bool read_residues(FastaInput& input, ResidueReader& residues, const FastaReadResults& results,
+                   const SeqId* id) {
+  int end;
+  if (input.file) {
+    FileLines lines(input.file);
+    end = read_residue_lines(lines, residues);
+  } else {
+    end = read_text(&input.text, residues);
+  }
+  residues.finish();
+  if (results.ended_by) *results.ended_by = char(end);
+  if (is_broken(input) || residues.residues().size() > INT32_MAX) return false;
+  const std::string removed = residues.removal_report();
+  if (results.removed && !removed.empty()) *results.removed = Qel_StringSave(removed.c_str());
+  if (results.lower_case && !residues.lower_case().empty()) {
+    *results.lower_case = mask_location(residues.lower_case(), id);
+  }
   return true;
 }
 
@@ -161,8 +156,8 @@ FastaDefinition split_definition(std::string_view text, bool parse_ids) {
   return definition;
 }
 
-SeqEntry* read_fasta(FastaInput& input, const FastaReadOptions& options,
-                     const FastaReadResults& results) {
+SeqEntry* FastaToSeqEntryInternal(FastaInput& input, const FastaReadOptions& options,
+                                  const FastaReadResults& results) {
   if (results.removed) *results.removed = nullptr;
   auto ended_by = [&](int c) {
     if (results.ended_by) *results.ended_by = char(c);
@@ -199,28 +194,21 @@ SeqEntry* read_fasta(FastaInput& input, const FastaReadOptions& options,
   if (sequence->repr == REPR_VIRTUAL) return entry.release();
 
   ResidueReader residues(options.nucleotide, results.lower_case);
-  ended_by(read_residues(input, residues));
-  if (input.file && ferror(input.file)) {
-    post_error("tofasta", SEV_FATAL, 0, 0, "Failure to read sequence. FastaToSeqEntry() failed.\n");
-    return nullptr;
-  }
-  if (residues.residues().size() > INT32_MAX) {
-    post_error("tofasta", SEV_FATAL, 0, 0, "A sequence is longer than 2147483647 residues.\n");
+  if (!read_residues(input, residues, results, sequence->id)) {
+    post_error("tofasta", SEV_FATAL, 0, 0, "%s\n",
+               is_broken(input) ? "Failure to read sequence. FastaToSeqEntry() failed."
+                                : "A sequence is longer than 2147483647 residues.");
     return nullptr;
   }
   sequence->length = residues.length();
   sequence->seq_data = residues.packed_store(&sequence->seq_data_type);
-  report(residues, results.removed);
-  if (results.lower_case && !residues.lower_case().empty()) {
-    *results.lower_case = mask_location(residues.lower_case(), sequence->id);
-  }
   return entry.release();
 }
 
 SeqEntry* FastaToSeqEntryEx(std::FILE* file, bool nucleotide, char** removed, bool parse_ids) {
   FastaInput input{.file = file};
-  return read_fasta(input, {.nucleotide = nucleotide, .parse_ids = parse_ids},
-                    {.removed = removed});
+  return FastaToSeqEntryInternal(input, {.nucleotide = nucleotide, .parse_ids = parse_ids},
+                                 {.removed = removed});
 }
 
 SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide) {
@@ -230,20 +218,20 @@ SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide) {
 SeqEntry* FastaToSeqEntryForDb(std::FILE* file, bool nucleotide, char** removed, bool parse_ids,
                                const char* prefix, int32_t* counter, SeqLoc** lower_case) {
   FastaInput input{.file = file};
-  return read_fasta(input,
-                    {.nucleotide = nucleotide,
-                     .parse_ids = parse_ids,
-                     .trusted_ids = true,
-                     .prefix = prefix,
-                     .counter = counter},
-                    {.removed = removed, .lower_case = lower_case});
+  return FastaToSeqEntryInternal(input,
+                                 {.nucleotide = nucleotide,
+                                  .parse_ids = parse_ids,
+                                  .trusted_ids = true,
+                                  .prefix = prefix,
+                                  .counter = counter},
+                                 {.removed = removed, .lower_case = lower_case});
 }
 
 SeqEntry* FastaToSeqBuffEx(const char* text, const char** next, bool nucleotide, char** removed,
                            bool parse_ids) {
   FastaInput input{.text = text};
-  SeqEntry* entry =
-      read_fasta(input, {.nucleotide = nucleotide, .parse_ids = parse_ids}, {.removed = removed});
+  SeqEntry* entry = FastaToSeqEntryInternal(
+      input, {.nucleotide = nucleotide, .parse_ids = parse_ids}, {.removed = removed});
   *next = input.text;
   return entry;
 }
@@ -256,27 +244,40 @@ SeqEntry* FastaToSeqBuffForDb(const char* text, const char** next, bool nucleoti
                               bool parse_ids, const char* prefix, int32_t* counter,
                               SeqLoc** lower_case) {
   FastaInput input{.text = text};
-  SeqEntry* entry = read_fasta(input,
-                               {.nucleotide = nucleotide,
-                                .parse_ids = parse_ids,
-                                .trusted_ids = true,
-                                .prefix = prefix,
-                                .counter = counter},
-                               {.removed = removed, .lower_case = lower_case});
+  SeqEntry* entry = FastaToSeqEntryInternal(input,
+                                            {.nucleotide = nucleotide,
+                                             .parse_ids = parse_ids,
+                                             .trusted_ids = true,
+                                             .prefix = prefix,
+                                             .counter = counter},
+                                            {.removed = removed, .lower_case = lower_case});
   *next = input.text;
   return entry;
+}
+
+bool FastaReadSequenceInternal(FastaInput& input, bool nucleotide, int32_t* length,
+                               ByteStore** residues, const FastaReadResults& results,
+                               const SeqId* id) {
+  if (results.removed) *results.removed = nullptr;
+  if (!input.file && !input.text) return false;
+  ResidueReader reader(nucleotide, results.lower_case);
+  if (!read_residues(input, reader, results, id)) return false;
+  *length = reader.length();
+  *residues = reader.store();
+  return true;
 }
 
 bool FastaReadSequence(std::FILE* file, bool nucleotide, int32_t* length, ByteStore** residues,
                        char** removed) {
   FastaInput input{.file = file};
-  return file && read_only_residues(input, nucleotide, length, residues, removed);
+  return FastaReadSequenceInternal(input, nucleotide, length, residues, {.removed = removed});
 }
 
 bool FastaReadSequenceMem(const char* text, const char** next, bool nucleotide, int32_t* length,
                           ByteStore** residues, char** removed) {
   FastaInput input{.text = text};
-  const bool done = text && read_only_residues(input, nucleotide, length, residues, removed);
+  const bool done =
+      FastaReadSequenceInternal(input, nucleotide, length, residues, {.removed = removed});
   *next = input.text;
   return done;
 }

@@ -39,8 +39,8 @@ struct FastaReadResults {
 };
 
 // The next record, or null when none begins here or reading failed.
-SeqEntry* read_fasta(FastaInput& input, const FastaReadOptions& options,
-                     const FastaReadResults& results = {});
+SeqEntry* FastaToSeqEntryInternal(FastaInput& input, const FastaReadOptions& options,
+                                  const FastaReadResults& results = {});
 
 // The usual forms. `next` receives the position behind the record, null at the end of the text.
 SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide);
@@ -55,7 +55,10 @@ SeqEntry* FastaToSeqBuffForDb(const char* text, const char** next, bool nucleoti
                               SeqLoc** lower_case);
 
 // Only the residues up to the next record, as stored data: one byte for each amino acid, four bits
-// for each nucleotide.
+// for each nucleotide. The intervals of lower-case letters lie on the sequence `id`.
+bool FastaReadSequenceInternal(FastaInput& input, bool nucleotide, int32_t* length,
+                               ByteStore** residues, const FastaReadResults& results = {},
+                               const SeqId* id = nullptr);
 bool FastaReadSequence(std::FILE* file, bool nucleotide, int32_t* length, ByteStore** residues,
                        char** removed);
 bool FastaReadSequenceMem(const char* text, const char** next, bool nucleotide, int32_t* length,

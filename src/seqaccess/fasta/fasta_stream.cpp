@@ -111,11 +111,10 @@ class ResidueLines {
 };
 
 // The identifiers that a sequence is written under.
-const SeqId* ChooseFastaID(const Bioseq* sequence, const FastaLayout& layout) {
-  if (sequence->mol != MOL_AA || !layout.nucleotide_ids ||
-      sequence->index.parent_type != OBJ_BIOSEQSET || !sequence->index.parent) {
-    return sequence->id;
-  }
+const SeqId* ChooseFastaID(Bioseq* sequence, const FastaLayout& layout) {
+  if (sequence->mol != MOL_AA || !layout.nucleotide_ids) return sequence->id;
+  number_items(sequence);  // notes the set that it stands in, too
+  if (sequence->index.parent_type != OBJ_BIOSEQSET || !sequence->index.parent) return sequence->id;
   for (const SeqId& id : each(sequence->id)) {
     if (id.choice == SEQID_MARDECK) return &id;
   }
@@ -169,8 +168,9 @@ class EntryWriter {
 
  private:
   void visit(Bioseq* sequence) {
-    if (kinds_.whole_segmented || !SegHasParts(sequence)) return write(sequence);
-    for (const SeqEntry& part : each(record_of<BioseqSet>(sequence->entry->next)->seq_set)) {
+    const BioseqSet* parts = kinds_.whole_segmented ? nullptr : GetSegParts(sequence);
+    if (!parts) return write(sequence);
+    for (const SeqEntry& part : each(parts->seq_set)) {
       if (part.choice == ENTRY_SEQ) write(record_of<Bioseq>(&part));
     }
   }

@@ -55,17 +55,6 @@ uint8_t id_order(const SeqId* ids, bool is_protein) {
   return uint8_t(order);
 }
 
-// The long form, or for a part of the sequence the short one with its range.
-std::string id_text(const Bioseq* sequence, const FastaWriteState& state) {
-  if (state.location && SeqLocLen(state.location) != sequence->length) {
-    return seqid_text(sequence->id, SEQID_TEXT_FASTA_SHORT) + ":" +
-           std::to_string(SeqLocStart(state.location) + 1) + "-" +
-           std::to_string(SeqLocStop(state.location) + 1);
-  }
-  return seqid_text(sequence->id,
-                    state.general_ids ? SEQID_TEXT_FASTA_LONG_GENERAL : SEQID_TEXT_FASTA_LONG);
-}
-
 // Sequencing techniques whose records have no title of their own worth showing.
 bool shows_organism(uint8_t technique) {
   return technique == TECH_EST || technique == TECH_STS || technique == TECH_SURVEY ||
@@ -169,16 +158,6 @@ FastaWriteState file_state(std::FILE* file, int32_t line_length) {
   return state;
 }
 
-bool write_entry(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segment_mode,
-                 bool general_ids, bool no_sequence) {
-  if (!entry || !file) return false;
-  FastaWriteState state = file_state(file, 70);
-  state.alphabet = nucleotide ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
-  state.general_ids = general_ids;
-  state.no_sequence = no_sequence;
-  return SeqEntrysToFastaX(entry, &state, nucleotide, segment_mode);
-}
-
 // What follows the identifiers in the first line.
 std::string title_text(Bioseq* sequence, const FastaWriteState& state, bool named_by_nucleotide) {
   const bool from_prf = std::ranges::any_of(each(sequence->id),
@@ -212,10 +191,17 @@ bool SeqEntrysToFastaX(SeqEntry* entry, FastaWriteState* state, bool nucleotide,
   return writer.wrote_any();
 }
 
+bool SeqEntrysToFastaXX(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segment_mode,
+                        bool general_ids) {
+  FastaWriteState state = file_state(file, 70);
+  state.general_ids = general_ids;
+  return file && SeqEntrysToFastaX(entry, &state, nucleotide, segment_mode);
+}
+
 bool SeqEntryToFastaEx(SeqEntry* entry, std::FILE* file, bool nucleotide, bool general_ids) {
   const bool single = entry && entry->choice == ENTRY_SEQ;
-  return write_entry(entry, file, nucleotide, single ? FASTA_EXPANDED : FASTA_RAW, general_ids,
-                     false);
+  return SeqEntrysToFastaXX(entry, file, nucleotide, single ? FASTA_EXPANDED : FASTA_RAW,
+                            general_ids);
 }
 
 bool SeqEntryToFasta(SeqEntry* entry, std::FILE* file, bool nucleotide) {
@@ -223,11 +209,13 @@ bool SeqEntryToFasta(SeqEntry* entry, std::FILE* file, bool nucleotide) {
 }
 
 bool SeqEntrysToFasta(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segment_mode) {
-  return write_entry(entry, file, nucleotide, segment_mode, false, false);
+  return SeqEntrysToFastaXX(entry, file, nucleotide, segment_mode, false);
 }
 
 bool SeqEntrysToDefline(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segment_mode) {
-  return write_entry(entry, file, nucleotide, segment_mode, false, true);
+  FastaWriteState state = file_state(file, 0);
+  state.no_sequence = true;
+  return file && SeqEntrysToFastaX(entry, &state, nucleotide, segment_mode);
 }
 
 bool BioseqToFasta(Bioseq* sequence, std::FILE* file, bool nucleotide) {
@@ -278,7 +266,8 @@ bool BioseqToFastaX(Bioseq* sequence, FastaWriteState* state, bool nucleotide) {
   const bool named_by_nucleotide = is_protein && !state->accession.empty();
   state->id_order = named_by_nucleotide ? uint8_t(GetOrderBySeqId(SEQID_MARDECK, true))
                                         : id_order(sequence->id, is_protein);
-  if (!send(*state, FASTA_ID, id_text(sequence, *state))) return false;
+  const std::string id = FastaIdX(sequence, state->general_ids, state->location);
+  if (!send(*state, FASTA_ID, id)) return false;
   if (!send(*state, FASTA_DEFLINE, title_text(sequence, *state, named_by_nucleotide))) return false;
 
   if (state->database_mode && nucleotide) return send(*state, FASTA_FORMATDB, "");
@@ -329,6 +318,16 @@ bool FastaId(const Bioseq* sequence, char* buffer, size_t size) {
   if (!sequence || !buffer) return false;
   SeqIdWrite(sequence->id, buffer, SEQID_TEXT_FASTA_LONG, size);
   return true;
+}
+
+std::string FastaIdX(const Bioseq* sequence, bool general_ids, const SeqLoc* location) {
+  if (location && SeqLocLen(location) != sequence->length) {
+    return seqid_text(sequence->id, SEQID_TEXT_FASTA_SHORT) + ":" +
+           std::to_string(SeqLocStart(location) + 1) + "-" +
+           std::to_string(SeqLocStop(location) + 1);
+  }
+  return seqid_text(sequence->id,
+                    general_ids ? SEQID_TEXT_FASTA_LONG_GENERAL : SEQID_TEXT_FASTA_LONG);
 }
 
 SeqPort* FastaSeqPortEx(Bioseq* sequence, bool expand_virtual, uint8_t alphabet,

@@ -52,6 +52,8 @@ enum FastaSegmentMode : uint8_t {
 bool SeqEntryToFasta(SeqEntry* entry, std::FILE* file, bool nucleotide);
 bool SeqEntryToFastaEx(SeqEntry* entry, std::FILE* file, bool nucleotide, bool general_ids);
 bool SeqEntrysToFasta(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segment_mode);
+bool SeqEntrysToFastaXX(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segment_mode,
+                        bool general_ids);
 bool SeqEntrysToFastaX(SeqEntry* entry, FastaWriteState* state, bool nucleotide,
                        uint8_t segment_mode);
 bool SeqEntrysToDefline(SeqEntry* entry, std::FILE* file, bool nucleotide, uint8_t segment_mode);
@@ -73,6 +75,8 @@ bool FastaDumpFileFunc(Bioseq* sequence, int16_t piece, const char* text, int32_
                        void* user_data);
 
 bool FastaId(const Bioseq* sequence, char* buffer, size_t size);
+// The same uncut. A location that is only a part of the sequence shows as "vq|X00001.1|:11-20".
+std::string FastaIdX(const Bioseq* sequence, bool general_ids, const SeqLoc* location);
 bool FastaDefLine(Bioseq* sequence, char* buffer, size_t size, const char* accession,
                   const char* organism, uint8_t technique);
 int16_t GetOrderBySeqId(int16_t choice, bool is_protein);  // lower is better; -1 beyond the kinds

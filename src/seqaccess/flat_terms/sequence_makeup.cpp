@@ -18,12 +18,15 @@ bool DeltaLitOnly(const Bioseq* sequence) {
                       [](const DeltaSeq& piece) { return piece.choice == DELTA_LOC; });
 }
 
-bool SegHasParts(const Bioseq* sequence) {
-  if (!sequence || sequence->repr != REPR_SEG || !sequence->entry) return false;
+const BioseqSet* GetSegParts(const Bioseq* sequence) {
+  if (!sequence || sequence->repr != REPR_SEG || !sequence->entry) return nullptr;
   const SeqEntry* next = sequence->entry->next;
-  return next && next->choice == ENTRY_SET && next->data.pointer_value &&
-         record_of<BioseqSet>(next)->class_ == SETCLASS_PARTS;
+  if (!next || next->choice != ENTRY_SET) return nullptr;
+  const auto* set = record_of<BioseqSet>(next);
+  return set && set->class_ == SETCLASS_PARTS ? set : nullptr;
 }
+
+bool SegHasParts(const Bioseq* sequence) { return GetSegParts(sequence) != nullptr; }
 
 bool IsContigRecord(const Bioseq* sequence) {
   return (sequence->repr == REPR_SEG && !SegHasParts(sequence)) ||

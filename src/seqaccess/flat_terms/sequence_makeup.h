@@ -6,7 +6,9 @@
 namespace quorl {
 
 bool DeltaLitOnly(const Bioseq* sequence);  // a delta sequence that holds all its residues
-bool SegHasParts(const Bioseq* sequence);   // a segmented sequence whose parts are in its entry
+// The set with the parts of a segmented sequence; null when they don't stand beside it.
+const BioseqSet* GetSegParts(const Bioseq* sequence);
+bool SegHasParts(const Bioseq* sequence);
 // Is it made of sequences that stand elsewhere?
 bool IsContigRecord(const Bioseq* sequence);
 

@@ -208,6 +208,13 @@ bool AssignIDsInEntityEx(uint16_t entity, uint16_t type, void* data, const ValNo
   return visit_entity(entity, type, data, numberer, extra);
 }
 
+void number_items(Bioseq* sequence) {
+  if (sequence->index.entity_id != 0) return;
+  if (const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence)) {
+    AssignIDsInEntity(entity, 0, nullptr);
+  }
+}
+
 bool GatherObjectsInEntity(uint16_t entity, uint16_t type, void* data, ItemVisitor callback,
                            void* user_data, const bool* filter) {
   return GatherObjectsInEntityEx(entity, type, data, callback, user_data, filter, nullptr);

@@ -12,6 +12,8 @@ namespace quorl {
 // or for 0 the tree under `data`. `extra` lists sequences whose annotations are numbered, too.
 bool AssignIDsInEntity(uint16_t entity, uint16_t type, void* data);
 bool AssignIDsInEntityEx(uint16_t entity, uint16_t type, void* data, const ValNode* extra);
+// The same for the sequence's entity, unless that is done.
+void number_items(Bioseq* sequence);
 
 struct VisitedItem {
   uint16_t entity_id, item_type;

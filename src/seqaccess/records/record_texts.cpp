@@ -5,6 +5,7 @@
 
 #include "objects/descriptor.h"
 #include "objects/general.h"
+#include "objects/visitors.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 
@@ -126,6 +127,20 @@ char* QualLocWrite(const UserObject* object, char* buffer) {
     return buffer + std::sprintf(buffer, "%d..%d", range[0] + 1, range[1] + 1);
   }
   return nullptr;
+}
+
+bool OstrelASN1Detected(SeqEntry* entry) {
+  bool detected = false;
+  const auto look_in = [&detected](const auto& record) {
+    for (const SeqDescr& descriptor : each(record.descr)) {
+      const auto* mark =
+          descriptor.choice == DESCR_USER ? record_of<UserObject>(&descriptor) : nullptr;
+      detected |= mark && (Qel_StringCmp(mark->class_name, "vqfix") == 0 ||
+                           Qel_StringCmp(mark->class_name, "pdbfix") == 0);
+    }
+  };
+  walk_entry(entry, look_in, look_in);
+  return detected;
 }
 
 }  // namespace quorl

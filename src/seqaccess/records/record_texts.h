@@ -1,4 +1,4 @@
-// Fixed texts for values of records, and a small mark that records carry.
+// Fixed texts for values of records, and small marks that records carry.
 #pragma once
 
 #include <cstdint>
@@ -17,5 +17,8 @@ char* TaxNameFromCommon(const char* name);
 // The range that a qualifier was given for, kept as a user object; written as "10..20".
 UserObject* QualLocCreate(int32_t from, int32_t to);
 char* QualLocWrite(const UserObject* object, char* buffer);  // the end of the text, or null
+
+// Does a record of the entry have the mark of those that were fixed?
+bool OstrelASN1Detected(SeqEntry* entry);
 
 }  // namespace quorl

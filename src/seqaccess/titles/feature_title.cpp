@@ -9,6 +9,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/features/index.h"
 #include "runtime/text/text.h"
+#include "seqaccess/gather/visitor.h"
 #include "seqaccess/titles/record_kind.h"
 #include "seqaccess/titles/source_title.h"
 

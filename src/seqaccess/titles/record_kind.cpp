@@ -7,7 +7,6 @@
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
-#include "objmgr/registry.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/gather/visitor.h"
@@ -95,13 +94,6 @@ const SeqDescr* title_descriptor(const Bioseq* sequence, BioseqContext* context,
                                  const RecordKind& kind) {
   const bool own_only = sequence->mol == MOL_AA && !kind.is_structure;
   return find_descriptor(sequence, own_only ? nullptr : context, DESCR_TITLE);
-}
-
-void number_items(Bioseq* sequence) {
-  if (sequence->index.entity_id != 0) return;
-  if (const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence)) {
-    AssignIDsInEntity(entity, 0, nullptr);
-  }
 }
 
 TitleSource item_of(Bioseq* sequence, const SeqDescr* descriptor) {

@@ -40,8 +40,6 @@ const SeqDescr* find_descriptor(const Bioseq* sequence, BioseqContext* context, 
 // The title of a set holds for its nucleotides, not for the proteins in it.
 const SeqDescr* title_descriptor(const Bioseq* sequence, BioseqContext* context,
                                  const RecordKind& kind);
-// Numbers the items of the sequence's entity, and notes their parents, unless that is done.
-void number_items(Bioseq* sequence);
 // Tells which item of its entity a descriptor is.
 TitleSource item_of(Bioseq* sequence, const SeqDescr* descriptor);
 
