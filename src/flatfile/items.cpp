@@ -91,6 +91,31 @@ Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence
   return Owned<SeqLoc, SeqLocFree>(SeqLocIntNew(0, std::max(last, 0), STRAND_PLUS, id.get()));
 }
 
+bool covers_all(const SeqLoc* location, const Bioseq* sequence) {
+  if (location->choice == SEQLOC_WHOLE) return true;
+  return location->choice == SEQLOC_INT && SeqLocStart(location) == 0 &&
+         SeqLocStop(location) == last_position(sequence);
+}
+
+bool LookForFuzz(const SeqLoc* location) {
+  const auto is_uncertain = [](const IntFuzz* fuzz) {
+    return fuzz && !(fuzz->choice == FUZZ_LIM && fuzz->a == LIM_UNK);
+  };
+  for (const SeqLoc& part : parts_of(location)) {
+    if (!part.data.pointer_value) continue;
+    if (part.choice == SEQLOC_INT) {
+      const auto& interval = *record_of<SeqInt>(&part);
+      if (is_uncertain(interval.if_from) || is_uncertain(interval.if_to)) return true;
+    } else if (part.choice == SEQLOC_PNT && is_uncertain(record_of<SeqPnt>(&part)->fuzz)) {
+      return true;
+    } else if (part.choice == SEQLOC_PACKED_PNT &&
+               is_uncertain(record_of<PackSeqPnt>(&part)->fuzz)) {
+      return true;
+    }
+  }
+  return false;
+}
+
 bool is_type(const UserObject& object, const char* type) {
   return object.type && Qel_StringICmp(object.type->str, type) == 0;
 }

@@ -69,6 +69,12 @@ Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* locat
 // All of a sequence, or as much as the job shows.
 Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence);
 
+// Is the location, as a single stretch, all of its sequence?
+bool covers_all(const SeqLoc* location, const Bioseq* sequence);
+
+// Does the location say itself that it is partial, or that an end is uncertain?
+bool LookForFuzz(const SeqLoc* location);
+
 // User objects.
 bool is_type(const UserObject& object, const char* type);  // whatever its case
 bool has_label(const UserField& field, const char* label);

@@ -1,5 +1,7 @@
 #include "flatfile/citation/citation_parts.h"
 
+#include <algorithm>
+
 #include "flatfile/text/flat_text.h"
 #include "objects/general.h"
 #include "runtime/text/text.h"
@@ -113,6 +115,13 @@ bool begins_with(std::string_view text, std::string_view beginning) {
   return text.size() >= beginning.size() &&
          Qel_StringNICmp(text.data(), beginning.data(), static_cast<ptrdiff_t>(beginning.size())) ==
              0;
+}
+
+bool is_not_yet_published(std::string_view text) {
+  constexpr std::string_view kStates[] = {"unpublished", "submitted", "in press",
+                                          "to be published"};
+  return std::ranges::any_of(kStates,
+                             [&](std::string_view state) { return begins_with(text, state); });
 }
 
 std::optional<std::string> completed_pages(std::string_view pages) {

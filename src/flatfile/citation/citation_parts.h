@@ -21,6 +21,9 @@ std::string upper_title(const CitBook& book);
 // Where inventors or owners of a patent are, each part closed by a semicolon.
 std::string patent_address(const Affil* affiliation);
 
+// Does a text say that nobody can read the work yet?
+bool is_not_yet_published(std::string_view text);
+
 bool begins_with(std::string_view text, std::string_view beginning);  // whatever the case
 
 // A range of pages in full: "123-145" for "123-45". None when it makes no sense.

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "flatfile/blocks.h"
+#include "flatfile/citation/citation_parts.h"
 #include "flatfile/items.h"
 #include "objects/annotation.h"
 #include "objects/citation/bibliography.h"
@@ -53,10 +54,7 @@ bool is_empty_citation(const Pub& citation) {
     return false;
   }
   if (!Qel_StringDoesHaveText(general.cit)) return !general.authors || !general.date;
-  for (const char* beginning : {"unpublished", "submitted", "to be published", "in press"}) {
-    if (Qel_StringNICmp(general.cit, beginning, std::strlen(beginning)) == 0) return false;
-  }
-  return !std::strstr(general.cit, "Journal");
+  return !is_not_yet_published(general.cit) && !std::strstr(general.cit, "Journal");
 }
 
 // Nothing but the number that another reference has, too.

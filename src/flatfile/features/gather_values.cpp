@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "flatfile/features/feature_gene.h"
+#include "flatfile/features/type_names.h"
 #include "flatfile/features/value_texts.h"
 #include "flatfile/items.h"
 #include "objects/annotation.h"
@@ -26,34 +27,23 @@ namespace {
 
 using enum Slot;
 
-constexpr const char* kBonds[] = {"disulfide", "thiolester", "xlink", "thioether", "other"};
-constexpr const char* kSites[] = {"active",
-                                  "binding",
-                                  "cleavage",
-                                  "inhibition",
-                                  "modified",
-                                  "glycosylation",
-                                  "myristoylation",
-                                  "mutagenized",
-                                  "metal-binding",
-                                  "phosphorylation",
-                                  "acetylation",
-                                  "amidation",
-                                  "methylation",
-                                  "hydroxylation",
-                                  "sulfatation",
-                                  "oxidative-deamination",
-                                  "pyrrolidone-carboxylic-acid",
-                                  "gamma-carboxyglutamic-acid",
-                                  "blocked",
-                                  "lipid-binding",
-                                  "np-binding",
-                                  "DNA binding",
-                                  "signal peptide",
-                                  "transit peptide",
-                                  "transmembrane region",
-                                  "nitrosylation",
-                                  "other"};
+// The words of the pages, which differ from those of the feature table for some.
+const char* site_words(int32_t type) {
+  switch (type) {
+    case SITE_INHIBIT:
+      return "inhibition";
+    case SITE_SIGNAL_PEPTIDE:
+      return "signal peptide";
+    case SITE_TRANSIT_PEPTIDE:
+      return "transit peptide";
+    case SITE_TRANSMEMBRANE_REGION:
+      return "transmembrane region";
+    case SITE_NITROSYLATION + 1:  // the next number means any other site here, too
+      return site_name(SITE_OTHER);
+    default:
+      return site_name(type);
+  }
+}
 
 bool same_text(std::string_view a, std::string_view b) {
   return a.size() == b.size() && Qel_StringNICmp(std::string(a).c_str(), std::string(b).c_str(),
@@ -126,25 +116,6 @@ class Gatherer {
   std::string_view protein_comment_;  // of the protein that a protein feature makes
 };
 
-// Does the location say itself that it is partial, or that an end is uncertain?
-bool LookForFuzz(const SeqLoc* location) {
-  const auto is_uncertain = [](const IntFuzz* fuzz) {
-    return fuzz && !(fuzz->choice == FUZZ_LIM && fuzz->a == LIM_UNK);
-  };
-  for (const SeqLoc& part : parts_of(location)) {
-    if (part.choice == SEQLOC_INT) {
-      const auto& interval = *record_of<SeqInt>(&part);
-      if (is_uncertain(interval.if_from) || is_uncertain(interval.if_to)) return true;
-    } else if (part.choice == SEQLOC_PNT && is_uncertain(record_of<SeqPnt>(&part)->fuzz)) {
-      return true;
-    } else if (part.choice == SEQLOC_PACKED_PNT &&
-               is_uncertain(record_of<PackSeqPnt>(&part)->fuzz)) {
-      return true;
-    }
-  }
-  return false;
-}
-
 void Gatherer::gather_partial() {
   if (!feature_.partial || shown_.block.placement == Placement::coding_on_protein ||
       job_.is_strict() || LookForFuzz(shown_.location)) {
@@ -181,20 +152,16 @@ void Gatherer::gather_by_type() {
       return gather_rna(*record_of<RnaRef>(feature_.data));
     case SEQFEAT_REGION:
       return gather_region();
-    case SEQFEAT_BOND: {
-      const int32_t type = number == BOND_OTHER ? 5 : number;
-      if (type >= 1 && type <= 5) {
-        values_[shown_.on_protein_page ? bond_type : bond] = kBonds[type - 1];
+    case SEQFEAT_BOND:
+      if (const char* name = bond_name(number)) {
+        values_[shown_.on_protein_page ? bond_type : bond] = name;
       }
       return;
-    }
-    case SEQFEAT_SITE: {
-      const int32_t type = number == SITE_OTHER ? 27 : number;
-      if (type >= 1 && type <= 27) {
-        values_[shown_.on_protein_page ? site_type : site] = kSites[type - 1];
+    case SEQFEAT_SITE:
+      if (const char* name = site_words(number)) {
+        values_[shown_.on_protein_page ? site_type : site] = name;
       }
       return;
-    }
     case SEQFEAT_PSEC_STR:
       values_[sec_str_type] = number;
       return;

@@ -40,19 +40,13 @@ struct Cuts {
   }
 };
 
-bool is_whole(const Bioseq* protein, const SeqLoc* location) {
-  return location->choice == SEQLOC_WHOLE ||
-         (location->choice == SEQLOC_INT && SeqLocStart(location) == 0 &&
-          SeqLocStop(location) == last_position(protein));
-}
-
 }  // namespace
 
 double MolWtForProtFeat(Bioseq* protein, const SeqFeat& feature) {
   if (!protein || !feature.location || feature.data.choice != SEQFEAT_PROT) return 0;
   const auto* named = record_of<ProtRef>(feature.data);
   if (!named) return 0;
-  if (named->processed > PROT_PREPROTEIN || !is_whole(protein, feature.location)) {
+  if (named->processed > PROT_PREPROTEIN || !covers_all(feature.location, protein)) {
     return MolWtForLoc(feature.location);
   }
   const Cuts cuts(protein);

@@ -1,7 +1,5 @@
 #include "flatfile/legacy/citation_choice.h"
 
-#include <algorithm>
-
 #include "flatfile/citation/citation_parts.h"
 #include "flatfile/legacy/messages.h"
 #include "flatfile/text/flat_text.h"
@@ -14,13 +12,6 @@
 
 namespace quorl {
 namespace {
-
-bool tells_state(std::string_view text) {
-  constexpr std::string_view kStates[] = {"in press", "unpublished", "submitted",
-                                          "to be published"};
-  return std::ranges::any_of(kStates,
-                             [&](std::string_view state) { return begins_with(text, state); });
-}
 
 const CitArt* article_of(const Pub& citation) {
   return citation.choice == PUB_PHARLIT ? record_of<PharlitEntry>(&citation)->cit
@@ -36,7 +27,7 @@ const Imprint* imprint_of(const CitArt& article) {
 CitationCheck check_general(const CitGen& general) {
   const std::string_view text = view(general.cit);
   if (!text.empty()) {
-    const bool is_told = tells_state(text) || text.find("Journal") != text.npos;
+    const bool is_told = is_not_yet_published(text) || text.find("Journal") != text.npos;
     return is_told ? CITATION_SOUND : CITATION_UNPRINTABLE;
   }
   if (!general.journal) return CITATION_WITHOUT_JOURNAL;
@@ -93,7 +84,7 @@ bool is_candidate(const Pub& citation) {
   const std::string_view text = view(general.cit);
   if (text.empty()) return general.journal;
   return text.find("Journal=") != text.npos || general.title || general.journal || general.date ||
-         tells_state(text);
+         is_not_yet_published(text);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "flatfile/legacy/citation_text.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "flatfile/citation/citation_parts.h"
 #include "flatfile/items.h"
@@ -13,14 +12,6 @@
 
 namespace quorl {
 namespace {
-
-// What records say of works that nobody can read yet.
-constexpr std::string_view kNotYetPublished[] = {"unpublished", "submitted", "in press",
-                                                 "to be published"};
-bool is_not_yet_published(std::string_view text) {
-  return std::ranges::any_of(kNotYetPublished,
-                             [&](std::string_view words) { return begins_with(text, words); });
-}
 
 // The quoted text behind a name: Title="...".
 std::string_view quoted_after(std::string_view text, std::string_view name) {

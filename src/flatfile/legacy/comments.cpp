@@ -7,6 +7,7 @@
 #include "flatfile/comments/sentences.h"
 #include "flatfile/items.h"
 #include "flatfile/legacy/entry_descriptors.h"
+#include "flatfile/legacy/entry_names.h"
 #include "flatfile/legacy/html_links.h"
 #include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
@@ -166,15 +167,8 @@ class CommentCollector {
     if (has_text(text)) entry_.comments.push_back({std::move(text), keep_as_is, item});
   }
 
-  std::string_view reference_accession() const {
-    for (const SeqId& id : each(entry_.sequence->id)) {
-      if (id.choice == SEQID_OTHER) return view(record_of<TextSeqId>(&id)->accession);
-    }
-    return {};
-  }
-
   void add_annotation() {
-    const std::string_view accession = reference_accession();
+    const std::string_view accession = reference_accession(*entry_.sequence);
     if (accession.starts_with("NT")) return add(std::string(kContig));
     if (!accession.starts_with("XP_") && !accession.starts_with("XM_")) return;
     const ModelEvidence evidence = GetAnnotationComment(entry_.sequence);

@@ -34,7 +34,7 @@ class PartPrinter {
     if (!with_version_) name.resize(std::min(name.find('.'), name.size()));
     const bool is_turned = SeqLocStrand(&location) == STRAND_MINUS;
     begin();
-    if (is_turned) ff_AddString(std::string_view("complement("));
+    if (is_turned) ff_AddString("complement(");
     www_accession(name);
     ff_AddString(":" + std::to_string(SeqLocStart(&location) + 1) + ".." +
                  std::to_string(SeqLocStop(&location) + 1) + (is_turned ? ")" : ""));
@@ -64,10 +64,10 @@ void PrintGenome(Awp& run, VQEntry& entry) {
   if (!sequence || (is_report && !sequence->seq_ext)) return;
   ff_StartPrint(0, 12, 79, nullptr);
   if (is_report) AddLink("<b>");
-  ff_AddString(std::string_view("CONTIG"));
+  ff_AddString("CONTIG");
   if (is_report) AddLink("</b>");
   TabToColumn(13);
-  ff_AddString(std::string_view("join("));
+  ff_AddString("join(");
   PartPrinter printer(run.show_version);
   if (sequence->seq_ext_type == SEQEXT_SEG) {
     for (const SeqLoc& part : each(static_cast<const SeqLoc*>(sequence->seq_ext))) {

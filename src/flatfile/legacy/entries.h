@@ -46,7 +46,6 @@ struct VQEntry {
   std::string create_date, update_date;  // EMBL
   std::string release;                   // of the EMBL identifier
   int32_t version = 0;                   // the same
-  std::string definition;
 
   std::vector<DescrStruct> descriptors;    // from the outermost set inward; see entry_descriptors.h
   std::unique_ptr<OrganizeFeat> features;  // null until it is built

@@ -123,8 +123,7 @@ std::string ValidateLocus(const Awp& run, const VQEntry& entry, std::string_view
   if (tagged) {
     if (run.flags.report_tagged_locus) {
       const std::string own = MakeAnAccession(entry.sequence->id);
-      zaza2zer_install_locus_user_string(own.c_str());
-      zaza2zer_install_accession_user_string(own.c_str());
+      name_entry_in_messages(own, own);
       post_error(kLegacyFlat, SEV_WARNING, 4, 3, "%s", "");
     }
     if (run.flags.tagged_locus) return std::string(tagged).substr(0, kLongestLocus);
@@ -274,11 +273,15 @@ int16_t ValidateAccession(std::string_view text) {
   return ACCN_PATTERN;
 }
 
-bool is_reference_contig(const Bioseq& sequence) {
+std::string_view reference_accession(const Bioseq& sequence) {
   for (const SeqId& id : each(sequence.id)) {
-    if (id.choice == SEQID_OTHER && view(text_id(&id)->accession).starts_with("NT_")) return true;
+    if (id.choice == SEQID_OTHER) return view(text_id(&id)->accession);
   }
-  return false;
+  return {};
+}
+
+bool is_reference_contig(const Bioseq& sequence) {
+  return reference_accession(sequence).starts_with("NT_");
 }
 
 void GetLocusPartsAwp(Awp& run) {

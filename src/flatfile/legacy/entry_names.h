@@ -13,7 +13,9 @@ void GetLocusPartsAwp(Awp& run);  // fills the names of all entries
 // 0 for a well-formed accession of the older kinds; else AccessionFault.
 int16_t ValidateAccession(std::string_view text);
 
-// Is the sequence a contig of the reference collection?
+// In the reference collection; empty for sequences of other databases.
+std::string_view reference_accession(const Bioseq& sequence);
+// Is the sequence a contig of that collection?
 bool is_reference_contig(const Bioseq& sequence);
 
 // The accessions behind the first, each with the separator in front.

@@ -168,7 +168,7 @@ class NucleotideFeature {
         add_note(from_.notes, "Region: " + std::string(view(record_of<char>(feature_.data))));
         return Conversion::print;
       case SEQFEAT_SITE:
-        add_note(from_.notes, site_name(feature_.data.value.int_value));
+        add_note(from_.notes, site_note(feature_.data.value.int_value));
         return Conversion::print;
       case SEQFEAT_BIOSRC:
         convert_source(*record_of<BioSource>(feature_.data));

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "flatfile/items.h"
+#include "flatfile/legacy/entry_names.h"
 #include "flatfile/legacy/feature_notes.h"
 #include "flatfile/legacy/location_text.h"
 #include "flatfile/legacy/messages.h"
@@ -155,16 +156,6 @@ void AddPID(const Awp& run, const PrintedFeature& feature, bool is_reference, Qu
   }
 }
 
-// The beginning of the accession in the reference collection: "NM"; empty for other records.
-std::string_view reference_kind(const Bioseq* sequence) {
-  for (const SeqId& id : each(sequence->id)) {
-    if (id.choice != SEQID_OTHER) continue;
-    const auto* text = record_of<TextSeqId>(&id);
-    if (text && text->accession) return view(text->accession).substr(0, 2);
-  }
-  return {};
-}
-
 }  // namespace
 
 bool is_known_database(const char* name) { return place_in_databases(view(name)) >= 0; }
@@ -223,10 +214,8 @@ void GetNonGeneQuals(const Awp& run, const SeqFeat& feature, PrintedFeature& to,
                std::ranges::none_of(
                    kDatabases, [&](const char* database) { return value.starts_with(database); })) {
       continue;
-    } else if (qualifier.val) {
-      AddVQQual(to.qualifiers, name, value);
     } else {
-      AddVQQual(to.qualifiers, name, std::nullopt);
+      AddVQQual(to.qualifiers, qualifier);
     }
   }
   if (!evidence.empty()) AddVQQual(to.qualifiers, "evidence", evidence);
@@ -271,7 +260,7 @@ void ComposeVQQuals(const Awp& run, const VQEntry& entry, SortStruct& from, Prin
   if (!note.empty()) AddVQQual(front, "note", note);
 
   if (run.mode != MODE_NO_LOCAL_STRICT) {
-    const std::string_view kind = reference_kind(entry.sequence);
+    const std::string_view kind = reference_accession(*entry.sequence).substr(0, 2);
     AddPID(run, to, kind == "NT" || kind == "NC" || kind == "NG", front);
     const SeqId* transcript = to.key == "mRNA" ? GetProductSeqId(to.product) : nullptr;
     if (transcript && (kind == "NT" || kind == "NG" || kind == "NC" || kind == "NP")) {

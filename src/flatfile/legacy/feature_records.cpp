@@ -23,6 +23,11 @@ void AddVQQual(Qualifiers& list, std::string_view name, std::optional<std::strin
   if (value) added.value = *value;
 }
 
+void AddVQQual(Qualifiers& list, const VQQual& own) {
+  AddVQQual(list, own.qual ? own.qual : "",
+            own.val ? std::optional<std::string_view>(own.val) : std::nullopt);
+}
+
 bool VQQualPresent(std::string_view name, const Qualifiers& list) {
   return std::ranges::any_of(list, [&](const PrintedQualifier& one) { return one.name == name; });
 }

@@ -84,6 +84,7 @@ void add_note(NoteStruct& notes, std::string_view text, std::string_view prefix 
 
 // Adds a qualifier unless one with that value is there. One without a value takes it.
 void AddVQQual(Qualifiers& list, std::string_view name, std::optional<std::string_view> value);
+void AddVQQual(Qualifiers& list, const VQQual& own);  // of the record
 bool VQQualPresent(std::string_view name, const Qualifiers& list);
 
 }  // namespace quorl

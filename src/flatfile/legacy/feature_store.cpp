@@ -303,8 +303,7 @@ void each_feature_on(Bioseq* sequence,
 
 void GetSeqFeat(Awp& run) {
   for (const auto& entry : run.entries) {
-    zaza2zer_install_locus_user_string(entry->locus.c_str());
-    zaza2zer_install_accession_user_string(entry->accession.c_str());
+    name_entry_in_messages(entry->locus, entry->accession);
     if (!entry->sequence) continue;
     FeatureCollector collector(run, *entry);
     collector.collect_sequence();

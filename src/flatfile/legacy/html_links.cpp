@@ -7,10 +7,10 @@
 
 #include "flatfile/comments/sentences.h"
 #include "flatfile/items.h"
+#include "flatfile/legacy/lines.h"
 #include "objects/general.h"
 #include "objects/organism.h"
 #include "runtime/settings/config_values.h"
-#include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
 #include "search_api/report/report_links.h"
 
@@ -97,14 +97,12 @@ struct {
   PageHook head = nullptr, tail = nullptr;
 } page_hooks;
 
-void plain(std::string_view text) { ff_AddOutsideText(text, get_www()); }
-
 // The text, linked to what the base and the rest of the address name.
 void anchor(const char* key, const std::string& rest, std::string_view shown) {
   const auto base = link_bases.find(key);
   const bool links = get_www() && base != link_bases.end() && !base->second.empty();
   if (links) AddLink("<a href=\"" + html_text(base->second + rest) + "\">");
-  plain(shown);
+  print_text(shown);
   if (links) AddLink("</a>");
 }
 void link_record(std::string_view name) { anchor("LINK_SEQ", "val=" + MakeURLSafe(name), name); }
@@ -134,28 +132,28 @@ std::string gdb_number(std::string_view identifier) {
 // Several identifiers of flies may stand in one text.
 void link_flies(std::string_view text, std::string_view tag) {
   for (size_t at; (at = text.find(tag)) != text.npos;) {
-    plain(text.substr(0, at + tag.size()));
+    print_text(text.substr(0, at + tag.size()));
     text = without_blanks(text.substr(at + tag.size()));
     const std::string_view id = text.substr(0, text.find(';'));
     anchor("LINK_FLY", MakeURLSafe(id), id);
     ff_AddChar(';');
     text.remove_prefix(std::min(id.size() + 1, text.size()));
   }
-  plain(text);
+  print_text(text);
 }
 
 void link_identifier(const LinkedDatabase& row, std::string_view text, size_t at) {
   const std::string_view identifier = without_blanks(text.substr(at + row.tag.size()));
   // These show the identifier alone.
-  if (row.tag != "CK:" && row.tag != "RiceGenes:") plain(text.substr(0, at + row.tag.size()));
+  if (row.tag != "CK:" && row.tag != "RiceGenes:") print_text(text.substr(0, at + row.tag.size()));
   const std::string safe = MakeURLSafe(identifier);
   if (row.tag == "PID:v") {
     const std::string_view number = digits_at(identifier);
     anchor(row.key, "val=" + std::string(number), number);
-    plain(identifier.substr(number.size()));
+    print_text(identifier.substr(number.size()));
   } else if (row.tag == "GDB:") {
     const std::string number = gdb_number(identifier);
-    number.empty() ? plain(identifier) : anchor(row.key, MakeURLSafe(number), identifier);
+    number.empty() ? print_text(identifier) : anchor(row.key, MakeURLSafe(number), identifier);
   } else if (row.tag == "MGD:" && Qel_StringNICmp(identifier.data(), "MGI:", 4) == 0) {
     anchor(row.key, MakeURLSafe(identifier.substr(4)), identifier.substr(4));
   } else if (row.tag == "WormBase:" && text.find("unc") != text.npos) {
@@ -171,17 +169,17 @@ void link_identifier(const LinkedDatabase& row, std::string_view text, size_t at
 void link_numbers(std::string_view text, std::string_view tag, const char* key, const char* query,
                   std::string_view shown = {}) {
   for (size_t at; (at = text.find(tag)) != text.npos;) {
-    plain(text.substr(0, at + (shown.empty() ? tag.size() : 0)));
+    print_text(text.substr(0, at + (shown.empty() ? tag.size() : 0)));
     text.remove_prefix(at + tag.size());
     const std::string_view number = digits_at(without_blanks(text));
     if (number.empty()) {
-      if (!shown.empty()) plain(tag);
+      if (!shown.empty()) print_text(tag);
       continue;
     }
     anchor(key, query + std::string(number), shown.empty() ? number : shown);
     text = without_blanks(text).substr(number.size());
   }
-  plain(text);
+  print_text(text);
 }
 
 bool is_word_letter(char c) { return is_letter(c) || is_digit(c) || c == '.' || c == '_'; }
@@ -190,8 +188,8 @@ bool is_word_letter(char c) { return is_letter(c) || is_digit(c) || c == '.' || 
 void link_sources(std::string_view text) {
   constexpr std::string_view kPhrase = "was derived from ";
   const size_t at = text.find(kPhrase);
-  if (at == text.npos) return plain(text);
-  plain(text.substr(0, at + kPhrase.size()));
+  if (at == text.npos) return print_text(text);
+  print_text(text.substr(0, at + kPhrase.size()));
   text.remove_prefix(at + kPhrase.size());
   for (bool is_last = false; !is_last && !text.empty();) {
     const size_t end = std::min(text.find_first_of(" ,\t\n"), text.size());
@@ -201,16 +199,16 @@ void link_sources(std::string_view text) {
     if (!id.empty()) link_record(id);
     text.remove_prefix(id.size());
     const size_t next = is_last ? 0 : std::min(text.find_first_not_of(" ,"), text.size());
-    plain(text.substr(0, next));
+    print_text(text.substr(0, next));
     text.remove_prefix(next);
   }
-  plain(text);
+  print_text(text);
 }
 
 void link_comment(const std::string& text) {
   const std::string collection(kReferenceCollection);
   if (const size_t at = text.find(collection); at != text.npos) {
-    plain(std::string_view(text).substr(0, at));
+    print_text(std::string_view(text).substr(0, at));
     const size_t end = at + collection.size();
     const bool has_colon = text.size() > end && text[end] == ':';
     anchor("LINK_TOVLITH", "", collection + ":");
@@ -261,7 +259,7 @@ void www_organism(std::string_view name, int32_t taxonomy_id) {
 void www_source(std::string_view text, const OrgRef* organism) {
   const char* name =
       organism ? (organism->taxname ? organism->taxname : organism->common) : nullptr;
-  name ? anchor("LINK_TAX", "name=" + MakeURLSafe(name), text) : plain(text);
+  name ? anchor("LINK_TAX", "name=" + MakeURLSafe(name), text) : print_text(text);
 }
 
 void www_gcode(std::string_view genetic_code) {
@@ -276,7 +274,7 @@ void www_phuid(int32_t number) {
 void www_accession(std::string_view accession) { link_record(accession); }
 void www_protein_id(std::string_view id) { link_record(id); }
 void www_extra_acc(std::string_view accession, bool is_plain) {
-  is_plain ? plain(accession) : link_record(accession);
+  is_plain ? print_text(accession) : link_record(accession);
 }
 
 void www_featkey(std::string_view key, int32_t kx_number, const ItemRef& feature) {
@@ -287,21 +285,22 @@ void www_featkey(std::string_view key, int32_t kx_number, const ItemRef& feature
 }
 
 void www_db_xref(std::string_view text) {
-  if (!get_www()) return plain(text);
+  if (!get_www()) return print_text(text);
   for (const LinkedDatabase& row : kLinkedDatabases) {
     const size_t at = text.find(row.tag);
     if (at == text.npos) continue;
     return row.tag == "FLYBASE:" ? link_flies(text, row.tag) : link_identifier(row, text, at);
   }
-  plain(text);
+  print_text(text);
 }
 
 void www_database_entry(std::string_view database, std::string_view identifier) {
-  database == "MIM" ? anchor("LINK_OMIM", MakeURLSafe(identifier), identifier) : plain(identifier);
+  database == "MIM" ? anchor("LINK_OMIM", MakeURLSafe(identifier), identifier)
+                    : print_text(identifier);
 }
 
 void www_note_kx(std::string_view note) {
-  if (!get_www()) return plain(note);
+  if (!get_www()) return print_text(note);
   if (note.find("FlyBase: ") != note.npos) return link_flies(note, "FlyBase: ");
   if (note.find("Jendral:") != note.npos) {
     return link_numbers(note, "Jendral:", "LINK_JEN", "l=", "Jendral");
@@ -314,12 +313,12 @@ void www_coded_by(std::string_view location) {
   for (size_t colon; get_www() && (colon = location.find(':')) != location.npos;) {
     size_t start = colon;
     while (start > 0 && is_word_letter(location[start - 1])) --start;
-    plain(location.substr(0, start));
+    print_text(location.substr(0, start));
     link_record(location.substr(start, colon - start));
-    plain(":");
+    print_text(":");
     location.remove_prefix(colon + 1);
   }
-  plain(location);
+  print_text(location);
 }
 
 void www_dbsource(std::string_view text, bool first, uint8_t id_kind) {
@@ -327,10 +326,10 @@ void www_dbsource(std::string_view text, bool first, uint8_t id_kind) {
                          id_kind != SEQID_GENERAL && id_kind != SEQID_SWISSPROT;
   constexpr std::string_view kWord = "accession";
   const size_t at = is_linked ? text.find(kWord) : text.npos;
-  if (is_linked && !first) plain(", ");
+  if (is_linked && !first) print_text(", ");
   if (at == text.npos) return ff_AddStringWithTildes(std::string(text).c_str(), get_www());
   const std::string_view rest = without_blanks(text.substr(at + kWord.size()));
-  plain(text.substr(0, text.size() - rest.size()));
+  print_text(text.substr(0, text.size() - rest.size()));
   std::string_view accession = rest;
   if (accession.ends_with(';')) accession.remove_suffix(1);
   anchor("LINK_SEQ", "val=" + MakeURLSafe(accession), rest);
@@ -338,21 +337,17 @@ void www_dbsource(std::string_view text, bool first, uint8_t id_kind) {
 
 void www_PrintComment(const Awp& run, std::string_view text, bool first) {
   const std::string comment = text_with_tildes(text);
-  if (is_embl_layout(run)) {
-    if (first) PrintXX();
-    ff_StartPrint(5, 5, 78, "CC");
+  if (first && is_embl_layout(run)) PrintXX();
+  if (first && get_www() && run.format == FMT_GENOME_REPORT) {
+    ff_StartPrint(0, kTextIndent, 79, nullptr);
+    AddLink("<BR><b>");
+    ff_AddString("COMMENT");
+    AddLink("</b>");
+    TabToColumn(kTextColumn);
   } else {
-    ff_StartPrint(0, 12, 79, nullptr);
-    if (first && get_www() && run.format == FMT_GENOME_REPORT) {
-      AddLink("<BR><b>");
-      ff_AddString(std::string_view("COMMENT"));
-      AddLink("</b>");
-    } else if (first) {
-      ff_AddString(std::string_view("COMMENT"));
-    }
-    TabToColumn(13);
+    begin_lines(run, first ? "COMMENT" : "", "CC");
   }
-  get_www() ? link_comment(comment) : plain(comment);
+  get_www() ? link_comment(comment) : print_text(comment);
   ff_EndPrint();
 }
 

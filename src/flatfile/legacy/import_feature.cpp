@@ -73,7 +73,7 @@ std::string text_value(std::string_view value, bool is_note) {
 }
 
 void print_quoted(std::string_view name, std::string_view value) {
-  ff_AddString(std::string_view("=\""));
+  ff_AddString("=\"");
   if (value != "\"\"") {
     const std::string text = text_value(value, name == "note");
     if (name == "note") {
@@ -170,7 +170,7 @@ void PrintImpFeat(const Awp& run, const VQEntry& entry, PrintedFeature feature,
   constexpr uint32_t kShownEnds = PARTIAL_START | PARTIAL_STOP | PARTIAL_INTERNAL | PARTIAL_OTHER;
   if (feature.partial && (SeqLocPartialCheck(feature.location) & kShownEnds) == 0) {
     NewContLine();
-    ff_AddString(std::string_view("/partial"));
+    ff_AddString("/partial");
   }
   for (const PrintedQualifier& qualifier : feature.qualifiers) print_qualifier(run, qualifier);
   ff_EndPrint();

@@ -24,8 +24,7 @@ class EntryLayout {
   EntryLayout(Awp& run, VQEntry& entry, std::vector<Pap>& paragraphs)
       : run_(run), entry_(entry), paragraphs_(paragraphs) {
     // What is wrong with its references or comments is found now.
-    zaza2zer_install_locus_user_string(entry.locus.c_str());
-    zaza2zer_install_accession_user_string(entry.accession.c_str());
+    name_entry_in_messages(entry.locus, entry.accession);
   }
 
   void add(LinePrinter print, const ItemRef& item = {}) {
@@ -61,6 +60,13 @@ class EntryLayout {
   void add_features(LinePrinter print) {
     if (!entry_.features) return;
     add_each(print, entry_.features->main, [](const SortStruct& one) { return one.item; });
+  }
+  void add_protein_features() {
+    if (!entry_.features) return;
+    add_comment_features();
+    add(PrintFeatHeader);
+    add(PrintSourceFeat, source_item());
+    add_features(PrintAAFeatByNumber);
   }
   void add_xx() { paragraphs_.back().xx_after = true; }  // behind the last one
 
@@ -186,12 +192,7 @@ void asn2yt_setup(Awp& run, VQEntry& entry, EntryLayout& page) {
   page.add(PrintVQOrganismLine, page.source_item());
   page.add_references();
   page.add_comments();
-  if (entry.features) {
-    page.add_comment_features();
-    page.add(PrintFeatHeader);
-    page.add(PrintSourceFeat, page.source_item());
-    page.add_features(PrintAAFeatByNumber);
-  }
+  page.add_protein_features();
   page.add(PrintOriginLine);
   page.add_residues();
 }
@@ -207,12 +208,7 @@ void asn2ep_setup(Awp& run, VQEntry& entry, EntryLayout& page) {
   page.add(PrintOrganismLine, page.source_item());
   page.add_references();
   page.add_comments();
-  if (entry.features) {
-    page.add_comment_features();
-    page.add(PrintFeatHeader);
-    page.add(PrintSourceFeat, page.source_item());
-    page.add_features(PrintAAFeatByNumber);
-  }
+  page.add_protein_features();
   page.add_residues();
 }
 
@@ -270,8 +266,7 @@ bool is_wanted(const Awp& run, const VQEntry& entry) {
     return true;
   }
   if (run.error_messages) {
-    zaza2zer_install_locus_user_string(entry.locus.c_str());
-    zaza2zer_install_accession_user_string(entry.accession.c_str());
+    name_entry_in_messages(entry.locus, entry.accession);
     post_error(kLegacyFlat, SEV_INFO, 7, 1, "Entry dropped due to length.");
   }
   return false;

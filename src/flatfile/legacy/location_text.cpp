@@ -46,10 +46,6 @@ bool has_limits(const Bioseq* sequence, const SeqLoc& part) {
   return whole && whole->length > 0;
 }
 
-bool is_uncertain(const IntFuzz* fuzz) {
-  return fuzz && (fuzz->choice != FUZZ_LIM || fuzz->a != LIM_UNK);
-}
-
 }  // namespace
 
 std::optional<std::string> FlatLoc(Bioseq* sequence, const SeqLoc* location, bool post) {
@@ -68,23 +64,6 @@ std::optional<std::string> FlatLoc(Bioseq* sequence, const SeqLoc* location, boo
   std::string text = LocationWriter(sequence).write(*location);
   if (text.empty()) return std::nullopt;
   return text;
-}
-
-bool LookForFuzz(const SeqLoc* location) {
-  for (const SeqLoc& part : parts_of(location)) {
-    if (!part.data.pointer_value) continue;
-    bool uncertain = false;
-    if (part.choice == SEQLOC_INT) {
-      const auto& interval = *record_of<SeqInt>(&part);
-      uncertain = is_uncertain(interval.if_from) || is_uncertain(interval.if_to);
-    } else if (part.choice == SEQLOC_PNT) {
-      uncertain = is_uncertain(record_of<SeqPnt>(&part)->fuzz);
-    } else if (part.choice == SEQLOC_PACKED_PNT) {
-      uncertain = is_uncertain(record_of<PackSeqPnt>(&part)->fuzz);
-    }
-    if (uncertain) return true;
-  }
-  return false;
 }
 
 }  // namespace quorl

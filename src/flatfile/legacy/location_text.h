@@ -11,7 +11,4 @@ namespace quorl {
 // As it is seen from a sequence; none when a part can't be written. `post`: tell why.
 std::optional<std::string> FlatLoc(Bioseq* sequence, const SeqLoc* location, bool post = false);
 
-// Is an end of it, or a point, not exact?
-bool LookForFuzz(const SeqLoc* location);
-
 }  // namespace quorl

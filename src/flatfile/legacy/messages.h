@@ -4,6 +4,8 @@
 // error log, one of each kind for every thread. Installing a name replaces the one before.
 #pragma once
 
+#include <string>
+
 #include "runtime/errors/error_post.h"
 
 namespace quorl {
@@ -20,6 +22,12 @@ bool zaza2zer_delete_locus_user_string();
 bool zaza2zer_delete_accession_user_string();
 bool zaza2zer_delete_feature_user_string();
 void zaza2zer_init_user_string();  // forgets the keys; what is installed stays
+
+// The entry that messages are about, until another one is named.
+inline void name_entry_in_messages(const std::string& locus, const std::string& accession) {
+  zaza2zer_install_accession_user_string(accession.c_str());
+  zaza2zer_install_locus_user_string(locus.c_str());
+}
 
 // The feature that messages are about, for the length of a block.
 class FeatureInMessages {

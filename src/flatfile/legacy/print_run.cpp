@@ -65,8 +65,7 @@ class Report {
     if (run.submission) SeqEntrySetScope(nullptr);
     each_feature_in(top_, ChangeObsoleteImpFeats);
     index_features_once(top_);
-    zaza2zer_install_accession_user_string("SET-UP");
-    zaza2zer_install_locus_user_string("SET-UP");
+    name_entry_in_messages("SET-UP", "SET-UP");
     make_entries(run);
     if (run.version_checks && run.genome_view && !run.segmented_master) return;
     if (run.mode != MODE_NO_LOCAL_STRICT) {
@@ -96,8 +95,7 @@ class Report {
     for (const Pap& paragraph : paragraphs_) {
       VQEntry& entry = *paragraph.entry;
       if (&entry != named) {
-        zaza2zer_install_locus_user_string(entry.locus.c_str());
-        zaza2zer_install_accession_user_string(entry.accession.c_str());
+        name_entry_in_messages(entry.locus, entry.accession);
         named = &entry;
       }
       for (int32_t i = 0; i < paragraph.count; ++i) {

@@ -1,8 +1,8 @@
 #include "flatfile/legacy/protein_features.h"
 
 #include <algorithm>
-#include <iterator>
 
+#include "flatfile/features/type_names.h"
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
 #include "runtime/record.h"
@@ -12,34 +12,6 @@
 
 namespace quorl {
 namespace {
-
-constexpr const char* kBonds[] = {"disulfide bond", "thiolester bond", "xlink bond",
-                                  "thioether bond"};
-constexpr const char* kSites[] = {"active",
-                                  "binding",
-                                  "cleavage",
-                                  "inhibit",
-                                  "modified",
-                                  "glycosylation",
-                                  "myristoylation",
-                                  "mutagenized",
-                                  "metal-binding",
-                                  "phosphorylation",
-                                  "acetylation",
-                                  "amidation",
-                                  "methylation",
-                                  "hydroxylation",
-                                  "sulfatation",
-                                  "oxidative-deamination",
-                                  "pyrrolidone-carboxylic-acid",
-                                  "gamma-carboxyglutamic-acid",
-                                  "blocked",
-                                  "lipid-binding",
-                                  "np-binding",
-                                  "DNA binding",
-                                  "signal-peptide",
-                                  "transit-peptide",
-                                  "transmembrane-region"};
 
 // Qualifiers at the end of a feature's list.
 class QualifierList {
@@ -84,12 +56,12 @@ bool describe(const SeqFeat& feature, const char** key, QualifierList& qualifier
     }
     case SEQFEAT_BOND: {
       const int32_t bond = feature.data.value.int_value;
-      const bool is_known = bond >= 1 && bond <= int32_t(std::size(kBonds));
-      qualifiers.add("note", is_known ? kBonds[bond - 1] : "bond");
+      const bool is_known = bond >= BOND_DISULFIDE && bond <= BOND_THIOETHER;
+      qualifiers.add("note", is_known ? (bond_name(bond) + std::string(" bond")).c_str() : "bond");
       return true;
     }
     case SEQFEAT_SITE:
-      qualifiers.add("note", site_name(feature.data.value.int_value).c_str());
+      qualifiers.add("note", site_note(feature.data.value.int_value).c_str());
       return true;
     case SEQFEAT_REGION: {
       const char* name = record_of<char>(feature.data);
@@ -116,9 +88,9 @@ const char* peptide_key(uint8_t processed) {
   }
 }
 
-std::string site_name(int32_t site) {
-  const bool is_known = site >= 1 && site <= int32_t(std::size(kSites));
-  return std::string(is_known ? kSites[site - 1] : "unclassified") + " site";
+std::string site_note(int32_t site) {
+  const bool is_known = site >= SITE_ACTIVE && site <= SITE_TRANSMEMBRANE_REGION;
+  return std::string(is_known ? site_name(site) : "unclassified") + " site";
 }
 
 SeqFeat* CreateImpFeatFromProt(const SeqFeat* from, const SeqFeat* coding_region) {

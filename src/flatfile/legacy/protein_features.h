@@ -13,6 +13,6 @@ namespace quorl {
 SeqFeat* CreateImpFeatFromProt(const SeqFeat* protein_feature, const SeqFeat* coding_region);
 
 const char* peptide_key(uint8_t processed);  // PROT_...; null for a whole protein
-std::string site_name(int32_t site);  // "active site"
+std::string site_note(int32_t site);         // "active site"
 
 }  // namespace quorl

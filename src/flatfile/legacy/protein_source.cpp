@@ -6,20 +6,17 @@
 
 #include "flatfile/items.h"
 #include "flatfile/legacy/entry_descriptors.h"
-#include "flatfile/legacy/html_links.h"
+#include "flatfile/legacy/lines.h"
 #include "flatfile/legacy/messages.h"
 #include "flatfile/legacy/template_print.h"
 #include "objects/database_blocks.h"
 #include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
 #include "objmgr/kx_cache.h"
-#include "runtime/text/paragraph_printer.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 namespace {
-
-constexpr int16_t kTextColumn = 13;
 
 constexpr uint8_t kIdRanks[kSeqIdKinds] = {33, 20, 15, 16, 30, 10, 10, 10, 10, 15, 18,
                                            20, 31, 10, 10, 12, 10, 10, 10, 10, 10};
@@ -50,9 +47,7 @@ class SourceLine {
 
   void print() {
     load_flatfile_templates();
-    ff_StartPrint(0, kTextColumn - 1, 79, nullptr);
-    ff_AddString(std::string_view("DBSOURCE"));
-    TabToColumn(kTextColumn);
+    begin_lines(run_, "DBSOURCE", nullptr);
     print_ids();
     print_block();
     ff_EndPrint();
@@ -96,7 +91,7 @@ class SourceLine {
         is_first = false;
       }
     } else {
-      ff_AddString(std::string_view("UNKNOWN"));
+      ff_AddString("UNKNOWN");
     }
   }
 
@@ -166,17 +161,16 @@ class SourceLine {
     return all;
   }
 
-  static void add(std::string_view text) { ff_AddOutsideText(text, get_www()); }
   static void add_list(const char* label, const ValNode* texts) {
     if (!texts) return;
-    add(label);
+    print_text(label);
     for (const ValNode& text : each(texts)) {
-      add(view(record_of<char>(&text)));
-      add(",");
+      print_text(view(record_of<char>(&text)));
+      print_text(",");
     }
   }
   static void add_date(const char* label, const Date* date) {
-    if (date) add(label + PrintDate(date));
+    if (date) print_text(label + PrintDate(date));
   }
 
   static const char* kind_label(uint8_t kind) {
@@ -208,11 +202,11 @@ class SourceLine {
 
   static void PrintSPBlock(const SPBlock& block) {
     if (block.class_ == 1 || block.class_ == 2) {
-      add(block.class_ == 1 ? "class: standard." : "class: preliminary.");
+      print_text(block.class_ == 1 ? "class: standard." : "class: preliminary.");
       NewContLine();
     }
     add_list("extra accessions:", block.extra_acc);
-    if (block.imeth) add("seq starts with Met");
+    if (block.imeth) print_text("seq starts with Met");
     add_list("plasmid:", block.plasnm);
     add_date("created: ", block.created);
     add_date("sequence updated: ", block.sequpd);
@@ -226,8 +220,8 @@ class SourceLine {
                                     ? std::to_string(id.data.int_value)
                                     : std::string(view(record_of<TextSeqId>(&id)->accession));
       if (value.empty()) continue;
-      add(separator);
-      add(label);
+      print_text(separator);
+      print_text(label);
       www_accession(value);
       separator = ", ";
     }
@@ -236,7 +230,7 @@ class SourceLine {
       const auto* tag = record_of<Dbtag>(&node);
       if (!tag || !tag->tag) continue;
       if (*separator == 'x') NewContLine();
-      add(separator + std::string(view(tag->db)) + " ");
+      print_text(separator + std::string(view(tag->db)) + " ");
       www_database_entry(view(tag->db), number_text(tag->tag));
       separator = ", ";
     }

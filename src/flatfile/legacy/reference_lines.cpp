@@ -2,7 +2,7 @@
 #include <optional>
 
 #include "flatfile/legacy/citation_choice.h"
-#include "flatfile/legacy/html_links.h"
+#include "flatfile/legacy/lines.h"
 #include "flatfile/legacy/messages.h"
 #include "flatfile/legacy/references.h"
 #include "flatfile/text/flat_text.h"
@@ -12,7 +12,6 @@
 #include "objects/general.h"
 #include "objects/sequence.h"
 #include "record_utils/publication_facts.h"
-#include "runtime/text/paragraph_printer.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -111,8 +110,7 @@ class ReferencePrinter {
   }
 
  private:
-  static constexpr int16_t kTextColumn = 13;
-  static void begin() { ff_StartPrint(0, kTextColumn - 1, 79, nullptr); }
+  static void begin() { ff_StartPrint(0, kTextIndent, 79, nullptr); }
 
   bool is_foreign_patent() const {
     return FlatIgnoreThisPatentPub(entry_.sequence, *citation_, nullptr);
@@ -140,31 +138,25 @@ class ReferencePrinter {
   }
 
   // The keyword stands in the first columns, the text behind it.
-  static void print_line(std::string_view keyword, std::string_view text) {
-    begin();
-    ff_AddString(keyword);
-    TabToColumn(kTextColumn);
-    ff_AddOutsideText(text, get_www());
+  void print_line(const char* keyword, std::string_view text) const {
+    begin_lines(run_, keyword, nullptr);
+    print_text(text);
     ff_EndPrint();
   }
-  static void print_number(std::string_view keyword, int32_t number) {
+  void print_number(const char* keyword, int32_t number) const {
     if (number <= 0) return;
-    begin();
-    ff_AddString(keyword);
-    TabToColumn(kTextColumn);
+    begin_lines(run_, keyword, nullptr);
     www_phuid(number);
     ff_EndPrint();
   }
   static void print_code(const char* code, std::string_view text) {
     ff_StartPrint(5, 5, 78, code);
-    ff_AddOutsideText(text, get_www());
+    print_text(text);
     ff_EndPrint();
   }
 
   void print_range_line() const {
-    begin();
-    ff_AddString(std::string_view("REFERENCE"));
-    TabToColumn(kTextColumn);
+    begin_lines(run_, "REFERENCE", nullptr);
     ff_AddString(std::to_string(publication_.number));
     const std::string place = place_text();
     if (!place.empty()) {
@@ -276,9 +268,7 @@ class ReferencePrinter {
   void print_remark() const {
     const std::vector<std::string> texts = remarks();
     if (texts.empty()) return;
-    begin();
-    ff_AddString(std::string_view("  REMARK"));
-    TabToColumn(kTextColumn);
+    begin_lines(run_, "  REMARK", nullptr);
     for (const std::string& text : texts) {
       if (&text != &texts.front()) NewContLine();
       ff_AddStringWithTildes(text.c_str(), get_www());

@@ -17,12 +17,6 @@
 namespace quorl {
 namespace {
 
-bool covers_all(const SeqLoc* location, const Bioseq* sequence) {
-  if (location->choice == SEQLOC_WHOLE) return true;
-  return location->choice == SEQLOC_INT && SeqLocStart(location) == 0 &&
-         SeqLocStop(location) == sequence->length - 1;
-}
-
 bool is_site_reference(const SeqFeat& feature) {
   return feature.data.choice == SEQFEAT_IMP && feature.cit &&
          view(record_of<ImpFeat>(feature.data)->key) == "Site-ref";
@@ -115,8 +109,7 @@ int32_t GetPubsAwp(Awp& run, VQEntry& entry) {
   const int32_t sound = CheckPubs(run, entry.sequence, &list);
   if (sound < 1 && run.error_messages) {
     const std::string accession = MakeAnAccession(entry.sequence->id);
-    zaza2zer_install_locus_user_string(accession.c_str());
-    zaza2zer_install_accession_user_string(accession.c_str());
+    name_entry_in_messages(accession, accession);
     post_error(kLegacyFlat, SEV_ERROR, 5, 19,
                "No refs found that would result in legal flatfile format");
   }
@@ -129,8 +122,7 @@ int32_t GetPubsAwp(Awp& run, VQEntry& entry) {
 void PostARefErrMessage(const Awp& run, const Bioseq* sequence, const PubStruct& publication,
                         const Pub* citation, int16_t code, const std::string& detail) {
   const std::string accession = sequence ? MakeAnAccession(sequence->id) : "SET_UP";
-  zaza2zer_install_locus_user_string(accession.c_str());
-  zaza2zer_install_accession_user_string(accession.c_str());
+  name_entry_in_messages(accession, accession);
   if (!citation) citation = FlatRefBest(publication.pub.get(), false, false);
   std::string authors, journal, title;
   if (citation) {

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "flatfile/features/type_names.h"
 #include "flatfile/legacy/entry_descriptors.h"
 #include "flatfile/legacy/feature_lines.h"
 #include "flatfile/legacy/feature_notes.h"
@@ -17,7 +18,6 @@
 #include "objects/ids/seqid.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
-#include "runtime/asn/type_path.h"
 #include "seqaccess/flat_terms/feature_keys.h"
 #include "seqaccess/locations/regions.h"
 #include "seqaccess/locations/seqloc.h"
@@ -40,44 +40,10 @@ constexpr Name kOrganelles[] = {{GENOME_CHLOROPLAST, "plastid:chloroplast"},
                                 {GENOME_APICOPLAST, "plastid:apicoplast"},
                                 {GENOME_LEUCOPLAST, "plastid:leucoplast"},
                                 {GENOME_PROPLASTID, "plastid:proplastid"}};
-constexpr Name kGenomes[] = {{GENOME_MACRONUCLEAR, "macronuclear"},
-                             {GENOME_EXTRACHROM, "extrachrom"},
-                             {GENOME_PLASMID, "plasmid"},
-                             {GENOME_TRANSPOSON, "transposon"},
-                             {GENOME_INSERTION_SEQ, "insertion_seq"},
-                             {GENOME_PROVIRAL, "proviral"},
-                             {GENOME_VIRION, "virion"}};
-constexpr Name kModifiers[] = {{ORGMOD_STRAIN, "strain"},
-                               {ORGMOD_SUBSTRAIN, "sub_strain"},
-                               {ORGMOD_TYPE, "type"},
-                               {ORGMOD_SUBTYPE, "subtype"},
-                               {ORGMOD_VARIETY, "variety"},
-                               {ORGMOD_SEROTYPE, "serotype"},
-                               {ORGMOD_SEROGROUP, "serogroup"},
-                               {ORGMOD_SEROVAR, "serovar"},
-                               {ORGMOD_CULTIVAR, "cultivar"},
-                               {ORGMOD_PATHOVAR, "pathovar"},
-                               {ORGMOD_CHEMOVAR, "chemovar"},
-                               {ORGMOD_BIOVAR, "biovar"},
-                               {ORGMOD_BIOTYPE, "biotype"},
-                               {ORGMOD_GROUP, "group"},
-                               {ORGMOD_SUBGROUP, "subgroup"},
-                               {ORGMOD_ISOLATE, "isolate"},
-                               {ORGMOD_COMMON, "common"},
-                               {ORGMOD_ACRONYM, "acronym"},
-                               {ORGMOD_DOSAGE, "dosage"},
-                               {ORGMOD_NAT_HOST, "specific_host"},
-                               {ORGMOD_SUB_SPECIES, "sub_species"},
-                               {ORGMOD_SPECIMEN_VOUCHER, "specimen_voucher"},
-                               {ORGMOD_AUTHORITY, "authority"},
-                               {ORGMOD_FORMA, "forma"},
-                               {ORGMOD_FORMA_SPECIALIS, "forma_specialis"},
-                               {ORGMOD_ECOTYPE, "ecotype"},
-                               {ORGMOD_SYNONYM, "synonym"},
-                               {ORGMOD_ANAMORPH, "anamorph"},
-                               {ORGMOD_TELEOMORPH, "teleomorph"},
-                               {ORGMOD_BREED, "breed"},
-                               {ORGMOD_OTHER, "note"}};
+constexpr Name kGenomes[] = {
+    {GENOME_MACRONUCLEAR, "macronuclear"}, {GENOME_PLASMID, "plasmid"},
+    {GENOME_TRANSPOSON, "transposon"},     {GENOME_INSERTION_SEQ, "insertion_seq"},
+    {GENOME_PROVIRAL, "proviral"},         {GENOME_VIRION, "virion"}};
 constexpr const char* kSubsources[] = {
     "chromosome",    "map",         "clone",      "sub_clone", "haplotype",
     "genotype",      "sex",         "cell_line",  "cell_type", "tissue_type",
@@ -91,7 +57,19 @@ const char* name_in(const Name (&names)[N], uint8_t value) {
   return found == std::end(names) ? nullptr : found->name;
 }
 
-const char* subsource_name(uint8_t subtype) {
+// Null for modifiers that are younger than this layout.
+const char* modifier_qualifier(uint8_t subtype) {
+  switch (subtype) {
+    case ORGMOD_SUBSTRAIN:
+      return "sub_strain";
+    case ORGMOD_NAT_HOST:
+      return "specific_host";
+    default:
+      return subtype <= ORGMOD_BREED || subtype == ORGMOD_OTHER ? modifier_name(subtype) : nullptr;
+  }
+}
+
+const char* subsource_qualifier(uint8_t subtype) {
   if (subtype == SUBSOURCE_OTHER) return "note";
   return subtype >= 1 && subtype <= std::size(kSubsources) ? kSubsources[subtype - 1] : "?";
 }
@@ -166,37 +144,30 @@ void AddOrgRefModToVQQual(const OrgRef* organism, PrintedFeature& to) {
   }
 }
 
-// The modifiers of the sequence itself.
+// The modifiers of the sequence itself, as far as they have a qualifier.
+struct SequenceModifier {
+  int32_t modifier;
+  const char* name;
+  std::optional<std::string_view> value;
+};
+constexpr SequenceModifier kSequenceModifiers[] = {
+    {KXBBMOD_PLASMID, "plasmid", " "},
+    {KXBBMOD_MITOCHONDRIAL, "mitochondrion", std::nullopt},
+    {KXBBMOD_CHLOROPLAST, "chloroplast", std::nullopt},
+    {KXBBMOD_KINETOPLAST, "kinetoplast", std::nullopt},
+    {KXBBMOD_CYANELLE, "cyanelle", std::nullopt},
+    {KXBBMOD_TRANSPOSON, "transposon", " "},
+    {KXBBMOD_INSERTION_SEQ, "insertion_seq", " "},
+    {KXBBMOD_MACRONUCLEAR, "macronuclear", std::nullopt},
+    {KXBBMOD_PROVIRAL, "proviral", std::nullopt}};
+
 void AddModifsToVQQual(const VQEntry& entry, PrintedFeature& to) {
   const DescrStruct* found = GatherDescrByChoice(entry, DESCR_MODIF);
   for (const ValNode& node : each(found ? record_of<ValNode>(found->descriptor) : nullptr)) {
-    const int32_t modifier = node.data.int_value;
-    const char* name = AsnEnumStr("KXBB-mod", int16_t(modifier));
-    const auto add = [&](const char* qualifier, std::optional<std::string_view> value) {
-      if (qualifier && !VQQualPresent(qualifier, to.qualifiers)) {
-        AddVQQual(to.qualifiers, qualifier, value);
-      }
-    };
-    switch (modifier) {
-      case 3:
-      case 14:
-        add(name, " ");
-        break;
-      case 4:
-        add("mitochondrion", std::nullopt);
-        break;
-      case 5:
-      case 6:
-      case 7:
-      case 18:
-      case 19:
-        add(name, std::nullopt);
-        break;
-      case 15:
-        add("insertion_seq", " ");
-        break;
-      default:
-        break;
+    const auto row =
+        std::ranges::find(kSequenceModifiers, node.data.int_value, &SequenceModifier::modifier);
+    if (row != std::end(kSequenceModifiers) && !VQQualPresent(row->name, to.qualifiers)) {
+      AddVQQual(to.qualifiers, row->name, row->value);
     }
   }
 }
@@ -258,10 +229,8 @@ class SourcePrinter {
     for (const VQQual& qualifier : each(source.qual)) {
       if (view(qualifier.qual) == "note") {
         add_note(notes_, view(qualifier.val));
-      } else if (qualifier.val) {
-        AddVQQual(feature_.qualifiers, view(qualifier.qual), qualifier.val);
       } else {
-        AddVQQual(feature_.qualifiers, view(qualifier.qual), std::nullopt);
+        AddVQQual(feature_.qualifiers, qualifier);
       }
     }
     if (source.comment) add_note(notes_, source.comment);
@@ -322,7 +291,7 @@ void AddBioSourceToVQQual(const BioSource& source, PrintedFeature& to, NoteStruc
   const OrgRef* organism = source.org;
   const OrgName* formal = organism ? organism->orgname : nullptr;
   for (const OrgMod& modifier : each(formal ? formal->mod : nullptr)) {
-    if (const char* name = name_in(kModifiers, modifier.subtype)) {
+    if (const char* name = modifier_qualifier(modifier.subtype)) {
       add_value(name, view(modifier.subname), to, notes);
     }
   }
@@ -332,7 +301,7 @@ void AddBioSourceToVQQual(const BioSource& source, PrintedFeature& to, NoteStruc
     if (is_known_database(tag.db) && !text.empty()) AddVQQual(to.qualifiers, "db_xref", text);
   }
   for (const SubSource& part : each(source.subtype)) {
-    const char* name = subsource_name(part.subtype);
+    const char* name = subsource_qualifier(part.subtype);
     if (part.subtype == SUBSOURCE_GERMLINE || part.subtype == SUBSOURCE_REARRANGED) {
       AddVQQual(to.qualifiers, name, std::nullopt);
     } else {

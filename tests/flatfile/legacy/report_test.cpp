@@ -163,6 +163,35 @@ TEST(OlderFlatFile, NamesThePeptidesOfAProtein) {
       << page;
 }
 
+// Each output has words of its own for some kinds of sites.
+TEST(OlderFlatFile, NamesSitesInItsOwnWords) {
+  struct Site {
+    const char *kind, *in_table, *on_page, *on_older_page;
+  };
+  constexpr Site kSites[] = {{"active", "active", "active", "active"},
+                             {"inhibit", "inhibit", "inhibition", "inhibit"},
+                             {"nitrosylation", "nitrosylation", "nitrosylation", "unclassified"},
+                             {"other", "other", "other", "unclassified"}};
+  for (const Site& site : kSites) {
+    const std::string record = cat_record_with(
+        "{ data imp {", std::string("{ data site ") + site.kind +
+                            " , location int { from 1 , to 1 , id kx 77 } } , { data imp {");
+    const auto page = [&](int32_t format) {
+      FFOptions options;
+      options.format = format;
+      return printed(read_record(record).get(), options);
+    };
+    const auto note = [](const char* words) {
+      return std::string("/note=\"") + words + " site\"\n";
+    };
+    EXPECT_NE(page(FLAT_TABLE).find(std::string("\tsite_type\t") + site.in_table + "\n"),
+              std::string::npos);
+    EXPECT_NE(page(FLAT_MARDECK).find(note(site.on_page)), std::string::npos) << site.kind;
+    EXPECT_NE(report(record, FMT_NUCLEOTIDE).find(note(site.on_older_page)), std::string::npos)
+        << site.kind;
+  }
+}
+
 TEST(OlderFlatFile, PrintsTheSegmentsOfASequenceOneByOne) {
   const std::string pages = report(kSegments, FMT_NUCLEOTIDE);
   EXPECT_NE(pages.find("LOCUS       HSGLOB1 "), std::string::npos) << pages;
