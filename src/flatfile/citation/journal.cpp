@@ -172,7 +172,7 @@ std::string FormatCitGen(const JournalRules& rules, const CitGen& general) {
     if (job.has(ModeFlag::no_affiliation)) return strict ? "Unpublished" + year : "Unpublished";
     const std::string address =
         general.authors ? GetFlatFileAffilString(general.authors->affil) : "";
-    return has_text(address) ? "Unpublished " + address : std::string(trimmed(citation));
+    return has_text(address) ? "Unpublished " + address : std::string(flat_trimmed(citation));
   }
   std::string journal(general.journal ? view(record_of<char>(general.journal))
                                       : std::string_view());

@@ -156,7 +156,7 @@ class ReferenceWriter {
   void add_authors() {
     const FlatAuthors authors =
         GetAuthorsString(GetAuthListPtr(publication_.description, publication_.submission), embl_);
-    const std::string_view names = trimmed(authors.text);
+    const std::string_view names = flat_trimmed(authors.text);
     if (exchange_) {
       for (const std::string& name : authors.names) {
         ValNodeCopyStr(&exchange_->authors, 0, one_line(name).c_str());
@@ -224,7 +224,7 @@ class ReferenceWriter {
       set_text(exchange_->journal, one_line(journal));
       add_digital_identifiers();
     }
-    add_with_patent(lines, trimmed(journal));
+    add_with_patent(lines, flat_trimmed(journal));
     const bool is_submission =
         publication_.submission || reference_.facts.category == PublicationFacts::submission;
     if (embl_ && !is_submission) lines.add_period();

@@ -62,7 +62,7 @@ bool holds_residues(std::string_view name) {
 }
 
 VQQualifier* make_qualifier(std::string_view text) {
-  text = trimmed(text);
+  text = flat_trimmed(text);
   text.remove_prefix(1);  // the slash
   const size_t equals = text.find('=');
   VQQualifier* qualifier = VQQualifierNew();
@@ -137,7 +137,7 @@ VQReference& ExchangeRecord::add_reference() {
 void ExchangeRecord::add_feature(const Feature& given) {
   VQFeature* feature = *last_feature_ = VQFeatureNew();
   last_feature_ = &feature->next;
-  set_text(feature->key, trimmed(given.key));
+  set_text(feature->key, flat_trimmed(given.key));
   set_text(feature->location, given.location);
   for (const char* way : {"join", "order"}) {
     if (!feature->operator_ && given.location.find(way) != given.location.npos) {

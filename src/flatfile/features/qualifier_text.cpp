@@ -60,7 +60,7 @@ bool is_splice_site_text(std::string_view text) {
 }
 
 bool is_one_word(std::string_view text) {
-  return has_text(text) && trimmed(text).find_first_of(" \t\n\r") == text.npos;
+  return has_text(text) && flat_trimmed(text).find_first_of(" \t\n\r") == text.npos;
 }
 
 // Only digits: the number of something is no label for it.
@@ -139,7 +139,7 @@ class QualifierPrinter {
       value = value.substr(1, value.size() - 2);
       while (!value.empty()) {
         const size_t end = std::min(value.find(','), value.size());
-        if (has_text(value.substr(0, end))) print(trimmed(value.substr(0, end)));
+        if (has_text(value.substr(0, end))) print(flat_trimmed(value.substr(0, end)));
         value.remove_prefix(std::min(end + 1, value.size()));
       }
     });
@@ -249,15 +249,15 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       });
     case PrintRule::replacement:
       return each_value(slot, [&](std::string_view value) {
-        begin().add("replace=\"").add(trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
+        begin().add("replace=\"").add(flat_trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
         text_.add("\"\n");
       });
     case PrintRule::repeat_unit:
       return each_value(slot, [&](std::string_view value) {
         if (slot == Slot::rpt_unit_range) {
-          bare(name, trimmed(value));
+          bare(name, flat_trimmed(value));
         } else {
-          quoted(name, trimmed(value));
+          quoted(name, flat_trimmed(value));
         }
       });
     case PrintRule::code_breaks:

@@ -275,7 +275,7 @@ ExceptionTexts ParseException(std::string_view text, bool is_reference_collectio
   };
   while (!text.empty()) {
     const size_t end = std::min(text.find(','), text.size());
-    const std::string piece(trimmed(text.substr(0, end)));
+    const std::string piece(flat_trimmed(text.substr(0, end)));
     text.remove_prefix(std::min(end + 1, text.size()));
     if (piece.empty()) continue;
     bool is_told = relaxed;  // by the qualifier /exception

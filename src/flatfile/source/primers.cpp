@@ -23,7 +23,7 @@ std::vector<std::string> ParseColonString(std::string_view text) {
   if (!has_text(text)) return pieces;
   for (size_t start = 0; start <= text.size();) {
     const size_t end = std::min(text.find(':', start), text.size());
-    pieces.emplace_back(trimmed(text.substr(start, end - start)));
+    pieces.emplace_back(flat_trimmed(text.substr(start, end - start)));
     start = end + 1;
   }
   return pieces;

@@ -89,7 +89,7 @@ void add_plain(FFString& text, std::string_view value) {
 }  // namespace
 
 void FF_www_specimen_voucher(const FFJob& job, FFString& text, std::string_view voucher) {
-  const std::string_view value = trimmed(voucher);
+  const std::string_view value = flat_trimmed(voucher);
   size_t colon = value.find(':');
   // "UAM:Mamm:123": the collection belongs to the code.
   if (const size_t second = value.find(':', colon + 1);
@@ -97,7 +97,7 @@ void FF_www_specimen_voucher(const FFJob& job, FFString& text, std::string_view 
     colon = second;
   }
   if (!job.html || voucher.size() < 5 || colon == value.npos) return add_plain(text, voucher);
-  const std::string_view code = value.substr(0, colon), number = trimmed(value.substr(colon + 1));
+  const std::string_view code = value.substr(0, colon), number = flat_trimmed(value.substr(colon + 1));
   const auto institution =
       std::ranges::find(kInstitutions, code.substr(0, code.find(' ')), &Institution::code);
   std::string address =
@@ -118,7 +118,7 @@ void FF_www_lat_lon(const FFJob& job, FFString& text, std::string_view coordinat
   // The digits as they are written: "10.5 S 20.25 W".
   const size_t north = value.find_first_of("NS"), east = value.find_first_of("EW");
   const auto number = [&](size_t from, size_t end) {
-    return std::string(trimmed(std::string_view(value).substr(from, end - from)));
+    return std::string(flat_trimmed(std::string_view(value).substr(from, end - from)));
   };
   const std::string wanted = std::string("lat=") + (value[north] == 'S' ? "-" : "") +
                              number(0, north) + "&lon=" + (value[east] == 'W' ? "-" : "") +

@@ -111,7 +111,7 @@ FFString& FFString::add(const FFString& other, Tildes tildes, Quotes quotes) {
 }
 
 FFString FFString::stripped() const {
-  const std::string_view text = trimmed(text_);
+  const std::string_view text = flat_trimmed(text_);
   const size_t start = text.empty() ? 0 : size_t(text.data() - text_.data());
   FFString result(links_wanted_);
   result.add(*this, start, start + text.size());
@@ -198,7 +198,7 @@ std::string_view without_period(std::string_view text) {
   return text;
 }
 
-std::string_view trimmed(std::string_view text) {
+std::string_view flat_trimmed(std::string_view text) {
   const auto is_blank = [](char c) { return static_cast<unsigned char>(c) <= ' '; };
   while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
   while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);

@@ -73,8 +73,8 @@ bool IsEllipsis(std::string_view text);
 std::string_view without_period(std::string_view text);  // less one final period
 
 // Blanks and control characters at both ends are no text.
-std::string_view trimmed(std::string_view text);
-inline bool has_text(std::string_view text) { return !trimmed(text).empty(); }
+std::string_view flat_trimmed(std::string_view text);
+inline bool has_text(std::string_view text) { return !flat_trimmed(text).empty(); }
 // A record's text, which may be null.
 inline std::string_view view(const char* text) { return text ? text : std::string_view(); }
 
