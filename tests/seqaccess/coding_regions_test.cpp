@@ -103,6 +103,19 @@ TEST(CodingRegions, ExceptionsReplaceSingleCodons) {
   EXPECT_EQ(text_of(ProteinFromCdRegion(feature.get(), false)), "MUA");
 }
 
+TEST(CodingRegions, MayEndWithoutTheirLastStop) {
+  const OwnedEntry entry = make_sequence("lcl|dna", "ATGTAAGCTTAA");
+  const OwnedFeature feature = coding_region(interval("lcl|dna", 0, 11), 1, 1, nullptr);
+  const auto protein = [&](bool no_stop_at_complete_end) {
+    return text_of(ProteinFromCdRegionExWithTrailingCodonHandling(feature.get(), true, false,
+                                                                  no_stop_at_complete_end));
+  };
+  EXPECT_EQ(protein(false), "M*A*");
+  EXPECT_EQ(protein(true), "M*A");
+  SetSeqLocPartial(feature->location, false, true);
+  EXPECT_EQ(protein(true), "M*A*");  // who knows what follows
+}
+
 // Exons on both strands, codons split between them, all frames: what a stretch of the protein maps
 // to must translate into that stretch, and map back.
 TEST(ProductMapping, LeadsToTheBasesThatCodeForAProtein) {

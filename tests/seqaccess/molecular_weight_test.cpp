@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "objects/features/feature.h"
 #include "seqaccess/residues/fetched_letters.h"
 #include "tests/seqaccess/records.h"
 
@@ -29,6 +30,25 @@ TEST(FetchedLetters, AreOfTheKindThatIsAskedFor) {
   EXPECT_EQ(GetDNAbyAccessionDotVersion("AAA12345.1"), "");
   EXPECT_EQ(GetSequenceByIdOrAccnDotVer(sequence_of(protein)->id, nullptr, false), "MKV");
   EXPECT_EQ(GetDNAbyAccessionDotVersion(nullptr), "");
+}
+
+TEST(FetchedLetters, AreThoseUnderAFeature) {
+  const OwnedEntry dna = make_sequence("lcl|d", "AACCGT");
+  const Owned<SeqFeat, SeqFeatFree> feature(SeqFeatNew());
+  EXPECT_EQ(GetSequenceByFeature(feature.get()), "");
+  feature->location = interval("lcl|d", 1, 4, STRAND_MINUS);
+  EXPECT_EQ(GetSequenceByFeature(feature.get()), "CGGT");
+}
+
+// A small record can state any length.
+TEST(FetchedLetters, AreNotMadeForALengthThatIsOnlyStated) {
+  const OwnedEntry entry = make_sequence("lcl|v", "");
+  Bioseq* sequence = sequence_of(entry);
+  sequence->repr = REPR_VIRTUAL;
+  sequence->length = 5;
+  EXPECT_EQ(GetSequenceByBsp(sequence), "NNNNN");
+  sequence->length = INT32_MAX;
+  EXPECT_EQ(GetSequenceByBsp(sequence), "");
 }
 
 }  // namespace

@@ -62,15 +62,10 @@ TEST(NestedLocations, GiveTheLettersThatStringsGive) {
 }
 
 TEST(NestedLocations, TurnWholeComponentsRound) {
-  const OwnedEntry part = make_sequence("lcl|part", "AACGTTTG"), whole = make_sequence("lcl|s", "");
-  Bioseq* sequence = sequence_of(whole);
-  sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
-  sequence->repr = REPR_SEG;
-  sequence->length = 11;
-  sequence->seq_ext_type = SEQEXT_SEG;
+  const OwnedEntry part = make_sequence("lcl|part", "AACGTTTG");
   SeqLoc* segments = whole_location(parse_id("lcl|part").get());
   segments->next = interval("lcl|part", 0, 2, STRAND_MINUS);
-  sequence->seq_ext = segments;
+  const OwnedEntry whole = make_assembled("lcl|s", REPR_SEG, segments, 11);
   const OwnedLocation minus(interval("lcl|s", 0, 10, STRAND_MINUS));
   EXPECT_EQ(streamed_letters(minus.get(), STREAM_EXPAND_GAPS), "AACCAAACGTT");
   const OwnedSeqPort port(SeqPortNewByLoc(minus.get(), SEQCODE_IUPACNA));
@@ -78,15 +73,10 @@ TEST(NestedLocations, TurnWholeComponentsRound) {
 }
 
 TEST(NestedLocations, EndWhenASequenceNamesItself) {
-  const OwnedEntry entry = make_sequence("lcl|itself", "");
-  Bioseq* sequence = sequence_of(entry);
-  sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
-  sequence->repr = REPR_SEG;
-  sequence->length = 20;
-  sequence->seq_ext_type = SEQEXT_SEG;
   SeqLoc* parts = interval("lcl|itself", 0, 9);
   parts->next = interval("lcl|itself", 0, 9);
-  sequence->seq_ext = parts;
+  const OwnedEntry entry = make_assembled("lcl|itself", REPR_SEG, parts, 20);
+  Bioseq* sequence = sequence_of(entry);
   EXPECT_EQ(SeqPortNew(sequence, 0, -1, 0, SEQCODE_IUPACNA), nullptr);
   char text[100];
   EXPECT_EQ(SeqPortStream(sequence, STREAM_EXPAND_GAPS, text, nullptr), -1);

@@ -53,15 +53,9 @@ class RandomRecords {
       segments.append(part.location);
       letters += part.letters;
     }
-    OwnedEntry entry = make_sequence(id.c_str(), "");
-    Bioseq* sequence = sequence_of(entry);
-    sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
-    sequence->repr = REPR_SEG;
-    sequence->length = int32_t(letters.size());
-    sequence->seq_ext_type = SEQEXT_SEG;
-    sequence->seq_ext = segments.release();
+    entries_.push_back(
+        make_assembled(id.c_str(), REPR_SEG, segments.release(), int32_t(letters.size())));
     sequences_.push_back({id, letters});
-    entries_.push_back(std::move(entry));
   }
 
   // An interval, or a mix of locations that are nested up to `depth` times.

@@ -2,11 +2,10 @@
 
 #include <random>
 
-#include "objects/general.h"
-#include "objects/residue_data.h"
 #include "runtime/math/random.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/convert.h"
+#include "seqaccess/residues/packed_port.h"
 #include "seqaccess/residues/seq_port.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/trans_table.h"
@@ -18,12 +17,6 @@ namespace quorl {
 namespace {
 
 using OwnedStore = Owned<ByteStore, Qel_BSFree>;
-
-ByteStore* store_of(std::string_view text) {
-  ByteStore* store = Qel_BSNew(0);
-  store->content.assign(text.begin(), text.end());
-  return store;
-}
 
 std::string read_all(SeqPort* port) {
   std::string text;
@@ -83,6 +76,46 @@ TEST(TwoBitForm, CountsTheResiduesInItsLastByteAndListsTheAmbiguousOnes) {
   EXPECT_EQ(rebuilt, original);
 }
 
+TEST(TwoBitForm, GetsItsAmbiguitiesBackAsLetters) {
+  const std::string original = "ACNNGTRYA";
+  uint32_t* list = nullptr;
+  OwnedStore compressed(BSCompressDNA(
+      BSConvertSeq(store_of(original), SEQCODE_ZORV4NA, SEQCODE_IUPACNA, 9), 9, &list));
+  const Owned<uint32_t> owned(list);
+  OwnedStore letters(BSConvertSeq(compressed.release(), SEQCODE_IUPACNA, SEQCODE_ZORV2NA, 9));
+  ASSERT_EQ(BSRebuildDNA(letters.get(), 9, list), letters.get());
+  EXPECT_EQ(std::string(letters->content.begin(), letters->content.end()), original);
+  // A list that goes on behind the data.
+  letters->content.resize(3);
+  BSRebuildDNA(letters.get(), 9, list);
+  EXPECT_EQ(letters->content, (std::vector<uint8_t>{'A', 'C', 'N'}));
+}
+
+TEST(PackedPorts, UnpackToWhatThePortReads) {
+  std::mt19937 random(11);
+  std::string letters(5000, ' ');
+  for (char& c : letters) c = "ACGTNR"[random() % 50 == 0 ? 4 + random() % 2 : random() % 4];
+  const OwnedEntry entry = make_sequence("lcl|port", letters);
+  // Lengths around whole bytes, and more than one block.
+  for (const int32_t length : {1, 2, 3, 4, 5, 4999}) {
+    const auto parts = several(SEQLOC_MIX, interval("lcl|port", 0, length - 1, STRAND_MINUS),
+                               null_location(), interval("lcl|port", 7, 10));
+    const OwnedSeqPort port(SeqPortNewByLoc(parts.get(), SEQCODE_ZORV4NA));
+    SPCompress packed = SPCompressDNA(port.get());
+    ASSERT_NE(packed.buffer, nullptr);
+    EXPECT_EQ(Qel_BSLen(packed.buffer.get()), (length + 4) / 4 + 1);
+    ASSERT_TRUE(SPRebuildDNA(&packed));
+    EXPECT_EQ(packed.residues, length + 4);
+    EXPECT_FALSE(SPRebuildDNA(&packed));  // it is unpacked already
+    OwnedStore read(
+        BSConvertSeq(packed.buffer.release(), SEQCODE_IUPACNA, packed.type, packed.residues));
+    EXPECT_EQ(std::string(read->content.begin(), read->content.end()),
+              reverse_complement(letters.substr(0, length)) + letters.substr(7, 4));
+  }
+  const OwnedSeqPort other(SeqPortNew(sequence_of(entry), 0, -1, 0, SEQCODE_IUPACNA));
+  EXPECT_EQ(SPCompressDNA(other.get()).buffer, nullptr);
+}
+
 TEST(Ports, ReadAnyRangeAndStrandOfAnyAlphabet) {
   std::mt19937 random(7);
   std::string letters(1234, ' ');
@@ -129,29 +162,6 @@ TEST(Ports, TellAboutEndsAndSegments) {
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_VIRT);
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), 2);
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_EOF);
-}
-
-// Ten residues, a gap of five and ten more.
-OwnedEntry sequence_with_gap() {
-  OwnedEntry entry = make_sequence("lcl|delta", "");
-  Bioseq* sequence = sequence_of(entry);
-  sequence->seq_data = Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
-  sequence->seq_data_type = 0;
-  sequence->repr = REPR_DELTA;
-  sequence->seq_ext_type = SEQEXT_DELTA;
-  sequence->length = 25;
-  ListBuilder<DeltaSeqSetFree> pieces;
-  for (int32_t length : {10, 5, 10}) {
-    SeqLit* literal = SeqLitNew();
-    literal->length = length;
-    if (length == 10) {
-      literal->seq_data_type = SEQCODE_IUPACNA;
-      literal->seq_data = store_of("ACGTACGTAC");
-    }
-    pieces.add(DELTA_LITERAL, literal);
-  }
-  sequence->seq_ext = pieces.release();
-  return entry;
 }
 
 TEST(Streams, ShowGapsAsAsked) {

@@ -38,6 +38,17 @@ TEST(TurnedSequences, ReadTheSameInEveryAlphabet) {
   }
 }
 
+TEST(TurnedSequences, TurnEachPieceAndTheirOrder) {
+  const OwnedEntry entry = sequence_with_gap();
+  Bioseq* sequence = sequence_of(entry);
+  auto* first = record_of<SeqLit>(sequence_delta_parts(sequence));
+  static_cast<ByteStore*>(first->seq_data)->content[0] = 'G';
+  ASSERT_TRUE(BioseqReverse(sequence));
+  EXPECT_EQ(streamed_letters(sequence, STREAM_EXPAND_GAPS), "CATGCATGCANNNNNCATGCATGCG");
+  ASSERT_TRUE(BioseqComplement(sequence));
+  EXPECT_EQ(streamed_letters(sequence, STREAM_EXPAND_GAPS), "GTACGTACGTNNNNNGTACGTACGC");
+}
+
 TEST(TurnedSequences, RefuseWhatHasNoComplement) {
   const OwnedEntry protein = make_sequence("lcl|p", "MKV", false);
   EXPECT_FALSE(BioseqRevComp(sequence_of(protein)));
@@ -48,13 +59,6 @@ TEST(TurnedSequences, RefuseWhatHasNoComplement) {
 // A gap whose length nobody knows stays one.
 TEST(TurnedSequences, KeepTheGapsOfContigs) {
   const OwnedEntry a = make_sequence("lcl|a", "AACC"), b = make_sequence("lcl|b", "GATTACA");
-  const OwnedEntry entry = make_sequence("lcl|contig", "");
-  Bioseq* contig = sequence_of(entry);
-  contig->seq_data = Qel_BSFree(static_cast<ByteStore*>(contig->seq_data));
-  contig->seq_data_type = 0;
-  contig->repr = REPR_DELTA;
-  contig->seq_ext_type = SEQEXT_DELTA;
-  contig->length = 13;
   ListBuilder<DeltaSeqSetFree> pieces;
   SeqLoc* first = interval("lcl|a", 0, 3);
   record_of<SeqInt>(first)->if_from = IntFuzzNew();
@@ -65,7 +69,8 @@ TEST(TurnedSequences, KeepTheGapsOfContigs) {
   gap->fuzz->choice = FUZZ_LIM;
   pieces.add(DELTA_LITERAL, gap);
   pieces.add(DELTA_LOC, whole_location(parse_id("lcl|b").get()));
-  contig->seq_ext = pieces.release();
+  const OwnedEntry entry = make_assembled("lcl|contig", REPR_DELTA, pieces.release(), 13);
+  Bioseq* contig = sequence_of(entry);
   contig->hist = SeqHistNew();
 
   const std::string letters = streamed_letters(contig, STREAM_EXPAND_GAPS);
@@ -83,16 +88,11 @@ TEST(TurnedSequences, KeepTheGapsOfContigs) {
 
 TEST(TurnedSequences, TurnSegmentsOntoTheOtherStrand) {
   const OwnedEntry a = make_sequence("lcl|a", "AACC"), b = make_sequence("lcl|b", "GATTACA");
-  const OwnedEntry entry = make_sequence("lcl|contig", "");
-  Bioseq* contig = sequence_of(entry);
-  contig->seq_data = Qel_BSFree(static_cast<ByteStore*>(contig->seq_data));
-  contig->repr = REPR_SEG;
-  contig->seq_ext_type = SEQEXT_SEG;
-  contig->length = 7;
   SeqLoc* parts = interval("lcl|a", 1, 3);
   parts->next = null_location();
   parts->next->next = interval("lcl|b", 0, 3);
-  contig->seq_ext = parts;
+  const OwnedEntry entry = make_assembled("lcl|contig", REPR_SEG, parts, 7);
+  Bioseq* contig = sequence_of(entry);
   ASSERT_TRUE(ContigRevComp(contig));
   EXPECT_EQ(streamed_letters(contig, 0), "AATCGGT");
 }

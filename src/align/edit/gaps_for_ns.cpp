@@ -19,15 +19,13 @@
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/sequence_edit.h"
 #include "seqaccess/residues/convert.h"
-#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/fetched_letters.h"
 
 namespace quorl {
 
 namespace {
 
 constexpr int32_t kUnknownLength = 100;  // that gaps of unknown length have by convention
-
-enum class Run { letters, known_gap, unknown_gap };
 
 class RunLengths {
  public:
@@ -37,18 +35,23 @@ class RunLengths {
         longer_unknown_(runs && runs->unknown_length < 0),
         longer_known_(!runs || runs->known_length < 0) {}
 
-  Run kind(int32_t length) const {
-    const bool may_be_unknown = longer_unknown_ ? length >= unknown_ : length == unknown_;
-    const bool may_be_known = longer_known_ ? length >= known_ : length == known_;
-    if (!may_be_unknown && !may_be_known) return Run::letters;
-    if (length == unknown_) return Run::unknown_gap;
-    if (length == known_ || !may_be_unknown) return Run::known_gap;
+  // Does a run stand for a gap?
+  bool NeedToConvert(int32_t length) const {
+    return may_be_unknown(length) || (longer_known_ ? length >= known_ : length == known_);
+  }
+  // And is the length of that gap unknown?
+  bool IsGapUnknown(int32_t length) const {
+    if (length == unknown_) return true;
+    if (length == known_ || !may_be_unknown(length)) return false;
     // Both mean "and all above": the longer of the two lengths decides.
-    const bool is_unknown = !longer_known_ || known_ < unknown_ || length < known_;
-    return is_unknown ? Run::unknown_gap : Run::known_gap;
+    return !longer_known_ || known_ < unknown_ || length < known_;
   }
 
  private:
+  bool may_be_unknown(int32_t length) const {
+    return longer_unknown_ ? length >= unknown_ : length == unknown_;
+  }
+
   const int32_t unknown_, known_;
   const bool longer_unknown_, longer_known_;
 };
@@ -78,7 +81,7 @@ void FixGapLength(Bioseq* sequence, int32_t position, int32_t length) {
 
 class DeltaBuilder {
  public:
-  void add_letters(std::string_view letters) {
+  void AddSeqLitData(std::string_view letters) {
     if (letters.empty()) return;
     SeqLit* literal = add(int32_t(letters.size()));
     ByteStore* data = Qel_BSNew(int32_t(letters.size()));
@@ -86,7 +89,7 @@ class DeltaBuilder {
     literal->seq_data = data;
     literal->seq_data_type = SEQCODE_IUPACNA;
   }
-  void add_gap(int32_t length, bool is_unknown) {
+  void AddGap(int32_t length, bool is_unknown) {
     SeqLit* literal = add(length);
     if (!is_unknown) return;
     literal->fuzz = IntFuzzNew();
@@ -111,25 +114,24 @@ class DeltaBuilder {
 
 void ConvertNsToGaps(Bioseq* sequence, const std::optional<GapRuns>& runs) {
   if (!sequence || sequence->repr != REPR_RAW || sequence->mol == MOL_AA) return;
-  const std::string letters = streamed_letters(sequence, STREAM_EXPAND_GAPS);
+  const std::string letters = GetSequenceByBsp(sequence);
   const RunLengths lengths(runs);
   DeltaBuilder pieces;
   size_t done = 0;  // letters that are in the pieces
   for (size_t start = 0; (start = letters.find('N', start)) != letters.npos;) {
     const size_t end = std::min(letters.find_first_not_of('N', start), letters.size());
     const auto length = int32_t(end - start);
-    const Run kind = lengths.kind(length);
-    if (kind != Run::letters) {
-      pieces.add_letters(std::string_view(letters).substr(done, start - done));
-      const bool is_unknown = kind == Run::unknown_gap;
+    if (lengths.NeedToConvert(length)) {
+      pieces.AddSeqLitData(std::string_view(letters).substr(done, start - done));
+      const bool is_unknown = lengths.IsGapUnknown(length);
       if (is_unknown) FixGapLength(sequence, pieces.length(), length);
-      pieces.add_gap(is_unknown ? kUnknownLength : length, is_unknown);
+      pieces.AddGap(is_unknown ? kUnknownLength : length, is_unknown);
       done = end;
     }
     start = end;
   }
   if (done == 0) return;
-  pieces.add_letters(std::string_view(letters).substr(done));
+  pieces.AddSeqLitData(std::string_view(letters).substr(done));
 
   Qel_BSFree(static_cast<ByteStore*>(sequence->seq_data));
   sequence->seq_data = nullptr;

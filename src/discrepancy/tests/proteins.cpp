@@ -26,8 +26,10 @@ bool is_pseudo_gene(const SeqFeat* coding_region) {
   return gene && (gene->pseudo || (record && record->pseudo));
 }
 
-std::string translation_of(const SeqFeat* coding_region, const TranslationOptions& options) {
-  const Owned<ByteStore, Qel_BSFree> store(TransTableTranslateCdRegion(coding_region, options));
+std::string translation_of(const SeqFeat* coding_region, bool include_stop,
+                           bool no_stop_at_complete_end) {
+  const Owned<ByteStore, Qel_BSFree> store(ProteinFromCdRegionExWithTrailingCodonHandling(
+      coding_region, include_stop, false, no_stop_at_complete_end));
   if (!store) return {};
   const Owned<char> text(static_cast<char*>(Qel_BSMerge(store.get(), nullptr)));
   return Qel_StringUpper(text.get()) ? text.get() : "";
@@ -112,10 +114,7 @@ void RetranslateOneCDS(SeqFeat* coding_region, bool include_stop, bool no_stop_a
       !coding_region->location || is_pseudo_gene(coding_region)) {
     return;
   }
-  const std::string residues =
-      translation_of(coding_region, {.include_stop = include_stop,
-                                     .remove_trailing_x = false,
-                                     .no_stop_at_complete_end = no_stop_at_complete_end});
+  const std::string residues = translation_of(coding_region, include_stop, no_stop_at_complete_end);
   if (residues.empty()) return;
   SeqFeat* name = FindBestProtein(coding_region);
   Bioseq* protein = product_sequence(coding_region);

@@ -27,7 +27,6 @@ constexpr PrefixClass kOneLetter[] = {
 };
 
 // Two letters and six digits.
-constexpr uint32_t kOtherTwoLetters = 42;
 constexpr PrefixClass kTwoLetters[] = {
     {9,
      "AA AI AW BE BF BG BI BM BQ BU CA CB CD CF CK CN CO CV CX DN DR DT DV DW DY EB EC EE EG EH "
@@ -62,7 +61,6 @@ constexpr PrefixClass kTwoLetters[] = {
 };
 
 // Three letters and five digits: a protein, by the first letter.
-constexpr uint32_t kOtherProteins = 41;
 constexpr PrefixClass kProteins[] = {
     {4, "A"}, {5, "C"}, {6, "B"}, {49, "D H"}, {53, "F"}, {55, "E"}, {59, "G"},
 };
@@ -117,10 +115,10 @@ uint32_t six_characters(const std::string& text) {
 
 uint32_t eight_characters(std::string_view text) {
   if (!all_letters(text.substr(0, 2))) return ACCN_UNKNOWN;
-  if (is_letter(text[2])) return class_of(kProteins, text.substr(0, 1), kOtherProteins);
+  if (is_letter(text[2])) return class_of(kProteins, text.substr(0, 1), ACCN_OTHER_PROTEIN);
   if (!is_digit(text[2])) return ACCN_UNKNOWN;
-  const uint32_t found = class_of(kTwoLetters, text.substr(0, 2), kOtherTwoLetters);
-  return found == kOtherTwoLetters || all_digits(text.substr(2)) ? found : ACCN_UNKNOWN;
+  const uint32_t found = class_of(kTwoLetters, text.substr(0, 2), ACCN_OTHER_NUCLEOTIDE);
+  return found == ACCN_OTHER_NUCLEOTIDE || all_digits(text.substr(2)) ? found : ACCN_UNKNOWN;
 }
 
 uint32_t curated(std::string_view text, std::span<const PrefixClass> table) {
@@ -131,6 +129,24 @@ uint32_t curated(std::string_view text, std::span<const PrefixClass> table) {
 uint32_t project(std::string_view text) {
   const bool fits = all_letters(text.substr(0, 4)) && all_digits(text.substr(4));
   return fits ? class_of(kProjects, text.substr(0, 1), ACCN_UNKNOWN) : ACCN_UNKNOWN;
+}
+
+bool is_protein_class(uint32_t accession_class) {
+  switch (accession_class) {
+    case 3:
+    case 4:
+    case 5:
+    case 6:
+    case 33:
+    case 38:
+    case ACCN_OTHER_PROTEIN:
+    case 49:
+    case 53:
+    case 55:
+    case 59:
+      return true;
+  }
+  return false;
 }
 
 // The choice of the identifiers of a range of classes; of all others it is SEQID_MARDECK.
@@ -204,27 +220,11 @@ uint32_t N_accession(const char* text) {
   return ACCN_UNKNOWN;
 }
 
-bool IS_protdb_accession(const char* text) {
-  switch (WHICH_db_accession(text)) {
-    case 3:
-    case 4:
-    case 5:
-    case 6:
-    case 33:
-    case 38:
-    case 41:
-    case 49:
-    case 53:
-    case 55:
-    case 59:
-      return true;
-  }
-  return false;
-}
+bool IS_protdb_accession(const char* text) { return is_protein_class(WHICH_db_accession(text)); }
 
 bool IS_ntdb_accession(const char* text) {
   const uint32_t found = WHICH_db_accession(text);
-  return found != ACCN_UNKNOWN && !(found & ACCN_UNASSIGNED) && !IS_protdb_accession(text);
+  return found != ACCN_UNKNOWN && !(found & ACCN_UNASSIGNED) && !is_protein_class(found);
 }
 
 uint8_t seqid_choice_of_class(uint32_t accession_class) {

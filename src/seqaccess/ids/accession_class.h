@@ -13,6 +13,9 @@ namespace quorl {
 enum : uint32_t {
   ACCN_UNKNOWN = 0,               // no accession
   ACCN_GENOME_PROJECT_PART = 17,  // before such projects had accessions of their own
+  // With prefixes that nobody is known to have.
+  ACCN_OTHER_PROTEIN = 41,
+  ACCN_OTHER_NUCLEOTIDE = 42,
   ACCN_STRUCTURE = 60,
   ACCN_REFERENCE_PROJECT = 69,
   ACCN_UNASSIGNED = 0x10000,  // bit: the shape is known, the prefix isn't given out

@@ -103,8 +103,8 @@ void settle_unknown(SeqId* id, const AccessionOptions& options) {
 SeqId* SeqIdFromAccessionEx(const char* text, int16_t version, const AccessionOptions& options) {
   if (Qel_StringLen(text) == 0) return nullptr;
   const uint32_t found = WHICH_db_accession(text);
-  // Proteins and nucleotides with prefixes that nobody is known to have.
-  const bool doubtful = found == ACCN_UNKNOWN || found == 41 || found == 42;
+  const bool doubtful =
+      found == ACCN_UNKNOWN || found == ACCN_OTHER_PROTEIN || found == ACCN_OTHER_NUCLEOTIDE;
   if (doubtful && !options.guess) return nullptr;
   if (found == ACCN_STRUCTURE) {
     constexpr size_t kLongest = 7;

@@ -43,13 +43,8 @@ std::array<uint8_t, 256> complements(const SeqCodeTable* table, uint8_t alphabet
 
 using TurnData = bool (*)(uint8_t alphabet, int32_t length, ByteStore* data);
 
-// Applies `turn` to the residues of a raw sequence, or of each piece of a delta sequence.
-bool turn_residues(Bioseq* sequence, TurnData turn, const char* far_pieces) {
-  if (sequence->repr == REPR_RAW) {
-    return turn(sequence->seq_data_type, sequence->length,
-                static_cast<ByteStore*>(sequence->seq_data));
-  }
-  if (sequence->repr != REPR_DELTA) return refuse("Error: not a raw or delta sequence\n");
+// Applies `turn` to the residues of each piece of a delta sequence, if they are all its own.
+bool turn_literals(Bioseq* sequence, TurnData turn, const char* far_pieces) {
   std::vector<SeqLit*> literals;
   for (DeltaSeq& piece : each(sequence_delta_parts(sequence))) {
     if (piece.choice != DELTA_LITERAL) return refuse(far_pieces);
@@ -66,6 +61,32 @@ Node* reversed_chain(Node* chain) {
   Node* reversed = nullptr;
   for (Node& node : each(chain)) node.next = std::exchange(reversed, &node);
   return reversed;
+}
+
+bool DeltaBioseqReverse(Bioseq* sequence) {
+  if (!turn_literals(sequence, ReverseSeqData,
+                     "Error: Can't reverse delta sequences with far locs\n")) {
+    return false;
+  }
+  sequence->seq_ext = reversed_chain(sequence_delta_parts(sequence));
+  return true;
+}
+
+bool DeltaBioseqComplement(Bioseq* sequence) {
+  return turn_literals(sequence, ComplementSeqData,
+                       "Error: Can't complement delta sequences with far locs\n");
+}
+
+bool turn_residues(Bioseq* sequence, TurnData turn_raw, bool (*turn_delta)(Bioseq*)) {
+  switch (sequence->repr) {
+    case REPR_RAW:
+      return turn_raw(sequence->seq_data_type, sequence->length,
+                      static_cast<ByteStore*>(sequence->seq_data));
+    case REPR_DELTA:
+      return turn_delta(sequence);
+    default:
+      return refuse("Error: not a raw or delta sequence\n");
+  }
 }
 
 // "All of a sequence" has no strand that could be turned, but an interval has. False when the
@@ -175,21 +196,13 @@ bool ReverseSeqData(uint8_t alphabet, int32_t length, ByteStore* data) {
 
 bool BioseqReverse(Bioseq* sequence) {
   if (!sequence) return refuse("Error: not a BioseqPtr\n");
-  if (!turn_residues(sequence, ReverseSeqData,
-                     "Error: Can't reverse delta sequences with far locs\n")) {
-    return false;
-  }
-  if (sequence->repr == REPR_DELTA) {
-    sequence->seq_ext = reversed_chain(sequence_delta_parts(sequence));
-  }
-  return true;
+  return turn_residues(sequence, ReverseSeqData, DeltaBioseqReverse);
 }
 
 bool BioseqComplement(Bioseq* sequence) {
   if (!sequence) return refuse("Error: not a BioseqPtr\n");
   if (sequence->mol == MOL_AA) return refuse("Error:  cannot complement aa\n");
-  return turn_residues(sequence, ComplementSeqData,
-                       "Error: Can't complement delta sequences with far locs\n");
+  return turn_residues(sequence, ComplementSeqData, DeltaBioseqComplement);
 }
 
 bool BioseqRevComp(Bioseq* sequence) {

@@ -25,23 +25,23 @@ consteval auto expansion_table(Entry entry) {
   return table;
 }
 
-constexpr auto kNa2ToIupac = expansion_table<4>([](int two_bit) { return kLetters2[two_bit]; });
+constexpr auto Na2toIUPAC = expansion_table<4>([](int two_bit) { return kLetters2[two_bit]; });
 // The complements of a byte's bases, the last one first.
-constexpr auto kNa2ToIupacReversed = [] {
-  auto table = kNa2ToIupac;
+constexpr auto Na2toReversedIUPAC = [] {
+  auto table = Na2toIUPAC;
   for (int byte = 0; byte < 256; ++byte) {
     for (int i = 0; i < 4; ++i) table[byte][i] = uint8_t(kLetters2[3 - (byte >> 2 * i & 3)]);
   }
   return table;
 }();
-constexpr auto kNa2To4Bit = expansion_table<4>([](int two_bit) { return 1 << two_bit; });
-constexpr auto kNa2ToNa4 =
+constexpr auto Na2to4Bit = expansion_table<4>([](int two_bit) { return 1 << two_bit; });
+constexpr auto Na2toNa4 =
     expansion_table<2>([](int pair) { return (1 << (pair >> 2)) << 4 | 1 << (pair & 3); });
-constexpr auto kNa4ToIupac =
+constexpr auto Na4toIUPAC =
     expansion_table<2>([](int four_bit) { return four_bit ? kLetters4[four_bit] : 'N'; });
-constexpr auto kNa4ToIupacWithGap =
+constexpr auto Na4toIUPACplusGap =
     expansion_table<2>([](int four_bit) { return kLetters4[four_bit]; });
-constexpr auto kNa4To4Bit =
+constexpr auto Na4to4Bit =
     expansion_table<2>([](int four_bit) { return four_bit ? four_bit : 15; });
 
 template <size_t Size, class Out>
@@ -182,29 +182,29 @@ uint8_t GetGapCode(uint8_t code) {
 }
 
 char* MapNa2ByteToIUPACString(const uint8_t* packed, char* letters, size_t count) {
-  return expand(kNa2ToIupac, packed, letters, count);
+  return expand(Na2toIUPAC, packed, letters, count);
 }
 char* reverse_complement_letters(const uint8_t* packed, char* letters, size_t count) {
   while (count > 0) {
-    memcpy(letters, kNa2ToIupacReversed[packed[--count]].data(), 4);
+    memcpy(letters, Na2toReversedIUPAC[packed[--count]].data(), 4);
     letters += 4;
   }
   return letters;
 }
 char* MapNa4ByteToIUPACString(const uint8_t* packed, char* letters, size_t count) {
-  return expand(kNa4ToIupac, packed, letters, count);
+  return expand(Na4toIUPAC, packed, letters, count);
 }
 char* MapNa4ByteToIUPACplusGapString(const uint8_t* packed, char* letters, size_t count) {
-  return expand(kNa4ToIupacWithGap, packed, letters, count);
+  return expand(Na4toIUPACplusGap, packed, letters, count);
 }
 uint8_t* MapNa2ByteToNa4String(const uint8_t* packed, uint8_t* packed4, size_t count) {
-  return expand(kNa2ToNa4, packed, packed4, count);
+  return expand(Na2toNa4, packed, packed4, count);
 }
 uint8_t* MapNa2ByteTo4BitString(const uint8_t* packed, uint8_t* values, size_t count) {
-  return expand(kNa2To4Bit, packed, values, count);
+  return expand(Na2to4Bit, packed, values, count);
 }
 uint8_t* MapNa4ByteTo4BitString(const uint8_t* packed, uint8_t* values, size_t count) {
-  return expand(kNa4To4Bit, packed, values, count);
+  return expand(Na4to4Bit, packed, values, count);
 }
 
 }  // namespace quorl

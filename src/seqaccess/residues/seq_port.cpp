@@ -280,7 +280,6 @@ void measure(SeqPort& port) {
   for (const SeqPortPiece& piece : port.pieces) port.length += piece.length();
   port.is_null =
       port.pieces.size() == 1 && port.pieces[0].kind != SeqPortPiece::stored && port.length == 0;
-  port.cur_pos = -1;
   SeqPortSeek(&port, 0, 0);
 }
 

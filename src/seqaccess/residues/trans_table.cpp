@@ -67,7 +67,7 @@ int16_t normalised(int32_t gen_code) {
   return int16_t(gen_code == 0 || gen_code == 8 ? 1 : gen_code == 7 ? 4 : gen_code);
 }
 
-std::unique_ptr<TransTable> make_table(int16_t gen_code) {
+std::unique_ptr<TransTable> TransTableNew(int16_t gen_code) {
   auto table = std::make_unique<TransTable>();
   table->gen_code = gen_code;
   const GeneticCode* code = GeneticCodeFind(gen_code, nullptr);
@@ -118,7 +118,7 @@ const TransTable* PersistentTransTableByGenCode(int16_t gen_code) {
   static auto& tables = *new std::map<int16_t, std::unique_ptr<TransTable>>;
   MutexGuard hold(tables_mutex);
   auto& table = tables[gen_code];
-  if (!table) table = make_table(gen_code);
+  if (!table) table = TransTableNew(gen_code);
   return last = table.get();
 }
 

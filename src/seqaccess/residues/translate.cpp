@@ -32,7 +32,8 @@ struct Region {
 };
 
 ByteStore* translate(const TransTable* table, const Region& region,
-                     const TranslationOptions& options, bool* alternative_start) {
+                     const TranslationOptions& options, bool* alternative_start,
+                     bool fetch_far_products) {
   if (alternative_start) *alternative_start = false;
   if (!region.location || SeqLocLen(region.location) <= 0) return nullptr;
   int32_t count;
@@ -41,7 +42,7 @@ ByteStore* translate(const TransTable* table, const Region& region,
   const bool padded = count % 3 != 0;
   const auto exceptions = MakeCodeBreakList(region.location, region.exceptions, region.frame);
   const uint32_t ends = SeqLocPartialCheck(region.location);
-  const uint32_t product_ends = SeqLocPartialCheckEx(region.product, options.fetch_far_products);
+  const uint32_t product_ends = SeqLocPartialCheckEx(region.product, fetch_far_products);
   const bool uses_starts = !(ends & PARTIAL_START) && region.frame < 2;
   const int32_t codons = int32_t(bases.size() / 3);
 
@@ -143,11 +144,12 @@ std::map<int32_t, char> MakeCodeBreakList(const SeqLoc* location, const CodeBrea
 ByteStore* TransTableTranslateSeqLoc(const SeqLoc* location, int16_t gen_code, uint8_t frame,
                                      const TranslationOptions& options) {
   return translate(PersistentTransTableByGenCode(gen_code), {.location = location, .frame = frame},
-                   options, nullptr);
+                   options, nullptr, true);
 }
 
-ByteStore* TransTableTranslateCdRegion(const SeqFeat* coding_region,
-                                       const TranslationOptions& options, bool* alternative_start) {
+ByteStore* TransTableTranslateCdRegionEx(const SeqFeat* coding_region,
+                                         const TranslationOptions& options, bool* alternative_start,
+                                         bool fetch_far_products) {
   const CdRegion* region = coding_data(coding_region);
   if (!region) return nullptr;
   bool partial5, partial3;
@@ -158,17 +160,20 @@ ByteStore* TransTableTranslateCdRegion(const SeqFeat* coding_region,
                     .exceptions = region->code_break,
                     .frame = region->frame,
                     .partial3 = partial3},
-                   options, alternative_start);
+                   options, alternative_start, fetch_far_products);
+}
+
+ByteStore* TransTableTranslateCdRegion(const SeqFeat* coding_region,
+                                       const TranslationOptions& options) {
+  return TransTableTranslateCdRegionEx(coding_region, options, nullptr, true);
 }
 
 ByteStore* ProteinFromCdRegionExEx(const SeqFeat* coding_region, bool include_stop,
                                    bool remove_trailing_x, bool* alternative_start,
                                    bool fetch_far_products) {
-  return TransTableTranslateCdRegion(coding_region,
-                                     {.include_stop = include_stop,
-                                      .remove_trailing_x = remove_trailing_x,
-                                      .fetch_far_products = fetch_far_products},
-                                     alternative_start);
+  return TransTableTranslateCdRegionEx(
+      coding_region, {.include_stop = include_stop, .remove_trailing_x = remove_trailing_x},
+      alternative_start, fetch_far_products);
 }
 
 ByteStore* ProteinFromCdRegionEx(const SeqFeat* coding_region, bool include_stop,
@@ -178,6 +183,15 @@ ByteStore* ProteinFromCdRegionEx(const SeqFeat* coding_region, bool include_stop
 
 ByteStore* ProteinFromCdRegion(const SeqFeat* coding_region, bool include_stop) {
   return ProteinFromCdRegionEx(coding_region, include_stop, true);
+}
+
+ByteStore* ProteinFromCdRegionExWithTrailingCodonHandling(const SeqFeat* coding_region,
+                                                          bool include_stop, bool remove_trailing_x,
+                                                          bool no_stop_at_complete_end) {
+  return TransTableTranslateCdRegion(coding_region,
+                                     {.include_stop = include_stop,
+                                      .remove_trailing_x = remove_trailing_x,
+                                      .no_stop_at_complete_end = no_stop_at_complete_end});
 }
 
 uint8_t AAForCodon(const uint8_t* codon, const char* code) {

@@ -14,23 +14,28 @@ struct TranslationOptions {
   bool include_stop = false;  // go on behind stops
   bool remove_trailing_x = true;
   bool no_stop_at_complete_end = false;  // leave out the one that ends a complete region
-  bool fetch_far_products = true;
 };
 
 // The protein of a location, or null when there is none. `frame` is 1 to 3, 0 for 1.
 ByteStore* TransTableTranslateSeqLoc(const SeqLoc* location, int16_t gen_code, uint8_t frame,
                                      const TranslationOptions& options);
 // The protein of a coding region, with its genetic code, frame and exceptions. *alternative_start
-// tells whether it begins with a start codon other than ATG, and may be null.
+// tells whether it begins with a start codon other than ATG, and may be null. Products that aren't
+// in memory are fetched, to see which of their ends are partial, unless the caller forbids it.
+ByteStore* TransTableTranslateCdRegionEx(const SeqFeat* coding_region,
+                                         const TranslationOptions& options, bool* alternative_start,
+                                         bool fetch_far_products);
 ByteStore* TransTableTranslateCdRegion(const SeqFeat* coding_region,
-                                       const TranslationOptions& options,
-                                       bool* alternative_start = nullptr);
+                                       const TranslationOptions& options);
 ByteStore* ProteinFromCdRegionExEx(const SeqFeat* coding_region, bool include_stop,
                                    bool remove_trailing_x, bool* alternative_start,
                                    bool fetch_far_products);
 ByteStore* ProteinFromCdRegionEx(const SeqFeat* coding_region, bool include_stop,
                                  bool remove_trailing_x);
 ByteStore* ProteinFromCdRegion(const SeqFeat* coding_region, bool include_stop);
+ByteStore* ProteinFromCdRegionExWithTrailingCodonHandling(const SeqFeat* coding_region,
+                                                          bool include_stop, bool remove_trailing_x,
+                                                          bool no_stop_at_complete_end);
 
 // What a translation starts from. The bases begin with the first whole codon and are filled up with
 // N to whole codons; *count receives their number without those, and may be null.

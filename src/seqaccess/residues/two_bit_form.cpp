@@ -54,20 +54,12 @@ class AmbiguityList {
   uint32_t run_ = 0;
 };
 
-int32_t read_store(void* store, uint8_t* buffer, int32_t bytes) {
-  return 2 * Qel_BSRead(static_cast<ByteStore*>(store), buffer, bytes);
-}
-
-int32_t write_store(void* store, const uint8_t* buffer, int32_t bytes) {
-  return Qel_BSWrite(static_cast<ByteStore*>(store), buffer, bytes);
-}
-
 ByteStore* compress_store(ByteStore* four_bit, int32_t length, uint32_t** ambiguities,
                           bool long_form) {
   if (!four_bit || length < 0) return nullptr;
   ByteStore* compressed = Qel_BSNew(length / 4 + 1);
   Qel_BSSeek(four_bit, 0, kSeekStart);
-  if (!GenericCompressDNAEx(four_bit, compressed, uint32_t(length), read_store, write_store,
+  if (!GenericCompressDNAEx(four_bit, compressed, uint32_t(length), BSCompressRead, BSCompressWrite,
                             ambiguities, long_form)) {
     return Qel_BSFree(compressed);
   }
@@ -158,6 +150,14 @@ bool GenericCompressDNA(void* in, void* out, uint32_t length, CompressRead read,
   return GenericCompressDNAEx(in, out, length, read, write, ambiguities, false);
 }
 
+int32_t BSCompressRead(void* store, uint8_t* buffer, int32_t bytes) {
+  return 2 * Qel_BSRead(static_cast<ByteStore*>(store), buffer, bytes);
+}
+
+int32_t BSCompressWrite(void* store, const uint8_t* buffer, int32_t bytes) {
+  return Qel_BSWrite(static_cast<ByteStore*>(store), buffer, bytes);
+}
+
 ByteStore* BSCompressDNA(ByteStore* four_bit, int32_t length, uint32_t** ambiguities) {
   return compress_store(four_bit, length, ambiguities, false);
 }
@@ -183,6 +183,19 @@ ByteStore* BSRebuildDNA_4na(ByteStore* four_bit, const uint32_t* ambiguities) {
   if (!four_bit) return nullptr;
   RebuildDNA_4na(four_bit->content.data(), four_bit->content.size(), ambiguities);
   return four_bit;
+}
+
+ByteStore* BSRebuildDNA(ByteStore* letters, int32_t length, const uint32_t* ambiguities) {
+  if (!letters || length < 1) return nullptr;
+  if (!ambiguities) return letters;
+  const SeqMapTable* map = SeqMapTableFind(SEQCODE_IUPACNA, SEQCODE_ZORV4NA);
+  const size_t size = std::min(letters->content.size(), size_t(length));
+  visit_ambiguities(ambiguities, [&](uint8_t value, size_t position, uint32_t count) {
+    if (position >= size) return;
+    std::fill_n(&letters->content[position], std::min(size_t(count), size - position),
+                SeqMapTableConvert(map, value));
+  });
+  return letters;
 }
 
 }  // namespace quorl

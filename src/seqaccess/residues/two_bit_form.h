@@ -30,6 +30,10 @@ bool GenericCompressDNAEx(void* in, void* out, uint32_t length, CompressRead rea
 bool GenericCompressDNA(void* in, void* out, uint32_t length, CompressRead read,
                         CompressWrite write, uint32_t** ambiguities);
 
+// The callbacks for byte stores, which read and write at their position.
+int32_t BSCompressRead(void* store, uint8_t* buffer, int32_t bytes);
+int32_t BSCompressWrite(void* store, const uint8_t* buffer, int32_t bytes);
+
 // The same over byte stores: takes the store and gives a new one, or null and leaves it.
 ByteStore* BSCompressDNA(ByteStore* four_bit, int32_t length, uint32_t** ambiguities);
 ByteStore* BSCompressDNANew(ByteStore* four_bit, int32_t length, uint32_t** ambiguities);
@@ -79,5 +83,7 @@ void visit_ambiguities(const uint32_t* ambiguities, Visit visit) {
 // Writes the listed values back into four-bit data. False only without a buffer.
 bool RebuildDNA_4na(uint8_t* four_bit, size_t size, const uint32_t* ambiguities);
 ByteStore* BSRebuildDNA_4na(ByteStore* four_bit, const uint32_t* ambiguities);
+// The same for `length` letters, one a byte. Null when there are none.
+ByteStore* BSRebuildDNA(ByteStore* letters, int32_t length, const uint32_t* ambiguities);
 
 }  // namespace quorl

@@ -9,6 +9,7 @@
 #include "objects/ids/seqid.h"
 #include "objmgr/bioseq_index.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/fetched_letters.h"
 #include "validator/alignments/identity.h"
 #include "validator/alignments/rows.h"
 #include "validator/features/product.h"
@@ -405,7 +406,7 @@ void AlignCheck::check_fasta_like() {
   std::string first;
   for (size_t row = 0; row < count; ++row) {
     const ProductSequence sequence(rows.ids[row], nullptr, true);
-    const std::string letters = sequence.sequence() ? letters_of(sequence.sequence()) : "";
+    const std::string letters = GetSequenceByBsp(sequence.sequence());
     if (row == 0) first = letters;
     if (row == 0 || PercentStringMatch(first, letters) >= 50) continue;
     add(SEV_WARNING, AlignError::FastaLike, "Fasta",

@@ -1,9 +1,6 @@
 #include "validator/features/product.h"
 
-#include <algorithm>
-
 #include "objmgr/bioseq_lock.h"
-#include "seqaccess/residues/seq_stream.h"
 #include "validator/records.h"
 
 namespace quorl {
@@ -23,14 +20,6 @@ bool ProductSequence::is_complete_elsewhere(const SeqFeat* feature, const char* 
   }
   const MolInfo* info = molinfo_of(sequence_);
   return info && !is_partial(info->completeness);
-}
-
-std::string letters_of(Bioseq* sequence) {
-  std::string letters;
-  letters.reserve(size_t(std::max(sequence->length, 0)));
-  SeqPortStream(sequence, STREAM_EXPAND_GAPS, &letters,
-                [](char* text, void* all) { *static_cast<std::string*>(all) += text; });
-  return letters;
 }
 
 }  // namespace quorl

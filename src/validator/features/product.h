@@ -1,8 +1,6 @@
 // The sequence that a feature produces.
 #pragma once
 
-#include <string>
-
 #include "validator/state.h"
 
 namespace quorl {
@@ -27,7 +25,5 @@ class ProductSequence {
   Bioseq* sequence_;
   bool is_fetched_ = false;
 };
-
-std::string letters_of(Bioseq* sequence);  // of the whole sequence
 
 }  // namespace quorl

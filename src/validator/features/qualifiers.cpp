@@ -15,7 +15,7 @@
 #include "seqaccess/flat_terms/feature_keys.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
-#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/fetched_letters.h"
 #include "validator/records.h"
 #include "validator/source/source_texts.h"
 
@@ -239,7 +239,7 @@ void QualifierCheck::check_replacement(const VQQual& one) {
   const bool is_uncertain_point =
       feature_.location->choice == SEQLOC_PNT && record_of<SeqPnt>(feature_.location)->fuzz;
   if (!is_uncertain_point && SeqLocLen(feature_.location) == int64_t(length) && length > 0 &&
-      same_text(streamed_letters(feature_.location, STREAM_EXPAND_GAPS).c_str(), one.val)) {
+      same_text(GetSequenceByFeature(&feature_).c_str(), one.val)) {
     ValidErr(state_, SEV_INFO, FeatError::SuspiciousQualifierValue,
              "/replace already matches underlying sequence (%s)", one.val);
   }
@@ -295,7 +295,7 @@ void QualifierCheck::ValidateRptUnit(const VQQual& one, int16_t qualifier) {
     if (int64_t(value.size()) > SeqLocLen(feature_.location)) {
       bad_value(SEV_INFO, "Length of rpt_unit_seq is greater than feature length");
     } else if (value.find_first_not_of("ACGTNacgtn") == value.npos) {
-      const std::string letters = streamed_letters(feature_.location, STREAM_EXPAND_GAPS);
+      const std::string letters = GetSequenceByFeature(&feature_);
       if (!letters.empty() && !contains(letters.c_str(), one.val)) {
         bad_value(SEV_WARNING, "repeat_region /rpt_unit and underlying sequence do not match");
       }

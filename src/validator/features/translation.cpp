@@ -14,7 +14,7 @@
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
-#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/fetched_letters.h"
 #include "seqaccess/residues/translate.h"
 #include "validator/features/common.h"
 #include "validator/features/product.h"
@@ -264,7 +264,7 @@ void TranslationCheck::check_protein() {
 size_t without_trailing_x(std::string_view text) { return text.find_last_not_of('X') + 1; }
 
 void TranslationCheck::compare(const ProductSequence& product, int length_severity) {
-  const std::string letters = letters_of(product.sequence());
+  const std::string letters = GetSequenceByBsp(product.sequence());
   std::string_view protein(letters), translation(translation_);
   if (terminal_stop_ && translation.size() == protein.size() + 1) translation.remove_suffix(1);
   const size_t protein_length = without_trailing_x(protein);
@@ -462,7 +462,7 @@ void TranscriptCheck::compare_lengths(const std::string& transcript, const std::
 
 void TranscriptCheck::compare(const std::string& transcript, const ProductSequence& product,
                               int severity) {
-  const std::string letters = letters_of(product.sequence());
+  const std::string letters = GetSequenceByBsp(product.sequence());
   if (letters.empty()) {
     has_errors_ = other_than_mismatch_ = true;
     const SeqId* id = SeqLocId(feature_.product);
@@ -503,7 +503,7 @@ void TranscriptCheck::close() {
 void TranscriptCheck::run() {
   const SeqId* id = SeqLocId(feature_.product);
   if (!id) return;
-  const std::string transcript = streamed_letters(feature_.location, STREAM_EXPAND_GAPS);
+  const std::string transcript = GetSequenceByFeature(&feature_);
   if (transcript.empty()) {
     ValidErr(state_, SEV_ERROR, FeatError::MrnaTransFail, "Unable to transcribe mRNA");
     return;
@@ -540,7 +540,7 @@ void CdConflictCheck(ValidStruct* state, const SeqFeat* feature) {
   Bioseq* protein = BioseqFindFromSeqLoc(feature->product);
   const std::string translation =
       text_in(TransTableTranslateCdRegion(feature, {.remove_trailing_x = false}));
-  if (protein && !translation.empty() && letters_of(protein) == translation) {
+  if (protein && !translation.empty() && GetSequenceByBsp(protein) == translation) {
     ValidErr(state, SEV_ERROR, FeatError::BadConflictFlag,
              "Coding region conflict flag should not be set");
   } else {

@@ -11,7 +11,7 @@
 #include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "seqaccess/locations/seqloc.h"
-#include "seqaccess/residues/seq_stream.h"
+#include "seqaccess/residues/fetched_letters.h"
 #include "validator/descriptors.h"
 #include "validator/features/common.h"
 #include "validator/publications.h"
@@ -94,8 +94,8 @@ bool ReportGeneCollision(const GeneRef* a, const GeneRef* b) {
 
 bool FeatureSequencesIdentical(const SeqFeat* a, const SeqFeat* b) {
   if (SeqLocLen(a->location) != SeqLocLen(b->location)) return false;
-  const std::string letters = streamed_letters(a->location, STREAM_EXPAND_GAPS);
-  return !letters.empty() && letters == streamed_letters(b->location, STREAM_EXPAND_GAPS);
+  const std::string letters = GetSequenceByFeature(a);
+  return !letters.empty() && letters == GetSequenceByFeature(b);
 }
 
 const GeneRef* gene_of(const SeqFeat* feature) {
