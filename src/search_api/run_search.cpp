@@ -88,7 +88,7 @@ class Search {
                              query_info_, profiles_ ? profiles_->info().scale_factor : 1.0,
                              &lookup_segments_, &mask, &score_block_, &engine_messages_,
                              s_QuorlFindMatrixPath);
-    const std::unique_ptr<QuorlMaskLoc, FreedBy<QuorlMaskLocFree>> owned_mask(mask);
+    const Owned<QuorlMaskLoc, QuorlMaskLocFree> owned_mask(mask);
     if (!take_messages(status)) return status;
     if (checkpoint) {
       status = set_up_checkpoint_matrix(score_block_, query_, checkpoint, &engine_messages_);
@@ -273,9 +273,8 @@ class Search {
   }
 
   int16_t search_subjects(Quorl_Diagnostics* diagnostics, int32_t thread_count) const {
-    const std::unique_ptr<QuorlQueryInfo, FreedBy<QuorlQueryInfoFree>> info(
-        QuorlQueryInfoDup(query_info_));
-    const std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(source_));
+    const Owned<QuorlQueryInfo, QuorlQueryInfoFree> info(QuorlQueryInfoDup(query_info_));
+    const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(QuorlSeqSrcCopy(source_));
     return Quorl_RunPreliminarySearch(
         options_->program, query_, info.get(), source.get(), options_->score_options, score_block_,
         lookup_, options_->word_options, options_->ext_options, options_->hit_options,
@@ -327,7 +326,7 @@ class Search {
     QuorlSeqSrcResetChunkIterator(source_);
     std::atomic<int16_t> failure = 0;
     run_workers(thread_count(), [&](int32_t) {
-      const std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(source_));
+      const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(QuorlSeqSrcCopy(source_));
       const int16_t status = Quorl_RunJointSearch(
           options_->program, searches, *joint_words_, source.get(), options_->score_options,
           options_->word_options, options_->ext_options, options_->hit_options,
@@ -354,7 +353,7 @@ class Search {
   std::vector<Search*> joined_;  // that are searched with this one
   std::optional<JointWords> joint_words_;
   // Of a preliminary search that was done together with others.
-  std::unique_ptr<Quorl_Diagnostics, FreedBy<Quorl_DiagnosticsFree>> joint_diagnostics_;
+  Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> joint_diagnostics_;
 };
 
 // The caller's masks behind those that are found here; the caller's list is not changed.
@@ -426,9 +425,9 @@ struct DatabaseSearch::State {
   const SQuorlOptions* options;
   Quorl_SummaryReturn* summary;
   OwnedReadDB database;
-  std::unique_ptr<QuorlSeqSrc, FreedBy<QuorlSeqSrcFree>> source;
+  Owned<QuorlSeqSrc, QuorlSeqSrcFree> source;
   std::optional<Search> steps;  // gone, with their tables, when the search is done
-  std::unique_ptr<Quorl_HSPResults, FreedBy<Quorl_HSPResultsFree>> results;
+  Owned<Quorl_HSPResults, Quorl_HSPResultsFree> results;
 };
 
 DatabaseSearch::DatabaseSearch(const SeqLoc* queries, const ReadDBFILE* database,

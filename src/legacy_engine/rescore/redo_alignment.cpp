@@ -326,8 +326,8 @@ SeqAlign* RedoAlignmentCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& opti
   const QUORL_ParameterBlk& parameters = rescoring.parameters;
   Quorl_RedoAlignParams& params = rescoring.params;
   params.matrix_info.position_based = search->position_based;
-  if (mode != kCompoNone && fill_start_matrix(rescoring.queries.front().residues.data, scale,
-                                              &block, &params.matrix_info) != 0) {
+  if (mode != kCompoNone && s_MatrixInfoInit(rescoring.queries.front().residues.data, scale, &block,
+                                             &params.matrix_info) != 0) {
     post_error("LegacyEngine", SEV_FATAL, 1, 0,
                "qprofile: Cannot adjust parameters for matrix %s\n", block.matrix_name.c_str());
     return nullptr;

@@ -17,6 +17,7 @@
 #include "runtime/record.h"
 #include "search_api/maps/map_records.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -77,8 +78,7 @@ std::vector<SeqAnnot*> get_equiv_align(const SeqEntry* entry) {
 bool is_map_segment(const SeqLoc* location) {
   constexpr int kDeepest = 20;  // a sequence may name itself
   for (int depth = 0; depth < kDeepest; ++depth) {
-    if (!location || location->choice == SEQLOC_NULL || location->choice == SEQLOC_EMPTY)
-      return true;
+    if (!location || is_gap(location)) return true;
     const SeqId* id = SeqLocId(location);
     if (!id) return false;
     if (is_virtual_name(id)) return true;

@@ -16,6 +16,7 @@
 #include "search_api/maps/map_genes.h"
 #include "seqaccess/gather/gather.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/delta_gaps.h"
 
 namespace quorl {
@@ -30,15 +31,6 @@ std::string id_label(const SeqId* ids) {
   SeqId alone = *best;
   alone.next = nullptr;
   return seqid_text(&alone, SEQID_TEXT_REPORT);
-}
-
-bool is_empty(const SeqLoc* location) {
-  return !location || location->choice == SEQLOC_NULL || location->choice == SEQLOC_EMPTY;
-}
-
-int32_t number_in(const UserObject* object, const char* label) {
-  const UserField* field = find_user_field(object, label);
-  return field && field->choice == USERFIELD_INT ? field->data.int_value : 0;
 }
 
 class Collector {
@@ -98,9 +90,10 @@ class Collector {
   }
 
   void add_piece(const GatherItemContext& context, const SeqLoc* location) {
-    if (!is_empty(location) && is_map_segment(location)) return;
+    const bool is_empty = !location || is_gap(location);
+    if (!is_empty && is_map_segment(location)) return;
     MapItem& item = new_item(context);
-    item.is_gap = is_empty(location);
+    item.is_gap = is_empty;
     if (!item.is_gap) item.label = id_label(SeqLocId(location));
   }
 
@@ -124,15 +117,13 @@ class Collector {
     item.band = get_band_type(band);
     if (item.band != Band::none) {
       item.label = get_band_name(band);
-      const UserField* field = find_user_field(band, "Subdivision");
-      if (field && field->choice == USERFIELD_STR && field->data.pointer_value) {
-        item.subdivision = static_cast<const char*>(field->data.pointer_value);
-      }
+      const char* subdivision = field_text(find_user_field(band, "Subdivision"));
+      if (subdivision) item.subdivision = subdivision;
       return;
     }
-    item.marker_type = number_in(feature.ext, "Marker Type");
-    item.marker_category = number_in(feature.ext, "Marker Category");
-    item.bin_order = number_in(feature.ext, "Bin Order");
+    item.marker_type = field_number(find_user_field(feature.ext, "Marker Type"));
+    item.marker_category = field_number(find_user_field(feature.ext, "Marker Category"));
+    item.bin_order = field_number(find_user_field(feature.ext, "Bin Order"));
     char label[kLabelSize] = "";
     FeatDefLabel(&feature, label, sizeof label, 1);
     item.label = label;

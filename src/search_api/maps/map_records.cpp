@@ -21,9 +21,6 @@ bool has_text(const ObjectId* id, const char* text) {
   return id && Qel_StringCmp(id->str, text) == 0;
 }
 
-int32_t number_of(const UserField* field, int32_t missing) {
-  return field && field->choice == USERFIELD_INT ? field->data.int_value : missing;
-}
 bool is_set(const UserField* field) {
   return field && field->choice == USERFIELD_BOOL && field->data.bool_value;
 }
@@ -66,6 +63,15 @@ const UserField* find_user_field(const UserObject* object, const char* label) {
   return nullptr;
 }
 
+const char* field_text(const UserField* field) {
+  return field && field->choice == USERFIELD_STR
+             ? static_cast<const char*>(field->data.pointer_value)
+             : nullptr;
+}
+int32_t field_number(const UserField* field, int32_t missing) {
+  return field && field->choice == USERFIELD_INT ? field->data.int_value : missing;
+}
+
 bool is_annot_for_hist_alignment(const SeqAnnot* annot) {
   return annot && annot->type == ANNOT_ALIGN &&
          is_set(find_user_field(annot_object(annot, "Hist Seqalign"), "Hist Seqalign"));
@@ -73,12 +79,12 @@ bool is_annot_for_hist_alignment(const SeqAnnot* annot) {
 
 int32_t GetEquivAlignType(const SeqAnnot* annot) {
   const UserObject* object = annot_object(annot, "Equiv Alignment");
-  return number_of(object ? object->data : nullptr, -1);
+  return field_number(object ? object->data : nullptr, -1);
 }
 
 int32_t consistency_of(const SeqAnnot* annot) {
   const UserObject* object = annot_object(annot, "Align Consist?");
-  return number_of(object ? object->data : nullptr, 0);
+  return field_number(object ? object->data : nullptr);
 }
 
 bool annot_is_user_defined(const SeqAnnot* annot) { return annot_object(annot, "User Feature"); }
@@ -123,7 +129,7 @@ uint8_t GetLODScoreBitValue(const SeqFeat& feature) {
   if (feature.data.choice != SEQFEAT_USER) return 0;
   const auto* object = record_of<UserObject>(feature.data);
   if (!object || !has_text(object->type, "LOD Score Value")) return 0;
-  return uint8_t(number_of(find_user_field(object, "Bit Value"), 0));
+  return uint8_t(field_number(find_user_field(object, "Bit Value")));
 }
 
 MapKind get_Bioseq_type(const Bioseq* sequence) {
@@ -175,8 +181,7 @@ std::vector<std::string> LoadLandMarkGene(SeqEntry* entry) {
       [&](Bioseq& sequence) {
         const UserObject* landmarks = sequence_object(&sequence, "LandMark");
         for (const UserField& field : each(landmarks ? landmarks->data : nullptr)) {
-          const auto* name = static_cast<const char*>(field.data.pointer_value);
-          if (field.choice == USERFIELD_STR && name) names.emplace_back(name);
+          if (const char* name = field_text(&field)) names.emplace_back(name);
         }
       });
   return names;
@@ -206,19 +211,15 @@ Band get_band_type(const UserObject* band) {
   for (const auto& [name, type] : kObjects) {
     if (has_text(band->type, name)) return type;
   }
-  const UserField* field = find_user_field(band, "BandType");
-  if (!field || field->choice != USERFIELD_STR) return Band::none;
+  const char* band_type = field_text(find_user_field(band, "BandType"));
   for (const auto& [name, type] : kTypes) {
-    if (Qel_StringCmp(static_cast<const char*>(field->data.pointer_value), name) == 0) return type;
+    if (Qel_StringCmp(band_type, name) == 0) return type;
   }
   return Band::none;
 }
 
 std::string get_band_name(const UserObject* band) {
-  const UserField* field = find_user_field(band, "BandName");
-  const auto* name = field && field->choice == USERFIELD_STR
-                         ? static_cast<const char*>(field->data.pointer_value)
-                         : nullptr;
+  const char* name = field_text(find_user_field(band, "BandName"));
   return name ? name : "";
 }
 

@@ -16,6 +16,9 @@ struct NumReal;  // objects/descriptor.h
 const UserObject* find_user_object(const ValNode* descriptors, uint8_t choice, const char* type);
 // The field of that name; null for a null object, too.
 const UserField* find_user_field(const UserObject* object, const char* label);
+// The value of a field; null or `missing` when there is none of that kind.
+const char* field_text(const UserField* field);
+int32_t field_number(const UserField* field, int32_t missing = 0);
 
 // ---- Annotations
 

@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "runtime/record.h"
 #include "search_core/composition/adjust_rule.h"
 #include "search_core/composition/best_subjects.h"
 #include "search_core/composition/realign.h"
@@ -31,14 +32,8 @@ constexpr double kLn2 = 0.6931471805599453;
 constexpr double kLargest = std::numeric_limits<double>::max();
 constexpr double kDefaultInclusionEvalue = 0.002;
 
-struct FreeHSPList {
-  void operator()(Quorl_HSPList* list) const { Quorl_HSPListFree(list); }
-};
-using OwnedList = std::unique_ptr<Quorl_HSPList, FreeHSPList>;
+using OwnedList = Owned<Quorl_HSPList, Quorl_HSPListFree>;
 using BestLists = BestSubjects<OwnedList>;
-struct FreeSource {
-  void operator()(QuorlSeqSrc* copy) const { QuorlSeqSrcFree(copy); }
-};
 
 // Everything that the threads share and only read.
 struct Rescoring {
@@ -268,7 +263,7 @@ class Rescorer {
 // Reads the stream and rescores its lists.
 int32_t rescore_stream(const Rescoring& search, const QuorlSeqSrc* source, int32_t thread_count,
                        QuorlHSPStream* stream, BestLists* best) {
-  std::vector<std::unique_ptr<QuorlSeqSrc, FreeSource>> sources;  // of all workers but the first
+  std::vector<Owned<QuorlSeqSrc, QuorlSeqSrcFree>> sources;  // of all workers but the first
   int32_t status = 0;
   const auto read = [&](size_t most) {
     std::vector<OwnedList> batch;
@@ -353,7 +348,7 @@ int16_t Quorl_RedoAlignmentCore(QuorlProgramNumber program, const QuorlSequenceB
   search.score_params.scale_factor = scale;
 
   Quorl_RedoAlignParams& params = search.params;
-  if (fill_start_matrix(query->sequence, scale, sbp, &params.matrix_info) != 0) return -1;
+  if (s_MatrixInfoInit(query->sequence, scale, sbp, &params.matrix_info) != 0) return -1;
   params.gap_costs = {search.score_params.gap_open, search.score_params.gap_extend,
                       final_x_dropoff(*ext_params, statistics)};
   params.mode = mode;

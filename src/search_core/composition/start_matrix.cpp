@@ -44,8 +44,8 @@ int32_t s_ScalePosMatrix(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
 
 }  // namespace
 
-int32_t fill_start_matrix(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
-                          Quorl_MatrixInfo* info) {
+int32_t s_MatrixInfoInit(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
+                         Quorl_MatrixInfo* info) {
   info->matrix_name = sbp->matrix_name;
   info->position_based = sbp->pssm.has_value();
   const _PSIMatrixFrequencyRatios* standard = find_frequency_ratios(sbp->matrix_name.c_str());

@@ -9,10 +9,10 @@ namespace quorl {
 
 struct QuorlScoreBlk;
 
-// From the matrix of the block, or from its position-specific one, whose parameters get their final
-// values. `scale` is how much finer the scores are. -1 for a matrix without known frequencies, or
-// that has no statistics.
-int32_t fill_start_matrix(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
-                          Quorl_MatrixInfo* info);
+// Fills `info` from the matrix of the block, or from its position-specific one, whose parameters
+// get their final values. `scale` is how much finer the scores are. -1 for a matrix without known
+// frequencies, or that has no statistics.
+int32_t s_MatrixInfoInit(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
+                         Quorl_MatrixInfo* info);
 
 }  // namespace quorl

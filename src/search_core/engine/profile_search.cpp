@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <vector>
 
+#include "runtime/record.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
@@ -19,13 +19,6 @@
 
 namespace quorl {
 namespace {
-
-template <auto Free>
-struct FreeWith {
-  void operator()(auto* record) const { Free(record); }
-};
-template <class T, auto Free>
-using Holder = std::unique_ptr<T, FreeWith<Free>>;
 
 // Hands out the stretches. Each thread gets such that follow each other, as the words of the next
 // one are found fastest, and then what others have left.
@@ -59,7 +52,7 @@ struct SharedSearch {
   const ProfileSearch& search;
   const RPSLookupTable& table;
   std::vector<ProfileStretch> stretches;
-  Holder<QuorlQueryInfo, QuorlQueryInfoFree> profile_contexts;
+  Owned<QuorlQueryInfo, QuorlQueryInfoFree> profile_contexts;
   std::vector<std::atomic<bool>> has_hits;  // by query
   StretchShares shares;
   std::atomic<int16_t> status = 0;  // the last failure
@@ -149,9 +142,9 @@ class StretchSearcher {
   ProfileWords words_;
   QuorlSequenceBlk profiles_ = {};  // stands for the letters that they don't have
   QuorlCoreAuxStruct aux_;
-  Holder<QuorlQueryInfo, QuorlQueryInfoFree> info_;
-  Holder<QuorlSequenceBlk, QuorlSequenceBlkFree> query_;
-  Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics_;
+  Owned<QuorlQueryInfo, QuorlQueryInfoFree> info_;
+  Owned<QuorlSequenceBlk, QuorlSequenceBlkFree> query_;
+  Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics_;
 };
 
 // Only the first thread, the caller's, asks whether to go on.
@@ -174,12 +167,8 @@ int16_t search_profiles(const ProfileSearch& search) {
   SharedSearch shared(search);
   run_workers(static_cast<int32_t>(shared.shares.thread_count()), [&](int32_t thread) {
     if (thread == 0) return search_stretches(&shared, thread, search.gap_align);
-    QUORL_GapAlignStruct* made = nullptr;
-    QUORL_GapAlignStructNew(search.score_params, search.ext_params, search.query->length,
-                            search.gap_align->score_block, &made);
-    const Holder<QUORL_GapAlignStruct, QUORL_GapAlignStructFree> gap_align(made);
-    made->gap_x_dropoff = search.gap_align->gap_x_dropoff;
-    search_stretches(&shared, thread, made);
+    const OwnedWorkspace gap_align = new_workspace_like(*search.gap_align);
+    search_stretches(&shared, thread, gap_align.get());
   });
   if (search.diagnostics && search.diagnostics->gapped_stats) {
     search.diagnostics->gapped_stats->subjects_with_hsps +=

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <deque>
-#include <memory>
 #include <new>
 #include <optional>
 #include <vector>
 
+#include "runtime/record.h"
 #include "search_core/engine/containers.h"
 #include "search_core/engine/effective_lengths.h"
 #include "search_core/engine/memory.h"
@@ -30,13 +30,6 @@ namespace quorl {
 namespace {
 
 constexpr int16_t kStatusFailed = -1;
-
-template <auto Free>
-struct FreeWith {
-  void operator()(auto* record) const { Free(record); }
-};
-template <class T, auto Free>
-using Holder = std::unique_ptr<T, FreeWith<Free>>;
 
 // A subject as the source fills it, released when the next one is wanted.
 class Subject {
@@ -102,9 +95,10 @@ struct PreliminarySearch {
   Quorl_Diagnostics* diagnostics;
   QuorlInterrupt interrupt;
   SQuorlProgress* progress;
-  QuorlInitialWordParameters* word_params = nullptr;
+  QuorlInitialWordParameters* word_params = nullptr;  // owned
   QuorlCoreAuxStruct aux = {};
 
+  ~PreliminarySearch() { QuorlInitialWordParametersFree(word_params); }
   int16_t prepare(const QuorlInitialWordOptions* word_options);
   int16_t search_subjects();
   int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
@@ -192,7 +186,7 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
 // gives a status.
 template <class Visit>
 int16_t visit_subjects(const QuorlSeqSrc* seq_src, const Visit& visit) {
-  const Holder<QuorlSeqSrcIterator, QuorlSeqSrcIteratorFree> iterator(
+  const Owned<QuorlSeqSrcIterator, QuorlSeqSrcIteratorFree> iterator(
       QuorlSeqSrcIteratorNewEx(subjects_at_a_time(seq_src)));
   Subject subject(seq_src);
   for (;;) {
@@ -242,14 +236,10 @@ int16_t run_preliminary_search(PreliminarySearch* search,
 
 // What a thread has for each of the searches that it does together.
 struct JointMember {
-  Holder<QuorlQueryInfo, QuorlQueryInfoFree> query_info;
-  Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted;
+  Owned<QuorlQueryInfo, QuorlQueryInfoFree> query_info;
+  Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted;
   SearchRecords made;
   std::optional<PreliminarySearch> search;
-
-  ~JointMember() {
-    if (search) QuorlInitialWordParametersFree(search->word_params);
-  }
 };
 
 // Failures of memory end a search with a status; nothing else below the drivers looks for them.
@@ -283,7 +273,6 @@ int16_t QUORL_PreliminarySearchEngine(
       s_FillReturnCutoffsInfo(score_params, search.word_params, ext_params, hit_params,
                               diagnostics);
     }
-    QuorlInitialWordParametersFree(search.word_params);
     return status;
   });
 }
@@ -301,7 +290,7 @@ int16_t Quorl_RunPreliminarySearch(
     int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
                                  hit_options, query_info, sbp);
     if (status != 0) return status;
-    const Holder<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted(Quorl_DiagnosticsInit());
+    const Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> counted(Quorl_DiagnosticsInit());
     status = QUORL_PreliminarySearchEngine(
         program, query, query_info, seq_src, made.gap_align, made.score_params, lookup_wrap,
         word_options, made.ext_params, made.hit_params, made.eff_len_params, psi_options,

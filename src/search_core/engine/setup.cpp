@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
-#include <memory>
 #include <string>
 
+#include "runtime/record.h"
 #include "search_core/engine/effective_lengths.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
@@ -75,7 +75,7 @@ int16_t QUORL_MainSetUp(QuorlProgramNumber program, const QuorlQuerySetUpOptions
   QuorlMaskLoc* new_mask = nullptr;
   const int16_t filter_status = QuorlSetUp_GetFilteringLocations(
       query, query_info, program, filter.options, &new_mask, message_out);
-  std::unique_ptr<QuorlMaskLoc, decltype(&QuorlMaskLocFree)> mask(new_mask, &QuorlMaskLocFree);
+  Owned<QuorlMaskLoc, QuorlMaskLocFree> mask(new_mask);
   if (filter_status != 0) return filter_status;
 
   if (!SQuorlFilterOptionsMaskAtHash(filter.options)) {

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "runtime/record.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
@@ -47,14 +48,10 @@ struct SubjectContext {
   int32_t chunk_count() const { return (length - kChunkOverlap) / kChunkStep + 1; }
 };
 
-struct FreeHspList {
-  void operator()(Quorl_HSPList* list) const { Quorl_HSPListFree(list); }
-};
-
 // What a chunk gave that was searched before its turn.
 struct ChunkResult {
   int16_t status = 0;
-  std::unique_ptr<Quorl_HSPList, FreeHspList> hsps;
+  Owned<Quorl_HSPList, Quorl_HSPListFree> hsps;
 };
 
 // Everything that the stages of one subject's search read.
@@ -223,36 +220,30 @@ void share_hits(int32_t thread_count, QuorlCoreAuxStruct* aux, QUORL_GapAlignStr
 class HelperTools {
  public:
   HelperTools(const SubjectSearch& helped, const QuorlSequenceBlk& subject)
-      : subject_(subject), diagnostics_(Quorl_DiagnosticsInit()) {
-    QUORL_GapAlignStructNew(helped.score_params, helped.ext_params, subject_.length,
-                            helped.gap_align->score_block, &gap_align_);
+      : subject_(subject),
+        gap_align_(new_workspace_like(*helped.gap_align)),
+        diagnostics_(Quorl_DiagnosticsInit()) {
     s_QuorlSetUpAuxStructures(helped.lookup_wrap, helped.word_params, helped.ext_params->options,
                               helped.query->length, &aux_);
-    share_hits(helped.aux->thread_count, &aux_, gap_align_);
+    share_hits(helped.aux->thread_count, &aux_, gap_align_.get());
   }
-  ~HelperTools() {
-    QUORL_GapAlignStructFree(gap_align_);
-    Quorl_DiagnosticsFree(diagnostics_);
-  }
-  HelperTools(const HelperTools&) = delete;
-  HelperTools& operator=(const HelperTools&) = delete;
 
   // The same search with these tools.
   SubjectSearch search_like(const SubjectSearch& helped) {
     SubjectSearch search = helped;
     search.subject = &subject_;
-    search.gap_align = gap_align_;
-    search.diagnostics = diagnostics_;
+    search.gap_align = gap_align_.get();
+    search.diagnostics = diagnostics_.get();
     search.aux = &aux_;
     return search;
   }
-  const Quorl_Diagnostics* diagnostics() const { return diagnostics_; }
+  const Quorl_Diagnostics* diagnostics() const { return diagnostics_.get(); }
 
  private:
   QuorlSequenceBlk subject_;
-  QUORL_GapAlignStruct* gap_align_ = nullptr;
+  OwnedWorkspace gap_align_;
   QuorlCoreAuxStruct aux_;
-  Quorl_Diagnostics* diagnostics_;
+  Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics_;
 };
 
 // Lets threads without work of their own take chunks of a long subject. Chunks know nothing of each

@@ -35,8 +35,9 @@ int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
   return 0;
 }
 
-QUORL_GapAlignStruct* new_workspace_like(const QUORL_GapAlignStruct& gap_align) {
-  return new_workspace(gap_align.score_block, gap_align.gap_x_dropoff, gap_align.greedy_mem);
+OwnedWorkspace new_workspace_like(const QUORL_GapAlignStruct& gap_align) {
+  return OwnedWorkspace(
+      new_workspace(gap_align.score_block, gap_align.gap_x_dropoff, gap_align.greedy_mem));
 }
 
 QUORL_GapAlignStruct* QUORL_GapAlignStructFree(QUORL_GapAlignStruct* gap_align) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "runtime/record.h"
 #include "search_core/extend/pair_scores.h"
 #include "search_core/extend/xdrop_core.h"
 #include "search_core/hsp/edit_script.h"
@@ -40,8 +41,10 @@ int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,
                                 const QuorlExtensionParameters* ext_params,
                                 int32_t max_subject_length, QuorlScoreBlk* sbp,
                                 QUORL_GapAlignStruct** gap_align);
-// Another one for the same alignments.
-QUORL_GapAlignStruct* new_workspace_like(const QUORL_GapAlignStruct& gap_align);
 QUORL_GapAlignStruct* QUORL_GapAlignStructFree(QUORL_GapAlignStruct* gap_align);
+
+// Another one for the same alignments, which a thread needs to help with them.
+using OwnedWorkspace = Owned<QUORL_GapAlignStruct, QUORL_GapAlignStructFree>;
+OwnedWorkspace new_workspace_like(const QUORL_GapAlignStruct& gap_align);
 
 }  // namespace quorl

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <memory>
 #include <optional>
 #include <utility>
 
+#include "runtime/record.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/parameters.h"
@@ -358,17 +358,10 @@ int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, boo
   return 0;
 }
 
-struct FreeHsp {
-  void operator()(Quorl_HSP* hsp) const { Quorl_HSPFree(hsp); }
-};
-struct FreeGapAlign {
-  void operator()(QUORL_GapAlignStruct* gap_align) const { QUORL_GapAlignStructFree(gap_align); }
-};
-
 // The HSPs of all hits in their order, or null. Each thread takes the hits of one query after
 // another.
 struct SharedExtension {
-  std::vector<std::unique_ptr<Quorl_HSP, FreeHsp>> hsps;
+  std::vector<Owned<Quorl_HSP, Quorl_HSPFree>> hsps;
   std::atomic<int32_t> extension_count = 0;
   std::atomic<int16_t> status = 0;
 
@@ -383,13 +376,7 @@ struct SharedExtension {
     }
     std::atomic<size_t> next = 0;
     run_workers(std::min(gap_align->thread_count, query_info->query_count), [&](int32_t worker) {
-      std::unique_ptr<QUORL_GapAlignStruct, FreeGapAlign> own;
-      if (worker > 0) {
-        QUORL_GapAlignStruct* made;
-        QUORL_GapAlignStructNew(stage.score_params, stage.ext_params, stage.subject->length,
-                                gap_align->score_block, &made);
-        own.reset(made);
-      }
+      const OwnedWorkspace own = worker > 0 ? new_workspace_like(*gap_align) : nullptr;
       for (size_t query; (query = next++) < hits_of.size();) {
         if (hits_of[query].empty()) continue;
         HitExtender extender(stage, own ? own.get() : gap_align);

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "runtime/record.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/diagonals.h"
@@ -41,16 +42,12 @@ class JointWords {
   int32_t context_count(size_t part) const { return context_counts_[part]; }
 
  private:
-  struct FreeTable {
-    void operator()(LookupTableWrap* table) const { LookupTableWrapFree(table); }
-  };
-
   std::vector<uint8_t> letters_;
   std::vector<QuorlContextInfo> contexts_;
   std::vector<int32_t> starts_, context_counts_;
   QuorlSequenceBlk query_ = {};
   QuorlQueryInfo query_info_ = {};
-  std::unique_ptr<LookupTableWrap, FreeTable> table_;
+  Owned<LookupTableWrap, LookupTableWrapFree> table_;
 };
 
 // Finds them for one thread.

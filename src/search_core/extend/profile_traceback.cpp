@@ -2,18 +2,16 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <cmath>
-#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
-#include "runtime/threads/workers.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/trace_lists.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/lookup/profile_words.h"
@@ -30,11 +28,6 @@ void RPSPsiMatrixDetach(QUORL_GapAlignStruct* gap_align) {
 }
 
 namespace {
-
-template <auto Free>
-struct Freed {
-  void operator()(auto* record) const { Free(record); }
-};
 
 struct Stage {
   QuorlProgramNumber program;
@@ -74,18 +67,10 @@ class ProfileTracer {
   ProfileTracer(const ProfileTracer&) = delete;
   ProfileTracer& operator=(const ProfileTracer&) = delete;
 
-  // Makes the next lists ready to be traced, up to kLambdasAtOnce.
-  void prepare(std::span<Quorl_HSPList* const> lists) {
-    if (stage_.program != kQdomain) return;
-    std::vector<ProfileAndQuery> pairs;
-    for (const Quorl_HSPList* list : lists) pairs.push_back(pair_of(*list));
-    find_profile_factors(pairs, stage_.score_params->scale_factor, *gap_align_->score_block,
-                         factors_.data());
-  }
-
-  // Traces the list at that place of the prepared ones, which is freed when its profile can't be
-  // aligned with the query.
-  int16_t trace(size_t place, Quorl_HSPList*& list) {
+  // The list is freed when its profile can't be aligned with the query.
+  int16_t trace(std::span<Quorl_HSPList*> lists, size_t i) {
+    if (i == 0) find_factors(lists);
+    Quorl_HSPList*& list = lists[i];
     if (Quorl_GetOneQueryStructs(&query_info_, &query_, stage_.query_info, stage_.query,
                                  list->query_index) != 0) {
       return -1;
@@ -97,12 +82,20 @@ class ProfileTracer {
       list = Quorl_HSPListFree(list);
       return 0;
     }
-    if (!align(list, factors_[place])) list = Quorl_HSPListFree(list);
+    if (!align(list, factors_[i])) list = Quorl_HSPListFree(list);
     QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
     return 0;
   }
 
  private:
+  void find_factors(std::span<Quorl_HSPList* const> lists) {
+    if (stage_.program != kQdomain) return;
+    std::vector<ProfileAndQuery> pairs;
+    for (const Quorl_HSPList* list : lists) pairs.push_back(pair_of(*list));
+    find_profile_factors(pairs, stage_.score_params->scale_factor, *gap_align_->score_block,
+                         factors_.data());
+  }
+
   // The parameters of the first context, which those of each profile take the place of.
   Quorl_KarlinBlk& own_block() { return statistics_.kbp_gap_std[0]; }
 
@@ -145,7 +138,7 @@ class ProfileTracer {
   QuorlSeqSrcGetSeqArg fetch_{};
   QuorlQueryInfo* query_info_ = nullptr;
   QuorlSequenceBlk* query_ = nullptr;
-  std::array<double, kLambdasAtOnce> factors_ = {};  // of the prepared lists' profiles
+  std::array<double, kLambdasAtOnce> factors_ = {};  // of the profiles of the lists in work
 };
 
 std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream) {
@@ -173,50 +166,9 @@ int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream
     return -1;
   }
   std::vector<Quorl_HSPList*> lists = read_stream(stream);
-  const auto most_threads = static_cast<int32_t>(std::clamp<size_t>(lists.size(), 1, 1024));
-  const int32_t threads = std::clamp(thread_count, 1, most_threads);
-  const size_t at_once =
-      std::clamp<size_t>(lists.size() / static_cast<size_t>(threads), 1, kLambdasAtOnce);
-  std::atomic<size_t> next = 0;
-  std::atomic<int16_t> status = 0;
-  // Only the calling thread asks whether to go on.
-  const auto trace_lists = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
-                               QuorlInterrupt interrupted) {
-    ProfileTracer tracer(stage, source, workspace);
-    for (size_t i; status == 0 && (i = next.fetch_add(at_once)) < lists.size();) {
-      const auto some = std::span(lists).subspan(i, std::min(at_once, lists.size() - i));
-      tracer.prepare(some);
-      for (size_t place = 0; place < some.size(); ++place) {
-        if (status == 0) {
-          const bool stop = interrupted && interrupted(progress);
-          const int16_t failure = stop ? kStatusInterrupted : tracer.trace(place, some[place]);
-          if (failure == 0) continue;
-          status = failure;
-        }
-        some[place] = Quorl_HSPListFree(some[place]);
-      }
-    }
-  };
-  run_workers(threads, [&](int32_t worker) {
-    if (worker == 0) return trace_lists(seq_src, gap_align, interrupt);
-    const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
-    QUORL_GapAlignStruct* made = nullptr;
-    QUORL_GapAlignStructNew(score_params, ext_params, QuorlSeqSrcGetMaxSeqLen(seq_src),
-                            gap_align->score_block, &made);
-    const std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>> workspace(made);
-    made->gap_x_dropoff = gap_align->gap_x_dropoff;
-    trace_lists(source.get(), made, nullptr);
-  });
-
-  // In the order of the profiles, whichever thread was first.
-  const size_t traced = std::min(next.load(), lists.size());
-  for (size_t i = 0; i < lists.size(); ++i) {
-    if (i < traced && lists[i] && lists[i]->hsp_count > 0) {
-      Quorl_HSPResultsInsertHSPList(results, lists[i], hit_params->options->hit_list_size);
-    } else {
-      Quorl_HSPListFree(lists[i]);
-    }
-  }
+  const int16_t status =
+      trace_lists<ProfileTracer>(stage, {seq_src, gap_align, interrupt, progress}, thread_count,
+                                 kLambdasAtOnce, lists, results);
   QuorlHSPStreamTBackClose(stream, results);
   Quorl_HSPResultsSortByEvalue(results);
   return status;

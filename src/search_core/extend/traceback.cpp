@@ -21,6 +21,7 @@
 #include "search_core/extend/greedy_align.h"
 #include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/smith_waterman.h"
+#include "search_core/extend/trace_lists.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/interval_tree.h"
@@ -31,13 +32,6 @@
 namespace quorl {
 
 namespace {
-
-template <auto Free>
-struct Freed {
-  void operator()(auto* record) const { Free(record); }
-};
-
-using OwnedWorkspace = std::unique_ptr<QUORL_GapAlignStruct, Freed<QUORL_GapAlignStructFree>>;
 
 // Interleaved translations begin with a sentinel for each frame.
 constexpr int32_t kMixedFrameStart = 3;
@@ -145,8 +139,8 @@ class AlignedSequences {
   const QuorlSequenceBlk& subject_;
   bool out_of_frame_;
   const QuorlContextInfo* contexts_ = nullptr;
-  std::unique_ptr<int32_t[], Freed<std::free>> frame_offsets_;
-  std::unique_ptr<QuorlTargetTranslation, Freed<QuorlTargetTranslationFree>> target_;
+  std::unique_ptr<int32_t[], FreedBy<std::free>> frame_offsets_;
+  Owned<QuorlTargetTranslation, QuorlTargetTranslationFree> target_;
 };
 
 // Moves the start point to where an alignment can begin, unless the stored one is good.
@@ -330,7 +324,7 @@ class HspListTracer {
 
   QuorlProgramNumber program_;
   AlignedSequences sequences_;
-  std::unique_ptr<QuorlQueryInfo, Freed<QuorlQueryInfoFree>> profile_info_;
+  Owned<QuorlQueryInfo, QuorlQueryInfoFree> profile_info_;
   const QuorlQueryInfo* tree_info_;  // in whose contexts the HSPs count
   QUORL_GapAlignStruct* gap_align_;
   const QuorlScoreBlk* sbp_;
@@ -354,7 +348,7 @@ void align_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
   std::atomic<size_t> next = 0;
   std::atomic<bool> any_fence_hit = false;
   run_workers(threads, [&](int32_t) {
-    const OwnedWorkspace workspace(new_workspace_like(gap_align));
+    const OwnedWorkspace workspace = new_workspace_like(gap_align);
     bool own_fence_hit = false;
     HspListTracer tracer = make_tracer(workspace.get(), fence_hit ? &own_fence_hit : nullptr);
     for (size_t part; (part = next++) < parts.size();) {
@@ -379,8 +373,8 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
   if (Quorl_SubjectIsTranslated(program) && !genetic_code) return -1;
 
   const bool whole_subject = fence_hit && std::exchange(*fence_hit, false);
-  using OwnedList = std::unique_ptr<Quorl_HSPList, Freed<Quorl_HSPListFree>>;
-  const OwnedList original(fence_hit ? QuorlHSPListDup(list) : nullptr);
+  const Owned<Quorl_HSPList, Quorl_HSPListFree> original(fence_hit ? QuorlHSPListDup(list)
+                                                                   : nullptr);
   const auto make_tracer = [&](QUORL_GapAlignStruct* workspace, bool* workers_fence_hit) {
     return HspListTracer(program, *query_blk, subject_blk, query_info, workspace, sbp, score_params,
                          *ext_options, hit_params, genetic_code, whole_subject, workers_fence_hit);
@@ -485,7 +479,8 @@ class SubjectTracer {
   SubjectTracer& operator=(const SubjectTracer&) = delete;
 
   // The list is freed when its subject cannot be fetched.
-  int16_t trace(Quorl_HSPList*& list) {
+  int16_t trace(std::span<Quorl_HSPList*> lists, size_t i) {
+    Quorl_HSPList*& list = lists[i];
     if (!stage_.score_params->options->gapped) {
       Quorl_HSPListGetBitScores(list, false, gap_align_->score_block);
       return 0;
@@ -571,52 +566,6 @@ std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream, int32_t query_co
   return lists;
 }
 
-int16_t trace_all_subjects(const Stage& stage, QuorlHSPStream* stream, const QuorlSeqSrc* seq_src,
-                           QUORL_GapAlignStruct* gap_align, Quorl_HSPResults* results,
-                           QuorlInterrupt interrupt, SQuorlProgress* progress,
-                           int32_t thread_count) {
-  std::vector<Quorl_HSPList*> lists = read_stream(stream, results->query_count);
-  std::atomic<size_t> next{0};
-  std::atomic<int16_t> status{0};
-  // Only the calling thread asks whether to go on.
-  const auto trace_lists = [&](const QuorlSeqSrc* source, QUORL_GapAlignStruct* workspace,
-                               QuorlInterrupt interrupted) {
-    SubjectTracer tracer(stage, source, workspace);
-    while (status == 0) {
-      const size_t i = next++;
-      if (i >= lists.size()) return;
-      const bool stop = interrupted && interrupted(progress);
-      const int16_t result = stop ? kStatusInterrupted : tracer.trace(lists[i]);
-      if (result != 0) {
-        // This list and those after it are left out.
-        status = result;
-        lists[i] = Quorl_HSPListFree(lists[i]);
-      }
-    }
-  };
-  const auto most_threads = static_cast<int32_t>(std::min<size_t>(lists.size(), 1024));
-  run_workers(
-      stage.is_database ? std::clamp(thread_count, 1, std::max(most_threads, 1)) : 1,
-      [&](int32_t worker) {
-        if (worker == 0) return trace_lists(seq_src, gap_align, interrupt);
-        const std::unique_ptr<QuorlSeqSrc, Freed<QuorlSeqSrcFree>> source(QuorlSeqSrcCopy(seq_src));
-        const OwnedWorkspace workspace(new_workspace_like(*gap_align));
-        trace_lists(source.get(), workspace.get(), nullptr);
-      });
-
-  // In the order of the subjects, whichever thread was first.
-  const size_t traced = std::min(next.load(), lists.size());
-  for (size_t i = 0; i < lists.size(); ++i) {
-    if (i < traced && lists[i] && lists[i]->hsp_count > 0) {
-      Quorl_HSPResultsInsertHSPList(results, lists[i], stage.hit_params->options->hit_list_size);
-    } else {
-      Quorl_HSPListFree(lists[i]);
-    }
-  }
-  QuorlHSPStreamTBackClose(stream, results);
-  return status;
-}
-
 // The first stage kept more subjects than were asked for.
 void prune_hit_lists(Quorl_HSPResults* results, int32_t hit_list_size) {
   for (int32_t i = 0; i < results->query_count; ++i) {
@@ -659,8 +608,10 @@ int16_t QUORL_ComputeTraceback(
   } else {
     const Stage stage{program,    query,          query_info,  score_params, ext_params,
                       hit_params, eff_len_params, pattern_blk, genetic_code, is_database};
-    status = trace_all_subjects(stage, stream, seq_src, gap_align, results, interrupt, progress,
-                                thread_count);
+    std::vector<Quorl_HSPList*> lists = read_stream(stream, results->query_count);
+    status = trace_lists<SubjectTracer>(stage, {seq_src, gap_align, interrupt, progress},
+                                        is_database ? thread_count : 1, 1, lists, results);
+    QuorlHSPStreamTBackClose(stream, results);
   }
 
   if (is_database) Quorl_HSPResultsSortByEvalue(results);

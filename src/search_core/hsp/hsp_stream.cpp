@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "runtime/record.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/query_split.h"
@@ -254,7 +255,7 @@ int QuorlHSPStreamMerge(const SplitQueryBlk* split_blk, uint32_t chunk_num, Quor
   if (!stream || !combined_stream) return kQuorlHSPStream_Error;
   const int32_t contexts_per_query =
       static_cast<int32_t>(QUORL_GetNumberOfContexts(combined_stream->program));
-  using Freed = decltype([](void* block) { std::free(block); });
+  using Freed = FreedBy<std::free>;
   uint32_t* block = nullptr;
   SplitQueryBlk_GetQueryIndicesForChunk(split_blk, chunk_num, &block);
   const std::unique_ptr<uint32_t[], Freed> queries(block);

@@ -9,6 +9,19 @@ namespace quorl {
 
 namespace {
 
+// The lowest bit that the state shares with the mask, and the highest one of the mask below it, or
+// of the whole mask when they share none; -1 for no bit.
+struct RightOneBits {
+  int32_t right_one;
+  int32_t right_mask_only;
+};
+RightOneBits _PHIGetRightOneBits(uint64_t state, uint64_t mask) {
+  const uint64_t shared = state & mask;
+  const uint64_t lowest = shared & -shared;
+  const auto highest_of = [](uint64_t bits) { return 63 - std::countl_zero(bits); };
+  return {highest_of(lowest), highest_of(mask & (lowest - 1))};
+}
+
 // A stretch of a sequence, with a letter a byte or packed four bases a byte.
 struct Stretch {
   const uint8_t* letters;
@@ -40,9 +53,8 @@ class WordMatcher {
   }
   // Of the alternatives that end at the last letter, the one that stands first in the pattern.
   PatternPlace place() const {
-    const int32_t last = std::countr_zero(state_ & word_.final_mask);
-    const uint32_t before = word_.final_mask & ((1u << last) - 1);
-    return {static_cast<int32_t>(std::bit_width(before)), last};
+    const auto [last, last_before] = _PHIGetRightOneBits(state_, word_.final_mask);
+    return {last_before + 1, last};
   }
 
  private:
@@ -72,12 +84,11 @@ class MultiWordMatcher {
   PatternPlace place() const {
     constexpr auto kBits = static_cast<int32_t>(PatternMultiWord::kWordBits);
     int32_t first = 0;
-    for (int32_t w = 0;; ++w) {
-      const uint64_t finals = pattern_.final_masks[static_cast<size_t>(w)];
-      const uint64_t reached = state_[static_cast<size_t>(w)] & finals;
-      const uint64_t before = reached ? finals & ((reached & -reached) - 1) : finals;
-      if (before) first = w * kBits + static_cast<int32_t>(std::bit_width(before));
-      if (reached) return {first, w * kBits + std::countr_zero(reached)};
+    for (size_t w = 0;; ++w) {
+      const auto [last, last_before] = _PHIGetRightOneBits(state_[w], pattern_.final_masks[w]);
+      const int32_t begin = static_cast<int32_t>(w) * kBits;
+      if (last_before >= 0) first = begin + last_before + 1;
+      if (last >= 0) return {first, begin + last};
     }
   }
 

@@ -12,6 +12,7 @@
 #include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/karlin.h"
+#include "search_core/stats/residue_freqs.h"
 
 namespace quorl {
 namespace {
@@ -77,12 +78,9 @@ ScoreRange find_score_range(const ProfileAndQuery& pair) {
 class Shares {
  public:
   Shares(const ProfileAndQuery& pair) {
-    std::array<int32_t, 256> counts{};
-    for (const uint8_t letter : pair.query) ++counts[letter];
-    const int32_t total = static_cast<int32_t>(pair.query.size()) - counts[kResidueX];
+    const Quorl_ResFreq query = Quorl_FillResidueProbability(pair.query);
     for (size_t code = 0; code < letters_of(pair.profile); ++code) {
-      if (code == kResidueX || counts[code] == 0) continue;
-      shares_[count_++] = {code, double(counts[code]) / total / pair.profile_length};
+      if (query.prob[code] > 0) shares_[count_++] = {code, query.prob[code] / pair.profile_length};
     }
   }
   struct Share {

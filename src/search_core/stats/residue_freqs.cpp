@@ -33,6 +33,18 @@ constexpr Quorl_ResFreq kProteinComposition = [] {
 
 constexpr Quorl_ResFreq kNucleotideComposition = {{0.25, 0.25, 0.25, 0.25}};
 
+using LetterCounts = std::array<int32_t, 256>;
+
+// All 0 when nothing was counted.
+Quorl_ResFreq shares_of(const LetterCounts& counts, int32_t alphabet_size) {
+  Quorl_ResFreq freqs;
+  double sum = 0;
+  for (int code = 0; code < alphabet_size; ++code) sum += counts[code];
+  if (sum == 0) return freqs;
+  for (int code = 0; code < alphabet_size; ++code) freqs.prob[code] = counts[code] / sum;
+  return freqs;
+}
+
 }  // namespace
 
 const Quorl_ResFreq& Quorl_ResFreqStdComp(uint8_t alphabet) {
@@ -46,16 +58,17 @@ const std::array<double, kAminoAcidCodes>& QUORL_GetStandardAaProbabilities() {
 Quorl_ResFreq Quorl_ResFreqString(const QuorlScoreBlk& block, const uint8_t* letters,
                                   int32_t length) {
   const uint8_t mask = block.is_protein ? 0xFF : 0x0F;
-  std::array<int32_t, 256> counts{};
+  LetterCounts counts{};
   for (int32_t i = 0; i < length; ++i) ++counts[letters[i] & mask];
   for (uint8_t code : block.ambiguous_res) counts[code] = 0;
+  return shares_of(counts, block.alphabet_size);
+}
 
-  Quorl_ResFreq freqs;
-  double sum = 0;
-  for (int code = 0; code < block.alphabet_size; ++code) sum += counts[code];
-  if (sum == 0) return freqs;
-  for (int code = 0; code < block.alphabet_size; ++code) freqs.prob[code] = counts[code] / sum;
-  return freqs;
+Quorl_ResFreq Quorl_FillResidueProbability(std::span<const uint8_t> letters) {
+  LetterCounts counts{};
+  for (const uint8_t letter : letters) ++counts[letter];
+  counts[kResidueX] = 0;
+  return shares_of(counts, kAminoAcidCodes);
 }
 
 int16_t QuorlScoreFreqCalc(const QuorlScoreBlk& block, Quorl_ScoreFreq* scores,

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/karlin.h"
@@ -25,6 +26,8 @@ const std::array<double, kAminoAcidCodes>& QUORL_GetStandardAaProbabilities();
 // The frequencies of a sequence without the block's ambiguity residues; all 0 when it has no other.
 Quorl_ResFreq Quorl_ResFreqString(const QuorlScoreBlk& block, const uint8_t* letters,
                                   int32_t length);
+// Those of a protein without its unknown letters.
+Quorl_ResFreq Quorl_FillResidueProbability(std::span<const uint8_t> letters);
 
 // How the matrix scores a letter drawn from `rows` against one drawn from `columns`. `scores` is
 // made by Quorl_ScoreFreqNew; 1 when its range does not hold all scores of the matrix.
