@@ -161,13 +161,6 @@ std::vector<FeatureIndexContext> indexed_features(Bioseq* sequence, uint8_t type
 
 // ---- Sequences
 
-// The record of the first descriptor of a kind that applies to the sequence; null for none.
-template <class Record>
-Record* first_record(Bioseq* sequence, uint8_t kind) {
-  const SeqDescr* descriptor = first_descriptor(sequence, kind);
-  return descriptor ? record_of<Record>(descriptor) : nullptr;
-}
-
 bool IsEukaryotic(Bioseq* sequence);  // organelles are not
 bool is_genomic_dna(Bioseq* sequence);
 

@@ -66,15 +66,12 @@ void read_title(std::string_view collection, std::string_view title, PelmaxHit* 
 }
 
 void describe(const SeqId* profile, PelmaxHit* hit) {
-  Bioseq* subject = BioseqLockById(profile);
-  if (!subject) return;
-  if (subject->id && subject->id->choice == SEQID_GENERAL) {
-    const auto* tag = static_cast<const Dbtag*>(subject->id->data.pointer_value);
-    if (tag->tag && tag->tag->str) hit->accession = tag->tag->str;
-    const char* title = BioseqGetTitle(subject);
-    read_title(tag->db ? tag->db : "", title ? title : "", hit);
-  }
-  BioseqUnlock(subject);
+  const Owned<Bioseq, BioseqUnlock> subject(BioseqLockById(profile));
+  if (!subject || !subject->id || subject->id->choice != SEQID_GENERAL) return;
+  const auto* tag = record_of<Dbtag>(subject->id);
+  if (tag->tag && tag->tag->str) hit->accession = tag->tag->str;
+  const char* title = BioseqGetTitle(subject.get());
+  read_title(tag->db ? tag->db : "", title ? title : "", hit);
 }
 
 UserField* add_field(UserObject* object, const char* label, uint8_t kind) {

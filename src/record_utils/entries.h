@@ -17,8 +17,14 @@ bool IsmRNASequenceInGenProdSet(Bioseq* sequence);
 // The features of an entry, but for those that lie on such a transcript.
 int32_t VisitGenProdSetFeatures(SeqEntry* entry, void* data, void (*visit)(SeqFeat*, void*));
 
-// The first descriptor of a kind (DESCR_...) that applies to the sequence; null for none.
+// The first descriptor of a kind (DESCR_...) that applies to the sequence, and its record; null for
+// none.
 SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind);
+template <class Record>
+Record* first_record(Bioseq* sequence, uint8_t kind) {
+  const SeqDescr* descriptor = first_descriptor(sequence, kind);
+  return descriptor ? record_of<Record>(descriptor) : nullptr;
+}
 
 // The first member of a nucleotide-protein or segmented set, which speaks for all; null for others.
 Bioseq* GetRepresentativeBioseqFromBioseqSet(BioseqSet* set);

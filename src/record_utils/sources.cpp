@@ -3,6 +3,7 @@
 #include "objects/descriptor.h"
 #include "objects/organism.h"
 #include "objmgr/features/index.h"
+#include "record_utils/entries.h"
 #include "runtime/text/text.h"
 
 namespace quorl {
@@ -34,10 +35,7 @@ constexpr uint8_t kPlastidCode = 11;
 
 SequenceSource BioseqToGeneticCode(Bioseq* sequence) {
   SequenceSource found;
-  if (!sequence) return found;
-  DescriptorIndexContext context;
-  const SeqDescr* descriptor = SeqMgrGetNextDescriptor(sequence, nullptr, DESCR_SOURCE, &context);
-  found.source = descriptor ? record_of<BioSource>(descriptor) : nullptr;
+  found.source = first_record<BioSource>(sequence, DESCR_SOURCE);
   if (!found.source) return found;
   const uint8_t genome = found.source->genome;
   found.mitochondrial = has_mitochondrial_code(genome);

@@ -404,7 +404,7 @@ void DescriptorCheck::run() {
       break;
     case DESCR_USER: {
       const auto* object = record_of<UserObject>(descriptor_);
-      if (object->type && equal_text(object->type->str, "StructuredComment") && !object->data) {
+      if (equal_text(type_of(object), "StructuredComment") && !object->data) {
         ValidErr(state_, SEV_WARNING, DescrError::UserObjectProblem,
                  "Structured Comment user object descriptor is empty");
       }

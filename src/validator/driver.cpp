@@ -56,11 +56,6 @@ void each_descriptor_in(SeqEntry* entry, OnDescriptors visit) {
       [&](Bioseq& sequence) { all(sequence.descr); });
 }
 
-const char* type_of(const SeqDescr& user_object) {
-  const auto* object = record_of<UserObject>(&user_object);
-  return object->type ? object->type->str : nullptr;
-}
-
 // Facts of the entity, counted once for a run.
 struct Tally {
   int misplaced_features = 0, misplaced_graphs = 0;
@@ -122,7 +117,7 @@ void count_sequence(Bioseq& sequence, Tally* tally) {
   DescriptorIndexContext place{};
   for (SeqDescr* one = nullptr;
        (one = SeqMgrGetNextDescriptor(&sequence, one, DESCR_USER, &place));) {
-    if (!one->data.pointer_value || !same_text(type_of(*one), "TpaAssembly")) continue;
+    if (!same_text(type_of(record_of<UserObject>(one)), "TpaAssembly")) continue;
     ++(sequence.hist && sequence.hist->assembly ? tally->tpa_with_history
                                                 : tally->tpa_without_history);
     break;
@@ -167,7 +162,7 @@ void note_record_kind(ValidStruct* state, SeqEntry* entry, Tally* tally) {
       state->isHtgInSep |=
           tech == TECH_HTGS_0 || tech == TECH_HTGS_1 || tech == TECH_HTGS_2 || tech == TECH_HTGS_3;
     } else if (one.choice == DESCR_USER) {
-      state->isSmupdInSep |= same_text(type_of(one), "VAVIZ_V1.0");
+      state->isSmupdInSep |= same_text(type_of(record_of<UserObject>(&one)), "VAVIZ_V1.0");
     }
   });
   walk_entry(
@@ -345,8 +340,8 @@ class ItemPass {
   void check_annotation(const SeqAnnot& annotation) {
     if (annotation.type == ANNOT_ALIGN) {
       for (const AnnotDesc& one : each(annotation.desc)) {
-        if (one.choice != ANNOTDESC_USER || !one.data.pointer_value ||
-            !equal_text(type_of(one), "Quorl Type")) {
+        if (one.choice != ANNOTDESC_USER ||
+            !equal_text(type_of(record_of<UserObject>(&one)), "Quorl Type")) {
           continue;
         }
         ValidErr(state_, SEV_ERROR, AlignError::QuorlAligns, "Record contains QUORL alignments");

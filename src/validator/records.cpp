@@ -19,22 +19,11 @@ SeqFeat* first_feature(Bioseq* sequence, uint8_t type, uint8_t subtype) {
   return sequence ? SeqMgrGetNextFeature(sequence, nullptr, type, subtype, &context) : nullptr;
 }
 
-namespace {
-template <class T>
-T* content_of(const SeqDescr* descriptor) {
-  return descriptor ? record_of<T>(descriptor) : nullptr;
-}
-}  // namespace
-
-MolInfo* molinfo_of(Bioseq* sequence) {
-  return content_of<MolInfo>(first_descriptor(sequence, DESCR_MOLINFO));
-}
+MolInfo* molinfo_of(Bioseq* sequence) { return first_record<MolInfo>(sequence, DESCR_MOLINFO); }
 BioSource* source_descriptor_of(Bioseq* sequence) {
-  return content_of<BioSource>(first_descriptor(sequence, DESCR_SOURCE));
+  return first_record<BioSource>(sequence, DESCR_SOURCE);
 }
-const char* title_of(Bioseq* sequence) {
-  return content_of<char>(first_descriptor(sequence, DESCR_TITLE));
-}
+const char* title_of(Bioseq* sequence) { return first_record<char>(sequence, DESCR_TITLE); }
 
 const SeqId* find_id(const Bioseq* sequence, uint8_t choice) {
   for (const SeqId* id = sequence ? sequence->id : nullptr; id; id = id->next) {

@@ -7,6 +7,7 @@
 #include "objects/descriptor.h"
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
+#include "objects/general.h"
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
@@ -52,6 +53,10 @@ inline bool has_subsource(const BioSource* source, uint8_t subtype) {
 }
 constexpr bool is_partial(uint8_t completeness) {  // tells that something is missing
   return completeness >= COMPLETENESS_PARTIAL && completeness <= COMPLETENESS_NO_ENDS;
+}
+
+inline const char* type_of(const UserObject* object) {  // null for none
+  return object && object->type ? object->type->str : nullptr;
 }
 
 const SeqId* find_id(const Bioseq* sequence, uint8_t choice);  // SEQID_...

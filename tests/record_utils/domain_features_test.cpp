@@ -9,6 +9,7 @@
 #include "objects/descriptor.h"
 #include "objects/general.h"
 #include "runtime/lists/value_node.h"
+#include "tests/align/alignments.h"
 #include "tests/seqaccess/features/annotated_record.h"
 
 namespace quorl {
@@ -20,18 +21,11 @@ OwnedEntry profile(const std::string& collection, const std::string& accession, 
   return entry;
 }
 
-void add_score(Score** scores, const char* name, int32_t number, double real) {
-  Score* score = ScoreNew();
-  score->id = ObjectIdNew();
-  score->id->str = Qel_StringSave(name);
-  score->choice = number ? 1 : 2;
-  if (number) {
-    score->value.int_value = number;
-  } else {
-    score->value.real_value = real;
-  }
-  score->next = *scores;
-  *scores = score;
+Score* real_score(const char* name, double value) {
+  Score* score = make_score(name, 0);
+  score->choice = SCORE_REAL;
+  score->value.real_value = value;
+  return score;
 }
 
 // The query's letters from `start` on against the whole profile.
@@ -41,18 +35,11 @@ SeqAlign* alignment(const char* profile, int32_t start, int32_t score, double ev
   segments->numseg = 1;
   segments->ids = parse_id("lcl|dna").release();
   segments->ids->next = parse_id(profile).release();
-  segments->starts = new_array<int32_t>(2);
-  segments->starts[0] = start;
-  segments->lens = new_array<int32_t>(1);
-  segments->lens[0] = 3;
-  SeqAlign* align = SeqAlignNew();
-  align->type = 3;
-  align->dim = 2;
-  align->segtype = SEGS_DENSEG;
-  align->segs = segments;
-  add_score(&align->score, "score", score, 0);
-  add_score(&align->score, "e_value", 0, evalue);
-  add_score(&align->score, "bit_score", 0, score / 2.0);
+  segments->starts = array_of<int32_t>({start, 0});
+  segments->lens = array_of<int32_t>({3});
+  SeqAlign* align = make_align(SEGS_DENSEG, 2, segments);
+  align->score = make_score("score", score, real_score("e_value", evalue));
+  align->score->next->next = real_score("bit_score", score / 2.0);
   return align;
 }
 

@@ -4,10 +4,10 @@
 
 #include "objects/entry.h"
 #include "objects/ids/seqid.h"
-#include "objects/registry_hooks.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -15,6 +15,21 @@
 #include "seqaccess/records/sequence_edit.h"
 
 namespace quorl {
+
+SeqEntry* entry_of_letters(std::string_view letters, SeqId* id, uint8_t molecule) {
+  Bioseq* sequence = BioseqNew();
+  sequence->id = id;
+  sequence->repr = REPR_RAW;
+  sequence->mol = molecule;
+  sequence->length = int32_t(letters.size());
+  sequence->seq_data_type = is_nucleotide(molecule) ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
+  ByteStore* data = Qel_BSNew(0);
+  data->content.assign(letters.begin(), letters.end());
+  sequence->seq_data = data;
+  SeqEntry* entry = new_entry_of(sequence);
+  SeqMgrAddToBioseqIndex(sequence);
+  return entry;
+}
 
 SeqEntry* StringToSeqEntry(std::string_view letters, const SeqId* id, uint8_t molecule) {
   if (!id) return nullptr;
@@ -29,21 +44,7 @@ SeqEntry* StringToSeqEntry(std::string_view letters, const SeqId* id, uint8_t mo
     if (can_be && others.find(letter) == others.npos) kept += letter;
   }
   if (kept.empty()) return nullptr;
-  Bioseq* sequence = BioseqNew();
-  sequence->id = SeqIdDup(id);
-  sequence->repr = REPR_RAW;
-  sequence->mol = nucleotide ? MOL_NA : MOL_AA;
-  sequence->length = int32_t(kept.size());
-  sequence->seq_data_type = nucleotide ? SEQCODE_IUPACNA : SEQCODE_ZORVEAA;
-  ByteStore* data = Qel_BSNew(0);
-  data->content.assign(kept.begin(), kept.end());
-  sequence->seq_data = data;
-  SeqEntry* entry = SeqEntryNew();
-  entry->choice = ENTRY_SEQ;
-  entry->data.pointer_value = sequence;
-  SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry);
-  SeqMgrAddToBioseqIndex(sequence);
-  return entry;
+  return entry_of_letters(kept, SeqIdDup(id), nucleotide ? MOL_NA : MOL_AA);
 }
 
 std::optional<std::string> char_to_insert(std::string_view letters, uint8_t molecule) {

@@ -10,8 +10,12 @@
 
 namespace quorl {
 
-// A new sequence, which can be found by `id` while it lives. Letters that none of its kind has are
-// left out, and those from a ";" on. Molecules are MOL_...; null when no letter is left.
+// A new sequence of nucleotide or extended protein letters, which can be found by its identifier
+// while it lives. It takes `id` over. Molecules are MOL_...
+SeqEntry* entry_of_letters(std::string_view letters, SeqId* id, uint8_t molecule);
+
+// The same from what a user wrote: letters that none of its kind has are left out, and those from a
+// ";" on. Null when no letter is left.
 SeqEntry* StringToSeqEntry(std::string_view letters, const SeqId* id, uint8_t molecule);
 
 // The letters as sequences of the molecule are written: small for nucleotides, else capitals.

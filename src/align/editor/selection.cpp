@@ -1,6 +1,7 @@
 #include "align/editor/selection.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "align/editor/coordinates.h"
 #include "objects/features/feature.h"
@@ -19,15 +20,19 @@ bool same_item(const SelEdStruct& a, const SelEdStruct& b) {
   return a.entity_id == b.entity_id && a.item_id == b.item_id && a.item_type == b.item_type;
 }
 
+auto selected_regions() {
+  return each<const SelStruct>(ObjMgrGetSelected()) | std::views::filter(has_region);
+}
+
 template <class Test>
 const SelStruct* find_selected(Test test) {
-  for (const SelStruct* item = ObjMgrGetSelected(); item; item = item->next) {
-    if (has_region(*item) && test(*item)) return item;
+  for (const SelStruct& item : selected_regions()) {
+    if (test(item)) return &item;
   }
   return nullptr;
 }
 
-// Another region of the item that overlaps or touches this one.
+// Another region of the item, further on in the list, that overlaps or touches this one.
 const SelStruct* neighbour_of(const SelStruct& item) {
   const int32_t start = SeqLocStart(item.region), stop = SeqLocStop(item.region);
   for (const SelStruct* other = item.next; other; other = other->next) {
@@ -37,6 +42,19 @@ const SelStruct* neighbour_of(const SelStruct& item) {
     }
   }
   return nullptr;
+}
+
+// Puts one region in the place of both.
+void unite(const SelStruct& item, const SelStruct& other) {
+  const uint16_t entity = item.entityID, type = item.itemtype;
+  const uint32_t number = item.itemID;
+  const Owned<SeqLoc, SeqLocFree> first(SeqLocCopy(item.region)), second(SeqLocCopy(other.region));
+  SeqLoc* both = SeqLocIntNew(std::min(SeqLocStart(first.get()), SeqLocStart(second.get())),
+                              std::max(SeqLocStop(first.get()), SeqLocStop(second.get())),
+                              SeqLocStrand(first.get()), SeqLocId(first.get()));
+  ObjMgrDeSelect(entity, number, type, REGION_LOCATION, first.get());
+  ObjMgrDeSelect(entity, number, type, REGION_LOCATION, second.get());
+  ObjMgrAlsoSelect(entity, number, type, REGION_LOCATION, both);
 }
 
 SeqLoc* on_sequence(const SelEdStruct& piece, const SeqAlign* aligns, const SeqLoc* locations) {
@@ -106,12 +124,9 @@ bool del_ssp_fromid(EditedItems* items, uint8_t kind, const SelEdStruct& piece) 
 }
 
 int32_t GetNumberObjMgrSelect(uint16_t item_type) {
-  int32_t count = 0;
-  find_selected([&](const SelStruct& item) {
-    count += item_type == 0 || item.itemtype == item_type;
-    return false;
-  });
-  return count;
+  return int32_t(std::ranges::count_if(selected_regions(), [&](const SelStruct& item) {
+    return item_type == 0 || item.itemtype == item_type;
+  }));
 }
 
 const SelStruct* getOMselect_for_itemtype(uint16_t item_type) {
@@ -126,40 +141,27 @@ const SelStruct* is_selectedbyID(uint16_t entity, uint32_t item_id, uint16_t ite
 
 int32_t getminpos_fromOMselect(uint16_t item_type) {
   int32_t least = -1;
-  find_selected([&](const SelStruct& item) {
+  for (const SelStruct& item : selected_regions()) {
     const int32_t start = item.itemtype == item_type ? SeqLocStart(item.region) : -1;
     if (start >= 0 && (least < 0 || start < least)) least = start;
-    return false;
-  });
+  }
   return least;
 }
 
 const SelEdStruct* getCDSselect(const EditedItems& features) {
-  const SelEdStruct* found = nullptr;
-  find_selected([&](const SelStruct& item) {
-    if (item.itemtype != OBJ_SEQFEAT) return false;
-    found = get_feat_fromid(features, SEQFEAT_CDREGION, item.entityID, item.itemID, -1);
-    return found != nullptr;
-  });
-  return found;
+  for (const SelStruct& item : selected_regions()) {
+    if (item.itemtype != OBJ_SEQFEAT) continue;
+    const SelEdStruct* found =
+        get_feat_fromid(features, SEQFEAT_CDREGION, item.entityID, item.itemID, -1);
+    if (found) return found;
+  }
+  return nullptr;
 }
 
 bool AfterAlsoSelect() {
   bool changed = false;
-  const SelStruct* other = nullptr;
-  while (const SelStruct* item = find_selected(
-             [&](const SelStruct& one) { return (other = neighbour_of(one)) != nullptr; })) {
-    // Both go, and their union comes.
-    const uint16_t entity = item->entityID, type = item->itemtype;
-    const uint32_t number = item->itemID;
-    const Owned<SeqLoc, SeqLocFree> first(SeqLocCopy(item->region)),
-        second(SeqLocCopy(other->region));
-    SeqLoc* both = SeqLocIntNew(std::min(SeqLocStart(first.get()), SeqLocStart(second.get())),
-                                std::max(SeqLocStop(first.get()), SeqLocStop(second.get())),
-                                SeqLocStrand(first.get()), SeqLocId(first.get()));
-    ObjMgrDeSelect(entity, number, type, REGION_LOCATION, first.get());
-    ObjMgrDeSelect(entity, number, type, REGION_LOCATION, second.get());
-    ObjMgrAlsoSelect(entity, number, type, REGION_LOCATION, both);
+  while (const SelStruct* item = find_selected(neighbour_of)) {
+    unite(*item, *neighbour_of(*item));
     changed = true;
   }
   return changed;

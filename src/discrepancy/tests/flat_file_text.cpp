@@ -113,12 +113,11 @@ void FindTextInFlatfileEx(ItemList* items, Entries entries, std::span<const char
   constexpr int kShowNothing = 6;
   Search search(phrases, whole_word);
   const int shown = ErrSetMessageLevel(kShowNothing);
-  SeqEntry* const scope = SeqEntryGetScope();
   FFExtra extra;
   extra.callback = FlatfileTextFind;
   extra.callback_data = &search;
   for (SeqEntry* entry : entries) {
-    SeqEntrySetScope(entry);
+    const SearchScope scope(entry);
     SeqEntryToVqbk(entry, nullptr,
                    {.format = 1,
                     .mode = FLATMODE_TOOL,
@@ -127,7 +126,6 @@ void FindTextInFlatfileEx(ItemList* items, Entries entries, std::span<const char
                     .extra = &extra},
                    nullptr);
   }
-  SeqEntrySetScope(scope);
   ErrSetMessageLevel(shown);
   for (size_t i = 0; i < phrases.size(); ++i) {
     add_item(items, DISC_FLATFILE_FIND_ONCALLER, "%d objects contain %s",

@@ -126,9 +126,8 @@ void AddMissingAndSuperfluousGeneDiscrepancies(ItemList* items, Entries entries)
 void OnCallerMissingAndSuperfluousGenes(ItemList* items, Entries entries) {
   ObjectList missing, superfluous;
   bool has_genes = false;
-  SeqEntry* const scope = SeqEntryGetScope();
   for (size_t i = 0; i < entries.size(); ++i) {
-    SeqEntrySetScope(entries[i]);
+    const SearchScope scope(entries[i]);
     each_nucleotide(entries.subspan(i, 1), [&](Bioseq* sequence) {
       UnclaimedGenes genes;
       for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_GENE)) {
@@ -145,7 +144,6 @@ void OnCallerMissingAndSuperfluousGenes(ItemList* items, Entries entries) {
       });
     });
   }
-  SeqEntrySetScope(scope);
   if (!has_genes) return;
   add_item(items, ONCALLER_GENE_MISSING, "%d features have no genes.", std::move(missing));
   add_item(items, ONCALLER_SUPERFLUOUS_GENE,

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "align/edit/insert_letters.h"
 #include "discrepancy/walks.h"
 #include "objects/residue_codes.h"
 #include "objmgr/bioseq_index.h"
@@ -41,8 +42,6 @@ void set_residues(Bioseq* protein, const std::string& residues) {
   Qel_BSWrite(store, residues.data(), int64_t(residues.size()));
   protein->seq_data = store;
   protein->seq_data_type = SEQCODE_ZORVEAA;
-  protein->repr = REPR_RAW;
-  protein->mol = MOL_AA;
   protein->length = int32_t(residues.size());
 }
 
@@ -52,16 +51,12 @@ Bioseq* add_protein(SeqFeat* coding_region, const std::string& residues) {
   SeqEntry* top =
       sequence ? GetBestTopParentForData(coding_region->index.entity_id, sequence) : nullptr;
   if (!top) return nullptr;
-  SeqEntry* const scope = SeqEntrySetScope(top);
-  Bioseq* protein = BioseqNew();
-  set_residues(protein, residues);
-  protein->id = MakeNewProteinSeqId(coding_region->location, nullptr);
-  SeqMgrAddToBioseqIndex(protein);
-  SeqEntrySetScope(scope);
-  SeqEntry* entry = SeqEntryNew();
-  entry->choice = ENTRY_SEQ;
-  entry->data.pointer_value = protein;
-  SeqMgrSeqEntry(OBJ_BIOSEQ, protein, entry);
+  const auto new_id = [&] {
+    const SearchScope within(top);
+    return MakeNewProteinSeqId(coding_region->location, nullptr);
+  };
+  SeqEntry* entry = entry_of_letters(residues, new_id(), MOL_AA);
+  auto* protein = record_of<Bioseq>(entry);
   SetSeqFeatProduct(coding_region, protein);
   AddSeqEntryToSeqEntry(top, entry);
   return protein;

@@ -146,22 +146,7 @@ bool has_bad_name(const AuthList* authors) {
 // ---- Consortiums
 
 AuthList* GetAuthListForPub(const Pub& publication) {
-  if (!publication.data.pointer_value) return nullptr;
-  switch (publication.choice) {
-    case PUB_GEN:
-      return record_of<CitGen>(&publication)->authors;
-    case PUB_SUB:
-      return record_of<CitSub>(&publication)->authors;
-    case PUB_ARTICLE:
-      return record_of<CitArt>(&publication)->authors;
-    case PUB_BOOK:
-    case PUB_MAN:
-      return record_of<CitBook>(&publication)->authors;
-    case PUB_PATENT:
-      return record_of<CitPat>(&publication)->authors;
-    default:
-      return nullptr;
-  }
+  return publication.choice == PUB_PROC ? nullptr : authors_of(publication);
 }
 
 bool AuthorIsConsortium(const Author* author) {

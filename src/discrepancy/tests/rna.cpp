@@ -251,9 +251,8 @@ void FindRNAsWithoutProducts(ItemList* items, Entries entries) {
            !(subtype == FEATDEF_OTHERRNA && (begins("contains ") || begins("may contain")));
   };
   ObjectList missing, pseudo, others;
-  SeqEntry* const scope = SeqEntryGetScope();
   for (size_t i = 0; i < entries.size(); ++i) {
-    SeqEntrySetScope(entries[i]);
+    const SearchScope scope(entries[i]);
     each_feature(entries.subspan(i, 1), [&](SeqFeat* feature) {
       if (!needs_product(feature)) return;
       const auto product =
@@ -263,7 +262,6 @@ void FindRNAsWithoutProducts(ItemList* items, Entries entries) {
       (IsPseudo(feature) ? pseudo : others).push_back(object_of(feature));
     });
   }
-  SeqEntrySetScope(scope);
   ItemList parts;
   add_item(&parts, RNA_NO_PRODUCT, "%d RNA features have no product and are not pseudo",
            std::move(others));

@@ -6,7 +6,7 @@
 
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "runtime/lists/heap_sort.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -44,10 +44,14 @@ CodonTable usage_of(const Frames& frames) {
   return table;
 }
 
-// The score below which a frame is like the core: some deviations above the best.
-double threshold_for(const Frames& candidates, const CodonTable& core, double multiplier) {
+std::vector<double> distances(const Frames& frames, const CodonTable& reference) {
   std::vector<double> scores;
-  for (const Frame& frame : candidates) scores.push_back(Confide(frame.usage, core));
+  for (const Frame& frame : frames) scores.push_back(Confide(frame.usage, reference));
+  return scores;
+}
+
+// The score below which a frame is like the core: some deviations above the best.
+double threshold_for(const std::vector<double>& scores, double multiplier) {
   double mean = 0, squares = 0;
   for (double score : scores) mean += score / scores.size();
   for (double score : scores) squares += (score - mean) * (score - mean);
@@ -55,34 +59,12 @@ double threshold_for(const Frames& candidates, const CodonTable& core, double mu
   return deviation * multiplier + std::ranges::min(scores);
 }
 
-Frames closer_than(double threshold, const Frames& candidates, const CodonTable& reference) {
+Frames closer_than(double threshold, const Frames& frames, const std::vector<double>& scores) {
   Frames close;
-  std::ranges::copy_if(candidates, std::back_inserter(close), [&](const Frame& frame) {
-    return Confide(frame.usage, reference) < threshold;
-  });
+  for (size_t i = 0; i < frames.size(); ++i) {
+    if (scores[i] < threshold) close.push_back(frames[i]);
+  }
   return close;
-}
-
-std::vector<SeqLoc*> members_of(SeqLoc* chain) {
-  std::vector<SeqLoc*> members;
-  for (SeqLoc& location : each(chain)) members.push_back(&location);
-  return members;
-}
-
-SeqLoc* chain_of(const std::vector<SeqLoc*>& members) {
-  SeqLoc* next = nullptr;
-  for (size_t i = members.size(); i-- > 0;) next = (members[i]->next = next, members[i]);
-  return next;
-}
-
-// The locations that pass; the others are freed.
-template <class Test>
-SeqLoc* keep_if(SeqLoc* chain, Test keeps) {
-  std::vector<SeqLoc*> kept, members = members_of(chain);
-  std::vector<SeqLoc*> dropped;
-  for (SeqLoc* location : members) (keeps(kept, location) ? kept : dropped).push_back(location);
-  for (SeqLoc* location : dropped) SeqLocFree(location);
-  return chain_of(kept);
 }
 
 bool same_ends(const SeqLoc* a, const SeqLoc* b) {
@@ -107,12 +89,13 @@ SeqLoc* FindSimilarBiasOrfs(SeqEntry* entry, const BiasLimits& limits, const Seq
 
   Frames found;
   while (!core.empty()) {
-    const CodonTable core_usage = usage_of(core);
-    const double threshold = threshold_for(candidates, core_usage, multiplier);
-    const Frames refined = closer_than(threshold, candidates, core_usage);
+    const std::vector<double> scores = distances(candidates, usage_of(core));
+    const double threshold = threshold_for(scores, multiplier);
+    const Frames refined = closer_than(threshold, candidates, scores);
     if (refined.empty()) break;
     if (refined.size() >= fewest_refined) {
-      const Frames similar = closer_than(1.5 * threshold, candidates, usage_of(refined));
+      const Frames similar =
+          closer_than(1.5 * threshold, candidates, distances(candidates, usage_of(refined)));
       if (similar.size() >= fewest_similar) {
         std::ranges::copy_if(similar, std::back_inserter(found),
                              [&](const Frame& frame) { return !holds(found, frame); });
@@ -121,7 +104,7 @@ SeqLoc* FindSimilarBiasOrfs(SeqEntry* entry, const BiasLimits& limits, const Seq
     if (std::erase_if(core, [&](const Frame& frame) { return holds(refined, frame); }) == 0) break;
   }
 
-  ListBuilder<SeqLocSetFree, SeqLoc> result;
+  ListBuilder<SeqLocSetFree> result;
   for (const Frame& frame : found) result.append(SeqLocCopy(frame.location));
   return result.release();
 }
@@ -156,25 +139,38 @@ bool SeqLocMatch(const SeqLoc* chain, const SeqLoc* location) {
 }
 
 SeqLoc* UniqueOrfs(SeqLoc* chain) {
-  return keep_if(chain, [](const std::vector<SeqLoc*>& kept, const SeqLoc* location) {
-    return std::ranges::none_of(kept, [&](SeqLoc* one) { return same_ends(one, location); });
-  });
+  ListBuilder<SeqLocSetFree> kept;
+  for (SeqLoc& location : each(chain)) {
+    location.next = nullptr;
+    if (SeqLocMatch(kept.head(), &location)) {
+      SeqLocFree(&location);
+    } else {
+      kept.append(&location);
+    }
+  }
+  return kept.release();
 }
 
 SeqLoc* SortByLocOrfs(SeqLoc* chain) {
-  std::vector<SeqLoc*> members = members_of(chain);
-  heap_sort(members,
-            [](const SeqLoc* a, const SeqLoc* b) { return SeqLocStart(a) - SeqLocStart(b); });
-  return chain_of(members);
+  return ValNodeSort(
+      chain, [](SeqLoc* const* a, SeqLoc* const* b) { return SeqLocStart(*a) - SeqLocStart(*b); });
 }
 
 SeqLoc* RemoveInternalOrfs(SeqLoc* chain) {
-  const std::vector<SeqLoc*> members = members_of(chain);
-  return keep_if(chain, [&](const std::vector<SeqLoc*>&, const SeqLoc* location) {
-    return std::ranges::none_of(members, [&](const SeqLoc* other) {
-      return SeqLocStart(other) < SeqLocStart(location) && SeqLocStop(location) < SeqLocStop(other);
+  for (SeqLoc** link = &chain; *link;) {
+    SeqLoc* location = *link;
+    const bool is_internal = std::ranges::any_of(each(chain), [&](const SeqLoc& other) {
+      return SeqLocStart(&other) < SeqLocStart(location) &&
+             SeqLocStop(location) < SeqLocStop(&other);
     });
-  });
+    if (!is_internal) {
+      link = &location->next;
+      continue;
+    }
+    *link = std::exchange(location->next, nullptr);
+    SeqLocFree(location);
+  }
+  return chain;
 }
 
 }  // namespace quorl

@@ -72,7 +72,7 @@ DESCRIBE_WITH(PubSet, "Pub-set", chosen_by(offsetof(PubSet, choice)).managed(OBJ
               ALTERNATIVE(patent, nodes<one<kCitPat>, PUB_PATENT>).chosen_as(PUB_PATENT))
 FUNCTIONS(PubSet, PubSet, kPubSet)
 
-const AuthList* authors_of(const Pub& citation) {
+AuthList* authors_of(const Pub& citation) {
   if (!citation.data.pointer_value) return nullptr;
   switch (citation.choice) {
     case PUB_GEN:

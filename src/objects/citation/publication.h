@@ -34,7 +34,7 @@ PubSet* PubSetFree(PubSet*);
 PubSet* PubSetAsnRead(AsnIo*, AsnType*);
 bool PubSetAsnWrite(const PubSet*, AsnIo*, AsnType*);
 // The authors that a citation lists itself; null for those of other kinds.
-const AuthList* authors_of(const Pub& citation);
+AuthList* authors_of(const Pub& citation);
 
 Pub* PubEquivFree(Pub*);
 Pub* PubEquivAsnRead(AsnIo*, AsnType*);

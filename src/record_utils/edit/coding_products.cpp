@@ -1,15 +1,15 @@
 #include "record_utils/edit/coding_products.h"
 
 #include <algorithm>
+#include <string>
 
 #include "align/edit/copy_feature.h"
+#include "align/edit/insert_letters.h"
 #include "objects/descriptor.h"
 #include "objects/entry.h"
 #include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
@@ -27,23 +27,6 @@ namespace quorl {
 namespace {
 
 using LockedBioseq = Owned<Bioseq, BioseqUnlock>;
-
-// An entry of its own, which can be found by its identifier.
-SeqEntry* new_protein(SeqId* id, ByteStore* residues) {
-  Bioseq* protein = BioseqNew();
-  protein->id = id;
-  protein->repr = REPR_RAW;
-  protein->mol = MOL_AA;
-  protein->length = static_cast<int32_t>(residues->content.size());
-  protein->seq_data_type = SEQCODE_ZORVEAA;
-  protein->seq_data = residues;
-  SeqEntry* entry = SeqEntryNew();
-  entry->choice = ENTRY_SEQ;
-  entry->data.pointer_value = protein;
-  SeqMgrSeqEntry(OBJ_BIOSEQ, protein, entry);
-  SeqMgrAddToBioseqIndex(protein);
-  return entry;
-}
 
 // What the record knew of the stretch that stood for the protein.
 void take_over(const SeqLoc* old_product, SeqEntry* entry) {
@@ -68,10 +51,12 @@ bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id) {
   }
   const LockedBioseq nucleotide(BioseqLockById(SeqLocId(coding_region->location)));
   SeqEntry* entry = nucleotide ? SeqMgrGetSeqEntryForData(nucleotide.get()) : nullptr;
-  ByteStore* residues = entry ? ProteinFromCdRegion(coding_region, false) : nullptr;
+  const Owned<ByteStore, Qel_BSFree> residues(entry ? ProteinFromCdRegion(coding_region, false)
+                                                    : nullptr);
   if (!residues) return false;
-  SeqEntry* protein = new_protein(
-      id ? SeqIdDup(id) : MakeNewProteinSeqId(coding_region->location, nucleotide->id), residues);
+  SeqEntry* protein = entry_of_letters(
+      std::string(residues->content.begin(), residues->content.end()),
+      id ? SeqIdDup(id) : MakeNewProteinSeqId(coding_region->location, nucleotide->id), MOL_AA);
   if (coding_region->product) take_over(coding_region->product, protein);
   // The set around the nucleotide takes the protein, too.
   const EntryParent parent = GetSeqEntryParent(entry);

@@ -434,8 +434,8 @@ void AlignCheck::check_gaps(const AlignRows& rows, long number) {
 bool is_third_party(const SeqId* id) {
   const ProductSequence sequence(id, nullptr, true);
   for (const SeqDescr& one : each(sequence.sequence() ? sequence.sequence()->descr : nullptr)) {
-    const auto* object = one.choice == DESCR_USER ? record_of<UserObject>(&one) : nullptr;
-    if (object && object->type && same_text(object->type->str, "TpaAssembly")) return true;
+    if (one.choice != DESCR_USER) continue;
+    if (same_text(type_of(record_of<UserObject>(&one)), "TpaAssembly")) return true;
   }
   return false;
 }

@@ -101,7 +101,7 @@ std::vector<GoTerm> ValidateGoTermQualifier(ValidStruct* state, const UserField*
 }  // namespace
 
 void ValidateGoTermUserObject(ValidStruct* state, const UserObject* object) {
-  if (!object || !object->type || !equal_text(object->type->str, "GeneOntology")) return;
+  if (!equal_text(type_of(object), "GeneOntology")) return;
   std::vector<GoTerm> all;
   for (const UserField& category : each(object->data)) {
     const char* label = label_of(category);

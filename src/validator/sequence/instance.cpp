@@ -292,7 +292,7 @@ void check_user_objects(ValidStruct* state, Bioseq& sequence) {
   for (SeqDescr* at = nullptr;
        (at = SeqMgrGetNextDescriptor(&sequence, at, DESCR_USER, &context));) {
     const auto* object = record_of<UserObject>(at);
-    const char* type = object && object->type ? object->type->str : nullptr;
+    const char* type = type_of(object);
     const LookAt item(state, static_cast<const SeqDescr*>(at));
     if (same_text(type, "TpaAssembly") && !IsTpa(sequence)) {
       ValidErr(state, SEV_ERROR, DescrError::InvalidForType,

@@ -13,26 +13,10 @@ using OwnedCompact = Owned<SeqAlign, CompSeqAlignFree>;
 // Segments of 5, 3 and 4 columns. "a" has residues in the first and the last, from 100 on; "b" in
 // all of them, on the minus strand, below 200.
 OwnedCompact three_segments() {
-  DenseSeg* dense = DenseSegNew();
-  dense->dim = 2;
-  dense->numseg = 3;
-  dense->ids = parse_id("lcl|a").release();
-  dense->ids->next = parse_id("lcl|b").release();
-  dense->starts = new_array<int32_t>(6);
-  dense->lens = new_array<int32_t>(3);
-  dense->strands = new_array<uint8_t>(6);
-  const int32_t starts[] = {100, 195, -1, 192, 105, 188}, lengths[] = {5, 3, 4};
-  std::copy_n(starts, 6, dense->starts);
-  std::copy_n(lengths, 3, dense->lens);
-  for (int i = 0; i < 6; ++i) dense->strands[i] = i % 2 ? STRAND_MINUS : STRAND_PLUS;
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->dim = 2;
-  align->segtype = SEGS_DENSEG;
-  align->segs = dense;
-  OwnedCompact compact(SeqAlignDenseSegToBoolSeg(align));
-  SeqAlignFree(align);
-  return compact;
+  const OwnedAlign align(make_dense(
+      {"a", "b"}, {100, 195, -1, 192, 105, 188}, {5, 3, 4},
+      {STRAND_PLUS, STRAND_MINUS, STRAND_PLUS, STRAND_MINUS, STRAND_PLUS, STRAND_MINUS}));
+  return OwnedCompact(SeqAlignDenseSegToBoolSeg(align.get()));
 }
 
 TEST(EditorCoordinates, PositionsAndColumnsBelongTogether) {
