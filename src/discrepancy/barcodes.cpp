@@ -233,8 +233,7 @@ void ApplyBarcodeDbxrefsToBioseq(Bioseq* sequence) {
     }
     Dbtag* tag = DbtagNew();
     tag->db = Qel_StringSave(kDatabase);
-    tag->tag = ObjectIdNew();
-    tag->tag->str = Qel_StringSave(text.c_str());
+    tag->tag = new_text_id(text.c_str());
     ValNodeAddPointer(&source->org->db, 0, tag);
   }
 }

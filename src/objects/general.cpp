@@ -233,6 +233,11 @@ bool ObjectIdMatchEx(const ObjectId* a, const ObjectId* b, bool case_sensitive) 
   return (case_sensitive ? Qel_StringCmp : Qel_StringICmp)(a->str, b->str) == 0;
 }
 bool ObjectIdMatch(const ObjectId* a, const ObjectId* b) { return ObjectIdMatchEx(a, b, false); }
+ObjectId* new_text_id(const char* text) {
+  ObjectId* id = ObjectIdNew();
+  id->str = Qel_StringSave(text);
+  return id;
+}
 ObjectId* ObjectIdDup(const ObjectId* id) { return static_cast<ObjectId*>(kObjectId.copy_one(id)); }
 
 bool DbtagMatchEx(const Dbtag* a, const Dbtag* b, bool case_sensitive) {

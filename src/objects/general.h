@@ -110,6 +110,7 @@ EGDbtag* EGDbtagFree(EGDbtag*);
 EGDbtag* EGDbtagAsnRead(AsnIo*, AsnType*);
 bool EGDbtagAsnWrite(const EGDbtag*, AsnIo*, AsnType*);
 ObjectId* ObjectIdNew();
+ObjectId* new_text_id(const char* text);  // names a label, a field or the like
 ObjectId* ObjectIdFree(ObjectId*);
 ObjectId* ObjectIdAsnRead(AsnIo*, AsnType*);
 bool ObjectIdAsnWrite(const ObjectId*, AsnIo*, AsnType*);

@@ -78,8 +78,7 @@ UserField* add_field(UserObject* object, const char* label, uint8_t kind) {
   UserField** end = &object->data;
   while (*end) end = &(*end)->next;
   *end = UserFieldNew();
-  (*end)->label = ObjectIdNew();
-  (*end)->label->str = Qel_StringSave(label);
+  (*end)->label = new_text_id(label);
   (*end)->choice = kind;
   return *end;
 }
@@ -92,8 +91,7 @@ void add_text(UserObject* object, const char* label, const std::string& text) {
 
 UserObject* score_data(const PelmaxHit& hit) {
   UserObject* object = UserObjectNew();
-  object->type = ObjectIdNew();
-  object->type->str = Qel_StringSave(kObjectType);
+  object->type = new_text_id(kObjectType);
   add_text(object, "definition", hit.definition);
   add_text(object, "short_name", hit.short_name);
   add_field(object, "score", USERFIELD_INT)->data.int_value = hit.score;
@@ -117,8 +115,7 @@ SeqFeat* domain_feature(const PelmaxHit& hit, const SeqId* sequence) {
   if (Qel_StringDoesHaveText(hit.accession.c_str())) {
     Dbtag* tag = DbtagNew();
     tag->db = Qel_StringSave(kCollection);
-    tag->tag = ObjectIdNew();
-    tag->tag->str = Qel_StringSave(hit.accession.c_str());
+    tag->tag = new_text_id(hit.accession.c_str());
     ValNodeAddPointer(&feature->dbxref, 0, tag);
   }
   return feature;

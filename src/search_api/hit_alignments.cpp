@@ -346,8 +346,7 @@ Score* GetScoreSetFromQuorlHsp(const Quorl_HSP* hsp) {
 
 Score* MakeQuorlScore(Score** chain, const char* name, double real_value, int32_t int_value) {
   Score* score = ScoreNew();
-  score->id = ObjectIdNew();
-  score->id->str = Qel_StringSave(name);
+  score->id = new_text_id(name);
   if (int_value != 0) {
     score->choice = SCORE_INT;
     score->value.int_value = int_value;

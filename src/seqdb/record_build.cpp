@@ -20,15 +20,9 @@ namespace quorl {
 
 namespace {
 
-ObjectId* text_label(const char* text) {
-  ObjectId* label = ObjectIdNew();
-  label->str = Qel_StringSave(text);
-  return label;
-}
-
 void add_user_object(Bioseq* sequence, const char* type, UserField* fields) {
   UserObject* object = UserObjectNew();
-  object->type = text_label(type);
+  object->type = new_text_id(type);
   object->data = fields;
   SeqDescrAddPointer(&sequence->descr, DESCR_USER, object);
 }
@@ -53,7 +47,7 @@ ByteStore* encoded_lines(const ReadDBFILE& volume, int32_t oid) {
 void add_definition_lines(Bioseq* sequence, const ReadDBFILE& volume, int32_t oid) {
   constexpr char kName[] = "ASN1_QuorlDefLine";
   UserField* field = UserFieldNew();
-  field->label = text_label(kName);
+  field->label = new_text_id(kName);
   field->choice = USERFIELD_OSS;
   field->num = 1;
   auto** stores = new_array<ByteStore*>(1);

@@ -149,12 +149,6 @@ bool is_placeholder(const UserObject& object) {
   return object.type && Qel_StringCmp(object.type->str, kPlaceholder) == 0;
 }
 
-ObjectId* text_id(const char* text) {
-  ObjectId* id = ObjectIdNew();
-  id->str = Qel_StringSave(text);
-  return id;
-}
-
 }  // namespace
 
 SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const SeqId* source,
@@ -240,9 +234,9 @@ void make_bogo_product(UserObject** objects) {
     if (is_placeholder(**link)) return;
   }
   UserObject* mark = *link = UserObjectNew();
-  mark->type = text_id(kPlaceholder);
+  mark->type = new_text_id(kPlaceholder);
   mark->data = UserFieldNew();
-  mark->data->label = text_id(kPlaceholder);
+  mark->data->label = new_text_id(kPlaceholder);
   mark->data->choice = USERFIELD_BOOL;
   mark->data->data.bool_value = true;
 }

@@ -236,8 +236,7 @@ SeqAlign* SeqAlignConvertDspToDdpList(const SeqAlign* aligns) {
           diagonals.append(DenseDiagCreate(dense->ids, {cells[0].start, cells[1].start},
                                            table.length(i), {cells[0].strand, cells[1].strand}));
       diagonal->scores = ScoreNew();
-      diagonal->scores->id = ObjectIdNew();
-      diagonal->scores->id->str = Qel_StringSave("score");
+      diagonal->scores->id = new_text_id("score");
       diagonal->scores->choice = SCORE_INT;
       diagonal->scores->value.int_value = integer_score(align.score);
     }

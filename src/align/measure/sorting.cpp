@@ -60,8 +60,7 @@ double evalue_of(double bits, double search_space, double smallest_bits) {
 
 Score* new_score(const char* name, uint8_t kind) {
   Score* score = ScoreNew();
-  score->id = ObjectIdNew();
-  score->id->str = Qel_StringSave(name);
+  score->id = new_text_id(name);
   score->choice = kind;
   return score;
 }

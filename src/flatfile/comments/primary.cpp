@@ -74,9 +74,7 @@ std::string source_name(const SeqId* id) {
     const auto& tag = *record_of<Dbtag>(id);
     if (Qel_StringICmp(tag.db, "ti") == 0) return "TI" + number_text(tag.tag);
   }
-  SeqId alone = *id;
-  alone.next = nullptr;
-  return seqid_text(&alone, SEQID_TEXT_ACC_VERSION);
+  return single_id_text(*id, SEQID_TEXT_ACC_VERSION);
 }
 
 std::string letters_of(Bioseq* sequence, int32_t from, int32_t to) {

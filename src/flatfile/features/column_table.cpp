@@ -90,10 +90,8 @@ std::string SeqIdWriteForTable(const SeqId* ids, const FFJob& job, bool allow_nu
   std::string text;
   const auto add = [&](const SeqId* id) {
     if (!id) return;
-    SeqId alone = *id;
-    alone.next = nullptr;
     if (!text.empty()) text += "|";
-    text += seqid_text(&alone, SEQID_TEXT_FASTA_SHORT);
+    text += single_id_text(*id, SEQID_TEXT_FASTA_SHORT);
   };
   add(accession);
   add(general);

@@ -452,9 +452,7 @@ void QualifierPrinter::print_product_id(Slot slot, const char* name, bool is_nuc
     accession = accession_of_number(number);
     if (accession.empty()) accession = std::to_string(number);
   } else {
-    SeqId alone = *id;
-    alone.next = nullptr;
-    accession = seqid_text(&alone, SEQID_TEXT_ACC_VERSION);
+    accession = single_id_text(*id, SEQID_TEXT_ACC_VERSION);
     number = GetKXForSeqId(id);
   }
   if (job_.has(ModeFlag::drop_illegal_qualifiers) &&

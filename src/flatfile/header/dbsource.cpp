@@ -204,11 +204,9 @@ class SourceWriter {
   void add_references(const SeqId* ids, bool with_kind) {
     std::string all;
     for (const SeqId& id : each(ids)) {
-      SeqId alone = id;
-      alone.next = nullptr;
       std::string name;
       if (id.choice == SEQID_KX) name = accession_of_number(id.data.int_value);
-      if (name.empty()) name = seqid_text(&alone, SEQID_TEXT_ACC_VERSION);
+      if (name.empty()) name = single_id_text(id, SEQID_TEXT_ACC_VERSION);
       if (name.empty()) continue;
       (all += all.empty() ? "" : ", ") += (with_kind ? kind_word(id.choice) : "") + name;
     }

@@ -415,9 +415,7 @@ void fill_exchange(const FFWork& work, const LocusFacts& facts, size_t molecule)
   }
   record.set(&VQSeq::topology, sequence.topology == TOPOLOGY_CIRCULAR ? "circular" : "linear");
   for (const SeqId& id : each(sequence.id)) {
-    SeqId alone = id;
-    alone.next = nullptr;
-    record.add(&VQSeq::other_seqids, seqid_text(&alone, SEQID_TEXT_FASTA_SHORT));
+    record.add(&VQSeq::other_seqids, single_id_text(id, SEQID_TEXT_FASTA_SHORT));
   }
   const auto date_of = [&](uint8_t kind) {
     return DateToFF(first_descriptor<Date>(work.bioseq, kind).record);

@@ -11,19 +11,13 @@ namespace {
 
 constexpr char kTitleType[] = "QUORL database title";
 
-ObjectId* named(const char* name) {
-  ObjectId* id = ObjectIdNew();
-  id->str = Qel_StringSave(name);
-  return id;
-}
-
 }  // namespace
 
 AnnotDesc* QUORLAddQuorlDBTitleToSeqAnnot(SeqAnnot* annotation, const char* title, bool value) {
   UserObject* object = UserObjectNew();
-  object->type = named(kTitleType);
+  object->type = new_text_id(kTitleType);
   object->data = UserFieldNew();
-  object->data->label = named(title);
+  object->data->label = new_text_id(title);
   object->data->choice = USERFIELD_BOOL;
   object->data->data.bool_value = value;
   return ValNodeAddPointer(&annotation->desc, ANNOTDESC_USER, object);

@@ -36,6 +36,7 @@ char* SeqIdPrint(const SeqId* ids, char* buffer, uint8_t format);  // a buffer o
 size_t SeqIdLabelLen(const SeqId* ids, uint8_t format);            // a size that surely suffices
 char* SeqIdWholeLabel(const SeqId* ids, uint8_t format);           // uncut, owned by the caller
 std::string seqid_text(const SeqId* ids, uint8_t format);          // uncut
+std::string single_id_text(const SeqId& id, uint8_t format);       // without the rest of its chain
 
 // The chain that a FASTA identifier text names; null when its first identifier is not valid.
 // `unread` receives what stands behind the last valid one, or "".

@@ -243,9 +243,7 @@ SeqId* MakeSeqID(const char* text) {
 }
 
 SeqId* local_id_make(const char* text) {
-  ObjectId* object = ObjectIdNew();
-  object->str = Qel_StringSave(text);
-  return ValNodeAddPointer(nullptr, SEQID_LOCAL, object);
+  return ValNodeAddPointer(nullptr, SEQID_LOCAL, new_text_id(text));
 }
 
 }  // namespace quorl

@@ -331,6 +331,12 @@ std::string seqid_text(const SeqId* ids, uint8_t format) {
   return whole.text;
 }
 
+std::string single_id_text(const SeqId& id, uint8_t format) {
+  SeqId alone = id;
+  alone.next = nullptr;
+  return seqid_text(&alone, format);
+}
+
 char* SeqIdWholeLabel(const SeqId* ids, uint8_t format) {
   return ids ? Qel_StringSave(seqid_text(ids, format).c_str()) : nullptr;
 }

@@ -87,9 +87,7 @@ class Summaries {
 
  private:
   AlignedSummary& summary_of(int32_t group, const char* annotation, const AlignData& row) {
-    SeqId alone = *row.id;
-    alone.next = nullptr;
-    const std::string id = seqid_text(&alone, SEQID_TEXT_REPORT);
+    const std::string id = single_id_text(*row.id, SEQID_TEXT_REPORT);
     const MapStretch place = {row.extremes.left, row.extremes.right};
     const auto [known, is_new] = places_.try_emplace({group, id}, all_.size());
     if (is_new) {

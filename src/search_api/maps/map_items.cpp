@@ -28,9 +28,7 @@ constexpr int16_t kLabelSize = 101;
 std::string id_label(const SeqId* ids) {
   const SeqId* best = SeqIdFindBest(ids, 0);
   if (!best) return "";
-  SeqId alone = *best;
-  alone.next = nullptr;
-  return seqid_text(&alone, SEQID_TEXT_REPORT);
+  return single_id_text(*best, SEQID_TEXT_REPORT);
 }
 
 class Collector {

@@ -206,9 +206,7 @@ const CdRegion* coding_data(const SeqFeat* feature) {
 
 std::string accession_version(const SeqId* id) {
   if (!id) return "";
-  SeqId alone = *id;
-  alone.next = nullptr;
-  return seqid_text(&alone, SEQID_TEXT_ACC_VERSION);
+  return single_id_text(*id, SEQID_TEXT_ACC_VERSION);
 }
 
 std::string product_id(const SeqFeat* coding_region) {

@@ -35,7 +35,7 @@ void SaveAsnIdxOffset(SeqEntry* entry, int64_t offset, std::vector<IndexedId>* i
       [&](const Bioseq& sequence) {
         for (const SeqId& id : each(sequence.id)) {
           if (!is_indexed(id.choice)) continue;
-          index->push_back({index_text(&id, SEQID_TEXT_ACC_VERSION), offset, 0});
+          index->push_back({single_id_text(id, SEQID_TEXT_ACC_VERSION), offset, 0});
         }
       });
 }
@@ -67,7 +67,7 @@ OwnedFile open_data(const MasterAsnIndex& index, int32_t file) {
 int16_t fetch(const MasterAsnIndex& index, const SeqId* id, ObjMgrProcControl* request) {
   int64_t offset;
   int32_t number;
-  const std::string text = index_text(id, SEQID_TEXT_ACC_VERSION);
+  const std::string text = single_id_text(*id, SEQID_TEXT_ACC_VERSION);
   if (!SearchMasterAsnIndex(index, text, &offset, &number)) return OMRET_OK;
   const OwnedFile file = open_data(index, number);
   if (!file) return OMRET_OK;

@@ -52,7 +52,7 @@ std::string chromosome_of(const std::string& id) {
 
 int16_t fetch_from_chromosome(Chromosomes& files, const SeqId* id, ObjMgrProcControl* request) {
   if (id->choice != SEQID_LOCAL) return OMRET_OK;
-  const std::string text = index_text(id, SEQID_TEXT_REPORT), name = chromosome_of(text);
+  const std::string text = single_id_text(*id, SEQID_TEXT_REPORT), name = chromosome_of(text);
   if (!is_plain_file_name(name)) return OMRET_OK;
   const int64_t offset = SearchFastaIndex(*files.index_of(name), text);
   if (offset < 0) return OMRET_OK;
@@ -73,7 +73,7 @@ struct IndexedDirectory {
 void ChangeLocalToMardeck(Bioseq* sequence) {
   for (const SeqId& id : each(sequence->id)) {
     if (id.choice != SEQID_LOCAL) continue;
-    SeqId* accession = SeqIdParse(("vq|" + index_text(&id, SEQID_TEXT_REPORT)).c_str());
+    SeqId* accession = SeqIdParse(("vq|" + single_id_text(id, SEQID_TEXT_REPORT)).c_str());
     if (!accession) return;
     SeqIdSetFree(sequence->id);
     sequence->id = accession;
@@ -85,7 +85,7 @@ void ChangeLocalToMardeck(Bioseq* sequence) {
 int16_t fetch_from_directory(const IndexedDirectory& files, const SeqId* id,
                              ObjMgrProcControl* request) {
   if (id->choice != SEQID_MARDECK && id->choice != SEQID_KX) return OMRET_OK;
-  const IndexedId* place = find_id(files.ids, index_text(id, SEQID_TEXT_REPORT));
+  const IndexedId* place = find_id(files.ids, single_id_text(*id, SEQID_TEXT_REPORT));
   if (!place) return OMRET_OK;
   const std::string& stem = files.stems[size_t(place->file)];
   OwnedFile file = open_if_there(stem + ".fa");
@@ -109,7 +109,7 @@ bool CreateFastaIndex(const std::string& path) {
   read_all_entries(file.get(), [&](SeqEntry* entry, int64_t offset) {
     const Bioseq* sequence = FindNucBioseq(entry);
     if (sequence && sequence->length > 0 && sequence->id) {
-      index.push_back({index_text(sequence->id, SEQID_TEXT_REPORT), offset, 0});
+      index.push_back({single_id_text(*sequence->id, SEQID_TEXT_REPORT), offset, 0});
     }
   });
   return write_index(index_path, std::move(index));

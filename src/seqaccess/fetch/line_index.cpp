@@ -11,12 +11,6 @@
 
 namespace quorl {
 
-std::string index_text(const SeqId* id, uint8_t format) {
-  SeqId alone = *id;
-  alone.next = nullptr;
-  return seqid_text(&alone, format);
-}
-
 int compare_ids(std::string_view a, std::string_view b) {
   const auto [at, other] = std::ranges::mismatch(a, b, {}, to_upper, to_upper);
   if (at == a.end() || other == b.end()) return (at != a.end()) - (other != b.end());

@@ -21,8 +21,6 @@ struct IndexedId {
   int32_t file;    // number of the data file, where an index serves several
 };
 
-// The identifier alone, without those that it is chained to. SEQID_TEXT_...
-std::string index_text(const SeqId* id, uint8_t format);
 int compare_ids(std::string_view a, std::string_view b);  // below 0, 0 or above it, like strcmp
 bool is_sorted(std::span<const IndexedId> index);         // and without doubles
 void sort_index(std::vector<IndexedId>* index);           // of equal ones the first stays

@@ -96,9 +96,7 @@ ObjectId* UniqueLocalId() {
     snprintf(text, sizeof text, "lcl|unique%08d", next_local_id);
     next_local_id = next_local_id == INT32_MAX ? 0 : next_local_id + 1;
   }
-  ObjectId* id = ObjectIdNew();
-  id->str = Qel_StringSave(text);
-  return id;
+  return new_text_id(text);
 }
 
 }  // namespace quorl

@@ -105,8 +105,7 @@ UserObject* QualLocCreate(int32_t from, int32_t to) {
   range[0] = from;
   range[1] = to;
   UserField* field = UserFieldNew();
-  field->label = ObjectIdNew();
-  field->label->str = Qel_StringSave(kQualifierLabel);
+  field->label = new_text_id(kQualifierLabel);
   field->num = 2;
   field->choice = USERFIELD_INTS;
   field->data.pointer_value = range;

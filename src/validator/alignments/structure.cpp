@@ -58,9 +58,7 @@ class AlignCheck {
   }
   static std::string name(const SeqId* id) {
     if (!id) return "";
-    SeqId alone = *id;
-    alone.next = nullptr;
-    return seqid_text(&alone, SEQID_TEXT_FASTA_LONG);
+    return single_id_text(*id, SEQID_TEXT_FASTA_LONG);
   }
   static std::string context(const AlignRows& rows) {
     return rows.ids.empty() || !rows.ids[0] ? "" : seqid_text(rows.ids[0], SEQID_TEXT_REPORT);

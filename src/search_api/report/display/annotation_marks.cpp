@@ -12,18 +12,12 @@ namespace {
 constexpr char kHistory[] = "Hist Seqalign";
 constexpr char kSearch[] = "Quorl Type";
 
-ObjectId* label_of(const char* text) {
-  ObjectId* label = ObjectIdNew();
-  label->str = Qel_StringSave(text);
-  return label;
-}
-
 // A descriptor with one field; its value is for the caller to set.
 UserField* add_mark(SeqAnnot* annot, const char* type, const char* label) {
   UserObject* object = UserObjectNew();
-  object->type = label_of(type);
+  object->type = new_text_id(type);
   object->data = UserFieldNew();
-  object->data->label = label_of(label);
+  object->data->label = new_text_id(label);
   auto* descriptor = new_record<AnnotDesc>();
   descriptor->choice = ANNOTDESC_USER;
   descriptor->data.pointer_value = object;
