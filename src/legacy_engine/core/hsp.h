@@ -25,6 +25,12 @@ struct QUORL_Seg {
   int32_t length = 0;
   int32_t end = 0;           // one past the last letter
   int32_t gapped_start = 0;  // where gapped extension starts
+
+  void set_extent(int32_t first, int32_t behind) {
+    offset = first;
+    end = behind;
+    length = behind - first;
+  }
 };
 
 struct QUORL_HSP {

@@ -97,12 +97,6 @@ namespace {
 
 constexpr int32_t kBasesPerByte = 4;
 
-void set_extent(QUORL_Seg* side, int32_t start, int32_t stop) {
-  side->offset = start;
-  side->end = stop + 1;
-  side->length = side->end - start;
-}
-
 // Of HSPs with the same place in both sequences the best one stays, of equals the last.
 void drop_duplicates(QUORL_HitList* hits, int32_t QUORL_Seg::*place) {
   std::vector<QUORL_HSP*>& hsps = hits->hsp_array;
@@ -184,8 +178,8 @@ class SubjectScorer {
       }
       ++search_.counters.real_gap_number;
       const GappedExtent extent = extent_of(hsp);
-      set_extent(&hsp->query, extent.query_start, extent.query_stop);
-      set_extent(&hsp->subject, extent.subject_start, extent.subject_stop);
+      hsp->query.set_extent(extent.query_start, extent.query_stop + 1);
+      hsp->subject.set_extent(extent.subject_start, extent.subject_stop + 1);
       hsp->score = extent.score;
       if (letters_ == kProtein && hsp->score < parameters_.cutoff_s) {
         hits_.drop(hsp);

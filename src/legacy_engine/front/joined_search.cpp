@@ -5,10 +5,8 @@
 #include <utility>
 
 #include "legacy_engine/core/options.h"
-#include "legacy_engine/results/post_search.h"
-#include "legacy_engine/scan/database_scan.h"
+#include "legacy_engine/front/joint_engine.h"
 #include "legacy_engine/scan/joint_scan.h"
-#include "runtime/threads/workers.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 
@@ -58,25 +56,23 @@ bool JoinedSearch::add(const SeqLoc* query, QuorlErrorList* errors) {
 }
 
 std::unique_ptr<QuorlOtherReturns> JoinedSearch::run(const EngineCallbacks& callbacks) {
+  std::vector<Query*> valid;
   std::vector<QuorlSearchBlk*> searches;
-  for (const Query& query : queries_) {
-    if (!query.search->query_invalid) searches.push_back(query.search.get());
+  for (Query& query : queries_) {
+    if (query.search->query_invalid) continue;
+    valid.push_back(&query);
+    searches.push_back(query.search.get());
   }
-  if (searches.empty()) {
+  if (valid.empty()) {
     return queries_.empty() ? nullptr : QuorlOtherReturnsPrepare(queries_.front().search.get());
   }
   searches.front()->thread_info->tick_callback = callbacks.tick;
-  if (can_scan_together(*options_)) {
-    scan_together(searches);
-  } else {
-    for (QuorlSearchBlk* search : searches) do_the_quorl_run(search);
-  }
-  share_work(options_->thread_count, queries_.size(), [this](size_t i) {
-    Query& query = queries_[i];
-    if (query.search->query_invalid) return;
-    query.aligns = QUORLPostSearchLogic(query.search.get(), *options_);
-    if (query.location->choice == SEQLOC_WHOLE) return;
-    AdjustOffSetsInSeqAlign(query.aligns, query.location, nullptr);
+  run_searches(searches, *options_, [&valid](size_t i, SeqAlign* alignments) {
+    const SeqLoc* location = valid[i]->location;
+    if (location->choice != SEQLOC_WHOLE) {
+      AdjustOffSetsInSeqAlign(alignments, location, nullptr);
+    }
+    valid[i]->aligns = alignments;
   });
   return joined_returns(searches);
 }

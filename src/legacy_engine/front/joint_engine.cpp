@@ -38,9 +38,9 @@ void run_searches(std::span<QuorlSearchBlk* const> searches, const QUORL_Options
       if (is_ready(search, options)) ready.push_back(search);
     });
   }
-  if (ready.size() == 1 && !ready.front()->shares_words) {
-    hold_posts(ready.front(), [&] { do_the_quorl_run(ready.front()); });
-  } else if (!ready.empty() && scan_together(ready)) {
+  if (ready.empty() || !ready.front()->shares_words) {
+    for (QuorlSearchBlk* search : ready) hold_posts(search, [&] { do_the_quorl_run(search); });
+  } else if (scan_together(ready)) {
     show_progress(ready.front(), INT32_MAX);
   }
   const int32_t threads = searches.front()->parameters.number_of_threads;

@@ -11,8 +11,8 @@ namespace quorl {
 struct QUORL_OptionsBlk;
 struct QuorlSearchBlk;
 
-// Runs searches that are set up, as BioseqQuorlEngineCore runs one: several go over the database
-// together, and must have been set up for that (EngineQuery::shares_words).
+// Runs searches that are set up, as BioseqQuorlEngineCore runs one. They go over the database
+// together if they were set up for that (EngineQuery::shares_words), else one after the other.
 //
 // take(i, alignments) receives what the search of that number has found, maybe null, from any
 // thread. What is posted for a search, also from there, is left in its `posts`.

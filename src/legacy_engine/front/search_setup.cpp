@@ -311,12 +311,6 @@ bool index_words(QuorlSearchBlk* search) {
   return search->shares_words || lookup_position_aux_destruct(search->current_finder->lookup.get());
 }
 
-std::shared_ptr<QUORLResultsStruct> new_results(const QuorlSearchBlk& search) {
-  const QUORL_ParameterBlk& parameters = search.parameters;
-  return std::make_shared<QUORLResultsStruct>(
-      search.result_size, parameters.perform_culling ? parameters.hsp_range_max : 0);
-}
-
 // Several queries at once, whose statistics are their own.
 bool set_up_greedy(QuorlSearchBlk* search, const SeqLoc* queries, const QUORL_OptionsBlk& options) {
   set_greedy_contexts(search, queries, options);
@@ -364,7 +358,7 @@ bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* optio
   if (options->matrix_scale == 0) options->matrix_scale = 1;
   if (options->matrix_scale != 1) scale_scores(&search->parameters, options->matrix_scale);
 
-  search->results = new_results(*search);
+  renew_results(search);
   if (!check_word_length(search, *options)) return false;
   const ProgressWatcher watcher(search->thread_info, ProgressWatcher::kIndexing);
   return options->profile_db_search || index_words(search);
@@ -476,6 +470,15 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const
   return search;
 }
 
+void renew_results(QuorlSearchBlk* search) {
+  const QUORL_ParameterBlk& parameters = search->parameters;
+  search->results = std::make_shared<QUORLResultsStruct>(
+      search->result_size, parameters.perform_culling ? parameters.hsp_range_max : 0);
+  for (auto& results : search->query_results) {
+    results = std::make_shared<QUORLResultsStruct>(search->result_size);
+  }
+}
+
 int32_t QuorlSingleQueryResultSize(const QUORL_OptionsBlk& options) {
   const int32_t wanted = options.max_subjects * (options.composition_mode ? 2 : 1);
   const bool traced_back = options.greedy ? options.greedy_output_kind != 0 : options.gapped;
@@ -500,7 +503,7 @@ bool use_position_scores(QuorlSearchBlk* search, const QUORL_OptionsBlk& options
   search->position_based = true;
   block.kbp = block.kbp_psi;
   block.kbp_gap = block.kbp_gap_psi;
-  search->results = new_results(*search);
+  renew_results(search);
   if (!search->shares_words) {
     search->first_pass_finder = search->second_pass_finder = QUORL_WordFinderNew(
         block.alphabet_size, options.word_length, /*compression=*/1, /*round_down=*/false);

@@ -37,6 +37,9 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const
                                                       std::unique_ptr<QuorlAllWord> words,
                                                       QUORL_OptionsBlk* options);
 
+// Gives the search empty results.
+void renew_results(QuorlSearchBlk* search);
+
 // Subjects to keep, so that what follows the scan can still change their order.
 int32_t QuorlSingleQueryResultSize(const QUORL_OptionsBlk& options);
 // The effective search space of a query and so many sequences.

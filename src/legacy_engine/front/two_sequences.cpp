@@ -95,6 +95,12 @@ std::unique_ptr<QUORLSubjectInfo> describe(const SeqLoc* subject, int32_t length
   return info;
 }
 
+void search_in_one_pass(uint8_t program, QUORL_OptionsBlk* options) {
+  if (!options->gapped || (program != kLegacyQuorlp && program != kLegacyQuorlx)) return;
+  options->two_passes = false;
+  options->two_hit_only = true;
+}
+
 // Searches the subject and keeps its hits as the only result.
 void search_subject(QuorlSearchBlk* search, const Subject& subject) {
   search->subject_letters = subject.letters();
@@ -174,12 +180,7 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
   }
 
   const Subject subject(target, number);
-  if (number == kLegacyQuorlp || number == kLegacyQuorlx) {
-    if (options->gapped) {
-      options->two_passes = false;
-      options->two_hit_only = true;
-    }
-  }
+  search_in_one_pass(number, options);
   if (options->db_length_override == 0) options->db_length_override = subject.length();
   options->db_count_override = 1;
   const auto search = QUORLSetUpSearchByLoc(query, program, subject.length(),
@@ -213,6 +214,37 @@ SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const cha
   const OwnedLoc second_whole(whole_location(SeqIdFindBest(second->id, SEQID_KX)));
   return QuorlTwoSequencesByLoc(first_whole.get(), second_whole.get(), program, options, returns,
                                 errors);
+}
+
+// ---- One query, many subjects
+
+std::unique_ptr<QuorlSearchBlk> QuorlQuerySequenceSetUp(const Bioseq* query,
+                                                        QUORL_OptionsBlk* options) {
+  search_in_one_pass(QuorlGetProgramNumber(options->program), options);
+  OwnedLoc whole(whole_location(SeqIdFindBest(query->id, SEQID_KX)));
+  auto search = QUORLSetUpSearchByLoc(whole.get(), options->program, 0, nullptr, options);
+  search->own_query_location = std::move(whole);
+  return search;
+}
+
+SeqAlign* QuorlSequencesOnTheFlyByLoc(QuorlSearchBlk* search, const SeqLoc* subject,
+                                      const QUORL_OptionsBlk& options) {
+  const bool is_possible = search->program == kLegacyQuorln || search->program == kLegacyQuorlp;
+  if (search->query_invalid || !is_possible) return nullptr;
+  renew_results(search);
+  const OwnedLoc stretch = stretch_of(subject, STRAND_PLUS);
+  const Subject letters(stretch.get(), search->program);
+  search->subject_info = describe(subject, letters.length(), /*all_ids=*/false);
+  search_subject(search, letters);
+  SeqAlign* alignments = alignments_of(search, letters, options, /*swapped=*/false);
+  AdjustOffSetsInSeqAlign(alignments, search->query_location, subject);
+  return alignments;
+}
+
+SeqAlign* QuorlSequencesOnTheFly(QuorlSearchBlk* search, const Bioseq* subject,
+                                 const QUORL_OptionsBlk& options) {
+  const OwnedLoc whole(whole_location(SeqIdFindBest(subject->id, SEQID_KX)));
+  return QuorlSequencesOnTheFlyByLoc(search, whole.get(), options);
 }
 
 }  // namespace quorl

@@ -24,4 +24,15 @@ SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const cha
                             std::unique_ptr<QuorlOtherReturns>* returns = nullptr,
                             QuorlErrorList* errors = nullptr);
 
+// The same for many subjects, with a query that is set up only once: "quorln" or "quorlp", as the
+// options say. E-values are those of a database as large as the query, unless the options give its
+// size.
+std::unique_ptr<QuorlSearchBlk> QuorlQuerySequenceSetUp(const Bioseq* query,
+                                                        QUORL_OptionsBlk* options);
+// Aligns the query with the next subject. Null for no hits, and always when the query is invalid.
+SeqAlign* QuorlSequencesOnTheFlyByLoc(QuorlSearchBlk* search, const SeqLoc* subject,
+                                      const QUORL_OptionsBlk& options);
+SeqAlign* QuorlSequencesOnTheFly(QuorlSearchBlk* search, const Bioseq* subject,
+                                 const QUORL_OptionsBlk& options);
+
 }  // namespace quorl

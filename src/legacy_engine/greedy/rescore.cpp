@@ -122,9 +122,7 @@ class BestPart {
            evalue() <= search_.parameters.cutoff_e;
   }
   static void cut_side(QUORL_Seg* side, int32_t start, int32_t end) {
-    side->end = side->offset + end;
-    side->offset += start;
-    side->length = end - start;
+    side->set_extent(side->offset + start, side->offset + end);
   }
 
   const QuorlSearchBlk& search_;
@@ -141,9 +139,6 @@ class BestPart {
 
 enum class Inclusion { kNone, kOfFirst, kOfSecond, kFarApart };
 
-bool lies_in(const QUORL_Seg& a, const QUORL_Seg& b) {
-  return a.offset >= b.offset && a.end <= b.end;
-}
 int32_t diagonal(const QUORL_HSP& hsp) { return hsp.query.offset - hsp.subject.offset; }
 
 // Which of two HSPs adds nothing to the other.
@@ -152,8 +147,7 @@ Inclusion QUORL_HSPInclusionTest(const QUORL_HSP& a, const QUORL_HSP& b) {
   if (a.context != b.context || std::abs(diagonal(a) - diagonal(b)) >= kFarApart) {
     return Inclusion::kFarApart;
   }
-  const bool a_in_b = lies_in(a.query, b.query) && lies_in(a.subject, b.subject);
-  const bool b_in_a = lies_in(b.query, a.query) && lies_in(b.subject, a.subject);
+  const bool a_in_b = lies_within(a, b), b_in_a = lies_within(b, a);
   if (a_in_b && (a.score < b.score || (b_in_a && a.score == b.score))) return Inclusion::kOfFirst;
   return b_in_a && b.score <= a.score ? Inclusion::kOfSecond : Inclusion::kNone;
 }

@@ -164,12 +164,8 @@ class Rescorer {
     for (auto match = work_.realigned.rbegin(); match != work_.realigned.rend(); ++match) {
       QUORL_HSP* hsp = search_->hsp_pool.take();
       hsp->score = match->score;
-      hsp->query.offset = match->query_start;
-      hsp->query.end = match->query_end;
-      hsp->query.length = match->query_end - match->query_start;
-      hsp->subject.offset = match->subject_start;
-      hsp->subject.end = match->subject_end;
-      hsp->subject.length = match->subject_end - match->subject_start;
+      hsp->query.set_extent(match->query_start, match->query_end);
+      hsp->subject.set_extent(match->subject_start, match->subject_end);
       hsp->subject.frame = static_cast<int16_t>(match->frame);
       hsp->gap_info.reset(static_cast<GapXEditBlock*>(match->context));
       hsp->composition_method = match->rule == kRuleNone             ? 0

@@ -31,21 +31,6 @@ constexpr int32_t kWindowStep = 2'500'000;
 // Bases on both sides of an HSP that are translated for its alignment; a multiple of three.
 constexpr int32_t kTranslatedMargin = 2100;
 
-bool same_signs(const QUORL_HSP& a, const QUORL_HSP& b) {
-  return frame_sign(a.query.frame) == frame_sign(b.query.frame) &&
-         frame_sign(a.subject.frame) == frame_sign(b.subject.frame);
-}
-
-bool lies_in(const QUORL_Seg& inner, const QUORL_Seg& outer) {
-  return inner.offset >= outer.offset && inner.end <= outer.end;
-}
-
-void set_extent(QUORL_Seg* side, int32_t start, int32_t stop) {
-  side->offset = start;
-  side->end = stop + 1;
-  side->length = side->end - start;
-}
-
 // The subject of one result, as its HSPs are aligned with it.
 class AlignedSubject {
  public:
@@ -185,8 +170,7 @@ class SubjectTraceback {
   bool is_covered(const QUORL_HSP& hsp, std::span<QUORL_HSP* const> earlier) const {
     return std::ranges::any_of(earlier, [&](const QUORL_HSP* other) {
       return other && (search_.parameters.is_ooframe || other->context == hsp.context) &&
-             same_signs(hsp, *other) && lies_in(hsp.query, other->query) &&
-             lies_in(hsp.subject, other->subject) && other->score >= hsp.score;
+             other->score >= hsp.score && lies_within(hsp, *other);
     });
   }
 
@@ -227,9 +211,9 @@ class SubjectTraceback {
     hsp->score = align.score;
     pairs_ = QuorlHSPGetNumIdentical(align.query + align.query_start,
                                      align.subject + align.subject_start, *align.edit_block);
-    set_extent(&hsp->query, align.query_start, align.query_stop);
-    set_extent(&hsp->subject, align.subject_start + stretch.shift,
-               align.subject_stop + stretch.shift);
+    hsp->query.set_extent(align.query_start, align.query_stop + 1);
+    hsp->subject.set_extent(align.subject_start + stretch.shift,
+                            align.subject_stop + stretch.shift + 1);
     hsp->gap_info = std::move(align.edit_block);
     hsp->gap_info->start2 += stretch.shift;
     hsp->gap_info->length2 += stretch.shift;
@@ -255,8 +239,8 @@ class SubjectTraceback {
     hsp->score = align.score;
     pairs_ = OOFQuorlHSPGetNumIdentical(align.query + align.query_start,
                                         align.subject + align.subject_start, *align.edit_block);
-    set_extent(&hsp->subject, align.query_start, align.query_stop);
-    set_extent(&hsp->query, align.subject_start, align.subject_stop);
+    hsp->subject.set_extent(align.query_start, align.query_stop + 1);
+    hsp->query.set_extent(align.subject_start, align.subject_stop + 1);
     hsp->gap_info = std::move(align.edit_block);
     return true;
   }

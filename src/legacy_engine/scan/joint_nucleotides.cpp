@@ -21,7 +21,7 @@ const ByteWordTable& table_of(const QuorlSearchBlk& search) {
 }
 
 // The queries stand in one row, with a sentinel behind each.
-class JointNucleotides : public JointWords {
+class JointNucleotides : public JointWordTable {
  public:
   explicit JointNucleotides(JointSearches searches) : table_(table_of(*searches.front())) {
     std::vector<uint8_t> letters;
@@ -159,7 +159,7 @@ std::unique_ptr<JointFinder> JointNucleotides::new_finder(JointSearches searches
 
 }  // namespace
 
-std::unique_ptr<JointWords> join_nucleotide_words(JointSearches searches) {
+std::unique_ptr<JointWordTable> join_nucleotide_words(JointSearches searches) {
   return std::make_unique<JointNucleotides>(searches);
 }
 

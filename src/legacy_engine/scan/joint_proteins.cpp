@@ -56,7 +56,7 @@ std::shared_ptr<QUORL_WordFinder> words_of(QuorlSearchBlk* search) {
 }
 
 // The contexts of all searches in one that only finds words, with which the others go on.
-class JointProteins : public JointWords {
+class JointProteins : public JointWordTable {
  public:
   struct Context {
     int32_t search;
@@ -244,7 +244,7 @@ std::unique_ptr<JointFinder> JointProteins::new_finder(JointSearches searches) c
 
 }  // namespace
 
-std::unique_ptr<JointWords> join_protein_words(JointSearches searches) {
+std::unique_ptr<JointWordTable> join_protein_words(JointSearches searches) {
   return std::make_unique<JointProteins>(searches);
 }
 

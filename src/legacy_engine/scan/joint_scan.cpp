@@ -87,7 +87,7 @@ struct Copies {
 }  // namespace
 
 bool can_scan_together(const QUORL_OptionsBlk& options) {
-  if (options.two_passes || options.greedy || options.query_count > 0) return false;
+  if (options.two_passes || options.greedy) return false;
   if (QuorlGetProgramNumber(options.program) == kLegacyQuorln) {
     constexpr int32_t kShortestWord = 11;  // the hits of shorter ones are too many to keep
     return options.word_length >= kShortestWord;
@@ -103,9 +103,9 @@ bool scan_together(Searches searches) {
   const int32_t count = readdb_get_num_entries_total(first.database.get());
   const int32_t begin = next_subject(searches, 0);
   if (begin >= count) return true;
-  const std::unique_ptr<const JointWords> words = first.program == kLegacyQuorln
-                                                      ? join_nucleotide_words(searches)
-                                                      : join_protein_words(searches);
+  const std::unique_ptr<const JointWordTable> words = first.program == kLegacyQuorln
+                                                          ? join_nucleotide_words(searches)
+                                                          : join_protein_words(searches);
 
   constexpr int32_t kChunksPerThread = 100;
   const int32_t threads = std::clamp<int32_t>(first.parameters.number_of_threads, 1, count - begin);

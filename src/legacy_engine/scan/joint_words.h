@@ -24,14 +24,14 @@ class JointFinder {
   virtual void count() {}
 };
 
-class JointWords {
+class JointWordTable {
  public:
-  virtual ~JointWords() = default;
+  virtual ~JointWordTable() = default;
   // The searches are the thread's own copies of those whose words these are.
   virtual std::unique_ptr<JointFinder> new_finder(JointSearches searches) const = 0;
 };
 
-std::unique_ptr<JointWords> join_protein_words(JointSearches searches);
-std::unique_ptr<JointWords> join_nucleotide_words(JointSearches searches);
+std::unique_ptr<JointWordTable> join_protein_words(JointSearches searches);
+std::unique_ptr<JointWordTable> join_nucleotide_words(JointSearches searches);
 
 }  // namespace quorl

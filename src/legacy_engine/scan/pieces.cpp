@@ -40,12 +40,8 @@ int32_t diagonal(int32_t query_position, int32_t subject_position) {
   return query_position - subject_position;
 }
 
-bool lies_in(const QUORL_Seg& a, const QUORL_Seg& b) {
-  return a.offset >= b.offset && a.end <= b.end;
-}
-
 bool QUORLHspContained(const QUORL_HSP& a, const QUORL_HSP& b) {
-  return b.score >= a.score && lies_in(a.query, b.query) && lies_in(a.subject, b.subject);
+  return b.score >= a.score && lies_within(a, b);
 }
 
 // Pairs of letters without gaps between them.
@@ -134,10 +130,8 @@ bool QUORLMergeHsps(const QuorlSearchBlk& search, QUORL_HSP* first, const QUORL_
     }
     add_score(search, second, first);
   }
-  first->query.end = second.query.end;
-  first->query.length = first->query.end - first->query.offset;
-  first->subject.end = second.subject.end;
-  first->subject.length = first->subject.end - first->subject.offset;
+  first->query.set_extent(first->query.offset, second.query.end);
+  first->subject.set_extent(first->subject.offset, second.subject.end);
   if (first->gap_info) {
     first->gap_info->length1 = first->query.length;
     first->gap_info->length2 = first->subject.length;
