@@ -12,9 +12,9 @@ namespace quorl {
 
 // Holds on to features in the order of the index. Those that cross the origin of a circle, or lie
 // on other sequences, too, may touch anything.
-class Neighbours {
+class NearbyFeatures {
  public:
-  explicit Neighbours(std::span<const FeatureIndexContext> features) : features_(features) {
+  explicit NearbyFeatures(std::span<const FeatureIndexContext> features) : features_(features) {
     int32_t reach = INT32_MIN;
     for (size_t i = 0; i < features.size(); ++i) {
       if (lies_anywhere(features[i])) odd_.push_back(i);

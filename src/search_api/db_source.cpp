@@ -80,7 +80,7 @@ int16_t get_parts(const ReadDBFILE* reader, QuorlSeqSrcGetSeqArg* arg) {
   if (length <= 0) return kSeqSrcError;
   QuorlSetUp_SeqBlkNew(buffer, length, &arg->seq, true);
   arg->seq->sequence = nullptr;
-  arg->seq->parts = core_array<SequencePart>(arg->wanted_count);
+  arg->seq->parts = core_array<PresentPart>(arg->wanted_count);
   arg->seq->part_count = arg->wanted_count;
   for (uint32_t i = 0; i < arg->wanted_count; ++i) {
     const SSeqRange& range = arg->wanted[i];

@@ -31,7 +31,7 @@ struct MsaTxtDisp {
 };
 
 // A feature that a paragraph shows, as the feature index names it.
-struct ShownFeature {
+struct FeatureOnLine {
   uint32_t item_id;
   int32_t position;
   int16_t line;  // from 1
@@ -49,7 +49,7 @@ struct ParaG {
   int16_t feature_lines = 0;
   int16_t translation_lines = 0;
   int32_t feature_right = 0;  // where the last feature ends that got a line
-  std::vector<ShownFeature> feature_list = {};
+  std::vector<FeatureOnLine> feature_list = {};
 };
 
 struct DisplayRow {

@@ -203,7 +203,7 @@ std::string OVR_DispFeaturesForPGP(const ParaG& paragraph, Bioseq* sequence, siz
   }
   const Span letters = letters_in(paragraph);
   std::string text;
-  for (const ShownFeature& shown : paragraph.feature_list) {
+  for (const FeatureOnLine& shown : paragraph.feature_list) {
     FeatureIndexContext context;
     const SeqFeat* feature = SeqMgrGetDesiredFeature(0, indexed.sequence, shown.item_id,
                                                      shown.position, nullptr, &context);

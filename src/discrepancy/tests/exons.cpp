@@ -208,7 +208,7 @@ void CheckGeneFeatureStrandConflicts(ItemList* items, Entries entries) {
     const auto genes = indexed_features(sequence, SEQFEAT_GENE);
     if (genes.empty()) return;
     const auto features = indexed_features(sequence);
-    const Neighbours by_place(features);
+    const NearbyFeatures by_place(features);
     for (const FeatureIndexContext& gene : genes) {
       by_place.each_near(gene, 0, [&](size_t place) {
         const FeatureIndexContext& at = features[place];

@@ -42,7 +42,7 @@ bool IsMixedStrandGeneLocationOk(const SeqLoc* feature, const SeqLoc* gene) {
 
 // A gene may begin before its feature with the place where the ribosome binds.
 bool IsGeneLocationOk(const FeatureIndexContext& at, const FeatureIndexContext& gene,
-                      const Neighbours& binding_sites) {
+                      const NearbyFeatures& binding_sites) {
   if (at.mixed_strand || gene.mixed_strand) {
     return IsMixedStrandGeneLocationOk(at.feature->location, gene.feature->location);
   }
@@ -63,7 +63,7 @@ bool IsGeneLocationOk(const FeatureIndexContext& at, const FeatureIndexContext& 
 void check_places(ItemList* items, Bioseq* sequence, uint8_t type, const char* kind) {
   if (IsmRNASequenceInGenProdSet(sequence)) return;
   const std::vector<FeatureIndexContext> binding_sites = indexed_features(sequence, 0, FEATDEF_RBS);
-  const Neighbours sites(binding_sites);
+  const NearbyFeatures sites(binding_sites);
   const std::vector<FeatureIndexContext> genes = indexed_features(sequence, SEQFEAT_GENE);
   // In the order of the index for each name.
   std::unordered_map<std::string, std::vector<size_t>> by_name;

@@ -18,7 +18,7 @@ using Features = std::vector<FeatureIndexContext>;
 // visit(i, j), i before j, for all pairs that may touch.
 template <class Visit>
 void each_pair(const Features& features, Visit visit) {
-  const Neighbours neighbours(features);
+  const NearbyFeatures neighbours(features);
   for (size_t i = 0; i < features.size(); ++i) {
     neighbours.each_near(features[i], i + 1, [&](size_t j) { visit(i, j); });
   }
@@ -157,7 +157,7 @@ void AddRNACDSOverlapDiscrepancies(ItemList* items, Entries entries) {
     Features rnas = indexed_features(sequence, SEQFEAT_RNA);
     std::erase_if(rnas, [](const auto& rna) { return rna.subtype == FEATDEF_MRNA; });
     if (rnas.empty()) return;
-    const Neighbours by_place(rnas);
+    const NearbyFeatures by_place(rnas);
     for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION)) {
       by_place.each_near(at, 0, [&](size_t place) {
         const FeatureIndexContext& rna = rnas[place];
@@ -205,7 +205,7 @@ void FindCDSOverlappingtRNAs(ItemList* items, Entries entries) {
   ItemList on_sequences;
   each_sequence(entries, [&](Bioseq* sequence) {
     const Features rnas = indexed_features(sequence, SEQFEAT_RNA, FEATDEF_TRNA);
-    const Neighbours by_place(rnas);
+    const NearbyFeatures by_place(rnas);
     ItemList coding_regions;
     for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION, FEATDEF_CDS)) {
       ObjectList objects{object_of(at.feature)};
@@ -235,7 +235,7 @@ void FindFeaturesOverlappingSrcFeatures(ItemList* items, Entries entries) {
     const Features sources = indexed_features(sequence, 0, FEATDEF_BIOSRC);
     if (sources.empty()) return;
     const Features features = indexed_features(sequence);
-    const Neighbours by_place(features);
+    const NearbyFeatures by_place(features);
     for (const FeatureIndexContext& source : sources) {
       ObjectList objects;
       by_place.each_near(source, 0, [&](size_t place) {

@@ -67,7 +67,7 @@ const uint8_t* QuorlSequenceBlk::letters_around(int32_t position) const {
   if (!parts) return sequence;
   const std::span all(parts, part_count);
   const auto behind = std::ranges::upper_bound(
-      all, position, {}, [](const SequencePart& part) { return part.range.left; });
+      all, position, {}, [](const PresentPart& part) { return part.range.left; });
   return behind == all.begin() ? all.front().origin : std::prev(behind)->origin;
 }
 

@@ -22,7 +22,7 @@ struct SSeqRange {
 using SeqRange = SSeqRange;
 
 // Some letters of a long sequence that were fetched alone.
-struct SequencePart {
+struct PresentPart {
   SSeqRange range;
   const uint8_t* origin;  // where the first letter of the sequence would be
 };
@@ -49,7 +49,7 @@ struct QuorlSequenceBlk {
   SSeqRange* ranges;            // sorted stretches of the subject that the word scan leaves out
   uint32_t range_count;
   bool owns_ranges;
-  SequencePart* parts;  // from left to right; null for a whole sequence; owned
+  PresentPart* parts;  // from left to right; null for a whole sequence; owned
   uint32_t part_count;
 
   // The letters by position, as far as they are there around this one.

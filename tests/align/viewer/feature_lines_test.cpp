@@ -9,7 +9,7 @@ namespace {
 
 std::string lines_of(const ParaG& paragraph) {
   std::string lines;
-  for (const ShownFeature& feature : paragraph.feature_list) lines += std::to_string(feature.line);
+  for (const FeatureOnLine& feature : paragraph.feature_list) lines += std::to_string(feature.line);
   return lines;
 }
 
