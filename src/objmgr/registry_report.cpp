@@ -11,6 +11,7 @@
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/record.h"
 
 namespace quorl {
@@ -116,7 +117,6 @@ void report(std::FILE* file) {
 }  // namespace
 
 void ObjMgrDump(std::FILE* file, const char* title) {
-  using OwnedFile = std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>>;
   const OwnedFile log(file ? nullptr : Qel_FileOpen("ObjMgr.log", "a"));
   if (!file) file = log.get();
   if (!file) return;

@@ -1,6 +1,5 @@
 #include "search_api/pair_search.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "objects/ids/seqid.h"
@@ -14,7 +13,6 @@
 #include "search_api/search_messages.h"
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
-#include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/lookup_table.h"
 #include "seqaccess/locations/seqloc.h"
@@ -28,7 +26,6 @@ constexpr int32_t kSpacedWordSize = 11;
 constexpr int32_t kLongestSpacedWord = 12;
 constexpr int32_t kTwoHitWindow = 40;
 constexpr int32_t kDiagonalsApart = 6;  // of hits that long words find beside each other
-constexpr double kLargestLength = 9e18;
 
 constexpr const char* kProgramNames[] = {"quorln", "quorlp", "quorlx", "tquorln", "tquorlx"};
 
@@ -85,12 +82,9 @@ int16_t s_TwoSeqBasicFillOptions(const QUORL_SummaryOptions& settings, int64_t q
                                settings.threshold, search.word_size);
   if (search.spaced) SQuorlOptionsSetDiscMbParams(options, 21, 1);
 
-  if (QUORL_FillQuerySetUpOptions(options->query_options, program, settings.filter.c_str(),
-                                  settings.strand) != 0) {
+  if (set_query_filter(options, settings.filter.c_str(), settings.strand) != 0) {
     return fail(-1, "Error parsing filter string: " + settings.filter, summary);
   }
-  __sfree(&options->asked_filter);
-  options->asked_filter = core_text(settings.filter.c_str());
 
   QUORL_FillInitialWordOptions(options->word_options, program, 0, 0);
   if (settings.hit_mode == kOneHit) options->word_options->window = 0;
@@ -101,8 +95,7 @@ int16_t s_TwoSeqBasicFillOptions(const QUORL_SummaryOptions& settings, int64_t q
                              search.long_words ? kDiagonalsApart : 0);
   options->hit_options->identity_percent = 0;
   options->hit_options->intron_max = settings.longest_intron;
-  options->eff_len_options->db_total_length =
-      int64_t(std::clamp(settings.db_length, 0.0, kLargestLength));
+  options->eff_len_options->db_total_length = effective_length(settings.db_length);
   return 0;
 }
 

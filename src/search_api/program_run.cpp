@@ -410,6 +410,11 @@ class Run {
 
 }  // namespace
 
+bool readdb_use_new_quorl(const ReadDBFILE* database) {
+  return std::ranges::none_of(each(database),
+                              [](const ReadDBFILE& volume) { return volume.kx_list != nullptr; });
+}
+
 int16_t run_program(const ProgramRun& run) { return Run(run).run(); }
 
 }  // namespace quorl

@@ -11,6 +11,7 @@
 namespace quorl {
 
 struct Quorl_PsiCheckpointLoc;
+struct ReadDBFILE;
 struct SQuorlOptions;
 
 // Hits that are written as soon as they are found, in place of a report.
@@ -28,7 +29,7 @@ struct ProgramRun {
   const char* database;
   const char* queries;  // file names
   const char* output;
-  const char* asn_output = nullptr;  // takes the alignments, besides the report
+  const char* asn_output = nullptr;            // takes the alignments, besides the report
   std::optional<int32_t> asn_alignments = {};  // most of a query there, as in the report when unset
   const char* filter = nullptr;
   const Quorl_PsiCheckpointLoc* checkpoint = nullptr;
@@ -39,6 +40,10 @@ struct ProgramRun {
   HitStream stream = {};
   bool log_queries = false;  // the last line counts them
 };
+
+// Can the core engine search this database? One that is restricted to a list of kx numbers needs
+// the older engine.
+bool readdb_use_new_quorl(const ReadDBFILE* database);
 
 // Gives the exit status of the program. Failures have been posted.
 int16_t run_program(const ProgramRun& run);

@@ -1,5 +1,6 @@
 #include "search_api/search_options.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 
@@ -49,6 +50,14 @@ int16_t SQuorlOptionsNew(const char* program_name, SQuorlOptions** out,
   SQuorlOptionsSetFilterString(options, "T");
   *out = options;
   return 0;
+}
+
+OwnedSearchOptions new_search_options(const char* program_name) {
+  const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> summary(Quorl_SummaryReturnNew());
+  SQuorlOptions* options = nullptr;
+  SQuorlOptionsNew(program_name, &options, summary.get());
+  SQuorlMessageErrPost(summary->error);
+  return OwnedSearchOptions(options);
 }
 
 SQuorlOptions* SQuorlOptionsFree(SQuorlOptions* options) {
@@ -178,6 +187,29 @@ int16_t SQuorlOptionsSetBelieveQuery(SQuorlOptions* options, bool believe) {
 
 bool SQuorlOptionsGetBelieveQuery(const SQuorlOptions* options) {
   return options && options->believe_query;
+}
+
+int16_t set_query_filter(SQuorlOptions* options, const char* filter, uint8_t strands) {
+  __sfree(&options->asked_filter);
+  options->asked_filter = core_text(filter);
+  return QUORL_FillQuerySetUpOptions(options->query_options, options->program, filter, strands);
+}
+
+void set_thread_count(SQuorlOptions* options, int32_t wanted) {
+  constexpr int32_t kMostThreads = 1024;
+  options->num_cpus = std::clamp(wanted, 1, kMostThreads);
+}
+
+int64_t effective_length(double wanted) {
+  constexpr double kLargestLength = 9e18;
+  return static_cast<int64_t>(std::clamp(wanted, 0.0, kLargestLength));
+}
+
+void set_effective_lengths(SQuorlOptions* options, double database, double search_space) {
+  const int64_t letters = effective_length(database);
+  const int64_t space = effective_length(search_space);
+  if (letters == 0 && space == 0) return;
+  QUORL_FillEffectiveLengthsOptions(options->eff_len_options, 0, letters, &space, 1);
 }
 
 }  // namespace quorl

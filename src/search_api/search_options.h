@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "runtime/record.h"
 #include "search_core/engine/program_kind.h"
 
 namespace quorl {
@@ -39,6 +40,9 @@ struct SQuorlOptions {
 int16_t SQuorlOptionsNew(const char* program_name, SQuorlOptions** out,
                          Quorl_SummaryReturn* summary);
 SQuorlOptions* SQuorlOptionsFree(SQuorlOptions* options);
+using OwnedSearchOptions = Owned<SQuorlOptions, SQuorlOptionsFree>;
+// The options of a search with their defaults; null after a message.
+OwnedSearchOptions new_search_options(const char* program_name);
 
 int16_t SQuorlOptionsSetEvalue(SQuorlOptions* options, double evalue);
 int16_t SQuorlOptionsSetWordSize(SQuorlOptions* options, int32_t word_size);
@@ -58,5 +62,11 @@ int16_t SQuorlOptionsSetDbGeneticCode(SQuorlOptions* options, int32_t code);  //
 bool SQuorlOptionsGetMaskAtHash(const SQuorlOptions* options);
 int16_t SQuorlOptionsSetBelieveQuery(SQuorlOptions* options, bool believe);
 bool SQuorlOptionsGetBelieveQuery(const SQuorlOptions* options);
+
+// What command lines ask for. Strands are 1 top, 2 bottom, 3 both.
+int16_t set_query_filter(SQuorlOptions* options, const char* filter, uint8_t strands);
+int64_t effective_length(double wanted);  // in letters; 0 stands for the real one
+void set_thread_count(SQuorlOptions* options, int32_t wanted);
+void set_effective_lengths(SQuorlOptions* options, double database, double search_space);
 
 }  // namespace quorl

@@ -217,6 +217,7 @@ TEST_F(Qgreedy, FailsWithAMessage) {
       {"-D 0 -o .", "Unable to open output file"},
       {"-W 11 -t 17", "template length must be 16, 18, or 21"},
       {"-W 11 -t 17 -D 0", "Failed to construct a lookup table"},
+      {"-W 16 -t 16 -D 0", "Failed to construct a lookup table"},
       {"-W 1000 -D 0", "All queries are shorter than word size"},
       {"-D 0 -L 5000,6000", "outside of the query sequence range"},
       {"-o reads.fa", "would replace the queries"},

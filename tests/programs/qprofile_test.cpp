@@ -171,6 +171,7 @@ TEST_F(ProfileSearches, RefuseWhatCantBeDone) {
       {"-i query.fa -m 10", "-J option must be TRUE for ASN.1 output"},
       {"-i query.fa -u 1 -C saved.asnt", "-J option must be TRUE for scoremat output"},
       {"-i query.fa -l nowhere.kx", "Unable to open file nowhere.kx"},
+      {"-i query.fa -W 65539", "Valid wordsize range is 2 to 3"},
       {"-i query.fa -t 9", "invalid argument for composition-based statistics"},
       {"-q 1", "No restart file specified"},
       {"-i query.fa -C query.fa", "would replace the input file query.fa"},

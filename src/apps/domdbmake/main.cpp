@@ -1,6 +1,5 @@
 // domdbmake: makes a profile database of position-specific score matrices, one ASN.1 record a file.
 #include <cstdlib>
-#include <iterator>
 #include <optional>
 #include <string>
 #include <utility>
@@ -13,14 +12,12 @@
 #include "objects/score_matrix.h"
 #include "objects/sequence.h"
 #include "runtime/asn/stream.h"
-#include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
 #include "runtime/process_main.h"
 #include "runtime/record.h"
 #include "runtime/settings/arguments.h"
-#include "runtime/settings/data_directory.h"
-#include "runtime/version.h"
+#include "search_api/program_start.h"
 #include "seqdb/write/writer.h"
 
 namespace quorl {
@@ -75,17 +72,6 @@ enum ExitStatus : int16_t {
   kIncomplete = 5,  // a profile could not be added, or not all could be written
 };
 
-// From here on messages are logged, and none ends the program by itself.
-void open_log() {
-  if (Qel_ErrSetLogfile(options_table[kLogFile].strvalue, kLogAppend | kLogBanner)) {
-    Qel_ErrSetOpts(1, 1);
-  } else {
-    Qel_ErrShow();
-  }
-  UseLocalAsnloadDataAndErrMsg();
-  ErrSetMessageLevel(SEV_WARNING);
-}
-
 // The lines of a file, with a name each.
 std::optional<std::vector<std::string>> read_list(const char* path) {
   std::FILE* file = Qel_FileOpen(path, "r");
@@ -134,10 +120,9 @@ bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWrit
 }  // namespace
 
 int16_t Qel_Main() {
-  const std::string banner = std::string("domdbmake ") + QuorlGetVersionNumber();
-  if (!Qel_GetArgs(banner.c_str(), std::size(options_table), options_table)) return kFailed;
-  if (!SeqEntryLoad()) return kFailed;
-  open_log();
+  if (!start_logged_program(with_version("domdbmake"), options_table, options_table[kLogFile])) {
+    return kFailed;
+  }
 
   const char* const list = options_table[kInput].strvalue;
   const char* const base_name = options_table[kBaseName].strvalue;

@@ -1,7 +1,6 @@
 // motifseed: finds patterns in a query, and the sequences of a database that have them too and are
 // like the query around them.
 #include <cmath>
-#include <iterator>
 #include <memory>
 #include <numbers>
 #include <string>
@@ -16,9 +15,10 @@
 #include "objects/entry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
-#include "runtime/settings/data_directory.h"
+#include "search_api/program_start.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/alphabet.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -86,7 +86,6 @@ int16_t refuse(const std::string& text) {
   return 1;
 }
 
-using OwnedFile = std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>>;
 using OwnedScoreBlock = Owned<QUORL_ScoreBlk, QUORL_ScoreBlkDestruct>;
 
 OwnedScoreBlock read_matrix(bool is_nucleotide) {
@@ -240,10 +239,7 @@ void MotifSearch::print() {
 }  // namespace
 
 int16_t Qel_Main() {
-  if (!Qel_GetArgs("motifseed", std::size(options), options)) return 1;
-  UseLocalAsnloadDataAndErrMsg();
-  if (!SeqEntryLoad()) return 1;
-  ErrSetMessageLevel(SEV_WARNING);
+  if (!start_program("motifseed", options)) return 1;
 
   const auto open = [](int option, const char* mode, const char* what) {
     const char* name = options[option].strvalue;
@@ -252,10 +248,8 @@ int16_t Qel_Main() {
     return file;
   };
   const char* output_name = options[kOutput].strvalue;
-  for (const int input : {kQuery, kPatterns}) {
-    if (is_same_file(output_name, options[input].strvalue)) {
-      return refuse(std::string("The output would replace the input in ") + output_name);
-    }
+  if (endangered_input({output_name}, {options[kQuery].strvalue, options[kPatterns].strvalue})) {
+    return refuse(std::string("The output would replace the input in ") + output_name);
   }
   const OwnedFile query_file(open(kQuery, "r", "input"));
   const OwnedFile pattern_file(open(kPatterns, "r", "pattern"));

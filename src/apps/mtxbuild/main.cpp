@@ -124,14 +124,12 @@ int16_t Qel_Main() {
   }
 
   const MatrixLibraryNames names = profscanMakeFileNames(options[kLibrary].strvalue);
-  std::FILE* checkpoint_list = open_or_stop(names.pn, "r", "Unable to open profiles file ");
-  std::FILE* query_list = open_or_stop(names.sn, "r", "Unable to open sequences file ");
+  const std::vector<std::string> checkpoints =
+      read_name_list(names.pn, "Unable to open profiles file ");
+  const std::vector<std::string> queries =
+      read_name_list(names.sn, "Unable to open sequences file ");
   std::FILE* matrix_list = open_or_stop(names.mn, "w", "Unable to open matrices file ");
   std::FILE* parameter_file = open_or_stop(names.aux, "w", "Unable to open auxiliary file ");
-  const std::vector<std::string> checkpoints = read_name_list(checkpoint_list);
-  const std::vector<std::string> queries = read_name_list(query_list);
-  Qel_FileClose(checkpoint_list);
-  Qel_FileClose(query_list);
   const size_t count = countProfiles("profiles", queries, checkpoints);
 
   ProfileParameters parameters;

@@ -36,16 +36,13 @@ constexpr ProfileFormat kFormat = ProfileFormat::kOlder;
 // The profiles of the library, one after the other.
 class Library {
  public:
-  explicit Library(const MatrixLibraryNames& names) : names_(names) {
-    std::FILE* matrix_list =
-        open_or_stop(names.mn, "r", "mtxpreprices: Unable to open file with matrix file names ");
-    std::FILE* sequence_list =
-        open_or_stop(names.sn, "r", "mtxpreprices: Unable to open file with sequence file names ");
+  explicit Library(const MatrixLibraryNames& names)
+      : names_(names),
+        matrices_(
+            read_name_list(names.mn, "mtxpreprices: Unable to open file with matrix file names ")),
+        sequences_(read_name_list(names.sn,
+                                  "mtxpreprices: Unable to open file with sequence file names ")) {
     Qel_FileClose(open_or_stop(names.aux, "r", "profiles: Unable to open auxiliary file "));
-    matrices_ = read_name_list(matrix_list);
-    sequences_ = read_name_list(sequence_list);
-    Qel_FileClose(matrix_list);
-    Qel_FileClose(sequence_list);
     parameters_ = read_profile_parameters(names.aux);
     if (parameters_.profiles.size() < countProfiles("mtxpreprices", sequences_, matrices_)) {
       stop_with("profiles: Auxiliary file " + names.aux + " lacks parameters of some matrices\n");
@@ -69,7 +66,7 @@ class Library {
 
  private:
   const MatrixLibraryNames& names_;
-  std::vector<std::string> matrices_, sequences_;
+  const std::vector<std::string> matrices_, sequences_;
   ProfileParameters parameters_;
 };
 

@@ -87,20 +87,13 @@ std::string read_statistics(const std::string& sequence_path, const std::string&
   return "";
 }
 
-std::vector<std::string> read_names(const std::string& path, const std::string& problem) {
-  std::FILE* file = open_or_stop(path, "r", problem);
-  std::vector<std::string> names = read_name_list(file);
-  Qel_FileClose(file);
-  return names;
-}
-
 }  // namespace
 
 LibraryReader::LibraryReader(const MatrixLibraryNames& names, const ProfileParameters& parameters)
     : names_(names),
       parameters_(parameters),
-      matrices_(read_names(names.mn, "profiles: Unable to open file with all matrices ")),
-      sequences_(read_names(names.sn, "profiles: Unable to open file with all sequences ")) {
+      matrices_(read_name_list(names.mn, "profiles: Unable to open file with all matrices ")),
+      sequences_(read_name_list(names.sn, "profiles: Unable to open file with all sequences ")) {
   if (countProfiles("profscan", sequences_, matrices_) != count()) {
     stop_with("profiles: Auxiliary file " + names.aux + " is not that of the library\n");
   }

@@ -29,6 +29,7 @@
 #include "runtime/settings/arguments.h"
 #include "runtime/settings/data_directory.h"
 #include "runtime/text/text.h"
+#include "search_api/program_start.h"
 #include "search_api/report/report_text.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/profile_rescale.h"
@@ -72,8 +73,8 @@ Arg myargs[] = {
     {"Expectation value (E)", "10.0", nullptr, nullptr, false, 'e', kArgReal},
     {"alignment view options: 0 = pairwise, 1 = master-slave showing identities, 2 = master-slave "
      "no identities, 3 = flat master-slave, show identities, 4 = flat master-slave, no identities, "
-     "5 = master-slave no identities and blunt ends, 6 = flat master-slave, no identities and blunt "
-     "ends",
+     "5 = master-slave no identities and blunt ends, 6 = flat master-slave, no identities and "
+     "blunt ends",
      "0", nullptr, nullptr, false, 'm', kArgInteger},
     {"Output File for Alignment", "stdout", nullptr, nullptr, true, 'o', kArgFileOut},
     {"Filter query sequence with SEG", "F", nullptr, nullptr, false, 'F', kArgString},
@@ -241,10 +242,9 @@ int16_t Qel_Main() {
     return 1;
   }
 
-  for (const ScanArgument output : {kArgOutput, kArgAsnOutput}) {
-    if (is_same_file(text(output), text(kArgQuery))) {
-      stop_with(std::string("The report would replace the query in ") + text(kArgQuery));
-    }
+  if (const char* query =
+          endangered_input({text(kArgOutput), text(kArgAsnOutput)}, {text(kArgQuery)})) {
+    stop_with(std::string("The report would replace the query in ") + query);
   }
   std::FILE* query_file =
       open_or_stop(text(kArgQuery), "r", "profiles: Unable to open input file ");

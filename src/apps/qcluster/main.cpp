@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <memory>
 #include <optional>
 #include <span>
 #include <sstream>
@@ -16,14 +15,13 @@
 #include "apps/qcluster/temporary_database.h"
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/front/option_text.h"
-#include "objects/entry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
-#include "runtime/settings/data_directory.h"
 #include "runtime/text/text.h"
-#include "runtime/version.h"
+#include "search_api/program_start.h"
 
 namespace quorl {
 
@@ -72,8 +70,6 @@ Arg options[] = {
     {"Word size to use (0 for default: proteins 3, nucleotides 32)", "0", nullptr, nullptr, false,
      'W', kArgInteger},
 };
-
-using OwnedFile = std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>>;
 
 int16_t refuse(const std::string& text) {
   post_error("qcluster", SEV_FATAL, 1, 0, "%s\n", text.c_str());
@@ -271,11 +267,7 @@ int16_t search(std::FILE* progress, std::FILE* output) {
 }  // namespace
 
 int16_t Qel_Main() {
-  const std::string banner = std::string("qcluster ") + QuorlGetVersionNumber();
-  if (!Qel_GetArgs(banner.c_str(), std::size(options), options)) return 1;
-  UseLocalAsnloadDataAndErrMsg();
-  if (!SeqEntryLoad()) return 1;
-  ErrSetMessageLevel(SEV_WARNING);
+  if (!start_program(with_version("qcluster"), options)) return 1;
   if (!outputs_are_free()) return 1;
 
   const bool is_silent = Qel_StringCmp(options[kProgress].strvalue, "F") == 0;

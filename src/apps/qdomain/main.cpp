@@ -6,20 +6,14 @@
 
 #include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
-#include "runtime/files/files.h"
 #include "runtime/process_main.h"
-#include "runtime/record.h"
 #include "runtime/settings/arguments.h"
 #include "runtime/text/text.h"
-#include "runtime/version.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/program_run.h"
+#include "search_api/program_start.h"
 #include "search_api/query_range.h"
-#include "search_api/search_messages.h"
 #include "search_api/search_options.h"
-#include "search_api/search_summary.h"
-#include "search_core/engine/memory.h"
-#include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "seqdb/reader.h"
 
@@ -105,9 +99,7 @@ Arg myargs[] = {
      "0,0", nullptr, nullptr, true, 'L', kArgString},
 };
 
-constexpr int32_t kMostThreads = 1024;
 constexpr int32_t kBatchLetters = 10000;
-constexpr double kLargestLength = 9e18;
 
 int32_t integer(DomainArgument argument) { return myargs[argument].intvalue; }
 double real(DomainArgument argument) { return myargs[argument].floatvalue; }
@@ -116,10 +108,6 @@ const char* text(DomainArgument argument) { return myargs[argument].strvalue; }
 int16_t stop(const std::string& message) {
   post_error("qdomain", SEV_FATAL, 1, 0, "%s", message.c_str());
   return 1;
-}
-
-int64_t length(DomainArgument argument) {
-  return static_cast<int64_t>(std::clamp(real(argument), 0.0, kLargestLength));
 }
 
 // Fills a handle that has the program's defaults. Costs and matrix are those of the database.
@@ -134,12 +122,8 @@ void s_FillOptions(SQuorlOptions* options) {
   QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
                              std::max(integer(kArgDescriptions), integer(kArgAlignments)), true, 0,
                              0);
-  const int64_t search_space = length(kArgSearchSpace);
-  const int64_t db_length = length(kArgDbLength);
-  if (search_space || db_length) {
-    QUORL_FillEffectiveLengthsOptions(options->eff_len_options, 0, db_length, &search_space, 1);
-  }
-  options->num_cpus = std::clamp(integer(kArgThreads), 1, kMostThreads);
+  set_effective_lengths(options, real(kArgDbLength), real(kArgSearchSpace));
+  set_thread_count(options, integer(kArgThreads));
   SQuorlOptionsSetBelieveQuery(options, integer(kArgBelieveQuery));
 }
 
@@ -150,11 +134,6 @@ bool s_ParseIntervalLocationArgument(const char* text, int32_t* from, int32_t* t
   *to = std::max(*to, 0);
   return *to == 0 || *from <= *to;
 }
-
-struct GeneticCodes {
-  GeneticCodes() { GeneticCodeSingletonInit(); }
-  ~GeneticCodes() { GeneticCodeSingletonFini(); }
-};
 
 int16_t search(const SQuorlOptions& options, const char* program) {
   const bool proteins = integer(kArgProtein);
@@ -189,31 +168,25 @@ int16_t search(const SQuorlOptions& options, const char* program) {
 }  // namespace
 
 int16_t Qel_Main() {
-  const std::string banner = std::string("qdomain ") + QuorlGetVersionNumber();
-  if (!Qel_GetArgs(banner.c_str(), std::size(myargs), myargs)) return 1;
+  if (!Qel_GetArgs(with_version("qdomain").c_str(), std::size(myargs), myargs)) return 1;
   if (Qel_StringCmp(text(kArgLogFile), "stderr") != 0 &&
       !Qel_ErrSetLogfile(text(kArgLogFile), kLogAppend | kLogBanner)) {
     Qel_ErrShow();
     return 1;
   }
   ErrSetMessageLevel(SEV_WARNING);
-  for (const DomainArgument output : {kArgOutput, kArgAsnOutput}) {
-    if (is_same_file(text(output), text(kArgQuery))) {
-      return stop(std::string("The report would replace the queries in ") + text(kArgQuery));
-    }
+  if (const char* queries =
+          endangered_input({text(kArgOutput), text(kArgAsnOutput)}, {text(kArgQuery)})) {
+    return stop(std::string("The report would replace the queries in ") + queries);
   }
   if (!OwnedReadDB(readdb_new(text(kArgDatabase), true))) {
     return stop(std::string("Unable to open ") + text(kArgDatabase));
   }
 
   const GeneticCodes codes;
-  const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> messages(Quorl_SummaryReturnNew());
   const char* const program = integer(kArgProtein) ? "qdomain" : "rpstquorln";
-  SQuorlOptions* made = nullptr;
-  const int16_t known = SQuorlOptionsNew(program, &made, messages.get());
-  const Owned<SQuorlOptions, SQuorlOptionsFree> options(made);
-  SQuorlMessageErrPost(messages->error);
-  if (known != 0) return -1;
+  const OwnedSearchOptions options = new_search_options(program);
+  if (!options) return -1;
   s_FillOptions(options.get());
   return search(*options, program);
 }

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "apps/qgreedy/greedy_arguments.h"
-#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/program_run.h"
@@ -15,7 +14,6 @@
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
 #include "search_api/tabular_stream.h"
-#include "search_core/engine/memory.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/setup.h"
@@ -27,20 +25,13 @@ namespace quorl {
 
 namespace {
 
-constexpr int32_t kMostThreads = 1024;
 constexpr int32_t kLongestWindow = 5000000;  // letters of a subject that are searched at once
 constexpr int32_t kTemplateWindow = 40;      // between two hits of discontiguous words
 constexpr int32_t kLargestXdrop = 1000000;   // no alignment loses that much
 constexpr int32_t kDiagonalSeparation = 6;
-constexpr double kLargestLength = 9e18;
 // X-drops are given as scores, but the engine takes bits; this keeps them from falling below the
 // score when it converts them back.
 constexpr double kLambdaMargin = 1.02;
-
-int16_t stop(const std::string& message) {
-  post_error("qgreedy", SEV_FATAL, 1, 0, "%s", message.c_str());
-  return 1;
-}
 
 // The ideal lambda of nucleotide scores, or 0 when they have none.
 double GetLambdaFast(const QuorlScoringOptions* scoring) {
@@ -58,15 +49,10 @@ int32_t window_size() {
   return usual ? kTemplateWindow : window;
 }
 
-int64_t effective_length(GreedyArgument argument) {
-  if (real(argument) < 0) stop("Effective lengths must not be negative");
-  return int64_t(std::min(real(argument), kLargestLength));
-}
-
 // Fills a handle that has the defaults of "quorln". 0, or a status with messages in the summary.
 int16_t QUORL_FillOptions(SQuorlOptions* options, Quorl_SummaryReturn* summary) {
   const bool greedy = !integer(kArgDynamicProgramming);
-  options->num_cpus = std::clamp(integer(kArgThreads), 1, kMostThreads);
+  set_thread_count(options, integer(kArgThreads));
   SQuorlOptionsSetRewardPenaltyAndGapCosts(options, integer(kArgMatch), integer(kArgMismatch),
                                            integer(kArgGapOpen), integer(kArgGapExtend), greedy);
   options->score_options->gapped = true;
@@ -78,12 +64,9 @@ int16_t QUORL_FillOptions(SQuorlOptions* options, Quorl_SummaryReturn* summary) 
   QUORL_FillLookupTableOptions(options->lookup_options, kQuorln, true, 0, integer(kArgWordSize));
   options->lookup_options->template_length = integer(kArgTemplateLength);
   options->lookup_options->template_type = integer(kArgTemplateType);
-  if (QUORL_FillQuerySetUpOptions(options->query_options, kQuorln, text(kArgFilter),
-                                  uint8_t(integer(kArgStrand))) != 0) {
+  if (set_query_filter(options, text(kArgFilter), uint8_t(integer(kArgStrand))) != 0) {
     stop(std::string("Error parsing filter string: ") + text(kArgFilter));
   }
-  __sfree(&options->asked_filter);
-  options->asked_filter = core_text(text(kArgFilter));
   QUORL_FillInitialWordOptions(options->word_options, kQuorln, window_size(),
                                bits(kArgXdropUngapped));
   options->word_options->window = window_size();
@@ -98,11 +81,10 @@ int16_t QUORL_FillOptions(SQuorlOptions* options, Quorl_SummaryReturn* summary) 
   if (integer(kArgMinScore)) saving->score_cutoff = integer(kArgMinScore);
   saving->identity_percent = real(kArgIdentity);
 
-  const int64_t search_space = effective_length(kArgSearchSpace);
-  const int64_t db_length = effective_length(kArgDbLength);
-  if (search_space || db_length) {
-    QUORL_FillEffectiveLengthsOptions(options->eff_len_options, 0, db_length, &search_space, 1);
+  if (real(kArgSearchSpace) < 0 || real(kArgDbLength) < 0) {
+    stop("Effective lengths must not be negative");
   }
+  set_effective_lengths(options, real(kArgDbLength), real(kArgSearchSpace));
   Quorl_Message* message = nullptr;
   const int16_t status =
       QUORL_ValidateOptions(kQuorln, options->ext_options, options->score_options,
@@ -131,20 +113,14 @@ HitStream hit_stream() {
   return stream;
 }
 
-struct GeneticCodes {
-  GeneticCodes() { GeneticCodeSingletonInit(); }
-  ~GeneticCodes() { GeneticCodeSingletonFini(); }
-};
-
 }  // namespace
 
 int16_t Main_new() {
   const GeneticCodes codes;
+  const OwnedSearchOptions options = new_search_options("quorln");
+  if (!options) return -1;
   const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> messages(Quorl_SummaryReturnNew());
-  SQuorlOptions* made = nullptr;
-  int16_t status = SQuorlOptionsNew("quorln", &made, messages.get());
-  const Owned<SQuorlOptions, SQuorlOptionsFree> options(made);
-  if (status == 0) status = QUORL_FillOptions(options.get(), messages.get());
+  const int16_t status = QUORL_FillOptions(options.get(), messages.get());
   SQuorlMessageErrPost(messages->error);
   if (status != 0) return -1;
   const bool believe_query = integer(kArgBelieveQuery);

@@ -1,5 +1,7 @@
 #include "apps/qgreedy/greedy_arguments.h"
 
+#include "runtime/errors/error_post.h"
+
 namespace quorl {
 
 Arg myargs[kArgCount] = {
@@ -91,5 +93,10 @@ Arg myargs[kArgCount] = {
      false, 'H', kArgInteger},
     {"Force use of the legacy QUORL engine", "F", nullptr, nullptr, true, 'V', kArgBoolean},
 };
+
+int16_t stop(const std::string& message) {
+  post_error("qgreedy", SEV_FATAL, 1, 0, "%s", message.c_str());
+  return 1;
+}
 
 }  // namespace quorl

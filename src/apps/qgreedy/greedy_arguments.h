@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "runtime/settings/arguments.h"
 
@@ -69,6 +70,9 @@ enum GreedyOutput : int32_t {
 inline int32_t integer(GreedyArgument argument) { return myargs[argument].intvalue; }
 inline double real(GreedyArgument argument) { return myargs[argument].floatvalue; }
 inline const char* text(GreedyArgument argument) { return myargs[argument].strvalue; }
+
+// Ends the program with a message; what it gives is its exit status.
+int16_t stop(const std::string& message);
 
 // Why alignment records are refused.
 inline constexpr char kNeedsBelief[] =

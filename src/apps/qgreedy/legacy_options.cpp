@@ -3,23 +3,19 @@
 #include <algorithm>
 
 #include "apps/qgreedy/greedy_arguments.h"
+#include "legacy_engine/front/option_text.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 #include "search_api/query_range.h"
+#include "search_api/search_options.h"
 
 namespace quorl {
 
 namespace {
 
-constexpr double kLargestLength = 9e18;
-
-int16_t small_integer(GreedyArgument argument) {
-  return int16_t(std::clamp<int32_t>(integer(argument), INT16_MIN, INT16_MAX));
-}
-
 void set_scores(QUORL_OptionsBlk* options) {
-  options->mismatch_score = small_integer(kArgMismatch);
-  options->match_score = small_integer(kArgMatch);
+  options->mismatch_score = limited<int16_t>(integer(kArgMismatch));
+  options->match_score = limited<int16_t>(integer(kArgMatch));
   if (integer(kArgGapOpen) >= 0) options->gap_open_cost = integer(kArgGapOpen);
   if (integer(kArgGapExtend) >= 0) options->gap_extend_cost = integer(kArgGapExtend);
   // These costs are those of a search without gap costs, which is faster.
@@ -33,13 +29,13 @@ void set_scores(QUORL_OptionsBlk* options) {
 }
 
 void set_word_search(QUORL_OptionsBlk* options) {
-  if (integer(kArgWordSize) != 0) options->word_length = small_integer(kArgWordSize);
+  if (integer(kArgWordSize) != 0) options->word_length = limited<int16_t>(integer(kArgWordSize));
   options->ungapped_cutoff_s = integer(kArgMinScore) != 0
                                    ? integer(kArgMinScore)
                                    : options->word_length * options->match_score;
   options->cull_block = integer(kArgWordPositions);
   options->two_hit_window = std::max(integer(kArgWindow), 0);
-  options->template_length = small_integer(kArgTemplateLength);
+  options->template_length = limited<int16_t>(integer(kArgTemplateLength));
   options->template_every_base = options->template_length != 0 && integer(kArgEveryBase);
   options->template_type = integer(kArgTemplateType);
 }
@@ -61,9 +57,9 @@ OwnedOptions legacy_options() {
   options->max_hsps_per_subject = integer(kArgMaxHsps);
   options->min_identity = float(real(kArgIdentity));
   options->query_gencode = options->subject_gencode = 1;
-  options->thread_count = small_integer(kArgThreads);
+  options->thread_count = limited<int16_t>(integer(kArgThreads));
   options->strands = uint8_t(integer(kArgStrand));
-  options->db_length_override = int64_t(std::clamp(real(kArgDbLength), 0.0, kLargestLength));
+  options->db_length_override = effective_length(real(kArgDbLength));
   options->search_space_override = real(kArgSearchSpace);
   options->kx_file = Qel_StringSave(text(kArgKxList));
 

@@ -29,11 +29,6 @@ namespace quorl {
 
 namespace {
 
-int16_t stop(const std::string& message) {
-  post_error("qgreedy", SEV_FATAL, 1, 0, "%s", message.c_str());
-  return 1;
-}
-
 // The run of the program: options, outputs and the batches of queries.
 class LegacyRun {
  public:

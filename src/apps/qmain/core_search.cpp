@@ -3,19 +3,14 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <memory>
 
 #include "apps/qmain/search_arguments.h"
-#include "runtime/errors/error_post.h"
-#include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/program_run.h"
 #include "search_api/query_range.h"
-#include "search_api/search_messages.h"
 #include "search_api/search_options.h"
-#include "search_api/search_summary.h"
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/lookup_table.h"
@@ -23,11 +18,6 @@
 namespace quorl {
 
 namespace {
-
-constexpr int32_t kMostThreads = 1024;
-
-int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
-const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
 
 // The most letters of queries that one pass over the database takes.
 int32_t batch_letters(const SQuorlOptions* options) {
@@ -59,8 +49,7 @@ Quorl_PsiCheckpointLoc* checkpoint_location(QuorlProgramNumber program) {
   if (program != kPsiTquorln) return nullptr;
   const char* name = text(kArgCheckpoint);
   if (!name) {
-    post_error("qmain", SEV_FATAL, 1, 0,
-               "PSI-TQUORLN requires that a checkpoint file be specified (use the -R option).");
+    stop("PSI-TQUORLN requires that a checkpoint file be specified (use the -R option).");
     return nullptr;
   }
   const char* ending = strrchr(name, '.');
@@ -70,31 +59,20 @@ Quorl_PsiCheckpointLoc* checkpoint_location(QuorlProgramNumber program) {
   } else if (Qel_StringICmp(ending, ".asnt") == 0) {
     format = kCheckpointAsnText;
   } else if (Qel_StringICmp(ending, ".chk") != 0) {
-    post_error("qmain", SEV_WARNING, 1, 0,
-               "The name of the PSI-QUORL checkpoint file does not end with .chk, .asnt, or .txt.  "
-               "Trying to read the file using standard PSI-QUORL format.");
+    warn(
+        "The name of the PSI-QUORL checkpoint file does not end with .chk, .asnt, or .txt.  "
+        "Trying to read the file using standard PSI-QUORL format.");
   }
   return Quorl_PsiCheckpointLocNew(format, name);
 }
-
-struct GeneticCodes {
-  GeneticCodes() { GeneticCodeSingletonInit(); }
-  ~GeneticCodes() { GeneticCodeSingletonFini(); }
-};
 
 }  // namespace
 
 int16_t Main_new() {
   const GeneticCodes codes;
-  const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> messages(Quorl_SummaryReturnNew());
-  SQuorlOptions* made = nullptr;
-  const int16_t known = SQuorlOptionsNew(text(kArgProgram), &made, messages.get());
-  const Owned<SQuorlOptions, SQuorlOptionsFree> options(made);
-  SQuorlMessageErrPost(messages->error);
-  if (known != 0) return known;
+  const OwnedSearchOptions options = new_search_options(text(kArgProgram));
+  if (!options) return -1;
   s_FillOptions(options.get());
-  options->num_cpus = std::min(integer(kArgThreads), kMostThreads);
-  SQuorlOptionsSetBelieveQuery(options.get(), integer(kArgBelieveQuery));
 
   const bool streaming = integer(kArgView) == kViewTabular && integer(kArgGreedy);
   Quorl_PsiCheckpointLoc* checkpoint = checkpoint_location(options->program);

@@ -43,14 +43,6 @@ namespace quorl {
 
 namespace {
 
-int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
-const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
-
-int16_t stop(const std::string& message) {
-  post_error("qmain", SEV_FATAL, 1, 0, "%s", message.c_str());
-  return 1;
-}
-
 bool lacks_genetic_code(int32_t code) { return code != 0 && register_genetic_code(code) != 0; }
 
 // Why the command line can't be carried out; empty when it can.

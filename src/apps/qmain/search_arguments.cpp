@@ -8,7 +8,6 @@
 #include "runtime/text/text.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/search_options.h"
-#include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/lookup_table.h"
 
@@ -124,84 +123,35 @@ Arg myargs[kArgCount] = {
 namespace {
 
 constexpr int32_t kLongestIntron = 4000;
-constexpr int32_t kLargestXdrop = 1000000;  // in bits: no alignment loses that much
-constexpr double kLargestLength = 9e18;
+constexpr int32_t kLargestXdrop = 1000000;   // in bits: no alignment loses that much
 constexpr int32_t kLongestWindow = 5000000;  // letters of a subject that are searched at once
 
-int32_t integer(SearchArgument argument) { return myargs[argument].intvalue; }
-double real(SearchArgument argument) { return myargs[argument].floatvalue; }
-const char* text(SearchArgument argument) { return myargs[argument].strvalue; }
-
-void stop(const char* message) { post_error("qmain", SEV_FATAL, 1, 0, "%s", message); }
-void warn(const char* message) { post_error("qmain", SEV_WARNING, 1, 0, "%s", message); }
-
 int32_t xdrop(SearchArgument argument) { return std::min(integer(argument), kLargestXdrop); }
-
-int64_t effective_length(SearchArgument argument) {
-  if (real(argument) < 0) stop("Effective lengths must not be negative");
-  return int64_t(std::min(real(argument), kLargestLength));
-}
 
 int32_t genetic_code(SearchArgument argument) {
   const int32_t code = integer(argument);
   if (code != 0 && register_genetic_code(code) != 0) {
-    stop(("There is no genetic code " + std::to_string(code)).c_str());
+    stop("There is no genetic code " + std::to_string(code));
   }
   return code;
 }
 
 bool has_letter(char letter, const char* letters) { return letter && strchr(letters, letter); }
 
-// How the scores of proteins are adjusted to their composition: a mode, and what to do with its
-// p-values.
-void set_composition_mode(QuorlExtensionOptions* options, QuorlProgramNumber program) {
-  const char* wanted = text(kArgComposition);
-  if (has_letter(wanted[0], "0Ff")) {
-    options->composition_mode = 0;
-    return;
-  }
-  if (wanted[0] == '1') {
-    options->composition_mode = 1;
-  } else if (has_letter(wanted[0], "2DdTt")) {
-    options->composition_mode = 2;
-  } else if (wanted[0] == '3') {
-    options->composition_mode = 3;
-    warn("the -C 3 argument is currently experimental\n");
-  } else {
-    stop("invalid argument for composition-based statistics; see -C options\n");
-  }
-  if (!wanted[1]) return;
-  if (!has_letter(wanted[1], "Uu")) {
-    warn("unrecognized second characterin value of -t, ignoring it\n");
-  } else if (program == kQuorlp) {
-    options->unified_p_values = 1;
-    warn("unified p-values are currently experimental\n");
-  } else {
-    stop("unified p-values are currently only available for quorlp\n");
-  }
-}
-
 void set_rescoring(SQuorlOptions* options) {
   // Rescoring aligns within one frame.
-  const bool can_adjust = (options->program == kQuorlp || options->program == kTquorln) &&
-                          options->score_options->gapped && !options->score_options->out_of_frame;
-  if (can_adjust) {
-    set_composition_mode(options->ext_options, options->program);
-    if (integer(kArgSmithWaterman)) {
-      options->ext_options->traceback_method = kExtendSmithWaterman;
-    }
-    return;
-  }
-  if (!has_letter(text(kArgComposition)[0], "0DFdf")) {
-    stop(
-        "Invalid option -C: only gapped quorlp or gapped tquorln may use composition based "
-        "statistics.");
-  }
-  if (integer(kArgSmithWaterman)) {
+  const bool is_possible = (options->program == kQuorlp || options->program == kTquorln) &&
+                           options->score_options->gapped && !options->score_options->out_of_frame;
+  const auto wanted = wanted_rescoring(is_possible, options->program == kQuorlp, 2);
+  if (!wanted && integer(kArgSmithWaterman)) {
     stop(
         "Invalid option -s: Smith-Waterman alignments are only available for gapped quorlp and "
         "gapped tquorln.");
   }
+  if (!wanted) return;
+  options->ext_options->composition_mode = wanted->composition_mode;
+  options->ext_options->unified_p_values = wanted->unified_p_values;
+  if (wanted->smith_waterman) options->ext_options->traceback_method = kExtendSmithWaterman;
 }
 
 void set_word_search(SQuorlOptions* options, bool greedy) {
@@ -240,15 +190,56 @@ void set_scoring(SQuorlOptions* options) {
 
 }  // namespace
 
+int16_t stop(const std::string& message) {
+  post_error("qmain", SEV_FATAL, 1, 0, "%s", message.c_str());
+  return 1;
+}
+
+void warn(const std::string& message) {
+  post_error("qmain", SEV_WARNING, 1, 0, "%s", message.c_str());
+}
+
+std::optional<Rescoring> wanted_rescoring(bool is_possible, bool is_quorlp, uint8_t usual_mode) {
+  const char* wanted = text(kArgComposition);
+  if (!is_possible) {
+    if (!has_letter(wanted[0], "0DFdf")) {
+      stop(
+          "Invalid option -C: only gapped quorlp or gapped tquorln may use composition based "
+          "statistics.");
+    }
+    return std::nullopt;
+  }
+
+  Rescoring rescoring = {.smith_waterman = integer(kArgSmithWaterman) != 0};
+  if (has_letter(wanted[0], "0Ff")) return rescoring;
+  if (has_letter(wanted[0], "DdTt")) {
+    rescoring.composition_mode = usual_mode;
+  } else if (has_letter(wanted[0], "123")) {
+    rescoring.composition_mode = static_cast<uint8_t>(wanted[0] - '0');
+  } else {
+    stop("invalid argument for composition-based statistics; see -C options\n");
+  }
+  if (rescoring.composition_mode > usual_mode) {
+    warn(std::string("the -C ") + wanted[0] + " argument is currently experimental\n");
+  }
+  if (!wanted[1]) return rescoring;
+  if (!has_letter(wanted[1], "Uu")) {
+    warn("unrecognized second characterin value of -t, ignoring it\n");
+  } else if (is_quorlp) {
+    rescoring.unified_p_values = true;
+    warn("unified p-values are currently experimental\n");
+  } else {
+    stop("unified p-values are currently only available for quorlp\n");
+  }
+  return rescoring;
+}
+
 void s_FillOptions(SQuorlOptions* options) {
   const bool greedy = integer(kArgGreedy);
   const QuorlProgramNumber program = options->program;
-  if (QUORL_FillQuerySetUpOptions(options->query_options, program, text(kArgFilter),
-                                  uint8_t(integer(kArgStrand))) != 0) {
-    stop((std::string("Error parsing filter string: ") + text(kArgFilter)).c_str());
+  if (set_query_filter(options, text(kArgFilter), uint8_t(integer(kArgStrand))) != 0) {
+    stop(std::string("Error parsing filter string: ") + text(kArgFilter));
   }
-  __sfree(&options->asked_filter);
-  options->asked_filter = core_text(text(kArgFilter));
   if (integer(kArgQueryGeneticCode) && Quorl_QueryIsTranslated(program)) {
     options->query_options->genetic_code = genetic_code(kArgQueryGeneticCode);
   }
@@ -262,15 +253,16 @@ void s_FillOptions(SQuorlOptions* options) {
   if (integer(kArgCulling) > 0) warn("The option -K has no effect without -V T: all hits are kept");
   options->hit_options->intron_max = std::min(integer(kArgLongestIntron), kLongestIntron);
 
-  const int64_t search_space = effective_length(kArgSearchSpace);
-  const int64_t db_length = effective_length(kArgDbLength);
-  if (search_space || db_length) {
-    QUORL_FillEffectiveLengthsOptions(options->eff_len_options, 0, db_length, &search_space, 1);
+  if (real(kArgSearchSpace) < 0 || real(kArgDbLength) < 0) {
+    stop("Effective lengths must not be negative");
   }
+  set_effective_lengths(options, real(kArgDbLength), real(kArgSearchSpace));
   if (Quorl_SubjectIsTranslated(program)) {
     SQuorlOptionsSetDbGeneticCode(options, genetic_code(kArgDbGeneticCode));
   }
   set_rescoring(options);
+  set_thread_count(options, integer(kArgThreads));
+  SQuorlOptionsSetBelieveQuery(options, integer(kArgBelieveQuery));
 }
 
 }  // namespace quorl

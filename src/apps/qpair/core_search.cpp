@@ -22,11 +22,6 @@ namespace quorl {
 
 namespace {
 
-struct GeneticCodes {
-  GeneticCodes() { GeneticCodeSingletonInit(); }
-  ~GeneticCodes() { GeneticCodeSingletonFini(); }
-};
-
 // False after a message when there is no such search.
 bool Qpair_SummaryOptionsSet(uint8_t program, QUORL_SummaryOptions* settings) {
   settings->program = kPairUndecided + program;
@@ -87,7 +82,7 @@ bool print_report(const QUORL_SummaryOptions& settings, const SeqLoc* query,
   const int32_t view = integer(kArgTabular) ? kViewTabularComments : kViewPairwise;
   const int16_t status =
       QuorlFormattingInfoNewBasic(view, settings, query, text(kArgOutput), &options, &report);
-  const Owned<SQuorlOptions, SQuorlOptionsFree> owned_options(options);
+  const OwnedSearchOptions owned_options(options);
   if (status != 0) {
     stop("QuorlFormattingInfoNewBasic returned non-zero status");
     return false;

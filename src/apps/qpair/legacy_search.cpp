@@ -9,26 +9,22 @@
 #include "legacy_engine/core/messages.h"
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/program_names.h"
+#include "legacy_engine/front/option_text.h"
 #include "legacy_engine/front/two_sequences.h"
 #include "legacy_engine/report/legacy_report.h"
 #include "objects/alignment.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "search_api/report/report_text.h"
+#include "search_api/search_options.h"
 
 namespace quorl {
 
 namespace {
 
-constexpr double kLargestLength = 9e18;
-
 bool is_known(std::string_view program) {
   constexpr std::string_view kPrograms[] = {"quorln", "quorlp", "quorlx", "tquorln", "tquorlx"};
   return std::ranges::find(kPrograms, program) != std::end(kPrograms);
-}
-
-int16_t score(PairArgument argument) {
-  return int16_t(std::clamp<int32_t>(integer(argument), INT16_MIN, INT16_MAX));
 }
 
 OwnedOptions search_options(const PairInput& input) {
@@ -40,12 +36,12 @@ OwnedOptions search_options(const PairInput& input) {
   options->filter_spec = Qel_StringSave(text(kArgFilter));
   options->expect_value = real(kArgEvalue);
   if (QuorlGetProgramNumber(text(kArgProgram)) == kLegacyQuorln) {
-    options->mismatch_score = score(kArgMismatch);
-    options->match_score = score(kArgMatch);
+    options->mismatch_score = limited<int16_t>(integer(kArgMismatch));
+    options->match_score = limited<int16_t>(integer(kArgMatch));
   }
-  options->db_length_override = int64_t(std::clamp(real(kArgDbLength), 0.0, kLargestLength));
+  options->db_length_override = effective_length(real(kArgDbLength));
   if (integer(kArgXdrop) != 0) options->gapped_xdrop = integer(kArgXdrop);
-  if (integer(kArgWordSize) != 0) options->word_length = score(kArgWordSize);
+  if (integer(kArgWordSize) != 0) options->word_length = limited<int16_t>(integer(kArgWordSize));
   if (options->greedy) options->ungapped_cutoff_s = options->word_length * options->match_score;
   QUORLOptionSetGapParams(options.get(), text(kArgMatrix), 0, 0);
   if (integer(kArgGapOpen) != -1) options->gap_open_cost = integer(kArgGapOpen);

@@ -60,6 +60,10 @@ enum ProfileArgument {
 
 extern Arg myargs[kArgCount];
 
+inline int32_t integer(ProfileArgument argument) { return myargs[argument].intvalue; }
+inline double real(ProfileArgument argument) { return myargs[argument].floatvalue; }
+inline const char* text(ProfileArgument argument) { return myargs[argument].strvalue; }
+
 // Whether the query is known by its identifier. That of a score matrix file always is.
 bool believes_query();
 

@@ -1,7 +1,6 @@
 // qprofile: searches a protein database in rounds. What one round finds becomes the profile with
 // which the next one searches.
 #include <memory>
-#include <string>
 #include <utility>
 
 #include "apps/qprofile/arguments.h"
@@ -9,13 +8,11 @@
 #include "apps/qprofile/query.h"
 #include "apps/qprofile/query_rounds.h"
 #include "apps/qprofile/round_report.h"
-#include "objects/entry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
 #include "runtime/process_main.h"
-#include "runtime/settings/data_directory.h"
 #include "runtime/threads/workers.h"
-#include "runtime/version.h"
+#include "search_api/program_start.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -67,14 +64,10 @@ bool run_group(ProfileGroup* group, const PatternRequest* pattern, RoundReport* 
 }  // namespace
 
 int16_t Qel_Main() {
-  const std::string banner = std::string("qprofile ") + QuorlGetVersionNumber();
-  if (!Qel_GetArgs(banner.c_str(), kArgCount, myargs)) return 1;
-  ErrSetMessageLevel(SEV_WARNING);
-  UseLocalAsnloadDataAndErrMsg();
-  if (!SeqEntryLoad() || !check_arguments()) return 1;
+  if (!start_program(with_version("qprofile"), myargs) || !check_arguments()) return 1;
   const OwnedOptions options = MarvuReadQuorlOptions();
   if (!options) return 1;
-  const char* name = myargs[kArgDatabase].strvalue;
+  const char* name = text(kArgDatabase);
   const OwnedReadDB database(readdb_new(name, true));
   if (!database) {
     post_error("qprofile", SEV_FATAL, 1, 0, "quorl: Unable to open database %s\n", name);
@@ -103,7 +96,7 @@ int16_t Qel_Main() {
                 : next->search_ahead();
     });
     if (!complete) return 1;
-    if (myargs[kArgMatrixOutput].strvalue) break;  // which is that of one query
+    if (text(kArgMatrixOutput)) break;  // which is that of one query
     if (!works_ahead) next = next_group(queries.MarvuReadNextQuerySequence());
     group = std::move(next);
   }

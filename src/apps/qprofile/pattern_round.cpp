@@ -16,8 +16,8 @@
 namespace quorl {
 
 bool read_pattern_request(PatternRequest* request) {
-  const SeedProgram program = convertProgramToFlag(myargs[kArgProgram].strvalue);
-  const char* name = myargs[kArgPatternFile].strvalue;
+  const SeedProgram program = convertProgramToFlag(text(kArgProgram));
+  const char* name = text(kArgPatternFile);
   std::FILE* file = Qel_FileOpen(name, "r");
   if (!file) {
     post_error("qprofile", SEV_FATAL, 1, 0, "quorl: Unable to open pattern file %s\n", name);
@@ -26,8 +26,8 @@ bool read_pattern_request(PatternRequest* request) {
   request->mode = program.mode;
   request->patterns = read_patterns(file, program.mode);
   Qel_FileClose(file);
-  request->params.statistics = fillCandLambda(
-      myargs[kArgMatrix].strvalue, myargs[kArgGapOpen].intvalue, myargs[kArgGapExtend].intvalue);
+  request->params.statistics =
+      fillCandLambda(text(kArgMatrix), integer(kArgGapOpen), integer(kArgGapExtend));
   initProbs(&request->params);
   init_order(/*is_nucleotide=*/false, &request->params);
   return true;

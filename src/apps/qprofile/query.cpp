@@ -33,9 +33,9 @@ std::unique_ptr<ProfileQuery> new_query(SeqEntry* entry, SeqLoc* lower_case) {
 
 // The query that a restart goes on with stands in its file.
 std::unique_ptr<ProfileQuery> read_scoremat_query() {
-  const char* name = myargs[kArgRestart].strvalue;
+  const char* name = text(kArgRestart);
   if (!name) return refuse("No restart file specified\n");
-  const bool is_text = myargs[kArgScorematInput].intvalue == kCheckpointAsnText;
+  const bool is_text = integer(kArgScorematInput) == kCheckpointAsnText;
   AsnIo* stream = AsnIoOpen(name, is_text ? "r" : "rb");
   if (!stream) return refuse("Unable to open scoremat file\n");
   const Owned<PssmWithParameters, PssmWithParametersFree> record(
@@ -77,8 +77,8 @@ QueryReader::~QueryReader() {
 }
 
 std::unique_ptr<ProfileQuery> QueryReader::read_first() {
-  if (myargs[kArgScorematInput].intvalue != 0) return read_scoremat_query();
-  const char* name = myargs[kArgQuery].strvalue;
+  if (integer(kArgScorematInput) != 0) return read_scoremat_query();
+  const char* name = text(kArgQuery);
   file_ = Qel_FileOpen(name, "r");
   if (!file_) return refuse("quorl: Unable to open input file %s\n", name);
   auto query = read_fasta_query();
@@ -86,9 +86,7 @@ std::unique_ptr<ProfileQuery> QueryReader::read_first() {
 }
 
 std::unique_ptr<ProfileQuery> QueryReader::MarvuReadNextQuerySequence() {
-  if (at_end_ || myargs[kArgRestart].strvalue || myargs[kArgAlignmentRestart].strvalue) {
-    return nullptr;
-  }
+  if (at_end_ || text(kArgRestart) || text(kArgAlignmentRestart)) return nullptr;
   HeldPosts posts;
   auto query = read_fasta_query();
   at_end_ = !query;
@@ -101,7 +99,7 @@ void QueryReader::post_end() const { post_again(posts_); }
 std::unique_ptr<ProfileQuery> QueryReader::read_fasta_query() {
   SeqLoc* lower_case = nullptr;
   SeqEntry* entry = FastaToSeqEntryForDb(file_, false, nullptr, believes_query(), nullptr, nullptr,
-                                         myargs[kArgLowerCase].intvalue ? &lower_case : nullptr);
+                                         integer(kArgLowerCase) ? &lower_case : nullptr);
   return entry ? new_query(entry, lower_case) : nullptr;
 }
 

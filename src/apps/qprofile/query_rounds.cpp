@@ -24,14 +24,13 @@ namespace quorl {
 
 namespace {
 
-bool restarts() { return myargs[kArgRestart].strvalue || myargs[kArgAlignmentRestart].strvalue; }
+bool restarts() { return text(kArgRestart) || text(kArgAlignmentRestart); }
 
 // Files that are written between rounds are those of the query whose turn it is.
 bool can_search_together(const ProfileSettings& settings) {
   const QUORL_OptionsBlk& options = *settings.options;
-  return !settings.pattern && !restarts() && !myargs[kArgCheckpoint].strvalue &&
-         !myargs[kArgMatrixOutput].strvalue && options.query_from == 0 && options.query_to == -1 &&
-         can_scan_together(options);
+  return !settings.pattern && !restarts() && !text(kArgCheckpoint) && !text(kArgMatrixOutput) &&
+         options.query_from == 0 && options.query_to == -1 && can_scan_together(options);
 }
 
 bool is_fatal(const std::vector<ErrorDescription>& posts) {
@@ -48,8 +47,8 @@ QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSetti
                          bool together)
     : settings_(settings),
       query_(std::move(query)),
-      checkpoint_{.filename = myargs[kArgCheckpoint].strvalue,
-                  .format = CheckpointFormat(myargs[kArgScorematOutput].intvalue),
+      checkpoint_{.filename = text(kArgCheckpoint),
+                  .format = CheckpointFormat(integer(kArgScorematOutput)),
                   .query = query_->query(),
                   .gap_open = settings.options->gap_open_cost,
                   .gap_extend = settings.options->gap_extend_cost},
@@ -58,7 +57,7 @@ QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSetti
   settings.options->lowercase_mask = query_->lower_case();
   search_ = QUORLSetUpSearchByLocWithReadDbEx({.query = location_.get(),
                                                .program = "quorlp",
-                                               .database = myargs[kArgDatabase].strvalue,
+                                               .database = text(kArgDatabase),
                                                .reader = settings.database,
                                                .allowed = {},
                                                .shares_words = together},
@@ -105,11 +104,10 @@ void QueryRounds::prepare_round() {
 
 // The matrix of an earlier search, or of an alignment.
 bool QueryRounds::restore() {
-  const char* file = myargs[kArgRestart].strvalue;
-  const bool restored = file ? restore_profile(search_.get(), file,
-                                               CheckpointFormat(myargs[kArgScorematInput].intvalue))
-                             : BposComputation(&pos_, search_.get(),
-                                               myargs[kArgAlignmentRestart].strvalue, checkpoint_);
+  const char* file = text(kArgRestart);
+  const bool restored =
+      file ? restore_profile(search_.get(), file, CheckpointFormat(integer(kArgScorematInput)))
+           : BposComputation(&pos_, search_.get(), text(kArgAlignmentRestart), checkpoint_);
   print_messages(search_.get());
   if (restored) return print_matrix();
   post_error("qprofile", SEV_FATAL, 1, 0, "quorl: Error recovering from checkpoint");
@@ -125,7 +123,7 @@ bool QueryRounds::make_profile(const ProfileRound& last) {
 }
 
 bool QueryRounds::print_matrix() const {
-  const char* file = myargs[kArgMatrixOutput].strvalue;
+  const char* file = text(kArgMatrixOutput);
   const bool described = !pos_.columns.posInfoContent.empty();
   return !file || MarvuPrintPosMatrix(file, *search_, described ? &pos_.columns : nullptr);
 }

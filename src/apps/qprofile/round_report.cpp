@@ -22,7 +22,7 @@ namespace {
 
 constexpr int32_t kLineLength = 90;
 
-bool is_html() { return myargs[kArgHtml].intvalue; }
+bool is_html() { return integer(kArgHtml); }
 
 }  // namespace
 
@@ -30,19 +30,19 @@ RoundReport::RoundReport(const QUORL_OptionsBlk& options)
     : options_(options),
       report_({.program = "quorlp",
                .options = &options,
-               .database = myargs[kArgDatabase].strvalue,
-               .view = myargs[kArgView].intvalue,
-               .descriptions = myargs[kArgDescriptions].intvalue,
-               .alignments = myargs[kArgAlignments].intvalue,
+               .database = text(kArgDatabase),
+               .view = integer(kArgView),
+               .descriptions = integer(kArgDescriptions),
+               .alignments = integer(kArgAlignments),
                .html = is_html(),
-               .show_kx = bool(myargs[kArgShowKx].intvalue),
+               .show_kx = bool(integer(kArgShowKx)),
                .believe_query = believes_query()}) {}
 
 bool RoundReport::open() {
   // Alignments as records go to one file only.
-  const char* records = myargs[kArgAsnOutput].strvalue;
-  const bool is_records = myargs[kArgView].intvalue >= kViewAsnText;
-  if (!report_.open(records && is_records ? nullptr : myargs[kArgOutput].strvalue, nullptr)) {
+  const char* records = text(kArgAsnOutput);
+  const bool is_records = integer(kArgView) >= kViewAsnText;
+  if (!report_.open(records && is_records ? nullptr : text(kArgOutput), nullptr)) {
     return false;
   }
   if (!records || records_.open(kViewAsnText, records)) return true;
@@ -74,7 +74,7 @@ void RoundReport::MarvuFormatHeader(const ProfileQuery& query) const {
     std::fputs("\n", file);
   }
   AcknowledgeQuorlQuery(query.query(), 70, file, believes_query(), html);
-  PrintDbInformation(myargs[kArgDatabase].strvalue, true, 70, file, html);
+  PrintDbInformation(text(kArgDatabase), true, 70, file, html);
 }
 
 void RoundReport::print_remarks(const std::string& text) const {
@@ -131,25 +131,25 @@ void RoundReport::print_pattern_alignments(const LegacyHits& hits,
   std::vector<QuorlPruneSapStruct> shown;
   for (const ValNode& node : each(lists.nodes())) {
     SeqAlign* alignments = static_cast<SeqAlign*>(node.data.pointer_value);
-    shown.push_back(QuorlPruneHitsFromSeqAlign(alignments, myargs[kArgAlignments].intvalue));
+    shown.push_back(QuorlPruneHitsFromSeqAlign(alignments, integer(kArgAlignments)));
   }
-  const int32_t view = myargs[kArgView].intvalue;
+  const int32_t view = integer(kArgView);
   const bool pairwise = view == kViewPairwise;
   uint32_t options = alignment_options(view);
   if (is_html()) options |= kHtml;
-  if (myargs[kArgShowKx].intvalue) options |= kShowKx;
+  if (integer(kArgShowKx)) options |= kShowKx;
   const auto matrix = pairwise ? QuorlMatrixToTxMatrix(hits.returns->matrix) : nullptr;
   ShowTextAlignFromAnnotExtra(lists.nodes(), pattern.places.get(), 60, report_.file(), options,
                               matrix.get(), hits.masks, pairwise);
 }
 
 void RoundReport::print_discontinuous_alignments(const LegacyHits& hits) const {
-  const int32_t count = myargs[kArgAlignments].intvalue;
+  const int32_t count = integer(kArgAlignments);
   if (count <= 0) return;
   const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(hits.aligns, count);
-  uint32_t options = alignment_options(myargs[kArgView].intvalue);
+  uint32_t options = alignment_options(integer(kArgView));
   if (is_html()) options |= kHtml;
-  if (myargs[kArgShowKx].intvalue) options |= kShowKx;
+  if (integer(kArgShowKx)) options |= kShowKx;
   if (OVR_DisplayQuorlPairList(hits.aligns, hits.masks, report_.file(), options,
                                is_html() ? kBrowserView : kTextView)) {
     return;

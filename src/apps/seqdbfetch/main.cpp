@@ -1,6 +1,5 @@
 // seqdbfetch: prints sequences, identifier lists, organisms or facts from a sequence database.
 #include <iterator>
-#include <string>
 
 #include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
@@ -8,7 +7,7 @@
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
 #include "runtime/text/text.h"
-#include "runtime/version.h"
+#include "search_api/program_start.h"
 #include "seqdb/retrieval.h"
 
 namespace quorl {
@@ -80,8 +79,7 @@ int molecule_of(const char* letter) {
 }  // namespace
 
 int16_t Qel_Main() {
-  const std::string banner = std::string("seqdbfetch ") + QuorlGetVersionNumber();
-  if (!Qel_GetArgs(banner.c_str(), std::size(options), options)) return 1;
+  if (!Qel_GetArgs(with_version("seqdbfetch").c_str(), std::size(options), options)) return 1;
   if (!Qel_ErrSetLogfile("stderr", kLogAppend)) return 1;
 
   SeqdbfetchRequest request;

@@ -1,7 +1,6 @@
 // seqdbmake: makes a sequence database of FASTA or ASN.1 files, or an alias file for a part of a
 // database.
 #include <algorithm>
-#include <iterator>
 #include <string>
 #include <vector>
 
@@ -12,8 +11,7 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
-#include "runtime/settings/data_directory.h"
-#include "runtime/version.h"
+#include "search_api/program_start.h"
 #include "seqdb/db_search_path.h"
 #include "seqdb/kx_list_file.h"
 
@@ -86,18 +84,6 @@ int16_t refuse(const char* reason) {
   return 1;
 }
 
-// From here on messages are logged, and none ends the program by itself.
-void open_log() {
-  if (Qel_ErrSetLogfile(text(kLogFile).c_str(), kLogAppend | kLogBanner)) {
-    Qel_ErrSetOpts(1, 1);
-  } else {
-    Qel_ErrShow();
-  }
-  UseLocalAsnloadDataAndErrMsg();
-  ErrSetMessageLevel(SEV_WARNING);
-  ErrSetLogLevel(SEV_WARNING);
-}
-
 // Why the options for alias files and kx lists don't go together, or null.
 const char* conflict(const SDMOptions& options, const std::string& alias) {
   const bool has_list = !options.kx_list_file.empty(), has_binary = !options.kx_list_binary.empty();
@@ -130,10 +116,10 @@ int16_t make_binary_list(const SDMOptions& options) {
 }  // namespace
 
 int16_t Qel_Main() {
-  const std::string banner = std::string("seqdbmake ") + QuorlGetVersionNumber();
-  if (!Qel_GetArgs(banner.c_str(), std::size(options_table), options_table)) return 1;
-  if (!SeqEntryLoad()) return 1;
-  open_log();
+  if (!start_logged_program(with_version("seqdbmake"), options_table, options_table[kLogFile])) {
+    return 1;
+  }
+  ErrSetLogLevel(SEV_WARNING);
 
   constexpr int32_t kMaxVolumeSize = 16000;
   const int32_t volume_size = options_table[kVolumeSize].intvalue;

@@ -15,15 +15,20 @@ namespace quorl {
 
 struct QUORL_OptionsBlk;
 
+// A number within the limits of its type.
+template <class Number>
+constexpr Number limited(long long value) {
+  using Limits = std::numeric_limits<Number>;
+  return static_cast<Number>(std::clamp<long long>(value, Limits::min(), Limits::max()));
+}
+
 // The number that a text begins with, 0 without one, brought into the range of its type.
 template <class Number>
 Number number_of(const char* text) {
   if constexpr (std::is_floating_point_v<Number>) {
     return static_cast<Number>(std::strtod(text, nullptr));
   } else {
-    using Limits = std::numeric_limits<Number>;
-    return static_cast<Number>(
-        std::clamp<long long>(std::strtoll(text, nullptr, 10), Limits::min(), Limits::max()));
+    return limited<Number>(std::strtoll(text, nullptr, 10));
   }
 }
 

@@ -60,7 +60,8 @@ MatrixLibraryNames profscanMakeFileNames(const std::string& base) {
           base + ".mn",  base + ".pn",  base.substr(0, slash == base.npos ? 0 : slash + 1)};
 }
 
-std::vector<std::string> read_name_list(std::FILE* list) {
+std::vector<std::string> read_name_list(const std::string& path, const std::string& problem) {
+  std::FILE* list = open_or_stop(path, "r", problem);
   std::vector<std::string> names;
   bool in_name = false;
   for (int c; (c = std::getc(list)) != EOF;) {
@@ -69,6 +70,7 @@ std::vector<std::string> read_name_list(std::FILE* list) {
     if (!is_blank) names.back() += static_cast<char>(c);
     in_name = !is_blank;
   }
+  Qel_FileClose(list);
   return names;
 }
 

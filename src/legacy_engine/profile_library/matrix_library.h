@@ -25,8 +25,6 @@ struct MatrixLibraryNames {
 };
 MatrixLibraryNames profscanMakeFileNames(const std::string& base);
 
-// The names of a list, which stand between blanks.
-std::vector<std::string> read_name_list(std::FILE* list);
 // Their number. Ends the program when a library's lists don't have the same.
 size_t countProfiles(const std::string& program, const std::vector<std::string>& sequences,
                      const std::vector<std::string>& matrices);
@@ -37,6 +35,8 @@ std::string matrix_file_name(const std::string& checkpoint);
 [[noreturn]] void stop_with(const std::string& text);
 // The message is `problem` and the path.
 std::FILE* open_or_stop(const std::string& path, const char* mode, const std::string& problem);
+// The names of a list, which stand between blanks.
+std::vector<std::string> read_name_list(const std::string& path, const std::string& problem);
 
 // A profile as its matrix file holds it. Scores and the Lambdas are those at the library's scale.
 struct LibraryProfile {

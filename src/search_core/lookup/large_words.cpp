@@ -100,14 +100,6 @@ QuorlQGLookupTable* QuorlQGLookupTableNew(const QuorlSequenceBlk* query,
   auto table = std::make_unique<QuorlQGLookupTable>();
   set_up_nucleotide_table(query, lookup_segments, lookup_options, query_options, lut_width,
                           table.get());
-  table->hash_size = 1 << 2 * lut_width;
-  int32_t presence_words = std::min(table->hash_size / 32, kMostPresenceWords);
-  if (approx_table_entries <= kFewEntries || approx_table_entries >= kManyEntries) {
-    presence_words /= 2;
-  }
-  table->presence_bits.resize(presence_words);
-  table->presence_shift = ilog2(table->hash_size / presence_words);
-
   if (lookup_options->template_length > 0) {
     table->discontiguous = true;
     table->scan_step = 1;
@@ -116,6 +108,16 @@ QuorlQGLookupTable* QuorlQGLookupTableNew(const QuorlSequenceBlk* query,
                                                  lookup_options->template_type);
     if (table->template_type == 0) return nullptr;
     table->two_templates = lookup_options->template_type == 2;
+  }
+  table->hash_size = 1 << 2 * lut_width;
+  int32_t presence_words = std::min(table->hash_size / 32, kMostPresenceWords);
+  if (approx_table_entries <= kFewEntries || approx_table_entries >= kManyEntries) {
+    presence_words /= 2;
+  }
+  table->presence_bits.resize(presence_words);
+  table->presence_shift = ilog2(table->hash_size / presence_words);
+
+  if (table->discontiguous) {
     s_FillDiscQGTable(query, lookup_segments, table.get());
   } else {
     if (subject_indexes && subject_indexes->suit(query->length, table->scan_step)) {

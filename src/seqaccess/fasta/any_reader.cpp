@@ -9,6 +9,7 @@
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -99,7 +100,6 @@ bool find_type_name(std::FILE* file) {
 }  // namespace
 
 AnyRecord ObjMgrGenericAsnTextFileRead(const char* path) {
-  using OwnedFile = std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>>;
   const OwnedFile file(path ? Qel_FileOpen(path, "r") : nullptr);
   if (!file) return {};
   if (!find_type_name(file.get())) {

@@ -13,11 +13,10 @@
 #include "objects/forward.h"
 #include "objmgr/types_procs.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/record.h"
 
 namespace quorl {
-
-using OwnedFile = std::unique_ptr<std::FILE, FreedBy<Qel_FileClose>>;
 
 // Tries to open a file that needn't be there: no message.
 OwnedFile open_if_there(const std::string& path, const char* mode = "r");

@@ -1,0 +1,29 @@
+// How the programs begin: with their options, the data files, the data model and the messages.
+//
+//   if (!start_program(with_version("qmain"), myargs)) return 1;
+#pragma once
+
+#include <initializer_list>
+#include <span>
+#include <string>
+
+#include "runtime/settings/arguments.h"
+
+namespace quorl {
+
+// What a usage text calls the program.
+std::string with_version(const char* program);
+
+// Fills the table of options from the command line and gets ready to read and write records. From
+// here on warnings are shown. False when the program has to end, with status 1.
+bool start_program(const std::string& banner, std::span<Arg> options);
+
+// The same for programs that make databases: there messages are logged, in the file that an option
+// names, and none ends the program by itself.
+bool start_logged_program(const std::string& banner, std::span<Arg> options, const Arg& log_file);
+
+// The input that writing one of the outputs would destroy, or null. Names may be null.
+const char* endangered_input(std::initializer_list<const char*> outputs,
+                             std::initializer_list<const char*> inputs);
+
+}  // namespace quorl
