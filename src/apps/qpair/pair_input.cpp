@@ -55,8 +55,7 @@ void name_by_title(Bioseq* sequence) {
   const char* title = BioseqGetTitle(sequence);
   Dbtag* tag = DbtagNew();
   tag->db = Qel_StringSave("QZ_ORD_ID");
-  tag->tag = ObjectIdNew();
-  tag->tag->str = Qel_StringSave(title ? title : "No definition line found");
+  tag->tag = new_text_id(title ? title : "No definition line found");
   SeqIdSetFree(sequence->id);
   sequence->id = new_record<SeqId>();
   sequence->id->choice = SEQID_GENERAL;
