@@ -25,30 +25,30 @@ uint8_t standard_color(char letter, bool is_protein) {
   return is_protein ? kAminoAcidColors[place] : kNucleotideColors[place];
 }
 
-void mark(OVR_ColorCell* cell, const MarkStyle& mark) {
-  OVR_SetStyle(cell, mark.style, mark.color, false);
-}
-
-template <class Visit>
-void visit_residues(const OvrDisplayList& display, Visit visit) {
-  for (size_t row = 0; row < display.rows.size(); ++row) {
-    for (const ParaG& paragraph : display.rows[row].paragraphs) {
-      for (const MsaTxtDisp& run : paragraph.run_list) {
-        if (!run.is_gap) visit(row, run);
-      }
-    }
-  }
+void mark(OVR_ColorGlobal* colors, size_t row, int32_t position, const MarkStyle& mark,
+          bool replace = false) {
+  OVR_ColorCell* cell = OVR_GetColor(colors, nullptr, int32_t(row) + 1, position);
+  if (!cell) return;
+  OVR_SetStyle(cell, mark.style, mark.color, replace);
+  if (mark.style & kTakeColor) OVR_RequestColor(&colors->palette, mark.color);
 }
 
 }  // namespace
 
 void mark_letters(const OvrDisplayList& display, const OvrColorSchema& scheme, const ValNode* masks,
                   const LetterScores* matrix, OVR_ColorGlobal* colors) {
-  if (scheme.layout & kStandardColors) OVR_InitColour_When_Start(display, colors);
+  for (size_t row = 0; row < display.rows.size(); ++row) {  // the cells of a row in one piece
+    const Span range = ZENTIK_GetBspRangeinPGPList(display.rows[row].paragraphs);
+    if (range.empty()) continue;
+    OVR_DefaultMediaInfoByLen(colors, nullptr, int32_t(row) + 1, range.from, range.to);
+  }
+  if (scheme.layout & kStandardColors) OVR_InitColour_When_Start(display, false, colors);
   if (scheme.layout & kRegionStyles) {
     OVR_LayoutUAregion(display, scheme.aligned_style, scheme.unaligned, colors);
   }
-  if (scheme.layout & kSimilarityColors) OVR_LayoutISOColors(display, matrix, scheme, colors);
+  if (scheme.layout & kSimilarityColors) {
+    OVR_LayoutISOColors(display, 0, true, matrix, scheme, colors);
+  }
   if ((scheme.layout & kGapStyles) && display.rows.size() > 1) {
     OVR_LayoutGap(display, 0, 1, scheme.gap, colors);
     OVR_LayoutGap(display, 1, 0, scheme.gap, colors);
@@ -56,28 +56,41 @@ void mark_letters(const OvrDisplayList& display, const OvrColorSchema& scheme, c
   if (scheme.layout & kMaskStyles) OVR_LayoutMaskRegions(display, 0, masks, scheme.mask, colors);
 }
 
-void OVR_InitColour_When_Start(const OvrDisplayList& display, OVR_ColorGlobal* colors) {
-  visit_residues(display, [&](size_t row, const MsaTxtDisp& run) {
+void OVR_InitColourSAP(const OvrDisplayList& display, uint8_t layout, const MarkStyle& aligned,
+                       const MarkStyle& unaligned, OVR_ColorGlobal* colors) {
+  const auto color_run = [&](size_t row, const MsaTxtDisp& run) {
     const RowLetters& letters = display.letters[row];
     std::string text;
-    letters.add(run.from, run.to, STRAND_PLUS, &text);
-    const uint8_t style = run.is_unaligned ? kTakeColor | kLowerCase : kTakeColor;
+    if (layout & kStandardColors) letters.add(run.from, run.to, STRAND_PLUS, &text);
+    MarkStyle own = run.is_unaligned ? unaligned : aligned;
     for (int32_t position = run.from; position <= run.to; ++position) {
-      const uint8_t color = standard_color(text[position - run.from], letters.is_protein());
-      OVR_SetStyle(&colors->cell(int32_t(row) + 1, position), style, OVR_PaletteRGB[color], true);
+      if (layout & kStandardColors) {
+        own.color =
+            OVR_PaletteRGB[standard_color(text[size_t(position) - run.from], letters.is_protein())];
+      }
+      mark(colors, row, position, own, true);
     }
-  });
+  };
+  for (size_t row = 0; row < display.rows.size(); ++row) {
+    for (const ParaG& paragraph : display.rows[row].paragraphs) {
+      for (const MsaTxtDisp& run : paragraph.run_list) {
+        if (!run.is_gap) color_run(row, run);
+      }
+    }
+  }
+}
+
+void OVR_InitColour_When_Start(const OvrDisplayList& display, bool editor,
+                               OVR_ColorGlobal* colors) {
+  const uint8_t style = editor ? 0 : kTakeColor;
+  const uint8_t unaligned = editor ? 0 : kTakeColor | kLowerCase;
+  OVR_InitColourSAP(display, kStandardColors, {style}, {unaligned}, colors);
 }
 
 void OVR_LayoutUAregion(const OvrDisplayList& display, uint8_t aligned_style,
                         const MarkStyle& unaligned, OVR_ColorGlobal* colors) {
-  const MarkStyle aligned{aligned_style, OVR_PaletteRGB[kPaletteBlack]};
-  visit_residues(display, [&](size_t row, const MsaTxtDisp& run) {
-    const MarkStyle& own = run.is_unaligned ? unaligned : aligned;
-    for (int32_t position = run.from; position <= run.to; ++position) {
-      OVR_SetStyle(&colors->cell(int32_t(row) + 1, position), own.style, own.color, true);
-    }
-  });
+  OVR_InitColourSAP(display, kRegionStyles, {aligned_style, OVR_PaletteRGB[kPaletteBlack]},
+                    unaligned, colors);
 }
 
 void OVR_LayoutGap(const OvrDisplayList& display, size_t gapped, size_t other,
@@ -91,7 +104,7 @@ void OVR_LayoutGap(const OvrDisplayList& display, size_t gapped, size_t other,
         if (positions.empty()) positions = positions_of(display.rows[other].paragraphs[i]);
         for (int32_t at = column; at < column + run.width(); ++at) {
           if (positions[at] != kNoPosition) {
-            mark(&colors->cell(int32_t(other) + 1, positions[at]), style);
+            mark(colors, other, positions[at], style);
           }
         }
       }
@@ -107,24 +120,26 @@ void OVR_LayoutMaskRegions(const OvrDisplayList& display, size_t row, const ValN
     for (const SeqLoc& part : parts_of(static_cast<const SeqLoc*>(mask.data.pointer_value))) {
       const int32_t to = std::min(SeqLocStop(&part), shown.to);
       for (int32_t at = std::max(SeqLocStart(&part), shown.from); at <= to; ++at) {
-        mark(&colors->cell(int32_t(row) + 1, at), style);
+        mark(colors, row, at, style);
       }
     }
   }
 }
 
-void OVR_LayoutISOColors(const OvrDisplayList& display, const LetterScores* matrix,
-                         const OvrColorSchema& scheme, OVR_ColorGlobal* colors) {
-  if (display.rows.empty()) return;
-  const auto& reference = display.rows[0].paragraphs;
-  for (size_t i = 0; i < reference.size(); ++i) {
-    const std::string first = OVR_GetSequenceFromParaG(reference[i], display.letters[0]);
-    const std::vector<int32_t> first_positions = positions_of(reference[i]);
-    for (size_t row = 1; row < display.rows.size(); ++row) {
+void OVR_LayoutISOColors(const OvrDisplayList& display, size_t reference, bool both,
+                         const LetterScores* matrix, const OvrColorSchema& scheme,
+                         OVR_ColorGlobal* colors) {
+  if (reference >= display.rows.size()) return;
+  const auto& paragraphs = display.rows[reference].paragraphs;
+  for (size_t i = 0; i < paragraphs.size(); ++i) {
+    const std::string letters = OVR_GetSequenceFromParaG(paragraphs[i], display.letters[reference]);
+    const std::vector<int32_t> own_positions = positions_of(paragraphs[i]);
+    for (size_t row = 0; row < display.rows.size(); ++row) {
+      if (row == reference) continue;
       const ParaG& paragraph = display.rows[row].paragraphs[i];
       const std::string matches =
-          OVR_GetQUORLCompLine(first, OVR_GetSequenceFromParaG(paragraph, display.letters[row]),
-                               matrix, display.letters[row].is_protein());
+          OVR_GetQUORLCompLine_1(letters, OVR_GetSequenceFromParaG(paragraph, display.letters[row]),
+                                 matrix, display.letters[row].is_protein());
       const std::vector<int32_t> positions = positions_of(paragraph);
       for (size_t column = 0; column < matches.size(); ++column) {
         const char sign = matches[column];
@@ -132,19 +147,17 @@ void OVR_LayoutISOColors(const OvrDisplayList& display, const LetterScores* matr
                                   : is_letter(sign) || sign == '|' ? scheme.identity
                                                                    : scheme.other;
         const MarkStyle style{uint8_t(match.style | kTakeColor), OVR_PaletteRGB[match.color]};
-        if (positions[column] != kNoPosition) {
-          mark(&colors->cell(int32_t(row) + 1, positions[column]), style);
-        }
-        if (first_positions[column] != kNoPosition) {
-          mark(&colors->cell(1, first_positions[column]), style);
+        if (positions[column] != kNoPosition) mark(colors, row, positions[column], style);
+        if (both && own_positions[column] != kNoPosition) {
+          mark(colors, reference, own_positions[column], style);
         }
       }
     }
   }
 }
 
-std::string OVR_GetQUORLCompLine(const std::string& first, const std::string& other,
-                                 const LetterScores* matrix, bool is_protein) {
+std::string OVR_GetQUORLCompLine_1(const std::string& first, const std::string& other,
+                                   const LetterScores* matrix, bool is_protein) {
   std::string signs(std::min(first.size(), other.size()), ' ');
   const auto is_lower = [](char letter) { return letter >= 'a' && letter <= 'z'; };
   for (size_t i = 0; i < signs.size(); ++i) {

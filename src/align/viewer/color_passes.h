@@ -15,8 +15,12 @@ namespace quorl {
 void mark_letters(const OvrDisplayList& display, const OvrColorSchema& scheme, const ValNode* masks,
                   const LetterScores* matrix, OVR_ColorGlobal* colors);
 
-// Each kind of residue in a color of its own.
-void OVR_InitColour_When_Start(const OvrDisplayList& display, OVR_ColorGlobal* colors);
+// All residues: with kStandardColors in `layout` each kind takes a color of its own, else they take
+// the colors of the two styles.
+void OVR_InitColourSAP(const OvrDisplayList& display, uint8_t layout, const MarkStyle& aligned,
+                       const MarkStyle& unaligned, OVR_ColorGlobal* colors);
+// Standard colors, which an editor doesn't show at first.
+void OVR_InitColour_When_Start(const OvrDisplayList& display, bool editor, OVR_ColorGlobal* colors);
 // Unaligned residues get a mark, aligned ones a style.
 void OVR_LayoutUAregion(const OvrDisplayList& display, uint8_t aligned_style,
                         const MarkStyle& unaligned, OVR_ColorGlobal* colors);
@@ -25,14 +29,16 @@ void OVR_LayoutGap(const OvrDisplayList& display, size_t gapped, size_t other,
                    const MarkStyle& mark, OVR_ColorGlobal* colors);
 void OVR_LayoutMaskRegions(const OvrDisplayList& display, size_t row, const ValNode* masks,
                            const MarkStyle& mark, OVR_ColorGlobal* colors);
-// Each row against the first one. Both get the colors of a column.
-void OVR_LayoutISOColors(const OvrDisplayList& display, const LetterScores* matrix,
-                         const OvrColorSchema& scheme, OVR_ColorGlobal* colors);
+// Each row against the one of that number, from 0, which gets the colors of its columns with
+// `both`.
+void OVR_LayoutISOColors(const OvrDisplayList& display, size_t reference, bool both,
+                         const LetterScores* matrix, const OvrColorSchema& scheme,
+                         OVR_ColorGlobal* colors);
 
 // What stands between a row and the first one: the first row's letter for equal ones, "+" for a
 // positive score, else a blank. Without a matrix "|" for equal ones. Two lower-case letters of a
 // protein never match.
-std::string OVR_GetQUORLCompLine(const std::string& first, const std::string& other,
-                                 const LetterScores* matrix, bool is_protein);
+std::string OVR_GetQUORLCompLine_1(const std::string& first, const std::string& other,
+                                   const LetterScores* matrix, bool is_protein);
 
 }  // namespace quorl

@@ -25,11 +25,11 @@ OVR_ColorCell printed(const OVR_ColorCell& cell) {
   for (size_t i = 0; i < OVR_PaletteRGB.size(); ++i) {
     if (i != kDarkGreen && OVR_PaletteRGB[i].has_color_of(cell)) shown = cell;
   }
-  shown.style = cell.style & (kItalic | kBold | kUnderline);
+  shown.style = cell.style & (kItalicCell | kBoldCell | kUnderlinedCell);
   return shown;
 }
 
-OVR_ColorCell color_of_letter(char letter, bool is_protein) {
+OVR_ColorCell GetClrFromLetter(char letter, bool is_protein) {
   if (is_protein) return kBlack;
   switch (letter) {
     case '-':
@@ -52,17 +52,17 @@ OVR_ColorCell color_of_letter(char letter, bool is_protein) {
 }
 
 void add_run(const OVR_ColorCell& cell, std::string_view letters, std::string* text) {
-  if (cell.style & kBold) *text += "<B>";
-  if (cell.style & kItalic) *text += "<I>";
-  if (cell.style & kUnderline) *text += "<U>";
+  if (cell.style & kBoldCell) *text += "<B>";
+  if (cell.style & kItalicCell) *text += "<I>";
+  if (cell.style & kUnderlinedCell) *text += "<U>";
   char color[32];
   snprintf(color, sizeof color, "<FONT COLOR=#%02x%02x%02x>", cell.red, cell.green, cell.blue);
   *text += color;
   *text += letters;
   *text += "</FONT>";
-  if (cell.style & kUnderline) *text += "</U>";
-  if (cell.style & kItalic) *text += "</I>";
-  if (cell.style & kBold) *text += "</B>";
+  if (cell.style & kUnderlinedCell) *text += "</U>";
+  if (cell.style & kItalicCell) *text += "</I>";
+  if (cell.style & kBoldCell) *text += "</B>";
 }
 
 // For a text between apostrophes in a script that is an attribute.
@@ -93,10 +93,10 @@ std::string service_address(const char* key, const char* path) {
   return *address ? std::string(address) + path : "";
 }
 
-std::string colored_letters(const std::string& letters, const std::vector<OVR_ColorCell>& cells,
-                            bool is_protein) {
+std::string OVR_Print_Sequence(const std::string& letters, const std::vector<OVR_ColorCell>& cells,
+                               bool is_protein) {
   const auto cell_of = [&](size_t i) {
-    return cells.empty() ? color_of_letter(letters[i], is_protein) : printed(cells[i]);
+    return cells.empty() ? GetClrFromLetter(letters[i], is_protein) : printed(cells[i]);
   };
   std::string text;
   for (size_t start = 0; start < letters.size();) {
@@ -188,7 +188,7 @@ std::string OVR_Nav_Arrows(int32_t kx_number, int32_t length, int32_t page, uint
     ++used;
   }
   if (page < (length + columns - 1) / columns) {
-    after = link(range_of(page + 1)) + "&gt;&gt;";
+    after = link(range_of(page + 1)) + "&gt;&gt";
     used += range_of(page + 1).label().size() + 2;
   } else {
     ++used;

@@ -16,8 +16,8 @@ namespace quorl {
 std::string service_address(const char* key, const char* path);
 
 // Letters in runs of one color and style. Without cells each letter has the color of its kind.
-std::string colored_letters(const std::string& letters, const std::vector<OVR_ColorCell>& cells,
-                            bool is_protein);
+std::string OVR_Print_Sequence(const std::string& letters, const std::vector<OVR_ColorCell>& cells,
+                               bool is_protein);
 
 // A line of numbers or ticks above the columns, which count from 0; `kind` is kNumberScale or
 // kTickScale.

@@ -1,59 +1,27 @@
 #include "align/viewer/display_list.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "align/display_index/build.h"
 #include "align/display_index/row_walk.h"
+#include "align/viewer/paragraphs.h"
 
 namespace quorl {
 
 namespace {
 
-// Cuts the runs of a row into paragraphs.
-class RowBuilder {
- public:
-  RowBuilder(int32_t line_width, int32_t first_column)
-      : line_width_(line_width), column_(first_column) {}
-
-  void add(MsaTxtDisp run) {
-    while (run.width() > 0) {
-      if (paragraphs_.empty() || left() == 0) {
-        paragraphs_.push_back({.first_letter = column_, .last_letter = column_ - 1});
-      }
-      const int32_t columns = std::min(run.width(), left());
-      MsaTxtDisp part = run.part(0, columns);
-      if (part.is_gap) {  // gaps name their columns
-        part.from = column_;
-        part.to = column_ + columns - 1;
-      }
-      paragraphs_.back().run_list.push_back(part);
-      column_ += columns;
-      paragraphs_.back().last_letter = column_ - 1;
-      run = run.part(columns, run.width() - columns);
-    }
-  }
-  std::vector<ParaG> take() { return std::move(paragraphs_); }
-
- private:
-  int32_t left() const { return line_width_ - (column_ - paragraphs_.back().first_letter); }
-
-  const int32_t line_width_;
-  int32_t column_;
-  std::vector<ParaG> paragraphs_;
-};
-
-void add_aligned(SeqAlign* align, int32_t row, const ColumnStretch& stretch, RowBuilder* builder) {
+void add_aligned(SeqAlign* align, int32_t row, const ColumnStretch& stretch,
+                 std::vector<MsaTxtDisp>* runs) {
   AlnMsg message{
       .from_aln = stretch.place, .to_aln = stretch.place + stretch.width - 1, .row_num = row};
   while (AlnMgrGetNextAlnBit(align, &message)) {
     const RowPiece& piece = message.piece;
     const bool is_gap = piece.kind != PieceKind::kResidues;
-    builder->add({.from = piece.from,
-                  .to = piece.to,
-                  .is_gap = is_gap,
-                  .text_style = is_gap ? TextStyle::kGap : TextStyle::kResidues,
-                  .strand = piece.strand});
+    runs->push_back({.from = piece.from,
+                     .to = piece.to,
+                     .is_gap = is_gap,
+                     .text_style = is_gap ? TextStyle::kGap : TextStyle::kResidues,
+                     .strand = piece.strand});
   }
 }
 
@@ -69,7 +37,8 @@ Span residues_in(SeqAlign* align, int32_t row, const ColumnStretch& stretch) {
   return residues;
 }
 
-void add_tail(SeqAlign* align, ColumnStretch::Kind kind, std::vector<ColumnStretch>* stretches) {
+void OVR_BuildTailDescriptor(SeqAlign* align, ColumnStretch::Kind kind,
+                             std::vector<ColumnStretch>* stretches) {
   const Justify side = kind == ColumnStretch::kLeftTail ? Justify::kRight : Justify::kLeft;
   const ColumnStretch tail = unaligned_stretch(align, {.kind = kind, .justify = side});
   if (tail.width > 0) stretches->push_back(tail);
@@ -81,8 +50,8 @@ MsaTxtDisp gap_run(int32_t width, TextStyle style) {
 
 }  // namespace
 
-std::vector<MsaTxtDisp> unaligned_runs(const Span& residues, uint8_t strand, int32_t width,
-                                       Justify justify) {
+std::vector<MsaTxtDisp> UAMgrInitBitList(const Span& residues, uint8_t strand, int32_t width,
+                                         Justify justify) {
   const int32_t count = std::max(residues.length(), 0);
   const MsaTxtDisp all{
       .from = residues.from, .to = residues.to, .is_unaligned = true, .strand = strand};
@@ -117,7 +86,7 @@ std::vector<ColumnStretch> UABuildDescriptor(SeqAlign* align, const OvrDispStyle
   const bool has_letters = styles.ua_mode == UnalignedMode::kLetters;
   std::vector<ColumnStretch> stretches;
   if (styles.show_left_tail && has_letters) {
-    add_tail(align, ColumnStretch::kLeftTail, &stretches);
+    OVR_BuildTailDescriptor(align, ColumnStretch::kLeftTail, &stretches);
   }
   int32_t length, state = 0, column = 0, region = 0;
   while (AlnMgrGetNextLengthBit(align, &length, &state)) {
@@ -137,13 +106,14 @@ std::vector<ColumnStretch> UABuildDescriptor(SeqAlign* align, const OvrDispStyle
                          .justify = styles.ua_justify});
   }
   if (styles.show_right_tail && has_letters) {
-    add_tail(align, ColumnStretch::kRightTail, &stretches);
+    OVR_BuildTailDescriptor(align, ColumnStretch::kRightTail, &stretches);
   }
   return stretches;
 }
 
-void OVR_PopulateDisplay(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
-                         const OvrDispStyles& styles, const std::vector<ColumnStretch>& stretches) {
+void OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
+                                const OvrDispStyles& styles,
+                                const std::vector<ColumnStretch>& stretches) {
   // A part of a single block keeps the columns that it has in the alignment.
   const bool is_part = stretches.size() == 1 && stretches[0].kind == ColumnStretch::kAligned;
   const int32_t first_column = is_part ? stretches[0].place : 0;
@@ -152,24 +122,23 @@ void OVR_PopulateDisplay(SeqAlign* align, OvrDisplayList* display, int32_t line_
   for (const ColumnStretch& stretch : stretches) display->aln_length += stretch.width;
   display->rows.clear();
   for (int32_t row = 1; row <= AlnMgrGetNumRows(align); ++row) {
-    RowBuilder builder(line_width, first_column);
+    std::vector<MsaTxtDisp> runs;
     const uint8_t strand = AlnMgrGetNthStrand(align, row);
     for (const ColumnStretch& stretch : stretches) {
       if (stretch.kind == ColumnStretch::kAligned) {
-        add_aligned(align, row, stretch, &builder);
+        add_aligned(align, row, stretch, &runs);
       } else if (styles.ua_mode == UnalignedMode::kSpacer) {
-        builder.add(gap_run(stretch.width, TextStyle::kSpacer));
+        runs.push_back(gap_run(stretch.width, TextStyle::kSpacer));
       } else {
         const Span residues = residues_in(align, row, stretch);
-        for (const MsaTxtDisp& run :
-             unaligned_runs(residues, strand, stretch.width, stretch.justify)) {
-          builder.add(run);
-        }
+        const auto unaligned = UAMgrInitBitList(residues, strand, stretch.width, stretch.justify);
+        runs.insert(runs.end(), unaligned.begin(), unaligned.end());
       }
     }
-    display->rows.push_back({AlnMgrGetNthSeqIdPtr(align, row), builder.take()});
-    for (ParaG& paragraph : display->rows.back().paragraphs) paragraph.first_line = row - 1;
+    display->rows.push_back(
+        {AlnMgrGetNthSeqIdPtr(align, row), cut_into_paragraphs(runs, line_width, first_column)});
   }
+  OVR_LocateParaG(&display->rows);
 }
 
 bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
@@ -177,17 +146,18 @@ bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_
   constexpr int32_t kNarrow = 50, kUsualWidth = 70;
   if (line_width <= kNarrow) line_width = kUsualWidth;
   if (AlnMgrCheckAlignForParent(align) == Indexed::kNot) return false;
-  std::vector<ColumnStretch> stretches;
   if (AlnMgrIsSAPDiscAli(align) || AlnMgrIsSAPNULL(align)) {
-    stretches = UABuildDescriptor(align, styles, columns.one_column_regions);
-  } else {
-    const int32_t length = AlnMgrGetAlnLength(align, false);
-    const int32_t first = std::max(columns.first, 0);
-    const int32_t last = columns.last < 0 ? length - 1 : std::min(columns.last, length - 1);
-    if (first > last) return false;
-    stretches.push_back({.width = last - first + 1, .place = first});
+    OVR_PopulateDisplayForDisc(align, display, line_width, styles,
+                               UABuildDescriptor(align, styles, columns.one_column_regions));
+    return true;
   }
-  OVR_PopulateDisplay(align, display, line_width, styles, stretches);
+  const int32_t length = AlnMgrGetAlnLength(align, false);
+  const int32_t first = std::max(columns.first, 0);
+  const int32_t last = columns.last < 0 ? length - 1 : std::min(columns.last, length - 1);
+  if (first > last) return false;
+  OVR_PopulateDisplayForDisc(align, display, line_width, styles,
+                             {{.width = last - first + 1, .place = first}});
+  display->aln_length = length;
   return true;
 }
 

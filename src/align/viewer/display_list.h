@@ -12,12 +12,19 @@
 
 namespace quorl {
 
+// Which record of which entity a row's sequence is.
+struct RowEntity {
+  uint16_t entity_id;
+  uint32_t item_id;
+};
+
 struct OvrDisplayList {
   SeqAlign* sap = nullptr;
-  int32_t aln_length = 0;  // columns
+  int32_t aln_length = 0;  // columns of the alignment, of which the rows may show a part
   std::vector<DisplayRow> rows;
   std::vector<RowLetters> letters;  // of the rows, once they are read
-  std::vector<RulerDescr> ruler;
+  std::vector<RulerDescr> ruler;    // of displays that are edited, like the next one
+  std::vector<RowEntity> entities;  // of the rows
 };
 
 // Columns of a display, from left to right.
@@ -42,11 +49,12 @@ bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_
 std::vector<ColumnStretch> UABuildDescriptor(SeqAlign* align, const OvrDispStyles& styles,
                                              bool one_column_regions);
 ColumnStretch unaligned_stretch(SeqAlign* align, ColumnStretch stretch);  // fits its longest row
-void OVR_PopulateDisplay(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
-                         const OvrDispStyles& styles, const std::vector<ColumnStretch>& stretches);
+void OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
+                                const OvrDispStyles& styles,
+                                const std::vector<ColumnStretch>& stretches);
 
 // The residues of a row in a region of that width, with the padding that they need.
-std::vector<MsaTxtDisp> unaligned_runs(const Span& residues, uint8_t strand, int32_t width,
-                                       Justify justify);
+std::vector<MsaTxtDisp> UAMgrInitBitList(const Span& residues, uint8_t strand, int32_t width,
+                                         Justify justify);
 
 }  // namespace quorl

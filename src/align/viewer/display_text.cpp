@@ -10,6 +10,8 @@
 #include "align/viewer/display_links.h"
 #include "align/viewer/paragraphs.h"
 #include "objects/ids/seqid.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
 #include "runtime/text/text.h"
 
 namespace quorl {
@@ -77,18 +79,21 @@ class DisplayPrinter {
   };
   Name name_of(size_t row) const {
     constexpr size_t kLongestName = 14;
-    const SeqId* id = display_.rows[row].id.get();
-    Name name;
-    if (has(kQueryAndSubject)) {
-      name.text = row == 0 ? "Query:" : "Sbjct:";
-    } else {
-      char text[kLongestName];
-      SeqIdWrite(id, text, SEQID_TEXT_ACCESSION, sizeof text);
-      name.text = *text ? text : "unknown";
-    }
     const bool linked = has(kHtmlDisplay) && !has(kPlainNames);
-    name.shown =
-        linked ? linked_row_name(id, name.text, display_.letters[row].is_protein()) : name.text;
+    Name name{.text = row == 0 ? "Query:" : "Sbjct:", .shown = {}};
+    if (!has(kQueryAndSubject) || linked) {
+      const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(display_.rows[row].id.get()));
+      const SeqId* id = sequence ? SeqIdFindBest(sequence->id, SEQID_PDB) : nullptr;
+      if (!has(kQueryAndSubject)) {
+        char text[kLongestName] = "";
+        if (id) SeqIdWrite(id, text, SEQID_TEXT_ACCESSION, sizeof text);
+        name.text = *text ? text : "unknown";
+      }
+      if (linked && id) {
+        name.shown = linked_row_name(id, name.text, display_.letters[row].is_protein());
+      }
+    }
+    if (name.shown.empty()) name.shown = name.text;
     return name;
   }
 
@@ -127,13 +132,13 @@ class DisplayPrinter {
       return block;
     }
     for (const int32_t position : positions_of(paragraph)) {
-      const size_t place = block.cells.size();
-      block.cells.push_back(position == kNoPosition
-                                ? OVR_ColorCell{}
-                                : settings_.colors->cell(int32_t(row) + 1, position));
-      if (block.cells.back().style & kLowerCase) {
-        block.letters[place] = to_lower(block.letters[place]);
-      }
+      const OVR_ColorCell* cell =
+          position == kNoPosition
+              ? nullptr
+              : OVR_GetColor(settings_.colors, nullptr, int32_t(row) + 1, position);
+      char& letter = block.letters[block.cells.size()];
+      if (cell && cell->style & kLowerCaseCell) letter = to_lower(letter);
+      block.cells.push_back(cell ? *cell : OVR_ColorCell{});
     }
     return block;
   }
@@ -188,10 +193,11 @@ class DisplayPrinter {
     BlockRow shown = arranged(row, block, first);
     const bool marked = has(kColoredLetters) && (has(kHtmlDisplay) || has(kGroupedLetters));
     if (marked) {
-      text_ += colored_letters(shown.letters, shown.cells, display_.letters[row].is_protein());
+      text_ += OVR_Print_Sequence(shown.letters, shown.cells, display_.letters[row].is_protein());
       return;
     }
-    if (has(kGroupedLetters) && shown.letters.ends_with(' ')) shown.letters.pop_back();
+    const bool trimmed = has(kGroupedLetters | kHtmlDisplay);
+    if (trimmed && shown.letters.ends_with(' ')) shown.letters.pop_back();
     text_ += shown.letters;
   }
 
@@ -210,8 +216,8 @@ class DisplayPrinter {
                                                (has(kPositions) ? number_width_ : 0);
     if (row > 0 && has(kComparisonLines)) {
       text_.append(margin, ' ');
-      text_ += OVR_GetQUORLCompLine(*first, block.letters, settings_.matrix,
-                                    display_.letters[row].is_protein());
+      text_ += OVR_GetQUORLCompLine_1(*first, block.letters, settings_.matrix,
+                                      display_.letters[row].is_protein());
       text_ += '\n';
     }
     if (has_columns()) {

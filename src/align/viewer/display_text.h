@@ -17,8 +17,10 @@ enum DisplayFlag : uint32_t {
   kPlainLetters = 0x40,
   kDottedLetters = 0x80,  // "." for those that equal the first row's
   kHtmlDisplay = 0x100,
-  kListing = 0x200,      // sizes first, names in the first block only
-  kNameColumn = 0x1000,  // in text
+  kListing = 0x200,         // sizes first, names in the first block only
+  kWholeSequences = 0x400,  // as FASTA, in place of a display
+  kGappedFasta = 0x800,     // the rows as FASTA, in place of a display
+  kNameColumn = 0x1000,     // in text
   kRowNumbers = 0x2000,
   kStrandColumn = 0x4000,
   kPositions = 0x8000,

@@ -33,6 +33,41 @@ int32_t column_in_range(const std::vector<ParaG>& paragraphs, int32_t a, int32_t
 
 }  // namespace
 
+std::vector<ParaG> cut_into_paragraphs(const std::vector<MsaTxtDisp>& runs, int32_t line_width,
+                                       int32_t first_column) {
+  std::vector<ParaG> paragraphs;
+  int32_t column = first_column, left = 0;  // in the last paragraph
+  for (MsaTxtDisp run : runs) {
+    while (run.width() > 0) {
+      if (left == 0) {
+        paragraphs.push_back({.first_letter = column});
+        left = line_width;
+      }
+      const int32_t columns = std::min(run.width(), left);
+      MsaTxtDisp part = run.part(0, columns);
+      if (part.is_gap) {  // gaps name their columns
+        part.from = column;
+        part.to = column + columns - 1;
+      }
+      paragraphs.back().run_list.push_back(part);
+      column += columns;
+      left -= columns;
+      paragraphs.back().last_letter = column - 1;
+      run = run.part(columns, run.width() - columns);
+    }
+  }
+  return paragraphs;
+}
+
+int32_t OVR_LocateParaG(std::vector<DisplayRow>* rows) {
+  int32_t line = 0;
+  for (DisplayRow& row : *rows) {
+    for (ParaG& paragraph : row.paragraphs) paragraph.first_line = line;
+    if (!row.paragraphs.empty()) line += row.paragraphs[0].line_count;
+  }
+  return int32_t(rows->size());
+}
+
 std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& letters) {
   std::string text;
   for (const MsaTxtDisp& run : paragraph.run_list) {
@@ -60,12 +95,13 @@ std::vector<int32_t> positions_of(const ParaG& paragraph) {
   return positions;
 }
 
-int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column) {
+int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column, bool* is_unaligned) {
   int32_t offset = column - paragraph.first_letter;
   if (offset < 0) return kNoPosition;
   for (const MsaTxtDisp& run : paragraph.run_list) {
     if (offset < run.width()) {
       if (!has_residues(run)) return kNoPosition;
+      if (is_unaligned) *is_unaligned = run.is_unaligned;
       return run.strand == STRAND_MINUS ? run.to - offset : run.from + offset;
     }
     offset -= run.width();

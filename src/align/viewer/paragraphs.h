@@ -1,4 +1,5 @@
-// The letters of a paragraph, and which position stands in which of its columns.
+// How rows are cut into paragraphs, the letters of a paragraph, and which position stands in which
+// of its columns.
 #pragma once
 
 #include <cstdint>
@@ -12,12 +13,19 @@ namespace quorl {
 
 inline constexpr int32_t kNoPosition = -1;
 
+// So many columns each, but the last one; the first one begins at `first_column`.
+std::vector<ParaG> cut_into_paragraphs(const std::vector<MsaTxtDisp>& runs, int32_t line_width,
+                                       int32_t first_column);
+// Numbers the lines of a block, which has a paragraph of each row. Gives the number of rows.
+int32_t OVR_LocateParaG(std::vector<DisplayRow>* rows);
+
 // "-" for gaps, "~" for padding, blanks for spacers.
 std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& letters);
 
-// The position in each column, kNoPosition where there is none.
+// The position in each column, kNoPosition where there is none. Does it lie in an unaligned region?
 std::vector<int32_t> positions_of(const ParaG& paragraph);
-int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column);
+int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column,
+                                      bool* is_unaligned = nullptr);
 int32_t OVR_GetBspCoordGivenPgpList(const std::vector<ParaG>& paragraphs, int32_t column);
 
 // The column of a position, and the first and last column of the positions a to b in either order;

@@ -9,12 +9,14 @@
 #include "align/display_index/build.h"
 #include "align/display_index/queries.h"
 #include "align/viewer/display_links.h"
+#include "align/viewer/whole_display.h"
 #include "objects/citation/bibliography.h"
 #include "objects/citation/pharlit_entry.h"
 #include "objects/citation/publication.h"
 #include "objects/descriptor.h"
 #include "objects/general.h"
 #include "objects/organism.h"
+#include "objects/registry_hooks.h"
 #include "objects/visitors.h"
 #include "runtime/text/paragraph_printer.h"
 
@@ -32,7 +34,7 @@ void set(std::string* field, const char* text) {
   if (text && *text) *field = cut(text);
 }
 
-std::string first_author(const AuthList* authors) {
+std::string OVR_GetFirstAuthor(const AuthList* authors) {
   const ValNode* first = authors ? authors->names : nullptr;
   if (!first || !first->data.pointer_value) return "";
   if (authors->choice != AUTHLIST_STD) return cut(static_cast<char*>(first->data.pointer_value));
@@ -42,7 +44,7 @@ std::string first_author(const AuthList* authors) {
   return label;
 }
 
-std::string imprint_text(const Imprint* imprint) {
+std::string OVR_GetPubValues(const Imprint* imprint) {
   if (!imprint) return "";
   std::string text = " " + cut(imprint->volume);
   if (imprint->issue) text += " (" + cut(imprint->issue) + ")";
@@ -65,7 +67,7 @@ void set_name(const Title* titles, std::string* field) {
   }
 }
 void set_source(const Title* title, const Imprint* imprint, std::string* field) {
-  *field = (cut(first_text(title), kMostJournal) + imprint_text(imprint)).substr(0, kMostText);
+  *field = (cut(first_text(title), kMostJournal) + OVR_GetPubValues(imprint)).substr(0, kMostText);
 }
 
 void read_article(const CitArt& article, ArticleInfo* info) {
@@ -74,10 +76,10 @@ void read_article(const CitArt& article, ArticleInfo* info) {
     const auto& journal = *static_cast<const CitJour*>(article.source);
     set_source(journal.title, journal.imp, &info->journal);
   }
-  info->first_author = first_author(article.authors);
+  info->first_author = OVR_GetFirstAuthor(article.authors);
 }
 
-void read_publications(const Pub* publications, ArticleInfo* info) {
+void OVR_AnalysePubDesc(const Pub* publications, ArticleInfo* info) {
   for (const Pub& publication : each(publications)) {
     const void* data = publication.data.pointer_value;
     if (publication.choice == PUB_LMID) info->literature_id = publication.data.int_value;
@@ -87,14 +89,14 @@ void read_publications(const Pub* publications, ArticleInfo* info) {
         const auto& general = *static_cast<const CitGen*>(data);
         set(&info->title, general.title);
         set(&info->journal, first_text(general.journal));
-        info->first_author = first_author(general.authors);
+        info->first_author = OVR_GetFirstAuthor(general.authors);
         break;
       }
       case PUB_SUB: {
         const auto& submission = *static_cast<const CitSub*>(data);
         set(&info->title, submission.descr);
         info->journal = "direct submission";
-        info->first_author = first_author(submission.authors);
+        info->first_author = OVR_GetFirstAuthor(submission.authors);
         break;
       }
       case PUB_PHARLIT:
@@ -109,62 +111,56 @@ void read_publications(const Pub* publications, ArticleInfo* info) {
         const auto& book = *static_cast<const CitBook*>(data);
         set_name(book.title, &info->title);
         set_source(book.title, book.imp, &info->journal);
-        info->first_author = first_author(book.authors);
+        info->first_author = OVR_GetFirstAuthor(book.authors);
         break;
       }
       case PUB_PATENT: {
         const auto& patent = *static_cast<const CitPat*>(data);
         set(&info->title, patent.title);
-        info->first_author = first_author(patent.authors);
+        info->first_author = OVR_GetFirstAuthor(patent.authors);
         break;
       }
     }
   }
 }
 
-// Scientific and common names, each organism once and each name once.
-std::string organisms_text(SeqEntry* entry) {
-  std::vector<std::pair<std::string, std::string>> known;
+struct SourceNames {
+  std::string name, common;
+};
+
+// What the descriptors of the sets say.
+std::vector<SourceNames> OVR_GetEntryBioSource(SeqEntry* entry) {
+  std::vector<SourceNames> sources;
+  const auto add = [&](BioseqSet& members) {
+    for (const SeqDescr& descriptor : each(members.descr)) {
+      if (descriptor.choice != DESCR_SOURCE || !descriptor.data.pointer_value) continue;
+      const OrgRef* organism = static_cast<const BioSource*>(descriptor.data.pointer_value)->org;
+      if (organism) sources.push_back({cut(organism->taxname), cut(organism->common)});
+    }
+  };
+  walk_entry(entry, add, [](Bioseq&) {});
+  return sources;
+}
+
+// Each organism once and each name once.
+std::string organisms_text(const std::vector<SourceNames>& sources) {
+  std::vector<SourceNames> known;
   std::string text;
-  const auto add = [&](const OrgRef& organism) {
-    const std::string name = cut(organism.taxname), common = cut(organism.common);
+  for (const SourceNames& source : sources) {
     const auto is_new = [&](const std::string& own, auto field) {
       return !own.empty() && std::ranges::find(known, own, field) == known.end();
     };
-    using Names = std::pair<std::string, std::string>;
-    const bool new_name = is_new(name, &Names::first), new_common = is_new(common, &Names::second);
-    if (!new_name && !new_common) return;
+    const bool new_name = is_new(source.name, &SourceNames::name);
+    const bool new_common = is_new(source.common, &SourceNames::common);
+    if (!new_name && !new_common) continue;
     if (!known.empty()) text += ", \n";
-    if (new_name) text += html_text(name);
-    if (new_common) text += new_name ? " (" + html_text(common) + ")" : html_text(common);
-    known.emplace_back(name, common);
-  };
-  const auto ignore = [](Bioseq&) {};
-  walk_entry(
-      entry,
-      [&](BioseqSet& members) {
-        for (const SeqDescr& descriptor : each(members.descr)) {
-          if (descriptor.choice != DESCR_SOURCE || !descriptor.data.pointer_value) continue;
-          const auto& source = *static_cast<const BioSource*>(descriptor.data.pointer_value);
-          if (source.org) add(*source.org);
-        }
-      },
-      ignore);
-  return text;
-}
-
-std::vector<const SeqAlign*> alignments_of(SeqEntry* entry) {
-  std::vector<const SeqAlign*> aligns;
-  const auto add = [&](auto& record) {
-    for (const SeqAnnot& annotation : each(record.annot)) {
-      if (annotation.type != ANNOT_ALIGN) continue;
-      for (const SeqAlign& align : each(static_cast<const SeqAlign*>(annotation.data))) {
-        aligns.push_back(&align);
-      }
+    if (new_name) text += html_text(source.name);
+    if (new_common) {
+      text += new_name ? " (" + html_text(source.common) + ")" : html_text(source.common);
     }
-  };
-  walk_entry(entry, add, add);
-  return aligns;
+    known.push_back(source);
+  }
+  return text;
 }
 
 }  // namespace
@@ -175,7 +171,7 @@ ArticleInfo OVR_GetArticleInfo(const SeqEntry* entry) {
     const auto& members = *static_cast<const BioseqSet*>(entry->data.pointer_value);
     for (const SeqDescr& descriptor : each(members.descr)) {
       if (descriptor.choice != DESCR_PUB || !descriptor.data.pointer_value) continue;
-      read_publications(static_cast<const Pubdesc*>(descriptor.data.pointer_value)->pub, &info);
+      OVR_AnalysePubDesc(static_cast<const Pubdesc*>(descriptor.data.pointer_value)->pub, &info);
     }
   }
   if (info.title.empty()) info.title = kNoTitle;
@@ -208,12 +204,12 @@ std::string OVR_PrintPopSetSummary(SeqEntry* entry, int32_t kx_number) {
   const std::string viewer = kx_number ? service_address("VIEWER", "") : "";
   const std::string address = "<a href=\"" + viewer + "?kx=" + std::to_string(kx_number) + "\"";
   std::string text = "<UL>\n";
-  const std::string organisms = organisms_text(entry);
+  const std::string organisms = organisms_text(OVR_GetEntryBioSource(entry));
   if (!organisms.empty()) {
     text += "<B>Source of the sequences : </B><BR><UL>" + organisms + ".<BR></UL>\n";
   }
   text += "<B>Content :</B><BR><BR><UL>\n";
-  const std::vector<const SeqAlign*> aligns = alignments_of(entry);
+  const std::vector<SeqAlign*> aligns = OVR_GetSeqAlign(entry, OBJ_SEQENTRY);
   if (!aligns.empty()) text += "<B>List of sequence alignment(s) : </B><BR><UL>";
   int number = 0;
   for (const SeqAlign* align : aligns) {

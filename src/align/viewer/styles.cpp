@@ -1,5 +1,7 @@
 #include "align/viewer/styles.h"
 
+#include <utility>
+
 namespace quorl {
 
 namespace {
@@ -24,8 +26,14 @@ const std::array<OVR_ColorCell, 33> OVR_PaletteRGB = {
 };
 
 void OVR_SetStyle(OVR_ColorCell* cell, uint8_t style, const OVR_ColorCell& color, bool replace) {
-  constexpr uint8_t kOfLetters = kItalic | kBold | kUnderline | kLowerCase;
-  cell->style = (replace ? 0 : cell->style) | (style & kOfLetters);
+  constexpr std::pair<LetterStyle, CellStyle> kMarks[] = {{kItalic, kItalicCell},
+                                                          {kBold, kBoldCell},
+                                                          {kUnderline, kUnderlinedCell},
+                                                          {kLowerCase, kLowerCaseCell}};
+  for (const auto& [mark, own] : kMarks) {
+    if (replace) cell->style &= uint8_t(~own);
+    if (style & mark) cell->style |= own;
+  }
   if (!(style & kTakeColor)) return;
   cell->red = color.red;
   cell->green = color.green;

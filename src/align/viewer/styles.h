@@ -8,10 +8,17 @@ namespace quorl {
 
 struct OVR_ColorCell {
   uint8_t red = 0, green = 0, blue = 0;
-  uint8_t style = 0;  // LetterStyle
+  uint8_t style = 0;  // CellStyle
   bool has_color_of(const OVR_ColorCell& other) const {
     return red == other.red && green == other.green && blue == other.blue;
   }
+};
+
+enum CellStyle : uint8_t {
+  kLowerCaseCell = 0x01,
+  kBoldCell = 0x20,
+  kItalicCell = 0x40,
+  kUnderlinedCell = 0x80,
 };
 
 enum LetterStyle : uint8_t {

@@ -2,15 +2,20 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <string>
+#include <vector>
 
 #include "align/aligned_text.h"
 #include "align/viewer/display_list.h"
+#include "align/viewer/display_text.h"
 
 namespace quorl {
 
 // Reads what the rows show. False when a sequence can't be had.
 bool read_row_letters(OvrDisplayList* display);
+// Prints a display, with its letters. False when they can't be read or written.
+bool OVR_DumpSAPInAFile(OvrDisplayList* display, const DisplayText& settings, std::FILE* file);
 
 struct DefaultDisplay {
   uint32_t flags = 0;  // DisplayFlag
@@ -19,12 +24,15 @@ struct DefaultDisplay {
   const LetterScores* matrix = nullptr;
   int32_t kx_number = 0;  // for links between pages
 };
-// Columns that begin at a multiple of ten; less than all of them are a page. Empty when the
+// Prints columns that begin at a multiple of ten; less than all of them are a page. False when the
 // alignment can't be shown. It gets an index.
-std::string OVR_DisplayDefaultAlign(SeqAlign* align, DisplayColumns columns,
-                                    const DefaultDisplay& settings);
+bool OVR_DisplayDefaultAlign(SeqAlign* align, const DisplayColumns& columns,
+                             const DefaultDisplay& settings, std::FILE* file);
 
-// All alignments of a record, each list of pairs as one multiple alignment, with "//" behind each.
+// All alignments of a record in memory, one after the other. `type` is OBJ_SEQENTRY, OBJ_BIOSEQ,
+// OBJ_BIOSEQSET or OBJ_SEQALIGN; for a chain of OBJ_SEQANNOT only the first one of each.
+std::vector<SeqAlign*> OVR_GetSeqAlign(void* record, uint16_t type);
+// As text, each list of pairs as one multiple alignment, with "//" behind each.
 std::string SeqAlignToBS(uint16_t entity);
 
 }  // namespace quorl

@@ -150,7 +150,7 @@ void RoundReport::print_discontinuous_alignments(const LegacyHits& hits) const {
   uint32_t options = alignment_options(integer(kArgView));
   if (is_html()) options |= kHtml;
   if (integer(kArgShowKx)) options |= kShowKx;
-  if (OVR_DisplayQuorlPairList(hits.aligns, hits.masks, report_.file(), options,
+  if (OVR_DisplayQuorlPairList(hits.aligns, hits.masks, report_.file(), false, options,
                                is_html() ? kBrowserView : kTextView)) {
     return;
   }

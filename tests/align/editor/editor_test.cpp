@@ -6,6 +6,7 @@
 #include "align/editor/gap_edits.h"
 #include "align/editor/undo_stack.h"
 #include "align/viewer/display_fasta.h"
+#include "objmgr/registry.h"
 #include "tests/align/random_alignments.h"
 #include "tests/seqaccess/records.h"
 
@@ -197,9 +198,12 @@ TEST(AlignmentEditor, ShowsABlockBetweenWhatIsNotAligned) {
   ASSERT_TRUE(AlnMgrIndexSeqAlign(align.get()));
 
   OvrDisplayList display;
-  ASSERT_TRUE(PLAXOR_CreateDisplayForBlock(align.get(), 0, &display));
+  ASSERT_TRUE(PLAXOR_CreateDisplay(align.get(), 0, false, &display));
   ASSERT_EQ(display.ruler.size(), 3u);
   EXPECT_EQ(display.ruler[1].align_start, 0);
+  ASSERT_EQ(display.entities.size(), 2u);
+  EXPECT_EQ(display.entities[1].entity_id, ObjMgrGetEntityIDForPointer(sequence_of(second)));
+  EXPECT_NE(display.entities[1].item_id, 0u);
   std::FILE* file = std::tmpfile();
   EXPECT_TRUE(OVR_DumpSAPInFastaFile(display, 8, true, file));
   EXPECT_TRUE(OVR_DumpSAPInFastaFile(display, 0, false, file));
@@ -216,6 +220,8 @@ TEST(AlignmentEditor, ShowsABlockBetweenWhatIsNotAligned) {
   ASSERT_TRUE(PLAXOR_CreateDisplayForUnAligned(align.get(), 1, &display));
   EXPECT_EQ(display.aln_length, 2);
   EXPECT_FALSE(PLAXOR_CreateDisplayForBlock(align.get(), 2, &display));
+  EXPECT_TRUE(OVR_BuildDisp_BlockEditor(align.get(), &display, 1));
+  EXPECT_EQ(display.aln_length, 2 + 6 + 5);  // with the region in front and the longer tail
 }
 
 }  // namespace

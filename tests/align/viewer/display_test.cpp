@@ -2,11 +2,13 @@
 
 #include "align/alignment_edits.h"
 #include "align/display_index/build.h"
+#include "align/viewer/display_dump.h"
 #include "align/viewer/display_text.h"
 #include "align/viewer/paragraphs.h"
 #include "tests/align/random_alignments.h"
 #include "tests/random_sequences.h"
 #include "tests/seqaccess/records.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -79,11 +81,33 @@ TEST(Display, PlacesResiduesInTheirRegion) {
     return text;
   };
   const Span residues{3, 5};
-  EXPECT_EQ(text(unaligned_runs(residues, STRAND_PLUS, 10, Justify::kLeft)), "345~~~~~~~");
-  EXPECT_EQ(text(unaligned_runs(residues, STRAND_MINUS, 10, Justify::kRight)), "~~~~~~~543");
-  EXPECT_EQ(text(unaligned_runs(residues, STRAND_PLUS, 10, Justify::kCentred)), "~~~~345~~~");
-  EXPECT_EQ(text(unaligned_runs(residues, STRAND_MINUS, 10, Justify::kSplit)), "5~~~~~~~43");
-  EXPECT_EQ(text(unaligned_runs({}, STRAND_PLUS, 4, Justify::kSplit)), "~~~~");
+  EXPECT_EQ(text(UAMgrInitBitList(residues, STRAND_PLUS, 10, Justify::kLeft)), "345~~~~~~~");
+  EXPECT_EQ(text(UAMgrInitBitList(residues, STRAND_MINUS, 10, Justify::kRight)), "~~~~~~~543");
+  EXPECT_EQ(text(UAMgrInitBitList(residues, STRAND_PLUS, 10, Justify::kCentred)), "~~~~345~~~");
+  EXPECT_EQ(text(UAMgrInitBitList(residues, STRAND_MINUS, 10, Justify::kSplit)), "5~~~~~~~43");
+  EXPECT_EQ(text(UAMgrInitBitList({}, STRAND_PLUS, 4, Justify::kSplit)), "~~~~");
+}
+
+class DisplayDump : public InTestDirectory {};
+
+TEST_F(DisplayDump, ListsTheRunsOfEachRow) {
+  const OwnedEntry entry = make_sequence("lcl|dumped", "ACGTACGT");
+  OvrDisplayList display;
+  display.rows.push_back(
+      {Owned<SeqId, SeqIdFree>(SeqIdParse("lcl|dumped")),
+       cut_into_paragraphs({{.from = 0, .to = 3, .strand = STRAND_PLUS},
+                            {.from = 0, .to = 1, .is_gap = true, .text_style = TextStyle::kGap}},
+                           5, 0)});
+  EXPECT_EQ(display_ParaG_content(display, 50), 70);
+  EXPECT_EQ(read("zpgplist.txt"),
+            "[    0] dumped , size: 8, IsAA :0 \n"
+            "  ->ParaG[1] , range (      1..     70):\n"
+            "    (   1): range(      0..      3) ( 4), Gap:  0, Strand(1)\n"
+            "    (   2): range(      4..      4) ( 1), Gap:  1, Strand(0)\n"
+            "            Total = 5.\n"
+            "  ->ParaG[2] , range (     71..    140):\n"
+            "    (   1): range(      5..      5) ( 1), Gap:  1, Strand(0)\n"
+            "            Total = 1.\n\n");
 }
 
 }  // namespace

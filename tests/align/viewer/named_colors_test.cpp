@@ -16,14 +16,22 @@ class NamedColorsTest : public InTestDirectory {
 
 TEST_F(NamedColorsTest, SettingsComeBeforeTheUsualColors) {
   write(".viewrc", "[COLORS]\nHelix=16776960\n");
-  NamedColors colors("view");
-  ASSERT_TRUE(colors.OVR_LoadSSColor());
-  EXPECT_TRUE(colors.OVR_SearchColorbyName("Helix")->has_color_of({255, 255, 0}));
-  EXPECT_TRUE(colors.OVR_SearchColorbyName("Strand")->has_color_of({255, 165, 0}));
-  EXPECT_EQ(colors.OVR_SearchColorbyName("helix"), nullptr);
+  const Owned<OVR_ColorGlobal, OVR_DeleteColorGlobal> colors(OVR_CreateColorGlobal(false, nullptr));
+  const auto has_color = [&](const char* name, const OVR_ColorCell& color) {
+    const OVR_ColorEntry* entry = OVR_SearchColorbyName(colors->named, name);
+    return entry && entry->cell.has_color_of(color);
+  };
+  ASSERT_TRUE(OVR_LoadSSColor(colors.get(), "view"));
+  EXPECT_TRUE(has_color("Helix", {255, 255, 0}));
+  EXPECT_TRUE(has_color("Strand", {255, 165, 0}));
+  EXPECT_FALSE(has_color("helix", {255, 255, 0}));
   EXPECT_EQ(GetAppParamLong("view", "COLORS", "Turn", 0), 255 << 16 | 69 << 8);
-  ASSERT_TRUE(colors.OVR_DefaultSSColor());
+  ASSERT_TRUE(OVR_DefaultSSColor(colors.get(), "view"));
   EXPECT_EQ(GetAppParamLong("view", "COLORS", "Helix", 0), 255 << 8);
+
+  EXPECT_EQ(OVR_SetColorChoice(&colors->named), 7);  // "Highlight" is one of them from the start
+  EXPECT_EQ(OVR_ColorIndex(colors->named, {255, 165, 0}), 4);
+  EXPECT_EQ(OVR_ColorIndex(colors->named, {9, 9, 9}), 0);
 }
 
 }  // namespace

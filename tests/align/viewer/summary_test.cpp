@@ -9,6 +9,7 @@
 #include "objects/descriptor.h"
 #include "objects/organism.h"
 #include "tests/align/alignments.h"
+#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -51,18 +52,52 @@ TEST(StudySummary, NamesTheArticleAndTheOrganisms) {
 }
 
 TEST(WholeDisplay, ShowsPagesFromAMultipleOfTen) {
-  const std::string letters = "ACGTACGTACGTTTTTTTTTTTTTTTGGGGGG";
+  const std::string letters = "ACGTACGTACGTTTTTTTTTTTTTTTGGGGGG" + std::string(200, 'A');
   const OwnedEntry first = make_sequence("lcl|a", letters),
                    second = make_sequence("lcl|b", letters);
-  const OwnedAlign align(make_dense({"a", "b"}, {0, 0}, {32}, {1, 1}));
-  const std::string text = OVR_DisplayDefaultAlign(
-      align.get(), {.first = 17, .last = 25},
-      {.flags = kNameColumn | kPositions | kDottedLetters, .line_width = 70});
+  const OwnedAlign align(make_dense({"a", "b"}, {0, 0}, {232}, {1, 1}));
+  const auto text_of = [](SeqAlign* shown, const DisplayColumns& columns, uint32_t flags) {
+    return printed(
+        [&](std::FILE* file) { OVR_DisplayDefaultAlign(shown, columns, {.flags = flags}, file); });
+  };
+  const uint32_t flags = kNameColumn | kPositions | kDottedLetters;
+  const std::string text = text_of(align.get(), {.first = 17, .last = 25}, flags);
   EXPECT_NE(text.find("gttttttttttttttt"), text.npos) << text;
   EXPECT_EQ(text.find("acgt"), text.npos) << text;
   EXPECT_NE(text.find("................"), text.npos) << text;
+  // The second of four pages.
+  const std::string page =
+      text_of(align.get(), {.first = 70, .last = 139}, flags | kHtmlDisplay | kPlainNames);
+  EXPECT_NE(page.find("[1..70]"), page.npos) << page;
+  EXPECT_NE(page.find("[141..210]"), page.npos) << page;
+
+  EXPECT_EQ(text_of(align.get(), {.first = 0, .last = 3}, kGappedFasta),
+            ">lcl|a No definition line found\nACGT\n>lcl|b No definition line found\nACGT\n\n");
   const OwnedAlign missing(make_dense({"a", "nobody"}, {0, 0}, {5}));
-  EXPECT_EQ(OVR_DisplayDefaultAlign(missing.get(), {}, {}), "");
+  EXPECT_EQ(text_of(missing.get(), {}, 0), "");
+}
+
+TEST(WholeDisplay, ArrangesItsColumnsByFlags) {
+  const OwnedEntry first = make_sequence("lcl|first", "ACGTACGTACGTTTTTTGGG"),
+                   second = make_sequence("lcl|second_row", "CCCAAAAAACGTACGTACGT");
+  const auto text_of = [](uint32_t flags) {
+    const OwnedAlign align(
+        make_dense({"first", "second_row"}, {0, 0, 12, -1}, {12, 8}, {1, 2, 1, 2}));
+    return printed(
+        [&](std::FILE* file) { OVR_DisplayDefaultAlign(align.get(), {}, {.flags = flags}, file); });
+  };
+  EXPECT_EQ(text_of(kNumberScale | kTickScale | kGroupedLetters | kDottedLetters | kNameColumn |
+                    kStrandColumn | kPositions),
+            "\n                         10         20 \n"
+            "                     .    |     .    | \n"
+            "first      > 1   acgtacgtac gttttttggg  20\n"
+            "second_row <FONT COLOR=#FF0000>< </FONT>12  ....ttt.tg .g--------  1\n\n");
+  EXPECT_EQ(text_of(kRowNumbers | kPlainLetters | kNameColumn | kPositions | kComparisonLines),
+            "[   1] first      1   acgtacgtacgttttttggg  20\n"
+            "                      ||||   |  |         \n"
+            "[   2] second_row 12  acgttttttggg--------  1\n\n");
+  EXPECT_EQ(text_of(kListing | kPlainLetters),
+            "      2  20\nfirst      acgtacgtacgttttttggg\nsecond_row acgttttttggg--------\n\n");
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ class DiscontinuousPairs : public ::testing::Test {
   }
   std::string shown(uint8_t view, const ValNode* masks = nullptr) {
     return printed([&](std::FILE* file) {
-      EXPECT_TRUE(OVR_DisplayQuorlPairList(pair_.get(), masks, file, 0, view));
+      EXPECT_TRUE(OVR_DisplayQuorlPairList(pair_.get(), masks, file, false, 0, view));
     });
   }
 
@@ -69,8 +69,22 @@ TEST_F(DiscontinuousPairs, ShowMatchesAndMasksInColor) {
 TEST_F(DiscontinuousPairs, StopAtASubjectThatIsNotThere) {
   const OwnedAlign lost(make_dense({"query", "nobody"}, {0, 0}, {5}));
   printed([&](std::FILE* file) {
-    EXPECT_FALSE(OVR_DisplayQuorlPairList(lost.get(), nullptr, file, 0, kTextView));
+    EXPECT_FALSE(OVR_DisplayQuorlPairList(lost.get(), nullptr, file, false, 0, kTextView));
   });
+}
+
+TEST(DiscontinuousNucleotides, HaveBarsBetweenEqualLetters) {
+  const OwnedEntry query = make_sequence("lcl|query", "ACGTACGTAC"),
+                   subject = make_sequence("lcl|subject", "ACGAACGTAC");
+  const OwnedAlign align(make_dense({"query", "subject"}, {0, 0}, {10}, {1, 1}));
+  const std::string text = printed([&](std::FILE* file) {
+    EXPECT_TRUE(OVR_DisplayQuorlPairList(align.get(), nullptr, file, true, 0, kTextView));
+  });
+  EXPECT_TRUE(
+      text.ends_with("Query:  1   ACGTACGTAC  10\n"
+                     "            ||| ||||||\n"
+                     "Sbjct:  1   ACGAACGTAC  10\n\n"))
+      << text;
 }
 
 }  // namespace

@@ -99,8 +99,8 @@ SeqAlign* copied_segments(const SeqAlign* align) {
   return set;
 }
 
-bool add_display(const SeqAlign* align, ReportedSequences& sequences, const ValNode* masks,
-                 uint8_t view, std::string* text) {
+bool OVR_DisplayNewQUORL(const SeqAlign* align, ReportedSequences& sequences, const ValNode* masks,
+                         const LetterScores* matrix, uint8_t view, std::string* text) {
   const Owned<SeqAlign, SeqAlignFree> shown(copied_segments(align));
   if (!shown) return false;
   const bool indexed = shown->segtype == SEGS_DISC ? AlnMgrIndexSingleSeqAlign(shown.get())
@@ -118,21 +118,20 @@ bool add_display(const SeqAlign* align, ReportedSequences& sequences, const ValN
     display.letters.emplace_back(sequence, range.from, range.to);
   }
   const OvrColorSchema scheme = OVR_QuorlGetColorSchema(view);
-  OVR_ColorGlobal colors;
-  if (scheme.use_colors) {
-    mark_letters(display, scheme, masks, &load_default_matrix(), &colors);
-  }
-  *text += OVR_AffichageParaG(display, {.flags = display_flags(view),
-                                        .matrix = &load_default_matrix(),
-                                        .colors = scheme.use_colors ? &colors : nullptr});
+  const Owned<OVR_ColorGlobal, OVR_DeleteColorGlobal> colors(
+      scheme.use_colors ? OVR_CreateColorGlobal(true, shown.get()) : nullptr);
+  if (colors) mark_letters(display, scheme, masks, matrix, colors.get());
+  *text += OVR_AffichageParaG(
+      display, {.flags = display_flags(view), .matrix = matrix, .colors = colors.get()});
   return true;
 }
 
 }  // namespace
 
 bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std::FILE* file,
-                              uint32_t options, uint8_t view) {
+                              bool is_na, uint32_t options, uint8_t view) {
   if (!aligns || !file) return false;
+  const LetterScores* matrix = is_na ? nullptr : &load_default_matrix();
   const bool html = display_flags(view) & kHtmlDisplay;
   ReportedSequences sequences;
   const SeqId* previous = nullptr;
@@ -144,7 +143,8 @@ bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std:
     if (html) text += "<pre>\n<HR WIDTH=\"400\">";
     const bool has_header = add_header(&align, sequences, options, follower, &text);
     if (has_header && html) text += "</pre>\n";
-    const bool shown = has_header && add_display(&align, sequences, masks, view, &text);
+    const bool shown =
+        has_header && OVR_DisplayNewQUORL(&align, sequences, masks, matrix, view, &text);
     fwrite(text.data(), 1, text.size(), file);
     if (!shown) return false;
   }

@@ -15,8 +15,9 @@ enum DiscontinuousView : uint8_t {
 };
 
 // Prints one alignment after the other, each below its score header; `options` are ReportOption
-// bits, the masks are the query's. Ends with false at the first one that can't be shown.
+// bits, the masks are the query's. Nucleotides (`is_na`) have no similar pairs. Ends with false at
+// the first one that can't be shown.
 bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std::FILE* file,
-                              uint32_t options, uint8_t view);
+                              bool is_na, uint32_t options, uint8_t view);
 
 }  // namespace quorl

@@ -1,0 +1,14 @@
+// A listing of what a display holds, for its developers.
+#pragma once
+
+#include <cstdint>
+
+#include "align/viewer/display_list.h"
+
+namespace quorl {
+
+// Writes into "zpgplist.txt" in the working directory, or to standard output when that can't be
+// opened. Gives the width that it takes for the blocks: 70 for widths up to 50.
+int32_t display_ParaG_content(const OvrDisplayList& display, int32_t line_width);
+
+}  // namespace quorl
