@@ -160,6 +160,16 @@ void SegmentTable::remove_row(int row) {
   --rows_;
 }
 
+SegmentTable SegmentTable::only_rows(std::span<const int> rows) const {
+  SegmentTable kept(int(rows.size()));
+  kept.lengths_ = lengths_;
+  kept.has_strands_ = has_strands_;
+  for (size_t i = 0; i < size(); ++i) {
+    for (const int row : rows) kept.cells_.push_back(cell(i, row));
+  }
+  return kept;
+}
+
 void SegmentTable::drop_empty() {
   SegmentTable kept(int{rows()});
   kept.has_strands_ = has_strands_;

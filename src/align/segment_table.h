@@ -73,6 +73,8 @@ class SegmentTable {
   void swap_rows(int a, int b);
   void remove_row(int row);
   void drop_empty();  // segments that are gaps in every row
+  // A table of these rows, in their order.
+  SegmentTable only_rows(std::span<const int> rows) const;
   // Joins segments that continue each other in every row, up to so many into one.
   void fuse(int most = INT_MAX);
 

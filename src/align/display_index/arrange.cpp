@@ -6,6 +6,7 @@
 #include "align/alignment_edits.h"
 #include "align/display_index/build.h"
 #include "align/display_index/child_rows.h"
+#include "align/display_index/id_lists.h"
 #include "align/display_index/master_grid.h"
 #include "align/display_index/segmented.h"
 #include "objects/ids/seqid.h"
@@ -25,10 +26,7 @@ std::vector<SeqAlign*> listed(const SeqAlign* parent) {
 
 bool have_same_rows(const SeqAlign* a, const SeqAlign* b) {
   if (child_rows(a) != child_rows(b)) return false;
-  const SeqId *id = dense_of(a)->ids, *other = dense_of(b)->ids;
-  for (; id && other && same(id, other); id = id->next, other = other->next) {
-  }
-  if (id || other) return false;
+  if (am_is_new_row(dense_of(b)->ids, dense_of(a)->ids)) return false;
   for (int32_t row = 1; row <= child_rows(a); ++row) {
     const uint8_t strand_a = strand_in_child(a, row), strand_b = strand_in_child(b, row);
     if ((strand_a == STRAND_MINUS) != (strand_b == STRAND_MINUS)) return false;
@@ -116,7 +114,7 @@ void arrange_in_order(SeqAlign* parent) {
   const bool has_master = choose_master(parent);
   if (has_master) sort_on_master(index);
   make_rows(index);
-  lay_out_in_order(index);
+  AlnMgrMakeAlignCoords(index, index->saps);
   AlnMgrSetUnalignedLengths(index);
   parent->type = has_master ? ALIGN_DISC : ALIGN_PARTIAL;
   index->arrangement = has_master ? Arrangement::kSegmented : Arrangement::kPartial;
@@ -147,7 +145,7 @@ bool AlnMgrMakeFakeMultipleEx(SeqAlign* parent, bool force) {
   parent->type = ALIGN_DISC;
   const size_t children = index->saps.size(), sequences = index->sequences.size();
   const bool merges = children < sequences || (force && children == sequences);
-  if (merges || !AlnMgrMakeSegmentedMasterSlave(parent)) merge_on_master(index, parent->master);
+  if (merges || !AlnMgrMakeSegmentedMasterSlave(parent)) AlnMgrForceMasterSlave(parent);
   AlnMgrSetUnalignedLengths(index);
   return true;
 }
@@ -176,11 +174,11 @@ bool AlnMgrCheckOverlapping(const SeqAlign* parent) {
     uint8_t strand = STRAND_UNKNOWN;
     const SeqAlign* before = nullptr;
     for (const SeqAlign* child : sequence.saps) {
-      const int32_t row = row_in_child(child, sequence.sip.get());
+      const int32_t row = AlnMgrContainsID(child, sequence.sip.get());
       const uint8_t own = strand_in_child(child, row);
       if (strand == STRAND_UNKNOWN) strand = own;
       if (own != STRAND_UNKNOWN && own != strand) return true;
-      if (before && !follows(before, row_in_child(before, sequence.sip.get()), child, row)) {
+      if (before && !follows(before, AlnMgrContainsID(before, sequence.sip.get()), child, row)) {
         return true;
       }
       before = child;
@@ -191,14 +189,17 @@ bool AlnMgrCheckOverlapping(const SeqAlign* parent) {
 
 OwnedSeqId AlnMgrFindMaster(SeqAlign* align) {
   if (child_index(align)) return OwnedSeqId(SeqIdDup(align->master));
-  const AMAlignIndex* index = parent_index(align);
-  if (!index) return nullptr;
-  const std::vector<SeqAlign*> children = listed(align);
-  for (const SeqAlign* child : children) {
-    if (child->master) return OwnedSeqId(SeqIdDup(child->master));
+  if (!parent_index(align)) return nullptr;
+  for (const SeqAlign& child : each(children_of(align))) {
+    if (child.master) return OwnedSeqId(SeqIdDup(child.master));
   }
-  for (const AMAlignDat& sequence : index->sequences) {
-    if (sequence.saps.size() == children.size()) return OwnedSeqId(SeqIdDup(sequence.sip.get()));
+  return am_find_master(align);
+}
+
+OwnedSeqId am_find_master(const SeqAlign* parent) {
+  const size_t children = listed(parent).size();
+  for (const AMAlignDat& sequence : parent_index(parent)->sequences) {
+    if (sequence.saps.size() == children) return OwnedSeqId(SeqIdDup(sequence.sip.get()));
   }
   return nullptr;
 }
@@ -222,7 +223,8 @@ void AlnMgrSetMaster(SeqAlign* parent, const SeqId* master) {
   set(parent);
   for (SeqAlign& child : each(children_of(parent))) {
     set(&child);
-    child_index(&child)->master = row_in_child(&child, master);
+    const int32_t row = AlnMgrContainsID(&child, master);
+    child_index(&child)->master = row ? row : kNone;
   }
 }
 
@@ -233,10 +235,7 @@ bool AlnMgrMakeMasterPlus(SeqAlign* parent) {
     if (strand_in_child(&child, master) != STRAND_MINUS) continue;
     SeqAlign* next = std::exchange(child.next, nullptr);
     SeqAlignListReverseStrand(&child);
-    SeqAlign* its_parent = child_index(&child)->parent;
-    AlnMgrIndexSingleChildSeqAlign(&child);
-    child_index(&child)->master = master;
-    child_index(&child)->parent = its_parent;
+    reindex_child(&child);
     child.next = next;
   }
   return true;
@@ -257,11 +256,11 @@ void AlnMgrSortAlnSetByNthRowPos(SeqAlign* parent, int32_t row) {
   std::ranges::transform(starts, index->saps.begin(), &Start::child);
 }
 
-void lay_out_in_order(AMAlignIndex* index) {
+void AlnMgrMakeAlignCoords(AMAlignIndex* index, const std::vector<SeqAlign*>& children) {
   index->aligncoords.clear();
   index->lens.clear();
   int32_t column = 0;
-  for (const SeqAlign* child : index->saps) {
+  for (const SeqAlign* child : children) {
     index->aligncoords.push_back(column);
     index->lens.push_back(child_length(child));
     column += index->lens.back();

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "align/display_index/records.h"
 
@@ -19,7 +20,9 @@ bool AlnMgrCheckOrdered(SeqAlign* parent);
 // child.
 bool AlnMgrCheckOverlapping(const SeqAlign* parent);
 
-// The master of a child, else the first sequence that all children have. Null for none.
+// The first sequence that all children have; null for none. The second form prefers what an
+// alignment or a child names as its master.
+OwnedSeqId am_find_master(const SeqAlign* parent);
 OwnedSeqId AlnMgrFindMaster(SeqAlign* align);
 bool AlnMgrCheckRealMaster(const SeqAlign* align, const SeqId* master);  // once in each child?
 // Tells the parent and its children their master.
@@ -30,8 +33,8 @@ bool AlnMgrMakeMasterPlus(SeqAlign* parent);
 // Lists the children by where a row begins.
 void AlnMgrSortAlnSetByNthRowPos(SeqAlign* parent, int32_t row);
 
-// The children one after the other in their listed order.
-void lay_out_in_order(AMAlignIndex* index);
+// Columns for segments as long as these children, one after the other.
+void AlnMgrMakeAlignCoords(AMAlignIndex* index, const std::vector<SeqAlign*>& children);
 // The most residues that any row has between the segment and the next one.
 void AlnMgrSetUnalignedLengths(AMAlignIndex* index);
 

@@ -1,15 +1,19 @@
 #include "align/display_index/block_edits.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
+#include <vector>
 
 #include "align/display_index/build.h"
 #include "align/display_index/child_rows.h"
+#include "align/display_index/id_lists.h"
 #include "align/display_index/queries.h"
 #include "align/display_index/sub_alignment.h"
 #include "align/id_order.h"
 #include "objects/ids/seqid.h"
 #include "runtime/errors/error_post.h"
+#include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
@@ -18,13 +22,23 @@ namespace {
 
 using Cell = SegmentTable::Cell;
 
-AMAlignIndex* block_index(SeqAlign* parent) {
-  if (AlnMgrCheckAlignForParent(parent) != Indexed::kParent) return nullptr;
-  AMAlignIndex* index = parent_index(parent);
-  const bool in_order = index->arrangement == Arrangement::kPartial ||
-                        index->arrangement == Arrangement::kSegmented ||
-                        index->arrangement == Arrangement::kNull;
-  return in_order || index->saps.size() == 1 ? index : nullptr;
+using Blocks = std::vector<SeqAlign*>;
+
+// The children in the order of their columns. Nothing when they lie over each other.
+std::optional<Blocks> blocks_of(SeqAlign* parent) {
+  if (AlnMgrCheckAlignForParent(parent) != Indexed::kParent) return std::nullopt;
+  const AMAlignIndex& index = *parent_index(parent);
+  if (index.saps.size() <= 1) return index.saps;
+  if (index.arrangement == Arrangement::kMerged || index.lens.size() != index.saps.size()) {
+    return std::nullopt;
+  }
+  Blocks blocks(index.saps.size());
+  for (const RowSource& row : index.rowsource) {
+    for (size_t i = 0; i < blocks.size(); ++i) {
+      if (row.slots[i].child != kNone) blocks[i] = index.saps[row.slots[i].child];
+    }
+  }
+  return blocks;
 }
 
 // Has it the parent's rows, and lies behind the first `before` blocks and before the others from
@@ -40,7 +54,7 @@ bool fits(const AMAlignIndex& index, const SegmentTable& block, const SeqId* ids
     const bool minus = block.is_minus(row);
     if (minus != (source.strand == STRAND_MINUS)) return false;
     const Span own = block.range(row);
-    for (size_t i = 0; i < index.saps.size(); ++i) {
+    for (size_t i = 0; i < source.slots.size(); ++i) {
       if (i >= before && i < behind) continue;
       const ChildRow& slot = source.slots[i];
       if (slot.child == kNone) continue;
@@ -53,7 +67,28 @@ bool fits(const AMAlignIndex& index, const SegmentTable& block, const SeqId* ids
   return true;
 }
 
-void link(SeqAlign* parent, const std::vector<SeqAlign*>& children) {
+// Nothing may lie behind the end of a sequence, as far as it is known.
+bool lies_within_sequences(const SegmentTable& block, const SeqId* ids) {
+  for (int row = 0; row < block.rows() && ids; ++row, ids = ids->next) {
+    const int32_t length = sequence_length(ids, true);
+    if (length >= 0 && block.range(row).to >= length) return false;
+  }
+  return true;
+}
+
+// The number of the first block that has something of the range in the first row; 0 for none.
+int32_t overlapped_block(const AMAlignIndex& index, const Span& range) {
+  const auto& slots = index.rowsource[0].slots;
+  for (size_t i = 0; i < slots.size(); ++i) {
+    const ChildRow& slot = slots[i];
+    if (slot.child == kNone) continue;
+    const Span own = range_in_child(index.saps[slot.child], slot.row);
+    if (own.from <= range.to && range.from <= own.to) return int32_t(i) + 1;
+  }
+  return 0;
+}
+
+void link(SeqAlign* parent, const Blocks& children) {
   SeqAlign* next = nullptr;
   for (size_t i = children.size(); i-- > 0;) {
     children[i]->next = next;
@@ -62,10 +97,10 @@ void link(SeqAlign* parent, const std::vector<SeqAlign*>& children) {
   parent->segs = next;
 }
 
-// Puts a block in the place of the children from `first` up to `end`, which go.
-bool replace_children(SeqAlign* parent, DenseSeg* block, size_t first, size_t end) {
-  const std::vector<SeqAlign*> old = parent_index(parent)->saps;
-  std::vector<SeqAlign*> children = old;
+// Puts a block in the place of those from `first` up to `end`, which go.
+bool replace_blocks(SeqAlign* parent, const Blocks& old, DenseSeg* block, size_t first,
+                    size_t end) {
+  Blocks children = old;
   children.erase(children.begin() + ptrdiff_t(first), children.begin() + ptrdiff_t(end));
   if (children.empty() && !block) return false;
   SeqAlign* added = nullptr;
@@ -92,22 +127,6 @@ bool replace_children(SeqAlign* parent, DenseSeg* block, size_t first, size_t en
   return true;
 }
 
-bool same_list(const SeqId* a, const SeqId* b) {
-  for (; a && b; a = a->next, b = b->next) {
-    if (SeqIdComp(a, b) != SEQID_COMP_SAME) return false;
-  }
-  return !a && !b;
-}
-
-// Are all of these among the others?
-bool am_same_ids(const SeqId* others, const SeqId* ids) {
-  return std::ranges::all_of(each(ids), [&](const SeqId& id) {
-    return std::ranges::any_of(each(others), [&](const SeqId& other) {
-      return SeqIdComp(&other, &id) == SEQID_COMP_SAME;
-    });
-  });
-}
-
 // Links diagonals by where their first row begins.
 BlockInput sort_diagonals(SeqAlign* align) {
   std::vector<DenseDiag*> diagonals;
@@ -119,7 +138,7 @@ BlockInput sort_diagonals(SeqAlign* align) {
   std::ranges::stable_sort(diagonals, {}, start);
   for (size_t i = 1; i < diagonals.size(); ++i) {
     const DenseDiag &before = *diagonals[i - 1], &own = *diagonals[i];
-    const bool same_rows = own.dim == before.dim && same_list(own.id, before.id);
+    const bool same_rows = own.dim == before.dim && !am_is_new_row(own.id, before.id);
     if (!same_rows || own.starts[0] - before.starts[0] < before.len) return BlockInput::kGapped;
   }
   DenseDiag* next = nullptr;
@@ -210,28 +229,31 @@ bool am_is_ok_block(const SegmentTable& block) {
 }
 
 bool AlnMgrAddBlock(SeqAlign* parent, DenseSeg* block) {
-  const AMAlignIndex* index = block_index(parent);
-  if (!index || !block) return false;
+  const std::optional<Blocks> blocks = blocks_of(parent);
+  if (!blocks || !block) return false;
   const SegmentTable table(*block);
-  if (!am_is_ok_block(table)) return false;
-  for (size_t place = 0; place <= index->saps.size(); ++place) {
-    if (!fits(*index, table, block->ids, place, place)) continue;
-    return replace_children(parent, block, place, place);
+  if (!am_is_ok_block(table) || !lies_within_sequences(table, block->ids)) return false;
+  for (size_t place = 0; place <= blocks->size(); ++place) {
+    if (!fits(*parent_index(parent), table, block->ids, place, place)) continue;
+    return replace_blocks(parent, *blocks, block, place, place);
   }
   return false;
 }
 
 bool AlnMgrReplaceBlock(SeqAlign* parent, DenseSeg* block, int32_t number) {
-  const AMAlignIndex* index = block_index(parent);
-  if (!index) return false;
-  if (index->saps.empty()) return block && AlnMgrAddBlock(parent, block);
-  if (number < 1 || number > int32_t(index->saps.size())) return false;
+  const std::optional<Blocks> blocks = blocks_of(parent);
+  if (!blocks) return false;
+  if (blocks->empty()) return block && AlnMgrAddBlock(parent, block);
+  const AMAlignIndex& index = *parent_index(parent);
+  const SegmentTable table = block ? SegmentTable(*block) : SegmentTable(0);
+  if (block && number == 0) number = overlapped_block(index, table.range(0));
+  if (number < 1 || number > int32_t(blocks->size())) return false;
   const size_t place = size_t(number) - 1;
-  if (block) {
-    const SegmentTable table(*block);
-    if (!am_is_ok_block(table) || !fits(*index, table, block->ids, place, place + 1)) return false;
+  if (block && !(am_is_ok_block(table) && lies_within_sequences(table, block->ids) &&
+                 fits(index, table, block->ids, place, place + 1))) {
+    return false;
   }
-  return replace_children(parent, block, place, place + 1);
+  return replace_blocks(parent, *blocks, block, place, place + 1);
 }
 
 BlockInput AlnMgrIsIBMable(SeqAlign* align) {

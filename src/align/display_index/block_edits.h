@@ -14,7 +14,8 @@ bool am_is_ok_block(const SegmentTable& block);
 // Takes a block in that has the rows of the parent in their order, and lies between others on all
 // of them. False when it doesn't fit: then it stays the caller's, and nothing changes.
 bool AlnMgrAddBlock(SeqAlign* parent, DenseSeg* block);
-// Puts it in the place of another one, counted from 1. Null only takes that one out.
+// Puts it in the place of another one, counted from 1; 0 stands for the first one that it overlaps
+// in the first row. Null only takes that one out.
 bool AlnMgrReplaceBlock(SeqAlign* parent, DenseSeg* block, int32_t number);
 
 // What editors can make of an alignment, or of the members of a set.

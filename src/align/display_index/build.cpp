@@ -35,18 +35,6 @@ bool index_child(SeqAlign* align) {
   return true;
 }
 
-// Plus rows from their first residue on, minus rows from their last.
-void sort_by_position(const SeqId* sequence, std::vector<SeqAlign*>* children) {
-  heap_sort(*children, [sequence](const SeqAlign* a, const SeqAlign* b) {
-    const int32_t row_a = row_in_child(a, sequence), row_b = row_in_child(b, sequence);
-    const bool minus = strand_in_child(a, row_a) == STRAND_MINUS;
-    if (minus != (strand_in_child(b, row_b) == STRAND_MINUS)) return 0;
-    const Span range_a = range_in_child(a, row_a), range_b = range_in_child(b, row_b);
-    if (range_a.from != range_b.from) return (range_a.from < range_b.from) != minus ? -1 : 1;
-    return range_a.to < range_b.to ? -1 : range_a.to > range_b.to;
-  });
-}
-
 bool arranged(SeqAlign* parent, bool force) {
   AlnMgrIndexParentSA(parent);
   if (!AlnMgrMakeFakeMultipleEx(parent, force)) {
@@ -91,6 +79,14 @@ bool AlnMgrReIndexSeqAlign(SeqAlign* parent) {
   return arranged(parent, false);
 }
 
+void reindex_child(SeqAlign* child) {
+  const int32_t master = child_index(child)->master;
+  SeqAlign* parent = child_index(child)->parent;
+  index_child(child);
+  child_index(child)->master = master;
+  child_index(child)->parent = parent;
+}
+
 SeqAlign* AlnMgrIndexIndexedChain(SeqAlign* aligns) {
   if (!aligns) return nullptr;
   for (const SeqAlign& align : each(aligns)) {
@@ -126,6 +122,7 @@ SeqAlign* AlnMgrGetParent(SeqAlign* align) {
 
 Indexed AlnMgrCheckAlignForParent(SeqAlign* align) {
   if (child_index(align)) return Indexed::kChild;
+  if (neat_index(align)) return Indexed::kNot;
   if (!parent_index(align)) {
     const bool can_be =
         align && align->segs && (align->segtype == SEGS_DISC || align->segtype == SEGS_DENSEG);
@@ -138,6 +135,16 @@ bool AlnMgrIndexLinkedSegs(SeqAlign* children) {
   bool indexed = children;
   for (SeqAlign& child : each(children)) indexed = index_child(&child) && indexed;
   return indexed;
+}
+
+int AlnMgrCompareIncreasingBySeqIdPtr(const SeqAlign* a, const SeqAlign* b, const SeqId* id) {
+  const int32_t row_a = AlnMgrContainsID(a, id), row_b = AlnMgrContainsID(b, id);
+  if (!row_a || !row_b) return row_a ? 1 : -1;
+  const bool minus = strand_in_child(a, row_a) == STRAND_MINUS;
+  if (minus != (strand_in_child(b, row_b) == STRAND_MINUS)) return 0;
+  const Span range_a = range_in_child(a, row_a), range_b = range_in_child(b, row_b);
+  if (range_a.from != range_b.from) return (range_a.from < range_b.from) != minus ? -1 : 1;
+  return range_a.to < range_b.to ? -1 : range_a.to > range_b.to;
 }
 
 AMAlignIndex* AlnMgrIndexParentSA(SeqAlign* parent) {
@@ -156,8 +163,11 @@ AMAlignIndex* AlnMgrIndexParentSA(SeqAlign* parent) {
       if (saps.empty() || saps.back() != &child) saps.push_back(&child);
     }
   }
-  for (AMAlignDat& sequence : index->sequences)
-    sort_by_position(sequence.sip.get(), &sequence.saps);
+  for (AMAlignDat& sequence : index->sequences) {
+    heap_sort(sequence.saps, [id = sequence.sip.get()](const SeqAlign* a, const SeqAlign* b) {
+      return AlnMgrCompareIncreasingBySeqIdPtr(a, b, id);
+    });
+  }
   free_index(parent);
   parent->saip = index.get();
   return index.release();

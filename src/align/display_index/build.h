@@ -17,6 +17,7 @@ bool AlnMgrIndexSingleSeqAlign(SeqAlign* align);  // without those behind it
 bool AlnMgrIndexSingleChildSeqAlign(SeqAlign* align);
 // Again, after its children have changed.
 bool AlnMgrReIndexSeqAlign(SeqAlign* parent);
+void reindex_child(SeqAlign* child);  // after its segments have changed; not its rows
 // A new parent of indexed alignments; null, and the chain stays the caller's, when that fails.
 SeqAlign* AlnMgrIndexIndexedChain(SeqAlign* aligns);
 bool AlnMgrIndexLite(SeqAlign* align);  // only lists the children
@@ -29,6 +30,9 @@ Indexed AlnMgrCheckAlignForParent(SeqAlign* align);
 
 // The steps, for those who build parents of their own.
 bool AlnMgrIndexLinkedSegs(SeqAlign* children);  // false when one has no dense segments
+// The order of children by what they have of a sequence: plus rows from the first residue on, minus
+// rows from the last. 0 on different strands, so it is no strict one.
+int AlnMgrCompareIncreasingBySeqIdPtr(const SeqAlign* a, const SeqAlign* b, const SeqId* id);
 // A new index that lists the sequences of the children, not yet arranged.
 AMAlignIndex* AlnMgrIndexParentSA(SeqAlign* parent);
 

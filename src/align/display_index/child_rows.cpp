@@ -39,13 +39,13 @@ const SeqId* child_id(const SeqAlign* child, int32_t row) {
   return id;
 }
 
-int32_t row_in_child(const SeqAlign* child, const SeqId* id) {
+int32_t AlnMgrContainsID(const SeqAlign* child, const SeqId* id) {
   int32_t row = 0;
   for (const SeqId& other : each(dense_of(child)->ids)) {
     ++row;
     if (SeqIdComp(&other, id) == SEQID_COMP_SAME) return row;
   }
-  return kNone;
+  return 0;
 }
 
 uint8_t strand_in_child(const SeqAlign* child, int32_t row) {

@@ -27,8 +27,8 @@ struct RowPiece {
 int32_t child_length(const SeqAlign* child);
 int32_t child_rows(const SeqAlign* child);
 const SeqId* child_id(const SeqAlign* child, int32_t row);
-int32_t row_in_child(const SeqAlign* child, const SeqId* id);  // the first one, kNone for none
-uint8_t strand_in_child(const SeqAlign* child, int32_t row);   // where it has residues
+int32_t AlnMgrContainsID(const SeqAlign* child, const SeqId* id);  // its first row, 0 for none
+uint8_t strand_in_child(const SeqAlign* child, int32_t row);       // where it has residues
 Span range_in_child(const SeqAlign* child, int32_t row);
 // From the column up to the end of its segment.
 RowPiece piece_in_child(const SeqAlign* child, int32_t row, int32_t column);

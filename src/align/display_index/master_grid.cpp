@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "align/display_index/arrange.h"
 #include "align/display_index/child_rows.h"
 #include "objects/ids/seqid.h"
 #include "seqaccess/records/align_pieces.h"
@@ -68,7 +69,14 @@ void add_rows(AMAlignIndex* index, const SeqId* master) {
 
 }  // namespace
 
-void merge_on_master(AMAlignIndex* index, const SeqId* master) {
+bool AlnMgrForceMasterSlave(SeqAlign* parent) {
+  AMAlignIndex* index = parent_index(parent);
+  if (!index || !parent->master) return false;
+  if (index->saps.empty()) {
+    AlnMgrSetMaster(parent, OwnedSeqId(SeqIdDup(parent->master)).get());
+    if (!AlnMgrMakeMasterPlus(parent)) return false;
+    for (SeqAlign& child : each(children_of(parent))) index->saps.push_back(&child);
+  }
   const int32_t children = int32_t(index->saps.size());
   std::vector<Tip> tips;
   std::vector<Span> ranges;  // of the master
@@ -107,8 +115,10 @@ void merge_on_master(AMAlignIndex* index, const SeqId* master) {
       index->starts.push_back(column == kNone ? kOutside : column);
     }
   }
-  add_rows(index, master);
+  add_rows(index, parent->master);
+  parent->type = ALIGN_DISC;
   index->arrangement = Arrangement::kMerged;
+  return true;
 }
 
 }  // namespace quorl

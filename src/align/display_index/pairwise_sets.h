@@ -16,10 +16,17 @@ struct RejectedPairs {
   void free();
 };
 
-// Keeps the best child, and by score those on its strand that lie in the same order on both
-// sequences and overlap no better one by more than `fuzz`. They follow each other along the master.
-// The others are the caller's then. False for more than two sequences.
+// Both keep the best child, and by score those on its strand that lie in the same order on both
+// sequences and overlap no better one by more than `fuzz`. The others are the caller's then. False
+// for more than two sequences.
+
+// The parent's master decides. The children follow each other along it, and each sequence has a
+// row.
 bool AlnMgrMakeMultipleByScore(SeqAlign* parent, int32_t fuzz, RejectedPairs* rejected);
+// The first sequence decides, and the parent is arranged anew. A child that is no longer than
+// `fuzz` on the second sequence may lie inside another one there.
+bool AlnMgrRemoveInconsistentFromPairwiseSet(SeqAlign* parent, int32_t fuzz,
+                                             RejectedPairs* rejected);
 
 // Copies of the best `count` children, at least one; all for a number below 0.
 SeqAlign* AlnMgrDupTopNByScore(SeqAlign* parent, int32_t count);

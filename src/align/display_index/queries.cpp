@@ -99,6 +99,18 @@ bool AlnMgrGetAllNForSip(SeqAlign* align, const SeqId* id, int32_t* row) {
   return false;
 }
 
+int32_t AlnMgrGetNForSap(const AMAlignIndex& parent, const SeqAlign* child) {
+  const auto found = std::ranges::find(parent.saps, child);
+  return found == parent.saps.end() ? kNone : int32_t(found - parent.saps.begin()) + 1;
+}
+
+int32_t AlnMgrGetSapForSip(const AMAlignIndex& parent, const SeqId* id, int32_t number) {
+  for (size_t place = 0; place < parent.saps.size(); ++place) {
+    if (AlnMgrContainsID(parent.saps[place], id) && number-- == 0) return int32_t(place);
+  }
+  return kNone;
+}
+
 uint8_t AlnMgrGetNthStrand(SeqAlign* align, int32_t row) {
   if (!has_row(align, row)) return STRAND_UNKNOWN;
   const AMAlignIndex* index = parent_of(align);
@@ -222,7 +234,15 @@ int32_t AlnMgrMapRowCoords(SeqAlign* align, int32_t column, int32_t row) {
   return message.piece.kind == PieceKind::kResidues ? message.piece.from : kNone;
 }
 
-int32_t AlnMgrMapBioseqToSeqAlign(SeqAlign* align, int32_t position, int32_t row) {
+int32_t AlnMgrMapToBsqCoords(SeqAlign* align, int32_t column, const SeqId* id) {
+  if (id) return AlnMgrMapRowCoords(align, column, AlnMgrGetNForSip(align, id));
+  const AMAlignIndex* parent = parent_of(align);
+  const SAIndex* child = child_index(align);
+  return AlnMgrMapRowCoords(align, column, parent ? parent->master : child ? child->master : kNone);
+}
+
+int32_t AlnMgrMapBioseqToSeqAlign(SeqAlign* align, int32_t position, int32_t row,
+                                  int32_t first_column) {
   if (!has_row(align, row)) return kNone;
   const AMAlignIndex* index = parent_of(align);
   const auto answer = [](int32_t column) { return column == kNone ? kNotAligned : column; };
@@ -234,7 +254,9 @@ int32_t AlnMgrMapBioseqToSeqAlign(SeqAlign* align, int32_t position, int32_t row
       const ChildRow& slot = source.slots[segment];
       if (slot.child == kNone) continue;
       const int32_t column = column_in_child(index->saps[slot.child], slot.row, position);
-      if (column != kNone) return index->aligncoords[segment] + column;
+      if (column == kNone) continue;
+      const int32_t of_parent = index->aligncoords[segment] + column;
+      if (of_parent >= first_column) return of_parent;
     }
     return kNotAligned;
   }

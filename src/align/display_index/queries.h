@@ -20,6 +20,11 @@ OwnedSeqId AlnMgrGetNthSeqIdPtr(SeqAlign* align, int32_t row);
 // A row, or kNone. The second form finds the next one behind *row, which is 0 at first.
 int32_t AlnMgrGetNForSip(SeqAlign* align, const SeqId* id);
 bool AlnMgrGetAllNForSip(SeqAlign* align, const SeqId* id, int32_t* row);
+// The place of a child among those that the parent lists, from 1; kNone for others.
+int32_t AlnMgrGetNForSap(const AMAlignIndex& parent, const SeqAlign* child);
+// Among those that have the sequence, the place of child `number` in `saps`; both from 0.
+int32_t AlnMgrGetSapForSip(const AMAlignIndex& parent, const SeqId* id, int32_t number);
+
 uint8_t AlnMgrGetNthStrand(SeqAlign* align, int32_t row);  // 0 when unknown
 uint8_t AlnMgrGetStrand(SeqAlign* align, const SeqId* id);
 Span AlnMgrGetNthSeqRangeInSA(SeqAlign* align, int32_t row);
@@ -50,9 +55,13 @@ bool AlnMgrGetNextNthSeqRange(SeqAlign* align, int32_t row, bool with_unaligned,
 
 // The position in a column; kNone for gaps and columns outside.
 int32_t AlnMgrMapRowCoords(SeqAlign* align, int32_t column, int32_t row);
-// The column of a position: kNotAligned when it has none.
+// The same by sequence; null for the master.
+int32_t AlnMgrMapToBsqCoords(SeqAlign* align, int32_t column, const SeqId* id);
+// The column of a position, kNotAligned when it has none. Where blocks overlap on the sequence, the
+// first one from `first_column` on.
 inline constexpr int32_t kNotAligned = -2;
-int32_t AlnMgrMapBioseqToSeqAlign(SeqAlign* align, int32_t position, int32_t row);
+int32_t AlnMgrMapBioseqToSeqAlign(SeqAlign* align, int32_t position, int32_t row,
+                                  int32_t first_column = 0);
 // The position of another row in the same column, or kNone or kNotAligned. With `next_position` it
 // receives the next one that the row has when the column is a gap.
 int32_t AlnMgrMapBioseqToBioseq(SeqAlign* align, int32_t position, int32_t row, int32_t other,

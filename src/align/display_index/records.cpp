@@ -27,7 +27,13 @@ SAIndex::SAIndex() : AlignIndex{kChildIndex, free_as<SAIndex>} {}
 AMAlignIndex::AMAlignIndex() : AlignIndex{kParentIndex, free_as<AMAlignIndex>} {}
 
 SAIndex* child_index(const SeqAlign* align) { return index_as<SAIndex>(align); }
-AMAlignIndex* parent_index(const SeqAlign* align) { return index_as<AMAlignIndex>(align); }
+AMAlignIndex* parent_index(const SeqAlign* align) {
+  return align && align->segtype == SEGS_DISC ? index_as<AMAlignIndex>(align) : nullptr;
+}
+AMAlignIndex* neat_index(const SeqAlign* align) {
+  AMAlignIndex* index = index_as<AMAlignIndex>(align);
+  return index && index->arrangement == Arrangement::kNeat ? index : nullptr;
+}
 
 void free_index(SeqAlign* align) { SeqAlignIndexFree(std::exchange(align->saip, nullptr)); }
 

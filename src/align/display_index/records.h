@@ -87,6 +87,7 @@ inline constexpr int32_t kInserted = -1, kOutside = -2;
 // The alignment's index of that kind, or null.
 SAIndex* child_index(const SeqAlign* align);
 AMAlignIndex* parent_index(const SeqAlign* align);
+AMAlignIndex* neat_index(const SeqAlign* align);  // also of a chain, which is no parent
 
 // Frees the index of an alignment, of whatever kind, and clears it.
 void free_index(SeqAlign* align);

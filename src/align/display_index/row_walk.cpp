@@ -78,6 +78,18 @@ bool AlnMgrGetNextAlnBit(SeqAlign* align, AlnMsg* message) {
   return true;
 }
 
+bool AlnMgrGetNthAlignedSegInNthRow(SeqAlign* align, AlnMsg* message, int32_t segment) {
+  if (message->next_from == kNone) {
+    const Span columns = AlnMgrGetNthSegmentRange(align, segment);
+    if (columns.empty()) return false;
+    message->from_aln = columns.from;
+    message->to_aln = columns.to;
+  }
+  if (AlnMgrGetNextAlnBit(align, message)) return true;
+  message->next_from = kNone;
+  return false;
+}
+
 bool AlnMgrGetNextLengthBit(SeqAlign* align, int32_t* length, int32_t* state) {
   const Indexed indexed = AlnMgrCheckAlignForParent(align);
   if (indexed == Indexed::kNot) return false;
@@ -91,7 +103,8 @@ bool AlnMgrGetNextLengthBit(SeqAlign* align, int32_t* length, int32_t* state) {
     return true;
   }
   if (!in_blocks) {
-    if (*state != 0) return false;
+    const bool is_whole = !parent || parent->arrangement == Arrangement::kMerged;
+    if (*state != 0 || !is_whole) return false;
     *state = 1;
     *length = AlnMgrGetAlnLength(align, false);
     return true;

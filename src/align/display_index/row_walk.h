@@ -21,6 +21,8 @@ struct AlnMsg {
 
 // False behind the last column, and when there is no such row or column.
 bool AlnMgrGetNextAlnBit(SeqAlign* align, AlnMsg* message);
+// The same over the columns of a segment, counted from 1; then the message is ready for another.
+bool AlnMgrGetNthAlignedSegInNthRow(SeqAlign* align, AlnMsg* message, int32_t segment);
 
 // What a row has from a column on, at most to the end of the segment.
 RowPiece piece_at(const SeqAlign* align, int32_t row, int32_t column);

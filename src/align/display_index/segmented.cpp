@@ -1,8 +1,11 @@
 #include "align/display_index/segmented.h"
 
 #include <algorithm>
+#include <numeric>
 
+#include "align/display_index/arrange.h"
 #include "align/display_index/child_rows.h"
+#include "align/display_index/shared_columns.h"
 #include "align/id_order.h"
 #include "objects/ids/seqid.h"
 #include "runtime/lists/heap_sort.h"
@@ -11,126 +14,135 @@ namespace quorl {
 
 namespace {
 
+Span range_of(const AMAlignIndex& index, const ChildRow& piece) {
+  return range_in_child(index.saps[piece.child], piece.row);
+}
+uint8_t strand_of(const AMAlignIndex& index, const ChildRow& piece) {
+  return strand_in_child(index.saps[piece.child], piece.row);
+}
+
+// What the row has nearest to a segment, on the side to which the step leads.
+Span neighbour(const AMAlignIndex& index, const RowSource& row, int32_t segment, int step) {
+  for (int32_t at = segment + step; at >= 0 && at < int32_t(row.slots.size()); at += step) {
+    if (row.slots[at].child == kNone) continue;
+    const Span range = range_of(index, row.slots[at]);
+    if (!range.empty()) return range;
+  }
+  return {};
+}
+
+// The children by stretch of the master; none when stretches overlap in part.
+std::vector<std::vector<int32_t>> children_by_stretch(const AMAlignIndex& index) {
+  const auto stretch = [&](int32_t child) {
+    return range_of(index, {child, child_index(index.saps[child])->master});
+  };
+  std::vector<int32_t> order(index.saps.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](int32_t child) { return stretch(child).from; });
+  std::vector<std::vector<int32_t>> segments;
+  for (const int32_t child : order) {
+    const Span before = segments.empty() ? Span{} : stretch(segments.back()[0]);
+    if (!segments.empty() && stretch(child) == before) {
+      segments.back().push_back(child);
+    } else if (segments.empty() || stretch(child).from > before.to) {
+      segments.push_back({child});
+    } else {
+      return {};
+    }
+  }
+  return segments;
+}
+
 // A row of a child, other than the master.
 struct SlavePiece {
-  Span on_master, range;
-  uint8_t strand;
   const SeqId* sequence;
+  int32_t start;
+  int32_t segment;
   ChildRow source;
 };
 
-std::vector<SlavePiece> slave_pieces(const AMAlignIndex& index) {
+std::vector<SlavePiece> slave_pieces(const AMAlignIndex& index,
+                                     const std::vector<std::vector<int32_t>>& segments) {
   std::vector<SlavePiece> pieces;
-  for (int32_t child = 0; child < int32_t(index.saps.size()); ++child) {
-    const SeqAlign* align = index.saps[child];
-    const int32_t master = child_index(align)->master;
-    for (int32_t row = 1; row <= child_rows(align); ++row) {
-      if (row == master) continue;
-      pieces.push_back({range_in_child(align, master),
-                        range_in_child(align, row),
-                        strand_in_child(align, row),
-                        child_id(align, row),
-                        {child, row}});
+  for (int32_t segment = 0; segment < int32_t(segments.size()); ++segment) {
+    for (const int32_t child : segments[segment]) {
+      const SeqAlign* align = index.saps[child];
+      for (int32_t row = 1; row <= child_rows(align); ++row) {
+        if (row == child_index(align)->master) continue;
+        pieces.push_back(
+            {child_id(align, row), range_in_child(align, row).from, segment, {child, row}});
+      }
     }
   }
   heap_sort(pieces, [](const SlavePiece& a, const SlavePiece& b) {
     const int order = SAM_OrderSeqID(a.sequence, b.sequence);
-    return order ? order : a.range.from < b.range.from ? -1 : 1;
+    return order ? order : a.start < b.start ? -1 : 1;
   });
   return pieces;
 }
 
-bool same(const SeqId* a, const SeqId* b) { return SeqIdComp(a, b) == SEQID_COMP_SAME; }
+}  // namespace
 
-// Does the piece lie between the row's neighbours of the segment, in the row's direction?
-bool fits(const AMAlignIndex& index, const RowSource& row, const SlavePiece& piece,
-          int32_t segment) {
-  if (row.slots[segment].child != kNone || row.strand != piece.strand) return false;
-  const auto range_at = [&](int32_t at) {
-    return range_in_child(index.saps[row.slots[at].child], row.slots[at].row);
-  };
-  const bool minus = row.strand == STRAND_MINUS;
-  const auto follows = [minus](const Span& a, const Span& b) {
-    return minus ? b.to < a.from : a.to < b.from;
-  };
-  for (int32_t at = segment; at-- > 0;) {
-    if (row.slots[at].child == kNone) continue;
-    if (!follows(range_at(at), piece.range)) return false;
-    break;
+void lay_out_segments(SeqAlign* parent, const std::vector<std::vector<int32_t>>& segments) {
+  AMAlignIndex* index = parent_index(parent);
+  RowSource master{.sip = OwnedSeqId(SeqIdDup(parent->master)), .strand = STRAND_PLUS, .slots = {}};
+  std::vector<SeqAlign*> firsts;
+  for (const std::vector<int32_t>& segment : segments) {
+    std::vector<SeqAlign*> children;
+    for (const int32_t child : segment) children.push_back(index->saps[child]);
+    share_columns(children);
+    firsts.push_back(children[0]);
+    master.slots.push_back({segment[0], child_index(children[0])->master});
   }
-  for (int32_t at = segment + 1; at < int32_t(row.slots.size()); ++at) {
-    if (row.slots[at].child == kNone) continue;
-    return follows(piece.range, range_at(at));
-  }
-  return true;
+  AlnMgrMakeAlignCoords(index, firsts);
+  index->rowsource.clear();
+  index->rowsource.push_back(std::move(master));
+  index->master = 1;
+  index->arrangement = Arrangement::kSegmented;
 }
 
-}  // namespace
+bool can_take(const AMAlignIndex& index, const RowSource& row, const ChildRow& piece,
+              int32_t segment) {
+  if (row.slots[segment].child != kNone || row.strand != strand_of(index, piece)) return false;
+  const Span own = range_of(index, piece);
+  Span lower = neighbour(index, row, segment, -1), upper = neighbour(index, row, segment, 1);
+  if (row.strand == STRAND_MINUS) std::swap(lower, upper);
+  return own.empty() ||
+         ((lower.empty() || lower.to < own.from) && (upper.empty() || own.to < upper.from));
+}
+
+RowSource new_row_for(const AMAlignIndex& index, const ChildRow& piece) {
+  return {.sip = OwnedSeqId(SeqIdDup(child_id(index.saps[piece.child], piece.row))),
+          .strand = strand_of(index, piece),
+          .slots = std::vector<ChildRow>(index.lens.size())};
+}
 
 bool AlnMgrMakeSegmentedMasterSlave(SeqAlign* parent) {
   AMAlignIndex* index = parent_index(parent);
-  if (!index || !parent->master) return false;
-  for (const SeqAlign* child : index->saps) {
-    if (child_index(child)->master == kNone) return false;
-  }
-  const std::vector<SlavePiece> pieces = slave_pieces(*index);
+  const auto has_no_master = [](const SeqAlign* child) {
+    return child_index(child)->master == kNone;
+  };
+  if (!index || !parent->master || std::ranges::any_of(index->saps, has_no_master)) return false;
+  const std::vector<std::vector<int32_t>> segments = children_by_stretch(*index);
+  if (segments.empty()) return false;
+  lay_out_segments(parent, segments);
 
-  // Each stretch of the master is a segment, as long as the first child that brought it.
-  std::vector<const SlavePiece*> segments;
-  for (const SlavePiece& piece : pieces) segments.push_back(&piece);
-  const auto start = [](const SlavePiece* piece) { return piece->on_master.from; };
-  std::ranges::stable_sort(segments, {}, start);
-  size_t kept = 0;
-  for (const SlavePiece* piece : segments) {
-    if (kept > 0) {
-      const Span& before = segments[kept - 1]->on_master;
-      if (before == piece->on_master) continue;
-      if (piece->on_master.from <= before.to) return false;
-    }
-    segments[kept++] = piece;
-  }
-  segments.resize(kept);
-
-  index->aligncoords.clear();
-  index->lens.clear();
-  index->rowsource.clear();
-  RowSource& master = index->rowsource.emplace_back();
-  master.sip.reset(SeqIdDup(parent->master));
-  master.strand = STRAND_PLUS;
-  int32_t column = 0;
-  for (const SlavePiece* piece : segments) {
-    const SeqAlign* child = index->saps[piece->source.child];
-    index->aligncoords.push_back(column);
-    index->lens.push_back(child_length(child));
-    column += index->lens.back();
-    master.slots.push_back({piece->source.child, child_index(child)->master});
-  }
-
+  auto& rows = index->rowsource;
+  size_t first = 0;    // row of the piece's sequence
   size_t current = 0;  // the row that took the piece before
-  for (const SlavePiece& piece : pieces) {
-    const auto segment = std::ranges::lower_bound(segments, piece.on_master.from, {}, start);
-    const auto place = int32_t(segment - segments.begin());
-    auto& rows = index->rowsource;
-    if (current == 0 || !same(rows[current].sip.get(), piece.sequence) ||
-        !fits(*index, rows[current], piece, place)) {
-      current = 1;
-      while (current < rows.size() && !same(rows[current].sip.get(), piece.sequence)) ++current;
-      while (current < rows.size() && same(rows[current].sip.get(), piece.sequence) &&
-             !fits(*index, rows[current], piece, place)) {
-        ++current;
-      }
-      if (current == rows.size() || !same(rows[current].sip.get(), piece.sequence)) {
-        current = rows.size();
-        RowSource& added = rows.emplace_back();
-        added.sip.reset(SeqIdDup(piece.sequence));
-        added.strand = piece.strand;
-        added.slots.resize(segments.size());
-      }
+  for (const SlavePiece& piece : slave_pieces(*index, segments)) {
+    const auto takes = [&](const RowSource& row) {
+      return can_take(*index, row, piece.source, piece.segment);
+    };
+    if (first == 0 || SeqIdComp(rows[first].sip.get(), piece.sequence) != SEQID_COMP_SAME) {
+      first = current = rows.size();
+    } else if (!takes(rows[current])) {
+      current =
+          size_t(std::find_if(rows.begin() + ptrdiff_t(first), rows.end(), takes) - rows.begin());
     }
-    rows[current].slots[place] = piece.source;
+    if (current == rows.size()) rows.push_back(new_row_for(*index, piece.source));
+    rows[current].slots[piece.segment] = piece.source;
   }
-  index->master = 1;
-  index->arrangement = Arrangement::kSegmented;
   return true;
 }
 

@@ -1,6 +1,7 @@
 #include "align/display_index/sub_alignment.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 #include <utility>
 
@@ -30,6 +31,7 @@ bool delete_row(SeqAlign* child, int32_t row) {
   if (row < 1 || row > table.rows() || table.rows() <= 2) return false;
   table.remove_row(row - 1);
   table.drop_empty();
+  if (table.empty()) return false;
   table.fuse();
   table.store(dense);
   child->dim = dense->dim;
@@ -95,7 +97,10 @@ SeqAlign* AlnMgrGetSubAlign(SeqAlign* align, int32_t from, int32_t to) {
     table.drop_empty();
     if (!table.empty()) parts.append(new_dense_align(table, ids.get()));
   }
-  if (!parts.empty()) parts.head()->master = SeqIdDup(align->master);
+  if (parts.empty()) return nullptr;
+  parts.head()->master = SeqIdDup(align->master);
+  const AMAlignIndex* parent = parent_index(align);
+  if (parent && parent->arrangement == Arrangement::kMerged) parts.head()->type = ALIGN_DISC;
   return parts.release();
 }
 
@@ -107,11 +112,7 @@ SeqAlign* AlnMgrGetSubAlignSpecial(SeqAlign* align, int32_t row, int32_t from, i
   ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
   for (int32_t other = 1; other <= rows; ++other) {
     if (other == row) continue;
-    SegmentTable pair(2);
-    for (size_t i = 0; i < table.size(); ++i) {
-      const SegmentTable::Cell cells[] = {table.cell(i, row - 1), table.cell(i, other - 1)};
-      pair.append(table.length(i), cells);
-    }
+    const SegmentTable pair = table.only_rows(std::array{row - 1, other - 1});
     ListBuilder<SeqIdSetFree> ids;
     for (const int32_t which : {row, other}) {
       ids.append(AlnMgrGetNthSeqIdPtr(align, which).release());
@@ -120,49 +121,6 @@ SeqAlign* AlnMgrGetSubAlignSpecial(SeqAlign* align, int32_t row, int32_t from, i
     pairs.append(DenseSegToDenseDiag(dense.get()));
   }
   return pairs.release();
-}
-
-SeqAlign* AlnMgrCopyIndexedParentSeqAlign(const SeqAlign* parent) {
-  const AMAlignIndex* index = parent_index(parent);
-  if (!index) return nullptr;
-  Owned<SeqAlign, SeqAlignFree> copy(SeqAlignDup(parent));
-  if (!copy) return nullptr;
-  copy->master = SeqIdDup(parent->master);
-  std::vector<std::pair<const SeqAlign*, SeqAlign*>> children;  // with their copies
-  SeqAlign* copied = children_of(copy.get());
-  for (const SeqAlign& child : each(children_of(parent))) {
-    copied->master = SeqIdDup(child.master);
-    auto* own = new SAIndex(*child_index(&child));
-    own->parent = copy.get();
-    copied->saip = own;
-    children.emplace_back(&child, copied);
-    copied = copied->next;
-  }
-  std::ranges::sort(children);
-  const auto copy_of = [&](const SeqAlign* child) {
-    return std::ranges::lower_bound(children, child, {},
-                                    [](const auto& pair) { return pair.first; })
-        ->second;
-  };
-  auto* made = new AMAlignIndex;
-  copy->saip = made;
-  made->arrangement = index->arrangement;
-  for (const SeqAlign* child : index->saps) made->saps.push_back(copy_of(child));
-  for (const AMAlignDat& sequence : index->sequences) {
-    AMAlignDat& own = made->sequences.emplace_back();
-    own.sip.reset(SeqIdDup(sequence.sip.get()));
-    for (const SeqAlign* child : sequence.saps) own.saps.push_back(copy_of(child));
-  }
-  for (const RowSource& row : index->rowsource) {
-    made->rowsource.push_back({OwnedSeqId(SeqIdDup(row.sip.get())), row.strand, row.slots});
-  }
-  made->master = index->master;
-  made->aligncoords = index->aligncoords;
-  made->lens = index->lens;
-  made->unaligned_lens = index->unaligned_lens;
-  made->starts = index->starts;
-  made->master_starts = index->master_starts;
-  return copy.release();
 }
 
 bool AlnMgrDeleteNthRow(SeqAlign* align, int32_t row) {
@@ -194,23 +152,24 @@ bool AlnMgrDeleteChildByPointer(SeqAlign* parent, SeqAlign* child) {
   return true;
 }
 
-bool take_hidden_children(SeqAlign* parent, std::vector<SeqAlign*>* hidden) {
+bool AlnMgrDeleteHiddenEx(SeqAlign* parent, std::vector<SeqAlign*>* hidden) {
   const AMAlignIndex* index = parent_index(parent);
   if (!index) return false;
   const std::set<const SeqAlign*> listed(index->saps.begin(), index->saps.end());
   for (SeqAlign& child : each(children_of(parent))) {
-    child.next = nullptr;
     if (!listed.contains(&child)) hidden->push_back(&child);
   }
+  if (hidden->empty()) return true;
+  for (SeqAlign& child : each(children_of(parent))) child.next = nullptr;
   ListBuilder<SeqAlignSetFree, SeqAlign> used;
   for (SeqAlign* child : index->saps) used.append(child);
   parent->segs = used.release();
-  return hidden->empty() || AlnMgrReIndexSeqAlign(parent);
+  return AlnMgrReIndexSeqAlign(parent);
 }
 
 bool AlnMgrDeleteHidden(SeqAlign* parent) {
   std::vector<SeqAlign*> hidden;
-  const bool indexed = take_hidden_children(parent, &hidden);
+  const bool indexed = AlnMgrDeleteHiddenEx(parent, &hidden);
   std::ranges::for_each(hidden, SeqAlignFree);
   return indexed;
 }

@@ -1,4 +1,4 @@
-// Parts and copies of alignments that are indexed for display, and rows taken out of them.
+// Parts of alignments that are indexed for display, and rows taken out of them.
 #pragma once
 
 #include <vector>
@@ -18,17 +18,14 @@ SeqAlign* AlnMgrGetSubAlign(SeqAlign* align, int32_t from, int32_t to);
 // Diagonals of a row with each other one, an alignment for each.
 SeqAlign* AlnMgrGetSubAlignSpecial(SeqAlign* align, int32_t row, int32_t from, int32_t to);
 
-// A parent with its index; null for others.
-SeqAlign* AlnMgrCopyIndexedParentSeqAlign(const SeqAlign* parent);
-
 // From a child of more than two rows; it has no index afterwards. From a parent: from all children
 // that have the row; those of two rows are freed. The parent must then be indexed again. False when
-// there is no such row, or too few.
+// there is no such row, or nothing would be left.
 bool AlnMgrDeleteNthRow(SeqAlign* align, int32_t row);
 bool AlnMgrDeleteChildByPointer(SeqAlign* parent, SeqAlign* child);
-// Frees the children that the index doesn't list, or gives them, and indexes the others again. The
-// new order is that of the list.
+// Frees the children that the index doesn't list, or hands them over, and indexes the others again,
+// in the order of the list.
 bool AlnMgrDeleteHidden(SeqAlign* parent);
-bool take_hidden_children(SeqAlign* parent, std::vector<SeqAlign*>* hidden);
+bool AlnMgrDeleteHiddenEx(SeqAlign* parent, std::vector<SeqAlign*>* hidden);
 
 }  // namespace quorl

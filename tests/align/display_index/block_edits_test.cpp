@@ -3,9 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "align/display_index/build.h"
-#include "align/display_index/common_regions.h"
-#include "align/display_index/queries.h"
-#include "tests/align/random_alignments.h"
+#include "tests/align/display_index/indexed_sets.h"
 
 namespace quorl {
 namespace {
@@ -16,12 +14,6 @@ OwnedBlock block(int32_t a, int32_t b, int32_t length, uint8_t strand = STRAND_P
   const OwnedAlign align(make_dense({"a", "b"}, {a, b}, {length}, {STRAND_PLUS, strand}));
   return OwnedBlock(static_cast<DenseSeg*>(std::exchange(align->segs, nullptr)));
 }
-OwnedAlign set_of(std::initializer_list<SeqAlign*> children) {
-  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
-  for (SeqAlign* child : children) chain.append(child);
-  return OwnedAlign(make_align(SEGS_DISC, 2, chain.release()));
-}
-
 TEST(Blocks, MustLieBetweenTheirNeighboursOnAllRows) {
   const OwnedAlign align =
       set_of({make_dense({"a", "b"}, {0, 100}, {5}), make_dense({"a", "b"}, {20, 120}, {5}),
@@ -43,7 +35,7 @@ TEST(Blocks, MustLieBetweenTheirNeighboursOnAllRows) {
   OwnedBlock replacing = block(8, 108, 40);
   EXPECT_FALSE(AlnMgrReplaceBlock(align.get(), replacing.get(), 2));
   replacing = block(8, 108, 10);
-  ASSERT_TRUE(AlnMgrReplaceBlock(align.get(), replacing.get(), 2));
+  ASSERT_TRUE(AlnMgrReplaceBlock(align.get(), replacing.get(), 0));  // the second one
   replacing.release();
   EXPECT_EQ(AlnMgrMapRowCoords(align.get(), 7, 2), 110);
   while (AlnMgrReplaceBlock(align.get(), nullptr, 1)) {
@@ -101,33 +93,6 @@ TEST(Blocks, ThreeOverlappingAlignmentsBecomeOne) {
     ++merged;
   }
   EXPECT_GT(merged, 50);
-}
-
-TEST(CommonRegions, AreWhereChildrenPileUp) {
-  const auto children = [] {
-    return set_of({make_dense({"m", "a"}, {0, 100}, {11}), make_dense({"m", "b"}, {5, 200}, {11}),
-                   make_dense({"m", "a"}, {30, 130}, {5})});
-  };
-  const OwnedAlign align = children();
-  ASSERT_TRUE(AlnMgrMakeMultByIntersectOnMaster(align.get(), false));
-  EXPECT_EQ(AlnMgrGetNumRows(align.get()), 3);
-  EXPECT_EQ(AlnMgrGetNumSegments(align.get()), 2);
-  EXPECT_EQ(AlnMgrGetNthSegmentRange(align.get(), 1), (Span{0, 5}));
-  EXPECT_EQ(AlnMgrMapRowCoords(align.get(), 0, 1), 5);
-  const OwnedAlign common = children();
-  ASSERT_TRUE(AlnMgrMakeMultByIntersectOnMaster(common.get(), true));
-  EXPECT_TRUE(AlnMgrIsSAPNULL(common.get()));  // m, a, b and a again never meet
-}
-
-TEST(CommonRegions, NeatRowsCanBeLeftOut) {
-  const OwnedAlign align =
-      set_of({make_dense({"m", "a"}, {0, 0}, {5}), make_dense({"m", "b"}, {0, 0}, {6}),
-              make_dense({"m", "c"}, {0, 0}, {7})});
-  ASSERT_TRUE(AlnMgrNeatlyIndex(align.get()));
-  const OwnedAlign kept(AlnMgrTossNeatRows(align.get(), {2}));
-  ASSERT_NE(kept, nullptr);
-  EXPECT_EQ(dense_of(kept.get())->lens[0], 6);
-  EXPECT_EQ(AlnMgrTossNeatRows(align.get(), {2, 3, 4}), nullptr);
 }
 
 }  // namespace

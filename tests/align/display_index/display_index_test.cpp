@@ -4,39 +4,15 @@
 #include <set>
 
 #include "align/display_index/build.h"
-#include "align/display_index/queries.h"
-#include "align/display_index/row_walk.h"
-#include "tests/align/random_alignments.h"
+#include "tests/align/display_index/indexed_sets.h"
 
 namespace quorl {
 namespace {
-
-// What the walk over a row gives for the columns from..to.
-std::vector<Residue> walked(SeqAlign* align, int32_t row, int32_t from, int32_t to) {
-  std::vector<Residue> residues;
-  AlnMsg message{.from_aln = from, .to_aln = to, .row_num = row};
-  while (AlnMgrGetNextAlnBit(align, &message)) {
-    const RowPiece& piece = message.piece;
-    const bool minus = piece.strand == STRAND_MINUS;
-    for (int32_t i = 0; i < piece.length(); ++i) {
-      residues.push_back(piece.kind != PieceKind::kResidues
-                             ? kGap
-                             : 2 * (minus ? piece.to - i : piece.from + i) + minus);
-    }
-  }
-  return residues;
-}
 
 std::vector<Residue> row_of_columns(const Columns& columns, size_t row, size_t from, size_t to) {
   std::vector<Residue> residues;
   for (size_t i = from; i <= to; ++i) residues.push_back(columns[i][row]);
   return residues;
-}
-
-OwnedAlign set_of(std::vector<SeqAlign*> children) {
-  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
-  for (SeqAlign* child : children) chain.append(child);
-  return OwnedAlign(make_align(SEGS_DISC, 2, chain.release()));
 }
 
 TEST(DisplayIndex, WalksAnyPartOfAnyRow) {
@@ -56,6 +32,14 @@ TEST(DisplayIndex, WalksAnyPartOfAnyRow) {
         EXPECT_EQ(AlnMgrMapBioseqToSeqAlign(align.get(), int32_t(residue / 2), row), from);
       }
     }
+    AlnMsg segment{.row_num = 1};
+    int32_t columns_walked = 0;
+    for (int32_t number = 1; number <= int32_t(table.size()); ++number) {
+      while (AlnMgrGetNthAlignedSegInNthRow(align.get(), &segment, number)) {
+        columns_walked += segment.piece.length();
+      }
+    }
+    EXPECT_EQ(columns_walked, last + 1);
     AlnMsg outside{.to_aln = last + 1, .row_num = 1};
     EXPECT_FALSE(AlnMgrGetNextAlnBit(align.get(), &outside));
     AlnMsg turned{.from_aln = 1, .to_aln = 0, .row_num = 1};
@@ -140,11 +124,7 @@ TEST(DisplayIndex, MergesPairsOnTheirMaster) {
         aligned.pop_back();
         continue;
       }
-      SeqAlign* align = align_of(table);
-      SeqId* id = dense_of(align)->ids->next;
-      SeqIdFree(id);
-      dense_of(align)->ids->next = local_id_make(("other" + std::to_string(i)).c_str());
-      pairs.push_back(align);
+      pairs.push_back(pair_on_master(table, i));
     }
     if (pairs.empty()) continue;
     const size_t count = pairs.size();

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
 #include "align/display_index/build.h"
+#include "align/display_index/copies.h"
+#include "align/display_index/gapped_diagonals.h"
+#include "align/display_index/index_dump.h"
 #include "align/display_index/pairwise_sets.h"
-#include "align/display_index/queries.h"
 #include "align/display_index/sub_alignment.h"
 #include "align/scores.h"
-#include "tests/align/random_alignments.h"
+#include "tests/align/display_index/indexed_sets.h"
 
 namespace quorl {
 namespace {
@@ -21,7 +23,13 @@ TEST(DisplayIndexParts, KeepTheirColumnsAndLoseOnlyTheDeletedRow) {
     const int32_t from = up_to(random, last), to = from + up_to(random, last - from);
     const OwnedAlign part(AlnMgrGetSubAlign(align.get(), from, to));
     ASSERT_NE(part, nullptr);
-    EXPECT_EQ(columns_of(part.get()), Columns(columns.begin() + from, columns.begin() + to + 1));
+    const Columns expected(columns.begin() + from, columns.begin() + to + 1);
+    EXPECT_EQ(columns_of(part.get()), expected);
+    const OwnedAlign diagonals(
+        make_align(SEGS_DENDIAG, 3, AlnMgrSeqAlignToDDP(align.get(), from, to)));
+    const Owned<DenseSeg, DenseSegFree> dense(
+        DenseDiagToGlobalDenseSeg(static_cast<const DenseDiag*>(diagonals->segs)));
+    EXPECT_EQ(columns_of(SegmentTable(*dense)), expected);
 
     const int32_t row = 1 + up_to(random, 2);
     ASSERT_TRUE(AlnMgrDeleteNthRow(align.get(), row));
@@ -71,17 +79,75 @@ TEST_F(PairsWithScores, KeepTheBestAndWhatGoesWithIt) {
   EXPECT_EQ(SegmentTable(*dense_of(index->saps[1])).cell(0, 0).start, 200);
 }
 
+// With an overlap that is allowed, the pairs still have one row for each sequence.
+TEST_F(PairsWithScores, FollowEachOtherAlongTheMaster) {
+  add(100, 100, 90);
+  add(115, 118, 50);
+  const OwnedAlign parent(make_align(SEGS_DISC, 2, pairs_.release()));
+  RejectedPairs rejected;
+  ASSERT_TRUE(AlnMgrMakeMultipleByScore(parent.get(), 5, &rejected));
+  EXPECT_EQ(AlnMgrGetNumRows(parent.get()), 2);
+  EXPECT_EQ(AlnMgrGetNumAlnBlocks(parent.get()), 2);
+  EXPECT_EQ(AlnMgrMapBioseqToSeqAlign(parent.get(), 117, 1), 17);
+  EXPECT_EQ(AlnMgrMapBioseqToSeqAlign(parent.get(), 117, 1, 18), 22);
+}
+
+TEST_F(PairsWithScores, LoseWhatContradictsTheBest) {
+  add(100, 100, 90);
+  add(200, 200, 50);
+  add(300, 50, 40);
+  add(400, 400, 30, STRAND_MINUS);
+  const OwnedAlign parent(make_align(SEGS_DISC, 2, pairs_.release()));
+  RejectedPairs rejected;
+  ASSERT_TRUE(AlnMgrRemoveInconsistentFromPairwiseSet(parent.get(), 0, &rejected));
+  EXPECT_EQ(rejected.on_other_strand.size(), 1u);
+  EXPECT_EQ(rejected.over_other.size(), 1u);
+  rejected.free();
+  EXPECT_EQ(AlnMgrGetNumAlnBlocks(parent.get()), 2);
+}
+
 TEST_F(PairsWithScores, CopiesOfParentsAnswerLikeThem) {
   add(100, 100, 90);
   add(200, 200, 50);
   const OwnedAlign parent(make_align(SEGS_DISC, 2, pairs_.release()));
   ASSERT_TRUE(AlnMgrIndexSeqAlign(parent.get()));
-  OwnedAlign copy(AlnMgrCopyIndexedParentSeqAlign(parent.get()));
+  const AMAlignIndex& index = *parent_index(parent.get());
+  const Owned<SeqId, SeqIdFree> b(local_id_make("b"));
+  EXPECT_EQ(AlnMgrGetNForSap(index, children_of(parent.get())->next), 2);
+  EXPECT_EQ(AlnMgrGetSapForSip(index, b.get(), 1), 1);
+  EXPECT_EQ(AlnMgrGetSapForSip(index, b.get(), 2), kNone);
+  const OwnedAlign copy(AlnMgrCopyIndexedParentSeqAlign(parent.get()));
   ASSERT_NE(copy, nullptr);
+  const OwnedAlign target(make_dense({"x", "y"}, {0, 0}, {5}));
+  target->next = make_dense({"x", "y"}, {0, 0}, {5});
+  ASSERT_TRUE(AlnMgrCopyIndexedParentIntoSap(parent.get(), target.get()));
   ASSERT_TRUE(AlnMgrDeleteChildByPointer(parent.get(), children_of(parent.get())));
-  EXPECT_EQ(AlnMgrGetNumRows(copy.get()), 2);
-  EXPECT_EQ(AlnMgrGetNthSeqRangeInSA(copy.get(), 2), (Span{100, 219}));
-  EXPECT_EQ(AlnMgrMapRowCoords(copy.get(), 25, 1), 205);
+  for (SeqAlign* one : {copy.get(), target.get()}) {
+    EXPECT_EQ(AlnMgrGetNumRows(one), 2);
+    EXPECT_EQ(AlnMgrGetNthSeqRangeInSA(one, 2), (Span{100, 219}));
+    EXPECT_EQ(AlnMgrMapToBsqCoords(one, 25, nullptr), 205);
+    EXPECT_EQ(AlnMgrGetParent(children_of(one)), one);
+  }
+  const OwnedAlign child(AlnMgrCopyAndIndexSingleAlignment(children_of(copy.get())));
+  EXPECT_EQ(AlnMgrGetParent(child.get()), nullptr);
+  EXPECT_EQ(AlnMgrMapRowCoords(child.get(), 5, 2), 105);
+}
+
+TEST_F(PairsWithScores, AreDumpedWithTheirIndex) {
+  add(100, 100, 90);
+  add(200, 205, 50);
+  const OwnedAlign parent(make_align(SEGS_DISC, 2, pairs_.release()));
+  ASSERT_TRUE(AlnMgrIndexSeqAlign(parent.get()));
+  testing::internal::CaptureStdout();
+  am_print_seqalign_indexes(parent.get());
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "SAT_MASTERSLAVE\nParent info:\nnumbsqs = 2\nnumsaps = 2\nalnsaps = 2\nnumseg = 2\n"
+            "Sequence 0: 2 saps\nSequence 1: 2 saps\nStarts: Segmented\n"
+            "\nTotal Length: 0 \nAlignment Length: 40\n"
+            "lens: 20 20 \naligncoords: 0 20 \nSegments: 0 1 \nSegments: 0 1 \n"
+            "Rowsource arrays:\nrow 1  1: 1   2: 1   \nrow 2  1: 2   2: 2   \n"
+            "\naligncoords: 0 \nSequence 0:0 \nSequence 1:0 "
+            "\naligncoords: 0 \nSequence 0:0 \nSequence 1:0 ");
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include "align/edit/copy_feature.h"
 #include "align/edit/insert_letters.h"
-#include "align/edit/merge_shared.h"
 #include "objects/features/feature.h"
 #include "objects/general.h"
 #include "seqaccess/records/sequence_edit.h"
@@ -99,43 +98,6 @@ TEST(InsertedLetters, BecomePartOfTheSequence) {
   const auto& content = static_cast<const ByteStore*>(sequence_of(made)->seq_data)->content;
   EXPECT_EQ(std::string(content.begin(), content.end()), "ACGTN");
   EXPECT_EQ(StringToSeqEntry("--", parse_id("lcl|made").get(), MOL_AA), nullptr);
-}
-
-// The rows of each alignment still say the same within the merged one.
-TEST(MergedAlignments, KeepWhatEachOfThemAligns) {
-  std::mt19937 random(12);
-  for (int round = 0; round < 200; ++round) {
-    const SegmentTable tables[] = {random_table(random, 2 + up_to(random, 1), 8),
-                                   random_table(random, 2, 8)};
-    const OwnedAlign first(align_of(tables[0]));
-    SeqAlign* second = first->next = align_of(tables[1]);
-    auto* dense = static_cast<DenseSeg*>(second->segs);
-    SeqIdSetFree(dense->ids);
-    dense->ids = ids_of({"other", "row1"});
-    const OwnedAlign merged(SeqAlignListMergeAll(first.get()));
-    ASSERT_NE(merged, nullptr);
-    const Columns all = columns_of(merged.get());
-    const size_t rows = size_t(tables[0].rows());
-    ASSERT_EQ(all[0].size(), rows + 1);
-    for (const int which : {0, 1}) {
-      SegmentTable table = tables[which];
-      const size_t hook = which == 0 ? 0 : 1;
-      if (table.is_minus(int(hook))) table.reverse();
-      const Columns own = columns_of(table);
-      const std::vector<Residue> shared = residues_of(own, hook);
-      Columns found;
-      for (const auto& column : all) {
-        std::vector<Residue> part(column.begin(), column.begin() + ptrdiff_t(rows));
-        if (which == 1) part = {column[rows], column[0]};
-        const bool is_own = std::ranges::binary_search(shared, part[hook]);
-        const bool has_others = std::ranges::any_of(part, [&](const Residue& residue) {
-          return &residue != &part[hook] && residue != kGap;
-        });
-        if (is_own || has_others) found.push_back(std::move(part));
-      }
-      EXPECT_EQ(found, own);
-    }
-  }
 }
 
 }  // namespace

@@ -1,0 +1,40 @@
+#include "align/display_index/shared_columns.h"
+
+#include <utility>
+
+#include "align/blocks/conversion.h"
+#include "align/blocks/merge.h"
+#include "align/display_index/build.h"
+#include "align/display_index/child_rows.h"
+#include "align/segment_table.h"
+
+namespace quorl {
+
+void share_columns(const std::vector<SeqAlign*>& children) {
+  if (children.size() < 2) return;
+  const auto master_of = [](const SeqAlign* child) { return child_index(child)->master - 1; };
+  const int master = master_of(children[0]);
+  BlockList merged = Blockify(children[0]);
+  for (size_t i = 1; i < children.size(); ++i) {
+    merged =
+        merge_on_rows(std::move(merged), master, Blockify(children[i]), master_of(children[i]));
+  }
+  if (merged.empty()) return;  // there are no residues
+  const Owned<SeqAlign, SeqAlignFree> all(DeBlockify(merged));
+  SegmentTable table(*dense_of(all.get()));
+  if (table.is_minus(master)) table.reverse();
+
+  // The merged rows are those of the first child, then those of the others without the master.
+  int next = 0;
+  for (SeqAlign* child : children) {
+    std::vector<int> rows;
+    for (int row = 0; row < child_rows(child); ++row) {
+      const bool is_shared = child != children[0] && row == master_of(child);
+      rows.push_back(is_shared ? master : next++);
+    }
+    table.only_rows(rows).store(dense_of(child));
+    reindex_child(child);
+  }
+}
+
+}  // namespace quorl
