@@ -37,29 +37,6 @@ void shrink_right(PLAXOR_Model* model, int32_t last) {
   model->aligned[last] = false;
 }
 
-// Unless gaps may stay there, blocks begin and end where all rows have residues. Rows without any
-// in a block don't count.
-void trim_blocks(PLAXOR_Model* model) {
-  if (keeps_end_gaps()) return;
-  Span columns;
-  for (int32_t block = 0; !(columns = block_columns(*model, block)).empty();) {
-    std::vector<const EditedRow*> rows;
-    for (const EditedRow& row : model->rows) {
-      for (int32_t column = columns.from; column <= columns.to; ++column) {
-        if (row.is_gap(column)) continue;
-        rows.push_back(&row);
-        break;
-      }
-    }
-    const auto has_gap = [&](int32_t column) {
-      return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
-    };
-    while (!columns.empty() && has_gap(columns.from)) shrink_left(model, columns.from++);
-    while (!columns.empty() && has_gap(columns.to)) shrink_right(model, columns.to--);
-    if (!columns.empty()) ++block;
-  }
-}
-
 // Moves a boundary column by column, as long as there are as many blocks as before.
 template <class Step>
 bool shift_boundary(PLAXOR_Model* model, int32_t block, int32_t amount, Step step) {
@@ -68,9 +45,41 @@ bool shift_boundary(PLAXOR_Model* model, int32_t block, int32_t amount, Step ste
   for (int32_t i = 0; i < std::abs(amount) && PLAXOR_GetNumBlocks(*model) == blocks; ++i) {
     step(block_columns(*model, block), amount > 0);
   }
-  trim_blocks(model);
+  if (!keeps_end_gaps()) PLAXOR_RemoveAlignedGapsFromEnds(model);
   PLAXOR_CleanEnds(model);
   return PLAXOR_GetNumBlocks(*model) == blocks;
+}
+
+bool is_padding(const PLAXOR_Model& model, const EditedRow& row, int32_t column) {
+  return !model.aligned[column] && row.is_gap(column);
+}
+int32_t padding_before(const PLAXOR_Model& model, const EditedRow& row) {
+  int32_t columns = 0;
+  while (columns < model.columns() && is_padding(model, row, columns)) ++columns;
+  return columns;
+}
+int32_t padding_behind(const PLAXOR_Model& model, const EditedRow& row) {
+  int32_t columns = 0;
+  while (columns < model.columns() && is_padding(model, row, model.columns() - 1 - columns)) {
+    ++columns;
+  }
+  return columns;
+}
+
+// Moves the residues of each line by so many columns to the right.
+template <class ShiftOf>
+bool justify(PLAXOR_Model* model, ShiftOf shift_of) {
+  if (PLAXOR_GetNumBlocks(*model) > 0) return false;
+  for (const int32_t number : rows_by_line(*model)) {
+    EditedRow& row = model->rows[number];
+    const int32_t before = padding_before(*model, row), after = padding_behind(*model, row);
+    if (before == model->columns()) continue;
+    const int32_t shift = shift_of(before, after);
+    std::vector<int32_t>& positions = row.edit();
+    std::rotate(positions.begin(), shift < 0 ? positions.begin() - shift : positions.end() - shift,
+                positions.end());
+  }
+  return true;
 }
 
 }  // namespace
@@ -93,7 +102,7 @@ Span block_columns(const PLAXOR_Model& model, int32_t block) {
   return {};
 }
 
-SegmentTable segments_of_block(const PLAXOR_Model& model, int32_t block) {
+SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t block) {
   SegmentTable table(int(model.rows.size()));
   const Span columns = block_columns(model, block);
   std::vector<SegmentTable::Cell> cells(model.rows.size());
@@ -133,38 +142,60 @@ bool PLAXOR_ShiftBlock(PLAXOR_Model* model, int32_t block, int32_t amount) {
   return amount != 0;
 }
 
-bool PLAXOR_DeleteBlock(PLAXOR_Model* model, int32_t block) {
+int32_t PLAXOR_DeleteBlock(PLAXOR_Model* model, int32_t block) {
   const Span columns = block_columns(*model, block);
   for (int32_t column = columns.to; column >= columns.from; --column) shrink_right(model, column);
   PLAXOR_CleanEnds(model);
-  return !columns.empty();
+  return columns.length();
 }
 
 bool PLAXOR_CreateBlock(PLAXOR_Model* model, int32_t first, int32_t last) {
   if (first < 0 || last < first || last >= model->columns()) return false;
   std::fill(model->aligned.begin() + first, model->aligned.begin() + last + 1, true);
-  trim_blocks(model);
+  if (!keeps_end_gaps()) PLAXOR_RemoveAlignedGapsFromEnds(model);
   return true;
 }
 
-bool justify_lines(PLAXOR_Model* model, LineSide side) {
-  if (PLAXOR_GetNumBlocks(*model) > 0) return false;
-  const int32_t columns = model->columns();
-  for (const int32_t number : rows_by_line(*model)) {
-    std::vector<int32_t>& positions = model->rows[number].edit();
-    const auto is_residue = [](int32_t position) { return position != kNone; };
-    const auto first = std::ranges::find_if(positions, is_residue);
-    if (first == positions.end()) continue;
-    const auto end = std::find_if(positions.rbegin(), positions.rend(), is_residue).base();
-    const int32_t before = int32_t(first - positions.begin());
-    const int32_t after = int32_t(positions.end() - end);
-    const int32_t shift = side == LineSide::kLeft    ? -before
-                          : side == LineSide::kRight ? after
-                                                     : (after - before) / 2;
-    const auto middle = positions.begin() + (shift < 0 ? -shift : columns - shift);
-    std::rotate(positions.begin(), middle, positions.end());
+void PLAXOR_RemoveAlignedGapsFromEnds(PLAXOR_Model* model) {
+  Span columns;
+  for (int32_t block = 0; !(columns = block_columns(*model, block)).empty();) {
+    std::vector<const EditedRow*> rows;
+    for (const EditedRow& row : model->rows) {
+      for (int32_t column = columns.from; column <= columns.to; ++column) {
+        if (row.is_gap(column)) continue;
+        rows.push_back(&row);
+        break;
+      }
+    }
+    const auto has_gap = [&](int32_t column) {
+      return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
+    };
+    while (!columns.empty() && has_gap(columns.from)) shrink_left(model, columns.from++);
+    while (!columns.empty() && has_gap(columns.to)) shrink_right(model, columns.to--);
+    if (!columns.empty()) ++block;
   }
-  return true;
+}
+
+int32_t PLAXOR_GetNumLeadingUnAlignedGaps(const PLAXOR_Model& model, int32_t line) {
+  const EditedRow* row = row_on(model, line);
+  return row ? padding_before(model, *row) : 0;
+}
+
+int32_t PLAXOR_GetNumTrailingUnAlignedGaps(const PLAXOR_Model& model, int32_t line) {
+  const EditedRow* row = row_on(model, line);
+  return row ? padding_behind(model, *row) : 0;
+}
+
+bool PLAXOR_LeftJustify(PLAXOR_Model* model) {
+  return justify(model, [](int32_t before, int32_t) { return -before; });
+}
+
+bool PLAXOR_RightJustify(PLAXOR_Model* model) {
+  return justify(model, [](int32_t, int32_t after) { return after; });
+}
+
+bool PLAXOR_CenterJustify(PLAXOR_Model* model) {
+  return justify(model, [](int32_t before, int32_t after) { return (after - before) / 2; });
 }
 
 }  // namespace quorl

@@ -116,6 +116,20 @@ int32_t AlignCoordToSeqCoord(int32_t column, const SeqId* id, const SeqAlign* al
   return -1;
 }
 
+int32_t AlignCoordToSeqCoord2(int32_t column, const SeqId* id, const SeqAlign* aligns,
+                              const SeqLoc* locations) {
+  int32_t offset = column;
+  for (const SeqAlign& align : each(aligns)) {
+    const Row row(align, id);
+    if (!row.is_found()) return -1;
+    for (int i = 0; i < row.size(); offset -= row.length(i++)) {
+      if (offset >= row.length(i)) continue;
+      return row.has(i) ? AlignCoordToSeqCoord(column, id, aligns, locations) : COORD_BEFORE;
+    }
+  }
+  return COORD_BEHIND;
+}
+
 std::optional<ColumnRange> GetAlignCoordFromSeqLoc(const SeqLoc* location, const SeqAlign* aligns) {
   const SeqId* id = SeqLocId(location);
   const ColumnRange range = {SeqCoordToAlignCoord(SeqLocStart(location), id, aligns),

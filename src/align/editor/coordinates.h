@@ -26,6 +26,9 @@ int32_t SeqCoordToAlignCoord(int32_t position, const SeqId* id, const SeqAlign* 
 // first one on the sequence limits the answer.
 int32_t AlignCoordToSeqCoord(int32_t column, const SeqId* id, const SeqAlign* aligns,
                              const SeqLoc* locations);
+// The same, but nothing stands in any gap (COORD_BEFORE) or behind the last column (COORD_BEHIND).
+int32_t AlignCoordToSeqCoord2(int32_t column, const SeqId* id, const SeqAlign* aligns,
+                              const SeqLoc* locations);
 // The columns of a location's ends; none when one of them has none.
 struct ColumnRange {
   int32_t first, last;

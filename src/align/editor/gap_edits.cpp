@@ -9,11 +9,6 @@ namespace quorl {
 
 namespace {
 
-EditedRow* row_on(PLAXOR_Model* model, int32_t line) {
-  const std::vector<int32_t> rows = rows_by_line(*model);
-  return line < 0 || line >= int32_t(rows.size()) ? nullptr : &model->rows[rows[line]];
-}
-
 // The first column of an aligned gap at the start of a block, with unaligned columns before it.
 int32_t gap_at_start(const PLAXOR_Model& model, const EditedRow& row) {
   for (int32_t column = 1; column < model.columns(); ++column) {
@@ -137,13 +132,21 @@ bool PLAXOR_ShiftRow(PLAXOR_Model* model, int32_t line, int32_t amount, bool cle
       shift_right(model, row, 0, 0);
     }
   }
-  if (clean && !keeps_end_gaps()) {
-    (amount < 0 ? fill_gaps_at_ends : fill_gaps_at_starts)(model, row);
-  }
   PLAXOR_RemoveGapFromStartOfAllRows(model);
   PLAXOR_RemoveGapFromEndOfAllRows(model);
+  if (clean && !keeps_end_gaps()) PLAXOR_RemoveAlignedGapsFromEndOfRow(model, line, amount < 0);
   if (clean) PLAXOR_CleanEnds(model);
   return true;
+}
+
+void PLAXOR_RemoveAlignedGapsFromEndOfRow(PLAXOR_Model* model, int32_t line, bool at_ends) {
+  EditedRow* row = row_on(model, line);
+  if (!row || model->columns() == 0) return;
+  PLAXOR_AddGapToStartOfAllRows(model);
+  PLAXOR_AddGapToEndOfAllRows(model);
+  (at_ends ? fill_gaps_at_ends : fill_gaps_at_starts)(model, row);
+  PLAXOR_RemoveGapFromStartOfAllRows(model);
+  PLAXOR_RemoveGapFromEndOfAllRows(model);
 }
 
 void PLAXOR_AddGapToStartOfAllRows(PLAXOR_Model* model) { insert_column(model, 0); }

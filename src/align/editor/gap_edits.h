@@ -17,6 +17,10 @@ bool PLAXOR_RemoveGap(PLAXOR_Model* model, int32_t line, int32_t column);
 // `clean` no aligned gap stays at the end of a block that the line moved away from.
 bool PLAXOR_ShiftRow(PLAXOR_Model* model, int32_t line, int32_t amount, bool clean);
 
+// Moves a line until none of its gaps ends a block, or begins one with `at_ends` false. Gaps that
+// no residue can fill stay.
+void PLAXOR_RemoveAlignedGapsFromEndOfRow(PLAXOR_Model* model, int32_t line, bool at_ends);
+
 // Unaligned columns at the ends. They can be removed when all rows have gaps there.
 void PLAXOR_AddGapToStartOfAllRows(PLAXOR_Model* model);
 void PLAXOR_AddGapToEndOfAllRows(PLAXOR_Model* model);

@@ -16,9 +16,9 @@ int32_t place_of(const std::vector<int32_t>& rows, int32_t row) {
   return found == rows.end() ? kNone : int32_t(found - rows.begin());
 }
 
-bool are_similar(const RulerDescr& a, const RulerDescr& b) {
-  if (a.is_unaligned || b.is_unaligned) return a.is_unaligned == b.is_unaligned;
-  return a.align_start == b.align_start && a.disp_stop - a.disp_start == b.disp_stop - b.disp_start;
+const RulerDescr* first_aligned(const std::vector<RulerDescr>& ruler) {
+  const auto found = std::ranges::find(ruler, false, &RulerDescr::is_unaligned);
+  return found == ruler.end() ? nullptr : &*found;
 }
 
 bool set_visible(PLAXOR_Model* model, int32_t row, bool visible) {
@@ -54,12 +54,18 @@ PLAXOR_Model PLAXOR_New(const OvrDisplayList& display) {
   model.visible.assign(model.rows.size(), true);
   model.row_order.resize(model.rows.size());
   PLAXOR_RestoreRowOrder(&model);
-  for (const RulerDescr& stretch : display.ruler) {
-    if (stretch.is_unaligned) continue;
-    model.first_align_index = stretch.align_start;
-    break;
-  }
+  model.first_align_index = std::max(PLAXOR_GetFirstAlignIndex(display), 0);
   return model;
+}
+
+int32_t PLAXOR_GetFirstDisplayCoord(const OvrDisplayList& display) {
+  const RulerDescr* stretch = first_aligned(display.ruler);
+  return stretch ? stretch->disp_start : kNone;
+}
+
+int32_t PLAXOR_GetFirstAlignIndex(const OvrDisplayList& display) {
+  const RulerDescr* stretch = first_aligned(display.ruler);
+  return stretch ? stretch->align_start : kNone;
 }
 
 std::vector<int32_t> rows_by_line(const PLAXOR_Model& model) {
@@ -79,6 +85,18 @@ int32_t PLAXOR_GetRowOrder(const PLAXOR_Model& model, int32_t row) {
 
 int32_t PLAXOR_GetDisplayRow(const PLAXOR_Model& model, int32_t row) {
   return place_of(rows_by_line(model), row);
+}
+
+bool PLAXOR_IsBefore(const PLAXOR_Model& model, int32_t a, int32_t b) {
+  const int32_t place = PLAXOR_GetRowOrder(model, a), other = PLAXOR_GetRowOrder(model, b);
+  return place != kNone && (other == kNone || place <= other);
+}
+
+int32_t PLAXOR_GetInsertRow(const PLAXOR_Model& model, int32_t row) {
+  const std::vector<int32_t> lines = rows_by_line(model);
+  const auto behind = std::ranges::find_if(
+      lines, [&](int32_t shown) { return PLAXOR_IsBefore(model, row, shown); });
+  return int32_t(behind - lines.begin());
 }
 
 bool PLAXOR_HideRow(PLAXOR_Model* model, int32_t row) { return set_visible(model, row, false); }
@@ -108,8 +126,29 @@ void PLAXOR_RestoreRowOrder(PLAXOR_Model* model) {
   std::iota(model->row_order.begin(), model->row_order.end(), 0);
 }
 
+const EditedRow* row_on(const PLAXOR_Model& model, int32_t line) {
+  const std::vector<int32_t> rows = rows_by_line(model);
+  return line < 0 || line >= int32_t(rows.size()) ? nullptr : &model.rows[rows[line]];
+}
+
+EditedRow* row_on(PLAXOR_Model* model, int32_t line) {
+  return const_cast<EditedRow*>(row_on(*model, line));
+}
+
+int32_t PLAXOR_GetNumResidues(const PLAXOR_Model& model, int32_t line) {
+  const EditedRow* row = row_on(model, line);
+  if (!row) return 0;
+  Span range;
+  for (const int32_t position : row->positions()) {
+    if (position != kNone) range.extend({position, position});
+  }
+  return range.length();
+}
+
 ParaG PLAXOR_GetParaGPtr(const PLAXOR_Model& model, int32_t line) {
-  const EditedRow& row = model.rows[rows_by_line(model)[line]];
+  const EditedRow* const found = row_on(model, line);
+  if (!found) return {};
+  const EditedRow& row = *found;
   const int32_t step = row.strand() == STRAND_MINUS ? -1 : 1;
   const std::vector<int32_t>& positions = row.positions();
   ParaG paragraph{.last_letter = model.columns() - 1, .number = 1, .first_line = line};
@@ -151,6 +190,11 @@ std::vector<RulerDescr> PLAXOR_ReMakeRuler(const PLAXOR_Model& model) {
   return ruler;
 }
 
+bool PLAXOR_AreSimilarRulerDescrs(const RulerDescr& a, const RulerDescr& b) {
+  if (a.is_unaligned || b.is_unaligned) return a.is_unaligned == b.is_unaligned;
+  return a.align_start == b.align_start && a.disp_stop - a.disp_start == b.disp_stop - b.disp_start;
+}
+
 bool PLAXOR_AreSimilarRulers(const std::vector<RulerDescr>& a, const std::vector<RulerDescr>& b,
                              int32_t* first, int32_t* second) {
   *first = *second = kNone;
@@ -158,7 +202,7 @@ bool PLAXOR_AreSimilarRulers(const std::vector<RulerDescr>& a, const std::vector
   if (own != a.end() && own->is_unaligned) ++own;
   if (other != b.end() && other->is_unaligned) ++other;
   for (; own != a.end() && other != b.end(); ++own, ++other) {
-    if (!are_similar(*own, *other)) break;
+    if (!PLAXOR_AreSimilarRulerDescrs(*own, *other)) break;
   }
   const auto ends = [](auto place, const std::vector<RulerDescr>& ruler) {
     return place == ruler.end() || (place->is_unaligned && place + 1 == ruler.end());

@@ -41,11 +41,17 @@ struct PLAXOR_Model {
 };
 
 PLAXOR_Model PLAXOR_New(const OvrDisplayList& display);
+// The first aligned column of a display, and where it stands in the alignment; kNone without one.
+int32_t PLAXOR_GetFirstDisplayCoord(const OvrDisplayList& display);
+int32_t PLAXOR_GetFirstAlignIndex(const OvrDisplayList& display);
 
 std::vector<int32_t> rows_by_line(const PLAXOR_Model& model);
 int32_t PLAXOR_GetNumVisibleRows(const PLAXOR_Model& model);
-int32_t PLAXOR_GetRowOrder(const PLAXOR_Model& model, int32_t row);    // its place, kNone for none
-int32_t PLAXOR_GetDisplayRow(const PLAXOR_Model& model, int32_t row);  // its line, kNone for none
+int32_t PLAXOR_GetRowOrder(const PLAXOR_Model& model, int32_t row);     // its place, kNone for none
+int32_t PLAXOR_GetDisplayRow(const PLAXOR_Model& model, int32_t row);   // its line, kNone for none
+bool PLAXOR_IsBefore(const PLAXOR_Model& model, int32_t a, int32_t b);  // also for a row and itself
+// The line on which a row that is not shown would come.
+int32_t PLAXOR_GetInsertRow(const PLAXOR_Model& model, int32_t row);
 // False when they change nothing.
 bool PLAXOR_HideRow(PLAXOR_Model* model, int32_t row);
 bool PLAXOR_ShowRow(PLAXOR_Model* model, int32_t row);
@@ -54,9 +60,15 @@ void PLAXOR_ShowAllRows(PLAXOR_Model* model);
 bool PLAXOR_MoveRow(PLAXOR_Model* model, int32_t from_line, int32_t to_line);
 void PLAXOR_RestoreRowOrder(PLAXOR_Model* model);
 
-// A line as a display shows it.
+// The row on a line; null for a line that there isn't.
+const EditedRow* row_on(const PLAXOR_Model& model, int32_t line);
+EditedRow* row_on(PLAXOR_Model* model, int32_t line);
+int32_t PLAXOR_GetNumResidues(const PLAXOR_Model& model, int32_t line);  // from first to last
+// A line as a display shows it; empty for none.
 ParaG PLAXOR_GetParaGPtr(const PLAXOR_Model& model, int32_t line);
 std::vector<RulerDescr> PLAXOR_ReMakeRuler(const PLAXOR_Model& model);
+// Are both unaligned, or the same columns of the alignment?
+bool PLAXOR_AreSimilarRulerDescrs(const RulerDescr& a, const RulerDescr& b);
 // Do the aligned stretches have the same widths and places in the alignment? Unaligned ones may
 // differ, and miss at the ends. Else *first and *second say where the rulers part, kNone at an end.
 bool PLAXOR_AreSimilarRulers(const std::vector<RulerDescr>& a, const std::vector<RulerDescr>& b,

@@ -1,27 +1,24 @@
 #include "align/editor/selection.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <ranges>
 
-#include "align/editor/coordinates.h"
+#include "align/alignment_access.h"
 #include "objects/features/feature.h"
-#include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/registry_hooks.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/files/files.h"
+#include "seqaccess/gather/gather.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 namespace {
 
-bool has_region(const SelStruct& item) { return item.regiontype == REGION_LOCATION && item.region; }
-bool same_item(const SelStruct& a, const SelStruct& b) {
-  return a.entityID == b.entityID && a.itemID == b.itemID && a.itemtype == b.itemtype;
-}
-bool same_item(const SelEdStruct& a, const SelEdStruct& b) {
-  return a.entity_id == b.entity_id && a.item_id == b.item_id && a.item_type == b.item_type;
-}
-
 auto selected_regions() {
-  return each<const SelStruct>(ObjMgrGetSelected()) | std::views::filter(has_region);
+  return each<const SelStruct>(ObjMgrGetSelected()) | std::views::filter(checkssp_for_editor);
 }
 
 template <class Test>
@@ -32,12 +29,29 @@ const SelStruct* find_selected(Test test) {
   return nullptr;
 }
 
+auto of_type(uint16_t item_type) {
+  return [=](const SelStruct& item) { return item.itemtype == item_type; };
+}
+
+std::vector<const SelEdStruct*> selected_coding_regions(const EditedItems& features,
+                                                        const EditedItems& own_features) {
+  std::vector<const SelEdStruct*> found;
+  for (const SelStruct& item : selected_regions()) {
+    if (item.itemtype != OBJ_SEQFEAT && item.itemtype != kOwnFeature) continue;
+    const EditedItems& list = item.itemtype == OBJ_SEQFEAT ? features : own_features;
+    const SelEdStruct* piece =
+        get_feat_fromid(list, SEQFEAT_CDREGION, item.entityID, item.itemID, -1);
+    if (piece) found.push_back(piece);
+  }
+  return found;
+}
+
 // Another region of the item, further on in the list, that overlaps or touches this one.
 const SelStruct* neighbour_of(const SelStruct& item) {
   const int32_t start = SeqLocStart(item.region), stop = SeqLocStop(item.region);
   for (const SelStruct* other = item.next; other; other = other->next) {
-    if (has_region(*other) && same_item(item, *other) && SeqLocStart(other->region) <= stop + 1 &&
-        SeqLocStop(other->region) >= start - 1) {
+    if (checkssp_for_editor(*other) && is_samessp(item, *other) &&
+        SeqLocStart(other->region) <= stop + 1 && SeqLocStop(other->region) >= start - 1) {
       return other;
     }
   }
@@ -57,80 +71,16 @@ void unite(const SelStruct& item, const SelStruct& other) {
   ObjMgrAlsoSelect(entity, number, type, REGION_LOCATION, both);
 }
 
-SeqLoc* on_sequence(const SelEdStruct& piece, const SeqAlign* aligns, const SeqLoc* locations) {
-  if (!piece.region) return nullptr;
-  const SeqId* id = SeqLocId(piece.region.get());
-  const auto position = [&](int32_t column) {
-    return AlignCoordToSeqCoord(column, id, aligns, locations);
-  };
-  const int32_t from = position(SeqLocStart(piece.region.get()));
-  const int32_t to = position(SeqLocStop(piece.region.get()));
-  if (from < 0 || to < 0) return nullptr;
-  return SeqLocIntNew(std::min(from, to), std::max(from, to), SeqLocStrand(piece.region.get()), id);
-}
-
 }  // namespace
 
-SeqLoc* sesp_to_slp(const std::vector<SelEdStruct>& pieces, const SeqAlign* aligns,
-                    const SeqLoc* locations, bool fuzzy) {
-  ListBuilder<SeqLocSetFree> chain;
-  std::vector<const SelEdStruct*> order;
-  for (const SelEdStruct& piece : pieces) order.push_back(&piece);
-  if (!order.empty() && order[0]->region && SeqLocStrand(order[0]->region.get()) == STRAND_MINUS) {
-    std::ranges::reverse(order);
-  }
-  for (const SelEdStruct* piece : order) {
-    SeqLoc* location = on_sequence(*piece, aligns, locations);
-    if (!location) return nullptr;
-    if (fuzzy && chain.empty()) SetSeqLocPartial(location, true, true);
-    chain.append(location);
-  }
-  if (chain.empty() || !chain.head()->next) return chain.release();
-  auto* mix = new_record<SeqLoc>();
-  mix->choice = SEQLOC_MIX;
-  mix->data.pointer_value = chain.release();
-  return mix;
-}
+int32_t GetNumberObjMgrSelect() { return int32_t(std::ranges::distance(selected_regions())); }
 
-const SelEdStruct* get_feat_fromid(const EditedItems& items, uint8_t kind, uint16_t entity,
-                                   uint32_t item_id, int32_t position) {
-  for (const auto& [item_kind, pieces] : items) {
-    if ((kind != 255 && item_kind != kind) || pieces.empty() ||
-        pieces.front().entity_id != entity || pieces.front().item_id != item_id) {
-      continue;
-    }
-    const auto found = std::ranges::find_if(pieces, [&](const SelEdStruct& piece) {
-      return position < 0 || (piece.region && SeqLocStart(piece.region.get()) <= position &&
-                              SeqLocStop(piece.region.get()) >= position);
-    });
-    if (found != pieces.end()) return &*found;
-  }
-  return nullptr;
-}
-
-bool del_ssp_fromid(EditedItems* items, uint8_t kind, const SelEdStruct& piece) {
-  const auto covers = [&](const SelEdStruct& other) {
-    return piece.region && other.region &&
-           SeqLocStart(other.region.get()) <= SeqLocStart(piece.region.get()) &&
-           SeqLocStop(other.region.get()) >= SeqLocStop(piece.region.get());
-  };
-  const auto found = std::ranges::find_if(*items, [&](const EditedItem& item) {
-    return (kind == 255 || item.kind == kind) && !item.pieces.empty() &&
-           same_item(item.pieces.front(), piece) && std::ranges::any_of(item.pieces, covers);
-  });
-  if (found == items->end()) return false;
-  items->erase(found);
-  return true;
-}
-
-int32_t GetNumberObjMgrSelect(uint16_t item_type) {
-  return int32_t(std::ranges::count_if(selected_regions(), [&](const SelStruct& item) {
-    return item_type == 0 || item.itemtype == item_type;
-  }));
+int32_t checkOMss_for_itemtype(uint16_t item_type) {
+  return int32_t(std::ranges::count_if(selected_regions(), of_type(item_type)));
 }
 
 const SelStruct* getOMselect_for_itemtype(uint16_t item_type) {
-  return find_selected([&](const SelStruct& item) { return item.itemtype == item_type; });
+  return find_selected(of_type(item_type));
 }
 
 const SelStruct* is_selectedbyID(uint16_t entity, uint32_t item_id, uint16_t item_type) {
@@ -148,14 +98,64 @@ int32_t getminpos_fromOMselect(uint16_t item_type) {
   return least;
 }
 
-const SelEdStruct* getCDSselect(const EditedItems& features) {
-  for (const SelStruct& item : selected_regions()) {
-    if (item.itemtype != OBJ_SEQFEAT) continue;
-    const SelEdStruct* found =
-        get_feat_fromid(features, SEQFEAT_CDREGION, item.entityID, item.itemID, -1);
-    if (found) return found;
+const SelEdStruct* getCDSselect(const EditedItems& features, const EditedItems& own_features) {
+  const auto found = selected_coding_regions(features, own_features);
+  return found.empty() ? nullptr : found.front();
+}
+
+int32_t checkCDSselect_forprotein(const EditedItems& features, const EditedItems& own_features,
+                                  bool with_data) {
+  return int32_t(std::ranges::count_if(
+      selected_coding_regions(features, own_features),
+      [=](const SelEdStruct* piece) { return bool(piece->data) == with_data; }));
+}
+
+SeqLoc* checkseqlocfeature_for_editor(uint16_t entity, uint32_t item_id,
+                                      const EditedItems& features) {
+  const auto item = std::ranges::find_if(features, [&](const EditedItem& one) {
+    return !one.pieces.empty() && one.pieces[0].entity_id == entity &&
+           one.pieces[0].item_id == item_id;
+  });
+  if (item == features.end()) return nullptr;
+  const SeqLoc *first = item->pieces.front().region.get(), *last = item->pieces.back().region.get();
+  if (!first || !last) return nullptr;
+  return SeqLocIntNew(std::min(SeqLocStart(first), SeqLocStart(last)),
+                      std::max(SeqLocStop(first), SeqLocStop(last)), SeqLocStrand(first),
+                      SeqLocId(first));
+}
+
+void checkselecttarvixfeature_for_editor(const EditedItems& features) {
+  for (SelStruct& item : each(ObjMgrGetSelected())) {
+    if (item.itemtype != OBJ_SEQFEAT || checkssp_for_editor(item)) continue;
+    item.region = checkseqlocfeature_for_editor(item.entityID, item.itemID, features);
+    item.regiontype = item.region ? REGION_LOCATION : REGION_NONE;
   }
-  return nullptr;
+}
+
+std::vector<EditedSequence> edited_sequences(const SeqAlign* align) {
+  std::vector<EditedSequence> sequences;
+  for (const SeqId& id : each(SeqIdPtrFromSeqAlign(align))) {
+    const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(&id));
+    if (!sequence) continue;
+    const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence.get());
+    sequences.push_back({&id, entity, GetItemIDGivenPointer(entity, OBJ_BIOSEQ, sequence.get())});
+  }
+  return sequences;
+}
+
+void SelectType(const std::vector<EditedSequence>& sequences, uint16_t item_type, int32_t stop) {
+  const auto is_selected = [=](const EditedSequence& sequence) {
+    return is_selectedbyID(sequence.entity_id, sequence.item_id, item_type) != nullptr;
+  };
+  // The first one takes the place of all that was selected before, unless that was one of them.
+  bool replaces = std::ranges::none_of(sequences, is_selected);
+  for (const EditedSequence& sequence : sequences) {
+    if (is_selected(sequence)) continue;
+    const auto select = replaces ? ObjMgrSelect : ObjMgrAlsoSelect;
+    select(sequence.entity_id, sequence.item_id, item_type, REGION_LOCATION,
+           SeqLocIntNew(0, stop, STRAND_PLUS, sequence.id));
+    replaces = false;
+  }
 }
 
 bool AfterAlsoSelect() {
@@ -165,6 +165,25 @@ bool AfterAlsoSelect() {
     changed = true;
   }
   return changed;
+}
+
+void ObjMgrSelectPrint() {
+  std::FILE* file = Qel_FileOpen("LogFile", "a");
+  if (!file) return;
+  std::fputs("ObjMgrSelectPrint\n", file);
+  for (const SelStruct& item : each(ObjMgrGetSelected())) {
+    const int entity = item.entityID, number = int(item.itemID), type = item.itemtype;
+    if (checkssp_for_editor(item)) {
+      std::fprintf(file, "selstruc  %d %d %d  %s %d %d \n", entity, number, type,
+                   seqid_text(SeqLocId(item.region), SEQID_TEXT_FASTA_LONG).c_str(),
+                   SeqLocStart(item.region), SeqLocStop(item.region));
+    } else {
+      std::fprintf(file, "selstruc %d %d %d %s\n", entity, number, type,
+                   item.regiontype == REGION_LOCATION ? "region=NULL" : "regiontype=0");
+    }
+  }
+  std::fputc('\n', file);
+  std::fclose(file);
 }
 
 }  // namespace quorl

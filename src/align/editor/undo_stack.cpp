@@ -27,12 +27,18 @@ bool PLAXOR_Add(PLAXOR_Stack* stack) {
   return snapshots.size() == kMostSnapshots;
 }
 
+bool PLAXOR_AtStartOfStack(const PLAXOR_Stack& stack) { return stack.position == 0; }
+
+bool PLAXOR_AtEndOfStack(const PLAXOR_Stack& stack) {
+  return stack.position + 1 == stack.snapshots.size();
+}
+
 bool PLAXOR_Prev(PLAXOR_Stack* stack) {
-  return stack->position > 0 && go_to(stack, stack->position - 1);
+  return !PLAXOR_AtStartOfStack(*stack) && go_to(stack, stack->position - 1);
 }
 
 bool PLAXOR_Next(PLAXOR_Stack* stack) {
-  return stack->position + 1 < stack->snapshots.size() && go_to(stack, stack->position + 1);
+  return !PLAXOR_AtEndOfStack(*stack) && go_to(stack, stack->position + 1);
 }
 
 void PLAXOR_GetOriginal(PLAXOR_Stack* stack) { stack->current = stack->initial; }

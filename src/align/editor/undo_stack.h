@@ -23,6 +23,8 @@ struct PLAXOR_Stack {
 // Keeps the current rows. What was taken back before can't be had again then, and the oldest state
 // goes when there are too many. True when the stack is full.
 bool PLAXOR_Add(PLAXOR_Stack* stack);
+bool PLAXOR_AtStartOfStack(const PLAXOR_Stack& stack);  // nothing to take back
+bool PLAXOR_AtEndOfStack(const PLAXOR_Stack& stack);    // nothing to do again
 // One state back or forward; false when there is none.
 bool PLAXOR_Prev(PLAXOR_Stack* stack);
 bool PLAXOR_Next(PLAXOR_Stack* stack);

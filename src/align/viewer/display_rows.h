@@ -62,6 +62,7 @@ struct RulerDescr {
   int32_t disp_start, disp_stop;
   int32_t align_start;  // -1 for unaligned columns
   bool is_unaligned;
+  bool operator==(const RulerDescr&) const = default;
 };
 
 // From the lowest to the highest position that they show.

@@ -11,6 +11,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/features/index.h"
 #include "runtime/byte_store.h"
+#include "runtime/errors/messages.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/coding_data.h"
 #include "seqaccess/residues/translate.h"
@@ -156,6 +157,13 @@ void add_amino_acids(const SeqFeat* region, const std::vector<Span>& intervals, 
 
 }  // namespace
 
+uint16_t ZENTIK_CreateOneFeatureIndex(uint16_t entity, const void* record, bool flip) {
+  if (SeqMgrFeaturesAreIndexed(entity)) return entity;
+  const uint16_t indexed = SeqMgrIndexFeaturesEx(record ? 0 : entity, record, flip, nullptr);
+  if (!indexed) Qel_Message(kMessageError, "SeqMgrIndexFeaturesEx failed.");
+  return indexed;
+}
+
 std::vector<ParaG> ZENTIK_CreateParaGList(int32_t letters, const Span& range, int16_t lines) {
   std::vector<ParaG> paragraphs;
   for (int32_t start = range.from; start <= range.to && letters > 0; start += letters) {
@@ -172,8 +180,8 @@ std::vector<ParaG> ZENTIK_CreateParaGList(int32_t letters, const Span& range, in
   return paragraphs;
 }
 
-int32_t ZENTIK_PopParaGFeatures(Bioseq* sequence, const Span& range, const FeatureLines& settings,
-                                std::vector<ParaG>* paragraphs) {
+int32_t ZENTIK_PopParaGFeaturesEx(Bioseq* sequence, const Span& range, const FeatureLines& settings,
+                                  std::vector<ParaG>* paragraphs) {
   const IndexedSequence indexed = indexed_sequence(sequence);
   Lines lines(settings, indexed.offset, *sequence, paragraphs);
   const Owned<SeqLoc, SeqLocFree> location(SeqLocIntNew(

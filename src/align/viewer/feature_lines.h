@@ -10,6 +10,10 @@
 
 namespace quorl {
 
+// Indexes the features of an entity, unless they are, or of the record where that is given; `flip`
+// counts positions from the other end. Gives the entity, or 0 after a message.
+uint16_t ZENTIK_CreateOneFeatureIndex(uint16_t entity, const void* record, bool flip);
+
 // Paragraphs of a sequence alone, so many letters each, with their numbers and lines.
 std::vector<ParaG> ZENTIK_CreateParaGList(int32_t letters, const Span& range, int16_t lines);
 
@@ -21,8 +25,8 @@ struct FeatureLines {
 };
 // Gives the paragraphs the features that lie in the range of the sequence, which may be a part of a
 // segmented one. Gives the number of text lines, with those of the letters.
-int32_t ZENTIK_PopParaGFeatures(Bioseq* sequence, const Span& range, const FeatureLines& settings,
-                                std::vector<ParaG>* paragraphs);
+int32_t ZENTIK_PopParaGFeaturesEx(Bioseq* sequence, const Span& range, const FeatureLines& settings,
+                                  std::vector<ParaG>* paragraphs);
 
 // A line of dots for each feature that has something in the paragraph, with a blank after ten
 // columns as grouped letters have it. Amino acids stand under the middle of their codons.

@@ -139,8 +139,9 @@ void RoundReport::print_pattern_alignments(const LegacyHits& hits,
   if (is_html()) options |= kHtml;
   if (integer(kArgShowKx)) options |= kShowKx;
   const auto matrix = pairwise ? QuorlMatrixToTxMatrix(hits.returns->matrix) : nullptr;
-  ShowTextAlignFromAnnotExtra(lists.nodes(), pattern.places.get(), 60, report_.file(), options,
-                              matrix.get(), hits.masks, pairwise);
+  ShowTextAlignFromAnnotExtra(
+      lists.nodes(), pattern.places.get(), report_.file(),
+      {.options = options, .matrix = matrix.get(), .masks = hits.masks, .score_lines = pairwise});
 }
 
 void RoundReport::print_discontinuous_alignments(const LegacyHits& hits) const {

@@ -10,6 +10,7 @@
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/features/feature_label.h"
+#include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
@@ -133,6 +134,34 @@ MapSummary collect_repeats_and_align(Bioseq* sequence) {
   }
   summary.aligned = aligned.sorted();
   return summary;
+}
+
+std::vector<MarkedSequence> CollectSegMapSTSAlign(const Bioseq* map, const SeqLoc* stretch,
+                                                  int32_t offset) {
+  std::vector<MarkedSequence> sequences;
+  const auto add = [&](const SeqId& id, const SiteMark& mark) {
+    const std::string name = single_id_text(id, SEQID_TEXT_REPORT);
+    auto known = std::ranges::find(sequences, name, &MarkedSequence::id);
+    if (known == sequences.end()) known = sequences.insert(known, {name, {}});
+    known->marks.push_back(mark);
+  };
+  for (const SeqAnnot& annot : each(map->annot)) {
+    constexpr const char* kMark = "SegMap STS Alignment";
+    const UserField* kind =
+        find_user_field(find_user_object(annot.desc, ANNOTDESC_USER, kMark), kMark);
+    if (annot.type != ANNOT_ALIGN || !kind || kind->choice != USERFIELD_INT) continue;
+    for (const SeqAlign& align : each(static_cast<const SeqAlign*>(annot.data))) {
+      const Owned<AlignData, FreeAlignData> rows(
+          gather_align_data(stretch, &align, offset, false, true));
+      for (const AlignData& row : each(rows.get())) {
+        add(*row.id, {row.extremes.left, field_number(kind)});
+      }
+    }
+  }
+  for (MarkedSequence& sequence : sequences) {
+    std::ranges::stable_sort(sequence.marks, {}, &SiteMark::position);
+  }
+  return sequences;
 }
 
 }  // namespace quorl

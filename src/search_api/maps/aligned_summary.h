@@ -38,4 +38,17 @@ struct MapSummary {
 };
 MapSummary collect_repeats_and_align(Bioseq* sequence);
 
+// Where the tagged sites of other sequences lie on a stretch of a map, as its annotations align
+// them.
+struct SiteMark {
+  int32_t position;  // counted from the stretch's start, with the offset
+  int32_t kind;      // as its annotation says
+};
+struct MarkedSequence {
+  std::string id;
+  std::vector<SiteMark> marks;  // from left to right
+};
+std::vector<MarkedSequence> CollectSegMapSTSAlign(const Bioseq* map, const SeqLoc* stretch,
+                                                  int32_t offset);
+
 }  // namespace quorl

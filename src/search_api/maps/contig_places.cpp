@@ -12,6 +12,7 @@
 #include "runtime/record.h"
 #include "search_api/maps/map_records.h"
 #include "search_api/maps/map_scale.h"
+#include "search_api/report/display/annotation_marks.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
@@ -70,7 +71,9 @@ SeqLoc* FindContigList(const SeqLoc* location) {
   if (map->hist && map->hist->assembly) return MapContigPosition(location, map->hist->assembly);
   constexpr int32_t kConsistent = 1;
   for (const SeqAnnot& annot : each(map->annot)) {
-    if (is_annot_for_hist_alignment(&annot) && consistency_of(&annot) == kConsistent) {
+    const AlignmentMark mark = get_align_annot_qual(&annot);
+    if (is_annot_for_hist_alignment(&annot) && mark.kind == AlignmentMark::kConsistency &&
+        mark.value == kConsistent) {
       return MapContigPosition(location, static_cast<const SeqAlign*>(annot.data));
     }
   }

@@ -1,19 +1,23 @@
 #include "search_api/maps/map_items.h"
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <utility>
 
 #include "objects/annotation.h"
+#include "objects/citation/publication.h"
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/features/feature_label.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "runtime/record.h"
+#include "runtime/text/text.h"
 #include "search_api/maps/equivalent_maps.h"
-#include "search_api/maps/map_genes.h"
 #include "seqaccess/gather/gather.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_pieces.h"
@@ -29,6 +33,40 @@ std::string id_label(const SeqId* ids) {
   const SeqId* best = SeqIdFindBest(ids, 0);
   if (!best) return "";
   return single_id_text(*best, SEQID_TEXT_REPORT);
+}
+
+// Is there a citation that the literature database has?
+bool is_cited(const SeqFeat& feature) {
+  if (!feature.cit || feature.cit->choice == PUB_PHARLIT) return feature.cit;
+  const auto pubs = each(feature.cit->choice == PUB_GEN ? record_of<Pub>(feature.cit) : nullptr);
+  return std::any_of(pubs.begin(), pubs.end(),
+                     [](const Pub& pub) { return pub.choice == PUB_PHUID; });
+}
+
+// What the feature says of its place on other maps, and of its records elsewhere.
+void add_references(const SeqFeat& feature, MapItem& item) {
+  item.has_citation = is_cited(feature);
+  item.marker_type = field_number(find_user_field(feature.ext, "Marker Type"));
+  item.marker_category = field_number(find_user_field(feature.ext, "Marker Category"));
+  item.bin_order = field_number(find_user_field(feature.ext, "Bin Order"));
+  const auto* gene =
+      feature.data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature.data) : nullptr;
+  for (const ValNode& reference : each(gene ? gene->db : nullptr)) {
+    const auto* tag = record_of<Dbtag>(&reference);
+    if (!tag) continue;
+    item.is_in_mardeck |= Qel_StringICmp(tag->db, "Mardeck") == 0;
+    const bool is_bin = Qel_StringCmp(tag->db, "1000:1 Bin") == 0 && tag->tag;
+    if (item.bin_order == 0 && is_bin) item.bin_order = tag->tag->id;
+  }
+}
+
+template <class Test>
+std::vector<MapItem> extract(std::vector<MapItem>* items, Test test) {
+  const auto rest = std::ranges::stable_partition(*items, std::not_fn(test));
+  std::vector<MapItem> taken(std::make_move_iterator(rest.begin()),
+                             std::make_move_iterator(rest.end()));
+  items->erase(rest.begin(), rest.end());
+  return taken;
 }
 
 class Collector {
@@ -119,9 +157,7 @@ class Collector {
       if (subdivision) item.subdivision = subdivision;
       return;
     }
-    item.marker_type = field_number(find_user_field(feature.ext, "Marker Type"));
-    item.marker_category = field_number(find_user_field(feature.ext, "Marker Category"));
-    item.bin_order = field_number(find_user_field(feature.ext, "Bin Order"));
+    add_references(feature, item);
     char label[kLabelSize] = "";
     FeatDefLabel(&feature, label, sizeof label, 1);
     item.label = label;
@@ -158,6 +194,47 @@ std::vector<MapItem> CollectItemForSeqLoc(uint16_t entity, const SeqLoc* locatio
     offset += std::max(SeqLocLen(&alone), 0);
   }
   return items;
+}
+
+std::vector<MapItem> convert_gdata_to_featnode(const std::vector<FoundGene>& genes,
+                                               const SeqLoc* location, int32_t offset) {
+  std::vector<MapItem> items;
+  for (const FoundGene& gene : genes) {
+    MappedSpan place;
+    if (!SeqLocOffset(location, gene.feature->location, &place, offset)) continue;
+    MapItem& item = items.emplace_back(MapItem{.type = OBJ_SEQFEAT,
+                                               .entity_id = gene.feature->index.entity_id,
+                                               .item_id = gene.feature->index.item_id,
+                                               .item = gene.feature,
+                                               .extremes = {place.left, place.right},
+                                               .strand = place.strand,
+                                               .intervals = {},
+                                               .label = gene.name});
+    item.subtype = FindFeatDefType(gene.feature);
+    item.is_landmark = true;
+    add_references(*gene.feature, item);
+  }
+  return items;
+}
+
+std::vector<MapItem> extract_node_list(std::vector<MapItem>* items, const MapItemKind& kind) {
+  return extract(items, [&](const MapItem& item) {
+    if (item.type != kind.type || (kind.entity_id && item.entity_id != kind.entity_id)) {
+      return false;
+    }
+    if (kind.subtype && item.subtype != kind.subtype) return false;
+    if (kind.genes == MapItemKind::kAnyGene) return true;
+    return IS_NUM_GENE(item.label) == (kind.genes == MapItemKind::kNumberedGene);
+  });
+}
+
+std::vector<MapItem> extract_lollipop_feature(std::vector<MapItem>* items, int32_t longest,
+                                              const std::bitset<256>& subtypes) {
+  return extract(items, [&](const MapItem& item) {
+    const bool is_feature = item.type == OBJ_SEQFEAT || item.type == OBJ_BIOSEQ_MAPFEAT;
+    const int32_t length = item.extremes.right - item.extremes.left + 1;
+    return is_feature && (length <= longest || subtypes[item.subtype]);
+  });
 }
 
 }  // namespace quorl

@@ -1,6 +1,7 @@
 #include "search_api/maps/map_records.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "objects/annotation.h"
@@ -10,8 +11,10 @@
 #include "objects/location.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -30,6 +33,23 @@ const UserObject* annot_object(const SeqAnnot* annot, const char* type) {
 }
 const UserObject* sequence_object(const Bioseq* sequence, const char* type) {
   return sequence ? find_user_object(sequence->descr, DESCR_USER, type) : nullptr;
+}
+
+// What the history of a map calls a sequence: a number, and the database that it is from.
+struct HistoryKey {
+  int32_t kind, number;
+};
+std::optional<HistoryKey> history_key(const SeqId* id) {
+  if (id && id->choice == SEQID_KX) return HistoryKey{0, id->data.int_value};
+  if (!id || id->choice != SEQID_GENERAL) return std::nullopt;
+  const auto* general = record_of<Dbtag>(id);
+  if (!general->tag || general->tag->str) return std::nullopt;
+  int32_t kind = 0;
+  if (Qel_StringCmp(general->db, "QUANDOR") == 0) kind = 1;
+  if (Qel_StringICmp(general->db, "FlyBase") == 0) kind = 2;
+  if (Qel_StringCmp(general->db, "JACKSON") == 0) kind = 3;
+  if (Qel_StringCmp(general->db, "JRGP") == 0) kind = 4;
+  return HistoryKey{kind, general->tag->id};
 }
 
 MapKind kind_of(const SeqFeat* first) {
@@ -80,11 +100,6 @@ bool is_annot_for_hist_alignment(const SeqAnnot* annot) {
 int32_t GetEquivAlignType(const SeqAnnot* annot) {
   const UserObject* object = annot_object(annot, "Equiv Alignment");
   return field_number(object ? object->data : nullptr, -1);
-}
-
-int32_t consistency_of(const SeqAnnot* annot) {
-  const UserObject* object = annot_object(annot, "Align Consist?");
-  return field_number(object ? object->data : nullptr);
 }
 
 bool annot_is_user_defined(const SeqAnnot* annot) { return annot_object(annot, "User Feature"); }
@@ -172,6 +187,13 @@ bool IsSeqIndexMap(const Bioseq* sequence) {
 }
 
 bool BioseqHasMapLegend(const Bioseq* sequence) { return sequence_object(sequence, "MapLegend"); }
+bool SeqLocListHasLegend(const SeqLoc* locations) {
+  const auto all = each(locations);
+  return std::any_of(all.begin(), all.end(), [](const SeqLoc& location) {
+    const SeqId* id = SeqLocId(&location);
+    return id && BioseqHasMapLegend(BioseqFind(id));
+  });
+}
 bool BioseqHasLandMark(const Bioseq* sequence) { return sequence_object(sequence, "LandMark"); }
 
 std::vector<std::string> LoadLandMarkGene(SeqEntry* entry) {
@@ -185,6 +207,21 @@ std::vector<std::string> LoadLandMarkGene(SeqEntry* entry) {
         }
       });
   return names;
+}
+
+bool sequence_has_alignment(const Bioseq* master, const SeqId* id) {
+  const std::optional<HistoryKey> key = history_key(id);
+  const UserObject* history = key ? sequence_object(master, "History") : nullptr;
+  const auto fields = each(history ? history->data : nullptr);
+  return std::any_of(fields.begin(), fields.end(), [&](const UserField& field) {
+    return field.label && field.label->id == key->kind && field.choice == USERFIELD_INT &&
+           field.data.int_value == key->number;
+  });
+}
+
+bool is_sequenced(const SeqLoc* location) {
+  const auto* point = location->choice == SEQLOC_PNT ? record_of<SeqPnt>(location) : nullptr;
+  return !point || !point->fuzz || point->fuzz->choice != FUZZ_LIM || point->fuzz->a != LIM_UNK;
 }
 
 ContigDatabase FindContigDB(const SeqId* ids) {
@@ -216,6 +253,14 @@ Band get_band_type(const UserObject* band) {
     if (Qel_StringCmp(band_type, name) == 0) return type;
   }
   return Band::none;
+}
+
+BandGroup ck_cyto_type(const SeqFeat& feature) {
+  if (feature.data.choice != SEQFEAT_USER) return BandGroup::none;
+  const Band band = get_band_type(record_of<UserObject>(feature.data));
+  return band == Band::none   ? BandGroup::none
+         : band < Band::point ? BandGroup::place
+                              : BandGroup::band;
 }
 
 std::string get_band_name(const UserObject* band) {

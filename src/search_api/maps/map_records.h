@@ -24,7 +24,6 @@ int32_t field_number(const UserField* field, int32_t missing = 0);
 
 bool is_annot_for_hist_alignment(const SeqAnnot* annot);  // its alignments tell of the past
 int32_t GetEquivAlignType(const SeqAnnot* annot);         // -1 when it isn't said
-int32_t consistency_of(const SeqAnnot* annot);            // of its alignments, 0 when it isn't said
 bool annot_is_user_defined(const SeqAnnot* annot);
 const char* GetAnnotTitle(const SeqAnnot* annot);  // null for none
 SeqAnnot* get_FISH_align(const Bioseq* sequence);  // of a mapping by fluorescence; null for none
@@ -49,8 +48,14 @@ MapKind get_Bioseq_type(const Bioseq* sequence);
 const NumReal* getBioseqNumbering(const Bioseq* sequence);
 bool IsSeqIndexMap(const Bioseq* sequence);
 bool BioseqHasMapLegend(const Bioseq* sequence);
+bool SeqLocListHasLegend(const SeqLoc* locations);  // does one of their sequences have one?
 bool BioseqHasLandMark(const Bioseq* sequence);
 std::vector<std::string> LoadLandMarkGene(SeqEntry* entry);  // of all its sequences
+
+// Does the master's history know of alignments with the sequence?
+bool sequence_has_alignment(const Bioseq* master, const SeqId* id);
+// A point may stand for a marker that nobody has sequenced.
+bool is_sequenced(const SeqLoc* location);
 
 enum class ContigDatabase : uint8_t { none, mit, nhgri };
 ContigDatabase FindContigDB(const SeqId* ids);
@@ -71,5 +76,8 @@ enum class Band : uint8_t {
 };
 Band get_band_type(const UserObject* band);
 std::string get_band_name(const UserObject* band);
+// Is it a place between bands, such as the centromere, or one of the bands themselves?
+enum class BandGroup : uint8_t { none, band, place };
+BandGroup ck_cyto_type(const SeqFeat& feature);
 
 }  // namespace quorl

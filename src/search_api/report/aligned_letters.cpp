@@ -154,6 +154,26 @@ int32_t columns_of(const Stretch& stretch, const AlignedRow* const rows[2]) {
   return std::max(stretch[0].length(), stretch[1].length()) / 3;
 }
 
+int32_t letter_width(const AlignedRow& row) { return row.translated() ? 3 : 1; }
+
+// Keeps the columns from `first` up to `end`.
+void cut_row(AlignedRow& row, size_t first, size_t end) {
+  const auto residues = [&row](size_t from, size_t to) {
+    const auto begin = row.letters.begin();
+    const auto gaps = std::count(begin + ptrdiff_t(from), begin + ptrdiff_t(to), '-');
+    return letter_width(row) * int32_t(ptrdiff_t(to - from) - gaps);
+  };
+  const int32_t before = residues(0, first), kept = residues(first, end);
+  if (row.reversed()) {
+    row.to -= before;
+    row.from = row.to - kept + 1;
+  } else {
+    row.from += before;
+    row.to = row.from + kept - 1;
+  }
+  row.letters = row.letters.substr(first, end - first);
+}
+
 }  // namespace
 
 Bioseq* ReportedSequences::query(const SeqId* id) {
@@ -222,6 +242,28 @@ std::optional<AlignedPair> aligned_letters(const SeqAlign* align, ReportedSequen
     }
   }
   return pair;
+}
+
+std::optional<AlignedPair> part_of(const AlignedPair& pair, int32_t from, int32_t to) {
+  const size_t columns = pair.master.letters.size();
+  size_t first = columns, end = 0;
+  const int32_t width = letter_width(pair.master);
+  int32_t passed = 0;
+  for (size_t column = 0; column < columns; ++column) {
+    if (pair.master.letters[column] == '-') continue;
+    const int32_t low =
+        pair.master.reversed() ? pair.master.to - passed - width + 1 : pair.master.from + passed;
+    passed += width;
+    if (low < from || low + width - 1 > to) continue;
+    first = std::min(first, column);
+    end = column + 1;
+  }
+  if (first >= end) return std::nullopt;
+  AlignedPair part = pair;
+  part.shifts.clear();
+  cut_row(part.master, first, end);
+  cut_row(part.target, first, end);
+  return part;
 }
 
 std::vector<SeqAlign> hits_of(const SeqAlign* align) {

@@ -71,6 +71,10 @@ class ReportedSequences {
 std::optional<AlignedPair> aligned_letters(const SeqAlign* align, ReportedSequences& sequences,
                                            RowOrder order = RowOrder::kMasterForwards);
 
+// The columns from the master's position `from` to `to`; nothing when it has none of them. Frames
+// don't shift in such a pair.
+std::optional<AlignedPair> part_of(const AlignedPair& pair, int32_t from, int32_t to);
+
 // Each hit of an alignment as an alignment by itself; they share its segments, scores and
 // identifiers. Those with gaps have one; of diagonals and of translated hits without gaps one
 // alignment holds many.

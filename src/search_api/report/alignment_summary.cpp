@@ -1,5 +1,7 @@
 #include "search_api/report/alignment_summary.h"
 
+#include <string_view>
+
 #include "objects/alignment.h"
 #include "runtime/record.h"
 #include "search_api/report/subject_pruning.h"
@@ -8,8 +10,10 @@
 
 namespace quorl {
 
-TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix) {
+TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix,
+                         const PositionScores* profile) {
   TxAlignSum sum;
+  int32_t position = pair.master.from;
   sum.len = int32_t(pair.master.letters.size());
   for (int32_t i = 0; i < sum.len; ++i) {
     const char a = pair.master.letters[i], b = pair.target.letters[i];
@@ -17,11 +21,31 @@ TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix) {
       ++sum.gaps;
     } else if (a == b) {
       ++sum.identical;
+    } else if (profile) {
+      sum.positive += profile->score(position, b) > 0;
     } else if (pair.is_protein && matrix && (*matrix)[a & 127][b & 127] > 0) {
       ++sum.positive;
     }
+    position += a != '-';
   }
   return sum;
+}
+
+std::vector<Mismatch> CollectMismatchForAlign(const AlignedPair& pair) {
+  const AlignedRow& master = pair.master;
+  const int32_t step = (master.translated() ? 3 : 1) * (master.reversed() ? -1 : 1);
+  int32_t position = master.reversed() ? master.to : master.from;
+  std::vector<Mismatch> mismatches;
+  for (size_t i = 0; i < master.letters.size(); ++i) {
+    const char letter = pair.target.letters[i];
+    if (master.letters[i] == '-') continue;
+    if (letter != '-' && letter != master.letters[i]) {
+      const bool is_base = std::string_view("ACGT").find(letter) != std::string_view::npos;
+      mismatches.push_back({position, !pair.is_protein && !is_base});
+    }
+    position += step;
+  }
+  return mismatches;
 }
 
 Score* find_score_in_align(const SeqAlign* align) {

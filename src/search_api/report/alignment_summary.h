@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "objects/forward.h"
 #include "search_api/report/aligned_letters.h"
@@ -17,7 +18,16 @@ struct TxAlignSum {
   int32_t len = 0;       // all columns
 };
 
-TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix);
+// The profile of the master, where there is one, decides in place of the matrix.
+TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix,
+                         const PositionScores* profile = nullptr);
+
+// Where the target has another letter than the master.
+struct Mismatch {
+  int32_t position;   // on the master
+  bool is_ambiguous;  // a code for several bases, which may be the same after all
+};
+std::vector<Mismatch> CollectMismatchForAlign(const AlignedPair& pair);
 
 // The scores of an alignment's first hit.
 Score* find_score_in_align(const SeqAlign* align);

@@ -15,6 +15,7 @@
 #include "runtime/text/text.h"
 #include "search_api/report/alignment_summary.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqdb/tax_names.h"
 
 namespace quorl {
 
@@ -101,7 +102,10 @@ SeqId* named_ids(const Bioseq* sequence) {
 QuorlDefLine* definition_lines(const Bioseq* sequence, const std::vector<int32_t>& kx_numbers) {
   QuorlDefLine* lines = SDXGetDeflineAsnFromBioseq(sequence);
   if (!lines) lines = lines_of_title(sequence);
-  if (kx_numbers.empty()) return lines;
+  return kx_numbers.empty() ? lines : FilterAsn1DefLine(lines, kx_numbers);
+}
+
+QuorlDefLine* FilterAsn1DefLine(QuorlDefLine* lines, const std::vector<int32_t>& kx_numbers) {
   for (QuorlDefLine** link = &lines; *link;) {
     if (has_any((*link)->seqid, kx_numbers)) {
       link = &(*link)->next;
@@ -120,6 +124,24 @@ const QuorlDefLine* getQuorlDefLineForSeqId(const QuorlDefLine* lines, const Seq
     if (SeqIdIn(id, line.seqid)) return &line;
   }
   return lines;
+}
+
+std::optional<RDBTaxNames> SDXGetTaxNamesFromBioseq(const Bioseq* sequence, int32_t tax_id) {
+  constexpr int32_t kNames = 4;
+  std::optional<RDBTaxNames> found;
+  for (const SeqDescr& descriptor : each(sequence ? sequence->descr : nullptr)) {
+    const auto* object =
+        descriptor.choice == DESCR_USER ? record_of<UserObject>(&descriptor) : nullptr;
+    if (!object || !object->type || Qel_StringCmp(object->type->str, "TaxNamesData") != 0) continue;
+    for (const UserField& field : each(object->data)) {
+      const bool is_it = field.label && !field.label->str && field.label->id == tax_id;
+      if (!is_it || field.choice != USERFIELD_STRS || field.num < kNames) continue;
+      const auto* names = static_cast<char* const*>(field.data.pointer_value);
+      const auto text = [names](int i) { return std::string(names[i] ? names[i] : ""); };
+      found = {tax_id, text(0), text(1), text(2), text(3)};
+    }
+  }
+  return found;
 }
 
 std::string Tx_PrintDefLine(const QuorlDefLine* lines) {

@@ -2,12 +2,15 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "objects/forward.h"
 
 namespace quorl {
+
+struct RDBTaxNames;  // seqdb/tax_names.h
 
 // The lines that the database stored with the sequence; null when there are none. The caller owns
 // what this and the next functions give.
@@ -19,9 +22,14 @@ SeqId* named_ids(const Bioseq* sequence);
 // whose further records each begin with ">". A list of kx numbers keeps only the lines that have
 // one of them.
 QuorlDefLine* definition_lines(const Bioseq* sequence, const std::vector<int32_t>& kx_numbers);
+// Frees the lines that have none of the numbers, and gives the others.
+QuorlDefLine* FilterAsn1DefLine(QuorlDefLine* lines, const std::vector<int32_t>& kx_numbers);
 
 // The first line whose identifiers name the sequence, else the first of all.
 const QuorlDefLine* getQuorlDefLineForSeqId(const QuorlDefLine* lines, const SeqId* id);
+
+// The names of an organism that the database stored with the sequence; none for another organism.
+std::optional<RDBTaxNames> SDXGetTaxNamesFromBioseq(const Bioseq* sequence, int32_t tax_id);
 
 // All titles, each but the first behind " >" and its identifiers.
 std::string Tx_PrintDefLine(const QuorlDefLine* lines);

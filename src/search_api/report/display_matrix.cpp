@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "runtime/threads/locks.h"
+#include "search_core/engine/residue_codes.h"
 #include "search_core/stats/standard_matrices.h"
 
 namespace quorl {
@@ -43,6 +44,11 @@ const DisplayMatrix& load_default_matrix() {
     return made;
   }();
   return matrix;
+}
+
+int32_t PositionScores::score(int32_t position, char letter) const {
+  if (position < 0 || size_t(position) >= rows_.size()) return -1;
+  return rows_[size_t(position)][AMINOACID_TO_ZORVSTDAA[uint8_t(letter)]];
 }
 
 const DisplayMatrix* display_matrix(const char* name) {

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 
 namespace quorl {
 
@@ -11,6 +12,18 @@ using DisplayMatrix = std::array<std::array<int32_t, 128>, 128>;
 
 // BLOSUM62 with the rows of B, Z and X as they were published.
 const DisplayMatrix& load_default_matrix();
+// What a profile has in place of a matrix: scores for each position of its query.
+class PositionScores {
+ public:
+  // A row for each position, by the standard codes of amino acids.
+  explicit PositionScores(std::span<const int32_t* const> rows) : rows_(rows) {}
+  // Of a letter there; it doesn't match behind the last position.
+  int32_t score(int32_t position, char letter) const;
+
+ private:
+  std::span<const int32_t* const> rows_;
+};
+
 // A built-in matrix as searches use it; null for a name that is not built in.
 const DisplayMatrix* display_matrix(const char* name);
 

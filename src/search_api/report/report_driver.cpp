@@ -268,8 +268,10 @@ class BatchReport {
       for (const ValNode& node : each(aligns)) {
         shown.push_back(QuorlPruneHitsFromSeqAlign(record_of<SeqAlign>(&node), most));
       }
-      ShowTextAlignFromAnnotExtra(aligns, occurrences, 60, info_->file, info_->align_options,
-                                  matrix(), nullptr, info_->view == kViewPairwise);
+      ShowTextAlignFromAnnotExtra(aligns, occurrences, info_->file,
+                                  {.options = info_->align_options,
+                                   .matrix = matrix(),
+                                   .score_lines = info_->view == kViewPairwise});
     }
     ObjMgrClearHold();
     ObjMgrFreeCache(kAllLoaded);

@@ -106,8 +106,11 @@ void print_alignments(SeqAlign* aligns, const AlignmentText& text, std::FILE* fi
     return;
   }
   const Annotation annotation(aligns, text.search_type);
-  ShowTextAlignFromAnnot(annotation.get(), 60, file, text.options | kTranslatedPairs, text.matrix,
-                         text.masks, text.view == kViewPairwise);
+  ShowTextAlignFromAnnot(annotation.get(), file,
+                         {.options = text.options | kTranslatedPairs,
+                          .matrix = text.matrix,
+                          .masks = text.masks,
+                          .score_lines = text.view == kViewPairwise});
 }
 
 }  // namespace quorl

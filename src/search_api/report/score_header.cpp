@@ -2,12 +2,15 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "objects/alignment.h"
 #include "objects/definition_line.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
@@ -15,6 +18,7 @@
 #include "search_api/report/number_format.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
+#include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
@@ -185,6 +189,36 @@ void add_identity_line(const TxAlignStatInfo& info, std::string& text) {
   NewContLine();
 }
 
+// All parts of an alignment: the first one's letters, and the counts of all.
+struct WholePair {
+  AlignedPair first;
+  TxAlignSum sum;
+};
+std::optional<WholePair> whole_pair(const SeqAlign* align, ReportedSequences& sequences,
+                                    const DisplayMatrix& matrix) {
+  const bool is_set = align->segtype == SEGS_DISC;
+  const auto* parts = is_set ? static_cast<const SeqAlign*>(align->segs) : align;
+  std::optional<WholePair> whole;
+  int32_t end = 0;  // of the query's part before
+  for (const SeqAlign* part = parts; part; part = is_set ? part->next : nullptr) {
+    std::optional<AlignedPair> pair = aligned_letters(part, sequences);
+    if (!pair) return std::nullopt;
+    const TxAlignSum own = count_columns(*pair, &matrix);
+    const int32_t from = pair->master.from, to = pair->master.to;
+    if (!whole) {
+      whole = {std::move(*pair), own};
+    } else {
+      TxAlignSum& sum = whole->sum;
+      sum.identical += own.identical;
+      sum.positive += own.positive;
+      sum.gaps += own.gaps + from - end - 1;
+      sum.len += own.len + from - end - 1;
+    }
+    end = to;
+  }
+  return whole;
+}
+
 }  // namespace
 
 void FormatScoreFunc(const TxAlignStatInfo& info, std::string& text) {
@@ -199,6 +233,29 @@ void FormatScoreFunc(const TxAlignStatInfo& info, std::string& text) {
   }
   add_score_line(info, values, text);
   if (info.pair && info.sum.len > 0) add_identity_line(info, text);
+}
+
+bool FormatScoreFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences, uint32_t options,
+                             const DisplayMatrix& matrix, bool follower, std::string& text) {
+  constexpr int16_t kWidth = 72, kIndent = 12;
+  const SeqId* id = TxGetSubjectIdFromSeqAlign(align);
+  Bioseq* subject = id ? sequences.subject(id) : nullptr;
+  const auto pair = subject ? whole_pair(align, sequences, matrix) : std::nullopt;
+  if (!pair) {
+    post_error("report", SEV_ERROR, 0, 0, "Failure to get Bioseq for %s\n",
+               seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
+    return false;
+  }
+  FormatScoreFunc({.options = options,
+                   .line_len = kWidth,
+                   .indent_len = kIndent,
+                   .bsp = subject,
+                   .sp = align->score ? align->score : find_score_in_align(align),
+                   .pair = &pair->first,
+                   .sum = pair->sum,
+                   .follower = follower},
+                  text);
+  return true;
 }
 
 std::string NumToFrame(int16_t frame) { return (frame > 0 ? "+" : "") + std::to_string(frame); }

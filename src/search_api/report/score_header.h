@@ -26,6 +26,11 @@ struct TxAlignStatInfo {
 
 // Appends the header to the text.
 void FormatScoreFunc(const TxAlignStatInfo& info, std::string& text);
+// The same for an alignment that stands by itself. The parts of a set count as one alignment, and
+// what lies between them on the query as a gap. False, after a message, when a sequence can't be
+// had.
+bool FormatScoreFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences, uint32_t options,
+                             const DisplayMatrix& matrix, bool follower, std::string& text);
 // "+1" to "+3", "-1" to "-3"
 std::string NumToFrame(int16_t frame);
 

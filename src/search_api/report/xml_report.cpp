@@ -264,7 +264,7 @@ Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
       scores ? aligned_letters(align, sequences, RowOrder::kAsStored) : std::nullopt;
   if (!pair) return nullptr;
   AlignedRow &master = pair->master, &target = pair->target;
-  mask_letters(master, masks, pair->is_protein);
+  MaskWithLowComplexity(master, masks, pair->is_protein);
 
   Hsp* hsp = HspNew();
   set_scores(hsp, scores);

@@ -29,6 +29,9 @@ TEST(EditorCoordinates, PositionsAndColumnsBelongTogether) {
   EXPECT_EQ(SeqCoordToAlignCoord(109, a.get(), align.get(), 0, true), 12);
   EXPECT_EQ(AlignCoordToSeqCoord(6, a.get(), align.get(), nullptr), 105);  // behind the gap
   EXPECT_EQ(AlignCoordToSeqCoord(12, a.get(), align.get(), nullptr), 109);
+  EXPECT_EQ(AlignCoordToSeqCoord2(9, a.get(), align.get(), nullptr), 106);
+  EXPECT_EQ(AlignCoordToSeqCoord2(6, a.get(), align.get(), nullptr), COORD_BEFORE);
+  EXPECT_EQ(AlignCoordToSeqCoord2(12, a.get(), align.get(), nullptr), COORD_BEHIND);
   EXPECT_EQ(AlignCoordToSeqCoord(3, c.get(), align.get(), nullptr), -1);
   const OwnedLocation narrow(interval("lcl|a", 101, 103));
   EXPECT_EQ(AlignCoordToSeqCoord(0, a.get(), align.get(), narrow.get()), COORD_BEFORE);

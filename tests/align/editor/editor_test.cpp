@@ -54,6 +54,7 @@ TEST(AlignmentEditor, ShowsHidesAndMovesRows) {
   EXPECT_FALSE(PLAXOR_HideRow(&model, 0));
   EXPECT_EQ(rows_by_line(model), (std::vector<int32_t>{1, 2}));
   EXPECT_TRUE(PLAXOR_MoveRow(&model, 1, 0));
+  EXPECT_EQ(PLAXOR_GetInsertRow(model, 0), 0);
   EXPECT_TRUE(PLAXOR_ShowRow(&model, 0));
   EXPECT_EQ(rows_by_line(model), (std::vector<int32_t>{0, 2, 1}));
   EXPECT_FALSE(PLAXOR_MoveRow(&model, 0, 3));
@@ -84,23 +85,27 @@ TEST(AlignmentEditor, BoundariesKeepResiduesNextToTheirBlock) {
   EXPECT_EQ(columns_of(model), "....===.");
   EXPECT_FALSE(PLAXOR_ShiftRightBoundary(&model, 0, -3));
   EXPECT_EQ(PLAXOR_GetNumBlocks(model), 0);
-  EXPECT_TRUE(justify_lines(&model, LineSide::kLeft));
+  EXPECT_TRUE(PLAXOR_RightJustify(&model));
+  EXPECT_EQ(row_of(model, 1), "---abcde");
+  EXPECT_TRUE(PLAXOR_LeftJustify(&model));
   EXPECT_EQ(row_of(model, 1), "abcde---");
-  EXPECT_TRUE(justify_lines(&model, LineSide::kMiddle));
+  EXPECT_TRUE(PLAXOR_CenterJustify(&model));
   EXPECT_EQ(row_of(model, 1), "-abcde--");
+  EXPECT_EQ(PLAXOR_GetNumTrailingUnAlignedGaps(model, 1), 2);
   EXPECT_TRUE(PLAXOR_CreateBlock(&model, 0, 5));
   EXPECT_EQ(columns_of(model), ".=====..");  // the second row begins there
-  EXPECT_FALSE(justify_lines(&model, LineSide::kLeft));
+  EXPECT_EQ(PLAXOR_GetNumLeadingUnAlignedGaps(model, 1), 1);
+  EXPECT_FALSE(PLAXOR_LeftJustify(&model));
 }
 
 TEST(AlignmentEditor, BlocksBecomeSegments) {
   const PLAXOR_Model model = PLAXOR_New(display_of(".======.", {"abcdefgh", "abcd--ef"}));
-  const SegmentTable table = segments_of_block(model, 0);
+  const SegmentTable table = PLAXOR_CreateArraysForDenseSeg(model, 0);
   ASSERT_EQ(table.size(), 3u);
   EXPECT_EQ(table.length(0), 3);
   EXPECT_EQ(table.length(1), 2);
   EXPECT_EQ(table.cell(2, 1).start, 104);
-  EXPECT_TRUE(segments_of_block(model, 1).empty());
+  EXPECT_TRUE(PLAXOR_CreateArraysForDenseSeg(model, 1).empty());
 }
 
 TEST(AlignmentEditor, UndoesAndRedoes) {

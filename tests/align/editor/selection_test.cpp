@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "align/editor/pattern_marks.h"
+#include "objects/features/feature.h"
 #include "objmgr/registry.h"
+#include "runtime/errors/messages.h"
+#include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -22,7 +26,7 @@ TEST(EditorSelection, RegionsOfAnItemThatOverlapOrTouchBecomeOne) {
     ObjMgrAlsoSelect(entity, 1, OBJ_BIOSEQ, REGION_LOCATION,
                      interval("lcl|a", test.second.first, test.second.second));
     AfterAlsoSelect();
-    EXPECT_EQ(GetNumberObjMgrSelect(OBJ_BIOSEQ), 1);
+    EXPECT_EQ(checkOMss_for_itemtype(OBJ_BIOSEQ), 1);
     const SelStruct* left = getOMselect_for_itemtype(OBJ_BIOSEQ);
     ASSERT_NE(left, nullptr);
     EXPECT_EQ(SeqLocStart(left->region), test.expected.first);
@@ -56,6 +60,84 @@ TEST(EditorSelection, ItemsAreFoundAndRemovedByTheirPieces) {
   piece.region.reset(interval("lcl|a", 32, 33));
   EXPECT_TRUE(del_ssp_fromid(&items, 255, piece));
   EXPECT_TRUE(items.empty());
+}
+
+TEST(EditorSelection, HoldsAllSequencesOfAnAlignment) {
+  const OwnedEntry a = make_sequence("lcl|a", std::string(100, 'A'));
+  const OwnedEntry b = make_sequence("lcl|b", std::string(100, 'C'));
+  const OwnedAlign align(make_dense({"a", "b", "missing"}, {0, 0, 0}, {50}));
+  const std::vector<EditedSequence> sequences = edited_sequences(align.get());
+  ASSERT_EQ(sequences.size(), 2u);
+  ObjMgrSelect(sequences[1].entity_id, sequences[1].item_id, OBJ_BIOSEQ, REGION_LOCATION,
+               interval("lcl|b", 3, 5));
+  SelectType(sequences, OBJ_BIOSEQ, 49);
+  EXPECT_EQ(GetNumberObjMgrSelect(), 2);
+  ObjMgrDeSelectAll();
+}
+
+TEST(EditorSelection, FeaturesWithoutARegionGetTheirWholeExtent) {
+  const OwnedEntry entry = make_sequence("lcl|a", std::string(100, 'A'));
+  const uint16_t entity = ObjMgrGetEntityIDForChoice(entry.get());
+  EditedItems items;
+  items.push_back({SEQFEAT_CDREGION, {}});
+  for (const auto& [from, to] : {std::pair(30, 39), {10, 19}}) {  // on the minus strand
+    SelEdStruct piece;
+    piece.entity_id = entity;
+    piece.item_type = OBJ_SEQFEAT;
+    piece.item_id = 4;
+    piece.region.reset(interval("lcl|a", from, to, STRAND_MINUS));
+    items[0].pieces.push_back(std::move(piece));
+  }
+  ObjMgrSelect(entity, 4, OBJ_SEQFEAT, REGION_NONE, nullptr);
+  EXPECT_EQ(getCDSselect(items, {}), nullptr);
+  checkselecttarvixfeature_for_editor(items);
+  EXPECT_EQ(getCDSselect(items, {}), &items[0].pieces[0]);
+  EXPECT_EQ(checkCDSselect_forprotein(items, {}, false), 1);
+  EXPECT_EQ(checkCDSselect_forprotein(items, {}, true), 0);
+  const SelStruct* selected = getOMselect_for_itemtype(OBJ_SEQFEAT);
+  ASSERT_NE(selected, nullptr);
+  EXPECT_EQ(SeqLocStart(selected->region), 10);
+  EXPECT_EQ(SeqLocStop(selected->region), 39);
+
+  const SelEdStruct piece = ss_to_ses(*selected);
+  EXPECT_TRUE(is_samess_ses(*selected, piece));
+  const Owned<SelStruct, SelStructDelList> back(ses_to_ss(piece));
+  EXPECT_TRUE(is_samepos(*back, *selected));
+  ObjMgrDeSelectAll();
+}
+
+int beeps = 0;
+
+TEST(EditorSelection, PatternMatchesAreSteppedThrough) {
+  const OwnedEntry entry = make_sequence("lcl|a", std::string(100, 'A'));
+  const OwnedAlign align(make_dense({"a", "missing"}, {0, 0}, {50}));
+  ListBuilder<ValNodeFree> found;
+  std::vector<OwnedLocation> locations;
+  for (const auto& [name, from] :
+       {std::pair("lcl|a", 10), {"lcl|other", 15}, {"lcl|a", 20}, {"lcl|a", 30}}) {
+    locations.emplace_back(interval(name, from, from + 4));
+    found.add(0, locations.back().get());
+  }
+  const Owned<SelStruct, SelStructDelList> matches(
+      SetupMatchPatList(found.head(), edited_sequences(align.get())));
+  const auto start_of = [](const SelStruct* match) { return SeqLocStart(match->region); };
+  const BeepHook hook = Qel_SetBeepHook([] { ++beeps; });
+
+  const SelStruct* current = ShowNextPattern(matches.get(), nullptr, 0);
+  EXPECT_EQ(start_of(current), 10);
+  current = ShowNextPattern(matches.get(), current, 25);
+  EXPECT_EQ(start_of(current), 30);
+  EXPECT_EQ(getminpos_fromOMselect(OBJ_BIOSEQ), 30);
+  EXPECT_EQ(start_of(ShowNextPattern(matches.get(), current, 0)), 10);
+  EXPECT_EQ(start_of(ShowPrecPattern(matches.get(), current)), 20);
+  EXPECT_EQ(start_of(ShowPrecPattern(matches.get(), matches.get())), 30);
+  EXPECT_EQ(beeps, 0);
+  const Owned<SelStruct, SelStructDelList> single(SelStructDup(*matches));
+  EXPECT_EQ(ShowNextPattern(single.get(), single.get(), 0), single.get());
+  EXPECT_EQ(ShowPrecPattern(single.get(), single.get()), single.get());
+  EXPECT_EQ(beeps, 2);
+  Qel_SetBeepHook(hook);
+  ObjMgrDeSelectAll();
 }
 
 }  // namespace

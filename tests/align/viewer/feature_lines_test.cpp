@@ -23,7 +23,7 @@ TEST(FeatureLines, AreSharedByWhatDoesNotOverlap) {
   record.index();
   std::vector<ParaG> paragraphs = ZENTIK_CreateParaGList(100, {0, 199}, 2);
   ASSERT_EQ(paragraphs.size(), 2u);
-  EXPECT_EQ(ZENTIK_PopParaGFeatures(record.dna, {0, 199}, {}, &paragraphs), 2 + 4 + 2 + 1);
+  EXPECT_EQ(ZENTIK_PopParaGFeaturesEx(record.dna, {0, 199}, {}, &paragraphs), 2 + 4 + 2 + 1);
   EXPECT_EQ(lines_of(paragraphs[0]), "12311");
   EXPECT_EQ(lines_of(paragraphs[1]), "1");
   EXPECT_EQ(paragraphs[1].first_line, 6);
@@ -35,7 +35,7 @@ TEST(FeatureLines, ShowAminoAcidsUnderTheirCodons) {
   record.coding(on_dna(31, 36, STRAND_MINUS));
   record.index();
   std::vector<ParaG> paragraphs = ZENTIK_CreateParaGList(40, {0, 59}, 1);
-  ZENTIK_PopParaGFeatures(record.dna, {0, 59}, {.own_lines = true}, &paragraphs);
+  ZENTIK_PopParaGFeaturesEx(record.dna, {0, 59}, {.own_lines = true}, &paragraphs);
   // Proteins begin with "-" where the first codon starts none.
   EXPECT_EQ(OVR_DispFeaturesForPGP(paragraphs[0], record.dna, 2),
             "\n  ............-..K..K..........K.............."

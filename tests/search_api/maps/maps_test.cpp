@@ -149,6 +149,71 @@ TEST(Maps, ShowWhatLiesAlongAStretch) {
   EXPECT_EQ(text, "dna 1000-1039/0\ncatA! 1010-1030/1\nCDS 1010-1030/2\n");
 }
 
+TEST(Maps, TakeItemsOutByTheirKind) {
+  AnnotatedRecord record(100);
+  SeqFeat* numbered = record.gene(on_dna(40, 60), "123");
+  record.gene(on_dna(62, 64), "dogB");
+  record.coding(on_dna(70, 71));
+  auto* bin = DbtagNew();
+  bin->db = Qel_StringSave("1000:1 Bin");
+  bin->tag = ObjectIdNew();
+  bin->tag->id = 17;
+  record_of<GeneRef>(numbered->data)->db = ValNodeAddPointer(nullptr, 0, bin);
+  MapSelection selection;
+  selection.subtypes.set(FEATDEF_GENE).set(FEATDEF_CDS);
+  const OwnedLocation all(on_dna(0, 99));
+  auto items = CollectItemForSeqLoc(record.entity(), all.get(), 0, selection);
+  ASSERT_EQ(items.size(), 4u);
+  const auto genes = extract_node_list(
+      &items, {.type = OBJ_SEQFEAT, .subtype = FEATDEF_GENE, .genes = MapItemKind::kNumberedGene});
+  ASSERT_EQ(genes.size(), 1u);
+  EXPECT_EQ(genes[0].bin_order, 17);
+  EXPECT_EQ(extract_lollipop_feature(&items, 2).size(), 1u);
+  EXPECT_EQ(items.size(), 2u);  // the sequence and the other gene
+
+  const auto found = load_gdata_marks(record.top(), all.get(), 0, {{"dogB"}});
+  const auto marks = convert_gdata_to_featnode(found, all.get(), 1000);
+  ASSERT_EQ(marks.size(), 1u);
+  EXPECT_EQ(marks[0].extremes.left, 1062);
+  EXPECT_TRUE(marks[0].is_landmark);
+}
+
+TEST(Maps, KnowTheSitesAndTheHistoryOfOtherSequences) {
+  const OwnedEntry map = make_sequence("lcl|map", std::string(100, 'A'));
+  const OwnedEntry clone = make_sequence("lcl|clone", std::string(100, 'A'));
+  SeqAlign* aligns = make_dense({"map", "clone"}, {60, 0}, {1});
+  aligns->next = make_dense({"map", "clone"}, {30, 9}, {1});
+  SeqAnnot* annot = SeqAnnotNew();
+  annot->type = ANNOT_ALIGN;
+  annot->data = aligns;
+  UserObject* object = new_object("SegMap STS Alignment", "SegMap STS Alignment");
+  object->data->choice = USERFIELD_INT;
+  object->data->data.int_value = 2;
+  annot->desc = ValNodeAddPointer(nullptr, ANNOTDESC_USER, object);
+  sequence_of(map)->annot = annot;
+  const OwnedLocation stretch(interval("lcl|map", 20, 79));
+  const auto marked = CollectSegMapSTSAlign(sequence_of(map), stretch.get(), 0);
+  ASSERT_EQ(marked.size(), 1u);
+  EXPECT_EQ(marked[0].id, "clone");
+  ASSERT_EQ(marked[0].marks.size(), 2u);
+  EXPECT_EQ(marked[0].marks[0].position, 10);
+  EXPECT_EQ(marked[0].marks[1].kind, 2);
+
+  UserObject* history = new_object("History", "");
+  ObjectIdFree(history->data->label);
+  history->data->label = ObjectIdNew();
+  history->data->label->id = 2;
+  history->data->choice = USERFIELD_INT;
+  history->data->data.int_value = 15;
+  SeqDescrAddPointer(&sequence_of(map)->descr, DESCR_USER, history);
+  for (const auto& [id, known] : {std::pair("gnl|flybase|15", true),
+                                  {"gnl|flybase|16", false},
+                                  {"kx|15", false},
+                                  {"lcl|15", false}}) {
+    EXPECT_EQ(sequence_has_alignment(sequence_of(map), parse_id(id).get()), known) << id;
+  }
+}
+
 TEST(Maps, BandsAreToldByTheirObjects) {
   const Owned<UserObject, UserObjectFree> centromere(new_object("CEN", "x"));
   EXPECT_EQ(get_band_type(centromere.get()), Band::centromere);

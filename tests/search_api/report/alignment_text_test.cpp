@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -11,8 +12,11 @@
 #include "runtime/lists/value_node.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
+#include "search_api/report/alignment_summary.h"
 #include "search_api/report/display/annotation_marks.h"
+#include "search_api/report/display/frameshift_trace.h"
 #include "search_api/report/report_options.h"
+#include "search_core/engine/residue_codes.h"
 #include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
@@ -127,9 +131,12 @@ std::string show(uint8_t search, std::vector<SeqAlign*> aligns, uint32_t options
   AddAlignInfoToSeqAnnot(annotation.get(), search);
   const bool is_protein = search != kSearchQuorln;
   return visible(printed([&](std::FILE* stream) {
-    ShowTextAlignFromAnnot(annotation.get(), settings.line_len, stream, options,
-                           is_protein ? &load_default_matrix() : nullptr, settings.masks,
-                           settings.score_lines);
+    ShowTextAlignFromAnnot(annotation.get(), stream,
+                           {.line_len = settings.line_len,
+                            .options = options,
+                            .matrix = is_protein ? &load_default_matrix() : nullptr,
+                            .masks = settings.masks,
+                            .score_lines = settings.score_lines});
   }));
 }
 
@@ -549,6 +556,113 @@ query 1 MKWVTF 6
       show(kSearchQuorlp, two_alignments(), kView[2] | kHtml | kSequenceCheckBoxes);
   EXPECT_EQ(boxes.find("getSeqMaster"), boxes.find("name=") + 6);
   EXPECT_NE(boxes.find("name=\"getSeqKx\" value=\"7\""), boxes.npos);
+}
+
+// Counts and scores are those of the whole alignment.
+TEST(AlignmentText, PartOfTheQuery) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTFISLLFLFSSAYSRG", false);
+  const OwnedEntry subject = make_sequence("lcl|s", "AAMKWTFISLLFLF", false);
+  const Owned<SeqAnnot, SeqAnnotFree> first(SeqAnnotNew()), second(SeqAnnotNew());
+  first->data = align_to("lcl|s", {{0, 2, 3}, {3, -1, 1}, {4, 5, 9}});
+  second->data = align_to("lcl|s", {{15, 0, 3}});
+  first->next = second.get();
+  for (SeqAnnot* annotation : {first.get(), second.get()}) {
+    annotation->type = ANNOT_ALIGN;
+    AddAlignInfoToSeqAnnot(annotation, kSearchQuorlp);
+  }
+  const auto shown = [&](uint32_t options, int32_t left, int32_t right) {
+    return "\n" + visible(printed([&](std::FILE* file) {
+             ShowTextAlignFromAnnot(first.get(), file,
+                                    {.options = options, .left = left, .right = right});
+           }));
+  };
+  EXPECT_EQ(shown(kView[2], 2, 16), R"(
+query 3  WVTFISLLFLFSSAY 17
+s     5  W-TFISLLFLF     14
+s     1               AA 2
+)");
+  EXPECT_EQ(shown(kPairwise, 3, 6), R"(
+Query: 4 VTFI 7
+          TFI
+Sbjct: 6 -TFI 8
+
+
+)");
+}
+
+// Also when it is the first of several.
+TEST(AlignmentText, OneAlignmentByItself) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTFISLLFLFSSAYSRG", false);
+  const OwnedEntry subject = make_sequence("lcl|s", "AAMKWITFISLLFLF", false);
+  const Owned<SeqAlign, SeqAlignSetFree> aligns(align_to("lcl|s", {{0, 2, 13}}));
+  aligns->next = align_to("lcl|s", {{5, 5, 3}});
+  const std::string text = printed([&](std::FILE* file) { SeqAlignPrint(aligns.get(), file); });
+  EXPECT_EQ("\n" + visible(text), R"(
+>s_
+          Length = 15
+ Score = 20.5 bits (50), Expect = 0.001
+ Identities = 12/13 (92%), Positives = 13/13 (100%)
+
+query 1  MKWVTFISLLFLF 13
+s     3  ...I......... 15
+)");
+}
+
+// At its second position this profile likes R and at its third it doesn't like F.
+TEST(AlignmentText, AProfileTellsWhichLettersMatch) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWV", false);
+  const OwnedEntry subject = make_sequence("lcl|s", "MRFV", false);
+  std::vector<std::array<int32_t, 28>> scores(4);
+  for (auto& row : scores) row.fill(-1);
+  for (size_t i = 0; i < 4; ++i) scores[i][AMINOACID_TO_ZORVSTDAA[uint8_t("MKWV"[i])]] = 5;
+  scores[1][AMINOACID_TO_ZORVSTDAA['R']] = 3;
+  const int32_t* const rows[] = {scores[0].data(), scores[1].data(), scores[2].data(),
+                                 scores[3].data()};
+  const PositionScores profile(rows);
+  const Owned<SeqAnnot, SeqAnnotFree> annotation(SeqAnnotNew());
+  annotation->type = ANNOT_ALIGN;
+  annotation->data = align_to("lcl|s", {{0, 0, 4}});
+  AddAlignInfoToSeqAnnot(annotation.get(), kSearchQuorlp);
+  const auto shown = [&](uint32_t options, bool score_lines) {
+    return printed([&](std::FILE* file) {
+      ShowTextAlignFromAnnot(annotation.get(), file,
+                             {.options = options, .profile = &profile, .score_lines = score_lines});
+    });
+  };
+  const std::string pair = shown(kPairwise, true);
+  EXPECT_NE(pair.find("Positives = 3/4 (75%)"), pair.npos) << pair;
+  EXPECT_TRUE(pair.ends_with("\nQuery: 1 MKWV 4\n         M+ V\nSbjct: 1 MRFV 4\n\n\n")) << pair;
+  EXPECT_EQ(shown(kView[2], false), "query 1 MKWV 4\ns     1 MRfV 4\n");
+}
+
+TEST(AlignmentSummary, TellsWhereLettersDiffer) {
+  const OwnedEntry query = make_sequence("lcl|query", "CCAACCGTTTAGAAC");
+  const OwnedEntry subject = make_sequence("lcl|s", "CCNACGTTTTG");
+  const Owned<SeqAlign, SeqAlignFree> align(
+      align_to("lcl|s", {{0, 0, 5}, {5, -1, 1}, {6, 5, 6}}, STRAND_PLUS, STRAND_PLUS));
+  ReportedSequences sequences;
+  const auto pair = aligned_letters(align.get(), sequences);
+  ASSERT_TRUE(pair);
+  std::string text;
+  for (const Mismatch& one : CollectMismatchForAlign(*pair)) {
+    text += std::to_string(one.position) + (one.is_ambiguous ? "? " : " ");
+  }
+  EXPECT_EQ(text, "2? 10 ");
+}
+
+TEST(FrameshiftTrace, MarksBasesThatArePassedOver) {
+  const std::string frames = OOFTranslateDNAInAllFrames("ATGAAACTGGGTTGG", 1);
+  EXPECT_EQ(frames.size(), 16u);
+  const uint8_t steps[] = {3, kStepNoCodon, 3, 4, 3, 2};
+  testing::internal::CaptureStdout();
+  OOFDisplayTraceBack1(steps, frames, "MCKWVW");
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), R"(dna=15 pro=6
+
+    0    .
+     M-K/WV\W
+     | | || |
+     MCK WV W
+)");
 }
 
 }  // namespace

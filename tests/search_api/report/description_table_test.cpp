@@ -5,7 +5,10 @@
 #include "objects/alignment.h"
 #include "objects/annotation.h"
 #include "objects/descriptor.h"
+#include "objects/general.h"
+#include "search_api/report/definition_lines.h"
 #include "search_api/report/report_options.h"
+#include "seqdb/tax_names.h"
 #include "tests/objects/record_streams.h"
 #include "tests/printed.h"
 #include "tests/seqaccess/records.h"
@@ -64,6 +67,28 @@ gone Unknown                                                           11   5.0
       two,
       "\nkx|7|vq|X1.1| one title >vq|X2.1| and another                     160   e-150  1 \n"
       "no identifier, and a title that is too long for its line by ...   100   0.0    1 \n\n");
+}
+
+TEST(TaxonomyNames, AreStoredWithTheSequence) {
+  const OwnedEntry entry = make_sequence("lcl|s", "MKV", false);
+  UserObject* object = UserObjectNew();
+  object->type = new_text_id("TaxNamesData");
+  UserField* field = object->data = UserFieldNew();
+  field->label = ObjectIdNew();
+  field->label->id = 10090;
+  field->choice = USERFIELD_STRS;
+  field->num = 4;
+  auto** names = new_array<char*>(4);
+  for (int i = 0; const char* name : {"Mus musculus", "mouse", "rodents", "E"}) {
+    names[i++] = Qel_StringSave(name);
+  }
+  field->data.pointer_value = names;
+  SeqDescrAddPointer(&sequence_of(entry)->descr, DESCR_USER, object);
+  const auto mouse = SDXGetTaxNamesFromBioseq(sequence_of(entry), 10090);
+  ASSERT_TRUE(mouse);
+  EXPECT_EQ(mouse->common_name, "mouse");
+  EXPECT_EQ(mouse->kingdom, "E");
+  EXPECT_FALSE(SDXGetTaxNamesFromBioseq(sequence_of(entry), 9606));
 }
 
 }  // namespace

@@ -24,8 +24,11 @@ std::string show(SeqAlign* aligns, uint8_t search, uint32_t options,
   annotation->data = aligns;
   AddAlignInfoToSeqAnnot(annotation.get(), search);
   return "\n" + printed([&](std::FILE* file) {
-           ShowTextAlignFromAnnot(annotation.get(), 20, file, options | kCompress | kEndNumbers,
-                                  &load_default_matrix(), nullptr, false, nullptr, nullptr, order);
+           ShowTextAlignFromAnnot(annotation.get(), file,
+                                  {.line_len = 20,
+                                   .options = options | kCompress | kEndNumbers,
+                                   .matrix = &load_default_matrix(),
+                                   .feature_order = order});
          });
 }
 
@@ -91,6 +94,29 @@ Sbjct:    1  tttttttttttt 12
 Query:    1 AAAAAA 6
 active  > 3   **
 Sbjct:    1 AAAAAA 6
+
+
+)");
+}
+
+TEST(FeatureRows, ProteinsMayStandAboveTheirCodons) {
+  AnnotatedRecord record(20);
+  static_cast<ByteStore*>(record.dna->seq_data)->content.assign({'A', 'A', 'T', 'G', 'C', 'C', 'G',
+                                                                 'T', 'T', 'T', 'A', 'A', 'A', 'G',
+                                                                 'G', 'G', 'T', 'G', 'G', 'A'});
+  record.add_sequence("lcl|protein", 6, false);
+  record.coding(joined(on_dna(1, 3), on_dna(5, 19)), "lcl|protein");
+  const OwnedEntry relative = make_sequence("lcl|relative", "AAAAAA", false);
+  FeatureOrder codons;
+  codons.rank[FEATDEF_CDS] = 1;
+  EXPECT_EQ(show(make_dense({"relative", "protein"}, {0, 0, 3, -1, 4, 3}, {3, 1, 2}), kSearchQuorlp,
+                 kQuerySubjectLabels, &codons),
+            R"(
+Query: 1 AAAAAA 6
+Sbjct: 1 AAA-AA 5
+dna    1 ACT AG
+         TGT AG
+         GTA GT
 
 
 )");

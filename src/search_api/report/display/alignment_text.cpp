@@ -5,6 +5,7 @@
 #include <limits>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <utility>
 
 #include "objects/alignment.h"
@@ -35,19 +36,16 @@ namespace {
 constexpr size_t kLabelSize = 32;
 constexpr int16_t kFrameshiftHeaderWidth = 72, kFrameshiftHeaderIndent = 12;
 
-struct Display {
-  uint32_t options;
-  int16_t line_len;
-  const DisplayMatrix* matrix;
-  MaskedRanges masks;
-  bool score_lines = true;
+struct Display : TextAlignSettings {
+  explicit Display(const TextAlignSettings& settings)
+      : TextAlignSettings(settings), masked(settings.masks) {}
+  MaskedRanges masked;
   bool translated_query = false;  // its protein is the master of the pair
   bool out_of_frame = false;
-  const char *db_list = nullptr, *db_name = nullptr;
-  const FeatureOrder* feature_order = nullptr;  // null for the usual ones
-  std::optional<RowFeature> marked = {};        // a place on the query
+  std::optional<RowFeature> marked;  // a place on the query
 
   bool has(uint32_t option) const { return options & option; }
+  bool shows_all() const { return left <= 0 && right == INT32_MAX; }
 };
 
 // The subject is null for a query. A hit may restrict it to some of its numbers.
@@ -120,6 +118,7 @@ TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPai
                 .others = {},
                 .is_protein = pair.is_protein,
                 .matrix = display.matrix,
+                .profile = display.profile,
                 .master_last = display.translated_query,
                 .out_of_frame = display.out_of_frame};
   rows.others.push_back(std::move(subject));
@@ -138,7 +137,7 @@ void add_header(const Display& display, const SeqAlign* hit, Bioseq* subject,
        .bsp = subject,
        .sp = find_score_in_align(hit),
        .pair = &pair,
-       .sum = count_columns(pair, display.matrix),
+       .sum = count_columns(pair, display.matrix, display.profile),
        .follower = follower,
        .segs = ranges.c_str(),
        .db_list = display.db_list,
@@ -149,12 +148,22 @@ void add_header(const Display& display, const SeqAlign* hit, Bioseq* subject,
   }
 }
 
+// What the display shows of an alignment; nothing when that is outside, or can't be had.
+std::optional<AlignedPair> shown_pair(const Display& display, const SeqAlign* hit,
+                                      ReportedSequences& sequences) {
+  std::optional<AlignedPair> pair = aligned_letters(hit, sequences);
+  if (pair && !display.shows_all()) return part_of(*pair, display.left, display.right);
+  return pair;
+}
+
 bool add_pair(const Display& display, const SeqAlign* hit, ReportedSequences& sequences,
               MarkedFeatures& features, bool follower, std::string& text) {
   std::optional<AlignedPair> pair = aligned_letters(hit, sequences);
   if (!pair) return false;
-  mask_letters(pair->master, display.masks, pair->is_protein);
-  const TextRows rows = pair_rows(display, hit, *pair, sequences, features);
+  MaskWithLowComplexity(pair->master, display.masked, pair->is_protein);
+  std::optional<AlignedPair> part;
+  if (!display.shows_all() && !(part = part_of(*pair, display.left, display.right))) return false;
+  const TextRows rows = pair_rows(display, hit, part ? *part : *pair, sequences, features);
   const TextLayout layout = layout_of({&rows, 1}, display.options);
   const bool preformatted = display.has(kHtml) && !display.out_of_frame;
   if (preformatted) text += "<PRE>\n";
@@ -197,9 +206,45 @@ bool show_pairs(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   return shown;
 }
 
-void write_groups(const Display& display, std::span<const TextRows> groups, std::FILE* fp) {
+// Above rows that stand together each subject has the score header of its first row.
+class SubjectHeaders {
+ public:
+  explicit SubjectHeaders(const Display& display) : display_(display) {}
+
+  void add(const SeqAlign& hit, const AlignedPair& pair) {
+    if (display_.score_lines) hits_.emplace(pair.target.id, hit);
+  }
+  std::string text(std::span<const TextRows> groups, ReportedSequences& sequences) const {
+    std::string text;
+    if (hits_.empty()) return text;
+    const int16_t margin = layout_of(groups, display_.options).margin();
+    std::vector<const SeqId*> subjects;
+    for (const TextRows& rows : groups) {
+      for (const TextRow& row : rows.others) {
+        const SeqId* id = row.sequence.id;
+        const auto is_it = [id](const SeqId* known) { return SeqIdMatch(id, known); };
+        if (std::ranges::any_of(subjects, is_it)) continue;
+        subjects.push_back(id);
+        const SeqAlign& hit = hits_.at(id);
+        if (std::optional<AlignedPair> pair = aligned_letters(&hit, sequences)) {
+          MaskWithLowComplexity(pair->master, display_.masked, pair->is_protein);
+          add_header(display_, &hit, sequences.subject(id), *pair, margin, false, text);
+        }
+      }
+    }
+    return text;
+  }
+
+ private:
+  const Display& display_;
+  std::unordered_map<const SeqId*, SeqAlign> hits_;  // by the identifier that their row has
+};
+
+void write_groups(const Display& display, std::span<const TextRows> groups,
+                  const SubjectHeaders& headers, ReportedSequences& sequences, std::FILE* fp) {
   std::string text;
   if (display.has(kHtml)) text += "<PRE>\n";
+  text += headers.text(groups, sequences);
   add_rows(groups, layout_of(groups, display.options), display.line_len, display.options, text);
   if (display.has(kHtml)) text += "</PRE>\n";
   fwrite(text.data(), 1, text.size(), fp);
@@ -209,13 +254,16 @@ void write_groups(const Display& display, std::span<const TextRows> groups, std:
 bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   TextRows rows;
   rows.matrix = display.matrix;
+  rows.profile = display.profile;
   ReportedSequences sequences;
   MarkedFeatures features(display);
+  SubjectHeaders headers(display);
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
-      const std::optional<AlignedPair> pair = aligned_letters(&hit, sequences);
+      const std::optional<AlignedPair> pair = shown_pair(display, &hit, sequences);
       if (!pair) continue;
+      headers.add(hit, *pair);
       first = std::min(first, pair->master.from);
       last = std::max(last, pair->master.to);
       rows.is_protein = pair->is_protein;
@@ -233,12 +281,12 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
   rows.master.label = id_label(display, query.get());
   rows.master.sequence = sequence_row(query.get(), first, last);
   if (rows.master.sequence.letters.empty()) return false;
-  mask_letters(rows.master.sequence, display.masks, rows.is_protein);
+  MaskWithLowComplexity(rows.master.sequence, display.masked, rows.is_protein);
   rows.master.features = features.of_query(sequences.query(query.get()), rows.master.sequence);
   const bool translated = rows.others[0].sequence.translated();
   if (display.has(kFlatInsertions) && !translated) flatten_insertions(rows);
 
-  write_groups(display, {&rows, 1}, fp);
+  write_groups(display, {&rows, 1}, headers, sequences, fp);
   return true;
 }
 
@@ -246,12 +294,14 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
 bool show_under_translations(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
   ReportedSequences sequences;
   MarkedFeatures features(display);
+  SubjectHeaders headers(display);
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
   std::vector<std::pair<int16_t, std::vector<TextRow>>> frames;  // as they are met
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
-      const std::optional<AlignedPair> pair = aligned_letters(&hit, sequences);
+      const std::optional<AlignedPair> pair = shown_pair(display, &hit, sequences);
       if (!pair || !pair->master.translated()) continue;
+      headers.add(hit, *pair);
       first = std::min(first, pair->master.from);
       last = std::max(last, pair->master.to);
       auto frame = std::ranges::find(frames, pair->master.frame,
@@ -273,10 +323,10 @@ bool show_under_translations(const Display& display, const SeqAlign* aligns, std
   if (!query || bases.sequence.letters.empty()) return false;
   bases.features = features.of_query(query, bases.sequence);
   for (auto& [frame, proteins] : frames) {
-    groups.push_back(frame_rows(query, first, last, frame, display.masks, std::move(proteins)));
+    groups.push_back(frame_rows(query, first, last, frame, display.masked, std::move(proteins)));
     groups.back().matrix = display.matrix;
   }
-  write_groups(display, groups, fp);
+  write_groups(display, groups, headers, sequences, fp);
   return true;
 }
 
@@ -291,38 +341,56 @@ bool show(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
                                   : show_anchored(display, aligns, fp);
 }
 
-}  // namespace
-
-bool ShowTextAlignFromAnnot(const SeqAnnot* annot, int16_t line_len, std::FILE* fp,
-                            uint32_t options, const DisplayMatrix* matrix, const ValNode* masks,
-                            bool score_lines, const char* db_list, const char* db_name,
-                            const FeatureOrder* feature_order) {
-  if (!annot || annot->type != ANNOT_ALIGN) return false;
-  const uint8_t search = search_type_of(annot);
-  // Where both sides are translated, there is no common row.
-  if (search == kSearchTquorlx || (search == kSearchQuorlx && options & kTranslatedPairs)) {
-    options &= ~kAnchored;
-  }
-  return show({.options = options,
-               .line_len = line_len,
-               .matrix = matrix_for(search, options, matrix),
-               .masks = masks,
-               .score_lines = score_lines,
-               .translated_query = search == kSearchQuorlx,
-               .db_list = db_list,
-               .db_name = db_name,
-               .feature_order = feature_order},
-              static_cast<const SeqAlign*>(annot->data), fp);
+uint8_t search_of(const SeqAnnot& annot) {
+  const AlignmentMark mark = get_align_annot_qual(&annot);
+  return mark.kind == AlignmentMark::kSearch ? mark.value : uint8_t{0};
 }
 
-bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrences, int16_t line_len,
-                                 std::FILE* fp, uint32_t options, const DisplayMatrix* matrix,
-                                 const ValNode* masks, bool score_lines) {
-  Display display{.options = options,
-                  .line_len = line_len,
-                  .matrix = matrix_for(kSearchQuorlp, options, matrix),
-                  .masks = masks,
-                  .score_lines = score_lines};
+// The alignments of annotations that come from one kind of search, up to `end`.
+std::vector<SeqAlign> joined_alignments(const SeqAnnot* first, const SeqAnnot* end) {
+  std::vector<SeqAlign> joined;
+  for (const SeqAnnot* annot = first; annot != end; annot = annot->next) {
+    for (const SeqAlign& align : each(static_cast<const SeqAlign*>(annot->data))) {
+      joined.push_back(align);
+    }
+  }
+  for (size_t i = 0; i < joined.size(); ++i) {
+    joined[i].next = i + 1 < joined.size() ? &joined[i + 1] : nullptr;
+  }
+  return joined;
+}
+
+}  // namespace
+
+bool ShowTextAlignFromAnnot(const SeqAnnot* annot, std::FILE* fp,
+                            const TextAlignSettings& settings) {
+  if (!annot || annot->type != ANNOT_ALIGN) return false;
+  bool shown = false;
+  while (annot) {
+    const uint8_t search = search_of(*annot);
+    const SeqAnnot* const first = annot;
+    do {
+      annot = annot->next;
+    } while (annot && annot->type == ANNOT_ALIGN && search_of(*annot) == search);
+    Display display(settings);
+    // Where both sides are translated, there is no common row.
+    if (search == kSearchTquorlx || (search == kSearchQuorlx && display.has(kTranslatedPairs))) {
+      display.options &= ~kAnchored;
+    }
+    display.matrix = matrix_for(search, display.options, settings.matrix);
+    if (search != kSearchQuorlp) display.profile = nullptr;
+    display.translated_query = search == kSearchQuorlx;
+    const std::vector<SeqAlign> joined = joined_alignments(first, annot);
+    if (!joined.empty()) shown |= show(display, joined.data(), fp);
+    while (annot && annot->type != ANNOT_ALIGN) annot = annot->next;
+  }
+  return shown;
+}
+
+bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrences, std::FILE* fp,
+                                 const TextAlignSettings& settings) {
+  Display display(settings);
+  display.matrix = matrix_for(kSearchQuorlp, settings.options, settings.matrix);
   int number = 0;
   for (; aligns && occurrences; aligns = aligns->next, occurrences = occurrences->next) {
     const int32_t from = SeqLocStart(occurrences);
@@ -334,18 +402,30 @@ bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrence
   return true;
 }
 
+bool SeqAlignPrint(const SeqAlign* align, std::FILE* fp) {
+  if (!align) return false;
+  SeqAlign alone = align->segtype == SEGS_DISC && align->segs
+                       ? *static_cast<const SeqAlign*>(align->segs)
+                       : *align;
+  alone.next = nullptr;
+  const Display display({.line_len = 70,
+                         .options = kAnchored | kShowIdentities | kCompress | kEndNumbers,
+                         .matrix = &load_default_matrix(),
+                         .score_lines = true});
+  return show(display, &alone, fp ? fp : stdout);
+}
+
 bool OOFShowQuorlAlignment(const SeqAlign* aligns, std::FILE* fp, uint32_t options,
                            const DisplayMatrix* matrix) {
   constexpr uint32_t kPairwise = kCompress | kEndNumbers | kShowMatches | kQuerySubjectLabels;
   constexpr uint32_t kLinks =
       kHtml | kShowKx | kDownloadTool | kNoDownloadTool | kTargetInLinks | kLinkOut;
-  return aligns && fp &&
-         show_pairs({.options = (options & kLinks) | kPairwise,
-                     .line_len = 60,
-                     .matrix = matrix ? matrix : &load_default_matrix(),
-                     .masks = nullptr,
-                     .out_of_frame = true},
-                    aligns, fp);
+  if (!aligns || !fp) return false;
+  Display display({.options = (options & kLinks) | kPairwise,
+                   .matrix = matrix ? matrix : &load_default_matrix(),
+                   .score_lines = true});
+  display.out_of_frame = true;
+  return show_pairs(display, aligns, fp);
 }
 
 }  // namespace quorl

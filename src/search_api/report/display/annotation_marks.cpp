@@ -42,18 +42,32 @@ void AddAlignInfoToSeqAnnot(SeqAnnot* annot, uint8_t search_type, const char* la
   search->data.int_value = search_type;
 }
 
-uint8_t search_type_of(const SeqAnnot* annot) {
-  if (!annot || annot->type != ANNOT_ALIGN) return 0;
+// Mapping by fluorescence has no value of its own: another mark gives it.
+AlignmentMark get_align_annot_qual(const SeqAnnot* annot) {
+  AlignmentMark mark;
+  if (!annot || annot->type != ANNOT_ALIGN) return mark;
+  bool has_value = false;
   for (const AnnotDesc& descriptor : each(annot->desc)) {
     if (descriptor.choice != ANNOTDESC_USER) continue;
     const auto* object = record_of<UserObject>(&descriptor);
-    const UserField* field = object->data;
-    if (object->type && Qel_StringCmp(object->type->str, kSearch) == 0 && field &&
-        field->choice == USERFIELD_INT) {
-      return uint8_t(field->data.int_value);
+    const char* type = object->type && object->type->str ? object->type->str : "";
+    if (Qel_StringCmp(type, kSearch) == 0) {
+      mark.kind = AlignmentMark::kSearch;
+    } else if (Qel_StringCmp(type, "Align Consist?") == 0) {
+      mark.kind = AlignmentMark::kConsistency;
+    } else if (Qel_StringCmp(type, "FISH Align") == 0) {
+      mark.kind = AlignmentMark::kFluorescence;
+    } else {
+      continue;
     }
+    has_value |= mark.kind != AlignmentMark::kFluorescence;
+    const UserField* field = object->data;
+    if (!has_value || !field || field->choice != USERFIELD_INT) continue;
+    mark.value = uint8_t(field->data.int_value);
+    if (field->label && field->label->str) mark.label = field->label->str;
+    break;
   }
-  return 0;
+  return mark;
 }
 
 }  // namespace quorl

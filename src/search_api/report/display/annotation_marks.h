@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "objects/forward.h"
 
@@ -18,7 +19,13 @@ enum SearchType : uint8_t {
 
 // The label is the search's name unless one is given.
 void AddAlignInfoToSeqAnnot(SeqAnnot* annot, uint8_t search_type, const char* label = nullptr);
-// 0 for an annotation without a mark.
-uint8_t search_type_of(const SeqAnnot* annot);
+
+// What an annotation says of its alignments.
+struct AlignmentMark {
+  enum Kind : uint8_t { kNone, kSearch, kConsistency, kFluorescence } kind = kNone;
+  uint8_t value = 0;  // of a search its SearchType
+  std::string label = {};
+};
+AlignmentMark get_align_annot_qual(const SeqAnnot* annot);
 
 }  // namespace quorl

@@ -1,6 +1,5 @@
 #include "search_api/report/display/discontinuous_pairs.h"
 
-#include <optional>
 #include <string>
 
 #include "align/alignment_edits.h"
@@ -9,9 +8,7 @@
 #include "align/viewer/display_text.h"
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
-#include "runtime/errors/error_post.h"
 #include "search_api/report/aligned_letters.h"
-#include "search_api/report/alignment_summary.h"
 #include "search_api/report/display_matrix.h"
 #include "search_api/report/score_header.h"
 #include "seqaccess/records/align_scores.h"
@@ -21,64 +18,11 @@ namespace quorl {
 namespace {
 
 constexpr int32_t kLineWidth = 60;
-constexpr int16_t kHeaderWidth = 72, kHeaderIndent = 12;
 
 uint32_t display_flags(uint8_t view) {
   uint32_t flags = kColoredLetters | kPlainLetters | kPositions | kQueryAndSubject | kPlainNames;
   if (view <= 2) flags |= kComparisonLines;
   return flags | (view <= 1 ? kNameColumn : kHtmlDisplay);
-}
-
-// The counts of all parts, and what lies between them on the query as a gap. Nothing when a
-// sequence can't be had.
-struct WholePair {
-  AlignedPair first;
-  TxAlignSum sum;
-};
-std::optional<WholePair> whole_pair(const SeqAlign* align, ReportedSequences& sequences) {
-  const bool is_set = align->segtype == SEGS_DISC;
-  const auto* parts = is_set ? static_cast<const SeqAlign*>(align->segs) : align;
-  std::optional<WholePair> whole;
-  int32_t end = 0;  // of the query's part before
-  for (const SeqAlign* part = parts; part; part = is_set ? part->next : nullptr) {
-    std::optional<AlignedPair> pair = aligned_letters(part, sequences);
-    if (!pair) return std::nullopt;
-    const TxAlignSum own = count_columns(*pair, &load_default_matrix());
-    const int32_t from = pair->master.from, to = pair->master.to;
-    if (!whole) {
-      whole = {std::move(*pair), own};
-    } else {
-      TxAlignSum& sum = whole->sum;
-      sum.identical += own.identical;
-      sum.positive += own.positive;
-      sum.gaps += own.gaps + from - end - 1;
-      sum.len += own.len + from - end - 1;
-    }
-    end = to;
-  }
-  return whole;
-}
-
-bool add_header(const SeqAlign* align, ReportedSequences& sequences, uint32_t options,
-                bool follower, std::string* text) {
-  const SeqId* id = TxGetSubjectIdFromSeqAlign(align);
-  Bioseq* subject = id ? sequences.subject(id) : nullptr;
-  const std::optional<WholePair> pair = subject ? whole_pair(align, sequences) : std::nullopt;
-  if (!pair) {
-    post_error("report", SEV_ERROR, 0, 0, "Failure to get Bioseq for %s\n",
-               seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
-    return false;
-  }
-  FormatScoreFunc({.options = options,
-                   .line_len = kHeaderWidth,
-                   .indent_len = kHeaderIndent,
-                   .bsp = subject,
-                   .sp = align->score ? align->score : find_score_in_align(align),
-                   .pair = &pair->first,
-                   .sum = pair->sum,
-                   .follower = follower},
-                  *text);
-  return true;
 }
 
 // An alignment of dense segments, or a set of them, to be indexed: the original goes on to the next
@@ -141,7 +85,8 @@ bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std:
     previous = subject;
     std::string text;
     if (html) text += "<pre>\n<HR WIDTH=\"400\">";
-    const bool has_header = add_header(&align, sequences, options, follower, &text);
+    const bool has_header =
+        FormatScoreFromSeqAlign(&align, sequences, options, load_default_matrix(), follower, text);
     if (has_header && html) text += "</pre>\n";
     const bool shown =
         has_header && OVR_DisplayNewQUORL(&align, sequences, masks, matrix, view, &text);

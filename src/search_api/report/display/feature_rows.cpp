@@ -7,6 +7,7 @@
 #include "objects/annotation.h"
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
@@ -14,6 +15,9 @@
 #include "objmgr/registry.h"
 #include "runtime/text/text.h"
 #include "search_api/report/display/annotation_marks.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/coding_data.h"
+#include "seqaccess/residues/translate.h"
 
 namespace quorl {
 
@@ -75,6 +79,16 @@ RowFeature row_feature(const FeatureIndexContext& context) {
   return feature;
 }
 
+// The bases that code for a protein, on the sequence that they come from.
+RowFeature coding_bases(const SeqFeat* region, int32_t protein_length) {
+  const CdRegion* data = coding_data(region);
+  return {
+      .label = single_id_text(*SeqLocId(region->location), SEQID_TEXT_ACC_VERSION),
+      .strand = SeqLocStrand(region->location),
+      .parts = {{0, protein_length - 1}},
+      .codons = ReadCodingRegionBases(region->location, data ? data->frame : uint8_t{0}, nullptr)};
+}
+
 std::vector<RowFeature> read_features(Bioseq* sequence, const FeatureOrder& order) {
   SeqEntry* top = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence));
   if (!find_feature_in(top, [](const SeqFeat&) { return true; })) return {};
@@ -89,6 +103,12 @@ std::vector<RowFeature> read_features(Bioseq* sequence, const FeatureOrder& orde
   std::ranges::stable_sort(found, comes_first);
   std::vector<RowFeature> features;
   for (Found& one : found) features.push_back(std::move(one.feature));
+  if (!is_nucleotide(sequence->mol) && order.rank[FEATDEF_CDS] != 0) {
+    const SeqFeat* region = SeqMgrGetCDSgivenProduct(sequence, nullptr);
+    if (region && SeqLocId(region->location)) {
+      features.push_back(coding_bases(region, sequence->length));
+    }
+  }
   return features;
 }
 
@@ -98,8 +118,10 @@ FeatureOrder usual_features(const Bioseq* query) {
   FeatureOrder order;
   if (is_nucleotide(query->mol)) {
     order.rank[FEATDEF_CDS] = order.rank[FEATDEF_IMP_CDS] = 1;
-    const bool was_searched = std::ranges::any_of(
-        each(query->annot), [](const SeqAnnot& annot) { return search_type_of(&annot) != 0; });
+    const bool was_searched = std::ranges::any_of(each(query->annot), [](const SeqAnnot& annot) {
+      const AlignmentMark mark = get_align_annot_qual(&annot);
+      return mark.kind == AlignmentMark::kSearch && mark.label.starts_with("QUORL");
+    });
     if (was_searched) order.rank[FEATDEF_REPEAT_REGION] = order.rank[FEATDEF_REPEAT_UNIT] = 1;
     return order;
   }

@@ -29,7 +29,7 @@ MaskedRanges::MaskedRanges(const ValNode* masks) {
   }
 }
 
-void mask_letters(AlignedRow& query, const MaskedRanges& masks, bool is_protein) {
+void MaskWithLowComplexity(AlignedRow& query, const MaskedRanges& masks, bool is_protein) {
   // Masks number the frames from 1 to 6.
   const int frame = !query.translated() ? 0 : query.frame > 0 ? query.frame : 3 - query.frame;
   const auto& ranges = masks.by_frame_[frame];

@@ -17,13 +17,13 @@ class MaskedRanges {
   MaskedRanges(const ValNode* masks);
 
  private:
-  friend void mask_letters(AlignedRow& query, const MaskedRanges& masks, bool is_protein);
+  friend void MaskWithLowComplexity(AlignedRow& query, const MaskedRanges& masks, bool is_protein);
   struct Range {
     int32_t from, to;  // inclusive
   };
   std::array<std::vector<Range>, 7> by_frame_;  // 0 for a query that isn't translated
 };
 
-void mask_letters(AlignedRow& query, const MaskedRanges& masks, bool is_protein);
+void MaskWithLowComplexity(AlignedRow& query, const MaskedRanges& masks, bool is_protein);
 
 }  // namespace quorl

@@ -22,13 +22,14 @@ constexpr char kSkippedBase = '/', kRepeatedBase = '\\';
 struct RowPart {
   std::string letters = {};
   int32_t first_number = 0, last_number = 0;  // counted from 1; 0 for none
-  std::vector<int32_t> positions = {};        // of the letters, -1 for none; where features need it
+  std::vector<int32_t> positions = {};        // of the letters, -1 for none; only where needed
 };
 
 // Walks along a row, block after block.
 class RowCursor {
  public:
-  explicit RowCursor(const TextRow& row) : row_(&row) {
+  explicit RowCursor(const TextRow& row, bool tells_positions = false)
+      : row_(&row), tells_positions_(tells_positions || !row.features.empty()) {
     const AlignedRow& sequence = row.sequence;
     direction_ = sequence.reversed() ? -1 : 1;
     step_ = sequence.translated() ? 3 * direction_ : direction_;
@@ -43,7 +44,7 @@ class RowCursor {
   void read(int32_t begin, int32_t end, char outside, RowPart& part) {
     std::string& letters = part.letters;
     letters.assign(end - begin, outside);
-    part.positions.assign(row_->features.empty() ? 0 : end - begin, -1);
+    part.positions.assign(tells_positions_ ? end - begin : 0, -1);
     const int32_t from = std::max(begin, row_->column), to = std::min(end, end_column());
     int32_t first = last_;
     bool has_letters = false;
@@ -75,6 +76,7 @@ class RowCursor {
   }
 
   const TextRow* row_;
+  bool tells_positions_;
   int32_t direction_, step_;
   int32_t next_;  // position of the next letter, 0-based; of a codon, its first base
   int32_t last_ = -1;
@@ -145,7 +147,7 @@ class Blocks {
         options_(options),
         text_(text),
         margin_(layout.margin(), ' '),
-        master_(rows.master) {
+        master_(rows.master, rows.profile) {
     cursors_.reserve(rows.others.size());
     for (const TextRow& row : rows.others) {
       cursors_.emplace_back(row);
@@ -213,8 +215,40 @@ class Blocks {
     add_features(rows_.master, master_part_);
   }
 
+  // Each base of the codons below the others. The first line has the label.
+  void add_codons(const RowFeature& feature, const RowPart& part) {
+    for (size_t base = 0; base < 3; ++base) {
+      std::string bases;
+      for (size_t column = 0; column < part.positions.size(); ++column) {
+        if (part.positions[column] < 0) continue;
+        const size_t place = 3 * size_t(part.positions[column]) + base;
+        if (place >= feature.codons.size()) continue;
+        bases.resize(column, ' ');
+        bases += feature.codons[place];
+      }
+      if (bases.empty()) return;
+      if (base == 0) {
+        add_feature_label(feature);
+      } else {
+        text_ += margin_;
+      }
+      text_ += bases + "\n";
+    }
+  }
+
+  void add_feature_label(const RowFeature& feature) {
+    const std::string_view label = std::string_view(feature.label).substr(0, layout_.label_width);
+    text_ += has(kHtml) ? html_text(label) : std::string(label);
+    text_.append(layout_.label_width + 1 - label.size(), ' ');
+    add_numbers(feature.strand, std::max(feature.from(), 0) + 1);
+  }
+
   void add_features(const TextRow& row, const RowPart& part) {
     for (const RowFeature& feature : row.features) {
+      if (!feature.codons.empty()) {
+        add_codons(feature, part);
+        continue;
+      }
       std::string marks;
       const int32_t from = feature.from(), to = feature.to();
       for (size_t column = 0; column < part.positions.size(); ++column) {
@@ -229,10 +263,7 @@ class Blocks {
                      : '~';
       }
       if (marks.empty()) continue;
-      const std::string_view label = std::string_view(feature.label).substr(0, layout_.label_width);
-      text_ += has(kHtml) ? html_text(label) : std::string(label);
-      text_.append(layout_.label_width + 1 - label.size(), ' ');
-      add_numbers(feature.strand, std::max(from, 0) + 1);
+      add_feature_label(feature);
       text_ += marks + "\n";
     }
   }
@@ -240,9 +271,7 @@ class Blocks {
   void add_row(RowCursor& cursor, int32_t begin, int32_t end) {
     cursor.read(begin, end, has(kBluntEnds) ? '-' : ' ', part_);
     if (!rows_.master_last) add_matches();
-    add_line(cursor.row(), part_, [this](size_t column) {
-      return shown_letter(master_part_.letters[column], part_.letters[column]);
-    });
+    add_line(cursor.row(), part_, [this](size_t column) { return shown_letter(column); });
     if (rows_.master_last) add_matches();
     add_features(cursor.row(), part_);
     add_insertions(cursor.row(), begin, end);
@@ -251,9 +280,13 @@ class Blocks {
   void add_matches() {
     if (!has(kShowMatches)) return;
     text_ += margin_;
-    add_letters([this](size_t column) {
-      return match(master_part_.letters[column], part_.letters[column]);
-    });
+    if (rows_.profile) {
+      add_letters([this](size_t column) { return profile_match(column); });
+    } else {
+      add_letters([this](size_t column) {
+        return match(master_part_.letters[column], part_.letters[column]);
+      });
+    }
     text_ += '\n';
   }
 
@@ -266,13 +299,23 @@ class Blocks {
     for (size_t column = 0; column < width; ++column) letters[column] = letter_at(column);
   }
 
-  char shown_letter(char master, char letter) const {
+  char shown_letter(size_t column) const {
+    const char master = master_part_.letters[column], letter = part_.letters[column];
     if (letter == '-' || letter == ' ') return letter;
     if (letter == master && has(kShowIdentities)) return '.';
-    const bool is_weighed = rows_.matrix && !has(kShowMatches);
-    const bool is_lower =
-        !rows_.is_protein || (is_weighed && (*rows_.matrix)[master & 127][letter & 127] < 0);
+    bool is_lower = !rows_.is_protein;
+    if (!is_lower && (rows_.matrix || rows_.profile) && !has(kShowMatches)) {
+      is_lower = (rows_.profile ? rows_.profile->score(master_part_.positions[column], letter)
+                                : (*rows_.matrix)[master & 127][letter & 127]) < 0;
+    }
     return is_lower ? to_lower(letter) : letter;
+  }
+
+  char profile_match(size_t column) const {
+    const char master = master_part_.letters[column], letter = part_.letters[column];
+    if (master == '-' || letter == '-' || master == ' ' || letter == ' ') return ' ';
+    if (master == letter) return letter;
+    return rows_.profile->score(master_part_.positions[column], letter) > 0 ? '+' : ' ';
   }
 
   char match(char master, char letter) const {

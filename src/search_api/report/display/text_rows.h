@@ -29,6 +29,7 @@ struct RowFeature {
   char mark = '*';
   uint8_t strand = 0;  // STRAND_...
   std::vector<Part> parts;
+  std::string codons = {};  // of a protein from its first letter on: in place of signs, three lines
   int32_t from() const { return std::ranges::min(parts, {}, &Part::from).from; }
   int32_t to() const { return std::ranges::max(parts, {}, &Part::to).to; }
 };
@@ -45,10 +46,11 @@ struct TextRow {
 };
 
 struct TextRows {
-  TextRow master;                         // over the whole width of the display
-  std::vector<TextRow> others;            // by column
-  bool is_protein = false;                // the letters are amino acids
-  const DisplayMatrix* matrix = nullptr;  // of proteins; null: their letters aren't weighed
+  TextRow master;                           // over the whole width of the display
+  std::vector<TextRow> others;              // by column
+  bool is_protein = false;                  // the letters are amino acids
+  const DisplayMatrix* matrix = nullptr;    // of proteins; null: their letters aren't weighed
+  const PositionScores* profile = nullptr;  // of a protein master, in place of the matrix
   bool master_last = false;
   bool out_of_frame = false;  // frames may shift
   // A line above them. Such rows are shown only in blocks where the others have letters.

@@ -52,7 +52,7 @@ TextRows frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
   // Frames of the other strand count on from the first three.
   rows.heading = "QUORLX: frame = " + std::to_string(frame > 0 ? frame : 3 - frame);
   AlignedRow& translation = rows.master.sequence;
-  mask_letters(translation, masks, true);
+  MaskWithLowComplexity(translation, masks, true);
   std::string amino_acids = std::exchange(translation.letters, "");
   if (translation.reversed()) std::ranges::reverse(amino_acids);
   translation.letters.assign(size_t(std::max(translation.from - from, 0)), ' ');
