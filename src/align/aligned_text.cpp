@@ -55,7 +55,7 @@ int residue_class(char letter, bool is_protein) {
   return is_protein ? int(kAminoAcids.find('X')) : int(kNucleotides.size());
 }
 
-int pair_score(char a, char b, bool is_protein) {
+int AlnMgr2GetScoreForPair(char a, char b, bool is_protein) {
   if (a == '-' || b == '-') return 0;
   if (!is_protein) return a == b ? 1 : -3;
   const auto known = [](char letter) { return letter == 'U' ? '*' : letter; };

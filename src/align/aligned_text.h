@@ -26,6 +26,6 @@ AlignedText read_pair(const DenseSeg& dense, Bioseq* first, Bioseq* second);
 // The letter's place in "-ACGT" (5 for any other), or in "-ABCDEFGHIKLMNPQRSTVWXYZU*".
 int residue_class(char letter, bool is_protein);
 // BLOSUM62, or 1 and -3 for nucleotides; 0 for a gap.
-int pair_score(char a, char b, bool is_protein);
+int AlnMgr2GetScoreForPair(char a, char b, bool is_protein);
 
 }  // namespace quorl

@@ -489,6 +489,15 @@ double ScoreRead(const Score* score) {
   }
 }
 
+SeqAlign* SAM_NewSeqAlign(uint8_t type, uint8_t segtype, void* segments, int16_t rows) {
+  SeqAlign* align = SeqAlignNew();
+  align->type = type;
+  align->segtype = segtype;
+  align->dim = rows;
+  align->segs = segments;
+  return align;
+}
+
 int32_t SeqAlignCount(const SeqAlign* aligns) { return count(aligns); }
 
 SeqAlign* SeqAlignLink(SeqAlign* aligns, SeqAlign* more) {
@@ -500,6 +509,14 @@ SeqAlign* SeqAlignLink(SeqAlign* aligns, SeqAlign* more) {
 }
 
 SeqAlign* SeqAlignListFree(SeqAlign* aligns) { return SeqAlignSetFree(aligns); }
+
+SeqAlign* SAM_SeqAlignExtract(SeqAlign** aligns, SeqAlign* align) {
+  SeqAlign** link = aligns;
+  while (*link && *link != align) link = &(*link)->next;
+  if (!*link) return nullptr;
+  *link = std::exchange(align->next, nullptr);
+  return align;
+}
 
 SeqAlign* SeqAlignExtractByIds(SeqAlign** aligns, const SeqId* first, const SeqId* second) {
   SeqAlign* extracted = nullptr;

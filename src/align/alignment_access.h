@@ -68,9 +68,13 @@ AlignScores SeqAlignScoreRead(const SeqAlign* align);
 Score* SeqAlignScorePtrGet(const SeqAlign* align);  // its own, else those of its first segment
 double ScoreRead(const Score* score);
 
+// A new alignment of segments, which it takes over. The kinds are ALIGN_... and SEGS_...
+SeqAlign* SAM_NewSeqAlign(uint8_t type, uint8_t segtype, void* segments, int16_t rows);
+
 int32_t SeqAlignCount(const SeqAlign* aligns);
 SeqAlign* SeqAlignLink(SeqAlign* aligns, SeqAlign* more);  // appends a list
 SeqAlign* SeqAlignListFree(SeqAlign* aligns);
+SeqAlign* SAM_SeqAlignExtract(SeqAlign** aligns, SeqAlign* align);  // unlinks one; null without it
 // Unlinks the pairwise dense alignments of the two identifiers, and gives them as a new list.
 SeqAlign* SeqAlignExtractByIds(SeqAlign** aligns, const SeqId* first, const SeqId* second);
 

@@ -33,15 +33,6 @@ T* copy_array(const T* values, size_t count) {
   return copy;
 }
 
-SeqAlign* new_alignment(uint8_t kind, int16_t dim, void* segments) {
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->segtype = kind;
-  align->dim = dim;
-  align->segs = segments;
-  return align;
-}
-
 BoolSeg* free_segments(BoolSeg* segments) {
   SeqIdSetFree(segments->ids);
   for (void* block :
@@ -169,16 +160,16 @@ BoolSeg* copy_columns(const BoolSeg* source, int32_t first, int32_t last) {
 
 SeqAlign* SeqAlignDenseSegToBoolSeg(SeqAlign* align) {
   if (!align || align->segtype != SEGS_DENSEG || !align->segs) return nullptr;
-  SeqAlign* converted =
-      new_alignment(SEGS_BOOLEAN, align->dim, compact(static_cast<DenseSeg*>(align->segs)));
+  SeqAlign* converted = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_BOOLEAN,
+                                        compact(static_cast<DenseSeg*>(align->segs)), align->dim);
   converted->score = std::exchange(align->score, nullptr);
   return converted;
 }
 
 SeqAlign* SeqAlignBoolSegToDenseSeg(SeqAlign* align) {
   if (!align || align->segtype != SEGS_BOOLEAN || !align->segs) return nullptr;
-  SeqAlign* converted =
-      new_alignment(SEGS_DENSEG, align->dim, expand(static_cast<BoolSeg*>(align->segs)));
+  SeqAlign* converted = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG,
+                                        expand(static_cast<BoolSeg*>(align->segs)), align->dim);
   converted->score = std::exchange(align->score, nullptr);
   return converted;
 }
@@ -207,10 +198,46 @@ SeqAnnot* SeqAlignBoolSegCpy(const SeqAnnot* annotation, int32_t first, int32_t 
     if (align.segtype != SEGS_BOOLEAN || !align.segs) continue;
     BoolSeg* columns = copy_columns(static_cast<const BoolSeg*>(align.segs), first, last);
     if (!columns) continue;
-    *end = new_alignment(SEGS_BOOLEAN, align.dim, columns);
+    *end = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_BOOLEAN, columns, align.dim);
     end = &(*end)->next;
   }
   return SeqAnnotForSeqAlign(copies);
+}
+
+std::optional<std::string> ReadBufferFromSap(std::string_view residues, const SeqAlign* align,
+                                             const SeqId* id, int32_t first, int32_t last) {
+  const auto fail = [](const char* text) {
+    post_error(kModule, SEV_ERROR, 0, 0, "%s", text);
+    return std::nullopt;
+  };
+  if (!align) return fail("fail in ReadBufferFromSap [1]\n");
+  if (align->segtype != SEGS_BOOLEAN) return fail("fatal fail in ReadBufferFromSap");
+  const auto* segments = static_cast<const BoolSeg*>(align->segs);
+  if (!segments) return fail("fail in ReadBufferFromSap [3-2]\n");
+  const int row = SeqIdOrderInBioseqIdList(id, segments->ids) - 1;
+  if (row < 0 || row >= segments->dim) return fail("fail in ReadBufferFromSap [3-4]");
+  if (first < 0 || first >= SeqAlignLength(align)) return fail("fail in ReadBufferFromSap [4]\n");
+  if (last <= first) {
+    post_error(kModule, SEV_ERROR, 0, 0, "fail in ReadBufferFromSap [6] %d %d %d\n", 0, last,
+               first);
+    return std::nullopt;
+  }
+  std::string text;
+  int32_t column = 0;
+  for (int i = 0; i < segments->numseg && column <= last; column += segments->lens[i++]) {
+    const int32_t end = std::min(column + segments->lens[i], last + 1);
+    const int32_t count = end - std::max(column, first);
+    if (count <= 0) continue;
+    if (!segments->present[i * segments->dim + row]) {
+      text.append(size_t(count), '-');
+      continue;
+    }
+    const std::string_view part = residues.substr(0, size_t(count));
+    text += part;
+    if (part.size() < size_t(count)) break;
+    residues.remove_prefix(part.size());
+  }
+  return text;
 }
 
 SeqAlign* CompSeqAlignFree(SeqAlign* aligns) {

@@ -3,6 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
 
 #include "objects/forward.h"
 
@@ -32,6 +35,11 @@ SeqAnnot* SeqAnnotDenseSegToBoolSeg(SeqAnnot* annotation);
 SeqAnnot* SeqAnnotBoolSegToDenseSeg(SeqAnnot* annotation);
 // Copies of the columns `first` to `last`, counted from 0.
 SeqAnnot* SeqAlignBoolSegCpy(const SeqAnnot* annotation, int32_t first, int32_t last);
+
+// Columns `first` to `last` of a row as text, with "-" for gaps. `residues` are those of the row
+// from the first column on; the text ends with them. Nothing after a message.
+std::optional<std::string> ReadBufferFromSap(std::string_view residues, const SeqAlign* align,
+                                             const SeqId* id, int32_t first, int32_t last);
 
 SeqAlign* CompSeqAlignFree(SeqAlign* aligns);
 // Frees the compact alignments of an annotation, which stays; one with dense alignments is freed

@@ -1,9 +1,14 @@
 #include "align/id_order.h"
 
+#include <algorithm>
 #include <string>
 
+#include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objmgr/bioseq_index.h"
+#include "runtime/errors/error_post.h"
+#include "runtime/lists/value_node.h"
+#include "runtime/record.h"
 #include "runtime/text/text.h"
 
 namespace quorl {
@@ -32,6 +37,13 @@ int compare_lists(const SeqId* a, const SeqId* b, int at_end, Compare compare) {
     if (const int order = compare(a, b)) return order;
   }
   return b ? at_end : a ? -at_end : 0;
+}
+
+// Is each element of a list in the other one, which is as long?
+template <class Node, class IsIn>
+bool have_same_elements(const Node* a, const Node* b, IsIn is_in) {
+  if (!a || !b || std::ranges::distance(each(a)) != std::ranges::distance(each(b))) return false;
+  return std::ranges::all_of(each(a), [&](const Node& element) { return is_in(&element, b); });
 }
 
 }  // namespace
@@ -63,15 +75,49 @@ int AlnMgr2OrderSeqIds(const SeqId* a, const SeqId* b) {
 }
 
 bool SAM_SeqIdCompareAll(const SeqId* a, const SeqId* b) {
-  if (!a || !b) return false;
-  const SeqId* other = b;
-  for (const SeqId* id = a; id || other; id = id->next, other = other->next) {
-    if (!id || !other) return false;
+  return have_same_elements(a, b, SeqIdIn);
+}
+
+bool SAM_AlignIdCompare(const ValNode* a, const ValNode* b) {
+  return have_same_elements(a, b, SAM_AlignIdIn);
+}
+
+uint8_t SAM_AlignIdComp(const ValNode* a, const ValNode* b) {
+  if (!a || !b || a->choice != b->choice) return SEQID_COMP_UNCERTAIN;
+  bool same;
+  switch (a->choice) {
+    case ALIGN_ID_OBJECT:
+      same = ObjectIdMatch(record_of<ObjectId>(a), record_of<ObjectId>(b));
+      break;
+    case ALIGN_ID_NUMBER:
+    case ALIGN_ID_OTHER_NUMBER:
+      same = a->data.int_value == b->data.int_value;
+      break;
+    default:
+      post_error("samutil", SEV_ERROR, 0, 0, "AlignIdComp: unsupported type [%d]", a->choice);
+      return SEQID_COMP_UNCERTAIN;
   }
-  for (; a; a = a->next) {
-    if (!SeqIdIn(a, b)) return false;
+  return same ? SEQID_COMP_SAME : SEQID_COMP_DIFFERENT;
+}
+
+bool SAM_AlignIdIn(const ValNode* id, const ValNode* ids) {
+  for (const ValNode& other : each(id ? ids : nullptr)) {
+    const uint8_t order = SAM_AlignIdComp(id, &other);
+    if (order != SEQID_COMP_UNCERTAIN) return order == SEQID_COMP_SAME;
   }
-  return true;
+  return false;
+}
+
+ValNode* SAM_AlignIdDupList(const ValNode* ids) {
+  ListBuilder<ValNodeFree> copies;
+  for (const ValNode& id : each(ids)) {
+    ValNode* copy = copies.add(id.choice, nullptr);
+    copy->data = id.data;
+    if (id.choice == ALIGN_ID_OBJECT) {
+      copy->data.pointer_value = ObjectIdDup(record_of<ObjectId>(&id));
+    }
+  }
+  return copies.release();
 }
 
 }  // namespace quorl

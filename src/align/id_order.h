@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "objects/forward.h"
+#include "runtime/types.h"
 
 namespace quorl {
 
@@ -18,6 +19,14 @@ int AlnMgr2OrderSeqIds(const SeqId* a, const SeqId* b);
 
 // Is every identifier of a list in the other one, which is as long?
 bool SAM_SeqIdCompareAll(const SeqId* a, const SeqId* b);
+
+// The same for the identifiers that alignments have: nodes with an ObjectId or a number.
+enum : uint8_t { ALIGN_ID_OBJECT = 1, ALIGN_ID_NUMBER = 2, ALIGN_ID_OTHER_NUMBER = 3 };
+bool SAM_AlignIdCompare(const ValNode* a, const ValNode* b);
+uint8_t SAM_AlignIdComp(const ValNode* a, const ValNode* b);  // SEQID_COMP_...
+// Stops with false at the first one of the same kind that is another one.
+bool SAM_AlignIdIn(const ValNode* id, const ValNode* ids);
+ValNode* SAM_AlignIdDupList(const ValNode* ids);
 
 enum RangeOverlap : uint8_t {
   RANGE_BEFORE = 3,

@@ -98,6 +98,11 @@ void ReplaceSeqIdWithSeqIdInFeat(const SeqId* old_ids, const SeqId* new_id, SeqF
   }
 }
 
+void SeqAnnotReplaceID(SeqAnnot* annotations, const SeqId* new_id) {
+  each_feature(annotations,
+               [new_id](SeqFeat& feature) { SeqLocReplaceID(feature.location, new_id); });
+}
+
 void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* entry) {
   if (!old_id || !new_id || !entry) return;
   const Owned<SeqId, SeqIdSetFree> old(SeqIdDup(old_id));  // the caller's may be the one that goes

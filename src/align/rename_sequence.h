@@ -12,6 +12,8 @@ void SAM_ReplaceGI(SeqAlign* aligns);
 
 // In the location, product, anticodon and code breaks of a feature that name one of the old ones.
 void ReplaceSeqIdWithSeqIdInFeat(const SeqId* old_ids, const SeqId* new_id, SeqFeat* feature);
+// In the locations of all features of feature tables, whatever they name.
+void SeqAnnotReplaceID(SeqAnnot* annotations, const SeqId* new_id);
 // In one identifier of a sequence, and in the features and graphs of the entry.
 void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* entry);
 // In place of all identifiers of a sequence, and in the features of its record. Gives the sequence.

@@ -4,6 +4,8 @@
 
 #include "objects/location.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/record.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqdb/fetch_procedure.h"
@@ -20,6 +22,16 @@ std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t str
                        letters.data(), nullptr);
   letters.resize(std::max(count, 0));
   return letters;
+}
+
+std::string load_seq_data(const SeqId* id, int32_t from, int32_t to) {
+  if (from >= 0 && to >= 0 && to <= from) return "";
+  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(id));
+  if (!sequence) return "";
+  const int32_t last = sequence->length - 1;
+  if (from < 0 || from > last) from = 0;
+  if (to < 0 || to > last) to = last;
+  return read_letters(sequence.get(), from, to, STRAND_PLUS);
 }
 
 RowLetters::RowLetters(Bioseq* sequence, int32_t from, int32_t to)

@@ -12,6 +12,10 @@ namespace quorl {
 // than that when the sequence is shorter.
 std::string read_letters(Bioseq* sequence, int32_t from, int32_t to, uint8_t strand);
 
+// The same of a sequence by its identifier, on the plus strand. An end below 0 or outside stands
+// for that of the sequence. "" when it can't be had, and for ranges of fewer than two letters.
+std::string load_seq_data(const SeqId* id, int32_t from, int32_t to);
+
 class RowLetters {
  public:
   RowLetters() = default;  // of a sequence that can't be had

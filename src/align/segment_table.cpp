@@ -4,6 +4,7 @@
 #include <numeric>
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "objects/ids/seqid.h"
 #include "runtime/record.h"
 #include "seqaccess/records/align_pieces.h"
@@ -48,11 +49,13 @@ bool SegmentTable::is_aligned(size_t number) const {
 }
 
 uint8_t SegmentTable::strand(int row) const {
+  bool has_residues = false;
   for (size_t i = 0; i < size(); ++i) {
     const Cell& c = cell(i, row);
     if (!c.is_gap() && c.strand != STRAND_UNKNOWN) return c.strand;
+    has_residues |= !c.is_gap();
   }
-  return STRAND_UNKNOWN;
+  return empty() || has_residues ? uint8_t{STRAND_UNKNOWN} : cell(0, row).strand;
 }
 
 Span SegmentTable::range(int row) const {
@@ -218,12 +221,7 @@ SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids) {
   DenseSeg* dense = DenseSegNew();
   table.store(dense);
   dense->ids = SeqIdSetDup(ids);
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->segtype = SEGS_DENSEG;
-  align->dim = dense->dim;
-  align->segs = dense;
-  return align;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim);
 }
 
 void fill_in_unaligned(SegmentTable* table) {

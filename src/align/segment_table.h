@@ -50,7 +50,7 @@ class SegmentTable {
   Cell& cell(size_t segment, int row) { return cells_[segment * rows_ + size_t(row)]; }
   bool is_aligned(size_t segment) const;  // residues in every row
 
-  // Of the first segment with residues that tells it.
+  // Of the first segment with residues that tells it; of a row without any, of its first gap.
   uint8_t strand(int row) const;
   bool is_minus(int row) const { return strand(row) == STRAND_MINUS; }
   Span range(int row) const;  // from its lowest to its highest position

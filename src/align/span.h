@@ -14,6 +14,9 @@ struct Span {
   bool empty() const { return to < from; }
   int32_t length() const { return to - from + 1; }
   bool holds(int32_t place) const { return from <= place && place <= to; }
+  Span common(const Span& other) const {
+    return {std::max(from, other.from), std::min(to, other.to)};
+  }
   // Covers the other one, too, and what lies between them.
   void extend(const Span& other) {
     if (other.empty()) return;

@@ -39,6 +39,12 @@ inline SeqAlign* make_align(uint8_t kind, int16_t dim, void* segments) {
   return align;
 }
 
+inline OwnedAlign list_of(std::initializer_list<SeqAlign*> aligns) {
+  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
+  for (SeqAlign* align : aligns) chain.append(align);
+  return OwnedAlign(chain.release());
+}
+
 // `starts` and `strands` segment after segment; no strands for an empty list.
 inline SeqAlign* make_dense(std::initializer_list<const char*> names, std::vector<int32_t> starts,
                             std::vector<int32_t> lengths, std::vector<uint8_t> strands = {}) {

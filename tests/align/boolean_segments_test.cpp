@@ -55,6 +55,19 @@ TEST(BooleanSegments, ConvertThereAndBack) {
   EXPECT_TRUE(AsnIoMemComp(back.get(), dense.get(), SeqAnnotAsnWrite));
 }
 
+TEST(BooleanSegments, RowsReadAsText) {
+  const OwnedAlign dense(make_dense({"a", "b"}, {0, 40, 5, -1, 8, 45}, {5, 3, 4}));
+  SeqAlign* align = SeqAlignDenseSegToBoolSeg(dense.get());
+  const Owned<SeqId, SeqIdFree> id(local_id_make("b")), other(local_id_make("x"));
+  EXPECT_EQ(ReadBufferFromSap("ACGTACGT", align, id.get(), 3, 9), "AC---GT");
+  EXPECT_EQ(ReadBufferFromSap("ACG", align, id.get(), 3, 99), "AC---G");
+  EXPECT_EQ(ReadBufferFromSap("A", align, other.get(), 3, 9), std::nullopt);
+  EXPECT_EQ(ReadBufferFromSap("A", align, id.get(), 3, 3), std::nullopt);
+  EXPECT_EQ(ReadBufferFromSap("A", align, id.get(), 12, 20), std::nullopt);
+  EXPECT_EQ(ReadBufferFromSap("A", dense.get(), id.get(), 0, 5), std::nullopt);
+  CompSeqAlignFree(align);
+}
+
 TEST(BooleanSegments, ColumnsAreCopied) {
   const OwnedAnnot dense = example();
   const std::unique_ptr<SeqAnnot, FreeCompact> compact(SeqAnnotDenseSegToBoolSeg(dense.get()));

@@ -20,6 +20,7 @@ TEST(CodingProducts, AProteinIsMadeAndJoinsTheRecord) {
   const auto* residues = static_cast<const ByteStore*>(protein->seq_data);
   EXPECT_EQ(std::string(residues->content.begin(), residues->content.end()), "MAKF");
   EXPECT_TRUE(SeqIdIn(SeqLocId(region->product), protein->id));
+  EXPECT_EQ(seqid_text(protein->id, SEQID_TEXT_FASTA_SHORT), "lcl|dna_2");
   EXPECT_FALSE(LoadProteinForCdRegion(region, nullptr));  // it has one now
 
   SeqFeat* second = AnnotatedRecord::add(record_of<Bioseq>(set->seq_set), SEQFEAT_CDREGION,
@@ -27,6 +28,12 @@ TEST(CodingProducts, AProteinIsMadeAndJoinsTheRecord) {
   ASSERT_TRUE(LoadProteinForCdRegion(second, parse_id("lcl|second").get()));
   EXPECT_NE(set->seq_set->next->next, nullptr);
   EXPECT_EQ(set->seq_set->next->next->next, nullptr);
+
+  // Where the next name is taken, a number counts on.
+  const OwnedEntry taken = make_sequence("lcl|dna_3", "A"),
+                   other = make_sequence("lcl|temp_4", "A");
+  const Owned<SeqId, SeqIdFree> id(MakeNewProteinId(region->location, nullptr));
+  EXPECT_EQ(seqid_text(id.get(), SEQID_TEXT_FASTA_SHORT), "lcl|temp_5");
 }
 
 }  // namespace

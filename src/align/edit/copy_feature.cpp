@@ -17,17 +17,15 @@
 #include "runtime/asn/stream_copy.h"
 #include "runtime/errors/messages.h"
 #include "runtime/record.h"
-#include "runtime/text/text.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/coding_data.h"
+#include "seqaccess/records/placeholder_product.h"
 
 namespace quorl {
 
 namespace {
-
-constexpr char kPlaceholder[] = "Bogo Product";
 
 struct MappedPart {
   std::vector<std::pair<Span, uint8_t>> intervals;  // on the target, with their strands
@@ -63,8 +61,7 @@ class RowMap {
     const bool minus = is_minus(SeqLocStrand(&part));
     MappedPart mapped;
     for (const Piece& piece : pieces_) {
-      const Span own{std::max(piece.source.from, wanted.from),
-                     std::min(piece.source.to, wanted.to)};
+      const Span own = piece.source.common(wanted);
       if (own.empty()) continue;
       const int32_t from = piece.reversed ? piece.target.from + piece.source.to - own.to
                                           : piece.target.from + own.from - piece.source.from;
@@ -145,10 +142,6 @@ void map_code_breaks(const RowMap& map, CdRegion* region, bool one_interval) {
   }
 }
 
-bool is_placeholder(const UserObject& object) {
-  return object.type && Qel_StringCmp(object.type->str, kPlaceholder) == 0;
-}
-
 }  // namespace
 
 SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const SeqId* source,
@@ -226,33 +219,6 @@ bool CDS_HAS_STOP_CODON(const SeqFeat* feature, int32_t* protein_length) {
   if (!protein) return false;
   *protein_length = protein->length;
   return codons == protein->length + 1;
-}
-
-void make_bogo_product(UserObject** objects) {
-  UserObject** link = objects;
-  for (; *link; link = &(*link)->next) {
-    if (is_placeholder(**link)) return;
-  }
-  UserObject* mark = *link = UserObjectNew();
-  mark->type = new_text_id(kPlaceholder);
-  mark->data = UserFieldNew();
-  mark->data->label = new_text_id(kPlaceholder);
-  mark->data->choice = USERFIELD_BOOL;
-  mark->data->data.bool_value = true;
-}
-
-void DeleteBogoProduct(UserObject** objects) {
-  for (UserObject** link = objects; *link;) {
-    UserObject* object = *link;
-    const bool is_set = is_placeholder(*object) && object->data &&
-                        object->data->choice == USERFIELD_BOOL && object->data->data.bool_value;
-    if (!is_set) {
-      link = &object->next;
-      continue;
-    }
-    *link = std::exchange(object->next, nullptr);
-    UserObjectFree(object);
-  }
 }
 
 }  // namespace quorl

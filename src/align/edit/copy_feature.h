@@ -23,8 +23,4 @@ SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const
 // product's length, or the number of codons when that can't be had; 0 for other features.
 bool CDS_HAS_STOP_CODON(const SeqFeat* feature, int32_t* protein_length);
 
-// Tells that the product of a feature has no sequence yet.
-void make_bogo_product(UserObject** objects);
-void DeleteBogoProduct(UserObject** objects);
-
 }  // namespace quorl

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "align/alignment_access.h"
 #include "align/alignment_edits.h"
 #include "align/segment_table.h"
 #include "objects/ids/seqid.h"
@@ -35,7 +36,10 @@ class DiagonalChain {
       }
       if (same_strands && diagonal.len > 0) diagonals_.push_back(own);
     }
-    std::ranges::stable_sort(diagonals_, {}, [](const Diagonal& d) { return d.starts[0]; });
+    const auto start = [](const Diagonal& d) { return d.starts[0]; };
+    std::ranges::stable_sort(diagonals_, {}, start);
+    const auto repeated = std::ranges::unique(diagonals_, {}, start);
+    diagonals_.erase(repeated.begin(), repeated.end());
     remove_overlaps();
   }
 
@@ -145,12 +149,7 @@ SeqAlign* DenseSegToDenseDiag(const SeqAlign* aligns) {
                                        table.length(i), {cells[0].strand, cells[1].strand}));
     }
     if (diagonals.empty()) continue;
-    SeqAlign* diagonal = SeqAlignNew();
-    diagonal->type = ALIGN_PARTIAL;
-    diagonal->segtype = SEGS_DENDIAG;
-    diagonal->dim = 2;
-    diagonal->segs = diagonals.release();
-    converted.append(diagonal);
+    converted.append(SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENDIAG, diagonals.release(), 2));
   }
   return converted.release();
 }

@@ -8,9 +8,9 @@
 
 namespace quorl {
 
-// New alignments of dense segments. Diagonals that lie within others or cross them are left out;
-// what lies between two diagonals is aligned as far as both rows reach. Alignments without
-// diagonals give none.
+// New alignments of dense segments. Diagonals that lie within others or cross them are left out,
+// and all but the first that begin at one position of the first row. What lies between two
+// diagonals is aligned as far as both rows reach. Alignments without diagonals give none.
 SeqAlign* DenseDiagToDenseSeg(const SeqAlign* aligns);
 SeqAlign* DenseDiagToDenseSegFunc(const SeqAlign* align);  // one, its segments not yet joined
 // Joins neighbours that continue each other, two at a time.

@@ -12,6 +12,8 @@
 #include "objects/annotation.h"
 #include "objects/ids/seqid.h"
 #include "objects/registry_hooks.h"
+#include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
 #include "objmgr/registry.h"
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
@@ -112,11 +114,23 @@ class MasterColumns {
  private:
   static constexpr int32_t kAligned = -1;
 
+  // What only the partner has before the first residue of the master.
+  static int32_t overhang(const SegmentTable& pair) {
+    int32_t columns = 0;
+    for (size_t i = 0; i < pair.size() && pair.cell(i, 0).is_gap(); ++i) {
+      if (!pair.cell(i, 1).is_gap()) columns += pair.length(i);
+    }
+    return columns;
+  }
+
   // Calls visit(position, used, length, partner) for each segment: the master's position, and for
   // insertions before it how many columns there are taken. The partner is null for its gaps.
   template <class Visit>
   void visit(const SegmentTable& pair, Visit visit) const {
-    int32_t position = pair.range(0).from, used = 0;
+    int32_t position = pair.range(0).from;
+    // What a partner has before the aligned part stands right beside it.
+    const auto room = insertions_.find(position);
+    int32_t used = room == insertions_.end() ? 0 : std::max(room->second - overhang(pair), 0);
     for (size_t i = 0; i < pair.size(); ++i) {
       const SegmentTable::Cell &master = pair.cell(i, 0), &partner = pair.cell(i, 1);
       const int32_t length = pair.length(i);
@@ -165,6 +179,12 @@ SegmentTable with_master_forwards(const DenseSeg& pair) {
   return table;
 }
 
+// A copy of the best identifier of a sequence; null when it can't be had.
+SeqId* best_id(const SeqId* id) {
+  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(id));
+  return sequence ? SeqIdDup(SeqIdFindBest(sequence->id, 0)) : nullptr;
+}
+
 SeqAnnot* refuse(const char* text) {
   post_error("salsap", SEV_ERROR, 0, 0, "%s", text);
   return nullptr;
@@ -190,8 +210,8 @@ SeqAnnot* multseqalign_from_pairseqalign(const SeqAlign* aligns) {
     const SegmentTable& pair = pairs.back();
     const SeqId* own = dense_of(align)->ids;
     if (pair.rows() != 2 || pair.range(0).empty() || !own || !own->next) return nullptr;
-    if (!master) ids.append(SeqIdDup(master = own));
-    ids.append(SeqIdDup(own->next));
+    if (!master && !ids.append(best_id(master = own))) return nullptr;
+    if (!ids.append(best_id(own->next))) return nullptr;
     if (pairs.size() >= kMostRows || pair.range(0).from + pair.columns() > kMostColumns) {
       return refuse("Too long alignment.\n Wait for next Tarvix version");
     }
@@ -360,12 +380,7 @@ SeqAlign* SortSeqAlignFromList(const SeqAlign* align, const std::vector<int16_t>
     }
   }
   segs->ids = ids.release();
-  SeqAlign* sorted = SeqAlignNew();
-  sorted->type = align->type;
-  sorted->segtype = align->segtype;
-  sorted->dim = align->dim;
-  sorted->segs = segs;
-  return sorted;
+  return SAM_NewSeqAlign(align->type, align->segtype, segs, align->dim);
 }
 
 bool SeqAlignIDCache(SeqAlign* aligns, const SeqId* id) {

@@ -5,6 +5,7 @@
 
 #include "align/alignment_edits.h"
 #include "align/index/index_build.h"
+#include "runtime/lists/heap_sort.h"
 
 namespace quorl {
 
@@ -38,6 +39,19 @@ SAIndex2* child_index2(const SeqAlign* align) {
 AMAlignIndex2* parent_index2(const SeqAlign* align) {
   const bool is_it = align && align->saip && align->saip->freefunc == free_parent_index;
   return is_it ? static_cast<AMAlignIndex2*>(align->saip) : nullptr;
+}
+
+void sort_children(AMAlignIndex2* index,
+                   const std::function<int(const SeqAlign*, const SeqAlign*)>& compare) {
+  std::vector<std::pair<SeqAlign*, bool>> children;
+  for (size_t i = 0; i < index->saps.size(); ++i) {
+    children.emplace_back(index->saps[i], index->aligned[i]);
+  }
+  heap_sort(children, [&](const auto& a, const auto& b) { return compare(a.first, b.first); });
+  for (size_t i = 0; i < children.size(); ++i) {
+    index->saps[i] = children[i].first;
+    index->aligned[i] = children[i].second;
+  }
 }
 
 IndexedSegments indexed_segments(const SeqAlign* align) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -52,6 +53,10 @@ struct AMAlignIndex2 : AlignIndex {
 // The alignment's index of that kind, or null.
 SAIndex2* child_index2(const SeqAlign* align);
 AMAlignIndex2* parent_index2(const SeqAlign* align);
+
+// Lists the children in the order of a comparison, each with its mark.
+void sort_children(AMAlignIndex2* index,
+                   const std::function<int(const SeqAlign*, const SeqAlign*)>& compare);
 
 // What questions are asked of: an alignment of dense segments by itself, or the merged one.
 struct IndexedSegments {

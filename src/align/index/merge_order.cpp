@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 #include <functional>
+#include <map>
 #include <queue>
 #include <utility>
 
@@ -18,7 +19,6 @@ namespace {
 // What the pairs cover of one strand of a sequence.
 struct Vertex {
   int32_t sequence;  // number of its identifier
-  bool minus;
   Span range;
   int32_t edges = 0;
   bool in_tree = false, visited = false;
@@ -83,36 +83,41 @@ class MergeTree {
             AlnMgr2GetNthSeqRangeInSA(pair, row)};
   }
 
-  // One for each run of ranges that overlap. Sequences by first appearance.
+  // One for each run of ranges that overlap. The strands of sequences by first appearance.
   void make_vertices(const std::vector<std::pair<Row, Row>>& pairs) {
-    std::vector<Row> rows;
+    std::map<std::pair<int32_t, bool>, std::vector<Span>> ranges;
+    std::vector<std::pair<int32_t, bool>> strands;
     for (const auto& [a, b] : pairs) {
       for (const Row& row : {a, b}) {
-        if (!row.range.empty()) rows.push_back(row);
+        if (row.range.empty()) continue;
+        std::vector<Span>& known = ranges[{row.sequence, row.minus}];
+        if (known.empty()) strands.emplace_back(row.sequence, row.minus);
+        known.push_back(row.range);
       }
     }
-    std::ranges::stable_sort(rows, {}, [](const Row& row) {
-      return std::tuple(row.sequence, row.minus, row.range.from, row.range.to);
-    });
-    for (const Row& row : rows) {
-      if (!vertices_.empty()) {
-        Vertex& last = vertices_.back();
-        if (last.sequence == row.sequence && last.minus == row.minus &&
-            row.range.from <= last.range.to) {
-          last.range.extend(row.range);
-          continue;
+    vertices_of_.resize(ids_.size());
+    for (const auto& strand : strands) {
+      std::vector<Span>& own = ranges[strand];
+      std::ranges::sort(own, {}, &Span::from);
+      const size_t first = vertices_.size();
+      for (const Span& range : own) {
+        if (vertices_.size() == first || range.from > vertices_.back().range.to) {
+          vertices_of_[strand.first].push_back(int32_t(vertices_.size()));
+          vertices_.push_back({strand.first, range});
         }
+        vertices_.back().range.extend(range);
       }
-      vertices_.push_back({row.sequence, row.minus, row.range});
     }
   }
 
+  // The first one that holds the range, on whichever strand: pairs of both meet in it.
   int32_t vertex_of(const Row& row) const {
-    if (row.range.empty()) return kNone;
-    const auto behind = std::ranges::upper_bound(
-        vertices_, std::tuple(row.sequence, row.minus, row.range.from), {},
-        [](const Vertex& v) { return std::tuple(v.sequence, v.minus, v.range.from); });
-    return int32_t(behind - vertices_.begin()) - 1;
+    for (const int32_t vertex : vertices_of_[row.sequence]) {
+      const Span& stretch = vertices_[vertex].range;
+      const bool holds = stretch.holds(row.range.from) && stretch.holds(row.range.to);
+      if (holds && !row.range.empty()) return vertex;
+    }
+    return kNone;
   }
 
   // Takes the heaviest edge that leads out of the tree, again and again.
@@ -196,8 +201,9 @@ class MergeTree {
   }
 
   std::vector<Owned<SeqId, SeqIdFree>> ids_;
-  std::vector<Vertex> vertices_;  // by sequence, strand and position
-  std::vector<Edge> edges_;       // the heaviest first
+  std::vector<Vertex> vertices_;
+  std::vector<std::vector<int32_t>> vertices_of_;  // by sequence
+  std::vector<Edge> edges_;                        // the heaviest first
   std::vector<SeqAlign*> order_;
 };
 

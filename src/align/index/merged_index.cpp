@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "align/alignment_edits.h"
 #include "align/id_order.h"
 #include "align/index/index_build.h"
@@ -14,7 +15,9 @@
 #include "align/rename_sequence.h"
 #include "align/segment_table.h"
 #include "objects/ids/seqid.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/lists/heap_sort.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -31,18 +34,22 @@ int by_score(const SeqAlign* a, const SeqAlign* b) {
   return (x < y) - (x > y);
 }
 
-// The multiple alignment of the pairs in their order; those that share nothing with it are left
-// out.
-bool merge_pairs(SeqAlign* parent, const std::vector<SeqAlign*>& pairs) {
+// The multiple alignment of the pairs in their order, behind those that are merged already; those
+// that share nothing with it are left out.
+bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs) {
   MergedRows rows;
   std::vector<SeqAlign*> merged;
+  if (!index->is_lite()) {
+    rows = MergedRows(segments_of(index->sharedaln));
+    merged = index->saps;
+  }
+  const size_t before = merged.size();
   for (SeqAlign* pair : pairs) {
     if (rows.add(segments_of(pair))) merged.push_back(pair);
   }
-  if (merged.empty()) return false;
+  if (merged.size() == before) return false;
   rows.condense();
-  AMAlignIndex2* index = parent_index2(parent);
-  index->sharedaln = AlnMgr2IndexSingleDenseSegSA(rows.alignment());
+  SeqAlignFree(std::exchange(index->sharedaln, AlnMgr2IndexSingleDenseSegSA(rows.alignment())));
   index->aligned.assign(merged.size(), true);
   index->saps = std::move(merged);
   return true;
@@ -57,16 +64,14 @@ bool merge_children(SeqAlign* parent) {
     const bool is_pair = AlnMgr2GetNumRows(index->saps[i]) == 2;
     if (index->aligned[i] && is_pair) used.push_back(index->saps[i]);
   }
-  return merge_pairs(parent, merge_order(used));
+  return merge_pairs(parent_index2(parent), merge_order(used));
 }
 
 // A parent of its own for a run of children.
 SeqAlign* parent_of(const std::vector<SeqAlign*>& children) {
   ListBuilder<SeqAlignSetFree, SeqAlign> chain;
   for (SeqAlign* child : children) chain.append(child);
-  SeqAlign* parent = SeqAlignNew();
-  parent->segtype = SEGS_DISC;
-  parent->segs = chain.release();
+  SeqAlign* parent = SAM_NewSeqAlign(ALIGN_NOT_SET, SEGS_DISC, chain.release(), 0);
   AlnMgr2IndexLite(parent);
   return parent;
 }
@@ -119,7 +124,7 @@ bool AlnMgr2DecomposeToPairwise(SeqAlign* parent) {
 void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
   AMAlignIndex2* index = parent_index2(parent);
   if (!index) return;
-  heap_sort(index->saps, [](const SeqAlign* a, const SeqAlign* b) {
+  sort_children(index, [](const SeqAlign* a, const SeqAlign* b) {
     const int order = AlnMgr2OrderSeqIds(segments_of(a).ids, segments_of(b).ids);
     return order ? order : by_score(a, b);
   });
@@ -160,6 +165,23 @@ void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
       for (const size_t j : hidden) used[j] = true;
     }
   }
+}
+
+bool AlnMgr2AddInNewPairwiseSA(SeqAlign* parent, SeqAlign* pair) {
+  AMAlignIndex2* index = parent_index2(parent);
+  if (!index || !pair || pair->segtype != SEGS_DENSEG || !pair->segs) return false;
+  const auto refuse = [](const char* format, int32_t number) {
+    post_error("alnmgr2", SEV_ERROR, 0, 0, format, number);
+    return false;
+  };
+  const DenseSeg& dense = segments_of(pair);
+  if (rows_of(dense.dim) != 2) {
+    return refuse("AlnMgr2AddInNewPairwiseSA: dsp->dim (=%d) should be 2.", dense.dim);
+  }
+  if (dense.numseg < 1) {
+    return refuse("AlnMgr2AddInNewPairwiseSA: dsp->numseg (=%d) should be > 0.", dense.numseg);
+  }
+  return merge_pairs(index, {pair});
 }
 
 bool AlnMgr2IndexSeqAlign(SeqAlign* align) { return AlnMgr2IndexSeqAlignEx(align, true); }
@@ -239,7 +261,7 @@ bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate) {
   }
   chain.append(others);
   align->segs = chain.release();
-  return merge_pairs(align, rows);
+  return merge_pairs(parent_index2(align), rows);
 }
 
 }  // namespace quorl

@@ -18,6 +18,10 @@ bool AlnMgr2IndexIndexedChain(SeqAlign* align);
 // contradicts better alignments with the same partner is cut with `truncate`, else freed.
 bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate);
 
+// Merges one more pair, which must be a child of the parent and isn't merged yet, or begins with
+// it. False when it shares no sequence with the others and, after a message, when it is no pair.
+bool AlnMgr2AddInNewPairwiseSA(SeqAlign* parent, SeqAlign* pair);
+
 // The steps. Children of several rows become pairs of their first row with each other one.
 bool AlnMgr2DecomposeToPairwise(SeqAlign* parent);
 // Of two pairs of the same sequences, one of which lies within the other, the worse is not used.

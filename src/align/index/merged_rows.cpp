@@ -1,6 +1,7 @@
 #include "align/index/merged_rows.h"
 
 #include <algorithm>
+#include <climits>
 #include <iterator>
 #include <map>
 #include <utility>
@@ -45,17 +46,20 @@ std::vector<MergedRows::Piece> MergedRows::pieces_of(size_t row) {
 
 // Do the residues lie between those of the row, on the sequence as in the columns?
 bool MergedRows::fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row) {
+  const Place none = segments_.end();
   for (const Piece& piece : pieces) {
+    const bool is_aligned = piece.place != none;
+    const Place from = is_aligned ? piece.place : piece.before;
+    const Place to = is_aligned ? piece.place : piece.behind;
     const auto next = std::ranges::upper_bound(row, piece.first, {}, &Piece::first);
-    const bool is_aligned = piece.place != segments_.end();
     if (next != row.end()) {
       if (piece.first + piece.length > next->first) return false;
-      if (is_aligned && next->place->order <= piece.place->order) return false;
+      if (from != none && next->place->order <= from->order) return false;
     }
     if (next != row.begin()) {
-      const Piece& before = *std::prev(next);
-      if (before.first + before.length > piece.first) return false;
-      if (is_aligned && before.place->order >= piece.place->order) return false;
+      const Piece& last = *std::prev(next);
+      if (last.first + last.length > piece.first) return false;
+      if (to != none && last.place->order >= to->order) return false;
     }
   }
   return true;
@@ -83,33 +87,59 @@ void MergedRows::add_row(const std::vector<Piece>& pieces, const SeqId* id, bool
     own.push_back(piece);
   }
   std::ranges::sort(own, {}, &Piece::first);
-  // An insertion stands right before the next residues of its row.
-  Place last = own.empty() ? segments_.end() : std::next(own.back().place);
   for (const Piece& piece : pieces) {
-    if (piece.place != segments_.end()) continue;
-    const auto next = std::ranges::upper_bound(own, piece.first, {}, &Piece::first);
-    Segment segment{.length = piece.length};
-    segment.set(row, piece.first);
-    segments_.insert(next == own.end() ? last : next->place, std::move(segment));
+    if (piece.place == segments_.end()) insert(piece, row, &own);
+  }
+}
+
+// An insertion stands behind what its pair has before it, and behind the residues of its row that
+// come first. What only leads to the pair may have to stand further in front.
+void MergedRows::insert(const Piece& piece, size_t row, std::vector<Piece>* own) {
+  const Place none = segments_.end();
+  const auto next = std::ranges::upper_bound(*own, piece.first, {}, &Piece::first);
+  Place place = piece.behind;
+  int32_t order = place == none ? INT_MAX : place->order - 1;
+  const auto follow = [&](Place last) {
+    place = std::next(last);
+    order = last->order;
+  };
+  if (piece.before != none) follow(piece.before);
+  if (next != own->begin()) {
+    const Place last = std::prev(next)->place;
+    if (last->order >= order) follow(last);
+  }
+  if (next != own->end() && next->place->order <= order) {
+    place = next->place;
+    order = place->order - 1;
+  }
+  Segment segment{.length = piece.length, .order = order};
+  segment.set(row, piece.first);
+  own->insert(next, {piece.first, piece.length, segments_.insert(place, std::move(segment))});
+}
+
+MergedRows::MergedRows(const DenseSeg& merged) {
+  const SegmentTable table(merged);
+  for (const SeqId& id : each(merged.ids)) {
+    const int row = int(rows_.size());
+    if (row == table.rows()) break;
+    rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(&id)), table.is_minus(row)});
+  }
+  for (size_t i = 0; i < table.size(); ++i) {
+    Segment& segment = segments_.emplace_back(Segment{.length = table.length(i)});
+    for (size_t row = 0; row < rows_.size(); ++row) {
+      if (!table.cell(i, int(row)).is_gap()) segment.set(row, number_of(table, i, int(row)));
+    }
   }
 }
 
 bool MergedRows::add(const DenseSeg& pair) {
   SegmentTable table(pair);
   if (table.rows() != 2 || !pair.ids || !pair.ids->next) return false;
-  const SeqId* const ids[] = {pair.ids, pair.ids->next};
   if (rows_.empty()) {
-    for (int row : {0, 1}) {
-      rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(ids[row])), table.is_minus(row)});
-    }
-    for (size_t i = 0; i < table.size(); ++i) {
-      Segment& segment = segments_.emplace_back(Segment{.length = table.length(i)});
-      for (int row : {0, 1}) {
-        if (!table.cell(i, row).is_gap()) segment.set(size_t(row), number_of(table, i, row));
-      }
-    }
+    *this = MergedRows(pair);
     return true;
   }
+  const SeqId* const ids[] = {pair.ids, pair.ids->next};
   const auto same = [](const SeqId* a, const SeqId* b) {
     return SeqIdComp(a, b) == SEQID_COMP_SAME;
   };
@@ -124,7 +154,9 @@ bool MergedRows::add(const DenseSeg& pair) {
 
   // Finds or makes a segment for each stretch of the shared sequence.
   std::vector<Piece> pieces;  // of the other one
-  Place place = segments_.begin();
+  size_t complete = 0;        // of them, those whose shared segments are known
+  const Place none = segments_.end();
+  Place place = segments_.begin(), last = none;
   const auto ends_before = [&](int32_t number) {
     return place->at(shared) == kGap || place->at(shared) + place->length <= number;
   };
@@ -132,7 +164,7 @@ bool MergedRows::add(const DenseSeg& pair) {
     const bool has_other = !table.cell(i, b).is_gap();
     const int32_t other = has_other ? number_of(table, i, b) : kGap;
     if (table.cell(i, a).is_gap()) {
-      if (has_other) pieces.push_back({other, table.length(i), segments_.end()});
+      if (has_other) pieces.push_back({other, table.length(i), none, last, none});
       continue;
     }
     const int32_t first = number_of(table, i, a), end = first + table.length(i);
@@ -152,9 +184,11 @@ bool MergedRows::add(const DenseSeg& pair) {
       }
       if (has_other) pieces.push_back({other + at - first, found->length, found});
       at += found->length;
+      last = found;
+      for (; complete < pieces.size(); ++complete) pieces[complete].behind = found;
     }
   }
-  if (!pieces.empty()) add_row(pieces, ids[b], table.is_minus(b), shared);
+  add_row(pieces, ids[b], table.is_minus(b), shared);
   return true;
 }
 

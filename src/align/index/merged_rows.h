@@ -13,6 +13,9 @@ namespace quorl {
 
 class MergedRows {
  public:
+  MergedRows() = default;
+  explicit MergedRows(const DenseSeg& merged);  // goes on with what is merged already
+
   // Every pair of residues gets a column of its own or one that has one of them. The other sequence
   // goes into its first row that has place for it, or into a new one. False, and nothing changes,
   // for an alignment that shares no sequence with those before.
@@ -21,7 +24,6 @@ class MergedRows {
   // Insertions of different rows, which stand beside each other, share their columns.
   void condense();
 
-  bool empty() const { return rows_.empty(); }
   SeqAlign* alignment() const;  // a new one
 
  private:
@@ -35,7 +37,7 @@ class MergedRows {
   struct Segment {
     int32_t length;
     std::vector<int32_t> first = {};  // by row; those behind its end have gaps
-    int32_t order = 0;
+    int32_t order = 0;                // among all; insertions have that of the segment before them
     int32_t at(size_t row) const { return row < first.size() ? first[row] : kGap; }
     void set(size_t row, int32_t number);
   };
@@ -44,12 +46,15 @@ class MergedRows {
   struct Piece {
     int32_t first, length;
     Place place;  // the end of the list for insertions
+    // Of those, the shared segments of the pair on both sides; the end for none.
+    Place before = {}, behind = {};
   };
 
   void split(Place place, int32_t offset);
   std::vector<Piece> pieces_of(size_t row);
   bool fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row);
   void add_row(const std::vector<Piece>& pieces, const SeqId* id, bool minus, size_t shared);
+  void insert(const Piece& piece, size_t row, std::vector<Piece>* own);
 
   std::vector<Row> rows_;
   std::list<Segment> segments_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/record.h"
@@ -59,12 +60,7 @@ SeqAlign* dense_alignments_of(DenseDiag* diagonals) {
     fill_strands(dense);
     diagonal.next = nullptr;
     DenseDiagFree(&diagonal);
-    SeqAlign* align = SeqAlignNew();
-    align->type = ALIGN_PARTIAL;
-    align->segtype = SEGS_DENSEG;
-    align->dim = dense->dim;
-    align->segs = dense;
-    aligns.append(align);
+    aligns.append(SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim));
   }
   return aligns.release();
 }

@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "align/aligned_text.h"
+#include "align/alignment_access.h"
 #include "align/index/index_build.h"
 #include "align/index/index_queries.h"
 #include "align/index/mapping.h"
 #include "align/segment_table.h"
-#include "runtime/lists/heap_sort.h"
 
 namespace quorl {
 
@@ -80,12 +80,7 @@ SeqAlign* AlnMgr2GetSubAlign(const SeqAlign* align, const AlignPart& part, bool 
   for (const SegmentTable& block : blocks) {
     chain.append(new_dense_align(block, segments.dense->ids));
   }
-  SeqAlign* set = SeqAlignNew();
-  set->type = ALIGN_PARTIAL;
-  set->segtype = SEGS_DISC;
-  set->dim = int16_t(table.rows());
-  set->segs = chain.release();
-  return set;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DISC, chain.release(), int16_t(table.rows()));
 }
 
 bool AlnMgr2TruncateSeqAlign(SeqAlign* child, int32_t from, int32_t to, int32_t row) {
@@ -166,7 +161,7 @@ int32_t AlnMgr2ComputeScoreForSeqAlign(const SeqAlign* align) {
       }
     }
     if (first > 0 && second > 0) {
-      score += pair_score(letters[first], letters[second], text.is_protein);
+      score += AlnMgr2GetScoreForPair(letters[first], letters[second], text.is_protein);
     }
   }
   return score;
@@ -182,27 +177,16 @@ int32_t score_of_child(const SeqAlign* child) {
 void AlnMgr2SortAlnSetByNthRowPos(SeqAlign* parent, int32_t row) {
   AMAlignIndex2* index = parent_index2(parent);
   if (!index) return;
-  struct Child {
-    SeqAlign* align;
-    bool aligned;
-    int32_t start, length;
-  };
-  std::vector<Child> children;
-  for (size_t i = 0; i < index->saps.size(); ++i) {
-    SeqAlign* child = index->saps[i];
+  const auto start_of = [row](const SeqAlign* child) {
     const int32_t start = AlnMgr2GetNthSeqRangeInSA(child, row).from;
-    const bool minus = AlnMgr2GetNthStrand(child, row) == STRAND_MINUS;
-    children.push_back(
-        {child, index->aligned[i], minus ? -start : start, AlnMgr2GetAlnLength(child)});
-  }
-  heap_sort(children, [](const Child& a, const Child& b) {
-    if (a.start != b.start) return a.start < b.start ? -1 : 1;
-    return (a.length < b.length) - (a.length > b.length);
+    return AlnMgr2GetNthStrand(child, row) == STRAND_MINUS ? -start : start;
+  };
+  sort_children(index, [&](const SeqAlign* a, const SeqAlign* b) {
+    const int32_t x = start_of(a), y = start_of(b);
+    if (x != y) return x < y ? -1 : 1;
+    const int32_t length = AlnMgr2GetAlnLength(a), other = AlnMgr2GetAlnLength(b);
+    return (length < other) - (length > other);
   });
-  for (size_t i = 0; i < children.size(); ++i) {
-    index->saps[i] = children[i].align;
-    index->aligned[i] = children[i].aligned;
-  }
 }
 
 }  // namespace quorl

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "align/alignment_access.h"
 #include "align/alignment_edits.h"
 #include "align/index/index_build.h"
 #include "align/index/index_queries.h"
@@ -81,29 +82,39 @@ struct Candidate {
   Span range(int32_t row) const { return AlnMgr2GetNthSeqRangeInSA(align, row); }
 };
 
+// The row of another child for the same sequence: pairs may name theirs the other way round.
+int32_t row_in(const SeqAlign* other, const SeqAlign* align, int32_t row) {
+  const auto id = AlnMgr2GetNthSeqIdPtr(align, row);
+  const auto same_row = AlnMgr2GetNthSeqIdPtr(other, row);
+  if (SeqIdComp(id.get(), same_row.get()) == SEQID_COMP_SAME) return row;
+  const int32_t found = AlnMgr2GetFirstNForSip(other, id.get());
+  return found == kNone ? row : found;
+}
+
 enum class Side { kUnknown, kBefore, kBehind };
 
 // Does a worse child contradict a better one? It may lose a part first.
 bool contradicts(const Candidate& better, Candidate* worse, int32_t fuzz, bool trims) {
   Side side = Side::kUnknown;
   for (int32_t row = 1; row <= AlnMgr2GetNumRows(better.align); ++row) {
+    const int32_t own_row = row_in(worse->align, better.align, row);
     const uint8_t strand = AlnMgr2GetNthStrand(better.align, row);
-    if (strand != AlnMgr2GetNthStrand(worse->align, row)) return true;
-    const Span a = better.range(row), b = worse->range(row);
+    if (strand != AlnMgr2GetNthStrand(worse->align, own_row)) return true;
+    const Span a = better.range(row), b = worse->range(own_row);
     if (a.empty() || b.empty()) continue;
     Side own;
     if (a.from - fuzz < b.from) {
       own = Side::kBehind;
       if (a.to - fuzz >= b.from) {  // overlaps its end
         if (!trims || b.to <= a.to) return true;
-        AlnMgr2TruncateSeqAlign(worse->align, a.to + 1, b.to, row);
+        AlnMgr2TruncateSeqAlign(worse->align, a.to + 1, b.to, own_row);
       }
     } else if (b.from < a.from - fuzz) {
       own = Side::kBefore;
       if (b.to >= a.from + fuzz) {
         if (!trims) return true;
         SeqAlign* next = worse->align->next;
-        AlnMgr2TruncateSeqAlign(worse->align, b.from, a.from - 1, row);
+        AlnMgr2TruncateSeqAlign(worse->align, b.from, a.from - 1, own_row);
         // What lies behind the cut is not wanted.
         while (worse->align->next != next) {
           SeqAlign* rest = std::exchange(worse->align->next, worse->align->next->next);
@@ -114,7 +125,7 @@ bool contradicts(const Candidate& better, Candidate* worse, int32_t fuzz, bool t
     } else {
       return true;
     }
-    const Span left = worse->range(row);
+    const Span left = worse->range(own_row);
     if (!(left.to - fuzz < a.from || a.to - fuzz < left.from)) return true;  // could not be cut
     if (strand == STRAND_MINUS) own = own == Side::kBehind ? Side::kBefore : Side::kBehind;
     if (side == Side::kUnknown) side = own;
@@ -322,9 +333,7 @@ SeqAlign* AlnMgr2FuseSet(SeqAlign* parent, bool return_all) {
   const auto& listed = parent_index2(parent)->saps;
   if (return_all || listed.empty()) return children;
   SeqAlign* best = *std::ranges::max_element(listed, {}, score_of_child);
-  SeqAlign** link = &children;
-  while (*link != best) link = &(*link)->next;
-  *link = std::exchange(best->next, nullptr);
+  SAM_SeqAlignExtract(&children, best);
   AMAlignIndexFreeEitherIndex(parent);
   SeqAlignSetFree(children);
   parent->segs = nullptr;

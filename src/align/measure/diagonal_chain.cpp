@@ -5,10 +5,12 @@
 #include <set>
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "align/edit/diagonals.h"
 #include "align/segment_table.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
+#include "objmgr/bioseq_index.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -186,6 +188,10 @@ Chain build_chain(const Chain& diagonals, bool minus) {
 
 ChainedDiagonals FilterSeqAlign(const SeqAlign* align, const SeqId* sequence) {
   if (!align || !sequence || align->segtype != SEGS_DENDIAG || !align->segs) return {};
+  if (!BioseqFind(sequence)) {
+    post_error("salstat", SEV_WARNING, 0, 0, "Fail to find Bioseq for s_sip");
+    return {};
+  }
   Chain diagonals;
   int row = kNoRow;
   for (const DenseDiag& diagonal : each(static_cast<const DenseDiag*>(align->segs))) {
@@ -242,10 +248,7 @@ SeqAlign* SeqAlignConvertDspToDdpList(const SeqAlign* aligns) {
     }
   }
   if (diagonals.empty()) return nullptr;
-  SeqAlign* all = SeqAlignNew();
-  all->segtype = SEGS_DENDIAG;
-  all->segs = diagonals.release();
-  return all;
+  return SAM_NewSeqAlign(ALIGN_NOT_SET, SEGS_DENDIAG, diagonals.release(), 0);
 }
 
 SeqAlign* FilterDenseSegAlign(const SeqAlign* aligns, const SeqId* sequence) {

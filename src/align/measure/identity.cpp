@@ -36,7 +36,26 @@ bool share_base(char a, char b) {
   return IUPACNA_TO_ZORV4NA[uint8_t(a)] & IUPACNA_TO_ZORV4NA[uint8_t(b)];
 }
 
-IdentityCounts count(const DenseSeg& dense, Bioseq* first, Bioseq* second) {
+Span range_of(const SeqLoc* location) { return {SeqLocStart(location), SeqLocStop(location)}; }
+
+Alignability alignability(const IdentityCounts& counts, int32_t overlap) {
+  Alignability result{.overlap_len = overlap, .counts = counts};
+  if (overlap > 0) result.percent = std::min(100.0 * counts.matches / overlap, 100.0);
+  return result;
+}
+
+}  // namespace
+
+IdentityCounts& IdentityCounts::operator+=(const IdentityCounts& other) {
+  align_len += other.align_len;
+  matches += other.matches;
+  mismatches += other.mismatches;
+  partials += other.partials;
+  gap_len += other.gap_len;
+  return *this;
+}
+
+IdentityCounts DenseSegStats(const DenseSeg& dense, Bioseq* first, Bioseq* second) {
   const SegmentTable table(dense);
   IdentityCounts counts;
   for (size_t i = 0; i < table.size(); ++i) {
@@ -58,29 +77,10 @@ IdentityCounts count(const DenseSeg& dense, Bioseq* first, Bioseq* second) {
   return counts;
 }
 
-Span range_of(const SeqLoc* location) { return {SeqLocStart(location), SeqLocStop(location)}; }
-
-Alignability alignability(const IdentityCounts& counts, int32_t overlap) {
-  Alignability result{.overlap_len = overlap, .counts = counts};
-  if (overlap > 0) result.percent = std::min(100.0 * counts.matches / overlap, 100.0);
-  return result;
-}
-
-}  // namespace
-
-IdentityCounts& IdentityCounts::operator+=(const IdentityCounts& other) {
-  align_len += other.align_len;
-  matches += other.matches;
-  mismatches += other.mismatches;
-  partials += other.partials;
-  gap_len += other.gap_len;
-  return *this;
-}
-
 IdentityCounts SeqAlignSimpleStats(const SeqAlign* align, Bioseq* first, Bioseq* second) {
   IdentityCounts counts;
   if (!align || !align->segs) return counts;
-  if (const DenseSeg* dense = dense_of(*align)) return count(*dense, first, second);
+  if (const DenseSeg* dense = dense_of(*align)) return DenseSegStats(*dense, first, second);
   if (align->segtype == SEGS_DISC) {
     for (const SeqAlign& member : each(static_cast<const SeqAlign*>(align->segs))) {
       counts += SeqAlignSimpleStats(&member, first, second);
@@ -92,15 +92,19 @@ IdentityCounts SeqAlignSimpleStats(const SeqAlign* align, Bioseq* first, Bioseq*
   return counts;
 }
 
+IdentityCounts SeqAlignCountMismatches(const SeqAlign* align, Bioseq* first, Bioseq* second) {
+  AlignedRange ranges[2];
+  if (SeqAlignStartStop(&ranges[0], &ranges[1], align, first, second)) {
+    return SeqAlignSimpleStats(align, first, second);
+  }
+  warn("problems computing alignment min/max for 1 sub-seqalign\n");
+  return {};
+}
+
 IdentityCounts SeqAlignListCountMismatches(const SeqAlign* aligns, Bioseq* first, Bioseq* second) {
   IdentityCounts counts;
   for (const SeqAlign& align : each(aligns)) {
-    AlignedRange ranges[2];
-    if (SeqAlignStartStop(&ranges[0], &ranges[1], &align, first, second)) {
-      counts += SeqAlignSimpleStats(&align, first, second);
-    } else {
-      warn("problems computing alignment min/max for 1 sub-seqalign\n");
-    }
+    counts += SeqAlignCountMismatches(&align, first, second);
   }
   return counts;
 }
@@ -123,17 +127,25 @@ std::optional<IdentityCounts> BestSeqAlignStats(const SeqAlign* aligns, Bioseq* 
   return std::nullopt;
 }
 
+std::vector<int32_t> SeqAlignGapList(const SeqAlign* align) {
+  std::vector<int32_t> gaps;
+  if (!align) return gaps;
+  if (const DenseSeg* dense = dense_of(*align)) {
+    const SegmentTable table(*dense);
+    for (size_t i = 0; i < table.size(); ++i) {
+      if (table.cell(i, 0).is_gap() || table.cell(i, 1).is_gap()) gaps.push_back(table.length(i));
+    }
+  } else if (is_unsupported(*align)) {
+    warn("SeqAlignGapList not implemented for %s SeqAlign\n", kind_name(align->segtype));
+  }
+  return gaps;
+}
+
 std::vector<int32_t> SeqAlignListGapList(const SeqAlign* aligns) {
   std::vector<int32_t> gaps;
   for (const SeqAlign& align : each(aligns)) {
-    if (const DenseSeg* dense = dense_of(align)) {
-      const SegmentTable table(*dense);
-      for (size_t i = 0; i < table.size(); ++i) {
-        if (table.cell(i, 0).is_gap() || table.cell(i, 1).is_gap()) gaps.push_back(table.length(i));
-      }
-    } else if (is_unsupported(align)) {
-      warn("SeqAlignGapList not implemented for %s SeqAlign\n", kind_name(align.segtype));
-    }
+    const std::vector<int32_t> own = SeqAlignGapList(&align);
+    gaps.insert(gaps.end(), own.begin(), own.end());
   }
   return gaps;
 }
@@ -188,7 +200,7 @@ int32_t overlap_length(const SeqAlign* align, const Span& first, const Span& sec
     const int32_t sum = segment->start1 + segment->start2 + segment->length - 1;
     shared = {sum - second.to, sum - second.from};
   }
-  return std::max(std::min(first.to, shared.to) - std::max(first.from, shared.from) + 1, 0);
+  return std::max(first.common(shared).length(), 0);
 }
 
 int32_t SeqAlignOverlapLen(const SeqAlign* align, const Bioseq* first, const Bioseq* second) {
@@ -202,7 +214,7 @@ int32_t SeqAlignOverlapLenByLoc(const SeqAlign* align, const SeqLoc* first, cons
 
 Alignability SeqAlignAlignability(const SeqAlign* align, Bioseq* first, Bioseq* second) {
   if (!align) return {};
-  return alignability(SeqAlignSimpleStats(align, first, second),
+  return alignability(SeqAlignCountMismatches(align, first, second),
                       SeqAlignOverlapLen(align, first, second));
 }
 
@@ -210,7 +222,7 @@ Alignability AlignabilityByLoc(const SeqAlign* align, const SeqLoc* first, const
   if (!align || !first || !second) return {};
   const Owned<Bioseq, BioseqUnlock> a(BioseqLockById(SeqLocId(first)));
   const Owned<Bioseq, BioseqUnlock> b(BioseqLockById(SeqLocId(second)));
-  return alignability(SeqAlignSimpleStats(align, a.get(), b.get()),
+  return alignability(SeqAlignCountMismatches(align, a.get(), b.get()),
                       SeqAlignOverlapLenByLoc(align, first, second));
 }
 

@@ -27,14 +27,19 @@ struct IdentityCounts {
 };
 
 // The sequences of the first two rows; without them there are no matches or mismatches.
+IdentityCounts DenseSegStats(const DenseSeg& dense, Bioseq* first, Bioseq* second);
 IdentityCounts SeqAlignSimpleStats(const SeqAlign* align, Bioseq* first, Bioseq* second);
+// The same of one alignment or of a list; those that lack one of the sequences count nothing, after
+// a warning.
+IdentityCounts SeqAlignCountMismatches(const SeqAlign* align, Bioseq* first, Bioseq* second);
 IdentityCounts SeqAlignListCountMismatches(const SeqAlign* aligns, Bioseq* first, Bioseq* second);
 // Of the alignment that reaches farthest on the second sequence; nothing after a warning.
 std::optional<IdentityCounts> BestSeqAlignStats(const SeqAlign* aligns, Bioseq* first,
                                                 Bioseq* second);
 
-std::vector<int32_t> SeqAlignListGapList(const SeqAlign* aligns);  // the length of each gap
-int32_t SeqAlignGapCount(const SeqAlign* align);                   // gaps of all rows, in columns
+std::vector<int32_t> SeqAlignGapList(const SeqAlign* align);  // the length of each gap
+std::vector<int32_t> SeqAlignListGapList(const SeqAlign* aligns);
+int32_t SeqAlignGapCount(const SeqAlign* align);  // gaps of all rows, in columns
 
 struct LongestSegment {
   int32_t length;

@@ -31,15 +31,12 @@ Span range_in(const SegmentTable& table, size_t segment, int row) {
   const SegmentTable::Cell& cell = table.cell(segment, row);
   return cell.is_gap() ? Span{} : Span{cell.start, cell.start + table.length(segment) - 1};
 }
-Span shared(const Span& a, const Span& b) {
-  return {std::max(a.from, b.from), std::min(a.to, b.to)};
-}
 
 // Aligned segments by their positions in the region.
 std::vector<size_t> segments_in(const SegmentTable& table, const Span& region, int row) {
   std::vector<size_t> segments;
   const auto overlap = [&](size_t segment) {
-    return shared(range_in(table, segment, row), region).length();
+    return range_in(table, segment, row).common(region).length();
   };
   for (size_t i = 0; i < table.size(); ++i) {
     if (table.is_aligned(i) && overlap(i) > 0) segments.push_back(i);
@@ -61,7 +58,7 @@ std::optional<std::pair<int32_t, int32_t>> meeting(const SegmentTable& a, const 
                                                    const Span& region, int row) {
   for (const size_t i : segments_in(a, region, row)) {
     for (const size_t j : segments_in(b, region, row)) {
-      const Span common = shared(range_in(a, i, row), range_in(b, j, row));
+      const Span common = range_in(a, i, row).common(range_in(b, j, row));
       if (common.length() < 2) continue;
       const int32_t x = column_of(a, i, row, common.from), y = column_of(b, j, row, common.from);
       const auto other = [row](const SegmentTable& table, size_t segment, int32_t column) {
@@ -122,10 +119,7 @@ bool MergeTwoAlignList(SeqAlign* first, SeqAlign** second, const Span& region, i
     for (auto other = others.begin(); other != others.end(); ++other) {
       SeqAlignReverse(*other, row);
       if (!merge_two_align(align, *other, region, row)) continue;
-      SeqAlign** link = second;
-      while (*link != *other) link = &(*link)->next;
-      *link = std::exchange((*other)->next, nullptr);
-      SeqAlignFree(*other);
+      SeqAlignFree(SAM_SeqAlignExtract(second, *other));
       others.erase(other);
       merged = true;
       break;
@@ -153,7 +147,7 @@ int32_t get_align_len_in_overlap(const SeqAlign* align, const Span& region, int 
   int32_t length = 0;
   for (size_t i = 0; i < table.size(); ++i) {
     if (table.is_aligned(i)) {
-      length += std::max(shared(range_in(table, i, row), region).length(), 0);
+      length += std::max(range_in(table, i, row).common(region).length(), 0);
     }
   }
   return length;

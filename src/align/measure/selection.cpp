@@ -7,9 +7,11 @@
 #include "align/alignment_access.h"
 #include "align/coverage_filter.h"
 #include "align/measure/sorting.h"
+#include "align/span.h"
 #include "objects/ids/seqid.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
+#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -26,9 +28,9 @@ class UsedResidues {
     for (int i : {0, 1}) pieces[i] = pieces_of(align, numbers[i]);
     if (pieces[0].empty() && pieces[1].empty()) return false;
     for (int i : {0, 1}) {
-      if (strands_[i] == kNotSet && !pieces[i].empty()) strands_[i] = pieces[i][0].strand;
+      if (strands_[i] == kNotSet && !pieces[i].empty()) strands_[i] = is_minus(pieces[i][0].strand);
       for (const AlignPiece& piece : pieces[i]) {
-        if (piece.strand != strands_[i]) return false;
+        if (is_minus(piece.strand) != strands_[i]) return false;
         for (int32_t at = piece.start; at <= piece.stop; ++at) {
           if (uses_[i].at(at) >= most_) return false;
         }
@@ -52,7 +54,7 @@ class UsedResidues {
  private:
   static constexpr int32_t kNotSet = -1;
   const int32_t most_;
-  std::array<int32_t, 2> strands_ = {kNotSet, kNotSet};
+  std::array<int32_t, 2> strands_ = {kNotSet, kNotSet};  // is the row on the minus strand?
   std::array<Coverage, 2> uses_;
 };
 
@@ -64,8 +66,13 @@ void give_or_free(SeqAlign* aligns, SeqAlign** rejected) {
   }
 }
 
-bool overlap(const AlignedRange& a, const AlignedRange& b) {
-  return a.start <= b.stop && b.start <= a.stop;
+bool overlap(const RangePair& a, const RangePair& b) {
+  const auto [first, second] = SeqAlignStartStopOverlap(a, b);
+  if (first == 0 && second == 0) return false;
+  if (first == second) {  // it could be cut instead
+    post_error("salstat", SEV_WARNING, 0, 0, "One Alignment may be truncated due to repeats\n");
+  }
+  return true;
 }
 
 }  // namespace
@@ -92,18 +99,27 @@ SeqAlign* SeqAlignNonRedundant(SeqAlign* aligns, const Bioseq* first, const Bios
   kept.append(SeqAlignNonOverlap(aligns, first, second, &left, 1));
   for (SeqAlign& align : each(left)) {
     align.next = nullptr;
-    AlignedRange own[2];
+    RangePair own;
     const bool known = SeqAlignStartStop(&own[0], &own[1], &align, first, second);
     const auto overlaps = [&](const SeqAlign& other) {
-      AlignedRange ranges[2];
+      RangePair ranges;
       return SeqAlignStartStop(&ranges[0], &ranges[1], &other, first, second) &&
-             (overlap(own[0], ranges[0]) || overlap(own[1], ranges[1]));
+             overlap(own, ranges);
     };
     const bool is_free = known && std::ranges::none_of(each(kept.head()), overlaps);
     (is_free ? kept : others).append(&align);
   }
   give_or_free(others.release(), rejected);
   return kept.release();
+}
+
+std::array<int32_t, 2> SeqAlignStartStopOverlap(const RangePair& a, const RangePair& b) {
+  std::array<int32_t, 2> lengths;
+  for (int i : {0, 1}) {
+    const Span range{a[i].start, a[i].stop};
+    lengths[i] = std::max(range.common({b[i].start, b[i].stop}).length(), 0);
+  }
+  return lengths;
 }
 
 SeqAlign* SelectLongestSeqAlign(SeqAlign* aligns) {
@@ -129,17 +145,13 @@ SeqAlign* SeqAlignSameIdMerge(SeqAlign* aligns) {
     return true;
   };
   ListBuilder<SeqAlignSetFree, SeqAlign> sets;
-  SeqAlign *set = nullptr, *last = nullptr;
+  SeqAlign* last = nullptr;
   for (SeqAlign& align : each(aligns)) {
     align.next = nullptr;
     if (last && same_sequences(*last, align)) {
       last->next = &align;
     } else {
-      set = sets.append(SeqAlignNew());
-      set->type = ALIGN_PARTIAL;
-      set->segtype = SEGS_DISC;
-      set->dim = align.dim;
-      set->segs = &align;
+      sets.append(SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DISC, &align, align.dim));
     }
     last = &align;
   }

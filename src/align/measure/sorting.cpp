@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numbers>
 #include <vector>
 
@@ -19,34 +18,42 @@ namespace quorl {
 namespace {
 
 struct FoundScores {
-  int32_t score = 0;
-  double evalue = std::numeric_limits<double>::max();
+  int32_t score;
+  double evalue;
 };
 FoundScores scores_of(const SeqAlign& align) {
   FoundScores found;
-  double bits, evalue;
+  double bits;
   int32_t number;
-  if (GetScoreAndEvalue(&align, &found.score, &bits, &evalue, &number)) found.evalue = evalue;
+  GetScoreAndEvalue(&align, &found.score, &bits, &found.evalue, &number);
   return found;
+}
+
+struct Keyed {
+  SeqAlign* align;
+  double key;
+};
+
+SeqAlign* linked(const std::vector<Keyed>& order) {
+  SeqAlign* head = nullptr;
+  SeqAlign** end = &head;
+  for (const Keyed& entry : order) {
+    *end = entry.align;
+    end = &entry.align->next;
+  }
+  *end = nullptr;
+  return head;
 }
 
 // The highest key first or, with `ascending`, the lowest.
 template <class Key>
 SeqAlign* sorted(SeqAlign* aligns, bool ascending, Key key_of) {
-  struct Keyed {
-    SeqAlign* align;
-    double key;
-  };
   std::vector<Keyed> order;
   for (SeqAlign& align : each(aligns)) order.push_back({&align, double(key_of(align))});
-  if (order.size() < 2) return aligns;
   heap_sort(order,
             [](const Keyed& a, const Keyed& b) { return (a.key < b.key) - (a.key > b.key); });
   if (ascending) std::ranges::reverse(order);
-  for (size_t i = 0; i < order.size(); ++i) {
-    order[i].align->next = i + 1 < order.size() ? order[i + 1].align : nullptr;
-  }
-  return order[0].align;
+  return linked(order);
 }
 
 double bits_of(double score, int32_t scale) {
@@ -76,6 +83,14 @@ Score* real_score(const char* name, double value) {
 }
 
 }  // namespace
+
+SeqAlign* SeqAlignSort(SeqAlign* aligns,
+                       const std::function<int(const SeqAlign*, const SeqAlign*)>& compare) {
+  std::vector<Keyed> order;
+  for (SeqAlign& align : each(aligns)) order.push_back({&align, 0});
+  heap_sort(order, [&](const Keyed& a, const Keyed& b) { return compare(a.align, b.align); });
+  return linked(order);
+}
 
 SeqAlign* SeqAlignSortByLength(SeqAlign* aligns) {
   return sorted(aligns, false, [](const SeqAlign& align) { return SeqAlignLength(&align); });

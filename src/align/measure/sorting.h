@@ -2,12 +2,16 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "objects/alignment.h"
 
 namespace quorl {
 
-// These relink the list and give its new head.
+// These relink the list and give its new head. The comparison gives a negative number, 0 or a
+// positive one.
+SeqAlign* SeqAlignSort(SeqAlign* aligns,
+                       const std::function<int(const SeqAlign*, const SeqAlign*)>& compare);
 SeqAlign* SeqAlignSortByLength(SeqAlign* aligns);  // the longest first
 SeqAlign* SeqAlignSortByScore(SeqAlign* aligns);   // the best first, as the next one
 SeqAlign* SeqAlignSortByEvalue(SeqAlign* aligns);

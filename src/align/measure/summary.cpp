@@ -46,14 +46,8 @@ SalpStatsResults SeqAlignStats(const SeqAlign* align, const SalpStatsInputBlock&
   }
   if (wanted.gap_list) results.gap_lengths = SeqAlignListGapList(measured);
   if (wanted.longest_identity || wanted.min_window_score) {
-    const LetterScores nucleotides = DNAScoringMatrix(-3, 1);
-    const bool has_matrix =
-        query && subject && is_nucleotide(query->mol) && is_nucleotide(subject->mol);
-    const WindowScores scores = SeqAlignWindowScore(&alone, query, subject,
-                                                    {.window = wanted.window,
-                                                     .matrix = has_matrix ? &nucleotides : nullptr,
-                                                     .gap_open = 5,
-                                                     .gap_extend = 2});
+    const WindowScores scores = SeqAlignWindowScore(
+        &alone, query, subject, {.window = wanted.window, .gap_open = 5, .gap_extend = 2});
     if (wanted.longest_identity) results.longest_identity = scores.best_run;
     if (wanted.min_window_score) {
       results.min_window_score =

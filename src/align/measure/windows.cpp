@@ -133,6 +133,15 @@ WindowScores refuse(Severity severity, const char* text) {
   return {};
 }
 
+// Why there is no matrix of its own for the pair; null for two nucleotides.
+const char* lack_of_matrix(const Bioseq& query, const Bioseq& subject) {
+  if (is_nucleotide(query.mol)) {
+    return is_nucleotide(subject.mol) ? nullptr : "quorlx Matrix Creation not implemented\n";
+  }
+  if (is_nucleotide(subject.mol)) return "tquorln Matrix Creation not implemented\n";
+  return "SeqAlignWindowScore: Protein Alignment Stats requires Matrix for Seq_code_zorveaa\n";
+}
+
 }  // namespace
 
 WindowStats SeqAlignWindowStats(const SeqAlign* align, Bioseq* first, Bioseq* second,
@@ -142,7 +151,12 @@ WindowStats SeqAlignWindowStats(const SeqAlign* align, Bioseq* first, Bioseq* se
   const auto& dense = *static_cast<const DenseSeg*>(align->segs);
   const AlignedText text = read_pair(dense, first, second);
   const SegmentTable table(dense);
-  for (size_t i = 0; i < table.size(); ++i) stats.gap_segments += !table.is_aligned(i);
+  for (size_t i = 0; i < table.size(); ++i) {
+    stats.gap_segments += !table.is_aligned(i);
+    if (table.cell(i, 0).is_gap() && table.cell(i, 1).is_gap()) {
+      refuse(SEV_WARNING, "Illegal seqalign with gaps on both sequences \n!");
+    }
+  }
   stats.align_len = table.columns();
   stats.window = std::min(window, stats.align_len);
 
@@ -174,8 +188,8 @@ WindowStats SeqAlignWindowStats(const SeqAlign* align, Bioseq* first, Bioseq* se
   return stats;
 }
 
-WindowScores SeqAlignWindowScore(const SeqAlign* align, Bioseq* query, Bioseq* subject,
-                                 const WindowScoring& given) {
+WindowScores SeqAlignWindowScoreFN(const SeqAlign* align, Bioseq* query, Bioseq* subject,
+                                   const WindowScoring& given) {
   if (!align || !align->segs) return {};
   if (align->segtype != SEGS_DENSEG) {
     post_error("salstat", SEV_ERROR, 0, 0, "SeqAlignWindowScore: unsupported SeqAlign Type %d\n",
@@ -185,28 +199,44 @@ WindowScores SeqAlignWindowScore(const SeqAlign* align, Bioseq* query, Bioseq* s
   if (given.gap_open < 0 || given.gap_extend < 0) {
     return refuse(SEV_ERROR, "SeqAlignWindowScore: Gap penalties must be positive\n");
   }
-  const RowPair rows = SeqAlignBioseqsOrder(align, query, subject);
-  const int query_row = rows.first == 1 ? 1 : 0;
-  Owned<Bioseq, BioseqUnlock> locked[2];
-  Bioseq* sequences[] = {query, subject};
-  for (int i : {0, 1}) {
-    if (sequences[i]) continue;
-    const int16_t row = int16_t(i == 0 ? query_row : 1 - query_row);
-    locked[i].reset(BioseqLockById(SeqAlignId(align, row)));
-    if (!(sequences[i] = locked[i].get())) return refuse(SEV_WARNING, "NULL Bioseq\n");
-  }
+  if (!query) refuse(SEV_ERROR, "SeqAlignWindowFN: Query Bioseq is NULL! Not allowed\n");
+  if (!subject) refuse(SEV_ERROR, "SeqAlignWindowFN: Subject Bioseq is NULL! Not allowed\n");
+  if (!query || !subject || given.start < 0 || given.start >= query->length) return {};
   WindowScoring scoring = given;
   scoring.step = std::max(scoring.step, 1);
-  const int32_t length = sequences[0]->length;
-  if (scoring.start < 0 || scoring.start >= length) return {};
+  const int query_row = SeqAlignBioseqsOrder(align, query, subject).first == 1 ? 1 : 0;
   const auto& dense = *static_cast<const DenseSeg*>(align->segs);
-  const SegmentTable table(dense);
-  const AlignedText text = read_pair(dense, sequences[query_row], sequences[1 - query_row]);
-  const WindowScorer scorer(table, query_row, text, length, scoring);
+  const AlignedText text =
+      query_row == 0 ? read_pair(dense, query, subject) : read_pair(dense, subject, query);
+  const WindowScorer scorer(SegmentTable(dense), query_row, text, query->length, scoring);
   if (!scorer.is_local()) {
     return refuse(SEV_ERROR, "Invalid non-local Seq-Align cannot be used with this routine\n");
   }
   return scorer.scores();
+}
+
+WindowScores SeqAlignWindowScore(const SeqAlign* align, Bioseq* query, Bioseq* subject,
+                                 const WindowScoring& given) {
+  if (!align) return {};
+  const bool is_turned = SeqAlignBioseqsOrder(align, query, subject).first == 1;
+  Owned<Bioseq, BioseqUnlock> locked[2];
+  Bioseq** const sequences[] = {&query, &subject};
+  for (int i : {0, 1}) {
+    if (*sequences[i]) continue;
+    const SeqId* id = SeqAlignId(align, int16_t(is_turned ? 1 - i : i));
+    if (!id) {
+      return refuse(SEV_WARNING, i == 0 ? "Could not lock query Bioseq by ID from SeqAlign\n"
+                                        : "Could not lock subject Bioseq by ID from SeqAlign\n");
+    }
+    locked[i].reset(*sequences[i] = BioseqLockById(id));
+    if (!locked[i]) return refuse(SEV_WARNING, "NULL Bioseq\n");
+  }
+  if (given.matrix) return SeqAlignWindowScoreFN(align, query, subject, given);
+  if (const char* text = lack_of_matrix(*query, *subject)) return refuse(SEV_WARNING, text);
+  WindowScoring scoring = given;
+  const LetterScores matrix = DNAScoringMatrix(given.mismatch, given.match);
+  scoring.matrix = &matrix;
+  return SeqAlignWindowScoreFN(align, query, subject, scoring);
 }
 
 LetterScores DNAScoringMatrix(int32_t mismatch, int32_t match) {

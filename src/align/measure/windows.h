@@ -30,17 +30,21 @@ WindowStats SeqAlignWindowStats(const SeqAlign* align, Bioseq* first, Bioseq* se
 struct WindowScoring {
   int32_t window, start = 0, step = 1;
   const LetterScores* matrix = nullptr;
+  int32_t match = 1, mismatch = -3;  // make a matrix for nucleotides that come without one
   int32_t gap_open = 0, gap_extend = 0;
 };
 struct WindowScores {
-  std::vector<double> scores;   // none without a matrix
+  std::vector<double> scores;
   int32_t best_run = 0;         // the most identical pairs in a row
   int32_t best_run_start = -1;  // in the query
 };
 // Null sequences are those of the alignment; the query is row 0 unless it is found elsewhere.
-// Nothing after a message.
+// Proteins need a matrix. Nothing after a message.
 WindowScores SeqAlignWindowScore(const SeqAlign* align, Bioseq* query, Bioseq* subject,
                                  const WindowScoring& scoring);
+// The same of sequences that the caller has; without a matrix only the run is found.
+WindowScores SeqAlignWindowScoreFN(const SeqAlign* align, Bioseq* query, Bioseq* subject,
+                                   const WindowScoring& scoring);
 
 // For nucleotides: codes for several bases score the mean over these.
 LetterScores DNAScoringMatrix(int32_t mismatch, int32_t match);

@@ -3,23 +3,24 @@
 #include <algorithm>
 #include <string>
 
-#include "align/edit/copy_feature.h"
 #include "align/edit/insert_letters.h"
 #include "objects/descriptor.h"
 #include "objects/entry.h"
 #include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "record_utils/edit/new_items.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/byte_store.h"
+#include "runtime/errors/messages.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/new_ids.h"
 #include "seqaccess/locations/seqloc.h"
-#include "seqaccess/records/codon_display.h"
+#include "seqaccess/records/placeholder_product.h"
 #include "seqaccess/records/sequence_edit.h"
 #include "seqaccess/residues/translate.h"
 
@@ -41,12 +42,36 @@ void take_over(const SeqLoc* old_product, SeqEntry* entry) {
   protein->descr = AsnIoMemCopy(old->descr, SeqDescrAsnRead, SeqDescrAsnWrite);
 }
 
+// In at most 20 characters.
+std::string short_name(const SeqId* id) {
+  return id ? seqid_text(id, SEQID_TEXT_ACCESSION).substr(0, 20) : "";
+}
+
 }  // namespace
+
+SeqId* MakeNewProteinId(const SeqLoc* location, const SeqId* nucleotide) {
+  const SeqId* located = location ? SeqLocId(location) : nullptr;
+  if (!nucleotide && !located) {
+    Qel_Message(kMessageError, "No input id available");
+    return nullptr;
+  }
+  int number = 1;
+  each_feature_in(SeqEntryFind(nucleotide ? nucleotide : located), [&](const SeqFeat& feature) {
+    number += feature.data.choice == SEQFEAT_CDREGION;
+  });
+  std::string name = short_name(nucleotide);
+  if (name.empty()) name = short_name(located);
+  if (name.empty()) name = "temp";
+  for (;; name = "temp", ++number) {
+    Owned<SeqId, SeqIdFree> id(local_id_make((name + "_" + std::to_string(number)).c_str()));
+    if (!BioseqFindCore(id.get())) return id.release();
+  }
+}
 
 bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id) {
   if (!coding_region || coding_region->data.choice != SEQFEAT_CDREGION ||
       !coding_region->location ||
-      (coding_region->product && !has_placeholder_product(coding_region))) {
+      (coding_region->product && !IS_BOGO_Product(coding_region->ext))) {
     return false;
   }
   const LockedBioseq nucleotide(BioseqLockById(SeqLocId(coding_region->location)));
@@ -56,7 +81,7 @@ bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id) {
   if (!residues) return false;
   SeqEntry* protein = entry_of_letters(
       std::string(residues->content.begin(), residues->content.end()),
-      id ? SeqIdDup(id) : MakeNewProteinSeqId(coding_region->location, nucleotide->id), MOL_AA);
+      id ? SeqIdDup(id) : MakeNewProteinId(coding_region->location, nucleotide->id), MOL_AA);
   if (coding_region->product) take_over(coding_region->product, protein);
   // The set around the nucleotide takes the protein, too.
   const EntryParent parent = GetSeqEntryParent(entry);

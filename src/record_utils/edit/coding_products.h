@@ -10,4 +10,8 @@ namespace quorl {
 // new local one. False for other features, and when there is a product already.
 bool LoadProteinForCdRegion(SeqFeat* coding_region, const SeqId* id);
 
+// A new local identifier for the next protein of a record: the name of its nucleotide sequence, or
+// of the location's, and one more than its coding regions. Null after a message for neither.
+SeqId* MakeNewProteinId(const SeqLoc* location, const SeqId* nucleotide);
+
 }  // namespace quorl

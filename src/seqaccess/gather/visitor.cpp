@@ -256,7 +256,9 @@ Bioseq* GetBioseqGivenIDs(uint16_t entity, uint32_t item_id, uint16_t item_type)
 
 SeqEntry* GetBestTopParentForItemID(uint16_t entity, uint32_t item_id, uint16_t item_type) {
   Bioseq* sequence = GetBioseqGivenIDs(entity, item_id, item_type);
-  return sequence ? GetBestTopParentForData(entity, sequence) : nullptr;
+  if (!sequence) return nullptr;
+  number_items(sequence);  // this also tells it its parents
+  return GetBestTopParentForData(entity, sequence);
 }
 
 SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDescr* current) {

@@ -4,7 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
@@ -16,6 +15,7 @@
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/coding_data.h"
+#include "seqaccess/records/placeholder_product.h"
 #include "seqaccess/residues/seq_port.h"
 #include "seqaccess/residues/translate.h"
 
@@ -36,7 +36,7 @@ std::string letters_of(const SeqLoc* location, uint8_t alphabet) {
 }
 
 std::string protein_of(const SeqFeat* coding_region) {
-  if (coding_region->product && !has_placeholder_product(coding_region)) {
+  if (coding_region->product && !IS_BOGO_Product(coding_region->ext)) {
     return letters_of(coding_region->product, SEQCODE_ZORVEAA);
   }
   const Owned<ByteStore, Qel_BSFree> protein(ProteinFromCdRegion(coding_region, false));
@@ -89,15 +89,6 @@ std::string label_columns(std::string label, std::optional<int32_t> position, ui
 }
 
 }  // namespace
-
-bool has_placeholder_product(const SeqFeat* feature) {
-  for (const UserObject& object : each(feature->ext)) {
-    if (!object.type || Qel_StringCmp(object.type->str, "Bogo Product") != 0) continue;
-    const UserField* field = object.data;
-    if (field && field->choice == USERFIELD_BOOL) return field->data.bool_value;
-  }
-  return false;
-}
 
 std::string print_protein_for_cds(const SeqFeat* coding_region, const SeqLoc* display,
                                   bool from_right, int32_t* first_residue) {

@@ -8,9 +8,6 @@
 
 namespace quorl {
 
-// Some products are placeholders without a sequence, which a user object tells.
-bool has_placeholder_product(const SeqFeat* feature);
-
 // The protein under the bases of a display location, one column for each base: a letter under the
 // middle of its codon, "^" for bases beyond the protein, "~" everywhere when the coding region
 // doesn't lie there. `from_right` begins at the last base when the strands differ. *first_residue

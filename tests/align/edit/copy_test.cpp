@@ -4,6 +4,7 @@
 #include "align/edit/insert_letters.h"
 #include "objects/features/feature.h"
 #include "objects/general.h"
+#include "seqaccess/records/placeholder_product.h"
 #include "seqaccess/records/sequence_edit.h"
 #include "tests/align/random_alignments.h"
 #include "tests/seqaccess/records.h"
@@ -74,11 +75,24 @@ TEST_F(FeatureCopies, CodingRegionsKeepTheirFrame) {
                                                    aligned(STRAND_PLUS).get(), {}));
     ASSERT_NE(copied, nullptr);
     EXPECT_EQ(record_of<CdRegion>(copied->data)->frame, frame);
+    EXPECT_TRUE(IS_BOGO_Product(copied->ext));
     make_bogo_product(&copied->ext);
     ASSERT_NE(copied->ext, nullptr);
     EXPECT_EQ(copied->ext->next, nullptr);  // one mark is enough
     DeleteBogoProduct(&copied->ext);
     EXPECT_EQ(copied->ext, nullptr);
+  }
+}
+
+TEST_F(FeatureCopies, KnowStopCodons) {
+  const OwnedEntry protein = make_sequence("lcl|protein", "MKV", false);
+  for (const auto& [end, has_stop] : {std::pair{11, true}, {8, false}}) {
+    const OwnedFeature coding = feature(SEQFEAT_CDREGION, interval("lcl|from", 0, end));
+    coding->data.value.pointer_value = CdRegionNew();
+    coding->product = interval("lcl|protein", 0, 2);
+    int32_t length;
+    EXPECT_EQ(CDS_HAS_STOP_CODON(coding.get(), &length), has_stop);
+    EXPECT_EQ(length, 3);
   }
 }
 

@@ -131,6 +131,7 @@ TEST(Diagonals, GoToDenseSegmentsAndBack) {
 TEST(MultipleAlignments, HoldEveryPairAndTheWholeMaster) {
   std::mt19937 random(11);
   const OwnedEntry master = make_sequence("lcl|row1", std::string(4000, 'A'));
+  const OwnedEntry partner = make_sequence("lcl|row2", std::string(4000, 'A'));
   for (int round = 0; round < 100; ++round) {
     ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
     std::vector<Columns> expected;
@@ -156,6 +157,19 @@ TEST(MultipleAlignments, HoldEveryPairAndTheWholeMaster) {
     }
     EXPECT_EQ(pair, expected.size());
   }
+}
+
+TEST(MultipleAlignments, LetPartnersBeginBesideTheMaster) {
+  const OwnedEntry master = make_sequence("lcl|row1", "AAAA"),
+                   partner = make_sequence("lcl|row2", "A");
+  const OwnedAlign pairs(make_dense({"row1", "row2"}, {-1, 0, 1, 2}, {2, 3}));
+  pairs->next = make_dense({"row1", "row2"}, {-1, 10, 1, 11}, {1, 3});
+  const OwnedAlign multiple(PairSeqAlign2MultiSeqAlign(pairs.get()));
+  ASSERT_NE(multiple, nullptr);
+  EXPECT_EQ(
+      columns_of(multiple.get()),
+      (Columns{
+          {0, kGap, kGap}, {kGap, 0, kGap}, {kGap, 2, 20}, {2, 4, 22}, {4, 6, 24}, {6, 8, 26}}));
 }
 
 TEST(MultipleAlignments, ComeFromTexts) {

@@ -107,6 +107,13 @@ TEST_F(AlignmentIndex, InterruptionsTellWhatNoColumnShows) {
         if (!is_last) {
           hidden += message.right_interrupt.insertlen + message.right_interrupt.unalignedlen;
         }
+        AlnInterrupt parts;
+        for (const InterruptPart& part :
+             AlnMgr2GetInterruptInfo(align.get(), row, message.real_from - 1)) {
+          (part.is_insertion ? parts.insertlen : parts.unalignedlen) += part.range.length();
+        }
+        EXPECT_EQ(parts.insertlen, message.right_interrupt.insertlen);
+        EXPECT_EQ(parts.unalignedlen, message.right_interrupt.unalignedlen);
       }
       EXPECT_TRUE(is_last);
       EXPECT_EQ(shown + hidden, range.length());
@@ -204,6 +211,108 @@ TEST_F(AlignmentIndex, MergesPairsWithoutLosingAny) {
     }
   }
   EXPECT_GT(merged_sets, 100);
+}
+
+// Of pairs that all have one sequence, each also keeps the order of its columns. Those with the
+// same partner share a row where they can.
+TEST_F(AlignmentIndex, MergesPairsOfOneSequenceColumnByColumn) {
+  int shared_rows = 0;
+  for (int round = 0; round < 200; ++round) {
+    ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
+    std::vector<SegmentTable> tables;
+    for (int i = 0; i < 6; ++i) {
+      SegmentTable& table = tables.emplace_back(random_table(random_, 2, 1 + up_to(random_, 8)));
+      const int32_t shifts[] = {200 * up_to(random_, 4), 200 * up_to(random_, 4)};
+      for (size_t segment = 0; segment < table.size(); ++segment) {
+        for (const int row : {0, 1}) {
+          int32_t& start = table.cell(segment, row).start;
+          if (start >= 0) start += shifts[row];
+        }
+      }
+      SeqAlign* pair = pairs.append(align_of(table));
+      auto* dense = static_cast<DenseSeg*>(pair->segs);
+      SeqIdSetFree(dense->ids);
+      dense->ids = ids_of({"row1", i % 2 ? "row2" : "row3"});
+    }
+    const OwnedAlign set(make_align(SEGS_DISC, 2, pairs.release()));
+    ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+    for (SeqAlign* pair : std::vector(parent_index2(set.get())->saps)) {
+      ASSERT_TRUE(AlnMgr2AddInNewPairwiseSA(set.get(), pair));
+    }
+    const SeqAlign* merged = parent_index2(set.get())->sharedaln;
+    const Columns columns = columns_of(merged);
+    const bool minus = AlnMgr2GetNthStrand(merged, 1) == STRAND_MINUS;
+    shared_rows += AlnMgr2GetNumRows(merged) < 7;
+    for (SegmentTable& table : tables) {
+      if (table.is_minus(0) != minus) table.reverse();
+      const Columns own = columns_of(table);
+      const std::vector<Residue> first = residues_of(own, 0), second = residues_of(own, 1);
+      const auto is_in_row = [&](size_t row) {
+        Columns found;
+        for (const auto& column : columns) {
+          const bool has_first = std::ranges::find(first, column[0]) != first.end();
+          const bool has_second = std::ranges::find(second, column[row]) != second.end();
+          if (!has_first && !has_second) continue;
+          found.push_back({column[0], has_second ? column[row] : kGap});
+        }
+        return found == own;
+      };
+      bool found = false;
+      for (size_t row = 1; row < columns[0].size(); ++row) found |= is_in_row(row);
+      EXPECT_TRUE(found);
+    }
+  }
+  EXPECT_GT(shared_rows, 50);
+}
+
+TEST_F(AlignmentIndex, TakesMorePairsIntoTheMergedAlignment) {
+  const auto set = [] {
+    SeqAlign* pairs = make_dense({"row1", "row2"}, {100, 300}, {30}, {1, 2});
+    pairs->next = make_dense({"row3", "row1"}, {10, 110}, {40}, {1, 1});
+    return OwnedAlign(make_align(SEGS_DISC, 2, pairs));
+  };
+  const OwnedAlign together = set(), one_by_one = set();
+  ASSERT_TRUE(AlnMgr2IndexSeqAlign(together.get()));
+  ASSERT_TRUE(AlnMgr2IndexLite(one_by_one.get()));
+  // Random letters cost: the shorter one has the better score, and comes first.
+  const std::vector<SeqAlign*> pairs = parent_index2(one_by_one.get())->saps;
+  EXPECT_TRUE(AlnMgr2AddInNewPairwiseSA(one_by_one.get(), pairs[0]));
+  EXPECT_TRUE(AlnMgr2AddInNewPairwiseSA(one_by_one.get(), pairs[1]));
+  EXPECT_EQ(parent_index2(one_by_one.get())->saps, pairs);
+  const Columns merged = columns_of(parent_index2(one_by_one.get())->sharedaln);
+  EXPECT_EQ(merged.size(), 50u);
+  EXPECT_EQ(merged, columns_of(parent_index2(together.get())->sharedaln));
+  const OwnedAlign three(make_dense({"row1", "row2", "row3"}, {0, 0, 0}, {5}));
+  EXPECT_FALSE(AlnMgr2AddInNewPairwiseSA(one_by_one.get(), three.get()));
+}
+
+TEST_F(AlignmentIndex, RowsOfOneSequenceLieOnTheWantedStrand) {
+  for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
+    // The first pair has nothing of the common sequence.
+    SeqAlign* pairs = make_dense({"row1", "row2"}, {-1, 300}, {30}, {1, 1});
+    pairs->next = make_dense({"row1", "row3"}, {100, 10}, {40}, {1, 2});
+    pairs->next->next = make_dense({"row4", "row1"}, {50, 120}, {40}, {1, 2});
+    const OwnedAlign set(make_align(SEGS_DISC, 2, pairs));
+    ASSERT_TRUE(AlnMgr2IndexAsRows(set.get(), strand, false));
+    const int32_t row =
+        AlnMgr2GetFirstNForSip(set.get(), Owned<SeqId, SeqIdFree>(local_id_make("row1")).get());
+    EXPECT_EQ(AlnMgr2GetNthStrand(set.get(), row), strand);
+    EXPECT_EQ(AlnMgr2GetNthSeqRangeInSA(set.get(), row), (Span{100, 159}));
+  }
+}
+
+TEST_F(AlignmentIndex, RowsOfOneSequenceTakePairsEitherWayRound) {
+  SeqAlign* pairs = make_dense({"row1", "row2"}, {100, 500}, {40}, {1, 1});
+  pairs->next = make_dense({"row2", "row1"}, {600, 200}, {30}, {1, 1});
+  const OwnedAlign set(make_align(SEGS_DISC, 2, pairs));
+  ASSERT_TRUE(AlnMgr2IndexAsRows(set.get(), STRAND_PLUS, false));
+  ASSERT_EQ(AlnMgr2GetNumRows(set.get()), 2);
+  const auto range_of = [&](const char* name) {
+    const Owned<SeqId, SeqIdFree> id(local_id_make(name));
+    return AlnMgr2GetNthSeqRangeInSA(set.get(), AlnMgr2GetFirstNForSip(set.get(), id.get()));
+  };
+  EXPECT_EQ(range_of("row1"), (Span{100, 229}));
+  EXPECT_EQ(range_of("row2"), (Span{500, 629}));
 }
 
 TEST_F(AlignmentIndex, PaddingShowsWholeSequences) {

@@ -21,12 +21,6 @@ std::vector<int32_t> first_starts(const SeqAlign* aligns) {
   return starts;
 }
 
-OwnedAlign list_of(std::initializer_list<SeqAlign*> aligns) {
-  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
-  for (SeqAlign* align : aligns) chain.append(align);
-  return OwnedAlign(chain.release());
-}
-
 class PairMeasures : public ::testing::Test {
  protected:
   // 10 aligned columns, 3 against a gap, 5 aligned; the subject runs backwards: ACGTACGTAC CGTAR.
@@ -71,6 +65,11 @@ TEST_F(PairMeasures, SlideWindows) {
   EXPECT_EQ(scores.scores, (std::vector<double>{-3 + 8, 7, 4 - 5 - 6 + 2, 1 - 5 - 6 + 4 - 1}));
   EXPECT_EQ(scores.best_run, 9);
   EXPECT_EQ(scores.best_run_start, 1);
+  // Nucleotides come with that matrix.
+  EXPECT_EQ(SeqAlignWindowScore(pair_.get(), sequence_of(query_), sequence_of(subject_),
+                                {.window = 9, .step = 3, .gap_open = 5, .gap_extend = 2})
+                .scores,
+            scores.scores);
 }
 
 TEST_F(PairMeasures, TellHowMuchCouldBeAligned) {
@@ -100,6 +99,17 @@ TEST(Selections, KeepWhatSharesNoResidue) {
   EXPECT_EQ(first_starts(more.get()), (std::vector<int32_t>{0, 100, 200}));
 }
 
+TEST(Selections, SortByAnyOrder) {
+  const auto pair = [](int32_t start) { return make_dense({"q", "s"}, {start, 0}, {5}); };
+  OwnedAlign list = list_of({pair(20), pair(30), pair(10)});
+  const auto last_first = [](const SeqAlign* a, const SeqAlign* b) {
+    return SeqAlignStart(b, 0) - SeqAlignStart(a, 0);
+  };
+  list.reset(SeqAlignSort(list.release(), last_first));
+  EXPECT_EQ(first_starts(list.get()), (std::vector<int32_t>{30, 20, 10}));
+  EXPECT_EQ(SeqAlignSort(nullptr, last_first), nullptr);
+}
+
 TEST(Selections, ChainDiagonalsInOneOrder) {
   const auto scored = [](int32_t a, int32_t b, int32_t length, int32_t score) {
     SeqAlign* align = make_dense({"q", "s"}, {a, b}, {length});
@@ -111,6 +121,8 @@ TEST(Selections, ChainDiagonalsInOneOrder) {
       list_of({scored(100, 100, 50, 90), scored(200, 210, 40, 80), scored(300, 60, 30, 70),
                scored(101, 101, 48, 60), scored(10, 10, 40, 0)});
   const Owned<SeqId, SeqIdFree> id(local_id_make("s"));
+  EXPECT_EQ(FilterDenseSegAlign(list.get(), id.get()), nullptr);  // it isn't loaded
+  const OwnedEntry subject = make_sequence("lcl|s", std::string(400, 'A'));
   const OwnedAlign chain(FilterDenseSegAlign(list.get(), id.get()));
   ASSERT_NE(chain, nullptr);
   std::vector<int32_t> starts;

@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include "align/alignment_access.h"
+#include "align/boolean_segments.h"
+#include "align/edit/cut_and_join.h"
+#include "align/edit/diagonals.h"
+#include "align/edit/entry_aligns.h"
+#include "align/edit/insert_delete.h"
+#include "align/edit/multiple.h"
+#include "objmgr/registry.h"
+#include "tests/align/random_alignments.h"
+#include "tests/seqaccess/features/annotated_record.h"
+
+namespace quorl {
+namespace {
+
+std::vector<int32_t> starts_of(const SeqAlign* aligns, int16_t row) {
+  std::vector<int32_t> starts;
+  for (const SeqAlign& align : each(aligns)) starts.push_back(SeqAlignStart(&align, row));
+  return starts;
+}
+std::vector<int32_t> lengths_of(const SeqAlign* align) {
+  const auto* dense = static_cast<const DenseSeg*>(align->segs);
+  return {dense->lens, dense->lens + dense->numseg};
+}
+
+TEST(HiddenAlignments, ComeBack) {
+  const OwnedAlign aligns =
+      list_of({make_dense({"a", "b"}, {0, 0}, {4}), make_dense({"b", "a"}, {0, 0}, {4}),
+               make_dense({"a", "b", "c"}, {0, 0, 0}, {4})});
+  const OwnedId b = parse_id("lcl|b");
+  EXPECT_TRUE(SeqAlignIDCache(aligns.get(), b.get()));
+  EXPECT_EQ(aligns->type, ALIGN_NOT_SET);
+  EXPECT_EQ(aligns->next->type, ALIGN_PARTIAL);  // it has the sequence in its first row
+  EXPECT_EQ(aligns->next->next->dim, 2);
+  EXPECT_FALSE(SeqAlignIDCache(aligns.get(), parse_id("lcl|x").get()));
+  SeqAlignIDUncache(aligns.get(), b.get());
+  EXPECT_EQ(aligns->type, ALIGN_PARTIAL);
+}
+
+TEST(SortedAlignments, HaveEachPartnerOnce) {
+  const OwnedEntry sequences[] = {make_sequence("lcl|b", "ACGT"), make_sequence("lcl|c", "ACGT")};
+  OwnedAlign aligns =
+      list_of({make_dense({"a", "b"}, {30, 0}, {4}), make_dense({"a", "unknown"}, {20, 0}, {4}),
+               make_dense({"a", "b"}, {10, 0}, {4}), make_dense({"a", "c"}, {40, 0}, {4})});
+  SeqAlign* list = aligns.release();
+  aligns.reset(SortSeqAlign(&list));
+  EXPECT_EQ(starts_of(aligns.get(), 0), (std::vector<int32_t>{10, 40}));
+}
+
+TEST(CompactAlignments, ChangeTheOrderOfTheirRows) {
+  const OwnedAlign dense(make_dense({"a", "b", "c"}, {0, 10, -1, 5, -1, 7}, {5, 2}));
+  SeqAlign* compact = SeqAlignDenseSegToBoolSeg(dense.get());
+  SeqAlign* sorted = SortSeqAlignFromList(compact, {2, 3, 1});
+  ASSERT_NE(sorted, nullptr);
+  const OwnedAlign back(SeqAlignBoolSegToDenseSeg(sorted));
+  EXPECT_EQ(columns_of(back.get())[0], (std::vector<Residue>{kGap, 0, 20}));
+  EXPECT_EQ(SortSeqAlignFromList(compact, {1, 1, 2}), nullptr);
+  CompSeqAlignFree(sorted);
+  CompSeqAlignFree(compact);
+}
+
+TEST(Locations, BecomeRowsThatBeginTogether) {
+  ListBuilder<ValNodeFree> nodes;
+  const OwnedLocation locations[] = {OwnedLocation(interval("lcl|a", 10, 14)),
+                                     OwnedLocation(interval("lcl|b", 20, 27, STRAND_MINUS)),
+                                     OwnedLocation(interval("lcl|c", 0, 7))};
+  for (const OwnedLocation& location : locations) nodes.add(0, location.get());
+  const OwnedAlign align(SeqLocToFastaSeqAlign(nodes.head()));
+  EXPECT_EQ(lengths_of(align.get()), (std::vector<int32_t>{5, 3}));
+  const Columns columns = columns_of(align.get());
+  EXPECT_EQ(columns.front(), (std::vector<Residue>{20, 2 * 27 + 1, 0}));
+  EXPECT_EQ(columns.back(), (std::vector<Residue>{kGap, 2 * 20 + 1, 14}));
+  EXPECT_TRUE(is_fasta_seqalign(align.get()));
+}
+
+TEST(ColumnRanges, AreTakenOutOfLists) {
+  const OwnedAlign aligns =
+      list_of({make_dense({"a", "b"}, {0, 0}, {10}), make_dense({"a", "b"}, {50, 50}, {20})});
+  const OwnedAlign within(DeleteRegion({3, 5}, aligns.get()));
+  EXPECT_EQ(starts_of(within.get(), 0), (std::vector<int32_t>{0, 6, 50}));
+  const OwnedAlign across(DeleteRegion({3, 14}, aligns.get()));
+  EXPECT_EQ(starts_of(across.get(), 0), (std::vector<int32_t>{0, 65}));
+  EXPECT_EQ(DeleteRegion({3, 40}, aligns.get()), nullptr);
+}
+
+TEST(Ends, AreCutAndAdded) {
+  const OwnedAlign align(make_dense({"a", "b"}, {-1, 0, 0, 5, 9, -1, -1, 14}, {5, 9, 3, 2}));
+  SeqAlignMapOnFirstSeq(align.get());
+  EXPECT_EQ(lengths_of(align.get()), (std::vector<int32_t>{9, 3}));
+  SeqAlignTrunc(align.get(), 2, 10);
+  EXPECT_EQ(lengths_of(align.get()), (std::vector<int32_t>{7, 2}));
+  EXPECT_EQ(starts_of(align.get(), 1), std::vector<int32_t>{7});
+  SeqAlignAddSeg(align.get(), 20, 30, 4);
+  EXPECT_EQ(columns_of(align.get()).back(), (std::vector<Residue>{46, 66}));
+}
+
+TEST(AlignmentsOfEntries, AreFoundAndReplaced) {
+  AnnotatedRecord record(30);
+  record.add_sequence("lcl|protein", 9, false);
+  SeqAnnot* annotation = record.set()->annot = SeqAnnotForSeqAlign(
+      list_of({make_dense({"x", "y"}, {0, 0}, {4}), make_dense({"dna", "y"}, {0, 0}, {4})})
+          .release());
+  const AlignmentInEntry any = FindSeqAlignInSeqEntry(record.top());
+  EXPECT_EQ(any.align, annotation->data);
+  EXPECT_EQ(any.annotation, annotation);
+  const SeqEntry* dna = record.set()->seq_set;
+  EXPECT_EQ(FindSeqAlignInSeqEntry(dna).align, any.align->next);
+  EXPECT_EQ(FindSeqAlignInSeqEntry(dna->next).align, nullptr);
+
+  SeqAlign* other = make_dense({"dna", "z"}, {7, 0}, {4});
+  EXPECT_TRUE(ReplaceSeqAlignInSeqEntry(record.entity(), 1, other));
+  EXPECT_EQ(annotation->data, other);
+}
+
+}  // namespace
+}  // namespace quorl

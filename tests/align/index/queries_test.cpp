@@ -1,0 +1,171 @@
+#include <gtest/gtest.h>
+
+#include "align/alignment_edits.h"
+#include "align/index/index_build.h"
+#include "align/index/index_queries.h"
+#include "align/index/index_walk.h"
+#include "align/index/mapping.h"
+#include "align/index/merged_index.h"
+#include "align/index/sub_align.h"
+#include "align/index/whole_edits.h"
+#include "tests/align/random_alignments.h"
+#include "tests/seqaccess/records.h"
+
+namespace quorl {
+namespace {
+
+OwnedAlign indexed(SeqAlign* align) {
+  EXPECT_TRUE(AlnMgr2IndexSingleChildSeqAlign(align));
+  return OwnedAlign(align);
+}
+OwnedAlign set_of(std::initializer_list<SeqAlign*> children) {
+  return OwnedAlign(make_align(SEGS_DISC, 2, list_of(children).release()));
+}
+std::vector<int32_t> starts_of(const std::vector<SeqAlign*>& aligns, int32_t row) {
+  std::vector<int32_t> starts;
+  for (const SeqAlign* align : aligns) starts.push_back(AlnMgr2GetNthSeqRangeInSA(align, row).from);
+  return starts;
+}
+
+// Three segments of 5; the second row goes on elsewhere behind the second one.
+OwnedAlign two_blocks() {
+  return indexed(make_dense({"a", "b"}, {0, 100, 5, 105, 10, 120}, {5, 5, 5}, {1, 1, 1, 1, 1, 1}));
+}
+
+TEST(IndexedBlocks, EndWhereARowGoesOnElsewhere) {
+  const OwnedAlign align = two_blocks();
+  EXPECT_EQ(AlnMgr2GetNumAlnBlocks(align.get()), 2);
+  EXPECT_TRUE(AlnMgr2IsSAPDiscAli(align.get()));
+  EXPECT_EQ(AlnMgr2GetNthBlockRange(align.get(), 0), (Span{0, 9}));
+  EXPECT_EQ(AlnMgr2GetNthBlockRange(align.get(), 1), (Span{10, 14}));
+  EXPECT_TRUE(AlnMgr2GetNthBlockRange(align.get(), 2).empty());
+  std::vector<int32_t> lengths;
+  int32_t length, state = 0;
+  while (AlnMgr2GetNextLengthBit(align.get(), &length, &state)) lengths.push_back(length);
+  EXPECT_EQ(lengths, (std::vector<int32_t>{10, -10, 5}));
+  EXPECT_EQ(AlnMgr2GetNthUnalignedForNthRow(align.get(), 1, 2), (Span{110, 119}));
+  EXPECT_TRUE(AlnMgr2GetNthUnalignedForNthRow(align.get(), 1, 1).empty());
+  EXPECT_EQ(length_with_unaligned(align.get()), 25);
+  AlnMgr2AnchorSeqAlign(align.get(), 1);
+  EXPECT_EQ(AlnMgr2GetNthBlockRange(align.get(), 1), (Span{10, 14}));
+
+  const OwnedAlign whole = indexed(make_dense({"a", "b"}, {0, 0}, {5}));
+  EXPECT_EQ(AlnMgr2GetNumAlnBlocks(whole.get()), 1);
+  state = 0;
+  EXPECT_TRUE(AlnMgr2GetNextLengthBit(whole.get(), &length, &state));
+  EXPECT_EQ(length, 5);
+  EXPECT_FALSE(AlnMgr2GetNextLengthBit(whole.get(), &length, &state));
+}
+
+TEST(IndexedSegments, AreFoundByColumns) {
+  const OwnedAlign align = two_blocks();
+  EXPECT_EQ(AlnMgr2GetNthSegmentRange(align.get(), 2), (Span{5, 9}));
+  const SegmentsInRange some = AlnMgr2GetNumSegsInRange(align.get(), 5, 10);
+  EXPECT_EQ(std::pair(some.first, some.count), std::pair(1, 2));
+  EXPECT_EQ(AlnMgr2GetNumSegsInRange(align.get(), 0, 15).count, -1);
+  EXPECT_EQ(AlnMgr2MapRowToRow(align.get(), 11, 1, 2), 121);
+  EXPECT_EQ(AlnMgr2MapRowToRow(align.get(), 112, 2, 1), kNone);
+  EXPECT_EQ(AlnMgr2MapBioseqToSeqAlign(align.get(), 112, 2), kNotInRow);
+}
+
+TEST(IndexedRows, HaveTails) {
+  const OwnedEntry a = make_sequence("lcl|a", std::string(30, 'A'));
+  const OwnedEntry b = make_sequence("lcl|b", std::string(20, 'A'));
+  const OwnedAlign align = indexed(make_dense({"a", "b"}, {5, 8}, {10}, {1, 2}));
+  EXPECT_EQ(AlnMgr2GetNthRowTail(align.get(), 1, RowEnd::kBegin), (Span{0, 4}));
+  EXPECT_EQ(AlnMgr2GetNthRowTail(align.get(), 1, RowEnd::kEnd), (Span{15, 29}));
+  EXPECT_EQ(AlnMgr2GetNthRowTail(align.get(), 2, RowEnd::kBegin), (Span{18, 19}));
+  EXPECT_EQ(AlnMgr2GetNthRowTail(align.get(), 2, RowEnd::kEnd), (Span{0, 7}));
+  EXPECT_EQ(AlnMgr2GetMaxTailLength(align.get(), RowEnd::kEnd), 15);
+}
+
+TEST(ParentIndexes, AreCopiedWithTheirChildren) {
+  const OwnedAlign set = set_of({make_dense({"a", "b"}, {0, 0}, {20}, {1, 1}),
+                                 make_dense({"a", "c"}, {10, 0}, {20}, {1, 1})});
+  const OwnedEntry sequences[] = {make_sequence("lcl|a", std::string(30, 'A')),
+                                  make_sequence("lcl|b", std::string(30, 'A')),
+                                  make_sequence("lcl|c", std::string(30, 'A'))};
+  ASSERT_TRUE(AlnMgr2IndexSeqAlign(set.get()));
+  const OwnedAlign copy(AlnMgr2DupAlnAndIndexes(set.get()));
+  ASSERT_NE(parent_index2(copy.get()), nullptr);
+  EXPECT_EQ(AlnMgr2GetNumRows(copy.get()), 3);
+  for (SeqAlign* child : parent_index2(copy.get())->saps) {
+    EXPECT_EQ(AlnMgr2GetParent(child), copy.get());
+  }
+  EXPECT_EQ(columns_of(parent_index2(copy.get())->sharedaln),
+            columns_of(parent_index2(set.get())->sharedaln));
+}
+
+TEST(ParentIndexes, SplitRowsIntoPairsAndHideTheWorse) {
+  const OwnedEntry sequences[] = {make_sequence("lcl|a", std::string(99, 'A')),
+                                  make_sequence("lcl|b", std::string(99, 'A')),
+                                  make_sequence("lcl|c", std::string(99, 'A'))};
+  // The last one lies within the first, on the other diagonal.
+  const OwnedAlign set = set_of(
+      {make_dense({"a", "b", "c"}, {10, 10, 10}, {30}), make_dense({"a", "b"}, {15, 60}, {5})});
+  ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+  ASSERT_TRUE(AlnMgr2DecomposeToPairwise(set.get()));
+  AMAlignIndex2* index = parent_index2(set.get());
+  ASSERT_EQ(index->saps.size(), 3u);
+  EXPECT_EQ(child_index2(index->saps[1])->pairnum, 2);
+  AlnMgr2HidePairwiseConflicts(set.get());
+  for (size_t i = 0; i < 3; ++i) {
+    EXPECT_EQ(index->aligned[i], AlnMgr2GetAlnLength(index->saps[i]) == 30);
+  }
+  // Marks follow their children when these are sorted.
+  AlnMgr2SortAlnSetByNthRowPos(set.get(), 2);
+  EXPECT_EQ(starts_of(index->saps, 2), (std::vector<int32_t>{10, 10, 60}));
+  EXPECT_EQ(index->aligned, (std::vector<bool>{true, true, false}));
+}
+
+TEST(ParentIndexes, GrowWithNewChildren) {
+  const OwnedEntry sequences[] = {make_sequence("lcl|a", std::string(99, 'A')),
+                                  make_sequence("lcl|b", std::string(99, 'A'))};
+  const OwnedAlign one = indexed(make_dense({"a", "b"}, {0, 0}, {10}, {1, 1}));
+  EXPECT_TRUE(AlnMgr2ReIndexSeqAlign(one.get()));
+  one->next = make_dense({"a", "b"}, {20, 30}, {10}, {1, 1});
+  ASSERT_TRUE(AlnMgr2IndexIndexedChain(one.get()));
+  EXPECT_EQ(one->segtype, SEGS_DISC);
+  EXPECT_EQ(AlnMgr2GetNumRows(one.get()), 2);
+  EXPECT_EQ(AlnMgr2GetNthSeqRangeInSA(one.get(), 2), (Span{0, 39}));
+}
+
+TEST(ParentIndexes, JoinWhatAbuts) {
+  const auto set = [] {
+    return set_of({make_dense({"a", "b"}, {20, 20}, {10}, {1, 1}),
+                   make_dense({"a", "b"}, {0, 0}, {10}, {1, 1}),
+                   make_dense({"a", "b"}, {10, 10}, {10}, {1, 1}),
+                   make_dense({"a", "b"}, {50, 40}, {5}, {1, 1})});
+  };
+  const OwnedEntry sequences[] = {make_sequence("lcl|a", std::string(99, 'A')),
+                                  make_sequence("lcl|b", std::string(99, 'A'))};
+  OwnedAlign all = set();
+  ASSERT_TRUE(AlnMgr2IndexLite(all.get()));
+  const SeqAlign* fused = AlnMgr2FuseSet(all.get(), true);
+  ASSERT_NE(fused, nullptr);
+  EXPECT_EQ(AlnMgr2GetAlnLength(fused), 30);
+  EXPECT_EQ(AlnMgr2GetAlnLength(fused->next), 5);
+  all = set();
+  ASSERT_TRUE(AlnMgr2IndexLite(all.get()));
+  const OwnedAlign best(AlnMgr2FuseSet(all.get(), false));
+  EXPECT_EQ(AlnMgr2GetAlnLength(best.get()), 30);
+  EXPECT_EQ(best->next, nullptr);
+}
+
+TEST(AlignmentScores, CountPairsAndGaps) {
+  const OwnedEntry a = make_sequence("lcl|a", "AAAAAA", false);
+  const OwnedEntry b = make_sequence("lcl|b", "AAAA", false);
+  const OwnedAlign align = indexed(make_dense({"a", "b"}, {0, 0, 4, -1}, {4, 2}));
+  EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(align.get()), 4 * 4 - 11 - 2);
+  const AMFreq counts = AlnMgr2ComputeFreqMatrix(align.get(), {.from = 3, .to = 4});
+  ASSERT_EQ(counts.size(), 26u);
+  EXPECT_EQ(counts[1], (std::vector<int32_t>{2, 1}));
+  EXPECT_EQ(counts[0], (std::vector<int32_t>{0, 1}));
+
+  const OwnedEntry c = make_sequence("lcl|c", "ACGT"), d = make_sequence("lcl|d", "ACGA");
+  const OwnedAlign bases = indexed(make_dense({"c", "d"}, {0, 0}, {4}));
+  EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(bases.get()), 3 - 3);
+}
+
+}  // namespace
+}  // namespace quorl
