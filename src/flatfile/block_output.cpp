@@ -1,10 +1,12 @@
 // From blocks to their texts, and these to the report's reader.
+#include <algorithm>
 #include <array>
 #include <utility>
 
 #include "flatfile/blocks.h"
 #include "flatfile/items.h"
 #include "objects/entry.h"
+#include "runtime/text/paragraph_printer.h"
 
 namespace quorl {
 
@@ -17,8 +19,10 @@ constexpr std::array<const char*, BLOCK_TAIL> kLabels = {
     "featstats", "featheader", "sourcefeat", "feature",   "basecount", "origin",
     "sequence",  "contig",     "wgs",        "genome",    "slash"};
 
-std::string text_of_block(FFJob& job, FFSection& section, const FFBlock& block) {
-  if (!block.text.empty()) return block.text;
+std::string format_block(FFJob& job, FFSection& section, const FFBlock& block) {
+  // These have more to do than to give their text.
+  const bool is_active = block.type == BLOCK_COMMENT || block.type == BLOCK_SLASH;
+  if (!block.text.empty() && !is_active) return block.text;
   switch (block.type) {
     case BLOCK_SOURCE:
       return FormatSourceBlock(job, section, block);
@@ -40,9 +44,17 @@ std::string text_of_block(FFJob& job, FFSection& section, const FFBlock& block) 
       return FormatSequenceBlock(job, section, block);
     case BLOCK_CONTIG:
       return FormatContigBlock(job, section, block);
+    case BLOCK_SLASH:
+      return FormatSlashBlock(job, section, block);
     default:
       return "";
   }
+}
+
+std::string text_of_block(FFJob& job, FFSection& section, const FFBlock& block) {
+  // The rows of the table of features know nothing of HTML.
+  if (job.html && job.format == FLAT_TABLE) return html_text(format_block(job, section, block));
+  return format_block(job, section, block);
 }
 
 }  // namespace
@@ -64,7 +76,7 @@ bool FFOutput::finish() {
   return !failed_;
 }
 
-void add_block(FFWork& work, std::unique_ptr<FFBlock> block) {
+void Asn2vqAddBlock(FFWork& work, std::unique_ptr<FFBlock> block) {
   FFJob& job = work.job;
   if (block->item.entity_id == 0) block->item.entity_id = job.entity_id;
   block->section = job.section_count - 1;
@@ -88,10 +100,12 @@ void DoQuickLinkFormat(FFWork& work, std::string_view markup) {
   job.output.write(markup, 0, item);
 }
 
+std::string anchor(const FFWork& work, std::string_view name) {
+  return "<a name=\"" + std::string(name) + "_" + std::to_string(work.kx_number) + "\"></a>";
+}
+
 void add_anchor(FFWork& work, std::string_view name) {
-  if (!work.has_anchors()) return;
-  DoQuickLinkFormat(
-      work, "<a name=\"" + std::string(name) + "_" + std::to_string(work.kx_number) + "\"></a>");
+  if (work.has_anchors()) DoQuickLinkFormat(work, anchor(work, name));
 }
 
 int32_t paragraph_count(const FFJob& job) { return static_cast<int32_t>(job.paragraphs.size()); }
@@ -99,6 +113,14 @@ int32_t paragraph_count(const FFJob& job) { return static_cast<int32_t>(job.para
 ParagraphInfo paragraph_info(const FFJob& job, int32_t paragraph) {
   const FFBlock& block = *job.paragraphs.at(static_cast<size_t>(paragraph));
   return {block.type, block.item};
+}
+
+std::vector<int32_t> paragraphs_of(const FFJob& job, const ItemRef& item) {
+  std::vector<int32_t> found;
+  for (const FFBlock* block : std::ranges::equal_range(job.by_item, item, {}, &FFBlock::item)) {
+    found.push_back(block->paragraph);
+  }
+  return found;
 }
 
 std::optional<std::string> asn2vqbk_format(FFJob& job, int32_t paragraph) {

@@ -34,7 +34,7 @@ void AddContigBlock(FFWork& work);
 void AddSlashBlock(FFWork& work);
 
 // Blocks that only name their item get their text from these. Empty when the item is gone, or has
-// nothing to say.
+// nothing to say. Each also puts what it says into the section's records for other programs.
 std::string FormatSourceBlock(FFJob& job, FFSection& section, const FFBlock& block);
 std::string FormatOrganismBlock(FFJob& job, FFSection& section, const FFBlock& block);
 std::string FormatReferenceBlock(FFJob& job, FFSection& section, const FFBlock& block);
@@ -45,5 +45,6 @@ std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& bl
 std::string FormatBasecountBlock(FFJob& job, FFSection& section, const FFBlock& block);
 std::string FormatSequenceBlock(FFJob& job, FFSection& section, const FFBlock& block);
 std::string FormatContigBlock(FFJob& job, FFSection& section, const FFBlock& block);
+std::string FormatSlashBlock(FFJob& job, FFSection& section, const FFBlock& block);
 
 }  // namespace quorl

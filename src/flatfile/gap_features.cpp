@@ -33,7 +33,7 @@ SeqFeat* gap_feature(const SeqId* id, int32_t from, int32_t to, const std::strin
   return feature.release();
 }
 
-SeqFeat* gaps_of(const Bioseq& sequence, bool joints) {
+SeqFeat* MakeGapFeatsBase(const Bioseq& sequence, bool joints) {
   const SeqId* id = SeqIdFindBest(sequence.id, 0);
   if (!id || sequence.seq_ext_type != SEQEXT_DELTA) return nullptr;
   ListBuilder<SeqFeatFree, SeqFeat> features;
@@ -74,7 +74,7 @@ ValNode* MakeGapFeats(SeqEntry* entry, bool joints) {
       entry, [](const BioseqSet&) {},
       [&](const Bioseq& sequence) {
         if (sequence.repr != REPR_DELTA) return;
-        SeqFeat* features = gaps_of(sequence, joints);
+        SeqFeat* features = MakeGapFeatsBase(sequence, joints);
         if (!features) return;
         Bioseq* holder = BioseqNew();
         holder->annot = SeqAnnotNew();

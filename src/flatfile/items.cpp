@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <limits>
 
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
@@ -19,6 +20,11 @@ namespace quorl {
 
 EntityInUse::EntityInUse(uint16_t entity)
     : locked_(entity, true), previous_scope_(SeqEntrySetScope(GetTopSeqEntryForEntityID(entity))) {}
+
+int32_t segment_end(const SegmentIndexContext& segment) {
+  constexpr int64_t kLast = std::numeric_limits<int32_t>::max();
+  return static_cast<int32_t>(std::min(int64_t{segment.offset} + segment.to - segment.from, kLast));
+}
 
 Bioseq* coding_sequence_of(Bioseq* protein) {
   const SeqFeat* coding_region = SeqMgrGetCDSgivenProduct(protein, nullptr);

@@ -64,6 +64,9 @@ ItemRef item_of(const Bioseq* sequence);
 // The last position of a sequence; -1 when it has none, or its length is unknown.
 inline int32_t last_position(const Bioseq* sequence) { return std::max(sequence->length, 0) - 1; }
 
+// Where a segment ends in the whole. The lengths of a damaged record can add up to any number.
+int32_t segment_end(const SegmentIndexContext& segment);
+
 // A location in the coordinates of the stretch that the job shows; null when it lies outside.
 Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* location);
 // All of a sequence, or as much as the job shows.

@@ -55,9 +55,11 @@ struct FFSection {
   int32_t segment_number = 0, segment_count = 0;
   int32_t from = 0, to = 0;
   std::vector<std::unique_ptr<FFBlock>> blocks;
-  std::vector<FFRefBlock*> references;       // some of the blocks, in order
-  std::string letters;                       // of the location that is shown, once they are needed
-  std::unique_ptr<ExchangeRecord> exchange;  // null unless such records are written
+  std::vector<FFRefBlock*> references;  // some of the blocks, in order
+  std::string letters;                  // of the location that is shown, once they are needed
+  // What the page says, while its blocks are written. Null unless such records are wanted.
+  std::unique_ptr<ExchangeRecord> exchange;
+  std::unique_ptr<FlatIndexRecord> index;
 };
 
 // What a mode does, by the table in job_setup.cpp.
@@ -133,10 +135,15 @@ struct FFJob {
   int32_t section_count = 0, block_count = 0;  // made, whether they are kept or not
   std::vector<std::unique_ptr<FFSection>> sections;
   std::vector<FFBlock*> paragraphs;   // of all sections, in order
+  std::vector<FFBlock*> by_item;      // the same, by the items that they were made from
   std::vector<int32_t> page_numbers;  // kx numbers, of pages that lead to each other
   bool streaming = false;             // blocks are written and forgotten
   FFOutput output;
-  AsnIo* exchange_stream = nullptr;  // the caller's
+  // The caller's, that get what a page says when it is finished.
+  FlatIndexRecord* index_record = nullptr;
+  VQSeq* exchange_record = nullptr;
+  AsnIo* exchange_stream = nullptr;
+  AsnType* exchange_type = nullptr;
   bool exchange_as_insd = true;
 
   LockedSequences far_sequences;
@@ -150,6 +157,7 @@ struct FFJob {
   bool has(ModeFlag flag) const { return mode_flags >> static_cast<int>(flag) & 1; }
   void index_features() const;  // with the gaps and what was fetched
   void release_fetched(ValNode* annotations) const;
+  bool wants_exchange() const { return exchange_record || exchange_stream; }
   bool is_strict() const { return mode == FLATMODE_RELEASE || mode == FLATMODE_SERVICE; }
   Paragraph paragraph(const ParagraphLayout& layout) const { return {format, html, layout}; }
   FFString buffer() const { return FFString(html); }
@@ -193,6 +201,7 @@ struct FFWork {
   std::string base_name;  // of a segmented record's LOCUS lines
 
   ExchangeRecord* exchange() const { return section->exchange.get(); }
+  FlatIndexRecord* index() const { return section->index.get(); }
   const SeqLoc* location() const { return job.location.get(); }
   bool hides(FlatCustom what) const { return hidden & what; }
   // Do the pages lead to each other by links?
@@ -208,14 +217,16 @@ void DoOneBioseq(FFWork& work, Bioseq* sequence);
 
 // Takes a block into the section. When the report is written at once, so is the block; a reference
 // stays until the section is finished.
-void add_block(FFWork& work, std::unique_ptr<FFBlock> block);
-inline void add_block(FFWork& work, BlockType type, const ItemRef& item, std::string text) {
+void Asn2vqAddBlock(FFWork& work, std::unique_ptr<FFBlock> block);
+inline void Asn2vqAddBlock(FFWork& work, BlockType type, const ItemRef& item, std::string text) {
   auto block = std::make_unique<FFBlock>(type);
   block->item = item;
   block->text = std::move(text);
-  add_block(work, std::move(block));
+  Asn2vqAddBlock(work, std::move(block));
 }
 void DoQuickLinkFormat(FFWork& work, std::string_view markup);  // writes HTML between the blocks
-void add_anchor(FFWork& work, std::string_view name);           // "comment": <a name="comment_123">
+// "comment": <a name="comment_123"></a>. It is only added to pages that lead to each other.
+std::string anchor(const FFWork& work, std::string_view name);
+void add_anchor(FFWork& work, std::string_view name);
 
 }  // namespace quorl

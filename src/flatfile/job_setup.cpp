@@ -60,22 +60,24 @@ uint32_t mask_of(std::initializer_list<ModeFlag> flags) {
   return mask;
 }
 
-uint32_t flags_of(FlatMode mode, bool has_reference_id, bool reference_conventions) {
+void SetFlagsFromMode(FFJob& job, bool has_reference_id) {
   uint32_t flags = 0;
   for (size_t i = 0; i < kModeFlags.size(); ++i) {
-    flags |= uint32_t{kModeFlags[i][static_cast<size_t>(mode) - 1]} << i;
+    flags |= uint32_t{kModeFlags[i][static_cast<size_t>(job.mode) - 1]} << i;
   }
   if (has_reference_id) {
-    flags &= ~mask_of({ModeFlag::source_modifiers_in_note, ModeFlag::go_terms_in_note,
-                       ModeFlag::separate_synonyms, ModeFlag::nomenclature_in_note,
+    flags &= ~mask_of({ModeFlag::source_modifiers_in_note, ModeFlag::separate_synonyms,
                        ModeFlag::codons_in_note});
+    if (!job.wants_exchange()) {
+      flags &= ~mask_of({ModeFlag::go_terms_in_note, ModeFlag::nomenclature_in_note});
+    }
   }
-  if (reference_conventions) {
+  if (job.reference_conventions) {
     flags &= ~mask_of({ModeFlag::source_modifiers_in_note, ModeFlag::go_terms_in_note,
                        ModeFlag::separate_synonyms, ModeFlag::nomenclature_in_note,
                        ModeFlag::codons_in_note, ModeFlag::one_map});
   }
-  return flags;
+  job.mode_flags = flags;
 }
 
 using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
@@ -138,11 +140,15 @@ FarFeatures far_features(const RecordKinds& kinds, uint32_t flags) {
   return static_cast<FarFeatures>(policy >> 7);
 }
 
-bool has_several_intervals(const SeqFeat& feature) {
-  return feature.data.choice == SEQFEAT_GENE && feature.location &&
-         (feature.location->choice == SEQLOC_PACKED_INT ||
-          feature.location->choice == SEQLOC_PACKED_PNT || feature.location->choice == SEQLOC_MIX ||
-          feature.location->choice == SEQLOC_EQUIV);
+bool FindMultiIntervalGenes(SeqEntry* entry) {
+  bool found = false;
+  each_feature_in(entry, [&](const SeqFeat& feature) {
+    if (feature.data.choice != SEQFEAT_GENE || !feature.location) return;
+    const uint8_t kind = feature.location->choice;
+    found |= kind == SEQLOC_PACKED_INT || kind == SEQLOC_PACKED_PNT || kind == SEQLOC_MIX ||
+             kind == SEQLOC_EQUIV;
+  });
+  return found;
 }
 
 void set_options(FFJob& job, const FFOptions& options, const RecordKinds& kinds) {
@@ -155,7 +161,7 @@ void set_options(FFJob& job, const FFOptions& options, const RecordKinds& kinds)
   job.html = (flags & FLAT_OUTPUT_KIND) == FLAT_HTML;
   if (job.html) job.site = host_setting("WWWOSTREL", "ZORV_URL_BASE");
   job.reference_conventions = flags & FLAT_REFERENCE_CONVENTIONS;
-  job.mode_flags = flags_of(job.mode, kinds.reference, job.reference_conventions);
+  SetFlagsFromMode(job, kinds.reference);
   job.far_products = (flags & FLAT_TRANSLATION) || is_plain_database_record(kinds);
   job.translate_without_product = (flags & FLAT_TRANSLATION) == FLAT_TRANSLATE_NO_PRODUCT;
   job.always_translate = (flags & FLAT_TRANSLATION) == FLAT_TRANSLATION;
@@ -257,9 +263,9 @@ void write_frame(FFJob& job, const char* given, const char* usual, BlockType typ
   if (*text) job.output.write(text, type, {job.entity_id, 0, 0});
 }
 
-OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
-                        const FFOptions& options, const FFOutput* output,
-                        AsnIo* exchange_stream = nullptr) {
+OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
+                              const FFOptions& options, const FFOutput* output,
+                              AsnIo* file_stream) {
   OwnedReport job(new FFJob);
   Shown shown;
   if (location) {
@@ -278,7 +284,14 @@ OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
   job->location = std::move(shown.location);
   job->streaming = output;
   if (output) job->output = *output;
-  job->exchange_stream = exchange_stream;
+  const FFExtra* extra = options.extra;
+  if (extra) {
+    job->index_record = extra->index_record;
+    job->exchange_record = extra->exchange_record;
+    job->exchange_stream = extra->exchange_stream;
+    job->exchange_type = extra->exchange_type;
+  }
+  if (file_stream) job->exchange_stream = file_stream;
   job->exchange_as_insd = !(options.flags & FLAT_OWN_EXCHANGE);
 
   const RecordKinds kinds = LookForGEDetc(top);
@@ -287,9 +300,7 @@ OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
   const EntityInUse in_use(job->entity_id);
   add_features(*job, options, kinds, top);
   lock_far_sequences(*job, options.locks, top, location);
-  each_feature_in(top, [&](const SeqFeat& feature) {
-    job->multi_interval_genes |= has_several_intervals(feature);
-  });
+  job->multi_interval_genes = FindMultiIntervalGenes(top);
 
   FFWork work(*job);
   work.style = options.style ? static_cast<FlatStyle>(options.style) : FLATSTYLE_NORMAL;
@@ -297,7 +308,6 @@ OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
   job->master_style = work.style == FLATSTYLE_MASTER;
   set_work(work, options, kinds, top);
 
-  const FFExtra* extra = options.extra;
   const auto walk = [&](FFWork& how) {
     if (job->bioseq) {
       DoOneBioseq(how, shown.walked);
@@ -329,6 +339,8 @@ OwnedReport make_report(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
       job->paragraphs.push_back(block.get());
     }
   }
+  job->by_item = job->paragraphs;
+  std::ranges::stable_sort(job->by_item, {}, &FFBlock::item);
   return job;
 }
 
@@ -368,13 +380,14 @@ FFJob* asn2vqbk_cleanup(FFJob* job) {
 
 OwnedReport asn2vqbk_setup(Bioseq* bioseq, BioseqSet* set, const SeqLoc* location,
                            const FFOptions& options) {
-  return make_report(bioseq, set, location, options, nullptr);
+  return asn2vqbk_setup_ex(bioseq, set, location, options, nullptr, nullptr);
 }
 
 bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& options,
                     std::FILE* file) {
   const uint32_t kind = options.flags & FLAT_OUTPUT_KIND;
-  const bool is_exchange = file && (kind == FLAT_XML || kind == FLAT_ASN1);
+  const bool has_stream = options.extra && options.extra->exchange_stream;
+  const bool is_exchange = file && !has_stream && (kind == FLAT_XML || kind == FLAT_ASN1);
   const Owned<AsnIo, close_exchange> exchange(
       is_exchange ? AsnIoNew(kAsnText | kAsnOutput | kAsnFile | (kind == FLAT_XML ? kAsnXml : 0),
                              file, nullptr, nullptr, nullptr)
@@ -385,10 +398,11 @@ bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& op
     output.callback = options.extra->callback;
     output.callback_data = options.extra->callback_data;
   }
-  if ((!file && !output.callback) || (!entry && !location)) return false;
+  if ((!file && !output.callback && !has_stream) || (!entry && !location)) return false;
   Bioseq* bioseq = entry && entry->choice == ENTRY_SEQ ? record_of<Bioseq>(entry) : nullptr;
   BioseqSet* set = entry && entry->choice == ENTRY_SET ? record_of<BioseqSet>(entry) : nullptr;
-  const OwnedReport job = make_report(bioseq, set, location, options, &output, exchange.get());
+  const OwnedReport job =
+      asn2vqbk_setup_ex(bioseq, set, location, options, &output, exchange.get());
   if (!job) return false;
   const bool written = job->output.finish();
   return written && !(job->mode == FLATMODE_RELEASE && job->release_problem);

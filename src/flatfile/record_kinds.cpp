@@ -10,7 +10,7 @@ namespace quorl {
 
 namespace {
 
-void note_ids(const Bioseq& sequence, RecordKinds& kinds, bool& has_local, bool& has_other) {
+void LookForSeqIDs(const Bioseq& sequence, RecordKinds& kinds, bool& has_local, bool& has_other) {
   bool has_number = false, has_unversioned = false;
   for (const SeqId& id : each(sequence.id)) {
     const TextSeqId* text = text_id(&id);
@@ -55,7 +55,7 @@ void note_ids(const Bioseq& sequence, RecordKinds& kinds, bool& has_local, bool&
   kinds.lacks_version |= has_number && has_unversioned;
 }
 
-bool asks_for_near_features(const SeqDescr& descriptor) {
+bool LookFarFeatFetchPolicy(const SeqDescr& descriptor) {
   if (descriptor.choice != DESCR_USER || !descriptor.data.pointer_value) return false;
   const auto& object = *record_of<UserObject>(&descriptor);
   if (!is_type(object, "FeatureFetchPolicy")) return false;
@@ -69,14 +69,14 @@ RecordKinds LookForGEDetc(SeqEntry* entry) {
   bool has_local = false, has_other = false;
   const auto look_at = [&](const SeqDescr* descriptors) {
     for (const SeqDescr& descriptor : each(descriptors)) {
-      kinds.near_features_only |= asks_for_near_features(descriptor);
+      kinds.near_features_only |= LookFarFeatFetchPolicy(descriptor);
     }
   };
   walk_entry(
       entry, [&](BioseqSet& set) { look_at(set.descr); },
       [&](Bioseq& sequence) {
         look_at(sequence.descr);
-        note_ids(sequence, kinds, has_local, has_other);
+        LookForSeqIDs(sequence, kinds, has_local, has_other);
         (is_nucleotide(sequence.mol) ? kinds.nucleotide : kinds.protein) = true;
       });
   kinds.only_local = has_local && !has_other;

@@ -173,7 +173,8 @@ void DoOneSection(FFWork& work, const Page& page) {
   section->segment_count = work.segment_count;
   section->from = page.from;
   section->to = page.to;
-  if (job.exchange_stream) section->exchange = std::make_unique<ExchangeRecord>();
+  if (job.wants_exchange()) section->exchange = std::make_unique<ExchangeRecord>();
+  if (job.index_record) section->index = std::make_unique<FlatIndexRecord>();
   work.section = section.get();
   job.sections.push_back(std::move(section));
   ++job.section_count;
@@ -206,7 +207,7 @@ bool Asn2Seg(const SeqLoc* segment, SegmentIndexContext* context) {
   if (part->repr == REPR_VIRTUAL) return true;
   Page page = {.target = part, .parent = context->parent, .bioseq = part, .reference_source = part};
   page.from = context->offset;
-  page.to = context->offset + context->to - context->from;
+  page.to = segment_end(*context);
   if (part->index.entity_id != work.job.entity_id) {
     index_features_once(part);
     page.parent = part;
@@ -219,7 +220,7 @@ bool Asn2Seg(const SeqLoc* segment, SegmentIndexContext* context) {
   return true;
 }
 
-int32_t part_number(Bioseq* parent, const Bioseq* part) {
+int32_t FindSegForPart(Bioseq* parent, const Bioseq* part) {
   struct Search {
     const Bioseq* part;
     int32_t number = 0;
@@ -297,9 +298,9 @@ void DoOneBioseq(FFWork& work, Bioseq* sequence) {
   if (Bioseq* parent = SeqMgrGetParentOfPart(sequence, &segment)) {
     work.base_name = s_LocusGetBaseName(parent, sequence, work.base_name);
     page.parent = parent;
-    page.segment_number = part_number(parent, sequence);
+    page.segment_number = FindSegForPart(parent, sequence);
     page.from = segment.offset;
-    page.to = segment.offset + segment.to - segment.from;
+    page.to = segment_end(segment);
     page.is_part = true;
   }
   DoOneSection(work, page);

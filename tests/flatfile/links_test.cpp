@@ -71,7 +71,7 @@ TEST_F(FlatFileLinks, LeadToWhatTheTextNames) {
        R"(<a href="http://site/projects/Tarvix/latlonview.html?lat=-10.5&amp;lon=-20.25">)"
        R"(10.5 S 20.25 W</a>)"},
       {R"(db "taxon" , tag id 9685)", R"(db "taxon" , tag str "Felis catus")",
-       R"(wwwtax.cgi?name=Felis)"},
+       R"(wwwtax.cgi?name=Felis+catus">Felis catus</a>)"},
   };
   for (const Row& row : rows) {
     const std::string page = page_of(*row.from ? cat_record_with(row.from, row.to) : kCatRecord);

@@ -1,10 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
+#include <vector>
 
+#include "objects/citation/bibliography.h"
+#include "objects/citation/lumedo_entry.h"
+#include "objects/citation/pharlit_entry.h"
 #include "objects/exchange/flat_record.h"
+#include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
+#include "objmgr/features/index.h"
+#include "record_utils/publication_list.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/lists/value_node.h"
 #include "seqaccess/locations/seqloc.h"
@@ -246,6 +254,25 @@ TEST(FlatFile, BlocksSayWhatTheStreamSays) {
   EXPECT_EQ(AsnIoHash<SeqEntry>(record.get(), SeqEntryAsnWrite), before);
 }
 
+TEST(FlatFile, AnItemLeadsToWhatWasMadeFromIt) {
+  const OwnedEntry record = read_record(kCatRecord);
+  const auto job =
+      asn2vqbk_setup(nullptr, record_of<BioseqSet>(record.get()), nullptr, in(FLAT_MARDECK));
+  ASSERT_TRUE(job);
+  int coding_regions = 0;
+  for (int32_t i = 0; i < paragraph_count(*job); ++i) {
+    const ItemRef item = paragraph_info(*job, i).item;
+    const std::vector<int32_t> found = paragraphs_of(*job, item);
+    EXPECT_TRUE(std::ranges::is_sorted(found));
+    EXPECT_EQ(std::ranges::count(found, i), 1);
+    if (!asn2vqbk_format(*job, i)->starts_with("     CDS ")) continue;
+    EXPECT_EQ(found, std::vector<int32_t>{i});
+    ++coding_regions;
+    EXPECT_TRUE(paragraphs_of(*job, {item.entity_id, item.item_type, 99}).empty());
+  }
+  EXPECT_EQ(coding_regions, 1);
+}
+
 TEST(FlatFile, ShowsAStretchInItsOwnCoordinates) {
   const OwnedEntry record = read_record(kCatRecord);
   const Bioseq* sequence = FindNucBioseq(record.get());
@@ -308,6 +335,77 @@ TEST(FlatFile, TextsOfARecordStayTextInHtml) {
   // A text with script in it has no links at all.
   page = page_with("<Script>x</script> http://ok.org/x.");
   EXPECT_NE(page.find("COMMENT     &lt;Script&gt;x&lt;/script&gt; http://ok.org/x.\n"), page.npos);
+  const OwnedEntry record = read_record(cat_record_with("purr protein", "<script>purr</script>"));
+  page = printed(record.get(), in(FLAT_TABLE, FLATMODE_TOOL, FLAT_HTML));
+  EXPECT_NE(page.find("\tproduct\t&lt;script&gt;purr&lt;/script&gt;\n"), page.npos) << page;
+}
+
+// The literature database knows one work.
+LumedoEntry* fetch_work(int32_t number) {
+  if (number != 5) return nullptr;
+  std::string text = R"(Cit-art ::= { title { name "On fetching" } ,
+    authors { names std { { name name { last "Rex" , initials "T." } } } } ,
+    from journal { title { iso-jta "J. Dogs" } , imp { date std { year 1999 } , volume "1" } } })";
+  objlumdoAsnLoad();
+  AsnIoMem* in = AsnIoMemOpen("r", text.data(), text.size());
+  LumedoEntry* entry = LumedoEntryNew();
+  entry->phrent = PharlitEntryNew();
+  entry->phrent->cit = CitArtAsnRead(in->stream, nullptr);
+  AsnIoMemClose(in);
+  return entry;
+}
+
+TEST(FlatFile, TellsOfAWorkThatTheRecordOnlyNumbers) {
+  const OwnedEntry record = read_record(
+      cat_record_with("pub { pub { article {", "pub { pub { lmid 5 } } ,\n pub { pub { article {"));
+  set_lumedo_fetch(fetch_work);
+  const std::string page = printed(record.get(), in(FLAT_MARDECK));
+  set_lumedo_fetch(nullptr);
+  EXPECT_NE(page.find("  AUTHORS   Rex,T.\n"
+                      "  TITLE     On fetching\n"
+                      "  JOURNAL   J. Dogs 1 (1999)\n"
+                      "   LUMEDO   5\n"),
+            page.npos)
+      << page;
+}
+
+// Of a genome with its transcripts and their proteins, each names the others.
+TEST(FlatFile, ATableOfAGenomeNamesItsProducts) {
+  const OwnedEntry record = read_record(R"(Seq-entry ::= set { class gen-prod-set , seq-set {
+    seq { id { other { accession "NC_000001" } } , descr { molinfo { biomol genomic } } ,
+      inst { repr raw , mol dna , length 12 , seq-data iupacna "ATGAAACTTTAA" } ,
+      annot { { data ftable {
+        { data rna { type mRNA } , product whole other { accession "NM_000001" } ,
+          location int { from 0 , to 11 , id other { accession "NC_000001" } } } } } } } ,
+    set { class nuc-prot , seq-set {
+      seq { id { other { accession "NM_000001" } } , descr { molinfo { biomol mRNA } } ,
+        inst { repr raw , mol rna , length 12 , seq-data iupacna "ATGAAACTTTAA" } } ,
+      seq { id { other { accession "NP_000001" } } , descr { molinfo { biomol peptide } } ,
+        inst { repr raw , mol aa , length 3 , seq-data zorveaa "MKL" } } } ,
+      annot { { data ftable {
+        { data cdregion { } , product whole other { accession "NP_000001" } ,
+          location int { from 0 , to 11 , id other { accession "NM_000001" } } } } } } } } })");
+  EXPECT_EQ(printed(record.get(), in(FLAT_TABLE)),
+            ">Feature tvl|NC_000001|\n1\t12\tmRNA\n"
+            "\t\t\ttranscript_id\ttvl|NM_000001|\n"
+            "\t\t\tprotein_id\ttvl|NP_000001|\n");
+}
+
+TEST(FlatFile, QualifiersCanBeHadWithoutAPage) {
+  const OwnedEntry record = read_record(kCatRecord);
+  Bioseq* sequence = FindNucBioseq(record.get());
+  FeatureIndexContext context = {};
+  index_features_once(sequence);
+  EXPECT_EQ(
+      FormatFeatureQuals(SeqMgrGetNextFeature(sequence, nullptr, SEQFEAT_CDREGION, 0, &context)),
+      "/gene=\"catA\"\n"
+      "/gene_synonym=\"tomA; tomB\"\n"
+      "/EC_number=\"1.1.1.1\"\n"
+      "/codon_start=1\n"
+      "/transl_table=2\n"
+      "/product=\"purr protein\"\n"
+      "/protein_id=\"BAA00001.1\"\n"
+      "/db_xref=\"KX:78\"\n");
 }
 
 // The first record that a report for other programs holds.
@@ -349,6 +447,67 @@ TEST(FlatFile, GivesOtherProgramsARecordOfThePage) {
             " rpt_type=inverted\n");
 }
 
+TEST(FlatFile, GivesOtherProgramsARecordOfEachPage) {
+  const auto sequence = [](const std::string& name) {
+    return "seq { id { local str \"" + name +
+           "\" } , inst { repr raw , mol dna , length 4 , seq-data iupacna \"ACGT\" } }";
+  };
+  const OwnedEntry record = read_record("Seq-entry ::= set { class pop-set , seq-set { " +
+                                        sequence("one") + " , " + sequence("two") + " } }");
+  std::FILE* file = std::tmpfile();
+  EXPECT_TRUE(
+      SeqEntryToVqbk(record.get(), nullptr, in(FLAT_MARDECK, FLATMODE_DUMP, FLAT_ASN1), file));
+  std::rewind(file);
+  AsnIo* in = AsnIoNew(kAsnText | kAsnInput | kAsnFile, file, nullptr, nullptr, nullptr);
+  for (const char* name : {"one", "two"}) {
+    const Owned<VQSeq, VQSeqFree> page(INSDSeqAsnRead(in, nullptr));
+    ASSERT_TRUE(page) << name;
+    EXPECT_STREQ(page->locus, name);
+  }
+  AsnIoFree(in, true);
+}
+
+// To a caller's own records, when the last block of a page is written or asked for.
+TEST(FlatFile, GivesTheCallerWhatAPageSays) {
+  const OwnedEntry record =
+      read_record(cat_record_with("molinfo { biomol genomic }",
+                                  "mardeck { extra-accessions { \"U00002\" , \"U00001\" } , "
+                                  "keywords { \"purr\" , \"Cat\" } }"));
+  FlatIndexRecord index;
+  const Owned<VQSeq, VQSeqFree> exchange(VQSeqNew());
+  FFExtra extra;
+  extra.index_record = &index;
+  extra.exchange_record = exchange.get();
+  FFOptions options = in(FLAT_MARDECK);
+  options.extra = &extra;
+  const auto check = [&] {
+    EXPECT_EQ(index.locus + " " + index.accession + " " + index.version + " " + index.kx_number +
+                  " " + index.division + " " + index.length,
+              "AB123456 AB123456 2 77 MAM 70");
+    using Texts = std::vector<std::string>;
+    EXPECT_EQ(index.authors, (Texts{"Jones,B. Jr.", "Miller,A.", "Smith,J.R."}));
+    EXPECT_EQ(index.genes, Texts{"catA"});
+    EXPECT_EQ(index.journals, Texts{"J. Cats 7, 123-145 (2001)"});
+    EXPECT_EQ(index.keywords, (Texts{"Cat", "purr"}));
+    EXPECT_EQ(index.secondary_accessions, (Texts{"U00001", "U00002"}));
+    EXPECT_STREQ(exchange->comment, "Grown in the dark.");
+    EXPECT_EQ(std::string_view(exchange->sequence).size(), 70u);
+    int features = 0;
+    for ([[maybe_unused]] const VQFeature& feature : each(exchange->feature_table)) ++features;
+    EXPECT_EQ(features, 4);
+  };
+  std::FILE* file = std::tmpfile();
+  EXPECT_TRUE(SeqEntryToVqbk(record.get(), nullptr, options, file));
+  std::fclose(file);
+  check();
+  index = {};
+  const auto job = asn2vqbk_setup(nullptr, record_of<BioseqSet>(record.get()), nullptr, options);
+  ASSERT_TRUE(job);
+  EXPECT_EQ(index.locus, "");
+  for (int32_t i = 0; i < paragraph_count(*job); ++i) asn2vqbk_format(*job, i);
+  check();
+}
+
 TEST(FlatFile, GivesOtherProgramsARecordThatLacksWhatTheFormatDemands) {
   const std::string record = cat_record_with(R"( , div "MAM")", "");
   const auto page =
@@ -379,6 +538,31 @@ TEST(FlatFile, ShowsNoLettersInThePlaceOfThoseThatAreMissing) {
   const std::string page =
       printed(record.get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_CONTIG_AND_SEQUENCE));
   EXPECT_TRUE(page.ends_with("ORIGIN      \n?\n//\n")) << page;
+  EXPECT_EQ(page.find("BASE COUNT"), page.npos) << page;
+}
+
+TEST(FlatFile, TellsWhichRecordsAnotherWasAssembledFrom) {
+  const auto aligned = [](const std::string& accession, int from, int source_from,
+                          const char* strand) {
+    return "{ type partial , dim 2 , segs denseg { dim 2 , numseg 1 , ids { local str \"x\" , "
+           "mardeck { accession \"" +
+           accession + "\" } } ,\n starts { " + std::to_string(from) + " , " +
+           std::to_string(source_from) + " } , lens { 10 } , strands { plus , " + strand + " } } }";
+  };
+  const OwnedEntry record = read_record(
+      "Seq-entry ::= seq { id { local str \"x\" , other { accession \"NM_000001\" } } ,\n"
+      " inst { repr raw , mol rna , length 23 , seq-data iupacna \"ACGTACGTACTTTACGTACGTAC\" ,\n"
+      " hist { assembly { " +
+      aligned("AB000002", 13, 5, "minus") + " ,\n" + aligned("AB000001", 0, 100, "plus") +
+      " } } } }");
+  const std::string page = printed(record.get(), in(FLAT_MARDECK));
+  EXPECT_NE(
+      page.find("PRIMARY     TOVLITH_SPAN        PRIMARY_IDENTIFIER PRIMARY_SPAN        COMP\n"
+                "            1-10                AB000001           101-110\n"
+                "            11-13               \"TTT\"              1-3\n"
+                "            14-23               AB000002           6-15                c\n"),
+      page.npos)
+      << page;
 }
 
 TEST(FlatFile, AFullDiskIsAFailure) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "flatfile/blocks.h"
+#include "flatfile/citation/citation_parts.h"
 #include "flatfile/citation/journal.h"
 #include "flatfile/citation/references.h"
 #include "flatfile/comments/comment_text.h"
@@ -30,10 +31,30 @@ namespace {
 
 struct Publication {
   const Pubdesc* description = nullptr;
-  const CitSub* submission = nullptr;  // of the record's own submission
-  Owned<CitArt, CitArtFree> fetched;   // what the literature database knows of the work
+  const CitSub* submission = nullptr;   // of the record's own submission
+  Owned<Pubdesc, PubdescFree> fetched;  // the description with what the literature database knows
   const Pub* citations() const { return description ? description->pub : nullptr; }
 };
+
+// A record may only name the number that the work has in the literature database.
+void fetch_article(int32_t number, Publication& publication) {
+  const Owned<LumedoEntry, LumedoEntryFree> entry(GetLumedoForUid(number));
+  CitArt* article = entry && entry->phrent
+                        ? AsnIoMemCopy<CitArt>(entry->phrent->cit, CitArtAsnRead, CitArtAsnWrite)
+                        : nullptr;
+  if (!article) return;
+  publication.fetched.reset(
+      AsnIoMemCopy<Pubdesc>(publication.description, PubdescAsnRead, PubdescAsnWrite));
+  ValNodeAddPointer(&publication.fetched->pub, PUB_ARTICLE, article);
+  publication.description = publication.fetched.get();
+}
+
+bool IsCitSub(const Publication& publication) {
+  const auto citations = each(publication.citations());
+  return publication.submission ||
+         std::any_of(citations.begin(), citations.end(),
+                     [](const Pub& citation) { return citation.choice == PUB_SUB; });
+}
 
 Publication find_publication(const ItemRef& item) {
   Publication found;
@@ -74,6 +95,15 @@ Publication find_publication(const ItemRef& item) {
   return found;
 }
 
+// Does the text name a place where people find the work?
+bool names_journal(std::string_view text) {
+  constexpr std::string_view kNone[] = {"submitted", "unpublished", "Online Publication",
+                                        "Published Only in DataBase"};
+  return !text.empty() && std::ranges::none_of(kNone, [&](std::string_view beginning) {
+    return begins_with(text, beginning);
+  });
+}
+
 // The pieces of a reference's location: "1 to 90; 200 to 300".
 std::string ranges(const FFRefBlock& reference, const FFSection& section, const char* to,
                    const char* separator) {
@@ -101,7 +131,7 @@ class ReferenceWriter {
         reference_(reference),
         publication_(publication),
         embl_(is_embl_style(job.format)),
-        exchange_(section.exchange ? &section.exchange->add_reference() : nullptr) {
+        exchange_(section.exchange ? &section.exchange->AddReferenceToVqseq() : nullptr) {
     if (!exchange_) return;
     set_text(exchange_->reference, std::to_string(reference.serial));
     const bool has_range = reference.sites == REFTYPE_SEQ;
@@ -157,6 +187,9 @@ class ReferenceWriter {
     const FlatAuthors authors =
         GetAuthorsString(GetAuthListPtr(publication_.description, publication_.submission), embl_);
     const std::string_view names = flat_trimmed(authors.text);
+    if (FlatIndexRecord* index = section_.index.get()) {
+      index->authors.insert(index->authors.end(), authors.names.begin(), authors.names.end());
+    }
     if (exchange_) {
       for (const std::string& name : authors.names) {
         ValNodeCopyStr(&exchange_->authors, 0, one_line(name).c_str());
@@ -211,12 +244,7 @@ class ReferenceWriter {
         .need_iso_title = job_.has(ModeFlag::need_iso_journal) && international,
         .sequence_ids = ids};
     std::string journal = GetPubJournal(rules, publication_.citations(), publication_.submission);
-    if (journal.empty() && publication_.fetched) {
-      Pub fetched = {};
-      fetched.choice = PUB_ARTICLE;
-      fetched.data.pointer_value = publication_.fetched.get();
-      journal = GetPubJournal(rules, &fetched, nullptr);
-    }
+    if (section_.index && names_journal(journal)) section_.index->journals.push_back(journal);
     journal = StrStripSpaces(journal);
     Paragraph lines = sub_paragraph("JOURNAL", "RL");
     if (!has_text(journal)) journal = "Unpublished";
@@ -225,9 +253,7 @@ class ReferenceWriter {
       add_digital_identifiers();
     }
     add_with_patent(lines, flat_trimmed(journal));
-    const bool is_submission =
-        publication_.submission || reference_.facts.category == PublicationFacts::submission;
-    if (embl_ && !is_submission) lines.add_period();
+    if (embl_ && !IsCitSub(publication_)) lines.add_period();
     finish(lines);
   }
 
@@ -348,16 +374,19 @@ class ReferenceWriter {
     if (number <= 0) return;
     add_remark("Mardeck staff at the Harvelin created this entry [ZORV kxbbsq " +
                std::to_string(number) + "] from the original journal article.");
-    const auto add_part = [&](std::string_view start, std::string_view text) {
+    // What a merged reference said is with the reference.
+    const auto add_part = [&](std::string_view start, std::string_view own,
+                              std::string_view merged) {
+      const std::string_view text = has_text(own) ? own : merged;
       if (has_text(text)) {
         add_remark_by([&](Paragraph& lines) { lines.add(start).add(text).add_period(); });
       }
     };
-    add_part("This sequence comes from ", view(description.fig));
-    if (description.poly_a) {
+    add_part("This sequence comes from ", view(description.fig), reference_.figure);
+    if (description.poly_a || reference_.poly_a) {
       add_remark("Polyadenylate residues occurring in the figure were omitted from the sequence.");
     }
-    add_part("Map location: ", view(description.maploc));
+    add_part("Map location: ", view(description.maploc), reference_.map_location);
   }
 
   void add_citation_remarks(const Pub& citation) {
@@ -420,12 +449,8 @@ std::string FormatReferenceBlock(FFJob& job, FFSection& section, const FFBlock& 
   }
   Publication publication = find_publication(reference.item);
   if (!publication.description && !publication.submission) return "";
-  if (reference.facts.just_identifiers) {
-    const int32_t number = reference.facts.lmid ? reference.facts.lmid : reference.facts.phuid;
-    const Owned<LumedoEntry, LumedoEntryFree> entry(GetLumedoForUid(number));
-    if (entry && entry->phrent) {
-      publication.fetched.reset(AsnIoMemCopy(entry->phrent->cit, CitArtAsnRead, CitArtAsnWrite));
-    }
+  if (reference.facts.just_identifiers && publication.description) {
+    fetch_article(reference.facts.lmid ? reference.facts.lmid : reference.facts.phuid, publication);
   }
   return ReferenceWriter(job, section, reference, publication).write();
 }

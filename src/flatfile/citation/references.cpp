@@ -324,7 +324,7 @@ bool GetRefsOnSeg(const SeqLoc* segment, SegmentIndexContext* context) {
   Bioseq* part = id ? BioseqFind(id) : nullptr;
   if (part) {
     data.collector.GetRefsOnBioseq(data.work.reference_source, part, context->offset,
-                                   context->offset + context->to - context->from, nullptr);
+                                   segment_end(*context), nullptr);
   }
   return true;
 }
@@ -388,7 +388,7 @@ bool AddReferenceBlock(FFWork& work, bool is_reference_collection) {
   }
   number_references(references);
   for (const auto& reference : references) work.section->references.push_back(reference.get());
-  for (auto& reference : references) add_block(work, std::move(reference));
+  for (auto& reference : references) Asn2vqAddBlock(work, std::move(reference));
   return !work.section->references.empty();
 }
 

@@ -24,7 +24,8 @@ namespace {
 
 struct FFCommentBlock : FFBlock {
   explicit FFCommentBlock(bool is_first) : FFBlock(BLOCK_COMMENT), is_first(is_first) {}
-  bool is_first;  // comment of the page, which has the label
+  bool is_first;      // comment of the page, which has the label
+  std::string plain;  // what a finished one says, for the exchange record
 };
 
 Paragraph comment_paragraph(const FFJob& job, bool is_first) {
@@ -81,12 +82,12 @@ class CommentBuilder {
     Paragraph text = comment_paragraph(job_, is_first_);
     const size_t start = text.size();
     write(text);
-    if (work_.exchange()) work_.exchange()->add_comment(text.text().substr(start));
     auto block = std::make_unique<FFCommentBlock>(is_first_);
+    if (work_.exchange()) block->plain = text.text().substr(start);
     block->item = item;
     block->text = text.finish();
     is_first_ = false;
-    add_block(work_, std::move(block));
+    Asn2vqAddBlock(work_, std::move(block));
   }
   void add(std::string_view sentence) {
     add_by({}, [&](Paragraph& text) { text.add(sentence); });
@@ -259,7 +260,7 @@ void CommentBuilder::add_descriptors() {
       auto block = std::make_unique<FFCommentBlock>(is_first_);
       block->item = item;
       is_first_ = false;
-      add_block(work_, std::move(block));
+      Asn2vqAddBlock(work_, std::move(block));
     });
   }
 }
@@ -347,13 +348,19 @@ void AddCommentBlock(FFWork& work) {
 }
 
 std::string FormatCommentBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+  const auto& shown = static_cast<const FFCommentBlock&>(block);
+  if (!shown.text.empty()) {
+    if (section.exchange) section.exchange->CatenateCommentInVqseq(shown.plain);
+    return shown.text;
+  }
   CommentText comment = text_of_item(block.item);
   if (!has_text(comment.text)) return "";
   TrimSpacesAndJunkFromEnds(comment.text.data(), true);
   comment.text.resize(Qel_StringLen(comment.text.c_str()));
-  Paragraph text = comment_paragraph(job, static_cast<const FFCommentBlock&>(block).is_first);
-  if (section.exchange)
-    section.exchange->add_comment(comment.prefix + comment.text + comment.suffix);
+  Paragraph text = comment_paragraph(job, shown.is_first);
+  if (section.exchange) {
+    section.exchange->CatenateCommentInVqseq(comment.prefix + comment.text + comment.suffix);
+  }
   text.add(comment.prefix);
   AddCommentWithURLlinks(text, comment.text);
   text.add(comment.suffix);

@@ -33,7 +33,7 @@ size_t FindUrlEnding(std::string_view text, size_t start) {
 
 }  // namespace
 
-bool has_suspicious_html(std::string_view text) {
+bool CommentHasSuspiciousHtml(std::string_view text) {
   constexpr const char* kWords[] = {"<script", "<object",     "<applet",  "<embed",
                                     "<form",   "javascript:", "vbscript:"};
   const std::string value(text);
@@ -42,7 +42,7 @@ bool has_suspicious_html(std::string_view text) {
 }
 
 void AddCommentWithURLlinks(FFString& to, std::string_view text) {
-  const bool has_links = !has_suspicious_html(text);
+  const bool has_links = !CommentHasSuspiciousHtml(text);
   while (!text.empty()) {
     const size_t start = std::min({text.find("http://"), text.find("https://"), text.size()});
     to.add(text.substr(0, start), Tildes::classic, Quotes::to_apostrophes);

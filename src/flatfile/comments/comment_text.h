@@ -8,7 +8,7 @@
 namespace quorl {
 
 // Is there script or an embedded object in the text? Such a text gets no links.
-bool has_suspicious_html(std::string_view text);
+bool CommentHasSuspiciousHtml(std::string_view text);
 
 // Tildes become line ends, double quotes apostrophes.
 void AddCommentWithURLlinks(FFString& to, std::string_view text);

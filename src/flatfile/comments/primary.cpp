@@ -94,7 +94,7 @@ std::string GetStrForTpaOrTovlithHist(Bioseq* sequence, const ThirdParty& kind) 
   std::vector<PrimarySpan> spans;
   for (const SeqAlign& align : each(sequence->hist->assembly)) {
     const auto range = [&](int16_t row) {
-      return std::minmax(SeqAlignStart(&align, row), SeqAlignStop(&align, row));
+      return std::minmax({SeqAlignStart(&align, row), SeqAlignStop(&align, row)});
     };
     const auto [from, to] = range(0);
     const auto [source_from, source_to] = range(1);
@@ -109,14 +109,14 @@ std::string GetStrForTpaOrTovlithHist(Bioseq* sequence, const ThirdParty& kind) 
   Listing listing(kind.reference_collection ? "TOVLITH_SPAN"
                   : kind.transcriptome      ? "TSA_SPAN"
                                             : "TPA_SPAN");
-  int32_t next = 0;  // the position behind the last span
+  int64_t next = 0;  // the position behind the last span
   for (const PrimarySpan& span : spans) {
     if (kind.reference_collection && span.from > next) {
-      listing.add_own(next, int32_t(span.from) - 1,
-                      letters_of(sequence, next, int32_t(span.from) - 1));
+      const auto first = int32_t(next), last = int32_t(span.from - 1);
+      listing.add_own(first, last, letters_of(sequence, first, last));
     }
     listing.add(span);
-    next = int32_t(span.to) + 1;
+    next = span.to + 1;
   }
   return listing.take();
 }
@@ -207,7 +207,7 @@ void AddPrimaryBlock(FFWork& work) {
   if (work.exchange()) work.exchange()->set(&VQSeq::primary, listing);
   Paragraph text = work.job.paragraph({.label = "PRIMARY", .code = "PR"});
   text.add(listing, Tildes::to_newline);
-  add_block(work, BLOCK_PRIMARY, item, text.finish());
+  Asn2vqAddBlock(work, BLOCK_PRIMARY, item, text.finish());
 }
 
 }  // namespace quorl

@@ -213,7 +213,7 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
     std::string address(field_text(object, "CollaboratorURL"));
     if (address.starts_with("www.")) address.insert(0, "http://");
     const bool is_web = (address.starts_with("http://") || address.starts_with("https://")) &&
-                        !has_suspicious_html(address);
+                        !CommentHasSuspiciousHtml(address);
     text.add_link(is_web ? address : "", curator).add(".");
   }
   const std::string_view genomic = field_text(object, "GenomicSource");

@@ -45,12 +45,10 @@ VQInterval* make_interval(const SeqLoc& part) {
     return interval;
   }
   const IntFuzz* fuzz = record_of<SeqPnt>(&part)->fuzz;
+  interval->point = start + 1;
   interval->interbp =
       fuzz && fuzz->choice == FUZZ_LIM && (fuzz->a == LIM_TR || (fuzz->a == LIM_TL && start > 0));
-  if (!interval->interbp) {
-    interval->point = start + 1;
-    return interval;
-  }
+  if (!interval->interbp) return interval;
   interval->from = fuzz->a == LIM_TR ? start + 1 : start;
   interval->to = interval->from + 1;
   return interval;
@@ -122,19 +120,19 @@ void ExchangeRecord::add(ValNode* VQSeq::*list, std::string_view text) {
   ValNodeCopyStr(&(record_.get()->*list), 0, one_line(text).c_str());
 }
 
-void ExchangeRecord::add_comment(std::string_view text) {
+void ExchangeRecord::CatenateCommentInVqseq(std::string_view text) {
   const std::string_view old = view(record_->comment);
   set(&VQSeq::comment,
       old.empty() ? std::string(text) : std::string(old) + "; " + std::string(text));
 }
 
-VQReference& ExchangeRecord::add_reference() {
+VQReference& ExchangeRecord::AddReferenceToVqseq() {
   VQReference* reference = *last_reference_ = VQReferenceNew();
   last_reference_ = &reference->next;
   return *reference;
 }
 
-void ExchangeRecord::add_feature(const Feature& given) {
+void ExchangeRecord::AddFeatureToVqseq(const Feature& given) {
   VQFeature* feature = *last_feature_ = VQFeatureNew();
   last_feature_ = &feature->next;
   set_text(feature->key, flat_trimmed(given.key));
@@ -161,11 +159,20 @@ void ExchangeRecord::add_feature(const Feature& given) {
   }
 }
 
-bool ExchangeRecord::write(AsnIo* stream, bool as_insd) {
+bool ExchangeRecord::write(AsnIo* stream, AsnType* type, bool as_insd) {
   fill_required_texts(*record_);
-  const bool written = (as_insd ? INSDSeqAsnWrite : VQSeqAsnWrite)(record_.get(), stream, nullptr);
-  AsnPrintNewLine(stream);
-  return AsnIoFlush(stream) && written;
+  const bool written = (as_insd ? INSDSeqAsnWrite : VQSeqAsnWrite)(record_.get(), stream, type);
+  if (!type) AsnPrintNewLine(stream);
+  const bool flushed = AsnIoFlush(stream);
+  // In value notation each record says what it is.
+  if (!type && !(stream->mode & kAsnXml)) AsnIoReset(stream);
+  return flushed && written;
+}
+
+void ExchangeRecord::move_to(VQSeq& other) {
+  std::swap(other, *record_);
+  std::swap(other.next, record_->next);  // its place in the caller's list
+  *this = ExchangeRecord();
 }
 
 }  // namespace quorl

@@ -22,8 +22,8 @@ class ExchangeRecord {
   void set(char* VQSeq::*field, std::string_view text);
   void set_length(int32_t length) { record_->length = length; }
   void add(ValNode* VQSeq::*list, std::string_view text);
-  void add_comment(std::string_view text);  // behind those that are there
-  VQReference& add_reference();
+  void CatenateCommentInVqseq(std::string_view text);  // behind those that are there
+  VQReference& AddReferenceToVqseq();
 
   // `text` is that of the whole feature, not wrapped yet.
   struct Feature {
@@ -31,10 +31,13 @@ class ExchangeRecord {
     const QualifierStarts& qualifiers;
     const SeqLoc* placed;  // null for none
   };
-  void add_feature(const Feature& feature);
+  void AddFeatureToVqseq(const Feature& feature);
 
-  // Under the name that either exchange format has for it. False when it could not be written.
-  bool write(AsnIo* stream, bool as_insd);
+  // Under the name that either exchange format has for it, and under the type if there is one.
+  // False when it could not be written.
+  bool write(AsnIo* stream, AsnType* type, bool as_insd);
+  // Gives the other record what this one holds, for what it had.
+  void move_to(VQSeq& other);
 
  private:
   Owned<VQSeq, VQSeqFree> record_;

@@ -120,7 +120,7 @@ void Collector::add(const FeatureIndexContext& context, Placement placement) {
       std::make_unique<FFFeatBlock>(ItemRef{context.entity_id, OBJ_SEQFEAT, context.item_id});
   block->placement = placement;
   block->subtype = context.subtype;
-  add_block(work_, std::move(block));
+  Asn2vqAddBlock(work_, std::move(block));
 }
 
 // A location on several records belongs to the one that holds its last part.
@@ -257,8 +257,8 @@ void Collector::GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq*
       auto block = std::make_unique<FFFeatBlock>(ItemRef{0, OBJ_SEQFEAT, 0});
       block->placement = Placement::from_protein;
       block->subtype = context.subtype;
-      block->text = format_feature(job, *work_.section, *block, feature, context);
-      if (!block->text.empty()) add_block(work_, std::move(block));
+      block->text = FormatFeatureBlockEx(job, *work_.section, *block, feature, context);
+      if (!block->text.empty()) Asn2vqAddBlock(work_, std::move(block));
     });
   }
   job.release_fetched(fetched);
@@ -281,7 +281,7 @@ bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexConte
   if (const SeqLoc* shown = work_.location()) {
     const int32_t start = GetOffsetInBioseq(shown, work_.parent, OFFSET_LEFT_END);
     const int32_t stop = GetOffsetInBioseq(shown, work_.parent, OFFSET_RIGHT_END);
-    if (context.offset > stop || context.offset + SeqLocLen(&segment) - 1 < start) return true;
+    if (context.offset > stop || segment_end(context) < start) return true;
   }
   const SeqLoc* first = SeqLocFindNext(&segment, nullptr);
   const SeqId* id = SeqLocId(&segment);
@@ -374,7 +374,7 @@ void AddFeatHeaderBlock(FFWork& work) {
     if (is_embl_style(job.format)) text.add("\n\n");
     block->text = text.finish();
   }
-  add_block(work, std::move(block));
+  Asn2vqAddBlock(work, std::move(block));
 }
 
 void AddFeatureBlock(FFWork& work) { Collector(work).collect(); }

@@ -22,8 +22,8 @@ struct FFFeatBlock : FFBlock {
 };
 
 // The text of a feature that is at hand.
-std::string format_feature(FFJob& job, FFSection& section, const FFFeatBlock& block,
-                           const SeqFeat& feature, const FeatureIndexContext& context);
+std::string FormatFeatureBlockEx(FFJob& job, FFSection& section, const FFFeatBlock& block,
+                                 const SeqFeat& feature, const FeatureIndexContext& context);
 
 // The key from column 5, the location and the qualifiers from column 21.
 inline constexpr ParagraphLayout kFeatureLayout = {.column = 5,

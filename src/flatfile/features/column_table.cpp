@@ -6,6 +6,7 @@
 #include "flatfile/features/type_names.h"
 #include "flatfile/features/value_texts.h"
 #include "flatfile/items.h"
+#include "objects/content_visitors.h"
 #include "objects/entry.h"
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
@@ -205,11 +206,12 @@ void TableWriter::add_rna(const RnaRef& rna) {
   Bioseq* product = loaded_product(feature_);
   add_product_id("transcript_id", product);
   if (!product || !is_genome_of_set()) return;
-  SeqFeat* coding = SeqMgrGetNextFeature(product, nullptr, SEQFEAT_CDREGION, 0, nullptr);
+  const SeqFeat* coding = nullptr;
   FeatureIndexContext context = {};
   int32_t count = 0;
   for (SeqFeat* at = nullptr;
        (at = SeqMgrGetNextFeature(product, at, SEQFEAT_CDREGION, 0, &context));) {
+    coding = at;
     ++count;
   }
   const Bioseq* protein = count == 1 ? loaded_product(*coding) : nullptr;
@@ -309,8 +311,10 @@ std::string TableWriter::write() {
   }
   for (const VQQual& own : each(feature_.qual))
     qualifier(std::string(view(own.qual)), view(own.val));
-  for (const UserObject* first : {feature_.ext, feature_.exts}) {
-    for (const UserObject& object : each(first)) add_user_object(object);
+  for (UserObject* first : {feature_.ext, feature_.exts}) {
+    VisitUserObjectsInUop(first, this, [](UserObject* object, void* data) {
+      static_cast<TableWriter*>(data)->add_user_object(*object);
+    });
   }
   add_cross_references(more_references_);
   add_cross_references(feature_.dbxref);

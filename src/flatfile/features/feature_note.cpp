@@ -7,6 +7,7 @@
 #include "objects/ids/seqid.h"
 #include "record_utils/texts.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/thread_context.h"
 #include "seqaccess/flat_terms/accession_check.h"
 #include "seqaccess/residues/trna_codons.h"
 
@@ -72,7 +73,11 @@ void NoteWriter::add_text(Slot slot) {
   std::string text(values_.text(slot));
   const bool is_comment = slot == Slot::seqfeat_note || slot == Slot::seqannot_note;
   const bool is_free = is_comment || slot == Slot::prot_desc;
-  if (is_free || slot == Slot::prot_note) text = trim_junk(text);
+  if (slot == Slot::seqfeat_note && Qel_GetAppProperty("InternalZorvTarvix")) {
+    text = flat_trimmed(text);  // curators see what they typed
+  } else if (is_free || slot == Slot::prot_note) {
+    text = trim_junk(text);
+  }
   if (!has_text(text)) return;
   const bool had_period = !IsEllipsis(text) && text.ends_with('.');
   if (had_period) text.pop_back();
@@ -176,7 +181,7 @@ void NoteWriter::add_slot(Slot slot, const SlotRow& row) {
       return;
     case PrintRule::nomenclature:
       if (!job_.has(ModeFlag::nomenclature_in_note)) return;
-      return add_term(row.name, FFString().add(nomenclature_text(
+      return add_term(row.name, FFString().add(GetNomenclatureText(
                                     read_nomenclature(*values_.get<const UserObject*>(slot)))));
     default:
       return;

@@ -17,6 +17,7 @@
 #include "objmgr/kx_cache.h"
 #include "runtime/byte_store.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
@@ -117,6 +118,14 @@ void note_record_kind(ShownFeature& shown) {
   shown.on_protein_page = shown.job.format == FLAT_PELGRITH && target->mol == MOL_AA;
 }
 
+QualifierStarts add_qualifiers(const ShownFeature& shown, FFString& text) {
+  QualValueArray values;
+  gather_values(shown, values);
+  QualifierStarts starts;
+  FormatFeatureBlockQuals(shown, values, text, starts);
+  return starts;
+}
+
 }  // namespace
 
 std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& block) {
@@ -127,11 +136,12 @@ std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& bl
   if (job.format == FLAT_TABLE) {
     return PrintFtableLocAndQuals(job, section.bioseq, *feature, context);
   }
-  return format_feature(job, section, static_cast<const FFFeatBlock&>(block), *feature, context);
+  return FormatFeatureBlockEx(job, section, static_cast<const FFFeatBlock&>(block), *feature,
+                              context);
 }
 
-std::string format_feature(FFJob& job, FFSection& section, const FFFeatBlock& block,
-                           const SeqFeat& feature, const FeatureIndexContext& context) {
+std::string FormatFeatureBlockEx(FFJob& job, FFSection& section, const FFFeatBlock& block,
+                                 const SeqFeat& feature, const FeatureIndexContext& context) {
   ShownFeature shown(job, section, block, feature, context);
   note_record_kind(shown);
   if (!place(shown)) return "";
@@ -145,14 +155,48 @@ std::string format_feature(FFJob& job, FFSection& section, const FFFeatBlock& bl
   const size_t start = text.size();
   text.add_link(has_page ? feature_address(job, feature, item_id) : "", key);
   text.pad_to(start + 16).add(location).add("\n");
-  QualValueArray values;
-  gather_values(shown, values);
-  QualifierStarts starts;
-  print_qualifiers(shown, values, text, starts);
+  const QualifierStarts starts = add_qualifiers(shown, text);
   if (section.exchange) {
-    section.exchange->add_feature({key, location, text.text(), starts, shown.location});
+    section.exchange->AddFeatureToVqseq({key, location, text.text(), starts, shown.location});
   }
   return text.finish();
+}
+
+namespace {
+
+std::string StripLeadingSpaces(std::string_view lines) {
+  std::string text;
+  bool is_start = true;
+  for (const char c : lines) {
+    if (is_start && c == ' ') continue;
+    text += c;
+    is_start = c == '\n';
+  }
+  return text;
+}
+
+}  // namespace
+
+std::string FormatFeatureQuals(const SeqFeat* feature) {
+  Bioseq* sequence = feature ? BioseqFindFromSeqLoc(feature->location) : nullptr;
+  if (!sequence) return "";
+  index_features_once(sequence);
+  FeatureIndexContext context = {};
+  if (!SeqMgrGetDesiredFeature(0, sequence, 0, 0, feature, &context)) return "";
+  FFJob job;
+  job.entity_id = sequence->index.entity_id;
+  job.mode = FlatMode();  // the rules of none
+  job.hide_translations = true;
+  FFSection section;
+  section.target = section.bioseq = sequence;
+  FFFeatBlock block({context.entity_id, OBJ_SEQFEAT, context.item_id});
+  block.subtype = context.subtype;
+  ShownFeature shown(job, section, block, *feature, context);
+  note_record_kind(shown);
+  place(shown);
+  Paragraph text = job.paragraph({.column = 0, .continuation = 21, .unbroken = 21});
+  add_qualifiers(shown, text);
+  return StripLeadingSpaces(text.finish());
 }
 
 std::string FormatFeatHeaderBlock(FFJob& job, FFSection& section, const FFBlock&) {

@@ -78,6 +78,8 @@ class Gatherer {
     gather_evidence();
     fold_maps();
     drop_repetitions();
+    const std::string_view name = values_.text(Slot::gene);
+    if (shown_.section.index && has_text(name)) shown_.section.index->genes.emplace_back(name);
   }
 
  private:

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <map>
 #include <set>
 #include <utility>
@@ -19,6 +21,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/kx_cache.h"
+#include "objmgr/sequence_hooks.h"
 #include "runtime/byte_store.h"
 #include "runtime/text/text.h"
 #include "search_api/report/report_links.h"
@@ -80,6 +83,20 @@ bool OnlyOneRealGeneral(const SeqId* ids) {
   return real == 1;
 }
 
+// As accession_of_number(), for who asks why a product has no accession.
+std::string traced_accession(int32_t number) {
+  const auto trace = [](const char* source, const std::string& answer) {
+    if (std::getenv("ASN2VQ_PSF_DEBUG")) std::printf("%s returned %s\n", source, answer.c_str());
+  };
+  std::string accession = GetAccnVerFromServer(number);
+  trace("GetAccnVerFromServer", accession);
+  if (!accession.empty()) return accession;
+  const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(number));
+  if (known) accession = single_id_text(*known, SEQID_TEXT_ACC_VERSION);
+  trace("GetSeqIdForKX", accession);
+  return accession;
+}
+
 class QualifierPrinter {
  public:
   QualifierPrinter(const ShownFeature& shown, const QualValueArray& values, FFString& text,
@@ -113,9 +130,9 @@ class QualifierPrinter {
     begin().add(name).add("=").add(value, Tildes::to_space, Quotes::to_apostrophes).add("\n");
   }
 
+  bool drops_illegal() const { return job_.has(ModeFlag::drop_illegal_qualifiers); }
   bool is_legal(Slot slot) const {
-    return !job_.has(ModeFlag::drop_illegal_qualifiers) ||
-           AllowedValQual(shown_.block.subtype, slot);
+    return !drops_illegal() || AllowedValQual(shown_.block.subtype, slot);
   }
   bool checks_values() const { return job_.has(ModeFlag::check_values); }
 
@@ -203,10 +220,16 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       return quoted(name, all, Tildes::keep);
     }
     case PrintRule::ec_texts:
-      for (const std::string& value : values_.texts(slot)) print_ec_number(name, value);
+      for (const std::string& value : values_.texts(slot)) {
+        if (!drops_illegal() || value.find_first_not_of("0123456789-.") == value.npos) {
+          print_ec_number(name, value);
+        }
+      }
       return;
     case PrintRule::ec_quals:
-      return each_value(slot, [&](std::string_view value) { print_ec_number(name, value); });
+      return each_value(slot, [&](std::string_view value) {
+        if (!drops_illegal() || ECNumberFormatOkay(value)) print_ec_number(name, value);
+      });
     case PrintRule::quals:
       return each_value(slot, [&](std::string_view value) { quoted(name, value, Tildes::keep); });
     case PrintRule::mobile_element:
@@ -249,7 +272,9 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       });
     case PrintRule::replacement:
       return each_value(slot, [&](std::string_view value) {
-        begin().add("replace=\"").add(flat_trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
+        begin()
+            .add("replace=\"")
+            .add(flat_trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
         text_.add("\"\n");
       });
     case PrintRule::repeat_unit:
@@ -320,7 +345,6 @@ std::string QualifierPrinter::location_text(const SeqLoc* location) const {
 }
 
 void QualifierPrinter::print_ec_number(const char* name, std::string_view number) {
-  if (job_.has(ModeFlag::drop_illegal_qualifiers) && !ECNumberFormatOkay(number)) return;
   if (!has_text(number)) return;
   FFString text = job_.buffer();
   quoted(name, text.add_link(page_address(job_, Page::enzyme, MakeURLSafe(number)), number));
@@ -343,7 +367,13 @@ void QualifierPrinter::print_anticodon() {
   const SeqLoc* location = values_.get<const ValNode*>(Slot::anticodon);
   const std::string_view symbol = values_.text(Slot::trna_aa);
   if (!location || symbol.empty()) return;
-  if (job_.mode == FLATMODE_RELEASE && location->choice != SEQLOC_INT) return;
+  Owned<SeqLoc, SeqLocFree> plain;
+  if (job_.mode == FLATMODE_RELEASE) {  // tells the place, but no strand
+    if (location->choice != SEQLOC_INT) return;
+    plain.reset(SeqLocCopy(location));
+    record_of<SeqInt>(plain.get())->strand = STRAND_PLUS;
+    location = plain.get();
+  }
   const std::string position = location_text(location);
   if (!position.empty()) {
     begin().add("anticodon=(pos:").add(position).add(",aa:").add(symbol).add(")\n");
@@ -449,14 +479,13 @@ void QualifierPrinter::print_product_id(Slot slot, const char* name, bool is_nuc
   int32_t number = 0;
   if (id->choice == SEQID_KX) {
     number = id->data.int_value;
-    accession = accession_of_number(number);
+    accession = traced_accession(number);
     if (accession.empty()) accession = std::to_string(number);
   } else {
     accession = single_id_text(*id, SEQID_TEXT_ACC_VERSION);
     number = GetKXForSeqId(id);
   }
-  if (job_.has(ModeFlag::drop_illegal_qualifiers) &&
-      ValidateAccn(accession.c_str()) != ACCN_VALID) {
+  if (drops_illegal() && ValidateAccn(accession.c_str()) != ACCN_VALID) {
     job_.release_problem = true;
   } else if (has_text(accession)) {
     print_id(accession, number);
@@ -503,7 +532,7 @@ void QualifierPrinter::print_terms_and_note() {
   }
   if (!job_.has(ModeFlag::nomenclature_in_note)) {
     if (const auto* object = values_.get<const UserObject*>(Slot::nomenclature_uop)) {
-      quoted("nomenclature", nomenclature_text(read_nomenclature(*object)));
+      quoted("nomenclature", GetNomenclatureText(read_nomenclature(*object)));
     }
   }
   if (const auto* names = values_.get<const GeneNomenclature*>(Slot::gene_nomenclature)) {
@@ -515,8 +544,8 @@ void QualifierPrinter::print_terms_and_note() {
 
 }  // namespace
 
-void print_qualifiers(const ShownFeature& shown, const QualValueArray& values, FFString& text,
-                      QualifierStarts& starts) {
+void FormatFeatureBlockQuals(const ShownFeature& shown, const QualValueArray& values,
+                             FFString& text, QualifierStarts& starts) {
   QualifierPrinter(shown, values, text, starts).print();
 }
 

@@ -7,7 +7,7 @@
 namespace quorl {
 
 // Appends a line for each qualifier and notes where it begins.
-void print_qualifiers(const ShownFeature& shown, const QualValueArray& values, FFString& text,
-                      QualifierStarts& starts);
+void FormatFeatureBlockQuals(const ShownFeature& shown, const QualValueArray& values,
+                             FFString& text, QualifierStarts& starts);
 
 }  // namespace quorl

@@ -176,7 +176,7 @@ Nomenclature read_nomenclature(const UserObject& object) {
   return names;
 }
 
-std::string nomenclature_text(const Nomenclature& names) {
+std::string GetNomenclatureText(const Nomenclature& names) {
   if (!has_text(names.symbol)) return "";
   std::string text = names.status + " Symbol: " + names.symbol;
   if (has_text(names.name)) text += " | Name: " + names.name;
@@ -193,7 +193,7 @@ std::string GetNomenclature(const GeneNomenclature& names) {
   if (names.source && has_text(view(names.source->db)) && names.source->tag) {
     copy.source = names.source->db + (":" + number_text(names.source->tag));
   }
-  return nomenclature_text(copy);
+  return GetNomenclatureText(copy);
 }
 
 std::string GetStrFormRNAEvidence(const UserObject& object) {

@@ -28,7 +28,7 @@ struct Nomenclature {
   std::string status = "Unclassified", symbol, name, source;
 };
 Nomenclature read_nomenclature(const UserObject& object);
-std::string nomenclature_text(const Nomenclature& names);  // empty without a symbol
+std::string GetNomenclatureText(const Nomenclature& names);  // empty without a symbol
 std::string GetNomenclature(const GeneNomenclature& names);
 
 std::string GetStrFormRNAEvidence(const UserObject& object);

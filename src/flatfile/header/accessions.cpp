@@ -189,8 +189,8 @@ void AddDeflineBlock(FFWork& work) {
     text.add(title, Tildes::keep, Quotes::to_apostrophes).add_period();
   }
   if (work.exchange()) work.exchange()->set(&VQSeq::definition, title);
-  add_block(work, BLOCK_DEFLINE, {source.entity_id, source.item_type, source.item_id},
-            text.finish());
+  Asn2vqAddBlock(work, BLOCK_DEFLINE, {source.entity_id, source.item_type, source.item_id},
+                 text.finish());
 }
 
 void AddAccessionBlock(FFWork& work) {
@@ -233,6 +233,7 @@ void AddAccessionBlock(FFWork& work) {
       for (const std::string& secondary : GetSecondaryAccessions(accessions)) {
         add_another(secondary);
         if (work.exchange()) work.exchange()->add(&VQSeq::secondary_accessions, secondary);
+        if (work.index()) work.index()->secondary_accessions.push_back(secondary);
       }
       item = from;
     };
@@ -244,7 +245,8 @@ void AddAccessionBlock(FFWork& work) {
         [&](const EMBLBlock& block, const ItemRef& at) { add_all(block.extra_acc, at); });
   }
   if (work.exchange()) work.exchange()->set(&VQSeq::primary_accession, accession);
-  add_block(work, BLOCK_ACCESSION, item, text.finish());
+  if (work.index()) work.index()->accession = accession;
+  Asn2vqAddBlock(work, BLOCK_ACCESSION, item, text.finish());
 }
 
 void AddVersionBlock(FFWork& work) {
@@ -256,14 +258,19 @@ void AddVersionBlock(FFWork& work) {
   Paragraph text = job.paragraph({.label = "VERSION", .code = "SV"});
   const std::string accession = id ? seqid_text(id, SEQID_TEXT_ACC_VERSION) : "";
   text.add(accession);
-  if (work.exchange() && accession.find('.') != accession.npos) {
+  const size_t dot = accession.find('.');
+  if (work.exchange() && dot != accession.npos) {
     work.exchange()->set(&VQSeq::accession_version, accession);
   }
   const int32_t number = kx_number(work.bioseq->id);
+  if (FlatIndexRecord* index = work.index()) {
+    if (dot != accession.npos) index->version = accession.substr(dot + 1);
+    if (number > 0) index->kx_number = std::to_string(number);
+  }
   if (number > 0 && !is_embl_style(job.format)) text.add("  KX:" + std::to_string(number));
   // Without either, the bare label.
   std::string lines = id || number > 0 ? text.finish() : "VERSION\n";
-  add_block(work, BLOCK_VERSION, item_of(work.bioseq), std::move(lines));
+  Asn2vqAddBlock(work, BLOCK_VERSION, item_of(work.bioseq), std::move(lines));
 }
 
 void AddDblinkBlock(FFWork& work) {
@@ -299,7 +306,7 @@ void AddDblinkBlock(FFWork& work) {
     }
     if (!numbers.empty()) {
       if (work.exchange()) work.exchange()->set(&VQSeq::project, numbers);
-      add_block(work, BLOCK_PROJECT, project_item, text.finish());
+      Asn2vqAddBlock(work, BLOCK_PROJECT, project_item, text.finish());
       has_label_yet = true;
     }
   }
@@ -307,7 +314,7 @@ void AddDblinkBlock(FFWork& work) {
   if (lines.empty()) return;
   Paragraph text = job.paragraph({.label = has_label_yet ? "" : "DBLINK", .code = "XX"});
   text.add(lines, Tildes::to_newline);
-  add_block(work, BLOCK_PROJECT, links_item, text.finish());
+  Asn2vqAddBlock(work, BLOCK_PROJECT, links_item, text.finish());
 }
 
 }  // namespace quorl

@@ -12,6 +12,7 @@
 #include "objects/sequence.h"
 #include "objmgr/kx_cache.h"
 #include "search_api/report/report_links.h"
+#include "seqaccess/ids/accession_class.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -84,9 +85,8 @@ NamedId WriteDbsourceID(const SeqId& id) {
       name.accession += "." + std::to_string(text->version);
     }
   }
-  if (has_text(view(text->release))) {
-    name.after =
-        (id.choice == SEQID_SWISSPROT ? "; release " : " release ") + std::string(text->release);
+  if (has_text(view(text->release)) && id.choice != SEQID_SWISSPROT) {
+    name.after = " release " + std::string(text->release);
   }
   if (id.choice == SEQID_PIR || id.choice == SEQID_SWISSPROT || id.choice == SEQID_PRF) {
     name.after += ";";
@@ -142,16 +142,21 @@ class SourceWriter {
   void add_id(const SeqId& id) {
     const NamedId name = WriteDbsourceID(id);
     if (name.empty()) return;
-    const bool is_protein_database =
-        id.choice == SEQID_PIR || id.choice == SEQID_SWISSPROT || id.choice == SEQID_PRF;
     text_.add(name.before, Tildes::classic, Quotes::to_apostrophes);
-    const std::string address =
-        id.choice == SEQID_SWISSPROT
-            ? page_address(job_, Page::protein_database, MakeURLSafe(name.accession))
-            : record_address(job_, name.accession, !is_protein_database);
-    text_.add_link(address, name.accession);
+    text_.add_link(name.accession.empty() ? "" : address_of(id), name.accession);
     text_.add(name.after, Tildes::classic, Quotes::to_apostrophes).add("\n");
     has_id_ = true;
+  }
+
+  std::string address_of(const SeqId& id) const {
+    if (!job_.html) return "";
+    const std::string accession(view(text_id(&id)->accession));
+    if (id.choice == SEQID_SWISSPROT) {
+      return page_address(job_, Page::protein_database, MakeURLSafe(accession));
+    }
+    const int32_t number = GetKXForSeqId(&id);
+    return record_address(job_, number > 0 ? std::to_string(number) : accession,
+                          IS_ntdb_accession(accession.c_str()));
   }
 
   // Each sequence that the coding region, or the protein that this one was cut from, lies on.
@@ -196,21 +201,28 @@ class SourceWriter {
   }
   // Fields, each on a line of its own; the last one ends with a period.
   void field(const char* label, std::string_view value) {
-    if (!has_text(value)) return;
+    if (has_text(value)) begin_field(label).add(value, Tildes::keep, Quotes::to_apostrophes);
+  }
+  FFString& begin_field(const char* label) {
     if (has_field_) text_.add(";\n");
-    text_.add(label).add(value, Tildes::keep, Quotes::to_apostrophes);
     has_field_ = true;
+    return text_.add(label);
   }
   void add_references(const SeqId* ids, bool with_kind) {
-    std::string all;
+    bool is_first = true;
     for (const SeqId& id : each(ids)) {
-      std::string name;
-      if (id.choice == SEQID_KX) name = accession_of_number(id.data.int_value);
+      const int32_t number = id.choice == SEQID_KX ? id.data.int_value : 0;
+      std::string name = number ? accession_of_number(number) : "";
       if (name.empty()) name = single_id_text(id, SEQID_TEXT_ACC_VERSION);
       if (name.empty()) continue;
-      (all += all.empty() ? "" : ", ") += (with_kind ? kind_word(id.choice) : "") + name;
+      is_first ? begin_field("xrefs: ") : text_.add(", ");
+      is_first = false;
+      if (with_kind) text_.add(kind_word(id.choice));
+      const bool is_nucleotide = IS_ntdb_accession(name.substr(0, name.find('.')).c_str());
+      const bool has_page = number > 0 && !with_kind;
+      text_.add_link(has_page ? record_address(job_, std::to_string(number), is_nucleotide) : "",
+                     name);
     }
-    if (!all.empty()) field("xrefs: ", all);
   }
   static std::string kind_word(uint8_t choice) {
     switch (choice) {
@@ -319,7 +331,7 @@ void AddDbsourceBlock(FFWork& work) {
   const size_t start = text.size();
   if (!SourceWriter(work, text).write()) text.add("UNKNOWN");
   if (work.exchange()) work.exchange()->set(&VQSeq::source_db, text.text().substr(start));
-  add_block(work, BLOCK_DBSOURCE, {}, text.finish());
+  Asn2vqAddBlock(work, BLOCK_DBSOURCE, {}, text.finish());
 }
 
 }  // namespace quorl

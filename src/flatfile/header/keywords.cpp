@@ -161,7 +161,8 @@ void AddKeywordsBlock(FFWork& work) {
   if (work.exchange()) {
     for (const std::string& word : list.words()) work.exchange()->add(&VQSeq::keywords, word);
   }
-  add_block(work, BLOCK_KEYWORDS, item, text.finish());
+  if (work.index()) work.index()->keywords = list.words();
+  Asn2vqAddBlock(work, BLOCK_KEYWORDS, item, text.finish());
 }
 
 void AddSegmentBlock(FFWork& work) {
@@ -176,7 +177,7 @@ void AddSegmentBlock(FFWork& work) {
   if (work.exchange()) {
     work.exchange()->set(&VQSeq::segment, std::to_string(work.segment_number) + " of " + count);
   }
-  add_block(work, BLOCK_SEGMENT, {}, text.finish());
+  Asn2vqAddBlock(work, BLOCK_SEGMENT, {}, text.finish());
 }
 
 void AddDateBlock(FFWork& work) {
@@ -190,7 +191,7 @@ void AddDateBlock(FFWork& work) {
   const auto add_line = [&](const std::string& date, bool separator) {
     Paragraph text = work.job.paragraph({.code = "DT", .separator = separator});
     text.add(date);
-    add_block(work, BLOCK_DATE, {}, text.finish());
+    Asn2vqAddBlock(work, BLOCK_DATE, {}, text.finish());
   };
   add_line(created, true);
   add_line(date_text(DESCR_UPDATE_DATE, created), false);

@@ -26,22 +26,22 @@ struct MoleculeWords {
   const char *locus, *embl;
 };
 constexpr std::array<MoleculeWords, 16> kMolecules = {{
-    {"", "xxx"},
-    {"DNA", "DNA"},
-    {"RNA", "RNA"},
+    {"    ", "xxx"},
+    {"DNA ", "DNA"},
+    {"RNA ", "RNA"},
     {"mRNA", "RNA"},
     {"rRNA", "RNA"},
     {"tRNA", "RNA"},
     {"snRNA", "RNA"},
     {"scRNA", "RNA"},
-    {" AA", "AA "},
-    {"DNA", "DNA"},
-    {"DNA", "DNA"},
-    {"cRNA", "RNA"},
+    {" AA ", "AA "},
+    {"DNA ", "DNA"},
+    {"DNA ", "DNA"},
+    {"cRNA ", "RNA"},
     {"snoRNA", "RNA"},
-    {"RNA", "RNA"},
-    {"RNA", "RNA"},
-    {"tmRNA", "RNA"},
+    {"RNA ", "RNA"},
+    {"RNA ", "RNA"},
+    {"tmRNA ", "RNA"},
 }};
 constexpr const char* kStrands[] = {"   ", "ss-", "ds-", "ms-"};
 constexpr const char* kEmblDivisions[] = {"FUN", "INV", "MAM", "ORG", "PHG", "PLN",
@@ -214,8 +214,9 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
   if (work.contig || IsContigRecord(sequence)) {
     set_both("CON");
   }
+  FeatureIndexContext context = {};
   if (data_class == "CON" && DeltaLitOnly(sequence) &&
-      SeqMgrGetNextFeature(sequence, nullptr, 0, 0, nullptr)) {
+      SeqMgrGetNextFeature(sequence, nullptr, 0, 0, &context)) {
     data_class = "ANN";
   }
 }
@@ -408,7 +409,7 @@ void fill_exchange(const FFWork& work, const LocusFacts& facts, size_t molecule)
   record.set(&VQSeq::moltype, molecule == BIOMOL_NCRNA ? "ncRNA" : words.locus);
   if (sequence.strand >= STRANDEDNESS_SS && sequence.strand <= STRANDEDNESS_MIXED) {
     record.set(&VQSeq::strandedness, kStrandedness[sequence.strand - 1]);
-  } else if (words.locus == std::string_view("DNA")) {
+  } else if (words.locus == std::string_view("DNA ")) {
     record.set(&VQSeq::strandedness, "double");
   } else if (sequence.mol != MOL_AA) {
     record.set(&VQSeq::strandedness, "single");
@@ -476,6 +477,11 @@ void AddLocusBlock(FFWork& work) {
   }
 
   if (work.exchange()) fill_exchange(work, facts, molecule);
+  if (FlatIndexRecord* index = work.index()) {
+    index->locus = facts.name;
+    index->division = facts.division;
+    index->length = std::to_string(length);
+  }
   FFString line = job.buffer();
   line.add(is_embl_style(job.format) ? embl_line(work, facts) : database_line(work, facts));
   line.trim_line(0);  // a protein has no length in the EMBL style
@@ -488,7 +494,7 @@ void AddLocusBlock(FFWork& work) {
   } else if (job.html) {
     DoQuickLinkFormat(work, "<pre>");
   }
-  add_block(work, std::move(block));
+  Asn2vqAddBlock(work, std::move(block));
 }
 
 }  // namespace quorl

@@ -153,13 +153,13 @@ void AddSourceBlock(FFWork& work) {
   block->item = is_old_style && old_block && has_text(view(old_block->source))
                     ? old_block.item
                     : source_of(work.bioseq).item;
-  add_block(work, std::move(block));
+  Asn2vqAddBlock(work, std::move(block));
 }
 
 void AddOrganismBlock(FFWork& work) {
   auto block = std::make_unique<FFBlock>(BLOCK_ORGANISM);
   block->item = source_of(work.bioseq).item;
-  add_block(work, std::move(block));
+  Asn2vqAddBlock(work, std::move(block));
 }
 
 std::string FormatSourceBlock(FFJob& job, FFSection& section, const FFBlock& block) {

@@ -17,11 +17,9 @@ std::string base_counts(Bioseq* sequence, const SeqLoc* location, bool embl_styl
     auto& all = *static_cast<std::array<int64_t, 256>*>(data);
     for (; *letters; ++letters) ++all[static_cast<uint8_t>(*letters)];
   };
-  if (location) {
-    SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &counts, count);
-  } else {
-    SeqPortStream(sequence, STREAM_EXPAND_GAPS, &counts, count);
-  }
+  const int32_t letters = location ? SeqPortStreamLoc(location, STREAM_EXPAND_GAPS, &counts, count)
+                                   : SeqPortStream(sequence, STREAM_EXPAND_GAPS, &counts, count);
+  if (letters < 0) return "";
   long bases[4], others = 0;
   for (int i = 0; i < 4; ++i) {
     const char base = "ACGT"[i];

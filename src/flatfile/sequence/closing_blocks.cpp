@@ -1,9 +1,9 @@
 // What stands behind the features of a page: base counts, the sequence or the pieces that it is
 // made of, and the closing line.
-#include <array>
-#include <cstdio>
+#include <algorithm>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "flatfile/blocks.h"
 #include "flatfile/items.h"
@@ -49,7 +49,7 @@ struct SequencePrinter {
     auto block = std::make_unique<FFSeqBlock>(0, 0);
     block->item = item_of(work.bioseq);
     block->text = lines.take();
-    add_block(work, std::move(block));
+    Asn2vqAddBlock(work, std::move(block));
   }
 };
 
@@ -59,25 +59,11 @@ void print_letters(char* letters, void* data) {
   printer->write(kBlockResidues);
 }
 
-void collect_letters(char* letters, void* data) { *static_cast<std::string*>(data) += letters; }
-
 // The number of letters, or below 1 when some part could not be read: those behind it would stand
 // under wrong numbers.
 int32_t read_letters(FFWork& work, uint32_t flags, void* data, StreamProc take) {
   return work.location() ? SeqPortStreamLoc(work.location(), flags, data, take)
                          : SeqPortStream(work.bioseq, flags, data, take);
-}
-
-void fill_sequence(FFWork& work) {
-  constexpr uint32_t kFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
-  std::string letters;
-  if (read_letters(work, kFlags, &letters, collect_letters) < 0) {
-    work.job.release_problem = true;
-    return;
-  }
-  std::erase_if(letters, [](char c) { return !is_letter(c); });
-  Qel_StringLower(letters.data());
-  work.exchange()->set(&VQSeq::sequence, letters);
 }
 
 // Behind the length of a gap that is left out; empty for pages that have no such link.
@@ -100,7 +86,7 @@ void stream_sequence(FFWork& work) {
     auto block = std::make_unique<FFSeqBlock>(0, 0);
     block->item = item_of(work.bioseq);
     block->text = "?\n";
-    return add_block(work, std::move(block));
+    return Asn2vqAddBlock(work, std::move(block));
   }
   SequencePrinter printer = {work, lines_from(job, 0)};
   uint32_t flags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
@@ -148,7 +134,7 @@ void AddWGSBlock(FFWork& work) {
             text.add_link(page_address(work.job, Page::record_search, range),
                           std::string(first) + "-" + std::string(last));
           }
-          add_block(work, BLOCK_WGS, at, text.finish());
+          Asn2vqAddBlock(work, BLOCK_WGS, at, text.finish());
         }
       });
 }
@@ -175,18 +161,22 @@ void AddGenomeBlock(FFWork& work) {
           if (has_text(molecule)) text.add(" (").add(molecule, Tildes::to_space).add(")");
         }
       });
-  add_block(work, BLOCK_GENOME, {}, text.finish());
+  Asn2vqAddBlock(work, BLOCK_GENOME, {}, text.finish());
 }
 
 void AddBasecountBlock(FFWork& work) {
   auto block = std::make_unique<FFBlock>(BLOCK_BASECOUNT);
   block->item = item_of(work.bioseq);
-  add_block(work, std::move(block));
+  Asn2vqAddBlock(work, std::move(block));
 }
 
 std::string FormatBasecountBlock(FFJob& job, FFSection& section, const FFBlock&) {
   const std::string line =
       base_counts(section.bioseq, job.location.get(), is_embl_style(job.format));
+  if (line.empty()) {
+    job.release_problem = true;
+    return "";
+  }
   Paragraph text = job.paragraph({.label = "BASE COUNT", .continuation = 0, .code = "SQ"});
   text.add(line);
   return text.finish();
@@ -199,19 +189,19 @@ void AddOriginBlock(FFWork& work) {
   const std::string_view origin = block ? view(block->origin) : std::string_view();
   if (has_text(origin)) text.add(origin.substr(0, 67), Tildes::to_space).add_period();
   std::string line = text.finish();
-  add_block(work, BLOCK_ORIGIN, has_text(origin) ? block.item : ItemRef(), std::move(line));
+  Asn2vqAddBlock(work, BLOCK_ORIGIN, has_text(origin) ? block.item : ItemRef(), std::move(line));
 }
 
 void AddSequenceBlock(FFWork& work) {
   add_anchor(work, "sequence");
-  if (work.exchange()) return fill_sequence(work);
-  if (work.job.streaming) return stream_sequence(work);
+  if (work.job.streaming && !work.exchange()) return stream_sequence(work);
   const int32_t length = work.location() ? SeqLocLen(work.location()) : work.bioseq->length;
-  for (int32_t start = 0; start < length; start += kBlockResidues) {
-    const int32_t stop = length - start > kBlockResidues ? start + kBlockResidues : length;
+  const int32_t step = work.exchange() ? length : kBlockResidues;
+  for (int32_t start = 0; start < length; start += step) {
+    const int32_t stop = length - start > step ? start + step : length;
     auto block = std::make_unique<FFSeqBlock>(start, stop);
     block->item = item_of(work.bioseq);
-    add_block(work, std::move(block));
+    Asn2vqAddBlock(work, std::move(block));
     if (stop == length) break;
   }
 }
@@ -234,6 +224,14 @@ std::string FormatSequenceBlock(FFJob& job, FFSection& section, const FFBlock& b
   if (letters.empty()) {
     job.release_problem = true;
     return "";
+  }
+  if (section.exchange) {
+    // In one piece, for who reads the record reads the blocks beside it.
+    std::string residues = letters;
+    std::erase_if(residues, [](char c) { return !is_letter(c); });
+    Qel_StringLower(residues.data());
+    section.exchange->set(&VQSeq::sequence, residues);
+    return letters;
   }
   ResidueLines lines = lines_from(job, stretch.start);
   lines.add(letters);
@@ -309,7 +307,7 @@ class ContigWriter {
 
 void AddContigBlock(FFWork& work) {
   add_anchor(work, "contig");
-  add_block(work, std::make_unique<FFBlock>(BLOCK_CONTIG));
+  Asn2vqAddBlock(work, std::make_unique<FFBlock>(BLOCK_CONTIG));
 }
 
 std::string FormatContigBlock(FFJob& job, FFSection& section, const FFBlock&) {
@@ -348,14 +346,42 @@ std::string FormatContigBlock(FFJob& job, FFSection& section, const FFBlock&) {
 }
 
 void AddSlashBlock(FFWork& work) {
-  FFJob& job = work.job;
-  if (work.exchange() && !work.exchange()->write(job.exchange_stream, job.exchange_as_insd)) {
+  std::string text = work.job.html ? "//</pre>\n" : "//\n";
+  if (work.has_anchors()) text += anchor(work, "slash");
+  Asn2vqAddBlock(work, BLOCK_SLASH, {}, std::move(text));
+}
+
+namespace {
+
+void sort_texts(std::vector<std::string>& texts) {
+  const auto compare = [](const std::string& a, const std::string& b) {
+    return Qel_StringICmp(a.c_str(), b.c_str());
+  };
+  std::stable_sort(texts.begin(), texts.end(),
+                   [&](const auto& a, const auto& b) { return compare(a, b) < 0; });
+  const auto end = std::unique(texts.begin(), texts.end(),
+                               [&](const auto& a, const auto& b) { return compare(a, b) == 0; });
+  texts.erase(end, texts.end());
+}
+
+}  // namespace
+
+// The page is finished, so what it says goes to other programs.
+std::string FormatSlashBlock(FFJob& job, FFSection& section, const FFBlock& block) {
+  if (section.index) {
+    FlatIndexRecord& index = *job.index_record = std::exchange(*section.index, {});
+    for (auto* texts : {&index.authors, &index.genes, &index.journals, &index.keywords,
+                        &index.secondary_accessions}) {
+      sort_texts(*texts);
+    }
+  }
+  if (section.exchange && !job.exchange_stream) {
+    section.exchange->move_to(*job.exchange_record);
+  } else if (section.exchange && !section.exchange->write(job.exchange_stream, job.exchange_type,
+                                                          job.exchange_as_insd)) {
     job.output.fail();
   }
-  auto block = std::make_unique<FFBlock>(BLOCK_SLASH);
-  block->text = work.job.html ? "//</pre>\n" : "//\n";
-  add_block(work, std::move(block));
-  add_anchor(work, "slash");
+  return block.text;
 }
 
 }  // namespace quorl

@@ -436,6 +436,7 @@ void SourceWriter::print_note() {
   if (feature_) add_free_texts(note);
   if (organism_ && !has_text(view(organism_->taxname)) && job_.has(ModeFlag::unknown_organism)) {
     add(view(organism_->common));
+    separator_ = "\n";
   }
   for (const std::string& primers : primer_sets(source_, PrimerPlace::note)) add(primers);
   for (const std::string& primers : primer_reactions(source_, PrimerPlace::note)) add(primers);
@@ -462,7 +463,8 @@ std::string FormatSourceFeatBlock(FFJob& job, FFSection& section, const FFBlock&
   QualifierStarts starts;
   SourceWriter(job, section.bioseq, item, text, starts).write();
   if (section.exchange) {
-    section.exchange->add_feature({"source", location, text.text(), starts, shown.location.get()});
+    section.exchange->AddFeatureToVqseq(
+        {"source", location, text.text(), starts, shown.location.get()});
   }
   return text.finish();
 }

@@ -211,12 +211,20 @@ void add_minimal_source(FFWork& work) {
   FFJob& job = work.job;
   Paragraph text = job.paragraph(kFeatureLayout);
   const auto whole = whole_stretch(job, work.bioseq);
-  text.add("source          ");
-  text.add(
-      FFFlatLoc(work.bioseq, whole.get(), work.style == FLATSTYLE_MASTER, &job.release_problem));
-  if (job.has(ModeFlag::unknown_organism)) text.add("\n/organism=\"unknown\"");
-  text.add("\n/mol_type=\"").add(molecule_type(work.bioseq)).add("\"");
-  add_block(work, BLOCK_SOURCEFEAT, {}, text.finish());
+  const std::string location =
+      FFFlatLoc(work.bioseq, whole.get(), work.style == FLATSTYLE_MASTER, &job.release_problem);
+  text.add("source          ").add(location).add("\n");
+  QualifierStarts starts;
+  const auto add = [&](const char* name, const std::string& value) {
+    starts.push_back(text.size());
+    text.add("/").add(name).add("=\"").add(value).add("\"\n");
+  };
+  if (job.has(ModeFlag::unknown_organism)) add("organism", "unknown");
+  if (const std::string type = molecule_type(work.bioseq); !type.empty()) add("mol_type", type);
+  if (work.exchange()) {
+    work.exchange()->AddFeatureToVqseq({"source", location, text.text(), starts, nullptr});
+  }
+  Asn2vqAddBlock(work, BLOCK_SOURCEFEAT, {}, text.finish());
 }
 
 struct SegmentSources {
@@ -231,7 +239,7 @@ bool GetSourcesOnSeg(const SeqLoc* segment, SegmentIndexContext* context) {
   if (!id && first) id = SeqLocId(first);
   if (Bioseq* part = id ? BioseqFind(id) : nullptr) {
     data.collector.GetSourcesOnBioseq(data.work.target, part, context->offset,
-                                      context->offset + SeqLocLen(segment) - 1);
+                                      segment_end(*context));
   }
   return true;
 }
@@ -267,7 +275,7 @@ void AddSourceFeatBlock(FFWork& work) {
            std::tuple(!is_descriptor(*b), b->left, b->right);
   });
   trim_focus(work.job, sources);
-  for (auto& block : sources) add_block(work, std::move(block));
+  for (auto& block : sources) Asn2vqAddBlock(work, std::move(block));
 }
 
 }  // namespace quorl

@@ -74,9 +74,10 @@ std::string literature_address(const FFJob& job, int32_t number) {
 }
 
 std::string taxonomy_address(const FFJob& job, std::string_view organism, int32_t number) {
-  return page_address(
-      job, Page::taxonomy,
-      number > 0 ? "id=" + std::to_string(number) : "name=" + MakeURLSafe(organism));
+  if (number > 0) return page_address(job, Page::taxonomy, "id=" + std::to_string(number));
+  std::string name;
+  for (const char c : organism) name += uint8_t(c) <= ' ' ? "+" : MakeURLSafe({&c, 1});
+  return page_address(job, Page::taxonomy, "name=" + name);
 }
 
 std::string genetic_code_address(const FFJob& job, int32_t code) {

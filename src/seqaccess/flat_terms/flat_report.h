@@ -7,15 +7,20 @@
 // The generator stands in flatfile/, above the folders that call it through this header.
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <cstdio>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "objects/forward.h"
 #include "runtime/record.h"
 
 namespace quorl {
+
+struct AsnIo;
+struct AsnType;
 
 enum FlatFormat : int32_t {
   FLAT_MARDECK = 1,   // nucleotides in the style of the sequence database
@@ -138,16 +143,34 @@ struct ItemRef {
   uint16_t entity_id = 0;
   uint16_t item_type = 0;  // OBJ_..., 0 for the sequence itself
   uint32_t item_id = 0;
+  auto operator<=>(const ItemRef&) const = default;
 };
 
 using FlatCallback = void (*)(const char* text, void* data, int32_t block_type, uint16_t entity,
                               uint16_t item_type, uint32_t item_id);
+
+// What people look a page up by.
+struct FlatIndexRecord {
+  std::string locus, accession;
+  std::string version;    // without the accession
+  std::string kx_number;  // empty for none
+  std::string division, length;
+  // In order, each once.
+  std::vector<std::string> authors, genes, journals, keywords, secondary_accessions;
+};
 
 // What a caller may add.
 struct FFExtra {
   FlatCallback callback = nullptr;  // gets each piece of text
   void* callback_data = nullptr;
   const char *head = nullptr, *tail = nullptr;  // around the report
+  // What a page says, for other programs. Each is filled anew when the last block of a page, "//",
+  // is written or formatted.
+  FlatIndexRecord* index_record = nullptr;
+  VQSeq* exchange_record = nullptr;
+  // Gets the exchange record of each page, in place of the caller's own; under the type, if any.
+  AsnIo* exchange_stream = nullptr;
+  AsnType* exchange_type = nullptr;
   // More annotations for a record, as a list of sequences that hold them, and what frees the list.
   ValNode* (*fetch_annotations)(int32_t kx_number, void* data) = nullptr;
   void (*release_annotations)(ValNode* sequences, void* data) = nullptr;
@@ -178,15 +201,21 @@ struct ParagraphInfo {
   ItemRef item;
 };
 ParagraphInfo paragraph_info(const FFJob& job, int32_t paragraph);
+// Those that were made from an item, in order: what a viewer marks when the item is chosen.
+std::vector<int32_t> paragraphs_of(const FFJob& job, const ItemRef& item);
 // The text of a block; none for a number that no block has.
 std::optional<std::string> asn2vqbk_format(FFJob& job, int32_t paragraph);
 
 // Writes the report of an entry, or of a location when there is none, to the file (which may be
-// null) and the callback. False when nothing was shown, a release can't have it, or it could not be
-// written.
+// null), the callback and the stream of exchange records. False when nothing was shown, a release
+// can't have it, or it could not be written.
 bool SeqEntryToVqbk(SeqEntry* entry, const SeqLoc* location, const FFOptions& options,
                     std::FILE* file);
 bool BioseqToVqbk(Bioseq* bioseq, const SeqLoc* location, const FFOptions& options,
                   std::FILE* file);
+
+// The qualifiers of an indexed feature, a line for each and more for long ones, without the blanks
+// in front. Empty when the feature isn't found on its sequence.
+std::string FormatFeatureQuals(const SeqFeat* feature);
 
 }  // namespace quorl

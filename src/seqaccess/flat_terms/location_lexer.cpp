@@ -55,7 +55,7 @@ class Lexer {
     skip(length);
   }
   void fault(const char* message, int32_t weight) {
-    post_location_error(message, std::string(text_.substr(0, at_ + 1)));
+    Qel_gbparse_error(message, std::string(text_.substr(0, at_ + 1)));
     found_.errors += weight;
   }
 
@@ -233,11 +233,11 @@ std::string_view context_text(const LocationToken& token) {
 
 }  // namespace
 
-LocationTokens read_location_tokens(std::string_view text, bool versions) {
+LocationTokens Qel_gbparselex(std::string_view text, bool versions) {
   return Lexer(text, versions).read();
 }
 
-std::string location_context(const std::vector<LocationToken>& tokens, size_t last) {
+std::string Qel_gbparse_point(const std::vector<LocationToken>& tokens, size_t last) {
   std::string context;
   for (size_t i = 0; i < tokens.size() && i <= last; ++i) {
     context += context_text(tokens[i]);

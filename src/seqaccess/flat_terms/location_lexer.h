@@ -43,12 +43,12 @@ struct LocationTokens {
 };
 
 // `versions`: an accession may have one.
-LocationTokens read_location_tokens(std::string_view text, bool versions);
+LocationTokens Qel_gbparselex(std::string_view text, bool versions);
 
 // The words from the first through this one, as messages show them.
-std::string location_context(const std::vector<LocationToken>& tokens, size_t last);
+std::string Qel_gbparse_point(const std::vector<LocationToken>& tokens, size_t last);
 
 // To the handler of this thread.
-void post_location_error(const char* message, const std::string& context);
+void Qel_gbparse_error(const char* message, const std::string& context);
 
 }  // namespace quorl

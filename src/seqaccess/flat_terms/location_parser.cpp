@@ -84,7 +84,7 @@ class Parser {
     return found;
   }
   void post(const char* message) const {
-    post_location_error(message, location_context(tokens_, at_));
+    Qel_gbparse_error(message, Qel_gbparse_point(tokens_, at_));
   }
   void fault(const char* message) {
     post(message);
@@ -519,7 +519,7 @@ SeqLoc* Qel_gbparseint(std::string_view text, const SeqId* id, LocationReading* 
   LocationReading unread;
   if (!reading) reading = &unread;
   *reading = {};
-  LocationTokens found = read_location_tokens(text, version != AccessionVersion::none);
+  LocationTokens found = Qel_gbparselex(text, version != AccessionVersion::none);
   reading->errors = found.errors;
   if (found.errors > 0) {
     reading->keep_raw = true;
@@ -532,7 +532,7 @@ SeqLoc* Qel_gbparseint(std::string_view text, const SeqId* id, LocationReading* 
   return Parser(std::move(found.tokens), id, version, reading).read().release();
 }
 
-void post_location_error(const char* message, const std::string& context) {
+void Qel_gbparse_error(const char* message, const std::string& context) {
   if (own_error_handler) {
     own_error_handler(message, context.c_str());
   } else {

@@ -24,8 +24,8 @@ std::string without_quotes(std::string_view text) {
 }
 
 // One author: "Smith,J.R. Jr.", or "Smith J.R. Jr." in the EMBL styles.
-std::string author_text(const char* name, const char* initials, const char* suffix,
-                        bool embl_style) {
+std::string MakeSingleAuthorString(const char* name, const char* initials, const char* suffix,
+                                   bool embl_style) {
   std::string text(view(name));
   if (Qel_StringDoesHaveText(initials)) text += "," + std::string(initials);
   if (Qel_StringDoesHaveText(suffix)) text += " " + std::string(suffix);
@@ -35,14 +35,15 @@ std::string author_text(const char* name, const char* initials, const char* suff
 
 std::string person_text(const PersonId& person, bool embl_style) {
   if (person.choice == PERSON_ML || person.choice == PERSON_STR) {
-    return author_text(static_cast<const char*>(person.data), nullptr, nullptr, embl_style);
+    return MakeSingleAuthorString(static_cast<const char*>(person.data), nullptr, nullptr,
+                                  embl_style);
   }
   if (person.choice != PERSON_NAME || !person.data) return "";
   const auto& name = *static_cast<const NameStd*>(person.data);
   if (Qel_StringDoesHaveText(name.last)) {
-    return author_text(name.last, name.initials, name.suffix, embl_style);
+    return MakeSingleAuthorString(name.last, name.initials, name.suffix, embl_style);
   }
-  return author_text(name.full, nullptr, nullptr, embl_style);
+  return MakeSingleAuthorString(name.full, nullptr, nullptr, embl_style);
 }
 
 bool is_et_al(const std::string& name) {
@@ -113,18 +114,18 @@ const AuthList* GetAuthListPtr(const Pubdesc* publication, const CitSub* submiss
 FlatAuthors GetAuthorsString(const AuthList* authors, bool embl_style) {
   FlatAuthors result;
   if (!authors) return result;
-  std::vector<std::string> persons;
+  std::vector<std::string> persons, consortia;
   for (const ValNode& node : each(authors->names)) {
     if (!node.data.pointer_value) continue;
     std::string text;
     if (authors->choice != AUTHLIST_STD) {
-      text = author_text(record_of<char>(&node), nullptr, nullptr, embl_style);
+      text = MakeSingleAuthorString(record_of<char>(&node), nullptr, nullptr, embl_style);
     } else if (const PersonId* person = record_of<Author>(&node)->name) {
       if (person->choice == PERSON_CONSORTIUM) {
-        const std::string name =
-            author_text(static_cast<const char*>(person->data), nullptr, nullptr, embl_style);
+        const std::string name = MakeSingleAuthorString(static_cast<const char*>(person->data),
+                                                        nullptr, nullptr, embl_style);
         append(result.consortium, "; ", name.c_str());
-        result.names.push_back(name);
+        consortia.push_back(name);
         continue;
       }
       text = person_text(*person, embl_style);
@@ -141,6 +142,7 @@ FlatAuthors GetAuthorsString(const AuthList* authors, bool embl_style) {
     result.text += persons[i];
     result.names.push_back(std::move(persons[i]));
   }
+  result.names.insert(result.names.end(), consortia.begin(), consortia.end());
   return result;
 }
 

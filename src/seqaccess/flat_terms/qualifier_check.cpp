@@ -362,4 +362,17 @@ int VQFeatKeyQualValid(const PubSet* citations, int16_t key_number, VQQual** qua
   return result;
 }
 
+const char* VQFeatErrSpec(uint8_t number) {
+  static constexpr const char* kNames[] = {
+      "MissMandQual",         "QualNotFound",           "UnkQual",
+      "BadQualValPosaa",      "BadQualValText",         "BadQualValBracketInt",
+      "BadQualValSeqaa",      "BadQualValNot1or2or3",   "BadQualValSite",
+      "BadQualValNotLorRorB", "BadQualValBadEcnum",     "BadQualValExporNotexp",
+      "BadQualValFeatLabel",  "BadQualValNotInteger",   "BadQualValNotInStringList",
+      "BadQualValFlabelBase", "BadQualValFlabelDbname", "NoValueQualHasVal",
+      "EmbeddedQual",         "EmbeddedQualInNote",
+  };
+  return number >= 1 && number <= std::size(kNames) ? kNames[number - 1] : "AddMoreInVQFeatErrSpec";
+}
+
 }  // namespace quorl

@@ -23,4 +23,7 @@ int VQFeatKeyQualValid(const PubSet* citations, int16_t key_number, VQQual** qua
 
 void SplitMultiValQual(VQQual** qualifiers);
 
+// The name of a fault that a validator counts, from 1: "MissMandQual".
+const char* VQFeatErrSpec(uint8_t number);
+
 }  // namespace quorl
