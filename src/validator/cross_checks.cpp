@@ -117,8 +117,7 @@ void ValidateShortIntrons(ValidStruct* state, SeqEntry* top) {
 }
 
 void TestDeletedOrReplacedECnumbers(ValidStruct* state) {
-  static bool is_done = false;
-  if (std::exchange(is_done, true)) return;
+  if (ec_numbers_are_loaded()) return;  // and so have been compared
   const auto post = [&](const char* kind, const std::string& number, const char* fault) {
     ValidErr(state, SEV_WARNING, FeatError::EcNumberProblem, "%s EC number %s %s", kind,
              number.c_str(), fault);

@@ -161,12 +161,13 @@ bool has_bad_end(const std::string& title) {
 }
 
 void DescriptorCheck::check_title() {
-  if (!needs_text("Title")) return;
+  const bool is_readable = needs_text("Title");
   for (const SeqDescr& later : each(descriptor_->next)) {
     if (later.choice != DESCR_TITLE) continue;
     ValidErr(state_, SEV_ERROR, DescrError::MultipleTitles, "Undesired multiple title descriptors");
     break;
   }
+  if (!is_readable) return;
   if (has_bad_end(text())) {
     ValidErr(state_, SEV_WARNING, DescrError::BadPunctuation,
              "Title descriptor ends in bad punctuation");

@@ -64,6 +64,7 @@ struct Tally {
   bool has_kx = false, location_has_kx = false, product_has_kx = false;
   bool no_publication = true, no_source = true;
   bool has_population = false;  // a set of the same sequence from many
+  bool is_product_set = false;  // a genome with all that it makes
 };
 
 // Does the annotation hang on the sequence, or on a set around it?
@@ -103,8 +104,17 @@ void count_features(SeqEntry* top, Tally* tally) {
     tally->gene_xrefs += gene && !SeqMgrGeneIsSuppressed(gene);
     tally->location_has_kx |= names_kx(feature.location);
     tally->product_has_kx |= feature.product && names_kx(feature.product);
+  });
+}
+
+void LookForAnyPubAndOrg(SeqEntry* entry, Tally* tally) {
+  each_feature_in(entry, [&](const SeqFeat& feature) {
     tally->no_publication &= feature.data.choice != SEQFEAT_PUB;
     tally->no_source &= feature.data.choice != SEQFEAT_BIOSRC;
+  });
+  each_descriptor_in(entry, [&](const SeqDescr& one) {
+    tally->no_publication &= one.choice != DESCR_PUB;
+    tally->no_source &= one.choice != DESCR_SOURCE;
   });
 }
 
@@ -133,9 +143,13 @@ void count_graphs(SeqAnnot* annotations, Tally* tally) {
   }
 }
 
-Tally tally_of(SeqEntry* first, bool with_siblings) {
+// The entry may be a part of a larger record, which decides what is misplaced.
+Tally tally_of(SeqEntry* entry, uint16_t entity, bool with_siblings) {
   Tally tally;
-  for (SeqEntry* top = first; top; top = with_siblings ? top->next : nullptr) {
+  const auto each_one = [&](SeqEntry* first, auto visit) {
+    for (SeqEntry* one = first; one; one = with_siblings ? one->next : nullptr) visit(one);
+  };
+  each_one(GetTopSeqEntryForEntityID(entity), [&](SeqEntry* top) {
     count_features(top, &tally);
     walk_entry(
         top, [&](BioseqSet& set) { count_graphs(set.annot, &tally); },
@@ -143,11 +157,9 @@ Tally tally_of(SeqEntry* first, bool with_siblings) {
           count_sequence(sequence, &tally);
           count_graphs(sequence.annot, &tally);
         });
-    each_descriptor_in(top, [&](const SeqDescr& one) {
-      tally.no_publication &= one.choice != DESCR_PUB;
-      tally.no_source &= one.choice != DESCR_SOURCE;
-    });
-  }
+  });
+  each_one(entry, [&](SeqEntry* one) { LookForAnyPubAndOrg(one, &tally); });
+  tally.is_product_set = has_class(entry, SETCLASS_GEN_PROD_SET);
   return tally;
 }
 
@@ -192,7 +204,8 @@ void note_record_kind(ValidStruct* state, SeqEntry* entry, Tally* tally) {
 
 // Sequences that the entry refers to and doesn't hold, to be kept while it is checked.
 LockedSequences lock_far_sequences(const ValidStruct* state, SeqEntry* entry) {
-  if (NoFetchFunctions()) return nullptr;
+  constexpr int16_t kLastScope = 2;  // that looks at whole sequences
+  if (state->validationScope > kLastScope || NoFetchFunctions()) return nullptr;
   uint32_t kinds = FAR_COMPONENTS | FAR_LOCATIONS;
   if (state->farFetchCDSproducts || state->farFetchMRNAproducts) kinds |= FAR_PRODUCTS;
   const int16_t level = ErrSetMessageLevel(SEV_WARNING);
@@ -303,8 +316,8 @@ class ItemPass {
     if (!in_scope(7)) return;
     for (SeqDescr& one : each(descriptors)) {
       const LookAt here(state_);
-      state_->current.descriptor = &one;
-      state_->current.item = item_number_of(&one);
+      state_->currentDescriptor = &one;
+      state_->item = item_number_of(&one);
       check_descriptor(one);
     }
   }
@@ -381,7 +394,7 @@ class ItemPass {
   void check_index(const SeqFeat& feature) {
     if (SeqMgrGetDesiredFeature(feature.index.entity_id, nullptr, 0, 0, &feature, nullptr) !=
         &feature) {
-      const Bioseq* sequence = state_->current.bioseq;
+      const Bioseq* sequence = state_->currentBioseq;
       const std::string name = sequence ? seqid_text(sequence->id, SEQID_TEXT_FASTA_LONG) : "?";
       ValidErr(state_, SEV_ERROR, FeatError::UnindexedFeature,
                "Feature is not indexed on Bioseq %s", name.c_str());
@@ -411,7 +424,7 @@ class ItemPass {
     const SeqId* id = first ? SeqLocId(first) : nullptr;
     if (!id || !is_quality_graph(&graph) || BioseqFindCore(id)) return;
     const LookAt here(state_);
-    state_->current.item = {graph.index.entity_id, OBJ_SEQGRAPH, graph.index.item_id};
+    state_->item = {graph.index.entity_id, OBJ_SEQGRAPH, graph.index.item_id};
     ValidErr(state_, SEV_WARNING, GraphError::GraphBioseqId,
              "Bioseq not found for Graph location %s",
              seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
@@ -433,8 +446,7 @@ void check_whole_record(ValidStruct* state, const Tally& tally, SeqEntry* entry,
   TestDeletedOrReplacedECnumbers(state);
   const Curation curation = IsNoncuratedTovlith(first);
   if (state->noPubAnywhere && !state->submissionParent && !submission_of(first->index.entity_id) &&
-      !has_class(entry, SETCLASS_GEN_PROD_SET) && !curation.is_noncurated &&
-      !has_id(first, SEQID_HARNIX)) {
+      !tally.is_product_set && !curation.is_noncurated && !has_id(first, SEQID_HARNIX)) {
     ValidErr(state, curation.is_curated ? SEV_WARNING : SEV_ERROR, DescrError::NoPubFound,
              "No publications anywhere on this entire record.");
   }
@@ -486,7 +498,7 @@ bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, boo
   state->topEntry = entry;
   state->noPubAnywhere = tally.no_publication;
   state->noBioSourceAnywhere = tally.no_source;
-  state->current.item = {entity, entry_item_type(entry), 1};
+  state->item = {entity, entry_item_type(entry), 1};
   note_contents(state, entry);
   SetPubScratchData(state, entry);
   if (state->isTovlithInSep && state->isInsdInSep) {
@@ -506,7 +518,7 @@ bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, boo
   }
   if (is_first) {
     const LookAt here(state);
-    state->current.bioseq = record_of<Bioseq>(first);
+    state->currentBioseq = record_of<Bioseq>(first);
     check_whole_record(state, tally, entry, record_of<Bioseq>(first));
   }
 
@@ -518,6 +530,7 @@ bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, boo
       [&](Bioseq& sequence) { SetupFeatureScratchData(state, &sequence); });
   ItemPass(state).visit(entry);
   check_submitters(state, entity);
+  look_at(state, {});
   ValidateFeatCits(state, entry);
   ValidateFeatIDs(state, entity);
   ValidateSeqIdCase(state, entry);
@@ -560,7 +573,7 @@ bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
     first = record_of<BioseqSet>(entry)->seq_set;
     is_multiple = true;
   }
-  Tally tally = tally_of(entry, is_submission);
+  Tally tally = tally_of(entry, entity, is_submission);
   if (Qel_GetAppProperty("ValidateExons")) state->validateExons = true;
   note_record_kind(state, first, &tally);
 
@@ -571,7 +584,7 @@ bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
     if (validate_entry(state, one, tally, is_first)) is_first = false;
     for (size_t i = 0; i < std::size(sums); ++i) sums[i] += state->errorCounts[i];
   }
-  state->current = {};
+  look_at(state, {});
   std::ranges::copy(sums, state->errorCounts);
   if (state->validationScope == 0) look_for_scripts(state, entity);
   set_spelling_state(nullptr);

@@ -124,6 +124,7 @@ bool ECnumberNotInList(const char* number) {
 }
 bool ECnumberWasDeleted(const char* number) { return lists().deleted.contains(number); }
 bool ECnumberWasReplaced(const char* number) { return lists().replaced.contains(number); }
+bool ec_numbers_are_loaded() { return g_lists != nullptr; }
 void forget_ec_numbers() { g_lists.reset(); }
 
 }  // namespace quorl

@@ -12,6 +12,7 @@ bool LookForECnumberPattern(const char* text);  // is there one in it?
 bool ECnumberNotInList(const char* number);
 bool ECnumberWasDeleted(const char* number);
 bool ECnumberWasReplaced(const char* number);
+bool ec_numbers_are_loaded();
 void forget_ec_numbers();
 
 }  // namespace quorl

@@ -54,7 +54,7 @@ class GraphCheck {
   // The state, for a message about one graph.
   ValidStruct* at(const PlacedGraph& one) {
     const IndexBlock& index = one.graph->index;
-    state_->current.item = {index.entity_id, OBJ_SEQGRAPH, index.item_id};
+    state_->item = {index.entity_id, OBJ_SEQGRAPH, index.item_id};
     return state_;
   }
   void place_graphs();
@@ -229,15 +229,18 @@ void GraphCheck::scan(const PlacedGraph& one) {
   const int32_t low = graph.min.int_value, high = graph.max.int_value;
   std::span<const uint8_t> values;
   if (graph.values) values = static_cast<const ByteStore*>(graph.values)->bytes();
-  for (int32_t i = 0; i < graph.numval; ++i) {
+  constexpr uint8_t kLastResidue = 250;
+  int32_t position = one.left;
+  for (int32_t i = 0; i < graph.numval; ++position) {
     const char letter = StreamCacheGetResidue(&cache);
     if (!letter) break;
+    if (uint8_t(letter) > kLastResidue) continue;
     ++scores_.bases;
     // Missing values count as 0.
     const int32_t value = size_t(i) < values.size() ? values[size_t(i)] : 0;
+    ++i;
     scores_.below += value < low;
     scores_.above += value > high || value > 100;
-    const int32_t position = one.left + i;
     if (letter == '-' && value > 0) ++scores_.gaps;
     if (letter == 'N' && value > 0) scores_.positive_ns.add(position);
     if (std::strchr("ACGT", letter) && value == 0) scores_.zero_bases.add(position);
@@ -245,7 +248,7 @@ void GraphCheck::scan(const PlacedGraph& one) {
 }
 
 void GraphCheck::report_scores() {
-  state_->current.item = item_number_of(sequence_);
+  state_->item = item_number_of(sequence_);
   const auto report = [&](const Scores::Odd& odd, const char* bases, const char* value,
                           GraphError few, GraphError many) {
     if (odd.count == 0) return;

@@ -33,7 +33,7 @@ struct Part {
 
 // What neighbouring parts tell of a location.
 struct Arrangement {
-  bool ordered = true, adjacent = false, repeated = false;
+  bool ordered = true, adjacent = false;
   bool mixed_strands = false, mixed_unknown = false;
 };
 
@@ -41,10 +41,11 @@ class Neighbours {
  public:
   explicit Neighbours(bool is_circular) : is_circular_(is_circular) {}
 
-  void add(const Part& part, bool is_in_range) {
-    if (part.has_range && range_.id && SeqIdForSameBioseq(range_.id, part.id)) {
-      compare_ranges(part, is_in_range);
-    }
+  // True when the part is there twice.
+  bool add(const Part& part, bool is_in_range) {
+    const bool is_repeated = part.has_range && range_.id &&
+                             SeqIdForSameBioseq(range_.id, part.id) &&
+                             compare_ranges(part, is_in_range);
     range_ = part.has_range ? part : Part();
     if (last_.strand != STRAND_OTHER && part.strand != STRAND_OTHER &&
         last_.strand != part.strand && SeqIdForSameBioseq(last_.id, part.id)) {
@@ -52,19 +53,19 @@ class Neighbours {
       (one_is_unknown ? result_.mixed_unknown : result_.mixed_strands) = true;
     }
     last_ = part;
+    return is_repeated;
   }
   const Arrangement& result() const { return result_; }
 
  private:
-  void compare_ranges(const Part& part, bool is_in_range) {
+  bool compare_ranges(const Part& part, bool is_in_range) {
     if (is_in_range && result_.ordered && !is_circular_) {
       const bool backwards = part.strand == STRAND_MINUS;
       const Part &first = backwards ? part : range_, &second = backwards ? range_ : part;
       if (second.to < first.to) result_.ordered = false;
-      if (first.to + 1 == second.from) result_.adjacent = true;
+      if (int64_t{first.to} + 1 == second.from) result_.adjacent = true;
     }
-    result_.repeated |=
-        range_.strand == part.strand && range_.from == part.from && range_.to == part.to;
+    return range_.strand == part.strand && range_.from == part.from && range_.to == part.to;
   }
 
   const bool is_circular_;
@@ -144,7 +145,7 @@ void check_kx_zero(ValidStruct* state, const SeqLoc* location) {
     count += id && id->choice == SEQID_KX && id->data.int_value <= 0;
   }
   if (count == 0) return;
-  const Bioseq* sequence = state->current.bioseq;
+  const Bioseq* sequence = state->currentBioseq;
   const std::string name = sequence ? seqid_text(sequence->id, SEQID_TEXT_FASTA_LONG) : "?";
   ValidErr(state, SEV_REJECT, FeatError::FeatureLocationIsKx0,
            "Feature has %d kx|0 location%s on Bioseq %s", count, count > 1 ? "s" : "",
@@ -194,9 +195,7 @@ void ValidateSeqLoc(ValidStruct* state, const SeqLoc* location, const char* labe
   for (const SeqLoc& part : parts_of(location)) {
     if (part.choice == SEQLOC_NULL) continue;
     const bool is_good = is_in_range(part);
-    const bool was_repeated = neighbours.result().repeated;
-    neighbours.add(part_of(part, false), is_good);
-    if (neighbours.result().repeated && !was_repeated) {
+    if (neighbours.add(part_of(part, false), is_good)) {
       ValidErr(state, SEV_ERROR, FeatError::DuplicateInterval, "Duplicate exons in location");
     }
     if (!is_good) {
@@ -206,7 +205,7 @@ void ValidateSeqLoc(ValidStruct* state, const SeqLoc* location, const char* labe
   }
 
   Arrangement found = neighbours.result();
-  const SeqFeat* feature = state->current.feature;
+  const SeqFeat* feature = state->currentFeature;
   const uint8_t subtype = feature ? FindFeatDefType(feature) : uint8_t(FEATDEF_BAD);
   const bool is_loose = feature && (subtype == FEATDEF_PUB || feature->data.choice == SEQFEAT_HET);
   const bool is_exempt =
@@ -229,17 +228,15 @@ void ValidateAnticodon(ValidStruct* state, const SeqLoc* anticodon) {
   const Wording how{SEV_WARNING, "", "Anticodon", printed_location(anticodon)};
   Neighbours neighbours(false);
   for (const SeqLoc& part : parts_of(anticodon)) {
-    if (part.choice != SEQLOC_NULL) neighbours.add(part_of(part, true), true);
-  }
-  const Arrangement& found = neighbours.result();
-  if (found.repeated) {
+    if (part.choice == SEQLOC_NULL || !neighbours.add(part_of(part, true), true)) continue;
     ValidErr(state, SEV_WARNING, FeatError::DuplicateInterval,
              "Duplicate anticodon exons in location");
   }
+  const Arrangement& found = neighbours.result();
   if (found.adjacent) {
     report(state, how, SEV_WARNING, FeatError::AbuttingIntervals, "Adjacent intervals");
   }
-  if (const SeqFeat* trna = state->current.feature) {
+  if (const SeqFeat* trna = state->currentFeature) {
     const bool is_minus = SeqLocStrand(anticodon) == STRAND_MINUS;
     const bool should_be_minus = SeqLocStrand(trna->location) == STRAND_MINUS;
     if (is_minus != should_be_minus) {

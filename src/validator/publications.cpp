@@ -8,6 +8,7 @@
 #include "objects/citation/bibliography.h"
 #include "objects/citation/publication.h"
 #include "objects/citation/publication_label.h"
+#include "objects/entry.h"
 #include "objects/general.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "validator/dates.h"
@@ -42,6 +43,24 @@ bool has_title(const Title* titles) {
     if (!EmptyOrNullString(record_of<char>(&title))) return true;
   }
   return false;
+}
+
+struct LiteratureNumbers {
+  int32_t phuid = 0, lmid = 0;
+  bool is_alone = true;  // nothing else is said of the publication
+};
+LiteratureNumbers literature_numbers(const Pub* citations) {
+  LiteratureNumbers numbers;
+  for (const Pub& citation : each(citations)) {
+    if (citation.choice == PUB_PHUID) {
+      numbers.phuid = citation.data.int_value;
+    } else if (citation.choice == PUB_LMID) {
+      numbers.lmid = citation.data.int_value;
+    } else {
+      numbers.is_alone = false;
+    }
+  }
+  return numbers;
 }
 
 struct NumberSeen {
@@ -85,7 +104,6 @@ class PublicationCheck {
   const Pubdesc* const publication_;
   NumberSeen lmid_, phuid_;
   int32_t number_ = 0;  // of the literature database, the first that is given
-  int32_t last_lmid_ = 0;
   bool is_journal_ = false, has_iso_title_ = false, is_electronic_ = false, in_press_ = false;
 };
 
@@ -183,7 +201,8 @@ void PublicationCheck::check_imprint(const Imprint& imprint) {
   for (const char* words : {"Publication Status", "Publication-Status", "Publication_Status"}) {
     if (!Qel_StringStr(publication_->comment, words)) continue;
     ValidErr(state_, SEV_ERROR, GenericError::UnexpectedPubStatusComment,
-             "Publication status is in comment for lmid %d", last_lmid_);
+             "Publication status is in comment for lmid %d",
+             literature_numbers(publication_->pub).lmid);
     return;
   }
 }
@@ -225,7 +244,6 @@ void PublicationCheck::run() {
     if (citation.choice == PUB_LMID || citation.choice == PUB_PHUID) {
       const int32_t number = citation.data.int_value;
       (citation.choice == PUB_LMID ? lmid_ : phuid_).add(number);
-      if (citation.choice == PUB_LMID) last_lmid_ = number;
       if (number_ == 0) number_ = number;
       continue;
     }
@@ -321,24 +339,6 @@ bool is_given(const Affil* affiliation) {
          a.phone || a.postal_code;
 }
 
-struct LiteratureNumbers {
-  int32_t phuid = 0, lmid = 0;
-  bool is_alone = true;  // nothing else is said of the publication
-};
-LiteratureNumbers literature_numbers(const Pub* citations) {
-  LiteratureNumbers numbers;
-  for (const Pub& citation : each(citations)) {
-    if (citation.choice == PUB_PHUID) {
-      numbers.phuid = citation.data.int_value;
-    } else if (citation.choice == PUB_LMID) {
-      numbers.lmid = citation.data.int_value;
-    } else {
-      numbers.is_alone = false;
-    }
-  }
-  return numbers;
-}
-
 }  // namespace
 
 void ValidatePubdesc(ValidStruct* state, const Pubdesc* publication) {
@@ -388,18 +388,34 @@ void ValidateSfpCit(ValidStruct* state, const SeqFeat* feature) {
 
 void LookForMultiplePubs(ValidStruct* state, const SeqDescr* descriptor) {
   const auto* publication = record_of<Pubdesc>(descriptor);
-  if (!publication) return;
+  const IndexBlock* place = index_of(descriptor);
+  if (!publication || !place) return;
   const LiteratureNumbers own = literature_numbers(publication->pub);
   if (own.is_alone || (own.phuid <= 0 && own.lmid <= 0)) return;
-  for (const SeqDescr& later : each(descriptor->next)) {
-    if (later.choice != DESCR_PUB || !later.data.pointer_value) continue;
-    const LiteratureNumbers other = literature_numbers(record_of<Pubdesc>(&later)->pub);
-    if ((own.phuid > 0 && own.phuid == other.phuid) || (own.lmid > 0 && own.lmid == other.lmid)) {
-      ValidErr(state, SEV_WARNING, DescrError::CollidingPublications,
-               "Multiple publications with same identifier");
-      return;
+  const auto is_repeated = [&](const SeqDescr* others) {
+    for (const SeqDescr& one : each(others)) {
+      if (one.choice != DESCR_PUB || !one.data.pointer_value) continue;
+      const LiteratureNumbers other = literature_numbers(record_of<Pubdesc>(&one)->pub);
+      if ((own.phuid > 0 && own.phuid == other.phuid) || (own.lmid > 0 && own.lmid == other.lmid)) {
+        return true;
+      }
     }
+    return false;
+  };
+  // Those of the sets around apply as well.
+  const BioseqSet* own_set = set_around(*place);
+  const IndexBlock* holder = own_set ? &own_set->index
+                             : place->parent_type == OBJ_BIOSEQ
+                                 ? &static_cast<const Bioseq*>(place->parent)->index
+                                 : nullptr;
+  bool is_found = is_repeated(descriptor->next);
+  for (const BioseqSet* set = holder ? set_around(*holder) : nullptr; set && !is_found;
+       set = set_around(set->index)) {
+    is_found = is_repeated(set->descr);
   }
+  if (!is_found) return;
+  ValidErr(state, SEV_WARNING, DescrError::CollidingPublications,
+           "Multiple publications with same identifier");
 }
 
 void LookForMultipleUnpubPubs(ValidStruct* state, Bioseq* sequence) {

@@ -11,7 +11,8 @@ void ValidatePubdesc(ValidStruct* state, const Pubdesc* publication);
 void ValidateCitSub(ValidStruct* state, const CitSub* citation);
 void ValidateAffil(ValidStruct* state, const Affil* affiliation);
 void ValidateSfpCit(ValidStruct* state, const SeqFeat* feature);
-// Does a descriptor behind this one cite the same entry of the literature database?
+// Does a descriptor behind this one, or of a set around it, cite the same entry of the literature
+// database?
 void LookForMultiplePubs(ValidStruct* state, const SeqDescr* descriptor);
 // Are two descriptors of the sequence the same publication, by their texts?
 void LookForMultipleUnpubPubs(ValidStruct* state, Bioseq* sequence);

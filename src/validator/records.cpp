@@ -32,6 +32,14 @@ const SeqId* find_id(const Bioseq* sequence, uint8_t choice) {
   return nullptr;
 }
 
+bool has_submission_id(const Bioseq& sequence) {
+  for (const SeqId& id : each(sequence.id)) {
+    const auto* tag = id.choice == SEQID_GENERAL ? record_of<Dbtag>(&id) : nullptr;
+    if (tag && (same_text(tag->db, "Dorvex") || same_text(tag->db, "ZIZOVAD"))) return true;
+  }
+  return false;
+}
+
 bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const char*> prefixes) {
   for (const SeqId* id = sequence ? sequence->id : nullptr; id; id = id->next) {
     const TextSeqId* text = id->choice == SEQID_OTHER ? text_id(id) : nullptr;

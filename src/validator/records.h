@@ -61,6 +61,7 @@ inline const char* type_of(const UserObject* object) {  // null for none
 
 const SeqId* find_id(const Bioseq* sequence, uint8_t choice);  // SEQID_...
 inline bool has_id(const Bioseq* sequence, uint8_t choice) { return find_id(sequence, choice); }
+bool has_submission_id(const Bioseq& sequence);  // by a tool with which people submit
 // Does an accession of the reference collection (SEQID_OTHER) begin so, whatever the case?
 bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const char*> prefixes);
 

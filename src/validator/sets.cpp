@@ -34,14 +34,14 @@ class SetCheck {
   void wrong(int severity, ErrorKind kind, const char* text) {
     ValidErr(state_, severity, kind, "%s", text);
   }
-  void count_members();
+  void ValidateSetContents();
   void ValidateNucProtSet();
   void ValidateSegmentedSet();
   void ValidatePartsSet();
   void ValidatePopSet();
-  void check_internal_sets();
+  void ValidateMardeckSet();
   void LookForMolInfoInconsistency();
-  bool agrees(SeqEntry* entry, const char** first_name);
+  bool CheckForInconsistentBiosources(SeqEntry* entry, const char** first_name);
   void ValidateGenProdSet();
   void IfInGPSmustBeMrnaProduct(Bioseq* sequence);
   void IfInGPSmustBeCDSProduct(Bioseq* sequence);
@@ -52,7 +52,7 @@ class SetCheck {
   int proteins_ = 0, nucleotides_ = 0, segmented_ = 0;
 };
 
-void SetCheck::count_members() {
+void SetCheck::ValidateSetContents() {
   for (SeqEntry& member : each(set_.seq_set)) {
     walk_entry(
         &member, [](BioseqSet&) {},
@@ -197,7 +197,7 @@ void SetCheck::ValidatePartsSet() {
   }
 }
 
-void SetCheck::check_internal_sets() {
+void SetCheck::ValidateMardeckSet() {
   for (const SeqEntry& member : each(set_.seq_set)) {
     if (!has_class(&member, SETCLASS_MARDECK)) continue;
     wrong(SEV_WARNING, PkgError::InternalMardeckSet,
@@ -236,14 +236,14 @@ int severity_of_difference(const char* first, const char* name) {
   return shorter > 0 && std::strncmp(first, name, shorter) == 0 ? SEV_WARNING : SEV_ERROR;
 }
 
-// False, after a message, at the first organism that doesn't fit the others.
-bool SetCheck::agrees(SeqEntry* entry, const char** first_name) {
-  if (!entry->data.pointer_value) return true;
+// True, after a message, at the first organism that doesn't fit the others.
+bool SetCheck::CheckForInconsistentBiosources(SeqEntry* entry, const char** first_name) {
+  if (!entry->data.pointer_value) return false;
   if (entry->choice == ENTRY_SET) {
     for (SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) {
-      if (!agrees(&member, first_name)) return false;
+      if (CheckForInconsistentBiosources(&member, first_name)) return true;
     }
-    return true;
+    return false;
   }
   auto* sequence = record_of<Bioseq>(entry);
   const BioSource* source = source_descriptor_of(sequence);
@@ -252,23 +252,23 @@ bool SetCheck::agrees(SeqEntry* entry, const char** first_name) {
     source = feature ? record_of<BioSource>(feature->data) : nullptr;
   }
   const char* name = source && source->org ? source->org->taxname : nullptr;
-  if (!name) return true;
+  if (!name) return false;
   if (!*first_name) *first_name = name;
-  if (same_text(name, *first_name) || are_one_influenza(name, *first_name)) return true;
+  if (same_text(name, *first_name) || are_one_influenza(name, *first_name)) return false;
   wrong(severity_of_difference(*first_name, name), DescrError::InconsistentBioSources,
         "Population set contains inconsistent organisms.");
-  return false;
+  return true;
 }
 
 void SetCheck::ValidatePopSet() {
   if (state_->isTovlithInSep) {
     wrong(SEV_REJECT, PkgError::TovlithPopSet, "Tovlith record should not be a Pop-set");
   }
-  check_internal_sets();
+  ValidateMardeckSet();
   LookForMolInfoInconsistency();
   const char* first_name = nullptr;
   for (SeqEntry& member : each(set_.seq_set)) {
-    if (!agrees(&member, &first_name)) break;
+    if (CheckForInconsistentBiosources(&member, &first_name)) break;
   }
 }
 
@@ -286,7 +286,7 @@ void SetCheck::ValidateGenProdSet() {
     const SeqId* product = SeqLocId(mrna->product);
     if (product && (BioseqFind(product) || product->choice == SEQID_OTHER)) continue;
     const LookAt here(state_);
-    state_->current.item = item_number_of(mrna);
+    state_->item = item_number_of(mrna);
     ValidErr(state_, SEV_WARNING, PkgError::GenomicProductPackagingProblem,
              "Product of mRNA feature (%s) not packaged in genomic product set",
              shown(printed_location(mrna->product).c_str()));
@@ -294,7 +294,7 @@ void SetCheck::ValidateGenProdSet() {
 }
 
 void SetCheck::run() {
-  count_members();
+  ValidateSetContents();
   switch (set_.class_) {
     case SETCLASS_NOT_SET:
       wrong(SEV_WARNING, PkgError::BioseqSetClassNotSet, "Bioseq_set class not set");
@@ -314,13 +314,13 @@ void SetCheck::run() {
       ValidatePartsSet();
       break;
     case SETCLASS_MARDECK:
-      check_internal_sets();
+      ValidateMardeckSet();
       break;
     case SETCLASS_MUT_SET:
     case SETCLASS_PHY_SET:
     case SETCLASS_ECO_SET:
     case SETCLASS_WGS_SET:
-      check_internal_sets();
+      ValidateMardeckSet();
       LookForMolInfoInconsistency();
       break;
     case SETCLASS_POP_SET:

@@ -28,8 +28,7 @@ namespace {
 
 using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
 
-constexpr size_t kLongestPost = 1023;
-constexpr size_t kLongestText = 4000;  // for a caller's function
+constexpr size_t kLongestPost = 1023;  // with the description of the object
 constexpr size_t kLongestLocation = 800;
 constexpr int16_t kLabelSize = 1024;
 
@@ -82,9 +81,11 @@ Bioseq* first_sequence(const BioseqSet* set) {
 }
 
 std::string accession_of(const ObjectAtHand& object) {
-  if (object.feature) return accession_of(BioseqFindFromSeqLoc(object.feature->location));
-  if (object.descriptor) {
-    const IndexBlock* index = index_of(object.descriptor);
+  if (const SeqFeat* feature = object.currentFeature) {
+    return accession_of(BioseqFindFromSeqLoc(feature->location));
+  }
+  if (object.currentDescriptor) {
+    const IndexBlock* index = index_of(object.currentDescriptor);
     if (!index) return "";
     if (index->parent_type == OBJ_BIOSEQ) {
       return accession_of(static_cast<Bioseq*>(index->parent));
@@ -93,14 +94,14 @@ std::string accession_of(const ObjectAtHand& object) {
                ? accession_of(first_sequence(static_cast<BioseqSet*>(index->parent)))
                : "";
   }
-  return accession_of(object.bioseq ? object.bioseq : first_sequence(object.set));
+  return accession_of(object.currentBioseq ? object.currentBioseq
+                                           : first_sequence(object.currentSet));
 }
 
 std::string description(const ValidStruct& state) {
-  const ObjectAtHand& object = state.current;
   const bool accessions = state.useAccessionLabels;
   std::string text;
-  if (const SeqFeat* feature = object.feature) {
+  if (const SeqFeat* feature = state.currentFeature) {
     const auto print = accessions ? by_accession : printed_location;
     text = " FEATURE: " + feature_label(feature);
     if (feature->location) text += " [" + print(feature->location) + "]";
@@ -109,11 +110,11 @@ std::string description(const ValidStruct& state) {
     if (feature->product) text += " -> [" + print(feature->product) + "]";
     return text;
   }
-  if (object.descriptor) text = " DESCRIPTOR: " + descriptor_label(object.descriptor);
-  if (object.bioseq) {
-    text += " BIOSEQ: " + sequence_label(object.bioseq, accessions);
-  } else if (object.set) {
-    text += " BIOSEQ-SET: " + set_label(object.set, accessions ? 1 : 2);
+  if (state.currentDescriptor) text = " DESCRIPTOR: " + descriptor_label(state.currentDescriptor);
+  if (state.currentBioseq) {
+    text += " BIOSEQ: " + sequence_label(state.currentBioseq, accessions);
+  } else if (state.currentSet) {
+    text += " BIOSEQ-SET: " + set_label(state.currentSet, accessions ? 1 : 2);
   }
   return text;
 }
@@ -133,11 +134,10 @@ std::string feature_id_text(const SeqFeat& feature) {
 }
 
 void hand_over(const ValidStruct& state, int severity, ErrorKind kind, const std::string& text) {
-  const ObjectAtHand& object = state.current;
   const bool accessions = state.useAccessionLabels || state.callbackAccessionLabels;
   std::string label, context, feature_id, location, product;
   const char* type = nullptr;
-  if (const SeqFeat* feature = object.feature) {
+  if (const SeqFeat* feature = state.currentFeature) {
     type = "FEATURE";
     label = feature_label(feature);
     feature_id = feature_id_text(*feature);
@@ -145,30 +145,30 @@ void hand_over(const ValidStruct& state, int severity, ErrorKind kind, const std
     if (feature->product) product = "[" + by_accession(feature->product) + "]";
     const Bioseq* sequence = BioseqFindFromSeqLoc(feature->location);
     if (sequence) context = "[" + sequence_label(sequence, false) + "]";
-  } else if (object.descriptor) {
+  } else if (state.currentDescriptor) {
     type = "DESCRIPTOR";
-    label = descriptor_label(object.descriptor);
-    if (object.bioseq) {
-      context = "BIOSEQ: " + sequence_label(object.bioseq, accessions);
-    } else if (object.set) {
-      context = "BIOSEQ-SET: " + set_label(object.set, accessions ? 1 : 2);
+    label = descriptor_label(state.currentDescriptor);
+    if (state.currentBioseq) {
+      context = "BIOSEQ: " + sequence_label(state.currentBioseq, accessions);
+    } else if (state.currentSet) {
+      context = "BIOSEQ-SET: " + set_label(state.currentSet, accessions ? 1 : 2);
     }
-  } else if (object.bioseq) {
+  } else if (state.currentBioseq) {
     type = "BIOSEQ";
-    label = sequence_label(object.bioseq, state.callbackAccessionLabels);
-  } else if (object.set) {
+    label = sequence_label(state.currentBioseq, state.callbackAccessionLabels);
+  } else if (state.currentSet) {
     type = "BIOSEQ-SET";
-    label = set_label(object.set, 2);
+    label = set_label(state.currentSet, 2);
   }
   const auto or_null = [](const std::string& part) {
     return part.empty() ? nullptr : part.c_str();
   };
-  const std::string accession = accession_of(object);
+  const std::string accession = accession_of(state);
   state.messageCallback({.severity = severity,
                          .kind = kind,
-                         .item = object.item,
+                         .item = state.item,
                          .accession = or_null(accession),
-                         .feature_id = object.feature ? feature_id.c_str() : nullptr,
+                         .feature_id = state.currentFeature ? feature_id.c_str() : nullptr,
                          .text = text.c_str(),
                          .object_type = type,
                          .label = type ? label.c_str() : nullptr,
@@ -222,32 +222,31 @@ void ValidErr(ValidStruct* state, int severity, ErrorKind kind, const char* form
   va_end(arguments);
 
   if (state->messageCallback) {
-    cut(&text, kLongestText);
     hand_over(*state, severity, kind, text);
     return;
   }
   if (state->accessionOnlyMessages) {
-    text = accession_of(state->current);
-  } else {
+    text = accession_of(*state);
+  } else if (text.size() < kLongestPost) {
     text += description(*state);
+    cut(&text, kLongestPost);
   }
-  cut(&text, kLongestPost);
-  const ItemNumber& item = state->current.item;
+  const ItemNumber& item = state->item;
   const ErrorSource source("valid", int16_t(item.entity_id), int16_t(item.item_id), item.item_type);
   post_error(source, severity, kind.category, kind.subcode, "%s", text.c_str());
 }
 
 LookAt::LookAt(ValidStruct* state, SeqFeat* feature) : LookAt(state) {
-  state->current.feature = feature;
-  state->current.descriptor = nullptr;
-  state->current.item = item_number_of(feature);
+  state->currentFeature = feature;
+  state->currentDescriptor = nullptr;
+  state->item = item_number_of(feature);
 }
 
 LookAt::LookAt(ValidStruct* state, SeqDescr* descriptor, Bioseq* sequence)
     : LookAt(state, {nullptr, sequence, nullptr, descriptor, item_number_of(descriptor)}) {}
 
 LookAt::LookAt(ValidStruct* state, const SeqDescr* item) : LookAt(state) {
-  if (index_of(item)) state->current.item = item_number_of(item);
+  if (index_of(item)) state->item = item_number_of(item);
 }
 
 ItemNumber item_number_of(const SeqFeat* feature) { return number_of(feature); }

@@ -32,11 +32,11 @@ struct ItemNumber {
 // What a message is about: the first that is there of feature, descriptor, sequence and set, and
 // the item that a program shows when its user asks for it.
 struct ObjectAtHand {
-  BioseqSet* set;
-  Bioseq* bioseq;
-  SeqFeat* feature;
-  SeqDescr* descriptor;
-  ItemNumber item;
+  BioseqSet* currentSet = nullptr;
+  Bioseq* currentBioseq = nullptr;
+  SeqFeat* currentFeature = nullptr;
+  SeqDescr* currentDescriptor = nullptr;
+  ItemNumber item = {};
 };
 
 // A message in parts, for a caller's function. The texts are good during the call only; null where
@@ -56,23 +56,22 @@ struct ValidMessage {
 // What the checks of CDSs and mRNAs note of a feature, and the features that stand nearest before
 // or behind it.
 struct FeatureScratch {
-  int32_t mrna_count = 0;  // mRNAs around this CDS that no other claims
-  bool paired = false;     // with the only mRNA or CDS that it can belong to
-  bool products_unique = false;
-  bool xref_reciprocal = false;
+  int32_t mrnaCount = 0;  // mRNAs around this CDS that no other claims
+  bool paired = false;    // with the only mRNA or CDS that it can belong to
+  bool productsUnique = false;
+  bool xrefReciprocal = false;
   SeqFeat *gene = nullptr, *cds = nullptr, *mrna = nullptr;
 };
 
 // What holds for one entry, and is forgotten with the next.
-struct ValidEntryState {
+struct ValidEntryState : ObjectAtHand {
   int32_t errorCounts[SEV_FATAL + 1] = {};  // messages posted, by severity
   SeqEntry* topEntry = nullptr;
-  ObjectAtHand current = {};
   bool noPubAnywhere = false, noBioSourceAnywhere = false;
   bool hasGraphs = false;   // somewhere in the entry
   bool hasNucProt = false;  // a set of nucleotides with their proteins
   bool hasPartsSet = false;
-  FeatureSelection rrnas, trnas;  // of the sequence at hand
+  FeatureSelection rrnaIndex, trnaIndex;  // of the sequence at hand
   std::unordered_map<const SeqFeat*, FeatureScratch> scratch;
   std::unordered_map<const SeqDescr*, std::string> publication_labels;
   std::unordered_map<const Bioseq*, bool> is_organelle;
@@ -131,18 +130,19 @@ ValidStruct* ValidStructFree(ValidStruct* state);
 void ValidErr(ValidStruct* state, int severity, ErrorKind kind, const char* format, ...)
     __attribute__((format(printf, 4, 5)));
 
+inline void look_at(ValidStruct* state, const ObjectAtHand& object) {
+  static_cast<ObjectAtHand&>(*state) = object;
+}
 // Makes another object the one at hand, as long as it lives.
 class LookAt {
  public:
-  explicit LookAt(ValidStruct* state) : state_(state), before_(state->current) {}
-  LookAt(ValidStruct* state, const ObjectAtHand& object) : LookAt(state) {
-    state->current = object;
-  }
+  explicit LookAt(ValidStruct* state) : state_(state), before_(*state) {}
+  LookAt(ValidStruct* state, const ObjectAtHand& object) : LookAt(state) { look_at(state, object); }
   LookAt(ValidStruct* state, SeqFeat* feature);
   LookAt(ValidStruct* state, SeqDescr* descriptor, Bioseq* sequence);
   // Still about the sequence, but the item to show is its descriptor.
   LookAt(ValidStruct* state, const SeqDescr* item);
-  ~LookAt() { state_->current = before_; }
+  ~LookAt() { look_at(state_, before_); }
   LookAt(const LookAt&) = delete;
   LookAt& operator=(const LookAt&) = delete;
 

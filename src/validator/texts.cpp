@@ -61,13 +61,15 @@ void SpellCheckPub(ValidStruct* state, const Pub& citation) {
   }
 }
 
-void check_publication(ValidStruct* state, const Pubdesc* publication) {
+void SpellCheckPubdesc(ValidStruct* state, const Pubdesc* publication) {
   if (!publication) return;
-  for (const Pub& citation : each(publication->pub)) {
-    LookForEtAl(state, citation);
-    if (state->spellCheckFunc) SpellCheckPub(state, citation);
-  }
+  for (const Pub& citation : each(publication->pub)) SpellCheckPub(state, citation);
   SpellCheckString(state, publication->comment);
+}
+void LookForEtAl(ValidStruct* state, const Pubdesc* publication) {
+  for (const Pub& citation : each(publication ? publication->pub : nullptr)) {
+    LookForEtAl(state, citation);
+  }
 }
 
 ValidStruct* g_spelling_state = nullptr;
@@ -76,7 +78,8 @@ ValidStruct* g_spelling_state = nullptr;
 
 void SpellCheckSeqDescr(ValidStruct* state, const SeqDescr* descriptor) {
   if (descriptor->choice == DESCR_PUB) {
-    check_publication(state, record_of<Pubdesc>(descriptor));
+    LookForEtAl(state, record_of<Pubdesc>(descriptor));
+    SpellCheckPubdesc(state, record_of<Pubdesc>(descriptor));
   } else if (descriptor->choice == DESCR_TITLE || descriptor->choice == DESCR_COMMENT ||
              descriptor->choice == DESCR_REGION) {
     SpellCheckString(state, record_of<char>(descriptor));
@@ -84,10 +87,11 @@ void SpellCheckSeqDescr(ValidStruct* state, const SeqDescr* descriptor) {
 }
 
 void SpellCheckSeqFeat(ValidStruct* state, const SeqFeat* feature) {
+  if (feature->data.choice == SEQFEAT_PUB) LookForEtAl(state, record_of<Pubdesc>(feature->data));
   SpellCheckString(state, feature->comment);
   if (!feature->data.value.pointer_value) return;
   if (feature->data.choice == SEQFEAT_PUB) {
-    check_publication(state, record_of<Pubdesc>(feature->data));
+    SpellCheckPubdesc(state, record_of<Pubdesc>(feature->data));
   } else if (feature->data.choice == SEQFEAT_REGION) {
     SpellCheckString(state, record_of<char>(feature->data));
   } else if (feature->data.choice == SEQFEAT_PROT) {

@@ -41,6 +41,13 @@ std::string dense(const char* ids, const char* starts, const char* lengths,
          (strands ? std::string(" , strands { ") + strands + " }" : "") + " } }";
 }
 
+std::string packed(const char* starts, const char* present, const char* lengths) {
+  return std::string(
+             "\n{ type diags , segs packed { dim 2 , numseg 2 , ids { local str \"a\" , "
+             "local str \"b\" } , starts { ") +
+         starts + " } , present " + present + " , lens { " + lengths + " } } }";
+}
+
 TEST(Alignments, NameTheOneThingThatIsWrong) {
   struct Row {
     std::string alignment;
@@ -109,6 +116,47 @@ TEST(Alignments, NameTheOneThingThatIsWrong) {
        "3 SegmentGap: Segs: Segment 1 (near alignment position -1) in the context of  contains "
        "only gaps.  Each segment must contain at least one actual sequence -- look for columns "
        "with all gaps and delete them.\n"},
+      {packed("0 , 0", "'FF'H", "5 , 5"), ""},
+      {packed("0 , 4", "'F0'H", "5 , 5"),
+       "3 SumLenStart: Start: In sequence lcl|b, segment 2 (near sequence position 10) context a, "
+       "the alignment claims to contain residue coordinates that are past the end of the sequence. "
+       " Either the sequence is too short, or there are extra characters or formatting errors in "
+       "the alignment\n"},
+      {packed("-1 , 10", "'D0'H", "5 , 5"),
+       "3 StartLessthanZero: Start: Start point is less than zero in segment 0 (near sequence "
+       "position -1) for sequence ID: lcl|a in the context of a\n3 StartMorethanBiolen: Start: In "
+       "sequence lcl|b, segment 0 (near sequence position -1) context a, the alignment claims to "
+       "contain residue coordinates that are past the end of the sequence.  Either the sequence is "
+       "too short, or there are extra characters or formatting errors in the alignment\n3 "
+       "SumLenStart: Start: In sequence lcl|b, segment 2 (near sequence position 10) context a, "
+       "the alignment claims to contain residue coordinates that are past the end of the sequence. "
+       " Either the sequence is too short, or there are extra characters or formatting errors in "
+       "the alignment\n3 SumLenStart: Start: In sequence lcl|b, segment 2 (near sequence position "
+       "10) context a, the alignment claims to contain residue coordinates that are past the end "
+       "of the sequence.  Either the sequence is too short, or there are extra characters or "
+       "formatting errors in the alignment\n"},
+      {packed("0 , 0", "'C0'H", "5 , 5"),
+       "3 SegmentGap: Segs: Segment 2 (near alignment position 5) in the context of a contains "
+       "only gaps.  Each segment must contain at least one actual sequence -- look for columns "
+       "with all gaps and delete them.\n"},
+      {R"({ type diags , segs dendiag { { dim 1 , ids { local str "a" } , starts { 0 } , len 2 } , { dim 3 , ids { local str "a" , local str "b" } , starts { 0 , 0 , 0 } , len 2 } } })",
+       "3 SegsDimOne: Segs: Segment 1 apparently has only one sequence.  Each portion of the "
+       "alignment must have at least two sequences.  context a\n3 SegsDimSeqIdNotMatch: SeqId: In "
+       "segment 2, there are more or fewer rows than there are seqids (context a).  Look for "
+       "possible formatting errors in the ids.\n"},
+      {R"({ type diags , segs dendiag { { dim 2 , ids { local str "a" , local str "b" } , starts { -1 , 10 } , len -2 } } })",
+       "3 StartLessthanZero: Start: Start point is less than zero in segment 0 (near sequence "
+       "position -1) for sequence ID: lcl|a in the context of a\n3 LenLessthanZero: Length: "
+       "Segment length is less than zero in segment 0 (near sequence position -1) for sequence ID: "
+       "lcl|a in the context of a.  Look for extra characters in this segment or flanking "
+       "segments\n3 StartMorethanBiolen: Start: In sequence lcl|b, segment 0 (near sequence "
+       "position -1) context a, the alignment claims to contain residue coordinates that are past "
+       "the end of the sequence.  Either the sequence is too short, or there are extra characters "
+       "or formatting errors in the alignment\n3 LenLessthanZero: Length: Segment length is less "
+       "than zero in segment 0 (near sequence position -1) for sequence ID: lcl|b in the context "
+       "of a.  Look for extra characters in this segment or flanking segments\n"},
+      {R"({ type diags , segs spliced { product-type protein , exons { } } })",
+       "2 Segtype: Segs: This alignment has a undefined or unsupported Seqalign segtype 6\n"},
       {R"({ type global , segs std { { dim 2 , loc { int { from 0 , to 4 , id local str "a" } , int { from 0 , to 4 , id local str "b" } } } } })",
        "3 UnexpectedAlignmentType: UnexpectedAlignmentType: This is not a DenseSeg alignment.\n"},
   };
@@ -117,7 +165,7 @@ TEST(Alignments, NameTheOneThingThatIsWrong) {
     ASSERT_TRUE(entry) << row.alignment;
     std::string lines;
     for (const AlignFault& fault :
-         find_align_faults(alignments_of(entry), {.check_bioseqs = true})) {
+         ValidateSeqAlignFunc(alignments_of(entry), {.check_bioseqs = true})) {
       lines += std::to_string(fault.severity) + " " + GetValidErrorName(6, int(fault.kind)) + ": " +
                fault.text + "\n";
     }
@@ -154,6 +202,8 @@ TEST(Alignments, AreAsAlikeAsTheirColumns) {
       {dense("ab", "0 , 0 , 2 , -1 , 4 , 4", "2 , 2 , 6"), 100, 80, 100, 90},
       {dense("ab", "0 , -1 , 4 , 4 , -1 , 8", "4 , 4 , 2"), 100, 100, 100, 100},
       {dense("aq", "0 , 0", "4"), -1, -1, -1, -1},
+      // More columns than letters.
+      {dense("ab", "0 , 0", "2147483647"), -1, -1, -1, -1},
   };
   for (const Row& row : rows) {
     const OwnedEntry entry = entry_with(row.alignment);

@@ -1,6 +1,10 @@
 // A small record in which there is nothing to complain about: a gene that codes for a protein.
 #pragma once
 
+#include <string>
+
+#include "tests/validator/findings.h"
+
 namespace quorl {
 
 constexpr const char* kCleanRecord = R"(Seq-entry ::= set {
@@ -51,5 +55,40 @@ constexpr const char* kCleanRecord = R"(Seq-entry ::= set {
         product whole local str "protein" ,
         location int { from 20 , to 67 , strand plus , id local str "dna" } } } } } }
 )";
+
+// ---- Changes of its text
+
+// An interval, with positions from 0.
+inline std::string at(int from, int to, const std::string& strand = "plus",
+                      const std::string& more = "", const std::string& id = "dna") {
+  return "int { from " + std::to_string(from) + " , to " + std::to_string(to) + " , strand " +
+         strand + " , id local str \"" + id + "\"" + more + " }";
+}
+// A feature; `more` is what stands behind its location, with a comma before it.
+inline std::string feature(const std::string& data, const std::string& location = at(70, 80),
+                           const std::string& more = "") {
+  return "{ data " + data + " ,\nlocation " + location + more + " }";
+}
+// Features before the coding region.
+inline Change with_features(const std::vector<std::string>& features) {
+  std::string all;
+  for (const std::string& one : features) all += one + " ,\n";
+  return {"{ data cdregion", all + "{ data cdregion"};
+}
+inline Change with_feature(const std::string& data, const std::string& location = at(70, 80),
+                           const std::string& more = "") {
+  return with_features({feature(data, location, more)});
+}
+inline Change with_descriptor(const std::string& descriptor) {  // of the nucleotide
+  return {"molinfo { biomol genomic }", "molinfo { biomol genomic } ,\n" + descriptor};
+}
+inline Change with_subsource(const std::string& kind, const std::string& value) {
+  return {"name \"Norway: Bergen\" }",
+          "name \"Norway: Bergen\" } , { subtype " + kind + " , name \"" + value + "\" }"};
+}
+inline Change with_orgmod(const std::string& kind, const std::string& value) {
+  return {"subname \"K-12\" }",
+          "subname \"K-12\" } , { subtype " + kind + " , subname \"" + value + "\" }"};
+}
 
 }  // namespace quorl

@@ -40,6 +40,10 @@ inline std::string findings(ValidStruct* state, SeqEntry* entry) {
 struct Change {
   std::string from, to;
 };
+inline std::vector<Change> operator+(std::vector<Change> changes, const Change& more) {
+  changes.push_back(more);
+  return changes;
+}
 // What there is to say about a record after some changes to its text.
 inline std::string findings_after(std::string text, const std::vector<Change>& changes) {
   for (const Change& change : changes) {
@@ -52,6 +56,18 @@ inline std::string findings_after(std::string text, const std::vector<Change>& c
   const OwnedState state(ValidStructNew());
   state->validateAlignments = true;
   return entry ? findings(state.get(), entry.get()) : "unreadable";
+}
+
+struct ChangedRecord {
+  std::vector<Change> changes;
+  std::string expected;  // findings
+};
+inline void expect_findings(const std::string& record, const std::vector<ChangedRecord>& rows) {
+  for (const ChangedRecord& row : rows) {
+    std::string label;
+    for (const Change& change : row.changes) label += "\n" + change.from + " -> " + change.to;
+    EXPECT_EQ(findings_after(record, row.changes), row.expected) << label;
+  }
 }
 
 }  // namespace quorl

@@ -1,5 +1,7 @@
 // Records of several sequences that belong together: the parts of a segmented one, a genome with
 // its transcripts and proteins, exons. Each row changes one thing of a clean record.
+#include "objects/exchange/submission.h"
+#include "tests/validator/clean_record.h"
 #include "tests/validator/findings.h"
 
 namespace quorl {
@@ -10,17 +12,6 @@ constexpr char kPublication[] = R"(pub { pub { gen { cit "Unpublished" ,
 constexpr char kCat[] = R"(source { org { taxname "Felis catus" ,
   db { { db "taxon" , tag id 5 } } ,
   orgname { lineage "Eukaryota; Metazoa" , gcode 1 , mgcode 2 , div "MAM" } } })";
-
-struct Row {
-  std::vector<Change> changes;
-  const char* expected;
-};
-void expect_findings(const std::string& record, const std::vector<Row>& rows) {
-  for (const Row& row : rows) {
-    EXPECT_EQ(findings_after(record, row.changes), row.expected)
-        << (row.changes.empty() ? "unchanged" : row.changes[0].from + " -> " + row.changes[0].to);
-  }
-}
 
 TEST(SegmentedRecords, HaveTheirPartsBesideThem) {
   const std::string record = std::string("Seq-entry ::= set { class segset , descr {\n") +
@@ -114,6 +105,15 @@ TEST(SplicedFeatures, HaveTheirSitesBesideTheExons) {
           {{no_donor, excepted, reason}, ""},
           {{excepted, reason},
            "2 UnnecessaryException: feature has exception but passes splice site test\n"},
+          // A transcript that is cut off where the coding region ends may begin anywhere.
+          {{with_feature(R"(rna { type mRNA , ext name "a" } , partial TRUE)",
+                         at(2, 69, "plus", " , fuzz-from lim lt"))},
+           "2 CDSmRNArange: mRNA contains CDS but internal intron-exon boundaries do not match\n"},
+          {{with_feature(R"(rna { type mRNA , ext name "a" } , partial TRUE)",
+                         at(1, 69, "plus", " , fuzz-from lim lt"))},
+           "2 PartialProblem: PartialLocation: Start does not include first/last residue of "
+           "sequence\n"
+           "2 CDSmRNArange: mRNA contains CDS but internal intron-exon boundaries do not match\n"},
       });
 }
 
@@ -140,6 +140,16 @@ set { class nuc-prot , seq-set {
     location int { from 0 , to 47 , strand plus , id local str "mrna" } } } } } } } }
 )";
   const std::string transcript = kTranscript;
+  const std::string coding = std::string(
+                                 "{ data cdregion { frame one , code { id 1 } } ,\n      product "
+                                 "whole local str \"protein\" , location ") +
+                             kExons + " }";
+  const auto mrna_excepted = [](const std::string& reason) {
+    return std::vector<Change>{
+        {"ext name \"purr protein\" } ,", "ext name \"purr protein\" } , except TRUE ,"},
+        {kExons, std::string(kExons) + " , except-text \"" + reason + "\""}};
+  };
+  const Change with_tga = {transcript, transcript.substr(0, 45) + "TGA"};
   const auto longer_by = [&](const std::string& tail) {
     return std::vector<Change>{{"length 48", "length 58"}, {transcript, transcript + tail}};
   };
@@ -161,6 +171,35 @@ set { class nuc-prot , seq-set {
           {longer_by("AAAAAAAAAT"),
            "3 TranscriptLen: Transcript length [48] less than product length [58], and tail < 95% "
            "polyA\n"},
+          // One protein of two coding regions, which only a transcript may share with its genome.
+          {{{coding, coding + " ,\n" + coding},
+            {"product whole local str \"protein\" ,\n    location int", "location int"}},
+           "2 FeatContentDup: Duplicate feature\n"
+           "2 CDSwithNoMRNAOverlap: CDS overlapped by 0 mRNAs\n"
+           "4 MultipleCDSproducts: Same product Bioseq from multiple CDS features\n"
+           "3 NoProtein: No protein Bioseq given\n"
+           "3 MissingCDSproduct: Expected CDS product absent\n"},
+          // The feature may say why the product differs.
+          {mrna_excepted("RNA editing"),
+           "2 UnnecessaryException: mRNA has exception but passes transcription test\n"},
+          {mrna_excepted("RNA editing") + with_tga, ""},
+          {mrna_excepted("mismatches in transcription") + with_tga, ""},
+          {mrna_excepted("unclassified transcription discrepancy") + with_tga, ""},
+          {mrna_excepted("transcribed product replaced") + with_tga,
+           "2 UnqualifiedException: mRNA has unqualified transcribed product replaced exception\n"},
+          {mrna_excepted("RNA editing") + Change{"length 48", "length 58"} +
+               Change{transcript, transcript + "ACGTACGTAC"},
+           "3 TranscriptLen: Transcript length [48] less than product length [58], and tail < 95% "
+           "polyA\n"},
+          {{{R"("purr protein" } ,
+      product whole local str "mrna")",
+             R"("purr protein" } ,
+      product whole local str "far")"}},
+           "2 GenomicProductPackagingProblem: Product of mRNA feature (lcl|far) not packaged in "
+           "genomic product set\n"
+           "3 MissingMRNAproduct: Product Bioseq of mRNA feature is not packaged in the record\n"
+           "2 GenomicProductPackagingProblem: Nucleotide bioseq should be product of mRNA feature "
+           "on contig, but is not\n"},
       });
 }
 
@@ -184,6 +223,153 @@ TEST(PopulationSets, HaveOneOrganism) {
                               {{{"\"Felis catus\"", "\"Felis catus lybica\""}}, warning.c_str()},
                               {{{"\"Felis catus\"", "\"Mus musculus\""}}, error.c_str()},
                           });
+}
+
+// A set of a class, with descriptors and members.
+std::string set_of(const std::string& set_class, const std::vector<std::string>& members,
+                   const std::string& more = "") {
+  std::string all;
+  for (const std::string& one : members) all += (all.empty() ? "" : " ,\n") + one;
+  return "set { class " + set_class + " , descr {\n" + kPublication + " ,\n" + kCat +
+         " } , seq-set {\n" + all + " }" + more + " }";
+}
+std::string base_sequence(const std::string& id, const std::string& biomol = "genomic",
+                          const std::string& more_ids = "") {
+  return "seq { id { local str \"" + id + "\"" + more_ids + " } , descr { title \"Felis catus " +
+         id + "\" , molinfo { biomol " + biomol +
+         " } } , inst { repr raw , mol dna , length 12 , seq-data iupacna \"ACGTACGTACGT\" } }";
+}
+
+TEST(Sets, HoldWhatTheirClassSays) {
+  const std::string a = base_sequence("a"), b = base_sequence("b");
+  const auto bare = [](const std::string& set_class, const std::string& member) {
+    return "set { class " + set_class + " , seq-set { " + member + " } }";
+  };
+  struct Row {
+    std::string record, expected;
+  };
+  const Row rows[] = {
+      {set_of("not-set", {a}), "2 BioseqSetClassNotSet: Bioseq_set class not set\n"},
+      {set_of("nuc-prot", {a}), "3 NucProtProblem: No proteins in nuc-prot set\n"},
+      {set_of("nuc-prot", {a, b}),
+       "3 NucProtProblem: No proteins in nuc-prot set\n"
+       "4 NucProtProblem: Multiple unsegmented nucleotides in nuc-prot set\n"},
+      {set_of("nuc-prot", {bare("eco-set", a)}),
+       "3 NucProtProblem: No proteins in nuc-prot set\n"
+       "4 NucProtNotSegSet: Nuc-prot Bioseq-set contains wrong Bioseq-set, its class is "
+       "\"eco-set\".\n"},
+      {set_of("segset", {a}), "3 SegSetProblem: No segmented Bioseq in segset\n"},
+      {set_of("parts", {a, bare("parts", b)}),
+       "4 PartsSetHasSets: Parts set contains unwanted Bioseq-set, its class is \"parts\".\n"},
+      {set_of("mardeck", {bare("mardeck", a), bare("mardeck", b)}),
+       "2 InternalMardeckSet: Bioseq-set contains internal Mardeck Bioseq-set\n"
+       "2 InternalMardeckSet: Bioseq-set contains internal Mardeck Bioseq-set\n"},
+      {set_of("phy-set", {a, base_sequence("b", "mRNA")}),
+       "2 InconsistentMolInfoBiomols: Pop/phy/mut/eco set contains inconsistent MolInfo biomols\n"},
+      {set_of("pop-set", {a, base_sequence("b", "genomic",
+                                           " , other { accession \"NM_123456\" , version 1 }")}),
+       "4 TovlithPopSet: Tovlith record should not be a Pop-set\n"},
+      {set_of("eco-set",
+              {base_sequence("a", "genomic", " , ddbj { accession \"AB123456\" , version 1 }"),
+               base_sequence("b", "genomic", " , other { accession \"NM_123456\" , version 1 }")}),
+       "3 INSDTovlithPackaging: INSD and Tovlith records should not be present in the same set\n"},
+      {set_of("eco-set", {a, bare("gen-prod-set", b)}),
+       "3 GPSnonGPSPackaging: Genomic product set and mut/pop/phy/eco set records should not be "
+       "present in the same set\n"},
+      {set_of("gen-prod-set", {a},
+              " , annot { { data ftable { { data comment NULL , location " +
+                  std::string("int { from 0 , to 5 , id local str \"a\" }") + " } } } }"),
+       "4 GenomicProductPackagingProblem: Seq-annot packaged directly on genomic product set\n"},
+      {set_of("pub-set", {}), "3 NoBioseqFound: No Bioseqs in this entire record.\n"},
+      {set_of("equiv", {a, bare("equiv", "")}), "2 EmptySet: No Bioseqs in this set\n"},
+  };
+  for (const Row& row : rows) {
+    EXPECT_EQ(findings_after("Seq-entry ::= " + row.record, {}), row.expected) << row.record;
+  }
+}
+
+TEST(Records, AreCheckedAsAWhole) {
+  constexpr char kGene[] = R"({ data gene { locus "abcD" , locus-tag "EC_001" } ,
+            location int { from 20 , to 67 , strand plus , id local str "dna" } })";
+  constexpr char kCitation[] = R"(gen {
+          cit "Unpublished" ,
+          authors { names std { { name name { last "Hansen" , initials "L." } } } } ,
+          title "A gene" })";
+  const std::string tpa =
+      R"(user { type str "TpaAssembly" , data { { label id 0 , data int 1 } } })";
+  const std::string numbered = std::string(kCitation) + " , lmid 5";
+  const std::string protein_end = R"(location int { from 0 , to 14 , id local str "protein" } })";
+  const auto cited = [](const std::string& citation) {
+    return with_feature(R"(imp { key "misc_feature" })", at(70, 80),
+                        " , cit pub { " + citation + " }");
+  };
+  const auto annotation = [](const std::string& data) {
+    return Change{"{ data ftable", "{ data " + data + " } , { data ftable"};
+  };
+  expect_findings(
+      kCleanRecord,
+      {
+          {{{std::string("pub {\n      pub {\n        ") + kCitation + " } }", "title \"x\""}},
+           "3 NoPubFound: No publications anywhere on this entire record.\n"},
+          {{annotation(R"(ids { local str "dna" })")},
+           "3 AnnotIDs: Record contains Seq-annot.data.ids\n"},
+          {{annotation("locs { " + at(0, 5) + " }")},
+           "3 AnnotLOCs: Record contains Seq-annot.data.locs\n"},
+          {{{kGene,
+             feature("comment NULL", at(1, 5), R"( , xref { { data gene { locus "q" } } })")}},
+           "2 OnlyGeneXrefs: There are 1 gene xrefs and no gene features in this record.\n"
+           "2 GeneXrefWithoutGene: Feature has gene locus cross-reference but no equivalent gene "
+           "feature exists\n"},
+          {{{protein_end, protein_end + " ,\n" + feature("comment NULL", at(1, 5))}},
+           "4 FeaturePackagingProblem: There is 1 mispackaged feature in this record.\n"},
+          {{{R"(id local str "dna" } } } } } } ,)", R"(id local str "DNA" } } } } } } ,)"}},
+           "3 FeatureSeqIDCaseDifference: Sequence identifier in feature location differs in "
+           "capitalization with identifier on Bioseq\n"},
+          {{with_descriptor(tpa),
+            {R"(id { local str "dna" })",
+             R"(id { local str "dna" , kx 5 , tpe { accession "BK123456" , version 1 } })"}},
+           "2 TpaAssmeblyProblem: There are 1 TPAs without history in this record, but the record "
+           "has a kx number assignment.\n"
+           "1 HistAssemblyMissing: TPA record lcl|dna should have Seq-hist.assembly for PRIMARY "
+           "block\n"},
+          // Publications by their numbers.
+          {{{kCitation, numbered}, cited("lmid 5")}, ""},
+          {{{kCitation, numbered}, cited("lmid 6")},
+           "2 FeatureCitationProblem: Citation on feature refers to uid [6] not on a publication "
+           "in the record\n"},
+          {{{kCitation, numbered}, with_descriptor("pub { pub { " + numbered + " } }")},
+           "2 CollidingPublications: Multiple equivalent publications annotated on this sequence "
+           "[Hansen,L.Unpublished|Ag; Hansen,L.]\n"
+           "2 CollidingPublications: Multiple publications with same identifier\n"},
+      });
+}
+
+TEST(Submissions, NameTheirSubmitters) {
+  const std::string clean = kCleanRecord;
+  const auto all_findings = [&](const std::string& country, const std::string& entry) {
+    std::string text = R"(Seq-submit ::= { sub {
+  contact { contact { name name { last "Hansen" } , affil std { affil "Here" } } } ,
+  cit { authors { names std { { name name { last "Hansen" } } } ,
+    affil std { affil "Here" , )" +
+                       country + R"( } } , date std { year 2001 } } } ,
+data entrys { )" + entry +
+                       " } }\n";
+    SeqEntryLoad();
+    SubmitAsnLoad();
+    AsnIoMem* in = AsnIoMemOpen("r", text.data(), text.size());
+    const Owned<SeqSubmit, SeqSubmitFree> submission(SeqSubmitAsnRead(in->stream, nullptr));
+    AsnIoMemClose(in);
+    const OwnedState state(ValidStructNew());
+    return submission ? findings(state.get(), static_cast<SeqEntry*>(submission->data))
+                      : "unreadable";
+  };
+  const std::string entry = clean.substr(clean.find("set {"));
+  const std::string no_country =
+      "2 MissingPubInfo: Submission citation affiliation has no country\n";
+  const std::string no_state = "2 MissingPubInfo: Submission citation affiliation has no state\n";
+  EXPECT_EQ(all_findings("country \"Norway\"", entry), no_country);  // of the contact
+  // For each sequence, and for the submission.
+  EXPECT_EQ(all_findings("country \"USA\"", entry), no_state + no_state + no_state + no_country);
 }
 
 }  // namespace

@@ -36,8 +36,12 @@ TEST(GeneOntologyTerms, HaveANumberAndOneText) {
             "1 DuplicateGeneOntologyTerm: Duplicate GO term on feature\n");
   EXPECT_EQ(findings_on_terms({kCell, kWall}),
             "2 InconsistentGeneOntologyTermAndId: Inconsistent GO terms for GO ID 0001\n");
-  EXPECT_EQ(findings_on_terms({R"({ label str "text string" , data str "cell" })"}),
-            "2 GeneOntologyTermMissingGOID: GO term does not have GO identifier\n");
+  constexpr char kCellOnly[] = R"({ label str "text string" , data str "cell" })";
+  constexpr char kWallOnly[] = R"({ label str "text string" , data str "wall" })";
+  const std::string missing =
+      "2 GeneOntologyTermMissingGOID: GO term does not have GO identifier\n";
+  EXPECT_EQ(findings_on_terms({kCellOnly}), missing);
+  EXPECT_EQ(findings_on_terms({kCellOnly, kWallOnly}), missing + missing);
   EXPECT_EQ(findings_on_terms({R"({ label str "go id" , data int 1 } ,
               { label str "lumedo id" , data str "x" })"}),
             "2 BadGeneOntologyFormat: Bad data format for GO term qualifier LMID\n");
@@ -87,6 +91,45 @@ TEST(Vouchers, NameInstitutionsOfTheList) {
     EXPECT_EQ(findings_after(kCleanRecord, {{R"(subname "K-12" })", more}}), row.expected)
         << row.voucher;
   }
+  Qel_TransientSetAppParam("zorv", "zorv", nullptr, nullptr);
+  ECNumberFSAFreeAll();
+  std::filesystem::remove_all(directory);
+}
+
+TEST(EnzymeLists, AreComparedOnceUntilTheyAreReadAgain) {
+  const std::string directory = testing::TempDir() + "enzymes_test." + std::to_string(getpid());
+  std::filesystem::create_directory(directory);
+  std::ofstream(directory + "/ecnum_specific.txt") << "1.1.1.1\tlive\n2.2.2.2\tlive\n";
+  std::ofstream(directory + "/ecnum_replaced.txt") << "1.1.1.1\t2.2.2.2\n3.3.3.3\t4.4.4.4\n";
+  std::ofstream(directory + "/ecnum_deleted.txt") << "2.2.2.2\n5.5.5.5\n";
+  Qel_TransientSetAppParam("zorv", "zorv", "data", directory.c_str());
+  const std::string faults =
+      "2 EcNumberProblem: Replaced EC number 1.1.1.1 still in live list\n"
+      "2 EcNumberProblem: Replacement EC number 2.2.2.2 in deleted list\n"
+      "2 EcNumberProblem: Replacement EC number 4.4.4.4 not in live list\n"
+      "2 EcNumberProblem: Deleted EC number 2.2.2.2 still in live list\n";
+  const std::vector<Change> none;
+  ECNumberFSAFreeAll();
+  EXPECT_EQ(findings_after(kCleanRecord, none), faults);
+  EXPECT_EQ(findings_after(kCleanRecord, none), "");
+  ECNumberFSAFreeAll();
+  EXPECT_EQ(findings_after(kCleanRecord, none), faults);
+
+  const auto numbered = [](const char* number) {
+    return std::vector<Change>{
+        {"name { \"shining enzyme\" }",
+         "name { \"shining enzyme\" } , ec { \"" + std::string(number) + "\" }"}};
+  };
+  expect_findings(
+      kCleanRecord,
+      {
+          {numbered("1.1.1.1"), ""},
+          {numbered("3.3.3.3"),
+           "2 BadEcNumberValue: EC_number 3.3.3.3 was transferred and is no longer valid\n"},
+          {numbered("5.5.5.5"), "2 BadEcNumberValue: EC_number 5.5.5.5 was deleted\n"},
+          {numbered("6.6.6.6"),
+           "2 BadEcNumberValue: 6.6.6.6 is not a legal value for qualifier EC_number\n"},
+      });
   Qel_TransientSetAppParam("zorv", "zorv", nullptr, nullptr);
   ECNumberFSAFreeAll();
   std::filesystem::remove_all(directory);

@@ -124,7 +124,7 @@ PlaceInBioseq place_in_location(const SeqLoc* location, int32_t position, const 
                                 const SeqId* id) {
   int64_t offset = 0;
   // Damaged locations may be longer than any sequence.
-  const auto behind = [&offset](int32_t position) {
+  const auto behind = [&offset](int64_t position) {
     return static_cast<int32_t>(std::min<int64_t>(offset + position, INT32_MAX));
   };
   for (const SeqLoc& part : parts_of(location)) {
@@ -134,7 +134,7 @@ PlaceInBioseq place_in_location(const SeqLoc* location, int32_t position, const 
     if (matches) {
       if (part.choice == SEQLOC_WHOLE) return {behind(position), false};
       const bool interval = part.choice == SEQLOC_INT, point = part.choice == SEQLOC_PNT;
-      const int32_t from = SeqLocStart(&part), to = SeqLocStop(&part);
+      const int64_t from = SeqLocStart(&part), to = SeqLocStop(&part);
       if ((interval || point) && position >= from && position <= to) {
         const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
         return {behind(minus ? to - position : position - from), minus};

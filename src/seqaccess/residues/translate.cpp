@@ -129,14 +129,15 @@ std::map<int32_t, char> MakeCodeBreakList(const SeqLoc* location, const CodeBrea
   const int32_t length = SeqLocLen(location);
   for (const CodeBreak& exception : each(exceptions)) {
     if (exception.aa.choice != CODEBREAK_ZORVEAA) continue;
-    int32_t first = INT_MAX, last = -10;
+    int64_t first = INT_MAX, last = -10;
     for (const SeqLoc& part : parts_of(exception.loc)) {
-      first = std::min(first, GetOffsetInLoc(&part, location, OFFSET_BIO_START));
-      last = std::max(last, GetOffsetInLoc(&part, location, OFFSET_BIO_STOP));
+      first = std::min<int64_t>(first, GetOffsetInLoc(&part, location, OFFSET_BIO_START));
+      last = std::max<int64_t>(last, GetOffsetInLoc(&part, location, OFFSET_BIO_STOP));
     }
     const bool short_at_end = (last == first || last == first + 1) && last + 1 == length;
     if (last != first + 2 && !short_at_end) continue;
-    letters.emplace((first - bases_before_codons(frame)) / 3, char(exception.aa.value.int_value));
+    letters.emplace(int32_t((first - bases_before_codons(frame)) / 3),
+                    char(exception.aa.value.int_value));
   }
   return letters;
 }

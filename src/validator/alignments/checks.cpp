@@ -47,7 +47,7 @@ bool validate_set(SeqAlign* set, const AlignValOptions& options, const AlignHand
 
 bool validate_one(const SeqAlign* alignment, const AlignValOptions& options,
                   const AlignHandling& handling) {
-  const std::vector<AlignFault> faults = find_align_faults(alignment, options);
+  const std::vector<AlignFault> faults = ValidateSeqAlignFunc(alignment, options);
   for (const AlignFault& fault : faults) {
     if (handling.post) post_error("valid", fault.severity, 0, 0, "%s", fault.text.c_str());
   }
@@ -71,13 +71,13 @@ void validate_chain(ValidStruct* state, const SeqAlign* chain, const AlignValOpt
       validate_chain(state, static_cast<const SeqAlign*>(alignment.segs), options);
       continue;
     }
-    const std::vector<AlignFault> faults = find_align_faults(&alignment, options);
+    const std::vector<AlignFault> faults = ValidateSeqAlignFunc(&alignment, options);
     if (faults.empty()) continue;
     const IndexBlock& index = alignment.index;
-    const LookAt here(state, {.set = nullptr,
-                              .bioseq = sequence_of(&alignment),
-                              .feature = nullptr,
-                              .descriptor = nullptr,
+    const LookAt here(state, {.currentSet = nullptr,
+                              .currentBioseq = sequence_of(&alignment),
+                              .currentFeature = nullptr,
+                              .currentDescriptor = nullptr,
                               .item = {index.entity_id, index.item_type, index.item_id}});
     for (const AlignFault& fault : faults) {
       ValidErr(state, fault.severity, fault.kind, "%s", fault.text.c_str());

@@ -41,8 +41,12 @@ class ColumnReader {
       }
     }
     for (const AlignSegment& segment : segments_) length_ += std::max(segment.length, 0);
+    // A damaged one may have any number of columns, but no letters to fill them.
+    int64_t letters = 0;
+    for (const Row& row : rows_) letters += row.sequence.sequence()->length;
+    if (length_ > letters) length_ = 0;
   }
-  int64_t length() const { return length_; }  // 0 when something is missing
+  int64_t length() const { return length_; }  // 0 when nothing can be told
 
   // Calls visit(letters) for each of the columns, with one letter for each row.
   template <class Visit>

@@ -451,8 +451,8 @@ void AlignCheck::check_identity() {
 
 }  // namespace
 
-std::vector<AlignFault> find_align_faults(const SeqAlign* alignment,
-                                          const AlignValOptions& options) {
+std::vector<AlignFault> ValidateSeqAlignFunc(const SeqAlign* alignment,
+                                             const AlignValOptions& options) {
   if (alignment->segtype >= SEGS_DENDIAG && alignment->segtype <= SEGS_PACKED) {
     return AlignCheck(alignment, options).run();
   }

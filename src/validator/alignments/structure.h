@@ -21,7 +21,7 @@ struct AlignValOptions {
 };
 
 // Of an alignment that is no set of others.
-std::vector<AlignFault> find_align_faults(const SeqAlign* alignment,
-                                          const AlignValOptions& options);
+std::vector<AlignFault> ValidateSeqAlignFunc(const SeqAlign* alignment,
+                                             const AlignValOptions& options);
 
 }  // namespace quorl

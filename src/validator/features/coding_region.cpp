@@ -224,8 +224,9 @@ void CodingRegionCheck::CheckForCommonCDSProduct() {
   }
   if (sequence_) {
     const BioseqSet* parent = set_around(sequence_->index);
-    if (parent && parent->class_ == SETCLASS_GEN_PROD_SET) return;
-    if (NucAndProtNotInNPS(sequence_, product_) && !has_curated_accession(sequence_, {"NT_"})) {
+    const bool is_genome = parent && parent->class_ == SETCLASS_GEN_PROD_SET;
+    if (!is_genome && NucAndProtNotInNPS(sequence_, product_) &&
+        !has_curated_accession(sequence_, {"NT_"})) {
       ValidErr(state_, SEV_ERROR, FeatError::CDSproductPackagingProblem,
                "Protein product not packaged in nuc-prot set with nucleotide");
     }

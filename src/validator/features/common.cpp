@@ -153,8 +153,8 @@ void CommonCheck::ValidateIntronEndsAtSpliceSiteOrGap() {
   bool partial5 = false, partial3 = false;
   CheckSeqLocForPartial(feature_.location, &partial5, &partial3);
   if (partial5 && partial3) return;
-  const std::pair<uint8_t, const FeatureSelection*> rnas[] = {{FEATDEF_RRNA, &state_->rrnas},
-                                                              {FEATDEF_TRNA, &state_->trnas}};
+  const std::pair<uint8_t, const FeatureSelection*> rnas[] = {{FEATDEF_RRNA, &state_->rrnaIndex},
+                                                              {FEATDEF_TRNA, &state_->trnaIndex}};
   for (const auto& [subtype, selection] : rnas) {
     if (!selection->items.empty() &&
         SeqMgrGetOverlappingFeature(feature_.location, subtype, selection, nullptr,
@@ -168,7 +168,7 @@ void CommonCheck::ValidateIntronEndsAtSpliceSiteOrGap() {
   const int32_t start = SeqLocStart(feature_.location), stop = SeqLocStop(feature_.location);
   if (start < 0 || stop > last) return;
   const bool is_minus = reader.is_minus();
-  const std::string label = reader.label();
+  const std::string label = reader.label(149);
   const auto is_at_end = [&](int32_t position) { return position == 0 || position == last; };
   if (!partial5) {
     const int32_t position = is_minus ? stop : start;

@@ -89,8 +89,9 @@ std::vector<GoTerm> ValidateGoTermQualifier(ValidStruct* state, const UserField*
                    [](const GoTerm& a, const GoTerm& b) { return comes_before(a, b, false); });
   for (size_t i = 1; i < found.size(); ++i) {
     const GoTerm &a = found[i - 1], &b = found[i];
-    if ((compare(a.term, b.term) == 0 || compare(a.id, b.id) == 0) && a.lmid == b.lmid &&
-        compare(a.evidence, b.evidence) == 0) {
+    const bool is_same = (!a.term.empty() && compare(a.term, b.term) == 0) ||
+                         (!a.id.empty() && compare(a.id, b.id) == 0);
+    if (is_same && a.lmid == b.lmid && compare(a.evidence, b.evidence) == 0) {
       ValidErr(state, SEV_INFO, FeatError::DuplicateGeneOntologyTerm,
                "Duplicate GO term on feature");
     }

@@ -147,16 +147,16 @@ void GeneCheck::check_allele() {
 }
 
 void GeneCheck::check_synonyms() {
-  for (const ValNode& node : each(gene_.syn)) {
-    const char* synonym = record_of<char>(&node);
-    if (state_->isTovlithInSep && NameInList(synonym, kBadGeneSynonyms)) {
-      ValidErr(state_, SEV_WARNING, FeatError::UndesiredGeneSynonym,
-               "Uninformative gene synonym '%s'", synonym);
-    }
-    if ((state_->isTovlithInSep || state_->submissionParent) && has_text(gene_.locus) &&
-        equal_text(synonym, gene_.locus)) {
-      undesired("gene synonym has same value as gene locus");
-    }
+  for (const ValNode& synonym : each(state_->isTovlithInSep ? gene_.syn : nullptr)) {
+    const char* name = record_of<char>(&synonym);
+    if (!NameInList(name, kBadGeneSynonyms)) continue;
+    ValidErr(state_, SEV_WARNING, FeatError::UndesiredGeneSynonym,
+             "Uninformative gene synonym '%s'", name);
+  }
+  const bool is_strict = state_->isTovlithInSep || state_->submissionParent;
+  for (const ValNode& synonym : each(is_strict && has_text(gene_.locus) ? gene_.syn : nullptr)) {
+    if (!equal_text(record_of<char>(&synonym), gene_.locus)) continue;
+    undesired("gene synonym has same value as gene locus");
   }
   if (has_text(gene_.locus) && equal_text(gene_.locus, gene_.desc)) {
     undesired("gene description has same value as gene locus");
@@ -314,15 +314,16 @@ void ProteinCheck::run() {
   for (const ValNode& number : each(protein_.ec)) {
     check_ec_number(state_, record_of<char>(&number), "transferred and is no longer valid");
   }
-  for (const ValNode& node : each(protein_.name)) {
-    const char* name = record_of<char>(&node);
-    if (state_->isTovlithInSep && has_text(name) && is_uninformative(name)) {
-      ValidErr(state_, SEV_WARNING, FeatError::UndesiredProteinName,
-               "Uninformative protein name '%s'", name);
-    }
-    check_characters(state_, "Protein name", name);
-    report_sgml(state_, "protein name", name);
-  }
+  const auto each_name = [&](auto check) {
+    for (const ValNode& node : each(protein_.name)) check(record_of<char>(&node));
+  };
+  each_name([&](const char* name) {
+    if (!state_->isTovlithInSep || !has_text(name) || !is_uninformative(name)) return;
+    ValidErr(state_, SEV_WARNING, FeatError::UndesiredProteinName,
+             "Uninformative protein name '%s'", name);
+  });
+  each_name([&](const char* name) { check_characters(state_, "Protein name", name); });
+  each_name([&](const char* name) { report_sgml(state_, "protein name", name); });
   report_sgml(state_, "protein description", protein_.desc);
 }
 

@@ -79,9 +79,12 @@ class PartialEndCheck {
     return at_left() ? one.partial_left : one.partial_right;
   }
   bool ends_with_cds(const FeatureIndexContext& cds) {
-    if (SeqLocAinB(cds.feature->location, feature_.location) < 0) return false;
-    if (have_same_extremes(own_, cds)) return have_same_intervals(own_, cds);
-    if (!is_partial(own_)) return false;
+    const int32_t longer = SeqLocAinB(cds.feature->location, feature_.location);
+    if (longer < 0) return false;
+    if (have_same_extremes(own_, cds) && own_.interval_count == cds.interval_count) {
+      return have_same_intervals(own_, cds);
+    }
+    if (longer == 0 || !is_partial(own_)) return false;
     const int32_t beyond = at_left() ? cds.left - own_.left : own_.right - cds.right;
     goes_beyond_ |= beyond > 0;
     return beyond == 0;

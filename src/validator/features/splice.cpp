@@ -24,27 +24,27 @@ SpliceReader::~SpliceReader() { BioseqUnlock(sequence_); }
 
 bool SpliceReader::is_minus() const { return strand_ == STRAND_MINUS; }
 
-std::string SpliceReader::label() const {
-  char text[40] = "";
-  BioseqLabel(sequence_, text, sizeof text, 1);
-  return text;
+std::string SpliceReader::label(size_t longest) const {
+  std::string text(longest + 1, '\0');
+  BioseqLabel(sequence_, text.data(), int16_t(text.size()), 1);
+  return text.c_str();
 }
 
-std::string SpliceReader::read(int32_t from, int32_t to) const {
-  from = std::max(from, 0);
-  to = std::min(to, last_residue(sequence_));
+std::string SpliceReader::read(int64_t from, int64_t to) const {
+  from = std::max<int64_t>(from, 0);
+  to = std::min<int64_t>(to, last_residue(sequence_));
   std::string letters;
   if (from > to) return letters;
-  SeqPortStreamInt(sequence_, from, to, is_minus() ? STRAND_MINUS : STRAND_PLUS,
+  SeqPortStreamInt(sequence_, int32_t(from), int32_t(to), is_minus() ? STRAND_MINUS : STRAND_PLUS,
                    STREAM_EXPAND_GAPS_TO_DASHES, &letters,
                    [](char* text, void* all) { *static_cast<std::string*>(all) += text; });
   for (char& letter : letters) letter = to_upper(letter);
   return letters;
 }
-std::string SpliceReader::from(int32_t position, int32_t count) const {
+std::string SpliceReader::from(int64_t position, int32_t count) const {
   return is_minus() ? read(position - count + 1, position) : read(position, position + count - 1);
 }
-std::string SpliceReader::up_to(int32_t position, int32_t count) const {
+std::string SpliceReader::up_to(int64_t position, int32_t count) const {
   return is_minus() ? read(position, position + count - 1) : read(position - count + 1, position);
 }
 
@@ -95,12 +95,14 @@ class SpliceCheck {
   Ends ends_of_exon() const;
   void report(const Site site, bool is_donor, bool is_end, int32_t position);
   bool is_reported() const;
+  std::string label() const;
 
   ValidStruct* const state_;
   const SeqFeat& feature_;
   const bool exon_mode_;
   std::unique_ptr<SpliceReader> reader_;
   const SeqId* part_id_ = nullptr;
+  bool is_new_sequence_ = false;  // the part lies on another one than the part before it
   bool is_relaxed_ = false, report_ = true, has_problem_ = false;
 };
 
@@ -135,30 +137,42 @@ SpliceCheck::Ends SpliceCheck::ends_of_exon() const {
   return ends;
 }
 
+// Messages name a sequence in full once, then as the location does.
+std::string SpliceCheck::label() const {
+  constexpr size_t kLongest = 39;
+  if (!is_new_sequence_) return seqid_text(part_id_, SEQID_TEXT_FASTA_SHORT);
+  if (!state_->useAccessionLabels && !state_->callbackAccessionLabels) {
+    return reader_->label(kLongest);
+  }
+  char text[kLongest + 1] = "";
+  WorstBioseqLabel(reader_->sequence(), text, sizeof text, 1);
+  return text;
+}
+
 void SpliceCheck::report(Site site, bool is_donor, bool is_end, int32_t position) {
   if (site == Site::consensus) return;
   if (site == Site::rare && !RareConsensusNotExpected(&feature_)) return;
   has_problem_ = true;
   if (!report_ || site == Site::gap) return;
-  const std::string label = reader_->label();
+  const std::string name = label();
   const char* side = is_donor ? "donor" : "acceptor";
   const char* exon = is_donor ? "after exon ending" : "before exon starting";
   const FeatError kind =
       is_donor ? FeatError::NotSpliceConsensusDonor : FeatError::NotSpliceConsensusAcceptor;
   if (site == Site::unreadable) {
     ValidErr(state_, SEV_WARNING, kind, "Bad sequence at splice %s %s at position %ld of %s", side,
-             exon, long(position) + 1, label.c_str());
+             exon, long(position) + 1, name.c_str());
   } else if (site == Site::rare) {
     ValidErr(state_, SEV_INFO, FeatError::RareSpliceConsensusDonor,
              "Rare splice donor consensus (GC) found instead of (GT) after exon ending at position "
              "%ld of %s",
-             long(position) + 1, label.c_str());
+             long(position) + 1, name.c_str());
   } else {
     const bool is_error =
         !is_relaxed_ && !is_end && Qel_GetAppProperty("SpliceValidateAsError") != nullptr;
     ValidErr(state_, is_error ? SEV_ERROR : SEV_WARNING, kind,
              "Splice %s consensus (%s) not found %s at position %ld of %s", side,
-             is_donor ? "GT" : "AG", exon, long(position) + 1, label.c_str());
+             is_donor ? "GT" : "AG", exon, long(position) + 1, name.c_str());
   }
 }
 
@@ -187,9 +201,10 @@ void SpliceCheck::run() {
     const bool is_first = number == 1, is_last = number == count;
     const SeqId* id = SeqLocId(part);
     if (!id) break;
-    if (!reader_ || !SeqIdMatch(id, part_id_)) {
+    is_new_sequence_ = !reader_ || !SeqIdMatch(id, part_id_);
+    part_id_ = id;
+    if (is_new_sequence_) {
       reader_ = std::make_unique<SpliceReader>(id, strand);
-      part_id_ = id;
       if (!reader_->is_open()) break;
       is_relaxed_ |= has_curated_accession(reader_->sequence(), {""});
     }

@@ -19,12 +19,12 @@ class SpliceReader {
   bool is_open() const { return sequence_ != nullptr; }
   bool is_minus() const;
   Bioseq* sequence() const { return sequence_; }
-  std::string label() const;
-  std::string from(int32_t position, int32_t count) const;   // begins with that base
-  std::string up_to(int32_t position, int32_t count) const;  // ends with it
+  std::string label(size_t longest) const;                   // its identifiers
+  std::string from(int64_t position, int32_t count) const;   // begins with that base
+  std::string up_to(int64_t position, int32_t count) const;  // ends with it
 
  private:
-  std::string read(int32_t from, int32_t to) const;
+  std::string read(int64_t from, int64_t to) const;
 
   Bioseq* const sequence_;  // locked
   const uint8_t strand_;

@@ -90,6 +90,22 @@ bool is_gap(const DeltaSeq& piece) {
   return !literal->seq_data || literal->seq_data_type == SEQCODE_GAP;
 }
 
+bool is_of_nucleotide_database(const SeqId& id) {
+  switch (id.choice) {
+    case SEQID_MARDECK:
+    case SEQID_EMBL:
+    case SEQID_DDBJ:
+    case SEQID_OTHER:
+    case SEQID_KX:
+    case SEQID_TPV:
+    case SEQID_TPE:
+    case SEQID_TPD:
+      return true;
+    default:
+      return false;
+  }
+}
+
 void check_component(const InstanceCheck& check, const SeqLoc* location, int64_t* position) {
   constexpr int32_t kShort = 10;
   ValidStruct* state = check.state;
@@ -112,8 +128,7 @@ void check_component(const InstanceCheck& check, const SeqLoc* location, int64_t
   } else {
     *position += length;
   }
-  const bool has_database = id && (id->choice == SEQID_KX || text_id(id));
-  if (location->choice == SEQLOC_INT && has_database) {
+  if (location->choice == SEQLOC_INT && id && is_of_nucleotide_database(*id)) {
     const int32_t stop = record_of<SeqInt>(location)->to;
     const int32_t whole = sequence_length(id, true);
     if (whole > 0 && stop >= whole) {

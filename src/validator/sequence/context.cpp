@@ -213,7 +213,7 @@ void ContextCheck::check_technique() {
 
 void ContextCheck::check_protein_is_coded() {
   record_.isProtein = sequence_->mol == MOL_AA;
-  const BioseqSet* set = state_->current.set;
+  const BioseqSet* set = state_->currentSet;
   if (!record_.isProtein || !set || set->class_ != SETCLASS_NUC_PROT) return;
   if (SeqMgrGetCDSgivenProduct(sequence_, nullptr) ||
       SeqMgrGetPROTgivenProduct(sequence_, nullptr)) {
@@ -298,8 +298,8 @@ void ContextCheck::check_protein_features() {
     }
     const LookAt here(state_);
     if (SeqFeat* coding_region = SeqMgrGetCDSgivenProduct(sequence_, nullptr)) {
-      state_->current.feature = coding_region;
-      state_->current.item = item_number_of(coding_region);
+      state_->currentFeature = coding_region;
+      state_->item = item_number_of(coding_region);
     }
     ValidErr(state_, SEV_ERROR, FeatError::NoProtRefFound,
              "No full length Prot-ref feature applied to this Bioseq");

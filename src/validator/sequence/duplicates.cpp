@@ -232,30 +232,31 @@ bool is_peptide(const PlacedFeature& one) {
          one.context.subtype == FEATDEF_TRANSIT_PEPTIDE_AA;
 }
 
-}  // namespace
-
-void check_duplicates(const BioseqValidState& record, const PlacedFeatures& features,
-                      const DuplicateRules& rules) {
-  DuplicateCheck check(record, rules);
-  for (size_t i = 1; i < features.size(); ++i) check.compare(features[i], features[i - 1]);
+void check_peptides(const BioseqValidState& record, const PlacedFeature& one,
+                    const PlacedFeature& last) {
+  if (!is_peptide(one) || !is_peptide(last) || one.context.left > last.context.right ||
+      is_excepted(one.feature, "alternative processing") ||
+      is_excepted(last.feature, "alternative processing")) {
+    return;
+  }
+  const SeqFeat* coding_region = SeqMgrGetCDSgivenProduct(record.bioseq, nullptr);
+  const Bioseq* parent = coding_region ? BioseqFindFromSeqLoc(coding_region->location) : nullptr;
+  const std::string place =
+      parent ? " (parent CDS is on " + seqid_text(parent->id, SEQID_TEXT_FASTA_LONG) + ")" : "";
+  const LookAt here(record.state, one.feature);
+  ValidErr(record.state, Qel_GetAppProperty("SpliceValidateAsError") ? SEV_ERROR : SEV_WARNING,
+           FeatError::OverlappingPeptideFeat,
+           "Signal, Transit, or Mature peptide features overlap%s", place.c_str());
 }
 
-void check_peptide_overlaps(const BioseqValidState& record, const PlacedFeatures& features) {
+}  // namespace
+
+void check_neighbours(const BioseqValidState& record, const PlacedFeatures& features,
+                      const DuplicateRules& rules) {
+  DuplicateCheck check(record, rules);
   for (size_t i = 1; i < features.size(); ++i) {
-    const PlacedFeature &one = features[i], &last = features[i - 1];
-    if (!is_peptide(one) || !is_peptide(last) || one.context.left > last.context.right ||
-        is_excepted(one.feature, "alternative processing") ||
-        is_excepted(last.feature, "alternative processing")) {
-      continue;
-    }
-    const SeqFeat* coding_region = SeqMgrGetCDSgivenProduct(record.bioseq, nullptr);
-    const Bioseq* parent = coding_region ? BioseqFindFromSeqLoc(coding_region->location) : nullptr;
-    const std::string place =
-        parent ? " (parent CDS is on " + seqid_text(parent->id, SEQID_TEXT_FASTA_LONG) + ")" : "";
-    const LookAt here(record.state, one.feature);
-    ValidErr(record.state, Qel_GetAppProperty("SpliceValidateAsError") ? SEV_ERROR : SEV_WARNING,
-             FeatError::OverlappingPeptideFeat,
-             "Signal, Transit, or Mature peptide features overlap%s", place.c_str());
+    check.compare(features[i], features[i - 1]);
+    check_peptides(record, features[i], features[i - 1]);
   }
 }
 

@@ -322,8 +322,8 @@ void ValidateBioseqContextIndexed(BioseqValidState* record, const MolInfo* info)
   const bool is_dna = is_nucleotide(sequence->mol);
   const PlacedFeatures features = features_on(sequence);
 
-  state->rrnas = SeqMgrBuildFeatureIndex(sequence, 0, FEATDEF_RRNA);
-  state->trnas = SeqMgrBuildFeatureIndex(sequence, 0, FEATDEF_TRNA);
+  state->rrnaIndex = SeqMgrBuildFeatureIndex(sequence, 0, FEATDEF_RRNA);
+  state->trnaIndex = SeqMgrBuildFeatureIndex(sequence, 0, FEATDEF_TRNA);
   FeatureCounts counts;
   Products cds, mrnas;
   for (const PlacedFeature& one : features) {
@@ -336,12 +336,11 @@ void ValidateBioseqContextIndexed(BioseqValidState* record, const MolInfo* info)
   counts.mrnas = mrnas.features;
 
   const SequenceSource source = BioseqToGeneticCode(sequence);
-  check_duplicates(*record, features,
+  check_neighbours(*record, features,
                    {.distinct_products = check_products(state, cds, mrnas),
                     .is_drosophila = same_text(source.taxname, "Drosophila melanogaster"),
                     .is_viral = begins_with(lineage_of(source.source), "Viruses; "),
                     .tech = info ? info->tech : uint8_t(TECH_UNKNOWN)});
-  check_peptide_overlaps(*record, features);
   check_gene_names(*record);
   check_locus_tags(*record);
   check_utrs(*record, features);

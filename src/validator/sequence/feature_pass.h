@@ -27,9 +27,9 @@ struct DuplicateRules {
   bool is_drosophila, is_viral;
   uint8_t tech;  // TECH_...
 };
-void check_duplicates(const BioseqValidState& record, const PlacedFeatures& features,
+// Features that are there twice, and peptides that overlap.
+void check_neighbours(const BioseqValidState& record, const PlacedFeatures& features,
                       const DuplicateRules& rules);
-void check_peptide_overlaps(const BioseqValidState& record, const PlacedFeatures& features);
 
 // rna_order.cpp
 void check_utrs(const BioseqValidState& record, const PlacedFeatures& features);

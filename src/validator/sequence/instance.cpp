@@ -1,5 +1,7 @@
 #include "validator/sequence/instance.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <string>
 
 #include "objects/database_blocks.h"
@@ -55,7 +57,7 @@ class IdCheck {
   void check_archive_accession(const SeqId& id, const char* accession);
   void check_curated_accession(const char* accession);
   void check_secondary(const char* accession, const ValNode* secondary);
-  void check_third_party(const SeqId& id);
+  void check_third_party();
 
   bool is_dna() const { return is_nucleotide(sequence_.mol); }
 
@@ -76,21 +78,24 @@ void IdCheck::check_conflicts() {
   }
 }
 
-void IdCheck::check_third_party(const SeqId& id) {
+void IdCheck::check_third_party() {
   if ((sequence_.hist && sequence_.hist->assembly) || !is_dna() || sequence_.repr == REPR_SEG) {
     return;
   }
-  const ValNode* keywords = nullptr;
+  const ValNode *keywords = nullptr, *other_keywords = nullptr;  // of the first block of each kind
   for (const SeqDescr& one : each(sequence_.descr)) {
-    if (one.choice == DESCR_MARDECK) keywords = record_of<VQBlock>(&one)->keywords;
-    if (one.choice == DESCR_EMBL && !keywords) keywords = record_of<EMBLBlock>(&one)->keywords;
+    if (!one.data.pointer_value) continue;
+    if (one.choice == DESCR_MARDECK && !keywords) keywords = record_of<VQBlock>(&one)->keywords;
+    if (one.choice == DESCR_EMBL && !other_keywords) {
+      other_keywords = record_of<EMBLBlock>(&one)->keywords;
+    }
   }
-  for (const ValNode& word : each(keywords)) {
+  for (const ValNode& word : each(keywords ? keywords : other_keywords)) {
     if (same_text(record_of<char>(&word), "TPA:reassembly")) return;
   }
   ValidErr(state_, SEV_INFO, InstError::HistAssemblyMissing,
            "TPA record %s should have Seq-hist.assembly for PRIMARY block",
-           short_text(&id).c_str());
+           short_text(sequence_.id).c_str());
 }
 
 void IdCheck::check_archive_accession(const SeqId& id, const char* accession) {
@@ -145,12 +150,13 @@ void IdCheck::check_id(const SeqId& id) {
   const TextSeqId* text = text_id(&id);
   if (!text || id.choice == SEQID_HARNIX || id.choice == SEQID_NAMED_ANNOT_TRACK) return;
   const char* accession = text->accession;
-  const bool IsTpa = id.choice == SEQID_TPV || id.choice == SEQID_TPE || id.choice == SEQID_TPD;
+  const bool is_third_party =
+      id.choice == SEQID_TPV || id.choice == SEQID_TPE || id.choice == SEQID_TPD;
   const bool is_protein_database =
       id.choice == SEQID_PIR || id.choice == SEQID_SWISSPROT || id.choice == SEQID_PRF;
   const bool is_unnamed_part = id.choice == SEQID_DDBJ && sequence_.repr == REPR_SEG;
 
-  if (IsTpa) check_third_party(id);
+  if (is_third_party) check_third_party();
   if (!is_protein_database && id.choice != SEQID_OTHER && accession) {
     check_archive_accession(id, accession);
     const SeqDescr* block = first_descriptor(&sequence_, DESCR_MARDECK);
@@ -231,33 +237,17 @@ void IdCheck::run() {
 
 // ---- User objects that only some records may have
 
-// A record of sequences that others have submitted.
+// A record of sequences that others have submitted. An identifier of an archive tells more than one
+// of the reference collection, and that more than those of a submitter.
 bool IsTpa(const Bioseq& sequence) {
-  bool has_local = false, has_submission = false;
-  for (const SeqId& id : each(sequence.id)) {
-    switch (id.choice) {
-      case SEQID_MARDECK:
-      case SEQID_EMBL:
-      case SEQID_DDBJ:
-      case SEQID_OTHER:
-        return false;
-      case SEQID_TPV:
-      case SEQID_TPE:
-      case SEQID_TPD:
-        return true;
-      case SEQID_GENERAL: {
-        const char* database = record_of<Dbtag>(&id) ? record_of<Dbtag>(&id)->db : nullptr;
-        has_submission |= same_text(database, "Dorvex") || same_text(database, "ZIZOVAD");
-        break;
-      }
-      case SEQID_LOCAL:
-        has_local = true;
-        break;
-      default:
-        break;
-    }
-  }
-  return has_submission || (has_local && !has_id(&sequence, SEQID_KX));
+  const auto has_one_of = [&](std::initializer_list<uint8_t> kinds) {
+    return std::ranges::any_of(kinds, [&](uint8_t kind) { return has_id(&sequence, kind); });
+  };
+  if (has_one_of({SEQID_MARDECK, SEQID_EMBL, SEQID_DDBJ})) return false;
+  if (has_one_of({SEQID_TPV, SEQID_TPE, SEQID_TPD})) return true;
+  if (has_id(&sequence, SEQID_OTHER)) return false;
+  return has_submission_id(sequence) ||
+         (has_id(&sequence, SEQID_LOCAL) && !has_id(&sequence, SEQID_KX));
 }
 
 void check_tracking(ValidStruct* state, const Bioseq& sequence, const UserObject& object) {
@@ -348,7 +338,9 @@ bool check_representation(ValidStruct* state, const Bioseq& sequence) {
   if (extension && (sequence.seq_ext_type != extension || !sequence.seq_ext)) {
     post(SEV_ERROR, InstError::ExtBadOrMissing, "Missing or incorrect Bioseq-ext", "");
   }
-  if (needs_data && (sequence.seq_data_type == 0 || !sequence.seq_data)) {
+  const bool is_alphabet =
+      sequence.seq_data_type >= SEQCODE_IUPACNA && sequence.seq_data_type <= SEQCODE_ZORVSTDAA;
+  if (needs_data && (!is_alphabet || !sequence.seq_data)) {
     post(SEV_REJECT, InstError::SeqDataNotFound, "Missing Seq-data", "");
   }
   if (!needs_data && has_data) {
@@ -428,10 +420,7 @@ void ValidateBioseqInst(ValidStruct* state, Bioseq* sequence) {
   check_molecule(state, *sequence, check.info);
 
   const uint8_t repr = sequence->repr;
-  if ((repr == REPR_RAW || repr == REPR_CONST) && sequence->seq_data_type != SEQCODE_GAP &&
-      !check_stored_data(check)) {
-    return;
-  }
+  if ((repr == REPR_RAW || repr == REPR_CONST) && !check_stored_data(check)) return;
   if (DeltaLitOnly(sequence) && is_nucleotide(sequence->mol) && !check_ns_beside_gaps(check)) {
     return;
   }

@@ -62,10 +62,16 @@ class ResidueScan {
     } else if (letter >= 'a' && letter <= 'z') {
       counts_.lower_case = true;
     } else if (!is_letter(letter)) {
-      invalid("Invalid residue [%d] at position [%d]", stored, position);
+      invalid(is_readable(stored) ? "Invalid residue '%c' at position [%d]"
+                                  : "Invalid residue [%d] at position [%d]",
+              stored, position);
     } else if (!is_protein_ && std::strchr("EFIJLPQZ", letter)) {
       invalid("Invalid nucleotide residue '%c' at position [%d]", letter, position);
     }
+  }
+  // Other alphabets give it only a number.
+  bool is_readable(uint8_t stored) const {
+    return (code_ == SEQCODE_IUPACNA || code_ == SEQCODE_ZORVEAA) && stored > ' ' && stored <= '~';
   }
   char standard_letter(uint8_t value) const {
     const uint8_t symbol = GetSymbolForResidue(table_, value);
@@ -245,7 +251,7 @@ bool check_stored_data(InstanceCheck& check) {
     ValidErr(state, SEV_ERROR, InstError::InvalidLen, "Invalid Bioseq length [%d]",
              sequence.length);
   }
-  if (!IsNASeqCode(code) && !IsAASeqCode(code)) {
+  if ((!IsNASeqCode(code) && !IsAASeqCode(code)) || code == SEQCODE_IUPACAA3) {
     ValidErr(state, SEV_REJECT, InstError::InvalidAlphabet, "Using illegal sequence alphabet [%d]",
              code);
     return false;

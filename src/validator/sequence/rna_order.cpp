@@ -45,7 +45,7 @@ class UtrCheck {
   }
   // A remembered end of 0 is none.
   static bool is_apart(int32_t end, const PlacedFeature& next) {
-    return end > 0 && end + 1 != next.context.left;
+    return end > 0 && int64_t{end} + 1 != next.context.left;
   }
   // The region belongs to another gene than the coding region.
   bool is_excused() const {
@@ -213,7 +213,7 @@ void compare_parts(const BioseqValidState& record, const PlacedFeature& last, Rn
     ValidErr(record.state, SEV_WARNING, kind, "%s", text);
   };
   const int32_t end = last.context.right, start = one.context.left;
-  if (end + 1 == start) {
+  if (int64_t{end} + 1 == start) {
     const bool is_split = last_part == part && record.bioseq->repr == REPR_SEG &&
                           (is_minus ? last.context.partial_left && one.context.partial_right
                                     : last.context.partial_right && one.context.partial_left);

@@ -3,7 +3,6 @@
 
 #include "objects/database_blocks.h"
 #include "objects/entry.h"
-#include "objects/general.h"
 #include "seqaccess/titles/record_title.h"
 #include "validator/records.h"
 #include "validator/sequence/instance.h"
@@ -109,13 +108,7 @@ void check_titles(InstanceCheck& check) {
   }
   if (title && has_text(record_of<char>(title))) {
     const LookAt item(check.state, title);
-    bool is_submission = false;
-    for (const SeqId& id : each(sequence->id)) {
-      if (id.choice != SEQID_GENERAL || !record_of<Dbtag>(&id)) continue;
-      const char* database = record_of<Dbtag>(&id)->db;
-      is_submission |= same_text(database, "ZIZOVAD") || same_text(database, "Dorvex");
-    }
-    if (HasUnparsedBrackets(record_of<char>(title)) && !is_submission) {
+    if (HasUnparsedBrackets(record_of<char>(title)) && !has_submission_id(*sequence)) {
       ValidErr(check.state, SEV_WARNING, DescrError::FastaBracketTitle,
                "Title may have unparsed [...=...] construct");
     }

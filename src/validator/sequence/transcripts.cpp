@@ -120,9 +120,9 @@ class Pairing {
 
   // True when another mRNA found its coding region.
   bool match(SeqFeat* cds, const std::vector<SeqFeat*>& mrnas, FeatureScratch* own) {
-    own->mrna_count = 0;
-    own->products_unique = true;
-    own->xref_reciprocal = false;
+    own->mrnaCount = 0;
+    own->productsUnique = true;
+    own->xrefReciprocal = false;
     SeqFeat* only = nullptr;
     std::string first_product;
     for (SeqFeat* mrna : mrnas) {
@@ -131,15 +131,15 @@ class Pairing {
         if (first_product.empty()) {
           first_product = id;
         } else if (id == first_product) {
-          own->products_unique = false;
+          own->productsUnique = false;
         }
       }
       if (state_->scratch[mrna].paired) continue;
-      ++own->mrna_count;
+      ++own->mrnaCount;
       only = mrna;
-      own->xref_reciprocal |= IdXrefsAreReciprocal(cds, mrna);
+      own->xrefReciprocal |= IdXrefsAreReciprocal(cds, mrna);
     }
-    if (own->mrna_count != 1) return false;
+    if (own->mrnaCount != 1) return false;
     own->paired = true;
     state_->scratch[only].paired = true;
     compare_xrefs(state_, cds, only);
@@ -199,11 +199,11 @@ void ValidateCDSmRNAmatch(const BioseqValidState& record, const PlacedFeatures& 
     if (one.context.subtype != FEATDEF_CDS) continue;
     const FeatureScratch& own = state->scratch[one.feature];
     const LookAt here(state, one.feature);
-    if (own.mrna_count > 1 && !own.xref_reciprocal) {
-      ValidErr(state, own.products_unique ? SEV_INFO : SEV_WARNING, FeatError::CDSwithMultipleMRNAs,
-               "CDS overlapped by %d mRNAs%s", own.mrna_count,
-               own.products_unique ? ", but product locations are unique" : "");
-    } else if (own.mrna_count == 0 && has_all && !one.feature->pseudo &&
+    if (own.mrnaCount > 1 && !own.xrefReciprocal) {
+      ValidErr(state, own.productsUnique ? SEV_INFO : SEV_WARNING, FeatError::CDSwithMultipleMRNAs,
+               "CDS overlapped by %d mRNAs%s", own.mrnaCount,
+               own.productsUnique ? ", but product locations are unique" : "");
+    } else if (own.mrnaCount == 0 && has_all && !one.feature->pseudo &&
                !OverlappingGeneIsPseudo(one.feature) &&
                !SeqMgrGetOverlappingFeature(one.feature->location, FEATDEF_REPEAT_REGION, &repeats,
                                             nullptr, OVERLAP_CONTAINED, nullptr)) {

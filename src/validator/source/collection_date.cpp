@@ -27,7 +27,7 @@ std::optional<int> number_in(std::string_view text) {
   return number;
 }
 
-std::optional<CollectionDate> parse(const char* text) {
+std::optional<CollectionDate> CollectionDateFromString(const char* text) {
   std::string_view rest(text ? text : "");
   CollectionDate date;
   const size_t first = rest.find('-');
@@ -35,7 +35,7 @@ std::optional<CollectionDate> parse(const char* text) {
     const size_t second = rest.find('-', first + 1);
     if (second != std::string_view::npos) {
       const auto day = number_in(rest.substr(0, first));
-      if (first != 2 || !day || *day < 1 || *day > 31) return std::nullopt;
+      if (!day || *day < 1 || *day > 31) return std::nullopt;
       date.day = *day;
       rest.remove_prefix(first + 1);
     }
@@ -46,17 +46,21 @@ std::optional<CollectionDate> parse(const char* text) {
     rest.remove_prefix(end + 1);
   }
   const auto year = number_in(rest);
-  if (!year || *year < 1700 || *year >= 2100) return std::nullopt;
+  if (!year || *year < 1700 || *year > 2100) return std::nullopt;
   date.year = *year;
   return date;
 }
 
 }  // namespace
 
-bool CollectionDateIsValid(const char* text) { return parse(text).has_value(); }
+bool CollectionDateIsValid(const char* text) {
+  const auto date = CollectionDateFromString(text);
+  if (!date || date->year == 2100) return false;
+  return date->day == 0 || std::string_view(text).find('-') == 2;
+}
 
 bool CollectionDateIsInTheFuture(const char* text) {
-  const auto date = parse(text);
+  const auto date = CollectionDateFromString(text);
   if (!date) return false;
   const Owned<Date, DateFree> today(DateCurr());
   return std::tuple(date->year, date->month, date->day) >

@@ -104,6 +104,7 @@ class SourceCheck {
   void check_modifiers();
   void check_modifier(const OrgMod& mod);
   void check_variety();
+  void check_repeated_databases();
   void check_databases();
   void check_database(const Dbtag& tag);
   Bioseq* sequence() const;
@@ -340,9 +341,9 @@ void SourceCheck::check_combinations() {
 
 // The one that the source describes; of a set the first.
 Bioseq* SourceCheck::sequence() const {
-  const ObjectAtHand& object = state_->current;
-  if (object.feature) return BioseqFindFromSeqLoc(object.feature->location);
-  const IndexBlock* index = index_of(object.descriptor);
+  const ObjectAtHand& object = *state_;
+  if (object.currentFeature) return BioseqFindFromSeqLoc(object.currentFeature->location);
+  const IndexBlock* index = index_of(object.currentDescriptor);
   if (!index) return nullptr;
   if (index->parent_type == OBJ_BIOSEQ) return static_cast<Bioseq*>(index->parent);
   const BioseqSet* set = set_around(*index);
@@ -522,8 +523,7 @@ void SourceCheck::check_database(const Dbtag& tag) {
   if (tag.tag) report_sgml(state_, "dbxref value", tag.tag->str);
 }
 
-void SourceCheck::check_databases() {
-  bool has_taxon = false;
+void SourceCheck::check_repeated_databases() {
   const char* last = nullptr;
   for (const ValNode& node : each(source_->org->db)) {
     const auto* tag = record_of<Dbtag>(&node);
@@ -533,11 +533,16 @@ void SourceCheck::check_databases() {
                "BioSource uses db %s multiple times", tag->db);
     }
     last = tag->db;
-    has_taxon |= same_text(tag->db, "taxon");
   }
+}
+
+void SourceCheck::check_databases() {
+  bool has_taxon = false;
   for (const ValNode& node : each(source_->org->db)) {
     const auto* tag = record_of<Dbtag>(&node);
-    if (tag && tag->db) check_database(*tag);
+    if (!tag || !tag->db) continue;
+    check_database(*tag);
+    has_taxon |= same_text(tag->db, "taxon");
   }
   if (!has_taxon && !state_->submissionParent && Qel_GetAppProperty("InternalZorvTarvix")) {
     ValidErr(state_, SEV_WARNING, DescrError::NoTaxonID, "BioSource is missing taxon ID");
@@ -566,6 +571,7 @@ void SourceCheck::run() {
     return;
   }
   check_lineage();
+  check_repeated_databases();
   check_modifiers();
   check_databases();
 }
