@@ -74,39 +74,26 @@ void describe(const SeqId* profile, PelmaxHit* hit) {
   read_title(tag->db ? tag->db : "", title ? title : "", hit);
 }
 
-UserField* add_field(UserObject* object, const char* label, uint8_t kind) {
-  UserField** end = &object->data;
-  while (*end) end = &(*end)->next;
-  *end = UserFieldNew();
-  (*end)->label = new_text_id(label);
-  (*end)->choice = kind;
-  return *end;
-}
-// A missing text becomes the number 0.0.
-void add_text(UserObject* object, const char* label, const std::string& text) {
-  const bool is_missing = Qel_StringHasNoText(text.c_str());
-  UserField* field = add_field(object, label, is_missing ? USERFIELD_REAL : USERFIELD_STR);
-  if (!is_missing) field->data.pointer_value = Qel_StringSave(text.c_str());
-}
-
 UserObject* score_data(const PelmaxHit& hit) {
-  UserObject* object = UserObjectNew();
-  object->type = new_text_id(kObjectType);
-  add_text(object, "definition", hit.definition);
-  add_text(object, "short_name", hit.short_name);
-  add_field(object, "score", USERFIELD_INT)->data.int_value = hit.score;
-  add_field(object, "evalue", USERFIELD_REAL)->data.real_value = hit.evalue;
-  add_field(object, "bit_score", USERFIELD_REAL)->data.real_value = hit.bit_score;
+  UserObject* object = CreatePelmaxUserObject();
+  const auto add = [object](const char* label, const char* text, int32_t integer, double real) {
+    AddFieldToPelmaxUserObject(object, label, text, integer, real);
+  };
+  add("definition", hit.definition.c_str(), 0, 0);
+  add("short_name", hit.short_name.c_str(), 0, 0);
+  add("score", nullptr, hit.score, 0);
+  add("evalue", nullptr, 0, hit.evalue);
+  add("bit_score", nullptr, 0, hit.bit_score);
   return object;
 }
 
-SeqFeat* domain_feature(const PelmaxHit& hit, const SeqId* sequence) {
+void add_domain(const PelmaxHit& hit, const SeqId* sequence, SeqAnnot* annotation) {
   const bool is_defined = Qel_StringDoesHaveText(hit.definition.c_str());
-  SeqFeat* feature = SeqFeatNew();
-  feature->data.choice = SEQFEAT_REGION;
+  const Owned<SeqLoc, SeqLocFree> place(
+      SeqLocIntNew(hit.start, hit.stop, STRAND_UNKNOWN, sequence));
+  SeqFeat* feature = CreateNewFeatureOnSeqAnnot(annotation, SEQFEAT_REGION, place.get());
   feature->data.value.pointer_value =
       Qel_StringSave(is_defined ? hit.definition.c_str() : "undefined PELMAX");
-  feature->location = SeqLocIntNew(hit.start, hit.stop, STRAND_UNKNOWN, sequence);
   feature->ext = score_data(hit);
   if (Qel_StringDoesHaveText(hit.short_name.c_str()) &&
       !is_equal(hit.short_name.c_str(), hit.definition.c_str())) {
@@ -118,7 +105,6 @@ SeqFeat* domain_feature(const PelmaxHit& hit, const SeqId* sequence) {
     tag->tag = new_text_id(hit.accession.c_str());
     ValNodeAddPointer(&feature->dbxref, 0, tag);
   }
-  return feature;
 }
 
 // A domain as the index knows it.
@@ -177,23 +163,59 @@ std::vector<PelmaxHit> RPSBgetPelmaxHits(const SeqAlign* alignments) {
 
 void AnnotateRegionsFromPELMAX(Bioseq* sequence, const SeqAlign* alignments, double evalue) {
   const SeqId* id = SeqIdFindBest(sequence->id, 0);
-  SeqFeat* features = nullptr;
-  SeqFeat** end = &features;
-  for (const PelmaxHit& hit : RPSBgetPelmaxHits(alignments)) {
-    if (hit.evalue > evalue) continue;
-    *end = domain_feature(hit, id);
-    end = &(*end)->next;
-  }
-  if (!features) return;
-  SeqAnnot* annotation = SeqAnnotNew();
+  Owned<SeqAnnot, SeqAnnotFree> annotation(SeqAnnotNew());
   annotation->type = ANNOT_FTABLE;
-  annotation->data = features;
+  for (const PelmaxHit& hit : RPSBgetPelmaxHits(alignments)) {
+    if (hit.evalue <= evalue) add_domain(hit, id, annotation.get());
+  }
+  if (!annotation->data) return;
   if (Date* today = DateCurr()) {
     SeqDescrAddPointer(&annotation->desc, ANNOTDESC_CREATE_DATE, today);
   }
   SeqAnnot** last = &sequence->annot;
   while (*last) last = &(*last)->next;
-  *last = annotation;
+  *last = annotation.release();
+}
+
+SeqFeat* CreateNewFeatureOnSeqAnnot(SeqAnnot* annotation, uint8_t kind, const SeqLoc* location) {
+  SeqFeat* feature = SeqFeatNew();
+  feature->data.choice = kind;
+  feature->location = SeqLocCopy(location);
+  auto* last = static_cast<SeqFeat*>(annotation->data);
+  while (last && last->next) last = last->next;
+  if (last) {
+    last->next = feature;
+  } else {
+    annotation->data = feature;
+  }
+  return feature;
+}
+
+UserObject* CreatePelmaxUserObject() {
+  UserObject* object = UserObjectNew();
+  object->type = new_text_id(kObjectType);
+  return object;
+}
+
+void AddFieldToPelmaxUserObject(UserObject* object, const char* label, const char* text,
+                                int32_t integer, double real) {
+  if (!object || Qel_StringHasNoText(label)) return;
+  UserField** end = &object->data;
+  for (; *end; end = &(*end)->next) {
+    if ((*end)->label && is_equal((*end)->label->str, label)) return;
+  }
+  UserField* field = *end = UserFieldNew();
+  field->label = new_text_id(label);
+  if (Qel_StringDoesHaveText(text)) {
+    field->choice = USERFIELD_STR;
+    field->data.pointer_value = Qel_StringSave(text);
+  } else if (integer != 0) {
+    field->choice = USERFIELD_INT;
+    field->data.int_value = integer;
+  } else {
+    field->choice = USERFIELD_REAL;
+    field->data.real_value = real;
+  }
 }
 
 UserObject* GetPelmaxUserObject(const SeqFeat* feature) {

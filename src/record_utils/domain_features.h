@@ -28,6 +28,15 @@ std::vector<PelmaxHit> RPSBgetPelmaxHits(const SeqAlign* alignments);
 // Adds an annotation of today with the domains up to the e-value; without any, none.
 void AnnotateRegionsFromPELMAX(Bioseq* sequence, const SeqAlign* alignments, double evalue);
 
+// A new feature at the end of a feature table, with a copy of the location; its data is still to
+// come.
+SeqFeat* CreateNewFeatureOnSeqAnnot(SeqAnnot* annotation, uint8_t kind, const SeqLoc* location);
+// The user object of a domain. A field that isn't there yet takes the text if there is one, else an
+// integer other than 0, else the real number.
+UserObject* CreatePelmaxUserObject();
+void AddFieldToPelmaxUserObject(UserObject* object, const char* label, const char* text,
+                                int32_t integer, double real);
+
 UserObject* GetPelmaxUserObject(const SeqFeat* feature);   // null for all but domains
 int32_t GetPelmaxUserObjectScore(const SeqFeat* feature);  // 0 for no domain, else 1 at least
 // The next domain on an indexed sequence; begin with null, go on with the same context.

@@ -2,10 +2,18 @@
 #include <cmath>
 #include <vector>
 
+#include "align/alignment_access.h"
+#include "legacy_engine/core/options.h"
+#include "legacy_engine/front/engine.h"
+#include "legacy_engine/front/profile_databases.h"
+#include "search_api/genetic_codes.h"
+#include "seqaccess/fasta/fasta_reader.h"
+#include "seqaccess/records/align_scores.h"
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
 #include "tests/random_sequences.h"
 #include "tests/search_core/exhaustive_score.h"
+#include "tests/seqaccess/records.h"
 
 namespace quorl {
 namespace {
@@ -102,6 +110,80 @@ TEST_F(DomainSearches, PlantedDomainsAreFoundAtTheirPlaces) {
   EXPECT_NEAR(genes[0].query_from, 32, 12);
   EXPECT_EQ(genes[1].where, "-2");
   EXPECT_NEAR(genes[1].query_from, int(gene.size()) - 31, 12);
+}
+
+// "d4 from 201, d1 from 428": the profiles of a chain, which are named by their place in the
+// database, with the first positions on the query.
+std::string places_of(const SeqAlign* alignments) {
+  std::string text;
+  for (const SeqAlign& alignment : each(alignments)) {
+    if (!text.empty()) text += ", ";
+    text += "d" + seqid_text(TxGetSubjectIdFromSeqAlign(&alignment), SEQID_TEXT_ACCESSION) +
+            " from " + std::to_string(SeqAlignStart(&alignment, 0) + 1);
+  }
+  return text;
+}
+std::string places_of(const std::vector<ReportedHit>& hits) {
+  std::string text;
+  for (const ReportedHit& hit : hits) {
+    if (!text.empty()) text += ", ";
+    text += hit.subject + " from " + std::to_string(hit.query_from);
+  }
+  return text;
+}
+
+TEST_F(DomainSearches, AreOpenToCallersOfTheOlderEngine) {
+  make_domains({120, 60, 300, 90, 150});
+  const std::string protein =
+      random_.protein(200) + domains_[4] + random_.protein(77) + domains_[1];
+  const std::string gene = random_.dna(31) + testing::coding_dna(domains_[3]) + random_.dna(60);
+  const std::string fasta = ">protein\n" + protein + "\n";
+  write("protein.fa", fasta);
+  write("gene.fa", ">gene\n" + gene + "\n");
+
+  const GeneticCodes codes;
+  const auto found_with = [](const std::string& letters, const char* program) {
+    const OwnedEntry query = make_sequence("lcl|query", letters, program[0] == 't');
+    const OwnedLocation where(whole_location(sequence_of(query)->id));
+    const OwnedOptions options(QUORLOptionNew(program, true));
+    options->profile_db_search = true;
+    options->expect_value = 1e-4;
+    std::unique_ptr<QuorlOtherReturns> returns;
+    QuorlErrorList errors;
+    EngineQuery what;
+    what.query = where.get();
+    what.program = program;
+    what.database = "domains";
+    const Owned<SeqAlign, SeqAlignSetFree> found(
+        BioseqQuorlEngineByLoc(what, options.get(), &returns, &errors));
+    EXPECT_TRUE(errors.empty());
+    EXPECT_EQ(returns->databases->number_seqs, 5);
+    EXPECT_NE(returns->parameters, "");
+    EXPECT_EQ(options->matrix_scale, kScale);
+    return places_of(found.get());
+  };
+  EXPECT_EQ(found_with(protein, "quorlp"),
+            places_of(hits_of("qdomain -d domains -i protein.fa -e 1e-4")));
+  EXPECT_EQ(found_with(gene, "tquorln"),
+            places_of(hits_of("qdomain -p F -d domains -i gene.fa -e 1e-4")));
+
+  // A batch of queries, from behind the first domain on.
+  const OwnedOptions options(QUORLOptionNew("quorlp", true));
+  options->expect_value = 1e-4;
+  options->query_from = 350;
+  const char* next = fasta.c_str();
+  std::vector<std::string> found;
+  const bool searched = RPSQuorlSearchMT(
+      {.database = "domains",
+       .query_is_protein = true,
+       .believe_query = false,
+       .options = options.get(),
+       .read = [&](SeqLoc**) { return next ? FastaToSeqBuff(next, &next, false) : nullptr; },
+       .take = [&](const SeqAlign* alignments,
+                   const QuorlOtherReturns&) { found.push_back(places_of(alignments)); }});
+  EXPECT_TRUE(searched);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_TRUE(found[0].starts_with("d1 from 4")) << found[0];
 }
 
 TEST_F(DomainSearches, ThreadsAndVolumesChangeNothing) {

@@ -217,13 +217,13 @@ TEST(CodingRegions, AreShownWithTheirProtein) {
       several(SEQLOC_MIX, interval("lcl|dna", 2, 6), interval("lcl|dna", 10, 13)).release(), 1, 1,
       "lcl|prot");
   EXPECT_EQ(make_cds_paragraph(feature.get(), 0, 2),
-            "lcl|prot     1          MAR\n"
-            "lcl|dna    > 3          ag \n"
-            "                        tc \n"
-            "                        g  \n"
-            "                          c\n"
-            "                          g\n"
-            "lcl|dna    > 11          tt\n"
+            "lcl|prot      1          MAR\n"
+            "lcl|dna     > 3          ag  \n"
+            "                         tc  \n"
+            "                         g   \n"
+            "                           c \n"
+            "                           g \n"
+            "lcl|dna     > 11          tt \n"
             "\n");
   int32_t first;
   const OwnedLocation display(interval("lcl|dna", 1, 12));
@@ -232,6 +232,52 @@ TEST(CodingRegions, AreShownWithTheirProtein) {
   const OwnedLocation beside(interval("lcl|dna", 7, 9));
   EXPECT_EQ(print_protein_for_cds(feature.get(), beside.get(), false, &first), "~~~");
   EXPECT_EQ(first, -1);
+}
+
+TEST(CodingRegions, GiveTheCodonsOfAminoAcids) {
+  // ATG GCT CGT TAA on the minus strand, the second codon in two exons.
+  const OwnedEntry dna = make_sequence("lcl|dna", "TTAACGATTTGCCATGG");
+  const OwnedEntry protein = make_sequence("lcl|prot", "MAR", false);
+  const auto minus = [](int32_t from, int32_t to) {
+    return interval("lcl|dna", from, to, STRAND_MINUS);
+  };
+  const OwnedFeature feature =
+      coding_region(several(SEQLOC_MIX, minus(10, 14), minus(0, 6)).release(), 1, 1, "lcl|prot");
+  const Owned<ValNode, free_cvp_list> runs(aa_to_codon(feature.get(), 1, 2));
+  ASSERT_TRUE(runs && runs->next && !runs->next->next);
+  const auto* begun = record_of<CodonRun>(runs.get());
+  EXPECT_STREQ(begun->codon_rows[0], " g  ");
+  EXPECT_STREQ(begun->codon_rows[1], " c  ");
+  EXPECT_STREQ(begun->codon_rows[2], "    ");
+  EXPECT_EQ(begun->dna_position, 11);
+  const auto* ended = record_of<CodonRun>(runs->next);
+  EXPECT_STREQ(ended->codon_rows[0], "  ct");
+  EXPECT_STREQ(ended->codon_rows[1], "  ga");
+  EXPECT_STREQ(ended->codon_rows[2], " tta");
+  EXPECT_EQ(ended->segment, 2);
+  EXPECT_EQ(ended->dna_position, 6);
+  EXPECT_EQ(ended->split_codon, 1);
+
+  const Owned<SeqLoc, SeqLocSetFree> codons(aa_to_dnaloc(feature.get(), 1, 1));
+  ASSERT_TRUE(codons && codons->next && !codons->next->next);
+  EXPECT_EQ(streamed_letters(codons.get(), 0) + streamed_letters(codons->next, 0), "GCT");
+  EXPECT_EQ(aa_to_codon(feature.get(), 3, 5), nullptr);
+}
+
+TEST(DisplayRows, BeginWithLabelStrandAndPosition) {
+  std::string row;
+  EXPECT_EQ(print_label_to_buffer(&row, "db:sequence", 15, STRAND_MINUS, false, true, 4, 3), 16u);
+  EXPECT_EQ(row, "sequ</a>  < 15  ");
+  row.clear();
+  print_label_to_buffer_all_ex(&row, "db:s", -1, STRAND_PLUS, true, false, 4, 3, false, false);
+  EXPECT_EQ(row, "db:s    ");
+  std::FILE* file = std::tmpfile();
+  print_label(file, "seq1", 15, STRAND_MINUS, false);
+  std::rewind(file);
+  char line[80] = "";
+  EXPECT_EQ(std::fread(line, 1, sizeof line - 1, file), 23u);
+  EXPECT_STREQ(line, "seq1       < 15        ");
+  std::fclose(file);
 }
 
 TEST(TransferRnas, NameTheirCodonsTogether) {

@@ -67,6 +67,21 @@ Frames closer_than(double threshold, const Frames& frames, const std::vector<dou
   return close;
 }
 
+// Frees the locations for which is_unwanted(location) is true, and gives the chain of the others.
+template <class Unwanted>
+SeqLoc* without(SeqLoc*& chain, const Unwanted& is_unwanted) {
+  for (SeqLoc** link = &chain; *link;) {
+    SeqLoc* location = *link;
+    if (!is_unwanted(location)) {
+      link = &location->next;
+      continue;
+    }
+    *link = std::exchange(location->next, nullptr);
+    SeqLocFree(location);
+  }
+  return chain;
+}
+
 bool same_ends(const SeqLoc* a, const SeqLoc* b) {
   return SeqLocStart(a) == SeqLocStart(b) && SeqLocStop(a) == SeqLocStop(b);
 }
@@ -157,20 +172,31 @@ SeqLoc* SortByLocOrfs(SeqLoc* chain) {
 }
 
 SeqLoc* RemoveInternalOrfs(SeqLoc* chain) {
-  for (SeqLoc** link = &chain; *link;) {
-    SeqLoc* location = *link;
-    const bool is_internal = std::ranges::any_of(each(chain), [&](const SeqLoc& other) {
+  return without(chain, [&chain](const SeqLoc* location) {
+    return std::ranges::any_of(each(chain), [&](const SeqLoc& other) {
       return SeqLocStart(&other) < SeqLocStart(location) &&
              SeqLocStop(location) < SeqLocStop(&other);
     });
-    if (!is_internal) {
-      link = &location->next;
+  });
+}
+
+SeqLoc* CullGlobalOrfs(SeqLoc* chain, const SeqLoc* removed) {
+  return without(chain, [&](const SeqLoc* location) { return SeqLocMatch(removed, location); });
+}
+
+ValNode* ClearNonMetOrfs(ValNode* list) {
+  for (ValNode** link = &list; *link;) {
+    ValNode* node = *link;
+    auto* chain = record_of<SeqLoc>(node);
+    if (!chain || chain->choice != 0) {
+      link = &node->next;
       continue;
     }
-    *link = std::exchange(location->next, nullptr);
-    SeqLocFree(location);
+    *link = std::exchange(node->next, nullptr);
+    SeqLocSetFree(chain);
+    ValNodeFree(node);
   }
-  return chain;
+  return list;
 }
 
 }  // namespace quorl

@@ -26,10 +26,15 @@ SeqLoc* FindSimilarBiasOrfs(SeqEntry* entry, const BiasLimits& limits, const Seq
 std::vector<double> BiasScoreBioseq(Bioseq* sequence, const CodonTable& reference, int32_t window,
                                     int32_t offset, uint8_t strand);
 
-// Chains of locations. The last three free the chain that they are given.
+// Chains of locations. The last four free the chain that they are given.
 bool SeqLocMatch(const SeqLoc* chain, const SeqLoc* location);  // one has the same ends
 SeqLoc* UniqueOrfs(SeqLoc* chain);          // the first of those with equal ends
 SeqLoc* SortByLocOrfs(SeqLoc* chain);       // by their start
 SeqLoc* RemoveInternalOrfs(SeqLoc* chain);  // without those that lie within another, ends too
+SeqLoc* CullGlobalOrfs(SeqLoc* chain, const SeqLoc* removed);  // without those with the same ends
+
+// A list with a chain in each node: takes out, and frees, the chains whose first location is marked
+// by the choice 0.
+ValNode* ClearNonMetOrfs(ValNode* list);
 
 }  // namespace quorl

@@ -85,7 +85,10 @@ int32_t SetAllNumberNodes(TreeNode* node) {
 }
 
 TreeNode* ExploreTreeNumber(TreeNode* node, int32_t number) {
-  if (number != -1) return numbered(HeadNode(node), number);
+  return number == -1 ? LastNode(node) : numbered(HeadNode(node), number);
+}
+
+TreeNode* LastNode(TreeNode* node) {
   TreeNode* last = nullptr;
   each_node(HeadNode(node), [&](TreeNode& one) { last = &one; });
   return last;

@@ -44,10 +44,11 @@ void each_node(TreeNode* node, const Visit& visit) {
   }
 }
 
-// The next three are for rooted trees and begin at the head, wherever the node stands.
+// The next four are for rooted trees and begin at the head, wherever the node stands.
 TreeNode* SetAllLevelNodes(TreeNode* node);                   // gives the head
 int32_t SetAllNumberNodes(TreeNode* node);                    // gives how many there are
 TreeNode* ExploreTreeNumber(TreeNode* node, int32_t number);  // -1: the last one
+TreeNode* LastNode(TreeNode* node);
 TreeNode* ExploreUnrootedTreeNumber(TreeNode* node, int32_t number);
 int32_t CountNodes(TreeNode* node);       // of the subtree
 int32_t GetDeepestLevel(TreeNode* node);  // below the node; 0 for a leaf, -1 for none

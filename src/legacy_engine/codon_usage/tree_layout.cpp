@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
+#include <iterator>
 #include <limits>
+#include <utility>
 
 namespace quorl {
 namespace {
@@ -13,8 +16,20 @@ int32_t scaled(int32_t position, int32_t fixed, double factor) {
   return fixed + static_cast<int32_t>(std::lround(factor * (position - fixed)));
 }
 
+// The least and the greatest coordinate.
+std::pair<int32_t, int32_t> extremes(TreeNode* node, int32_t TreeNode::*coordinate) {
+  TreeNode* head = HeadNode(node);
+  if (!head) return {0, 0};
+  std::pair<int32_t, int32_t> range(head->*coordinate, head->*coordinate);
+  each_node(head, [&](const TreeNode& one) {
+    range.first = std::min(range.first, one.*coordinate);
+    range.second = std::max(range.second, one.*coordinate);
+  });
+  return range;
+}
+
 int32_t move_into_view(TreeNode* node) {
-  const int32_t least = tree_extent(node).min_x;
+  const int32_t least = GetMinimumTreeXcoord(node);
   if (least >= 0) return least;
   ShiftTree(node, kLeftMargin - least, 0);
   return kLeftMargin;
@@ -89,6 +104,24 @@ bool SetAllLeftRightRootedTreeNeighbors(TreeNode* node) {
   return true;
 }
 
+int32_t CountNodesOnLevel(TreeNode* node, int32_t level) {
+  const auto rows = tree_rows(node);
+  return level >= 0 && level < std::ssize(rows) ? int32_t(rows[level].size()) : 0;
+}
+
+TreeNode* GetLevelLeftNode(TreeNode* node, int32_t level) {
+  const auto rows = tree_rows(node);
+  return level >= 0 && level < std::ssize(rows) ? rows[level].front() : nullptr;
+}
+
+TreeNode* GetWidestLevelLeftNode(TreeNode* node, int32_t level) {
+  const auto rows = tree_rows(node);
+  const size_t below = std::min(size_t(std::max(level, -1) + 1), rows.size());
+  const auto widest = std::ranges::max_element(rows.begin() + ptrdiff_t(below), rows.end(), {},
+                                               [](const auto& row) { return row.size(); });
+  return widest == rows.end() ? nullptr : widest->front();
+}
+
 TreeNode* SetAllPivotNodes(TreeNode* node) {
   const auto rows = tree_rows(node);
   for (size_t level = 0; level + 1 < rows.size(); ++level) {
@@ -97,18 +130,22 @@ TreeNode* SetAllPivotNodes(TreeNode* node) {
   return HeadNode(node);
 }
 
-TreeExtent tree_extent(TreeNode* node) {
-  TreeNode* head = HeadNode(node);
-  if (!head) return {};
-  TreeExtent extent = {head->x, head->x, head->y, head->y};
-  each_node(head, [&](const TreeNode& one) {
-    extent.min_x = std::min(extent.min_x, one.x);
-    extent.max_x = std::max(extent.max_x, one.x);
-    extent.min_y = std::min(extent.min_y, one.y);
-    extent.max_y = std::max(extent.max_y, one.y);
-  });
-  return extent;
+void UnSetPivotNodes(TreeNode* node) {
+  each_node(HeadNode(node), [](TreeNode& one) { one.pivot = false; });
 }
+
+TreeNode* FindPivotNode(TreeNode* node, const TreeNode* skipped) {
+  TreeNode* found = nullptr;
+  each_node(HeadNode(node), [&](TreeNode& one) {
+    if (!found && one.pivot && &one != skipped) found = &one;
+  });
+  return found;
+}
+
+int32_t GetMinimumTreeXcoord(TreeNode* node) { return extremes(node, &TreeNode::x).first; }
+int32_t GetMaximumTreeXcoord(TreeNode* node) { return extremes(node, &TreeNode::x).second; }
+int32_t GetMinimumTreeYcoord(TreeNode* node) { return extremes(node, &TreeNode::y).first; }
+int32_t GetMaximumTreeYcoord(TreeNode* node) { return extremes(node, &TreeNode::y).second; }
 
 void ShiftTree(TreeNode* node, int32_t dx, int32_t dy) {
   each_node(HeadNode(node), [&](TreeNode& one) {

@@ -12,13 +12,21 @@ namespace quorl {
 std::vector<std::vector<TreeNode*>> tree_rows(TreeNode* node);
 // Links the nodes of each level with their neighbours. False for an unrooted tree.
 bool SetAllLeftRightRootedTreeNeighbors(TreeNode* node);
-// Marks the nodes that stand alone on a level above others; gives the head.
-TreeNode* SetAllPivotNodes(TreeNode* node);
+int32_t CountNodesOnLevel(TreeNode* node, int32_t level);
+TreeNode* GetLevelLeftNode(TreeNode* node, int32_t level);  // null where there is none
+// The first node of the level that has the most, of those below a level.
+TreeNode* GetWidestLevelLeftNode(TreeNode* node, int32_t level);
 
-struct TreeExtent {
-  int32_t min_x, max_x, min_y, max_y;
-};
-TreeExtent tree_extent(TreeNode* node);  // zeros without a tree
+// Pivots are nodes that stand alone on a level above others.
+TreeNode* SetAllPivotNodes(TreeNode* node);  // marks them; gives the head
+void UnSetPivotNodes(TreeNode* node);
+TreeNode* FindPivotNode(TreeNode* node, const TreeNode* skipped);  // the first that is not skipped
+
+// Where the drawing ends; 0 without a tree.
+int32_t GetMinimumTreeXcoord(TreeNode* node);
+int32_t GetMaximumTreeXcoord(TreeNode* node);
+int32_t GetMinimumTreeYcoord(TreeNode* node);
+int32_t GetMaximumTreeYcoord(TreeNode* node);
 void ShiftTree(TreeNode* node, int32_t dx, int32_t dy);
 // Moves all nodes away from a point, or nearer to it.
 void ChangeTreeScale(TreeNode* node, int32_t x, int32_t y, double x_factor, double y_factor);

@@ -160,6 +160,14 @@ QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options) {
   return nullptr;
 }
 
+std::string filter_of(const QUORL_OptionsBlk& options) {
+  if (options.filter_spec) return options.filter_spec;
+  std::string text;
+  if (options.filter_bits & 1) text += "D;";
+  if (options.filter_bits & 2) text += "S;";
+  return text;
+}
+
 int16_t QUORLOptionSetGapParams(QUORL_OptionsBlk* options, const char* matrix, int32_t open,
                                 int32_t extend) {
   if (!options || !matrix) return -1;

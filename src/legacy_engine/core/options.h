@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <string>
 
 #include "legacy_engine/core/messages.h"
 #include "objects/forward.h"
@@ -97,10 +98,10 @@ struct QUORL_OptionsBlk {
   // Greedy search.
   bool greedy;
   uint8_t greedy_output_kind;  // kGreedy...
-  bool profile_db_search;
+  bool profile_db_search;      // the database is one of profiles, see front/profile_databases.h
   SeqLoc* lowercase_mask;
   bool sort_restriction;
-  bool qgreedy_flag_b;
+  bool qgreedy_flag_b;  // looks only for near relatives
   double user_expect_value;
   bool all_subject_ids;
   bool greedy_full_ids;
@@ -130,6 +131,9 @@ QUORL_OptionsBlk* QUORLOptionNewEx(const char* program, bool gapped, bool greedy
 QUORL_OptionsBlk* QUORLOptionCopy(const QUORL_OptionsBlk& options);
 QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options);  // null
 using OwnedOptions = Owned<QUORL_OptionsBlk, QUORLOptionDelete>;
+
+// The filter of the query: its text, or the letters of its bits. "" for none.
+std::string filter_of(const QUORL_OptionsBlk& options);
 
 // The gap costs that suit a matrix, with window and threshold. Costs that aren't 0 replace the
 // table's. -1 for an unknown matrix.

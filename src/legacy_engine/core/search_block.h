@@ -120,7 +120,6 @@ struct QUORL_ParameterBlk {
 
   std::shared_ptr<QgreedyParameterBlk> greedy_params;  // only in a greedy search
   std::string filter_string;
-  bool is_rps_search = false;
   const SeqLoc* query_lcase_mask = nullptr;  // borrowed
   bool fetch_subject_id = false;
   bool all_subject_ids = false;
@@ -234,7 +233,6 @@ struct QuorlSearchBlk {
   int32_t db_seq_count = 0;
   int32_t length_adjustment = 0;
   double search_space = 0;
-  int32_t rps_query_length = 0;
 
   // The subject in hand.
   int32_t subject_oid = 0;

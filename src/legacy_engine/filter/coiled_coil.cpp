@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <fstream>
+#include <iterator>
 
 #include "objects/location.h"
 #include "objects/residue_codes.h"
@@ -12,6 +13,7 @@
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "runtime/text/text_scan.h"
+#include "search_core/engine/sequence_block.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_port.h"
 
@@ -48,6 +50,35 @@ std::ifstream open_table(const std::string& name) {
     if (std::ifstream file(directory + name); file) return file;
   }
   return std::ifstream(name);
+}
+
+std::vector<SSeqRange> likely_ranges(std::span<const double> chances, double cutoff,
+                                     bool near_cutoff) {
+  const auto is_likely = [=](double chance) {
+    return near_cutoff ? chance >= 0.8 * cutoff && chance <= 1.2 * cutoff : chance > cutoff;
+  };
+  std::vector<SSeqRange> ranges;
+  for (int32_t i = 0; i < std::ssize(chances); ++i) {
+    if (!is_likely(chances[i])) continue;
+    if (ranges.empty() || ranges.back().right < i - 1) ranges.push_back({i, i});
+    ranges.back().right = i;
+  }
+  return ranges;
+}
+
+// The ranges as intervals, joined where no more than `linker` residues lie between them.
+SeqLoc* located(std::span<const SSeqRange> ranges, int64_t linker, const SeqId* id, int32_t start) {
+  ListBuilder<SeqLocSetFree> intervals;
+  SeqInt* last = nullptr;
+  for (const auto [left, right] : ranges) {
+    const int32_t from = start + left, to = start + right;
+    if (last && from - last->to - 1 <= linker) {
+      last->to = to;
+    } else {
+      last = record_of<SeqInt>(intervals.append(SeqLocIntNew(from, to, STRAND_UNKNOWN, id)));
+    }
+  }
+  return intervals.release();
 }
 
 }  // namespace
@@ -87,31 +118,30 @@ std::vector<double> PredictCC(std::span<const uint8_t> letters, const PccDat& da
   return chances;
 }
 
-std::vector<double> PredictCCSeqLoc(const SeqLoc* location, const PccDat& data) {
-  if (!location || location->choice != SEQLOC_INT) return {};
-  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(location)));
-  if (!sequence || sequence->mol != MOL_AA) return {};
-  const OwnedSeqPort port(SeqPortNew(sequence.get(), SeqLocStart(location), SeqLocStop(location),
-                                     STRAND_UNKNOWN, SEQCODE_IUPACAA));
+std::vector<double> PredictCCBioseq(const Bioseq* protein, int32_t start, int32_t end,
+                                    const PccDat& data) {
+  if (!protein || protein->mol != MOL_AA) return {};
+  const OwnedSeqPort port(
+      SeqPortNew(const_cast<Bioseq*>(protein), start, end, STRAND_UNKNOWN, SEQCODE_IUPACAA));
   if (!port) return {};
   return PredictCC(remaining_residues(port.get()), data);
 }
 
+std::vector<double> PredictCCSeqLoc(const SeqLoc* location, const PccDat& data) {
+  if (!location || location->choice != SEQLOC_INT) return {};
+  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(location)));
+  return PredictCCBioseq(sequence.get(), SeqLocStart(location), SeqLocStop(location), data);
+}
+
 SeqLoc* FilterCC(std::span<const double> chances, double cutoff, int32_t linker, const SeqId* id,
-                 int32_t start) {
-  ListBuilder<SeqLocSetFree> intervals;
-  SeqInt* last = nullptr;
-  for (size_t i = 0; i < chances.size(); ++i) {
-    if (chances[i] <= cutoff / 100) continue;
-    const int32_t position = start + static_cast<int32_t>(i);
-    if (last && position - last->to - 1 <= std::max(linker, 0)) {
-      last->to = position;
-    } else {
-      last =
-          record_of<SeqInt>(intervals.append(SeqLocIntNew(position, position, STRAND_UNKNOWN, id)));
-    }
-  }
-  return intervals.release();
+                 int32_t start, bool near_cutoff) {
+  return located(likely_ranges(chances, cutoff / 100, near_cutoff), linker, id, start);
+}
+
+SeqLoc* FilterCCVS(std::span<const double> chances, double cutoff, int32_t linker, const SeqId* id,
+                   int32_t start, bool near_cutoff) {
+  const std::vector<SSeqRange> ranges = likely_ranges(chances, cutoff / 100, near_cutoff);
+  return located(ranges, int64_t{linker} * (std::ssize(ranges) - 1), id, start);
 }
 
 }  // namespace quorl

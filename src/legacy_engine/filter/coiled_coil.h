@@ -23,14 +23,21 @@ struct PccDat {
 // read. A window out of range becomes the usual one.
 int32_t ReadPccData(PccDat* data);
 
-// The chance of each residue to belong to a coiled coil: of amino-acid letters, or of an interval
-// of a protein. Empty for other locations.
+// The chance of each residue to belong to a coiled coil: of amino-acid letters, or of positions
+// `start` to `end` of a protein. Empty for nucleotides, and for locations that are no interval.
 std::vector<double> PredictCC(std::span<const uint8_t> letters, const PccDat& data);
+std::vector<double> PredictCCBioseq(const Bioseq* protein, int32_t start, int32_t end,
+                                    const PccDat& data);
 std::vector<double> PredictCCSeqLoc(const SeqLoc* location, const PccDat& data);
 
-// Intervals of the sequence `id` with chances above a cutoff in percent, joined when there are no
-// more than `linker` residues between them. The first chance is that of position `start`.
+// Intervals of the sequence `id` with chances above a cutoff in percent, or with `near_cutoff` no
+// more than a fifth off it; joined when there are no more than `linker` residues between them. The
+// first chance is that of position `start`.
 SeqLoc* FilterCC(std::span<const double> chances, double cutoff, int32_t linker, const SeqId* id,
-                 int32_t start);
+                 int32_t start, bool near_cutoff = false);
+// The same, with the more room between them the more intervals there are: `linker` residues for
+// each but the first.
+SeqLoc* FilterCCVS(std::span<const double> chances, double cutoff, int32_t linker, const SeqId* id,
+                   int32_t start, bool near_cutoff = false);
 
 }  // namespace quorl

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "legacy_engine/core/options.h"
+#include "legacy_engine/front/profile_databases.h"
 #include "legacy_engine/front/query_batch.h"
 #include "legacy_engine/iterate/checkpoint.h"
 #include "legacy_engine/results/footer.h"
@@ -12,6 +13,7 @@
 #include "legacy_engine/stats/score_block.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
+#include "objmgr/bioseq_lock.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
@@ -116,6 +118,28 @@ void scan_database(QuorlSearchBlk* search) {
   search->batch ? search->batch->scan(search) : do_the_quorl_run(search);
 }
 
+bool can_search(const EngineQuery& what, const QUORL_OptionsBlk& options, QuorlErrorList* errors) {
+  return what.program && QUORLOptionValidateEx(&options, what.program, errors) == 0 && what.query &&
+         what.database;
+}
+
+// Searches a profile database with the whole sequence that the query lies on.
+SeqAlign* search_profile_database(const EngineQuery& what, QUORL_OptionsBlk* options,
+                                  std::unique_ptr<QuorlOtherReturns>* returns,
+                                  QuorlErrorList* errors) {
+  const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(what.query)));
+  if (!query) return nullptr;
+  const bool is_protein = query->mol == MOL_AA;
+  const std::unique_ptr<RPSInfo> profiles = RPSInitEx(what.database, is_protein, options);
+  if (!profiles) {
+    post_error("", SEV_ERROR, 0, 0, "Failure to initialize RPS: %s %s",
+               is_protein ? "quorlp" : "tquorln", what.database);
+    return nullptr;
+  }
+  const Owned<SeqLoc, SeqLocFree> whole(whole_location(SeqIdFindBest(query->id, SEQID_KX)));
+  return RPSQuorlSearch(*profiles, whole.get(), *options, returns, errors);
+}
+
 // Makes the search that is asked for and calls run(search, options), unless there can be none. Then
 // tells what the search had to say.
 template <class Run>
@@ -128,9 +152,7 @@ void with_search(const EngineQuery& what, QUORL_OptionsBlk* options,
     usual.reset(QUORLOptionNew(what.program, true));
     options = usual.get();
   }
-  if (QUORLOptionValidateEx(options, what.program, errors) != 0 || !what.query || !what.database) {
-    return;
-  }
+  if (!can_search(what, *options, errors)) return;
   const auto search = what.batch ? what.batch->next(what, options)
                                  : QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
   if (!search) return report_missing_database(what, errors);
@@ -176,9 +198,24 @@ SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& 
   return QUORLPostSearchLogic(search, options);
 }
 
+std::vector<SeqAlign*> BioseqQgreedyEngineCore(QuorlSearchBlk* search,
+                                               const QUORL_OptionsBlk& options) {
+  if (!search || search->query_invalid) return {};
+  scan_database(search);
+  const bool has_alignments =
+      options.greedy_output_kind != kGreedyEndpoints && !search->results_callback;
+  if (search->query_invalid || !has_alignments) return {};
+  return query_alignments(search, options);
+}
+
 SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
                                  std::unique_ptr<QuorlOtherReturns>* returns,
                                  QuorlErrorList* errors, const EngineCallbacks& callbacks) {
+  if (options && options->profile_db_search) {
+    return can_search(what, *options, errors)
+               ? search_profile_database(what, options, returns, errors)
+               : nullptr;
+  }
   SeqAlign* alignments = nullptr;
   with_search(what, options, returns, errors, callbacks,
               [&](QuorlSearchBlk* search, const QUORL_OptionsBlk& used) {
@@ -202,12 +239,7 @@ std::vector<SeqAlign*> BioseqQgreedyEngineByLoc(const EngineQuery& what, QUORL_O
   std::vector<SeqAlign*> alignments;
   with_search(what, options, returns, errors, callbacks,
               [&](QuorlSearchBlk* search, const QUORL_OptionsBlk& used) {
-                if (search->query_invalid) return;
-                scan_database(search);
-                const bool has_alignments =
-                    used.greedy_output_kind != kGreedyEndpoints && !search->results_callback;
-                if (search->query_invalid || !has_alignments) return;
-                alignments = query_alignments(search, used);
+                alignments = BioseqQgreedyEngineCore(search, used);
               });
   const SeqLoc* query = what.query;
   for (SeqAlign* chain : alignments) {

@@ -64,6 +64,10 @@ std::vector<SeqAlign*> BioseqQgreedyEngine(std::span<Bioseq* const> queries,
 // has one.
 SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& options);
 
+// The same for a greedy search: a chain for each query, null for none.
+std::vector<SeqAlign*> BioseqQgreedyEngineCore(QuorlSearchBlk* search,
+                                               const QUORL_OptionsBlk& options);
+
 // The stretches of the query that hits of a gapped nucleotide search cover, on its plus strand;
 // those that lie close together become one. A chain of new locations.
 SeqLoc* BioseqHitRangeEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,

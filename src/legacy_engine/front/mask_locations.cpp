@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "align/alignment_access.h"
+#include "objects/alignment.h"
 #include "objects/location.h"
 #include "runtime/record.h"
+#include "runtime/text/text.h"
 #include "search_core/mask/mask_locations.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -63,6 +66,25 @@ void QuorlMaskTheResidues(std::span<uint8_t> residues, uint8_t letter, const Seq
   for (const auto [from, to] : masked_ranges(masks, start, length, reverse)) {
     std::fill(residues.begin() + from, residues.begin() + to + 1, letter);
   }
+}
+
+void QuorlLCaseMaskTheResidues(std::span<uint8_t> letters, const SeqLoc* masks, int32_t start,
+                               bool reverse) {
+  const auto length = static_cast<int32_t>(letters.size());
+  for (const auto [from, to] : masked_ranges(masks, start, length, reverse)) {
+    for (int32_t i = from; i <= to; ++i) letters[i] = uint8_t(to_lower(char(letters[i])));
+  }
+}
+
+SeqLoc* MaskSeqLocFromSeqAlign(const SeqAlign* alignments) {
+  ListBuilder<SeqLocSetFree> covered;
+  for (const SeqAlign& alignment : each(alignments)) {
+    const auto [from, to] =
+        std::minmax({SeqAlignStart(&alignment, 0), SeqAlignStop(&alignment, 0)});
+    if (from < 0) continue;
+    covered.append(SeqLocIntNew(from, to, STRAND_PLUS, SeqAlignId(&alignment, 0)));
+  }
+  return covered.release();
 }
 
 bool QuorlConvertProteinSeqLoc(SeqLoc* intervals, int16_t frame, int32_t nucleotide_length) {

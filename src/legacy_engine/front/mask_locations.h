@@ -21,6 +21,13 @@ std::vector<SSeqRange> unmasked_ranges(std::vector<SSeqRange> masked, int32_t le
 // Overwrites what masked_ranges gives.
 void QuorlMaskTheResidues(std::span<uint8_t> residues, uint8_t letter, const SeqLoc* masks,
                           int32_t start, bool reverse);
+// The same for letters, which become small ones.
+void QuorlLCaseMaskTheResidues(std::span<uint8_t> letters, const SeqLoc* masks, int32_t start,
+                               bool reverse);
+
+// What alignments cover of their first sequence: an interval on its plus strand for each. A chain
+// of new locations.
+SeqLoc* MaskSeqLocFromSeqAlign(const SeqAlign* alignments);
 
 // Turn the intervals of a chain or of packed intervals, in place, from positions on a reading frame
 // to those on the nucleotide sequence and back. False when a part is no interval.

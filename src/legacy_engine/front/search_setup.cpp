@@ -42,15 +42,6 @@ const uint8_t* code_table(int32_t code) {
   return register_genetic_code(code) == 0 ? GenCodeSingletonFind(uint32_t(code)) : nullptr;
 }
 
-// The letters of a filter text from its bits.
-void fill_filter(QUORL_OptionsBlk* options) {
-  if (options->filter_spec || options->filter_bits == 0) return;
-  std::string text;
-  if (options->filter_bits & 1) text += "D;";
-  if (options->filter_bits & 2) text += "S;";
-  options->filter_spec = Qel_StringSave(text.c_str());
-}
-
 // The length of the query as the statistics see it.
 int32_t statistical_length(uint8_t program, int32_t length) {
   return translates_query(program) ? length / 3 : length;
@@ -189,7 +180,6 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
                      int32_t query_length) {
   QUORL_ParameterBlk& parameters = search->parameters;
   parameters.filter_string = options.filter_spec ? options.filter_spec : "";
-  parameters.is_rps_search = options.profile_db_search;
   parameters.is_ooframe = options.frame_shift_alignment;
   parameters.shift_pen = options.frame_shift_cost;
 
@@ -326,7 +316,9 @@ bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* optio
     post_error("", SEV_FATAL, 1, 0, "Query is NULL\n");
     return false;
   }
-  fill_filter(options);
+  if (!options->filter_spec && options->filter_bits != 0) {
+    options->filter_spec = Qel_StringSave(filter_of(*options).c_str());
+  }
   if (options->greedy) return set_up_greedy(search, query, *options);
   if (translates_query(search->program) || translates_subject(search->program)) {
     search->query_genetic_code = code_table(options->query_gencode);
@@ -361,7 +353,7 @@ bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* optio
   renew_results(search);
   if (!check_word_length(search, *options)) return false;
   const ProgressWatcher watcher(search->thread_info, ProgressWatcher::kIndexing);
-  return options->profile_db_search || index_words(search);
+  return index_words(search);
 }
 
 // Limits the search to the subjects that lists allow, and takes the size of what is left. False

@@ -78,7 +78,7 @@ GreedyAlignMem* GreedyAlignMemFree(GreedyAlignMem* memory) {
   return nullptr;
 }
 
-void append_run(std::vector<GapXEditScript>* script, uint8_t kind, int32_t count) {
+void edit_script_more(std::vector<GapXEditScript>* script, uint8_t kind, int32_t count) {
   if (count <= 0) return;
   if (!script->empty() && script->back().op_type == kind) {
     script->back().count += count;
@@ -263,19 +263,19 @@ GreedyExtension align_by_differences(const Letters& letters, const GreedyCosts& 
     for (int32_t level = best.level; level > 0; --level) {
       const auto last = levels[level - 1];
       if (last[k - 1] > std::max(last[k], last[k + 1])) {
-        append_run(script, kPairs, offset - last[k - 1]);
-        append_run(script, kSecondOnly, 1);
+        edit_script_more(script, kPairs, offset - last[k - 1]);
+        edit_script_more(script, kSecondOnly, 1);
         offset = last[--k];
       } else if (last[k + 1] >= last[k]) {
-        append_run(script, kPairs, offset - last[k + 1] - 1);
-        append_run(script, kFirstOnly, 1);
+        edit_script_more(script, kPairs, offset - last[k + 1] - 1);
+        edit_script_more(script, kFirstOnly, 1);
         offset = last[++k];
       } else {
-        append_run(script, kPairs, offset - last[k]);
+        edit_script_more(script, kPairs, offset - last[k]);
         offset = last[k];
       }
     }
-    append_run(script, kPairs, first_run);
+    edit_script_more(script, kPairs, first_run);
   }
   return {best.level, best.query_offset, best.subject_offset()};
 }
@@ -349,7 +349,7 @@ class AffineAligner {
     const Point& best = scores.best();
     if (script) {
       trace_back(best, script);
-      append_run(script, kPairs, first_run);
+      edit_script_more(script, kPairs, first_run);
     }
     return {scores.best_score(), best.query_offset, best.subject_offset()};
   }
@@ -408,12 +408,12 @@ class AffineAligner {
           before = cell.query_alone;
           state = kQueryAlone;
         }
-        append_run(script, kPairs, offset - before);
+        edit_script_more(script, kPairs, offset - before);
         offset = before;
         continue;
       }
       const bool of_subject = state == kSubjectAlone;
-      append_run(script, of_subject ? kSecondOnly : kFirstOnly, 1);
+      edit_script_more(script, of_subject ? kSecondOnly : kFirstOnly, 1);
       k += of_subject ? -1 : 1;
       if (!of_subject) --offset;
       const AffineCell longer = at(level - extend_, k);
@@ -443,7 +443,7 @@ GreedyExtension align(const Letters& letters, const GreedyCosts& costs, GreedyAl
   const int32_t first_run = letters.matches(0, 0);
   const bool affine = costs.has_gap_costs();
   if (first_run == letters.subject_length || (affine && first_run == letters.query_length)) {
-    if (script) append_run(script, kPairs, first_run);
+    if (script) edit_script_more(script, kPairs, first_run);
     return {affine ? first_run * costs.match : 0, first_run, first_run};
   }
   if (!affine) return align_by_differences(letters, costs, first_run, memory, script);

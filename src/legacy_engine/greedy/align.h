@@ -52,6 +52,6 @@ GreedyExtension QgreedyAffineGreedyAlign(const GreedySequences& sequences, int32
                                          std::vector<GapXEditScript>* script);
 
 // Appends runs; neighbours of one kind become one.
-void append_run(std::vector<GapXEditScript>* script, uint8_t kind, int32_t count);
+void edit_script_more(std::vector<GapXEditScript>* script, uint8_t kind, int32_t count);
 
 }  // namespace quorl

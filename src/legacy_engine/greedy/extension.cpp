@@ -52,7 +52,7 @@ Alignment align_greedily(const GreedySequences& sequences, int32_t q, int32_t s,
                                                         with_script ? &alignment.script : nullptr);
   const GreedyExtension right = QgreedyAffineGreedyAlign(sequences, q, s, false, costs, memory,
                                                          with_script ? &right_script : nullptr);
-  for (const auto& [kind, count] : right_script) append_run(&alignment.script, kind, count);
+  for (const auto& [kind, count] : right_script) edit_script_more(&alignment.script, kind, count);
 
   alignment.query_start = q - left.query_extent;
   alignment.subject_start = s - left.subject_extent;
@@ -128,7 +128,7 @@ class SubjectExtensions {
         extended_[i] = greedy_.dynamic_programming ? align_with_gaps(match)
                                                    : extend(match, memory_of(&search_));
       }
-      if (extended_[i]->score < parameters_.cutoff_s2) continue;
+      if (extended_[i]->score < parameters_.cutoff_s2 || !is_near_enough(*extended_[i])) continue;
       ++search_.counters.second_pass_good_extensions;
       found.push_back(*extended_[i]);
       save(match, &*extended_[i]);
@@ -150,6 +150,16 @@ class SubjectExtensions {
   bool is_worth_gaps(const QgreedyExactMatch& match) const {
     return greedy_.template_length == 0 || parameters_.window_size > 0 ||
            !QuorlNtWordUngappedExtend(&search_, match.q_off, match.s_off, parameters_.cutoff_s2);
+  }
+
+  bool is_near_enough(const Extent& extent) const {
+    if (!greedy_.neighbour_mode || greedy_.dynamic_programming) return true;
+    const int32_t length = std::min(extent.query_length, extent.subject_length);
+    // What the differences cost, against letters that all match.
+    const double lost =
+        (extent.query_length + extent.subject_length) * costs_.match / 2.0 - extent.score;
+    const double differences = lost / (costs_.match + costs_.mismatch);
+    return length >= kShortestNeighbour && 1 - differences / length >= kNeighbourIdentity;
   }
 
   // Extends the matches in parts, each as if there were no HSPs from the parts before it. So it may

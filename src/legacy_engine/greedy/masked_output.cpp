@@ -1,7 +1,6 @@
 #include "legacy_engine/greedy/masked_output.h"
 
-#include <algorithm>
-#include <cctype>
+#include <span>
 #include <string>
 
 #include "legacy_engine/front/mask_locations.h"
@@ -15,13 +14,11 @@ namespace quorl {
 void PrintMaskedSequence(const Bioseq* sequence, const SeqLoc* masks, std::FILE* file,
                          int32_t line_length, bool lower_case) {
   std::string letters = QuorlGetSequenceFromBioseq(sequence);
-  for (const auto [from, to] : masked_ranges(masks, 0, int32_t(letters.size()), false)) {
-    const auto first = letters.begin() + from, end = letters.begin() + to + 1;
-    if (lower_case) {
-      std::transform(first, end, first, [](unsigned char letter) { return tolower(letter); });
-    } else {
-      std::fill(first, end, 'N');
-    }
+  const std::span<uint8_t> bytes(reinterpret_cast<uint8_t*>(letters.data()), letters.size());
+  if (lower_case) {
+    QuorlLCaseMaskTheResidues(bytes, masks, 0, false);
+  } else {
+    QuorlMaskTheResidues(bytes, 'N', masks, 0, false);
   }
   std::string title;
   if (sequence->id->choice != SEQID_LOCAL) {

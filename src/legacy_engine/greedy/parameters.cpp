@@ -19,6 +19,7 @@ int16_t two_hit_min_step() {
 QgreedyParameterBlk::QgreedyParameterBlk(const QUORL_OptionsBlk& options)
     : traceback_mode(options.greedy_output_kind),
       full_ids(options.greedy_full_ids),
+      neighbour_mode(options.qgreedy_flag_b),
       identity_cutoff(options.min_identity),
       max_word_positions(options.cull_block),
       word_size(options.word_length),

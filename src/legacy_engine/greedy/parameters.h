@@ -9,12 +9,17 @@ namespace quorl {
 struct QUORL_OptionsBlk;
 struct QgreedyLookupTable;  // greedy/lookup_table.h
 
+// Near relatives share a stretch of so many bases at least, and 96 of 100.
+inline constexpr int32_t kShortestNeighbour = 100;
+inline constexpr double kNeighbourIdentity = 0.96;
+
 struct QgreedyParameterBlk {
   explicit QgreedyParameterBlk(const QUORL_OptionsBlk& options);
   ~QgreedyParameterBlk();
 
   uint8_t traceback_mode;      // kGreedy... of core/options.h; only one of them aligns in the scan
   bool full_ids;               // in the lines that hits are written to
+  bool neighbour_mode;         // only near relatives count; the queries' own repeats are masked
   float identity_cutoff;       // percent, of the HSPs to report; 0 for none
   int32_t max_word_positions;  // words with more are left out; 0: none
   int16_t word_size;

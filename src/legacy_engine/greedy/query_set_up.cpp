@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -14,6 +15,7 @@
 #include "legacy_engine/front/query_contexts.h"
 #include "legacy_engine/front/query_filter.h"
 #include "legacy_engine/greedy/lookup_table.h"
+#include "legacy_engine/greedy/organism_repeats.h"
 #include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/scan/database_scan.h"
 #include "legacy_engine/stats/parameters.h"
@@ -59,7 +61,9 @@ struct JoinedQuery {
 class QueryJoiner {
  public:
   QueryJoiner(QuorlSearchBlk* search, const QUORL_OptionsBlk& options)
-      : search_(*search), options_(options) {}
+      : search_(*search), options_(options) {
+    if (options.qgreedy_flag_b) repeats_.emplace();
+  }
 
   void run(const SeqLoc* queries) {
     make_room(queries);
@@ -120,8 +124,10 @@ class QueryJoiner {
     HeldPosts held;
     const int32_t stop = query->start + query->length - 1;
     const OwnedLoc stretch(SeqLocIntNew(query->start, stop, STRAND_PLUS, query->id));
+    std::string filter = options_.filter_spec ? options_.filter_spec : "";
+    if (repeats_) filter += repeats_->filter_of(query->id);
     const Owned<SeqLoc, SeqLocSetFree> found(QuorlSeqLocFilterEx(
-        stretch.get(), options_.filter_spec, &query->words_only, query->sequence.get()));
+        stretch.get(), filter.c_str(), &query->words_only, query->sequence.get()));
     query->mask = joined_masks(query->id, found.get(), query->lower_case);
     for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
       if (!searches(strand)) continue;
@@ -183,8 +189,9 @@ class QueryJoiner {
 
   QuorlSearchBlk& search_;
   const QUORL_OptionsBlk& options_;
-  std::vector<JoinedQuery> queries_;  // but for those that are too short
-  std::vector<uint8_t> letters_;      // a sentinel, then each strand and another
+  std::optional<OrganismRepeats> repeats_;  // in a search for near relatives
+  std::vector<JoinedQuery> queries_;        // but for those that are too short
+  std::vector<uint8_t> letters_;            // a sentinel, then each strand and another
 };
 
 void complain(QuorlSearchBlk* search, const char* text) {

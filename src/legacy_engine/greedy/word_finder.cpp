@@ -186,6 +186,8 @@ class ExactMatches {
 
 void QgreedyWordFinder(QuorlSearchBlk* search) {
   search->hit_list->exact_matches.clear();
+  const bool needs_length = search->parameters.greedy_params->neighbour_mode;
+  if (needs_length && search->subject.length < kShortestNeighbour) return;
   ExactMatches(search).find();
   if (!search->hit_list->exact_matches.empty()) QgreedyGappedAlign(search);
 }

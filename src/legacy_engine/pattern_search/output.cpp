@@ -96,9 +96,9 @@ std::unique_ptr<GapXEditBlock> align_hit(const PatternOccurrence& query,
                                            subject.start, &operations, align, 0, false, true);
   std::reverse(operations.begin(), operations.end());  // they lead away from the pattern
   script.append(operations);
-  script.append(align_occurrences(query, subject, pattern, align->scores,
-                                  {align->gap_open, align->gap_extend})
-                    .operations);
+  script.append(
+      align_of_pattern(query, subject, pattern, align->scores, {align->gap_open, align->gap_extend})
+          .operations);
   operations.clear();
   const XDropExtent right = SEMI_G_ALIGN(
       query.sequence + query.end() - 1, subject.sequence + subject.end() - 1,

@@ -76,8 +76,8 @@ SeedHit SeedScorer::align_outside(const PatternOccurrence& subject) const {
 }
 
 void SeedScorer::add_pattern(const PatternOccurrence& subject, SeedHit* hit) const {
-  const PatternRegion region = align_occurrences(query_, subject, pattern_, align_->scores,
-                                                 {align_->gap_open, align_->gap_extend});
+  const PatternRegion region = align_of_pattern(query_, subject, pattern_, align_->scores,
+                                                {align_->gap_open, align_->gap_extend});
   hit->total_score = hit->outside_score + region.score;
   hit->multiplier = 1;
   for (const PatternRegion::Pair& pair : region.free_pairs) {

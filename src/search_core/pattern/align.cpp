@@ -119,8 +119,8 @@ int16_t PHIGappedAlignmentWithTraceback(const uint8_t* query, const uint8_t* sub
   GapPrelimEditBlockReset(gap_align->fwd_prelim);
   align_flanks(in_query, in_subject, true, gap_align, score_params);
   const PatternRegion region =
-      align_occurrences(in_query, in_subject, *pattern_blk, gap_align->scores,
-                        {score_params->gap_open, score_params->gap_extend});
+      align_of_pattern(in_query, in_subject, *pattern_blk, gap_align->scores,
+                       {score_params->gap_open, score_params->gap_extend});
   GapPrelimEditBlockAppend(gap_align->rev_prelim, &region.operations);
   GapEditScriptDelete(gap_align->edit_script);
   gap_align->edit_script =

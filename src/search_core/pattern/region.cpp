@@ -177,9 +177,9 @@ class OccurrenceAligner {
 
 }  // namespace
 
-PatternRegion align_occurrences(const PatternOccurrence& query, const PatternOccurrence& subject,
-                                const CompiledPattern& pattern, const PairScores& scores,
-                                const GapCosts& gaps) {
+PatternRegion align_of_pattern(const PatternOccurrence& query, const PatternOccurrence& subject,
+                               const CompiledPattern& pattern, const PairScores& scores,
+                               const GapCosts& gaps) {
   return OccurrenceAligner(query, subject, pattern, scores, gaps).run();
 }
 

@@ -39,8 +39,8 @@ struct PatternRegion {
   std::vector<Pair> free_pairs;  // letters that face each other at a U of the pattern
 };
 
-PatternRegion align_occurrences(const PatternOccurrence& query, const PatternOccurrence& subject,
-                                const CompiledPattern& pattern, const PairScores& scores,
-                                const GapCosts& gaps);
+PatternRegion align_of_pattern(const PatternOccurrence& query, const PatternOccurrence& subject,
+                               const CompiledPattern& pattern, const PairScores& scores,
+                               const GapCosts& gaps);
 
 }  // namespace quorl

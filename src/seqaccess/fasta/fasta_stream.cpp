@@ -22,6 +22,7 @@
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/coding_data.h"
 #include "seqaccess/residues/translate.h"
 #include "seqaccess/titles/record_title.h"
 
@@ -198,12 +199,6 @@ class EntryWriter {
 
 // ---- Coding regions
 
-const CdRegion* coding_data(const SeqFeat* feature) {
-  return feature && feature->data.choice == SEQFEAT_CDREGION && feature->location
-             ? record_of<CdRegion>(feature->data)
-             : nullptr;
-}
-
 std::string accession_version(const SeqId* id) {
   if (!id) return "";
   return single_id_text(*id, SEQID_TEXT_ACC_VERSION);
@@ -272,15 +267,14 @@ int32_t SeqLocFastaStream(const SeqLoc* location, std::FILE* file, const FastaLa
 
 int32_t CdRegionFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
   const CdRegion* data = coding_data(coding_region);
-  if (!data || !file) return 0;
+  if (!data || !coding_region->location || !file) return 0;
   Output output(file);
   if (layout.definition_line) write_coding_head(coding_region, "_cds_", output);
-  const int32_t skipped = data->frame == 2 || data->frame == 3 ? data->frame - 1 : 0;
-  return write_location(coding_region->location, output, layout, skipped);
+  return write_location(coding_region->location, output, layout, bases_before_codons(data->frame));
 }
 
 int32_t TranslationFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
-  if (!coding_data(coding_region) || !file) return 0;
+  if (!coding_data(coding_region) || !coding_region->location || !file) return 0;
   const Owned<ByteStore, Qel_BSFree> protein(ProteinFromCdRegionEx(coding_region, true, false));
   if (!protein) return 0;
   Output output(file);

@@ -1,7 +1,6 @@
 #include "seqaccess/records/codon_display.h"
 
 #include <algorithm>
-#include <optional>
 #include <vector>
 
 #include "objects/ids/seqid.h"
@@ -10,6 +9,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/byte_store.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/ids/loaded_ids.h"
@@ -46,46 +46,68 @@ std::string protein_of(const SeqFeat* coding_region) {
 // An exon, with the place of its first base in the codons: 0 is the first base of the protein.
 struct Exon {
   const SeqLoc* location;
+  int16_t number;  // from 1
   int32_t start, stop;
   int32_t coding_start;
-  bool minus;
+  uint8_t strand;
 
-  int32_t length() const { return stop - start + 1; }
+  bool is_minus() const { return strand == STRAND_MINUS; }
+  int32_t coding_end() const { return coding_start + stop - start + 1; }
   int32_t coding_place(int32_t position) const {
-    return coding_start + (minus ? stop - position : position - start);
+    return coding_start + (is_minus() ? stop - position : position - start);
   }
   int32_t position(int32_t coding_place) const {
     const int32_t offset = coding_place - coding_start;
-    return minus ? stop - offset : start + offset;
+    return is_minus() ? stop - offset : start + offset;
   }
 };
 
 std::vector<Exon> exons_of(const SeqFeat* feature, const CdRegion* region) {
   std::vector<Exon> exons;
   int32_t place = -bases_before_codons(region->frame);
+  int16_t number = 0;
   for (const SeqLoc& part : parts_of(feature->location)) {
+    ++number;
     if (SeqLocLen(&part) <= 0) continue;
     exons.push_back(
-        {&part, SeqLocStart(&part), SeqLocStop(&part), place, SeqLocStrand(&part) == STRAND_MINUS});
-    place += exons.back().length();
+        {&part, number, SeqLocStart(&part), SeqLocStop(&part), place, SeqLocStrand(&part)});
+    place = exons.back().coding_end();
   }
   return exons;
 }
 
-std::string short_name(const SeqId* id) {
-  return seqid_text(id, SEQID_TEXT_FASTA_SHORT).substr(0, kLabelWidth);
+// The part of an exon that codes for a range: visit(exon, begin, end), with places in the codons.
+template <class Visit>
+void each_coding_piece(const SeqFeat* feature, int32_t first, int32_t last, Visit visit) {
+  const CdRegion* region = coding_data(feature);
+  if (!region || !feature->location || first < 0 || last < first) return;
+  for (const Exon& exon : exons_of(feature, region)) {
+    const int64_t begin = std::max<int64_t>(3 * int64_t{first}, exon.coding_start);
+    const int64_t end = std::min<int64_t>(3 * int64_t{last} + 3, exon.coding_end());
+    if (begin < end) visit(exon, int32_t(begin), int32_t(end));
+  }
 }
 
-// The columns before a row; without a position they only keep its place.
-std::string label_columns(std::string label, std::optional<int32_t> position, uint8_t strand) {
-  label.resize(kLabelWidth, ' ');
-  std::string number = position ? std::to_string(*position) : "";
-  number.resize(std::max(number.size(), kPositionWidth), ' ');
-  return label +
-         (strand == STRAND_PLUS    ? " > "
-          : strand == STRAND_MINUS ? " < "
-                                   : "   ") +
-         number + " ";
+std::string short_name(const SeqId* id) { return seqid_text(id, SEQID_TEXT_FASTA_SHORT); }
+
+// Label, strand mark and position, each with the blanks behind it.
+std::string label_columns(std::string_view label, std::string_view label_end, size_t label_width,
+                          std::string_view mark, int32_t position, size_t position_width) {
+  const auto fill = [](std::string* text, size_t used, size_t width) {
+    text->append(std::max(width, used) - used, ' ');
+  };
+  std::string text(label);
+  text += label_end;
+  fill(&text, label.size(), label_width);
+  text += mark;
+  const std::string number = position == -1 ? "" : std::to_string(position);
+  text += number;
+  fill(&text, number.size(), position_width);
+  return text;
+}
+
+constexpr std::string_view strand_mark(uint8_t strand) {
+  return strand == STRAND_PLUS ? " > " : strand == STRAND_MINUS ? " < " : "   ";
 }
 
 }  // namespace
@@ -101,7 +123,7 @@ std::string print_protein_for_cds(const SeqFeat* coding_region, const SeqLoc* di
   bool placed = false;
   for (const Exon& exon : exons_of(coding_region, region)) {
     if (!SeqIdForSameBioseq(SeqLocId(exon.location), SeqLocId(display))) continue;
-    const bool turned = from_right && exon.minus != (SeqLocStrand(display) == STRAND_MINUS);
+    const bool turned = from_right && ck_reverse(exon.strand, SeqLocStrand(display));
     for (int32_t at = std::max(start, exon.start); at <= std::min(stop, exon.stop); ++at) {
       const int32_t place = exon.coding_place(at);
       const bool inside = place >= 0 && place / 3 < int32_t(protein.size());
@@ -116,33 +138,117 @@ std::string print_protein_for_cds(const SeqFeat* coding_region, const SeqLoc* di
   return row;
 }
 
+ValNode* aa_to_codon(const SeqFeat* coding_region, int32_t first, int32_t last) {
+  if (!coding_data(coding_region) || !coding_region->location) return nullptr;
+  const auto residues = int32_t(protein_of(coding_region).size());
+  last = std::min(last, residues - 1);
+  if (last < first) return nullptr;
+  const bool with_stop = last == residues - 1;
+  const size_t columns = size_t(last - first) + 2 + with_stop;
+  ListBuilder<free_cvp_list> runs;
+  const auto add_run = [&](const Exon& exon, int32_t begin, int32_t end) {
+    const std::string bases = letters_of(exon.location, SEQCODE_IUPACNA);
+    if (int32_t(bases.size()) < end - exon.coding_start) return;  // they cannot be had
+    auto* run = new_record<CodonRun>();
+    runs.add(0, run);
+    run->segment = exon.number;
+    run->dna_position = exon.position(begin);
+    run->id = SeqIdDup(SeqLocId(exon.location));
+    run->strand = exon.strand;
+    run->split_codon = uint8_t((3 - begin % 3) % 3);
+    run->skip_first = 1;
+    for (char*& row : run->codon_rows) row = Qel_StringSave(std::string(columns, ' ').c_str());
+    for (int32_t place = begin; place < end; ++place) {
+      run->codon_rows[place % 3][place / 3 - first + 1] =
+          to_lower(bases[place - exon.coding_start]);
+    }
+  };
+  each_coding_piece(coding_region, first, last + with_stop, add_run);
+  return runs.release();
+}
+
+ValNode* free_cvp_list(ValNode* runs) {
+  for (const ValNode& node : each(runs)) {
+    auto* run = record_of<CodonRun>(&node);
+    for (char* row : run->codon_rows) Qel_MemFree(row);
+    SeqIdFree(run->id);
+  }
+  return ValNodeFreeData(runs);
+}
+
+SeqLoc* aa_to_dnaloc(const SeqFeat* coding_region, int32_t first, int32_t last) {
+  ListBuilder<SeqLocSetFree> intervals;
+  each_coding_piece(coding_region, first, last, [&](const Exon& exon, int32_t begin, int32_t end) {
+    const auto [from, to] = std::minmax({exon.position(begin), exon.position(end - 1)});
+    intervals.append(SeqLocIntNew(from, to, exon.strand, SeqLocId(exon.location)));
+  });
+  return intervals.release();
+}
+
+bool ck_reverse(uint8_t strand, uint8_t other) {
+  return (strand == STRAND_MINUS) != (other == STRAND_MINUS);
+}
+
+size_t print_label_to_buffer_all_ex(std::string* buffer, std::string_view label, int32_t position,
+                                    uint8_t strand, bool extra_column, bool link_end,
+                                    size_t label_width, size_t position_width, bool show_strand,
+                                    bool cut_before_colon) {
+  if (cut_before_colon) label.remove_prefix(label.find(':') + 1);
+  const std::string columns = label_columns(label.substr(0, label_width), link_end ? "</a>" : "",
+                                            label_width + 1, show_strand ? strand_mark(strand) : "",
+                                            position, position_width + (extra_column ? 0 : 1));
+  *buffer += columns;
+  return columns.size();
+}
+
+size_t print_label_to_buffer_all(std::string* buffer, std::string_view label, int32_t position,
+                                 uint8_t strand, bool extra_column, bool link_end,
+                                 size_t label_width, size_t position_width, bool show_strand) {
+  return print_label_to_buffer_all_ex(buffer, label, position, strand, extra_column, link_end,
+                                      label_width, position_width, show_strand, true);
+}
+
+size_t print_label_to_buffer(std::string* buffer, std::string_view label, int32_t position,
+                             uint8_t strand, bool extra_column, bool link_end, size_t label_width,
+                             size_t position_width) {
+  return print_label_to_buffer_all(buffer, label, position, strand, extra_column, link_end,
+                                   label_width, position_width, true);
+}
+
+void print_label(std::FILE* file, std::string_view label, int32_t position, uint8_t strand,
+                 bool extra_column) {
+  const std::string columns =
+      label_columns(label.substr(0, kLabelWidth), "", kLabelWidth, strand_mark(strand), position,
+                    kPositionWidth - extra_column);
+  std::fwrite(columns.data(), 1, columns.size(), file);
+}
+
 std::string make_cds_paragraph(const SeqFeat* coding_region, int32_t first, int32_t last) {
-  const CdRegion* region = coding_data(coding_region);
-  if (!region || !coding_region->product || first < 0) return "";
+  if (!coding_data(coding_region) || !coding_region->product || first < 0) return "";
   const std::string protein = letters_of(coding_region->product, SEQCODE_ZORVEAA);
   last = std::min(last, int32_t(protein.size()) - 1);
   if (last < first) return "";
-  const size_t width = size_t(last - first) + 1;
 
-  std::string text =
-      label_columns(short_name(SeqLocId(coding_region->product)), first + 1, STRAND_UNKNOWN) +
-      protein.substr(first, width) + "\n";
-  for (const Exon& exon : exons_of(coding_region, region)) {
-    const int32_t begin = std::max(3 * first, exon.coding_start);
-    const int32_t end = std::min(3 * last + 3, exon.coding_start + exon.length());
-    if (begin >= end) continue;
-    const std::string bases = letters_of(exon.location, SEQCODE_IUPACNA);
-    if (bases.empty()) continue;  // a sequence that cannot be had
-    std::string rows[3];
-    for (std::string& row : rows) row.assign(width, ' ');
-    for (int32_t place = begin; place < end; ++place) {
-      rows[place % 3][place / 3 - first] = to_lower(bases[place - exon.coding_start]);
-    }
+  std::string text;
+  const auto add_line = [&text](const std::string& label, int32_t position, uint8_t strand,
+                                bool extra_column, std::string_view row) {
+    print_label_to_buffer_all_ex(&text, label, position, strand, extra_column, false, kLabelWidth,
+                                 kPositionWidth, true, false);
+    (text += row) += '\n';
+  };
+  add_line(short_name(SeqLocId(coding_region->product)), first + 1, STRAND_UNKNOWN, false,
+           std::string_view(protein).substr(size_t(first), size_t(last - first) + 1));
+  const Owned<ValNode, free_cvp_list> runs(aa_to_codon(coding_region, first, last));
+  for (const ValNode& node : each(runs.get())) {
+    const auto* run = record_of<CodonRun>(&node);
+    const int first_base = (3 - run->split_codon) % 3;
     for (int i = 0; i < 3; ++i) {
-      text += i == begin % 3 ? label_columns(short_name(SeqLocId(exon.location)),
-                                             exon.position(begin) + 1, SeqLocStrand(exon.location))
-                             : label_columns("", std::nullopt, STRAND_UNKNOWN);
-      text += rows[i] + "\n";
+      const char* row = run->codon_rows[i] + run->skip_first;
+      if (i == first_base) {
+        add_line(short_name(run->id), run->dna_position + 1, run->strand, !run->skip_first, row);
+      } else {
+        add_line("", -1, STRAND_UNKNOWN, !run->skip_first, row);
+      }
     }
   }
   return text + "\n";

@@ -2,12 +2,18 @@
 
 #include <algorithm>
 #include <climits>
+#include <ranges>
+#include <span>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "objects/location.h"
 #include "objects/sequence.h"
-#include "runtime/errors/error_post.h"
+#include "runtime/errors/messages.h"
+#include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/text/word_automaton.h"
 #include "seqaccess/residues/seq_stream.h"
 
 namespace quorl {
@@ -27,66 +33,101 @@ constexpr LetterMeaning kBases[] = {
     {'S', 'S', "CG"},  {'T', 'A', "T"},   {'V', 'B', "ACG"}, {'W', 'W', "AT"},   {'Y', 'R', "CT"},
 };
 constexpr LetterMeaning kAminoAcids[] = {
-    {'B', 0, "DN"}, {'J', 0, "IL"}, {'X', 0, "ACDEFGHIKLMNPQRSTUVWY"}, {'Z', 0, "EQ"}};
+    {'B', 0, "DN"}, {'J', 0, "IL"}, {'X', 0, "ACDEFGHIKLMNOPQRSTUVWY"}, {'Z', 0, "EQ"}};
 
-template <size_t N>
-const LetterMeaning* find_meaning(const LetterMeaning (&table)[N], char letter) {
-  const auto* found = std::ranges::find(table, letter, &LetterMeaning::letter);
-  return found == std::end(table) ? nullptr : found;
+const LetterMeaning* find_meaning(std::span<const LetterMeaning> table, char letter) {
+  const auto found = std::ranges::find(table, letter, &LetterMeaning::letter);
+  return found == table.end() ? nullptr : &*found;
 }
+
+// How patterns and sequences are compared: capitals, T for U, and one letter for all unknown ones.
+char base_symbol(char letter) {
+  letter = to_upper(letter);
+  if (letter == 'U') return 'T';
+  return find_meaning(kBases, letter) ? letter : 'N';
+}
+char amino_acid_symbol(char letter) { return is_letter(letter) ? to_upper(letter) : 'X'; }
 
 // Empty when a letter is no base.
 std::string reverse_complement(std::string_view pattern) {
   std::string turned;
-  for (auto letter = pattern.rbegin(); letter != pattern.rend(); ++letter) {
-    const LetterMeaning* base = find_meaning(kBases, *letter);
+  for (const char letter : std::views::reverse(pattern)) {
+    const LetterMeaning* base = find_meaning(kBases, letter);
     if (!base) return "";
     turned += base->complement;
   }
   return turned;
 }
 
-}  // namespace
-
-SeqSearch::SeqSearch(Kind kind, OnMatch on_match)
-    : kind_(kind), on_match_(std::move(on_match)), words_(TextFsaNew()) {}
-
-// How patterns and sequences are compared: capitals, T for U, and one letter for all unknown ones.
-char SeqSearch::symbol(char letter) const {
-  letter = to_upper(letter);
-  if (kind_ == Kind::protein) return is_letter(letter) ? letter : 'X';
-  if (letter == 'U') return 'T';
-  return find_meaning(kBases, letter) ? letter : 'N';
-}
-
-void SeqSearch::add(std::string_view name, std::string_view pattern, int32_t cut_site,
-                    uint16_t flags) {
+std::string pattern_text(std::string_view pattern) {
   while (!pattern.empty() && is_space(pattern.front())) pattern.remove_prefix(1);
   while (!pattern.empty() && is_space(pattern.back())) pattern.remove_suffix(1);
-  if (name.empty() || pattern.empty()) return;
   std::string text(pattern);
-  std::ranges::transform(text, text.begin(), [](char letter) { return to_upper(letter); });
-  if (kind_ == Kind::protein) {
-    return add_variants({std::string(name), text, 0, STRAND_UNKNOWN}, flags);
-  }
-  std::ranges::replace(text, 'U', 'T');
-  const std::string turned = reverse_complement(text);
-  const bool palindrome = turned == text;
-  add_variants({std::string(name), text, cut_site, palindrome ? STRAND_BOTH : STRAND_PLUS}, flags);
-  if (palindrome || turned.empty() || flags & kPlusStrandOnly) return;
-  const auto length = int32_t(text.size());
-  add_variants({std::string(name), turned, length - cut_site, STRAND_MINUS}, flags);
+  std::ranges::transform(text, text.begin(), to_upper);
+  return text;
 }
 
-void SeqSearch::add_variants(const Pattern& pattern, uint16_t flags) {
+struct Pattern {
+  std::string name, text;
+  int32_t cut_site = 0;
+  uint8_t strand = STRAND_UNKNOWN;
+};
+
+// The patterns of one searcher, and how far it has come.
+class PatternWords {
+ public:
+  explicit PatternWords(bool is_protein) : is_protein_(is_protein), words_(TextFsaNew()) {}
+
+  void add_variants(const Pattern& pattern, uint16_t flags);
+  void reset() { state_ = position_ = 0; }
+  int32_t longest() const { return longest_; }
+
+  // Tells each match that starts before `limit`: tell(start, pattern).
+  template <class Tell>
+  void feed(std::string_view letters, int32_t limit, Tell tell) {
+    if (!is_ready()) return;
+    for (const char letter : letters) {
+      const TextFsaMatch* matches = nullptr;
+      state_ = TextFsaNext(words_.get(), state_, symbol(letter), &matches);
+      ++position_;
+      std::vector<std::string_view> told;
+      for (const TextFsaMatch& match : each(matches)) {
+        const int32_t start = position_ - int32_t(match.word.size());
+        if (start >= limit) continue;
+        for (const Pattern& pattern : std::views::reverse(patterns_[size_t(match.number)])) {
+          if (std::ranges::find(told, pattern.name) != told.end()) continue;
+          told.push_back(pattern.name);
+          tell(start, pattern);
+        }
+      }
+    }
+  }
+
+ private:
+  char symbol(char letter) const {
+    return is_protein_ ? amino_acid_symbol(letter) : base_symbol(letter);
+  }
+  void store(const Pattern& pattern);
+  bool is_ready();
+
+  const bool is_protein_;
+  Owned<TextFsa, TextFsaFree> words_;
+  std::vector<std::vector<Pattern>> patterns_;  // of each word, the newest last
+  int64_t state_count_ = 1;                     // that the patterns need at most
+  bool refused_ = false;
+  int32_t longest_ = 0;
+  int32_t state_ = 0, position_ = 0;
+};
+
+void PatternWords::add_variants(const Pattern& pattern, uint16_t flags) {
   std::vector<std::string> texts = {""};
   for (const char letter : pattern.text) {
     std::string_view members(&letter, 1);
-    if (flags & kExpand) {
+    if (flags & PATTERN_EXPAND) {
       const LetterMeaning* meaning =
-          kind_ == Kind::protein ? find_meaning(kAminoAcids, letter) : find_meaning(kBases, letter);
+          is_protein_ ? find_meaning(kAminoAcids, letter) : find_meaning(kBases, letter);
       if (meaning) members = meaning->members;
-      if (!meaning && kind_ == Kind::nucleotide) return;  // it stands for no base
+      if (!meaning && !is_protein_) return;  // it stands for no base
     }
     const size_t count = texts.size();
     if (int64_t(count * members.size()) > kMaxStates) {
@@ -103,15 +144,15 @@ void SeqSearch::add_variants(const Pattern& pattern, uint16_t flags) {
   for (const std::string& text : texts) {
     variant.text = text;
     store(variant);
-    for (size_t i = 0; flags & kAllowUnknown && i < text.size(); ++i) {
+    for (size_t i = 0; flags & PATTERN_ALLOW_UNKNOWN && i < text.size(); ++i) {
       variant.text = text;
-      variant.text[i] = kind_ == Kind::protein ? 'X' : 'N';
+      variant.text[i] = symbol('\0');
       store(variant);
     }
   }
 }
 
-void SeqSearch::store(const Pattern& pattern) {
+void PatternWords::store(const Pattern& pattern) {
   state_count_ += int64_t(pattern.text.size());
   if (state_count_ > kMaxStates) return;
   std::string word = pattern.text;
@@ -122,54 +163,129 @@ void SeqSearch::store(const Pattern& pattern) {
   longest_ = std::max(longest_, int32_t(word.size()));
 }
 
-void SeqSearch::reset() { state_ = position_ = 0; }
-
-void SeqSearch::process(char letter) { feed({&letter, 1}, INT32_MAX); }
-
-// Matches that start at `limit` or behind are not told.
-void SeqSearch::feed(std::string_view letters, int32_t limit) {
-  if (state_count_ > kMaxStates) {
-    if (std::exchange(position_, 1) == 0) {
-      post_error("SeqAccess", SEV_ERROR, 0, 0, "FiniteStateSearch cannot handle %ld states",
-                 long(state_count_));
-    }
-    return;
+// Too many patterns find nothing at all, and say so once.
+bool PatternWords::is_ready() {
+  if (state_count_ <= kMaxStates) return !patterns_.empty();
+  if (!std::exchange(refused_, true)) {
+    Qel_Message(kMessageNotice, "FiniteStateSearch cannot handle %d states", int(state_count_));
   }
-  if (patterns_.empty()) return;
-  for (const char letter : letters) {
-    const TextFsaMatch* matches = nullptr;
-    state_ = TextFsaNext(words_.get(), state_, symbol(letter), &matches);
-    ++position_;
-    std::vector<std::string_view> told;
-    for (const TextFsaMatch& match : each(matches)) {
-      const int32_t start = position_ - int32_t(match.word.size());
-      for (const Pattern& pattern : patterns_[size_t(match.number)]) {
-        if (start >= limit || std::ranges::find(told, pattern.name) != told.end()) continue;
-        told.push_back(pattern.name);
-        on_match_({start, pattern.name, pattern.text, pattern.cut_site, pattern.strand});
-      }
-    }
+  return false;
+}
+
+// Feeds the whole sequence, and the start of a circular one again.
+template <class Search>
+void search_sequence(Search* search, Bioseq* sequence) {
+  struct Walk {
+    Search* search;
+    int32_t limit;
+  } walk{search, sequence->length};
+  const auto feed_text = [](char* text, void* data) {
+    const auto& [to, limit] = *static_cast<const Walk*>(data);
+    to->feed(text, limit);
+  };
+  const int32_t longest = search->words.longest();
+  search->words.reset();
+  SeqPortStream(sequence, STREAM_EXPAND_GAPS, &walk, feed_text);
+  if (sequence->topology == TOPOLOGY_CIRCULAR && is_nucleotide(sequence->mol) &&
+      sequence->length > longest) {
+    SeqPortStreamInt(sequence, 0, longest, STRAND_PLUS, STREAM_EXPAND_GAPS, &walk, feed_text);
+  }
+  search->words.reset();
+}
+
+}  // namespace
+
+// ---- Nucleotides
+
+struct SeqSearch {
+  SeqSearchMatchProc on_match;
+  void* user_data;
+  PatternWords words{false};
+
+  void feed(std::string_view letters, int32_t limit) {
+    words.feed(letters, limit, [this](int32_t start, const Pattern& pattern) {
+      on_match(start, pattern.name.c_str(), pattern.text.c_str(), pattern.cut_site, pattern.strand,
+               user_data);
+    });
+  }
+};
+
+SeqSearch* SeqSearchNew(SeqSearchMatchProc on_match, void* user_data) {
+  return on_match ? new SeqSearch{on_match, user_data} : nullptr;
+}
+
+SeqSearch* SeqSearchFree(SeqSearch* search) {
+  delete search;
+  return nullptr;
+}
+
+void SeqSearchAddNucleotidePattern(SeqSearch* search, std::string_view name,
+                                   std::string_view pattern, int32_t cut_site, uint16_t flags) {
+  std::string text = pattern_text(pattern);
+  if (!search || name.empty() || text.empty()) return;
+  std::ranges::replace(text, 'U', 'T');
+  const std::string turned = reverse_complement(text);
+  const bool palindrome = turned == text;
+  search->words.add_variants(
+      {std::string(name), text, cut_site, palindrome ? STRAND_BOTH : STRAND_PLUS}, flags);
+  if (palindrome || turned.empty() || flags & PATTERN_PLUS_STRAND_ONLY) return;
+  const auto length = int32_t(text.size());
+  search->words.add_variants({std::string(name), turned, length - cut_site, STRAND_MINUS}, flags);
+}
+
+void SeqSearchProcessCharacter(SeqSearch* search, char letter) {
+  if (search) search->feed({&letter, 1}, INT32_MAX);
+}
+
+void SeqSearchProcessBioseq(SeqSearch* search, Bioseq* sequence) {
+  if (search && sequence && is_nucleotide(sequence->mol)) search_sequence(search, sequence);
+}
+
+void SeqSearchReset(SeqSearch* search) {
+  if (search) search->words.reset();
+}
+
+// ---- Proteins
+
+struct ProtSearch {
+  ProtSearchMatchProc on_match;
+  void* user_data;
+  PatternWords words{true};
+
+  void feed(std::string_view letters, int32_t limit) {
+    words.feed(letters, limit, [this](int32_t start, const Pattern& pattern) {
+      on_match(start, pattern.name.c_str(), pattern.text.c_str(), user_data);
+    });
+  }
+};
+
+ProtSearch* ProtSearchNew(ProtSearchMatchProc on_match, void* user_data) {
+  return on_match ? new ProtSearch{on_match, user_data} : nullptr;
+}
+
+ProtSearch* ProtSearchFree(ProtSearch* search) {
+  delete search;
+  return nullptr;
+}
+
+void ProtSearchAddProteinPattern(ProtSearch* search, std::string_view name,
+                                 std::string_view pattern, uint16_t flags) {
+  const std::string text = pattern_text(pattern);
+  if (search && !name.empty() && !text.empty()) {
+    search->words.add_variants({std::string(name), text}, flags);
   }
 }
 
-void SeqSearch::search(Bioseq* sequence) {
-  if (!sequence) return;
-  const bool is_protein = kind_ == Kind::protein;
-  if (is_protein ? sequence->mol != MOL_AA : !is_nucleotide(sequence->mol)) return;
-  struct Walk {
-    SeqSearch& search;
-    int32_t limit;
-  } walk{*this, sequence->length};
-  const auto feed_text = [](char* text, void* data) {
-    const auto& [search, limit] = *static_cast<Walk*>(data);
-    search.feed(text, limit);
-  };
-  reset();
-  SeqPortStream(sequence, STREAM_EXPAND_GAPS, &walk, feed_text);
-  if (!is_protein && sequence->topology == TOPOLOGY_CIRCULAR && sequence->length > longest_) {
-    SeqPortStreamInt(sequence, 0, longest_, STRAND_PLUS, STREAM_EXPAND_GAPS, &walk, feed_text);
-  }
-  reset();
+void ProtSearchProcessCharacter(ProtSearch* search, char letter) {
+  if (search) search->feed({&letter, 1}, INT32_MAX);
+}
+
+void ProtSearchProcessBioseq(ProtSearch* search, Bioseq* sequence) {
+  if (search && sequence && sequence->mol == MOL_AA) search_sequence(search, sequence);
+}
+
+void ProtSearchReset(ProtSearch* search) {
+  if (search) search->words.reset();
 }
 
 }  // namespace quorl

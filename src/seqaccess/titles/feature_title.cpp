@@ -131,7 +131,7 @@ std::string FindProtDefLine(Bioseq* protein, bool all_names) {
     for (const ValNode& name : each(all_names ? reference->name->next : nullptr)) {
       text += "; " + first_text(&name);
     }
-    trim_punctuation(&text);
+    TrimPunctuationFromEnd(&text);
     if (same_ignoring_case(text, "hypothetical protein")) {
       const GeneRef* gene = coding_gene(protein);
       if (gene && gene->locus_tag) text += std::string(" ") + gene->locus_tag;
@@ -148,7 +148,7 @@ std::string FindProtDefLine(Bioseq* protein, bool all_names) {
     if (name.empty()) return "unnamed protein product";
     text = name + " gene product";
   }
-  trim_punctuation(&text);
+  TrimPunctuationFromEnd(&text);
   return text;
 }
 

@@ -59,7 +59,7 @@ class RecordTitle {
     if (text.empty()) text = made_text();
     strip_mark(&text);
     trim_blanks(&text);
-    trim_non_period_punctuation(&text);
+    TrimNonPeriodPunctuationFromEnd(&text);
     return mark() + text + suffix(text);
   }
 
@@ -77,7 +77,7 @@ class RecordTitle {
     if (!descriptor || Qel_StringHasNoText(record_of<char>(descriptor))) return "";
     if (item) *item = item_of(sequence_, descriptor);
     std::string title = record_of<char>(descriptor);
-    trim_punctuation(&title);
+    TrimPunctuationFromEnd(&title);
     return title;
   }
 

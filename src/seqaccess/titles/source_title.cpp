@@ -27,7 +27,7 @@ std::string strain_of(const OrgRef* organism, const std::string& name, TitleRule
       continue;
     }
     std::string first = strain.substr(0, strain.find(';'));
-    trim_non_period_punctuation(&first);
+    TrimNonPeriodPunctuationFromEnd(&first);
     return " strain " + first;
   }
   return "";

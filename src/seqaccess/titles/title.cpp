@@ -56,7 +56,7 @@ class TitleMaker {
     } else {
       make_text();
     }
-    trim_non_period_punctuation(&text_);
+    TrimNonPeriodPunctuationFromEnd(&text_);
     add_suffixes();
     if ((!item_ || organism_found_) && !organism_.empty() && !contains(text_, organism_)) {
       text_ += " [" + organism_ + "]";
@@ -87,17 +87,8 @@ class TitleMaker {
   }
 
   std::string with_prefix(std::string_view text) const {
-    if (text.empty()) return "";
-    if (transcriptome_) {
-      const bool has = same_ignoring_case(text.substr(0, 5), "TSA: ");
-      return (has ? "" : "TSA: ") + std::string(text);
-    }
-    if (!kind_.third_party) return std::string(text);
-    const std::string_view prefix = keywords_.experimental  ? "TPA_exp: "
-                                    : keywords_.inferential ? "TPA_inf: "
-                                                            : "TPA: ";
-    if (same_ignoring_case(text.substr(0, prefix.size()), prefix)) return std::string(text);
-    if (prefix != "TPA: " && same_ignoring_case(text.substr(0, 5), "TPA: ")) text.remove_prefix(5);
+    const std::string_view prefix = DoTpaPrefix(&text, kind_.third_party, keywords_.experimental,
+                                                keywords_.inferential, transcriptome_);
     return std::string(prefix) + std::string(text);
   }
 
@@ -106,7 +97,7 @@ class TitleMaker {
     const SeqDescr* descriptor = title_descriptor(sequence_, context_, kind_);
     std::string title = descriptor ? or_empty(record_of<char>(descriptor)) : "";
     trim_blanks(&title);
-    trim_punctuation(&title);
+    TrimPunctuationFromEnd(&title);
     if (!title.empty()) note_item(descriptor);
     return title;
   }
@@ -153,7 +144,7 @@ class TitleMaker {
     const auto* structure = find<PdbBlock>(DESCR_PDB);
     if (structure && structure->compound) {
       std::string compound = or_empty(record_of<char>(structure->compound));
-      trim_non_period_punctuation(&compound);
+      TrimNonPeriodPunctuationFromEnd(&compound);
       if (kind_.structure) text_ = std::string("Chain ") + char(kind_.structure->chain) + ", ";
       text_ += compound;
     } else if (kind_.patent) {

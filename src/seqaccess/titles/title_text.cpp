@@ -71,8 +71,8 @@ size_t fly_gene_length(std::string_view text) {
 
 }  // namespace
 
-void trim_punctuation(std::string* text) { trim_end(text, " ,.;~"); }
-void trim_non_period_punctuation(std::string* text) { trim_end(text, " ,;~"); }
+void TrimPunctuationFromEnd(std::string* text) { trim_end(text, " ,.;~"); }
+void TrimNonPeriodPunctuationFromEnd(std::string* text) { trim_end(text, " ,;~"); }
 void trim_blanks(std::string* text) {
   trim_end(text, " \t\r\n");
   text->erase(0, text->find_first_not_of(" \t\r\n"));
@@ -88,6 +88,21 @@ bool contains_ignoring_case(std::string_view text, std::string_view phrase) {
 
 bool same_ignoring_case(std::string_view a, std::string_view b) {
   return a.size() == b.size() && find_ignoring_case(a, b) == a.begin();
+}
+
+std::string_view DoTpaPrefix(std::string_view* title, bool third_party, bool experimental,
+                             bool inferential, bool transcriptome) {
+  const auto begins_with = [title](std::string_view mark) {
+    return same_ignoring_case(title->substr(0, mark.size()), mark);
+  };
+  if (title->empty() || (!transcriptome && !third_party)) return "";
+  const std::string_view mark = transcriptome  ? "TSA: "
+                                : experimental ? "TPA_exp: "
+                                : inferential  ? "TPA_inf: "
+                                               : "TPA: ";
+  if (begins_with(mark)) return "";
+  if (!transcriptome && begins_with("TPA: ")) title->remove_prefix(5);
+  return mark;
 }
 
 bool StrainNotAtEndOfTaxname(std::string_view name, std::string_view strain, TitleRules rules) {

@@ -16,13 +16,18 @@ enum class TitleRules { fasta, record };
 inline std::string or_empty(const char* text) { return text ? text : ""; }
 
 // Trailing blanks and ",.;~" go; the second function keeps periods.
-void trim_punctuation(std::string* text);
-void trim_non_period_punctuation(std::string* text);
+void TrimPunctuationFromEnd(std::string* text);
+void TrimNonPeriodPunctuationFromEnd(std::string* text);
 void trim_blanks(std::string* text);  // at both ends
 
 bool contains(std::string_view text, std::string_view phrase);
 bool contains_ignoring_case(std::string_view text, std::string_view phrase);
 bool same_ignoring_case(std::string_view a, std::string_view b);
+
+// The mark of third-party and transcriptome records that goes before a title, "" for none. A title
+// that has it already needs none; a plain "TPA: " at its start makes way for a more telling one.
+std::string_view DoTpaPrefix(std::string_view* title, bool third_party, bool experimental,
+                             bool inferential, bool transcriptome);
 
 // Whether a strain must still be named behind the scientific name.
 bool StrainNotAtEndOfTaxname(std::string_view name, std::string_view strain, TitleRules rules);

@@ -108,8 +108,28 @@ TEST(CodonUsage, ChainsOfFramesAreSortedAndThinnedOut) {
   EXPECT_EQ(places(locations), "50-90 10-100 10-60 90-120 ");
   locations = RemoveInternalOrfs(locations);
   EXPECT_EQ(places(locations), "10-100 10-60 90-120 ");
+  const OwnedLocation removed(interval("lcl|any", 10, 60));
+  locations = CullGlobalOrfs(locations, removed.get());
+  EXPECT_EQ(places(locations), "10-100 90-120 ");
   const OwnedChain sorted(SortByLocOrfs(locations));
-  EXPECT_EQ(places(sorted.get()).substr(13), "90-120 ");
+  EXPECT_EQ(places(sorted.get()), "10-100 90-120 ");
+}
+
+TEST(CodonUsage, MarkedChainsLeaveTheirList) {
+  ValNode* list = nullptr;
+  for (const int32_t from : {1, 2, 3, 4}) {
+    SeqLoc* location = interval("lcl|any", from, 90);
+    if (from % 2 == 1) {  // a mark, without a place
+      SeqLocFree(location);
+      location = new_record<SeqLoc>();
+    }
+    ValNodeAddPointer(&list, 0, location);
+  }
+  list = ClearNonMetOrfs(list);
+  ASSERT_EQ(ValNodeLen(list), 2);
+  EXPECT_EQ(SeqLocStart(record_of<SeqLoc>(list)), 2);
+  for (const ValNode& node : each(list)) SeqLocSetFree(record_of<SeqLoc>(&node));
+  ValNodeFree(list);
 }
 
 TEST(CodonUsage, WordsThatFollowFromTheirPartsAreExpected) {

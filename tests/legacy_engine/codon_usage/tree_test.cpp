@@ -64,14 +64,33 @@ TEST(UsageTree, RootedAnywhereATreeKeepsItsLeaves) {
   TreeNodeFreeTree(UnrootTree(head));
 }
 
+TEST(UsageTree, FindsNodesByTheirPlace) {
+  // Levels of 1, 1, 2 and 4 nodes.
+  const auto leaf = [](const char* name) { return join_trees(name, 0, nullptr, nullptr); };
+  TreeNode* left = join_trees("left", 0, leaf("a"), leaf("b"));
+  TreeNode* only = join_trees("only", 0, left, join_trees("right", 0, leaf("c"), leaf("d")));
+  const OwnedTree head(join_trees("head", 0, only, nullptr));
+  EXPECT_EQ(CountNodesOnLevel(left, 2), 2);
+  EXPECT_EQ(CountNodesOnLevel(left, 4), 0);
+  EXPECT_EQ(GetLevelLeftNode(head.get(), 2), left);
+  EXPECT_EQ(GetWidestLevelLeftNode(head.get(), 1)->name, "a");
+  EXPECT_EQ(GetWidestLevelLeftNode(head.get(), 3), nullptr);
+  EXPECT_EQ(LastNode(left)->name, "d");
+  EXPECT_EQ(SetAllPivotNodes(left), head.get());
+  EXPECT_EQ(FindPivotNode(left, nullptr), head.get());
+  EXPECT_EQ(FindPivotNode(left, head.get()), only);
+  UnSetPivotNodes(left);
+  EXPECT_EQ(FindPivotNode(left, nullptr), nullptr);
+}
+
 TEST(UsageTree, LayoutsKeepNodesApartAndParentsAboveTheirChildren) {
   std::mt19937 random(9);
   for (int leaves = 1; leaves < 40; ++leaves) {
     const OwnedTree head(random_tree(&random, leaves));
     const int32_t least = SetAllCoordinates(head.get(), 100, 10, 8, 20);
     EXPECT_GE(least, 0);
-    EXPECT_EQ(least, tree_extent(head.get()).min_x);
-    EXPECT_EQ(tree_extent(head.get()).max_y, 10 + 20 * GetDeepestLevel(head.get()));
+    EXPECT_EQ(least, GetMinimumTreeXcoord(head.get()));
+    EXPECT_EQ(GetMaximumTreeYcoord(head.get()), 10 + 20 * GetDeepestLevel(head.get()));
     EXPECT_TRUE(SetAllLeftRightRootedTreeNeighbors(head.get()));
     each_node(head.get(), [](const TreeNode& node) {
       if (node.right_neighbour) {

@@ -107,6 +107,10 @@ TEST_F(CoiledCoil, StretchesWithAShortGapAreOne) {
   EXPECT_EQ(ranges_of(OwnedMasks(FilterCC(chances, 50, 2, id.get(), 100))),
             (Ranges{{100, 104}, {108, 108}}));
   EXPECT_EQ(ranges_of(OwnedMasks(FilterCC(chances, 100, 2, id.get(), 0))), Ranges());
+  // Two gaps may be 4 long together.
+  EXPECT_EQ(ranges_of(OwnedMasks(FilterCCVS(chances, 50, 2, id.get(), 0))), (Ranges{{0, 8}}));
+  const std::vector<double> rising = {0.3, 0.4, 0.5, 0.6, 0.7};
+  EXPECT_EQ(ranges_of(OwnedMasks(FilterCC(rising, 50, 0, id.get(), 0, true))), (Ranges{{1, 3}}));
 }
 
 class ExternalSeg : public InTestDirectory {

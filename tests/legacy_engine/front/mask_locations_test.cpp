@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "legacy_engine/core/edit_script.h"
+#include "objects/alignment.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -27,6 +29,25 @@ TEST(MaskLocations, LieInTheBufferOfEitherStrand) {
   QuorlMaskTheResidues({residues.data() + 1, 20}, 21, masks.get(), 100, true);
   EXPECT_EQ(residues, (std::vector<uint8_t>{1,  21, 21, 1,  1,  1, 1, 1, 1, 1,  1,
                                             21, 21, 21, 21, 21, 1, 1, 1, 1, 21, 1}));
+}
+
+TEST(MaskLocations, MakeLettersSmall) {
+  const OwnedLocation mask(interval("lcl|q", 101, 102));
+  std::vector<uint8_t> letters = {'A', 'C', 'G', 'T'};
+  QuorlLCaseMaskTheResidues(letters, mask.get(), 100, false);
+  EXPECT_EQ(letters, (std::vector<uint8_t>{'A', 'c', 'g', 'T'}));
+}
+
+TEST(MaskLocations, CoverWhatAlignmentsHaveOfTheirFirstSequence) {
+  ListBuilder<SeqAlignSetFree, SeqAlign> alignments;
+  const OwnedId query = parse_id("lcl|q"), subject = parse_id("lcl|s");
+  alignments.append(GXEMakeSeqAlign(query.get(), subject.get(), false, false, false,
+                                    {{10, 70, 20, -1, 25, 80}, {10, 5, 8}, {1, 1, 1, 1, 1, 1}}));
+  alignments.append(GXEMakeSeqAlign(query.get(), subject.get(), false, false, false,
+                                    {{60, 0, 50, 10}, {10, 10}, {2, 1, 2, 1}}));
+  const Owned<SeqLoc, SeqLocSetFree> covered(MaskSeqLocFromSeqAlign(alignments.head()));
+  EXPECT_EQ(pairs(masked_ranges(covered.get(), 0, 100, false)), (Pairs{{10, 32}, {50, 69}}));
+  EXPECT_EQ(SeqLocStrand(covered->next), STRAND_PLUS);
 }
 
 TEST(MaskLocations, LeaveTheStretchesBetweenThem) {

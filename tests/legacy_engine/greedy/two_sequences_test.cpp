@@ -39,5 +39,33 @@ TEST(GreedyTwoSequences, AlignInEveryMode) {
   }
 }
 
+TEST(GreedyTwoSequences, NearRelativesHaveFewDifferences) {
+  testing::RandomSequences random;
+  const std::string letters = random.dna(200);
+  const auto with_differences = [&](int step) {
+    std::string relative = letters;
+    for (size_t i = 40; i < relative.size(); i += step) {
+      relative[i] = relative[i] == 'A' ? 'C' : 'A';
+    }
+    return relative;
+  };
+  const auto is_found = [&](const std::string& text, bool near_relatives) {
+    const OwnedEntry query = make_sequence("lcl|query", letters);
+    const OwnedEntry subject = make_sequence("lcl|subject", text);
+    const OwnedOptions options(QUORLOptionNewEx("quorln", true, true));
+    options->qgreedy_flag_b = near_relatives;
+    const Owned<SeqAlign, SeqAlignSetFree> aligns(
+        QuorlTwoSequences(sequence_of(query), sequence_of(subject), "quorln", options.get()));
+    return aligns != nullptr;
+  };
+  const std::string near = with_differences(40), far = with_differences(15);
+  const std::string brief = letters.substr(0, 90);
+  EXPECT_TRUE(is_found(near, true));
+  for (const std::string& other : {far, brief}) {
+    EXPECT_TRUE(is_found(other, false));
+    EXPECT_FALSE(is_found(other, true));
+  }
+}
+
 }  // namespace
 }  // namespace quorl

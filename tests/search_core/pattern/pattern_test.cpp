@@ -249,14 +249,13 @@ TEST_F(PatternTest, RegionsScoreTheirPairsAndGaps) {
   const PatternOccurrence in_query{query.data(), 6, 1, 4};
   ASSERT_EQ(compile("C-x(2,4)-C"), 0);
   PatternRegion region =
-      align_occurrences(in_query, {subject.data(), 11, 2, 5}, *blk, workspace->scores, {11, 1});
+      align_of_pattern(in_query, {subject.data(), 11, 2, 5}, *blk, workspace->scores, {11, 1});
   EXPECT_EQ(region.score, 2 * score('C', 'C') + 2 * score('A', 'A') - 12);
   EXPECT_TRUE(region.free_pairs.empty());
 
   // A U allows any letter, too, but belongs to the letters of the pattern.
   ASSERT_EQ(compile("C-U-x(1,2)-C"), 0);
-  region =
-      align_occurrences(in_query, {subject.data(), 11, 6, 5}, *blk, workspace->scores, {11, 1});
+  region = align_of_pattern(in_query, {subject.data(), 11, 6, 5}, *blk, workspace->scores, {11, 1});
   ASSERT_EQ(region.free_pairs.size(), 1u);
   EXPECT_EQ(region.free_pairs[0].query, 2);
   EXPECT_EQ(region.free_pairs[0].subject, 7);
