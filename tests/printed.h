@@ -1,22 +1,4 @@
-// What a function writes to the file that it is given, as a text.
+// printed(...), which most tests of reports and messages use.
 #pragma once
 
-#include <cstdio>
-#include <cstdlib>
-#include <string>
-
-namespace quorl {
-
-template <class Print>
-std::string printed(Print&& print) {
-  char* text = nullptr;
-  size_t size = 0;
-  std::FILE* file = open_memstream(&text, &size);
-  print(file);
-  std::fclose(file);
-  const std::string result(text, size);
-  std::free(text);
-  return result;
-}
-
-}  // namespace quorl
+#include "runtime/files/printed.h"

@@ -286,12 +286,28 @@ bool SeqMgrDeleteFromBioseqIndex(Bioseq* sequence) {
   return record != nullptr;
 }
 
+bool SeqMgrClearBioseqIndex() {
+  const Hold manager;
+  while (!manager->waiting.empty()) stop_waiting(manager, manager->waiting.front());
+  for (const auto& [key, holders] : manager->index) {
+    for (Registered* sequence : holders) sequence->keys.clear();
+  }
+  manager->index.clear();
+  ClearBioseqFindCache();
+  return true;
+}
+
 bool SeqMgrReplaceInBioseqIndex(Bioseq* sequence) { return SeqMgrAddToBioseqIndex(sequence); }
 
 bool SeqMgrHoldIndexing(bool hold) {
   const Hold manager;
   manager->indexing_held += hold ? 1 : -1;
-  if (manager->indexing_held == 0) index_waiting(manager);
+  return SeqMgrProcessNonIndexedBioseq(false);
+}
+
+bool SeqMgrProcessNonIndexedBioseq(bool force) {
+  const Hold manager;
+  if (force || manager->indexing_held == 0) index_waiting(manager);
   return true;
 }
 

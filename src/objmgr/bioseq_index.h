@@ -29,8 +29,10 @@ void ClearBioseqFindCache();
 bool SeqMgrAddToBioseqIndex(Bioseq* sequence);
 bool SeqMgrDeleteFromBioseqIndex(Bioseq* sequence);
 bool SeqMgrReplaceInBioseqIndex(Bioseq* sequence);  // after its identifiers have changed
+bool SeqMgrClearBioseqIndex();                      // none can be found
 // While held, new sequences wait and are indexed together.
 bool SeqMgrHoldIndexing(bool hold);
+bool SeqMgrProcessNonIndexedBioseq(bool force);  // indexes them now, even held ones with `force`
 
 // The entry that the calling thread's searches are limited to; null for none. Gives the previous
 // one.

@@ -30,13 +30,27 @@ void ObjMgrRecycleEntityID(uint16_t entity, ObjMgr*) {
   manager->free_entities.insert(entity);
 }
 
+void ObjMgrRemoveEntityIDFromRecycle(uint16_t entity, ObjMgr*) {
+  const Hold manager;
+  while (manager->entities.size() <= entity) {
+    manager->free_entities.insert(uint16_t(manager->entities.size()));
+    manager->entities.push_back(nullptr);
+  }
+  manager->free_entities.erase(entity);
+}
+
+int32_t ObjMgrCountAssignedEntityIDs() {
+  const Hold manager;
+  return int32_t(manager->entities.size() - manager->free_entities.size());
+}
+
 uint16_t ObjMgrAddEntityID(ObjMgr*, ObjMgrData* data) {
   if (!data) return 0;
   const Hold manager;
   if (data->EntityID != 0) return data->EntityID;
   auto* record = static_cast<Registered*>(data);
   const uint16_t entity = number_entity(manager, record);
-  if (entity != 0) tell(manager, record, OMMSG_CREATE);
+  if (entity != 0) ObjMgrSendMsgFunc(manager, record, OMMSG_CREATE);
   return entity;
 }
 

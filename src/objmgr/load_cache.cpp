@@ -209,7 +209,7 @@ bool ObjMgrReap(ObjMgr*) {
   while (manager->idle.size() > kKeptUnlocked) {
     Registered* oldest = manager->idle.front();
     const RecordRef ref(oldest);
-    tell(manager, oldest, OMMSG_CACHED);
+    ObjMgrSendMsgFunc(manager, oldest, OMMSG_CACHED);
     // A listener may have locked it or freed it.
     const bool still_idle = manager->find(ref) == oldest && oldest->cached_in == &manager->idle;
     if (still_idle) ditch(manager, oldest);

@@ -141,8 +141,8 @@ uint16_t number_entity(ObjMgr&, Registered* record);  // its number; a new one i
 void release_entity(ObjMgr&, Registered* record);
 
 // user_data.cpp
-void tell(ObjMgr&, Registered* record, uint16_t message);
-bool send_message(const ObjMgrMessage&);  // to the listeners of its entity
+void ObjMgrSendMsgFunc(ObjMgr&, Registered* record, uint16_t message);
+bool ObjMgrSendStructMsgFunc(const ObjMgrMessage&);  // to the listeners of its entity
 void free_user_data(ObjMgr&, ObjMgrUserData* list);
 
 // selection.cpp

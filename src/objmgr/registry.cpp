@@ -67,7 +67,7 @@ void set_wrapper(ObjMgr& manager, Registered* record, uint16_t type, SeqEntry* w
 
 // An entity that ceases to be one: by deletion, or because it becomes a part of another.
 void give_up_entity(ObjMgr& manager, Registered* record, uint16_t message) {
-  tell(manager, record, message);
+  ObjMgrSendMsgFunc(manager, record, message);
   deselect_entity(manager, record->EntityID);
   if (!std::exchange(record->being_freed, true)) {
     free_user_data(manager, std::exchange(record->userdata, nullptr));

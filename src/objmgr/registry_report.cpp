@@ -8,6 +8,7 @@
 #include "objects/entry.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
+#include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
 #include "objmgr/user_data.h"
 #include "runtime/files/files.h"
@@ -184,10 +185,9 @@ void ReportOnEntity(const ObjMgrData* record, ObjMgr*, bool selected, uint32_t i
 bool ObjMgrStatusString(char* buffer, size_t size) {
   if (!buffer || size == 0) return false;
   const Hold manager;
-  const size_t numbers = manager->entities.size();  // with 0, which is no entity
-  std::snprintf(buffer, size, "HighID %5zu  NumIDs %5zu  TotObj %5zu  TempObj %5zu", numbers - 1,
-                numbers - manager->free_entities.size(), manager->records.size(),
-                loaded_count(manager));
+  std::snprintf(buffer, size, "HighID %5zu  NumIDs %5d  TotObj %5zu  TempObj %5zu",
+                manager->entities.size() - 1, ObjMgrCountAssignedEntityIDs(),
+                manager->records.size(), loaded_count(manager));
   return true;
 }
 

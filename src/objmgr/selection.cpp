@@ -49,7 +49,7 @@ class Notices {
   void send() {
     for (Notice& notice : notices_) {
       notice.message.region = notice.region.get();
-      send_message(notice.message);
+      ObjMgrSendStructMsgFunc(notice.message);
     }
   }
 
@@ -61,7 +61,7 @@ class Notices {
   std::vector<Notice> notices_;
 };
 
-void append(ObjMgr& manager, const SelStruct& item) {
+void ObjMgrAddSelStruct(ObjMgr& manager, const SelStruct& item) {
   auto* entry = new_record<SelStruct>();
   *entry = item;
   entry->prev = entry->next = nullptr;
@@ -80,7 +80,7 @@ void remove(ObjMgr& manager, SelStruct* entry) {
   Qel_MemFree(entry);
 }
 
-void deselect(ObjMgr& manager, SelStruct* entry, Notices& notices) {
+void ObjMgrDeSelectStructFunc(ObjMgr& manager, SelStruct* entry, Notices& notices) {
   notices.add(OMMSG_DESELECT, *entry, entry->region);
   remove(manager, entry);
 }
@@ -91,7 +91,7 @@ bool is_item(const SelStruct& entry, const SelStruct& wanted) {
          (wanted.itemtype == 0 || entry.itemtype == wanted.itemtype);
 }
 
-bool same_region(const SelStruct& a, const SelStruct& b) {
+bool ObjMgrRegionMatch(const SelStruct& a, const SelStruct& b) {
   const SeqInt *one = interval_of(a), *other = interval_of(b);
   return one && other && one->from == other->from && one->to == other->to;
 }
@@ -103,7 +103,7 @@ struct Relation {
   bool cuts;  // the new region lies inside: what it doesn't have is no longer selected
 };
 
-Relation relation(const SeqLoc* selected, const SeqLoc* added, bool forwards) {
+Relation ObjMgrRegionComp(const SeqLoc* selected, const SeqLoc* added, bool forwards) {
   constexpr int16_t kAddedCovers = 1, kAddedInside = 2, kEqual = 3, kOverlap = 4;
   const SeqInt *old = interval_of(selected), *next = interval_of(added);
   if (!old || !next) return {Change::kUnrelated, false};
@@ -134,14 +134,14 @@ void apply(Change change, SeqInt* region, const SeqInt* added) {
 }
 
 // Joins a new region with a selected one; false when there is none that it could be joined with.
-bool join(ObjMgr& manager, const SelStruct& item, Notices& notices) {
+bool ObjMgrSelectFunc2(ObjMgr& manager, const SelStruct& item, Notices& notices) {
   const SeqInt* added = interval_of(item);
   if (!added) return false;
   const bool forwards = added->strand != STRAND_MINUS;
   for (SelStruct& entry : each(manager.selection)) {
     SeqInt* region = is_item(entry, item) ? interval_of(entry) : nullptr;
     if (!region) continue;
-    const auto [change, cuts] = relation(entry.region, item.region, forwards);
+    const auto [change, cuts] = ObjMgrRegionComp(entry.region, item.region, forwards);
     if (change == Change::kUnrelated) continue;
     if (cuts && change == Change::kNewEnd) {
       notices.add(OMMSG_DESELECT, entry, added->to + 1, region->to);
@@ -156,14 +156,14 @@ bool join(ObjMgr& manager, const SelStruct& item, Notices& notices) {
 }
 
 // Joins two selected regions of one item; false when there are none left to be joined.
-bool join_selected(ObjMgr& manager, Notices& notices) {
+bool CheckRedondantSelect(ObjMgr& manager, Notices& notices) {
   for (SelStruct& entry : each(manager.selection)) {
     if (!interval_of(entry)) continue;
     for (SelStruct& later : each(entry.next)) {
       const bool same_item = later.entityID == entry.entityID && later.itemID == entry.itemID &&
                              later.itemtype == entry.itemtype;
       if (!same_item || !interval_of(later)) continue;
-      const auto [change, cuts] = relation(entry.region, later.region, true);
+      const auto [change, cuts] = ObjMgrRegionComp(entry.region, later.region, true);
       if (change == Change::kUnrelated) continue;
       apply(change, interval_of(entry), interval_of(later));
       remove(manager, &later);
@@ -177,7 +177,7 @@ bool join_selected(ObjMgr& manager, Notices& notices) {
 // Takes a region out of a selected one that holds it.
 bool cut_out(ObjMgr& manager, SelStruct& entry, const SelStruct& wanted, Notices& notices) {
   SeqInt *region = interval_of(entry), *cut = interval_of(wanted);
-  const auto [change, cuts] = relation(entry.region, wanted.region, true);
+  const auto [change, cuts] = ObjMgrRegionComp(entry.region, wanted.region, true);
   if (change == Change::kUnrelated || !cuts) return false;
   notices.add(OMMSG_DESELECT, entry, wanted.region);
   if (region->from == cut->from) {
@@ -188,7 +188,7 @@ bool cut_out(ObjMgr& manager, SelStruct& entry, const SelStruct& wanted, Notices
     SelStruct rest = entry;
     rest.region = SeqLocCopy(entry.region);
     interval_of(rest)->from = cut->to + 1;
-    append(manager, rest);
+    ObjMgrAddSelStruct(manager, rest);
   }
   region->to = cut->from - 1;
   return true;
@@ -226,15 +226,15 @@ bool ObjMgrSelect(uint16_t entity, uint32_t item_id, uint16_t item_type, uint8_t
   Notices notices;
   bool was_selected = false;
   for (SelStruct& entry : each(manager->selection)) {
-    if (is_item(entry, item) && (region_type == REGION_NONE || same_region(entry, item))) {
+    if (is_item(entry, item) && (region_type == REGION_NONE || ObjMgrRegionMatch(entry, item))) {
       was_selected = true;
     } else {
-      deselect(manager, &entry, notices);
+      ObjMgrDeSelectStructFunc(manager, &entry, notices);
     }
   }
   if (!was_selected) {
     notices.add(OMMSG_SELECT, item, region);
-    append(manager, item);
+    ObjMgrAddSelStruct(manager, item);
     owned.release();
   }
   notices.send();
@@ -252,15 +252,15 @@ bool ObjMgrAlsoSelect(uint16_t entity, uint32_t item_id, uint16_t item_type, uin
   if (!ObjMgrFindByEntityID(manager, entity)) return false;
   const SelStruct item = item_of(entity, item_id, item_type, region_type, region);
   Notices notices;
-  if (join(manager, item, notices)) {
-    while (join_selected(manager, notices)) {
+  if (ObjMgrSelectFunc2(manager, item, notices)) {
+    while (CheckRedondantSelect(manager, notices)) {
     }
   } else {
     if (SeqInt* interval = interval_of(item); interval && interval->strand == STRAND_MINUS) {
       interval->strand = STRAND_PLUS;
     }
     notices.add(OMMSG_SELECT, item, region);
-    append(manager, item);
+    ObjMgrAddSelStruct(manager, item);
     owned.release();
   }
   notices.send();
@@ -278,8 +278,8 @@ bool ObjMgrDeSelect(uint16_t entity, uint32_t item_id, uint16_t item_type, uint8
   bool found = false;
   for (SelStruct& entry : each(manager->selection)) {
     if (!is_item(entry, wanted)) continue;
-    if (region_type == REGION_NONE || same_region(entry, wanted)) {
-      deselect(manager, &entry, notices);
+    if (region_type == REGION_NONE || ObjMgrRegionMatch(entry, wanted)) {
+      ObjMgrDeSelectStructFunc(manager, &entry, notices);
       found = true;
     } else {
       found |= cut_out(manager, entry, wanted, notices);
@@ -294,7 +294,7 @@ bool ObjMgrDeSelectAll() {
   Notices notices;
   SelStruct* last = manager->selection;
   while (last && last->next) last = last->next;
-  while (last) deselect(manager, std::exchange(last, last->prev), notices);
+  while (last) ObjMgrDeSelectStructFunc(manager, std::exchange(last, last->prev), notices);
   notices.send();
   return true;
 }
@@ -302,13 +302,13 @@ bool ObjMgrDeSelectAll() {
 bool ObjMgrSetColor(uint16_t entity, uint32_t item_id, uint16_t item_type, uint8_t region_type,
                     const SeqLoc* region, const uint8_t* rgb) {
   if (!rgb) return false;
-  return send_message({.message = OMMSG_SETCOLOR,
-                       .entityID = entity,
-                       .itemID = item_id,
-                       .itemtype = item_type,
-                       .region = region,
-                       .regiontype = region_type,
-                       .rgb = {rgb[0], rgb[1], rgb[2]}});
+  return ObjMgrSendStructMsgFunc({.message = OMMSG_SETCOLOR,
+                                  .entityID = entity,
+                                  .itemID = item_id,
+                                  .itemtype = item_type,
+                                  .region = region,
+                                  .regiontype = region_type,
+                                  .rgb = {rgb[0], rgb[1], rgb[2]}});
 }
 
 bool ObjMgrAddToClipBoard(uint16_t entity, void* data) {
@@ -330,7 +330,7 @@ bool ObjMgrAddToClipBoard(uint16_t entity, void* data) {
   if (!record || number_entity(manager, record) == 0) return false;
   record->clipboard = true;
   manager->clipboard = record;
-  tell(manager, record, OMMSG_TO_CLIPBOARD);
+  ObjMgrSendMsgFunc(manager, record, OMMSG_TO_CLIPBOARD);
   return true;
 }
 

@@ -21,25 +21,34 @@ bool any_or(uint16_t wanted, uint16_t is) { return wanted == 0 || wanted == is; 
 uint16_t ObjMgrTypeLoad(uint16_t type, const char* asn_name, const char* label, const char* name,
                         AsnType* node, RecordNew make, RecordAsnRead read, RecordAsnWrite write,
                         RecordFree free, RecordLabel label_record, RecordSubtype subtype) {
-  if (type == 0 || type >= OBJ_MAX) {
+  return ObjMgrTypeAdd({.datatype = type,
+                        .asnname = asn_name,
+                        .label = label,
+                        .name = name,
+                        .atp = node,
+                        .newfunc = make,
+                        .asnread = read,
+                        .asnwrite = write,
+                        .freefunc = free,
+                        .labelfunc = label_record,
+                        .subtypefunc = subtype});
+}
+
+uint16_t ObjMgrTypeAdd(const ObjMgrType& type) {
+  if (type.datatype == 0 || type.datatype >= OBJ_MAX) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrTypeAdd: Can't register new object types yet");
     return 0;
   }
   const Hold manager;
   const auto place = std::ranges::find_if(
-      manager->types, [=](const auto& other) { return other.datatype >= type; });
-  manager->types.insert(place, {.datatype = type,
-                                .asnname = Qel_StringSave(asn_name),
-                                .label = Qel_StringSave(label),
-                                .name = Qel_StringSave(name),
-                                .atp = node,
-                                .newfunc = make,
-                                .asnread = read,
-                                .asnwrite = write,
-                                .freefunc = free,
-                                .labelfunc = label_record ? label_record : ObjMgrDefaultLabelFunc,
-                                .subtypefunc = subtype ? subtype : ObjMgrDefaultSubTypeFunc});
-  return type;
+      manager->types, [&](const auto& other) { return other.datatype >= type.datatype; });
+  ObjMgrType& added = *manager->types.insert(place, type);
+  for (const char** text : {&added.asnname, &added.label, &added.name}) {
+    *text = Qel_StringSave(*text);
+  }
+  if (!added.labelfunc) added.labelfunc = ObjMgrDefaultLabelFunc;
+  if (!added.subtypefunc) added.subtypefunc = ObjMgrDefaultSubTypeFunc;
+  return type.datatype;
 }
 
 const ObjMgrType* ObjMgrTypeFind(ObjMgr*, uint16_t type, const char* asn_name, const char* name) {
@@ -124,24 +133,35 @@ uint16_t ObjMgrProcLoadEx(uint16_t proctype, const char* procname, const char* p
                           int16_t priority, const char* submenu) {
   const Hold manager;
   if (const uint16_t known = ObjMgrGetProcID(manager, procname, proctype)) return known;
+  return ObjMgrProcAdd({.proctype = proctype,
+                        .procid = 0,
+                        .procname = procname,
+                        .proclabel = proclabel,
+                        .submenu = submenu,
+                        .inputtype = inputtype,
+                        .subinputtype = subinputtype,
+                        .outputtype = outputtype,
+                        .suboutputtype = suboutputtype,
+                        .procdata = procdata,
+                        .func = func,
+                        .priority = 0},
+                       priority);
+}
+
+uint16_t ObjMgrProcAdd(const ObjMgrProc& proc, int16_t priority) {
+  const Hold manager;
   if (priority == 0) {
-    const ObjMgrProc* first = ObjMgrProcFindNext(manager, proctype, inputtype, outputtype, nullptr);
+    const ObjMgrProc* first =
+        ObjMgrProcFindNext(manager, proc.proctype, proc.inputtype, proc.outputtype, nullptr);
     if (first) priority = int16_t(first->priority + 10);
   }
-  const auto procid = uint16_t(manager->procedures.size() + 1);
-  manager->procedures.push_back({.proctype = proctype,
-                                 .procid = procid,
-                                 .procname = Qel_StringSave(procname),
-                                 .proclabel = Qel_StringSave(proclabel),
-                                 .submenu = Qel_StringSave(submenu),
-                                 .inputtype = inputtype,
-                                 .subinputtype = subinputtype,
-                                 .outputtype = outputtype,
-                                 .suboutputtype = suboutputtype,
-                                 .procdata = procdata,
-                                 .func = func,
-                                 .priority = priority});
-  return procid;
+  ObjMgrProc& added = manager->procedures.emplace_back(proc);
+  for (const char** text : {&added.procname, &added.proclabel, &added.submenu}) {
+    *text = Qel_StringSave(*text);
+  }
+  added.priority = priority;
+  added.procid = uint16_t(manager->procedures.size());
+  return added.procid;
 }
 
 ObjMgrProc* ObjMgrProcFind(ObjMgr*, uint16_t procid, const char* procname, uint16_t proctype) {

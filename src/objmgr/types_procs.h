@@ -22,6 +22,9 @@ struct ObjMgrType {
   RecordSubtype subtypefunc;  // never null
 };
 
+// Registers a type; its code, or 0 when there can't be such a type. The texts are copied, and a
+// type without a function for labels or subtypes gets the usual one.
+uint16_t ObjMgrTypeAdd(const ObjMgrType& type);
 // By code, else by ASN.1 name, else by name; null when there is none. The manager may be null.
 const ObjMgrType* ObjMgrTypeFind(ObjMgr*, uint16_t type, const char* asn_name, const char* name);
 const ObjMgrType* ObjMgrTypeFindNext(ObjMgr*, const ObjMgrType* last);  // in the order of codes
@@ -87,8 +90,10 @@ struct ObjMgrProcControl {
   bool no_reload;
 };
 
-// Registers a procedure and returns its procid; that of the first one when type and name are
-// registered already. Priority 0 means before all earlier ones for the same types.
+// Registers a procedure and returns its procid. The texts are copied. Priority 0 means before all
+// earlier ones for the same types.
+uint16_t ObjMgrProcAdd(const ObjMgrProc& proc, int16_t priority);
+// The same, unless one of that type and name is registered already: then it gives that one's.
 uint16_t ObjMgrProcLoad(uint16_t proctype, const char* procname, const char* proclabel,
                         uint16_t inputtype, uint16_t subinputtype, uint16_t outputtype,
                         uint16_t suboutputtype, void* procdata, ObjMgrProcFunc, int16_t priority);

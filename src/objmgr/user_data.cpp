@@ -79,14 +79,14 @@ void deliver(ObjMgr& manager, Registered* record, ObjMgrMessage message) {
 
 }  // namespace
 
-bool send_message(const ObjMgrMessage& message) {
+bool ObjMgrSendStructMsgFunc(const ObjMgrMessage& message) {
   const Hold manager;
   ObjMgrData* record = ObjMgrFindByEntityID(manager, message.entityID);
   if (record) deliver(manager, static_cast<Registered*>(record), message);
   return record != nullptr;
 }
 
-void tell(ObjMgr& manager, Registered* record, uint16_t message) {
+void ObjMgrSendMsgFunc(ObjMgr& manager, Registered* record, uint16_t message) {
   deliver(manager, record, {.message = message, .entityID = record->EntityID});
 }
 
@@ -168,28 +168,28 @@ bool ObjMgrSendMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t
   if (message == OMMSG_DELETE && entity != 0) {
     ObjMgrDeSelect(entity, item_id, item_type, REGION_NONE, nullptr);
   }
-  return send_message(
+  return ObjMgrSendStructMsgFunc(
       {.message = message, .entityID = entity, .itemID = item_id, .itemtype = item_type});
 }
 
 bool ObjMgrSendProcMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t item_type,
                        uint16_t fromprocid, uint16_t toprocid, void* procmsgdata) {
-  return send_message({.message = message,
-                       .entityID = entity,
-                       .itemID = item_id,
-                       .itemtype = item_type,
-                       .fromprocid = fromprocid,
-                       .toprocid = toprocid,
-                       .procmsgdata = procmsgdata});
+  return ObjMgrSendStructMsgFunc({.message = message,
+                                  .entityID = entity,
+                                  .itemID = item_id,
+                                  .itemtype = item_type,
+                                  .fromprocid = fromprocid,
+                                  .toprocid = toprocid,
+                                  .procmsgdata = procmsgdata});
 }
 
 bool ObjMgrSendRowMsg(uint16_t message, uint16_t entity, uint32_t item_id, uint16_t item_type,
                       uint16_t row) {
-  return send_message({.message = message,
-                       .entityID = entity,
-                       .itemID = item_id,
-                       .itemtype = item_type,
-                       .rowID = row});
+  return ObjMgrSendStructMsgFunc({.message = message,
+                                  .entityID = entity,
+                                  .itemID = item_id,
+                                  .itemtype = item_type,
+                                  .rowID = row});
 }
 
 }  // namespace quorl

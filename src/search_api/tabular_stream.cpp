@@ -224,8 +224,8 @@ class Formatter {
     const uint8_t* query = data_.query->sequence +
                            data_.query_info->contexts[hsp->context].query_offset +
                            hsp->query.offset;
-    return aligned_base_columns(runs, query, subject_.seq->sequence + hsp->subject.offset,
-                                hsp->query.frame != hsp->subject.frame);
+    return FillSequenceBuffers(runs, query, subject_.seq->sequence + hsp->subject.offset,
+                               hsp->query.frame != hsp->subject.frame);
   }
 
   void write_alignments() {

@@ -148,6 +148,12 @@ int32_t ReadDBBioseqFetchDisable() {
 
 EnabledDatabases::EnabledDatabases() : source_(std::make_unique<FetchSource>(source.shared())) {}
 
+EnabledDatabases::EnabledDatabases(const ReadDBFILE* reader)
+    : source_(new FetchSource{.names = reader->name,
+                              .is_protein = reader->is_protein,
+                              .reader = OwnedReadDB(readdb_attach(reader)),
+                              .last_read = nullptr}) {}
+
 EnabledDatabases::~EnabledDatabases() = default;
 
 void EnabledDatabases::enable() const {

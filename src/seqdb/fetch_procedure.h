@@ -10,6 +10,8 @@
 
 namespace quorl {
 
+struct ReadDBFILE;
+
 // Counts one more user of the databases. Other names than before replace them. With `now` they are
 // opened at once: false when that fails. Else they are opened when a sequence is first wanted.
 bool ReadDBBioseqFetchEnable(const char* program, const char* names, bool is_nucleotide, bool now);
@@ -19,6 +21,7 @@ int32_t ReadDBBioseqFetchDisable();
 class EnabledDatabases {
  public:
   EnabledDatabases();
+  explicit EnabledDatabases(const ReadDBFILE* reader);  // or what a search has open
   ~EnabledDatabases();
   // Enables the same in the calling thread; the files are already open.
   void enable() const;

@@ -61,6 +61,14 @@ TEST_F(Registry, TheLowestFreeEntityNumberComesNext) {
   EXPECT_EQ(ObjMgrNextAvailEntityID(nullptr), numbers[1]);
   EXPECT_EQ(ObjMgrNextAvailEntityID(nullptr), numbers[2] + 1);
 
+  const int32_t assigned = ObjMgrCountAssignedEntityIDs();
+  ObjMgrRemoveEntityIDFromRecycle(uint16_t(numbers[2] + 3), nullptr);
+  EXPECT_EQ(ObjMgrCountAssignedEntityIDs(), assigned + 1);
+  EXPECT_EQ(ObjMgrNextAvailEntityID(nullptr), numbers[2] + 2);
+  EXPECT_EQ(ObjMgrNextAvailEntityID(nullptr), numbers[2] + 4);
+  for (int i = 2; i <= 4; ++i) ObjMgrRecycleEntityID(uint16_t(numbers[2] + i), nullptr);
+  EXPECT_EQ(ObjMgrCountAssignedEntityIDs(), assigned);
+
   std::vector<uint16_t> rest;
   while (const uint16_t next = ObjMgrNextAvailEntityID(nullptr)) rest.push_back(next);
   EXPECT_EQ(rest.back(), 65535);

@@ -59,6 +59,12 @@ TEST(SequenceIndex, IdentifiersMayComeLaterAndChange) {
   EXPECT_EQ(find("lcl|new"), sequence);
   SeqMgrDeleteFromBioseqIndex(sequence);
   EXPECT_EQ(find("lcl|new"), nullptr);
+  SeqMgrAddToBioseqIndex(sequence);
+  EXPECT_EQ(find("lcl|new"), sequence);
+  SeqMgrClearBioseqIndex();
+  EXPECT_EQ(find("lcl|new"), nullptr);
+  SeqMgrAddToBioseqIndex(sequence);
+  EXPECT_EQ(find("lcl|new"), sequence);
 }
 
 TEST(SequenceIndex, AScopeLimitsTheSearchesOfItsThreadWhileItsEntryLives) {

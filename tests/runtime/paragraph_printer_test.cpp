@@ -32,7 +32,7 @@ TEST(ParagraphPrinter, KeepsTagsWithTheTextThatMovesToTheNextLine) {
 }
 
 TEST(ParagraphPrinter, ReadsTildesAsLineEnds) {
-  EXPECT_EQ(text_with_tildes("a~b~~c~~ ~~d `~ \"e\""), "a\nb\n\nc\n\nd ~ 'e'");
+  EXPECT_EQ(ChangeStringWithTildes("a~b~~c~~ ~~d `~ \"e\""), "a\nb\n\nc\n\nd ~ 'e'");
   EXPECT_EQ(CheckEndPunctuation("text ~ ", '.'), "text.");
   EXPECT_EQ(CheckEndPunctuation("text.", '.'), "text.");
   EXPECT_EQ(CheckEndPunctuation("", '.'), ".");

@@ -126,7 +126,7 @@ class LegacyRun {
   }
 
   bool write_lines(const GreedyBatch& batch) {
-    std::function<std::string(const QuorlSearchBlk&)> lines_of = QgreedyPrintEndpoints;
+    std::function<std::string(QuorlSearchBlk&)> lines_of = QgreedyPrintEndpoints;
     if (integer(kArgOutputKind) == kOutputSegments) lines_of = QgreedyPrintSegments;
     if (integer(kArgOutputKind) == kOutputTabular) {
       lines_of = QgreedyPrintAlignInfo;
@@ -135,7 +135,7 @@ class LegacyRun {
                                report_.file());
     }
     HitLineWriter writer(report_.file(), lines_of);
-    run_engine(batch, {.tick = {}, .results = [&writer](const QuorlSearchBlk* search) {
+    run_engine(batch, {.tick = {}, .results = [&writer](QuorlSearchBlk* search) {
                          writer.add(*search);
                          return 0;
                        }});

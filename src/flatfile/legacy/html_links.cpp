@@ -336,7 +336,7 @@ void www_dbsource(std::string_view text, bool first, uint8_t id_kind) {
 }
 
 void www_PrintComment(const Awp& run, std::string_view text, bool first) {
-  const std::string comment = text_with_tildes(text);
+  const std::string comment = ChangeStringWithTildes(text);
   if (first && is_embl_layout(run)) PrintXX();
   if (first && get_www() && run.format == FMT_GENOME_REPORT) {
     ff_StartPrint(0, kTextIndent, 79, nullptr);

@@ -114,7 +114,8 @@ int QUORLResultHspScoreCmp(const QUORLResultHsp& a, const QUORLResultHsp& b);
 struct QUORLSubjectInfo {
   Owned<SeqId, SeqIdFree> sip;
   std::string defline;
-  int32_t length = 0;
+  int32_t start = 0;   // of the searched stretch on its sequence
+  int32_t length = 0;  // of the stretch
 };
 
 // The results of one subject.

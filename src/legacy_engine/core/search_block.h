@@ -227,7 +227,7 @@ struct QuorlSearchBlk {
   // The database.
   OwnedReadDB database;
   std::unique_ptr<QUORLSubjectInfo> subject_info;  // of a subject without database
-  std::span<const uint8_t> subject_letters;        // its nucleotides, in a greedy search
+  std::span<const uint8_t> subject_letters;        // its letters
   int64_t db_length = 0;                           // letters, or codons of translated subjects
   int64_t db_length_eff = 0;                       // less the length adjustment of each sequence
   int32_t db_seq_count = 0;

@@ -30,6 +30,11 @@ double search_space_of(const QuorlSearchBlk& search, const QUORL_HSP& hsp) {
   return static_cast<double>(search.db_length_eff) * query.effective_length;
 }
 
+double GetDbSubjRatio(const QuorlSearchBlk& search, int32_t subject_length) {
+  const double letters = double(search.db_length) * search.context_factor;
+  return (translates_subject(search.program) ? 3 * letters : letters) / subject_length;
+}
+
 GapAlignBlk* prepare_gap_align(QuorlSearchBlk* search, int32_t x_dropoff) {
   if (!search->gap_align) search->gap_align = std::make_unique<GapAlignBlk>();
   const QUORL_ParameterBlk& parameters = search->parameters;

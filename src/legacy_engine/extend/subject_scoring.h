@@ -16,6 +16,10 @@ PairScores pair_scores_of(const QuorlSearchBlk& search);
 // The search space that the HSP's e-value refers to.
 double search_space_of(const QuorlSearchBlk& search, const QUORL_HSP& hsp);
 
+// How many times the length of one subject the search has to compare. Subjects that are translated
+// count in bases.
+double GetDbSubjRatio(const QuorlSearchBlk& search, int32_t subject_length);
+
 // Gives the search's gapped aligner its costs and scores, and makes it when it is the first time.
 GapAlignBlk* prepare_gap_align(QuorlSearchBlk* search, int32_t x_dropoff);
 // Gives it both sequences of an HSP. An alignment that may change its frame has the subject as its

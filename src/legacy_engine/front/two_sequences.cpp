@@ -86,6 +86,7 @@ class Subject {
 
 std::unique_ptr<QUORLSubjectInfo> describe(const SeqLoc* subject, int32_t length, bool all_ids) {
   auto info = std::make_unique<QUORLSubjectInfo>();
+  info->start = SeqLocStart(subject);
   info->length = length;
   Bioseq* sequence = BioseqLockById(SeqLocId(subject));
   if (!sequence) return info;

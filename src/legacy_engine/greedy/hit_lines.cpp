@@ -9,15 +9,21 @@
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/greedy/subject_bases.h"
+#include "legacy_engine/results/alignments.h"
 #include "legacy_engine/results/subject_ids.h"
+#include "legacy_engine/results/traceback.h"
+#include "legacy_engine/scan/result_lists.h"
 #include "legacy_engine/stats/score_block.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
+#include "runtime/files/printed.h"
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/tabular_report.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqdb/fetch_procedure.h"
 
 namespace quorl {
 
@@ -31,8 +37,7 @@ int32_t next_subject(const QuorlSearchBlk& search, int32_t oid) {
 
 }  // namespace
 
-HitLineWriter::HitLineWriter(std::FILE* file,
-                             std::function<std::string(const QuorlSearchBlk&)> lines_of)
+HitLineWriter::HitLineWriter(std::FILE* file, std::function<std::string(QuorlSearchBlk&)> lines_of)
     : file_(file), lines_of_(std::move(lines_of)) {}
 
 HitLineWriter::~HitLineWriter() {
@@ -45,7 +50,7 @@ void HitLineWriter::write_first() {
   waiting_.erase(waiting_.begin());
 }
 
-void HitLineWriter::add(const QuorlSearchBlk& search) {
+void HitLineWriter::add(QuorlSearchBlk& search) {
   std::string lines = lines_of_(search);
   const std::lock_guard lock(mutex_);
   if (next_ < 0) next_ = next_subject(search, std::max(search.parameters.first_db_seq, 0));
@@ -124,8 +129,9 @@ HitPlace place_of(const QuorlSearchBlk& search, const QUORL_HSP& hsp) {
   const int32_t before = place.minus ? length - hsp.query.end : hsp.query.offset;
   place.query_start = start + before + 1;
   place.query_end = start + before + hsp.query.length;
-  place.subject_start = hsp.subject.offset + 1;
-  place.subject_end = hsp.subject.end;
+  const int32_t subject_start = search.subject_info ? search.subject_info->start : 0;
+  place.subject_start = subject_start + hsp.subject.offset + 1;
+  place.subject_end = subject_start + hsp.subject.end;
   return place;
 }
 
@@ -164,10 +170,43 @@ std::string QgreedyPrintAlignInfo(const QuorlSearchBlk& search) {
         with_sequences ? bases.read(search, hsp->subject.offset, hsp->subject.length) : nullptr;
     if (letters) {
       const uint8_t* query = search.contexts[hsp->context].query->sequence + hsp->query.offset;
-      line.sequences = aligned_base_columns(runs, query, letters, place.minus);
+      line.sequences = FillSequenceBuffers(runs, query, letters, place.minus);
     }
     lines += tabular_line(line);
   }
+  return lines;
+}
+
+// ---- Other searches
+
+namespace {
+
+// Where a subject without database was searched.
+SeqLoc* searched_stretch(const QUORLSubjectInfo* info) {
+  if (!info) return nullptr;
+  return SeqLocIntNew(info->start, info->start + info->length - 1, STRAND_PLUS, info->sip.get());
+}
+
+}  // namespace
+
+std::string QuorlPrintAlignInfo(QuorlSearchBlk& search) {
+  if (!search.hit_list || search.hit_list->hsp_array.empty()) return "";
+  const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(search.query_id.get()));
+  if (!query) return "";
+  const std::unique_ptr<QUORLResultHitlist> subject = take_subject(&search);
+  const std::span results(&subject, 1);
+  if (search.parameters.gapped) {
+    trace_back_results(&search, results, {});
+  } else {
+    subject->seqalign = GetSeqAlignForResultHitList(search, results, {});
+  }
+  const Owned<SeqLoc, SeqLocFree> stretch(searched_stretch(subject->subject_info.get()));
+  AdjustOffSetsInSeqAlign(subject->seqalign, search.query_location, stretch.get());
+  if (search.database) EnabledDatabases(search.database.get()).enable();
+  std::string lines = printed([&](std::FILE* file) {
+    QuorlPrintTabularResults(subject->seqalign, query.get(), {.subjects = 1}, file);
+  });
+  if (search.database) ReadDBBioseqFetchDisable();
   return lines;
 }
 

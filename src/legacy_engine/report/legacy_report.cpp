@@ -216,11 +216,11 @@ void LegacyReport::write_iteration(const LegacyHits& hits) {
   if (!xml_) {
     const Owned<SeqLoc, SeqLocFree> query(whole_location(SeqIdFindBest(hits.query->id, SEQID_KX)));
     const Summary summary(options);
-    xml_ = MQXMLInit(output_.stream, {.program = settings_.program,
-                                      .database = settings_.database,
-                                      .query = query.get(),
-                                      .summary = summary.get(),
-                                      .inclusion_evalue = options.inclusion_evalue});
+    xml_ = PSIXmlInit(output_.stream, {.program = settings_.program,
+                                       .database = settings_.database,
+                                       .query = query.get(),
+                                       .summary = summary.get(),
+                                       .inclusion_evalue = options.inclusion_evalue});
     if (!xml_) {
       output_.stream->failed = true;
       return;

@@ -358,7 +358,7 @@ void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> res
     QuorlSearchBlk* block = worker > 0 ? others[worker - 1].get() : search;
     NucleotideReader reader;
     for (size_t i = next++; i < results.size(); i = next++) {
-      SubjectLetters letters;
+      SubjectLetters letters = block->subject_letters;
       if (search->program == kLegacyQuorln) letters = reader.read(*block, results[i]->subject_id);
       QuorlGetGapAlgnTbck(block, results[i], letters, options);
     }

@@ -51,8 +51,8 @@ void QuorlTickProc(QuorlThrInfo* info, int32_t position) {
 
 // Divides the subjects from `first` to `final`, this one excluded. Lists may allow only
 // `allowed_count` of the database's `total`: that makes chunks smaller, but not progress slower.
-void configure_chunks(QuorlThrInfo* info, int32_t total, int32_t allowed_count, int32_t threads,
-                      int32_t first, int32_t final) {
+void ConfigureDbChunkSize(QuorlThrInfo* info, int32_t total, int32_t allowed_count, int32_t threads,
+                          int32_t first, int32_t final) {
   info->tick_increment = total / kTicks;
   info->tick_chunk = std::max(total / kChunksPerThread, 1);
   info->chunk_size = std::max(allowed_count / kChunksPerThread / threads, 1);
@@ -140,7 +140,8 @@ int32_t start_scan(QuorlSearchBlk* search) {
   const int32_t first = std::clamp(parameters.first_db_seq, 0, final);
   const int32_t threads =
       std::max(std::min<int32_t>(final - first, parameters.number_of_threads), 1);
-  configure_chunks(search->thread_info.get(), total, search->db_seq_count, threads, first, final);
+  ConfigureDbChunkSize(search->thread_info.get(), total, search->db_seq_count, threads, first,
+                       final);
   return threads;
 }
 

@@ -57,9 +57,6 @@ void insert_result(QUORLResultsStruct* results, OwnedResult subject) {
 
 // ---- Saving the subject in hand
 
-namespace {
-
-// Takes the subject in hand out of the search.
 OwnedResult take_subject(QuorlSearchBlk* search) {
   auto subject = std::make_unique<QUORLResultHitlist>();
   subject->subject_id = search->subject_oid;
@@ -94,6 +91,8 @@ OwnedResult take_subject(QuorlSearchBlk* search) {
   heap_sort(subject->hsp_array, QUORLResultHspScoreCmp);
   return subject;
 }
+
+namespace {
 
 // The letters of the query that the HSPs cover, by their places on the plus strand.
 std::vector<QueryStretch> covered_stretches(const QuorlSearchBlk& search,

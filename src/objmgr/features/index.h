@@ -107,7 +107,8 @@ using SegmentVisitor = bool (*)(const SeqLoc*, SegmentIndexContext*);
 uint16_t SeqMgrIndexFeatures(uint16_t entity, const void* data);
 // `flip`: positions are counted from the other end. `extra` lists sequences outside of the entity,
 // whose annotations are indexed, too; it may be null.
-uint16_t SeqMgrIndexFeaturesEx(uint16_t entity, const void* data, bool flip, const ValNode* extra);
+uint16_t SeqMgrIndexFeaturesEx(uint16_t entity, const void* data, bool flip,
+                                 const ValNode* extra);
 // Indexes the entity that holds the pointer, unless it is indexed. Threads may do so together.
 void index_features_once(const void* data);
 // When the entity's features were indexed; 0 when they are not.
@@ -259,6 +260,9 @@ Bioseq* SeqMgrGetParentOfPart(Bioseq* part, SegmentIndexContext* context);
 // is named by its record or by identifiers.
 int32_t SeqMgrMapPartToSegmentedBioseq(Bioseq* segmented, int32_t position, const Bioseq* part,
                                        const SeqId* part_ids);
+// The first segment with bases from..to (in any order) of a part; false for none.
+bool GenomePartToSegmentMap(Bioseq* segmented, const Bioseq* part, int32_t from, int32_t to,
+                            SegmentIndexContext* context);
 // What the segments cover of a location on parts, as a new location. The flags are set where an end
 // was cut off.
 SeqLoc* TrimLocInSegment(Bioseq* segmented, const SeqLoc* location, bool* partial_left,

@@ -220,7 +220,7 @@ void ff_AddInteger(const char* format, int32_t value) {
   ff_AddString(text);
 }
 
-std::string text_with_tildes(std::string_view text) {
+std::string ChangeStringWithTildes(std::string_view text) {
   std::string lines;
   for (; !text.empty(); text.remove_prefix(1)) {
     if (text.starts_with("`~")) {
@@ -239,7 +239,7 @@ std::string text_with_tildes(std::string_view text) {
 }
 
 void ff_AddStringWithTildes(const char* text, bool html) {
-  if (text) ff_AddOutsideText(text_with_tildes(text), html);
+  if (text) ff_AddOutsideText(ChangeStringWithTildes(text), html);
 }
 
 void ff_AddOutsideText(std::string_view text, bool html) {

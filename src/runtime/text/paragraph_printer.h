@@ -31,7 +31,7 @@ void ff_AddInteger(const char* format, int32_t value);
 // "~" begins a continuation line; double quotes become apostrophes. In HTML markup characters show
 // as themselves.
 void ff_AddStringWithTildes(const char* text, bool html = false);
-std::string text_with_tildes(std::string_view text);  // the same text, with line feeds
+std::string ChangeStringWithTildes(std::string_view text);  // the same text, with line feeds
 // Text that comes from outside: in HTML its markup characters show as themselves, each in one
 // column.
 void ff_AddOutsideText(std::string_view text, bool html);

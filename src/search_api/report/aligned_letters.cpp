@@ -281,6 +281,38 @@ std::vector<SeqAlign> hits_of(const SeqAlign* align) {
   return hits;
 }
 
+std::optional<HitExtremes> hit_extremes(const SeqAlign* align) {
+  const std::optional<Hit> hit = first_hit(align);
+  if (!hit) return std::nullopt;
+  const auto is_pair = [](const Stretch& stretch) {
+    return stretch[0].start >= 0 && stretch[1].start >= 0;
+  };
+  // Letters for each column. Beside a protein the other sequence has about three.
+  std::array<int32_t, 2> letters = {1, 1};
+  const auto pair = std::ranges::find_if(hit->stretches, is_pair);
+  if (pair == hit->stretches.end()) return std::nullopt;
+  if (hit->may_be_translated) {
+    const int32_t first = (*pair)[0].length(), second = (*pair)[1].length();
+    letters = {2 * first > second ? 3 : 1, 2 * second > first ? 3 : 1};
+  }
+  HitExtremes extremes{.master = {INT32_MAX, -1, hit->strands[0]},
+                       .target = {INT32_MAX, -1, hit->strands[1]},
+                       .columns = 0,
+                       .gaps = 0};
+  for (const Stretch& stretch : hit->stretches) {
+    HitExtremes::Side* const sides[] = {&extremes.master, &extremes.target};
+    for (int i : {0, 1}) {
+      if (stretch[i].start < 0) continue;
+      sides[i]->from = std::min(sides[i]->from, stretch[i].start);
+      sides[i]->to = std::max(sides[i]->to, stretch[i].stop);
+    }
+    const int shown = stretch[0].start < 0 || (is_pair(stretch) && letters[1] == 1);
+    extremes.columns += stretch[shown].length() / letters[shown];
+    extremes.gaps += !is_pair(stretch);
+  }
+  return extremes;
+}
+
 AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to) {
   AlignedRow row{.id = id, .letters = "", .from = from, .to = to};
   const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(id));

@@ -80,6 +80,19 @@ std::optional<AlignedPair> part_of(const AlignedPair& pair, int32_t from, int32_
 // alignment holds many.
 std::vector<SeqAlign> hits_of(const SeqAlign* align);
 
+// Where the first hit of an alignment lies, which can be told without its sequences.
+struct HitExtremes {
+  struct Side {
+    int32_t from, to;  // 0-based, inclusive
+    uint8_t strand;
+    bool reversed() const { return strand == STRAND_MINUS; }
+  };
+  Side master, target;
+  int32_t columns;  // of amino acids where a sequence is translated
+  int32_t gaps;     // however long
+};
+std::optional<HitExtremes> hit_extremes(const SeqAlign* align);
+
 // A stretch of a sequence by itself, read forwards and untranslated; without letters when the
 // sequence can't be had.
 AlignedRow sequence_row(const SeqId* id, int32_t from, int32_t to);

@@ -19,6 +19,7 @@
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
+#include "runtime/files/printed.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/paragraph_printer.h"
@@ -57,7 +58,7 @@ struct QuorlFormattingInfo : ReportOutput {
   PSIXml* xml = nullptr;
   int32_t queries_done = 0;
   bool nothing_found = true;
-  Owned<char> header = {}, database_lines = {};  // the same for every query, and slow to make
+  std::string header = {}, database_lines = {};  // the same for every query, and slow to make
 };
 
 namespace {
@@ -69,21 +70,7 @@ const char* database_name(const QuorlFormattingInfo* info) {
   return info->has_database ? info->database.c_str() : nullptr;
 }
 
-// What `print` writes into its file, as a text.
-template <class Print>
-Owned<char> printed(Print print) {
-  char* text = nullptr;
-  size_t size = 0;
-  if (std::FILE* file = open_memstream(&text, &size)) {
-    print(file);
-    fclose(file);
-  }
-  return Owned<char>(text);
-}
-
-void write(const Owned<char>& text, std::FILE* file) {
-  if (text) fputs(text.get(), file);
-}
+void write(const std::string& text, std::FILE* file) { fwrite(text.data(), 1, text.size(), file); }
 
 void print_references(const QuorlFormattingInfo* info, std::FILE* file) {
   const bool html = info->settings.html;
@@ -118,7 +105,7 @@ void print_header(const QuorlFormattingInfo* info, std::FILE* file) {
 }
 
 void make_common_lines(QuorlFormattingInfo* info) {
-  if (!is_text(info->view) || info->header) return;
+  if (!is_text(info->view) || !info->header.empty()) return;
   info->header = printed([=](std::FILE* file) { print_header(info, file); });
   if (!info->has_database) return;
   info->database_lines = printed([=](std::FILE* file) {
@@ -185,7 +172,7 @@ struct Page {
   const ReportedQuery& query;
   int32_t before, count;  // subjects
   std::string descriptions = {};
-  Owned<char> alignments = {};
+  std::string alignments = {};
   std::vector<ErrorDescription> posts = {};
 };
 
@@ -473,7 +460,7 @@ int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const 
   for (QuorlFormattingInfo* info : reports) {
     if (info->view == kViewXml && !info->xml) {
       info->xml =
-          MQXMLInit(info->stream, {info->program.c_str(), database_name(info), queries, summary});
+          PSIXmlInit(info->stream, {info->program.c_str(), database_name(info), queries, summary});
       if (!info->xml) info->stream->failed = true;
     }
     parts.emplace_back(info, summary);

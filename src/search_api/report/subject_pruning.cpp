@@ -14,12 +14,30 @@ QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count) {
   QuorlPruneSapStruct first;
   for (; chain && chain->next; chain = chain->next) {
     if (!same_subject(chain, chain->next) && --count <= 0) {
-      first.last_ = chain;
-      first.rest_ = std::exchange(chain->next, nullptr);
+      first.end_behind(chain);
       break;
     }
   }
   return first;
+}
+
+QuorlPruneSapStruct first_query(SeqAlign* chain) {
+  QuorlPruneSapStruct first;
+  const SeqId* query = TxGetQueryIdFromSeqAlign(chain);
+  const auto is_other = [query](const SeqAlign* next) {
+    return SeqIdComp(query, TxGetQueryIdFromSeqAlign(next)) != SEQID_COMP_SAME;
+  };
+  while (chain->next && !is_other(chain->next)) chain = chain->next;
+  if (chain->next) first.end_behind(chain);
+  return first;
+}
+
+int32_t GetSeqAlignCount(const SeqAlign* chain) {
+  int32_t subjects = 0;
+  for (const SeqAlign* previous = nullptr; chain; previous = chain, chain = chain->next) {
+    subjects += !previous || !same_subject(previous, chain);
+  }
+  return subjects;
 }
 
 }  // namespace quorl

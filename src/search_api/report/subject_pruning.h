@@ -12,7 +12,8 @@ namespace quorl {
 // Do two alignments in a row belong to the same subject?
 bool same_subject(const SeqAlign* align, const SeqAlign* next);
 
-// The alignments of a chain's first subjects: the chain ends behind them as long as this lives.
+// The alignments of a chain's first subjects, or of its first query: the chain ends behind them as
+// long as this lives.
 class QuorlPruneSapStruct {
  public:
   QuorlPruneSapStruct(QuorlPruneSapStruct&& other) noexcept
@@ -21,15 +22,23 @@ class QuorlPruneSapStruct {
   ~QuorlPruneSapStruct() {
     if (last_) last_->next = rest_;
   }
+  SeqAlign* rest() const { return rest_; }  // null when the chain is whole
 
  private:
   friend QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count);
+  friend QuorlPruneSapStruct first_query(SeqAlign* chain);
   QuorlPruneSapStruct() = default;
+  void end_behind(SeqAlign* last) {
+    last_ = last;
+    rest_ = std::exchange(last->next, nullptr);
+  }
 
   SeqAlign* last_ = nullptr;
   SeqAlign* rest_ = nullptr;
 };
 
 QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count);
+QuorlPruneSapStruct first_query(SeqAlign* chain);
+int32_t GetSeqAlignCount(const SeqAlign* chain);  // subjects
 
 }  // namespace quorl

@@ -137,8 +137,8 @@ void print_tabular_line(const TabularLine& line, std::FILE* file) {
   fwrite(text.data(), 1, text.size(), file);
 }
 
-std::string aligned_base_columns(std::span<const BaseRun> runs, const uint8_t* query,
-                                 const uint8_t* subject, bool turned) {
+std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,
+                                const uint8_t* subject, bool turned) {
   const char* letters = turned ? "TGCAYRKMWSVHDBN-" : "ACGTRYMKWSBDHVN-";
   std::string rows[2];
   for (const BaseRun& run : runs) {
@@ -171,6 +171,22 @@ void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
     if (labels.empty()) continue;
     for (const SeqAlign& hit : hits_of(&align)) print_hit(hit, sequences, labels, file);
   }
+}
+
+int32_t QuorlPrintTabulatedResults(SeqAlign* aligns, const TabularSettings& settings,
+                                   bool with_headers, std::FILE* file) {
+  int32_t queries = 0;
+  for (; aligns; ++queries) {
+    const QuorlPruneSapStruct its_aligns = first_query(aligns);
+    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(TxGetQueryIdFromSeqAlign(aligns)));
+    if (query && with_headers) {
+      PrintTabularOutputHeader(nullptr, query.get(), nullptr, nullptr, 0, settings.believe_query,
+                               file);
+    }
+    if (query) QuorlPrintTabularResults(aligns, query.get(), settings, file);
+    aligns = its_aligns.rest();
+  }
+  return queries;
 }
 
 void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc* queries,

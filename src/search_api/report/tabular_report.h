@@ -35,12 +35,16 @@ struct BaseRun {
 };
 // The aligned bases as the two more columns. Codes are those of the engine's nucleotides; with
 // `turned` the rows show the other strand of both sequences.
-std::string aligned_base_columns(std::span<const BaseRun> runs, const uint8_t* query,
-                                 const uint8_t* subject, bool turned);
+std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,
+                                const uint8_t* subject, bool turned);
 
 // The hits of one query.
 void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
                               const TabularSettings& settings, std::FILE* file);
+// Those of several queries, which follow each other in the chain, each under comment lines of its
+// own if wanted. Gives the number of queries.
+int32_t QuorlPrintTabulatedResults(SeqAlign* aligns, const TabularSettings& settings,
+                                   bool with_headers, std::FILE* file);
 
 // Whatever is null or 0 has no line. Several locations stand for as many queries.
 void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc* queries,

@@ -26,6 +26,7 @@
 #include "search_api/report/subject_pruning.h"
 #include "search_api/report/xml_objects.h"
 #include "search_api/search_summary.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -67,7 +68,18 @@ Parameters* search_parameters(const QuorlSearchParameters* search) {
   return parameters;
 }
 
-QuorlOutput* report_head(const XmlReportHead& head) {
+// What reports are written with.
+bool load_types() {
+  if (!qxmlobjAsnLoad()) return false;
+  char prefix[1024];
+  Qel_GetAppParam("zorv", "LINKS", "XML_MODULES", "", prefix, sizeof prefix);
+  AsnSetXMLmodulePrefix(prefix);
+  return true;
+}
+
+}  // namespace
+
+QuorlOutput* QXMLCreateQuorlOutputHead(const XmlReportHead& head) {
   QuorlOutput* report = QuorlOutputNew();
   const std::string program = shown_program(head.program);
   report->program = new_text(program);
@@ -80,6 +92,10 @@ QuorlOutput* report_head(const XmlReportHead& head) {
   report->query_ID = new_id_text(id);
   report->query_def = new_title(query);
   report->query_len = SeqLocLen(head.query);
+  if (head.with_letters) {
+    const AlignedRow row = sequence_row(id, SeqLocStart(head.query), SeqLocStop(head.query));
+    report->query_seq = new_text(row.letters);
+  }
   BioseqUnlock(query);
   if (head.summary->search_params) {
     report->param = search_parameters(head.summary->search_params);
@@ -87,6 +103,8 @@ QuorlOutput* report_head(const XmlReportHead& head) {
   }
   return report;
 }
+
+namespace {
 
 // The members of a report up to its list of queries, which is opened.
 bool write_head(PSIXml* xml, const QuorlOutput* head) {
@@ -98,22 +116,24 @@ bool write_head(PSIXml* xml, const QuorlOutput* head) {
     element = element->next;
     return written;
   };
+  auto write_text = [&](char* text) {
+    if (text) return write({.pointer_value = text});
+    element = element->next;
+    return true;
+  };
   for (char* text :
        {head->program, head->version, head->reference, head->db, head->query_ID, head->query_def}) {
-    if (!text) {
-      element = element->next;
-    } else if (!write({.pointer_value = text})) {
-      return false;
-    }
+    if (!write_text(text)) return false;
   }
-  if (!write({.int_value = head->query_len})) return false;
-  element = element->next;  // the query's letters are left out
+  if (!write({.int_value = head->query_len}) || !write_text(head->query_seq)) return false;
   if (head->param && !ParametersAsnWrite(head->param, stream, element)) return false;
   xml->iterations = element->next;
   return AsnOpenStruct(stream, xml->iterations, head) && AsnIoFlush(stream);
 }
 
-Statistics* search_statistics(const Quorl_SummaryReturn* summary, bool ungapped) {
+}  // namespace
+
+Statistics* QXMLBuildStatistics(const Quorl_SummaryReturn* summary, bool ungapped) {
   if (!summary) return nullptr;
   Statistics* statistics = StatisticsNew();
   if (const QuorlDatabaseStats* database = summary->db_stats) {
@@ -130,7 +150,9 @@ Statistics* search_statistics(const Quorl_SummaryReturn* summary, bool ungapped)
   return statistics;
 }
 
-void set_scores(Hsp* hsp, const Score* scores) {
+namespace {
+
+void FillHspScoreInfo(Hsp* hsp, const Score* scores) {
   for (const Score& score : each(scores)) {
     const char* name = score.id ? score.id->str : nullptr;
     auto is = [name](const char* wanted) { return Qel_StringICmp(name, wanted) == 0; };
@@ -140,6 +162,10 @@ void set_scores(Hsp* hsp, const Score* scores) {
       hsp->bit_score = score.value.real_value;
     } else if (is("score")) {
       hsp->score = score.value.int_value;
+    } else if (is("num_ident")) {
+      hsp->identity = score.value.int_value;
+    } else if (is("sum_n")) {
+      hsp->num = score.value.int_value;
     }
   }
 }
@@ -160,7 +186,9 @@ std::string midline(const AlignedPair& pair) {
   return line;
 }
 
-void set_range(const AlignedRow& row, int32_t* from, int32_t* to) {
+// Of an AlignedRow, or one of HitExtremes.
+template <class Row>
+void set_range(const Row& row, int32_t* from, int32_t* to) {
   *from = row.from + 1;
   *to = row.to + 1;
   if (row.reversed()) std::swap(*from, *to);
@@ -181,20 +209,17 @@ Hit* new_hit(const Bioseq* subject, int32_t number) {
 
 }  // namespace
 
-PSIXml* MQXMLInit(AsnIo* stream, const XmlReportHead& head) {
-  if (!qxmlobjAsnLoad()) return nullptr;
-  char prefix[1024];
-  Qel_GetAppParam("zorv", "LINKS", "XML_MODULES", "", prefix, sizeof prefix);
-  AsnSetXMLmodulePrefix(prefix);
+PSIXml* PSIXmlInit(AsnIo* stream, const XmlReportHead& head) {
+  if (!load_types()) return nullptr;
   auto* xml = new PSIXml{stream, xml_report_type(), nullptr};
-  const Owned<QuorlOutput, QuorlOutputFree> report(report_head(head));
+  const Owned<QuorlOutput, QuorlOutputFree> report(QXMLCreateQuorlOutputHead(head));
   if (write_head(xml, report.get())) return xml;
   delete xml;
   return nullptr;
 }
 
-void MQXMLWriteIteration(PSIXml* xml, const XmlIteration& content) {
-  const Owned<Iteration, IterationFree> iteration(IterationNew());
+Iteration* QXMLBuildOneQueryIteration(const XmlIteration& content) {
+  Iteration* iteration = IterationNew();
   iteration->iter_num = content.number;
   if (const Bioseq* query = content.query) {
     iteration->query_ID = new_id_text(query->id);
@@ -202,8 +227,13 @@ void MQXMLWriteIteration(PSIXml* xml, const XmlIteration& content) {
     iteration->query_len = BioseqGetLen(query);
   }
   iteration->hits = QXMLSeqAlignToHits(content.aligns, content.masks);
-  iteration->stat = search_statistics(content.summary, content.ungapped);
+  iteration->stat = QXMLBuildStatistics(content.summary, content.ungapped);
   iteration->message = Qel_StringSave(content.message);
+  return iteration;
+}
+
+void MQXMLWriteIteration(PSIXml* xml, const XmlIteration& content) {
+  const Owned<Iteration, IterationFree> iteration(QXMLBuildOneQueryIteration(content));
   if (!IterationAsnWrite(iteration.get(), xml->stream, asn_elements(xml->iterations))) {
     xml->stream->failed = true;  // which the end of the report tells
   }
@@ -214,12 +244,63 @@ void MQXMLClose(PSIXml* xml, const Quorl_SummaryReturn* totals, bool ungapped) {
   if (!xml) return;
   AsnCloseStruct(xml->stream, xml->iterations, nullptr);
   if (totals) {
-    const Owned<Statistics, StatisticsFree> statistics(search_statistics(totals, ungapped));
+    const Owned<Statistics, StatisticsFree> statistics(QXMLBuildStatistics(totals, ungapped));
     StatisticsAsnWrite(statistics.get(), xml->stream, xml->iterations->next);
   }
   AsnCloseStruct(xml->stream, xml->report, nullptr);
   delete xml;
 }
+
+bool QXMLPrintOutput(AsnIo* stream, const XmlReportHead& head, const XmlIteration& iteration) {
+  if (!load_types()) return false;
+  const Owned<QuorlOutput, QuorlOutputFree> report(QXMLCreateQuorlOutputHead(head));
+  report->iterations = QXMLBuildOneQueryIteration(iteration);
+  return QuorlOutputAsnWrite(report.get(), stream, nullptr);
+}
+
+bool QXMLPrintMultiQueryOutput(AsnIo* stream, const XmlReportHead& head, SeqAlign* aligns,
+                               const ValNode* masks, const Quorl_SummaryReturn* totals,
+                               bool ungapped) {
+  PSIXml* xml = PSIXmlInit(stream, head);
+  if (!xml) return false;
+  XmlIteration iteration{.number = 0, .ungapped = ungapped};
+  for (const SeqLoc& location : each(head.query)) {
+    const SeqId* id = SeqLocId(&location);
+    const bool is_masked = masks && SeqIdForSameBioseq(SeqLocId(record_of<SeqLoc>(masks)), id);
+    ValNode mask = is_masked ? *masks : ValNode{};
+    mask.next = nullptr;
+    if (is_masked) masks = masks->next;
+    if (aligns && SeqIdForSameBioseq(TxGetQueryIdFromSeqAlign(aligns), id)) {
+      const QuorlPruneSapStruct its_aligns = first_query(aligns);
+      const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(id));
+      iteration.query = query.get();
+      iteration.aligns = std::exchange(aligns, its_aligns.rest());
+      iteration.masks = is_masked ? &mask : nullptr;
+      MQXMLWriteIteration(xml, iteration);
+    }
+    ++iteration.number;
+  }
+  MQXMLClose(xml, totals, ungapped);
+  return !stream->failed;
+}
+
+namespace {
+
+// What make(hit) gives for the hits of the first subject. Goes on to the next subject.
+template <class Make>
+Hsp* hsps_of_subject(const SeqAlign** aligns, Make make) {
+  ListBuilder<HspFree, Hsp> hsps;
+  const SeqAlign* const first = *aligns;
+  do {
+    for (const SeqAlign& hit : hits_of(*aligns)) {
+      if (Hsp* hsp = make(hit)) hsps.append(hsp);
+    }
+    *aligns = (*aligns)->next;
+  } while (*aligns && same_subject(first, *aligns));
+  return hsps.release();
+}
+
+}  // namespace
 
 Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
   const MaskedRanges masked(masks);
@@ -234,19 +315,11 @@ Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks) {
     }
     Hit* hit = new_hit(subject, ++number);
     hits.append(hit);
-    ListBuilder<HspFree, Hsp> hsps;
+    hit->hsps = hsps_of_subject(&align, [&](const SeqAlign& segments) {
+      return QXMLGetHspFromSeqAlign(&segments, sequences, masked);
+    });
     int32_t hsp_number = 0;
-    const SeqAlign* first = align;
-    do {
-      for (const SeqAlign& segments : hits_of(align)) {
-        Hsp* hsp = QXMLGetHspFromSeqAlign(&segments, sequences, masked);
-        if (!hsp) continue;
-        hsp->num = ++hsp_number;
-        hsps.append(hsp);
-      }
-      align = align->next;
-    } while (align && same_subject(first, align));
-    hit->hsps = hsps.release();
+    for (Hsp& hsp : each(hit->hsps)) hsp.num = ++hsp_number;
   }
   return hits.release();
 }
@@ -267,7 +340,7 @@ Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
   MaskWithLowComplexity(master, masks, pair->is_protein);
 
   Hsp* hsp = HspNew();
-  set_scores(hsp, scores);
+  FillHspScoreInfo(hsp, scores);
   set_range(master, &hsp->query_from, &hsp->query_to);
   set_range(target, &hsp->hit_from, &hsp->hit_to);
   if (master.translated() || target.translated()) {
@@ -285,6 +358,37 @@ Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
   hsp->qseq = new_text(master.letters);
   hsp->hseq = new_text(target.letters);
   hsp->midline = new_text(midline(*pair));
+  return hsp;
+}
+
+Hit* SeqAlignToHits(const SeqAlign* aligns) {
+  ListBuilder<HitFree, Hit> hits;
+  while (aligns) {
+    Hit* hit = HitNew();
+    hits.append(hit);
+    const SeqId* subject = TxGetSubjectIdFromSeqAlign(aligns);
+    hit->id = new_id_text(subject);
+    hit->accession = new_text(seqid_text(SeqIdFindBestAccession(subject), SEQID_TEXT_ACCESSION));
+    hit->def = new_text("");
+    hit->hsps =
+        hsps_of_subject(&aligns, [](const SeqAlign& one) { return GetHspFromSeqAlign(&one); });
+    const auto hsps = each(hit->hsps);
+    hit->num = int32_t(std::distance(hsps.begin(), hsps.end()));
+  }
+  return hits.release();
+}
+
+Hsp* GetHspFromSeqAlign(const SeqAlign* align) {
+  const std::optional<HitExtremes> extremes = hit_extremes(align);
+  if (!extremes) return nullptr;
+  Hsp* hsp = HspNew();
+  FillHspScoreInfo(hsp, find_score_in_align(align));
+  set_range(extremes->master, &hsp->query_from, &hsp->query_to);
+  set_range(extremes->target, &hsp->hit_from, &hsp->hit_to);
+  hsp->align_len = extremes->columns;
+  hsp->gaps = extremes->gaps;
+  hsp->qseq = new_text("");
+  hsp->hseq = new_text("");
   return hsp;
 }
 

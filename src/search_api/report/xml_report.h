@@ -1,5 +1,5 @@
 // The XML report: an outer record that is written as the queries are done, so that memory holds one
-// query's hits at a time.
+// query's hits at a time. What is ready can also be written at once.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +12,11 @@ class ReportedSequences;
 class MaskedRanges;
 struct Hit;
 struct Hsp;
+struct Iteration;
 struct PSIXml;
 struct Quorl_SummaryReturn;
+struct QuorlOutput;
+struct Statistics;
 
 struct XmlReportHead {
   const char* program;
@@ -21,9 +24,10 @@ struct XmlReportHead {
   const SeqLoc* query;   // the first one
   const Quorl_SummaryReturn* summary;
   double inclusion_evalue = 0;  // of an iterated search; 0 is left out
+  bool with_letters = false;    // of the query
 };
 // Writes everything up to the first query. Null when that fails.
-PSIXml* MQXMLInit(AsnIo* stream, const XmlReportHead& head);
+PSIXml* PSIXmlInit(AsnIo* stream, const XmlReportHead& head);
 
 // What is null is left out.
 struct XmlIteration {
@@ -41,10 +45,30 @@ void MQXMLWriteIteration(PSIXml* report, const XmlIteration& iteration);
 // open.
 void MQXMLClose(PSIXml* report, const Quorl_SummaryReturn* totals = nullptr, bool ungapped = false);
 
+// A whole report of one query. False when something could not be written.
+bool QXMLPrintOutput(AsnIo* stream, const XmlReportHead& head, const XmlIteration& iteration);
+// A whole report of the alignments to several queries, which follow each other in the chain. A
+// query has the number of its place among the locations, from 0. Each mask is that of one query, in
+// their order, and `totals` has the statistics of all.
+bool QXMLPrintMultiQueryOutput(AsnIo* stream, const XmlReportHead& head, SeqAlign* aligns,
+                               const ValNode* masks, const Quorl_SummaryReturn* totals,
+                               bool ungapped);
+
+// The parts of a report as new records.
+QuorlOutput* QXMLCreateQuorlOutputHead(const XmlReportHead& head);
+Iteration* QXMLBuildOneQueryIteration(const XmlIteration& content);
+Statistics* QXMLBuildStatistics(const Quorl_SummaryReturn* summary,
+                                bool ungapped);  // null for null
+
 // The subjects of one query's alignments, each with its aligned segments.
 Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
 // The first hit of an alignment; null when a sequence can't be had.
 Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
                             const MaskedRanges& masks);
+
+// The same from the alignments alone, with empty titles and letters. The number of a subject is
+// that of its hits.
+Hit* SeqAlignToHits(const SeqAlign* aligns);
+Hsp* GetHspFromSeqAlign(const SeqAlign* align);
 
 }  // namespace quorl

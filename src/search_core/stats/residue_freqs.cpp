@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/math/special_functions.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/score_block.h"
 
@@ -53,6 +54,18 @@ const Quorl_ResFreq& Quorl_ResFreqStdComp(uint8_t alphabet) {
 
 const std::array<double, kAminoAcidCodes>& QUORL_GetStandardAaProbabilities() {
   return kProteinComposition.prob;
+}
+
+std::string QuorlRepresentativeResidues(int32_t length) {
+  int32_t total = 0;
+  for (const LetterFrequency& entry : Robinson_prob) total += int32_t(entry.frequency);
+  std::string letters;
+  for (const auto& [letter, frequency] : Robinson_prob) {
+    letters.append(Qel_Nint(length * frequency / total), letter);
+  }
+  // The total is a little low, and so the last letters may not fit.
+  if (letters.size() > size_t(length)) letters.resize(length);
+  return letters;
 }
 
 Quorl_ResFreq Quorl_ResFreqString(const QuorlScoreBlk& block, const uint8_t* letters,

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <string>
 
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/karlin.h"
@@ -22,6 +23,9 @@ struct Quorl_ResFreq {
 const Quorl_ResFreq& Quorl_ResFreqStdComp(uint8_t alphabet);
 // The amino-acid frequencies by letter code; 0 for all that is not one amino acid.
 const std::array<double, kAminoAcidCodes>& QUORL_GetStandardAaProbabilities();
+
+// A protein of this length with amino acids in those proportions, equal ones together.
+std::string QuorlRepresentativeResidues(int32_t length);
 
 // The frequencies of a sequence without the block's ambiguity residues; all 0 when it has no other.
 Quorl_ResFreq Quorl_ResFreqString(const QuorlScoreBlk& block, const uint8_t* letters,

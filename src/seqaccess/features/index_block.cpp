@@ -16,7 +16,7 @@ namespace quorl {
 
 namespace {
 
-void free_index(ObjMgrData* record) {
+void SeqMgrFreeBioseqExtraFunc(ObjMgrData* record) {
   delete index_block(record);
   record->extradata = nullptr;
   record->reapextra = nullptr;
@@ -24,7 +24,7 @@ void free_index(ObjMgrData* record) {
 }
 
 // The record is about to lose its contents. What the index knows by itself stays.
-void forget_contents(ObjMgrData* record) {
+void SeqMgrReapBioseqExtraFunc(ObjMgrData* record) {
   BioseqIndexBlock& block = *index_block(record);
   block.lost_contents = true;
   for (const auto& item : block.features) {
@@ -65,13 +65,13 @@ BioseqIndexBlock* index_block(Bioseq* sequence) {
 }
 BioseqIndexBlock* entity_block(uint16_t entity) { return index_block(ObjMgrGetData(entity)); }
 
-BioseqIndexBlock* make_index_block(ObjMgrData* record, uint16_t entity) {
+BioseqIndexBlock* CreateBioseqExtraBlock(ObjMgrData* record, uint16_t entity) {
   if (!record) return nullptr;
   if (BioseqIndexBlock* block = index_block(record)) return block;
   auto* block = new BioseqIndexBlock(record, entity);
   record->extradata = block;
-  record->reapextra = forget_contents;
-  record->freeextra = free_index;
+  record->reapextra = SeqMgrReapBioseqExtraFunc;
+  record->freeextra = SeqMgrFreeBioseqExtraFunc;
   return block;
 }
 
@@ -96,7 +96,7 @@ const FeatureSelection* kept_selection(const BioseqIndexBlock& block, uint8_t su
   return keeps_selection(subtype) ? &kEmpty : nullptr;
 }
 
-IndexedFeature* find_indexed(const SeqFeat* feature) {
+IndexedFeature* SeqMgrFindSMFeatItemPtr(const SeqFeat* feature) {
   if (!feature) return nullptr;
   const BioseqIndexBlock* block = index_block(BioseqFindFromSeqLoc(feature->location));
   if (!block) return nullptr;

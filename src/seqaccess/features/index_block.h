@@ -115,14 +115,14 @@ BioseqIndexBlock* index_block(Bioseq* sequence);
 BioseqIndexBlock* index_block(const ObjMgrData* record);
 BioseqIndexBlock* entity_block(uint16_t entity);
 // Hangs a new one on the record when there is none.
-BioseqIndexBlock* make_index_block(ObjMgrData* record, uint16_t entity);
+BioseqIndexBlock* CreateBioseqExtraBlock(ObjMgrData* record, uint16_t entity);
 
 // The selection that the index keeps for a subtype; null when it keeps none.
 const FeatureSelection* kept_selection(const BioseqIndexBlock& block, uint8_t subtype);
 bool keeps_selection(uint8_t subtype);
 
 // Of a feature that lies on a loaded sequence.
-IndexedFeature* find_indexed(const SeqFeat* feature);
+IndexedFeature* SeqMgrFindSMFeatItemPtr(const SeqFeat* feature);
 
 // Fills a context, if there is one, and gives the feature.
 SeqFeat* hand_out(const IndexedFeature& item, const BioseqIndexBlock& block, int32_t position,

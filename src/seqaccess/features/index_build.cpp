@@ -86,7 +86,7 @@ class IndexBuilder {
     return top_->datatype == OBJ_SEQSUB ? entry->next : nullptr;
   }
   BioseqIndexBlock* block_of(const void* sequence) const {
-    return make_index_block(SeqMgrGetOmdpForPointer(sequence), entity_);
+    return CreateBioseqExtraBlock(SeqMgrGetOmdpForPointer(sequence), entity_);
   }
 
   void record_segments();
@@ -344,7 +344,7 @@ void IndexBuilder::name_segmented_protein(BioseqIndexBlock* block) {
 // ---- The entity
 
 void IndexBuilder::index_whole_entity() {
-  BioseqIndexBlock* block = make_index_block(top_, entity_);
+  BioseqIndexBlock* block = CreateBioseqExtraBlock(top_, entity_);
   if (top_->datatype != OBJ_BIOSEQ) {
     IndexedFeatures& all = block->features_by_item;
     for (const BioseqIndexBlock* sequence : sequences_) {

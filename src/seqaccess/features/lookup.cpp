@@ -65,7 +65,7 @@ SeqDescr* find_sequence_descriptor(Bioseq* sequence, uint32_t item_id, int32_t p
 }
 
 SeqFeat* answer_for(SeqFeat* feature, const BioseqIndexBlock& block, FeatureIndexContext* context) {
-  const IndexedFeature* item = context ? find_indexed(feature) : nullptr;
+  const IndexedFeature* item = context ? SeqMgrFindSMFeatItemPtr(feature) : nullptr;
   return item ? hand_out(*item, block, item->position + 1, context) : feature;
 }
 
@@ -85,7 +85,7 @@ T* cross_reference(const SeqFeat* feature, uint8_t type) {
 }
 
 // Letters beyond ASCII don't count as text here.
-bool is_blank(const char* text) {
+bool HasNoText(const char* text) {
   return !text || std::ranges::all_of(std::string_view(text),
                                       [](char c) { return static_cast<signed char>(c) <= ' '; });
 }
@@ -109,7 +109,7 @@ SeqFeat* SeqMgrGetDesiredFeature(uint16_t entity, Bioseq* sequence, uint32_t ite
     const auto& items = block->features_by_position.items;
     if (position > 0 && size_t(position) <= items.size()) item = items[position - 1];
   } else {
-    item = find_indexed(feature);
+    item = SeqMgrFindSMFeatItemPtr(feature);
   }
   if (!item) return nullptr;
   if (!item->feature || item->ignore) return item->feature;
@@ -198,8 +198,8 @@ ProtRef* SeqMgrGetProtXref(const SeqFeat* feature) {
   return cross_reference<ProtRef>(feature, SEQFEAT_PROT);
 }
 bool SeqMgrGeneIsSuppressed(const GeneRef* gene) {
-  return gene && is_blank(gene->locus) && is_blank(gene->allele) && is_blank(gene->desc) &&
-         is_blank(gene->maploc) && is_blank(gene->locus_tag) && !gene->db && !gene->syn;
+  return gene && HasNoText(gene->locus) && HasNoText(gene->allele) && HasNoText(gene->desc) &&
+         HasNoText(gene->maploc) && HasNoText(gene->locus_tag) && !gene->db && !gene->syn;
 }
 
 }  // namespace quorl

@@ -33,7 +33,7 @@ struct Query {
   std::vector<int32_t> intervals;  // start and stop of each
 };
 
-bool strands_match(uint8_t item, uint8_t query) {
+bool StrandsMatch(uint8_t item, uint8_t query) {
   if (item == query) return true;
   if (query == STRAND_UNKNOWN) return item != STRAND_MINUS;
   if (item == STRAND_UNKNOWN || item == STRAND_BOTH) return query != STRAND_MINUS;
@@ -41,7 +41,7 @@ bool strands_match(uint8_t item, uint8_t query) {
 }
 
 // Do all boundaries between the query's exons coincide with neighbouring ones of the item?
-bool same_internal_boundaries(std::span<const int32_t> query, std::span<const int32_t> item) {
+bool CheckInternalExonBoundaries(std::span<const int32_t> query, std::span<const int32_t> item) {
   if (query.size() > item.size()) return false;
   const auto inner = query.subspan(1, query.size() - 2);  // without the outer start and stop
   for (size_t at = 1; at + inner.size() < item.size(); at += 2) {
@@ -60,7 +60,7 @@ bool any_parts(const SeqLoc* a, const SeqLoc* b, auto compare) {
 }
 
 // How far the item is from being the query: the smaller, the better.
-int64_t score(const IndexedFeature& item, const Query& query, int16_t overlap) {
+int64_t TestForOverlap(const IndexedFeature& item, const Query& query, int16_t overlap) {
   const int64_t distance =
       std::llabs(int64_t{query.left} - item.left) + std::llabs(int64_t{item.right} - query.right);
   const bool touches = item.right >= query.left && item.left <= query.right;
@@ -76,7 +76,7 @@ int64_t score(const IndexedFeature& item, const Query& query, int16_t overlap) {
       const int32_t left_over = SeqLocAinB(query.location, item.feature->location);
       if (left_over < 0) return kNoOverlap;
       const bool accepted = overlap == OVERLAP_SUBSET || query.intervals.size() <= 2 ||
-                            same_internal_boundaries(query.intervals, item.intervals);
+                            CheckInternalExonBoundaries(query.intervals, item.intervals);
       return accepted ? left_over : kNoOverlap;
     }
     case OVERLAP_INTERVALS:
@@ -96,14 +96,14 @@ int64_t score(const IndexedFeature& item, const Query& query, int16_t overlap) {
 }
 
 // A gene that is put together from both strands fits when one of its parts does.
-bool trans_spliced_strands_match(const IndexedFeature& item, const Query& query) {
+bool TransSplicedStrandsMatch(const IndexedFeature& item, const Query& query) {
   const SeqFeat* feature = item.feature;
   if (!feature || !feature->except || !Qel_StringISearch(feature->except_text, "trans-splicing")) {
     return false;
   }
   for (const SeqLoc& part : parts_of(feature->location)) {
     const bool holds = SeqLocAinB(query.location, &part) >= 0;
-    if (holds && strands_match(SeqLocStrand(&part), query.strand)) return true;
+    if (holds && StrandsMatch(SeqLocStrand(&part), query.strand)) return true;
   }
   return false;
 }
@@ -113,10 +113,10 @@ enum class Accept { by_strand, trans_spliced_too };
 int64_t accepted_score(const IndexedFeature& item, const Query& query, int16_t overlap,
                        Accept accept) {
   const bool odd = accept == Accept::trans_spliced_too && (item.bad_order || item.mixed_strand);
-  const int64_t result = score(item, query, odd ? int16_t{OVERLAP_SUBSET} : overlap);
+  const int64_t result = TestForOverlap(item, query, odd ? int16_t{OVERLAP_SUBSET} : overlap);
   if (result < 0) return kNoOverlap;
   const bool strands_agree =
-      strands_match(item.strand, query.strand) || (odd && trans_spliced_strands_match(item, query));
+      StrandsMatch(item.strand, query.strand) || (odd && TransSplicedStrandsMatch(item, query));
   return strands_agree ? result : kNoOverlap;
 }
 
@@ -169,9 +169,10 @@ struct Visitor {
   int32_t count = 0;  // of calls
 };
 
-SeqFeat* find_best(const SeqLoc* location, uint8_t subtype, const FeatureSelection* selection,
-                   int32_t* position, int16_t overlap, Accept accept, FeatureIndexContext* context,
-                   Visitor* visitor = nullptr) {
+SeqFeat* SeqMgrGetBestOverlappingFeat(const SeqLoc* location, uint8_t subtype,
+                                      const FeatureSelection* selection, int32_t* position,
+                                      int16_t overlap, Accept accept, FeatureIndexContext* context,
+                                      Visitor* visitor = nullptr) {
   clear_context(context);
   if (position) *position = 0;
   const BioseqIndexBlock* block = index_block(BioseqFindFromSeqLoc(location));
@@ -208,14 +209,15 @@ SeqFeat* find_best(const SeqLoc* location, uint8_t subtype, const FeatureSelecti
 
 SeqFeat* find_around(const SeqLoc* location, uint8_t subtype, FeatureIndexContext* context,
                      int16_t overlap = OVERLAP_CONTAINED) {
-  return find_best(location, subtype, nullptr, nullptr, overlap, Accept::by_strand, context);
+  return SeqMgrGetBestOverlappingFeat(location, subtype, nullptr, nullptr, overlap,
+                                      Accept::by_strand, context);
 }
 
 }  // namespace
 
 SeqFeat* SeqMgrGetOverlappingGene(const SeqLoc* location, FeatureIndexContext* context) {
-  return find_best(location, FEATDEF_GENE, nullptr, nullptr, OVERLAP_CONTAINED,
-                   Accept::trans_spliced_too, context);
+  return SeqMgrGetBestOverlappingFeat(location, FEATDEF_GENE, nullptr, nullptr, OVERLAP_CONTAINED,
+                                      Accept::trans_spliced_too, context);
 }
 SeqFeat* SeqMgrGetOverlappingmRNA(const SeqLoc* location, FeatureIndexContext* context) {
   return find_around(location, FEATDEF_MRNA, context);
@@ -239,7 +241,8 @@ SeqFeat* SeqMgrGetOverlappingOperon(const SeqLoc* location, FeatureIndexContext*
 SeqFeat* SeqMgrGetOverlappingFeature(const SeqLoc* location, uint8_t subtype,
                                      const FeatureSelection* selection, int32_t* position,
                                      int16_t overlap, FeatureIndexContext* context) {
-  return find_best(location, subtype, selection, position, overlap, Accept::by_strand, context);
+  return SeqMgrGetBestOverlappingFeat(location, subtype, selection, position, overlap,
+                                      Accept::by_strand, context);
 }
 
 int32_t SeqMgrGetAllOverlappingFeatures(const SeqLoc* location, uint8_t subtype,
@@ -247,15 +250,16 @@ int32_t SeqMgrGetAllOverlappingFeatures(const SeqLoc* location, uint8_t subtype,
                                         void* user_data, FeatureVisitor visit) {
   if (!visit) return 0;
   Visitor visitor{visit, user_data};
-  find_best(location, subtype, selection, nullptr, overlap, Accept::by_strand, nullptr, &visitor);
+  SeqMgrGetBestOverlappingFeat(location, subtype, selection, nullptr, overlap, Accept::by_strand,
+                               nullptr, &visitor);
   return visitor.count;
 }
 
 int32_t TestFeatOverlap(const SeqFeat* a, const SeqFeat* b, int16_t overlap) {
-  const IndexedFeature *item_a = find_indexed(a), *item_b = find_indexed(b);
-  if (!item_a || !item_b || !strands_match(item_b->strand, item_a->strand)) return -1;
+  const IndexedFeature *item_a = SeqMgrFindSMFeatItemPtr(a), *item_b = SeqMgrFindSMFeatItemPtr(b);
+  if (!item_a || !item_b || !StrandsMatch(item_b->strand, item_a->strand)) return -1;
   const Query query{a->location, item_a->left, item_a->right, item_a->strand, item_a->intervals};
-  return int32_t(std::min<int64_t>(score(*item_b, query, overlap), INT32_MAX));
+  return int32_t(std::min<int64_t>(TestForOverlap(*item_b, query, overlap), INT32_MAX));
 }
 
 FeatureSelection SeqMgrBuildFeatureIndex(Bioseq* sequence, uint8_t type, uint8_t subtype) {

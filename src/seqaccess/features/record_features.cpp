@@ -128,7 +128,7 @@ void FeatureRecorder::warn(const char* problem, const SeqFeat* feature, uint32_t
 void FeatureRecorder::note_product(SeqFeat* feature, uint32_t item_id) {
   Bioseq* product = BioseqFind(SeqLocId(feature->product));
   BioseqIndexBlock* block =
-      product ? make_index_block(SeqMgrGetOmdpForBioseq(product), entity_) : nullptr;
+      product ? CreateBioseqExtraBlock(SeqMgrGetOmdpForBioseq(product), entity_) : nullptr;
   if (!block) return;
   if (block->product_of && block->product_of != feature && !is_in_gene_product_set(product)) {
     post_error({"zorvapi", int16_t(entity_), int16_t(item_id), OBJ_SEQFEAT, "seqmgr"}, SEV_WARNING,
@@ -169,7 +169,7 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
     sequence = FindAppropriateBioseq(location, expected_);
     ignore = true;
   }
-  placed.block = make_index_block(SeqMgrGetOmdpForBioseq(sequence), entity_);
+  placed.block = CreateBioseqExtraBlock(SeqMgrGetOmdpForBioseq(sequence), entity_);
   if (!placed.block) return;
   expected_ = sequence;
 

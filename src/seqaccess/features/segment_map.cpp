@@ -21,7 +21,8 @@ auto segments_from(const BioseqIndexBlock& segmented, const SeqId* id) {
 
 // The first segment that is taken from one of the sequences and passes the test, or null.
 template <class Test>
-const IndexedSegment* find_segment(const BioseqIndexBlock& segmented, const SeqId* ids, Test test) {
+const IndexedSegment* BinarySearchPartToSegmentMap(const BioseqIndexBlock& segmented,
+                                                   const SeqId* ids, Test test) {
   for (const SeqId& id : each(ids)) {
     const auto segments = segments_from(segmented, &id);
     const auto found = std::ranges::find_if(
@@ -52,7 +53,7 @@ Bioseq* SeqMgrGetParentOfPart(Bioseq* part, SegmentIndexContext* context) {
   const BioseqIndexBlock* whole = context ? index_block(parent) : nullptr;
   if (!whole) return parent;
   const IndexedSegment* segment =
-      find_segment(*whole, part->id, [](const IndexedSegment&) { return true; });
+      BinarySearchPartToSegmentMap(*whole, part->id, [](const IndexedSegment&) { return true; });
   if (segment) *context = context_of(*segment, *whole);
   return parent;
 }
@@ -61,13 +62,27 @@ int32_t SeqMgrMapPartToSegmentedBioseq(Bioseq* segmented, int32_t position, cons
                                        const SeqId* part_ids) {
   const BioseqIndexBlock* block = index_block(segmented);
   if (!block) return -1;
-  const IndexedSegment* segment =
-      find_segment(*block, part ? part->id : part_ids, [=](const IndexedSegment& candidate) {
+  const IndexedSegment* segment = BinarySearchPartToSegmentMap(
+      *block, part ? part->id : part_ids, [=](const IndexedSegment& candidate) {
         return candidate.from <= position && position <= candidate.to;
       });
   if (!segment) return -1;
   return segment->offset +
          (segment->strand == STRAND_MINUS ? segment->to - position : position - segment->from);
+}
+
+bool GenomePartToSegmentMap(Bioseq* segmented, const Bioseq* part, int32_t from, int32_t to,
+                            SegmentIndexContext* context) {
+  clear_context(context);
+  const BioseqIndexBlock* block = index_block(segmented);
+  if (!block || !part) return false;
+  const auto [first, last] = std::minmax(from, to);
+  const IndexedSegment* segment =
+      BinarySearchPartToSegmentMap(*block, part->id, [=](const IndexedSegment& candidate) {
+        return candidate.from <= last && first <= candidate.to;
+      });
+  if (segment && context) *context = context_of(*segment, *block);
+  return segment != nullptr;
 }
 
 SeqLoc* TrimLocInSegment(Bioseq* segmented, const SeqLoc* location, bool* partial_left,

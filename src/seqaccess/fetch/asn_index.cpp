@@ -64,7 +64,8 @@ OwnedFile open_data(const MasterAsnIndex& index, int32_t file) {
   return data ? std::move(data) : open_if_there(stem + ".asn", mode);
 }
 
-int16_t fetch(const MasterAsnIndex& index, const SeqId* id, ObjMgrProcControl* request) {
+int16_t AsnIndexedLibBioseqFetchFunc(const MasterAsnIndex& index, const SeqId* id,
+                                     ObjMgrProcControl* request) {
   int64_t offset;
   int32_t number;
   const std::string text = single_id_text(*id, SEQID_TEXT_ACC_VERSION);
@@ -74,7 +75,7 @@ int16_t fetch(const MasterAsnIndex& index, const SeqId* id, ObjMgrProcControl* r
   return answer_with(request, read_asn_entry(file.get(), index.binary, offset), false);
 }
 
-LocalSource<const MasterAsnIndex> source("AsnIndexedLibBioseqFetch", fetch);
+LocalSource<const MasterAsnIndex> source("AsnIndexedLibBioseqFetch", AsnIndexedLibBioseqFetchFunc);
 
 // "name" of "(1\tname)".
 std::string file_name_of(std::string_view line) {

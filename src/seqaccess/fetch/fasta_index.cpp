@@ -50,7 +50,8 @@ std::string chromosome_of(const std::string& id) {
   return id.substr(2, end - 2);
 }
 
-int16_t fetch_from_chromosome(Chromosomes& files, const SeqId* id, ObjMgrProcControl* request) {
+int16_t IndexedFastaLibBioseqFetchFunc(Chromosomes& files, const SeqId* id,
+                                       ObjMgrProcControl* request) {
   if (id->choice != SEQID_LOCAL) return OMRET_OK;
   const std::string text = single_id_text(*id, SEQID_TEXT_REPORT), name = chromosome_of(text);
   if (!is_plain_file_name(name)) return OMRET_OK;
@@ -60,7 +61,7 @@ int16_t fetch_from_chromosome(Chromosomes& files, const SeqId* id, ObjMgrProcCon
   return answer_with(request, file ? read_entry_at(file.get(), offset) : nullptr, false);
 }
 
-LocalSource<Chromosomes> chromosomes("IndexedFastaLibBioseqFetch", fetch_from_chromosome);
+LocalSource<Chromosomes> chromosomes("IndexedFastaLibBioseqFetch", IndexedFastaLibBioseqFetchFunc);
 
 // ---- A directory of indexed files
 
@@ -82,8 +83,8 @@ void ChangeLocalToMardeck(Bioseq* sequence) {
   }
 }
 
-int16_t fetch_from_directory(const IndexedDirectory& files, const SeqId* id,
-                             ObjMgrProcControl* request) {
+int16_t AltIndexedFastaLibBioseqFetchFunc(const IndexedDirectory& files, const SeqId* id,
+                                          ObjMgrProcControl* request) {
   if (id->choice != SEQID_MARDECK && id->choice != SEQID_KX) return OMRET_OK;
   const IndexedId* place = find_id(files.ids, single_id_text(*id, SEQID_TEXT_REPORT));
   if (!place) return OMRET_OK;
@@ -97,7 +98,7 @@ int16_t fetch_from_directory(const IndexedDirectory& files, const SeqId* id,
 }
 
 LocalSource<const IndexedDirectory> directory("AltIndexedFastaLibBioseqFetch",
-                                              fetch_from_directory);
+                                              AltIndexedFastaLibBioseqFetchFunc);
 
 }  // namespace
 

@@ -20,7 +20,8 @@ namespace {
 
 using Libraries = std::vector<std::string>;
 
-int16_t fetch(const Libraries& libraries, const SeqId* id, ObjMgrProcControl* request) {
+int16_t FastaLibBioseqFetchFunc(const Libraries& libraries, const SeqId* id,
+                                ObjMgrProcControl* request) {
   std::string text = kept_note(request);
   if (text.empty()) text = seqid_to_string(id, false);
   if (text.empty()) return OMRET_OK;
@@ -35,7 +36,7 @@ int16_t fetch(const Libraries& libraries, const SeqId* id, ObjMgrProcControl* re
   return OMRET_OK;
 }
 
-LocalSource<const Libraries> source("FastaLibBioseqFetch", fetch);
+LocalSource<const Libraries> source("FastaLibBioseqFetch", FastaLibBioseqFetchFunc);
 
 bool begins_with(std::string_view definition, std::string_view text) {
   return definition.starts_with(text) &&

@@ -20,7 +20,7 @@ SeqEntry* read(const std::string& path, SequenceFileKind kind, const SeqId* id) 
                                          : read_asn_entry(file.get(), is_binary, 0);
 }
 
-int16_t fetch(const Places& places, const SeqId* id, ObjMgrProcControl* request) {
+int16_t FileBioseqFetchFunc(const Places& places, const SeqId* id, ObjMgrProcControl* request) {
   const std::string known = kept_note(request), name = seqid_to_string(id, false);
   if (known.empty() && !is_plain_file_name(name)) return OMRET_OK;
   for (const SequenceFiles& place : places) {
@@ -34,7 +34,7 @@ int16_t fetch(const Places& places, const SeqId* id, ObjMgrProcControl* request)
   return OMRET_OK;
 }
 
-LocalSource<const Places> source("FileBioseqFetch", fetch);
+LocalSource<const Places> source("FileBioseqFetch", FileBioseqFetchFunc);
 
 }  // namespace
 

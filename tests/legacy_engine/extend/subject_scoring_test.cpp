@@ -249,6 +249,14 @@ TEST_F(SubjectScoringTest, HspsInsideOthersOfTheirContextAreDropped) {
   }
 }
 
+TEST_F(SubjectScoringTest, TheDatabaseIsComparedWithTheSubjectInItsOwnLetters) {
+  search.db_length = 1000;
+  search.context_factor = 2;
+  EXPECT_EQ(GetDbSubjRatio(search, 50), 40);
+  search.program = kLegacyTquorln;  // the database counts in codons
+  EXPECT_EQ(GetDbSubjRatio(search, 50), 120);
+}
+
 TEST_F(SubjectScoringTest, RangesOfHitsLieOnThePlusStrand) {
   set_query(Letters(100, 1));
   add_hsp(10, 0, 20, 50)->query.frame = 1;

@@ -114,6 +114,81 @@ TEST_F(XmlReport, GroupsTheSegmentsOfEachSubject) {
   EXPECT_EQ(values(xml, "Hsp_evalue"), "0|0|0|0.5");
 }
 
+TEST_F(XmlReport, TellsAlignmentsWithoutTheirSequences) {
+  const Parsed<SeqAnnot, SeqAnnotFree> annotation(SeqAnnotAsnRead, R"(Seq-annot ::= { data align {
+    { type partial, score { { id str "SCORE", value int 5 }, { id str "num_ident", value int 4 } },
+      segs denseg { dim 2, numseg 3, ids { local str "q", local str "s" },
+        starts { 10, 30, 15, -1, 18, 25 }, lens { 5, 3, 5 },
+        strands { plus, minus, plus, minus, plus, minus } } },
+    { type partial, segs std {
+      { dim 2, loc { int { from 0, to 29, id local str "q" }, int { from 5, to 14, id local str "s" } } },
+      { dim 2, loc { empty local str "q", int { from 15, to 16, id local str "s" } } },
+      { dim 2, loc { int { from 30, to 38, id local str "q" }, int { from 17, to 19, id local str "s" } } } } },
+    { type diags, segs dendiag {
+      { dim 2, ids { local str "q", kx 7 }, starts { 0, 2 }, len 3 } } } } })");
+  Iteration* iteration = IterationNew();
+  iteration->hits = SeqAlignToHits(static_cast<SeqAlign*>(annotation->data));
+  const std::string xml =
+      written_by([&](AsnIo* out) { return IterationAsnWrite(iteration, out, nullptr); }, "wx");
+  IterationFree(iteration);
+  EXPECT_EQ(values(xml, "Hit_num"), "2|1") << messages() << xml;
+  EXPECT_EQ(values(xml, "Hit_id"), "lcl|s|kx|7");
+  EXPECT_EQ(values(xml, "Hit_accession"), "s|7");
+  EXPECT_EQ(values(xml, "Hsp_query-from"), "11|1|1");
+  EXPECT_EQ(values(xml, "Hsp_query-to"), "23|39|3");
+  EXPECT_EQ(values(xml, "Hsp_hit-from"), "35|6|3");
+  EXPECT_EQ(values(xml, "Hsp_hit-to"), "26|20|5");
+  EXPECT_EQ(values(xml, "Hsp_align-len"), "13|15|3");
+  EXPECT_EQ(values(xml, "Hsp_gaps"), "1|1");
+  EXPECT_EQ(values(xml, "Hsp_identity"), "4");
+}
+
+TEST_F(XmlReport, CanBeWrittenAtOnce) {
+  const OwnedEntry queries[] = {make_sequence("lcl|a", "MKVLAAGW", false),
+                                make_sequence("lcl|b", "MKVLAAGW", false),
+                                make_sequence("lcl|c", "MKVLAAGW", false)};
+  const OwnedEntry subject = make_sequence("lcl|s", "MKVLAAGW", false);
+  const Parsed<SeqAnnot, SeqAnnotFree> annotation(SeqAnnotAsnRead, R"(Seq-annot ::= { data align {
+    { type partial, segs denseg { dim 2, numseg 1, ids { local str "a", local str "s" },
+        starts { 0, 0 }, lens { 3 }, scores { { id str "score", value int 6 } } } },
+    { type partial, segs denseg { dim 2, numseg 1, ids { local str "c", local str "s" },
+        starts { 4, 0 }, lens { 4 }, scores { { id str "score", value int 5 } } } } } })");
+  auto* aligns = static_cast<SeqAlign*>(annotation->data);
+  OwnedLocation locations(SeqLocIntNew(0, 7, 0, sequence_of(queries[0])->id));
+  locations->next = SeqLocIntNew(0, 7, 0, sequence_of(queries[1])->id);
+  locations->next->next = SeqLocIntNew(0, 7, 0, sequence_of(queries[2])->id);
+  QuorlDatabaseStats database{};
+  database.dbnum = 17;
+  Quorl_SummaryReturn summary{};
+  QuorlSearchParameters parameters{};
+  summary.db_stats = &database;
+  summary.search_params = &parameters;
+  XmlReportHead head{.program = "quorlp",
+                     .database = "db",
+                     .query = locations.get(),
+                     .summary = &summary,
+                     .with_letters = true};
+  const std::string several = written_by(
+      [&](AsnIo* out) {
+        return QXMLPrintMultiQueryOutput(out, head, aligns, nullptr, &summary, false);
+      },
+      "wx");
+  EXPECT_EQ(values(several, "QuorlOutput_query-seq"), "MKVLAAGW") << messages() << several;
+  EXPECT_EQ(values(several, "Iteration_iter-num"), "0|2");
+  EXPECT_EQ(values(several, "Iteration_query-ID"), "lcl|a|lcl|c");
+  EXPECT_EQ(values(several, "Hsp_qseq"), "MKV|AAGW");
+  EXPECT_EQ(values(several, "Statistics_db-num"), "17");
+  ASSERT_NE(aligns->next, nullptr);
+
+  aligns->next = SeqAlignFree(aligns->next);
+  head.with_letters = false;
+  const std::string one =
+      written_by([&](AsnIo* out) { return QXMLPrintOutput(out, head, {.aligns = aligns}); }, "wx");
+  EXPECT_EQ(values(one, "QuorlOutput_query-seq"), "");
+  EXPECT_EQ(values(one, "QuorlOutput_query-len"), "8");
+  EXPECT_EQ(values(one, "Hsp_qseq"), "MKV");
+}
+
 // The records show nucleotides as the search found them: a query on its minus strand runs down.
 TEST_F(XmlReport, ShowsBothStrands) {
   const OwnedEntry query = make_sequence("lcl|q", "AACCGTTT");

@@ -1,6 +1,7 @@
 // From scores to e-values: extreme-value parameters, gap costs, cutoffs and sum statistics.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <string>
@@ -369,6 +370,15 @@ TEST(LengthAdjustment, IsTheLargestThatFitsItsOwnSpace) {
                                           &adjustment),
             1);
   EXPECT_EQ(adjustment, 0);
+}
+
+TEST(Statistics, RepresentativeResiduesHaveTheStandardProportions) {
+  const std::string residues = QuorlRepresentativeResidues(1000);
+  ASSERT_EQ(residues.size(), 1000u);
+  EXPECT_EQ(std::ranges::count(residues, 'A'), 79);
+  EXPECT_EQ(std::ranges::count(residues, 'L'), 91);
+  EXPECT_TRUE(residues.ends_with('Y'));
+  EXPECT_EQ(QuorlRepresentativeResidues(0), "");
 }
 
 }  // namespace

@@ -86,6 +86,9 @@ TEST_F(SegmentedSet, PositionsAreMappedBetweenPartsAndTheWhole) {
   EXPECT_EQ(SeqMgrMapPartToSegmentedBioseq(whole, 99, a_, nullptr), 99);
   EXPECT_EQ(SeqMgrMapPartToSegmentedBioseq(whole, 0, nullptr, b_->id), 159);
   EXPECT_EQ(SeqMgrMapPartToSegmentedBioseq(whole, 50, b_, nullptr), -1);
+  EXPECT_TRUE(GenomePartToSegmentMap(whole, b_, 60, 49, &context));
+  EXPECT_EQ(context.offset, 110);
+  EXPECT_FALSE(GenomePartToSegmentMap(whole, b_, 50, 60, &context));
 
   int32_t length = 0;
   EXPECT_EQ(SeqMgrExploreSegments(whole, &length,
