@@ -73,6 +73,12 @@ Record* record_to_change(Bioseq* sequence, uint8_t kind) {
   return record_of<Record>(descriptor);
 }
 
+// Numbers from 1 on as digits; empty when there is neither number nor text.
+std::string StringFromObjectID(const ObjectId* id) {
+  if (!id) return "";
+  return id->id > 0 ? std::to_string(id->id) : id->str ? id->str : "";
+}
+
 bool is_empty(const VQBlock& block) {
   return !block.extra_accessions && !block.source && !block.keywords && !block.origin &&
          !block.date && !block.entry_date && !block.div && !block.taxonomy;
@@ -213,28 +219,26 @@ void RemoveBarcodeKeywords(std::FILE* file, BarcodeResultsList list) {
   change_all(file, list, RemoveBarcodeKeywordFromBioseq);
 }
 
-void ApplyBarcodeDbxrefsToBioseq(Bioseq* sequence) {
+void ApplyBarcodeDbxrefToBioSource(BioSource* source, const ObjectId* id) {
   constexpr const char* kDatabase = "BOLD";
+  const std::string text = StringFromObjectID(id);
+  if (!source || text.empty()) return;
+  if (!source->org) source->org = OrgRefNew();
+  for (const ValNode& one : each(source->org->db)) {
+    const auto* tag = record_of<Dbtag>(&one);
+    if (Qel_StringCmp(tag->db, kDatabase) == 0 && StringFromObjectID(tag->tag) == text) return;
+  }
+  Dbtag* tag = DbtagNew();
+  tag->db = Qel_StringSave(kDatabase);
+  tag->tag = new_text_id(text.c_str());
+  ValNodeAddPointer(&source->org->db, 0, tag);
+}
+
+void ApplyBarcodeDbxrefsToBioseq(Bioseq* sequence) {
   auto* source = first_record<BioSource>(sequence, DESCR_SOURCE);
   if (!source) return;
-  const auto text_of = [](const ObjectId* id) {
-    return !id ? std::string() : id->id > 0 ? std::to_string(id->id) : id->str ? id->str : "";
-  };
   for (const SeqId& id : each(sequence->id)) {
-    const std::string text = IsBarcodeID(&id) ? text_of(record_of<Dbtag>(&id)->tag) : "";
-    if (text.empty()) continue;
-    if (!source->org) source->org = OrgRefNew();
-    const auto known = each(source->org->db);
-    if (std::any_of(known.begin(), known.end(), [&](const ValNode& one) {
-          const auto* tag = record_of<Dbtag>(&one);
-          return Qel_StringCmp(tag->db, kDatabase) == 0 && text_of(tag->tag) == text;
-        })) {
-      continue;
-    }
-    Dbtag* tag = DbtagNew();
-    tag->db = Qel_StringSave(kDatabase);
-    tag->tag = new_text_id(text.c_str());
-    ValNodeAddPointer(&source->org->db, 0, tag);
+    if (IsBarcodeID(&id)) ApplyBarcodeDbxrefToBioSource(source, record_of<Dbtag>(&id)->tag);
   }
 }
 

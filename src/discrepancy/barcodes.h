@@ -60,7 +60,9 @@ void RemoveBarcodeTech(std::FILE* file, BarcodeResultsList list);
 void ApplyBarcodeKeywords(std::FILE* file, BarcodeResultsList list);
 void RemoveBarcodeKeywords(std::FILE* file, BarcodeResultsList list);
 
-// Gives the source of the sequence a cross-reference for each of its barcode identifiers.
+// Gives a source a cross-reference to a record of the barcode database, unless it has that one.
+void ApplyBarcodeDbxrefToBioSource(BioSource* source, const ObjectId* id);
+// The source of the sequence, one for each of its barcode identifiers.
 void ApplyBarcodeDbxrefsToBioseq(Bioseq* sequence);
 
 }  // namespace quorl

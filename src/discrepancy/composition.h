@@ -8,12 +8,12 @@
 
 namespace quorl {
 
+struct IntervalPair {
+  int32_t start, stop;
+};
 struct BaseCounts {
   int64_t a = 0, c = 0, g = 0, t = 0, n = 0, others = 0;
-  struct Run {
-    int32_t start, stop;
-  };
-  std::vector<Run> n_runs;  // of 20 and more
+  std::vector<IntervalPair> n_runs;  // of 20 and more
 };
 // Gaps count for nothing, but end a run.
 BaseCounts count_bases(Bioseq* sequence);

@@ -1,4 +1,4 @@
-// Counts of features by kind and sequence, in one record or over many files.
+// Counts of features by kind, in one record or over many files.
 #pragma once
 
 #include <cstdint>
@@ -17,14 +17,8 @@ struct SequenceCounts {
 };
 std::vector<SequenceCounts> count_features(Entries entries);
 
-struct FeatureCount {
-  DiscrepancyObject sequence;
-  int32_t num;  // 0 for a sequence that could have such features, but has none
-};
-using FeatureCounts = std::map<uint8_t, std::vector<FeatureCount>>;
-FeatureCounts counts_by_type(const std::vector<SequenceCounts>& sequences);
-
-// "CDS: 8 present (inconsistent)", with an item for each number of them on a sequence.
-ClickableItem AddFeatureTypeSummary(uint8_t subtype, const std::vector<FeatureCount>& counts);
+// "CDS: 8 present (inconsistent)". `runs` has an item for each number of them on a sequence, if
+// that is known: several make them inconsistent.
+ClickableItem AddFeatureTypeSummary(uint8_t subtype, ItemList runs, int64_t total);
 
 }  // namespace quorl

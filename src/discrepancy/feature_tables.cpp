@@ -37,7 +37,7 @@ void add_lines(Bioseq* sequence, const std::unordered_map<uint32_t, const SeqFea
 
 }  // namespace
 
-ObjectList ReplaceDiscrepancyItemWithFeatureTableStrings(ObjectList objects) {
+ObjectList ReplaceDiscrepancyItemWithFeatureTableStrings(ObjectList objects, bool own_headers) {
   std::vector<const SeqFeat*> features(objects.size());
   std::vector<std::pair<Bioseq*, std::unordered_map<uint32_t, const SeqFeat*>>> by_sequence;
   std::unordered_map<Bioseq*, size_t> places;
@@ -59,7 +59,7 @@ ObjectList ReplaceDiscrepancyItemWithFeatureTableStrings(ObjectList objects) {
     const auto found = lines.find(features[i]);
     if (!features[i] || found == lines.end()) continue;
     const TableLines& table = found->second;
-    const bool needs_header = table.header != last_header;
+    const bool needs_header = own_headers || table.header != last_header;
     objects[i] = {0, nullptr, (needs_header ? table.header : "") + table.text};
     last_header = table.header;
   }

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "discrepancy/feature_counts.h"
 #include "discrepancy/item_text.h"
 #include "discrepancy/report.h"
 #include "discrepancy/source_table.h"
 #include "discrepancy/walks.h"
+#include "record_utils/fields/field_values.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
 
@@ -36,163 +38,102 @@ ObjectList text_objects(std::span<const std::string> texts) {
   return objects;
 }
 
-}  // namespace
+// ---- What a record adds
 
-void GlobalDiscrepReport::add(SeqEntry* entry, std::string_view file_name) {
-  if (!entry || !entry->data.pointer_value) return;
-  index_features_once(entry->data.pointer_value);
-  const bool use_tables = output_config.use_feature_table_format;
-  const Entries entries(&entry, 1);
-
-  GatheredValues tags, missing_tags, databases, bad_proteins;
-  ProductSetValues products;
-  each_genome_feature(entries,
-                      [&](SeqFeat* feature) { gather_locus_tag(feature, &tags, &missing_tags); });
-  CheckGenProdSetsInSeqEntry(entry, &products);
-  each_sequence(entries,
-                [&](Bioseq* sequence) { gather_protein_id(sequence, &databases, &bad_proteins); });
-  if (!tags.empty()) {
-    sort_by_value(&tags);
-    ItemList adjacent;
-    FindAdjacentDuplicateLocusTagGenes(&adjacent, tags);
-    SaveStringsForDiscrepancyItemList(&adjacent, use_tables, file_name);
-    append(&adjacent_genes_, std::move(adjacent));
-  }
-  const auto keep = [&](GatheredValues* all, GatheredValues values) {
-    for (GlobalDiscrepancy& one : values) {
-      ObjectList object{std::move(one.object)};
-      save_texts(&object, use_tables, file_name);
-      all->push_back({std::move(one.value), std::move(object[0])});
-    }
-  };
-  keep(&locus_tags_, std::move(tags));
-  keep(&missing_locus_tags_, std::move(missing_tags));
-  keep(&products_.protein_ids, std::move(products.protein_ids));
-  keep(&products_.transcript_ids, std::move(products.transcript_ids));
-  keep(&products_.missing_transcripts, std::move(products.missing_transcripts));
-  keep(&protein_databases_, std::move(databases));
-  keep(&bad_proteins_, std::move(bad_proteins));
-
-  if (config.tests_enabled[DISC_SOURCE_QUALS_KELVASK]) add_sources(entry, file_name);
-  if (config.tests_enabled[DISC_FEATURE_COUNT]) {
-    for (SequenceCounts& one : count_features(entries)) {
-      one.sequence = {0, nullptr, GetDiscrepancyItemText(one.sequence, file_name)};
-      feature_counts_.push_back(std::move(one));
-    }
-  }
-
-  TestSwitches others = config.tests_enabled;
-  for (const DiscrepancyType type : kOwnTests) others[type] = false;
-  ItemList found = CollectDiscrepancies(&others, entries, taxonomy_lookup);
-  SaveStringsForDiscrepancyItemList(&found, use_tables, file_name);
-  append(&collected_, std::move(found));
-}
-
-void GlobalDiscrepReport::add_sources(SeqEntry* entry, std::string_view file_name) {
+void AddSourceQualReportInfoToGlobalDiscrepReport(SeqEntry* entry, GlobalDiscrepReport* report,
+                                                  std::string_view file_name) {
   const SourceTable table({&entry, 1});
   ItemList repeated;
   table.FindRepeatedFieldValues(&repeated, DISC_SOURCE_QUALS_KELVASK);
   SaveStringsForDiscrepancyItemList(&repeated, false, file_name);
-  append(&repeated_values_, std::move(repeated));
-  std::vector<std::string> sources;
+  append(&report->repeated_source_values, std::move(repeated));
+  std::vector<std::string> texts;
   for (const DiscrepancyObject& one : table.sources()) {
-    sources.push_back(GetDiscrepancyItemText(one, file_name));
+    texts.push_back(GetDiscrepancyItemText(one, file_name));
   }
   for (size_t field = 0; field < table.fields().size(); ++field) {
     ItemList multiple = table.FindMultipleSourceQuals(field);
     SaveStringsForDiscrepancyItemList(&multiple, false, file_name);
-    append(&multiple_qualifiers_, std::move(multiple));
-    for (size_t row = 0; row < sources.size(); ++row) {
-      const auto& value = table.value(field, row);
+    append(&report->multiple_source_qualifiers, std::move(multiple));
+    // Not the table's values: a compartment that it takes for granted is missing here, as it is
+    // from records where no source names one.
+    for (size_t row = 0; row < texts.size(); ++row) {
+      const DiscrepancyObject& source = table.sources()[row];
+      const auto value = GetFieldValueForObject(source.type, source.object, table.fields()[field]);
       if (!value || Qel_StringHasNoText(value->c_str())) continue;
-      source_values_.push_back({table.fields()[field], *value, sources[row]});
+      report->source_values.push_back({table.fields()[field], *value, texts[row]});
     }
   }
-  sources_.insert(sources_.end(), sources.begin(), sources.end());
+  report->sources.insert(report->sources.end(), texts.begin(), texts.end());
 }
 
-ItemList GlobalDiscrepReport::locus_tag_items() {
+// ---- The items across records
+
+ItemList locus_tag_items(GlobalDiscrepReport* report) {
   ItemList items;
-  if (locus_tags_.empty()) return items;
-  sort_by_value(&locus_tags_);
-  ReportMissingFields(&items, missing_locus_tags_, kMissingLocusTags, MISSING_LOCUS_TAGS);
-  CollateDiscrepancyReports(&adjacent_genes_);
+  if (report->locus_tags.empty()) return items;
+  sort_by_value(&report->locus_tags);
+  ReportMissingFields(&items, report->missing_locus_tags, kMissingLocusTags, MISSING_LOCUS_TAGS);
+  CollateDiscrepancyReports(&report->adjacent_locus_tags);
   ItemList duplicates = ReportNonUniqueGlobalDiscrepancy(
-      locus_tags_, kDuplicateLocusTags, kOneDuplicateLocusTag, DUPLICATE_LOCUS_TAGS, true);
+      report->locus_tags, kDuplicateLocusTags, kOneDuplicateLocusTag, DUPLICATE_LOCUS_TAGS, true);
   append(duplicates.empty() ? &duplicates : &duplicates[0].subcategories,
-         std::move(adjacent_genes_));
+         std::move(report->adjacent_locus_tags));
   append(&items, std::move(duplicates));
-  append(&items, ReportInconsistentGlobalDiscrepancyPrefixes(locus_tags_, kLocusTagPrefix,
+  append(&items, ReportInconsistentGlobalDiscrepancyPrefixes(report->locus_tags, kLocusTagPrefix,
                                                              INCONSISTENT_LOCUS_TAG_PREFIX));
-  ReportBadLocusTagFormat(&items, locus_tags_);
+  ReportBadLocusTagFormat(&items, report->locus_tags);
   return items;
 }
 
-ItemList GlobalDiscrepReport::product_items() {
+ItemList product_items(GlobalDiscrepReport* report) {
+  ProductSetValues& products = report->products;
   for (GatheredValues* values :
-       {&products_.protein_ids, &products_.transcript_ids, &protein_databases_}) {
+       {&products.protein_ids, &products.transcript_ids, &report->protein_databases}) {
     sort_by_value(values);
   }
   ItemList items = ReportNonUniqueGlobalDiscrepancy(
-      products_.protein_ids, "%d coding regions have non-unique protein IDs",
+      products.protein_ids, "%d coding regions have non-unique protein IDs",
       "%d coding regions have protein ID %s", DUP_GENPRODSET_PROTEIN, true);
-  append(&items, ReportInconsistentGlobalDiscrepancyPrefixes(
-                     products_.protein_ids, kProteinIdPrefix, INCONSISTENT_PROTEIN_ID));
-  if (!products_.transcript_ids.empty()) {
-    ReportMissingFields(&items, products_.missing_transcripts,
+  append(&items, ReportInconsistentGlobalDiscrepancyPrefixes(products.protein_ids, kProteinIdPrefix,
+                                                             INCONSISTENT_PROTEIN_ID));
+  if (!products.transcript_ids.empty()) {
+    ReportMissingFields(&items, products.missing_transcripts,
                         "%d mRNAs have missing transcript IDs", MISSING_GENPRODSET_TRANSCRIPT_ID);
-    append(&items, ReportNonUniqueGlobalDiscrepancy(products_.transcript_ids,
+    append(&items, ReportNonUniqueGlobalDiscrepancy(products.transcript_ids,
                                                     "%d mRNAs have non-unique transcript IDs",
                                                     "%d mRNAs have non-unique transcript ID %s",
                                                     DISC_DUP_GENPRODSET_TRANSCRIPT_ID, true));
   }
-  ReportMissingFields(&items, bad_proteins_, kBadProteinIds, MISSING_PROTEIN_ID);
-  append(&items, ReportInconsistentGlobalDiscrepancyStrings(protein_databases_, kProteinIdPrefix,
-                                                            INCONSISTENT_PROTEIN_ID));
+  ReportMissingFields(&items, report->bad_proteins, kBadProteinIds, MISSING_PROTEIN_ID);
+  append(&items, ReportInconsistentGlobalDiscrepancyStrings(
+                     report->protein_databases, kProteinIdPrefix, INCONSISTENT_PROTEIN_ID));
   return items;
 }
 
 // The item for a field, by its whole name: one name may begin like another.
-ItemList GlobalDiscrepReport::take_multiple(const std::string& field_name) {
+ItemList ExtractMultiForQualFromList(ItemList* items, const std::string& field_name) {
   const std::string end = " sources have multiple " + field_name + " qualifiers";
-  const auto item = std::find_if(multiple_qualifiers_.begin(), multiple_qualifiers_.end(),
-                                 [&](const auto& one) { return one.description.ends_with(end); });
-  if (item == multiple_qualifiers_.end()) return {};
+  const auto item = std::find_if(items->begin(), items->end(), [&](const ClickableItem& one) {
+    return one.description.ends_with(end);
+  });
+  if (item == items->end()) return {};
   ItemList taken{std::move(*item)};
-  multiple_qualifiers_.erase(item);
+  items->erase(item);
   return taken;
 }
 
-ItemList GlobalDiscrepReport::source_items() {
-  ItemList items;
-  CollateDiscrepancyReports(&multiple_qualifiers_);
-  heap_sort(sources_, compare_any_case);
-  heap_sort(source_values_, [](const GlobalSrcVal& a, const GlobalSrcVal& b) {
-    int order = CompareFieldTypes(a.field, b.field);
-    if (order == 0) order = a.value.compare(b.value);
-    return order != 0 ? order : a.source.compare(b.source);
-  });
-  const std::span<const GlobalSrcVal> values = source_values_;
-  for (size_t at = 0, end; at < values.size(); at = end) {
-    for (end = at; end < values.size() && values[end].field == values[at].field; ++end) {
-    }
-    items.push_back(AnalyzeGlobalSrcVals(values.subspan(at, end - at),
-                                         take_multiple(SummarizeFieldType(values[at].field))));
-  }
-  return items;
-}
-
 // The values of one field, sorted, and the item for sources that have several.
-ClickableItem GlobalDiscrepReport::AnalyzeGlobalSrcVals(std::span<const GlobalSrcVal> values,
-                                                        ItemList multiple) const {
+ClickableItem AnalyzeGlobalSrcVals(const std::vector<std::string>& sources,
+                                   std::span<const GlobalSrcVal> values, ItemList multiple) {
   constexpr DiscrepancyType kType = DISC_SOURCE_QUALS_KELVASK;
   const std::string name = SummarizeFieldType(values[0].field);
   std::vector<std::string> present, missing, unique;
-  for (const GlobalSrcVal& one : values) present.push_back(one.source);
+  for (const GlobalSrcVal& one : values) present.push_back(one.item_text);
   heap_sort(present, compare_any_case);
   // Different sources may have the same text: each takes one away.
   auto found = present.begin();
-  for (const std::string& source : sources_) {
+  for (const std::string& source : sources) {
     if (found != present.end() && compare_any_case(source, *found) == 0) {
       ++found;
     } else {
@@ -207,8 +148,8 @@ ClickableItem GlobalDiscrepReport::AnalyzeGlobalSrcVals(std::span<const GlobalSr
   size_t groups = 0, largest = 0;
   for (size_t at = 0, end; at < values.size(); at = end) {
     std::vector<std::string> group;
-    for (end = at; end < values.size() && values[end].value == values[at].value; ++end) {
-      group.push_back(values[end].source);
+    for (end = at; end < values.size() && values[end].qual_value == values[at].qual_value; ++end) {
+      group.push_back(values[end].item_text);
     }
     if (group.size() == 1) {
       unique.push_back(group[0]);
@@ -217,7 +158,7 @@ ClickableItem GlobalDiscrepReport::AnalyzeGlobalSrcVals(std::span<const GlobalSr
     ++groups;
     largest = std::max(largest, group.size());
     add_item(&item.subcategories, kType, "%d sources have '%s' for %s", text_objects(group),
-             {values[at].value, name});
+             {values[at].qual_value, name});
   }
   const char* kind = groups == 0                               ? "all unique"
                      : groups == 1 && largest == values.size() ? "all same"
@@ -225,31 +166,109 @@ ClickableItem GlobalDiscrepReport::AnalyzeGlobalSrcVals(std::span<const GlobalSr
   item.description = described("%s (%s, %s%s)", 0,
                                {name, some_missing ? "some missing" : "all present", kind,
                                 multiple.empty() ? "" : ", some multi"});
-  if (groups == 0 && !some_missing) item.item_list = text_objects(sources_);
+  if (groups == 0 && !some_missing) item.item_list = text_objects(sources);
   append(&item.subcategories, std::move(multiple));
   add_item(&item.subcategories, kType, "%d sources have unique values for %s", text_objects(unique),
            {name});
   return item;
 }
 
-void GlobalDiscrepReport::write(std::FILE* file) {
-  if (!file) return;
-  ItemList items = locus_tag_items();
-  append(&items, product_items());
-  append(&items, source_items());
-  CollateDiscrepancyReports(&repeated_values_);
-  append(&items, std::move(repeated_values_));
-  for (const auto& [subtype, on_sequences] : counts_by_type(feature_counts_)) {
-    items.push_back(AddFeatureTypeSummary(subtype, on_sequences));
+int SortVnpByGlobalSrcVal(const GlobalSrcVal& a, const GlobalSrcVal& b) {
+  int order = CompareFieldTypes(a.field, b.field);
+  if (order == 0) order = a.qual_value.compare(b.qual_value);
+  return order != 0 ? order : a.item_text.compare(b.item_text);
+}
+
+// One item for each field: who lacks it, and who has the same value.
+ItemList GetMissingAndInconsistentDiscrepanciesFromGlobalSrcValList(GlobalDiscrepReport* report) {
+  ItemList items;
+  CollateDiscrepancyReports(&report->multiple_source_qualifiers);
+  heap_sort(report->sources, compare_any_case);
+  heap_sort(report->source_values, SortVnpByGlobalSrcVal);
+  const std::span<const GlobalSrcVal> values = report->source_values;
+  for (size_t at = 0, end; at < values.size(); at = end) {
+    for (end = at; end < values.size() && values[end].field == values[at].field; ++end) {
+    }
+    ItemList multiple = ExtractMultiForQualFromList(&report->multiple_source_qualifiers,
+                                                    SummarizeFieldType(values[at].field));
+    items.push_back(
+        AnalyzeGlobalSrcVals(report->sources, values.subspan(at, end - at), std::move(multiple)));
   }
-  CollateDiscrepancyReports(&collected_);
+  return items;
+}
+
+}  // namespace
+
+void AddSeqEntryToGlobalDiscrepReport(SeqEntry* entry, GlobalDiscrepReport* report,
+                                      std::string_view file_name) {
+  if (!entry || !entry->data.pointer_value || !report) return;
+  index_features_once(entry->data.pointer_value);
+  const bool use_tables = report->output_config.use_feature_table_format;
+  const Entries entries(&entry, 1);
+
+  GatheredValues tags, missing_tags, databases, bad_proteins;
+  ProductSetValues products;
+  each_genome_feature(entries,
+                      [&](SeqFeat* feature) { CheckGeneLocusTag(feature, &tags, &missing_tags); });
+  CheckGenProdSetsInSeqEntry(entry, &products);
+  each_sequence(entries, [&](Bioseq* sequence) {
+    FindProteinIDCallback(sequence, &databases, &bad_proteins);
+  });
+  if (!tags.empty()) {
+    sort_by_value(&tags);
+    ItemList adjacent;
+    FindAdjacentDuplicateLocusTagGenes(&adjacent, tags);
+    SaveStringsForDiscrepancyItemList(&adjacent, use_tables, file_name);
+    append(&report->adjacent_locus_tags, std::move(adjacent));
+  }
+  const auto keep = [&](GatheredValues* all, GatheredValues values) {
+    ConvertGlobalDiscrepancyListToText(&values, use_tables, file_name);
+    all->insert(all->end(), std::make_move_iterator(values.begin()),
+                std::make_move_iterator(values.end()));
+  };
+  keep(&report->locus_tags, std::move(tags));
+  keep(&report->missing_locus_tags, std::move(missing_tags));
+  keep(&report->products.protein_ids, std::move(products.protein_ids));
+  keep(&report->products.transcript_ids, std::move(products.transcript_ids));
+  keep(&report->products.missing_transcripts, std::move(products.missing_transcripts));
+  keep(&report->protein_databases, std::move(databases));
+  keep(&report->bad_proteins, std::move(bad_proteins));
+
+  const TestSwitches& wanted = report->config.tests_enabled;
+  if (wanted[DISC_SOURCE_QUALS_KELVASK]) {
+    AddSourceQualReportInfoToGlobalDiscrepReport(entry, report, file_name);
+  }
+  if (wanted[DISC_FEATURE_COUNT]) {
+    for (const SequenceCounts& one : count_features(entries)) {
+      for (const auto& [subtype, count] : one.counts) report->feature_counts[subtype] += count;
+    }
+  }
+
+  TestSwitches others = wanted;
+  for (const DiscrepancyType type : kOwnTests) others[type] = false;
+  ItemList found = CollectDiscrepancies(&others, entries, report->taxonomy_lookup);
+  SaveStringsForDiscrepancyItemList(&found, use_tables, file_name);
+  append(&report->collected, std::move(found));
+}
+
+void WriteGlobalDiscrepancyReport(GlobalDiscrepReport* report, std::FILE* file) {
+  if (!report || !file) return;
+  ItemList items = locus_tag_items(report);
+  append(&items, product_items(report));
+  append(&items, GetMissingAndInconsistentDiscrepanciesFromGlobalSrcValList(report));
+  CollateDiscrepancyReports(&report->repeated_source_values);
+  append(&items, std::move(report->repeated_source_values));
+  for (const auto& [subtype, total] : report->feature_counts) {
+    items.push_back(AddFeatureTypeSummary(subtype, {}, total));
+  }
+  CollateDiscrepancyReports(&report->collected);
 
   std::fputs("Discrepancy Report Results\n\nSummary\n", file);
   WriteDiscrepancyReportSummary(items, file);
-  WriteDiscrepancyReportSummary(collected_, file);
+  WriteDiscrepancyReportSummary(report->collected, file);
   std::fputs("\n\nDetailed Report\n\n", file);
-  WriteKelvaskReport(items, file, output_config, true);
-  WriteKelvaskReport(collected_, file, output_config, true);
+  WriteKelvaskReport(items, file, report->output_config, true);
+  WriteKelvaskReport(report->collected, file, report->output_config, true);
 }
 
 }  // namespace quorl

@@ -2,51 +2,47 @@
 // unique or alike are compared across all of them.
 #pragma once
 
+#include <cstdint>
 #include <cstdio>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "discrepancy/collect.h"
-#include "discrepancy/feature_counts.h"
 #include "discrepancy/tests/locus_tags.h"
 
 namespace quorl {
 
-class GlobalDiscrepReport {
- public:
+// One qualifier of one source.
+struct GlobalSrcVal {
+  FieldType field;
+  std::string qual_value;
+  std::string item_text;  // of the source
+};
+
+struct GlobalDiscrepReport {
+  // Set by the caller before the first record is added.
   DiscrepancyConfig config;
   DiscReportOutputConfig output_config;
   TaxonomyLookup taxonomy_lookup;
 
-  // Keeps nothing but texts: the entry may be freed afterwards.
-  void add(SeqEntry* entry, std::string_view file_name);
-  // Once, at the end: takes what was gathered.
-  void write(std::FILE* file);
-
- private:
-  // One qualifier of one source.
-  struct GlobalSrcVal {
-    FieldType field;
-    std::string value, source;
-  };
-
-  void add_sources(SeqEntry* entry, std::string_view file_name);
-  ItemList locus_tag_items();
-  ItemList product_items();
-  ItemList source_items();
-  ClickableItem AnalyzeGlobalSrcVals(std::span<const GlobalSrcVal> values, ItemList multiple) const;
-  ItemList take_multiple(const std::string& field_name);
-
-  GatheredValues locus_tags_, missing_locus_tags_;
-  ProductSetValues products_;
-  GatheredValues protein_databases_, bad_proteins_;
-  ItemList adjacent_genes_;
-  std::vector<GlobalSrcVal> source_values_;
-  std::vector<std::string> sources_;
-  ItemList repeated_values_, multiple_qualifiers_;
-  std::vector<SequenceCounts> feature_counts_;
-  ItemList collected_;
+  // What the records had, all of it as text.
+  GatheredValues locus_tags, missing_locus_tags;
+  ProductSetValues products;
+  GatheredValues bad_proteins, protein_databases;
+  ItemList adjacent_locus_tags;
+  std::vector<GlobalSrcVal> source_values;
+  std::vector<std::string> sources;
+  ItemList repeated_source_values, multiple_source_qualifiers;
+  std::map<uint8_t, int64_t> feature_counts;  // by FEATDEF_...
+  ItemList collected;                         // what the other tests found
 };
+
+// Keeps nothing but texts: the entry may be freed afterwards.
+void AddSeqEntryToGlobalDiscrepReport(SeqEntry* entry, GlobalDiscrepReport* report,
+                                      std::string_view file_name);
+// Once, at the end: takes what was gathered.
+void WriteGlobalDiscrepancyReport(GlobalDiscrepReport* report, std::FILE* file);
 
 }  // namespace quorl

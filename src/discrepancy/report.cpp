@@ -43,8 +43,9 @@ void StandardWriteDiscrepancy(std::FILE* file, const ClickableItem& item,
   write(file, "\n");
 }
 
-void write_items(const ItemList& items, std::FILE* file, const DiscReportOutputConfig& config,
-                 bool prefixed, bool is_subcategory) {
+void WriteKelvaskReportEx(const ItemList& items, std::FILE* file,
+                          const DiscReportOutputConfig& config, bool prefixed,
+                          bool is_subcategory) {
   for (const ClickableItem& item : items) {
     std::string prefix;
     if (prefixed) {
@@ -66,9 +67,9 @@ void write_items(const ItemList& items, std::FILE* file, const DiscReportOutputC
     }
     if (!OkToExpand(item, config)) continue;
     if (prefixed && item.item_type == INCONSISTENT_SOURCE_DEFLINE) {
-      write_items(item.subcategories, file, config, false, false);
+      WriteKelvaskReportEx(item.subcategories, file, config, false, false);
     } else {
-      write_items(item.subcategories, file, config, prefixed, true);
+      WriteKelvaskReportEx(item.subcategories, file, config, prefixed, true);
     }
   }
 }
@@ -97,6 +98,10 @@ std::optional<std::string> combined_description(std::string_view a, std::string_
   return std::string(start) + std::to_string(sum) + std::string(a);
 }
 
+void to_text(DiscrepancyObject* one, std::string_view file_name) {
+  if (one->type != 0) *one = {0, nullptr, GetDiscrepancyItemText(*one, file_name)};
+}
+
 }  // namespace
 
 void WriteDiscrepancy(std::FILE* file, const ClickableItem& item, bool use_feature_table_format) {
@@ -105,7 +110,7 @@ void WriteDiscrepancy(std::FILE* file, const ClickableItem& item, bool use_featu
 
 void WriteKelvaskReport(const ItemList& items, std::FILE* file,
                         const DiscReportOutputConfig& config, bool prefixed) {
-  if (file) write_items(items, file, config, prefixed, false);
+  if (file) WriteKelvaskReportEx(items, file, config, prefixed, false);
 }
 
 void WriteDiscrepancyReportSummary(const ItemList& items, std::FILE* file) {
@@ -157,20 +162,27 @@ void CollateDiscrepancyReports(ItemList* items) {
   *items = std::move(collated);
 }
 
-void save_texts(ObjectList* objects, bool use_feature_table_format, std::string_view file_name) {
-  if (use_feature_table_format) {
-    *objects = ReplaceDiscrepancyItemWithFeatureTableStrings(std::move(*objects));
-  }
-  for (DiscrepancyObject& one : *objects) {
-    if (one.type != 0) one = {0, nullptr, GetDiscrepancyItemText(one, file_name)};
-  }
-}
-
 void SaveStringsForDiscrepancyItemList(ItemList* items, bool use_feature_table_format,
                                        std::string_view file_name) {
   for (ClickableItem& item : *items) {
-    save_texts(&item.item_list, use_feature_table_format, file_name);
+    if (use_feature_table_format) {
+      item.item_list = ReplaceDiscrepancyItemWithFeatureTableStrings(std::move(item.item_list));
+    }
+    for (DiscrepancyObject& one : item.item_list) to_text(&one, file_name);
     SaveStringsForDiscrepancyItemList(&item.subcategories, use_feature_table_format, file_name);
+  }
+}
+
+void ConvertGlobalDiscrepancyListToText(GatheredValues* values, bool use_feature_table_format,
+                                        std::string_view file_name) {
+  ObjectList objects;
+  for (GlobalDiscrepancy& one : *values) objects.push_back(std::move(one.object));
+  if (use_feature_table_format) {
+    objects = ReplaceDiscrepancyItemWithFeatureTableStrings(std::move(objects), true);
+  }
+  for (size_t i = 0; i < objects.size(); ++i) {
+    to_text(&objects[i], file_name);
+    (*values)[i].object = std::move(objects[i]);
   }
 }
 

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string_view>
 
+#include "discrepancy/gathered_values.h"
 #include "discrepancy/test_table.h"
 
 namespace quorl {
@@ -25,10 +26,12 @@ void CollateDiscrepancyReports(ItemList* items);  // sorts them, and joins all t
 // Turns objects into text, so that their records may go.
 void SaveStringsForDiscrepancyItemList(ItemList* items, bool use_feature_table_format,
                                        std::string_view file_name);
-void save_texts(ObjectList* objects, bool use_feature_table_format, std::string_view file_name);
+void ConvertGlobalDiscrepancyListToText(GatheredValues* values, bool use_feature_table_format,
+                                        std::string_view file_name);
 
-// Features as the lines of five-column tables, with a header wherever the sequence changes. Other
-// objects stay.
-ObjectList ReplaceDiscrepancyItemWithFeatureTableStrings(ObjectList objects);
+// Features as the lines of five-column tables, with a header wherever the sequence changes, or each
+// with its own. Other objects stay.
+ObjectList ReplaceDiscrepancyItemWithFeatureTableStrings(ObjectList objects,
+                                                         bool own_headers = false);
 
 }  // namespace quorl

@@ -50,7 +50,7 @@ bool is_direct_submission(Bioseq* sequence) {
 // The sequences of a record are few, its genes many.
 class DirectSubmissions {
  public:
-  bool holds(const SeqLoc* location) {
+  bool IsLocationDirSub(const SeqLoc* location) {
     const SeqId* id = SeqLocId(location);
     if (!id || id->choice == SEQID_OTHER) return false;
     Bioseq* sequence = BioseqLockById(id);
@@ -97,8 +97,9 @@ std::vector<SeqFeat*> genes_without_locus_tag(SeqEntry* entry, bool skip_direct_
   if (!genes.has_tags) return {};
   if (skip_direct_submissions) {
     DirectSubmissions submissions;
-    std::erase_if(genes.without_tag,
-                  [&](const SeqFeat* gene) { return submissions.holds(gene->location); });
+    std::erase_if(genes.without_tag, [&](const SeqFeat* gene) {
+      return submissions.IsLocationDirSub(gene->location);
+    });
   }
   return genes.without_tag;
 }

@@ -4,6 +4,9 @@
 #include <string>
 
 #include "discrepancy/collect.h"
+#include "discrepancy/end_extension.h"
+#include "objects/sequence.h"
+#include "seqaccess/locations/seqloc.h"
 #include "tests/record_utils/small_records.h"
 
 namespace quorl {
@@ -124,6 +127,36 @@ TEST(FeaturePlaces, PartialEndsCanBeExtendedByTwoBases) {
   EXPECT_EQ(ends(1001, 2000), "");
   EXPECT_EQ(ends(1001, 1998), "extendable");
   EXPECT_EQ(ends(1001, 1997), "not");
+}
+
+TEST(FeaturePlaces, EndsRunToTheNextGapOrTheEndOfTheSequence) {
+  // A gap from 100 to 199 and one at the very end.
+  const TextRecord record(
+      "seq { id { local str \"dna\" }, inst { repr delta, mol dna, length 310, ext delta { "
+      "literal { length 100, seq-data iupacna \"" +
+      std::string(100, 'A') +
+      "\" }, "
+      "literal { length 100 }, literal { length 100, seq-data iupacna \"" +
+      std::string(100, 'C') + "\" }, literal { length 10 } } } }");
+  const auto* sequence = record_of<Bioseq>(record.entry());
+  struct Case {
+    uint8_t strand;
+    int32_t from, to;
+    bool at_5_end;
+    int32_t moved;
+  };
+  for (const Case& one : {Case{STRAND_PLUS, 230, 250, true, 30},
+                          {STRAND_PLUS, 230, 250, false, 49},
+                          {STRAND_MINUS, 230, 250, true, 49},
+                          {STRAND_PLUS, 40, 60, true, 40},
+                          {STRAND_PLUS, 200, 250, true, 0}}) {
+    const Owned<SeqLoc, SeqLocFree> location(
+        SeqLocIntNew(one.from, one.to, one.strand, sequence->id));
+    EXPECT_EQ(ExtendSeqLocToEndOrGap(location.get(), sequence, one.at_5_end), 0);  // complete
+    SetSeqLocPartial(location.get(), true, true);
+    EXPECT_EQ(ExtendSeqLocToEndOrGap(location.get(), sequence, one.at_5_end), one.moved);
+    EXPECT_EQ(SeqLocLen(location.get()), one.to - one.from + 1 + one.moved);
+  }
 }
 
 TEST(FeaturePlaces, GeneAndFeatureAgreeOnStrandsAndPartialEnds) {

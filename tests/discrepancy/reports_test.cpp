@@ -9,6 +9,8 @@
 #include "objects/citation/bibliography.h"
 #include "objects/exchange/submission.h"
 #include "objects/general.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
 #include "tests/discrepancy/one_gene_record.h"
 #include "tests/printed.h"
 
@@ -168,9 +170,10 @@ TEST(ManyFiles, AreComparedAfterTheirRecordsAreGone) {
   report.config.tests_enabled[DISC_HUMAN_HOST] = true;
   for (const char* file : {"one.asn", "two.asn"}) {
     const TextRecord record(with_change(one_gene_record(), "\"cow\"", "\"human\""));
-    report.add(record.entry(), file);
+    AddSeqEntryToGlobalDiscrepReport(record.entry(), &report, file);
   }
-  const std::string text = printed([&](std::FILE* file) { report.write(file); });
+  const std::string text =
+      printed([&](std::FILE* file) { WriteGlobalDiscrepancyReport(&report, file); });
   const std::string summary = text.substr(0, text.find("\n\nDetailed Report"));
   EXPECT_EQ(summary,
             "Discrepancy Report Results\n\nSummary\n"
@@ -184,6 +187,45 @@ TEST(ManyFiles, AreComparedAfterTheirRecordsAreGone) {
             "DISC_FEATURE_COUNT:CDS: 2 present\n"
             "DISC_HUMAN_HOST:2 organisms have 'human' host qualifiers\n");
   EXPECT_NE(text.find("two.asn:Gene\tabc\tlcl|dna:101-400\tFL_0001\n"), text.npos) << text;
+}
+
+TEST(ManyFiles, HaveNoCompartmentThatTheirSourcesDoNotName) {
+  GlobalDiscrepReport report;
+  report.config.tests_enabled.fill(false);
+  report.config.tests_enabled[DISC_SOURCE_QUALS_KELVASK] = true;
+  const std::string named = "source { genome mitochondrion, org { taxname \"Felix\" } }";
+  const std::string unnamed = "source { org { taxname \"Felix\" } }";
+  const TextRecord record(
+      set_text({sequence_text("a", "dna", 300, named), sequence_text("b", "dna", 300, unnamed)}));
+  AddSeqEntryToGlobalDiscrepReport(record.entry(), &report, "one.asn");
+  const std::string text =
+      printed([&](std::FILE* file) { WriteGlobalDiscrepancyReport(&report, file); });
+  EXPECT_NE(text.find(":location (some missing, all unique)\n"), text.npos) << text;
+}
+
+TEST(ManyFiles, ShowEachGeneAsATableOfItsOwn) {
+  GlobalDiscrepReport report;
+  report.config.tests_enabled.fill(false);
+  report.output_config.use_feature_table_format = true;
+  const std::string gene = "{ data gene { locus \"abc\", locus-tag \"FL_0001\" }, ";
+  const TextRecord record(with_change(
+      one_gene_record(), gene,
+      "{ data gene { locus-tag \"FL_0001\" }, location int { from 500, to 599, id local str "
+      "\"dna\" } }, " +
+          gene));
+  AddSeqEntryToGlobalDiscrepReport(record.entry(), &report, "one.asn");
+  const std::string text =
+      printed([&](std::FILE* file) { WriteGlobalDiscrepancyReport(&report, file); });
+  // Under the tag that they share, and as neighbours, where one heading does for both.
+  const std::string first = "101\t400\tgene\n", second = "501\t600\tgene\n";
+  const auto count = [&](const std::string& what) {
+    size_t found = 0;
+    for (size_t at = 0; (at = text.find(what, at)) != text.npos; ++at) ++found;
+    return found;
+  };
+  EXPECT_EQ(count(first), 2u) << text;
+  EXPECT_EQ(count(second), 2u) << text;
+  EXPECT_EQ(count(">Feature"), 3u) << text;
 }
 
 TEST(Barcodes, AreTestedMarkedAndReported) {
@@ -215,6 +257,24 @@ TEST(Barcodes, AreTestedMarkedAndReported) {
   EXPECT_FALSE(RemoveBarcodeKeywordFromBioseq(results[0].bioseq));
   EXPECT_TRUE(RemoveBarcodeTechFromBioseq(results[0].bioseq));
   EXPECT_TRUE(GetBarcodePassFail(record.entry()).empty());
+}
+
+TEST(Barcodes, BecomeCrossReferencesOfTheOrganism) {
+  const auto general = [](const char* tag) {
+    return "general { db \"uoguelph\", tag " + std::string(tag) + " }";
+  };
+  const TextRecord record("seq { id { " + general("str \"X1\"") + ", " + general("id 7") +
+                          " }, descr { source { org { taxname \"Felix\" } } }, inst { repr "
+                          "virtual, mol dna, length 300 } }");
+  record.index();
+  auto* sequence = record_of<Bioseq>(record.entry());
+  for (int time = 0; time < 2; ++time) ApplyBarcodeDbxrefsToBioseq(sequence);
+  std::string names;
+  for (const ValNode& node : each(record_of<BioSource>(sequence->descr)->org->db)) {
+    const auto* tag = record_of<Dbtag>(&node);
+    names += std::string(tag->db) + ":" + tag->tag->str + " ";
+  }
+  EXPECT_EQ(names, "BOLD:X1 BOLD:7 ");
 }
 
 }  // namespace

@@ -54,6 +54,9 @@ TEST(Regions, AreWhatAnotherLocationDoesNotCover) {
       {AddIntervalToLocation(nullptr, id.get(), 10, 99, true, false), on_a(0, 49),
        "lcl|a:<51-100 "},
       {on_a(10, 99), nullptr, "lcl|a:11-100 "},
+      // A damaged range covers nothing.
+      {on_a(10, 99), on_a(50, 40), "lcl|a:11-100 "},
+      {on_a(10, 99), joined(on_a(50, 40), on_a(0, 19)), "lcl|a:21-100 "},
   };
   for (const Case& test : cases) {
     const OwnedLocation a(test.a), b(test.b);

@@ -15,13 +15,35 @@ bool has_own_bases(const Bioseq* sequence) {
   return sequence->mol != MOL_AA && !IsDeltaSeqWithFarpointers(sequence);
 }
 
-std::string FormatIntervalListString(const std::vector<BaseCounts::Run>& runs) {
+std::string FormatIntervalListString(const std::vector<IntervalPair>& runs) {
   std::string text;
-  for (const auto& run : runs) {
+  for (const IntervalPair& run : runs) {
     text += (text.empty() ? "" : ", ") + std::to_string(run.start + 1) + "-" +
             std::to_string(run.stop + 1);
   }
   return text;
+}
+
+std::string product_id(const SeqFeat* feature) {
+  return seqid_text(SeqLocId(feature->product), SEQID_TEXT_REPORT);
+}
+
+void CheckGenProdSetBioseq(Bioseq* sequence, ProductSetValues* values) {
+  if (!is_nucleotide(sequence->mol)) return;
+  for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION)) {
+    if (at.feature->product) {
+      values->protein_ids.push_back({product_id(at.feature), object_of(at.feature)});
+    } else if (!at.feature->pseudo) {
+      values->missing_proteins.push_back({"", object_of(at.feature)});
+    }
+  }
+  for (const FeatureIndexContext& at : IndexedFeatures(sequence, 0, FEATDEF_MRNA)) {
+    if (at.feature->product) {
+      values->transcript_ids.push_back({product_id(at.feature), object_of(at.feature)});
+    } else {
+      values->missing_transcripts.push_back({"", object_of(at.feature)});
+    }
+  }
 }
 
 }  // namespace
@@ -73,25 +95,7 @@ void CheckGenProdSetsInSeqEntry(SeqEntry* entry, ProductSetValues* values) {
   }
   SeqEntry* genome = set->seq_set;
   if (!genome || genome->choice != ENTRY_SEQ || !genome->data.pointer_value) return;
-  auto* sequence = record_of<Bioseq>(genome);
-  if (!is_nucleotide(sequence->mol)) return;
-  const auto product_id = [](const SeqFeat* feature) {
-    return seqid_text(SeqLocId(feature->product), SEQID_TEXT_REPORT);
-  };
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION)) {
-    if (at.feature->product) {
-      values->protein_ids.push_back({product_id(at.feature), object_of(at.feature)});
-    } else if (!at.feature->pseudo) {
-      values->missing_proteins.push_back({"", object_of(at.feature)});
-    }
-  }
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, 0, FEATDEF_MRNA)) {
-    if (at.feature->product) {
-      values->transcript_ids.push_back({product_id(at.feature), object_of(at.feature)});
-    } else {
-      values->missing_transcripts.push_back({"", object_of(at.feature)});
-    }
-  }
+  CheckGenProdSetBioseq(record_of<Bioseq>(genome), values);
 }
 
 void CheckListForGenProdSets(ItemList* items, Entries entries) {

@@ -23,6 +23,14 @@ std::vector<SequenceCounts> count_features(Entries entries) {
   return sequences;
 }
 
+namespace {
+
+struct FeatureCount {
+  DiscrepancyObject sequence;
+  int32_t num;  // 0 for a sequence that could have such features, but has none
+};
+using FeatureCounts = std::map<uint8_t, std::vector<FeatureCount>>;
+
 FeatureCounts counts_by_type(const std::vector<SequenceCounts>& sequences) {
   FeatureCounts by_type;
   for (const SequenceCounts& one : sequences) {
@@ -42,25 +50,22 @@ FeatureCounts counts_by_type(const std::vector<SequenceCounts>& sequences) {
   return by_type;
 }
 
-ClickableItem AddFeatureTypeSummary(uint8_t subtype, const std::vector<FeatureCount>& counts) {
-  const std::string name = GetFeatureNameFromFeatureType(subtype);
-  std::map<int32_t, ObjectList> by_number;
-  int64_t total = 0;
-  for (const FeatureCount& one : counts) {
-    by_number[one.num].push_back(one.sequence);
-    total += one.num;
-  }
-  ItemList runs;
-  for (auto& [number, sequences] : by_number) {
-    sort_by_item_text(&sequences);
-    add_item(&runs, DISC_FEATURE_COUNT, "%d bioseqs have %s %s features", std::move(sequences),
-             {std::to_string(number), name});
-  }
+// The sequences that have the same number of a kind of feature.
+void AddFeatureCountReport(ItemList* items, uint8_t subtype, int32_t number, ObjectList sequences) {
+  sort_by_item_text(&sequences);
+  add_item(items, DISC_FEATURE_COUNT, "%d bioseqs have %s %s features", std::move(sequences),
+           {std::to_string(number), GetFeatureNameFromFeatureType(subtype)});
+}
+
+}  // namespace
+
+ClickableItem AddFeatureTypeSummary(uint8_t subtype, ItemList runs, int64_t total) {
   const bool is_inconsistent = runs.size() > 1;
   if (is_inconsistent) sort_descending(&runs);
   return heading_item(
       DISC_FEATURE_COUNT,
-      described("%s: %d present%s", total, {name, is_inconsistent ? " (inconsistent)" : ""}),
+      described("%s: %d present%s", total,
+                {GetFeatureNameFromFeatureType(subtype), is_inconsistent ? " (inconsistent)" : ""}),
       std::move(runs));
 }
 
@@ -69,8 +74,18 @@ void CountFeaturesOnSequences(ItemList* items, Entries entries) {
   if (counts.empty()) return;
   ItemList inconsistent, consistent;
   for (const auto& [subtype, on_sequences] : counts) {
-    ClickableItem summary = AddFeatureTypeSummary(subtype, on_sequences);
-    (summary.subcategories.size() > 1 ? inconsistent : consistent).push_back(std::move(summary));
+    std::map<int32_t, ObjectList> by_number;
+    int64_t total = 0;
+    for (const FeatureCount& one : on_sequences) {
+      by_number[one.num].push_back(one.sequence);
+      total += one.num;
+    }
+    ItemList runs;
+    for (auto& [number, sequences] : by_number) {
+      AddFeatureCountReport(&runs, subtype, number, std::move(sequences));
+    }
+    ItemList& kind = runs.size() > 1 ? inconsistent : consistent;
+    kind.push_back(AddFeatureTypeSummary(subtype, std::move(runs), total));
   }
   append(&inconsistent, std::move(consistent));
   items->push_back(heading_item(DISC_FEATURE_COUNT, "Feature Counts", std::move(inconsistent)));

@@ -15,6 +15,10 @@
 namespace quorl {
 namespace {
 
+bool abuts(const FeatureIndexContext& left, const FeatureIndexContext& right) {
+  return int64_t{left.right} + 1 == right.left;
+}
+
 ObjectList exon_conflicts(Bioseq* sequence) {
   const auto exons = indexed_features(sequence, 0, FEATDEF_EXON);
   const auto introns = indexed_features(sequence, 0, FEATDEF_INTRON);
@@ -26,7 +30,7 @@ ObjectList exon_conflicts(Bioseq* sequence) {
 
   auto intron = introns.begin();
   if (intron->left < exons[0].left) {
-    if (intron->right + 1 != exons[0].left) {
+    if (!abuts(*intron, exons[0])) {
       add(*intron);
       add(exons[0]);
     }
@@ -35,15 +39,15 @@ ObjectList exon_conflicts(Bioseq* sequence) {
   for (size_t i = 1; i < exons.size(); ++i) {
     const FeatureIndexContext &last = exons[i - 1], &exon = exons[i];
     for (; intron != introns.end() && intron->left < exon.left; ++intron) {
-      const bool fits_last = intron->left == last.right + 1;
-      const bool fits_next = intron->right + 1 == exon.left;
+      const bool fits_last = abuts(last, *intron);
+      const bool fits_next = abuts(*intron, exon);
       if (fits_last && fits_next) continue;
       if (!fits_last) add(last);
       add(*intron);
       if (!fits_next) add(exon);
     }
   }
-  if (intron != introns.end() && intron->left != exons.back().right + 1) {
+  if (intron != introns.end() && !abuts(exons.back(), *intron)) {
     add(exons.back());
     add(*intron);
   }

@@ -49,8 +49,8 @@ class UnclaimedGenes {
 };
 
 // Features without a gene go to `missing`, which may be null.
-void check_genes(ObjectList* missing, UnclaimedGenes* genes, Bioseq* sequence, uint8_t type,
-                 uint8_t subtype, bool claims_overlap) {
+void CheckGenesForFeatureType(ObjectList* missing, UnclaimedGenes* genes, Bioseq* sequence,
+                              uint8_t type, uint8_t subtype, bool claims_overlap) {
   for (const FeatureIndexContext& at : IndexedFeatures(sequence, type, subtype)) {
     if (at.feature_type == SEQFEAT_GENE) continue;
     const GeneRef* xref = SeqMgrGetGeneXref(at.feature);
@@ -71,7 +71,7 @@ bool is_pseudo_gene(const SeqFeat* gene) {
   return gene->pseudo || (record && record->pseudo);
 }
 
-bool is_undetermined(const SeqFeat* gene) {
+bool IsOkSuperfluousGene(const SeqFeat* gene) {
   constexpr const char* kNote = "coding region not determined";
   const auto* record = record_of<GeneRef>(gene->data);
   return Qel_StringICmp(gene->comment, kNote) == 0 ||
@@ -87,10 +87,10 @@ void AddMissingAndSuperfluousGeneDiscrepancies(ItemList* items, Entries entries)
     for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_GENE)) {
       genes.add(at.feature);
     }
-    check_genes(&missing, &genes, sequence, SEQFEAT_CDREGION, 0, true);
-    check_genes(&missing, &genes, sequence, SEQFEAT_RNA, 0, true);
+    CheckGenesForFeatureType(&missing, &genes, sequence, SEQFEAT_CDREGION, 0, true);
+    CheckGenesForFeatureType(&missing, &genes, sequence, SEQFEAT_RNA, 0, true);
     for (const uint8_t subtype : {FEATDEF_RBS, FEATDEF_EXON, FEATDEF_INTRON}) {
-      check_genes(&missing, &genes, sequence, 0, subtype, false);
+      CheckGenesForFeatureType(&missing, &genes, sequence, 0, subtype, false);
     }
     if (IsmRNASequenceInGenProdSet(sequence)) return;
     genes.each_left([&](SeqFeat* gene) { superfluous.push_back(object_of(gene)); });
@@ -134,13 +134,13 @@ void OnCallerMissingAndSuperfluousGenes(ItemList* items, Entries entries) {
         has_genes = true;
         if (!at.feature->pseudo) genes.add(at.feature);
       }
-      check_genes(&missing, &genes, sequence, SEQFEAT_CDREGION, 0, true);
-      check_genes(&missing, &genes, sequence, SEQFEAT_RNA, FEATDEF_MRNA, true);
-      check_genes(&missing, &genes, sequence, SEQFEAT_RNA, FEATDEF_TRNA, true);
-      check_genes(nullptr, &genes, sequence, 0, 0, true);
+      CheckGenesForFeatureType(&missing, &genes, sequence, SEQFEAT_CDREGION, 0, true);
+      CheckGenesForFeatureType(&missing, &genes, sequence, SEQFEAT_RNA, FEATDEF_MRNA, true);
+      CheckGenesForFeatureType(&missing, &genes, sequence, SEQFEAT_RNA, FEATDEF_TRNA, true);
+      CheckGenesForFeatureType(nullptr, &genes, sequence, 0, 0, true);
       if (IsmRNASequenceInGenProdSet(sequence)) return;
       genes.each_left([&](SeqFeat* gene) {
-        if (!is_undetermined(gene)) superfluous.push_back(object_of(gene));
+        if (!IsOkSuperfluousGene(gene)) superfluous.push_back(object_of(gene));
       });
     });
   }

@@ -60,7 +60,8 @@ bool IsGeneLocationOk(const FeatureIndexContext& at, const FeatureIndexContext& 
   return has_site;
 }
 
-void check_places(ItemList* items, Bioseq* sequence, uint8_t type, const char* kind) {
+void CheckFeatureTypeForLocationDiscrepancies(ItemList* items, Bioseq* sequence, uint8_t type,
+                                              const char* kind) {
   if (IsmRNASequenceInGenProdSet(sequence)) return;
   const std::vector<FeatureIndexContext> binding_sites = indexed_features(sequence, 0, FEATDEF_RBS);
   const NearbyFeatures sites(binding_sites);
@@ -119,9 +120,10 @@ void FindCDSmRNAGeneLocationDiscrepancies(ItemList* items, Entries entries) {
   each_sequence(entries, [&](Bioseq* sequence) {
     if (!is_nucleotide(sequence->mol)) return;
     if (!IsEukaryotic(sequence)) {
-      check_places(&conflicts, sequence, SEQFEAT_CDREGION, "Coding region");
+      CheckFeatureTypeForLocationDiscrepancies(&conflicts, sequence, SEQFEAT_CDREGION,
+                                               "Coding region");
     }
-    check_places(&conflicts, sequence, SEQFEAT_RNA, "RNA feature");
+    CheckFeatureTypeForLocationDiscrepancies(&conflicts, sequence, SEQFEAT_RNA, "RNA feature");
   });
   if (conflicts.empty()) return;
   const auto count = int64_t(conflicts.size());

@@ -12,7 +12,7 @@
 
 namespace quorl {
 
-void gather_locus_tag(SeqFeat* feature, GatheredValues* tags, GatheredValues* missing) {
+void CheckGeneLocusTag(SeqFeat* feature, GatheredValues* tags, GatheredValues* missing) {
   const auto* gene =
       feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data) : nullptr;
   if (!gene || gene->pseudo) return;
@@ -64,7 +64,7 @@ void FindAdjacentDuplicateLocusTagGenes(ItemList* items, const GatheredValues& t
            "%d genes are adjacent to another gene with the same locus tag.", std::move(adjacent));
 }
 
-void gather_protein_id(Bioseq* sequence, GatheredValues* databases, GatheredValues* missing) {
+void FindProteinIDCallback(Bioseq* sequence, GatheredValues* databases, GatheredValues* missing) {
   if (sequence->mol != MOL_AA) return;
   for (const SeqId& id : each(sequence->id)) {
     if (id.choice != SEQID_GENERAL) continue;
@@ -79,7 +79,7 @@ void gather_protein_id(Bioseq* sequence, GatheredValues* databases, GatheredValu
 void AddDiscrepanciesForMissingOrNonUniqueGeneLocusTags(ItemList* items, Entries entries) {
   GatheredValues tags, missing;
   each_genome_feature(entries,
-                      [&](SeqFeat* feature) { gather_locus_tag(feature, &tags, &missing); });
+                      [&](SeqFeat* feature) { CheckGeneLocusTag(feature, &tags, &missing); });
   if (tags.empty()) return;
   sort_by_value(&tags);
   ReportMissingFields(items, missing, kMissingLocusTags, MISSING_LOCUS_TAGS);
@@ -106,7 +106,7 @@ void AddDiscrepanciesForNonGeneLocusTags(ItemList* items, Entries entries) {
 void FindMissingProteinIDs(ItemList* items, Entries entries) {
   GatheredValues databases, missing;
   each_sequence(entries,
-                [&](Bioseq* sequence) { gather_protein_id(sequence, &databases, &missing); });
+                [&](Bioseq* sequence) { FindProteinIDCallback(sequence, &databases, &missing); });
   sort_by_value(&databases);
   ReportMissingFields(items, missing, kBadProteinIds, MISSING_PROTEIN_ID);
   append(items, ReportInconsistentGlobalDiscrepancyStrings(databases, kProteinIdPrefix,

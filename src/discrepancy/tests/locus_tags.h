@@ -13,9 +13,9 @@ inline constexpr const char *kMissingLocusTags = "%d genes have no locus tags.",
                             *kProteinIdPrefix = "%d sequences have protein ID prefix %s.";
 
 // Of genes that work: with a locus tag, or without.
-void gather_locus_tag(SeqFeat* feature, GatheredValues* tags, GatheredValues* missing);
+void CheckGeneLocusTag(SeqFeat* feature, GatheredValues* tags, GatheredValues* missing);
 // Of proteins: with the database that names them, or without.
-void gather_protein_id(Bioseq* sequence, GatheredValues* databases, GatheredValues* missing);
+void FindProteinIDCallback(Bioseq* sequence, GatheredValues* databases, GatheredValues* missing);
 // Genes beside another one with the same tag. The tags are sorted, and their objects still records.
 void FindAdjacentDuplicateLocusTagGenes(ItemList* items, const GatheredValues& tags);
 

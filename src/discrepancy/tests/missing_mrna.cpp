@@ -53,9 +53,9 @@ using LocationOwner = Owned<SeqLoc, SeqLocFree>;
 LocationOwner CombineLocations(const SeqLoc* location, const SeqLoc* utr, Bioseq* sequence) {
   const bool is_minus = is_minus_strand(SeqLocStrand(location));
   if (is_minus != is_minus_strand(SeqLocStrand(utr))) return nullptr;
-  const int32_t start = SeqLocStart(location), stop = SeqLocStop(location);
-  const int32_t overlap_right = is_minus ? 0 : 3, overlap_left = is_minus ? 3 : 0;
-  const int32_t right_gap = SeqLocStart(utr) - (stop + 1), left_gap = (start - 1) - SeqLocStop(utr);
+  const int64_t start = SeqLocStart(location), stop = SeqLocStop(location);
+  const int64_t overlap_right = is_minus ? 0 : 3, overlap_left = is_minus ? 3 : 0;
+  const int64_t right_gap = SeqLocStart(utr) - (stop + 1), left_gap = (start - 1) - SeqLocStop(utr);
   const bool joins_right = right_gap <= 0 && right_gap >= -overlap_right;
   const bool joins_left = !joins_right && left_gap <= 0 && left_gap >= -overlap_left;
   if (!joins_right && !joins_left) return nullptr;
@@ -92,9 +92,9 @@ struct Transcript {
 Transcript GetmRNALocationFromCDSLocation(const SeqLoc* coding_region, Bioseq* sequence) {
   Transcript mrna;
   mrna.location.reset(AsnIoMemCopy(coding_region, SeqLocAsnRead, SeqLocAsnWrite));
-  const int32_t start = SeqLocStart(coding_region), stop = SeqLocStop(coding_region);
+  const int64_t start = SeqLocStart(coding_region), stop = SeqLocStop(coding_region);
   const bool is_minus = is_minus_strand(SeqLocStrand(coding_region));
-  const auto join = [&](uint8_t subtype, int32_t end, auto may_abut) {
+  const auto join = [&](uint8_t subtype, int64_t end, auto may_abut) {
     for (const FeatureIndexContext& utr : IndexedFeatures(sequence, 0, subtype)) {
       if (utr.left >= end) return;
       if (!may_abut(utr)) continue;

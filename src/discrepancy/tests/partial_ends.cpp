@@ -3,83 +3,24 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "discrepancy/end_extension.h"
 #include "discrepancy/phrases.h"
 #include "discrepancy/tests/proteins.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "objects/features/feature_label.h"
-#include "objects/residue_data.h"
 #include "objmgr/bioseq_index.h"
 #include "record_utils/fields/field_values.h"
 #include "record_utils/genes.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/location_text.h"
 #include "seqaccess/locations/seqloc.h"
-#include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/titles/title_upkeep.h"
 
 namespace quorl {
 namespace {
 
 constexpr const char* kNonExtendableException = "unextendable partial coding region";
-constexpr int32_t kShort = 2;  // the residues that an end may be moved by
-
-// How far it is from a position to the end of its stretch: the end of the sequence, or a gap.
-class Stretches {
- public:
-  explicit Stretches(const Bioseq* sequence) : length_(sequence->length) {
-    if (sequence->repr != REPR_DELTA) return;
-    int32_t position = 0;
-    constexpr uint8_t kLocation = 1;
-    for (const DeltaSeq& part : each(sequence_delta_parts(sequence))) {
-      const int32_t length = part.choice == kLocation ? SeqLocLen(record_of<SeqLoc>(&part))
-                                                      : record_of<SeqLit>(&part)->length;
-      const int32_t room = INT32_MAX - position;  // damaged records may be longer
-      const int32_t end = position + std::clamp(length, 0, room);
-      if (IsDeltaSeqGap(&part)) gaps_.push_back({position, end});
-      position = end;
-    }
-  }
-
-  // -1 when there is no gap on that side; below 0 also within a gap.
-  int32_t DistanceToUpstreamGap(int32_t position) const {
-    const auto next = next_gap(position);
-    return next == gaps_.begin() ? -1 : position - next[-1].end;
-  }
-  int32_t DistanceToDownstreamGap(int32_t position) const {
-    const auto next = next_gap(position);
-    return next == gaps_.end() ? -1 : next->start - position - 1;
-  }
-
-  // Residues to add to a left or right end; 0 for none.
-  int32_t left_extension(int32_t left) const {
-    const int32_t to_gap = DistanceToUpstreamGap(left);
-    return is_short(to_gap) ? to_gap : is_short(left) ? left : 0;
-  }
-  int32_t right_extension(int32_t right) const {
-    const int32_t to_gap = DistanceToDownstreamGap(right), to_end = length_ - 1 - right;
-    return is_short(to_gap) ? to_gap : is_short(to_end) ? to_end : 0;
-  }
-  bool IsNonExtendableLeft(int32_t left) const {
-    return left > kShort && !abuts(DistanceToUpstreamGap(left));
-  }
-  bool IsNonExtendableRight(int32_t right) const {
-    return right < length_ - 1 - kShort && !abuts(DistanceToDownstreamGap(right));
-  }
-
- private:
-  struct Gap {
-    int32_t start, end;  // one past the last residue
-  };
-  static bool is_short(int32_t distance) { return distance > 0 && distance <= kShort; }
-  static bool abuts(int32_t distance) { return distance >= 0 && distance <= kShort; }
-  std::vector<Gap>::const_iterator next_gap(int32_t position) const {
-    return std::upper_bound(gaps_.begin(), gaps_.end(), position,
-                            [](int32_t at, const Gap& gap) { return at < gap.start; });
-  }
-  std::vector<Gap> gaps_;
-  int32_t length_;
-};
 
 struct OpenEnds {
   bool left = false, right = false;
@@ -115,14 +56,6 @@ ObjectList non_extendable(Entries entries, bool has_exception) {
                 (partial.right && stretches.IsNonExtendableRight(at.right))) &&
                contains_any_case(at.feature->except_text, kNonExtendableException) == has_exception;
       });
-}
-
-bool ExtendPartialSeqIntToEndOrGap(SeqInt* interval, const Stretches& stretches) {
-  const int32_t left = interval->if_from ? stretches.left_extension(interval->from) : 0;
-  const int32_t right = interval->if_to ? stretches.right_extension(interval->to) : 0;
-  interval->from -= left;
-  interval->to += right;
-  return left > 0 || right > 0;
 }
 
 int32_t five_prime_end(const SeqLoc* location) {
@@ -202,8 +135,8 @@ void FindExtendablePartials(ItemList* items, Entries entries) {
       coding_regions_with(
           entries, [](const Bioseq*) { return true; },
           [](const Stretches& stretches, const OpenEnds& partial, const FeatureIndexContext& at) {
-            return (partial.left && stretches.left_extension(at.left) > 0) ||
-                   (partial.right && stretches.right_extension(at.right) > 0);
+            return (partial.left && stretches.CouldExtendLeft(at.left)) ||
+                   (partial.right && stretches.CouldExtendRight(at.right));
           }));
 }
 

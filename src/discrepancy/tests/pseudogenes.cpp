@@ -22,14 +22,17 @@ int compare_any_case(const std::string& a, const std::string& b) {
   return Qel_StrICmp(a.c_str(), b.c_str());
 }
 
-// The pieces between semicolons, sorted; none of texts that many pseudogenes share.
-Tokens tokens_of(const char* text) {
+// Many pseudogenes share these texts.
+bool ShouldCollectPseudoGeneText(const char* text) {
+  return Qel_StringDoesHaveText(text) && !Qel_StringStr(text, "hypothetical") &&
+         !Qel_StringStr(text, "transposase");
+}
+
+// The pieces between separators, sorted.
+Tokens MakeTokens(std::string_view text, char separator) {
   Tokens tokens;
-  if (!text || Qel_StringStr(text, "hypothetical") || Qel_StringStr(text, "transposase")) {
-    return tokens;
-  }
   for (std::string_view rest = text; !rest.empty();) {
-    const size_t end = std::min(rest.find(';'), rest.size());
+    const size_t end = std::min(rest.find(separator), rest.size());
     if (const auto token = trimmed(rest.substr(0, end)); !token.empty()) tokens.emplace_back(token);
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
@@ -37,16 +40,21 @@ Tokens tokens_of(const char* text) {
   return tokens;
 }
 
-std::string GetGeneStringMatch(const char* a, const char* b) {
-  const Tokens of_a = tokens_of(a), of_b = tokens_of(b);
+// What both sorted lists have, with semicolons between.
+std::string FindVnpStringMatches(const Tokens& a, const Tokens& b) {
   std::string common;
-  for (size_t i = 0, j = 0; i < of_a.size() && j < of_b.size();) {
-    const int order = compare_any_case(of_a[i], of_b[j]);
-    if (order == 0) common += (common.empty() ? "" : ";") + of_a[i];
+  for (size_t i = 0, j = 0; i < a.size() && j < b.size();) {
+    const int order = compare_any_case(a[i], b[j]);
+    if (order == 0) common += (common.empty() ? "" : ";") + a[i];
     i += order <= 0;
     j += order >= 0;
   }
   return common;
+}
+
+std::string GetGeneStringMatch(const char* a, const char* b) {
+  if (!ShouldCollectPseudoGeneText(a) || !ShouldCollectPseudoGeneText(b)) return "";
+  return FindVnpStringMatches(MakeTokens(a, ';'), MakeTokens(b, ';'));
 }
 
 std::string shared_text(const SeqFeat* a, const SeqFeat* b) {

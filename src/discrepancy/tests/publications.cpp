@@ -66,8 +66,8 @@ bool is_good_state(const std::string& state) {
 
 // Particles such as "van" may stand in small letters, and so may what follows inside a word.
 bool IsNameCapitalizationOk(const char* name) {
-  constexpr std::string_view kParticles[] = {"de la", "del", "de",  "da",  "dos", "la",
-                                             "le",    "van", "von", "der", "den"};
+  constexpr std::string_view ShortAuthorNames[] = {"de la", "del", "de",  "da",  "dos", "la",
+                                                   "le",    "van", "von", "der", "den"};
   const std::string_view text = name ? name : "";
   bool is_start = true;
   for (size_t at = 0; at < text.size(); ++at) {
@@ -78,11 +78,11 @@ bool IsNameCapitalizationOk(const char* name) {
     if (is_start && text[at] >= 'a' && text[at] <= 'z') {
       if (at > 0 && text[at - 1] != ' ') return false;
       const std::string_view rest = text.substr(at);
-      const auto* particle =
-          std::find_if(std::begin(kParticles), std::end(kParticles), [&](std::string_view one) {
+      const auto* particle = std::find_if(
+          std::begin(ShortAuthorNames), std::end(ShortAuthorNames), [&](std::string_view one) {
             return rest.starts_with(one) && rest.substr(one.size()).starts_with(' ');
           });
-      if (particle == std::end(kParticles)) return false;
+      if (particle == std::end(ShortAuthorNames)) return false;
       at += particle->size();  // the blank behind it
       continue;
     }

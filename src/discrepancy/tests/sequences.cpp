@@ -79,11 +79,11 @@ void FindShortSequences(ItemList* items, Entries entries) {
 }
 
 void FindNonmatchingContigSources(ItemList* items, Entries entries) {
-  struct Group {
+  struct BioSrcCheck {
     const BioSource* source;
     ObjectList objects;  // the descriptor and the sequence of each
   };
-  std::vector<Group> groups;
+  std::vector<BioSrcCheck> groups;
   std::unordered_map<std::string, std::vector<size_t>> by_names;
   std::unordered_map<const SeqDescr*, size_t> by_descriptor;
   const auto group_of = [&](const SeqDescr* descriptor) {
@@ -109,7 +109,7 @@ void FindNonmatchingContigSources(ItemList* items, Entries entries) {
   if (groups.size() < 2) return;
 
   ItemList parts;
-  for (Group& group : groups) {
+  for (BioSrcCheck& group : groups) {
     parts.push_back(DiscrepancyForPairs(
         INCONSISTENT_BIOSOURCE,
         "%d contigs have identical sources that do not match another contig source.",

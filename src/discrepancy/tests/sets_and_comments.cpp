@@ -60,6 +60,16 @@ void ReorganizeDoubleMardeckSets(BioseqSet* set) {
   }
 }
 
+void RemoveDoubleMardeckSets(uint16_t entity, std::span<BioseqSet* const> sets) {
+  SeqEntry* top = GetTopSeqEntryForEntityID(entity);
+  if (!top) return;
+  const EntryParent above = GetSeqEntryParent(top);
+  SeqMgrClearFeatureIndexes(entity, nullptr);
+  for (BioseqSet* set : sets) ReorganizeDoubleMardeckSets(set);
+  SeqMgrLinkSeqEntry(top, above.type, above.record);
+  DeleteMarkedObjects(entity, 0, nullptr);
+}
+
 }  // namespace
 
 void FindSegSets(ItemList* items, Entries entries) {
@@ -86,15 +96,7 @@ void FixNonWGSSets(const ObjectList& objects, FixLog* log) {
     if (parent.type != OBJ_BIOSEQSET) continue;
     parents[GetEntityIdFromObject(one.type, set)].push_back(static_cast<BioseqSet*>(parent.record));
   }
-  for (const auto& [entity, sets] : parents) {
-    SeqEntry* top = GetTopSeqEntryForEntityID(entity);
-    if (!top) continue;
-    const EntryParent above = GetSeqEntryParent(top);
-    SeqMgrClearFeatureIndexes(entity, nullptr);
-    for (BioseqSet* set : sets) ReorganizeDoubleMardeckSets(set);
-    SeqMgrLinkSeqEntry(top, above.type, above.record);
-    DeleteMarkedObjects(entity, 0, nullptr);
-  }
+  for (const auto& [entity, sets] : parents) RemoveDoubleMardeckSets(entity, sets);
 }
 
 void CheckForQualityScores(ItemList* items, Entries entries) {

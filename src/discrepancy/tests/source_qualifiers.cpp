@@ -88,9 +88,8 @@ bool shows_report_expanded() {
   return Qel_StrICmp(value, "TRUE") == 0;
 }
 
-void CheckBioSourceQualsEx(ItemList* items, Entries entries, DiscrepancyType type) {
-  const SourceTable table(entries);
-  if (table.row_count() == 0) return;
+void AddDiscrepanciesForSourceQualComboList(ItemList* items, const SourceTable& table,
+                                            DiscrepancyType type) {
   ItemList problems;
   for (size_t field = 0; field < table.fields().size(); ++field) {
     const bool is_last = field + 1 == table.fields().size();
@@ -100,10 +99,15 @@ void CheckBioSourceQualsEx(ItemList* items, Entries entries, DiscrepancyType typ
                                              is_last ? DISC_DUP_SRC_QUAL : type),
                               type));
   }
-  if (!problems.empty()) {
-    items->push_back(heading_item(type, "Source Qualifier Report", std::move(problems)));
-    items->back().expanded = shows_report_expanded();
-  }
+  if (problems.empty()) return;
+  items->push_back(heading_item(type, "Source Qualifier Report", std::move(problems)));
+  items->back().expanded = shows_report_expanded();
+}
+
+void CheckBioSourceQualsEx(ItemList* items, Entries entries, DiscrepancyType type) {
+  const SourceTable table(entries);
+  if (table.row_count() == 0) return;
+  AddDiscrepanciesForSourceQualComboList(items, table, type);
   table.FindRepeatedFieldValues(items, type);
 }
 

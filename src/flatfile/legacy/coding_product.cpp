@@ -86,6 +86,23 @@ void add_descriptors(Bioseq* protein, Conflict conflict, ProteinNote& note) {
   });
 }
 
+// `protein` may be null.
+std::string GetProtRefComment(const SeqFeat& region, Bioseq* protein, Conflict conflict) {
+  ProteinNote note;
+  if (protein) {
+    add_comments(protein, note);
+    add_descriptors(protein, conflict, note);
+  }
+  if (conflict != Conflict::none) {
+    if (region.product && SeqLocLen(region.product) > 0) {
+      note.add("Protein sequence is in conflict with the conceptual translation");
+    } else if (!region.except) {
+      note.add("Coding region translates with internal stops");
+    }
+  }
+  return note.text();
+}
+
 }  // namespace
 
 std::optional<std::string> GetProductFromCDS(const Awp& run, const SeqFeat& coding_region) {
@@ -123,23 +140,12 @@ bool translates_to(const SeqFeat& coding_region, std::string residues) {
 void GatherProductGeneInfo(const Awp& run, SortStruct& from, Conflict conflict) {
   const SeqFeat& region = *from.feature;
   Bioseq* protein = region.product ? product_of(region) : nullptr;
-  ProteinNote note;
-  if (protein) {
-    FeatureIndexContext context;
-    if (const SeqFeat* named = SeqMgrGetBestProteinFeature(protein, &context)) {
-      GetProtRefInfo(run, *record_of<ProtRef>(named->data), from.gene, from.notes);
-    }
-    add_comments(protein, note);
-    add_descriptors(protein, conflict, note);
+  FeatureIndexContext context;
+  if (const SeqFeat* named = protein ? SeqMgrGetBestProteinFeature(protein, &context) : nullptr) {
+    GetProtRefInfo(run, *record_of<ProtRef>(named->data), from.gene, from.notes);
   }
-  if (conflict != Conflict::none) {
-    if (region.product && SeqLocLen(region.product) > 0) {
-      note.add("Protein sequence is in conflict with the conceptual translation");
-    } else if (!region.except) {
-      note.add("Coding region translates with internal stops");
-    }
-  }
-  if (!note.text().empty()) add_note(from.notes, note.text());
+  const std::string comment = GetProtRefComment(region, protein, conflict);
+  if (!comment.empty()) add_note(from.notes, comment);
 }
 
 }  // namespace quorl

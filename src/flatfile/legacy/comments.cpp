@@ -131,16 +131,16 @@ class CommentCollector {
 
   void collect() {
     add_annotation();
-    add_kind(DESCR_USER);
+    GetCommentByChoice(DESCR_USER);
     add_database_number();
     add_history();
     for (const uint8_t kind :
          {DESCR_COMMENT, DESCR_MAPLOC, DESCR_REGION, DESCR_MOLINFO, DESCR_METHOD}) {
-      add_kind(kind);
+      GetCommentByChoice(kind);
     }
   }
 
-  void add_heterogens() {
+  void GetPDBHet() {
     constexpr size_t kRoom = 79 - 12;
     std::string text;
     size_t width = 0;
@@ -205,7 +205,7 @@ class CommentCollector {
     }
   }
 
-  void add_kind(uint8_t kind) {
+  void GetCommentByChoice(uint8_t kind) {
     for (const DescrStruct& found : GatherDescrListByChoice(entry_, kind)) {
       if (kind == DESCR_USER) {
         const auto& object = *record_of<UserObject>(found.descriptor);
@@ -264,7 +264,7 @@ int32_t VQ_GetSeqDescrComms(Awp& run, VQEntry& entry) {
 int32_t YT_GetSeqDescrComms(Awp& run, VQEntry& entry) {
   constexpr int32_t kNoComments = 2;
   if (run.comment_level < kNoComments && VQ_GetSeqDescrComms(run, entry) >= 0 && entry.sequence) {
-    CommentCollector(run, entry).add_heterogens();
+    CommentCollector(run, entry).GetPDBHet();
   }
   return static_cast<int32_t>(entry.comments.size());
 }

@@ -36,8 +36,9 @@ class PartPrinter {
     begin();
     if (is_turned) ff_AddString("complement(");
     www_accession(name);
-    ff_AddString(":" + std::to_string(SeqLocStart(&location) + 1) + ".." +
-                 std::to_string(SeqLocStop(&location) + 1) + (is_turned ? ")" : ""));
+    const int64_t start = SeqLocStart(&location), stop = SeqLocStop(&location);
+    ff_AddString(":" + std::to_string(start + 1) + ".." + std::to_string(stop + 1) +
+                 (is_turned ? ")" : ""));
   }
 
   // Only what is missing shows; residues of the record's own have no name.

@@ -45,7 +45,7 @@ class EntryMaker {
     return true;
   }
 
-  VQEntry& add(Bioseq* sequence) {
+  VQEntry& CreateVQEntry(Bioseq* sequence) {
     auto entry = std::make_unique<VQEntry>();
     entry->sequence = sequence;
     entry->item = item_of(sequence);
@@ -55,12 +55,14 @@ class EntryMaker {
   }
 
  private:
-  void add_numbered(Bioseq* sequence) { add(sequence).segment_number = ++run_.segment_count; }
+  void add_numbered(Bioseq* sequence) {
+    CreateVQEntry(sequence).segment_number = ++run_.segment_count;
+  }
 
   bool visit(Bioseq* sequence) {
     if (sequence->repr == REPR_SEG) {
       if (run_.whole_view || run_.genome_view) {
-        add(sequence);
+        CreateVQEntry(sequence);
         if (run_.whole_view && !run_.show_map_entries) return false;
       }
       if (suits_format(run_, sequence->mol)) run_.segmented_master = sequence;
@@ -73,7 +75,7 @@ class EntryMaker {
       if (is_printable(*sequence)) {
         if (has_wanted_id(*sequence)) add_numbered(sequence);
       } else if (sequence->repr == REPR_MAP && run_.show_map_entries) {
-        add(sequence).is_map = true;
+        CreateVQEntry(sequence).is_map = true;
       }
     }
     return true;
@@ -95,11 +97,15 @@ class EntryMaker {
     }
   }
 
+  // Does an entry print the sequence already?
+  bool CompareToAwpList(const Bioseq* sequence) const {
+    return std::ranges::any_of(run_.entries,
+                               [&](const auto& entry) { return entry->sequence == sequence; });
+  }
+
   void add_once(Bioseq* sequence) {
-    const bool is_new = std::ranges::none_of(
-        run_.entries, [&](const auto& entry) { return entry->sequence == sequence; });
-    if (is_new && suits_format(run_, sequence->mol) && is_printable(*sequence) &&
-        has_wanted_id(*sequence)) {
+    if (!CompareToAwpList(sequence) && suits_format(run_, sequence->mol) &&
+        is_printable(*sequence) && has_wanted_id(*sequence)) {
       add_numbered(sequence);
     }
   }
@@ -115,11 +121,11 @@ class EntryMaker {
 
 }  // namespace
 
-void make_entries(Awp& run) {
+void SeqToAwp(Awp& run) {
   EntryMaker maker(run);
   if (run.location) {
     Bioseq* sequence = BioseqFindFromSeqLoc(run.location);
-    if (sequence && suits_format(run, sequence->mol)) maker.add(sequence);
+    if (sequence && suits_format(run, sequence->mol)) maker.CreateVQEntry(sequence);
     return;
   }
   maker.visit(run.entry ? run.entry : GetTopSeqEntryForEntityID(run.entity_id));
@@ -151,6 +157,10 @@ int32_t GetKXNumber(const Awp& run, VQEntry& entry) {
   }
   if (run.error_messages) post_error(kLegacyFlat, SEV_WARNING, 8, 1, "%s", "");
   return entry.kx_number = -1;
+}
+
+void GetKXs(const Awp& run) {
+  for (const auto& entry : run.entries) GetKXNumber(run, *entry);
 }
 
 int32_t GetKXNumFromSip(const SeqId* ids) {

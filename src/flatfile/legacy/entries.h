@@ -56,10 +56,11 @@ struct VQEntry {
 
 // Makes the entries of a report: which sequences of its entity suit the format, in the order of the
 // record.
-void make_entries(Awp& run);
+void SeqToAwp(Awp& run);
 
 // Fills the entry's kx number and NID. 0 for an entry without a sequence.
 int32_t GetKXNumber(const Awp& run, VQEntry& entry);
+void GetKXs(const Awp& run);                // of all entries
 int32_t GetKXNumFromSip(const SeqId* ids);  // the last one; -1 for none
 
 // The identifier of a whole sequence or an interval, else of the first such alternative; or null.

@@ -149,6 +149,13 @@ std::string valid_accession(const SeqId* id) {
   return text && ValidateAccession(view(text->accession)) == 0 ? text->accession : "";
 }
 
+// That of a segmented sequence stands for those of parts that have none.
+std::string MakeBaseAccession(const Bioseq* master) {
+  const SeqId* id = master ? preferred_id(master->id) : nullptr;
+  const bool has_one = id && (is_international(id->choice) || is_protein_database(id->choice));
+  return has_one ? valid_accession(id) : "";
+}
+
 std::string padded(const Awp& run, std::string name) {
   name.resize(std::max<size_t>(name.size(), run.old_locus_layout ? 10 : kLongestLocus), ' ');
   return name;
@@ -209,7 +216,7 @@ const char* division_of_technique(uint8_t technique) {
   }
 }
 
-std::string sequence_division(const VQEntry& entry) {
+std::string BioseqGetVQDivCode(const VQEntry& entry) {
   if (has_id_of(entry.sequence, {SEQID_PATENT})) return "PAT";
   const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
   if (const char* division = info ? division_of_technique(info->tech) : nullptr) return division;
@@ -228,7 +235,7 @@ std::string sequence_division(const VQEntry& entry) {
 }
 
 std::string GetDivision(const Awp& run, const VQEntry& entry) {
-  std::string division = sequence_division(entry);
+  std::string division = BioseqGetVQDivCode(entry);
   if (is_embl_layout(run)) {
     const auto block = nearest_descriptor<EMBLBlock>(entry, DESCR_EMBL);
     if (block && block->div != 255) {
@@ -298,8 +305,7 @@ void GetLocusPartsAwp(Awp& run) {
     return;
   }
   if (run.segment_count >= 1000) post_error(kLegacyFlat, SEV_INFO, 2, 2, "%s", "");
-  const Bioseq* master = run.segmented_master;
-  const std::string base_accession = valid_accession(master ? preferred_id(master->id) : nullptr);
+  const std::string base_accession = MakeBaseAccession(run.segmented_master);
   if (run.segment_count > 0) run.base_locus = MakeBaseLocusAwp(run);
   for (const auto& entry : run.entries) name_entry(run, base_accession, *entry);
 }

@@ -71,6 +71,8 @@ const char* rna_key(uint8_t type) {
   }
 }
 
+}  // namespace
+
 const char* GetNAFeatKey(const Awp& run, const SeqFeat& feature) {
   switch (feature.data.choice) {
     case SEQFEAT_GENE:
@@ -93,6 +95,8 @@ const char* GetNAFeatKey(const Awp& run, const SeqFeat& feature) {
       return nullptr;
   }
 }
+
+namespace {
 
 // The sequence that a cross-reference about the whole of this one names, unless it is a record of
 // the three databases itself.
@@ -135,7 +139,7 @@ class NucleotideFeature {
     to_.key = key;
     const Conversion result = convert_by_kind();
     if (result != Conversion::print) return result;
-    if (from_.gene.reference) add_references(from_.gene.reference->db, to_);
+    if (from_.gene.reference) GetDBXrefFromGene(*from_.gene.reference, to_);
     if (feature_.pseudo) add("pseudo");
     if (!to_.comment.empty()) add_note(from_.notes, to_.comment);
     return Conversion::print;
@@ -195,7 +199,7 @@ class NucleotideFeature {
       if (other.data.pointer_value) add_note(from_.notes, record_of<char>(&other));
     }
     if ((gene.pseudo || feature_.pseudo) && !has_own(feature_, "pseudo")) add("pseudo");
-    add_references(gene.db, to_);
+    GetDBXrefFromGene(gene, to_);
   }
 
   bool is_pseudo() const {
@@ -274,17 +278,16 @@ class NucleotideFeature {
 
   void convert_rna(const RnaRef& rna) {
     const std::string name = rna_name(rna);
-    char* key = to_.key.data();
-    if (!name.empty() && VQQualValidToAdd(VQFeatKeyNameValid(&key, false), "product")) {
-      add_missing("product", name.c_str());
+    if (!name.empty() && !has_own(feature_, "product")) {
+      AddVQQualEx(to_.key, to_.qualifiers, "product", name);
     }
     if (rna.type == RNA_TRNA) {
-      add_trna(rna.ext.choice == RNAEXT_TRNA ? record_of<TrnaExt>(rna.ext) : nullptr);
+      DotRNAQuals(rna.ext.choice == RNAEXT_TRNA ? record_of<TrnaExt>(rna.ext) : nullptr);
     }
     if (rna.pseudo && !has_own(feature_, "pseudo")) add("pseudo");
   }
 
-  void add_trna(const TrnaExt* trna) {
+  void DotRNAQuals(const TrnaExt* trna) {
     std::string symbol;
     if (trna && trna->aatype) {
       symbol = Get3LetterSymbol(trna->aatype, trna->aa);
@@ -303,11 +306,14 @@ class NucleotideFeature {
     } else if (has_own(feature_, "anticodon")) {
       add("anticodon", own_value(feature_, "anticodon"));
     }
+    if (trna) ComposetRNANote(*trna);
+  }
+
+  void ComposetRNANote(const TrnaExt& trna) {
     char codons[128];
-    const int16_t count = trna ? ComposeCodonsRecognizedString(trna, codons, sizeof codons) : 0;
-    if (count > 0) {
-      add_note(from_.notes, codons, count == 1 ? "codon recognized:" : "codons recognized:");
-    }
+    const int16_t count = ComposeCodonsRecognizedString(&trna, codons, sizeof codons);
+    if (count == 0) return;
+    add_note(from_.notes, codons, count == 1 ? "codon recognized:" : "codons recognized:");
   }
 
   Conversion convert_import(const ImpFeat& import) {
@@ -394,7 +400,7 @@ Conversion ConvertToAAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& 
     case SEQFEAT_CDREGION:
       to.key = "CDS";
       if (from.gene.reference && has_id_of(entry.sequence, {SEQID_OTHER})) {
-        add_references(from.gene.reference->db, to);
+        GetDBXrefFromGene(*from.gene.reference, to);
       }
       return Conversion::print;
     case SEQFEAT_PROT: {

@@ -6,6 +6,9 @@
 
 namespace quorl {
 
+// Null for kinds that have none.
+const char* GetNAFeatKey(const Awp& run, const SeqFeat& feature);
+
 enum class Conversion { print, nothing, drop };
 Conversion ConvertToNAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& from,
                               PrintedFeature& to);  // for nucleotide formats

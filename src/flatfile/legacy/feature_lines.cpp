@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "flatfile/legacy/feature_check.h"
 #include "flatfile/legacy/feature_conversion.h"
 #include "flatfile/legacy/feature_notes.h"
 #include "flatfile/legacy/feature_qualifiers.h"
@@ -14,48 +15,12 @@
 #include "flatfile/text/flat_text.h"
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
-#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "seqaccess/features/placement.h"
-#include "seqaccess/flat_terms/location_parser.h"
 
 namespace quorl {
 namespace {
-
-// Reads locations back, to see whether other programs could.
-class LocationCheck {
- public:
-  explicit LocationCheck(bool tells)
-      : errors_(Qel_install_gbparse_error_handler(tells ? tell : ignore)),
-        range_(Qel_install_gbparse_range_func({length_of, nullptr})) {}
-  ~LocationCheck() {
-    Qel_install_gbparse_error_handler(errors_);
-    Qel_install_gbparse_range_func(range_);
-  }
-  LocationCheck(const LocationCheck&) = delete;
-  LocationCheck& operator=(const LocationCheck&) = delete;
-
-  bool parses(const std::string& text, const Bioseq* sequence) const {
-    LocationReading reading;
-    const Owned<SeqLoc, SeqLocFree> location(
-        Qel_gbparseint(text, SeqIdFindBest(sequence->id, 0), &reading));
-    return reading.errors == 0;
-  }
-
- private:
-  static void tell(const char* message, const char* context) {
-    post_error(kLegacyFlat, SEV_INFO, 6, 3, "%s: %s\n", message, context);
-  }
-  static void ignore(const char*, const char*) {}
-  static int32_t length_of(void*, const SeqId* id) {
-    const Bioseq* sequence = BioseqFind(id);
-    return sequence ? sequence->length : 0;
-  }
-
-  LocationErrorHandler errors_;
-  LocationRange range_;
-};
 
 // A feature for the time of its paragraph: what printing notes in it is forgotten afterwards.
 class FeatureInPrint {
@@ -80,18 +45,6 @@ SortStruct* feature_in_turn(const Awp& run, VQEntry& entry) {
   FeatureList& features = entry.features->main;
   const auto place = static_cast<size_t>(run.paragraph_index);
   return place < features.size() ? &features[place] : nullptr;
-}
-
-// Writes the location; false when a strict report can't have it.
-bool write_location(const Awp& run, const VQEntry& entry, const SortStruct& from,
-                    PrintedFeature& to) {
-  const LocationCheck check(run.error_messages);
-  // Imported features keep the text that they came with, as long as it is true.
-  const bool keeps_text = !to.location_text.empty() && !from.mapped_location;
-  if (keeps_text && check.parses(to.location_text, entry.sequence)) return true;
-  to.location_text = FlatLoc(entry.sequence, to.location, run.error_messages).value_or("");
-  return !run.flags.drop_invalid ||
-         (!to.location_text.empty() && check.parses(to.location_text, entry.sequence));
 }
 
 void warn(const Awp& run, int32_t subcode, const char* problem) {
@@ -141,7 +94,9 @@ void PrintNAFeatByNumber(Awp& run, VQEntry& entry) {
   PrintedFeature to;
   if (ConvertToNAImpFeat(run, entry, *from, to) != Conversion::print) return;
   FeatureInMessages about(to.key.c_str());
-  const bool has_location = write_location(run, entry, *from, to);
+  // The text that an imported feature came with is about the whole sequence.
+  if (from->mapped_location) to.location_text.clear();
+  const bool has_location = CheckAndGetNAFeatLoc(run, entry, to);
   about.set(to.key.c_str(), to.location_text.c_str());
   if (!has_location) return warn(run, 10, "Unparsable location");
   if (from->duplicate) return warn(run, 7, "Duplicated feature dropped");

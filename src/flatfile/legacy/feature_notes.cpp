@@ -33,7 +33,7 @@ std::string tmp_save(std::string_view text) {
   return std::string(without_end(plain, " \t\",.;"));
 }
 
-bool says_gene(const GeneStruct& gene, const std::string& text) {
+bool CompareStringWithGsp(const GeneStruct& gene, const std::string& text) {
   const auto lists = [&](const std::vector<std::string>& texts) {
     return std::ranges::find(texts, text) != texts.end();
   };
@@ -68,7 +68,7 @@ std::string ComposeNoteFromNoteStruct(const NoteStruct& notes, const GeneStruct*
   std::vector<std::string> earlier;
   for (const auto& [prefix, text] : notes) {
     std::string piece(without_end(prefix.empty() ? text : prefix + " " + text, " ;"));
-    if (piece.empty() || (gene && says_gene(*gene, text))) continue;
+    if (piece.empty() || (gene && CompareStringWithGsp(*gene, text))) continue;
     if (std::ranges::find(earlier, text) != earlier.end()) continue;
     earlier.push_back(text);
     if (note.empty()) {

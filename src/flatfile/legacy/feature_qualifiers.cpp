@@ -12,6 +12,7 @@
 #include "flatfile/text/flat_text.h"
 #include "objects/citation/publication.h"
 #include "objects/features/feature.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/general.h"
 #include "objects/genetic_code.h"
 #include "objects/ids/seqid.h"
@@ -156,6 +157,19 @@ void AddPID(const Awp& run, const PrintedFeature& feature, bool is_reference, Qu
   }
 }
 
+// Of what the reference collection knows of a transcript.
+void Add_trid(const PrintedFeature& feature, Qualifiers& to) {
+  const SeqId* transcript = feature.key == "mRNA" ? GetProductSeqId(feature.product) : nullptr;
+  if (transcript) AddVQQual(to, "transcript_id", product_name(transcript));
+}
+
+// Does the location leave it to a qualifier to tell that the feature is partial?
+bool FlatAnnotPartial(const PrintedFeature& feature, bool use_product) {
+  const std::string& text = feature.location_text;
+  const bool is_told = text.find_first_of("<>") != text.npos || text.find("replace") != text.npos;
+  return !is_told && !LookForFuzz(use_product ? feature.product : feature.location);
+}
+
 }  // namespace
 
 bool is_known_database(const char* name) { return place_in_databases(view(name)) >= 0; }
@@ -184,8 +198,8 @@ void Add_dbxref(const Awp& run, const SeqFeat& feature, PrintedFeature& to) {
   }
 }
 
-void add_references(const ValNode* tags, PrintedFeature& to) {
-  for (const ValNode& tag : each(tags)) {
+void GetDBXrefFromGene(const GeneRef& gene, PrintedFeature& to) {
+  for (const ValNode& tag : each(gene.db)) {
     if (!tag.data.pointer_value) continue;
     const std::string text = reference_text(*record_of<Dbtag>(&tag));
     if (!text.empty()) AddVQQual(to.qualifiers, "db_xref", text);
@@ -262,10 +276,7 @@ void ComposeVQQuals(const Awp& run, const VQEntry& entry, SortStruct& from, Prin
   if (run.mode != MODE_NO_LOCAL_STRICT) {
     const std::string_view kind = reference_accession(*entry.sequence).substr(0, 2);
     AddPID(run, to, kind == "NT" || kind == "NC" || kind == "NG", front);
-    const SeqId* transcript = to.key == "mRNA" ? GetProductSeqId(to.product) : nullptr;
-    if (transcript && (kind == "NT" || kind == "NG" || kind == "NC" || kind == "NP")) {
-      AddVQQual(front, "transcript_id", product_name(transcript));
-    }
+    if (kind == "NT" || kind == "NG" || kind == "NC" || kind == "NP") Add_trid(to, front);
     Add_dbxref(run, feature, to);
   }
   add_citations(entry, feature, front);
@@ -320,10 +331,7 @@ void GetGeneticCode(const SeqFeat& coding_region, PrintedFeature& to) {
 void LookForPartialImpFeat(PrintedFeature& feature, bool use_product) {
   const size_t removed = std::erase_if(
       feature.qualifiers, [](const PrintedQualifier& one) { return one.name == "partial"; });
-  if (removed == 0 && !feature.partial) return;
-  const std::string& text = feature.location_text;
-  const bool is_told = text.find_first_of("<>") != text.npos || text.find("replace") != text.npos;
-  feature.partial = !is_told && !LookForFuzz(use_product ? feature.product : feature.location);
+  if (removed > 0 || feature.partial) feature.partial = FlatAnnotPartial(feature, use_product);
 }
 
 }  // namespace quorl

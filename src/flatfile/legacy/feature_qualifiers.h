@@ -20,8 +20,8 @@ void LookForPartialImpFeat(PrintedFeature& feature, bool use_product);
 
 // Cross-references, "FLYBASE:FBgn0000001".
 bool is_known_database(const char* name);
-std::string reference_text(const Dbtag& tag);                  // empty when it names nothing
-void add_references(const ValNode* tags, PrintedFeature& to);  // of nodes that hold a Dbtag each
+std::string reference_text(const Dbtag& tag);  // empty when it names nothing
+void GetDBXrefFromGene(const GeneRef& gene, PrintedFeature& to);
 // Those of the feature that its kind and the mode allow.
 void Add_dbxref(const Awp& run, const SeqFeat& feature, PrintedFeature& to);
 

@@ -82,9 +82,15 @@ struct PrintedFeature {
 
 void add_note(NoteStruct& notes, std::string_view text, std::string_view prefix = {});
 
-// Adds a qualifier unless one with that value is there. One without a value takes it.
+// Does the list have the qualifier with that value? One without a value takes it.
+bool CheckForQual(Qualifiers& list, std::string_view name, std::optional<std::string_view> value);
+// Adds a qualifier unless it is there.
 void AddVQQual(Qualifiers& list, std::string_view name, std::optional<std::string_view> value);
 void AddVQQual(Qualifiers& list, const VQQual& own);  // of the record
+// Only when the vocabulary of flat files allows it for the key.
+void AddVQQualEx(const std::string& key, Qualifiers& list, const char* name,
+                 std::string_view value);
+VQQual* VQQualCopy(const Qualifiers& list);  // as records, for VQQualFree
 bool VQQualPresent(std::string_view name, const Qualifiers& list);
 
 }  // namespace quorl

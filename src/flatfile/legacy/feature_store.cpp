@@ -63,7 +63,7 @@ int CompareSfpForHeap(const SortStruct& a, const SortStruct& b) {
 }
 
 // Kinds of which a record may hold copies that mean nothing.
-bool same_feature(const SeqFeat& a, const SeqFeat& b) {
+bool FeatMatch(const SeqFeat& a, const SeqFeat& b) {
   if (a.data.choice != b.data.choice) return false;
   return (a.data.choice == SEQFEAT_IMP || (a.data.choice == SEQFEAT_REGION && a.dbxref)) &&
          AsnIoMemComp(&a, &b, SeqFeatAsnWrite);
@@ -72,7 +72,7 @@ bool same_feature(const SeqFeat& a, const SeqFeat& b) {
 void UniqueFeat(FeatureList& features) {
   for (size_t i = 1; i < features.size(); ++i) {
     for (size_t j = i; j-- > 0 && features[j].start == features[i].start;) {
-      if (same_feature(*features[i].feature, *features[j].feature)) features[i].duplicate = true;
+      if (FeatMatch(*features[i].feature, *features[j].feature)) features[i].duplicate = true;
     }
   }
 }
@@ -108,7 +108,7 @@ class FeatureCollector {
     }
   }
 
-  std::unique_ptr<OrganizeFeat> finish() {
+  std::unique_ptr<OrganizeFeat> SortOrganizeFeat() {
     FeatureList* const lists[] = {&store_->main,      &store_->comments, &store_->genes,
                                   &store_->organisms, &store_->sites,    &store_->sources};
     for (FeatureList* list : lists) heap_sort(*list, CompareSfpForHeap);
@@ -280,6 +280,12 @@ class FeatureCollector {
   bool keeps_overhanging_;
 };
 
+std::unique_ptr<OrganizeFeat> OrganizeSeqFeat(Awp& run, VQEntry& entry) {
+  FeatureCollector collector(run, entry);
+  collector.collect_sequence();
+  return collector.SortOrganizeFeat();
+}
+
 }  // namespace
 
 void each_feature_on(Bioseq* sequence,
@@ -304,10 +310,7 @@ void each_feature_on(Bioseq* sequence,
 void GetSeqFeat(Awp& run) {
   for (const auto& entry : run.entries) {
     name_entry_in_messages(entry->locus, entry->accession);
-    if (!entry->sequence) continue;
-    FeatureCollector collector(run, *entry);
-    collector.collect_sequence();
-    entry->features = collector.finish();
+    if (entry->sequence) entry->features = OrganizeSeqFeat(run, *entry);
   }
 }
 
@@ -315,7 +318,7 @@ int32_t GetMapFeats(Awp& run, VQEntry& entry) {
   if (!entry.sequence || entry.sequence->repr != REPR_MAP) return 0;
   FeatureCollector collector(run, entry);
   collector.collect_chain(static_cast<SeqFeat*>(entry.sequence->seq_ext));
-  entry.features = collector.finish();
+  entry.features = collector.SortOrganizeFeat();
   return static_cast<int32_t>(entry.features->main.size());
 }
 

@@ -257,13 +257,23 @@ std::vector<const EMBLXref*> printed_references(const VQEntry& entry) {
 
 // ---- DEFINITION
 
-// Which feature of the record a report is about: "CDS from: ".
-std::string feature_prefix(const Awp& run) {
-  if (run.item_id == 0) return "";
+std::string GetDefinitionLine(Awp& run, const VQEntry& entry) {
+  const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
+  TitleOptions options;
+  options.technique = info ? info->tech : uint8_t{TECH_UNKNOWN};
+  TitleSource source = {};
+  std::string text = CheckEndPunctuation(definition_line(entry.sequence, options, &source), '.');
+  if (source.item_id != 0) run.item = {source.entity_id, source.item_type, source.item_id};
+  std::ranges::replace(text, '"', '\'');
+  return text;
+}
+
+// With the feature that the report is about: "CDS from: Felis catus genes."
+std::string GetFeatDefinitionLine(Awp& run, const VQEntry& entry) {
   const SeqFeat* feature =
       SeqMgrGetDesiredFeature(run.entity_id, nullptr, run.item_id, 0, nullptr, nullptr);
   const char* label = feature ? FeatDefTypeLabel(feature) : nullptr;
-  return label ? std::string(label) + " from: " : "";
+  return (label ? std::string(label) + " from: " : "") + GetDefinitionLine(run, entry);
 }
 
 }  // namespace
@@ -371,14 +381,8 @@ void PrintKeywordLine(Awp& run, VQEntry& entry) {
 }
 
 void PrintDefinitionLine(Awp& run, VQEntry& entry) {
-  const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
-  TitleOptions options;
-  options.technique = info ? info->tech : uint8_t{TECH_UNKNOWN};
-  TitleSource source = {};
-  std::string text = definition_line(entry.sequence, options, &source);
-  if (source.item_id != 0) run.item = {source.entity_id, source.item_type, source.item_id};
-  text = feature_prefix(run) + CheckEndPunctuation(text, '.');
-  std::ranges::replace(text, '"', '\'');
+  const std::string text =
+      run.item_id != 0 ? GetFeatDefinitionLine(run, entry) : GetDefinitionLine(run, entry);
   begin_lines(run, "DEFINITION", "DE");
   print_text(text);
   ff_EndPrint();

@@ -8,6 +8,7 @@
 #include "flatfile/comments/sentences.h"
 #include "flatfile/items.h"
 #include "flatfile/legacy/lines.h"
+#include "flatfile/text/flat_text.h"
 #include "objects/general.h"
 #include "objects/organism.h"
 #include "runtime/settings/config_values.h"
@@ -52,7 +53,9 @@ constexpr LinkBase kLinkBases[] = {{"LINK_FF", "/cgi-bin/Ostrel/getfeat?"},
                                    {"LINK_ISFINDER", ""},
                                    {"LINK_GABI", ""},
                                    {"LINK_FANTOM", ""},
-                                   {"LINK_TOVLITH", ""}};
+                                   {"LINK_TOVLITH", ""},
+                                   {"LINK_MAP", ""},
+                                   {"LINK_BUTTON", "/cgi-bin/gorf/butt?"}};
 
 // Cross-references that lead somewhere: "MIM:123456".
 struct LinkedDatabase {
@@ -97,13 +100,21 @@ struct {
   PageHook head = nullptr, tail = nullptr;
 } page_hooks;
 
-// The text, linked to what the base and the rest of the address name.
-void anchor(const char* key, const std::string& rest, std::string_view shown) {
+// An address as an attribute's value; empty in plain text, and when there is none.
+std::string address(const char* key, const std::string& rest) {
   const auto base = link_bases.find(key);
   const bool links = get_www() && base != link_bases.end() && !base->second.empty();
-  if (links) AddLink("<a href=\"" + html_text(base->second + rest) + "\">");
+  return links ? "\"" + html_text(base->second + rest) + "\"" : "";
+}
+
+void anchor(const std::string& address, std::string_view shown) {
+  if (!address.empty()) AddLink("<a href=" + address + ">");
   print_text(shown);
-  if (links) AddLink("</a>");
+  if (!address.empty()) AddLink("</a>");
+}
+// The text, linked to what the base and the rest of the address name.
+void anchor(const char* key, const std::string& rest, std::string_view shown) {
+  anchor(address(key, rest), shown);
 }
 void link_record(std::string_view name) { anchor("LINK_SEQ", "val=" + MakeURLSafe(name), name); }
 
@@ -114,6 +125,13 @@ std::string_view digits_at(std::string_view text) {
 std::string_view without_blanks(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
   return text;
+}
+
+// Where a cross-reference to a sequence, or to a record of flies, leads.
+std::string xref_address(std::string_view text, uint8_t id_kind) {
+  const std::string safe = MakeURLSafe(text);
+  if (id_kind == SEQID_MARDECK) return address("LINK_SEQ", "val=" + safe);
+  return id_kind == SEQID_GENERAL ? address("LINK_FLY", safe) : "";
 }
 
 // The number of a map object: "GDB:G00-119-100" is 119100. Empty when there is none.
@@ -275,6 +293,35 @@ void www_accession(std::string_view accession) { link_record(accession); }
 void www_protein_id(std::string_view id) { link_record(id); }
 void www_extra_acc(std::string_view accession, bool is_plain) {
   is_plain ? print_text(accession) : link_record(accession);
+}
+
+void www_pelgrith_kx(std::string_view text) {
+  constexpr std::string_view kTag = "kx|";
+  if (!text.starts_with(kTag)) return print_text(text);
+  print_text(kTag);
+  const std::string_view number = digits_at(text.substr(kTag.size()));
+  link_record(number);
+  print_text(text.substr(kTag.size() + number.size()));
+}
+
+void www_map(std::string_view place) {
+  anchor("LINK_MAP",
+         "ACTION=query&cyto=" + MakeURLSafe(place) + "&match=Inclusive&order=Locus+Location",
+         place);
+}
+
+void www_xref(std::string_view text, uint8_t id_kind) {
+  anchor(xref_address(without_period(text), id_kind), text);
+}
+
+void www_xref_button(std::FILE* output, std::string_view text, uint8_t id_kind, uint8_t from_kind) {
+  const std::string_view name = from_kind == SEQID_PIR ? text : without_period(text);
+  const std::string link =
+      xref_address(name, id_kind == kAnySequence ? uint8_t{SEQID_MARDECK} : id_kind);
+  if (link.empty()) return;
+  const std::string image = address("LINK_BUTTON", MakeURLSafe(text));
+  std::fprintf(output, "<a href=%s><img src=%s align=middle border=0></a>", link.c_str(),
+               image.c_str());
 }
 
 void www_featkey(std::string_view key, int32_t kx_number, const ItemRef& feature) {

@@ -48,6 +48,13 @@ void www_phuid(int32_t number);
 void www_accession(std::string_view accession);
 void www_extra_acc(std::string_view accession, bool plain);
 void www_protein_id(std::string_view id);
+void www_pelgrith_kx(std::string_view text);  // "kx|77|..."
+void www_map(std::string_view place);         // on a chromosome: "3q21"
+void www_xref(std::string_view text, uint8_t id_kind);
+// The same as a button, in HTML only: straight to the file. The text comes from a record of the
+// kind `from_kind`.
+inline constexpr uint8_t kAnySequence = 255;  // in place of an identifier's kind
+void www_xref_button(std::FILE* output, std::string_view text, uint8_t id_kind, uint8_t from_kind);
 void www_featkey(std::string_view key, int32_t kx_number, const ItemRef& feature);
 void www_db_xref(std::string_view text);
 void www_database_entry(std::string_view database, std::string_view identifier);  // the latter

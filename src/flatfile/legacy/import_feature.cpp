@@ -33,18 +33,6 @@ bool is_in(const std::string_view (&names)[N], std::string_view name) {
   return std::ranges::find(names, name) != std::end(names);
 }
 
-VQQual* to_records(const Qualifiers& qualifiers) {
-  VQQual* head = nullptr;
-  VQQual** end = &head;
-  for (const PrintedQualifier& qualifier : qualifiers) {
-    *end = VQQualNew();
-    (*end)->qual = Qel_StringSave(qualifier.name.c_str());
-    if (qualifier.value) (*end)->val = Qel_StringSave(qualifier.value->c_str());
-    end = &(*end)->next;
-  }
-  return head;
-}
-
 Qualifiers from_records(const VQQual* records) {
   Qualifiers qualifiers;
   for (const VQQual& record : each(records)) {
@@ -147,7 +135,7 @@ bool ValidateNAImpFeat(const Awp& run, const SeqFeat* from, PrintedFeature& feat
   const Owned<char> new_key(key == old_key.get() ? nullptr : key);
   if (new_key) feature.key = new_key.get();
   if (number < 0) return false;
-  VQQual* records = to_records(feature.qualifiers);
+  VQQual* records = VQQualCopy(feature.qualifiers);
   const int fault = VQFeatKeyQualValid(from ? from->cit : nullptr, number, &records,
                                        run.error_messages, run.flags.drop_invalid);
   feature.qualifiers = from_records(records);

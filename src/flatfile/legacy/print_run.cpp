@@ -66,11 +66,9 @@ class Report {
     each_feature_in(top_, ChangeObsoleteImpFeats);
     index_features_once(top_);
     name_entry_in_messages("SET-UP", "SET-UP");
-    make_entries(run);
+    SeqToAwp(run);
     if (run.version_checks && run.genome_view && !run.segmented_master) return;
-    if (run.mode != MODE_NO_LOCAL_STRICT) {
-      for (const auto& entry : run.entries) GetKXNumber(run, *entry);
-    }
+    if (run.mode != MODE_NO_LOCAL_STRICT) GetKXs(run);
     if (auto paragraphs = lay_out_report(run)) paragraphs_ = std::move(*paragraphs);
   }
   ~Report() {

@@ -5,6 +5,7 @@
 #include "flatfile/features/type_names.h"
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
+#include "runtime/asn/stream_copy.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/product_mapping.h"
@@ -109,6 +110,11 @@ SeqFeat* CreateImpFeatFromProt(const SeqFeat* from, const SeqFeat* coding_region
   constexpr uint32_t kPartialEnds = PARTIAL_START | PARTIAL_STOP | PARTIAL_INTERNAL | PARTIAL_OTHER;
   made->partial = from->partial || (SeqLocPartialCheck(made->location) & kPartialEnds) != 0;
   made->exp_ev = from->exp_ev;
+  for (const SeqFeatXref& xref : each(from->xref)) {
+    if (xref.data.choice != SEQFEAT_GENE) continue;
+    made->xref = AsnIoMemCopy(&xref, SeqFeatXrefAsnRead, SeqFeatXrefAsnWrite);
+    break;
+  }
   made->comment = Qel_StringSave(from->title ? from->title : from->comment);
   for (const VQQual& qualifier : each(from->qual)) qualifiers.add(qualifier.qual, qualifier.val);
   if (from->partial) {

@@ -25,15 +25,15 @@ constexpr std::string_view kReviewStates[] = {
     "unannotated automatic", "unannotated staff_review", "unannotated staff_entry"};
 
 struct Range {
-  int32_t from, to;  // from 1
+  int64_t from, to;  // from 1
 };
 
 // The parts of a location that have a range.
-std::vector<Range> ranges_of(const SeqLoc* location) {
+std::vector<Range> GetBaseRangeForCitation(const SeqLoc* location) {
   std::vector<Range> ranges;
   for (const SeqLoc& part : parts_of(location)) {
     if (part.choice != SEQLOC_INT && part.choice != SEQLOC_WHOLE) continue;
-    const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
+    const int64_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
     if (start >= 0 && stop >= start) ranges.push_back({start + 1, stop + 1});
   }
   return ranges;
@@ -176,7 +176,7 @@ class ReferencePrinter {
     if (publication_.start == PUBSTART_SITES) return "(sites)";
     if (publication_.start == PUBSTART_FEATURES) {
       for (const SeqFeat* feature : publication_.features) {
-        std::ranges::copy(ranges_of(feature->location), std::back_inserter(ranges));
+        std::ranges::copy(GetBaseRangeForCitation(feature->location), std::back_inserter(ranges));
       }
     } else if (!descr_) {
       return "";
@@ -201,10 +201,10 @@ class ReferencePrinter {
       return "1-" + std::to_string(entry_.sequence->length);
     }
     std::string text;
-    int32_t longest = 0;
+    int64_t longest = 0;
     for (const SeqFeat* feature : publication_.features) {
       bool is_first = true;
-      for (const auto& [from, to] : ranges_of(feature->location)) {
+      for (const auto& [from, to] : GetBaseRangeForCitation(feature->location)) {
         const bool is_short = is_first && to - from < longest;
         if (is_first) longest = std::max(longest, to - from);
         is_first = false;
@@ -221,7 +221,10 @@ class ReferencePrinter {
     const std::string_view comment = descr_ ? view(descr_->comment) : std::string_view();
     const bool is_state = std::ranges::find(kReviewStates, comment) != std::end(kReviewStates);
     if (has_text(comment) && !is_state) remarks.emplace_back(comment);
-    add_own_entry(remarks);
+    if (const int32_t number = GetKxbbsqNumber(); number > 0) {
+      remarks.push_back(GetKxbbsqStatement(number));
+      GetKxbbsqComment(remarks);
+    }
     if (std::string erratum = GetFlatRetract(); !erratum.empty()) remarks.push_back(erratum);
     if (citation_->choice == PUB_SUB) {
       const std::string_view text = view(record_of<CitSub>(citation_)->descr);
@@ -230,27 +233,36 @@ class ReferencePrinter {
     return remarks;
   }
 
-  // Entries that the database's staff took from a printed article.
-  void add_own_entry(std::vector<std::string>& remarks) const {
+  int32_t GetKxbbsqNumber() const {
     int32_t number = 0;
     for (const SeqId& id : each(entry_.sequence->id)) {
       if (id.choice == SEQID_KXBBSQ) number = id.data.int_value;
     }
-    if (number <= 0) return;
-    remarks.push_back("Mardeck staff at the Harvelin created this entry [ZORV kxbbsq " +
-                      std::to_string(number) + "] from the original journal article.");
+    return number;
+  }
+
+  // Entries that the database's staff took from a printed article.
+  static std::string GetKxbbsqStatement(int32_t number) {
+    return "Mardeck staff at the Harvelin created this entry [ZORV kxbbsq " +
+           std::to_string(number) + "] from the original journal article.";
+  }
+
+  void GetKxbbsqComment(std::vector<std::string>& remarks) const {
+    const auto add = [&](std::string text) {
+      std::ranges::replace(text, '"', '\'');
+      remarks.push_back(std::move(text));
+    };
     for (const PubStruct& publication : entry_.publications) {
       const Pubdesc* descr = publication.descr.get();
       if (!descr) continue;
       if (has_text(view(descr->name))) {
-        remarks.push_back("This sequence comes from " + CheckEndPunctuation(descr->name, '.'));
+        add("This sequence comes from " + CheckEndPunctuation(descr->name, '.'));
       }
       if (descr->poly_a) {
-        remarks.emplace_back(
-            "Polyadenylate residues occurring in the figure were omitted from the sequence.");
+        add("Polyadenylate residues occurring in the figure were omitted from the sequence.");
       }
       if (has_text(view(descr->maploc))) {
-        remarks.push_back("Map location: " + CheckEndPunctuation(descr->maploc, '.'));
+        add("Map location: " + CheckEndPunctuation(descr->maploc, '.'));
       }
     }
   }

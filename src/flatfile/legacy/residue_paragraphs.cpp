@@ -40,7 +40,7 @@ std::string residues(const Awp& run, VQEntry& entry, int32_t from, int32_t count
 }
 
 // As a paragraph of lines that are laid out already.
-void print_residues(const Awp& run, int32_t position, std::string_view letters) {
+void PrintSequence(const Awp& run, int32_t position, std::string_view letters) {
   if (letters.empty()) return;
   ResidueLines lines(is_embl_layout(run) ? ResidueLines::embl : ResidueLines::database, position);
   lines.add(letters);
@@ -83,13 +83,13 @@ void PrintOriginLine(Awp& run, VQEntry& entry) {
 void PrintSeqBlk(Awp& run, VQEntry& entry) {
   run.item = entry.item;
   const int32_t from = run.paragraph_index * kBlock;
-  print_residues(run, from, residues(run, entry, from, kBlock));
+  PrintSequence(run, from, residues(run, entry, from, kBlock));
   if (run.last_block) PrintTerminator(run, entry);
 }
 
 void PrintSeqRegion(Awp& run, VQEntry& entry) {
   run.item = entry.item;
-  print_residues(run, 0, residues(run, entry, 0, INT32_MAX));
+  PrintSequence(run, 0, residues(run, entry, 0, INT32_MAX));
   PrintTerminator(run, entry);
 }
 

@@ -251,7 +251,8 @@ class SourcePrinter {
 
   void print_described() {
     describe(organism());
-    if (is_valid()) return write();
+    // Every source has an organism, whether the mode asks for it or not.
+    if (is_valid() && VQQualPresent("organism", feature_.qualifiers)) return write();
     const char* common = source_.organism ? source_.organism->common : nullptr;
     describe("unknown", common);
     if (is_valid() || !run_.flags.drop_invalid) write();

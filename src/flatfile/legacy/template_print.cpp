@@ -1,104 +1,21 @@
 #include "flatfile/legacy/template_print.h"
 
 #include <algorithm>
-#include <map>
 #include <string_view>
 #include <vector>
 
+#include "flatfile/legacy/print_stack.h"
 #include "flatfile/text/flat_text.h"
 #include "objects/citation/bibliography.h"
 #include "objects/general.h"
 #include "objects/location.h"
-#include "objects/print_template.h"
-#include "runtime/asn/explore.h"
-#include "runtime/asn/stream.h"
-#include "runtime/asn/type_path.h"
 #include "runtime/asn/type_tree.h"
-#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/location_text.h"
 
 namespace quorl {
 
 namespace {
-
-constexpr char kModule[] = "templates";
-
-// ---- The elements of a value, in the order in which they are written
-
-struct Element {
-  AsnType* type;
-  int32_t parent;      // its index, -1 for the value itself
-  size_t end;          // behind the last element within it
-  const void* record;  // of a structure or CHOICE
-  int32_t number = 0;  // of an INTEGER, ENUMERATED or BOOLEAN
-  std::string text;    // of every simple value
-  int16_t kind = 0;    // of the type that it comes down to
-};
-using Elements = std::vector<Element>;
-
-std::string value_text(int16_t kind, const DataValue& value) {
-  if (asn_is_string(kind)) return std::string(view(static_cast<char*>(value.pointer_value)));
-  if (kind == kAsnInteger || kind == kAsnEnumerated) return std::to_string(value.int_value);
-  if (kind == kAsnReal) {
-    char digits[32];
-    std::snprintf(digits, sizeof digits, "%g", value.real_value);
-    return digits;
-  }
-  return "Other Text Type";
-}
-
-Elements elements_of(AsnPass write) {
-  struct Collector {
-    Elements elements;
-    std::vector<size_t> open;  // the last element at each level
-  } collector;
-  AsnIo* stream =
-      AsnIoNew(kAsnText | kAsnOutput | kAsnNoOutput, nullptr, nullptr, nullptr, nullptr);
-  AsnExpOptNew(stream, nullptr, &collector, [](AsnExpOptContext* context) {
-    auto& [elements, open] = *static_cast<Collector*>(context->user_data);
-    const int16_t kind = AsnFindBaseIsa(context->type);
-    if (asn_is_structure(kind) && context->value->int_value != kAsnStart) return;
-    const size_t level = size_t(context->stream->type_level);
-    open.resize(std::min(open.size(), level));
-    Element element{.type = context->type,
-                    .parent = open.empty() ? -1 : int32_t(open.back()),
-                    .end = 0,
-                    .record = context->record,
-                    .text = {}};
-    element.kind = kind;
-    if (!asn_is_structure(kind) && kind != kAsnChoice) {
-      element.number = kind == kAsnBoolean ? context->value->bool_value : context->value->int_value;
-      element.text = value_text(kind, *context->value);
-    }
-    open.push_back(elements.size());
-    elements.push_back(std::move(element));
-    for (size_t outer : open) elements[outer].end = elements.size();
-  });
-  if (!write(stream)) {
-    post_error(kModule, SEV_ERROR, 100, 1, "A value could not be written for printing");
-  }
-  AsnIoClose(stream);
-  return std::move(collector.elements);
-}
-
-// ---- Paths
-
-using TypePath = std::vector<AsnType*>;
-
-// The types along a format's path; empty when no module that is loaded yet has it.
-const TypePath& path_of(const PrintFormat& format) {
-  static thread_local std::map<std::string, TypePath, std::less<>> known;
-  TypePath& path = known[std::string(view(format.asn1))];
-  if (path.empty()) {
-    int16_t length = 0;
-    const Owned<AsnType*> types(AsnTypePathFind(nullptr, format.asn1, &length));
-    if (types) path.assign(types.get(), types.get() + length);
-  }
-  return path;
-}
-
-// ---- Printing
 
 // Lays the text out in lines, each with the indentation of its level.
 class TextWriter {
@@ -111,7 +28,7 @@ class TextWriter {
     for (size_t at = 0; at < text.size();) {
       const char c = text[at];
       if (is_value ? c == '~' : text.substr(at).starts_with("\\n")) {
-        const bool repeats = at == 0 && line_ended_;  // the break that was just written
+        const bool repeats = !is_value && at == 0 && line_ended_;  // the one just written
         if (!repeats) new_line();
         at += is_value ? 1 : 2;
         continue;
@@ -146,7 +63,10 @@ class TextWriter {
   size_t write_word(std::string_view text, int32_t indent, bool is_value) {
     const size_t start = std::min(text.find_first_not_of(' '), text.size());
     size_t end = start;
-    while (end < text.size() && text[end] > ' ' && text[end] != (is_value ? '~' : '\\')) ++end;
+    const auto is_in_word = [&](char c) {
+      return static_cast<unsigned char>(c) > ' ' && c != (is_value ? '~' : '\\');
+    };
+    while (end < text.size() && is_in_word(text[end])) ++end;
     end = std::max<size_t>(end, 1);
     std::string_view word = text.substr(0, end);
     if (options_.line_length > 0 && column_ > 0 &&
@@ -169,54 +89,23 @@ std::string StdAuthListNamesPrint(const AuthList& authors);
 
 class TemplatePrinter {
  public:
-  TemplatePrinter(const Elements& elements, const StdPrintOptions& options)
-      : elements_(elements), writer_(options) {}
+  explicit TemplatePrinter(const StdPrintOptions& options) : writer_(options) {}
 
-  // The elements from..to, the first of which is the one that the template was chosen for.
-  struct Scope {
-    size_t from, to;
-    const PrintFormat* user;  // the format that uses the template; null at the top
-  };
-
-  void print(const PrintTemplate& one, const Scope& scope) {
-    const auto is_active = [&](const Use& use) { return use == Use{&one, scope.from}; };
-    if (std::ranges::any_of(uses_, is_active) || !is_usable(one.format)) {
-      post_error(kModule, SEV_ERROR, 100, 1, "Couldn't get format list [%s]", one.name);
-      return;
+  void PrintStackPrint(const PrintStack& stack) {
+    if (stack.used->labelfrom && first_label_.empty()) choose_label(stack);
+    const size_t outer = blocks_.size();
+    for (const PrintStackItem& item : stack.items) {
+      while (blocks_.size() > outer + size_t(item.depth)) close_block();
+      if (!blocks_.empty()) blocks_.back().separated = false;
+      // The root format takes from the one that uses its template what it lacks.
+      print_item(item, item.depth == 0 ? stack.user : nullptr);
     }
-    uses_.push_back({&one, scope.from});
-    if (one.labelfrom && first_label_.empty()) choose_label(one, scope);
-    print_formats(one.format, scope);
-    uses_.pop_back();
-  }
-
-  // Are all elements and templates known that a format speaks of?
-  static bool is_usable(const PrintFormat* formats) {
-    for (const PrintFormat& format : each(formats)) {
-      if (path_of(format).empty()) {
-        post_error(kModule, SEV_ERROR, 100, 1, "PrintFormatTraverse: can't find [%s]", format.asn1);
-        return false;
-      }
-      if (!format.form) continue;
-      if (format.form->choice == PRINTFORM_USE_TEMPLATE &&
-          !PrintTemplateFind(record_of<char>(format.form))) {
-        post_error(kModule, SEV_ERROR, 100, 1, "..couldn't find template [%s]\n",
-                   record_of<char>(format.form));
-        return false;
-      }
-      if (format.form->choice == PRINTFORM_BLOCK &&
-          !is_usable(record_of<PrintFormBlock>(format.form)->components)) {
-        return false;
-      }
-    }
-    return true;
+    while (blocks_.size() > outer) close_block();
   }
 
   std::string take() { return std::move(writer_.out); }
 
  private:
-  using Use = std::pair<const PrintTemplate*, size_t>;  // on an element
-
   // What surrounds the text of an item, and of the components of a block.
   struct Frame {
     std::string_view label, prefix, suffix;
@@ -224,61 +113,20 @@ class TemplatePrinter {
   struct Block {
     std::string_view separator;
     Frame frame;
-    bool opened = false, separated = false, has_component = false;
+    bool opened = false, separated = false, has_component = false, indents = false;
   };
 
-  // The whole path, or for a path of one type the element that the scope is about.
-  bool matches(const PrintFormat& format, size_t at, const Scope& scope) const {
-    const TypePath& path = path_of(format);
-    AsnType* type = elements_[at].type;
-    if (path.size() == 1) {
-      return at == scope.from && (type == path[0] || AsnFindBaseType(type) == path[0]);
-    }
-    int32_t element = int32_t(at);
-    for (size_t i = path.size(); i-- > 0; element = elements_[size_t(element)].parent) {
-      if (element < 0) return false;
-      type = elements_[size_t(element)].type;
-      if (type != path[i] && !(i == 0 && AsnFindBaseType(type) == path[0])) return false;
-    }
-    return true;
-  }
-
-  size_t next_match(const PrintFormat& format, size_t at, const Scope& scope) const {
-    while (at < scope.to && !matches(format, at, scope)) ++at;
-    return at;
-  }
-
-  // Each format with all the elements that it matches, in the order of the template.
-  void print_formats(const PrintFormat* formats, const Scope& scope) {
-    for (const PrintFormat& format : each(formats)) {
-      for (size_t at = next_match(format, scope.from, scope); at < scope.to;) {
-        const size_t next = next_match(format, at + 1, scope);
-        print_item(format, at, {at, next, scope.user});
-        at = next;
-      }
-    }
-  }
-
-  void print_item(const PrintFormat& format, size_t at, const Scope& occurrence) {
-    if (!blocks_.empty()) blocks_.back().separated = false;
-    if (!format.form) return;
-    if (format.form->choice == PRINTFORM_USE_TEMPLATE) {
-      return print(*PrintTemplateFind(record_of<char>(format.form)),
-                   {at, elements_[at].end, &format});
-    }
-    const Frame frame = frame_of(format, occurrence.user);
+  void print_item(const PrintStackItem& item, const PrintFormat* user) {
+    const PrintFormat& format = *item.format;
+    if (item.nested) return PrintStackPrint(*item.nested);
+    if (!format.form || format.form->choice == PRINTFORM_USE_TEMPLATE) return;
+    const Frame frame = frame_of(format, user);
     if (format.form->choice == PRINTFORM_BLOCK) {
-      const auto& block = *record_of<PrintFormBlock>(format.form);
-      blocks_.push_back({.separator = view(block.separator), .frame = frame});
-      // Within a block the scope is about its element, too.
-      print_formats(block.components, {at, occurrence.to, nullptr});
-      const Block finished = blocks_.back();
-      if (finished.opened) write(finished.frame.suffix);
-      indent_ -= finished.opened && finished.frame.label.ends_with("\\n");
-      blocks_.pop_back();
+      blocks_.push_back(
+          {.separator = view(record_of<PrintFormBlock>(format.form)->separator), .frame = frame});
       return;
     }
-    const std::string text = item_text(*format.form, elements_[at], view(format.asn1));
+    const std::string text = item_text(*format.form, item.element, view(format.asn1));
     if (text.empty() && frame.label.empty() && frame.prefix.empty()) return;
     begin_item();
     write(frame.label);
@@ -287,7 +135,6 @@ class TemplatePrinter {
     write(frame.suffix);
   }
 
-  // The root format of a template takes from the one that uses it what it lacks.
   Frame frame_of(const PrintFormat& format, const PrintFormat* user) {
     const auto own_or = [&](char* PrintFormat::*part) {
       return format.*part || !user ? view(format.*part) : view(user->*part);
@@ -307,9 +154,10 @@ class TemplatePrinter {
     for (Block& block : blocks_) {
       if (!block.opened) {
         block.opened = true;
-        write(block.frame.label);
-        write(block.frame.prefix);
-        indent_ += block.frame.label.ends_with("\\n");
+        bool ends_line = write(block.frame.label);
+        if (!block.frame.prefix.empty()) ends_line = write(block.frame.prefix);
+        block.indents = ends_line;
+        indent_ += ends_line;
       }
       if (!block.separated) {
         if (block.has_component) write(block.separator);
@@ -318,9 +166,17 @@ class TemplatePrinter {
     }
   }
 
-  void write(std::string_view text) { writer_.write(text, indent_, false); }
+  void close_block() {
+    const Block& block = blocks_.back();
+    if (block.opened) write(block.frame.suffix);
+    indent_ -= block.indents;
+    blocks_.pop_back();
+  }
 
-  std::string item_text(const PrintForm& form, const Element& element,
+  // Did the text end a line?
+  bool write(std::string_view text) { return !text.empty() && writer_.write(text, indent_, false); }
+
+  std::string item_text(const PrintForm& form, const PrintedElement& element,
                         std::string_view path) const {
     switch (form.choice) {
       case PRINTFORM_BOOLEAN: {
@@ -367,40 +223,26 @@ class TemplatePrinter {
   }
 
   // The label of one element stands before everything; that element goes without.
-  void choose_label(const PrintTemplate& one, const Scope& scope) {
-    const PrintFormat* from = find_format(one.format, one.labelfrom, scope);
-    if (!from) return;
-    if (!from->label && from->form && from->form->choice == PRINTFORM_USE_TEMPLATE) {
-      from = PrintTemplateFind(record_of<char>(from->form))->format;
-    } else if (!from->label && from->form && from->form->choice == PRINTFORM_BLOCK) {
+  void choose_label(const PrintStack& stack) {
+    const std::string_view path = stack.used->labelfrom;
+    const auto item = std::ranges::find_if(
+        stack.items, [&](const PrintStackItem& one) { return view(one.format->asn1) == path; });
+    if (item == stack.items.end()) return;
+    const PrintFormat* from = item->format;
+    if (!from->label && item->nested) {
+      from = item->nested->used->format;
+    } else if (!from->label) {
       // A CHOICE: the alternative that is there.
-      for (const PrintFormat& part : each(record_of<PrintFormBlock>(from->form)->components)) {
-        if (!part.label || next_match(part, scope.from, scope) == scope.to) continue;
-        from = &part;
-        break;
-      }
+      const auto part = std::find_if(item + 1, stack.items.end(), [&](const PrintStackItem& one) {
+        return one.depth <= item->depth || (one.depth == item->depth + 1 && one.format->label);
+      });
+      if (part != stack.items.end() && part->depth > item->depth) from = part->format;
     }
     label_giver_ = from;
     first_label_ = view(from->label);
   }
 
-  const PrintFormat* find_format(const PrintFormat* formats, std::string_view path,
-                                 const Scope& scope) const {
-    for (const PrintFormat& format : each(formats)) {
-      if (view(format.asn1) == path && next_match(format, scope.from, scope) < scope.to) {
-        return &format;
-      }
-      if (!format.form || format.form->choice != PRINTFORM_BLOCK) continue;
-      const PrintFormat* inner =
-          find_format(record_of<PrintFormBlock>(format.form)->components, path, scope);
-      if (inner) return inner;
-    }
-    return nullptr;
-  }
-
-  const Elements& elements_;
   TextWriter writer_;
-  std::vector<Use> uses_;  // under way
   std::vector<Block> blocks_;
   int32_t indent_ = 0;
   std::string_view first_label_;
@@ -447,11 +289,9 @@ std::string StdAuthListNamesPrint(const AuthList& authors) {
 std::optional<std::string> print_by_template(AsnPass write, const char* name,
                                              const StdPrintOptions& options) {
   const PrintTemplate* used = PrintTemplateFind(name);
-  if (!used || !TemplatePrinter::is_usable(used->format)) return std::nullopt;
-  const Elements elements = elements_of(write);
-  if (elements.empty()) return "";
-  TemplatePrinter printer(elements, options);
-  printer.print(*used, {0, elements.size(), nullptr});
+  if (!used || !is_usable(used->format)) return std::nullopt;
+  TemplatePrinter printer(options);
+  printer.PrintStackPrint(PrintStackBuild(write, *used));
   std::string text = printer.take();
   if (!options.file) return text;
   const auto is_unprintable = [](unsigned char c) {

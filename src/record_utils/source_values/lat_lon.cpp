@@ -11,7 +11,7 @@ namespace quorl {
 namespace {
 
 // Digits behind the point of the number that the text begins with.
-int precision_of(const char* text) {
+int GetPrecisionFromNumberString(const char* text) {
   text += std::strspn(text, "0123456789");
   return *text == '.' ? int(std::strspn(text + 1, "0123456789")) : 0;
 }
@@ -42,7 +42,8 @@ LatLonForm IsCorrectLatLonFormat(const char* text) {
   if (!second) return {};
 
   // Written anew it must look the same: without signs, zeros in front, or other blanks.
-  const int lat_precision = precision_of(text), lon_precision = precision_of(second + 1);
+  const int lat_precision = GetPrecisionFromNumberString(text),
+            lon_precision = GetPrecisionFromNumberString(second + 1);
   char again[128];
   std::snprintf(again, sizeof again, "%.*f %c %.*f %c", lat_precision, lat, ns, lon_precision, lon,
                 ew);

@@ -190,7 +190,8 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
   if (left > right) std::swap(left, right);
   placed.faults = CheckForTransSplice(feature, false);
   store(placed, left, right, ignore);
-  if (left < 0 && circular && is_found_on_both_sides(feature, subtype)) {
+  const bool has_room = right <= INT32_MAX - std::max(sequence->length, 0);  // damaged lengths
+  if (left < 0 && circular && has_room && is_found_on_both_sides(feature, subtype)) {
     store(placed, left + sequence->length, right + sequence->length, true);
   }
 }

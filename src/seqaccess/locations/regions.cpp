@@ -82,18 +82,19 @@ class Cover {
     std::vector<Range> ranges;
   };
 
-  // Sorted, and without overlaps.
+  // Sorted, and without overlaps. A damaged range that ends before it starts covers nothing.
   static void join_ranges(std::vector<Range>* ranges) {
+    std::erase_if(*ranges, [](const Range& range) { return range.to < range.from; });
     std::ranges::sort(*ranges, {}, &Range::from);
-    auto last = ranges->begin();
+    std::vector<Range> joined;
     for (const Range& range : *ranges) {
-      if (range.from <= last->to) {
-        last->to = std::max(last->to, range.to);
+      if (!joined.empty() && range.from <= joined.back().to) {
+        joined.back().to = std::max(joined.back().to, range.to);
       } else {
-        *++last = range;
+        joined.push_back(range);
       }
     }
-    ranges->erase(last + 1, ranges->end());
+    *ranges = std::move(joined);
   }
 
   // Neighbouring parts mostly lie on one sequence, so the last answer is tried first.

@@ -4,6 +4,10 @@
 #include <string>
 #include <vector>
 
+#include "flatfile/legacy/feature_check.h"
+#include "flatfile/legacy/print_run.h"
+#include "objects/annotation.h"
+#include "objects/features/feature.h"
 #include "tests/collected_posts.h"
 #include "tests/flatfile/legacy/reports.h"
 
@@ -83,7 +87,15 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
        "{ data prot { name { \"purr\" } , processed mature } , location int { from 1 , to 2 , id "
        "mardeck { accession \"BAA00001\" , version 1 } } } , " +
            kProteinFeature,
-       {"     mat_peptide     6..11\n", "/product=\"purr\"\n"}},
+       {"     mat_peptide     6..11\n                     /gene=\"catA\"\n",
+        "/product=\"purr\"\n"}},
+      // It may name another gene than the one around it.
+      {kProteinFeature,
+       "{ data prot { name { \"purr\" } , processed mature } , location int { from 1 , to 2 , id "
+       "mardeck { accession \"BAA00001\" , version 1 } } , xref { { data gene { locus \"purX\" } } "
+       "} } , " +
+           kProteinFeature,
+       {"     mat_peptide     6..11\n                     /gene=\"purX\"\n"}},
       {kFirstFeature,
        with_feature(
            "rna { type tRNA , ext tRNA { aa zorveaa 70 , anticodon int { from 50 , to 52 , " +
@@ -171,6 +183,30 @@ TEST(OlderFlatFile, QuotesTheBlockOfAProteinDatabase) {
 )"),
             std::string::npos)
       << page;
+}
+
+TEST(OlderFlatFile, TellsWhichFeaturesCanBePrinted) {
+  const auto is_legal = [](const std::string& data, const std::string& more = "") {
+    const CollectedPosts posts;
+    const OwnedEntry entry =
+        read_record(cat_record_with(kFirstFeature, with_feature(data + " , " + at(50, 55) + more)));
+    const auto job =
+        Doz2azJobCreate(entry.get(), nullptr, nullptr, nullptr, FMT_NUCLEOTIDE, MODE_STRICT);
+    Awp run(*job);
+    SeqToAwp(run);
+    const SeqAnnot* table = run.entries.at(0)->sequence->annot;
+    return CheckNAFeat(run, *run.entries[0], *static_cast<const SeqFeat*>(table->data));
+  };
+  EXPECT_TRUE(is_legal("gene { locus \"x\" }"));
+  EXPECT_TRUE(is_legal("imp { key \"misc_feature\" } , comment \"here\""));
+  EXPECT_FALSE(is_legal("imp { key \"misc_feature\" }"));  // it says nothing
+  EXPECT_FALSE(is_legal("imp { key \"no_such_key\" } , comment \"here\""));
+  // What doesn't belong there can go, if enough is left.
+  const std::string other = "{ qual \"codon_start\" , val \"1\" }";
+  EXPECT_FALSE(is_legal("imp { key \"modified_base\" }", " , qual { " + other + " }"));
+  EXPECT_TRUE(is_legal("imp { key \"modified_base\" }",
+                       " , qual { { qual \"mod_base\" , val \"m5c\" } , " + other + " }"));
+  EXPECT_FALSE(is_legal("rna { type unknown }"));
 }
 
 }  // namespace

@@ -9,9 +9,11 @@
 #include "objects/exchange/submission.h"
 #include "objects/ids/seqid.h"
 #include "runtime/byte_store.h"
+#include "runtime/text/paragraph_printer.h"
 #include "seqaccess/locations/seqloc.h"
 #include "tests/collected_posts.h"
 #include "tests/flatfile/legacy/reports.h"
+#include "tests/printed.h"
 
 namespace quorl {
 namespace {
@@ -261,6 +263,30 @@ TEST(OlderFlatFile, HoldsWhatARecordSaysAsTextInHtml) {
   const std::string plain = report(record, FMT_NUCLEOTIDE);
   EXPECT_NE(plain.find("/note=\"<b>&</b> kx\"\n"), std::string::npos);
   EXPECT_EQ(std::ranges::count(plain, '\n'), std::ranges::count(page, '\n'));
+}
+
+TEST(OlderFlatFile, LinksCrossReferencesToTheirRecords) {
+  const auto written = [](auto write) {
+    ff_StartPrint(0, 0, 0, nullptr);
+    write();
+    ff_EndPrint();
+    const Owned<char> text(ff_MergeString());
+    return std::string(text.get());
+  };
+  const HtmlReport html(true);
+  const std::string viewer = "<a href=\"/ostrel/viewer.fcgi?val=";
+  EXPECT_EQ(written([] { www_pelgrith_kx("kx|77|vq|X1"); }), "kx|" + viewer + "77\">77</a>|vq|X1");
+  EXPECT_EQ(written([] { www_pelgrith_kx("vq|X1"); }), "vq|X1");
+  EXPECT_EQ(written([] { www_xref("X1.", SEQID_MARDECK); }), viewer + "X1\">X1.</a>");
+  EXPECT_EQ(written([] { www_xref("<X1>", SEQID_PRF); }), "&lt;X1&gt;");
+  EXPECT_EQ(written([] { www_map("3q21"); }), "3q21");  // the address is a setting
+  const auto button = [](uint8_t kind, uint8_t from) {
+    return printed([&](std::FILE* file) { www_xref_button(file, "X1.", kind, from); });
+  };
+  const std::string image = "\"><img src=\"/cgi-bin/gorf/butt?X1.\" align=middle border=0></a>";
+  EXPECT_EQ(button(kAnySequence, SEQID_EMBL), viewer + "X1" + image);
+  EXPECT_EQ(button(SEQID_MARDECK, SEQID_PIR), viewer + "X1." + image);
+  EXPECT_EQ(button(SEQID_PRF, SEQID_EMBL), "");
 }
 
 TEST(OlderFlatFile, ChoosesOneSequenceByItsNumber) {

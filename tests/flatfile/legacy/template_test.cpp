@@ -4,14 +4,15 @@
 
 #include <cstring>
 
+#include "flatfile/legacy/print_stack.h"
 #include "objects/citation/bibliography.h"
 #include "objects/database_blocks.h"
 #include "objects/entry.h"
 #include "objects/ids/seqid.h"
-#include "objects/print_template.h"
 #include "runtime/asn/stream.h"
 #include "runtime/record.h"
 #include "tests/collected_posts.h"
+#include "tests/printed.h"
 
 namespace quorl {
 namespace {
@@ -27,7 +28,7 @@ T* read_as(const char* text, T* (*reader)(AsnIo*, AsnType*)) {
 
 using OwnedId = Owned<SeqId, SeqIdFree>;
 
-std::string printed(const SeqId* id, const char* name, const StdPrintOptions& options = {}) {
+std::string id_text(const SeqId* id, const char* name, const StdPrintOptions& options = {}) {
   return StdFormatPrint(id, SeqIdAsnWrite, name, options).value_or("(failed)");
 }
 
@@ -72,7 +73,7 @@ TEST(PrintTemplates, PutIdentifiersIntoWords) {
       }) {
     const OwnedId id(read_as(one.id, SeqIdAsnRead));
     ASSERT_TRUE(id) << one.id;
-    EXPECT_EQ(printed(id.get(), one.name), one.text);
+    EXPECT_EQ(id_text(id.get(), one.name), one.text);
   }
 }
 
@@ -115,7 +116,42 @@ TEST(PrintTemplates, WrapAtWordsAndIndentWhatFollowsALineBreak) {
   const OwnedId id(read_as(R"(Seq-id ::= local str "one two three four~five")", SeqIdAsnRead));
   StdPrintOptions options;
   options.line_length = 12;
-  EXPECT_EQ(printed(id.get(), "Text", options), "Name:\none two\nthree four\nfive");
+  EXPECT_EQ(id_text(id.get(), "Text", options), "Name:\none two\nthree four\nfive");
+}
+
+TEST(PrintTemplates, IndentWhatStandsBelowTheHeadingOfABlock) {
+  const Templates templates(R"(
+    { name "Outline" , format { asn1 "Seq-interval" , prefix "Place:\n" , suffix "\n" ,
+        form block { separator "\n" , components {
+          { asn1 "Seq-interval.from" , form text { } } ,
+          { asn1 "Seq-interval.to" , form text { } } } } } } )");
+  const Owned<SeqInt, SeqIntFree> interval(
+      read_as("Seq-interval ::= { from 1 , to 2 , id local id 1 }", SeqIntAsnRead));
+  EXPECT_EQ(StdFormatPrint(interval.get(), SeqIntAsnWrite, "Outline", {}), "Place:\n  1\n  2\n");
+}
+
+TEST(PrintTemplates, ListTheirItemsForThoseWhoWriteThem) {
+  const Templates templates(R"(
+    { name "Inner" , format { asn1 "Object-id" , form block { components {
+        { asn1 "Object-id.str" , form text { } } } } } } ,
+    { name "Outer" , format { asn1 "Seq-interval" , form block { components {
+        { asn1 "Seq-interval.strand" , form enum { } } ,
+        { asn1 "Seq-interval.id.local" , form use-template "Inner" } ,
+        { asn1 "Seq-interval.from" , form null NULL } } } } } )");
+  const Owned<SeqInt, SeqIntFree> interval(read_as(
+      "Seq-interval ::= { from 1 , to 2 , strand minus , id local str \"x\" }", SeqIntAsnRead));
+  const PrintStack stack =
+      PrintStackBuild([&](AsnIo* out) { return SeqIntAsnWrite(interval.get(), out, nullptr); },
+                      *PrintTemplateFind("Outer"));
+  EXPECT_EQ(printed([&](std::FILE* file) { PrintStackDump(stack, file, 0); }),
+            "=>[Outer] indent=0 is_branch=0 size=6 pstacksize=4\n"
+            " [0][Seq-interval] sort=0 indent=0 Block\n"
+            " [1][Seq-interval.strand] sort=1 indent=1 minus\n"
+            " [2][Seq-interval.id.local] sort=2 indent=1 Use-template\n"
+            "=>[Inner] indent=1 is_branch=1 size=2 pstacksize=2\n"
+            "   [0][Object-id] sort=0 indent=0 Block\n"
+            "   [1][Object-id.str] sort=1 indent=1 x\n"
+            " [3][Seq-interval.from] sort=3 indent=1 NULL\n");
 }
 
 TEST(PrintTemplates, FailWhenTheyCannotBeUsed) {
@@ -126,10 +162,10 @@ TEST(PrintTemplates, FailWhenTheyCannotBeUsed) {
   ASSERT_TRUE(templates.loaded());
   const OwnedId id(read_as("Seq-id ::= kx 77", SeqIdAsnRead));
   const CollectedPosts posts;
-  EXPECT_EQ(printed(id.get(), "A"), "(failed)");
-  EXPECT_EQ(printed(id.get(), "B"), "(failed)");
-  EXPECT_EQ(printed(id.get(), "unknown"), "(failed)");
-  EXPECT_EQ(printed(id.get(), "C"), "");  // it would never end
+  EXPECT_EQ(id_text(id.get(), "A"), "(failed)");
+  EXPECT_EQ(id_text(id.get(), "B"), "(failed)");
+  EXPECT_EQ(id_text(id.get(), "unknown"), "(failed)");
+  EXPECT_EQ(id_text(id.get(), "C"), "");  // it would never end
   EXPECT_NE(posts.lines().find("Couldn't get format list [C]"), std::string::npos);
 }
 
