@@ -82,6 +82,11 @@ size_t SegmentTable::holding(int row, int32_t position) const {
   return i;
 }
 
+void SegmentTable::reserve(size_t segments) {
+  lengths_.reserve(segments);
+  cells_.reserve(segments * rows_);
+}
+
 void SegmentTable::append(int32_t length, std::span<const Cell> cells) {
   insert(size(), length, cells);
 }
@@ -176,6 +181,7 @@ SegmentTable SegmentTable::only_rows(std::span<const int> rows) const {
 void SegmentTable::drop_empty() {
   SegmentTable kept(int{rows()});
   kept.has_strands_ = has_strands_;
+  kept.reserve(size());
   for (size_t i = 0; i < size(); ++i) {
     if (!std::ranges::all_of(segment(i), &Cell::is_gap)) kept.append(lengths_[i], segment(i));
   }

@@ -58,6 +58,7 @@ class SegmentTable {
   // The segment in which a row has a position; size() for none.
   size_t holding(int row, int32_t position) const;
 
+  void reserve(size_t segments);
   void append(int32_t length, std::span<const Cell> cells);
   void insert(size_t segment, int32_t length, std::span<const Cell> cells);
   void append(const SegmentTable& other);  // with as many rows

@@ -8,6 +8,7 @@
 #include "align/display_index/child_rows.h"
 #include "align/display_index/id_lists.h"
 #include "align/display_index/master_grid.h"
+#include "align/display_index/row_places.h"
 #include "align/display_index/segmented.h"
 #include "objects/ids/seqid.h"
 #include "runtime/lists/heap_sort.h"
@@ -51,9 +52,10 @@ void sort_along_sequences(AMAlignIndex* index) {
   for (SeqAlign* align : index->saps) children.push_back({align, {}});
   for (Child& child : children) {
     for (const AMAlignDat& sequence : index->sequences) {
+      const int32_t row = AlnMgrContainsID(child.align, sequence.sip.get());
+      const bool has_place = row && !range_in_child(child.align, row).empty();
       const auto found = std::ranges::find(sequence.saps, child.align);
-      child.places.push_back(found == sequence.saps.end() ? kNone
-                                                          : int32_t(found - sequence.saps.begin()));
+      child.places.push_back(has_place ? int32_t(found - sequence.saps.begin()) : kNone);
     }
   }
   heap_sort(children, [](const Child& a, const Child& b) {
@@ -70,30 +72,34 @@ void sort_along_sequences(AMAlignIndex* index) {
   std::ranges::transform(children, index->saps.begin(), &Child::align);
 }
 
+// Children without residues of the master stay behind the one before them.
 void sort_on_master(AMAlignIndex* index) {
-  std::ranges::stable_sort(index->saps, {}, [](const SeqAlign* child) {
+  std::vector<std::pair<Span, SeqAlign*>> children;
+  for (SeqAlign* child : index->saps) {
     const Span range = range_in_child(child, child_index(child)->master);
-    return std::pair(range.from, range.to);
-  });
+    const bool follows_another = range.empty() && !children.empty();
+    children.emplace_back(follows_another ? children.back().first : range, child);
+  }
+  std::ranges::stable_sort(
+      children, {}, [](const auto& child) { return std::pair(child.first.from, child.first.to); });
+  std::ranges::transform(children, index->saps.begin(), &std::pair<Span, SeqAlign*>::second);
 }
 
-// One row for each sequence, and more for one that a child has several times.
+// One row for each sequence, and more for one that a child has several times, or that doesn't run
+// on from child to child.
 void make_rows(AMAlignIndex* index) {
   index->rowsource.clear();
   for (int32_t child = 0; child < int32_t(index->saps.size()); ++child) {
     const SeqAlign* align = index->saps[child];
     for (int32_t row = 1; row <= child_rows(align); ++row) {
-      const SeqId* id = child_id(align, row);
+      const ChildRow piece{child, row};
       auto source = std::ranges::find_if(index->rowsource, [&](const RowSource& other) {
-        return other.slots[child].child == kNone && same(other.sip.get(), id);
+        return same(other.sip.get(), child_id(align, row)) && can_take(*index, other, piece, child);
       });
       if (source == index->rowsource.end()) {
-        source = index->rowsource.emplace(source);
-        source->sip.reset(SeqIdDup(id));
-        source->strand = strand_in_child(align, row);
-        source->slots.resize(index->saps.size());
+        source = index->rowsource.insert(source, new_row_for(*index, piece));
       }
-      source->slots[child] = {child, row};
+      take(*index, piece, child, &*source);
     }
   }
 }
@@ -113,9 +119,9 @@ void arrange_in_order(SeqAlign* parent) {
   AMAlignIndex* index = parent_index(parent);
   const bool has_master = choose_master(parent);
   if (has_master) sort_on_master(index);
-  make_rows(index);
   AlnMgrMakeAlignCoords(index, index->saps);
-  AlnMgrSetUnalignedLengths(index);
+  make_rows(index);
+  finish_arrangement(index);
   parent->type = has_master ? ALIGN_DISC : ALIGN_PARTIAL;
   index->arrangement = has_master ? Arrangement::kSegmented : Arrangement::kPartial;
   if (!has_master) return;
@@ -145,8 +151,9 @@ bool AlnMgrMakeFakeMultipleEx(SeqAlign* parent, bool force) {
   parent->type = ALIGN_DISC;
   const size_t children = index->saps.size(), sequences = index->sequences.size();
   const bool merges = children < sequences || (force && children == sequences);
-  if (merges || !AlnMgrMakeSegmentedMasterSlave(parent)) AlnMgrForceMasterSlave(parent);
-  AlnMgrSetUnalignedLengths(index);
+  const bool is_segmented = !merges && AlnMgrMakeSegmentedMasterSlave(parent);
+  if (!is_segmented && !AlnMgrForceMasterSlave(parent)) return false;
+  finish_arrangement(index);
   return true;
 }
 
@@ -175,6 +182,7 @@ bool AlnMgrCheckOverlapping(const SeqAlign* parent) {
     const SeqAlign* before = nullptr;
     for (const SeqAlign* child : sequence.saps) {
       const int32_t row = AlnMgrContainsID(child, sequence.sip.get());
+      if (range_in_child(child, row).empty()) continue;
       const uint8_t own = strand_in_child(child, row);
       if (strand == STRAND_UNKNOWN) strand = own;
       if (own != STRAND_UNKNOWN && own != strand) return true;
@@ -268,15 +276,21 @@ void AlnMgrMakeAlignCoords(AMAlignIndex* index, const std::vector<SeqAlign*>& ch
 }
 
 Span unaligned_before(const AMAlignIndex& index, const RowSource& row, int32_t segment) {
-  const ChildRow& behind = row.slots[segment];
-  if (behind.child == kNone) return {};
-  int32_t before = segment - 1;
-  while (before >= 0 && row.slots[before].child == kNone) --before;
-  if (before < 0) return {};
-  const Span a = range_in_child(index.saps[row.slots[before].child], row.slots[before].row);
-  const Span b = range_in_child(index.saps[behind.child], behind.row);
-  if (a.empty() || b.empty()) return {};
+  const auto residues = [&](int32_t place) {
+    const ChildRow& slot = row.slots[place];
+    return slot.child == kNone ? Span{} : range_in_child(index.saps[slot.child], slot.row);
+  };
+  const Span b = residues(segment);
+  if (b.empty()) return {};
+  Span a;
+  for (int32_t before = segment - 1; before >= 0 && a.empty(); --before) a = residues(before);
+  if (a.empty()) return {};
   return row.strand == STRAND_MINUS ? Span{b.to + 1, a.from - 1} : Span{a.to + 1, b.from - 1};
+}
+
+void finish_arrangement(AMAlignIndex* index) {
+  index_row_places(index);
+  AlnMgrSetUnalignedLengths(index);
 }
 
 void AlnMgrSetUnalignedLengths(AMAlignIndex* index) {

@@ -35,11 +35,13 @@ void AlnMgrSortAlnSetByNthRowPos(SeqAlign* parent, int32_t row);
 
 // Columns for segments as long as these children, one after the other.
 void AlnMgrMakeAlignCoords(AMAlignIndex* index, const std::vector<SeqAlign*>& children);
+// For a parent that has its segments and rows: what else its index knows of them.
+void finish_arrangement(AMAlignIndex* index);
 // The most residues that any row has between the segment and the next one.
 void AlnMgrSetUnalignedLengths(AMAlignIndex* index);
 
-// The stretch of a row between two segments: behind the last one before `segment` that has the row,
-// if `segment` has it. Empty when there is none.
+// The stretch of a row between two segments: behind the last one before `segment` that has residues
+// of it, if `segment` has any. Empty when there is none.
 Span unaligned_before(const AMAlignIndex& index, const RowSource& row, int32_t segment);
 
 }  // namespace quorl

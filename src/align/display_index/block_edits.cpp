@@ -173,12 +173,12 @@ class Joined {
                                                      : cells[row].start - have.to - 1;
       known = std::max(known, -steps[row]);
     }
+    if (known >= length) return;
     if (!a.is_gap() && !b.is_gap() && steps[0] != steps[1] && !table_.empty() &&
         table_.is_aligned(table_.size() - 1)) {
       post_error("ALIGN", SEV_ERROR, 0, 0,
                  "Bug in Alignment Merging: Consecutive blocks incompatible \n");
     }
-    if (known >= length) return;
     SegmentTable segment(2);
     segment.append(length, cells);
     segment.keep(known, length - 1);

@@ -1,6 +1,7 @@
 #include "align/display_index/build.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "align/index/flatten.h"
 #include "objects/ids/seqid.h"
 #include "runtime/lists/heap_sort.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -25,9 +27,28 @@ bool index_alone(SeqAlign* align, Index index) {
   return indexed;
 }
 
+// Files can have segments of any length at any place, and fewer identifiers than rows.
+bool is_sound(const DenseSeg& dense) {
+  constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
+  if (std::ranges::distance(each(dense.ids)) < rows_of(dense.dim)) return false;
+  const int32_t* start = dense.starts;
+  int64_t columns = 0;
+  for (int32_t segment = 0; segment < dense.numseg; ++segment) {
+    const int64_t length = dense.lens[segment];
+    columns += length;
+    if (length < 0 || columns > kMost) return false;
+    for (int row = 0; row < rows_of(dense.dim); ++row) {
+      if (*start++ + length > kMost) return false;
+    }
+  }
+  return true;
+}
+
 bool index_child(SeqAlign* align) {
   free_index(align);
-  if (align->segtype != SEGS_DENSEG || !align->segs) return false;
+  if (align->segtype != SEGS_DENSEG || !align->segs || !is_sound(*dense_of(align))) {
+    return false;
+  }
   fill_strands(dense_of(align));
   auto* index = new SAIndex;
   index->segments = index_segments(*dense_of(align));

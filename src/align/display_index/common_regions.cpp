@@ -185,7 +185,7 @@ void make_rows(AMAlignIndex* index, const std::vector<Piece>& pieces) {
       first = rows.size();
       for (const ChildRow& source : sources) rows.push_back(new_row_for(*index, source));
     }
-    for (size_t i = 0; i < sources.size(); ++i) rows[first + i].slots[segment] = sources[i];
+    for (size_t i = 0; i < sources.size(); ++i) take(*index, sources[i], segment, &rows[first + i]);
   }
 }
 
@@ -238,7 +238,7 @@ bool AlnMgrMakeMultByIntersectOnMaster(SeqAlign* parent, bool all_rows) {
   }
   lay_out_segments(parent, segments);
   make_rows(index, pieces);
-  AlnMgrSetUnalignedLengths(index);
+  finish_arrangement(index);
   return true;
 }
 

@@ -36,7 +36,8 @@ AMAlignIndex* copy_index(const AMAlignIndex& index, const CopiedChildren& copies
     made->sequences.push_back({OwnedSeqId(SeqIdDup(sequence.sip.get())), copies_of(sequence.saps)});
   }
   for (const RowSource& row : index.rowsource) {
-    made->rowsource.push_back({OwnedSeqId(SeqIdDup(row.sip.get())), row.strand, row.slots});
+    made->rowsource.push_back(
+        {OwnedSeqId(SeqIdDup(row.sip.get())), row.strand, row.slots, row.places, row.range});
   }
   made->master = index.master;
   made->aligncoords = index.aligncoords;

@@ -14,12 +14,13 @@ namespace {
 // A position of the master at which a segment begins, behind those in which only one child has
 // residues.
 struct Tip {
-  int32_t position;
+  int32_t position;  // kNone, before all others, for a child that has nothing of the master
   int32_t child;
   std::vector<int32_t> insertions;  // segments of the child
 };
 
-void add_tips(const SeqAlign* align, int32_t child, std::vector<Tip>* tips) {
+// False when the master doesn't run on from segment to segment.
+bool add_tips(const SeqAlign* align, int32_t child, std::vector<Tip>* tips) {
   const DenseTable table{*dense_of(align)};
   const int row = child_index(align)->master - 1;
   std::vector<int32_t> insertions;
@@ -33,11 +34,13 @@ void add_tips(const SeqAlign* align, int32_t child, std::vector<Tip>* tips) {
       continue;
     }
     const AlignPiece piece = table.piece(segment, row);
+    if (piece.start < end || piece.strand == STRAND_MINUS) return false;
     if (end != kNone && end != piece.start) add(end);  // the master goes on elsewhere
     add(piece.start);
     end = piece.stop + 1;
   }
-  if (end != kNone) add(end);
+  if (end != kNone || !insertions.empty()) add(end);
+  return true;
 }
 
 void add_segment(AMAlignIndex* index, int32_t length, int32_t master_start) {
@@ -82,7 +85,7 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
   std::vector<Span> ranges;  // of the master
   for (int32_t child = 0; child < children; ++child) {
     const SeqAlign* align = index->saps[child];
-    add_tips(align, child, &tips);
+    if (!add_tips(align, child, &tips)) return false;
     ranges.push_back(range_in_child(align, child_index(align)->master));
   }
   std::ranges::stable_sort(tips, {}, &Tip::position);
@@ -108,6 +111,7 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
       }
     }
     if (tip == tips.end()) break;
+    if (position == kNone) continue;
     add_segment(index, tip->position - position, position);
     for (int32_t child = 0; child < children; ++child) {
       const SeqAlign* align = index->saps[child];

@@ -7,7 +7,8 @@
 namespace quorl {
 
 // Lays out the listed children, which know their master and have it on the plus strand. A parent
-// that doesn't list any yet, but has a master, lists all. False when one of them doesn't have it.
+// that doesn't list any yet, but has a master, lists all. False when one of them doesn't have it,
+// or not in order.
 bool AlnMgrForceMasterSlave(SeqAlign* parent);
 
 }  // namespace quorl

@@ -148,9 +148,9 @@ bool AlnMgrMakeMultipleByScore(SeqAlign* parent, int32_t fuzz, RejectedPairs* re
     return ChildRow{child, 3 - child_index(index->saps[child])->master};
   };
   RowSource other = new_row_for(*index, other_row(0));
-  for (int32_t i = 0; i < int32_t(kept.size()); ++i) other.slots[i] = other_row(i);
+  for (int32_t i = 0; i < int32_t(kept.size()); ++i) take(*index, other_row(i), i, &other);
   index->rowsource.push_back(std::move(other));
-  AlnMgrSetUnalignedLengths(index);
+  finish_arrangement(index);
   return true;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "align/display_index/build.h"
+#include "align/display_index/row_places.h"
 #include "align/display_index/row_walk.h"
 #include "align/id_order.h"
 #include "objects/ids/seqid.h"
@@ -22,6 +23,14 @@ bool has_row(SeqAlign* align, int32_t row) { return row >= 1 && row <= AlnMgrGet
 
 bool in_blocks(const AMAlignIndex& index) {
   return index.arrangement == Arrangement::kPartial || index.arrangement == Arrangement::kSegmented;
+}
+
+// The sequence of a row that the indexed alignment has.
+const SeqId* id_of(const SeqAlign* align, int32_t row) {
+  const AMAlignIndex* index = parent_index(align);
+  if (!index) return child_id(align, row);
+  return index->lens.empty() ? index->sequences[row - 1].sip.get()
+                             : index->rowsource[row - 1].sip.get();
 }
 
 Span range_of(const AMAlignIndex& index, const ChildRow& slot) {
@@ -75,12 +84,7 @@ SeqId* AlnMgrGetUniqueSeqs(SeqAlign* align, int32_t* count) {
 }
 
 OwnedSeqId AlnMgrGetNthSeqIdPtr(SeqAlign* align, int32_t row) {
-  if (!has_row(align, row)) return nullptr;
-  const AMAlignIndex* index = parent_of(align);
-  if (!index) return OwnedSeqId(SeqIdDup(child_id(align, row)));
-  const SeqId* id = index->lens.empty() ? index->sequences[row - 1].sip.get()
-                                        : index->rowsource[row - 1].sip.get();
-  return OwnedSeqId(SeqIdDup(id));
+  return OwnedSeqId(has_row(align, row) ? SeqIdDup(id_of(align, row)) : nullptr);
 }
 
 int32_t AlnMgrGetNForSip(SeqAlign* align, const SeqId* id) {
@@ -91,8 +95,7 @@ int32_t AlnMgrGetNForSip(SeqAlign* align, const SeqId* id) {
 bool AlnMgrGetAllNForSip(SeqAlign* align, const SeqId* id, int32_t* row) {
   const int32_t rows = AlnMgrGetNumRows(align);
   for (int32_t next = std::max(*row, 0) + 1; next <= rows; ++next) {
-    const OwnedSeqId other = AlnMgrGetNthSeqIdPtr(align, next);
-    if (!same(other.get(), id)) continue;
+    if (!same(id_of(align, next), id)) continue;
     *row = next;
     return true;
   }
@@ -126,12 +129,7 @@ Span AlnMgrGetNthSeqRangeInSA(SeqAlign* align, int32_t row) {
   if (!has_row(align, row)) return {};
   const AMAlignIndex* index = parent_of(align);
   if (!index) return range_in_child(align, row);
-  Span whole;
-  if (index->lens.empty()) return whole;
-  for (const ChildRow& slot : index->rowsource[row - 1].slots) {
-    if (slot.child != kNone) whole.extend(range_of(*index, slot));
-  }
-  return whole;
+  return index->lens.empty() ? Span{} : index->rowsource[row - 1].range;
 }
 
 int32_t AlnMgrGetNumSegments(SeqAlign* align) {
@@ -248,36 +246,7 @@ int32_t AlnMgrMapBioseqToSeqAlign(SeqAlign* align, int32_t position, int32_t row
   const auto answer = [](int32_t column) { return column == kNone ? kNotAligned : column; };
   if (!index) return answer(column_in_child(align, row, position));
   if (index->lens.empty()) return kNotAligned;
-  const RowSource& source = index->rowsource[row - 1];
-  if (in_blocks(*index)) {
-    for (size_t segment = 0; segment < source.slots.size(); ++segment) {
-      const ChildRow& slot = source.slots[segment];
-      if (slot.child == kNone) continue;
-      const int32_t column = column_in_child(index->saps[slot.child], slot.row, position);
-      if (column == kNone) continue;
-      const int32_t of_parent = index->aligncoords[segment] + column;
-      if (of_parent >= first_column) return of_parent;
-    }
-    return kNotAligned;
-  }
-  if (row == index->master) {
-    for (size_t segment = 0; segment < index->lens.size(); ++segment) {
-      const int32_t offset = position - index->master_starts[segment];
-      if (index->master_starts[segment] != kNone && offset >= 0 && offset < index->lens[segment]) {
-        return index->aligncoords[segment] + offset;
-      }
-    }
-    return kNotAligned;
-  }
-  const ChildRow& slot = source.slots[0];
-  const int32_t column = column_in_child(index->saps[slot.child], slot.row, position);
-  for (int32_t segment = 0; column != kNone && segment < int32_t(index->lens.size()); ++segment) {
-    const int32_t start = index->start(segment, slot.child);
-    if (start >= 0 && column >= start && column < start + index->lens[segment]) {
-      return index->aligncoords[segment] + column - start;
-    }
-  }
-  return kNotAligned;
+  return answer(column_in_parent(*index, row, position, first_column));
 }
 
 int32_t AlnMgrMapBioseqToBioseq(SeqAlign* align, int32_t position, int32_t row, int32_t other,

@@ -50,6 +50,16 @@ struct RowSource {
   // For each segment of the parent, without a child where the row takes no part. In a merged
   // parent the only child of the row, or all children for the master.
   std::vector<ChildRow> slots;
+
+  // For searches, where segments have something of the row: the number of the last residue up to
+  // there. Numbers grow along the alignment: they are positions, on the minus strand minus the
+  // position, and in merged parents the columns of the child.
+  struct Place {
+    int32_t segment;
+    int32_t last;
+  };
+  std::vector<Place> places = {};
+  Span range = {};  // of all its residues
 };
 
 // A sequence with the children that have it, by position.

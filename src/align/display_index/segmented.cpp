@@ -103,12 +103,18 @@ void lay_out_segments(SeqAlign* parent, const std::vector<std::vector<int32_t>>&
 
 bool can_take(const AMAlignIndex& index, const RowSource& row, const ChildRow& piece,
               int32_t segment) {
-  if (row.slots[segment].child != kNone || row.strand != strand_of(index, piece)) return false;
+  if (row.slots[segment].child != kNone) return false;
   const Span own = range_of(index, piece);
   Span lower = neighbour(index, row, segment, -1), upper = neighbour(index, row, segment, 1);
+  if (own.empty() || (lower.empty() && upper.empty())) return true;
+  if ((row.strand == STRAND_MINUS) != (strand_of(index, piece) == STRAND_MINUS)) return false;
   if (row.strand == STRAND_MINUS) std::swap(lower, upper);
-  return own.empty() ||
-         ((lower.empty() || lower.to < own.from) && (upper.empty() || own.to < upper.from));
+  return (lower.empty() || lower.to < own.from) && (upper.empty() || own.to < upper.from);
+}
+
+void take(const AMAlignIndex& index, const ChildRow& piece, int32_t segment, RowSource* row) {
+  row->slots[segment] = piece;
+  if (!range_of(index, piece).empty()) row->strand = strand_of(index, piece);
 }
 
 RowSource new_row_for(const AMAlignIndex& index, const ChildRow& piece) {
@@ -141,7 +147,7 @@ bool AlnMgrMakeSegmentedMasterSlave(SeqAlign* parent) {
           size_t(std::find_if(rows.begin() + ptrdiff_t(first), rows.end(), takes) - rows.begin());
     }
     if (current == rows.size()) rows.push_back(new_row_for(*index, piece.source));
-    rows[current].slots[piece.segment] = piece.source;
+    take(*index, piece.source, piece.segment, &rows[current]);
   }
   return true;
 }

@@ -20,6 +20,7 @@ void lay_out_segments(SeqAlign* parent, const std::vector<std::vector<int32_t>>&
 // beside the segment must leave the place.
 bool can_take(const AMAlignIndex& index, const RowSource& row, const ChildRow& piece,
               int32_t segment);
+void take(const AMAlignIndex& index, const ChildRow& piece, int32_t segment, RowSource* row);
 RowSource new_row_for(const AMAlignIndex& index, const ChildRow& piece);  // has no piece yet
 
 }  // namespace quorl

@@ -1,9 +1,6 @@
 #include "align/display_index/shared_columns.h"
 
-#include <utility>
-
-#include "align/blocks/conversion.h"
-#include "align/blocks/merge.h"
+#include "align/blocks/merged_columns.h"
 #include "align/display_index/build.h"
 #include "align/display_index/child_rows.h"
 #include "align/segment_table.h"
@@ -14,15 +11,12 @@ void share_columns(const std::vector<SeqAlign*>& children) {
   if (children.size() < 2) return;
   const auto master_of = [](const SeqAlign* child) { return child_index(child)->master - 1; };
   const int master = master_of(children[0]);
-  BlockList merged = Blockify(children[0]);
+  MergedColumns merged(SegmentTable(*dense_of(children[0])));
   for (size_t i = 1; i < children.size(); ++i) {
-    merged =
-        merge_on_rows(std::move(merged), master, Blockify(children[i]), master_of(children[i]));
+    merged.add(master, SegmentTable(*dense_of(children[i])), master_of(children[i]));
   }
-  if (merged.empty()) return;  // there are no residues
-  const Owned<SeqAlign, SeqAlignFree> all(DeBlockify(merged));
-  SegmentTable table(*dense_of(all.get()));
-  if (table.is_minus(master)) table.reverse();
+  const SegmentTable table = merged.table();
+  if (table.empty()) return;  // there are no residues
 
   // The merged rows are those of the first child, then those of the others without the master.
   int next = 0;

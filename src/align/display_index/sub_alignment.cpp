@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <set>
 #include <utility>
 
@@ -50,15 +51,19 @@ bool delete_row(SeqAlign* child, int32_t row) {
 SegmentTable segments_in(SeqAlign* align, const Span& columns) {
   const int32_t rows = AlnMgrGetNumRows(align);
   std::vector<std::vector<RowPiece>> pieces(size_t(std::max(rows, 0)));
-  std::set<int32_t> ends;  // columns behind a piece of any row
+  std::vector<int32_t> ends;  // columns behind a piece of any row
   for (int32_t row = 1; row <= rows; ++row) {
     AlnMsg message{.from_aln = columns.from, .to_aln = columns.to, .row_num = row};
+    std::vector<int32_t> known = std::move(ends), own;
     while (AlnMgrGetNextAlnBit(align, &message)) {
       pieces[row - 1].push_back(message.piece);
-      ends.insert(message.next_from);
+      own.push_back(message.next_from);
     }
+    ends.clear();
+    std::ranges::set_union(known, own, std::back_inserter(ends));
   }
   SegmentTable table(rows);
+  table.reserve(ends.size());
   std::vector<size_t> next(pieces.size());
   std::vector<SegmentTable::Cell> cells(pieces.size());
   int32_t column = columns.from;

@@ -25,13 +25,21 @@ uint8_t standard_color(char letter, bool is_protein) {
   return is_protein ? kAminoAcidColors[place] : kNucleotideColors[place];
 }
 
-void mark(OVR_ColorGlobal* colors, size_t row, int32_t position, const MarkStyle& mark,
-          bool replace = false) {
-  OVR_ColorCell* cell = OVR_GetColor(colors, nullptr, int32_t(row) + 1, position);
-  if (!cell) return;
-  OVR_SetStyle(cell, mark.style, mark.color, replace);
-  if (mark.style & kTakeColor) OVR_RequestColor(&colors->palette, mark.color);
-}
+// Marks the letters of a row.
+class RowMarker {
+ public:
+  RowMarker(OVR_ColorGlobal* colors, size_t row) : colors_(colors), cells_(colors, row) {}
+  void mark(int32_t position, const MarkStyle& mark, bool replace = false) {
+    OVR_ColorCell* cell = cells_.at(position);
+    if (!cell) return;
+    OVR_SetStyle(cell, mark.style, mark.color, replace);
+    if (mark.style & kTakeColor) OVR_RequestColor(&colors_->palette, mark.color);
+  }
+
+ private:
+  OVR_ColorGlobal* colors_;
+  RowCells cells_;
+};
 
 }  // namespace
 
@@ -58,8 +66,7 @@ void mark_letters(const OvrDisplayList& display, const OvrColorSchema& scheme, c
 
 void OVR_InitColourSAP(const OvrDisplayList& display, uint8_t layout, const MarkStyle& aligned,
                        const MarkStyle& unaligned, OVR_ColorGlobal* colors) {
-  const auto color_run = [&](size_t row, const MsaTxtDisp& run) {
-    const RowLetters& letters = display.letters[row];
+  const auto color_run = [&](const MsaTxtDisp& run, const RowLetters& letters, RowMarker* marker) {
     std::string text;
     if (layout & kStandardColors) letters.add(run.from, run.to, STRAND_PLUS, &text);
     MarkStyle own = run.is_unaligned ? unaligned : aligned;
@@ -68,13 +75,14 @@ void OVR_InitColourSAP(const OvrDisplayList& display, uint8_t layout, const Mark
         own.color =
             OVR_PaletteRGB[standard_color(text[size_t(position) - run.from], letters.is_protein())];
       }
-      mark(colors, row, position, own, true);
+      marker->mark(position, own, true);
     }
   };
   for (size_t row = 0; row < display.rows.size(); ++row) {
+    RowMarker marker(colors, row);
     for (const ParaG& paragraph : display.rows[row].paragraphs) {
       for (const MsaTxtDisp& run : paragraph.run_list) {
-        if (!run.is_gap) color_run(row, run);
+        if (!run.is_gap) color_run(run, display.letters[row], &marker);
       }
     }
   }
@@ -96,6 +104,7 @@ void OVR_LayoutUAregion(const OvrDisplayList& display, uint8_t aligned_style,
 void OVR_LayoutGap(const OvrDisplayList& display, size_t gapped, size_t other,
                    const MarkStyle& style, OVR_ColorGlobal* colors) {
   const auto& paragraphs = display.rows[gapped].paragraphs;
+  RowMarker marker(colors, other);
   for (size_t i = 0; i < paragraphs.size(); ++i) {
     int32_t column = 0;
     std::vector<int32_t> positions;
@@ -103,9 +112,7 @@ void OVR_LayoutGap(const OvrDisplayList& display, size_t gapped, size_t other,
       if (run.text_style == TextStyle::kGap) {
         if (positions.empty()) positions = positions_of(display.rows[other].paragraphs[i]);
         for (int32_t at = column; at < column + run.width(); ++at) {
-          if (positions[at] != kNoPosition) {
-            mark(colors, other, positions[at], style);
-          }
+          if (positions[at] != kNoPosition) marker.mark(positions[at], style);
         }
       }
       column += run.width();
@@ -116,11 +123,12 @@ void OVR_LayoutGap(const OvrDisplayList& display, size_t gapped, size_t other,
 void OVR_LayoutMaskRegions(const OvrDisplayList& display, size_t row, const ValNode* masks,
                            const MarkStyle& style, OVR_ColorGlobal* colors) {
   const Span shown = ZENTIK_GetBspRangeinPGPList(display.rows[row].paragraphs);
+  RowMarker marker(colors, row);
   for (const ValNode& mask : each(masks)) {
     for (const SeqLoc& part : parts_of(static_cast<const SeqLoc*>(mask.data.pointer_value))) {
       const int32_t to = std::min(SeqLocStop(&part), shown.to);
       for (int32_t at = std::max(SeqLocStart(&part), shown.from); at <= to; ++at) {
-        mark(colors, row, at, style);
+        marker.mark(at, style);
       }
     }
   }
@@ -131,6 +139,8 @@ void OVR_LayoutISOColors(const OvrDisplayList& display, size_t reference, bool b
                          OVR_ColorGlobal* colors) {
   if (reference >= display.rows.size()) return;
   const auto& paragraphs = display.rows[reference].paragraphs;
+  std::vector<RowMarker> markers;
+  for (size_t row = 0; row < display.rows.size(); ++row) markers.emplace_back(colors, row);
   for (size_t i = 0; i < paragraphs.size(); ++i) {
     const std::string letters = OVR_GetSequenceFromParaG(paragraphs[i], display.letters[reference]);
     const std::vector<int32_t> own_positions = positions_of(paragraphs[i]);
@@ -147,9 +157,9 @@ void OVR_LayoutISOColors(const OvrDisplayList& display, size_t reference, bool b
                                   : is_letter(sign) || sign == '|' ? scheme.identity
                                                                    : scheme.other;
         const MarkStyle style{uint8_t(match.style | kTakeColor), OVR_PaletteRGB[match.color]};
-        if (positions[column] != kNoPosition) mark(colors, row, positions[column], style);
+        if (positions[column] != kNoPosition) markers[row].mark(positions[column], style);
         if (both && own_positions[column] != kNoPosition) {
-          mark(colors, reference, own_positions[column], style);
+          markers[reference].mark(own_positions[column], style);
         }
       }
     }

@@ -150,6 +150,14 @@ OVR_ColorCell* OVR_GetColor(OVR_ColorGlobal* colors, const SeqId* id, int32_t ro
   return color ? OVR_GetCellByPosition(color, position) : nullptr;
 }
 
+RowCells::RowCells(OVR_ColorGlobal* colors, size_t row)
+    : colors_(colors), info_(OVR_GetMediaInfo(colors, nullptr, int32_t(row) + 1)) {}
+
+OVR_ColorCell* RowCells::find(int32_t position) {
+  stretch_ = info_ ? color_at(colors_, info_, position) : nullptr;
+  return stretch_ ? OVR_GetCellByPosition(stretch_, position) : nullptr;
+}
+
 bool OVR_SetColor(OVR_ColorGlobal* colors, const SeqId* id, int32_t row, int32_t position,
                   const OVR_ColorCell& cell) {
   return can_be_asked(colors, id, row, "OVR_SetColor") &&

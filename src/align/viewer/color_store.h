@@ -66,6 +66,22 @@ bool OVR_SetColor(OVR_ColorGlobal* colors, const SeqId* id, int32_t row, int32_t
                   const OVR_ColorCell& cell);
 bool OVR_SetColorInMediaInfo(OVR_ColorGlobal* colors, OVR_MediaInfo* info, int32_t position,
                              const OVR_ColorCell& cell);
+// The same for a numbered row of which many positions are asked for, one after the other.
+class RowCells {
+ public:
+  RowCells(OVR_ColorGlobal* colors, size_t row);  // counted from 0 here
+  OVR_ColorCell* at(int32_t position) {
+    const bool is_here = stretch_ && stretch_->range.holds(position);
+    return is_here ? &stretch_->cells[size_t(position) - stretch_->range.from] : find(position);
+  }
+
+ private:
+  OVR_ColorCell* find(int32_t position);
+
+  OVR_ColorGlobal* colors_;
+  OVR_MediaInfo* info_;
+  OVR_Color* stretch_ = nullptr;  // that had the last position
+};
 OVR_ColorCell OVR_GetFeatColor(const OVR_ColorGlobal& colors, uint8_t subtype);
 
 // All cells get the color and style of "Default", or its color alone, or are forgotten.

@@ -146,7 +146,9 @@ bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_
   constexpr int32_t kNarrow = 50, kUsualWidth = 70;
   if (line_width <= kNarrow) line_width = kUsualWidth;
   if (AlnMgrCheckAlignForParent(align) == Indexed::kNot) return false;
-  if (AlnMgrIsSAPDiscAli(align) || AlnMgrIsSAPNULL(align)) {
+  // Parents may have tails, too; a page of an alignment in one block has only its columns.
+  const bool is_whole_parent = parent_index(align) && columns.first <= 0 && columns.last < 0;
+  if (is_whole_parent || AlnMgrIsSAPDiscAli(align) || AlnMgrIsSAPNULL(align)) {
     OVR_PopulateDisplayForDisc(align, display, line_width, styles,
                                UABuildDescriptor(align, styles, columns.one_column_regions));
     return true;

@@ -24,7 +24,7 @@ constexpr std::array<std::string_view, 3> kBackgrounds = {"#E6EEEE", "ccccff", "
 // The letters of a row in one block, and how they are marked.
 struct BlockRow {
   std::string letters;
-  std::vector<OVR_ColorCell> cells;  // of each letter; none without a color store
+  std::vector<OVR_ColorCell> cells;  // of each letter, where marks are shown
 };
 
 class DisplayPrinter {
@@ -71,6 +71,7 @@ class DisplayPrinter {
 
  private:
   bool has(uint32_t flags) const { return settings_.flags & flags; }
+  bool shows_marks() const { return has(kColoredLetters) && has(kHtmlDisplay | kGroupedLetters); }
   bool has_columns() const { return has(kNameColumn | kHtmlDisplay); }
 
   struct Name {
@@ -131,14 +132,13 @@ class DisplayPrinter {
       }
       return block;
     }
+    RowCells cells(settings_.colors, row);
+    auto letter = block.letters.begin();
     for (const int32_t position : positions_of(paragraph)) {
-      const OVR_ColorCell* cell =
-          position == kNoPosition
-              ? nullptr
-              : OVR_GetColor(settings_.colors, nullptr, int32_t(row) + 1, position);
-      char& letter = block.letters[block.cells.size()];
-      if (cell && cell->style & kLowerCaseCell) letter = to_lower(letter);
-      block.cells.push_back(cell ? *cell : OVR_ColorCell{});
+      const OVR_ColorCell* cell = position == kNoPosition ? nullptr : cells.at(position);
+      if (cell && cell->style & kLowerCaseCell) *letter = to_lower(*letter);
+      ++letter;
+      if (shows_marks()) block.cells.push_back(cell ? *cell : OVR_ColorCell{});
     }
     return block;
   }
@@ -174,6 +174,7 @@ class DisplayPrinter {
     if (!plain && !has(kDottedLetters)) {
       return {grouped ? std::string(block.letters.size() * 11 / 10, ' ') : "", {}};
     }
+    if (!dotted && !grouped) return block;
     BlockRow shown;
     for (size_t i = 0; i < block.letters.size(); ++i) {
       const char letter = block.letters[i];
@@ -191,8 +192,7 @@ class DisplayPrinter {
 
   void add_letters(size_t row, const BlockRow& block, const std::string& first) {
     BlockRow shown = arranged(row, block, first);
-    const bool marked = has(kColoredLetters) && (has(kHtmlDisplay) || has(kGroupedLetters));
-    if (marked) {
+    if (shows_marks()) {
       text_ += OVR_Print_Sequence(shown.letters, shown.cells, display_.letters[row].is_protein());
       return;
     }

@@ -1,7 +1,5 @@
 #include "align/viewer/styles.h"
 
-#include <utility>
-
 namespace quorl {
 
 namespace {
@@ -26,14 +24,12 @@ const std::array<OVR_ColorCell, 33> OVR_PaletteRGB = {
 };
 
 void OVR_SetStyle(OVR_ColorCell* cell, uint8_t style, const OVR_ColorCell& color, bool replace) {
-  constexpr std::pair<LetterStyle, CellStyle> kMarks[] = {{kItalic, kItalicCell},
-                                                          {kBold, kBoldCell},
-                                                          {kUnderline, kUnderlinedCell},
-                                                          {kLowerCase, kLowerCaseCell}};
-  for (const auto& [mark, own] : kMarks) {
-    if (replace) cell->style &= uint8_t(~own);
-    if (style & mark) cell->style |= own;
-  }
+  constexpr uint8_t kAll = kItalicCell | kBoldCell | kUnderlinedCell | kLowerCaseCell;
+  if (replace) cell->style &= uint8_t(~kAll);
+  if (style & kItalic) cell->style |= kItalicCell;
+  if (style & kBold) cell->style |= kBoldCell;
+  if (style & kUnderline) cell->style |= kUnderlinedCell;
+  if (style & kLowerCase) cell->style |= kLowerCaseCell;
   if (!(style & kTakeColor)) return;
   cell->red = color.red;
   cell->green = color.green;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "objects/alignment.h"
@@ -71,16 +72,12 @@ int32_t count_gap_openings(const SeqAlign& hit, const AlignedPair& pair) {
   return openings;
 }
 
-void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::string& labels,
-               std::FILE* file) {
+// Counts and positions; nothing when a sequence can't be had.
+std::optional<TabularLine> counted(const SeqAlign& hit, ReportedSequences& sequences) {
   const auto pair = aligned_letters(&hit, sequences);
-  if (!pair) return;
-  int32_t score = 0, number = 1;
-  double bit_score = 0, evalue = HUGE_VAL;
-  GetBestScoreAndEvalueFromScorePtr(find_score_in_align(&hit), &score, &bit_score, &evalue,
-                                    &number);
+  if (!pair) return std::nullopt;
   const TxAlignSum sum = count_columns(*pair, nullptr);
-  TabularLine line{.labels = labels,
+  TabularLine line{.labels = {},
                    .length = sum.len,
                    .identities = sum.identical,
                    .gaps = sum.gaps,
@@ -89,11 +86,45 @@ void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::str
                    .query_end = pair->master.to + 1,
                    .subject_start = pair->target.from + 1,
                    .subject_end = pair->target.to + 1,
-                   .evalue = evalue,
-                   .bit_score = bit_score};
+                   .evalue = HUGE_VAL,
+                   .bit_score = 0};
   if (pair->master.reversed()) std::swap(line.query_start, line.query_end);
   if (pair->target.reversed()) std::swap(line.subject_start, line.subject_end);
-  print_tabular_line(line, file);
+  return line;
+}
+
+// The parts of a discontinuous hit together. As in its pairwise report, what the query has between
+// them is a gap.
+std::optional<TabularLine> counted_whole(const SeqAlign& hit, ReportedSequences& sequences) {
+  if (hit.segtype != SEGS_DISC) return counted(hit, sequences);
+  std::optional<TabularLine> whole;
+  for (const SeqAlign& part : each(static_cast<const SeqAlign*>(hit.segs))) {
+    const std::optional<TabularLine> own = counted(part, sequences);
+    if (!own) return std::nullopt;
+    if (!whole) {
+      whole = own;
+      continue;
+    }
+    const int32_t between = own->query_start - whole->query_end - 1;
+    whole->length += own->length + between;
+    whole->identities += own->identities;
+    whole->gaps += own->gaps + between;
+    whole->gap_openings += own->gap_openings + (between > 0);
+    whole->query_end = own->query_end;
+    whole->subject_end = own->subject_end;
+  }
+  return whole;
+}
+
+void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::string& labels,
+               std::FILE* file) {
+  std::optional<TabularLine> line = counted_whole(hit, sequences);
+  if (!line) return;
+  int32_t score = 0, number = 1;
+  GetBestScoreAndEvalueFromScorePtr(find_score_in_align(&hit), &score, &line->bit_score,
+                                    &line->evalue, &number);
+  line->labels = labels;
+  print_tabular_line(*line, file);
 }
 
 void add_query_line(Bioseq* query, bool believe_query) {

@@ -8,6 +8,7 @@
 #include "align/blocks/conversion.h"
 #include "align/blocks/edits.h"
 #include "align/blocks/merge.h"
+#include "align/blocks/merged_columns.h"
 #include "tests/align/random_alignments.h"
 #include "tests/collected_posts.h"
 #include "tests/test_directory.h"
@@ -260,6 +261,44 @@ TEST(MergedBlocks, KeepWhatEachAlignmentAligns) {
                              return std::vector{column[rows], column[size_t(hook)]};
                            }),
               of_second);
+  }
+}
+
+// Each alignment hangs on any sequence of those before it, on either strand.
+TEST(MergedBlocks, OfManyAlignmentsAreThoseOfOneAfterTheOther) {
+  std::mt19937 random(13);
+  for (int round = 0; round < 200; ++round) {
+    ListBuilder<SeqAlignSetFree, SeqAlign> aligns;
+    int names = 1;
+    for (int i = 0, count = 2 + up_to(random, 4); i < count; ++i) {
+      SegmentTable table = random_table(random, 2 + up_to(random, 1), 1 + up_to(random, 7));
+      // Every row has residues, or its strand has no meaning.
+      const std::vector<SegmentTable::Cell> last(table.segment(0).begin(), table.segment(0).end());
+      std::vector<SegmentTable::Cell> all;
+      for (const auto& cell : last) {
+        all.push_back({cell.strand == STRAND_MINUS ? 5000 : 10, cell.strand});
+      }
+      table.insert(0, 5, all);
+      SeqAlign* align = aligns.append(align_of(table));
+      std::vector<std::string> rows{"s" + std::to_string(up_to(random, names - 1))};
+      while (int(rows.size()) < table.rows()) rows.push_back("s" + std::to_string(names++));
+      std::ranges::shuffle(rows, random);
+      ListBuilder<SeqIdSetFree> ids;
+      for (const std::string& row : rows) ids.append(local_id_make(row.c_str()));
+      auto* dense = static_cast<DenseSeg*>(align->segs);
+      SeqIdSetFree(std::exchange(dense->ids, ids.release()));
+    }
+    BlockList blocks;
+    for (const SeqAlign& align : each(aligns.head())) {
+      blocks = SAMergeBlocks(std::move(blocks), Blockify(&align));
+    }
+    const OwnedAlign merged(SeqAlignListMergeAll(aligns.head()));
+    ASSERT_NE(merged, nullptr);
+    EXPECT_EQ(columns_of(merged.get()), columns_of(blocks));
+    const Owned<SeqId, SeqIdSetFree> ids(GetSeqIdList(blocks));
+    EXPECT_TRUE(std::ranges::equal(
+        each(static_cast<DenseSeg*>(merged->segs)->ids), each(ids.get()),
+        [](const SeqId& a, const SeqId& b) { return SeqIdComp(&a, &b) == SEQID_COMP_SAME; }));
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include "align/display_index/build.h"
 #include "tests/align/display_index/indexed_sets.h"
+#include "tests/collected_posts.h"
 
 namespace quorl {
 namespace {
@@ -67,8 +68,9 @@ TEST(Blocks, SayWhatEditorsCanTake) {
   EXPECT_EQ(AlnMgrIsEditable(two.get()), EditorInput::kRepeated);
 }
 
-// Overlapping windows of an alignment make the whole again.
+// Overlapping windows of an alignment make the whole again, without complaints about their gaps.
 TEST(Blocks, ThreeOverlappingAlignmentsBecomeOne) {
+  const CollectedPosts posts;
   std::mt19937 random(9);
   int merged = 0;
   for (int round = 0; round < 200; ++round) {
@@ -93,6 +95,7 @@ TEST(Blocks, ThreeOverlappingAlignmentsBecomeOne) {
     ++merged;
   }
   EXPECT_GT(merged, 50);
+  EXPECT_EQ(posts.lines(), "");
 }
 
 }  // namespace

@@ -151,11 +151,51 @@ TEST(DisplayIndex, MergesPairsOnTheirMaster) {
   }
 }
 
+// What a sequence has in one child may lie before what it has in an earlier one.
+TEST(DisplayIndex, RowsRunOnFromChildToChild) {
+  const OwnedAlign align =
+      set_of({make_dense({"m", "a"}, {20, 0}, {5}), make_dense({"m", "a"}, {0, 10}, {5}),
+              make_dense({"m", "a"}, {40, 20}, {5})});
+  ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(align.get()));
+  ASSERT_EQ(AlnMgrGetNumRows(align.get()), 3);
+  EXPECT_EQ(AlnMgrGetNthSeqRangeInSA(align.get(), 1), (Span{0, 44}));
+  EXPECT_EQ(AlnMgrGetNthSeqRangeInSA(align.get(), 2), (Span{10, 24}));
+  EXPECT_EQ(AlnMgrGetNthSeqRangeInSA(align.get(), 3), (Span{0, 4}));
+}
+
+TEST(DisplayIndex, KeepsChildrenWithoutResiduesOfTheMaster) {
+  SeqAlign* const without = make_dense({"m", "b"}, {-1, 50}, {7}, {1, 2});
+  // Merged on the master, and as a part between others.
+  const OwnedAlign merged = set_of(
+      {make_dense({"m", "a"}, {10, 0}, {20}), without, make_dense({"m", "c"}, {20, 0}, {20})});
+  ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(merged.get()));
+  EXPECT_EQ(AlnMgrGetAlnLength(merged.get(), false), 37);
+  EXPECT_EQ(AlnMgrMapBioseqToSeqAlign(merged.get(), 56, AlnMgrGetNumRows(merged.get()) - 1), 0);
+  const OwnedAlign parts =
+      set_of({make_dense({"m", "a"}, {0, 0}, {5}), make_dense({"m", "a"}, {-1, 10}, {5}),
+              make_dense({"m", "a"}, {10, 20}, {5})});
+  ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(parts.get()));
+  ASSERT_EQ(AlnMgrGetNumRows(parts.get()), 2);
+  EXPECT_EQ(AlnMgrMapRowCoords(parts.get(), 7, 2), 12);
+  Span stretch;
+  ASSERT_TRUE(AlnMgrGetNthUnalignedForNthRow(parts.get(), 2, 1, &stretch));
+  EXPECT_EQ(stretch, (Span{5, 9}));
+}
+
 TEST(DisplayIndex, WhatCannotBeArrangedHasNoIndex) {
   // One sequence twice in an only child: no master.
   const OwnedAlign align = set_of({make_dense({"a", "a"}, {0, 10}, {5})});
   EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(align.get()));
   EXPECT_EQ(align->saip, nullptr);
+  // Damaged ones: a length below 0, a row without an identifier, a master that runs back.
+  const OwnedAlign shrinking(make_dense({"a", "b"}, {0, 0, 5, 5}, {5, -2}));
+  EXPECT_FALSE(AlnMgrIndexSingleChildSeqAlign(shrinking.get()));
+  const OwnedAlign nameless(make_dense({"a", "b"}, {0, 0}, {5}));
+  SeqId*& second = dense_of(nameless.get())->ids->next;
+  second = SeqIdSetFree(second);
+  EXPECT_FALSE(AlnMgrIndexSingleChildSeqAlign(nameless.get()));
+  const OwnedAlign running_back = set_of({make_dense({"a", "b"}, {10, 0, 0, 5}, {5, 5})});
+  EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(running_back.get()));
   // Sets within the sets of a set stay as they are.
   SeqAlign* inner = set_of({make_dense({"a", "b"}, {0, 10}, {5})}).release();
   const OwnedAlign deep = set_of({set_of({inner}).release()});

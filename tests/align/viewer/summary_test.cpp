@@ -77,6 +77,17 @@ TEST(WholeDisplay, ShowsPagesFromAMultipleOfTen) {
   EXPECT_EQ(text_of(missing.get(), {}, 0), "");
 }
 
+TEST(WholeDisplay, ShowsWhatIsNotAlignedAtTheEnds) {
+  const OwnedEntry first = make_sequence("lcl|a", "AAACCCGG"),
+                   second = make_sequence("lcl|b", "TTCCCA");
+  const OwnedAlign align(make_dense({"a", "b"}, {3, 2}, {3}));
+  const DefaultDisplay settings{.flags = kNameColumn | kPlainLetters,
+                                .styles = OVR_InitTessvueSAPdispStyles};
+  EXPECT_EQ(
+      printed([&](std::FILE* file) { OVR_DisplayDefaultAlign(align.get(), {}, settings, file); }),
+      "a       aaacccgg\nb       ~ttccca~\n\n");
+}
+
 TEST(WholeDisplay, ArrangesItsColumnsByFlags) {
   const OwnedEntry first = make_sequence("lcl|first", "ACGTACGTACGTTTTTTGGG"),
                    second = make_sequence("lcl|second_row", "CCCAAAAAACGTACGTACGT");

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "search_api/report/report_options.h"
+#include "search_api/report/tabular_report.h"
 #include "tests/align/alignments.h"
 #include "tests/printed.h"
 #include "tests/seqaccess/records.h"
@@ -64,6 +65,14 @@ TEST_F(DiscontinuousPairs, ShowMatchesAndMasksInColor) {
       std::string::npos)
       << text;
   EXPECT_NE(text.find("<FONT COLOR=#000000>G</FONT>"), std::string::npos) << text;
+}
+
+TEST_F(DiscontinuousPairs, HaveOneLineInTables) {
+  const std::string text = printed([&](std::FILE* file) {
+    QuorlPrintTabularResults(pair_.get(), static_cast<Bioseq*>(query_->data.pointer_value),
+                             {.subjects = 1, .believe_query = true}, file);
+  });
+  EXPECT_TRUE(text.starts_with("query\tsubject\t76.47\t17\t1\t2\t11\t26\t5\t21\t")) << text;
 }
 
 TEST_F(DiscontinuousPairs, StopAtASubjectThatIsNotThere) {

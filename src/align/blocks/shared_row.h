@@ -1,0 +1,29 @@
+// How two alignments go together along a sequence that both of them have.
+//
+// Each one comes as stretches of columns. They count the residues of the sequence in the direction
+// in which the alignment reads them, so that the numbers grow: on the minus strand a residue's
+// number is minus its position.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace quorl {
+
+struct SharedStretch {
+  int32_t columns;
+  bool has_residues;
+  int32_t first = 0;  // the number of its first residue; gaps need none
+};
+
+// Columns of one alignment or of both. Those of neither are residues between their blocks.
+struct JoinedStretch : SharedStretch {
+  bool in_first, in_second;
+};
+
+// Residues that both have share a column, and so do insertions at the same place. What the sequence
+// has between a block of one alignment and the next one of the other gets columns, too.
+std::vector<JoinedStretch> join_along(std::vector<SharedStretch> first,
+                                      std::vector<SharedStretch> second);
+
+}  // namespace quorl
