@@ -1,5 +1,6 @@
 #include "search_api/profile_setup.h"
 
+#include <cstdint>
 #include <cstdlib>
 #include <span>
 #include <string>
@@ -86,6 +87,9 @@ struct ProfileDatabase::Files {
     info.scale_factor = parameters.scale_factor;
     const auto profiles_stated = static_cast<uint32_t>(info.profile_file[1]);
     if (parameters.profiles.size() < profiles_stated) stop("Missing Karlin parameters");
+    if (!(parameters.scale_factor >= 1 && parameters.scale_factor <= INT32_MAX)) {
+      stop("The scores of an RPS QUORL database must be scaled by 1 or more");
+    }
     for (uint32_t i = 0; i < profiles_stated; ++i) karlin_k.push_back(parameters.profiles[i].K);
     info.karlin_k = karlin_k;
   }

@@ -34,6 +34,7 @@ bool start_logged_program(const std::string& banner, std::span<Arg> options, con
   if (Qel_ErrSetLogfile(log_file.strvalue, kLogAppend | kLogBanner)) {
     Qel_ErrSetOpts(1, 1);
   } else {
+    ErrSetMessageLevel(SEV_INFO);  // that of files that can't be opened
     Qel_ErrShow();
   }
   UseLocalAsnloadDataAndErrMsg();

@@ -1,6 +1,7 @@
 #include "search_api/query_reader.h"
 
 #include <algorithm>
+#include <cctype>
 #include <string>
 
 #include "objects/descriptor.h"
@@ -107,6 +108,19 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
   if (masks) *masks = all_masks.release();
   *queries_out = queries.release();
   return total;
+}
+
+void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched) {
+  int next = std::fgetc(file);
+  while (next != EOF && std::isspace(next)) next = std::fgetc(file);
+  if (next == EOF) return;
+  std::ungetc(next, file);
+  if (searched == 1) {
+    post_error("SearchAPI", SEV_WARNING, 1, 0, "Only the first query of %s is searched", name);
+  } else {
+    post_error("SearchAPI", SEV_WARNING, 1, 0, "Only the first %d queries of %s are searched",
+               searched, name);
+  }
 }
 
 }  // namespace quorl

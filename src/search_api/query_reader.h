@@ -27,4 +27,8 @@ struct QueryBatchOptions {
 int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
                              SeqLoc** queries_out, ValNode** masks);
 
+// For searches that take the first queries only: warns when the file goes on behind them, where it
+// has been read to.
+void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched);
+
 }  // namespace quorl

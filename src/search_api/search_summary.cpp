@@ -273,11 +273,8 @@ char* Quorl_GetParametersBuffer(QuorlProgramNumber program, const Quorl_SummaryR
   add_counters(lines, summary);
   add_lengths(lines, summary->db_stats);
   if (parameters->threshold != 0) {
-    if (parameters->threshold == std::floor(parameters->threshold)) {
-      lines.add("Neighboring words threshold: %ld", long(parameters->threshold));
-    } else {
-      lines.add("Neighboring words threshold: %.2f", parameters->threshold);
-    }
+    const bool is_whole = parameters->threshold == std::floor(parameters->threshold);
+    lines.add("Neighboring words threshold: %.*f", is_whole ? 0 : 2, parameters->threshold);
   }
   if (parameters->window_size) {
     lines.add("Window for multiple hits: %ld", long(parameters->window_size));

@@ -236,7 +236,8 @@ TEST_F(DomainSearches, SayWhatIsWrong) {
            Case{"qdomain -d domains -i query.fa -o query.fa", 1, "would replace the queries"},
            Case{"qdomain -d domains -i query.fa -L 20,10", 1, "Invalid subject sequence location"},
            Case{"qdomain -d domains -i query.fa -p F -L 1,9", 1, "No query range allowed"},
-           Case{"qdomain -d domains -i query.fa -m 12", 1, "non-zero status"},
+           Case{"qdomain -d domains -i query.fa -m 12", 1, "Unknown alignment view: -m 12"},
+           Case{"qdomain -d domains -i query.fa -l none/log", 1, "none/log"},
            Case{"truncate -s -4 domains.rps; qdomain -d domains -i query.fa", 1, "corrupt"},
            Case{"rm domains.aux; qdomain -d domains -i query.fa", 1, "parameters file"},
            Case{"seqdbmake -i query.fa; qdomain -d query.fa -i query.fa", 1, "Cannot map"},
@@ -306,6 +307,23 @@ TEST_F(FamilyLibraries, GiveTheSameHitsAsRecords) {
   expect_same(hits_of("profscan -P library -i query.fa -e 1e-3"), of_library, 3);
 }
 
+TEST_F(FamilyLibraries, ListTheirRecordsWithAnyLineEnds) {
+  run_all("sed 's/$/\\r/' records >other_ends && domdbmake -i other_ends -b T");
+  EXPECT_EQ(read("other_ends.rps"), read("records.rps"));
+}
+
+TEST_F(FamilyLibraries, KeepScoresAndTheirFactorTogether) {
+  run_all(
+      "domdbmake -i records -b T -n by_three -S 3 && domdbmake -i records -b T -n about -S 2.7");
+  EXPECT_EQ(read("about.rps"), read("by_three.rps"));
+  EXPECT_EQ(read("about.aux"), read("by_three.aux"));
+
+  run_all("sed -i 's/^100.000000$/0.500000/' library.aux");
+  const Outcome too_small = run("qdomain -d library -i one.fa");
+  EXPECT_EQ(too_small.status, 1);
+  EXPECT_NE(too_small.err.find("must be scaled by 1 or more"), std::string::npos) << too_small.err;
+}
+
 TEST_F(FamilyLibraries, AreScannedForEveryCopyOfADomain) {
   const std::string between = random_.protein(60);
   write("query.fa",
@@ -354,6 +372,7 @@ TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {
            Case{"profscan -P library -i one.fa -O aligns.asn", "-J option must be TRUE"},
            Case{"profscan -P library -i one.fa -o one.fa", "would replace the query"},
            Case{"profscan -P none -i one.fa", "Unable to open auxiliary file none.aux"},
+           Case{"profscan -P library -i one.fa -e 0", "expect value must be greater than zero"},
            Case{"echo A >>two.csq; profscan -P library -i one.fa",
                 "length in sequence file is 151, length in matrix file is 150"},
            Case{"truncate -s -4 library.mat; profscan -P library -i one.fa",
@@ -364,6 +383,13 @@ TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {
     EXPECT_EQ(outcome.status, 1) << c.command;
     EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.command << outcome.err;
   }
+}
+
+TEST_F(FamilyLibraries, TellWhichGapCostsTheirStatisticsAreFor) {
+  EXPECT_EQ(run("profscan -P library -i one.fa").err, "");
+  const Outcome other_costs = run("profscan -P library -i one.fa -G 10");
+  EXPECT_EQ(other_costs.status, 0);
+  EXPECT_NE(other_costs.err.find("-M BLOSUM62 -G 11 -E 1"), std::string::npos) << other_costs.err;
 }
 
 }  // namespace

@@ -1,6 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <regex>
+#include <set>
+#include <sstream>
+
 #include "tests/programs/run_program.h"
+#include "tests/random_sequences.h"
 
 namespace quorl {
 namespace {
@@ -32,6 +38,49 @@ TEST_F(Motifseed, ListsTheOccurrencesInTheDatabase) {
   EXPECT_EQ(result.out,
             "seqno=0\tlcl|near\n\nID   TURN\nPA  H-G-[AY]-C.\nHI (18 21)\n"
             "seqno=2\tlcl|twice\n\nID   TURN\nPA  H-G-[AY]-C.\nHI (3 6)\nHI (9 12)\n");
+}
+
+TEST_F(Motifseed, FindsWhatRegularExpressionsFind) {
+  const std::string letters = testing::RandomSequences().dna(600);  // residues as well
+  write("letters.fa", ">letters\n" + letters + "\n");
+  EXPECT_EQ(
+      run("seqdbmake -i letters.fa -n proteins && seqdbmake -i letters.fa -n bases -p F").status,
+      0);
+  struct Case {
+    const char *pattern, *expression;
+    size_t shortest, longest;
+  };
+  for (const Case& c : {
+           Case{"A-x(2,4)-[CG]-{T}-C", "A.{2,4}[CG][^T]C", 6, 8},
+           // Its forms take more than one word, those of the next one are too many to write out.
+           Case{"A-x(0,3)-C-x(1,3)-G-[AT](2)-x-T", "A.{0,3}C.{1,3}G[AT]{2}.T", 8, 13},
+           Case{"A-C-x(0,9)-G-T-x(0,9)-C-A", "AC.{0,9}GT.{0,9}CA", 6, 24},
+       }) {
+    std::set<size_t> ends;  // of all matches
+    const std::regex expression(c.expression);
+    const auto matches = [&](size_t from, size_t to) {
+      return std::regex_match(letters.begin() + from, letters.begin() + to, expression);
+    };
+    for (size_t end = c.shortest; end <= letters.size(); ++end) {
+      for (size_t length = c.shortest; length <= std::min(c.longest, end); ++length) {
+        if (matches(end - length, end)) ends.insert(end);
+      }
+    }
+    ASSERT_FALSE(ends.empty());
+    write("patterns", std::string("PA  ") + c.pattern + "\n");
+    for (const char* program : {"patternp -d proteins", "pattern -d bases"}) {
+      std::istringstream lines(run(std::string("motifseed -k patterns -p ") + program).out);
+      std::set<size_t> found;
+      for (std::string line; std::getline(lines, line);) {
+        if (!line.starts_with("HI (")) continue;
+        const size_t from = std::stoul(line.substr(4)),
+                     end = std::stoul(line.substr(line.rfind(' ')));
+        EXPECT_TRUE(matches(from - 1, end)) << c.pattern << line;
+        found.insert(end);
+      }
+      EXPECT_EQ(found, ends) << c.pattern << program;
+    }
+  }
 }
 
 TEST_F(Motifseed, FindsSubjectsThatHaveThePatternToo) {

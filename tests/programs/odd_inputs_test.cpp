@@ -1,5 +1,6 @@
 // What careless users and damaged disks hand to the programs: the right answer, or a message and a
 // failure.
+#include <algorithm>
 #include <filesystem>
 #include <random>
 #include <string_view>
@@ -117,6 +118,35 @@ TEST_F(OddInputs, QueriesWithoutUsableLettersFailAlone) {
     if (std::string_view(search).starts_with("qpair")) continue;  // reads one query only
     EXPECT_EQ(run(std::string(search) + " -i both.fa").status, 0) << search;
   }
+}
+
+TEST_F(OddInputs, ThresholdsBeyondAllWordsLeaveTheIdenticalOnes) {
+  for (const std::string search :
+       {"qmain -p quorlp -d p -i p.fa -m 8 -f ", "qmain -p quorlp -d p -i p.fa -m 8 -W 6 -f "}) {
+    const Outcome high = run(search + "1000");
+    EXPECT_GE(std::ranges::count(high.out, '\n'), 30) << search;
+    EXPECT_EQ(run(search + "1e300").out, high.out) << search;
+  }
+}
+
+TEST_F(OddInputs, QueriesThatAreNotSearchedAreTold) {
+  write("one.fa", ">one\n" + proteins_[3] + "\n\n");
+  write("two.fa", read("one.fa") + ">two\n" + proteins_[4] + "\n");
+  write("pattern", "PA  " + proteins_[3].substr(10, 5) + "\n");
+  for (const std::string search :
+       {"motifseed -k pattern", "qprofile -d p -j 2 -Q matrix -o report"}) {
+    const Outcome one = run(search + " -i one.fa"), two = run(search + " -i two.fa");
+    EXPECT_EQ(two.out, one.out) << search;
+    EXPECT_EQ(one.err.find("Only the first"), std::string::npos) << one.err;
+    EXPECT_NE(two.err.find("Only the first query of two.fa is searched"), std::string::npos)
+        << two.err;
+  }
+}
+
+TEST_F(OddInputs, RunsWithoutTheirLogSaySo) {
+  const Outcome outcome = run("seqdbmake -i p.fa -n other -l no/such/log");
+  EXPECT_EQ(outcome.status, 0);
+  EXPECT_NE(outcome.err.find("no/such/log"), std::string::npos) << outcome.err;
 }
 
 TEST_F(OddInputs, InputsAreNotOverwritten) {

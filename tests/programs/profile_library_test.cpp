@@ -73,6 +73,7 @@ TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
            Case{"cp lib/a.csq lib/b.csq", "mtxbuild -z 1",
                 "old query has length 20, new query has length 32"},
            Case{":", "mtxbuild -z 1 -S 1e12", "difference is >= allowed score range"},
+           Case{":", "mtxbuild -z 1 -S -1", "The scaling factor must be positive"},
            Case{"truncate -s 3000 lib/b.mtx", "mtxprep", "Matrix file lib/b.mtx is damaged"},
            Case{"cp lib/a.mtx lib/b.mtx", "mtxprep", "Matrix file lib/b.mtx is damaged"},
            Case{"head -n 9 lib/set.aux >x; mv x lib/set.aux", "mtxprep", "lacks parameters"},

@@ -212,6 +212,7 @@ TEST_F(Qgreedy, FailsWithAMessage) {
   } cases[] = {
       {"-D 4", "-J option must be TRUE"},
       {"-D 5 -V T", "-J option must be TRUE"},
+      {"-D 6", "Unknown type of output: -D 6"},
       {"-d missing", "missing"},
       {"-i missing", "missing"},
       {"-D 0 -o .", "Unable to open output file"},
@@ -231,6 +232,16 @@ TEST_F(Qgreedy, FailsWithAMessage) {
         << outcome.out << outcome.err;
   }
   EXPECT_EQ(read("reads.fa"), reads);
+}
+
+TEST_F(Qgreedy, TellsWhenAnOptionHasNoEffect) {
+  const std::string search = "qgreedy -d contigs -i reads.fa -J T ";
+  for (const char* options : {"-D 0 -Q masked", "-D 3 -O aligns", "-D 4 -O aligns"}) {
+    const Outcome outcome = run(search + options);
+    EXPECT_EQ(outcome.status, 0) << options;
+    EXPECT_NE(outcome.err.find("has no effect without -D 2"), std::string::npos) << options;
+  }
+  EXPECT_EQ(run(search + "-Q masked -O aligns").err, "");
 }
 
 }  // namespace

@@ -407,6 +407,10 @@ TEST_F(QmainOptions, ContradictionsAreRefused) {
     EXPECT_NE(outcome.status, 0) << options;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << options << ": " << outcome.err;
   }
+  // A search without the profile that it was given says so.
+  const Outcome plain = run("qmain -p quorlp -R profile.chk -d p -i p.q");
+  EXPECT_EQ(plain.status, 0);
+  EXPECT_NE(plain.err.find("-R has no effect without -p psitquorln"), std::string::npos);
   // No two words lie farther apart than subjects are searched at once.
   EXPECT_EQ(run("qmain -p quorlp -A 2000000000 -d p -i p.q").status, 0);
 }

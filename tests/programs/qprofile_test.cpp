@@ -87,6 +87,39 @@ TEST_F(ProfileSearches, GoOnFromACheckpointWithTheRoundThatWroteIt) {
   EXPECT_NE(outcome.err.find("Error recovering from checkpoint"), std::string::npos);
 }
 
+TEST_F(ProfileSearches, MakeOfAnAlignmentWhatTheyMakeOfTheirHits) {
+  // Ends that all share make every hit reach from end to end.
+  const auto with_ends = [](const std::string& middle) { return "WCWHW" + middle + "WHWCW"; };
+  const std::string middle = random_.protein(100), query = with_ends(middle);
+  std::vector<std::string> rows = {query};
+  std::string database;
+  for (int i = 0; i < 7; ++i) {
+    rows.push_back(with_ends(random_.mutate(middle, 40)));
+    database += ">relative\n" + rows.back() + "\n";
+  }
+  write("query.fa", ">query\n" + query + "\n");
+  write("family", database);
+  EXPECT_EQ(run("seqdbmake -i family").status, 0);
+  const std::string search = "qprofile -d family -i query.fa -m 8 -t F ";
+  const Outcome second_round = run(search + "-j 2 -Q found");
+  EXPECT_EQ(second_round.status, 0) << second_round.err;
+
+  // Two blocks, the query in the last row.
+  std::string alignment;
+  for (const size_t from : {0, 60}) {
+    for (size_t i = rows.size(); i-- > 0;) {
+      alignment += "row" + std::to_string(i) + "  " + rows[i].substr(from, 60) + "\n";
+    }
+    alignment += "\n";
+  }
+  write("alignment", alignment);
+  const Outcome restart = run(search + "-B alignment -Q given");
+  EXPECT_EQ(restart.status, 0) << restart.err;
+  EXPECT_NE(read("given"), "");
+  EXPECT_EQ(read("given"), read("found"));
+  EXPECT_TRUE(second_round.out.ends_with(restart.out));
+}
+
 TEST_F(ProfileSearches, TellThatASingleRoundMakesNoProfile) {
   const Outcome single = run("qprofile -d family -i query.fa -C one.chk -Q one.txt");
   EXPECT_NE(single.err.find("-C writes no checkpoint"), std::string::npos) << single.err;

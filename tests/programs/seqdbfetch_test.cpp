@@ -103,6 +103,9 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
       {"-d p -P 5", 3, "PIG 5 not found"},
       {"-d p -s 7 -T T", 4, "Taxonomy information is not available"},
       {"-d p -s 7 -o /none/x", 1, "Could not open /none/x"},
+      {"-d p", 0, "No sequences are named with -s or -i"},
+      {"-d p -s 7 -i gone", 0, "-i has no effect"},
+      {"-d p -s 7 -D 1", 0, "-s and -i have no effect"},
       {"-d p -s " + std::string(200, 'x') + ",7", 3, "1 invalid Kx"},
   };
   for (const auto& [options, status, message] : cases) {

@@ -92,6 +92,20 @@ TEST_F(Seqdbmake, LosesNoSequenceOfARecordUnnoticed) {
   EXPECT_NE(fasta.find("GGGGCCCCACGT\n", fasta.find("GGGGCCCCACGT\n") + 1), std::string::npos);
 }
 
+TEST_F(Seqdbmake, ReportsNamesThatOccurTwiceWhenAsked) {
+  write("once.fa", ">lcl|a\nMA\n>lcl|b\nMAA\n");
+  write("twice.fa", ">lcl|a\nMA\n>lcl|b\nMAA\n>lcl|a\nMAAA\n");
+  const auto messages = [](const std::string& options) {
+    const Outcome outcome = run("seqdbmake -o T " + options);
+    EXPECT_EQ(outcome.status, 0) << options;
+    return outcome.err;
+  };
+  EXPECT_EQ(messages("-i twice.fa"), "");
+  EXPECT_EQ(messages("-i once.fa -V T"), "");
+  EXPECT_NE(messages("-i twice.fa -V T").find("Non-unique or not-sorted string IDs found"),
+            std::string::npos);
+}
+
 TEST_F(Seqdbmake, NamesEachOfSeveralInputs) {
   std::filesystem::create_directory("in");
   write("in/a.fa", ">a1\nMA\n>a2\nMAA\n>a3\nMAAA\n");

@@ -86,6 +86,7 @@ TEST_F(Arguments, AreRefusedWithAMessage) {
       {{"-n", "4294967297"}, "ERROR: Number [4294967297] is bad or out of range [-10 to 10]"},
       {{"-e", "-2"}, "ERROR: E-value [-2] is bad or out of range [-1 to ?]"},
       {{"-e", "nan"}, "ERROR: E-value [nan] is bad or out of range [-1 to ?]"},
+      {{"-e", "1e999"}, "ERROR: E-value [1e999] is bad or out of range [-1 to ?]"},
       {{"-F", "maybe"}, "ERROR: Filter [maybe] must be one of {'T', 't', 'F', 'f'} or omitted"},
       {{"-v", "-v", "-v", "-v"}, "ERROR: Verbosity allowed no more than 3 times"},
       {{"-i", "a"}, "ERROR: Output was not given an argument"},

@@ -80,7 +80,7 @@ std::optional<std::vector<std::string>> read_list(const char* path) {
   bool at_start = true;
   for (int c; (c = std::getc(file)) != EOF; at_start = c == '\n') {
     if (at_start) names.emplace_back();
-    if (c != '\n') names.back() += static_cast<char>(c);
+    if (c != '\n' && c != '\r') names.back() += static_cast<char>(c);
   }
   Qel_FileClose(file);
   return names;

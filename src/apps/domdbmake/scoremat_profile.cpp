@@ -61,7 +61,7 @@ bool take_scores(const Pssm& pssm, ScorematProfile* profile) {
 }
 
 // Computes the scores from the target frequencies. 0, or a negative number that tells what is wrong.
-int32_t RPSUpdateStatistics(const Pssm& pssm, double scale, ScorematProfile* profile) {
+int32_t RPSUpdateStatistics(const Pssm& pssm, ScorematProfile* profile) {
   const std::vector<uint8_t> query = residues_of(query_of(pssm));
   if (query.size() != profile->rows.row_count()) return -1;
   QUORL_ScoreBlk block(kZorvstdaa, 1);
@@ -83,11 +83,10 @@ int32_t RPSUpdateStatistics(const Pssm& pssm, double scale, ScorematProfile* pro
   if (list != ScorematList::kComplete) return -6;
 
   if (_PSIConvertFreqRatiosToPSSM(&data, query.data(), block) != 0 ||
-      !profscanScaling(&data, query.data(), scale, true, &block)) {
+      !profscanScaling(&data, query.data(), profile->scale, true, &block)) {
     return -7;
   }
   profile->rows = std::move(data.scaled_pssm);
-  profile->scale = QUORL_Nint(scale);
   profile->K = block.kbp_gap_psi[0].K;
   return 0;
 }
@@ -118,7 +117,7 @@ std::optional<ScorematProfile> make_profile(const PssmWithParameters& record,
       .matrix = given && given->matrixName ? given->matrixName : defaults.matrix,
       .gap_open = given && given->gapOpen ? given->gapOpen : defaults.gap_open,
       .gap_extend = given && given->gapExtend ? given->gapExtend : defaults.gap_extend,
-      .scale = 0,
+      .scale = QUORL_Nint(defaults.scale),
       .K = 0,
       .rows = SQuorlScoreMatrix(static_cast<size_t>(query_length), kAminoAcidCodes)};
   if (pssm.finalData) {
@@ -134,7 +133,7 @@ std::optional<ScorematProfile> make_profile(const PssmWithParameters& record,
       report("No residue frequency data available");
       return std::nullopt;
     }
-    if (const int32_t status = RPSUpdateStatistics(pssm, defaults.scale, &profile)) {
+    if (const int32_t status = RPSUpdateStatistics(pssm, &profile)) {
       post_error("domdbmake", SEV_ERROR, 0, 0, "PSSM creation failed with error %d", status);
       return std::nullopt;
     }

@@ -14,7 +14,7 @@ namespace quorl {
 struct ScorematDefaults {
   std::string matrix;
   int32_t gap_open, gap_extend;
-  double scale;  // of scores that are computed from frequencies
+  double scale;  // of scores that are computed from frequencies; used as a whole number
 };
 
 struct ScorematProfile {

@@ -19,6 +19,7 @@
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
 #include "search_api/program_start.h"
+#include "search_api/query_reader.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/alphabet.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -194,6 +195,7 @@ bool MotifSearch::read_query(std::FILE* file) {
       return false;
     }
     query_ = read_seed_query(sequence, options[kFilter].intvalue ? "T" : "F", search_.params);
+    warn_of_further_queries(file, options[kQuery].strvalue, 1);
   }
   return true;
 }

@@ -122,6 +122,7 @@ int16_t Qel_Main() {
     PROFSCANPrintHelp(false, 80, "mtxbuild", stdout);
     return 1;
   }
+  if (!(options[kScale].floatvalue > 0)) stop_with("The scaling factor must be positive\n");
 
   const MatrixLibraryNames names = profscanMakeFileNames(options[kLibrary].strvalue);
   const std::vector<std::string> checkpoints =

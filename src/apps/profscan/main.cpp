@@ -30,6 +30,7 @@
 #include "runtime/settings/data_directory.h"
 #include "runtime/text/text.h"
 #include "search_api/program_start.h"
+#include "search_api/query_reader.h"
 #include "search_api/report/report_text.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/profile_rescale.h"
@@ -187,6 +188,11 @@ void scan(Bioseq* protein, const QUORL_OptionsBlk& options, const MatrixLibraryN
   if (RPSfindUngappedLambda(library.matrix.c_str()) == 0) {
     stop_with("Cannot identify matrix " + library.matrix);
   }
+  if (library.gap_open != options.gap_open_cost || library.gap_extend != options.gap_extend_cost) {
+    post_error("profscan", SEV_WARNING, 1, 0,
+               "E values are those of the library's gap costs: search it with -M %s -G %d -E %d",
+               library.matrix.c_str(), library.gap_open, library.gap_extend);
+  }
   const std::vector<uint8_t> residues = masked_residues(protein);
   const ReportedQuery query(protein);
   std::FILE* const file = report->file();
@@ -237,6 +243,7 @@ int16_t Qel_Main() {
   if (!Qel_GetArgs("profscan", std::size(myargs), myargs)) return 1;
   if (!SeqEntryLoad()) return 1;
   UseLocalAsnloadDataAndErrMsg();
+  ErrSetMessageLevel(SEV_WARNING);  // they say why options are refused
   if (integer(kArgHelp)) {
     PROFSCANPrintHelp(false, 90, "profscan", stdout);
     return 1;
@@ -256,6 +263,7 @@ int16_t Qel_Main() {
   }
   const Owned<SeqEntry, SeqEntryFree> entry(
       FastaToSeqEntryEx(query_file, false, nullptr, integer(kArgBelieveQuery)));
+  if (entry) warn_of_further_queries(query_file, text(kArgQuery), 1);
   Qel_FileClose(query_file);
 
   const OwnedOptions options = make_options();

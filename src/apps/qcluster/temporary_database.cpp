@@ -54,8 +54,7 @@ std::string make_temporary_database(const std::string& input, bool is_protein, b
                                                      .base_name = name,
                                                      .id_prefix = above + file,
                                                      .is_protein = is_protein,
-                                                     .parse_ids = parse_ids,
-                                                     .check_non_unique = true});
+                                                     .parse_ids = parse_ids});
   if (!options || FastaToQuorlDB(&*options) != kInputDone) {
     post_error("qcluster", SEV_FATAL, 1, 0, "qcluster: Unable to make a database of %s\n",
                input.c_str());

@@ -13,6 +13,7 @@
 #include "search_api/program_run.h"
 #include "search_api/program_start.h"
 #include "search_api/query_range.h"
+#include "search_api/report/report_view.h"
 #include "search_api/search_options.h"
 #include "search_core/engine/options.h"
 #include "seqdb/reader.h"
@@ -171,10 +172,14 @@ int16_t Qel_Main() {
   if (!Qel_GetArgs(with_version("qdomain").c_str(), std::size(myargs), myargs)) return 1;
   if (Qel_StringCmp(text(kArgLogFile), "stderr") != 0 &&
       !Qel_ErrSetLogfile(text(kArgLogFile), kLogAppend | kLogBanner)) {
+    ErrSetMessageLevel(SEV_INFO);  // that of files that can't be opened
     Qel_ErrShow();
     return 1;
   }
   ErrSetMessageLevel(SEV_WARNING);
+  if (const int32_t view = integer(kArgView); view < kViewPairwise || view > kViewAsnBinary) {
+    return stop("Unknown alignment view: -m " + std::to_string(view));
+  }
   if (const char* queries =
           endangered_input({text(kArgOutput), text(kArgAsnOutput)}, {text(kArgQuery)})) {
     return stop(std::string("The report would replace the queries in ") + queries);

@@ -4,6 +4,7 @@
 #include "apps/qgreedy/core_search.h"
 #include "apps/qgreedy/greedy_arguments.h"
 #include "apps/qgreedy/legacy_search.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/process_main.h"
 #include "search_api/program_run.h"
 #include "search_api/program_start.h"
@@ -11,20 +12,37 @@
 
 namespace quorl {
 
+namespace {
+
+// Some outputs only accompany a report.
+void warn_of_missing_report(bool for_core) {
+  const int32_t kind = integer(kArgOutputKind);
+  if (kind == kOutputReport || (!for_core && kind >= kOutputAsnText)) return;
+  for (const GreedyArgument option : {kArgAsnOutput, kArgMaskedQuery}) {
+    if (!text(option)) continue;
+    post_error("qgreedy", SEV_WARNING, 1, 0, "The option -%c has no effect without -D 2",
+               myargs[option].tag);
+  }
+}
+
+}  // namespace
+
 int16_t Qel_Main() {
   if (!start_program(with_version("qgreedy"), myargs)) return 1;
+  const int32_t kind = integer(kArgOutputKind);
+  if (kind < kOutputEndpoints || kind > kOutputAsnBinary) {
+    return stop("Unknown type of output: -D " + std::to_string(kind));
+  }
   if (const char* queries = endangered_input(
           {text(kArgOutput), text(kArgAsnOutput), text(kArgMaskedQuery)}, {text(kArgQuery)})) {
     return stop(std::string("The output would replace the queries in ") + queries);
   }
   const OwnedReadDB database(readdb_new(text(kArgDatabase), /*protein=*/false));
   if (!database) return stop(std::string("Unable to open ") + text(kArgDatabase));
-  const bool core_output = integer(kArgOutputKind) >= kOutputReport && !text(kArgMaskedQuery);
-  if (!integer(kArgForceOld) && core_output && !text(kArgKxList) &&
-      readdb_use_new_quorl(database.get())) {
-    return Main_new();
-  }
-  return Main_old();
+  const bool for_core = kind >= kOutputReport && !text(kArgMaskedQuery) && !integer(kArgForceOld) &&
+                        !text(kArgKxList) && readdb_use_new_quorl(database.get());
+  warn_of_missing_report(for_core);
+  return for_core ? Main_new() : Main_old();
 }
 
 }  // namespace quorl

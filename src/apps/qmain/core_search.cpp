@@ -46,8 +46,11 @@ int32_t batch_letters(const SQuorlOptions* options) {
 
 // The profile of a search that starts from one; null for any other search.
 Quorl_PsiCheckpointLoc* checkpoint_location(QuorlProgramNumber program) {
-  if (program != kPsiTquorln) return nullptr;
   const char* name = text(kArgCheckpoint);
+  if (program != kPsiTquorln) {
+    if (name) warn("The option -R has no effect without -p psitquorln");
+    return nullptr;
+  }
   if (!name) {
     stop("PSI-TQUORLN requires that a checkpoint file be specified (use the -R option).");
     return nullptr;

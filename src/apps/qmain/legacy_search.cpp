@@ -1,7 +1,6 @@
 #include "apps/qmain/legacy_search.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdlib>
 #include <memory>
 #include <span>
@@ -226,7 +225,7 @@ class LegacyRun {
       stop("quorl: Only " + std::to_string(queries.size()) + " queries found!\n");
       return false;
     }
-    warn_of_further_queries();
+    warn_of_further_queries(queries_, text(kArgQuery), integer(kArgConcatenated));
     if (!print_head(queries)) return false;
 
     JoinedSearch search({.program = text(kArgProgram),
@@ -281,14 +280,6 @@ class LegacyRun {
     post_held(search);
     QuorlErrorPrint(search->error_list);
     QuorlDeleteUserErrorString(name);
-  }
-
-  void warn_of_further_queries() {
-    int next = fgetc(queries_);
-    while (next != EOF && isspace(next)) next = fgetc(queries_);
-    if (next == EOF) return;
-    post_error("qmain", SEV_WARNING, 1, 0, "Only the first %d queries of %s are searched",
-               integer(kArgConcatenated), text(kArgQuery));
   }
 
   // What stands above the hits of these queries, or of others that are named later. False when the

@@ -12,6 +12,7 @@
 #include "runtime/errors/held_posts.h"
 #include "runtime/files/files.h"
 #include "search_api/checkpoint_reader.h"
+#include "search_api/query_reader.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -82,7 +83,11 @@ std::unique_ptr<ProfileQuery> QueryReader::read_first() {
   file_ = Qel_FileOpen(name, "r");
   if (!file_) return refuse("quorl: Unable to open input file %s\n", name);
   auto query = read_fasta_query();
-  return query ? std::move(query) : refuse("Unable to read input FASTA file\n");
+  if (!query) return refuse("Unable to read input FASTA file\n");
+  if (text(kArgMatrixOutput) || text(kArgRestart) || text(kArgAlignmentRestart)) {
+    warn_of_further_queries(file_, name, 1);
+  }
+  return query;
 }
 
 std::unique_ptr<ProfileQuery> QueryReader::MarvuReadNextQuerySequence() {

@@ -76,6 +76,17 @@ int molecule_of(const char* letter) {
   return Qel_StringICmp(letter, "F") == 0 ? kNucleotideDb : kAnyDb;
 }
 
+// Which of the wishes are not met, as others go before them; null when all are.
+const char* idle_wish(const SeqdbfetchRequest& request) {
+  if (request.info_only || request.pig != -1) return nullptr;
+  const bool has_names = request.ids || request.id_file;
+  if (request.dump != kNoDump) {
+    return has_names ? "-D takes the whole database: -s and -i have no effect" : nullptr;
+  }
+  if (!has_names) return "No sequences are named with -s or -i, nor all taken with -D";
+  return request.ids && request.id_file ? "-s names the sequences: -i has no effect" : nullptr;
+}
+
 }  // namespace
 
 int16_t Qel_Main() {
@@ -98,6 +109,11 @@ int16_t Qel_Main() {
   request.info_only = options[kInfoOnly].intvalue;
   if (options[kPig].intvalue) request.pig = options[kPig].intvalue;
 
+  if (const char* message = idle_wish(request)) {
+    const int16_t shown = ErrSetMessageLevel(SEV_WARNING);
+    post_error("seqdbfetch", SEV_WARNING, 0, 0, "%s", message);
+    ErrSetMessageLevel(shown);
+  }
   if (is_same_file(options[kOutput].strvalue, request.id_file)) {
     post_error("seqdbfetch", SEV_ERROR, 0, 0, "The output would replace the list in %s",
                request.id_file);

@@ -65,7 +65,7 @@ bool ProfileRowWriter::finish() {
 
 ProfileWordTable::ProfileWordTable(ProfileFormat format, double threshold, int32_t word_length)
     : format_(format),
-      threshold_(threshold == 0 ? kUsualThreshold : std::max(0, static_cast<int32_t>(threshold))),
+      threshold_(threshold == 0 ? kUsualThreshold : word_threshold(threshold)),
       word_length_(word_length),
       hits_(iexp(kBase, word_length)) {}
 

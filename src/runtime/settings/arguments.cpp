@@ -35,7 +35,7 @@ std::optional<int32_t> read_integer(const char* text) {
 std::optional<double> read_real(const char* text) {
   char* end;
   const double value = std::strtod(text, &end);
-  if (end == text || std::isnan(value)) return std::nullopt;
+  if (end == text || !std::isfinite(value)) return std::nullopt;
   return value;
 }
 

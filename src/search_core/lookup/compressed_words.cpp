@@ -82,7 +82,7 @@ QuorlCompressedAaLookupTable* QuorlCompressedAaLookupTableNew(
     const QuorlSequenceBlk* query, const QuorlSeqLoc* lookup_segments,
     const LookupTableOptions* lookup_options, const QuorlScoreBlk* sbp) {
   auto table = std::make_unique<Table>();
-  table->threshold = static_cast<int32_t>(lookup_options->threshold * kScoreScale);
+  table->threshold = word_threshold(lookup_options->threshold * kScoreScale);
   table->word_length = lookup_options->word_size;
   const int32_t size = table->word_length == 6 ? 15 : 10;
   table->compressed_alphabet_size = size;

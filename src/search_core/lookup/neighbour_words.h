@@ -32,6 +32,11 @@ struct RankedRow {
   int32_t best() const { return scores.front(); }
 };
 
+// The threshold as scores compare with it. No word reaches the highest.
+inline int32_t word_threshold(double threshold) {
+  return static_cast<int32_t>(std::clamp(threshold, 0.0, 1e9));
+}
+
 // Finds the cells of all words that reach a threshold. A word's cell is the number whose digits are
 // its letters, the first one highest.
 template <class Cell>

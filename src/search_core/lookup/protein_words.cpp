@@ -153,7 +153,7 @@ void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
 
 QuorlAaLookupTable* QuorlAaLookupTableNew(const LookupTableOptions* lookup_options) {
   auto* table = new QuorlAaLookupTable();
-  table->threshold = static_cast<int32_t>(lookup_options->threshold);
+  table->threshold = word_threshold(lookup_options->threshold);
   table->word_length = lookup_options->word_size;
   table->mask = (1 << (kBits * table->word_length)) - 1;
   int32_t largest = 0;

@@ -180,7 +180,8 @@ bool SeqdbmakeCreateStringIndex(const std::string& base, bool is_protein, bool s
   const std::unique_ptr<ISAMObject> index(ISAMObjectNew(kStringIsam,
                                                         name(volume_file::kStringData).c_str(),
                                                         name(volume_file::kStringIndex).c_str()));
-  ISAMSetDataSorted(index.get());
+  // Sorted data are not looked through, so equal keys would go unseen.
+  if (!check_non_unique) ISAMSetDataSorted(index.get());
   ISAMSetCheckForNonUnique(index.get(), check_non_unique);
   const int32_t status = ISAMMakeIndex(index.get(), 0, sparse);
   if (status != kIsamFound) {
