@@ -32,6 +32,8 @@ void AddOriginBlock(FFWork& work);
 void AddSequenceBlock(FFWork& work);
 void AddContigBlock(FFWork& work);
 void AddSlashBlock(FFWork& work);
+void AddRefStatsBlock(FFWork& work);
+void AddFeatStatsBlock(FFWork& work);
 
 // Blocks that only name their item get their text from these. Empty when the item is gone, or has
 // nothing to say. Each also puts what it says into the section's records for other programs.

@@ -44,6 +44,12 @@ TEST(AlignmentAccess, RowsOfDenseSegmentsBeginAndEndInTheAlignmentsDirection) {
   EXPECT_EQ(SeqAlignLengthForId(align.get(), b.get()), 30);
 }
 
+TEST(AlignmentAccess, DamagedRowsEndAtTheLastPositionThereIs) {
+  const OwnedAlign align(make_dense({"a", "b"}, {INT32_MAX - 2, 0}, {10}));
+  EXPECT_EQ(ends_of(align.get(), 0), (Ends{INT32_MAX - 2, INT32_MAX - 1, 0}));
+  EXPECT_EQ(ends_of(align.get(), 1), (Ends{0, 9, 0}));
+}
+
 TEST(AlignmentAccess, StandardSegmentsTakeStrandsAndIdentifiersFromTheirLocations) {
   const OwnedAlign align(
       make_standard({{interval("lcl|q", 5, 9), interval("lcl|s", 40, 60)},

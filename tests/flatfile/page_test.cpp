@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "flatfile/blocks.h"
 #include "objects/citation/bibliography.h"
 #include "objects/citation/lumedo_entry.h"
 #include "objects/citation/pharlit_entry.h"
@@ -18,6 +19,7 @@
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "tests/flatfile/printed_pages.h"
+#include "tests/objects/record_streams.h"
 
 namespace quorl {
 namespace {
@@ -565,6 +567,30 @@ TEST(FlatFile, TellsWhichRecordsAnotherWasAssembledFrom) {
       << page;
 }
 
+TEST(FlatFile, ListsEachStretchOfAnAssemblyAndLeavesItAsItIs) {
+  const OwnedEntry record = read_record(R"(Seq-entry ::= seq {
+    id { local str "x" , tpv { accession "BK000001" } } ,
+    descr { user { type str "TpaAssembly" , data { } } } ,
+    inst { repr virtual , mol dna , length 90 , hist { assembly {
+      { type disc , segs disc {
+        { type partial , dim 2 , segs std { { dim 2 , loc {
+          int { from 60 , to 69 , id local str "x" } ,
+          int { from 0 , to 9 , strand minus , id mardeck { accession "AB000003" } } } } } } } } ,
+      { type diags , dim 2 , segs dendiag {
+        { dim 2 , ids { local str "x" , mardeck { accession "AB000001" } } ,
+          starts { 0 , 5 } , len 10 } ,
+        { dim 2 , ids { local str "x" , mardeck { accession "AB000001" } } ,
+          starts { 20 , 25 } , len 10 } } } } } } })");
+  const std::string before = text_of(record.get(), SeqEntryAsnWrite);
+  const std::string page = printed(record.get(), in(FLAT_MARDECK));
+  EXPECT_NE(page.find("            1-10                AB000001           6-15\n"
+                      "            21-30               AB000001           26-35\n"
+                      "            61-70               AB000003           1-10                c\n"),
+            page.npos)
+      << page;
+  EXPECT_EQ(text_of(record.get(), SeqEntryAsnWrite), before);
+}
+
 TEST(FlatFile, AFullDiskIsAFailure) {
   const OwnedEntry record = read_record(kCatRecord);
   std::FILE* full = std::fopen("/dev/full", "w");
@@ -594,6 +620,55 @@ TEST(FlatFile, DamagedPositionsGiveAPageAllTheSame) {
         printed(read_record(cat_record_with("from 2 , to 13", location)).get(), in(FLAT_MARDECK));
     EXPECT_TRUE(page.ends_with("//\n")) << location;
   }
+}
+
+TEST(FlatFile, NumbersAtTheEndOfTheirRangeDoNotRunOver) {
+  const OwnedEntry far = read_record(cat_record_with("from 2 , to 13", "from 2 , to 2147483647"));
+  const auto page = exchanged(far.get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_ASN1));
+  ASSERT_TRUE(page);
+  for (const VQFeature& feature : each(page->feature_table)) {
+    for (const VQInterval& interval : each(feature.intervals)) EXPECT_GE(interval.to, 0);
+  }
+  const std::string numbered = printed(
+      read_record(cat_record_with("pub { pub { article {",
+                                  "pub { pub { gen { cit \"unpublished\" ,\n"
+                                  " authors { names str { \"Rex T.\" } } , date std { year 1999 } ,"
+                                  " serial-number 2147483647 } } } ,\n pub { pub { article {"))
+          .get(),
+      in(FLAT_MARDECK));
+  EXPECT_NE(numbered.find("REFERENCE   1 "), numbered.npos) << numbered;
+  EXPECT_NE(numbered.find("REFERENCE   2 "), numbered.npos) << numbered;
+}
+
+TEST(FlatFile, TextsOfNothingButAPeriodLeaveTheirLabelsInPlace) {
+  struct Case {
+    const char *text, *line;
+    FlatFormat format = FLAT_MARDECK;
+  };
+  for (const Case& one : {
+           Case{"J. Cats", "\nRL   .\n", FLAT_EMBL},
+           Case{"Grown in the dark.", "\nCOMMENT     .\n"},
+           Case{"Eukaryota; Metazoa", "\n            .\n"},
+       }) {
+    const std::string page =
+        printed(read_record(cat_record_with(one.text, " .")).get(), in(one.format));
+    EXPECT_NE(page.find(one.line), page.npos) << page;
+  }
+}
+
+TEST(FlatFile, KeepsPlacesForStatistics) {
+  FFJob job;
+  FFSection section;
+  FFWork work(job);
+  work.section = &section;
+  AddRefStatsBlock(work);
+  AddFeatStatsBlock(work);
+  ASSERT_EQ(section.blocks.size(), 2u);
+  EXPECT_EQ(section.blocks[0]->text, "REFSTATS    placeholder\n");
+  EXPECT_EQ(section.blocks[1]->text, "FEATSTATS   placeholder\n");
+  job.format = FLAT_EMBL;
+  AddRefStatsBlock(work);
+  EXPECT_EQ(section.blocks.size(), 2u);
 }
 
 TEST(FlatFile, AGapIsAFeature) {

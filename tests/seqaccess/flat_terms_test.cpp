@@ -3,12 +3,14 @@
 #include "objects/citation/bibliography.h"
 #include "objects/features/feature.h"
 #include "objects/general.h"
+#include "objects/organism.h"
 #include "seqaccess/flat_terms/database_names.h"
 #include "seqaccess/flat_terms/feature_keys.h"
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "seqaccess/flat_terms/qualifier_check.h"
 #include "tests/collected_posts.h"
+#include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -146,6 +148,31 @@ TEST(DatabaseNames, AreKnownWhateverTheirCase) {
   EXPECT_TRUE(DbxrefIsValid("GO").is_valid);
   EXPECT_FALSE(DbxrefIsValid("").is_valid);
   EXPECT_FALSE(DbxrefIsValid("nowhere").is_valid);
+}
+
+TEST(DatabaseNames, AreAllAddedToARecord) {
+  const AnnotatedRecord record(100);
+  SeqFeat* const gene = record.gene(on_dna(0, 9), "first");
+  const SeqFeat* const second_gene = record.gene(on_dna(20, 29), "second");
+  SeqFeat* const coding_region = record.coding(on_dna(0, 9));
+  BioSource* const source = BioSourceNew();
+  const SeqFeat* const source_feature =
+      record.add(record.dna, SEQFEAT_BIOSRC, source, on_dna(0, 99));
+  AddDbxrefsToSeqFeat(gene);
+  record.index();
+  AddAllDbxrefsToBioseq(record.dna);
+
+  EXPECT_EQ(ValNodeLen(gene->dbxref), 2 * ValNodeLen(coding_region->dbxref));
+  EXPECT_EQ(ValNodeLen(source_feature->dbxref), ValNodeLen(source->org->db));
+  EXPECT_EQ(second_gene->dbxref, nullptr);
+  std::string_view last;
+  for (const ValNode& node : each(coding_region->dbxref)) {
+    const auto* reference = record_of<Dbtag>(&node);
+    EXPECT_TRUE(DbxrefIsValid(reference->db).is_valid) << reference->db;
+    EXPECT_EQ(reference->tag->id, 42);
+    last = reference->db;
+  }
+  EXPECT_EQ(last, "VBRC");  // those of the reference collection come behind
 }
 
 TEST(Authors, AreListedAsEachStyleDoes) {

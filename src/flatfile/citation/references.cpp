@@ -80,7 +80,8 @@ std::unique_ptr<FFRefBlock> AddPub(const FFWork& work, const Pubdesc& publicatio
   if (std::any_of(citations.begin(), citations.end(), is_empty_citation)) return nullptr;
   auto reference = std::make_unique<FFRefBlock>();
   reference->facts = publication_facts(publication.pub);
-  reference->serial = reference->facts.serial;
+  constexpr int32_t kLastSerial = 32766;
+  if (reference->facts.serial <= kLastSerial) reference->serial = reference->facts.serial;
   reference->sites = publication.reftype;
   if (!reference->facts.lmid && !reference->facts.phuid) {
     reference->label = label_of(publication.pub);
@@ -234,7 +235,7 @@ void sort(References& references, bool serial_first, bool newest_first) {
 }
 
 bool is_duplicate(const FFRefBlock& reference, const FFRefBlock& kept) {
-  if (kept.right + 1 < reference.left) return false;
+  if (int64_t{kept.right} + 1 < reference.left) return false;
   const PublicationFacts &a = reference.facts, &b = kept.facts;
   if (a.lmid && b.lmid) return a.lmid == b.lmid;
   if (a.phuid && b.phuid) return a.phuid == b.phuid;

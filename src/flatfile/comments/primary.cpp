@@ -4,6 +4,8 @@
 #include <vector>
 
 #include "align/alignment_access.h"
+#include "align/alignment_edits.h"
+#include "align/index/index_build.h"
 #include "flatfile/blocks.h"
 #include "flatfile/comments/tracking.h"
 #include "flatfile/items.h"
@@ -91,8 +93,14 @@ std::string letters_of(Bioseq* sequence, int32_t from, int32_t to) {
 }
 
 std::string GetStrForTpaOrTovlithHist(Bioseq* sequence, const ThirdParty& kind) {
+  // One alignment for each stretch, whatever sets and diagonals they came in. The record's own stay
+  // as they are.
+  const Owned<SeqAlign, SeqAlignFree> assembly(SeqAlignNew());
+  assembly->segtype = SEGS_DISC;
+  assembly->segs = SeqAlignListDup(sequence->hist->assembly);
+  AlnMgr2IndexLite(assembly.get());
   std::vector<PrimarySpan> spans;
-  for (const SeqAlign& align : each(sequence->hist->assembly)) {
+  for (const SeqAlign& align : each(static_cast<const SeqAlign*>(assembly->segs))) {
     const auto range = [&](int16_t row) {
       return std::minmax({SeqAlignStart(&align, row), SeqAlignStop(&align, row)});
     };

@@ -1,6 +1,7 @@
 #include "flatfile/exchange/exchange_record.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <initializer_list>
 #include <utility>
 
@@ -34,7 +35,9 @@ VQInterval* make_interval(const SeqLoc& part) {
   const std::string accession = id ? accession_of(id) : "";
   if (accession.empty()) return nullptr;
   const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
-  if (start < 0 || stop < 0) return nullptr;
+  // Counted from 1, even one behind the last residue must be a number.
+  constexpr int32_t kLast = INT32_MAX - 2;
+  if (std::min(start, stop) < 0 || std::max(start, stop) > kLast) return nullptr;
   VQInterval* interval = VQIntervalNew();
   set_text(interval->accession, accession);
   interval->iscomp = SeqLocStrand(&part) == STRAND_MINUS;

@@ -139,7 +139,7 @@ FFString& FFString::add_link(std::string_view address, std::string_view text,
 }
 
 FFString& FFString::add_period() {
-  text_.resize(text_.find_last_not_of(" \t\n\r.~") + 1);
+  text_.resize(std::max(text_.find_last_not_of(" \t\n\r.~") + 1, label_size_));
   text_ += '.';
   return *this;
 }

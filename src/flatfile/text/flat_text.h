@@ -40,8 +40,10 @@ class FFString {
   FFString& pad_to(size_t column);  // of a text that is a single line yet
   // The text, linked to the address unless that is empty. A browser shows the title beside it.
   FFString& add_link(std::string_view address, std::string_view text, std::string_view title = {});
-  // Ends the text with exactly one period.
+  // Ends the text with exactly one period. What stood there at keep_label() is left alone, so that
+  // a text of nothing but periods doesn't draw its label along.
   FFString& add_period();
+  void keep_label() { label_size_ = text_.size(); }
   // The three texts, unless `text` (for "tRNA-Phe": "Phe") stands there as a whole word.
   FFString& add_once(std::string_view prefix, std::string_view text, std::string_view suffix,
                      Quotes quotes);
@@ -63,6 +65,7 @@ class FFString {
   };
   std::string text_;
   std::vector<Link> links_;  // in order
+  size_t label_size_ = 0;
   bool links_wanted_;
 };
 

@@ -72,6 +72,7 @@ Paragraph::Paragraph(FlatFormat format, bool links, const ParagraphLayout& layou
     if (layout.separator) add("XX\n");
     add(layout.code).pad_to(start + layout.embl_column);
   }
+  keep_label();
 }
 
 FFString Paragraph::wrapped() const {

@@ -3,6 +3,15 @@
 #include <algorithm>
 #include <string>
 
+#include "objects/descriptor.h"
+#include "objects/features/feature.h"
+#include "objects/features/feature_definitions.h"
+#include "objects/general.h"
+#include "objects/organism.h"
+#include "objects/sequence.h"
+#include "objmgr/features/index.h"
+#include "runtime/lists/value_node.h"
+#include "runtime/record.h"
 #include "runtime/text/text.h"
 
 namespace quorl {
@@ -149,6 +158,49 @@ DatabaseName DbxrefIsValid(std::string_view name) {
   result.is_valid = !result.spelling.empty();
   result.bad_capitals = result.is_valid && result.spelling != name;
   return result;
+}
+
+ValNode* MakeDbxrefList() {
+  constexpr int32_t kNumber = 42;
+  ValNode* list = nullptr;
+  ValNode** end = &list;
+  const auto add = [&](std::string_view name) {
+    Dbtag* reference = DbtagNew();
+    reference->db = Qel_StringSave(std::string(name).c_str());
+    reference->tag = ObjectIdNew();
+    reference->tag->id = kNumber;
+    end = &ValNodeAddPointer(end, 0, reference)->next;
+  };
+  for (std::string_view name : kOtherNames) add(name);
+  for (std::string_view name : kReferenceNames) add(name);
+  return list;
+}
+
+void AddDbxrefsToBioSource(BioSource* source) {
+  if (!source) return;
+  if (!source->org) source->org = OrgRefNew();
+  ValNodeLink(&source->org->db, MakeDbxrefList());
+}
+
+void AddDbxrefsToSeqFeat(SeqFeat* feature) {
+  if (feature) ValNodeLink(&feature->dbxref, MakeDbxrefList());
+}
+
+void AddAllDbxrefsToBioseq(Bioseq* sequence) {
+  if (!sequence) return;
+  DescriptorIndexContext descriptor_context;
+  if (auto* source =
+          SeqMgrGetNextDescriptor(sequence, nullptr, DESCR_SOURCE, &descriptor_context)) {
+    AddDbxrefsToBioSource(record_of<BioSource>(source));
+  }
+  for (uint8_t type : {SEQFEAT_BIOSRC, SEQFEAT_CDREGION, SEQFEAT_GENE}) {
+    FeatureIndexContext context;
+    SeqFeat* feature = SeqMgrGetNextFeature(sequence, nullptr, type, FEATDEF_BAD, &context);
+    if (feature && type == SEQFEAT_BIOSRC) {
+      AddDbxrefsToBioSource(record_of<BioSource>(feature->data));
+    }
+    AddDbxrefsToSeqFeat(feature);
+  }
 }
 
 }  // namespace quorl

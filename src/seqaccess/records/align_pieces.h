@@ -1,6 +1,7 @@
 // The stretches of sequence that an alignment's segments line up, as all walks over them see them.
 #pragma once
 
+#include <algorithm>
 #include <climits>
 #include <cstddef>
 #include <cstdint>
@@ -14,12 +15,22 @@
 
 namespace quorl {
 
+// Positions and lengths of damaged alignments may add up to more than there can be. One behind the
+// last position must be a number, too.
+constexpr int32_t clamped_position(int64_t position) {
+  return int32_t(std::clamp<int64_t>(position, INT32_MIN, INT32_MAX - 1));
+}
+
 // A stretch of one sequence.
 struct AlignPiece {
   int32_t start, stop;
   uint8_t strand;
-  int32_t length() const { return stop - start + 1; }
+  int32_t length() const { return clamped_position(int64_t{stop} - start + 1); }
 };
+
+inline AlignPiece piece_from(int32_t start, int32_t length, uint8_t strand) {
+  return {start, clamped_position(int64_t{start} + length - 1), strand};
+}
 
 inline AlignPiece piece_of(const SeqLoc* location) {
   return {SeqLocStart(location), SeqLocStop(location), SeqLocStrand(location)};
@@ -32,8 +43,8 @@ inline bool is_gap(const SeqLoc* location) {
 constexpr int rows_of(int16_t dim) { return dim ? dim : 2; }
 
 inline AlignPiece diagonal_piece(const DenseDiag& diagonal, int row) {
-  return {diagonal.starts[row], diagonal.starts[row] + diagonal.len - 1,
-          diagonal.strands ? diagonal.strands[row] : uint8_t{STRAND_UNKNOWN}};
+  return piece_from(diagonal.starts[row], diagonal.len,
+                    diagonal.strands ? diagonal.strands[row] : uint8_t{STRAND_UNKNOWN});
 }
 
 // The rows of dense segments: any number of pieces in a table of segments by rows.
@@ -44,8 +55,7 @@ struct DenseTable {
   bool has_letters(int segment, int row) const { return start(segment, row) >= 0; }
   int32_t length(int segment) const { return dense.lens[segment]; }
   AlignPiece piece(int segment, int row) const {
-    const int32_t from = start(segment, row);
-    return {from, from + length(segment) - 1, strand(segment, row)};
+    return piece_from(start(segment, row), length(segment), strand(segment, row));
   }
   uint8_t strand(int segment, int row) const {
     return dense.strands ? dense.strands[place(segment, row)] : uint8_t{STRAND_UNKNOWN};
