@@ -5,7 +5,6 @@
 #include <numbers>
 #include <string>
 
-#include "legacy_engine/core/options.h"
 #include "legacy_engine/extend/gapped_extension.h"
 #include "legacy_engine/pattern_search/output.h"
 #include "legacy_engine/scan/id_restriction.h"
@@ -176,8 +175,7 @@ bool MotifSearch::open_database() {
     refuse(std::string("seed: Unable to find or open database ") + options[kDatabase].strvalue);
     return false;
   }
-  const OwnedOptions no_list(QUORLOptionNew("quorlp", true));
-  allowed_ = restrict_database(database_.get(), *no_list, {})->allowed_oids;
+  allowed_ = QuorlCreateVirtualOIDList(database_.get()).allowed_oids;
   search_.database.reader = database_.get();
   search_.database.allowed = allowed_.get();
   return true;

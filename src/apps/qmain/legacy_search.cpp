@@ -339,7 +339,8 @@ class LegacyRun {
   // Only to measure the clustering: the report shows all hits.
   void cluster_hits(const SeqAlign* aligns) const {
     if (!std::getenv("POST_QUORL_CLUSTER_HITS")) return;
-    SeqAlignSetFree(QuorlClusterHitsFromSeqAlign(aligns, text(kArgProgram), *options_));
+    SeqAlignSetFree(
+        QuorlClusterHitsFromSeqAlign(aligns, text(kArgProgram), text(kArgDatabase), *options_));
   }
 
   void end_report(const QuorlOtherReturns& returns) {

@@ -6,6 +6,7 @@
 
 #include "apps/qpair/pair_arguments.h"
 #include "apps/qpair/sequence_fetch.h"
+#include "legacy_engine/front/mask_locations.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
@@ -63,15 +64,6 @@ void name_by_title(Bioseq* sequence) {
   SeqMgrReplaceInBioseqIndex(sequence);
 }
 
-// Masks belong to the query whose identifier they have.
-void rename_intervals(SeqLoc* packed, const SeqId* id) {
-  for (SeqLoc& interval : each(packed ? record_of<SeqLoc>(packed) : nullptr)) {
-    auto* part = record_of<SeqInt>(&interval);
-    SeqIdFree(part->id);
-    part->id = SeqIdDup(id);
-  }
-}
-
 // What a range of the command line selects; all of the sequence without one.
 SeqLoc* selected_part(const Bioseq* sequence, const char* range, uint8_t strand,
                       const char* which) {
@@ -117,7 +109,7 @@ bool QPAIR_GetSequences(bool first_is_nucleotide, bool second_is_nucleotide, Pai
     return false;
   }
   if (!integer(kArgAccessions)) name_by_title(input->second);
-  rename_intervals(input->lower_case.get(), SeqIdFindBestAccession(input->first->id));
+  QUORLUpdateSeqIdInSeqInt(input->lower_case.get(), SeqIdFindBestAccession(input->first->id));
   return true;
 }
 

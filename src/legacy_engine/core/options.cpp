@@ -183,9 +183,11 @@ int16_t QUORLOptionSetGapParams(QUORL_OptionsBlk* options, const char* matrix, i
     options->gap_open_cost = costs->open;
     options->gap_extend_cost = costs->extend;
     if (costs->window) options->two_hit_window = costs->window;
-    // Translations have more words to look at.
+    // Translations have more words to look at. A threshold that the matrix would have, too, stays.
     const int32_t raised = translates_subject(program) ? 2 : translates_query(program) ? 1 : 0;
-    if (costs->threshold) options->word_threshold = costs->threshold + raised;
+    if (costs->threshold && costs->threshold != options->word_threshold) {
+      options->word_threshold = costs->threshold + raised;
+    }
   }
   if (open) options->gap_open_cost = open;
   if (extend) options->gap_extend_cost = extend;

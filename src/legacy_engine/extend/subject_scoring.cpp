@@ -327,15 +327,15 @@ void QUORLCheckHSPInclusion(QUORL_HitList* hits, bool out_of_frame) {
   hits->compact();
 }
 
-void QuorlHitRangeLoad(const QuorlSearchBlk& search, const QUORL_HitList& hits,
+void QuorlHitRangeLoad(const QuorlSearchBlk& search, const QUORLResultHitlist& result,
                        std::vector<SSeqRange>* ranges) {
-  for (const QUORL_HSP* hsp : hits.hsp_array) {
-    const int32_t length = search.contexts[static_cast<size_t>(hsp->context)].query->length;
-    const QUORL_Seg& query = hsp->query;
-    if (query.frame < 0) {
-      ranges->push_back({length - query.end, length - query.offset - 1});
+  for (const QUORLResultHsp& hsp : result.hsp_array) {
+    const int32_t end = hsp.query_offset + hsp.query_length;
+    const int32_t length = search.contexts[static_cast<size_t>(hsp.context)].query->source_length;
+    if (hsp.query_frame < 0) {
+      ranges->push_back({length - end, length - hsp.query_offset - 1});
     } else {
-      ranges->push_back({query.offset, query.end - 1});
+      ranges->push_back({hsp.query_offset, end - 1});
     }
   }
 }

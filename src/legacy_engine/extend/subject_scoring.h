@@ -53,8 +53,8 @@ bool lies_within(const QUORL_HSP& inner, const QUORL_HSP& outer);
 // Removes every HSP that lies inside an earlier one of its context, or out of frame of any.
 void QUORLCheckHSPInclusion(QUORL_HitList* hits, bool out_of_frame);
 
-// Appends the stretches of the query that HSPs cover, on its plus strand.
-void QuorlHitRangeLoad(const QuorlSearchBlk& search, const QUORL_HitList& hits,
+// Appends the stretches of the query that the HSPs of a result cover, on its plus strand.
+void QuorlHitRangeLoad(const QuorlSearchBlk& search, const QUORLResultHitlist& result,
                        std::vector<SSeqRange>* ranges);
 
 }  // namespace quorl

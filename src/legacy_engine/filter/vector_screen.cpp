@@ -1,11 +1,13 @@
 #include "legacy_engine/filter/vector_screen.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "align/alignment_access.h"
 #include "align/coverage_filter.h"
 #include "legacy_engine/front/engine.h"
+#include "legacy_engine/front/mask_locations.h"
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
@@ -46,18 +48,7 @@ int match_of(const SeqAlign& align, int32_t query_length, const ZELPHOptions& op
 }
 
 // Sorted, and joined where no base lies between them.
-Ranges merged(Ranges ranges) {
-  std::ranges::sort(ranges, {}, &SSeqRange::left);
-  Ranges result;
-  for (const SSeqRange& range : ranges) {
-    if (!result.empty() && range.left <= result.back().right + 1) {
-      result.back().right = std::max(result.back().right, range.right);
-    } else {
-      result.push_back(range);
-    }
-  }
-  return result;
-}
+Ranges merged(Ranges ranges) { return QuorlIntervalSort(std::move(ranges), 1); }
 
 Ranges both(Ranges a, const Ranges& b) {
   a.insert(a.end(), b.begin(), b.end());
@@ -145,11 +136,10 @@ VectorMatches ZELPHMakeCombinedSeqLoc(SeqAlign* aligns, int32_t query_length,
 
 VectorMatches ZELPHScreenSequence(const Bioseq* sequence, const ZELPHOptions& options,
                                   const char* database, QuorlErrorList* errors) {
-  const Owned<SeqLoc, SeqLocFree> whole(
-      SeqLocIntNew(0, sequence->length - 1, STRAND_BOTH, SeqIdFindBest(sequence->id, SEQID_KX)));
   if (!database || !*database) database = kVectorDatabase;
-  SeqAlign* aligns = BioseqQuorlEngineByLoc({whole.get(), "quorln", database, nullptr, {}},
-                                            ZELPHQuorlOptionNew().get(), nullptr, errors);
+  SeqAlign* aligns =
+      BioseqQuorlEngine(sequence, {.program = "quorln", .database = database, .allowed = {}},
+                        ZELPHQuorlOptionNew().get(), nullptr, errors);
   return ZELPHMakeCombinedSeqLoc(aligns, sequence->length, options);
 }
 

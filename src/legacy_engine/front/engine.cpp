@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "legacy_engine/core/options.h"
+#include "legacy_engine/extend/subject_scoring.h"
+#include "legacy_engine/front/mask_locations.h"
 #include "legacy_engine/front/profile_databases.h"
 #include "legacy_engine/front/query_batch.h"
 #include "legacy_engine/iterate/checkpoint.h"
@@ -50,9 +52,11 @@ TxDfDbInfo* database_list(const QuorlSearchBlk& search) {
   return list.release();
 }
 
-// A database that the caller has opened is there: then the set-up has said what is wrong.
+// When the database is there the set-up has said what is wrong.
 void report_missing_database(const EngineQuery& what, QuorlErrorList* errors) {
-  if (what.reader) return;
+  const uint8_t program = QuorlGetProgramNumber(what.program);
+  const bool are_proteins = program == kLegacyQuorlp || program == kLegacyQuorlx;
+  if (what.reader || OwnedReadDB(readdb_new(what.database, are_proteins))) return;
   QuorlConstructErrorMessage(
       nullptr, std::string("Database ") + what.database + " was not found or does not exist",
       kQuorlFatal, errors);
@@ -61,30 +65,11 @@ void report_missing_database(const EngineQuery& what, QuorlErrorList* errors) {
 // Stretches of the query that lie no further apart than this become one.
 constexpr int32_t kRangeLink = 5;
 
-// What the hits of the results cover of the query's plus strand, in order.
-std::vector<SSeqRange> covered_ranges(const QuorlSearchBlk& search) {
-  std::vector<SSeqRange> ranges;
-  for (const auto& result : search.results->results) {
-    for (const QUORLResultHsp& hsp : result->hsp_array) {
-      const int32_t end = hsp.query_offset + hsp.query_length;
-      const int32_t length = search.contexts[hsp.context].query->source_length;
-      ranges.push_back(hsp.query_frame < 0 ? SSeqRange{length - end, length - hsp.query_offset - 1}
-                                           : SSeqRange{hsp.query_offset, end - 1});
-    }
-  }
-  std::ranges::sort(ranges, {}, &SSeqRange::left);
-  return ranges;
-}
-
 // The ranges as locations, moved by `offset`.
-SeqLoc* HitRangeToSeqLoc(std::span<const SSeqRange> ranges, const SeqId* id, int32_t offset) {
+SeqLoc* HitRangeToSeqLoc(std::vector<SSeqRange> ranges, const SeqId* id, int32_t offset) {
   ListBuilder<SeqLocSetFree, SeqLoc> locations;
-  for (size_t i = 0; i < ranges.size();) {
-    SSeqRange joined = ranges[i];
-    for (++i; i < ranges.size() && ranges[i].left <= joined.right + kRangeLink; ++i) {
-      joined.right = std::max(joined.right, ranges[i].right);
-    }
-    locations.append(SeqLocIntNew(joined.left + offset, joined.right + offset, STRAND_PLUS, id));
+  for (const auto [from, to] : QuorlIntervalSort(std::move(ranges), kRangeLink)) {
+    locations.append(SeqLocIntNew(from + offset, to + offset, STRAND_PLUS, id));
   }
   return locations.release();
 }
@@ -105,9 +90,25 @@ bool restore_profile(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   return true;
 }
 
+// What to search, with a whole sequence as the query.
+class WholeQuery {
+ public:
+  WholeQuery(const Bioseq* sequence, const EngineQuery& what) : query_(what) {
+    if (sequence) location_.reset(whole_location(SeqIdFindBest(sequence->id, SEQID_KX)));
+    query_.query = location_.get();
+  }
+  const EngineQuery& query() const { return query_; }
+
+ private:
+  Owned<SeqLoc, SeqLocFree> location_;
+  EngineQuery query_;
+};
+
 // Alignments of a stretch of the query, as positions on its whole sequence.
 void place_on_sequence(SeqAlign* alignments, const SeqLoc* query) {
-  if (query->choice != SEQLOC_WHOLE) AdjustOffSetsInSeqAlign(alignments, query, nullptr);
+  if (alignments && query->choice != SEQLOC_WHOLE) {
+    AdjustOffSetsInSeqAlign(alignments, query, nullptr);
+  }
 }
 
 void scan_database(QuorlSearchBlk* search) {
@@ -227,6 +228,13 @@ SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* opti
   return alignments;
 }
 
+SeqAlign* BioseqQuorlEngine(const Bioseq* query, const EngineQuery& what, QUORL_OptionsBlk* options,
+                            std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors,
+                            const EngineCallbacks& callbacks) {
+  const WholeQuery whole(query, what);
+  return BioseqQuorlEngineByLoc(whole.query(), options, returns, errors, callbacks);
+}
+
 std::vector<SeqAlign*> BioseqQgreedyEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
                                                 std::unique_ptr<QuorlOtherReturns>* returns,
                                                 QuorlErrorList* errors,
@@ -282,22 +290,33 @@ std::vector<SeqAlign*> BioseqQgreedyEngine(std::span<Bioseq* const> queries,
 }
 
 SeqLoc* BioseqHitRangeEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
-                                  QuorlErrorList* errors) {
-  if (QUORLOptionValidateEx(options, what.program, errors) != 0) return nullptr;
-  const auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options);
-  if (!search) {
-    report_missing_database(what, errors);
-    return nullptr;
-  }
+                                  std::unique_ptr<QuorlOtherReturns>* returns,
+                                  QuorlErrorList* errors, const EngineCallbacks& callbacks) {
   SeqLoc* covered = nullptr;
-  if (!search->query_invalid && search->program == kLegacyQuorln && options->gapped) {
-    do_the_quorl_run(search.get());
-    trace_back_results(search.get(), search->results->results, {});
-    covered =
-        HitRangeToSeqLoc(covered_ranges(*search), search->query_id.get(), SeqLocStart(what.query));
-  }
-  if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
+  with_search(what, options, returns, errors, callbacks,
+              [&](QuorlSearchBlk* search, const QUORL_OptionsBlk&) {
+                covered = HitRangeToSeqLoc(BioseqHitRangeEngineCore(search), search->query_id.get(),
+                                           SeqLocStart(what.query));
+              });
   return covered;
+}
+
+SeqLoc* BioseqHitRangeEngine(const Bioseq* query, const EngineQuery& what,
+                             QUORL_OptionsBlk* options, std::unique_ptr<QuorlOtherReturns>* returns,
+                             QuorlErrorList* errors, const EngineCallbacks& callbacks) {
+  const WholeQuery whole(query, what);
+  return BioseqHitRangeEngineByLoc(whole.query(), options, returns, errors, callbacks);
+}
+
+std::vector<SSeqRange> BioseqHitRangeEngineCore(QuorlSearchBlk* search) {
+  const bool is_possible = search->program == kLegacyQuorln && search->parameters.gapped;
+  if (search->query_invalid || !is_possible) return {};
+  scan_database(search);
+  if (search->query_invalid) return {};
+  trace_back_results(search, search->results->results, {});
+  std::vector<SSeqRange> ranges;
+  for (const auto& result : search->results->results) QuorlHitRangeLoad(*search, *result, &ranges);
+  return ranges;
 }
 
 }  // namespace quorl

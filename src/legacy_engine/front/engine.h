@@ -42,10 +42,15 @@ struct EngineCallbacks {
 
 // Searches and gives a chain of new alignments, best subject first; null for none, and when the
 // search was not possible, which the messages tell. Without options the usual ones are taken.
-// `returns` and `errors` may be null.
+// `returns` and `errors` may be null. The options may ask for a database of profiles, which shows
+// no progress; see front/profile_databases.h.
 SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
                                  std::unique_ptr<QuorlOtherReturns>* returns,
                                  QuorlErrorList* errors, const EngineCallbacks& callbacks = {});
+// With a whole sequence.
+SeqAlign* BioseqQuorlEngine(const Bioseq* query, const EngineQuery& what, QUORL_OptionsBlk* options,
+                            std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors,
+                            const EngineCallbacks& callbacks = {});
 
 // The same for a greedy search of several queries: a chain for each, null for none. Without
 // alignments, because the options or a callback don't want any, the result is empty.
@@ -71,6 +76,13 @@ std::vector<SeqAlign*> BioseqQgreedyEngineCore(QuorlSearchBlk* search,
 // The stretches of the query that hits of a gapped nucleotide search cover, on its plus strand;
 // those that lie close together become one. A chain of new locations.
 SeqLoc* BioseqHitRangeEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* options,
-                                  QuorlErrorList* errors);
+                                  std::unique_ptr<QuorlOtherReturns>* returns,
+                                  QuorlErrorList* errors, const EngineCallbacks& callbacks = {});
+// With a whole sequence.
+SeqLoc* BioseqHitRangeEngine(const Bioseq* query, const EngineQuery& what,
+                             QUORL_OptionsBlk* options, std::unique_ptr<QuorlOtherReturns>* returns,
+                             QuorlErrorList* errors, const EngineCallbacks& callbacks = {});
+// Runs a search that is set up. A range for each hit; none when the search is of another kind.
+std::vector<SSeqRange> BioseqHitRangeEngineCore(QuorlSearchBlk* search);
 
 }  // namespace quorl

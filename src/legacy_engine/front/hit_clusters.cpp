@@ -1,7 +1,7 @@
 #include "legacy_engine/front/hit_clusters.h"
 
 #include <algorithm>
-#include <cmath>
+#include <memory>
 #include <vector>
 
 #include "align/alignment_edits.h"
@@ -9,15 +9,14 @@
 #include "legacy_engine/core/program_names.h"
 #include "legacy_engine/front/two_sequences.h"
 #include "legacy_engine/results/hit_extent.h"
-#include "legacy_engine/stats/score_block.h"
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
+#include "seqdb/fetch_procedure.h"
 
 namespace quorl {
 
@@ -57,7 +56,7 @@ class SubjectComparison {
                     const HitClusterLimits& limits)
       : program_(QuorlGetProgramNumber(program)), options_(options), limits_(limits) {}
 
-  bool are_alike(const Subject& a, const Subject& b) const {
+  bool are_alike(const Subject& a, const Subject& b) {
     return a.sequence && b.sequence && have_similar_lengths(a, b) && meet_same_place(a, b) &&
            align_well(*a.sequence, *b.sequence);
   }
@@ -81,52 +80,38 @@ class SubjectComparison {
     return overlap >= limits_.overlap_threshold * shorter;
   }
 
-  // Searches one subject with the other, as nucleotides or as proteins.
-  bool align_well(const Bioseq& a, const Bioseq& b) const {
-    const uint8_t kind = is_nucleotide(a.mol) ? kLegacyQuorln : kLegacyQuorlp;
-    const char* program = kind == kLegacyQuorln ? "quorln" : "quorlp";
-    const OwnedOptions options(kind == program_ ? QUORLOptionCopy(options_)
-                                                : QUORLOptionNew(program, true));
-    options->lowercase_mask = nullptr;
-    bool alike = false;
-    const Owned<SeqLoc, SeqLocFree> first(whole_location(SeqIdFindBest(a.id, SEQID_KX)));
-    const Owned<SeqLoc, SeqLocFree> second(whole_location(SeqIdFindBest(b.id, SEQID_KX)));
-    QuorlTwoSequencesByLoc(first.get(), second.get(), program, options.get(), nullptr, nullptr,
-                           [&](QuorlSearchBlk* search) {
-                             const auto& hsps = search->hit_list->hsp_array;
-                             alike = !hsps.empty() && is_good(*search, *hsps.front());
-                             return 0;
-                           });
-    return alike;
+  // Searches one subject with the other, as nucleotides or as proteins. The first one is compared
+  // with many, one after the other.
+  bool align_well(const Bioseq& a, const Bioseq& b) {
+    if (query_ != &a) set_up(a);
+    const QUORLResultHitlist* hits = QuorlSequencesOnTheFlyEx(search_.get(), &b);
+    if (!hits) return false;
+    const QUORLResultHsp& hsp = hits->hsp_array.front();
+    const auto [less, more] =
+        std::minmax({double(hsp.query_length) / a.length, double(hsp.subject_length) / b.length});
+    return (limits_.both_lengths ? less : more) > limits_.length_threshold &&
+           hsp.bit_score > limits_.score_density * std::max(hsp.query_length, hsp.subject_length);
   }
 
-  bool is_good(const QuorlSearchBlk& search, const QUORL_HSP& hsp) const {
-    const auto part = [](const QUORL_Seg& side, int32_t length) {
-      return static_cast<double>(side.length) / length;
-    };
-    const auto first = static_cast<size_t>(search.first_context);
-    const auto [less, more] =
-        std::minmax({part(hsp.query, search.contexts[first].query->source_length),
-                     part(hsp.subject, search.subject_info->length)});
-    const QUORL_ScoreBlk& scores = *search.score_block;
-    const Quorl_KarlinBlk& karlin = (search.parameters.gapped ? scores.kbp_gap : scores.kbp)[first];
-    const double bits = (hsp.score * karlin.Lambda - karlin.logK) / std::log(2.0);
-    return (limits_.both_lengths ? less : more) > limits_.length_threshold &&
-           bits > limits_.score_density * std::max(hsp.query.length, hsp.subject.length);
+  void set_up(const Bioseq& query) {
+    const uint8_t kind = is_nucleotide(query.mol) ? kLegacyQuorln : kLegacyQuorlp;
+    const OwnedOptions options(
+        kind == program_ ? QUORLOptionCopy(options_)
+                         : QUORLOptionNew(kind == kLegacyQuorln ? "quorln" : "quorlp", true));
+    options->lowercase_mask = nullptr;
+    search_ = QuorlQuerySequenceSetUp(&query, options.get());
+    query_ = &query;
   }
 
   uint8_t program_;
   const QUORL_OptionsBlk& options_;
   const HitClusterLimits& limits_;
+  const Bioseq* query_ = nullptr;
+  std::unique_ptr<QuorlSearchBlk> search_;  // with the query
 };
 
-}  // namespace
-
-SeqAlign* QuorlClusterHitsFromSeqAlign(const SeqAlign* chain, const char* program,
-                                       const QUORL_OptionsBlk& options,
-                                       const HitClusterLimits& limits) {
+SeqAlign* representatives_of(const SeqAlign* chain, SubjectComparison comparison) {
   std::vector<Subject> subjects = subjects_of(chain);
-  const SubjectComparison comparison(program, options, limits);
   for (size_t i = 0; i < subjects.size(); ++i) {
     for (size_t k = i + 1; k < subjects.size(); ++k) {
       const size_t root = root_of(subjects, i), other = root_of(subjects, k);
@@ -151,6 +136,19 @@ SeqAlign* QuorlClusterHitsFromSeqAlign(const SeqAlign* chain, const char* progra
     }
   }
   return representatives.release();
+}
+
+}  // namespace
+
+SeqAlign* QuorlClusterHitsFromSeqAlign(const SeqAlign* chain, const char* program,
+                                       const char* database, const QUORL_OptionsBlk& options,
+                                       const HitClusterLimits& limits) {
+  const uint8_t number = QuorlGetProgramNumber(program);
+  const bool are_proteins = number == kLegacyQuorlp || number == kLegacyQuorlx;
+  if (database) ReadDBBioseqFetchEnable("qmain", database, !are_proteins, true);
+  SeqAlign* representatives = representatives_of(chain, {program, options, limits});
+  if (database) ReadDBBioseqFetchDisable();
+  return representatives;
 }
 
 }  // namespace quorl

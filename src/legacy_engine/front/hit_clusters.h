@@ -17,9 +17,9 @@ struct HitClusterLimits {
 
 // The alignments of the first subject of each cluster, as new records in the order of the chain. To
 // the identifiers of its first alignment those of the other subjects are added. The chain stays as
-// it is. Its sequences must be loaded, or loadable as with SubjectAccess.
+// it is. The subjects are read from the database, or without one must be loaded.
 SeqAlign* QuorlClusterHitsFromSeqAlign(const SeqAlign* chain, const char* program,
-                                       const QUORL_OptionsBlk& options,
+                                       const char* database, const QUORL_OptionsBlk& options,
                                        const HitClusterLimits& limits = {});
 
 }  // namespace quorl

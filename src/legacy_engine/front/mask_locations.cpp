@@ -4,8 +4,7 @@
 
 #include "align/alignment_access.h"
 #include "objects/alignment.h"
-#include "objects/location.h"
-#include "runtime/record.h"
+#include "objects/ids/seqid.h"
 #include "runtime/text/text.h"
 #include "search_core/mask/mask_locations.h"
 #include "seqaccess/locations/seqloc.h"
@@ -60,6 +59,19 @@ std::vector<SSeqRange> unmasked_ranges(std::vector<SSeqRange> masked, int32_t le
   return unmasked;
 }
 
+std::vector<SSeqRange> QuorlIntervalSort(std::vector<SSeqRange> ranges, int32_t link_distance) {
+  std::ranges::sort(ranges, {}, &SSeqRange::left);
+  std::vector<SSeqRange> joined;
+  for (const SSeqRange& range : ranges) {
+    if (!joined.empty() && range.left <= joined.back().right + link_distance) {
+      joined.back().right = std::max(joined.back().right, range.right);
+    } else {
+      joined.push_back(range);
+    }
+  }
+  return joined;
+}
+
 void QuorlMaskTheResidues(std::span<uint8_t> residues, uint8_t letter, const SeqLoc* masks,
                           int32_t start, bool reverse) {
   const auto length = static_cast<int32_t>(residues.size());
@@ -85,6 +97,34 @@ SeqLoc* MaskSeqLocFromSeqAlign(const SeqAlign* alignments) {
     covered.append(SeqLocIntNew(from, to, STRAND_PLUS, SeqAlignId(&alignment, 0)));
   }
   return covered.release();
+}
+
+Owned<SeqLoc, SeqLocSetFree> quorlMergeFilterLocs(const SeqId* id, SSeqRange within,
+                                                  std::initializer_list<const SeqLoc*> masks,
+                                                  int32_t shift, int32_t shortest) {
+  ListBuilder<SeqLocSetFree, SeqLoc> intervals;
+  for (const SeqLoc* chain : masks) {
+    for (const SeqLoc& mask : each(chain)) {
+      for (const SeqLoc& part : parts_of(&mask)) {
+        const int32_t from = std::max(SeqLocStart(&part) + shift, within.left);
+        const int32_t to = std::min(SeqLocStop(&part) + shift, within.right);
+        if (to - from + 1 >= shortest) intervals.append(SeqLocIntNew(from, to, STRAND_PLUS, id));
+      }
+    }
+  }
+  if (intervals.empty()) return nullptr;
+  Owned<SeqLoc, SeqLocSetFree> packed(new_record<SeqLoc>());
+  packed->choice = SEQLOC_PACKED_INT;
+  packed->data.pointer_value = intervals.release();
+  return packed;
+}
+
+void QUORLUpdateSeqIdInSeqInt(SeqLoc* packed, const SeqId* id) {
+  for (SeqLoc& interval : each(packed ? record_of<SeqLoc>(packed) : nullptr)) {
+    auto* part = record_of<SeqInt>(&interval);
+    SeqIdFree(part->id);
+    part->id = SeqIdDup(id);
+  }
 }
 
 bool QuorlConvertProteinSeqLoc(SeqLoc* intervals, int16_t frame, int32_t nucleotide_length) {

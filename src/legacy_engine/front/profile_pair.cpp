@@ -35,10 +35,13 @@ std::vector<uint8_t> whole_query(const QuorlSearchBlk& search, const SeqLoc* que
   const std::string letters =
       streamed_letters(whole.get(), STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
   std::vector<uint8_t> residues(letters.size());
-  std::ranges::transform(letters, residues.begin(), [](char letter) {
-    const uint8_t residue = AMINOACID_TO_ZORVSTDAA[uint8_t(letter)];
-    return residue == kResidueU ? kResidueX : residue;
-  });
+  for (size_t i = 0; i < letters.size(); ++i) {
+    residues[i] = AMINOACID_TO_ZORVSTDAA[uint8_t(letters[i])];
+    if (residues[i] != kResidueU) continue;
+    residues[i] = kResidueX;
+    complain(SEV_WARNING,
+             "Selenocysteine (U) at position " + std::to_string(i + 1) + " replaced by X");
+  }
   const Owned<SeqLoc, SeqLocSetFree> masks(
       QuorlSeqLocFilter(whole.get(), search.parameters.filter_string.c_str()));
   QuorlMaskTheResidues(residues, kResidueX, masks.get(), 0, false);
@@ -48,11 +51,16 @@ std::vector<uint8_t> whole_query(const QuorlSearchBlk& search, const SeqLoc* que
 }
 
 // Scores from the frequencies of the profile; empty when they can't be had.
-SQuorlScoreMatrix computed_scores(QuorlSearchBlk* search, const SeqLoc* query,
-                                  const ScoreTable<double>& frequencies) {
-  const std::vector<uint8_t> residues = whole_query(*search, query);
-  const bool is_whole = frequencies.row_count() == residues.size();
-  const uint8_t* letters = is_whole ? residues.data() : search->contexts.front().query->sequence;
+SQuorlScoreMatrix Q2SCalculatePSSM(QuorlSearchBlk* search, const SeqLoc* query,
+                                   const ScoreTable<double>& frequencies) {
+  const QUORL_SequenceBlk& searched = *search->contexts.front().query;
+  const uint8_t* letters = searched.sequence;
+  std::vector<uint8_t> residues;
+  if (frequencies.row_count() != size_t(searched.length)) {
+    residues = whole_query(*search, query);
+    if (frequencies.row_count() != residues.size()) return {};
+    letters = residues.data();
+  }
   _PSIInternalPssmData matrix(frequencies.row_count());
   matrix.freq_ratios = frequencies;
   const double scale = search->parameters.scaling_factor;
@@ -74,7 +82,8 @@ bool Q2SPssmSetupSearch(QuorlSearchBlk* search, const SeqLoc* query, const QUORL
   if (search->program != kLegacyQuorlp) {
     return complain(SEV_ERROR, "Q2SPssmSetupSearch: only quorlp is supported");
   }
-  const size_t rows = std::max(profile.pos_matrix.row_count(), profile.position_freqs.row_count());
+  const size_t rows = profile.pos_matrix.empty() ? profile.position_freqs.row_count()
+                                                 : profile.pos_matrix.row_count();
   const auto length = static_cast<size_t>(SeqLocLen(query));
   const auto start = static_cast<size_t>(SeqLocStart(query));
   if (rows != length && rows < start + length) {
@@ -84,20 +93,33 @@ bool Q2SPssmSetupSearch(QuorlSearchBlk* search, const SeqLoc* query, const QUORL
                         std::to_string(length) +
                         ", PSSM's number of rows = " + std::to_string(rows) + ")");
   }
+  QUORL_ScoreBlk& block = *search->score_block;
+  double karlin_k = profile.karlin_k;
   SQuorlScoreMatrix scores = profile.pos_matrix;
-  if (scores.empty()) scores = computed_scores(search, query, profile.position_freqs);
+  if (scores.empty()) {
+    scores = Q2SCalculatePSSM(search, query, profile.position_freqs);
+    // Fitting finer scores gives their K, too.
+    const bool is_scaled = search->parameters.scaling_factor != 1;
+    if (karlin_k == 0 && is_scaled) karlin_k = block.kbp_gap_psi.front().K;
+  }
   if (scores.empty()) {
     return complain(SEV_ERROR,
                     "Q2SPssmSetupSearch: Could not create or obtain PSSM! Please verify "
                     "QUORL_Matrix parameter");
   }
-  if (rows != length) scores = rows_from(scores, start, length);
-  QUORL_ScoreBlk& block = *search->score_block;
-  block.pssm.emplace().pssm = std::move(scores);
-  if (profile.karlin_k != 0) {
+  const auto of_query = [&](const auto& table) {
+    return rows == length ? table : rows_from(table, start, length);
+  };
+  SPsiQuorlScoreMatrix& matrix = block.pssm.emplace();
+  matrix.pssm = of_query(scores);
+  if (profile.position_freqs.row_count() == rows) {
+    matrix.freq_ratios = of_query(profile.position_freqs);
+  }
+  matrix.kbp.K = karlin_k;
+  if (karlin_k != 0) {
     Quorl_KarlinBlk& gapped = block.kbp_gap_psi.front();
-    gapped.K = profile.karlin_k;
-    gapped.logK = std::log(gapped.K);
+    gapped.K = karlin_k;
+    gapped.logK = std::log(karlin_k);
   }
   return true;
 }
@@ -117,10 +139,12 @@ FittedProfile::FittedProfile(QuorlSearchBlk* search, std::span<const uint8_t> su
     return;
   }
   scores_ = std::exchange(scores, std::move(*fitted));
-  constexpr double kFittedK = 1.2;  // times the K of the profile
+  constexpr double kFittedK = 1.2;  // times the K that is known of the profile
   Quorl_KarlinBlk& karlin = block.kbp_gap.front();
-  karlin.K *= kFittedK;
-  karlin.logK = std::log(karlin.K);
+  if (const double known = block.pssm->kbp.K; known != 0) {
+    karlin.K = kFittedK * known;
+    karlin.logK = std::log(karlin.K);
+  }
   karlin.Lambda /= scale;
 }
 
@@ -133,11 +157,23 @@ FittedProfile::~FittedProfile() {
 std::vector<SeqAlign*> Q2SPssmMultipleQueries(const SeqLoc* query, const QUORL_Matrix& profile,
                                               std::span<const SeqLoc* const> subjects,
                                               const QUORL_OptionsBlk& options) {
-  std::vector<SeqAlign*> alignments;
-  for (const SeqLoc* subject : subjects) {
-    const OwnedOptions own(QUORLOptionCopy(options));  // the search notes the subject's size there
-    alignments.push_back(QuorlTwoSequencesByLoc(query, subject, "quorlp", own.get(), nullptr,
-                                                nullptr, {}, &profile));
+  std::vector<SeqAlign*> alignments(subjects.size());
+  const OwnedOptions own(QUORLOptionCopy(options));  // the set-up fills in what they leave to it
+  const auto search = QUORLSetUpSearchByLoc(query, "quorlp", 0, nullptr, own.get());
+  if (search->query_invalid) return alignments;
+  if (Q2SPssmSetupSearch(search.get(), query, profile) &&
+      !use_position_scores(search.get(), *own)) {
+    return alignments;
+  }
+  const int32_t query_length = SeqLocLen(query);
+  const int64_t db_length =
+      options.db_length_override > 0 ? options.db_length_override : query_length;
+  for (size_t i = 0; i < subjects.size(); ++i) {
+    if (options.search_space_override <= 0) {
+      search->search_space = QUORLCalculateSearchSpace(
+          own.get(), std::max(options.db_count_override, 1), db_length, SeqLocLen(subjects[i]));
+    }
+    alignments[i] = QuorlSequencesOnTheFlyByLoc(search.get(), subjects[i], *own);
   }
   return alignments;
 }

@@ -37,8 +37,8 @@ class FittedProfile {
   Quorl_KarlinBlk karlin_;
 };
 
-// Aligns a query that has a profile with several subjects: a chain of new alignments for each, null
-// for none.
+// Aligns a query that has a profile with several subjects, for which it is set up only once: a
+// chain of new alignments for each, null for none. E-values are those that each subject has alone.
 std::vector<SeqAlign*> Q2SPssmMultipleQueries(const SeqLoc* query, const QUORL_Matrix& profile,
                                               std::span<const SeqLoc* const> subjects,
                                               const QUORL_OptionsBlk& options);

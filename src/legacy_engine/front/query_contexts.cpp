@@ -9,20 +9,15 @@
 #include "legacy_engine/extend/frameshift_align.h"
 #include "legacy_engine/front/mask_locations.h"
 #include "legacy_engine/front/query_filter.h"
+#include "legacy_engine/front/query_record.h"
 #include "legacy_engine/scan/subject_search.h"
-#include "objects/general.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
-#include "objects/residue_data.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
-#include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/translation.h"
-#include "seqaccess/ids/new_ids.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 
@@ -45,49 +40,7 @@ std::string letters_of(const SeqLoc* location) {
   return streamed_letters(location, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
 }
 
-// Masks of one sequence as packed intervals.
-class PackedMask {
- public:
-  explicit PackedMask(const SeqId* id) : id_(id) {}
-
-  // Adds the intervals of a chain, moved by `shift`, as far as they lie within from..to. Those that
-  // are cut to a single position go.
-  void add(const SeqLoc* masks, int32_t shift, int32_t from, int32_t to) {
-    for (const SeqLoc& mask : each(masks)) {
-      for (const SeqLoc& part : parts_of(&mask)) {
-        const int32_t first = std::max(SeqLocStart(&part) + shift, from);
-        const int32_t last = std::min(SeqLocStop(&part) + shift, to);
-        if (first < last) intervals_.append(SeqLocIntNew(first, last, STRAND_PLUS, id_));
-      }
-    }
-  }
-  OwnedLoc take() {
-    if (intervals_.empty()) return nullptr;
-    OwnedLoc packed(new_record<SeqLoc>());
-    packed->choice = SEQLOC_PACKED_INT;
-    packed->data.pointer_value = intervals_.release();
-    return packed;
-  }
-
- private:
-  const SeqId* id_;
-  ListBuilder<SeqLocSetFree, SeqLoc> intervals_;
-};
-
-// Residues as a protein record that the filters find by its identifier.
-Owned<Bioseq, BioseqFree> temporary_protein(std::span<const uint8_t> residues) {
-  Owned<Bioseq, BioseqFree> protein(BioseqNew());
-  protein->repr = REPR_RAW;
-  protein->mol = MOL_AA;
-  protein->length = int32_t(residues.size());
-  protein->seq_data_type = SEQCODE_ZORVSTDAA;
-  ByteStore* store = Qel_BSNew(protein->length);
-  Qel_BSWrite(store, residues.data(), protein->length);
-  protein->seq_data = store;
-  protein->id = ValNodeAddPointer(nullptr, SEQID_LOCAL, UniqueLocalId());
-  SeqMgrAddToBioseqIndex(protein.get());
-  return protein;
-}
+constexpr int32_t kShortestLowerCase = 2;  // letters; a single one is not masked
 
 // One query on its way into the contexts of a search.
 class ContextBuilder {
@@ -99,7 +52,8 @@ class ContextBuilder {
         stop_(SeqLocStop(query)),
         length_(stop_ - start_ + 1),
         filter_(options.filter_spec),
-        lower_case_(options.lowercase_mask) {}
+        lower_case_(quorlMergeFilterLocs(id_, {start_, stop_}, {options.lowercase_mask}, 0,
+                                         kShortestLowerCase)) {}
 
   void build() {
     if (translates_query(search_->program)) {
@@ -123,10 +77,7 @@ class ContextBuilder {
   OwnedLoc masks(bool* words_only) const {
     const OwnedLoc whole = stretch(STRAND_PLUS);
     const OwnedLoc found(QuorlSeqLocFilterEx(whole.get(), filter_, words_only));
-    PackedMask mask(id_);
-    mask.add(found.get(), 0, start_, stop_);
-    mask.add(lower_case_, 0, start_, stop_);
-    return mask.take();
+    return quorlMergeFilterLocs(id_, {start_, stop_}, {found.get(), lower_case_.get()});
   }
 
   // Keeps a mask for the reports, which show it when its residues were overwritten.
@@ -227,35 +178,30 @@ class ContextBuilder {
   void mask_frame(int32_t context, int16_t frame, std::span<uint8_t> residues) {
     const int32_t length = int32_t(residues.size());
     bool words_only = false;
-    PackedMask found(id_);
+    OwnedLoc found;
     if (filter_) {
-      const auto protein = temporary_protein(residues);
-      const OwnedLoc stretches(QuorlBioseqFilterEx(protein.get(), filter_, &words_only));
-      found.add(stretches.get(), 0, 0, length - 1);
+      const auto protein = QuorlMakeTempProteinBioseq(residues);
+      found.reset(QuorlBioseqFilterEx(protein.get(), filter_, &words_only));
     }
-    PackedMask lower_case(id_);
-    lower_case.add(lower_case_, -start_, 0, length_ - 1);
-    const OwnedLoc on_frame = lower_case.take();
-    QuorlConvertDNASeqLoc(on_frame.get(), frame, length_);
-    found.add(on_frame.get(), 0, 0, length - 1);
-
-    const OwnedLoc mask = found.take();
+    const OwnedLoc lower_case =
+        quorlMergeFilterLocs(id_, {0, length_ - 1}, {lower_case_.get()}, -start_);
+    QuorlConvertDNASeqLoc(lower_case.get(), frame, length_);
+    const OwnedLoc mask =
+        quorlMergeFilterLocs(id_, {0, length - 1}, {found.get(), lower_case.get()});
     if (words_only) {
       index_only(context, masked_ranges(mask.get(), 0, length, false), length);
     } else {
       QuorlMaskTheResidues(residues, kResidueX, mask.get(), 0, false);
     }
     QuorlConvertProteinSeqLoc(mask.get(), frame, length_);
-    PackedMask on_query(id_);
-    on_query.add(mask.get(), start_, start_, stop_);
-    keep(on_query.take(), words_only, frame);
+    keep(quorlMergeFilterLocs(id_, {start_, stop_}, {mask.get()}, start_), words_only, frame);
   }
 
   QuorlSearchBlk* search_;
   const SeqId* id_;
   int32_t start_, stop_, length_;
   const char* filter_;
-  const SeqLoc* lower_case_;
+  const OwnedLoc lower_case_;  // or null
 };
 
 // The sequence of the query, when a search of this kind can have it.

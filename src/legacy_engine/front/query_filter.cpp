@@ -145,8 +145,9 @@ SeqLoc* mask_repeats(const SeqLoc* location, const std::string& text) {
   parse_quorl_options(options.get(), text, nullptr, &extras);
   QuorlErrorList errors;
   const Owned<SeqLoc, SeqLocFree> query = on_both_strands(location);
-  SeqLoc* repeats = BioseqHitRangeEngineByLoc(
-      {query.get(), "quorln", extras.database.c_str(), nullptr, {}}, options.get(), &errors);
+  SeqLoc* repeats =
+      BioseqHitRangeEngineByLoc({query.get(), "quorln", extras.database.c_str(), nullptr, {}},
+                                options.get(), nullptr, &errors);
   post_warnings(errors);
   return repeats;
 }

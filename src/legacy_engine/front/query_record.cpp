@@ -5,8 +5,10 @@
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/residue_codes.h"
-#include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "runtime/byte_store.h"
+#include "runtime/lists/value_node.h"
+#include "seqaccess/ids/new_ids.h"
 #include "seqaccess/residues/seq_port.h"
 
 namespace quorl {
@@ -40,6 +42,20 @@ Bioseq* QuorlDeleteFakeBioseq(Bioseq* fake) {
   if (!fake) return nullptr;
   share({}, fake);
   return BioseqFree(fake);
+}
+
+Owned<Bioseq, BioseqFree> QuorlMakeTempProteinBioseq(std::span<const uint8_t> residues) {
+  Owned<Bioseq, BioseqFree> protein(BioseqNew());
+  protein->repr = REPR_RAW;
+  protein->mol = MOL_AA;
+  protein->length = int32_t(residues.size());
+  protein->seq_data_type = SEQCODE_ZORVSTDAA;
+  ByteStore* store = Qel_BSNew(protein->length);
+  Qel_BSWrite(store, residues.data(), protein->length);
+  protein->seq_data = store;
+  protein->id = ValNodeAddPointer(nullptr, SEQID_LOCAL, UniqueLocalId());
+  SeqMgrAddToBioseqIndex(protein.get());
+  return protein;
 }
 
 std::string QuorlGetSequenceFromBioseq(const Bioseq* sequence) {

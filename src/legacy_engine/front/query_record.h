@@ -2,9 +2,12 @@
 // plain letters.
 #pragma once
 
+#include <cstdint>
+#include <span>
 #include <string>
 
-#include "objects/forward.h"
+#include "objects/sequence.h"
+#include "runtime/record.h"
 
 namespace quorl {
 
@@ -12,6 +15,9 @@ namespace quorl {
 // name. It shares them with the original, which must outlive it.
 Bioseq* QuorlMakeFakeBioseq(const Bioseq* sequence, const char* name);
 Bioseq* QuorlDeleteFakeBioseq(Bioseq* fake);  // null
+
+// Residues as the engine has them, as a protein record that filters find by its identifier.
+Owned<Bioseq, BioseqFree> QuorlMakeTempProteinBioseq(std::span<const uint8_t> residues);
 
 // Nucleotides of the plus strand as IUPAC letters, proteins as extended amino-acid letters; gaps
 // are left out.

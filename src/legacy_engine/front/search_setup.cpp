@@ -21,6 +21,7 @@
 #include "runtime/threads/threads.h"
 #include "search_api/genetic_codes.h"
 #include "search_core/engine/containers.h"
+#include "search_core/stats/alphabet.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -62,19 +63,30 @@ int16_t context_factor(const QuorlSearchBlk& search) {
   }
 }
 
-bool set_scores(QuorlSearchBlk* search, const QUORL_OptionsBlk& options, int32_t query_length) {
-  QUORL_ScoreBlk& block = *search->score_block;
-  const bool nucleotides = search->program == kLegacyQuorln;
-  QuorlScoreSetAmbigRes(&block, nucleotides ? 'N' : 'X');
-  block.matrix_from_file = !nucleotides || (options.matrix_name && *options.matrix_name);
-  block.mismatch_penalty = options.mismatch_score;
-  block.match_reward = options.match_score;
-  block.query_length = query_length;
-  if (QuorlScoreBlkMatFill(&block, options.matrix_name ? options.matrix_name : "BLOSUM62") == 0) {
+bool set_scores(QUORL_ScoreBlk* block, const QUORL_OptionsBlk& options, int32_t query_length) {
+  QuorlScoreSetAmbigRes(block, block->is_protein ? 'X' : 'N');
+  block->matrix_from_file = block->is_protein || (options.matrix_name && *options.matrix_name);
+  block->mismatch_penalty = options.mismatch_score;
+  block->match_reward = options.match_score;
+  block->query_length = query_length;
+  if (QuorlScoreBlkMatFill(block, options.matrix_name ? options.matrix_name : "BLOSUM62") == 0) {
     return true;
   }
   post_error("", SEV_WARNING, 0, 0, "QuorlScoreBlkMatFill returned non-zero status");
   return false;
+}
+
+// 0, or another status after messages.
+int16_t find_gapped_parameters(QUORL_ScoreBlk* block, const QUORL_OptionsBlk& options,
+                               const Quorl_KarlinBlk& ungapped, Quorl_KarlinBlk* gapped,
+                               QuorlErrorList* errors) {
+  if (block->is_protein) {
+    return QuorlKarlinBlkGappedCalcEx(gapped, options.gap_open_cost, options.gap_extend_cost,
+                                      options.decline_cost, block->matrix_name.c_str(), errors);
+  }
+  return QuorlKarlinBlkNuclGappedCalc(gapped, options.gap_open_cost, options.gap_extend_cost,
+                                      options.match_score, options.mismatch_score, &ungapped,
+                                      &block->round_down, errors);
 }
 
 // Ungapped and gapped parameters of a context.
@@ -93,17 +105,9 @@ bool set_context_statistics(QuorlSearchBlk* search, const QUORL_OptionsBlk& opti
   }
   if (!options.gapped) return valid;
   Quorl_KarlinBlk& gapped = block.kbp_gap_std[context];
-  if (search->program == kLegacyQuorln) {
-    return QuorlKarlinBlkNuclGappedCalc(&gapped, options.gap_open_cost, options.gap_extend_cost,
-                                        options.match_score, options.mismatch_score,
-                                        &block.kbp_std[context], &block.round_down,
-                                        &search->error_list) == 0 &&
-           valid;
-  }
-  const int16_t status = QuorlKarlinBlkGappedCalcEx(&gapped, options.gap_open_cost,
-                                                    options.gap_extend_cost, options.decline_cost,
-                                                    block.matrix_name.c_str(), &search->error_list);
-  block.kbp_gap_psi[context] = gapped;
+  const int16_t status =
+      find_gapped_parameters(&block, options, block.kbp_std[context], &gapped, &search->error_list);
+  if (block.is_protein) block.kbp_gap_psi[context] = gapped;
   return status == 0 && valid;
 }
 
@@ -305,7 +309,7 @@ bool index_words(QuorlSearchBlk* search) {
 bool set_up_greedy(QuorlSearchBlk* search, const SeqLoc* queries, const QUORL_OptionsBlk& options) {
   set_greedy_contexts(search, queries, options);
   const int32_t letters = search->contexts[search->first_context].query->length;
-  if (!set_scores(search, options, letters)) return false;
+  if (!set_scores(search->score_block.get(), options, letters)) return false;
   copy_parameters(search, options, letters);
   return finish_greedy_set_up(search, options);
 }
@@ -323,11 +327,15 @@ bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* optio
   if (translates_query(search->program) || translates_subject(search->program)) {
     search->query_genetic_code = code_table(options->query_gencode);
     search->db_genetic_code = code_table(options->subject_gencode);
+    if (!search->query_genetic_code || !search->db_genetic_code) {
+      complain(search, "QUORLSetUpSearch", "There is no such genetic code");
+      return false;
+    }
   }
   if (!set_query_contexts(search, query, *options)) return false;
   const int32_t query_length = SeqLocLen(query);
   search->context_factor = context_factor(*search);
-  if (!set_scores(search, *options, query_length)) return false;
+  if (!set_scores(search->score_block.get(), *options, query_length)) return false;
   copy_parameters(search, *options, query_length);
   bool valid = true;
   for (int32_t i = search->first_context; i <= search->last_context; ++i) {
@@ -387,7 +395,6 @@ void override_sizes(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   if (options.db_count_override > 0) search->db_seq_count = options.db_count_override;
   search->search_space = std::max(options.search_space_override, 0.0) / unit;
   search->db_length /= unit;
-  if (options.db_length_override > 0) search->db_length_eff = search->db_length;
 }
 
 SearchBlockRequest block_request(const char* program, const SeqLoc* query,
@@ -436,6 +443,8 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQu
   search->thread_info->index_callback = std::move(indexing);
   if (!restrict_database(search.get(), what, *options)) return nullptr;
   override_sizes(search.get(), *options);
+  // What the user says of a database is its effective length.
+  if (options->db_length_override > 0) search->db_length_eff = search->db_length;
   finish(search.get(), what.query, options);
   return search;
 }
@@ -481,11 +490,17 @@ double QUORLCalculateSearchSpace(const QUORL_OptionsBlk* options, int32_t sequen
                                  int64_t db_length, int32_t query_length) {
   if (!options) return 0;
   const uint8_t program = QuorlGetProgramNumber(options->program);
-  Quorl_KarlinBlk block{};
-  QuorlKarlinBlkGappedCalc(&block, options->gap_open_cost, options->gap_extend_cost,
-                           options->matrix_name, nullptr);
-  const int32_t adjustment = length_adjustment(*options, program, options->matrix_name, block,
-                                               block, query_length, db_length, sequence_count);
+  QUORL_ScoreBlk scores(program == kLegacyQuorln ? kQuorlna : kZorvstdaa, 1);
+  if (!set_scores(&scores, *options, query_length)) return 0;
+  const Quorl_KarlinBlk ungapped = QuorlKarlinBlkStandardCalcEx(scores);
+  Quorl_KarlinBlk gapped = {};
+  if (options->gapped &&
+      find_gapped_parameters(&scores, *options, ungapped, &gapped, nullptr) != 0) {
+    return 0;
+  }
+  const int32_t adjustment =
+      length_adjustment(*options, program, scores.matrix_name.c_str(), ungapped, gapped,
+                        query_length, db_length, sequence_count);
   return double(query_length - adjustment) *
          double(db_length - int64_t(sequence_count) * adjustment);
 }

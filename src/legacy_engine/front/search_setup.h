@@ -42,7 +42,7 @@ void renew_results(QuorlSearchBlk* search);
 
 // Subjects to keep, so that what follows the scan can still change their order.
 int32_t QuorlSingleQueryResultSize(const QUORL_OptionsBlk& options);
-// The effective search space of a query and so many sequences.
+// The effective search space of a query and so many sequences; 0 when its statistics are unknown.
 double QUORLCalculateSearchSpace(const QUORL_OptionsBlk* options, int32_t sequence_count,
                                  int64_t db_length, int32_t query_length);
 

@@ -1,6 +1,8 @@
 #include "legacy_engine/front/two_sequences.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include "align/alignment_edits.h"
 #include "legacy_engine/core/options.h"
@@ -103,7 +105,7 @@ void search_in_one_pass(uint8_t program, QUORL_OptionsBlk* options) {
 }
 
 // Searches the subject and keeps its hits as the only result.
-void search_subject(QuorlSearchBlk* search, const Subject& subject) {
+void QuorlTwoSequencesCoreEx(QuorlSearchBlk* search, const Subject& subject) {
   search->subject_letters = subject.letters();
   search->subject_threads = search->parameters.number_of_threads;
   QUORLPerformSearch(search, subject.length(), subject.scanned());
@@ -135,6 +137,13 @@ SeqAlign* alignments_of(QuorlSearchBlk* search, const Subject& subject,
   if (!profile.is_possible()) return nullptr;
   QuorlGetGapAlgnTbck(search, results.front().get(), subject.letters(), {.reverse = swapped});
   return std::exchange(results.front()->seqalign, nullptr);
+}
+
+// Searches the subject and aligns its hits, unless a callback takes them.
+SeqAlign* QuorlTwoSequencesCore(QuorlSearchBlk* search, const Subject& subject,
+                                const QUORL_OptionsBlk& options, bool swapped) {
+  QuorlTwoSequencesCoreEx(search, subject);
+  return search->results_callback ? nullptr : alignments_of(search, subject, options, swapped);
 }
 
 }  // namespace
@@ -182,6 +191,7 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
 
   const Subject subject(target, number);
   search_in_one_pass(number, options);
+  if (options->greedy) options->cull_block = 0;  // words may stand anywhere, however often
   if (options->db_length_override == 0) options->db_length_override = subject.length();
   options->db_count_override = 1;
   const auto search = QUORLSetUpSearchByLoc(query, program, subject.length(),
@@ -195,10 +205,7 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
     search->results_callback = std::move(results_callback);
     search->output_file = options->greedy_output;
     search->subject_info = describe(target, subject.length(), bool(search->results_callback));
-    search_subject(search.get(), subject);
-    if (!search->results_callback) {
-      alignments = alignments_of(search.get(), subject, *options, swapped);
-    }
+    alignments = QuorlTwoSequencesCore(search.get(), subject, *options, swapped);
   }
   if (reversed) SeqAlignListReverseStrand(alignments);
   if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
@@ -209,12 +216,16 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
 
 SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const char* program,
                             QUORL_OptionsBlk* options, std::unique_ptr<QuorlOtherReturns>* returns,
-                            QuorlErrorList* errors) {
+                            QuorlErrorList* errors,
+                            std::function<int(QuorlSearchBlk*)> results_callback) {
   if (!first || !second) return nullptr;
-  const OwnedLoc first_whole(whole_location(SeqIdFindBest(first->id, SEQID_KX)));
-  const OwnedLoc second_whole(whole_location(SeqIdFindBest(second->id, SEQID_KX)));
+  const auto whole = [&](const Bioseq* sequence) {
+    return OwnedLoc(whole_location(results_callback ? SeqIdFindBestAccession(sequence->id)
+                                                    : SeqIdFindBest(sequence->id, SEQID_KX)));
+  };
+  const OwnedLoc first_whole = whole(first), second_whole = whole(second);
   return QuorlTwoSequencesByLoc(first_whole.get(), second_whole.get(), program, options, returns,
-                                errors);
+                                errors, std::move(results_callback));
 }
 
 // ---- One query, many subjects
@@ -228,16 +239,27 @@ std::unique_ptr<QuorlSearchBlk> QuorlQuerySequenceSetUp(const Bioseq* query,
   return search;
 }
 
-SeqAlign* QuorlSequencesOnTheFlyByLoc(QuorlSearchBlk* search, const SeqLoc* subject,
-                                      const QUORL_OptionsBlk& options) {
+namespace {
+
+// The next subject of a search that has no results for it yet; none when the search is not
+// possible.
+std::optional<Subject> next_subject(QuorlSearchBlk* search, const SeqLoc* subject) {
   const bool is_possible = search->program == kLegacyQuorln || search->program == kLegacyQuorlp;
-  if (search->query_invalid || !is_possible) return nullptr;
+  if (search->query_invalid || !is_possible) return std::nullopt;
   renew_results(search);
   const OwnedLoc stretch = stretch_of(subject, STRAND_PLUS);
-  const Subject letters(stretch.get(), search->program);
-  search->subject_info = describe(subject, letters.length(), /*all_ids=*/false);
-  search_subject(search, letters);
-  SeqAlign* alignments = alignments_of(search, letters, options, /*swapped=*/false);
+  std::optional<Subject> letters(std::in_place, stretch.get(), search->program);
+  search->subject_info = describe(subject, letters->length(), /*all_ids=*/false);
+  return letters;
+}
+
+}  // namespace
+
+SeqAlign* QuorlSequencesOnTheFlyByLoc(QuorlSearchBlk* search, const SeqLoc* subject,
+                                      const QUORL_OptionsBlk& options) {
+  const std::optional<Subject> letters = next_subject(search, subject);
+  if (!letters) return nullptr;
+  SeqAlign* alignments = QuorlTwoSequencesCore(search, *letters, options, /*swapped=*/false);
   AdjustOffSetsInSeqAlign(alignments, search->query_location, subject);
   return alignments;
 }
@@ -246,6 +268,15 @@ SeqAlign* QuorlSequencesOnTheFly(QuorlSearchBlk* search, const Bioseq* subject,
                                  const QUORL_OptionsBlk& options) {
   const OwnedLoc whole(whole_location(SeqIdFindBest(subject->id, SEQID_KX)));
   return QuorlSequencesOnTheFlyByLoc(search, whole.get(), options);
+}
+
+const QUORLResultHitlist* QuorlSequencesOnTheFlyEx(QuorlSearchBlk* search, const Bioseq* subject) {
+  const OwnedLoc whole(whole_location(SeqIdFindBest(subject->id, SEQID_KX)));
+  const std::optional<Subject> letters = next_subject(search, whole.get());
+  if (!letters) return nullptr;
+  QuorlTwoSequencesCoreEx(search, *letters);
+  const auto& found = search->query_results.empty() ? search->results : search->query_results[0];
+  return found->results.empty() ? nullptr : found->results.front().get();
 }
 
 }  // namespace quorl

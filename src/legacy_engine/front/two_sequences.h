@@ -18,11 +18,12 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
                                  QuorlErrorList* errors = nullptr,
                                  std::function<int(QuorlSearchBlk*)> results_callback = {},
                                  const QUORL_Matrix* profile = nullptr);
-// Two whole sequences.
+// Two whole sequences, which a callback knows by their accessions.
 SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const char* program,
                             QUORL_OptionsBlk* options,
                             std::unique_ptr<QuorlOtherReturns>* returns = nullptr,
-                            QuorlErrorList* errors = nullptr);
+                            QuorlErrorList* errors = nullptr,
+                            std::function<int(QuorlSearchBlk*)> results_callback = {});
 
 // The same for many subjects, with a query that is set up only once: "quorln" or "quorlp", as the
 // options say. E-values are those of a database as large as the query, unless the options give its
@@ -34,5 +35,7 @@ SeqAlign* QuorlSequencesOnTheFlyByLoc(QuorlSearchBlk* search, const SeqLoc* subj
                                       const QUORL_OptionsBlk& options);
 SeqAlign* QuorlSequencesOnTheFly(QuorlSearchBlk* search, const Bioseq* subject,
                                  const QUORL_OptionsBlk& options);
+// Only searches: the hits of the subject, before they are aligned; null for none.
+const QUORLResultHitlist* QuorlSequencesOnTheFlyEx(QuorlSearchBlk* search, const Bioseq* subject);
 
 }  // namespace quorl

@@ -63,7 +63,7 @@ void QgreedySaveCurrentHitlist(QuorlSearchBlk* search) {
 
 SeqAlign* QgreedyGapInfoToSeqAlign(const QuorlSearchBlk& search, QUORLResultHitlist* result) {
   const Owned<SeqId, SeqIdSetFree> allowed(QuorlGetAllowedKxs(search, result->subject_id));
-  const Owned<SeqId, SeqIdSetFree> ids(subject_ids(search, *result, false));
+  const Owned<SeqId, SeqIdSetFree> ids(QuorlGetSubjectId(search, *result, false));
   const SeqId* subject_id = allowed ? allowed.get() : ids.get();
   ListBuilder<SeqAlignSetFree, SeqAlign> alignments;
   for (QUORLResultHsp& hsp : result->hsp_array) {

@@ -47,7 +47,7 @@ struct JoinedQuery {
   const SeqLoc* lower_case;  // or null
   int32_t context;           // of its plus strand
 
-  OwnedLoc mask = nullptr;
+  Owned<SeqLoc, SeqLocSetFree> mask = nullptr;
   bool words_only = false;                    // the mask leaves the letters as they are
   std::vector<SSeqRange> without_words = {};  // in all letters
   std::vector<ErrorDescription> posts = {};
@@ -128,7 +128,11 @@ class QueryJoiner {
     if (repeats_) filter += repeats_->filter_of(query->id);
     const Owned<SeqLoc, SeqLocSetFree> found(QuorlSeqLocFilterEx(
         stretch.get(), filter.c_str(), &query->words_only, query->sequence.get()));
-    query->mask = joined_masks(query->id, found.get(), query->lower_case);
+    SeqLoc lower_case = {};
+    if (query->lower_case) lower_case = *query->lower_case;
+    lower_case.next = nullptr;  // those of other queries
+    query->mask = quorlMergeFilterLocs(query->id, {0, INT32_MAX},
+                                       {found.get(), query->lower_case ? &lower_case : nullptr});
     for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
       if (!searches(strand)) continue;
       add_strand(query, strand,
@@ -136,23 +140,6 @@ class QueryJoiner {
                                   STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL));
     }
     query->posts = held.take();
-  }
-
-  // All intervals together, or null.
-  static OwnedLoc joined_masks(const SeqId* id, const SeqLoc* found, const SeqLoc* lower_case) {
-    ListBuilder<SeqLocSetFree, SeqLoc> intervals;
-    const auto add = [&](const SeqLoc* mask) {
-      for (const SeqLoc& part : parts_of(mask)) {
-        intervals.append(SeqLocIntNew(SeqLocStart(&part), SeqLocStop(&part), STRAND_PLUS, id));
-      }
-    };
-    for (const SeqLoc& mask : each(found)) add(&mask);
-    if (lower_case) add(lower_case);
-    if (intervals.empty()) return nullptr;
-    OwnedLoc packed(new_record<SeqLoc>());
-    packed->choice = SEQLOC_PACKED_INT;
-    packed->data.pointer_value = intervals.release();
-    return packed;
   }
 
   void add_strand(JoinedQuery* query, uint8_t strand, const std::string& letters) {

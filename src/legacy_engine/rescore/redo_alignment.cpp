@@ -200,7 +200,7 @@ class Rescorer {
   }
 
   Alignments Kappa_SeqAlignsFromHitlist(const QUORLResultHitlist& preliminary) const {
-    const Owned<SeqId, SeqIdSetFree> subject(subject_ids(*search_, preliminary, false));
+    const Owned<SeqId, SeqIdSetFree> subject(QuorlGetSubjectId(*search_, preliminary, false));
     ListBuilder<SeqAlignSetFree, SeqAlign> chain;
     for (QUORL_HSP* hsp : search_->hit_list->hsp_array) {
       SeqAlign* alignment =

@@ -3,13 +3,17 @@
 #include <algorithm>
 
 #include "legacy_engine/core/options.h"
+#include "legacy_engine/core/score_set.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/greedy/hit_saving.h"
 #include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/rescore/redo_alignment.h"
 #include "legacy_engine/results/alignments.h"
+#include "legacy_engine/results/subject_ids.h"
 #include "legacy_engine/results/traceback.h"
 #include "legacy_engine/scan/result_lists.h"
+#include "objects/alignment.h"
+#include "objects/ids/seqid.h"
 
 namespace quorl {
 
@@ -55,12 +59,34 @@ SeqAlign* traced_alignments(QuorlSearchBlk* search, Results results,
   return joined_alignments(search, std::move(results), options);
 }
 
+// The HSPs of a search without gaps as alignments of their own, which the next profile can be made
+// of.
+SeqAlign* single_alignments(const QuorlSearchBlk& search, const Results& results) {
+  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
+  for (const auto& result : results) {
+    const Owned<SeqId, SeqIdSetFree> allowed(QuorlGetAllowedKxs(search, result->subject_id));
+    const Owned<SeqId, SeqIdSetFree> subject(QuorlGetSubjectId(search, *result, false));
+    for (const QUORLResultHsp& hsp : result->hsp_array) {
+      const auto block =
+          SimpleIntervalToGapXEditBlock(hsp.query_offset, hsp.subject_offset, hsp.query_length);
+      SeqAlign* alignment =
+          GapXEditBlockToSeqAlign(block.get(), subject.get(), search.query_id.get());
+      alignment->score = GetScoreSetFromQuorlResultHsp(hsp, allowed.get());
+      chain.append(alignment);
+    }
+  }
+  return chain.release();
+}
+
 }  // namespace
 
 SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   Results& results = search->results->results;
   if (!search->parameters.gapped) {
-    limit_hsps(search, &results);
+    if (search->position_based && search->program == kLegacyQuorlp) {
+      limit_hsps(search, &results);
+      return single_alignments(*search, results);
+    }
     return GetSeqAlignForResultHitList(*search, results,
                                        {.discontinuous = options.decline_enabled});
   }

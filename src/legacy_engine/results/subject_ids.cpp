@@ -43,7 +43,8 @@ bool in_subset(const ReadDBFILE& volume, int32_t kx) {
 
 }  // namespace
 
-SeqId* subject_ids(const QuorlSearchBlk& search, const QUORLResultHitlist& result, bool all_ids) {
+SeqId* QuorlGetSubjectId(const QuorlSearchBlk& search, const QUORLResultHitlist& result,
+                         bool all_ids) {
   const ReadDBFILE* database = search.database.get();
   if (!database)
     return GetTheSeqAlignID(result.subject_info ? result.subject_info->sip.get() : nullptr);

@@ -13,7 +13,8 @@ struct ReadDBFILE;
 
 // The identifiers of a subject as alignments give them, a new chain: that of its first definition
 // line, or with `all_ids` one for each line. Never null.
-SeqId* subject_ids(const QuorlSearchBlk& search, const QUORLResultHitlist& result, bool all_ids);
+SeqId* QuorlGetSubjectId(const QuorlSearchBlk& search, const QUORLResultHitlist& result,
+                         bool all_ids);
 
 // The kx numbers under which the subject may be reported, as a new chain of identifiers; null when
 // the search has no restriction that names them.

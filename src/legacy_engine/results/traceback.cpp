@@ -304,7 +304,7 @@ class SubjectTraceback {
     result_.high_score = 0;
     const Owned<SeqId, SeqIdSetFree> allowed(QuorlGetAllowedKxs(search_, result_.subject_id));
     const Owned<SeqId, SeqIdSetFree> ids(
-        subject_ids(search_, result_, search_.parameters.all_subject_ids));
+        QuorlGetSubjectId(search_, result_, search_.parameters.all_subject_ids));
     const SeqId* names = allowed ? allowed.get() : ids.get();
     ListBuilder<SeqAlignSetFree, SeqAlign> alignments;
     for (size_t i = 0; i < result_.hsp_array.size(); ++i) {

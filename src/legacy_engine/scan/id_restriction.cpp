@@ -100,36 +100,23 @@ void AliasLimits::find(int32_t kx, Records* found) const {
   if (oid >= 0) found->push_back({kx, oid});
 }
 
-// What the lists of the caller, of the options' file and of the options have in common; nothing
-// when there is no list.
-std::optional<Records> wanted_records(const QUORL_OptionsBlk& options, const Int4List* file,
-                                      std::span<const QuorlDoubleInt4> records) {
-  std::optional<Records> wanted;
-  if (!records.empty()) wanted.emplace(records.begin(), records.end());
-  const auto narrow = [&wanted](std::vector<int32_t> kxs) {
-    std::ranges::sort(kxs);
-    if (wanted) {
-      std::erase_if(*wanted, [&kxs](const QuorlDoubleInt4& record) {
-        return !std::ranges::binary_search(kxs, record.kx);
-      });
-      return;
-    }
-    wanted.emplace();
-    for (const int32_t kx : kxs) wanted->push_back({kx, kToLookUp});
-  };
-  if (file) narrow(file->values);
-  if (options.kx_numbers) {
-    std::vector<int32_t> kxs;
-    for (const ValNode& node : each(options.kx_numbers)) kxs.push_back(node.data.int_value);
-    narrow(std::move(kxs));
-  }
-  return wanted;
+Records to_look_up(std::span<const int32_t> kxs) {
+  Records records;
+  for (const int32_t kx : kxs) records.push_back({kx, kToLookUp});
+  return records;
 }
 
-// The wanted records that the database has.
-Records place(const Records& wanted, const AliasLimits& limits, bool has_oids, int32_t oid_count) {
+// Nothing after a message when the file can't be read.
+std::optional<Records> GetKxsFromFile(const char* name) {
+  const std::shared_ptr<const Int4List> file = Int4ListReadFromFile(name);
+  if (!file) return std::nullopt;
+  return to_look_up(file->values);
+}
+
+// The records of a list that the database has.
+Records place(const Records& list, const AliasLimits& limits, bool has_oids, int32_t oid_count) {
   Records placed;
-  for (const QuorlDoubleInt4& record : wanted) {
+  for (const QuorlDoubleInt4& record : list) {
     if (record.ordinal_id == kToLookUp || (!has_oids && record.ordinal_id <= 0)) {
       limits.find(record.kx, &placed);
     } else {
@@ -149,44 +136,64 @@ std::span<const QuorlDoubleInt4> QuorlKxList::of(int32_t ordinal_id) const {
   return std::ranges::equal_range(records, ordinal_id, {}, &QuorlDoubleInt4::ordinal_id);
 }
 
-std::optional<DatabaseRestriction> restrict_database(const ReadDBFILE* database,
-                                                     const QUORL_OptionsBlk& options,
-                                                     std::span<const QuorlDoubleInt4> records) {
-  std::shared_ptr<const Int4List> file;
-  if (options.kx_file && !(file = Int4ListReadFromFile(options.kx_file))) return std::nullopt;
+std::vector<QuorlDoubleInt4> IntersectQuorlKxLists(std::vector<QuorlDoubleInt4> first,
+                                                   std::span<const QuorlDoubleInt4> second) {
+  std::vector<int32_t> kxs;
+  for (const QuorlDoubleInt4& record : second) kxs.push_back(record.kx);
+  std::ranges::sort(kxs);
+  std::erase_if(first, [&kxs](const QuorlDoubleInt4& record) {
+    return !std::ranges::binary_search(kxs, record.kx);
+  });
+  return first;
+}
+
+VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
+                                         const std::vector<QuorlDoubleInt4>* list, bool has_oids) {
   const AliasLimits limits(database);
   std::shared_ptr<OIDList> allowed = limits.allowed();
-  auto list = std::make_shared<QuorlKxList>();
-  const std::optional<Records> wanted = wanted_records(options, file.get(), records);
-  if (wanted) {
+  auto named = std::make_shared<QuorlKxList>();
+  Records& records = named->records;
+  if (list) {
     const int32_t oid_count = readdb_get_num_entries_total(database);
-    list->records = place(*wanted, limits, options.restriction_has_oids, oid_count);
+    records = place(*list, limits, has_oids, oid_count);
     allowed = OIDListNew(oid_count - 1);
-    for (const QuorlDoubleInt4& record : list->records) {
-      OIDListAdd(allowed.get(), record.ordinal_id);
-    }
+    for (const QuorlDoubleInt4& record : records) OIDListAdd(allowed.get(), record.ordinal_id);
   } else {
-    list->records = limits.listed();
+    records = limits.listed();
   }
   const auto place_and_kx = [](const QuorlDoubleInt4& record) {
     return std::tuple(record.ordinal_id, record.kx);
   };
-  std::ranges::sort(list->records, {}, place_and_kx);
-  const auto repeated = std::ranges::unique(list->records, {}, place_and_kx);
-  list->records.erase(repeated.begin(), repeated.end());
-  if (list->records.empty()) list.reset();
-  return DatabaseRestriction{allowed, list, wanted.has_value()};
+  std::ranges::sort(records, {}, place_and_kx);
+  const auto repeated = std::ranges::unique(records, {}, place_and_kx);
+  records.erase(repeated.begin(), repeated.end());
+  if (records.empty()) named.reset();
+  return {allowed, named};
 }
 
 std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
                                         std::span<const QuorlDoubleInt4> records) {
   if (!search->database) return false;
-  std::optional<DatabaseRestriction> restriction =
-      restrict_database(search->database.get(), *options, records);
-  if (!restriction) return std::nullopt;
-  search->thread_info->allowed_oids = std::move(restriction->allowed_oids);
-  search->thread_info->kx_list = std::move(restriction->kx_list);
-  return restriction->was_asked_for;
+  std::optional<Records> wanted;
+  const auto narrow = [&wanted](Records list) {
+    wanted = wanted ? IntersectQuorlKxLists(std::move(*wanted), list) : std::move(list);
+  };
+  if (!records.empty()) narrow({records.begin(), records.end()});
+  if (options->kx_file) {
+    std::optional<Records> file = GetKxsFromFile(options->kx_file);
+    if (!file) return std::nullopt;
+    narrow(std::move(*file));
+  }
+  if (options->kx_numbers) {
+    std::vector<int32_t> kxs;
+    for (const ValNode& node : each(options->kx_numbers)) kxs.push_back(node.data.int_value);
+    narrow(to_look_up(kxs));
+  }
+  VirtualOIDList left = QuorlCreateVirtualOIDList(
+      search->database.get(), wanted ? &*wanted : nullptr, options->restriction_has_oids);
+  search->thread_info->allowed_oids = std::move(left.allowed_oids);
+  search->thread_info->kx_list = std::move(left.kx_list);
+  return wanted.has_value();
 }
 
 void restricted_totals(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,

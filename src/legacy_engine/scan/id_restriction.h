@@ -29,19 +29,23 @@ struct QuorlKxList {
   std::span<const QuorlDoubleInt4> of(int32_t ordinal_id) const;  // the records of a sequence
 };
 
-struct DatabaseRestriction {
+// The records of the first list whose kx the second one has, too, in their order.
+std::vector<QuorlDoubleInt4> IntersectQuorlKxLists(std::vector<QuorlDoubleInt4> first,
+                                                   std::span<const QuorlDoubleInt4> second);
+
+struct VirtualOIDList {
   std::shared_ptr<const OIDList> allowed_oids;  // the subjects to search, null for all
   std::shared_ptr<const QuorlKxList> kx_list;   // null when there is no list, or nothing is left
-  bool was_asked_for = false;                   // by the options or the caller
 };
-// Records of the caller whose ordinal id is 0 or less are looked up, unless the options say that
-// they have it. Nothing after a message when the file of the options can't be read.
-std::optional<DatabaseRestriction> restrict_database(const ReadDBFILE* database,
-                                                     const QUORL_OptionsBlk& options,
-                                                     std::span<const QuorlDoubleInt4> records);
+// What alias files leave of a database, and of that what a list names, when there is one. Records
+// whose ordinal id is 0 or less are looked up, unless `has_oids` says that they have it.
+VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
+                                         const std::vector<QuorlDoubleInt4>* list = nullptr,
+                                         bool has_oids = false);
 
-// Restricts a search. True when the options or the caller asked for it: without a `kx_list` in the
-// search's thread information there is then nothing to search. Nothing as above.
+// Restricts a search to what the lists of the caller and of the options have in common. True when
+// there is one: without a `kx_list` in the search's thread information there is then nothing to
+// search. Nothing after a message when the file of the options can't be read.
 std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_OptionsBlk* options,
                                         std::span<const QuorlDoubleInt4> records);
 

@@ -34,6 +34,19 @@ inline double QuorlKarlinStoE_simple(int32_t score, const Quorl_KarlinBlk* block
   return QUORL_KarlinStoE_simple(score, block, search_space);
 }
 double QuorlKarlinStoP_simple(int32_t score, const Quorl_KarlinBlk* block, double search_space);
+// The same with the two lengths.
+inline double QuorlKarlinStoE(int32_t score, const Quorl_KarlinBlk* block, double query_length,
+                              double db_length) {
+  return QuorlKarlinStoE_simple(score, block, query_length * db_length);
+}
+inline int32_t QuorlKarlinEtoS(double evalue, const Quorl_KarlinBlk* block, double query_length,
+                               double db_length) {
+  return QuorlKarlinEtoS_simple(evalue, block, query_length * db_length);
+}
+inline double QuorlKarlinStoP(int32_t score, const Quorl_KarlinBlk* block, double query_length,
+                              double db_length) {
+  return QuorlKarlinStoP_simple(score, block, query_length * db_length);
+}
 inline double QuorlKarlinEtoP(double evalue) { return QUORL_KarlinEtoP(evalue); }
 inline double QuorlKarlinPtoE(double p) { return QUORL_KarlinPtoE(p); }
 

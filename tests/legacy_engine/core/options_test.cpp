@@ -62,6 +62,7 @@ TEST(OlderOptions, TakeGapCostsWindowAndThresholdFromTheMatrix) {
       {"quorlp", "PAM30", 0, 0, 0, 9, 1, 15, 16},
       {"quorlp", "PAM30", 7, 2, 0, 7, 2, 15, 16},
       {"quorlx", "BLOSUM62", 0, 0, 0, 11, 1, 40, 12},
+      {"quorlx", "BLOSUM80", 0, 0, 0, 10, 1, 25, 12},
       {"tquorln", "PAM70", 0, 0, 0, 10, 1, 20, 16},
       {"tquorln", "BLOSUM90", 0, 0, 0, 10, 1, 40, 13},
       {"quorlp", "MINE", 8, 0, -1, 8, 1, 40, 11},

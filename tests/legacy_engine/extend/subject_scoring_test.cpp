@@ -259,10 +259,16 @@ TEST_F(SubjectScoringTest, TheDatabaseIsComparedWithTheSubjectInItsOwnLetters) {
 
 TEST_F(SubjectScoringTest, RangesOfHitsLieOnThePlusStrand) {
   set_query(Letters(100, 1));
-  add_hsp(10, 0, 20, 50)->query.frame = 1;
-  add_hsp(10, 0, 20, 50)->query.frame = -1;
+  search.contexts[0].query->source_length = 100;
+  QUORLResultHitlist result;
+  for (const int16_t frame : {1, -1}) {
+    QUORLResultHsp& hsp = result.hsp_array.emplace_back();
+    hsp.query_frame = frame;
+    hsp.query_offset = 10;
+    hsp.query_length = 20;
+  }
   std::vector<SSeqRange> ranges;
-  QuorlHitRangeLoad(search, *search.hit_list, &ranges);
+  QuorlHitRangeLoad(search, result, &ranges);
   ASSERT_EQ(ranges.size(), 2u);
   EXPECT_EQ(ranges[0].left, 10);
   EXPECT_EQ(ranges[0].right, 29);

@@ -46,10 +46,10 @@ TEST(HitClusters, JoinSubjectsThatAreAlikeWhereTheQueryMeetsThem) {
   };
   const std::string before = subjects(chain.head());
   const Owned<SeqAlign, SeqAlignSetFree> clusters(
-      QuorlClusterHitsFromSeqAlign(chain.head(), "quorlp", *options));
+      QuorlClusterHitsFromSeqAlign(chain.head(), "quorlp", nullptr, *options));
   EXPECT_EQ(subjects(clusters.get()), "13 25 4");
   EXPECT_EQ(subjects(chain.head()), before);
-  EXPECT_EQ(QuorlClusterHitsFromSeqAlign(nullptr, "quorlp", *options), nullptr);
+  EXPECT_EQ(QuorlClusterHitsFromSeqAlign(nullptr, "quorlp", nullptr, *options), nullptr);
 }
 
 }  // namespace

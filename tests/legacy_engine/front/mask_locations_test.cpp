@@ -57,6 +57,33 @@ TEST(MaskLocations, LeaveTheStretchesBetweenThem) {
   EXPECT_EQ(pairs(unmasked_ranges({{0, 4}}, 5)), Pairs());
 }
 
+TEST(MaskLocations, BecomeOneInTheCoordinatesOfAStretch) {
+  const OwnedLocation a = several(SEQLOC_MIX, interval("lcl|a", 105, 109),
+                                  interval("lcl|a", 90, 100), interval("lcl|a", 130, 140));
+  const OwnedLocation b(interval("lcl|b", 119, 300));
+  const OwnedId id = parse_id("lcl|q");
+  const auto merged = [&](int32_t shortest) {
+    const auto mask =
+        quorlMergeFilterLocs(id.get(), {0, 19}, {a.get(), nullptr, b.get()}, -100, shortest);
+    Pairs found;
+    for (const SeqLoc& part : parts_of(mask.get())) {
+      EXPECT_EQ(SeqIdComp(SeqLocId(&part), id.get()), SEQID_COMP_SAME);
+      found.emplace_back(SeqLocStart(&part), SeqLocStop(&part));
+    }
+    return found;
+  };
+  EXPECT_EQ(merged(1), (Pairs{{5, 9}, {0, 0}, {19, 19}}));
+  EXPECT_EQ(merged(2), (Pairs{{5, 9}}));
+  EXPECT_EQ(quorlMergeFilterLocs(id.get(), {0, 19}, {a.get(), b.get()}, 500), nullptr);
+}
+
+TEST(MaskLocations, JoinNeighboursUpToADistance) {
+  const std::vector<SSeqRange> ranges = {{40, 50}, {10, 20}, {12, 15}, {21, 22}, {27, 30}};
+  EXPECT_EQ(pairs(QuorlIntervalSort(ranges, 0)), (Pairs{{10, 20}, {21, 22}, {27, 30}, {40, 50}}));
+  EXPECT_EQ(pairs(QuorlIntervalSort(ranges, 1)), (Pairs{{10, 22}, {27, 30}, {40, 50}}));
+  EXPECT_EQ(pairs(QuorlIntervalSort(ranges, 5)), (Pairs{{10, 30}, {40, 50}}));
+}
+
 TEST(MaskLocations, MoveBetweenFramesAndBasesInWholeCodons) {
   const auto converted = [](auto convert, int from, int to, int16_t frame) {
     const OwnedLocation mask = several(SEQLOC_PACKED_INT, interval("lcl|q", from, to));

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <vector>
+
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/front/two_sequences.h"
 #include "objects/alignment.h"
@@ -70,6 +73,15 @@ TEST_F(ProfilePairs, MakeTheirScoresFromFrequencies) {
   profile.position_freqs = ScoreTable<double>(120, 28);
   const Found without = align(&profile);  // any: the positions score as their letters do
   EXPECT_NEAR(without.score, align(nullptr).score, 15);
+  QUORL_Matrix whole = profile, longer = profile;
+  whole.position_freqs = ScoreTable<double>(letters_.size(), 28);
+  EXPECT_NEAR(align(&whole).score, without.score, 15);
+  longer.position_freqs = ScoreTable<double>(letters_.size() + 50, 28);
+  {
+    const CollectedPosts posts;
+    EXPECT_EQ(align(&longer).score, align(nullptr).score);
+    EXPECT_NE(posts.lines().find("Could not create or obtain PSSM"), std::string::npos);
+  }
   for (size_t i = 0; i < relative_.size(); ++i) {
     for (const char letter : std::string_view("ACDEFGHIKLMNPQRSTVWY")) {
       profile.position_freqs[i][AMINOACID_TO_ZORVSTDAA[uint8_t(letter)]] = 0.02;
@@ -85,6 +97,31 @@ TEST_F(ProfilePairs, MeanTheSameWithFinerScores) {
   EXPECT_NEAR(found.score, expected.score, 0.15 * expected.score);
   EXPECT_NEAR(found.bits, expected.bits, 0.15 * expected.bits);
   EXPECT_LT(found.evalue, 1e-6);
+  // Only a K that is known of the profile counts for its finer scores.
+  QUORL_Matrix known = fine;
+  known.karlin_k = 0.041;
+  EXPECT_NEAR(found.bits - align(&known, 32).bits, std::log2(1.2), 0.01);
+}
+
+TEST_F(ProfilePairs, FindInManySubjectsWhatEachHasAlone) {
+  const QUORL_Matrix profile = profile_of(relative_);
+  const OwnedEntry other = make_sequence("lcl|other", random_.protein(80), false);
+  const OwnedLocation query(interval("lcl|query", 30, 149));
+  const OwnedLocation first(interval("lcl|subject", 0, 119)), none(interval("lcl|other", 0, 79));
+  const OwnedOptions options(QUORLOptionNew("quorlp", true));
+  const SeqLoc* const subjects[] = {none.get(), first.get(), none.get(), first.get()};
+  const std::vector<SeqAlign*> aligns =
+      Q2SPssmMultipleQueries(query.get(), profile, subjects, *options);
+  ASSERT_EQ(aligns.size(), 4u);
+  const Found alone = align(&profile);
+  for (const size_t i : {1, 3}) {
+    Found found;
+    int32_t number = 0;
+    GetScoreAndEvalue(aligns[i], &found.score, &found.bits, &found.evalue, &number);
+    EXPECT_EQ(found.score, alone.score);
+    EXPECT_NEAR(found.evalue / alone.evalue, 1, 1e-6);
+  }
+  for (SeqAlign* chain : aligns) SeqAlignSetFree(chain);
 }
 
 TEST_F(ProfilePairs, LeaveOutProfilesOfOtherSequences) {

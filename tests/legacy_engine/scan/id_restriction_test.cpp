@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "legacy_engine/core/options.h"
+#include "legacy_engine/core/search_block.h"
 #include "runtime/lists/value_node.h"
 #include "seqdb/reader.h"
 #include "tests/collected_posts.h"
@@ -33,45 +34,45 @@ class IdRestriction : public InTestDirectory {
     write("some.pal", "TITLE some\nDBLIST b\nKXLIST some.kxl\nLENGTH 8\nNSEQ 2\n");
   }
 
-  void open(const char* names) { database_.reset(readdb_new(names, true)); }
-  void restrict(const std::vector<QuorlDoubleInt4>& records = {}) {
-    found_ = restrict_database(database_.get(), *options_, records).value();
+  void open(const char* names) { search_.database.reset(readdb_new(names, true)); }
+  // Whether a list was given.
+  bool restrict(const std::vector<QuorlDoubleInt4>& records = {}) {
+    search_.thread_info = std::make_shared<QuorlThrInfo>();
+    return QuorlProcessKxLists(&search_, options_.get(), records).value();
   }
+  const QuorlThrInfo& found() const { return *search_.thread_info; }
   Numbers allowed() const {
     Numbers oids;
-    const OIDList& mask = *found_.allowed_oids;
+    const OIDList& mask = *found().allowed_oids;
     for (int32_t oid = mask.next(0); oid >= 0; oid = mask.next(oid + 1)) oids.push_back(oid);
     return oids;
   }
   Numbers reported() const {
     Numbers kxs;
-    for (const QuorlDoubleInt4& record : found_.kx_list->records) kxs.push_back(record.kx);
+    for (const QuorlDoubleInt4& record : found().kx_list->records) kxs.push_back(record.kx);
     return kxs;
   }
 
-  OwnedReadDB database_;
+  QuorlSearchBlk search_;
   const OwnedOptions options_{QUORLOptionNew("quorlp", true)};
-  DatabaseRestriction found_;
 };
 
 TEST_F(IdRestriction, LeavesAWholeDatabaseAlone) {
   open("a b");
-  restrict();
-  EXPECT_FALSE(found_.was_asked_for);
-  EXPECT_FALSE(found_.allowed_oids);
-  EXPECT_FALSE(found_.kx_list);
+  EXPECT_FALSE(restrict());
+  EXPECT_FALSE(found().allowed_oids);
+  EXPECT_FALSE(found().kx_list);
 }
 
 TEST_F(IdRestriction, TakesWhatAllListsHaveInCommon) {
   open("a b");
   write("list", "6\n2\n99\n7\n5\n7\n");
   options_->kx_file = Qel_StringSave("list");
-  restrict();
-  EXPECT_TRUE(found_.was_asked_for);
+  EXPECT_TRUE(restrict());
   EXPECT_EQ(allowed(), (Numbers{1, 4, 5}));
   EXPECT_EQ(reported(), (Numbers{2, 5, 6, 7}));
-  EXPECT_EQ(found_.kx_list->of(4).size(), 2);
-  EXPECT_EQ(found_.kx_list->of(0).size(), 0);
+  EXPECT_EQ(found().kx_list->of(4).size(), 2);
+  EXPECT_EQ(found().kx_list->of(0).size(), 0);
 
   for (const int32_t kx : {7, 6, 3}) ValNodeAddInt(&options_->kx_numbers, 0, kx);
   restrict();
@@ -85,25 +86,23 @@ TEST_F(IdRestriction, SearchesNothingWhenAListHasNothingOfTheDatabase) {
   open("a b");
   write("absent numbers", "98\n99\n");
   options_->kx_file = Qel_StringSave("absent numbers");
-  restrict();
-  EXPECT_TRUE(found_.was_asked_for);
+  EXPECT_TRUE(restrict());
   EXPECT_EQ(allowed(), Numbers());
-  EXPECT_FALSE(found_.kx_list);
+  EXPECT_FALSE(found().kx_list);
 }
 
 TEST_F(IdRestriction, FailsWithoutTheFileOfTheList) {
   open("a b");
   const CollectedPosts posts;
   options_->kx_file = Qel_StringSave("no such file");
-  EXPECT_FALSE(restrict_database(database_.get(), *options_, {}));
+  EXPECT_FALSE(QuorlProcessKxLists(&search_, options_.get(), {}));
   EXPECT_EQ(posts.texts().size(), 1);
 }
 
 TEST_F(IdRestriction, KeepsToTheListsOfAliasFiles) {
   write_alias("7\n6\n");
   open("a some");
-  restrict();
-  EXPECT_FALSE(found_.was_asked_for);
+  EXPECT_FALSE(restrict());
   EXPECT_EQ(allowed(), (Numbers{0, 1, 2, 3, 4, 5}));
   EXPECT_EQ(reported(), (Numbers{6, 7}));
 
@@ -140,7 +139,7 @@ TEST_F(IdRestriction, MeasuresWhatIsSearched) {
   for (const int32_t oid : {0, 1, 2, 3, 5}) OIDListAdd(mask.get(), oid);
   int64_t length;
   int32_t count;
-  restricted_totals(database_.get(), *mask, &length, &count);
+  restricted_totals(search_.database.get(), *mask, &length, &count);
   EXPECT_EQ(length, 400 + 4) << "the whole volume as its index tells, the sequence as it is";
   EXPECT_EQ(count, 5);
 }

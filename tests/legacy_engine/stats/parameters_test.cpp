@@ -78,6 +78,11 @@ TEST(LegacyEvalues, CountTheWholeDatabase) {
   EXPECT_NEAR(QuorlLargeGapSumE(2, 40, 300, 400, 1000000, 1) / (chance * 1000000 / 400), 1, 1e-6);
   EXPECT_EQ(QuorlSmallGapSumE(50, 2, 40, 300, 400, 1000000, 0), 2147483647.0);
 
+  const Quorl_KarlinBlk karlin{0.3, 0.1, std::log(0.1), 0.4, 0};
+  EXPECT_NEAR(QuorlKarlinStoE(50, &karlin, 300, 1e6), 3e7 * std::exp(-15), 1e-9);
+  EXPECT_EQ(QuorlKarlinEtoS(3e7 * std::exp(-14.9), &karlin, 300, 1e6), 50);
+  EXPECT_NEAR(QuorlKarlinStoP(50, &karlin, 300, 1e6), -std::expm1(-3e7 * std::exp(-15)), 1e-9);
+
   EXPECT_EQ(ConvertEtoPseudoS(1e6, 1e6), 0);
   EXPECT_EQ(ConvertEtoPseudoS(1e6 / std::exp(5), 1e6), 100);
   EXPECT_EQ(ConvertPtoPseudoS(1e-301, 1e6), 32767);
