@@ -13,8 +13,6 @@ namespace {
 constexpr std::string_view kNucleotides = "-ACGT";
 constexpr std::string_view kAminoAcids = "-ABCDEFGHIKLMNPQRSTVWXYZU*";
 
-}  // namespace
-
 std::string row_text(const SegmentTable& table, int row, Bioseq* sequence) {
   const Span range = table.range(row);
   const RowLetters letters(sequence, range.from, range.to);
@@ -29,6 +27,8 @@ std::string row_text(const SegmentTable& table, int row, Bioseq* sequence) {
   }
   return text;
 }
+
+}  // namespace
 
 AlignedText read_rows(const DenseSeg& dense) {
   const SegmentTable table(dense);

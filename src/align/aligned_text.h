@@ -13,8 +13,6 @@ namespace quorl {
 // The scores of letter pairs, indexed by two characters.
 using LetterScores = std::array<std::array<int32_t, 128>, 128>;
 
-std::string row_text(const SegmentTable& table, int row, Bioseq* sequence);
-
 struct AlignedText {
   std::vector<std::string> rows;  // empty for sequences that can't be had
   bool is_protein = false;        // what the first sequence is

@@ -109,15 +109,13 @@ bool SAM_AlignIdIn(const ValNode* id, const ValNode* ids) {
 }
 
 ValNode* SAM_AlignIdDupList(const ValNode* ids) {
-  ListBuilder<ValNodeFree> copies;
-  for (const ValNode& id : each(ids)) {
-    ValNode* copy = copies.add(id.choice, nullptr);
-    copy->data = id.data;
-    if (id.choice == ALIGN_ID_OBJECT) {
-      copy->data.pointer_value = ObjectIdDup(record_of<ObjectId>(&id));
+  ValNode* copies = ValNodeCopyPtr(ids);
+  for (ValNode& copy : each(copies)) {
+    if (copy.choice == ALIGN_ID_OBJECT) {
+      copy.data.pointer_value = ObjectIdDup(record_of<ObjectId>(&copy));
     }
   }
-  return copies.release();
+  return copies;
 }
 
 }  // namespace quorl

@@ -170,6 +170,26 @@ SeqAlign* ungapped_alignment(QuorlProgramNumber program, const Quorl_HSPList* hi
   return align;
 }
 
+// All hits on one subject: an alignment for each gapped hit, one for all ungapped.
+SeqAlign* hits_to_alignments(QuorlProgramNumber program, const Quorl_HSPList* hits,
+                             const SeqId* query_id, const SeqId* subject_id, int32_t query_length,
+                             int32_t subject_length, bool gapped, bool out_of_frame) {
+  if (!gapped) {
+    return ungapped_alignment(program, hits, query_id, subject_id, query_length, subject_length);
+  }
+  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
+  for (int32_t i = 0; i < hits->hsp_count; ++i) {
+    const Quorl_HSP* hsp = hits->hsps[i];
+    SeqAlign* align = out_of_frame ? OOFQuorlHSPToSeqAlign(program, hsp, query_id, subject_id,
+                                                           query_length, subject_length)
+                                   : QuorlHSPToSeqAlign(program, hsp, subject_id, query_id,
+                                                        query_length, subject_length);
+    align->score = GetScoreSetFromQuorlHsp(hsp);
+    chain.append(align);
+  }
+  return chain.release();
+}
+
 const SeqLoc* nth(const SeqLoc* list, int32_t index) {
   while (list && index-- > 0) list = list->next;
   return list;
@@ -300,25 +320,6 @@ SeqAlign* QuorlHSPToSeqAlign(QuorlProgramNumber program, const Quorl_HSP* hsp,
     next = &(*next)->next;
   }
   return align;
-}
-
-SeqAlign* hits_to_alignments(QuorlProgramNumber program, const Quorl_HSPList* hits,
-                             const SeqId* query_id, const SeqId* subject_id, int32_t query_length,
-                             int32_t subject_length, bool gapped, bool out_of_frame) {
-  if (!gapped) {
-    return ungapped_alignment(program, hits, query_id, subject_id, query_length, subject_length);
-  }
-  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
-  for (int32_t i = 0; i < hits->hsp_count; ++i) {
-    const Quorl_HSP* hsp = hits->hsps[i];
-    SeqAlign* align = out_of_frame ? OOFQuorlHSPToSeqAlign(program, hsp, query_id, subject_id,
-                                                           query_length, subject_length)
-                                   : QuorlHSPToSeqAlign(program, hsp, subject_id, query_id,
-                                                        query_length, subject_length);
-    align->score = GetScoreSetFromQuorlHsp(hsp);
-    chain.append(align);
-  }
-  return chain.release();
 }
 
 Score* new_score_set(const HitScores& scores) {

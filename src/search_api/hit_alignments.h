@@ -38,10 +38,6 @@ SeqAlign* query_alignments(QuorlProgramNumber program, std::span<Quorl_HSPList* 
 SeqAlign* QuorlHSPToSeqAlign(QuorlProgramNumber program, const Quorl_HSP* hsp,
                              const SeqId* subject_id, const SeqId* query_id, int32_t query_length,
                              int32_t subject_length);
-// All hits on one subject, as one chain: an alignment for each gapped hit, one for all ungapped.
-SeqAlign* hits_to_alignments(QuorlProgramNumber program, const Quorl_HSPList* hits,
-                             const SeqId* query_id, const SeqId* subject_id, int32_t query_length,
-                             int32_t subject_length, bool gapped, bool out_of_frame);
 
 Score* GetScoreSetFromQuorlHsp(const Quorl_HSP* hsp);
 // The scores that alignments of every search have, in their order.

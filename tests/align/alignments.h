@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "align/alignment_access.h"
 #include "objects/alignment.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
@@ -31,18 +32,16 @@ inline SeqId* ids_of(std::initializer_list<const char*> names) {
 }
 
 inline SeqAlign* make_align(uint8_t kind, int16_t dim, void* segments) {
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->segtype = kind;
-  align->dim = dim;
-  align->segs = segments;
-  return align;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, kind, segments, dim);
 }
 
-inline OwnedAlign list_of(std::initializer_list<SeqAlign*> aligns) {
+inline OwnedAlign list_of(const std::vector<SeqAlign*>& aligns) {
   ListBuilder<SeqAlignSetFree, SeqAlign> chain;
   for (SeqAlign* align : aligns) chain.append(align);
   return OwnedAlign(chain.release());
+}
+inline OwnedAlign set_of(const std::vector<SeqAlign*>& children) {
+  return OwnedAlign(make_align(SEGS_DISC, 2, list_of(children).release()));
 }
 
 // `starts` and `strands` segment after segment; no strands for an empty list.

@@ -73,7 +73,7 @@ const BlockSegment* SAReturnSegment(const BlockList& blocks, int32_t column, int
 bool SATraverse(BlockList* blocks, const std::function<void(BlockSegment&)>& visit);
 bool SATraverseBlock(BlockList* blocks, const std::function<void(AlignBlock&)>& visit);
 
-// For such visits.
+// What visits may do: clear the mark of a segment, or find the highest region of all blocks.
 void SAClearMove(BlockSegment& segment);
 void SARegionBounds(const AlignBlock& block, int32_t* highest);
 

@@ -1,28 +1,20 @@
 #include "align/blocks/merge.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "align/blocks/edits.h"
 #include "align/blocks/shared_row.h"
-#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
 namespace {
 
-// The first row of a block whose sequence is also among those of the other one, and its row there.
-std::optional<std::pair<size_t, size_t>> shared_rows(const AlignBlock& first,
-                                                     const AlignBlock& second) {
-  for (size_t row = 0; row < first.segments.size(); ++row) {
-    const SeqId* id = first.segments[row].id.get();
-    for (size_t other = 0; other < second.segments.size(); ++other) {
-      if (SeqIdForSameBioseq(id, second.segments[other].id.get())) return std::pair(row, other);
-    }
-  }
-  return std::nullopt;
+std::vector<const SeqId*> ids_of(const AlignBlock& block) {
+  std::vector<const SeqId*> ids;
+  for (const BlockSegment& segment : block.segments) ids.push_back(segment.id.get());
+  return ids;
 }
 
 // One of two lists, read along the row that they share.
@@ -94,7 +86,7 @@ class SharedRowWalk {
 BlockList SAMergeBlocks(BlockList first, BlockList second) {
   if (first.empty()) return second;
   if (second.empty()) return first;
-  const auto rows = shared_rows(first[0], second[0]);
+  const auto rows = shared_rows(ids_of(first[0]), ids_of(second[0]));
   if (!rows || GetBlockInfo(first).inconsistent || GetBlockInfo(second).inconsistent) return {};
   SharedRowWalk a(std::move(first), rows->first), b(std::move(second), rows->second);
   if (a.is_minus() != b.is_minus()) b.reverse();

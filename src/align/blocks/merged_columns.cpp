@@ -9,7 +9,6 @@
 #include "align/index/flatten.h"
 #include "objects/ids/seqid.h"
 #include "runtime/record.h"
-#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
@@ -35,17 +34,6 @@ std::vector<const SeqId*> ids_of(const DenseSeg& dense) {
   const SeqId* id = dense.ids;
   for (size_t row = 0; row < ids.size() && id; ++row, id = id->next) ids[row] = id;
   return ids;
-}
-
-// The first row whose sequence the other alignment has, too, and its row there; kNone for none.
-std::pair<int, int> shared_rows(const std::vector<const SeqId*>& ids,
-                                const std::vector<const SeqId*>& others) {
-  for (size_t row = 0; row < ids.size(); ++row) {
-    for (size_t other = 0; other < others.size(); ++other) {
-      if (SeqIdForSameBioseq(ids[row], others[other])) return {int(row), int(other)};
-    }
-  }
-  return {kNone, kNone};
 }
 
 }  // namespace
@@ -202,10 +190,10 @@ SeqAlign* SeqAlignListMergeAll(const SeqAlign* aligns) {
       if (table.is_minus(0)) table.reverse();
       merged.emplace(table);
     } else {
-      const auto [row, added_row] = shared_rows(ids, added);
-      if (row == kNone) return nullptr;
-      merged->add(row, std::move(table), added_row);
-      added.erase(added.begin() + added_row);
+      const auto rows = shared_rows(ids, added);
+      if (!rows) return nullptr;
+      merged->add(int(rows->first), std::move(table), int(rows->second));
+      added.erase(added.begin() + ptrdiff_t(rows->second));
     }
     ids.insert(ids.end(), added.begin(), added.end());
   }

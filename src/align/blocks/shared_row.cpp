@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "seqaccess/ids/loaded_ids.h"
+
 namespace quorl {
 
 namespace {
@@ -54,6 +56,16 @@ void place_gaps(std::vector<SharedStretch>* stretches) {
 }
 
 }  // namespace
+
+std::optional<SharedRows> shared_rows(const std::vector<const SeqId*>& first,
+                                      const std::vector<const SeqId*>& second) {
+  for (size_t row = 0; row < first.size(); ++row) {
+    for (size_t other = 0; other < second.size(); ++other) {
+      if (SeqIdForSameBioseq(first[row], second[other])) return SharedRows{row, other};
+    }
+  }
+  return std::nullopt;
+}
 
 std::vector<JoinedStretch> join_along(std::vector<SharedStretch> first,
                                       std::vector<SharedStretch> second) {

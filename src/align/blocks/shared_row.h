@@ -5,10 +5,21 @@
 // number is minus its position.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
+#include "objects/forward.h"
+
 namespace quorl {
+
+// The first row whose sequence the other alignment has, too, and its row there, both from 0.
+struct SharedRows {
+  size_t first, second;
+};
+std::optional<SharedRows> shared_rows(const std::vector<const SeqId*>& first,
+                                      const std::vector<const SeqId*>& second);
 
 struct SharedStretch {
   int32_t columns;

@@ -52,12 +52,13 @@ RowPiece piece_of_parent(const AMAlignIndex& index, int32_t row, int32_t column)
   return piece;
 }
 
-}  // namespace
-
+// What a row has from a column on, at most to the end of the segment.
 RowPiece piece_at(const SeqAlign* align, int32_t row, int32_t column) {
   const AMAlignIndex* parent = parent_index(align);
   return parent ? piece_of_parent(*parent, row, column) : piece_in_child(align, row, column);
 }
+
+}  // namespace
 
 bool AlnMgrGetNextAlnBit(SeqAlign* align, AlnMsg* message) {
   if (AlnMgrCheckAlignForParent(align) == Indexed::kNot) return false;

@@ -24,9 +24,6 @@ bool AlnMgrGetNextAlnBit(SeqAlign* align, AlnMsg* message);
 // The same over the columns of a segment, counted from 1; then the message is ready for another.
 bool AlnMgrGetNthAlignedSegInNthRow(SeqAlign* align, AlnMsg* message, int32_t segment);
 
-// What a row has from a column on, at most to the end of the segment.
-RowPiece piece_at(const SeqAlign* align, int32_t row, int32_t column);
-
 // The lengths of the aligned blocks and, below 0 or 0, of the unaligned stretches between them. The
 // state is 0 before the first call.
 bool AlnMgrGetNextLengthBit(SeqAlign* align, int32_t* length, int32_t* state);

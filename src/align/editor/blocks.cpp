@@ -15,6 +15,17 @@ bool begins_block(const PLAXOR_Model& model, int32_t column) {
   return model.aligned[column] && (column == 0 || !model.aligned[column - 1]);
 }
 
+// Empty when there is no such block.
+Span block_columns(const PLAXOR_Model& model, int32_t block) {
+  for (int32_t column = 0; column < model.columns(); ++column) {
+    if (!begins_block(model, column) || block-- > 0) continue;
+    Span columns{column, column};
+    while (columns.to + 1 < model.columns() && model.aligned[columns.to + 1]) ++columns.to;
+    return columns;
+  }
+  return {};
+}
+
 // One column less. Gaps go to the far end of the unaligned stretch beside the block.
 void shrink_left(PLAXOR_Model* model, int32_t first) {
   int32_t region = first;
@@ -90,16 +101,6 @@ int32_t PLAXOR_GetNumBlocks(const PLAXOR_Model& model) {
     blocks += begins_block(model, column);
   }
   return blocks;
-}
-
-Span block_columns(const PLAXOR_Model& model, int32_t block) {
-  for (int32_t column = 0; column < model.columns(); ++column) {
-    if (!begins_block(model, column) || block-- > 0) continue;
-    Span columns{column, column};
-    while (columns.to + 1 < model.columns() && model.aligned[columns.to + 1]) ++columns.to;
-    return columns;
-  }
-  return {};
 }
 
 SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t block) {

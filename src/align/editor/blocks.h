@@ -13,7 +13,6 @@
 namespace quorl {
 
 int32_t PLAXOR_GetNumBlocks(const PLAXOR_Model& model);
-Span block_columns(const PLAXOR_Model& model, int32_t block);  // empty when there is none
 // What all rows have in a block; empty when there is none.
 SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t block);
 

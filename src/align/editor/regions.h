@@ -1,7 +1,6 @@
 // How two regions of one sequence, or of one alignment, lie to each other.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 
 #include "seqaccess/locations/seqloc.h"
@@ -14,10 +13,11 @@ inline bool include_ssp(const SeqLoc* outer, const SeqLoc* inner) {
 inline bool overlapp_ssp(const SeqLoc* a, const SeqLoc* b) {
   return SeqLocStop(a) >= SeqLocStart(b) && SeqLocStop(b) >= SeqLocStart(a);
 }
-// Of how many positions the start of `b` covers the end of `a`; 0 unless `a` begins and ends first.
+// How many positions the end of `a` shares with the start of `b`, or below 0 how many lie between
+// them; 0 unless `a` begins and ends first.
 inline int32_t overlapp_startssp(const SeqLoc* a, const SeqLoc* b) {
   const bool first = SeqLocStart(a) < SeqLocStart(b) && SeqLocStop(a) < SeqLocStop(b);
-  return first ? std::max(SeqLocStop(a) + 1 - SeqLocStart(b), 0) : 0;
+  return first ? SeqLocStop(a) + 1 - SeqLocStart(b) : 0;
 }
 // They may share the position where one ends and the other begins.
 inline bool precede_ssp(const SeqLoc* a, const SeqLoc* b) {

@@ -44,10 +44,7 @@ bool OVR_PopDisplay(const BlockList& blocks, const BlockLayout& layout, OvrDispl
   int32_t shown = 0;
   for (const AlignBlock& block : blocks) {
     Span columns{block.start, block.stop};
-    if (!layout.columns.empty()) {
-      columns = {std::max(columns.from, layout.columns.from),
-                 std::min(columns.to, layout.columns.to)};
-    }
+    if (!layout.columns.empty()) columns = columns.common(layout.columns);
     if (!block.is_visible || columns.empty()) continue;
     for (const BlockSegment& segment : block.segments) {
       if (!segment.is_visible || segment.row < 1) continue;

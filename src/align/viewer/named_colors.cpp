@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/errors/error_post.h"
 #include "runtime/settings/config_values.h"
 
 namespace quorl {
@@ -12,6 +13,12 @@ constexpr char kSection[] = "COLORS";
 const OVR_ColorEntry kStructureColors[] = {{{255, 255, 0}, "Highlight"}, {{0, 0, 0}, "Background"},
                                            {{0, 255, 0}, "Helix"},       {{255, 165, 0}, "Strand"},
                                            {{255, 69, 0}, "Turn"},       {{0, 255, 255}, "Coil"}};
+
+// Both functions for these colors have one message.
+bool can_have_structure_colors(const OVR_ColorGlobal* colors) {
+  if (!colors) post_error("viewer", SEV_ERROR, 0, 0, "Invalid Call on OVR_DefaultSSColor");
+  return colors;
+}
 
 }  // namespace
 
@@ -34,14 +41,14 @@ bool OVR_GetPaletteColor(OVR_ColorGlobal* colors, const std::string& name, const
 }
 
 bool OVR_DefaultSSColor(OVR_ColorGlobal* colors, const char* file) {
-  return has_colors(colors, "OVR_DefaultSSColor") &&
+  return can_have_structure_colors(colors) &&
          std::ranges::all_of(kStructureColors, [=](const OVR_ColorEntry& color) {
            return OVR_SetPaletteColor(colors, color.name, file, color.cell);
          });
 }
 
 bool OVR_LoadSSColor(OVR_ColorGlobal* colors, const char* file) {
-  return has_colors(colors, "OVR_DefaultSSColor") &&
+  return can_have_structure_colors(colors) &&
          std::ranges::all_of(kStructureColors, [=](const OVR_ColorEntry& color) {
            return OVR_GetPaletteColor(colors, color.name, file, color.cell);
          });

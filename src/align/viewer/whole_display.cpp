@@ -35,17 +35,7 @@ bool lay_out(SeqAlign* align, DisplayColumns columns, const DefaultDisplay& sett
   return true;
 }
 
-template <class Visit>
-void each_alignment_list(SeqAnnot* annotations, Visit visit) {
-  for (const SeqAnnot& annotation : each(annotations)) {
-    if (annotation.type == ANNOT_ALIGN && annotation.data) {
-      visit(static_cast<SeqAlign*>(annotation.data));
-    }
-  }
-}
-
-}  // namespace
-
+// Reads what the rows show. False when a sequence can't be had.
 bool read_row_letters(OvrDisplayList* display) {
   display->letters.clear();
   for (const DisplayRow& row : display->rows) {
@@ -56,6 +46,17 @@ bool read_row_letters(OvrDisplayList* display) {
   }
   return true;
 }
+
+template <class Visit>
+void each_alignment_list(SeqAnnot* annotations, Visit visit) {
+  for (const SeqAnnot& annotation : each(annotations)) {
+    if (annotation.type == ANNOT_ALIGN && annotation.data) {
+      visit(static_cast<SeqAlign*>(annotation.data));
+    }
+  }
+}
+
+}  // namespace
 
 bool OVR_DumpSAPInAFile(OvrDisplayList* display, const DisplayText& settings, std::FILE* file) {
   return read_row_letters(display) && write_text(OVR_AffichageParaG(*display, settings), file);

@@ -12,9 +12,8 @@
 
 namespace quorl {
 
-// Reads what the rows show. False when a sequence can't be had.
-bool read_row_letters(OvrDisplayList* display);
-// Prints a display, with its letters. False when they can't be read or written.
+// Reads the letters of a display and prints it. False when a sequence can't be had, or the text not
+// be written.
 bool OVR_DumpSAPInAFile(OvrDisplayList* display, const DisplayText& settings, std::FILE* file);
 
 struct DefaultDisplay {

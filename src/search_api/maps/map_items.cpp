@@ -38,9 +38,8 @@ std::string id_label(const SeqId* ids) {
 // Is there a citation that the literature database has?
 bool is_cited(const SeqFeat& feature) {
   if (!feature.cit || feature.cit->choice == PUB_PHARLIT) return feature.cit;
-  const auto pubs = each(feature.cit->choice == PUB_GEN ? record_of<Pub>(feature.cit) : nullptr);
-  return std::any_of(pubs.begin(), pubs.end(),
-                     [](const Pub& pub) { return pub.choice == PUB_PHUID; });
+  const Pub* pubs = feature.cit->choice == PUB_GEN ? record_of<Pub>(feature.cit) : nullptr;
+  return std::ranges::any_of(each(pubs), [](const Pub& pub) { return pub.choice == PUB_PHUID; });
 }
 
 // What the feature says of its place on other maps, and of its records elsewhere.

@@ -125,8 +125,7 @@ bool is_lod_score_annot(const SeqAnnot* annot) {
   if (!annot || annot->type != ANNOT_FTABLE) return false;
   const auto* first = static_cast<const SeqFeat*>(annot->data);
   if (!first || first->data.choice != SEQFEAT_USER) return false;
-  const auto descriptors = each(annot->desc);
-  return std::any_of(descriptors.begin(), descriptors.end(), [](const AnnotDesc& descriptor) {
+  return std::ranges::any_of(each(annot->desc), [](const AnnotDesc& descriptor) {
     return descriptor.choice == ANNOTDESC_NAME &&
            Qel_StringCmp(record_of<char>(&descriptor), "LOD Score") == 0;
   });
@@ -188,8 +187,7 @@ bool IsSeqIndexMap(const Bioseq* sequence) {
 
 bool BioseqHasMapLegend(const Bioseq* sequence) { return sequence_object(sequence, "MapLegend"); }
 bool SeqLocListHasLegend(const SeqLoc* locations) {
-  const auto all = each(locations);
-  return std::any_of(all.begin(), all.end(), [](const SeqLoc& location) {
+  return std::ranges::any_of(each(locations), [](const SeqLoc& location) {
     const SeqId* id = SeqLocId(&location);
     return id && BioseqHasMapLegend(BioseqFind(id));
   });
@@ -212,8 +210,7 @@ std::vector<std::string> LoadLandMarkGene(SeqEntry* entry) {
 bool sequence_has_alignment(const Bioseq* master, const SeqId* id) {
   const std::optional<HistoryKey> key = history_key(id);
   const UserObject* history = key ? sequence_object(master, "History") : nullptr;
-  const auto fields = each(history ? history->data : nullptr);
-  return std::any_of(fields.begin(), fields.end(), [&](const UserField& field) {
+  return std::ranges::any_of(each(history ? history->data : nullptr), [&](const UserField& field) {
     return field.label && field.label->id == key->kind && field.choice == USERFIELD_INT &&
            field.data.int_value == key->number;
   });

@@ -59,8 +59,7 @@ std::string subject_label(const Bioseq* subject, const SeqAlign* align) {
 int32_t count_gap_openings(const SeqAlign& hit, const AlignedPair& pair) {
   if (hit.segtype == SEGS_STD) {
     if (hit.type == ALIGN_DIAGS) return 0;
-    const auto segments = each(static_cast<const StdSeg*>(hit.segs));
-    return int32_t(std::distance(segments.begin(), segments.end()) / 2);
+    return int32_t(std::ranges::distance(each(static_cast<const StdSeg*>(hit.segs))) / 2);
   }
   int32_t openings = 0;
   for (const AlignedRow* row : {&pair.master, &pair.target}) {
@@ -238,9 +237,7 @@ void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc*
   if (query) {
     add_query_line(query, believe_query);
   } else if (queries && queries->next) {
-    const auto all = each(queries);
-    ff_AddString("# Query: " + std::to_string(std::distance(all.begin(), all.end())) +
-                 " sequences");
+    ff_AddString("# Query: " + std::to_string(std::ranges::distance(each(queries))) + " sequences");
     NewContLine();
   } else if (queries) {
     if (Bioseq* sequence = BioseqLockById(SeqLocId(queries))) {

@@ -8,10 +8,6 @@
 
 namespace quorl {
 
-class ReportedSequences;
-class MaskedRanges;
-struct Hit;
-struct Hsp;
 struct Iteration;
 struct PSIXml;
 struct Quorl_SummaryReturn;
@@ -54,21 +50,9 @@ bool QXMLPrintMultiQueryOutput(AsnIo* stream, const XmlReportHead& head, SeqAlig
                                const ValNode* masks, const Quorl_SummaryReturn* totals,
                                bool ungapped);
 
-// The parts of a report as new records.
+// The parts of a report as new records; null for a summary that is null.
 QuorlOutput* QXMLCreateQuorlOutputHead(const XmlReportHead& head);
 Iteration* QXMLBuildOneQueryIteration(const XmlIteration& content);
-Statistics* QXMLBuildStatistics(const Quorl_SummaryReturn* summary,
-                                bool ungapped);  // null for null
-
-// The subjects of one query's alignments, each with its aligned segments.
-Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
-// The first hit of an alignment; null when a sequence can't be had.
-Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
-                            const MaskedRanges& masks);
-
-// The same from the alignments alone, with empty titles and letters. The number of a subject is
-// that of its hits.
-Hit* SeqAlignToHits(const SeqAlign* aligns);
-Hsp* GetHspFromSeqAlign(const SeqAlign* align);
+Statistics* QXMLBuildStatistics(const Quorl_SummaryReturn* summary, bool ungapped);
 
 }  // namespace quorl

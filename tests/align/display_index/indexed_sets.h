@@ -1,4 +1,4 @@
-// Sets of alignments for tests of their index, and what it says.
+// Pairs for tests of the index for displays, and what that says of a row.
 #pragma once
 
 #include <string>
@@ -9,12 +9,6 @@
 #include "tests/align/random_alignments.h"
 
 namespace quorl {
-
-inline OwnedAlign set_of(std::vector<SeqAlign*> children) {
-  ListBuilder<SeqAlignSetFree, SeqAlign> chain;
-  for (SeqAlign* child : children) chain.append(child);
-  return OwnedAlign(make_align(SEGS_DISC, 2, chain.release()));
-}
 
 // "row1" with a sequence that no other pair has.
 inline SeqAlign* pair_on_master(const SegmentTable& table, int number) {

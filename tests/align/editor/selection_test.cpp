@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "align/editor/pattern_marks.h"
+#include "align/editor/regions.h"
 #include "objects/features/feature.h"
 #include "objmgr/registry.h"
 #include "runtime/errors/messages.h"
@@ -52,6 +53,10 @@ TEST(EditorSelection, ItemsAreFoundAndRemovedByTheirPieces) {
   EXPECT_EQ(get_feat_fromid(items, 255, 1, 7, 35), &items[0].pieces[1]);
   EXPECT_EQ(get_feat_fromid(items, 3, 1, 7, 25), nullptr);
   EXPECT_EQ(get_feat_fromid(items, 4, 1, 7, -1), nullptr);
+  set_seqvisible(&items[0].pieces, 1, 8, false);
+  EXPECT_TRUE(is_seqvisible(items[0].pieces, 1, 7));
+  set_seqvisible(&items[0].pieces, 1, 7, false);
+  EXPECT_FALSE(is_seqvisible(items[0].pieces, 1, 7));
   SelEdStruct piece;
   piece.entity_id = 1;
   piece.item_id = 7;
@@ -60,6 +65,26 @@ TEST(EditorSelection, ItemsAreFoundAndRemovedByTheirPieces) {
   piece.region.reset(interval("lcl|a", 32, 33));
   EXPECT_TRUE(del_ssp_fromid(&items, 255, piece));
   EXPECT_TRUE(items.empty());
+}
+
+TEST(EditorRegions, MayShareTheirEnds) {
+  const OwnedLocation region(interval("lcl|a", 10, 20));
+  const struct {
+    int32_t from, to;
+    bool lies_within, overlaps, is_behind, ends_before;
+    int32_t shared_start;
+  } cases[] = {{10, 20, true, true, false, false, 0},  {9, 12, false, true, false, false, 0},
+               {5, 10, false, true, false, true, 0},   {15, 30, false, true, false, false, 6},
+               {20, 30, false, true, true, false, 1},  {21, 30, false, false, true, false, 0},
+               {25, 30, false, false, true, false, -4}};
+  for (const auto& test : cases) {
+    const OwnedLocation other(interval("lcl|a", test.from, test.to));
+    EXPECT_EQ(include_ssp(region.get(), other.get()), test.lies_within) << test.from;
+    EXPECT_EQ(overlapp_ssp(region.get(), other.get()), test.overlaps) << test.from;
+    EXPECT_EQ(precede_ssp(region.get(), other.get()), test.is_behind) << test.from;
+    EXPECT_EQ(succeed_ssp(region.get(), other.get()), test.ends_before) << test.from;
+    EXPECT_EQ(overlapp_startssp(region.get(), other.get()), test.shared_start) << test.from;
+  }
 }
 
 TEST(EditorSelection, HoldsAllSequencesOfAnAlignment) {

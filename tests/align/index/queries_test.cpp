@@ -18,9 +18,6 @@ OwnedAlign indexed(SeqAlign* align) {
   EXPECT_TRUE(AlnMgr2IndexSingleChildSeqAlign(align));
   return OwnedAlign(align);
 }
-OwnedAlign set_of(std::initializer_list<SeqAlign*> children) {
-  return OwnedAlign(make_align(SEGS_DISC, 2, list_of(children).release()));
-}
 std::vector<int32_t> starts_of(const std::vector<SeqAlign*>& aligns, int32_t row) {
   std::vector<int32_t> starts;
   for (const SeqAlign* align : aligns) starts.push_back(AlnMgr2GetNthSeqRangeInSA(align, row).from);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "runtime/settings/config_values.h"
+#include "tests/collected_posts.h"
 #include "tests/test_directory.h"
 
 namespace quorl {
@@ -32,6 +33,10 @@ TEST_F(NamedColorsTest, SettingsComeBeforeTheUsualColors) {
   EXPECT_EQ(OVR_SetColorChoice(&colors->named), 7);  // "Highlight" is one of them from the start
   EXPECT_EQ(OVR_ColorIndex(colors->named, {255, 165, 0}), 4);
   EXPECT_EQ(OVR_ColorIndex(colors->named, {9, 9, 9}), 0);
+
+  const CollectedPosts posts;
+  EXPECT_FALSE(OVR_LoadSSColor(nullptr, "view"));
+  EXPECT_EQ(posts.lines(), "Invalid Call on OVR_DefaultSSColor\n");
 }
 
 }  // namespace

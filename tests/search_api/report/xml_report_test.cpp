@@ -4,6 +4,7 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
+#include "search_api/report/xml_hits.h"
 #include "search_api/report/xml_objects.h"
 #include "search_api/search_summary.h"
 #include "tests/objects/record_streams.h"
@@ -154,7 +155,7 @@ TEST_F(XmlReport, CanBeWrittenAtOnce) {
     { type partial, segs denseg { dim 2, numseg 1, ids { local str "c", local str "s" },
         starts { 4, 0 }, lens { 4 }, scores { { id str "score", value int 5 } } } } } })");
   auto* aligns = static_cast<SeqAlign*>(annotation->data);
-  OwnedLocation locations(SeqLocIntNew(0, 7, 0, sequence_of(queries[0])->id));
+  const Owned<SeqLoc, SeqLocSetFree> locations(SeqLocIntNew(0, 7, 0, sequence_of(queries[0])->id));
   locations->next = SeqLocIntNew(0, 7, 0, sequence_of(queries[1])->id);
   locations->next->next = SeqLocIntNew(0, 7, 0, sequence_of(queries[2])->id);
   QuorlDatabaseStats database{};

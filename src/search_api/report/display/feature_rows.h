@@ -13,8 +13,8 @@
 namespace quorl {
 
 // Which features are shown, by subtype (FEATDEF_...). The coding region of a protein shows as the
-// bases of its codons. Features further right come first; where they
-// have the same place, those of one group come by rank.
+// bases of its codons. Features further right come first; where they have the same place, those of
+// one group come by rank.
 struct FeatureOrder {
   std::array<uint8_t, 256> rank = {};  // 0 hides a subtype
   std::array<uint8_t, 256> group = {};

@@ -147,7 +147,7 @@ class Blocks {
         options_(options),
         text_(text),
         margin_(layout.margin(), ' '),
-        master_(rows.master, rows.profile) {
+        master_(rows.master, rows.profile != nullptr) {
     cursors_.reserve(rows.others.size());
     for (const TextRow& row : rows.others) {
       cursors_.emplace_back(row);

@@ -1,0 +1,28 @@
+// The hits of the XML report as records, made of alignments.
+#pragma once
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+class MaskedRanges;
+class ReportedSequences;
+struct Hit;
+struct Hsp;
+
+// The subjects of one query's alignments, each with its aligned segments.
+Hit* QXMLSeqAlignToHits(const SeqAlign* aligns, const ValNode* masks);
+// The first hit of an alignment; null when a sequence can't be had.
+Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
+                            const MaskedRanges& masks);
+
+// The same from the alignments alone, with empty titles and letters. The number of a subject is
+// that of its hits.
+Hit* SeqAlignToHits(const SeqAlign* aligns);
+Hsp* GetHspFromSeqAlign(const SeqAlign* align);
+
+// How records of the report name a sequence: new texts, which they own.
+char* new_id_text(const SeqId* ids);
+char* new_title(const Bioseq* sequence);
+
+}  // namespace quorl
