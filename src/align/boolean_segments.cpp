@@ -63,14 +63,16 @@ BoolSeg* compact(const DenseSeg* dense) {
   segments->from = new_array<int32_t>(table.rows);
   segments->present = new_array<uint8_t>(cells);
   for (int row = 0; row < table.rows; ++row) {
-    bool begun = false;
+    int first = 0;
+    while (first < dense->numseg && !table.has_letters(first, row)) ++first;
+    if (first == dense->numseg) continue;
+    const AlignPiece piece = table.piece(first, row);
+    segments->from[row] = piece.strand == STRAND_MINUS ? piece.stop + 1 : piece.start;
     for (int i = 0; i < dense->numseg; ++i) {
-      if (!table.has_letters(i, row)) continue;
-      segments->present[i * table.rows + row] = 1;
-      if (std::exchange(begun, true)) continue;
-      const AlignPiece first = table.piece(i, row);
-      const bool minus = table.strand(0, row) == STRAND_MINUS;
-      segments->from[row] = minus ? first.stop + 1 : first.start;
+      const int cell = i * table.rows + row;
+      segments->present[cell] = table.has_letters(i, row);
+      // Readers ask the first segment for the strand of the row, whatever gaps had.
+      if (!segments->present[cell] && segments->strands) segments->strands[cell] = piece.strand;
     }
   }
   return segments;

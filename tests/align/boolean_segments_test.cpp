@@ -55,6 +55,16 @@ TEST(BooleanSegments, ConvertThereAndBack) {
   EXPECT_TRUE(AsnIoMemComp(back.get(), dense.get(), SeqAnnotAsnWrite));
 }
 
+// Searches leave the strand of a first gap unknown.
+TEST(BooleanSegments, RowsMayBeginWithAGapOfNoStrand) {
+  const OwnedAlign dense(make_dense({"a", "b"}, {0, -1, 5, 40}, {5, 6}, {1, 0, 1, 2}));
+  SeqAlign* compact = SeqAlignDenseSegToBoolSeg(dense.get());
+  EXPECT_EQ(static_cast<const BoolSeg*>(compact->segs)->from[1], 46);
+  const OwnedAlign back(SeqAlignBoolSegToDenseSeg(compact));
+  EXPECT_EQ(static_cast<const DenseSeg*>(back->segs)->starts[3], 40);
+  CompSeqAlignFree(compact);
+}
+
 TEST(BooleanSegments, RowsReadAsText) {
   const OwnedAlign dense(make_dense({"a", "b"}, {0, 40, 5, -1, 8, 45}, {5, 3, 4}));
   SeqAlign* align = SeqAlignDenseSegToBoolSeg(dense.get());

@@ -36,22 +36,7 @@ struct MappedPart {
 class RowMap {
  public:
   RowMap(const SeqAlign* align, const SeqId* source, const SeqId* target) : target_(target) {
-    const Owned<SeqAlign, SeqAlignSetFree> dense(make_dense(SeqAlignListDup(align)));
-    for (const SeqAlign& one : each(dense.get())) {
-      if (one.segtype != SEGS_DENSEG || !one.segs) continue;
-      const auto& segments = *static_cast<const DenseSeg*>(one.segs);
-      const int from = row_of(segments.ids, source, kNone), to = row_of(segments.ids, target, from);
-      if (from == kNone || to == kNone) continue;
-      const SegmentTable table(segments);
-      for (size_t i = 0; i < table.size(); ++i) {
-        const SegmentTable::Cell &a = table.cell(i, from), &b = table.cell(i, to);
-        if (a.is_gap() || b.is_gap()) continue;
-        const int32_t last = table.length(i) - 1;
-        pieces_.push_back({{a.start, a.start + last},
-                           {b.start, b.start + last},
-                           (a.strand == STRAND_MINUS) != (b.strand == STRAND_MINUS)});
-      }
-    }
+    add_pieces(align, source);
     std::ranges::stable_sort(pieces_, {}, [](const Piece& piece) { return piece.source.from; });
   }
 
@@ -97,6 +82,27 @@ class RowMap {
     bool reversed;  // against each other
   };
 
+  void add_pieces(const SeqAlign* aligns, const SeqId* source) {
+    const Owned<SeqAlign, SeqAlignSetFree> dense(make_dense(SeqAlignListDup(aligns)));
+    for (const SeqAlign& one : each(dense.get())) {
+      if (one.segtype == SEGS_DISC) add_pieces(static_cast<const SeqAlign*>(one.segs), source);
+      if (one.segtype != SEGS_DENSEG || !one.segs) continue;
+      const auto& segments = *static_cast<const DenseSeg*>(one.segs);
+      const int from = row_of(segments.ids, source, kNone),
+                to = row_of(segments.ids, target_, from);
+      if (from == kNone || to == kNone) continue;
+      const SegmentTable table(segments);
+      for (size_t i = 0; i < table.size(); ++i) {
+        const SegmentTable::Cell &a = table.cell(i, from), &b = table.cell(i, to);
+        if (a.is_gap() || b.is_gap()) continue;
+        const int32_t last = table.length(i) - 1;
+        pieces_.push_back({{a.start, a.start + last},
+                           {b.start, b.start + last},
+                           (a.strand == STRAND_MINUS) != (b.strand == STRAND_MINUS)});
+      }
+    }
+  }
+
   static int row_of(const SeqId* ids, const SeqId* sequence, int other_row) {
     int row = 0;
     for (const SeqId& id : each(ids)) {
@@ -120,9 +126,10 @@ void cut_product(SeqFeat* copy, const Span& bases, int32_t skipped, int32_t prot
   const SeqId* id = SeqLocId(copy->product);
   const int32_t start = SeqLocStart(copy->product);
   if (id && start >= 0) {
-    const int32_t first = start + std::max(0, (bases.from - skipped) / 3);
     int32_t last = start + std::max(0, (bases.to - skipped) / 3);
     if (protein_length > 0) last = std::min(last, protein_length - 1);
+    // A stop codon alone has no residue of its own.
+    const int32_t first = std::min(start + std::max(0, (bases.from - skipped) / 3), last);
     SeqLoc* part = SeqLocIntNew(first, last, STRAND_UNKNOWN, id);
     SeqLocFree(std::exchange(copy->product, part));
   }
@@ -191,10 +198,13 @@ SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const
   }
   SeqLocFree(std::exchange(copy->location, SeqLocPackage(chain)));
   if (options.mark_partial) {
-    bool misses_start = SeqLocStart(feature->location) < covered.from;
-    bool misses_end = SeqLocStop(feature->location) > covered.to;
-    if (is_minus(SeqLocStrand(feature->location))) std::swap(misses_start, misses_end);
-    SetSeqLocPartial(copy->location, misses_start, misses_end);
+    bool partial5, partial3;
+    CheckSeqLocForPartial(feature->location, &partial5, &partial3);
+    const bool misses_low = SeqLocStart(feature->location) < covered.from;
+    const bool misses_high = SeqLocStop(feature->location) > covered.to;
+    const bool minus = is_minus(SeqLocStrand(feature->location));
+    SetSeqLocPartial(copy->location, partial5 || (minus ? misses_high : misses_low),
+                     partial3 || (minus ? misses_low : misses_high));
   }
   if (region) {
     auto* data = record_of<CdRegion>(copy->data);

@@ -9,7 +9,7 @@ namespace quorl {
 
 struct FeatureCopy {
   bool one_interval = false;  // for each part, from its first to its last aligned residue
-  bool mark_partial = false;  // ends that the alignment doesn't reach
+  bool mark_partial = false;  // ends that the alignment doesn't reach, or that are partial already
 };
 
 // A new feature with those parts of the location that are aligned, up to the first one that isn't;

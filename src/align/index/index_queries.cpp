@@ -21,7 +21,8 @@ struct IndexedRow : IndexedSegments {
   const SARowDat2& data() const { return index->rowdata[row]; }
   AlignPiece piece(int32_t segment) const { return DenseTable{*dense}.piece(segment, row); }
   uint8_t strand() const {
-    const auto& segments = data().sect;
+    // With an anchor, a row may have insertions and nothing else.
+    const auto& segments = data().sect.empty() ? data().insect : data().sect;
     return DenseTable{*dense}.strand(segments.empty() ? 0 : segments[0], row);
   }
   int row;

@@ -35,8 +35,9 @@ int by_score(const SeqAlign* a, const SeqAlign* b) {
 }
 
 // The multiple alignment of the pairs in their order, behind those that are merged already; those
-// that share nothing with it are left out.
-bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs) {
+// that share nothing with it are left out. `along` as in MergedRows::add().
+bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs,
+                 const SeqId* along = nullptr) {
   MergedRows rows;
   std::vector<SeqAlign*> merged;
   if (!index->is_lite()) {
@@ -45,7 +46,7 @@ bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs) {
   }
   const size_t before = merged.size();
   for (SeqAlign* pair : pairs) {
-    if (rows.add(segments_of(pair))) merged.push_back(pair);
+    if (rows.add(segments_of(pair), along)) merged.push_back(pair);
   }
   if (merged.size() == before) return false;
   rows.condense();
@@ -261,7 +262,7 @@ bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate) {
   }
   chain.append(others);
   align->segs = chain.release();
-  return merge_pairs(parent_index2(align), rows);
+  return merge_pairs(parent_index2(align), rows, common.get());
 }
 
 }  // namespace quorl

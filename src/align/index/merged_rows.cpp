@@ -6,6 +6,7 @@
 #include <map>
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "objects/ids/seqid.h"
 
 namespace quorl {
@@ -44,6 +45,20 @@ std::vector<MergedRows::Piece> MergedRows::pieces_of(size_t row) {
   return pieces;
 }
 
+void MergedRows::set_order(const std::vector<NewSegment>& added, size_t shared) {
+  int32_t order = 0, last = -1;  // of the segments that the shared sequence had before
+  auto next = added.begin();
+  for (Place place = segments_.begin(); place != segments_.end(); ++place) {
+    place->order = place->earliest = order++;
+    if (next != added.end() && place == next->place) {
+      place->earliest = last;
+      ++next;
+    } else if (place->at(shared) != kGap) {
+      last = place->order;
+    }
+  }
+}
+
 // Do the residues lie between those of the row, on the sequence as in the columns?
 bool MergedRows::fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row) {
   const Place none = segments_.end();
@@ -54,7 +69,7 @@ bool MergedRows::fits(const std::vector<Piece>& pieces, const std::vector<Piece>
     const auto next = std::ranges::upper_bound(row, piece.first, {}, &Piece::first);
     if (next != row.end()) {
       if (piece.first + piece.length > next->first) return false;
-      if (from != none && next->place->order <= from->order) return false;
+      if (from != none && next->place->order <= from->earliest) return false;
     }
     if (next != row.begin()) {
       const Piece& last = *std::prev(next);
@@ -65,10 +80,24 @@ bool MergedRows::fits(const std::vector<Piece>& pieces, const std::vector<Piece>
   return true;
 }
 
-void MergedRows::add_row(const std::vector<Piece>& pieces, const SeqId* id, bool minus,
-                         size_t shared) {
-  int32_t order = 0;
-  for (Segment& segment : segments_) segment.order = order++;
+// Moves new segments in front of what the row has later on its sequence.
+bool MergedRows::make_way(const std::vector<NewSegment>& added, const std::vector<Piece>& pieces,
+                          const std::vector<Piece>& row) {
+  bool moved = false;
+  for (const NewSegment& segment : added) {
+    if (segment.next == pieces.size()) break;
+    const auto later = std::ranges::upper_bound(row, pieces[segment.next].first, {}, &Piece::first);
+    if (later == row.end()) break;
+    if (later->place->order > segment.place->order) continue;
+    segments_.splice(later->place, segments_, segment.place);
+    moved = true;
+  }
+  return moved;
+}
+
+void MergedRows::add_row(const std::vector<Piece>& pieces, const std::vector<NewSegment>& added,
+                         const SeqId* id, bool minus, size_t shared) {
+  set_order(added, shared);
   std::vector<Piece> own;  // what the row has so far
   size_t row = 0;
   for (; row < rows_.size(); ++row) {
@@ -81,6 +110,7 @@ void MergedRows::add_row(const std::vector<Piece>& pieces, const SeqId* id, bool
     rows_.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(id)), minus});
     own.clear();
   }
+  if (make_way(added, pieces, own)) set_order({}, shared);
   for (const Piece& piece : pieces) {
     if (piece.place == segments_.end()) continue;
     piece.place->set(row, piece.first);
@@ -132,7 +162,7 @@ MergedRows::MergedRows(const DenseSeg& merged) {
   }
 }
 
-bool MergedRows::add(const DenseSeg& pair) {
+bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
   SegmentTable table(pair);
   if (table.rows() != 2 || !pair.ids || !pair.ids->next) return false;
   if (rows_.empty()) {
@@ -143,18 +173,19 @@ bool MergedRows::add(const DenseSeg& pair) {
   const auto same = [](const SeqId* a, const SeqId* b) {
     return SeqIdComp(a, b) == SEQID_COMP_SAME;
   };
-  size_t shared = 0;
-  while (shared < rows_.size() && !same(rows_[shared].id.get(), ids[0]) &&
-         !same(rows_[shared].id.get(), ids[1])) {
-    ++shared;
-  }
+  const auto is_shared = [&](const Row& row) {
+    const SeqId* id = row.id.get();
+    return (same(id, ids[0]) || same(id, ids[1])) && (!along || same(id, along));
+  };
+  const size_t shared = size_t(std::ranges::find_if(rows_, is_shared) - rows_.begin());
   if (shared == rows_.size()) return false;
   const int a = same(rows_[shared].id.get(), ids[0]) ? 0 : 1, b = 1 - a;
   if (table.is_minus(a) != rows_[shared].minus) table.reverse();
 
   // Finds or makes a segment for each stretch of the shared sequence.
   std::vector<Piece> pieces;  // of the other one
-  size_t complete = 0;        // of them, those whose shared segments are known
+  std::vector<NewSegment> added;
+  size_t complete = 0;  // of the pieces, those whose shared segments are known
   const Place none = segments_.end();
   Place place = segments_.begin(), last = none;
   const auto ends_before = [&](int32_t number) {
@@ -175,6 +206,7 @@ bool MergedRows::add(const DenseSeg& pair) {
         const int32_t stop = place == segments_.end() ? end : std::min(end, place->at(shared));
         found = segments_.insert(place, Segment{.length = stop - at});
         found->set(shared, at);
+        added.push_back({found, pieces.size()});
       } else {
         if (place->at(shared) < at) {
           split(place, at - place->at(shared));
@@ -188,7 +220,7 @@ bool MergedRows::add(const DenseSeg& pair) {
       for (; complete < pieces.size(); ++complete) pieces[complete].behind = found;
     }
   }
-  add_row(pieces, ids[b], table.is_minus(b), shared);
+  add_row(pieces, added, ids[b], table.is_minus(b), shared);
   return true;
 }
 
@@ -228,22 +260,33 @@ void MergedRows::condense() {
 }
 
 SeqAlign* MergedRows::alignment() const {
-  SegmentTable table(int(rows_.size()));
-  std::vector<SegmentTable::Cell> cells(rows_.size());
-  for (const Segment& segment : segments_) {
-    for (size_t row = 0; row < rows_.size(); ++row) {
-      const int32_t number = segment.at(row);
-      const bool minus = rows_[row].minus;
-      cells[row] = {number == kGap ? -1
-                    : minus        ? -(number + segment.length - 1)
-                                   : number,
-                    minus ? uint8_t{STRAND_MINUS} : uint8_t{STRAND_PLUS}};
-    }
-    table.append(segment.length, cells);
-  }
+  const size_t rows = rows_.size(), cells = rows * segments_.size();
+  DenseSeg* dense = DenseSegNew();
+  dense->dim = int16_t(rows);
+  dense->numseg = int32_t(segments_.size());
+  dense->lens = new_array<int32_t>(segments_.size());
+  dense->starts = new_array<int32_t>(cells);
+  dense->strands = new_array<uint8_t>(cells);
+  std::fill_n(dense->starts, cells, -1);
   ListBuilder<SeqIdSetFree> ids;
-  for (const Row& row : rows_) ids.append(SeqIdDup(row.id.get()));
-  return new_dense_align(table, ids.head());
+  std::vector<uint8_t> strands;
+  for (const Row& row : rows_) {
+    ids.append(SeqIdDup(row.id.get()));
+    strands.push_back(row.minus ? uint8_t{STRAND_MINUS} : uint8_t{STRAND_PLUS});
+  }
+  dense->ids = ids.release();
+  size_t number = 0;
+  for (const Segment& segment : segments_) {
+    dense->lens[number] = segment.length;
+    int32_t* starts = dense->starts + rows * number;
+    std::ranges::copy(strands, dense->strands + rows * number++);
+    for (size_t row = 0; row < segment.first.size(); ++row) {
+      const int32_t first = segment.first[row];
+      if (first == kGap) continue;
+      starts[row] = rows_[row].minus ? -(first + segment.length - 1) : first;
+    }
+  }
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim);
 }
 
 }  // namespace quorl

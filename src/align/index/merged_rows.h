@@ -18,8 +18,9 @@ class MergedRows {
 
   // Every pair of residues gets a column of its own or one that has one of them. The other sequence
   // goes into its first row that has place for it, or into a new one. False, and nothing changes,
-  // for an alignment that shares no sequence with those before.
-  bool add(const DenseSeg& pair);
+  // for an alignment that shares no sequence with those before. Where it shares both, `along` says
+  // which one keeps its row; null: the one that comes first in the rows.
+  bool add(const DenseSeg& pair, const SeqId* along = nullptr);
 
   // Insertions of different rows, which stand beside each other, share their columns.
   void condense();
@@ -38,6 +39,7 @@ class MergedRows {
     int32_t length;
     std::vector<int32_t> first = {};  // by row; those behind its end have gaps
     int32_t order = 0;                // among all; insertions have that of the segment before them
+    int32_t earliest = 0;             // what it must stay behind; `order` when it can't move
     int32_t at(size_t row) const { return row < first.size() ? first[row] : kGap; }
     void set(size_t row, int32_t number);
   };
@@ -50,10 +52,21 @@ class MergedRows {
     Place before = {}, behind = {};
   };
 
+  // A segment that only the shared sequence has so far. It stands behind all insertions at its
+  // place, but may move in front of them.
+  struct NewSegment {
+    Place place;
+    size_t next;  // the first piece of the other sequence that stands there or comes later
+  };
+
   void split(Place place, int32_t offset);
   std::vector<Piece> pieces_of(size_t row);
+  void set_order(const std::vector<NewSegment>& added, size_t shared);
   bool fits(const std::vector<Piece>& pieces, const std::vector<Piece>& row);
-  void add_row(const std::vector<Piece>& pieces, const SeqId* id, bool minus, size_t shared);
+  bool make_way(const std::vector<NewSegment>& added, const std::vector<Piece>& pieces,
+                const std::vector<Piece>& row);
+  void add_row(const std::vector<Piece>& pieces, const std::vector<NewSegment>& added,
+               const SeqId* id, bool minus, size_t shared);
   void insert(const Piece& piece, size_t row, std::vector<Piece>* own);
 
   std::vector<Row> rows_;

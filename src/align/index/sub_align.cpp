@@ -9,6 +9,7 @@
 #include "align/index/index_queries.h"
 #include "align/index/mapping.h"
 #include "align/segment_table.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -39,6 +40,21 @@ Span dense_columns(const SeqAlign* align, const AlignPart& part) {
     return first;
   };
   return {dense_column(wanted.from), dense_column(wanted.to)};
+}
+
+// Of these columns of the dense segments, those that the index has, too.
+std::vector<int32_t> shown_columns(const IndexedSegments& segments, const Span& columns) {
+  const int anchor = segments.index->anchor - 1;
+  const DenseTable table{*segments.dense};
+  std::vector<int32_t> shown;
+  int32_t first = 0;
+  for (int32_t i = 0; i < segments.dense->numseg; ++i) {
+    const Span own = Span{first, first + table.length(i) - 1}.common(columns);
+    first += table.length(i);
+    if (anchor >= 0 && !table.has_letters(i, anchor)) continue;
+    for (int32_t column = own.from; column <= own.to; ++column) shown.push_back(column);
+  }
+  return shown;
 }
 
 // Cuts where a row goes on elsewhere on its sequence.
@@ -120,10 +136,11 @@ AMFreq AlnMgr2ComputeFreqMatrix(const SeqAlign* align, const AlignPart& part) {
   if (columns.empty()) return {};
   const AlignedText text = read_rows(*segments.dense);
   if (text.rows.empty() || text.rows[0].empty()) return {};
-  AMFreq counts(text.is_protein ? 26 : 6, std::vector<int32_t>(columns.length()));
+  const std::vector<int32_t> shown = shown_columns(segments, columns);
+  AMFreq counts(text.is_protein ? 26 : 6, std::vector<int32_t>(shown.size()));
   for (const std::string& row : text.rows) {
-    for (int32_t column = columns.from; !row.empty() && column <= columns.to; ++column) {
-      ++counts[residue_class(row[column], text.is_protein)][column - columns.from];
+    for (size_t i = 0; !row.empty() && i < shown.size(); ++i) {
+      ++counts[residue_class(row[shown[i]], text.is_protein)][i];
     }
   }
   return counts;

@@ -82,6 +82,11 @@ struct Candidate {
   Span range(int32_t row) const { return AlnMgr2GetNthSeqRangeInSA(align, row); }
 };
 
+// An unknown strand counts as plus.
+bool is_minus(const SeqAlign* align, int32_t row) {
+  return AlnMgr2GetNthStrand(align, row) == STRAND_MINUS;
+}
+
 // The row of another child for the same sequence: pairs may name theirs the other way round.
 int32_t row_in(const SeqAlign* other, const SeqAlign* align, int32_t row) {
   const auto id = AlnMgr2GetNthSeqIdPtr(align, row);
@@ -98,8 +103,8 @@ bool contradicts(const Candidate& better, Candidate* worse, int32_t fuzz, bool t
   Side side = Side::kUnknown;
   for (int32_t row = 1; row <= AlnMgr2GetNumRows(better.align); ++row) {
     const int32_t own_row = row_in(worse->align, better.align, row);
-    const uint8_t strand = AlnMgr2GetNthStrand(better.align, row);
-    if (strand != AlnMgr2GetNthStrand(worse->align, own_row)) return true;
+    const bool minus = is_minus(better.align, row);
+    if (minus != is_minus(worse->align, own_row)) return true;
     const Span a = better.range(row), b = worse->range(own_row);
     if (a.empty() || b.empty()) continue;
     Side own;
@@ -127,7 +132,7 @@ bool contradicts(const Candidate& better, Candidate* worse, int32_t fuzz, bool t
     }
     const Span left = worse->range(own_row);
     if (!(left.to - fuzz < a.from || a.to - fuzz < left.from)) return true;  // could not be cut
-    if (strand == STRAND_MINUS) own = own == Side::kBehind ? Side::kBefore : Side::kBehind;
+    if (minus) own = own == Side::kBehind ? Side::kBefore : Side::kBehind;
     if (side == Side::kUnknown) side = own;
     if (side != own) return true;
   }
@@ -151,7 +156,7 @@ SeqAlign* AlnMgr2MergeTwoAlignments(const SeqAlign* a, const SeqAlign* b) {
   std::vector<SegmentTable::Cell> bridge = cells_with_strands(table);
   int32_t length = 0;
   for (int row = 0; row < table.rows(); ++row) {
-    if (table.strand(row) != behind.strand(row)) return nullptr;
+    if (table.is_minus(row) != behind.is_minus(row)) return nullptr;
     const Span before = table.range(row), after = behind.range(row);
     const Span between = table.is_minus(row) ? Span{after.to + 1, before.from - 1}
                                              : Span{before.to + 1, after.from - 1};
@@ -257,7 +262,7 @@ void AlnMgr2RemoveInconsistentAlnsFromSet(SeqAlign* parent, int32_t fuzz) {
   const bool trims = fuzz < 0;
   if (trims) fuzz = 1;
   const Owned<SeqId, SeqIdFree> reference = AlnMgr2GetNthSeqIdPtr(index->saps[0], 1);
-  const uint8_t strand = AlnMgr2GetNthStrand(index->saps[0], 1);
+  const bool minus = is_minus(index->saps[0], 1);
   std::vector<Candidate> children;
   for (SeqAlign* child : index->saps) {
     const int32_t row = AlnMgr2GetFirstNForSip(child, reference.get());
@@ -267,7 +272,7 @@ void AlnMgr2RemoveInconsistentAlnsFromSet(SeqAlign* parent, int32_t fuzz) {
   for (const Candidate& child : children) {
     const int32_t row = AlnMgr2GetFirstNForSip(child.align, reference.get());
     const int32_t score = score_of_child(child.align);
-    if (AlnMgr2GetNthStrand(child.align, row) != strand) {
+    if (is_minus(child.align, row) != minus) {
       SeqAlign* next = std::exchange(child.align->next, nullptr);
       SeqAlignListReverseStrand(child.align);
       AlnMgr2IndexSingleDenseSegSA(child.align);

@@ -62,8 +62,37 @@ TEST_F(FeatureCopies, FollowTheAlignmentOnBothStrands) {
   EXPECT_TRUE(partial5);
   EXPECT_FALSE(partial3);
 
+  source = feature(SEQFEAT_COMMENT, interval("lcl|from", 12, 15));
+  SetSeqLocPartial(source->location, false, true);
+  copied = copy(STRAND_MINUS);
+  CheckSeqLocForPartial(copied->location, &partial5, &partial3);
+  EXPECT_FALSE(partial5);
+  EXPECT_TRUE(partial3);
+
   source = feature(SEQFEAT_COMMENT, interval("lcl|from", 60, 70));
   EXPECT_EQ(copy(STRAND_PLUS), nullptr);
+}
+
+TEST_F(FeatureCopies, GoThroughSetsOfAlignments) {
+  const OwnedAlign set(make_align(SEGS_DISC, 2, aligned(STRAND_PLUS).release()));
+  const OwnedFeature source = feature(SEQFEAT_COMMENT, interval("lcl|from", 12, 15));
+  const OwnedFeature copied(
+      CopyFeatureFromAlign(source.get(), to_id_.get(), nullptr, set.get(), {}));
+  ASSERT_NE(copied, nullptr);
+  EXPECT_EQ(places(copied.get()), "+102..105 ");
+}
+
+// A protein of one residue; the alignment begins with the stop codon.
+TEST_F(FeatureCopies, OfAStopCodonNameTheLastResidue) {
+  const OwnedEntry protein = make_sequence("lcl|protein", "M", false);
+  const OwnedFeature source = feature(SEQFEAT_CDREGION, interval("lcl|from", 7, 12));
+  source->data.value.pointer_value = CdRegionNew();
+  source->product = interval("lcl|protein", 0, 0);
+  const OwnedFeature copied(
+      CopyFeatureFromAlign(source.get(), to_id_.get(), nullptr, aligned(STRAND_PLUS).get(), {}));
+  ASSERT_NE(copied, nullptr);
+  EXPECT_EQ(SeqLocStart(copied->product), 0);
+  EXPECT_EQ(SeqLocStop(copied->product), 0);
 }
 
 TEST_F(FeatureCopies, CodingRegionsKeepTheirFrame) {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "align/alignment_edits.h"
 #include "align/index/index_build.h"
 #include "align/index/index_queries.h"
 #include "align/index/index_walk.h"
@@ -286,6 +287,35 @@ TEST_F(AlignmentIndex, TakesMorePairsIntoTheMergedAlignment) {
   EXPECT_FALSE(AlnMgr2AddInNewPairwiseSA(one_by_one.get(), three.get()));
 }
 
+// What a row has beside a gap may stand behind columns that come later.
+TEST_F(AlignmentIndex, NewColumnsFindTheirPlaceInARow) {
+  SeqAlign* pairs = make_dense({"row1", "row2"}, {10, 100, -1, 130}, {10, 5}, {1, 1, 1, 1});
+  pairs->next = make_dense({"row1", "row2"}, {20, -1, 30, 110}, {10, 10}, {1, 1, 1, 1});
+  const OwnedAlign set(make_align(SEGS_DISC, 2, pairs));
+  ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+  for (SeqAlign* pair : std::vector(parent_index2(set.get())->saps)) {
+    ASSERT_TRUE(AlnMgr2AddInNewPairwiseSA(set.get(), pair));
+  }
+  EXPECT_EQ(AlnMgr2GetNumRows(set.get()), 2);
+  EXPECT_EQ(AlnMgr2MapRowToRow(set.get(), 35, 1, 2), 115);
+  EXPECT_EQ(AlnMgr2MapRowToRow(set.get(), 132, 2, 1), kNotInRow);
+}
+
+TEST_F(AlignmentIndex, TheSequenceThatAllPairsHaveGetsOneRow) {
+  // The first two share a residue of it, which cutting allows.
+  SeqAlign* pairs = make_dense({"row2", "row1"}, {100, 200}, {10}, {1, 1});
+  pairs->next = make_dense({"row2", "row1"}, {110, 209}, {10}, {1, 1});
+  pairs->next->next = make_dense({"row3", "row1"}, {100, 200}, {10}, {1, 1});
+  const OwnedAlign set(make_align(SEGS_DISC, 2, pairs));
+  ASSERT_TRUE(AlnMgr2IndexAsRows(set.get(), STRAND_PLUS, true));
+  std::vector<std::string> names;
+  for (int32_t row = 1; row <= AlnMgr2GetNumRows(set.get()); ++row) {
+    names.push_back(seqid_text(AlnMgr2GetNthSeqIdPtr(set.get(), row).get(), SEQID_TEXT_REPORT));
+  }
+  EXPECT_EQ(names.size(), 4u);
+  EXPECT_EQ(std::ranges::count(names, "row1"), 1);
+}
+
 TEST_F(AlignmentIndex, RowsOfOneSequenceLieOnTheWantedStrand) {
   for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
     // The first pair has nothing of the common sequence.
@@ -363,6 +393,20 @@ TEST_F(AlignmentIndex, KeepsTheBestOfContradictingChildren) {
   AlnMgr2RemoveInconsistentAlnsFromSet(set.get(), 0);
   ASSERT_EQ(parent_index2(set.get())->saps.size(), 2u);
   EXPECT_EQ(AlnMgr2GetNthSeqRangeInSA(parent_index2(set.get())->saps[0], 1), (Span{100, 119}));
+}
+
+TEST_F(AlignmentIndex, UnknownStrandsGoTogetherWithPlusOnes) {
+  SeqAlign* first = make_dense({"row1", "row2"}, {100, 300}, {20}, {1, 1});
+  first->next = make_dense({"row1", "row2"}, {130, 330}, {20}, {0, 0});
+  const OwnedAlign set(make_align(SEGS_DISC, 2, first));
+  ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+  AlnMgr2RemoveInconsistentAlnsFromSet(set.get(), 0);
+  const std::vector<SeqAlign*> kept = parent_index2(set.get())->saps;
+  ASSERT_EQ(kept.size(), 2u);
+  const OwnedAlign a(SeqAlignDup(kept[0])), b(SeqAlignDup(kept[1]));
+  const OwnedAlign joined(AlnMgr2MergeTwoAlignments(a.get(), b.get()));
+  ASSERT_NE(joined, nullptr);
+  EXPECT_EQ(columns_of(joined.get()).size(), 50u);
 }
 
 }  // namespace

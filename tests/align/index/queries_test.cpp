@@ -76,6 +76,20 @@ TEST(IndexedRows, HaveTails) {
   EXPECT_EQ(AlnMgr2GetMaxTailLength(align.get(), RowEnd::kEnd), 15);
 }
 
+TEST(AnchoredAlignments, CountAndReadOnlyWhatTheAnchorHas) {
+  const OwnedEntry a = make_sequence("lcl|a", "ACGT");
+  const OwnedEntry b = make_sequence("lcl|b", "AAAAA"), c = make_sequence("lcl|c", "CCCC");
+  // The second row has residues only beside the gap of the first one, and runs backwards.
+  const OwnedAlign align = indexed(make_dense({"a", "b", "c"}, {0, -1, 0, -1, 0, -1, 2, -1, 2},
+                                              {2, 5, 2}, {1, 1, 1, 1, 2, 1, 1, 1, 1}));
+  AlnMgr2AnchorSeqAlign(align.get(), 1);
+  EXPECT_EQ(AlnMgr2GetNthStrand(align.get(), 2), STRAND_MINUS);
+  const AMFreq counts = AlnMgr2ComputeFreqMatrix(align.get(), {});
+  ASSERT_EQ(counts.size(), 6u);
+  EXPECT_EQ(counts[0], (std::vector<int32_t>{1, 1, 1, 1}));
+  EXPECT_EQ(counts[2], (std::vector<int32_t>{1, 2, 1, 1}));
+}
+
 TEST(ParentIndexes, AreCopiedWithTheirChildren) {
   const OwnedAlign set = set_of({make_dense({"a", "b"}, {0, 0}, {20}, {1, 1}),
                                  make_dense({"a", "c"}, {10, 0}, {20}, {1, 1})});
