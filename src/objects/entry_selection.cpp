@@ -15,6 +15,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "runtime/asn/value_lists.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
 
@@ -230,34 +231,18 @@ void SeqEntryClearFeatures(SeqEntry* entry) {
            });
   };
 
-  const auto clear = [&](SeqAnnot** link) {
-    while (SeqAnnot* annot = *link) {
-      if (annot->type == ANNOT_FTABLE) {
-        auto* feature = static_cast<SeqFeat*>(annot->data);
-        SeqFeat* kept = nullptr;
-        SeqFeat** tail = &kept;
-        for (SeqFeat& one : each(feature)) {
-          one.next = nullptr;
-          if (concerns_entry(one.location) || concerns_entry(one.product)) {
-            *tail = &one;
-            tail = &one.next;
-          } else {
-            SeqFeatFree(&one);
-          }
-        }
-        annot->data = kept;
-        if (!kept) {
-          *link = annot->next;
-          SeqAnnotFree(annot);
-          continue;
-        }
-      }
-      link = &annot->next;
-    }
+  const auto is_foreign = [&](const SeqFeat& feature) {
+    return !concerns_entry(feature.location) && !concerns_entry(feature.product);
   };
-  walk_entry(
-      entry, [&](BioseqSet& set) { clear(&set.annot); },
-      [&](Bioseq& sequence) { clear(&sequence.annot); });
+  const auto loses_all = [&](SeqAnnot& annot) {
+    if (annot.type != ANNOT_FTABLE) return false;
+    auto* features = static_cast<SeqFeat*>(annot.data);
+    free_where(&features, is_foreign, SeqFeatFree);
+    annot.data = features;
+    return !features;
+  };
+  const auto clear = [&](auto& record) { free_where(&record.annot, loses_all, SeqAnnotFree); };
+  walk_entry(entry, clear, clear);
 }
 
 }  // namespace quorl

@@ -25,6 +25,7 @@
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/records/feature_tables.h"
 
 namespace quorl {
 namespace {
@@ -181,13 +182,7 @@ SeqFeat* CreateNewFeatureOnSeqAnnot(SeqAnnot* annotation, uint8_t kind, const Se
   SeqFeat* feature = SeqFeatNew();
   feature->data.choice = kind;
   feature->location = SeqLocCopy(location);
-  auto* last = static_cast<SeqFeat*>(annotation->data);
-  while (last && last->next) last = last->next;
-  if (last) {
-    last->next = feature;
-  } else {
-    annotation->data = feature;
-  }
+  append_to_table(&annotation, feature);
   return feature;
 }
 

@@ -59,6 +59,14 @@ inline const char* type_of(const UserObject* object) {  // null for none
   return object && object->type ? object->type->str : nullptr;
 }
 
+// Kinds of identifiers: of the nucleotide archives, which share their records, and of what others
+// have made of those.
+constexpr bool is_archive_id(uint8_t choice) {
+  return choice == SEQID_MARDECK || choice == SEQID_EMBL || choice == SEQID_DDBJ;
+}
+constexpr bool is_third_party_id(uint8_t choice) {
+  return choice == SEQID_TPV || choice == SEQID_TPE || choice == SEQID_TPD;
+}
 const SeqId* find_id(const Bioseq* sequence, uint8_t choice);  // SEQID_...
 inline bool has_id(const Bioseq* sequence, uint8_t choice) { return find_id(sequence, choice); }
 bool has_submission_id(const Bioseq& sequence);  // by a tool with which people submit

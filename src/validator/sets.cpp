@@ -339,7 +339,7 @@ void SetCheck::run() {
 }  // namespace
 
 void ValidateBioseqSet(ValidStruct* state, BioseqSet* set) {
-  const LookAt here(state, {set, nullptr, nullptr, nullptr, item_number_of(set)});
+  const LookAt here(state, {.currentSet = set, .item = item_number_of(set)});
   SetCheck(state, set).run();
 }
 

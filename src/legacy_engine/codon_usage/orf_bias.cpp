@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/seqloc.h"
@@ -65,21 +65,6 @@ Frames closer_than(double threshold, const Frames& frames, const std::vector<dou
     if (scores[i] < threshold) close.push_back(frames[i]);
   }
   return close;
-}
-
-// Frees the locations for which is_unwanted(location) is true, and gives the chain of the others.
-template <class Unwanted>
-SeqLoc* without(SeqLoc*& chain, const Unwanted& is_unwanted) {
-  for (SeqLoc** link = &chain; *link;) {
-    SeqLoc* location = *link;
-    if (!is_unwanted(location)) {
-      link = &location->next;
-      continue;
-    }
-    *link = std::exchange(location->next, nullptr);
-    SeqLocFree(location);
-  }
-  return chain;
 }
 
 bool same_ends(const SeqLoc* a, const SeqLoc* b) {
@@ -172,30 +157,31 @@ SeqLoc* SortByLocOrfs(SeqLoc* chain) {
 }
 
 SeqLoc* RemoveInternalOrfs(SeqLoc* chain) {
-  return without(chain, [&chain](const SeqLoc* location) {
+  const auto is_internal = [&chain](const SeqLoc& location) {
     return std::ranges::any_of(each(chain), [&](const SeqLoc& other) {
-      return SeqLocStart(&other) < SeqLocStart(location) &&
-             SeqLocStop(location) < SeqLocStop(&other);
+      return SeqLocStart(&other) < SeqLocStart(&location) &&
+             SeqLocStop(&location) < SeqLocStop(&other);
     });
-  });
+  };
+  free_where(&chain, is_internal, SeqLocFree);
+  return chain;
 }
 
 SeqLoc* CullGlobalOrfs(SeqLoc* chain, const SeqLoc* removed) {
-  return without(chain, [&](const SeqLoc* location) { return SeqLocMatch(removed, location); });
+  free_where(
+      &chain, [=](const SeqLoc& location) { return SeqLocMatch(removed, &location); }, SeqLocFree);
+  return chain;
 }
 
 ValNode* ClearNonMetOrfs(ValNode* list) {
-  for (ValNode** link = &list; *link;) {
-    ValNode* node = *link;
-    auto* chain = record_of<SeqLoc>(node);
-    if (!chain || chain->choice != 0) {
-      link = &node->next;
-      continue;
-    }
-    *link = std::exchange(node->next, nullptr);
-    SeqLocSetFree(chain);
+  const auto is_marked = [](const ValNode& node) {
+    const auto* chain = record_of<SeqLoc>(&node);
+    return chain && chain->choice == 0;
+  };
+  free_where(&list, is_marked, [](ValNode* node) {
+    SeqLocSetFree(record_of<SeqLoc>(node));
     ValNodeFree(node);
-  }
+  });
   return list;
 }
 

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <limits>
 #include <utility>
+#include <vector>
 
 namespace quorl {
 namespace {
@@ -79,8 +80,7 @@ void place_theoretically(TreeNode* node, int64_t x, int32_t y, int64_t centre, i
   }
 }
 
-}  // namespace
-
+// The nodes of each level from left to right.
 std::vector<std::vector<TreeNode*>> tree_rows(TreeNode* node) {
   std::vector<std::vector<TreeNode*>> rows;
   each_node(SetAllLevelNodes(node), [&](TreeNode& one) {
@@ -89,6 +89,8 @@ std::vector<std::vector<TreeNode*>> tree_rows(TreeNode* node) {
   });
   return rows;
 }
+
+}  // namespace
 
 bool SetAllLeftRightRootedTreeNeighbors(TreeNode* node) {
   if (TestTree(node) != TreeKind::kRooted) return false;

@@ -1,15 +1,12 @@
-// Where the nodes of a rooted tree are drawn. All functions but the first take any of its nodes.
+// Where the nodes of a rooted tree are drawn. All functions take any of its nodes.
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "legacy_engine/codon_usage/tree.h"
 
 namespace quorl {
 
-// The nodes of each level from left to right.
-std::vector<std::vector<TreeNode*>> tree_rows(TreeNode* node);
 // Links the nodes of each level with their neighbours. False for an unrooted tree.
 bool SetAllLeftRightRootedTreeNeighbors(TreeNode* node);
 int32_t CountNodesOnLevel(TreeNode* node, int32_t level);

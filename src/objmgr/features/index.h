@@ -107,8 +107,7 @@ using SegmentVisitor = bool (*)(const SeqLoc*, SegmentIndexContext*);
 uint16_t SeqMgrIndexFeatures(uint16_t entity, const void* data);
 // `flip`: positions are counted from the other end. `extra` lists sequences outside of the entity,
 // whose annotations are indexed, too; it may be null.
-uint16_t SeqMgrIndexFeaturesEx(uint16_t entity, const void* data, bool flip,
-                                 const ValNode* extra);
+uint16_t SeqMgrIndexFeaturesEx(uint16_t entity, const void* data, bool flip, const ValNode* extra);
 // Indexes the entity that holds the pointer, unless it is indexed. Threads may do so together.
 void index_features_once(const void* data);
 // When the entity's features were indexed; 0 when they are not.

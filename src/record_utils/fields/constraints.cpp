@@ -5,6 +5,7 @@
 #include "objmgr/features/index.h"
 #include "record_utils/fields/field_values.h"
 #include "record_utils/texts.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -81,18 +82,14 @@ bool SetStringsInValNodeStringList(ValNode** list, const char* text) {
 
 bool RemoveValNodeStringMatch(ValNode** list, const StringConstraint& constraint) {
   bool removed = false;
-  for (ValNode** link = list; *link;) {
-    ValNode* node = *link;
-    const char* text = record_of<char>(node);
-    if (Qel_StringDoesHaveText(text) && DoesStringMatchConstraint(text, constraint)) {
-      *link = node->next;
-      node->next = nullptr;
-      ValNodeFreeData(node);
-      removed = true;
-    } else {
-      link = &node->next;
-    }
-  }
+  const auto matches = [&](const ValNode& node) {
+    const char* text = record_of<char>(&node);
+    const bool is_match =
+        Qel_StringDoesHaveText(text) && DoesStringMatchConstraint(text, constraint);
+    removed |= is_match;
+    return is_match;
+  };
+  free_where(list, matches, ValNodeFreeData);
   return removed;
 }
 

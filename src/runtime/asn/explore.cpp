@@ -3,6 +3,7 @@
 #include "runtime/asn/stream.h"
 #include "runtime/asn/type_path.h"
 #include "runtime/asn/type_tree.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/memory.h"
 
 namespace quorl {
@@ -44,16 +45,11 @@ AsnExpOpt* AsnExpOptNew(AsnIo* stream, const char* path, void* user_data,
 }
 
 AsnExpOpt* AsnExpOptFree(AsnIo* stream, AsnExpOpt* option) {
-  for (AsnExpOpt** link = &stream->explore_options; *link;) {
-    AsnExpOpt* one = *link;
-    if (option && one != option) {
-      link = &one->next;
-      continue;
-    }
-    *link = one->next;
+  const auto is_meant = [=](const AsnExpOpt& one) { return !option || &one == option; };
+  free_where(&stream->explore_options, is_meant, [](AsnExpOpt* one) {
     Qel_MemFree(one->path_types);
     delete one;
-  }
+  });
   if (!stream->explore_options) {
     delete stream->explore_context;
     stream->explore_context = nullptr;

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "runtime/lists/free_where.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -210,15 +211,8 @@ void ValNodeInsert(ValNode** head, ValNode* node, ValNodeCompareProc compare) {
 
 void ValNodePurge(ValNode** head, bool (*is_unwanted)(ValNode* node), ValNodeFreeProc free_node) {
   if (!head || !is_unwanted) return;
-  for (ValNode** link = head; *link;) {
-    if (is_unwanted(*link)) {
-      ValNode* node = *link;
-      *link = std::exchange(node->next, nullptr);
-      (free_node ? free_node : ValNodeFree)(node);
-    } else {
-      link = &(*link)->next;
-    }
-  }
+  free_where(
+      head, [=](ValNode& node) { return is_unwanted(&node); }, free_node ? free_node : ValNodeFree);
 }
 
 int SortByIntvalue(ValNode* const* a, ValNode* const* b) {

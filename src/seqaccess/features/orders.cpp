@@ -133,11 +133,6 @@ int compare_locus_tags(const IndexedFeature& a, const IndexedFeature& b) {
 
 }  // namespace
 
-int compare_positions(const IndexedFeature& a, const IndexedFeature& b) {
-  if (const int order = compare(forward_key(a), forward_key(b))) return order;
-  return compare_at_one_place(a, b, Direction::forward);
-}
-
 IndexedFeatures in_position_order(const IndexedFeatures& by_item) {
   return sorted(by_item, forward_key, [](const IndexedFeature& a, const IndexedFeature& b) {
     return compare_at_one_place(a, b, Direction::forward);

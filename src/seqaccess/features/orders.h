@@ -10,8 +10,6 @@ namespace quorl {
 
 // From left to right, long features before short ones; at the same place what holds others first:
 // operons, genes, RNAs, coding regions.
-int compare_positions(const IndexedFeature& a, const IndexedFeature& b);
-
 IndexedFeatures in_position_order(const IndexedFeatures& by_item);
 IndexedFeatures in_reverse_order(const IndexedFeatures& by_item);  // from right to left
 IndexedFeatures in_label_order(const IndexedFeatures& by_item);    // whatever the case

@@ -7,6 +7,7 @@
 
 #include "objects/features/feature.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -274,15 +275,9 @@ class ValueCheck {
 
 // Calls keep(qualifier) for each one that may be checked, and removes those for which it is false.
 template <class Keep>
-void filter(VQQual** link, Keep keep) {
-  while (VQQual* qualifier = *link) {
-    if (is_left_alone(*qualifier) || keep(*qualifier)) {
-      link = &qualifier->next;
-      continue;
-    }
-    *link = std::exchange(qualifier->next, nullptr);
-    VQQualFree(qualifier);
-  }
+void filter(VQQual** qualifiers, Keep keep) {
+  free_where(
+      qualifiers, [&](VQQual& one) { return !is_left_alone(one) && !keep(one); }, VQQualFree);
 }
 
 int VQQualSemanticValid(VQQual** qualifiers, bool posts, bool corrects) {

@@ -1,7 +1,5 @@
 #include "seqaccess/records/feature_tables.h"
 
-#include <utility>
-
 #include "objects/annotation.h"
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
@@ -13,6 +11,7 @@
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/asn/stream_copy.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/coding_data.h"
@@ -39,15 +38,9 @@ bool move_location(SeqLoc** location, const SequenceMove& move) {
 }
 
 void move_code_breaks(CodeBreak** exceptions, const SequenceMove& move) {
-  while (*exceptions) {
-    CodeBreak* exception = *exceptions;
-    if (move_location(&exception->loc, move)) {
-      exceptions = &exception->next;
-    } else {
-      *exceptions = std::exchange(exception->next, nullptr);
-      CodeBreakFree(exception);
-    }
-  }
+  free_where(
+      exceptions, [&](CodeBreak& exception) { return !move_location(&exception.loc, move); },
+      CodeBreakFree);
 }
 
 // Without some of its first bases a coding region goes on in its old frame.
@@ -81,17 +74,12 @@ SeqFeat** features_of(SeqAnnot* table) { return reinterpret_cast<SeqFeat**>(&tab
 
 // Tables that lose their last feature go, too.
 void move_tables(SeqAnnot** annotations, const SequenceMove& move) {
-  while (*annotations) {
-    SeqAnnot* annotation = *annotations;
-    const bool has_features = annotation->type == ANNOT_FTABLE && annotation->data;
-    if (has_features) move_features(features_of(annotation), move);
-    if (has_features && !annotation->data) {
-      *annotations = std::exchange(annotation->next, nullptr);
-      SeqAnnotFree(annotation);
-    } else {
-      annotations = &annotation->next;
-    }
-  }
+  const auto loses_all = [&](SeqAnnot& annotation) {
+    if (annotation.type != ANNOT_FTABLE || !annotation.data) return false;
+    move_features(features_of(&annotation), move);
+    return !annotation.data;
+  };
+  free_where(annotations, loses_all, SeqAnnotFree);
 }
 
 void append(SeqFeat** list, SeqFeat* features) {
@@ -131,15 +119,8 @@ SeqFeat** map_features(Bioseq* sequence) {
 }
 
 void move_features(SeqFeat** features, const SequenceMove& move) {
-  while (*features) {
-    SeqFeat* feature = *features;
-    if (move_feature(feature, move)) {
-      features = &feature->next;
-    } else {
-      *features = std::exchange(feature->next, nullptr);
-      SeqFeatFree(feature);
-    }
-  }
+  free_where(
+      features, [&](SeqFeat& feature) { return !move_feature(&feature, move); }, SeqFeatFree);
 }
 
 void move_entity_features(const SequenceMove& move) {

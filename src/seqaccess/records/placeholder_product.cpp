@@ -1,8 +1,7 @@
 #include "seqaccess/records/placeholder_product.h"
 
-#include <utility>
-
 #include "objects/general.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 
@@ -42,15 +41,10 @@ void make_bogo_product(UserObject** objects) {
 }
 
 void DeleteBogoProduct(UserObject** objects) {
-  for (UserObject** link = objects; *link;) {
-    UserObject* object = *link;
-    if (!is_mark(*object) || !has_value(*object) || !object->data->data.bool_value) {
-      link = &object->next;
-      continue;
-    }
-    *link = std::exchange(object->next, nullptr);
-    UserObjectFree(object);
-  }
+  const auto marks_one = [](const UserObject& object) {
+    return is_mark(object) && has_value(object) && object.data->data.bool_value;
+  };
+  free_where(objects, marks_one, UserObjectFree);
 }
 
 }  // namespace quorl

@@ -12,6 +12,7 @@
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "objects/visitors.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "runtime/text/text_scan.h"
@@ -179,15 +180,10 @@ std::optional<uint8_t> trna_name_letter(const char* text) {
 // Removes the qualifiers of a name that move(value) could move elsewhere.
 template <class Move>
 void move_qualifiers(SeqFeat* feature, const char* name, Move move) {
-  for (VQQual** link = &feature->qual; *link;) {
-    VQQual* qualifier = *link;
-    if (Qel_StringICmp(qualifier->qual, name) == 0 && move(qualifier->val)) {
-      *link = std::exchange(qualifier->next, nullptr);
-      VQQualFree(qualifier);
-    } else {
-      link = &qualifier->next;
-    }
-  }
+  const auto is_moved = [&](const VQQual& qualifier) {
+    return Qel_StringICmp(qualifier.qual, name) == 0 && move(qualifier.val);
+  };
+  free_where(&feature->qual, is_moved, VQQualFree);
 }
 
 void name_amino_acid(SeqFeat* feature, RnaRef* rna) {

@@ -11,6 +11,7 @@
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
 #include "runtime/errors/messages.h"
+#include "runtime/lists/free_where.h"
 #include "validator/alignments/rows.h"
 #include "validator/records.h"
 
@@ -74,10 +75,7 @@ void validate_chain(ValidStruct* state, const SeqAlign* chain, const AlignValOpt
     const std::vector<AlignFault> faults = ValidateSeqAlignFunc(&alignment, options);
     if (faults.empty()) continue;
     const IndexBlock& index = alignment.index;
-    const LookAt here(state, {.currentSet = nullptr,
-                              .currentBioseq = sequence_of(&alignment),
-                              .currentFeature = nullptr,
-                              .currentDescriptor = nullptr,
+    const LookAt here(state, {.currentBioseq = sequence_of(&alignment),
                               .item = {index.entity_id, index.item_type, index.item_id}});
     for (const AlignFault& fault : faults) {
       ValidErr(state, fault.severity, fault.kind, "%s", fault.text.c_str());
@@ -91,21 +89,16 @@ bool ValidateSeqAlign(SeqAlign** chain, const AlignValOptions& options,
                       const AlignHandling& handling) {
   bool all_good = *chain != nullptr;
   int count = 0;
-  for (SeqAlign** link = chain; *link; ++count) {
-    SeqAlign* alignment = *link;
-    const bool is_set = alignment->segtype == SEGS_DISC;
-    const bool is_good = is_set ? validate_set(alignment, options, handling)
-                                : validate_one(alignment, options, handling);
+  const auto must_go = [&](SeqAlign& alignment) {
+    const bool is_set = alignment.segtype == SEGS_DISC;
+    const bool is_good = is_set ? validate_set(&alignment, options, handling)
+                                : validate_one(&alignment, options, handling);
+    ++count;
     all_good &= is_good;
     // A set stays while it has members.
-    if (is_good || !handling.delete_failed || (is_set && alignment->segs)) {
-      link = &alignment->next;
-    } else {
-      *link = alignment->next;
-      alignment->next = nullptr;
-      SeqAlignFree(alignment);
-    }
-  }
+    return !is_good && handling.delete_failed && !(is_set && alignment.segs);
+  };
+  free_where(chain, must_go, SeqAlignFree);
   if (all_good && handling.report_success) {
     if (count == 1) {
       Qel_Message(kMessageNotice, "Validation test of the alignment succeeded");

@@ -225,9 +225,8 @@ bool TranslationCheck::check_stops() {
     const Bioseq* sequence = BioseqFindFromSeqLoc(feature_.location);
     bool is_released = has_id(sequence, SEQID_KX) && !has_id(sequence, SEQID_OTHER);
     bool is_archived = false;
-    for (const uint8_t archive :
-         {SEQID_MARDECK, SEQID_EMBL, SEQID_DDBJ, SEQID_TPV, SEQID_TPE, SEQID_TPD}) {
-      is_archived |= has_id(sequence, archive);
+    for (const SeqId& id : each(sequence ? sequence->id : nullptr)) {
+      is_archived |= is_archive_id(id.choice) || is_third_party_id(id.choice);
     }
     if (is_released && is_archived) severity = SEV_REJECT;
     ValidErr(told, severity, FeatError::InternalStop, "%ld internal stops. Genetic code [%d]",

@@ -91,19 +91,8 @@ bool is_gap(const DeltaSeq& piece) {
 }
 
 bool is_of_nucleotide_database(const SeqId& id) {
-  switch (id.choice) {
-    case SEQID_MARDECK:
-    case SEQID_EMBL:
-    case SEQID_DDBJ:
-    case SEQID_OTHER:
-    case SEQID_KX:
-    case SEQID_TPV:
-    case SEQID_TPE:
-    case SEQID_TPD:
-      return true;
-    default:
-      return false;
-  }
+  return is_archive_id(id.choice) || is_third_party_id(id.choice) || id.choice == SEQID_OTHER ||
+         id.choice == SEQID_KX;
 }
 
 void check_component(const InstanceCheck& check, const SeqLoc* location, int64_t* position) {

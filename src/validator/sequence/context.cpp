@@ -242,7 +242,7 @@ void ContextCheck::check_accessions() {
     only_local &= id.choice == SEQID_LOCAL;
     const TextSeqId* text = text_id(&id);
     const char* accession = text ? text->accession : nullptr;
-    if (id.choice == SEQID_MARDECK || id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ) {
+    if (is_archive_id(id.choice)) {
       has_accession = true;
       is_project |= is_project_accession(accession);
       has_letters |= WHICH_db_accession(accession) == ACCN_GENOME_PROJECT_PART;

@@ -1,7 +1,6 @@
 #include "validator/sequence/instance.h"
 
 #include <algorithm>
-#include <initializer_list>
 #include <string>
 
 #include "objects/database_blocks.h"
@@ -103,15 +102,13 @@ void IdCheck::check_archive_accession(const SeqId& id, const char* accession) {
   const auto has_form = [&](int letters, int digits) {
     return form.letters == letters && form.digits == digits;
   };
-  const bool is_archive =
-      id.choice == SEQID_MARDECK || id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ;
   const bool is_protein = sequence_.mol == MOL_AA;
   const bool is_good =
       !form.is_mixed &&
       ((has_form(1, 5) && is_dna()) ||
        (has_form(2, 6) && (is_dna() || (is_protein && sequence_.repr == REPR_SEG))) ||
        (has_form(3, 5) && is_protein) || ((has_form(4, 8) || has_form(4, 9)) && is_dna()) ||
-       (has_form(5, 7) && is_dna() && is_archive));
+       (has_form(5, 7) && is_dna() && is_archive_id(id.choice)));
   if (!is_good) bad(SEV_ERROR, "Bad accession ", accession);
 }
 
@@ -150,13 +147,11 @@ void IdCheck::check_id(const SeqId& id) {
   const TextSeqId* text = text_id(&id);
   if (!text || id.choice == SEQID_HARNIX || id.choice == SEQID_NAMED_ANNOT_TRACK) return;
   const char* accession = text->accession;
-  const bool is_third_party =
-      id.choice == SEQID_TPV || id.choice == SEQID_TPE || id.choice == SEQID_TPD;
   const bool is_protein_database =
       id.choice == SEQID_PIR || id.choice == SEQID_SWISSPROT || id.choice == SEQID_PRF;
   const bool is_unnamed_part = id.choice == SEQID_DDBJ && sequence_.repr == REPR_SEG;
 
-  if (is_third_party) check_third_party();
+  if (is_third_party_id(id.choice)) check_third_party();
   if (!is_protein_database && id.choice != SEQID_OTHER && accession) {
     check_archive_accession(id, accession);
     const SeqDescr* block = first_descriptor(&sequence_, DESCR_MARDECK);
@@ -240,11 +235,11 @@ void IdCheck::run() {
 // A record of sequences that others have submitted. An identifier of an archive tells more than one
 // of the reference collection, and that more than those of a submitter.
 bool IsTpa(const Bioseq& sequence) {
-  const auto has_one_of = [&](std::initializer_list<uint8_t> kinds) {
-    return std::ranges::any_of(kinds, [&](uint8_t kind) { return has_id(&sequence, kind); });
+  const auto has_one = [&](bool (*is_wanted)(uint8_t)) {
+    return std::ranges::any_of(each(sequence.id), is_wanted, &SeqId::choice);
   };
-  if (has_one_of({SEQID_MARDECK, SEQID_EMBL, SEQID_DDBJ})) return false;
-  if (has_one_of({SEQID_TPV, SEQID_TPE, SEQID_TPD})) return true;
+  if (has_one(is_archive_id)) return false;
+  if (has_one(is_third_party_id)) return true;
   if (has_id(&sequence, SEQID_OTHER)) return false;
   return has_submission_id(sequence) ||
          (has_id(&sequence, SEQID_LOCAL) && !has_id(&sequence, SEQID_KX));
