@@ -54,9 +54,6 @@ ItemRef item_of(const Bioseq* sequence) {
   return {sequence->index.entity_id, OBJ_BIOSEQ, sequence->index.item_id};
 }
 
-namespace {
-
-// Seen from the other strand, what was cut off is missing at the other end.
 void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* stretch) {
   bool partial5 = false, partial3 = false;
   CheckSeqLocForPartial(location, &partial5, &partial3);
@@ -76,8 +73,6 @@ void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* str
   }
   if (mapped->choice != SEQLOC_PNT) SetSeqLocPartial(mapped, partial5, partial3);
 }
-
-}  // namespace
 
 Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* location) {
   const Owned<SeqId, SeqIdSetFree> dummy(SeqIdParse("lcl|dummy"));

@@ -87,6 +87,7 @@ TEST(Discrepancies, OneChangeGivesTheLineThatNamesIt) {
       {"{ frame one, code { id 11 } }",
        "{ frame one, code { id 11 } }, comment \"EC 3.4.21.5\"",
        {"EC_NUMBER_NOTE: 1 features have EC numbers in notes or products."}},
+      {"felicin synthase", "felicin synthase 3.4.21.5", {}},  // no note is there to mend
       {"felicin synthase",
        "felicin protien",
        {"SUSPECT_PRODUCT_NAMES: 1 product_names contain 'suspect phrase or characters'",

@@ -78,7 +78,7 @@ TEST(FlatLocations, AreWrittenAsFlatFilesKnowThem) {
   EXPECT_EQ(one(fuzzy_point(4, fuzz(FUZZ_LIM, LIM_TL))), "4^5");
   EXPECT_EQ(one(fuzzy_point(4, fuzz(FUZZ_LIM, LIM_TR))), "5^6");
   EXPECT_EQ(one(fuzzy_point(4, fuzz(FUZZ_RANGE, 7, 4))), "5^8");
-  EXPECT_EQ(one(fuzzy_point(2000000000, fuzz(FUZZ_PCT, 100))), "1800000001^2200000001");
+  EXPECT_EQ(one(fuzzy_point(2000000000, fuzz(FUZZ_PCT, 100))), "1800000000^2200000001");
 }
 
 TEST(FeatureKeys, AreKnownByTheirPlace) {

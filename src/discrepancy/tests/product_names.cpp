@@ -180,7 +180,8 @@ void AddECNumberNoteDiscrepancies(ItemList* items, Entries entries) {
   };
   add_item(items, EC_NUMBER_NOTE, "%d features have EC numbers in notes or products.",
            collect_features(entries, [&](const SeqFeat* feature) {
-             return LookForECnumberPattern(feature->comment) || product_has_number(feature);
+             return Qel_StringDoesHaveText(feature->comment) &&
+                    (LookForECnumberPattern(feature->comment) || product_has_number(feature));
            }));
 }
 

@@ -163,6 +163,16 @@ void Add_trid(const PrintedFeature& feature, Qualifiers& to) {
   if (transcript) AddVQQual(to, "transcript_id", product_name(transcript));
 }
 
+// The number of a coding region's genetic code; 0 when the record leaves it to a qualifier.
+int32_t genetic_code(const SeqFeat& feature) {
+  if (feature.data.choice != SEQFEAT_CDREGION) return 0;
+  const GeneticCode* code = record_of<CdRegion>(feature.data)->code;
+  for (const ValNode& part : each(code ? record_of<ValNode>(code) : nullptr)) {
+    if (part.choice == GENCODE_ID) return part.data.int_value;
+  }
+  return 0;
+}
+
 // Does the location leave it to a qualifier to tell that the feature is partial?
 bool FlatAnnotPartial(const PrintedFeature& feature, bool use_product) {
   const std::string& text = feature.location_text;
@@ -213,9 +223,16 @@ void GetNonGeneQuals(const Awp& run, const SeqFeat& feature, PrintedFeature& to,
   std::string evidence = feature.exp_ev == 1   ? "experimental"
                          : feature.exp_ev == 2 ? "not_experimental"
                                                : "";
+  const int32_t code = genetic_code(feature);
   for (const VQQual& qualifier : each(feature.qual)) {
     const std::string_view name = view(qualifier.qual), value = view(qualifier.val);
     if (std::ranges::find(kFromGene, name) != std::end(kFromGene)) continue;
+    if (name == "transl_table" && code > 0) {  // the coding region's own code holds
+      if (run.error_messages && value != std::to_string(code)) {
+        post_error(kLegacyFlat, SEV_WARNING, 6, 4, "%s", "");
+      }
+      continue;
+    }
     if (name == "note") {
       add_note(notes, value);
     } else if (name == "evidence") {
@@ -317,15 +334,8 @@ void ComposeCodeBreakQuals(const Awp& run, const VQEntry& entry, SortStruct& fro
 }
 
 void GetGeneticCode(const SeqFeat& coding_region, PrintedFeature& to) {
-  const GeneticCode* code = record_of<CdRegion>(coding_region.data)->code;
-  if (!code) return;  // the feature's own qualifier stays
-  std::erase_if(to.qualifiers,
-                [](const PrintedQualifier& one) { return one.name == "transl_table"; });
-  for (const ValNode& part : each(record_of<ValNode>(code))) {
-    if (part.choice == GENCODE_ID && part.data.int_value > 1) {
-      AddVQQual(to.qualifiers, "transl_table", std::to_string(part.data.int_value));
-    }
-  }
+  const int32_t code = genetic_code(coding_region);
+  if (code > 1) AddVQQual(to.qualifiers, "transl_table", std::to_string(code));
 }
 
 void LookForPartialImpFeat(PrintedFeature& feature, bool use_product) {

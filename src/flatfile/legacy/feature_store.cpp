@@ -149,8 +149,11 @@ class FeatureCollector {
       location = mapped.get();
     }
     if (!run_.location || !location) return mapped;
-    const bool turned = is_minus(SeqLocStrand(run_.location));
-    return OwnedLocation(SeqLocReMap(id_, run_.location, location, 0, turned));
+    OwnedLocation shown(SeqLocReMap(id_, run_.location, location, 0, false));
+    if (shown && is_minus(SeqLocStrand(run_.location))) {
+      turn_partial_ends(shown.get(), location, run_.location);
+    }
+    return shown;
   }
 
   // Moves a feature to where it is printed; false when that is nowhere.

@@ -51,7 +51,10 @@ struct Molecule {
 Molecule molecule_of(const VQEntry& entry) {
   const Bioseq& sequence = *entry.sequence;
   size_t strands = sequence.strand > STRANDEDNESS_MIXED ? 0 : sequence.strand;
-  size_t kind = sequence.mol <= MOL_AA ? sequence.mol : 0;
+  const size_t usual_kind = sequence.mol == MOL_AA    ? kProtein
+                            : sequence.mol <= MOL_RNA ? sequence.mol
+                                                      : 0;
+  size_t kind = usual_kind;
   if (const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO)) {
     if (info->biomol < kSnoRna) kind = info->biomol;
     if (info->biomol == BIOMOL_SNORNA) kind = kSnoRna;
@@ -61,7 +64,7 @@ Molecule molecule_of(const VQEntry& entry) {
     }
   }
   if (kind < 2) {
-    kind = sequence.mol == MOL_AA ? kProtein : sequence.mol <= MOL_RNA ? sequence.mol : 0;
+    kind = usual_kind;
     if (sequence.mol == MOL_DNA && strands == STRANDEDNESS_DS) strands = 0;
   }
   if (kind > 2 && strands == STRANDEDNESS_SS) strands = 0;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <map>
 #include <string>
+#include <utility>
 
 #include "flatfile/comments/sentences.h"
 #include "flatfile/items.h"
@@ -93,6 +94,7 @@ constexpr LinkedDatabase kLinkedDatabases[] = {
     {"FANTOM_DB:", "LINK_FANTOM"}};
 
 std::atomic<bool> www = false;
+thread_local bool markup = false;  // without links
 std::map<std::string, std::string> link_bases;
 
 struct {
@@ -252,6 +254,10 @@ void init_www() {
 void fini_www() { www = false; }
 bool get_www() { return www; }
 
+bool is_markup() { return www || markup; }
+MarkupReport::MarkupReport(bool wanted) : previous_(std::exchange(markup, wanted)) {}
+MarkupReport::~MarkupReport() { markup = previous_; }
+
 void head_tail_ff(void* data, PageHook head, PageHook tail) { page_hooks = {data, head, tail}; }
 
 void head_www(std::FILE* output) {
@@ -374,7 +380,7 @@ void www_dbsource(std::string_view text, bool first, uint8_t id_kind) {
   constexpr std::string_view kWord = "accession";
   const size_t at = is_linked ? text.find(kWord) : text.npos;
   if (is_linked && !first) print_text(", ");
-  if (at == text.npos) return ff_AddStringWithTildes(std::string(text).c_str(), get_www());
+  if (at == text.npos) return ff_AddStringWithTildes(std::string(text).c_str(), is_markup());
   const std::string_view rest = without_blanks(text.substr(at + kWord.size()));
   print_text(text.substr(0, text.size() - rest.size()));
   std::string_view accession = rest;

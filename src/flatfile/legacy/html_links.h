@@ -35,6 +35,20 @@ class HtmlReport {
   const bool switched_;
 };
 
+// Record texts are marked up in HTML, and for the length of such a block: the genome report is HTML
+// even without links.
+bool is_markup();
+class MarkupReport {
+ public:
+  explicit MarkupReport(bool wanted);
+  ~MarkupReport();
+  MarkupReport(const MarkupReport&) = delete;
+  MarkupReport& operator=(const MarkupReport&) = delete;
+
+ private:
+  const bool previous_;
+};
+
 // What stands around a report; null for the usual page, or nothing in plain text.
 using PageHook = void (*)(void* data, std::FILE* output);
 void head_tail_ff(void* data, PageHook head, PageHook tail);

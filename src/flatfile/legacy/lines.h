@@ -25,6 +25,6 @@ inline void begin_lines(const Awp& run, const char* label, const char* code,
 }
 
 // Text that comes from the record.
-inline void print_text(std::string_view text) { ff_AddOutsideText(text, get_www()); }
+inline void print_text(std::string_view text) { ff_AddOutsideText(text, is_markup()); }
 
 }  // namespace quorl

@@ -57,7 +57,11 @@ SeqEntry* top_entry(const Doz2azJob& job) {
 class Report {
  public:
   explicit Report(const Doz2azJob& job)
-      : hold_(job), run(job), in_use_(job.entity_id), top_(top_entry(job)) {
+      : hold_(job),
+        run(job),
+        in_use_(job.entity_id),
+        markup_(run.format == FMT_GENOME_REPORT),
+        top_(top_entry(job)) {
     Qel_Message(kMessageErrorNotice,
                 "The doz2az flatfile generator is obsolete and unsupported.  Please switch to "
                 "using asn2vq/SeqEntryToVqbk in the future.");
@@ -126,6 +130,7 @@ class Report {
 
  private:
   EntityInUse in_use_;
+  MarkupReport markup_;
   SeqEntry* top_;
   std::vector<Pap> paragraphs_;
 };

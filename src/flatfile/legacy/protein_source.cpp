@@ -161,16 +161,27 @@ class SourceLine {
     return all;
   }
 
-  static void add_list(const char* label, const ValNode* texts) {
+  // A class and a date end their line. The next line begins with what follows, so that none stays
+  // empty.
+  void add(std::string_view text) {
+    if (std::exchange(line_ended_, false)) NewContLine();
+    print_text(text);
+  }
+  void add_list(const char* label, const ValNode* texts) {
     if (!texts) return;
-    print_text(label);
+    add(label);
     for (const ValNode& text : each(texts)) {
       print_text(view(record_of<char>(&text)));
       print_text(",");
     }
   }
-  static void add_date(const char* label, const Date* date) {
-    if (date) print_text(label + PrintDate(date));
+  void add_date(const char* label, const Date* date) {
+    if (!date) return;
+    std::string text = label + PrintDate(date);
+    const bool ends_line = text.ends_with('\n');
+    if (ends_line) text.pop_back();
+    add(text);
+    line_ended_ = ends_line;
   }
 
   static const char* kind_label(uint8_t kind) {
@@ -200,13 +211,13 @@ class SourceLine {
     }
   }
 
-  static void PrintSPBlock(const SPBlock& block) {
+  void PrintSPBlock(const SPBlock& block) {
     if (block.class_ == 1 || block.class_ == 2) {
-      print_text(block.class_ == 1 ? "class: standard." : "class: preliminary.");
-      NewContLine();
+      add(block.class_ == 1 ? "class: standard." : "class: preliminary.");
+      line_ended_ = true;
     }
     add_list("extra accessions:", block.extra_acc);
-    if (block.imeth) print_text("seq starts with Met");
+    if (block.imeth) add("seq starts with Met");
     add_list("plasmid:", block.plasnm);
     add_date("created: ", block.created);
     add_date("sequence updated: ", block.sequpd);
@@ -220,7 +231,7 @@ class SourceLine {
                                     ? std::to_string(id.data.int_value)
                                     : std::string(view(record_of<TextSeqId>(&id)->accession));
       if (value.empty()) continue;
-      print_text(separator);
+      add(separator);
       print_text(label);
       www_accession(value);
       separator = ", ";
@@ -229,8 +240,8 @@ class SourceLine {
     for (const ValNode& node : each(block.dbref)) {
       const auto* tag = record_of<Dbtag>(&node);
       if (!tag || !tag->tag) continue;
-      if (*separator == 'x') NewContLine();
-      print_text(separator + std::string(view(tag->db)) + " ");
+      line_ended_ |= *separator == 'x';
+      add(separator + std::string(view(tag->db)) + " ");
       www_database_entry(view(tag->db), number_text(tag->tag));
       separator = ", ";
     }
@@ -238,6 +249,7 @@ class SourceLine {
 
   Awp& run_;
   VQEntry& entry_;
+  bool line_ended_ = false;
 };
 
 }  // namespace

@@ -44,8 +44,9 @@ std::string fuzzy_text(int64_t n, const IntFuzz& fuzz, bool is_site) {
       return range_text(is_site ? "%ld^%ld" : "(%ld.%ld)", int64_t{fuzz.b} + 1,
                         int64_t{fuzz.a} + 1);
     case FUZZ_PCT: {
-      const int64_t change = n * fuzz.a / 1000;
-      return range_text(is_site ? "%ld^%ld" : "(%ld.%ld)", n - change, n + change);
+      const int64_t thousandths = n * fuzz.a;
+      return range_text(is_site ? "%ld^%ld" : "(%ld.%ld)", (n * 1000 - thousandths) / 1000,
+                        (n * 1000 + thousandths) / 1000);
     }
     case FUZZ_LIM:
       if (is_site && fuzz.a == LIM_TR) return range_text("%ld^%ld", n, n + 1);

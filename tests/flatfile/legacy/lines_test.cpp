@@ -78,6 +78,15 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
        {"/note=\"ribosomal slippage\"\n"},
        {"/exception"}},
       {kCodingRegion, "{ frame two , code { id 1 } } ,", {"/codon_start=2\n"}, {"/transl_table"}},
+      // A qualifier tells the genetic code only when the coding region doesn't.
+      {kWholeCodingRegion,
+       kWholeCodingRegion + " , qual { { qual \"transl_table\" , val \"4\" } }",
+       {"/transl_table=2\n"},
+       {"/transl_table=4"}},
+      {kWholeCodingRegion,
+       "{ frame one } ," + kWholeCodingRegion.substr(kCodingRegion.size()) +
+           " , qual { { qual \"transl_table\" , val \"4\" } }",
+       {"/transl_table=4\n"}},
       {kCodingRegion,
        "{ frame one , code-break { { loc int { from 2 , to 4 , " + kOwnId +
            " } , aa zorveaa 85 } } } ,",
@@ -102,6 +111,18 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
            kOwnId + " } } } , " + at(45, 60)),
        {"     tRNA            46..61\n", "/product=\"tRNA-Phe\"\n",
         "/anticodon=(pos:51..53,aa:Phe)\n"}},
+      // Three percent around base 50: from 48.5 to 51.5.
+      {kFirstFeature,
+       with_feature(
+           "imp { key \"misc_feature\" } , comment \"x\" , location int { from 49 , to 54 , " +
+           kOwnId + " , fuzz-from pct 30 }"),
+       {"     misc_feature    (48.51)..55\n"}},
+      // A protein is one, whether or not its descriptors say so.
+      {"descr { molinfo { biomol peptide , tech concept-trans } } ,",
+       "",
+       {"ID   BAA00001         standard; AA; MAM; 3 RS.\n"},
+       {},
+       FMT_EMBL_PROTEIN},
   });
 }
 
@@ -169,20 +190,26 @@ TEST(OlderFlatFile, CountsTheContigsOfADraft) {
 }
 
 TEST(OlderFlatFile, QuotesTheBlockOfAProteinDatabase) {
-  const std::string page = report(R"asn(Seq-entry ::= seq {
+  const auto page = [](const std::string& references) {
+    return report(R"asn(Seq-entry ::= seq {
     id { swissprot { name "CAT_FELCA" , accession "P12345" } } ,
-    descr { title "Cat protein" , sp { class standard , seqref { embl { accession "X1" } , kx 5 } ,
-      dbref { { db "MIM" , tag id 6 } } , created std { year 1990 , month 2 , day 3 } } } ,
+    descr { title "Cat protein" , sp { class standard , )asn" +
+                      references + R"asn( created std { year 1990 , month 2 , day 3 } } } ,
     inst { repr raw , mol aa , length 3 , seq-data iupacaa "MKL" } })asn",
-                                  FMT_PROTEIN);
-  EXPECT_NE(page.find(R"(DBSOURCE    UniProtKB: locus CAT_FELCA, accession P12345;
+                  FMT_PROTEIN);
+  };
+  const std::string block = R"(DBSOURCE    UniProtKB: locus CAT_FELCA, accession P12345;
             class: standard.
             created: Feb 3, 1990.
-            xrefs: embl accession X1, kx: 5
+)";
+  EXPECT_NE(page("").find(block + "KEYWORDS"), std::string::npos) << page("");
+  const std::string with_references =
+      page("seqref { embl { accession \"X1\" } , kx 5 } , dbref { { db \"MIM\" , tag id 6 } } ,");
+  EXPECT_NE(with_references.find(block + R"(            xrefs: embl accession X1, kx: 5
             xrefs (non-sequence databases): MIM 6
 )"),
             std::string::npos)
-      << page;
+      << with_references;
 }
 
 TEST(OlderFlatFile, TellsWhichFeaturesCanBePrinted) {

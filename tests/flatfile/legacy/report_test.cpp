@@ -246,6 +246,8 @@ TEST(OlderFlatFile, PrintsAStretchInItsOwnCoordinates) {
   EXPECT_NE(page.find("ACCESSION   AB123456 REGION: complement(5..45)\n"), std::string::npos);
   EXPECT_EQ(between(page, "Location/Qualifiers\n", "\n"),
             "     repeat_region   join(6..16,21..26)");
+  // Cut off where the stretch ends, not where it begins.
+  EXPECT_NE(page.find("     gene            complement(32..>41)\n"), std::string::npos) << page;
   EXPECT_EQ(between(page, "ORIGIN      \n", "//"),
             "        1 tacgtacgta cgtacgtacg tacgtacgtc cttaaagttt c\n");
 }
@@ -263,6 +265,12 @@ TEST(OlderFlatFile, HoldsWhatARecordSaysAsTextInHtml) {
   const std::string plain = report(record, FMT_NUCLEOTIDE);
   EXPECT_NE(plain.find("/note=\"<b>&</b> kx\"\n"), std::string::npos);
   EXPECT_EQ(std::ranges::count(plain, '\n'), std::ranges::count(page, '\n'));
+}
+
+TEST(OlderFlatFile, MarksUpTheGenomeReportEvenWithoutLinks) {
+  const std::string page =
+      report(cat_record_with("Eukaryota; Metazoa", "A <b>; C"), FMT_GENOME_REPORT);
+  EXPECT_NE(page.find("            <BR>Lineage: A &lt;b&gt;; C.<BR>\n"), std::string::npos) << page;
 }
 
 TEST(OlderFlatFile, LinksCrossReferencesToTheirRecords) {
