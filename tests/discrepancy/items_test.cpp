@@ -10,7 +10,7 @@
 #include "discrepancy/phrases.h"
 #include "discrepancy/report.h"
 #include "discrepancy/us_states.h"
-#include "tests/printed.h"
+#include "runtime/files/printed.h"
 #include "validator/source/countries.h"
 
 namespace quorl {

@@ -11,8 +11,8 @@
 #include "objects/general.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "runtime/files/printed.h"
 #include "tests/discrepancy/one_gene_record.h"
-#include "tests/printed.h"
 
 namespace quorl {
 namespace {

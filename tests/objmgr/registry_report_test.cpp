@@ -8,8 +8,8 @@
 #include "objmgr/entity_ids.h"
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
+#include "runtime/files/printed.h"
 #include "runtime/record.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

@@ -5,6 +5,7 @@
 #include "objmgr/registry.h"
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/files/printed.h"
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/offsets.h"
@@ -15,7 +16,6 @@
 #include "seqaccess/residues/convert.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/titles/title.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "objects/descriptor.h"
-#include "tests/printed.h"
+#include "runtime/files/printed.h"
 #include "tests/seqaccess/features/annotated_record.h"
 
 namespace quorl {

@@ -7,12 +7,12 @@
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/error_record.h"
+#include "runtime/files/printed.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
 #include "seqaccess/locations/location_text.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "tests/collected_posts.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/random_records.h"
 
 namespace quorl {

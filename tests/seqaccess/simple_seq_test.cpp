@@ -4,7 +4,7 @@
 
 #include "objmgr/types_procs.h"
 #include "runtime/asn/stream.h"
-#include "tests/printed.h"
+#include "runtime/files/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

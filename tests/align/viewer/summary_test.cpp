@@ -8,8 +8,8 @@
 #include "objects/citation/publication.h"
 #include "objects/descriptor.h"
 #include "objects/organism.h"
+#include "runtime/files/printed.h"
 #include "tests/align/alignments.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

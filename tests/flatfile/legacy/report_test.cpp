@@ -9,11 +9,11 @@
 #include "objects/exchange/submission.h"
 #include "objects/ids/seqid.h"
 #include "runtime/byte_store.h"
+#include "runtime/files/printed.h"
 #include "runtime/text/paragraph_printer.h"
 #include "seqaccess/locations/seqloc.h"
 #include "tests/collected_posts.h"
 #include "tests/flatfile/legacy/reports.h"
-#include "tests/printed.h"
 
 namespace quorl {
 namespace {

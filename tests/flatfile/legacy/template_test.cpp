@@ -10,9 +10,9 @@
 #include "objects/entry.h"
 #include "objects/ids/seqid.h"
 #include "runtime/asn/stream.h"
+#include "runtime/files/printed.h"
 #include "runtime/record.h"
 #include "tests/collected_posts.h"
-#include "tests/printed.h"
 
 namespace quorl {
 namespace {

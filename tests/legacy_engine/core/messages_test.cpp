@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "runtime/files/printed.h"
 #include "tests/collected_posts.h"
-#include "tests/printed.h"
 
 namespace quorl {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "legacy_engine/filter/vector_report.h"
 #include "objects/descriptor.h"
+#include "runtime/files/printed.h"
 #include "search_api/hit_alignments.h"
 #include "tests/align/alignments.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

@@ -9,6 +9,7 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
+#include "runtime/files/printed.h"
 #include "runtime/lists/value_node.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/mask_locations.h"
@@ -17,7 +18,6 @@
 #include "search_api/report/display/frameshift_trace.h"
 #include "search_api/report/report_options.h"
 #include "search_core/engine/residue_codes.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

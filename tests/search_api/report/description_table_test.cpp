@@ -6,11 +6,11 @@
 #include "objects/annotation.h"
 #include "objects/descriptor.h"
 #include "objects/general.h"
+#include "runtime/files/printed.h"
 #include "search_api/report/definition_lines.h"
 #include "search_api/report/report_options.h"
 #include "seqdb/tax_names.h"
 #include "tests/objects/record_streams.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "runtime/files/printed.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/tabular_report.h"
 #include "tests/align/alignments.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {

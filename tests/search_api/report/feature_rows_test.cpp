@@ -7,11 +7,11 @@
 #include "objects/alignment.h"
 #include "objects/annotation.h"
 #include "objects/features/feature_definitions.h"
+#include "runtime/files/printed.h"
 #include "search_api/report/display/alignment_text.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "search_api/report/report_options.h"
 #include "tests/align/alignments.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/features/annotated_record.h"
 
 namespace quorl {

@@ -5,13 +5,13 @@
 #include "objects/alignment.h"
 #include "objects/annotation.h"
 #include "objects/descriptor.h"
+#include "runtime/files/printed.h"
 #include "runtime/settings/config_values.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/report_links.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/score_header.h"
 #include "tests/objects/record_streams.h"
-#include "tests/printed.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
