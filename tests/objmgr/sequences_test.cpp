@@ -1,7 +1,7 @@
 // Finding, fetching and locking sequences, and the cache of what was fetched.
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <ctime>
 #include <vector>
 
 #include "objmgr/bioseq_lock.h"
@@ -237,7 +237,7 @@ TEST_F(FetchedSequences, ContextsLookOutwardFromTheSequence) {
 // the processor's cache, but not four hundred times.
 TEST_F(FetchedSequences, TimeGrowsInProportion) {
   auto seconds = [](int32_t records) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();  // of this process, whatever else the machine does
     std::vector<OwnedEntry> entries;
     SeqMgrHoldIndexing(true);
     for (int32_t i = 0; i < records; ++i) {
@@ -248,7 +248,7 @@ TEST_F(FetchedSequences, TimeGrowsInProportion) {
       EXPECT_EQ(BioseqLockById(sequence_of(entry)->id), sequence_of(entry));
       BioseqUnlock(sequence_of(entry));
     }
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return double(std::clock() - start) / CLOCKS_PER_SEC;
   };
   seconds(100'000);  // so that the memory is there
   const double few = std::min(seconds(5'000), seconds(5'000));
