@@ -21,10 +21,10 @@ constexpr OVR_ColorCell kBlack = {};
 // What is not in the printer's palette, such as the darker green, prints black.
 OVR_ColorCell printed(const OVR_ColorCell& cell) {
   constexpr size_t kDarkGreen = 8;
-  OVR_ColorCell shown = kBlack;
-  for (size_t i = 0; i < OVR_PaletteRGB.size(); ++i) {
-    if (i != kDarkGreen && OVR_PaletteRGB[i].has_color_of(cell)) shown = cell;
-  }
+  const auto color = std::ranges::find_if(
+      OVR_PaletteRGB, [&](const OVR_ColorCell& known) { return known.has_color_of(cell); });
+  const bool is_known = color != OVR_PaletteRGB.end() && color != &OVR_PaletteRGB[kDarkGreen];
+  OVR_ColorCell shown = is_known ? cell : kBlack;
   shown.style = cell.style & (kItalicCell | kBoldCell | kUnderlinedCell);
   return shown;
 }
@@ -55,9 +55,12 @@ void add_run(const OVR_ColorCell& cell, std::string_view letters, std::string* t
   if (cell.style & kBoldCell) *text += "<B>";
   if (cell.style & kItalicCell) *text += "<I>";
   if (cell.style & kUnderlinedCell) *text += "<U>";
-  char color[32];
-  snprintf(color, sizeof color, "<FONT COLOR=#%02x%02x%02x>", cell.red, cell.green, cell.blue);
-  *text += color;
+  *text += "<FONT COLOR=#";
+  for (const uint8_t share : {cell.red, cell.green, cell.blue}) {
+    constexpr char kDigits[] = "0123456789abcdef";
+    *text += {kDigits[share >> 4], kDigits[share & 15]};
+  }
+  *text += '>';
   *text += letters;
   *text += "</FONT>";
   if (cell.style & kUnderlinedCell) *text += "</U>";
@@ -103,6 +106,7 @@ std::string OVR_Print_Sequence(const std::string& letters, const std::vector<OVR
     const OVR_ColorCell cell = cell_of(start);
     size_t end = start + 1;
     for (; end < letters.size(); ++end) {
+      if (!cells.empty() && cells[end] == cells[end - 1]) continue;
       const OVR_ColorCell next = cell_of(end);
       if (!next.has_color_of(cell) || next.style != cell.style) break;
     }

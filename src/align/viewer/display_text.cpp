@@ -43,7 +43,9 @@ class DisplayPrinter {
   }
 
   std::string print() {
+    constexpr size_t kUsualLine = 100;
     const size_t blocks = display_.rows.empty() ? 0 : display_.rows.back().paragraphs.size();
+    text_.reserve(blocks * display_.rows.size() * kUsualLine);
     if (has(kHtmlDisplay)) {
       text_ += navigation();
       if (has(kTableDisplay)) text_ += "<table>";
@@ -123,24 +125,42 @@ class DisplayPrinter {
     open_block();
   }
 
-  BlockRow read(size_t row, const ParaG& paragraph) const {
+  BlockRow read(size_t row, size_t number) const {
+    const ParaG& paragraph = display_.rows[row].paragraphs[number];
     const RowLetters& letters = display_.letters[row];
     BlockRow block{.letters = OVR_GetSequenceFromParaG(paragraph, letters), .cells = {}};
-    if (!settings_.colors) {
-      if (has(kLowerLetters) || !letters.is_protein()) {
-        std::ranges::transform(block.letters, block.letters.begin(), to_lower);
-      }
-      return block;
+    if (settings_.colors) {
+      apply_cells(row, paragraph, &block);
+    } else if (has(kLowerUnaligned)) {
+      lower_unaligned(number, &block.letters);
+    } else if (has(kLowerLetters) || !letters.is_protein()) {
+      std::ranges::transform(block.letters, block.letters.begin(), to_lower);
     }
+    return block;
+  }
+
+  void apply_cells(size_t row, const ParaG& paragraph, BlockRow* block) const {
     RowCells cells(settings_.colors, row);
-    auto letter = block.letters.begin();
+    auto letter = block->letters.begin();
+    if (shows_marks()) block->cells.reserve(block->letters.size());
     for (const int32_t position : positions_of(paragraph)) {
       const OVR_ColorCell* cell = position == kNoPosition ? nullptr : cells.at(position);
       if (cell && cell->style & kLowerCaseCell) *letter = to_lower(*letter);
       ++letter;
-      if (shows_marks()) block.cells.push_back(cell ? *cell : OVR_ColorCell{});
+      if (shows_marks()) block->cells.push_back(cell ? *cell : OVR_ColorCell{});
     }
-    return block;
+  }
+
+  // The columns in which any row has a gap or an unaligned region.
+  void lower_unaligned(size_t number, std::string* letters) const {
+    for (const DisplayRow& row : display_.rows) {
+      auto letter = letters->begin();
+      for (const MsaTxtDisp& run : row.paragraphs[number].run_list) {
+        const auto end = letter + run.width();
+        if (run.is_gap || run.is_unaligned) std::transform(letter, end, letter, to_lower);
+        letter = end;
+      }
+    }
   }
 
   void add_name(size_t row) {
@@ -168,7 +188,7 @@ class DisplayPrinter {
   }
 
   // Grouped, dotted or as they are, with the mark of each letter.
-  BlockRow arranged(size_t row, const BlockRow& block, const std::string& first) const {
+  BlockRow arranged(size_t row, BlockRow block, const std::string& first) const {
     const bool plain = has(kPlainLetters), dotted = !plain && has(kDottedLetters) && row > 0;
     const bool grouped = has(kGroupedLetters);
     if (!plain && !has(kDottedLetters)) {
@@ -190,8 +210,8 @@ class DisplayPrinter {
     return shown;
   }
 
-  void add_letters(size_t row, const BlockRow& block, const std::string& first) {
-    BlockRow shown = arranged(row, block, first);
+  void add_letters(size_t row, BlockRow block, const std::string& first) {
+    BlockRow shown = arranged(row, std::move(block), first);
     if (shows_marks()) {
       text_ += OVR_Print_Sequence(shown.letters, shown.cells, display_.letters[row].is_protein());
       return;
@@ -207,7 +227,7 @@ class DisplayPrinter {
       text_ += '\n';
       return;
     }
-    const BlockRow block = read(row, paragraph);
+    BlockRow block = read(row, number);
     if (row == 0) *first = block.letters;
     const Span range = ZENTIK_ComputeBspCoordRangeinPGP(paragraph);
     const uint8_t strand = ZENTIK_GetStrandinPGP(paragraph);
@@ -241,7 +261,7 @@ class DisplayPrinter {
       if (!range.empty()) text_ += std::to_string((minus ? range.to : range.from) + 1);
       pad(start, number_width_);
     }
-    add_letters(row, block, *first);
+    add_letters(row, std::move(block), *first);
     if (has(kPositions)) {
       if (range.empty()) {
         text_.append(number_width_, ' ');

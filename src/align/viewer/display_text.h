@@ -29,6 +29,8 @@ enum DisplayFlag : uint32_t {
   kTableDisplay = 0x100000,    // HTML: a background for each block
   kComparisonLines = 0x200000,
   kPlainNames = 0x400000,  // HTML: no links
+  // Without colors: only what is not aligned or faces a gap is in lower case, as in color scheme 1.
+  kLowerUnaligned = 0x800000,
 };
 
 struct DisplayText {

@@ -8,6 +8,10 @@ namespace {
 
 bool has_residues(const MsaTxtDisp& run) { return run.text_style == TextStyle::kResidues; }
 
+size_t columns_of(const ParaG& paragraph) {
+  return size_t(paragraph.last_letter - paragraph.first_letter + 1);
+}
+
 // The column of the position in the range that comes first, or last, by position.
 template <class Better>
 int32_t column_in_range(const std::vector<ParaG>& paragraphs, int32_t a, int32_t b, Better better) {
@@ -70,6 +74,7 @@ int32_t OVR_LocateParaG(std::vector<DisplayRow>* rows) {
 
 std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& letters) {
   std::string text;
+  text.reserve(columns_of(paragraph));
   for (const MsaTxtDisp& run : paragraph.run_list) {
     if (!run.is_gap) {
       letters.add(run.from, run.to, run.strand, &text);
@@ -85,6 +90,7 @@ std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& l
 
 std::vector<int32_t> positions_of(const ParaG& paragraph) {
   std::vector<int32_t> positions;
+  positions.reserve(columns_of(paragraph));
   for (const MsaTxtDisp& run : paragraph.run_list) {
     for (int32_t i = 0; i < run.width(); ++i) {
       positions.push_back(!has_residues(run)           ? kNoPosition

@@ -12,6 +12,7 @@ struct OVR_ColorCell {
   bool has_color_of(const OVR_ColorCell& other) const {
     return red == other.red && green == other.green && blue == other.blue;
   }
+  bool operator==(const OVR_ColorCell&) const = default;
 };
 
 enum CellStyle : uint8_t {

@@ -4,6 +4,7 @@
 #include "align/display_index/build.h"
 #include "align/viewer/display_dump.h"
 #include "align/viewer/display_text.h"
+#include "align/viewer/pair_display.h"
 #include "align/viewer/paragraphs.h"
 #include "tests/align/random_alignments.h"
 #include "tests/random_sequences.h"
@@ -19,6 +20,21 @@ std::string complement(std::string letters) {
   return letters;
 }
 
+// Parts of one alignment with something left out between them; null for none with residues.
+OwnedAlign random_parts(std::mt19937& random) {
+  SegmentTable table = random_table(random, 2, 9, false);
+  if (table.is_minus(0)) table.reverse();
+  ListBuilder<SeqAlignSetFree, SeqAlign> parts;
+  for (const size_t first : {0, 3, 6}) {
+    SegmentTable part = table;
+    part.erase(first + 2 + size_t(up_to(random, 1)), part.size());
+    part.erase(0, first);
+    if (part.range(0).empty() || part.range(1).empty()) continue;
+    parts.append(align_of(part));
+  }
+  return OwnedAlign(parts.empty() ? nullptr : make_align(SEGS_DISC, 2, parts.release()));
+}
+
 // Rows from one end of their sequences to the other show every letter, however they are laid out.
 TEST(Display, ShowsEveryLetterOfEveryRow) {
   std::mt19937 random(6);
@@ -26,19 +42,8 @@ TEST(Display, ShowsEveryLetterOfEveryRow) {
   const std::string letters = sequences.dna(4000);
   const OwnedEntry entry = make_sequence("lcl|letters", letters);
   for (int round = 0; round < 100; ++round) {
-    // Parts of one alignment with something left out between them.
-    SegmentTable table = random_table(random, 2, 9, false);
-    if (table.is_minus(0)) table.reverse();
-    ListBuilder<SeqAlignSetFree, SeqAlign> parts;
-    for (const size_t first : {0, 3, 6}) {
-      SegmentTable part = table;
-      part.erase(first + 2 + size_t(up_to(random, 1)), part.size());
-      part.erase(0, first);
-      if (part.range(0).empty() || part.range(1).empty()) continue;
-      parts.append(align_of(part));
-    }
-    if (parts.empty()) continue;
-    const OwnedAlign set(make_align(SEGS_DISC, 2, parts.release()));
+    const OwnedAlign set = random_parts(random);
+    if (!set) continue;
     if (!AlnMgrIndexSingleSeqAlign(set.get())) continue;
 
     for (const OvrDispStyles& styles :
@@ -66,6 +71,39 @@ TEST(Display, ShowsEveryLetterOfEveryRow) {
       }
     }
   }
+}
+
+// Pairs have a shorter way to their text than other alignments.
+TEST(Display, ShowsAPairAsItsIndexAndColorsDo) {
+  std::mt19937 random(7);
+  testing::RandomSequences sequences;
+  const OwnedEntry entry = make_sequence("lcl|letters", sequences.dna(4000));
+  const auto text = [&](OvrDisplayList* display, uint32_t flags, bool has_colors) {
+    for (const DisplayRow& row : display->rows) {
+      const Span range = ZENTIK_GetBspRangeinPGPList(row.paragraphs);
+      display->letters.emplace_back(sequence_of(entry), range.from, range.to);
+    }
+    const Owned<OVR_ColorGlobal, OVR_DeleteColorGlobal> colors(
+        has_colors ? OVR_CreateColorGlobal(true, nullptr) : nullptr);
+    if (colors) {
+      mark_letters(*display, OVR_QuorlGetColorSchema(1), nullptr, nullptr, colors.get());
+    }
+    flags |= kPlainLetters | kPositions | kQueryAndSubject | kNameColumn;
+    return OVR_AffichageParaG(*display, {.flags = flags, .colors = colors.get()});
+  };
+  int pairs = 0;
+  for (int round = 0; round < 200; ++round) {
+    const OwnedAlign set = random_parts(random);
+    OvrDisplayList pair, indexed;
+    if (!set || !lay_out_pair(*set, 60, &pair)) continue;
+    ++pairs;
+    ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(set.get()));
+    ASSERT_TRUE(
+        OVR_CreateDisplayFromIndex(set.get(), &indexed, 60, OVR_InitDefSAPdispStyles_QUORL));
+    EXPECT_EQ(pair.aln_length, indexed.aln_length);
+    EXPECT_EQ(text(&pair, kLowerUnaligned, false), text(&indexed, 0, true));
+  }
+  EXPECT_GT(pairs, 20);
 }
 
 TEST(Display, PlacesResiduesInTheirRegion) {

@@ -96,5 +96,20 @@ TEST(DiscontinuousNucleotides, HaveBarsBetweenEqualLetters) {
       << text;
 }
 
+TEST(DiscontinuousNucleotides, AreReadOnTheirStrand) {
+  const OwnedEntry query = make_sequence("lcl|query", "ACGTACGTAC"),
+                   subject = make_sequence("lcl|subject", "GTACTACGT");
+  const OwnedAlign align(
+      make_dense({"query", "subject"}, {0, 4, 5, -1, 6, 0}, {5, 1, 4}, {1, 2, 1, 2, 1, 2}));
+  const std::string text = printed([&](std::FILE* file) {
+    EXPECT_TRUE(OVR_DisplayQuorlPairList(align.get(), nullptr, file, true, 0, kTextView));
+  });
+  EXPECT_TRUE(
+      text.ends_with("Query:  1   ACGTAcGTAC  10\n"
+                     "            ||||| ||||\n"
+                     "Sbjct:  9   ACGTA-GTAC  1\n\n"))
+      << text;
+}
+
 }  // namespace
 }  // namespace quorl

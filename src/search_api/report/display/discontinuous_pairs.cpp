@@ -1,11 +1,12 @@
 #include "search_api/report/display/discontinuous_pairs.h"
 
 #include <string>
+#include <utility>
 
 #include "align/alignment_edits.h"
 #include "align/display_index/build.h"
-#include "align/segment_table.h"
 #include "align/viewer/display_text.h"
+#include "align/viewer/pair_display.h"
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
 #include "search_api/report/aligned_letters.h"
@@ -19,40 +20,34 @@ namespace {
 
 constexpr int32_t kLineWidth = 60;
 
+bool is_html(uint8_t view) { return view > 1; }
+
 uint32_t display_flags(uint8_t view) {
   uint32_t flags = kColoredLetters | kPlainLetters | kPositions | kQueryAndSubject | kPlainNames;
+  if (view == kTextView) flags |= kLowerUnaligned;
   if (view <= 2) flags |= kComparisonLines;
-  return flags | (view <= 1 ? kNameColumn : kHtmlDisplay);
+  return flags | (is_html(view) ? kHtmlDisplay : kNameColumn);
 }
 
-// An alignment of dense segments, or a set of them, to be indexed: the original goes on to the next
-// round and into files.
-SeqAlign* copied_segments(const SeqAlign* align) {
-  if (align->segtype == SEGS_DENSEG) {
-    const auto* dense = static_cast<const DenseSeg*>(align->segs);
-    return new_dense_align(SegmentTable(*dense), dense->ids);
-  }
-  if (align->segtype != SEGS_DISC) return SeqAlignDup(align);
-  ListBuilder<SeqAlignSetFree, SeqAlign> members;
-  for (const SeqAlign& member : each(static_cast<const SeqAlign*>(align->segs))) {
-    members.append(copied_segments(&member));
-  }
-  SeqAlign* set = SeqAlignNew();
-  set->segtype = SEGS_DISC;
-  set->segs = members.release();
-  return set;
+// An index rewrites its alignment, but the original goes on to the next round and into files.
+Owned<SeqAlign, SeqAlignFree> indexed_copy(const SeqAlign* align) {
+  Owned<SeqAlign, SeqAlignFree> copy(SeqAlignDup(align));
+  if (!copy) return nullptr;
+  const bool indexed = copy->segtype == SEGS_DISC ? AlnMgrIndexSingleSeqAlign(copy.get())
+                                                  : AlnMgrIndexSingleChildSeqAlign(copy.get());
+  return indexed ? std::move(copy) : nullptr;
 }
 
 bool OVR_DisplayNewQUORL(const SeqAlign* align, ReportedSequences& sequences, const ValNode* masks,
                          const LetterScores* matrix, uint8_t view, std::string* text) {
-  const Owned<SeqAlign, SeqAlignFree> shown(copied_segments(align));
-  if (!shown) return false;
-  const bool indexed = shown->segtype == SEGS_DISC ? AlnMgrIndexSingleSeqAlign(shown.get())
-                                                   : AlnMgrIndexSingleChildSeqAlign(shown.get());
   OvrDisplayList display;
-  if (!indexed || !OVR_CreateDisplayFromIndex(shown.get(), &display, kLineWidth,
-                                              OVR_InitDefSAPdispStyles_QUORL)) {
-    return false;
+  Owned<SeqAlign, SeqAlignFree> indexed;
+  if (!lay_out_pair(*align, kLineWidth, &display)) {
+    indexed = indexed_copy(align);
+    if (!indexed || !OVR_CreateDisplayFromIndex(indexed.get(), &display, kLineWidth,
+                                                OVR_InitDefSAPdispStyles_QUORL)) {
+      return false;
+    }
   }
   for (const DisplayRow& row : display.rows) {
     const bool is_query = display.letters.empty();
@@ -63,7 +58,7 @@ bool OVR_DisplayNewQUORL(const SeqAlign* align, ReportedSequences& sequences, co
   }
   const OvrColorSchema scheme = OVR_QuorlGetColorSchema(view);
   const Owned<OVR_ColorGlobal, OVR_DeleteColorGlobal> colors(
-      scheme.use_colors ? OVR_CreateColorGlobal(true, shown.get()) : nullptr);
+      is_html(view) && scheme.use_colors ? OVR_CreateColorGlobal(true, align) : nullptr);
   if (colors) mark_letters(display, scheme, masks, matrix, colors.get());
   *text += OVR_AffichageParaG(
       display, {.flags = display_flags(view), .matrix = matrix, .colors = colors.get()});
@@ -76,14 +71,15 @@ bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std:
                               bool is_na, uint32_t options, uint8_t view) {
   if (!aligns || !file) return false;
   const LetterScores* matrix = is_na ? nullptr : &load_default_matrix();
-  const bool html = display_flags(view) & kHtmlDisplay;
+  const bool html = is_html(view);
   ReportedSequences sequences;
   const SeqId* previous = nullptr;
+  std::string text;
   for (const SeqAlign& align : each(aligns)) {
     const SeqId* subject = TxGetSubjectIdFromSeqAlign(&align);
     const bool follower = previous && SeqIdMatch(subject, previous);
     previous = subject;
-    std::string text;
+    text.clear();
     if (html) text += "<pre>\n<HR WIDTH=\"400\">";
     const bool has_header =
         FormatScoreFromSeqAlign(&align, sequences, options, load_default_matrix(), follower, text);
