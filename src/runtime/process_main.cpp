@@ -11,6 +11,7 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/huge_pages.h"
 #include "runtime/memory.h"
+#include "runtime/run_status.h"
 #include "runtime/settings/command_line.h"
 #include "runtime/settings/config_values.h"
 #include "runtime/threads/thread_context.h"
@@ -46,6 +47,7 @@ int main(int argc, char** argv) {
   prepare_heap();
   int status = run(argc, argv);
   QelThreadJoinAll();
+  if (status == 0 && is_run_incomplete()) status = 1;
   // A report that did not reach its file is no success.
   if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
     post_error("CoreLib", SEV_ERROR, 2, 5, "File write error");

@@ -1,7 +1,6 @@
 #include "search_api/checkpoint_reader.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdarg>
 #include <cstdio>
 #include <optional>
@@ -120,17 +119,20 @@ int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, c
   return 0;
 }
 
+// Others come from damaged files. Their scores would lie so far apart that statistics take minutes.
+bool is_frequency(double value) { return value == 0 || (value >= 1e-30 && value <= 1e30); }
+
 int32_t take_ratios(const Pssm* pssm, ScoreTable<double>& ratios, const CheckpointReport& report) {
-  std::optional<std::pair<int32_t, int32_t>> negative;
-  const ScorematList list = visit_scoremat_values(
-      *pssm, kAminoAcidCodes, pssm->intermediateData->freqRatios,
-      [&](int32_t position, int32_t letter, const DataValue& value) {
-        ratios[position][letter] = value.real_value;
-        if (value.real_value < 0 && !negative) negative = {position, letter};
-      });
-  if (negative) {
-    return fail(report, kMessageWarning, "position frequency (%d,%d) out of bounds\n",
-                negative->first, negative->second);
+  std::optional<std::pair<int32_t, int32_t>> wrong;
+  const auto take = [&](int32_t position, int32_t letter, const DataValue& value) {
+    ratios[position][letter] = value.real_value;
+    if (!wrong && !is_frequency(value.real_value)) wrong = {position, letter};
+  };
+  const ScorematList list =
+      visit_scoremat_values(*pssm, kAminoAcidCodes, pssm->intermediateData->freqRatios, take);
+  if (wrong) {
+    return fail(report, kMessageWarning, "position frequency (%d,%d) out of bounds\n", wrong->first,
+                wrong->second);
   }
   if (list == ScorematList::kTooShort) {
     return fail(report, kMessageWarning, "Not enough frequency ratios in input scoremat\n");
@@ -156,7 +158,7 @@ CheckpointFile read_checkpoint_file(std::FILE* file, int32_t longest_query) {
     double row[kTrueAminoAcids];
     if (fread(row, sizeof row, 1, file) != 1) return content;
     for (int column = 0; column < kTrueAminoAcids; ++column) {
-      if (!(row[column] >= 0 && std::isfinite(row[column]))) return content;
+      if (!is_frequency(row[column])) return content;
       ratios[i][kOrderedResidues[column]] = row[column];
     }
   }

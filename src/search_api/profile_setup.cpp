@@ -20,6 +20,7 @@
 #include "search_core/lookup/profile_words.h"
 #include "search_core/pssm/pssm.h"
 #include "search_core/stats/score_block.h"
+#include "search_core/stats/score_table.h"
 #include "seqdb/db_search_path.h"
 #include "seqdb/reader.h"
 
@@ -87,7 +88,7 @@ struct ProfileDatabase::Files {
     info.scale_factor = parameters.scale_factor;
     const auto profiles_stated = static_cast<uint32_t>(info.profile_file[1]);
     if (parameters.profiles.size() < profiles_stated) stop("Missing Karlin parameters");
-    if (!(parameters.scale_factor >= 1 && parameters.scale_factor <= INT32_MAX)) {
+    if (!(parameters.scale_factor >= 1 && parameters.scale_factor <= kScoreMax)) {
       stop("The scores of an RPS QUORL database must be scaled by 1 or more");
     }
     for (uint32_t i = 0; i < profiles_stated; ++i) karlin_k.push_back(parameters.profiles[i].K);

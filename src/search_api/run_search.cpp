@@ -25,6 +25,7 @@
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
+#include "search_core/engine/profile_search.h"
 #include "search_core/engine/search_driver.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
@@ -140,10 +141,10 @@ class Search {
           lookup_, options_->word_options, options_->ext_options, options_->hit_options,
           options_->eff_len_options, options_->psi_options, options_->db_options, stream_,
           profile_info(), diagnostics, results_out, nullptr, nullptr);
-      if (status != 0) fail(status, "Quorl_RunFullSearch failed\n");
+      if (status != 0) fail_search(status, "Quorl_RunFullSearch failed\n");
     } else {
       status = search_in_threads(threads, diagnostics);
-      if (status != 0) fail(status, "Preliminary search engine failed\n");
+      if (status != 0) fail_search(status, "Preliminary search engine failed\n");
       if (tabular) {
         QuorlHSPStreamClose(stream_);
         if (formatter) {
@@ -208,6 +209,10 @@ class Search {
     return profiles_ ? &profiles_->info() : nullptr;
   }
 
+  int16_t fail_search(int16_t status, const char* text) {
+    return fail(status,
+                status == kStatusDamagedProfiles ? "The profile database is damaged\n" : text);
+  }
   int16_t fail(int16_t status, const char* text) {
     SQuorlMessageWrite(&summary_->error, SEV_ERROR, text, nullptr, false);
     return status;

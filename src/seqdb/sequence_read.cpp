@@ -5,6 +5,7 @@
 #include <new>
 
 #include "runtime/errors/error_post.h"
+#include "runtime/run_status.h"
 #include "search_core/engine/residue_codes.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/two_bit_form.h"
@@ -44,6 +45,7 @@ bool are_amino_acids(const uint8_t* residues, size_t count) {
 int32_t report_damage(const ReadDBFILE& volume, int32_t oid) {
   post_error("readdb", SEV_ERROR, 0, 0, "Sequence number %d of %s is damaged",
              oid - volume.start_oid + 1, volume.full_path.c_str());
+  mark_run_incomplete();
   return 0;
 }
 
@@ -154,7 +156,8 @@ bool readdb_get_ambchar(const ReadDBFILE* reader, int32_t oid, std::vector<uint3
   for (size_t i = 0; i < words->size(); ++i) (*words)[i] = table[i];
   constexpr uint32_t kCount = 0x7FFFFFFF;  // the highest bit tells the form
   if (!words->empty() && (words->front() & kCount) < words->size()) return true;
-  post_error("readdb", SEV_WARNING, 0, 0, "Failure to read ambiguity information");
+  post_error("readdb", SEV_ERROR, 0, 0, "Failure to read ambiguity information");
+  mark_run_incomplete();
   return false;
 }
 

@@ -238,6 +238,13 @@ TEST_F(DomainSearches, SayWhatIsWrong) {
            Case{"qdomain -d domains -i query.fa -p F -L 1,9", 1, "No query range allowed"},
            Case{"qdomain -d domains -i query.fa -m 12", 1, "Unknown alignment view: -m 12"},
            Case{"qdomain -d domains -i query.fa -l none/log", 1, "none/log"},
+           Case{"sed s/BLOSUM62/NONE/ domains.aux >x; mv domains.aux y; mv x domains.aux; "
+                "qdomain -d domains -i query.fa",
+                255, "Unable to read matrix NONE"},
+           // A score far beyond all others.
+           Case{"mv y domains.aux; printf '\\177' | dd of=domains.rps bs=1 seek=4003 conv=notrunc; "
+                "qdomain -d domains -i query.fa",
+                104, "The profile database is damaged"},
            Case{"truncate -s -4 domains.rps; qdomain -d domains -i query.fa", 1, "corrupt"},
            Case{"rm domains.aux; qdomain -d domains -i query.fa", 1, "parameters file"},
            Case{"seqdbmake -i query.fa; qdomain -d query.fa -i query.fa", 1, "Cannot map"},
@@ -375,9 +382,15 @@ TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {
            Case{"profscan -P library -i one.fa -e 0", "expect value must be greater than zero"},
            Case{"echo A >>two.csq; profscan -P library -i one.fa",
                 "length in sequence file is 151, length in matrix file is 150"},
+           Case{"printf '\\177' | dd of=library.mat bs=1 seek=4003 conv=notrunc; "
+                "cp one.csq two.csq; profscan -P library -i one.fa",
+                "library.mat is damaged"},
            Case{"truncate -s -4 library.mat; profscan -P library -i one.fa",
                 "does not have the matrices of the library"},
            Case{"rm library.mat; profscan -P library -i one.fa", "library.mat"},
+           Case{"sed 's/^100.000000$/1e9/' library.aux >x; mv x library.aux; "
+                "profscan -P library -i one.fa",
+                "library.aux is damaged"},
        }) {
     const Outcome outcome = run(c.command);
     EXPECT_EQ(outcome.status, 1) << c.command;

@@ -76,10 +76,12 @@ TEST_F(OddInputs, SmallestInputsAreSearched) {
 TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   write("broken.fa", ">a\nMKV\n{ \"not\": \"FASTA\" }\n>b\nMKV\n");
   write("text.asn", "Seq-entry ::= set {");
+  write("zero.fa", ">kx|0|vq|Z1.1|\n" + proteins_[5] + "\n");  // numbers begin with 1
   std::filesystem::create_directories("taken.phr/full");
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"qmain -p quorlp -d p -i missing.fa", "missing.fa"},
       {"qmain -p quorlp -d p -i .", "not in FASTA format"},
+      {"qmain -p quorlp -d p -i zero.fa -J T -V T", "ignoring Bioseq kx|0"},
       {"qmain -p quorlp -d p -i broken.fa", "not in FASTA format"},
       {"qmain -p quorlp -d missing -i p.fa", "Unable to open missing"},
       {"qmain -p quorlp -d n -i p.fa", "n holds nucleotides, but this search needs proteins"},
@@ -201,6 +203,9 @@ TEST_F(OddInputs, DamagedDatabasesEndNoProgramByForce) {
                                       "seqdbfetch -s p3,n3 " + fetch}) {
         const Outcome outcome = run("timeout 100 " + line);
         EXPECT_TRUE(outcome.status >= 0 && outcome.status != 124) << line << " " << file << round;
+        EXPECT_TRUE(outcome.status == 0 || !outcome.err.empty()) << line << " " << file << round;
+        EXPECT_TRUE(outcome.status > 0 || outcome.err.find(" is damaged") == std::string::npos)
+            << line << " " << file << round;
         // The checked build ends like this where others might go on.
         EXPECT_EQ(outcome.err.find("Sanitizer"), std::string::npos) << outcome.err;
         EXPECT_EQ(outcome.err.find("runtime error"), std::string::npos) << outcome.err;

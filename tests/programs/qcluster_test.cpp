@@ -241,6 +241,7 @@ TEST_F(Qcluster, RefusesWhatItCannotDo) {
   write("short.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|b\nMK\n");
   clusters("-i twice.fa -e F -s other");
   write("damaged", read("other") + std::string(32, '\x7F'));
+  write("cut", read("other") + std::string(31, '\0'));
   write("text", "no neighbours at all");
   EXPECT_EQ(run("seqdbmake -i other.fa -n rotten").status, 0);
   std::string residues = read("rotten.psq");
@@ -254,6 +255,7 @@ TEST_F(Qcluster, RefusesWhatItCannotDo) {
            {"-i in.fa -C T -s text", "text is damaged or no neighbors file"},
            {"-r text", "text is damaged or no neighbors file"},
            {"-r damaged", "damaged is damaged or no neighbors file"},
+           {"-r cut", "cut ends within a pair of neighbors"},
            {"-r none", "Unable to open neighbors file none for reading"},
            {"-r other -l none", "Unable to open id file none for reading"},
            {"-i in.fa -c none", "Cannot open advanced options configuration file none"},

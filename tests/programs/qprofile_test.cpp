@@ -82,9 +82,15 @@ TEST_F(ProfileSearches, GoOnFromACheckpointWithTheRoundThatWroteIt) {
     const std::string query = kind == "0" ? "-i query.fa" : "-q " + kind;
     EXPECT_EQ(rounds(query + " -t 1 -R " + name).at(0), found.at(2)) << kind;
   }
-  const Outcome outcome = run("head -c 5000 saved0 > cut; qprofile -d family -i query.fa -R cut");
-  EXPECT_EQ(outcome.status, 1);
-  EXPECT_NE(outcome.err.find("Error recovering from checkpoint"), std::string::npos);
+  const size_t query_length = read("query.fa").size() - std::string_view(">query\n\n").size();
+  // A frequency whose exponent is lost is next to nothing, which no search writes.
+  for (const std::string& damage : {std::string("head -c 5000 saved0 >bad"),
+                                    "cp saved0 bad; printf '\\0\\0' | dd of=bad bs=1 seek=" +
+                                        std::to_string(4 + query_length + 6) + " conv=notrunc"}) {
+    const Outcome outcome = run(damage + "; qprofile -d family -i query.fa -R bad");
+    EXPECT_EQ(outcome.status, 1) << damage;
+    EXPECT_NE(outcome.err.find("Error recovering from checkpoint"), std::string::npos) << damage;
+  }
 }
 
 TEST_F(ProfileSearches, MakeOfAnAlignmentWhatTheyMakeOfTheirHits) {

@@ -12,6 +12,7 @@
 #include "legacy_engine/profile_library/profile_database.h"
 #include "runtime/files/files.h"
 #include "runtime/threads/workers.h"
+#include "search_core/stats/valid_scores.h"
 
 namespace quorl {
 
@@ -146,6 +147,9 @@ ScoreRows LibraryReader::read_rows(size_t profile, int32_t* cells) const {
   for (ssize_t rest = size, count; rest > 0; rest -= count, offset += count, to += count) {
     count = ::pread(rows_file_, to, static_cast<size_t>(rest), offset);
     if (count <= 0) stop_with("profiles: Unable to read " + names_.mat + "\n");
+  }
+  if (!are_valid_scores({cells, cells_of(profile)})) {
+    stop_with("profiles: The file with all matrices " + names_.mat + " is damaged\n");
   }
   return ScoreRows(cells, kColumns);
 }

@@ -78,9 +78,10 @@ struct Findings {
   int32_t align_calls = 0;
 };
 
-// Costs at the library's scale.
+// Costs at the library's scale. No alignment pays the highest one.
 int32_t scaled(const LibraryScan& scan, int32_t cost) {
-  return Qel_Nint(cost * scan.library.scale_factor);
+  constexpr double kHighest = 1 << 28;
+  return Qel_Nint(std::min(cost * scan.library.scale_factor, kHighest));
 }
 
 // Finds the alignments with one profile after another. Each thread has its own.

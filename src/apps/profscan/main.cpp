@@ -34,6 +34,7 @@
 #include "search_api/report/report_text.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/profile_rescale.h"
+#include "search_core/stats/score_table.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -187,6 +188,9 @@ void scan(Bioseq* protein, const QUORL_OptionsBlk& options, const MatrixLibraryN
   const ProfileParameters library = read_profile_parameters(names.aux);
   if (RPSfindUngappedLambda(library.matrix.c_str()) == 0) {
     stop_with("Cannot identify matrix " + library.matrix);
+  }
+  if (!(library.scale_factor > 0 && library.scale_factor <= kScoreMax)) {
+    stop_with("profiles: Auxiliary file " + names.aux + " is damaged\n");
   }
   if (library.gap_open != options.gap_open_cost || library.gap_extend != options.gap_extend_cost) {
     post_error("profscan", SEV_WARNING, 1, 0,

@@ -174,8 +174,12 @@ int16_t recluster(std::FILE* output) {
     marks = mark_listed(*sequences, read_text(list.get()));
   }
   Clusters clusters(sequences->count());
-  if (!ReclusterFromFile(file.get(), *sequences, marks, wanted_links(), &clusters)) {
-    return damaged(kRestore);
+  const std::optional<StoredPairs> pairs =
+      ReclusterFromFile(file.get(), *sequences, marks, wanted_links(), &clusters);
+  if (!pairs) return damaged(kRestore);
+  if (pairs->end != std::ftell(file.get())) {
+    return refuse(std::string("qcluster: ") + options[kRestore].strvalue +
+                  " ends within a pair of neighbors. Complete it with -C T");
   }
   QuorlClusterNeighbours(clusters, *sequences, marks, output);
   return 0;

@@ -107,6 +107,7 @@ class LegacyRun {
     if (masked_) return;
     post_error("qgreedy", SEV_WARNING, 1, 0, "Unable to open file %s for masked query\n",
                text(kArgMaskedQuery));
+    failed_ = true;
   }
 
   // Searches and reports one batch. False when the program can't go on.

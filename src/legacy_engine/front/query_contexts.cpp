@@ -36,8 +36,11 @@ std::vector<uint8_t> coded(const std::string& letters, const std::array<uint8_t,
   return residues;
 }
 
-std::string letters_of(const SeqLoc* location) {
-  return streamed_letters(location, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+// As many as the location has. Those that can't be read have been reported and are unknown.
+std::string letters_of(const SeqLoc* location, char unknown) {
+  std::string letters = streamed_letters(location, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+  letters.resize(SeqLocLen(location), unknown);
+  return letters;
 }
 
 constexpr int32_t kShortestLowerCase = 2;  // letters; a single one is not masked
@@ -103,7 +106,7 @@ class ContextBuilder {
 
   void build_protein() {
     std::vector<uint8_t> residues =
-        coded(letters_of(stretch(STRAND_UNKNOWN).get()), AMINOACID_TO_ZORVSTDAA, 0);
+        coded(letters_of(stretch(STRAND_UNKNOWN).get(), 'X'), AMINOACID_TO_ZORVSTDAA, 0);
     for (size_t i = 1; i + 1 < residues.size(); ++i) {
       if (residues[i] != kResidueU) continue;
       residues[i] = kResidueX;
@@ -135,8 +138,8 @@ class ContextBuilder {
       if (searches(context)) {
         const bool minus = context == 1;
         std::vector<uint8_t> strand =
-            coded(letters_of(stretch(minus ? STRAND_MINUS : STRAND_PLUS).get()), IUPACNA_TO_QUORLNA,
-                  kNuclSentinel);
+            coded(letters_of(stretch(minus ? STRAND_MINUS : STRAND_PLUS).get(), 'N'),
+                  IUPACNA_TO_QUORLNA, kNuclSentinel);
         const int32_t offset = int32_t(joined.size()) - 1;
         if (words_only) {
           for (SSeqRange range : masked_ranges(mask.get(), start_, length_, minus)) {
@@ -159,7 +162,7 @@ class ContextBuilder {
 
   void build_frames() {
     const std::vector<uint8_t> plus =
-        coded(letters_of(stretch(STRAND_PLUS).get()), IUPACNA_TO_ZORV4NA, 0);
+        coded(letters_of(stretch(STRAND_PLUS).get(), 'N'), IUPACNA_TO_ZORV4NA, 0);
     uint8_t* reversed = nullptr;
     GetReverseNuclSequence(plus.data() + 1, length_, &reversed);
     const Owned<uint8_t, std::free> minus(reversed);

@@ -12,6 +12,7 @@
 #include "runtime/files/mapped_file.h"
 #include "runtime/record.h"
 #include "search_core/engine/residue_codes.h"
+#include "search_core/stats/valid_scores.h"
 
 namespace quorl {
 namespace {
@@ -149,7 +150,7 @@ bool parse_library_profile(std::string_view content, bool with_rows, LibraryProf
     std::fill_n(scores, kAminoAcidCodes, kScoreMin);
     int count = 0;
     while (count < kAminoAcidCodes && line.number(&scores[count])) ++count;
-    if (count < kLeastColumns) return false;
+    if (count < kLeastColumns || !are_valid_scores({scores, kAminoAcidCodes})) return false;
   }
   return true;
 }

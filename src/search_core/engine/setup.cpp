@@ -115,7 +115,8 @@ int16_t QuorlSetup_ScoreBlkInit(const QuorlSequenceBlk* query, QuorlQueryInfo* q
 
   int16_t status = Quorl_ScoreBlkMatrixInit(program, scoring_options, sbp, get_path);
   if (status != 0) {
-    Quorl_Perror(message_out, status, -1);
+    Quorl_MessageWrite(message_out, kMessageError, -1,
+                       ("Unable to read matrix " + sbp->matrix_name).c_str());
     return status;
   }
   if (Quorl_ProgramIsPhiQuorl(program)) {

@@ -9,6 +9,7 @@
 #include "runtime/threads/workers.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/parameters.h"
+#include "search_core/engine/profile_search.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/diagonals.h"
@@ -18,6 +19,7 @@
 #include "search_core/extend/xdrop_align.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/interval_tree.h"
+#include "search_core/stats/valid_scores.h"
 
 namespace quorl {
 
@@ -201,6 +203,12 @@ class ProfileRows {
     gap_align_->scores =
         PairScores::of_positions(all_.rows.from(static_cast<size_t>(query_offset)));
   }
+  // Whether the selected rows may be summed. To check all rows of a large database would take
+  // longer than many a search.
+  bool are_valid(int32_t count) const {
+    const ScoreRows& rows = gap_align_->scores.rows;
+    return are_valid_scores({rows.first, static_cast<size_t>(count) * rows.stride});
+  }
 
  private:
   QUORL_GapAlignStruct* gap_align_;
@@ -299,6 +307,10 @@ Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted) {
   const Quorl_HSP provisional = provisional_hsp(hit, context, query_frame, subject.frame, start);
   if (QuorlIntervalTreeContainsHSP(tree, &provisional, query_info,
                                    stage_.hit_params->options->min_diag_separation)) {
+    return nullptr;
+  }
+  if (profile_rows_ && !profile_rows_->are_valid(ext.query.length)) {
+    status_ = kStatusDamagedProfiles;
     return nullptr;
   }
 
