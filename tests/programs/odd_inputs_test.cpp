@@ -108,6 +108,25 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   }
 }
 
+TEST_F(OddInputs, NoProgramTakesPartOfADatabaseForTheWhole) {
+  write("proteins.pal", "DBLIST p lost\n");
+  write("genes.nal", "DBLIST n lost\n");
+  write("pattern", "ID x\nPA A-C.\n");
+  write("some.kx", "5\n");
+  for (const std::string line :
+       {"qmain -p quorlp -d proteins -i p.fa", "qmain -p quorlp -d 'p proteins' -i p.fa -m 8 -n T",
+        "qmain -p quorlp -d proteins -i p.fa -V T", "qmain -p tquorln -d genes -i p.fa",
+        "qprofile -d proteins -i p.fa", "motifseed -d proteins -i p.fa -k pattern -p patseedp",
+        "qgreedy -d genes -i n.fa", "qdomain -d proteins -i p.fa", "qcluster -d proteins",
+        "seqdbfetch -d proteins -D 1", "seqdbfetch -d proteins -s p3",
+        "seqdbfetch -d proteins -I T", "seqdbmake -i proteins -F some.kx -L part"}) {
+    const Outcome outcome = run(line);
+    EXPECT_GT(outcome.status, 0) << line;
+    EXPECT_EQ(outcome.out.find("p3"), std::string::npos) << line;
+    EXPECT_NE(outcome.err.find("Unable to open lost"), std::string::npos) << line << outcome.err;
+  }
+}
+
 TEST_F(OddInputs, QueriesWithoutUsableLettersFailAlone) {
   write("x.fa", ">x\nXXXXXXXXXXXXXXXXXXXXXXXXXXXXXX\n");
   ASSERT_EQ(run("cat x.fa p.fa >both.fa").status, 0);

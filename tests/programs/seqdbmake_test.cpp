@@ -77,6 +77,8 @@ TEST_F(Seqdbmake, LosesNoSequenceOfARecordUnnoticed) {
        {whole, part, sequence("x", "repr raw , mol dna , length 9 , " + letters),
         sequence("x", "repr raw , mol dna , length 7 , " + letters),
         sequence("x", "repr raw , mol dna , length 8"),
+        sequence("x", "repr seg , mol dna , length 8"),
+        sequence("x", "repr seg , mol dna , length 8 , ext delta { literal { length 8 } }"),
         sequence("x", "repr ref , mol dna , length 8 , ext delta { literal { length 8 } }")}) {
     write("one.asn", "Seq-entry ::= " + broken);
     const Outcome outcome = run("seqdbmake -i one.asn -a T -e T -p F -n one");
@@ -90,6 +92,13 @@ TEST_F(Seqdbmake, LosesNoSequenceOfARecordUnnoticed) {
   ASSERT_EQ(run("seqdbmake -i set.asn -a T -p F -n set").status, 0);
   const std::string fasta = fetched("-d set -D 1");
   EXPECT_NE(fasta.find("GGGGCCCCACGT\n", fasta.find("GGGGCCCCACGT\n") + 1), std::string::npos);
+  // A segmented sequence is there as its segments.
+  write("segments.asn",
+        "Seq-entry ::= set { class segset , seq-set { " +
+            sequence("x", "repr seg , mol dna , length 8 , ext seg { whole local str \"y\" }") +
+            " , set { class parts , seq-set { " + y + " } } } }");
+  ASSERT_EQ(run("seqdbmake -i segments.asn -a T -e T -p F -o T -n segments").status, 0);
+  EXPECT_EQ(fetched("-d segments -D 1"), ">lcl|y No definition line found\nGGGGCCCC\n");
 }
 
 TEST_F(Seqdbmake, ReportsNamesThatOccurTwiceWhenAsked) {

@@ -170,6 +170,20 @@ TEST(ProductMapping, ReadsNoFurtherThanNumbersReach) {
   EXPECT_EQ(SeqLocStop(residues.get()), 2);
 }
 
+TEST(ProductMapping, FindsPeptidesAcrossAFrameshift) {
+  const OwnedEntry dna = make_sequence("lcl|dna", std::string(29, 'A'));
+  const OwnedEntry protein = make_sequence("lcl|protein", std::string(10, 'K'), false);
+  const auto shifted = [](int32_t from, int32_t to) {  // base 14 is read twice
+    return several(SEQLOC_PACKED_INT, interval("lcl|dna", from, 14), interval("lcl|dna", 14, to));
+  };
+  const OwnedFeature feature = coding_region(shifted(0, 28).release(), 1, 1, "lcl|protein");
+  const OwnedLocation peptide(
+      dnaLoc_to_aaLoc(feature.get(), shifted(9, 19).get(), true, nullptr, false));
+  ASSERT_NE(peptide, nullptr);
+  EXPECT_EQ(SeqLocStart(peptide.get()), 3);
+  EXPECT_EQ(SeqLocStop(peptide.get()), 6);
+}
+
 TEST(ProductMapping, KeepsPartialEnds) {
   const OwnedEntry dna = make_sequence("lcl|dna", std::string(200, 'A'));
   const OwnedEntry protein = make_sequence("lcl|protein", std::string(20, 'K'), false);

@@ -76,6 +76,12 @@ TEST(Locations, CompareByThePositionsThatTheyCover) {
   const OwnedLocation shifted =
       several(SEQLOC_PACKED_INT, interval(kA, 0, 14), interval(kA, 14, 29));
   EXPECT_EQ(SeqLocAinB(shifted.get(), one(0, 29).get()), 0);
+  const OwnedLocation across =
+      several(SEQLOC_PACKED_INT, interval(kA, 9, 14), interval(kA, 14, 20));
+  EXPECT_EQ(SeqLocAinB(across.get(), shifted.get()), 18);
+  EXPECT_EQ(SeqLocAinB(one(9, 20).get(), shifted.get()), 19);
+  EXPECT_EQ(SeqLocAinB(one(0, 14).get(), shifted.get()), 16);
+  EXPECT_EQ(SeqLocAinB(one(9, 30).get(), shifted.get()), -1);
 }
 
 // Every set of positions in a short sequence, as intervals and points, with every other.

@@ -5,6 +5,7 @@
 #include "runtime/errors/error_post.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
+#include "seqaccess/locations/regions.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -231,6 +232,10 @@ int16_t compare_simple(const SeqLoc* a, const SeqLoc* b) {
   }
 }
 
+bool is_covered(const SeqLoc* a, const SeqLoc* b) {
+  return !Owned<SeqLoc, SeqLocFree>(SeqLocSubtract(a, b));
+}
+
 int32_t known_length(const SeqId* id) {
   const int32_t length = sequence_length(id, true);
   return length < 0 ? INT32_MAX : length;
@@ -261,15 +266,13 @@ int16_t SeqLocCompare(const SeqLoc* a, const SeqLoc* b) {
 }
 
 int32_t SeqLocAinB(const SeqLoc* a, const SeqLoc* b) {
-  switch (SeqLocCompare(a, b)) {
-    case SEQLOC_COMP_EQUAL:
-      return 0;
-    case SEQLOC_COMP_A_IN_B:
-      // What reads a base twice can be longer than what it lies in.
-      return int32_t(std::clamp<int64_t>(int64_t{SeqLocLen(b)} - SeqLocLen(a), 0, INT32_MAX));
-    default:
-      return -1;
-  }
+  const int16_t relation = SeqLocCompare(a, b);
+  if (relation == SEQLOC_COMP_NONE) return -1;
+  if (relation == SEQLOC_COMP_EQUAL) return 0;
+  // Where parts of b adjoin or share a base, `a` can lie in b but in none of its parts.
+  if (relation != SEQLOC_COMP_A_IN_B && !(has_parts(b) && is_covered(a, b))) return -1;
+  // What reads a base twice can be longer than what it lies in.
+  return int32_t(std::clamp<int64_t>(int64_t{SeqLocLen(b)} - SeqLocLen(a), 0, INT32_MAX));
 }
 
 bool SeqIntCheck(const SeqInt* interval) {

@@ -211,8 +211,7 @@ SeqLoc* dnaLoc_to_aaLoc(const SeqFeat* coding_region, const SeqLoc* on_dna, bool
                         int32_t* frame, bool with_terminator) {
   const CdRegion* region = coding_data(coding_region);
   if (!region || !coding_region->product || !on_dna) return nullptr;
-  const int16_t within = SeqLocCompare(on_dna, coding_region->location);
-  if (within != SEQLOC_COMP_A_IN_B && within != SEQLOC_COMP_EQUAL) return nullptr;
+  if (SeqLocAinB(on_dna, coding_region->location) < 0) return nullptr;
   const SeqId* protein = SeqLocId(coding_region->product);
   const int32_t length = sequence_length(protein, true);
   if (length < 0) return nullptr;

@@ -56,7 +56,12 @@ bool take_piece(Bioseq* sequence, int16_t piece, const char* text, int32_t lengt
     case FASTA_DEFLINE:
       input.title.assign(text, length);
       input.letters.clear();
-      if (sequence->repr == REPR_VIRTUAL || sequence->repr == REPR_SEG) return false;
+      if (sequence->repr == REPR_VIRTUAL) return false;
+      if (sequence->repr == REPR_SEG) {
+        // Its segments are added, not itself; a damaged record has none.
+        if (!sequence_segments(sequence)) input.add(sequence, SEQCODE_IUPACNA, {});
+        return false;
+      }
       if (sequence->repr != REPR_RAW && sequence->repr != REPR_CONST) {
         input.reads_letters = true;
         return true;

@@ -35,14 +35,15 @@ std::vector<Hit> hits_of(const Owned<SeqAlign, SeqAlignSetFree>& chain) {
 }
 
 struct Kind {
-  const char* program;
+  const char *name, *program;
   bool gapped, greedy;
 };
+void PrintTo(const Kind& kind, std::ostream* out) { *out << kind.name; }
 
 class OnTheFly : public ::testing::TestWithParam<Kind> {};
 
 TEST_P(OnTheFly, EachSubjectHasTheAlignmentsThatItHasAlone) {
-  const auto [program, gapped, greedy] = GetParam();
+  const auto [name, program, gapped, greedy] = GetParam();
   const bool nucleotides = std::string(program) == "quorln";
   testing::RandomSequences random;
   const std::string letters = nucleotides ? random.dna(400) : random.protein(300);
@@ -70,10 +71,11 @@ TEST_P(OnTheFly, EachSubjectHasTheAlignmentsThatItHasAlone) {
 }
 
 INSTANTIATE_TEST_SUITE_P(All, OnTheFly,
-                         ::testing::Values(Kind{"quorlp", true, false},
-                                           Kind{"quorlp", false, false},
-                                           Kind{"quorln", true, false},
-                                           Kind{"quorln", true, true}));
+                         ::testing::Values(Kind{"Proteins", "quorlp", true, false},
+                                           Kind{"UngappedProteins", "quorlp", false, false},
+                                           Kind{"Nucleotides", "quorln", true, false},
+                                           Kind{"GreedyNucleotides", "quorln", true, true}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST(OnTheFlySearches, OfOtherKindsFindNothing) {
   testing::RandomSequences random;

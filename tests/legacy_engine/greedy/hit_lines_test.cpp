@@ -24,9 +24,10 @@ namespace quorl {
 namespace {
 
 struct Kind {
-  const char* program;
+  const char *name, *program;
   bool gapped, proteins;
 };
+void PrintTo(const Kind& kind, std::ostream* out) { *out << kind.name; }
 
 class HitLines : public InTestDirectory, public ::testing::WithParamInterface<Kind> {
  protected:
@@ -47,7 +48,7 @@ class HitLines : public InTestDirectory, public ::testing::WithParamInterface<Ki
 };
 
 TEST_P(HitLines, AreThoseOfTheReport) {
-  const auto [program, gapped, proteins] = GetParam();
+  const auto [name, program, gapped, proteins] = GetParam();
   testing::RandomSequences random;
   const std::string letters = proteins ? random.protein(400) : random.dna(900);
   std::string sequences;
@@ -102,9 +103,11 @@ TEST_P(HitLines, AreThoseOfTheReport) {
 }
 
 INSTANTIATE_TEST_SUITE_P(All, HitLines,
-                         ::testing::Values(Kind{"quorlp", true, true}, Kind{"quorlp", false, true},
-                                           Kind{"quorln", true, false},
-                                           Kind{"tquorlx", false, false}));
+                         ::testing::Values(Kind{"Proteins", "quorlp", true, true},
+                                           Kind{"UngappedProteins", "quorlp", false, true},
+                                           Kind{"Nucleotides", "quorln", true, false},
+                                           Kind{"TranslatedNucleotides", "tquorlx", false, false}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
 }  // namespace quorl

@@ -156,6 +156,7 @@ struct Case {
   int32_t length;
   Rules rules;
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 class LegacyNucleotideFinder : public ::testing::TestWithParam<Case> {};
 

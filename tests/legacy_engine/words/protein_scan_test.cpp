@@ -204,6 +204,7 @@ struct Case {
   std::vector<int32_t> lengths;  // of the contexts
   Rules rules;
 };
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 
 class LegacyProteinFinder : public ::testing::TestWithParam<Case> {};
 
