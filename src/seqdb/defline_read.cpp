@@ -120,6 +120,29 @@ QuorlDefLine* SDXReadDeflineAsn(const ReadDBFILE* reader, int32_t oid) {
   return lines;
 }
 
+bool readdb_get_header_ex(const ReadDBFILE* reader, int32_t oid, HeaderPosition* position,
+                          SeqId** ids, char** title, int32_t* taxid, ValNode** memberships,
+                          ValNode** links) {
+  if (!position->begun) position->left.reset(SDXReadDeflineAsn(reader, oid));
+  const Owned<QuorlDefLine, QuorlDefLineFree> line(position->left.release());
+  position->begun = line != nullptr;
+  if (line) position->left.reset(std::exchange(line->next, nullptr));
+  const auto take = [&line](auto* out, auto QuorlDefLine::*field) {
+    if (out) *out = line ? std::exchange((*line).*field, {}) : std::decay_t<decltype(*out)>{};
+  };
+  take(ids, &QuorlDefLine::seqid);
+  take(title, &QuorlDefLine::title);
+  take(taxid, &QuorlDefLine::taxid);
+  take(memberships, &QuorlDefLine::memberships);
+  take(links, &QuorlDefLine::links);
+  return line != nullptr;
+}
+
+bool readdb_get_header(const ReadDBFILE* reader, int32_t oid, HeaderPosition* position, SeqId** ids,
+                       char** title) {
+  return readdb_get_header_ex(reader, oid, position, ids, title, nullptr, nullptr, nullptr);
+}
+
 char* SDXBuildOldStyleDefline(const ReadDBFILE* volume, const QuorlDefLine* lines) {
   std::string title;
   bool is_first = true;

@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "objects/definition_line.h"
 #include "objects/forward.h"
 #include "runtime/record.h"
 #include "runtime/threads/locks.h"
@@ -216,6 +217,17 @@ bool readdb_get_ambchar(const ReadDBFILE* reader, int32_t oid, std::vector<uint3
 // The definition lines of a sequence, for volumes of either version: those that the database's
 // subset has, the preferred kx first. Null when there are none.
 QuorlDefLine* SDXReadDeflineAsn(const ReadDBFILE* reader, int32_t oid);
+// The same one line a call: begin with a new position. False behind the last line; the position
+// then begins anew. Outputs may be null.
+struct HeaderPosition {
+  bool begun = false;
+  Owned<QuorlDefLine, QuorlDefLineSetFree> left;
+};
+bool readdb_get_header(const ReadDBFILE* reader, int32_t oid, HeaderPosition* position, SeqId** ids,
+                       char** title);
+bool readdb_get_header_ex(const ReadDBFILE* reader, int32_t oid, HeaderPosition* position,
+                          SeqId** ids, char** title, int32_t* taxid, ValNode** memberships,
+                          ValNode** links);
 // One title for all lines that belong to the volume's subset: each but the first comes after a
 // Ctrl-A with its identifiers. Null when there is no text.
 char* SDXBuildOldStyleDefline(const ReadDBFILE* volume, const QuorlDefLine* lines);

@@ -39,6 +39,14 @@ TEST(FastaStream, BreaksResiduesAsItIsTold) {
   EXPECT_EQ(printed([&](std::FILE* file) { SeqLocFastaStream(part.get(), file, {}); }), "CCGGTT\n");
 }
 
+TEST(FastaStream, TakesPlainResiduesAndLeavesOutTheFirst) {
+  const Owned<ByteStore, Qel_BSFree> store(Qel_BSNew(0));
+  const int32_t count = BioseqFastaStreamInternal({.text = "MKVLA"}, {.store = store.get()},
+                                                  {.line_length = 3}, FastaIds::own, 1);
+  EXPECT_EQ(count, 5);
+  EXPECT_EQ(std::string(store->content.begin(), store->content.end()), "KVL\nA\n");
+}
+
 TEST(FastaStream, AFullDiskIsAFailure) {
   const OwnedEntry entry = make_sequence("lcl|a", std::string(100000, 'A'));
   std::FILE* full = std::fopen("/dev/full", "w");
@@ -71,22 +79,24 @@ TEST(FastaStream, WritesTheSequencesOfAnEntryThatAreWanted) {
   Bioseq* protein = record.add_sequence("lcl|prot", 3, false);
   SeqDescrAddPointer(&protein->descr, DESCR_TITLE, Qel_StringSave("a > b"));
   SeqEntry* top = record.top();
-  const FastaLayout named = {.nucleotide_ids = true};
-  EXPECT_EQ(printed([&](std::FILE* file) { BioseqFastaStream(protein, file, named); }),
+  EXPECT_EQ(printed([&](std::FILE* file) {
+              BioseqFastaStreamEx(protein, file, {}, FastaIds::of_nucleotide);
+            }),
             ">lcl|dna a _ b\nAAA\n");
   EXPECT_EQ(printed([&](std::FILE* file) { SeqEntryFastaStream(top, file, {}, {}); }),
             ">lcl|dna No definition line found\nAAAA\n>lcl|prot a _ b\nAAA\n");
   EXPECT_EQ(printed([&](std::FILE* file) {
-              SeqEntryFastaStream(top, file, named, {.nucleotides = false});
+              SeqEntryFastaStreamEx(top, file, {}, {.nucleotides = false}, FastaIds::of_nucleotide);
             }),
             ">lcl|dna a _ b\nAAA\n");
 
   // With a second protein, the name is no longer the one of a single product.
   record.add_sequence("lcl|more", 2, false);
-  for (const bool in_any_set : {false, true}) {
-    const FastaLayout layout = {.nucleotide_ids = true, .in_any_set = in_any_set};
-    const std::string text = printed(
-        [&](std::FILE* file) { SeqEntryFastaStream(top, file, layout, {.nucleotides = false}); });
+  for (const FastaIds ids : {FastaIds::of_nucleotide, FastaIds::of_nucleotide_in_any_set}) {
+    const std::string text = printed([&](std::FILE* file) {
+      SeqEntryFastaStreamEx(top, file, {}, {.nucleotides = false}, ids);
+    });
+    const bool in_any_set = ids == FastaIds::of_nucleotide_in_any_set;
     EXPECT_TRUE(text.starts_with(in_any_set ? ">lcl|dna a _ b" : ">lcl|prot a _ b")) << text;
   }
 }

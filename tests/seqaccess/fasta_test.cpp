@@ -42,8 +42,8 @@ ReadBack read_one(std::string_view text, bool nucleotide, bool from_file) {
   FastaInput input{.file = file, .text = from_file ? nullptr : copy.c_str()};
   char* removed = nullptr;
   SeqLoc* mask = nullptr;
-  const OwnedEntry entry(FastaToSeqEntryInternal(input, {.nucleotide = nucleotide},
-                                                 {.removed = &removed, .lower_case = &mask}));
+  const OwnedEntry entry(FastaToSeqEntryInternalExEx(input, {.nucleotide = nucleotide},
+                                                     {.removed = &removed, .lower_case = &mask}));
   if (file) fclose(file);
   ReadBack result{entry ? written(entry.get(), nucleotide) : "", removed ? removed : "",
                   OwnedLocation(mask)};
@@ -194,7 +194,7 @@ TEST(FastaReader, FindsRecordsAndTellsWhatEndedThem) {
   char ended_by;
   int32_t lengths[] = {4, 0, 5002};
   for (int32_t length : lengths) {
-    const OwnedEntry entry(FastaToSeqEntryInternal(input, {}, {.ended_by = &ended_by}));
+    const OwnedEntry entry(FastaToSeqEntryInternal(input, false, nullptr, true, &ended_by));
     ASSERT_NE(entry, nullptr);
     EXPECT_EQ(sequence_of(entry)->length, length);
     const char* title = SeqEntryGetTitle(entry.get());
@@ -203,7 +203,7 @@ TEST(FastaReader, FindsRecordsAndTellsWhatEndedThem) {
     }
   }
   EXPECT_EQ(ended_by, '[');
-  EXPECT_EQ(FastaToSeqEntryInternal(input, {}, {.ended_by = &ended_by}), nullptr);
+  EXPECT_EQ(FastaToSeqEntryInternal(input, false, nullptr, true, &ended_by), nullptr);
   EXPECT_EQ(ended_by, '[');
   fclose(file);
 }
@@ -217,7 +217,7 @@ TEST(FastaReader, ReadsResiduesWithoutARecord) {
     ByteStore* residues = nullptr;
     char ended_by = 0, *removed = nullptr;
     SeqLoc* lower_case = nullptr;
-    EXPECT_TRUE(FastaReadSequenceInternal(
+    EXPECT_TRUE(FastaReadSequenceInternalEx(
         input, true, &length, &residues,
         {.removed = &removed, .lower_case = &lower_case, .ended_by = &ended_by}, id.get()));
     EXPECT_EQ(length, 5);
@@ -226,7 +226,7 @@ TEST(FastaReader, ReadsResiduesWithoutARecord) {
     EXPECT_STREQ(removed, "1 illegal character was removed:\n1 -");
     const Owned<char> text_of_location(SeqLocPrint(lower_case));
     EXPECT_STREQ(text_of_location.get(), "(lcl|own:b1-2)");
-    const OwnedEntry next(FastaToSeqEntryInternal(input, {.nucleotide = true}));
+    const OwnedEntry next(FastaToSeqEntryInternalExEx(input, {.nucleotide = true}));
     EXPECT_EQ(sequence_of(next)->length, 1);
     Qel_BSFree(residues);
     Qel_MemFree(removed);

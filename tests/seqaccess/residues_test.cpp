@@ -164,6 +164,28 @@ TEST(Ports, TellAboutEndsAndSegments) {
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_EOF);
 }
 
+TEST(Ports, FollowWhatIsChangedWhileTheyAreOpen) {
+  const OwnedEntry entry = sequence_with_gap();
+  const OwnedSeqPort port(SeqPortNew(sequence_of(entry), 8, 16, 0, SEQCODE_ZORV4NA));
+  const auto rest = [&port] { return remaining_residues(port.get()); };
+  EXPECT_EQ(rest(), std::vector<uint8_t>({1, 2, 15, 15, 15, 15, 15, 1, 2}));
+  port->do_virtual = port->gap_is_zero = true;
+  EXPECT_TRUE(SeqPortSetValues(port.get()));
+  EXPECT_EQ(rest(), std::vector<uint8_t>({1, 2, 0, 0, 0, 0, 0, 1, 2}));
+  SeqPortSeek(port.get(), 7, 0);
+  SeqPortSet_do_virtualEx(port.get(), true, true);  // nothing new
+  EXPECT_EQ(SeqPortTell(port.get()), 7);
+  port->do_virtual = false;
+  SeqPortSetValues(port.get());
+  EXPECT_EQ(port->length, 4);
+  EXPECT_EQ(rest(), std::vector<uint8_t>({1, 2, 1, 2}));
+  SeqPortAdjustLength(port.get());
+  EXPECT_EQ(SeqPortTell(port.get()), -1);
+  EXPECT_EQ(SeqPortGetResidue(port.get()), SEQPORT_EOF);
+  SeqPortSeek(port.get(), 0, 0);
+  EXPECT_EQ(SeqPortGetResidue(port.get()), 1);
+}
+
 TEST(Streams, ShowGapsAsAsked) {
   const OwnedEntry entry = sequence_with_gap();
   const std::string ends = "ACGTACGTAC";

@@ -313,6 +313,27 @@ TEST(Titles, OfProteinsComeFromTheirFeatures) {
   }
 }
 
+// To ask for a title must neither index a record nor change it.
+TEST(Titles, OfProteinsNeedNoFeatureIndex) {
+  AnnotatedRecord record(1000);
+  Bioseq* protein = record.add_sequence("lcl|prot", 10, false);
+  AnnotatedRecord::protein_name(protein, interval("lcl|prot", 0, 3), "signal");
+  SeqFeat* whole = AnnotatedRecord::protein_name(protein, interval("lcl|prot", 0, 9), "kinase ;");
+  record.gene(on_dna(0, 999), "far", "b0001");
+  record.gene(on_dna(90, 140), "near", "b0002");
+  record.gene(on_dna(110, 140), "beside", "b0003");
+  record.coding(on_dna(100, 132), "lcl|prot");
+  auto* names = record_of<ProtRef>(whole->data)->name;
+  EXPECT_EQ(definition_line(protein, {}), "kinase");
+  EXPECT_STREQ(record_of<char>(names), "kinase ;");
+  Qel_MemFree(names->data.pointer_value);
+  names->data.pointer_value = Qel_StringSave("hypothetical protein");
+  EXPECT_EQ(definition_line(protein, {}), "hypothetical protein b0002");
+  names->data.pointer_value = Qel_MemFree(names->data.pointer_value);
+  EXPECT_EQ(definition_line(protein, {}), "near gene product");
+  EXPECT_EQ(SeqMgrFeaturesAreIndexed(protein->index.entity_id), 0);
+}
+
 BioSource* source_of(const char* name) {
   BioSource* source = BioSourceNew();
   source->org = OrgRefNew();

@@ -131,6 +131,33 @@ TEST_F(Reading, JoinsTheLinesOfAnEntry) {
   }
 }
 
+TEST_F(Reading, GivesTheLinesOfAnEntryOneByOne) {
+  const std::vector<SmallLine> lines = {{"kx|11", "first", 7, 1}, {"kx|12", "second", 8, 2}};
+  for (const int version : {4, 3}) {
+    write_volume("a", true, {{lines, protein("MKV"), ""}}, version);
+    const OwnedReadDB reader(readdb_new("a", true));
+    HeaderPosition position;
+    for (int round = 0; round < 2; ++round) {
+      for (const SmallLine& line : lines) {
+        SeqId* ids = nullptr;
+        char* title = nullptr;
+        int32_t taxid = 0;
+        ASSERT_TRUE(readdb_get_header_ex(reader.get(), 0, &position, &ids, &title, &taxid, nullptr,
+                                         nullptr));
+        const Owned<SeqId, SeqIdSetFree> owned_ids(ids);
+        const Owned<char> owned_title(title);
+        EXPECT_EQ(seqid_text(ids, SEQID_TEXT_FASTA_LONG), line.ids);
+        EXPECT_EQ(title, line.title);
+        EXPECT_EQ(taxid, version == 4 ? line.taxid : 0);
+      }
+      SeqId* ids = nullptr;
+      char* title = nullptr;
+      EXPECT_FALSE(readdb_get_header(reader.get(), 0, &position, &ids, &title));
+      EXPECT_TRUE(!ids && !title);
+    }
+  }
+}
+
 TEST_F(Reading, ShowsTextHeadersAsTheyStand) {
   write_volume("a", true, {{{{"lcl|a", "x"}, {"bare", "name"}}, protein("MK"), ""}}, 3);
   const OwnedReadDB reader(readdb_new("a", true));

@@ -3,11 +3,14 @@
 #include <random>
 #include <sstream>
 
+#include "objects/descriptor.h"
 #include "objects/general.h"
 #include "objects/residue_codes.h"
+#include "objects/sequence.h"
 #include "seqdb/reader.h"
 #include "seqdb/write/dump_info.h"
 #include "seqdb/write/sequence_input.h"
+#include "seqdb/write/stored_lines.h"
 #include "seqdb/write/taxid_table.h"
 #include "seqdb/write/writer.h"
 #include "tests/seqdb/small_volume.h"
@@ -115,6 +118,40 @@ TEST_F(DatabaseWriter, KeepsIdentifiersAndTitlesOfEachPart) {
             "[gnl|QZ_ORD_ID|3 word three][gnl|QZ_ORD_ID|3 kx|5]");
   // The indexes of the earlier database would lead to wrong sequences.
   EXPECT_EQ(readdb_kx2seq(plain.get(), 22), -1);
+}
+
+TEST_F(DatabaseWriter, TakesLinesThatTheCallerHasChanged) {
+  Owned<Bioseq, BioseqFree> sequence(BioseqNew());
+  sequence->id = SeqIdParse("kx|7|vq|AB000001.1|");
+  sequence->mol = MOL_AA;
+  sequence->repr = REPR_RAW;
+  sequence->seq_data_type = SEQCODE_ZORVSTDAA;
+  sequence->seq_data = Qel_BSNew(0);
+  static_cast<ByteStore*>(sequence->seq_data)->content = {12, 10};
+  sequence->length = 2;
+  SeqDescrAddPointer(&sequence->descr, DESCR_TITLE,
+                     Qel_StringSave("one\1kx|8 two words\1lcl|bare"));
+  const SDMTaxidDeflineTable taxids{.by_kx = {{7, 70}, {8, 80}}, .by_id = {}};
+  const Owned<QuorlDefLine, QuorlDefLineSetFree> made(
+      SDMGetDefAsnFromBioseq(sequence.get(), &taxids));
+  ASSERT_TRUE(made && made->next && made->next->next);
+  Qel_MemFree(made->next->title);
+  made->next->title = Qel_StringSave("changed");
+  made->next->next->taxid = 90;
+
+  for (const int32_t version : {3, 4}) {
+    auto options = SDMOptionsNew({.input = "lines", .parse_ids = true, .version = version});
+    OwnedSDMWriter writer = SeqdbmakeInit(&*options);
+    ASSERT_EQ(SDMAddBioseq(writer.get(), sequence.get(), made.get()), kSdmAdded);
+    ASSERT_EQ(SeqdbmakeClose(std::move(writer)), 0);
+    const OwnedReadDB reader(readdb_new("lines", true));
+    EXPECT_EQ(lines(reader.get(), 0),
+              "[kx|7|vq|AB000001.1| one][kx|8 changed][lcl|bare No definition found]");
+    const Owned<QuorlDefLine, QuorlDefLineSetFree> stored(SDXReadDeflineAsn(reader.get(), 0));
+    std::vector<int32_t> stored_taxids;
+    for (const QuorlDefLine& line : each(stored.get())) stored_taxids.push_back(line.taxid);
+    EXPECT_EQ(stored_taxids, version == 4 ? std::vector({70, 80, 90}) : std::vector({0, 0, 0}));
+  }
 }
 
 TEST_F(DatabaseWriter, DividesADatabaseAndListsItsVolumes) {

@@ -37,9 +37,8 @@ SeqEntry* read_sequence(const char* file_name, bool is_nucleotide, bool parse_id
   }
   FastaInput input{.file = file};
   char* removed = nullptr;
-  SeqEntry* entry =
-      FastaToSeqEntryInternal(input, {.nucleotide = is_nucleotide, .parse_ids = parse_ids},
-                              {.removed = &removed, .lower_case = lower_case});
+  SeqEntry* entry = FastaToSeqEntryInternalEx(input, is_nucleotide, &removed, parse_ids, nullptr,
+                                              nullptr, nullptr, lower_case);
   Qel_FileClose(file);
   const Owned<char> removed_letters(removed);
   if (removed) {  // positions in the report don't count them

@@ -87,8 +87,9 @@ std::optional<Residues> run_seg(Bioseq* protein, const char* options) {
 
   FastaInput input{.text = output ? output->c_str() : nullptr};
   const Owned<SeqEntry, SeqEntryFree> entry(
-      input.text ? FastaToSeqEntryInternal(input, {.parse_ids = false, .register_record = false})
-                 : nullptr);
+      input.text
+          ? FastaToSeqEntryInternalExEx(input, {.parse_ids = false, .register_record = false})
+          : nullptr);
   if (!entry) {
     post_error("quorl", SEV_WARNING, 0, 0, "Call to seg failed.");
     return std::nullopt;

@@ -130,9 +130,9 @@ int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query,
   return seek_scale(block->kbp_ideal->Lambda, trial) ? kPssmSuccess : kPssmPositiveAverage;
 }
 
-int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* query,
-                              double scaling_factor, bool search, QuorlScoreBlk* block) {
-  SQuorlScoreMatrix* const scaled_pssm = &internal->scaled_pssm;
+bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm,
+                         const uint8_t* query, double scaling_factor, bool search,
+                         QuorlScoreBlk* block) {
   const double initial_lambda = block->kbp_psi.front().Lambda / scaling_factor;
   SQuorlScoreMatrix matrix(scaled_pssm->row_count(), kAminoAcidCodes);
   double stretch = 1;
@@ -147,8 +147,8 @@ int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* que
     return Quorl_KarlinLambdaNR(scores.observed(), initial_lambda);
   };
   if (search && !seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial)) {
-    internal->pssm = std::move(matrix);
-    return 1;
+    *pssm = std::move(matrix);
+    return false;
   }
 
   // The parameters are those of the matrix at ordinary resolution. Without a search, pairs that
@@ -160,11 +160,19 @@ int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* que
     }
   }
   _PSIUpdateLambdaK(matrix, query, block);
-  internal->pssm = std::move(matrix);
+  *pssm = std::move(matrix);
   convert_scores(*scaled_pssm, scaled_pssm, [&](int32_t score) {
     return QUORL_Nint(score * stretch * (scaling_factor / kPSIScaleFactor));
   });
-  return 0;
+  return true;
+}
+
+int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* query,
+                              double scaling_factor, bool search, QuorlScoreBlk* block) {
+  return profscanScaleMatrix(&internal->pssm, &internal->scaled_pssm, query, scaling_factor, search,
+                             block)
+             ? 0
+             : 1;
 }
 
 Quorl_ScoreFreq _PSIComputeScoreProbabilities(const SQuorlScoreMatrix& pssm, const uint8_t* query) {

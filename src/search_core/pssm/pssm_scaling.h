@@ -38,6 +38,10 @@ int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query, Qu
 // Fills pssm, and turns scaled_pssm into scores at `scaling_factor` times its resolution. With
 // `search` both are stretched to the ideal lambda; when that fails pssm is the last trial, at the
 // resolution asked for.
+bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm,
+                         const uint8_t* query, double scaling_factor, bool search,
+                         QuorlScoreBlk* block);
+// The same for a profile that is being made: 0, or 1 when it fails.
 int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* query,
                               double scaling_factor, bool search, QuorlScoreBlk* block);
 

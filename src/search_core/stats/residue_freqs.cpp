@@ -34,16 +34,25 @@ constexpr Quorl_ResFreq kProteinComposition = [] {
 
 constexpr Quorl_ResFreq kNucleotideComposition = {{0.25, 0.25, 0.25, 0.25}};
 
-using LetterCounts = std::array<int32_t, 256>;
+using QuorlResComp = std::array<int32_t, 256>;  // how often each letter occurs
 
 // All 0 when nothing was counted.
-Quorl_ResFreq shares_of(const LetterCounts& counts, int32_t alphabet_size) {
+Quorl_ResFreq Quorl_ResFreqResComp(const QuorlResComp& counts, int32_t alphabet_size) {
   Quorl_ResFreq freqs;
   double sum = 0;
   for (int code = 0; code < alphabet_size; ++code) sum += counts[code];
   if (sum == 0) return freqs;
   for (int code = 0; code < alphabet_size; ++code) freqs.prob[code] = counts[code] / sum;
   return freqs;
+}
+
+// Ambiguous letters don't count.
+QuorlResComp QuorlResCompStr(const QuorlScoreBlk& block, const uint8_t* letters, int32_t length) {
+  const uint8_t mask = block.is_protein ? 0xFF : 0x0F;
+  QuorlResComp counts{};
+  for (int32_t i = 0; i < length; ++i) ++counts[letters[i] & mask];
+  for (uint8_t code : block.ambiguous_res) counts[code] = 0;
+  return counts;
 }
 
 }  // namespace
@@ -70,18 +79,14 @@ std::string QuorlRepresentativeResidues(int32_t length) {
 
 Quorl_ResFreq Quorl_ResFreqString(const QuorlScoreBlk& block, const uint8_t* letters,
                                   int32_t length) {
-  const uint8_t mask = block.is_protein ? 0xFF : 0x0F;
-  LetterCounts counts{};
-  for (int32_t i = 0; i < length; ++i) ++counts[letters[i] & mask];
-  for (uint8_t code : block.ambiguous_res) counts[code] = 0;
-  return shares_of(counts, block.alphabet_size);
+  return Quorl_ResFreqResComp(QuorlResCompStr(block, letters, length), block.alphabet_size);
 }
 
 Quorl_ResFreq Quorl_FillResidueProbability(std::span<const uint8_t> letters) {
-  LetterCounts counts{};
+  QuorlResComp counts{};
   for (const uint8_t letter : letters) ++counts[letter];
   counts[kResidueX] = 0;
-  return shares_of(counts, kAminoAcidCodes);
+  return Quorl_ResFreqResComp(counts, kAminoAcidCodes);
 }
 
 int16_t QuorlScoreFreqCalc(const QuorlScoreBlk& block, Quorl_ScoreFreq* scores,

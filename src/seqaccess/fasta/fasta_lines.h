@@ -128,18 +128,31 @@ int find_fasta_record(Lines& lines) {
   }
 }
 
+// The next line of residues, behind comments. False at the end of the record, with the character
+// that ended it.
+template <class Lines>
+bool FastaReadSequenceChunk(Lines& lines, std::string_view* line, int* ended_by) {
+  for (;;) {
+    const int c = lines.peek();
+    if (c == EOF || ends_fasta_record(c)) {
+      *ended_by = c;
+      return false;
+    }
+    lines.next(line);
+    if (c != '!' && c != '#') return true;
+  }
+}
+
 // Feeds the lines up to the next record and gives the character that begins it.
 template <class Lines>
 int read_residue_lines(Lines& lines, ResidueReader& residues) {
   std::string_view line;
-  for (;;) {
-    const int c = lines.peek();
-    if (c == EOF || ends_fasta_record(c)) return c;
-    lines.next(&line);
-    if (c == '!' || c == '#') continue;
+  int ended_by = EOF;
+  while (FastaReadSequenceChunk(lines, &line, &ended_by)) {
     residues.add(line);
     residues.end_line();
   }
+  return ended_by;
 }
 
 // The parts of the text behind ">".

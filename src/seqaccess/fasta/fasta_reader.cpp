@@ -156,8 +156,8 @@ FastaDefinition split_definition(std::string_view text, bool parse_ids) {
   return definition;
 }
 
-SeqEntry* FastaToSeqEntryInternal(FastaInput& input, const FastaReadOptions& options,
-                                  const FastaReadResults& results) {
+SeqEntry* FastaToSeqEntryInternalExEx(FastaInput& input, const FastaReadOptions& options,
+                                      const FastaReadResults& results) {
   if (results.removed) *results.removed = nullptr;
   auto ended_by = [&](int c) {
     if (results.ended_by) *results.ended_by = char(c);
@@ -205,10 +205,24 @@ SeqEntry* FastaToSeqEntryInternal(FastaInput& input, const FastaReadOptions& opt
   return entry.release();
 }
 
+SeqEntry* FastaToSeqEntryInternalEx(FastaInput& input, bool nucleotide, char** removed,
+                                    bool parse_ids, char* ended_by, const char* prefix,
+                                    int32_t* counter, SeqLoc** lower_case) {
+  return FastaToSeqEntryInternalExEx(
+      input,
+      {.nucleotide = nucleotide, .parse_ids = parse_ids, .prefix = prefix, .counter = counter},
+      {.removed = removed, .lower_case = lower_case, .ended_by = ended_by});
+}
+
+SeqEntry* FastaToSeqEntryInternal(FastaInput& input, bool nucleotide, char** removed,
+                                  bool parse_ids, char* ended_by) {
+  return FastaToSeqEntryInternalEx(input, nucleotide, removed, parse_ids, ended_by, nullptr,
+                                   nullptr, nullptr);
+}
+
 SeqEntry* FastaToSeqEntryEx(std::FILE* file, bool nucleotide, char** removed, bool parse_ids) {
   FastaInput input{.file = file};
-  return FastaToSeqEntryInternal(input, {.nucleotide = nucleotide, .parse_ids = parse_ids},
-                                 {.removed = removed});
+  return FastaToSeqEntryInternal(input, nucleotide, removed, parse_ids, nullptr);
 }
 
 SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide) {
@@ -218,20 +232,19 @@ SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide) {
 SeqEntry* FastaToSeqEntryForDb(std::FILE* file, bool nucleotide, char** removed, bool parse_ids,
                                const char* prefix, int32_t* counter, SeqLoc** lower_case) {
   FastaInput input{.file = file};
-  return FastaToSeqEntryInternal(input,
-                                 {.nucleotide = nucleotide,
-                                  .parse_ids = parse_ids,
-                                  .trusted_ids = true,
-                                  .prefix = prefix,
-                                  .counter = counter},
-                                 {.removed = removed, .lower_case = lower_case});
+  return FastaToSeqEntryInternalExEx(input,
+                                     {.nucleotide = nucleotide,
+                                      .parse_ids = parse_ids,
+                                      .trusted_ids = true,
+                                      .prefix = prefix,
+                                      .counter = counter},
+                                     {.removed = removed, .lower_case = lower_case});
 }
 
 SeqEntry* FastaToSeqBuffEx(const char* text, const char** next, bool nucleotide, char** removed,
                            bool parse_ids) {
   FastaInput input{.text = text};
-  SeqEntry* entry = FastaToSeqEntryInternal(
-      input, {.nucleotide = nucleotide, .parse_ids = parse_ids}, {.removed = removed});
+  SeqEntry* entry = FastaToSeqEntryInternal(input, nucleotide, removed, parse_ids, nullptr);
   *next = input.text;
   return entry;
 }
@@ -244,20 +257,20 @@ SeqEntry* FastaToSeqBuffForDb(const char* text, const char** next, bool nucleoti
                               bool parse_ids, const char* prefix, int32_t* counter,
                               SeqLoc** lower_case) {
   FastaInput input{.text = text};
-  SeqEntry* entry = FastaToSeqEntryInternal(input,
-                                            {.nucleotide = nucleotide,
-                                             .parse_ids = parse_ids,
-                                             .trusted_ids = true,
-                                             .prefix = prefix,
-                                             .counter = counter},
-                                            {.removed = removed, .lower_case = lower_case});
+  SeqEntry* entry = FastaToSeqEntryInternalExEx(input,
+                                                {.nucleotide = nucleotide,
+                                                 .parse_ids = parse_ids,
+                                                 .trusted_ids = true,
+                                                 .prefix = prefix,
+                                                 .counter = counter},
+                                                {.removed = removed, .lower_case = lower_case});
   *next = input.text;
   return entry;
 }
 
-bool FastaReadSequenceInternal(FastaInput& input, bool nucleotide, int32_t* length,
-                               ByteStore** residues, const FastaReadResults& results,
-                               const SeqId* id) {
+bool FastaReadSequenceInternalEx(FastaInput& input, bool nucleotide, int32_t* length,
+                                 ByteStore** residues, const FastaReadResults& results,
+                                 const SeqId* id) {
   if (results.removed) *results.removed = nullptr;
   if (!input.file && !input.text) return false;
   ResidueReader reader(nucleotide, results.lower_case);
@@ -267,17 +280,23 @@ bool FastaReadSequenceInternal(FastaInput& input, bool nucleotide, int32_t* leng
   return true;
 }
 
+bool FastaReadSequenceInternal(FastaInput& input, bool nucleotide, int32_t* length,
+                               ByteStore** residues, char** removed, char* ended_by) {
+  return FastaReadSequenceInternalEx(input, nucleotide, length, residues,
+                                     {.removed = removed, .ended_by = ended_by}, nullptr);
+}
+
 bool FastaReadSequence(std::FILE* file, bool nucleotide, int32_t* length, ByteStore** residues,
                        char** removed) {
   FastaInput input{.file = file};
-  return FastaReadSequenceInternal(input, nucleotide, length, residues, {.removed = removed});
+  return FastaReadSequenceInternal(input, nucleotide, length, residues, removed, nullptr);
 }
 
 bool FastaReadSequenceMem(const char* text, const char** next, bool nucleotide, int32_t* length,
                           ByteStore** residues, char** removed) {
   FastaInput input{.text = text};
   const bool done =
-      FastaReadSequenceInternal(input, nucleotide, length, residues, {.removed = removed});
+      FastaReadSequenceInternal(input, nucleotide, length, residues, removed, nullptr);
   *next = input.text;
   return done;
 }

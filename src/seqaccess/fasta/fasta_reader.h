@@ -39,8 +39,15 @@ struct FastaReadResults {
 };
 
 // The next record, or null when none begins here or reading failed.
-SeqEntry* FastaToSeqEntryInternal(FastaInput& input, const FastaReadOptions& options,
-                                  const FastaReadResults& results = {});
+SeqEntry* FastaToSeqEntryInternalExEx(FastaInput& input, const FastaReadOptions& options,
+                                      const FastaReadResults& results = {});
+
+// The same with made-up identifiers that no loaded sequence has; the outputs may be null.
+SeqEntry* FastaToSeqEntryInternal(FastaInput& input, bool nucleotide, char** removed,
+                                  bool parse_ids, char* ended_by);
+SeqEntry* FastaToSeqEntryInternalEx(FastaInput& input, bool nucleotide, char** removed,
+                                    bool parse_ids, char* ended_by, const char* prefix,
+                                    int32_t* counter, SeqLoc** lower_case);
 
 // The usual forms. `next` receives the position behind the record, null at the end of the text.
 SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide);
@@ -56,9 +63,11 @@ SeqEntry* FastaToSeqBuffForDb(const char* text, const char** next, bool nucleoti
 
 // Only the residues up to the next record, as stored data: one byte for each amino acid, four bits
 // for each nucleotide. The intervals of lower-case letters lie on the sequence `id`.
+bool FastaReadSequenceInternalEx(FastaInput& input, bool nucleotide, int32_t* length,
+                                 ByteStore** residues, const FastaReadResults& results,
+                                 const SeqId* id);
 bool FastaReadSequenceInternal(FastaInput& input, bool nucleotide, int32_t* length,
-                               ByteStore** residues, const FastaReadResults& results = {},
-                               const SeqId* id = nullptr);
+                               ByteStore** residues, char** removed, char* ended_by);
 bool FastaReadSequence(std::FILE* file, bool nucleotide, int32_t* length, ByteStore** residues,
                        char** removed);
 bool FastaReadSequenceMem(const char* text, const char** next, bool nucleotide, int32_t* length,

@@ -32,11 +32,10 @@ namespace {
 
 constexpr size_t kLongestTitle = 4095;
 
-// Where the text goes: an open file or a byte store.
 class Output {
  public:
-  explicit Output(std::FILE* file) : file_(file) {}
-  explicit Output(ByteStore* store) : store_(store) {}
+  explicit Output(const FastaStreamTarget& target)
+      : file_(target.file), store_(target.store), failed_(file_ && std::ferror(file_)) {}
 
   void write(std::string_view text) {
     if (file_) {
@@ -45,21 +44,20 @@ class Output {
       failed_ |= Qel_BSWrite(store_, text.data(), int32_t(text.size())) != int32_t(text.size());
     }
   }
-  bool is_open() const { return file_ || store_; }
   // A count of residues, or its negative when something is missing.
   int32_t result(int32_t count) const { return failed_ ? std::min(-1, -std::abs(count)) : count; }
 
  private:
-  std::FILE* file_ = nullptr;
-  ByteStore* store_ = nullptr;
-  bool failed_ = false;
+  std::FILE* file_;
+  ByteStore* store_;
+  bool failed_;
 };
 
 // Breaks a stream of residues into lines, blocks and groups.
 class ResidueLines {
  public:
   // `skipped` residues at the start are left out.
-  ResidueLines(Output& output, const FastaLayout& layout, int32_t skipped = 0)
+  ResidueLines(Output& output, const FastaLayout& layout, int32_t skipped)
       : output_(output),
         line_length_(layout.line_length < 1 ? 60 : std::min(layout.line_length, 128)),
         block_length_(std::clamp(layout.block_length, 0, 100)),
@@ -89,7 +87,9 @@ class ResidueLines {
   void finish() {
     if (in_line_ > 0) end_line();
   }
-  static void add_text(char* text, void* lines) { static_cast<ResidueLines*>(lines)->add(text); }
+  static void FsaStreamProc(char* text, void* lines) {
+    static_cast<ResidueLines*>(lines)->add(text);
+  }
 
  private:
   void end_line() {
@@ -111,9 +111,9 @@ class ResidueLines {
   int32_t in_line_ = 0, in_block_ = 0, in_group_ = 0;
 };
 
-// The identifiers that a sequence is written under.
-const SeqId* ChooseFastaID(Bioseq* sequence, const FastaLayout& layout) {
-  if (sequence->mol != MOL_AA || !layout.nucleotide_ids) return sequence->id;
+// The identifiers of the nucleotide that codes for a protein; else the sequence's own.
+const SeqId* ChooseFastaID(Bioseq* sequence, bool in_any_set) {
+  if (sequence->mol != MOL_AA) return sequence->id;
   number_items(sequence);  // notes the set that it stands in, too
   if (sequence->index.parent_type != OBJ_BIOSEQSET || !sequence->index.parent) return sequence->id;
   for (const SeqId& id : each(sequence->id)) {
@@ -122,7 +122,7 @@ const SeqId* ChooseFastaID(Bioseq* sequence, const FastaLayout& layout) {
   const auto* set = static_cast<const BioseqSet*>(sequence->index.parent);
   const SeqEntry* first = set->seq_set;
   const bool is_alone = first && first->next && !first->next->next;
-  if (set->class_ != SETCLASS_NUC_PROT || !first || (!is_alone && !layout.in_any_set)) {
+  if (set->class_ != SETCLASS_NUC_PROT || !first || (!is_alone && !in_any_set)) {
     return sequence->id;
   }
   if (first->choice == ENTRY_SET && record_of<BioseqSet>(first)->class_ == SETCLASS_SEGSET) {
@@ -131,38 +131,24 @@ const SeqId* ChooseFastaID(Bioseq* sequence, const FastaLayout& layout) {
   return first && first->choice == ENTRY_SEQ ? record_of<Bioseq>(first)->id : sequence->id;
 }
 
-std::string head_line(Bioseq* sequence, const FastaLayout& layout) {
+std::string head_line(Bioseq* sequence, FastaIds ids) {
   std::string title = record_title(sequence, false, false);
   title.resize(std::min(title.size(), kLongestTitle));
   std::ranges::replace(title, '>', '_');
-  return ">" + seqid_text(ChooseFastaID(sequence, layout), SEQID_TEXT_FASTA_LONG) + " " + title +
-         "\n";
-}
-
-int32_t write_sequence(Bioseq* sequence, Output output, const FastaLayout& layout) {
-  if (!sequence || !output.is_open() || sequence->repr == REPR_VIRTUAL) return 0;
-  if (layout.definition_line) output.write(head_line(sequence, layout));
-  ResidueLines lines(output, layout);
-  const int32_t count = SeqPortStream(sequence, layout.gaps, &lines, ResidueLines::add_text);
-  lines.finish();
-  return output.result(count);
-}
-
-int32_t write_location(const SeqLoc* location, Output output, const FastaLayout& layout,
-                       int32_t skipped) {
-  ResidueLines lines(output, layout, skipped);
-  const int32_t count = SeqPortStreamLoc(location, layout.gaps, &lines, ResidueLines::add_text);
-  lines.finish();
-  return output.result(count);
+  const SeqId* id = ids == FastaIds::own
+                        ? sequence->id
+                        : ChooseFastaID(sequence, ids == FastaIds::of_nucleotide_in_any_set);
+  return ">" + seqid_text(id, SEQID_TEXT_FASTA_LONG) + " " + title + "\n";
 }
 
 class EntryWriter {
  public:
-  EntryWriter(std::FILE* file, const FastaLayout& layout, const FastaEntryKinds& kinds)
-      : file_(file), layout_(layout), kinds_(kinds) {
+  EntryWriter(std::FILE* file, const FastaLayout& layout, const FastaEntryKinds& kinds,
+              FastaIds ids)
+      : file_(file), layout_(layout), kinds_(kinds), ids_(ids) {
     layout_.definition_line = true;
   }
-  static void visit(Bioseq* sequence, void* writer) {
+  static void FastaOneBioseq(Bioseq* sequence, void* writer) {
     static_cast<EntryWriter*>(writer)->visit(sequence);
   }
   int32_t result() const { return failed_ ? std::min(-1, -total_) : total_; }
@@ -183,7 +169,7 @@ class EntryWriter {
       case REPR_SEG:
       case REPR_CONST:
       case REPR_DELTA: {
-        const int32_t count = BioseqFastaStream(sequence, file_, layout_);
+        const int32_t count = BioseqFastaStreamEx(sequence, file_, layout_, ids_);
         failed_ |= count < 0;
         total_ += std::abs(count);
       }
@@ -193,6 +179,7 @@ class EntryWriter {
   std::FILE* file_;
   FastaLayout layout_;
   const FastaEntryKinds& kinds_;
+  const FastaIds ids_;
   int32_t total_ = 0;
   bool failed_ = false;
 };
@@ -243,60 +230,87 @@ std::string coding_title(const SeqFeat* coding_region, Bioseq* sequence) {
   return title;
 }
 
-void write_coding_head(const SeqFeat* coding_region, std::string_view kind, Output& output) {
+void write_coding_head(const SeqFeat* coding_region, std::string_view kind, std::FILE* file) {
   Bioseq* sequence = BioseqFindFromSeqLoc(coding_region->location);
   const SeqId* id = sequence ? SeqIdFindWorst(sequence->id) : SeqLocId(coding_region->location);
   const std::string title = coding_title(coding_region, sequence);  // numbers the features, too
-  output.write(">lcl|" + accession_version(id) + std::string(kind) +
-               std::to_string(coding_region->index.item_id) + " " + title + "\n");
+  Output({.file = file})
+      .write(">lcl|" + accession_version(id) + std::string(kind) +
+             std::to_string(coding_region->index.item_id) + " " + title + "\n");
 }
 
 }  // namespace
 
+int32_t BioseqFastaStreamInternal(const FastaStreamSource& source, const FastaStreamTarget& target,
+                                  const FastaLayout& layout, FastaIds ids, int32_t skipped) {
+  if (!target.file && !target.store) return 0;
+  if (source.sequence && source.sequence->repr == REPR_VIRTUAL) return 0;
+  Output output(target);
+  ResidueLines lines(output, layout, skipped);
+  int32_t count = 0;
+  if (source.sequence) {
+    if (layout.definition_line) output.write(head_line(source.sequence, ids));
+    count = SeqPortStream(source.sequence, layout.gaps, &lines, ResidueLines::FsaStreamProc);
+  } else if (source.location) {
+    count = SeqPortStreamLoc(source.location, layout.gaps, &lines, ResidueLines::FsaStreamProc);
+  } else {
+    lines.add(source.text);
+    count = int32_t(source.text.size());
+  }
+  lines.finish();
+  return output.result(count);
+}
+
+int32_t BioseqFastaStreamEx(Bioseq* sequence, std::FILE* file, const FastaLayout& layout,
+                            FastaIds ids) {
+  return BioseqFastaStreamInternal({.sequence = sequence}, {.file = file}, layout, ids);
+}
+
 int32_t BioseqFastaStream(Bioseq* sequence, std::FILE* file, const FastaLayout& layout) {
-  return write_sequence(sequence, Output(file), layout);
+  return BioseqFastaStreamEx(sequence, file, layout, FastaIds::own);
 }
 
 int32_t BioseqFastaMemStream(Bioseq* sequence, ByteStore* store, const FastaLayout& layout) {
-  return write_sequence(sequence, Output(store), layout);
+  return BioseqFastaStreamInternal({.sequence = sequence}, {.store = store}, layout);
 }
 
 int32_t SeqLocFastaStream(const SeqLoc* location, std::FILE* file, const FastaLayout& layout) {
-  return location && file ? write_location(location, Output(file), layout, 0) : 0;
+  return BioseqFastaStreamInternal({.location = location}, {.file = file}, layout);
 }
 
 int32_t CdRegionFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
   const CdRegion* data = coding_data(coding_region);
   if (!data || !coding_region->location || !file) return 0;
-  Output output(file);
-  if (layout.definition_line) write_coding_head(coding_region, "_cds_", output);
-  return write_location(coding_region->location, output, layout, bases_before_codons(data->frame));
+  if (layout.definition_line) write_coding_head(coding_region, "_cds_", file);
+  return BioseqFastaStreamInternal({.location = coding_region->location}, {.file = file}, layout,
+                                   FastaIds::own, bases_before_codons(data->frame));
 }
 
 int32_t TranslationFastaStream(SeqFeat* coding_region, std::FILE* file, const FastaLayout& layout) {
   if (!coding_data(coding_region) || !coding_region->location || !file) return 0;
   const Owned<ByteStore, Qel_BSFree> protein(ProteinFromCdRegionEx(coding_region, true, false));
   if (!protein) return 0;
-  Output output(file);
-  if (layout.definition_line) write_coding_head(coding_region, "_prt_", output);
+  if (layout.definition_line) write_coding_head(coding_region, "_prt_", file);
   std::string letters(protein->content.begin(), protein->content.end());
   Qel_StringUpper(letters.data());
   if (letters.size() > 1 && letters.ends_with('*')) letters.pop_back();
-  ResidueLines lines(output, layout);
-  lines.add(letters);
-  lines.finish();
-  return output.result(int32_t(letters.size()));
+  return BioseqFastaStreamInternal({.text = letters}, {.file = file}, layout);
 }
 
 int32_t SeqEntryFastaStream(SeqEntry* entry, std::FILE* file, const FastaLayout& layout,
                             const FastaEntryKinds& kinds) {
+  return SeqEntryFastaStreamEx(entry, file, layout, kinds, FastaIds::own);
+}
+
+int32_t SeqEntryFastaStreamEx(SeqEntry* entry, std::FILE* file, const FastaLayout& layout,
+                              const FastaEntryKinds& kinds, FastaIds ids) {
   const uint16_t entity =
       entry && file ? ObjMgrGetEntityIDForPointer(entry->data.pointer_value) : 0;
   if (entity == 0) return 0;
   AssignIDsInEntity(entity, 0, nullptr);
-  EntryWriter writer(file, layout, kinds);
+  EntryWriter writer(file, layout, kinds, ids);
   SeqEntry* previous_scope = SeqEntrySetScope(entry);
-  VisitSequencesInSep(entry, &writer, SEQUENCES_MAIN, EntryWriter::visit);
+  VisitSequencesInSep(entry, &writer, SEQUENCES_MAIN, EntryWriter::FastaOneBioseq);
   SeqEntrySetScope(previous_scope);
   return writer.result();
 }

@@ -330,6 +330,10 @@ std::string FastaIdX(const Bioseq* sequence, bool general_ids, const SeqLoc* loc
                     general_ids ? SEQID_TEXT_FASTA_LONG_GENERAL : SEQID_TEXT_FASTA_LONG);
 }
 
+SeqPort* FastaSeqPort(Bioseq* sequence, bool expand_virtual, uint8_t alphabet) {
+  return FastaSeqPortEx(sequence, expand_virtual, alphabet, nullptr);
+}
+
 SeqPort* FastaSeqPortEx(Bioseq* sequence, bool expand_virtual, uint8_t alphabet,
                         const SeqLoc* location) {
   if (!sequence) return nullptr;
@@ -338,6 +342,10 @@ SeqPort* FastaSeqPortEx(Bioseq* sequence, bool expand_virtual, uint8_t alphabet,
                            : SeqPortNew(sequence, 0, -1, 0, alphabet);
   if (port && expand_virtual) SeqPortSet_do_virtual(port, true);
   return port;
+}
+
+bool FastaSeqLine(SeqPort* port, std::string* line, int32_t line_length, bool nucleotide) {
+  return FastaSeqLineEx(port, line, line_length, nucleotide, false);
 }
 
 bool FastaSeqLineEx(SeqPort* port, std::string* line, int32_t line_length, bool nucleotide,

@@ -81,10 +81,13 @@ bool FastaDefLine(Bioseq* sequence, char* buffer, size_t size, const char* acces
                   const char* organism, uint8_t technique);
 int16_t GetOrderBySeqId(int16_t choice, bool is_protein);  // lower is better; -1 beyond the kinds
 
-// The port that the lines come from, and the next line; false at the end.
+// The port that the lines come from, for the whole sequence or a part of it, and the next line;
+// false at the end.
+SeqPort* FastaSeqPort(Bioseq* sequence, bool expand_virtual, uint8_t alphabet);
 SeqPort* FastaSeqPortEx(Bioseq* sequence, bool expand_virtual, uint8_t alphabet,
                         const SeqLoc* location);
+bool FastaSeqLine(SeqPort* port, std::string* line, int32_t line_length, bool nucleotide);
 bool FastaSeqLineEx(SeqPort* port, std::string* line, int32_t line_length, bool nucleotide,
-                    bool expand_virtual);
+                    bool expand_virtual);  // else a virtual part shows as "-"
 
 }  // namespace quorl

@@ -34,4 +34,9 @@ bool AccnIsUniProt(const char* text);    // "A1BCD2"
 bool ACCN_PIR_FORMAT(const char* text);  // "A12345", "S123"
 bool ACCN_1_5_FORMAT(const char* text);  // a letter and five digits
 
+// Never true: N_accession tells who gave out an accession of that form.
+constexpr bool NAccnIsMARDECK(const char*) { return false; }
+constexpr bool NAccnIsEMBL(const char*) { return false; }
+constexpr bool NAccnIsDDBJ(const char*) { return false; }
+
 }  // namespace quorl

@@ -169,6 +169,8 @@ SeqId* AddSeqId(SeqId** list, const SeqId* id) {
   return *list;
 }
 
+SeqId* SeqIdDupList(const SeqId* ids) { return SeqIdSetDup(ids); }
+
 SeqId* SeqIdDupBestList(const SeqId* ids) {
   ListBuilder<SeqIdSetFree> list;
   for (const SeqId& id : each(ids)) {

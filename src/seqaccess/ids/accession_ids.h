@@ -30,6 +30,7 @@ AccessionParts ExtractAccession(const char* text);
 // Does one of the locations lie on the sequence? They may have parts on several sequences.
 bool SeqIdInSeqLocList(const SeqId* id, const SeqLoc* locations);
 SeqId* AddSeqId(SeqId** list, const SeqId* id);  // appends a copy of one identifier; gives the head
+SeqId* SeqIdDupList(const SeqId* ids);
 // For each identifier the best one of its sequence, or itself when the sequence can't be had.
 SeqId* SeqIdDupBestList(const SeqId* ids);
 SeqId* SeqIdListfromSeqLoc(const SeqLoc* locations);  // of those that lie on one sequence

@@ -56,7 +56,7 @@ void read_ids(const SeqId* ids, SimpleSeq& simple) {
   }
 }
 
-std::string letters_of(Bioseq* sequence) {
+std::string ConvertToIupac(Bioseq* sequence) {
   if (sequence->seq_data_type != SEQCODE_ZORV4NA) {
     return streamed_letters(sequence, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
   }
@@ -103,7 +103,7 @@ std::optional<SimpleSeq> SimpleSeqAsnRead(AsnIo* stream) {
   read_ids(sequence->id, simple);
   if (const char* title = BioseqGetTitle(sequence.get())) simple.title = title;
   if (sequence->seq_data && sequence->seq_data_type != SEQCODE_GAP) {
-    simple.residues = letters_of(sequence.get());
+    simple.residues = ConvertToIupac(sequence.get());
   }
   return simple;
 }

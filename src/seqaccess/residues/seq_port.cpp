@@ -62,6 +62,13 @@ struct Expansion {
   }
 };
 
+void SeqPortSetUpAlphabet(Expansion* expansion, uint8_t stored, uint8_t wanted) {
+  expansion->from = stored;
+  expansion->to = wanted;
+  expansion->map = wanted != 0 && wanted != stored ? SeqMapTableFind(wanted, stored) : nullptr;
+  expansion->table = SeqCodeTableFind(expansion->map ? wanted : stored);
+}
+
 // The expansion from one alphabet to another, made on first use and shared by all threads.
 const Expansion* find_expansion(uint8_t from, uint8_t to, bool backwards) {
   static QelMutex mutex;
@@ -70,11 +77,8 @@ const Expansion* find_expansion(uint8_t from, uint8_t to, bool backwards) {
   auto& expansion = expansions[{from, to, backwards}];
   if (expansion) return expansion.get();
   expansion = std::make_unique<Expansion>();
-  expansion->from = from;
-  expansion->to = to;
+  SeqPortSetUpAlphabet(expansion.get(), from, to);
   expansion->backwards = backwards;
-  expansion->map = to != 0 && to != from ? SeqMapTableFind(to, from) : nullptr;
-  expansion->table = SeqCodeTableFind(expansion->map ? to : from);
   if (expansion->is_drawn()) return expansion.get();
   for (int byte = 0; byte < 256; ++byte) {
     for (int place = 0; place < expansion->per_byte(); ++place) {
@@ -275,17 +279,14 @@ void read_gap(SeqPort& port, int32_t left) {
   std::fill_n(port.cache, port.cached, zero ? uint8_t(0) : GetGapCode(port.new_code));
 }
 
-void measure(SeqPort& port) {
-  port.length = 0;
-  for (const SeqPortPiece& piece : port.pieces) port.length += piece.length();
-  port.is_null =
-      port.pieces.size() == 1 && port.pieces[0].kind != SeqPortPiece::stored && port.length == 0;
-  SeqPortSeek(&port, 0, 0);
-}
-
 // Fills the cache at the position, or gives the special code that comes first.
 uint8_t fill_cache(SeqPort& port) {
   for (;;) {
+    if (port.cur_pos < 0) {
+      if (!port.is_circle || port.length == 0) return SEQPORT_EOF;
+      SeqPortSeek(&port, -1, 2);
+      if (port.is_seg) return SEQPORT_EOS;
+    }
     if (port.cur_pos >= port.length) {
       if (port.is_null && !std::exchange(port.null_told, true)) return SEQPORT_VIRT;
       if (!port.is_circle || port.length == 0) return SEQPORT_EOF;
@@ -318,11 +319,13 @@ void advance(SeqPort& port, int count) {
   port.cur_pos += count;
 }
 
-void describe(SeqPort& port, Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand) {
+void SeqPortSetUpFields(SeqPort& port, Bioseq* sequence, int32_t start, int32_t stop,
+                        uint8_t strand, uint8_t code) {
   port.bioseq = sequence;
   port.start = start;
   port.stop = stop == -1 ? BioseqGetLen(sequence) - 1 : stop;
   port.strand = strand;
+  port.new_code = code;
 }
 
 // The sequence of a simple location; locked for as long as the port lives.
@@ -339,7 +342,7 @@ bool add_simple_location(SeqPort& port, PieceBuilder& builder, const SeqLoc* loc
   const int32_t start = whole ? 0 : SeqLocStart(location);
   const int32_t stop = whole ? -1 : SeqLocStop(location);
   const uint8_t strand = whole ? uint8_t(STRAND_UNKNOWN) : SeqLocStrand(location);
-  describe(port, sequence, start, stop, strand);
+  SeqPortSetUpFields(port, sequence, start, stop, strand, port.new_code);
   return builder.add_sequence(sequence, start, stop, strand == STRAND_MINUS, 0);
 }
 
@@ -347,12 +350,12 @@ bool add_simple_location(SeqPort& port, PieceBuilder& builder, const SeqLoc* loc
 
 SeqPort* SeqPortNew(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand, uint8_t code) {
   OwnedSeqPort port(new SeqPort);
-  port->new_code = code;
   if (!sequence) return port.release();
-  describe(*port, sequence, start, stop, strand);
+  SeqPortSetUpFields(*port, sequence, start, stop, strand, code);
   PieceBuilder builder(*port, code);
   if (!builder.add_sequence(sequence, start, stop, strand == STRAND_MINUS, 0)) return nullptr;
-  measure(*port);
+  SeqPortAdjustLength(port.get());
+  SeqPortSeek(port.get(), 0, 0);
   return port.release();
 }
 
@@ -389,7 +392,8 @@ SeqPort* SeqPortNewByLoc(const SeqLoc* location, uint8_t code) {
     default:
       return nullptr;
   }
-  measure(*port);
+  SeqPortAdjustLength(port.get());
+  SeqPortSeek(port.get(), 0, 0);
   if (!port->bioseq) port->stop = port->length - 1;
   return port.release();
 }
@@ -481,18 +485,42 @@ std::vector<uint8_t> remaining_residues(SeqPort* port) {
   return residues;
 }
 
-bool SeqPortSet_do_virtualEx(SeqPort* port, bool do_virtual, bool gap_is_zero) {
+bool SeqPortAdjustLength(SeqPort* port) {
   if (!port) return false;
-  port->do_virtual = do_virtual;
-  port->gap_is_zero = gap_is_zero;
-  bool changed = false;
+  port->length = 0;
+  for (const SeqPortPiece& piece : port->pieces) port->length += piece.length();
+  if (!port->pieces.empty()) {
+    port->is_null = port->pieces.size() == 1 && port->pieces[0].kind != SeqPortPiece::stored &&
+                    port->length == 0;
+  }
+  port->cur_pos = -1;
+  port->cached = port->used = 0;
+  return true;
+}
+
+bool SeqPortSetValues(SeqPort* port) {
+  if (!port) return false;
+  bool has_gaps = false;
   for (SeqPortPiece& piece : port->pieces) {
     if (piece.kind != SeqPortPiece::gap) continue;
-    changed = true;
-    piece.do_virtual = do_virtual;
+    has_gaps = true;
+    piece.do_virtual = port->do_virtual;
   }
-  if (changed) measure(*port);
-  return true;
+  if (!has_gaps) return true;
+  SeqPortAdjustLength(port);
+  return SeqPortSeek(port, 0, 0) == 0;
+}
+
+bool SeqPortSet_do_virtualEx(SeqPort* port, bool do_virtual, bool gap_is_zero) {
+  if (!port) return false;
+  const bool is_set = port->do_virtual == do_virtual && port->gap_is_zero == gap_is_zero &&
+                      std::ranges::all_of(port->pieces, [do_virtual](const SeqPortPiece& piece) {
+                        return piece.kind != SeqPortPiece::gap || piece.do_virtual == do_virtual;
+                      });
+  if (is_set) return true;  // and stays where it is
+  port->do_virtual = do_virtual;
+  port->gap_is_zero = gap_is_zero;
+  return SeqPortSetValues(port);
 }
 
 bool SeqPortSet_do_virtual(SeqPort* port, bool do_virtual) {

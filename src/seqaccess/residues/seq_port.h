@@ -31,7 +31,7 @@ struct SeqPort {
   Bioseq* bioseq = nullptr;     // null for a port over a location with several parts
   int32_t start = 0, stop = 0;  // the positions covered, inclusive
   int32_t length = 0;           // residues that the port yields
-  int32_t cur_pos = 0;          // in reading order
+  int32_t cur_pos = 0;          // in reading order; -1 until a seek, when the length was adjusted
   uint8_t strand = 0;
   uint8_t new_code = 0;      // the output alphabet, 0 for the stored one
   bool is_circle = false;    // reading goes on at the start
@@ -70,5 +70,10 @@ bool SeqPortSet_do_virtual(SeqPort* port, bool do_virtual);
 bool SeqPortSet_do_virtualEx(SeqPort* port, bool do_virtual, bool gap_is_zero);
 bool SeqPortSet_is_circle(SeqPort* port, bool is_circle);
 bool SeqPortSet_is_seg(SeqPort* port, bool is_seg);
+// Makes an open port follow `do_virtual` and `gap_is_zero` when the caller has changed the fields
+// themselves. One that has gaps starts anew.
+bool SeqPortSetValues(SeqPort* port);
+// Measures the port anew. It has no position then: seek before you read.
+bool SeqPortAdjustLength(SeqPort* port);
 
 }  // namespace quorl

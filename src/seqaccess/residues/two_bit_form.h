@@ -37,6 +37,9 @@ int32_t BSCompressWrite(void* store, const uint8_t* buffer, int32_t bytes);
 // The same over byte stores: takes the store and gives a new one, or null and leaves it.
 ByteStore* BSCompressDNA(ByteStore* four_bit, int32_t length, uint32_t** ambiguities);
 ByteStore* BSCompressDNANew(ByteStore* four_bit, int32_t length, uint32_t** ambiguities);
+inline ByteStore* BSCompressDNAOld(ByteStore* four_bit, int32_t length, uint32_t** ambiguities) {
+  return BSCompressDNA(four_bit, length, ambiguities);
+}
 
 // The same from one four-bit code a byte, into the caller's buffers; the list is empty when there
 // is no ambiguity. False when a position can't be named.

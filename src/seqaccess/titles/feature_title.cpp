@@ -8,10 +8,12 @@
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
 #include "objmgr/features/index.h"
+#include "objmgr/registry.h"
 #include "runtime/text/text.h"
 #include "seqaccess/gather/visitor.h"
 #include "seqaccess/titles/record_kind.h"
 #include "seqaccess/titles/source_title.h"
+#include "seqaccess/titles/unindexed_features.h"
 
 namespace quorl {
 
@@ -25,9 +27,34 @@ std::string label_of(const SeqFeat* feature) {
   return label;
 }
 
-SeqEntry* surroundings(Bioseq* sequence) {
+// What a transcript's record has: the last gene and coding region, and how many of each kind.
+struct TranscriptFeatures {
+  const SeqFeat *gene = nullptr, *coding = nullptr;
+  int genes = 0, codings = 0, proteins = 0;
+};
+
+TranscriptFeatures FindNMFeats(Bioseq* sequence) {
   number_items(sequence);
-  return GetBestTopParentForData(sequence->index.entity_id, sequence);
+  TranscriptFeatures found;
+  const auto count = [&found](const SeqFeat& feature) {
+    switch (feature.data.choice) {
+      case SEQFEAT_GENE:
+        found.gene = &feature;
+        ++found.genes;
+        break;
+      case SEQFEAT_CDREGION:
+        found.coding = &feature;
+        ++found.codings;
+        break;
+      case SEQFEAT_PROT:
+        ++found.proteins;
+        break;
+      default:
+        break;
+    }
+  };
+  each_feature_in(GetBestTopParentForData(sequence->index.entity_id, sequence), count);
+  return found;
 }
 
 const GeneRef* gene_reference(const SeqFeat* feature) {
@@ -38,12 +65,23 @@ const GeneRef* gene_reference(const SeqFeat* feature) {
   return gene;
 }
 
+// To index a record cleans it up, too, which is more than who asks for a name has in mind.
+bool has_index(const Bioseq* sequence) {
+  if (!SeqMgrFeaturesAreIndexed(ObjMgrGetEntityIDForPointer(sequence))) return false;
+  index_features_once(sequence);  // anew, where contents were unloaded since
+  return true;
+}
+
 // The gene that codes for a protein: named by its coding region, else lying around it.
 const GeneRef* coding_gene(Bioseq* protein) {
-  const SeqFeat* coding = coding_region_of(protein);
+  const bool indexed = has_index(protein);
+  const SeqFeat* coding =
+      indexed ? SeqMgrGetCDSgivenProduct(protein, nullptr) : GatherProtCDS(protein);
   if (!coding) return nullptr;
   if (const GeneRef* named = gene_reference(coding)) return named;
-  const SeqFeat* around = SeqMgrGetOverlappingGene(coding->location, nullptr);
+  const SeqFeat* around =
+      indexed ? SeqMgrGetOverlappingGene(coding->location, nullptr)
+              : GetBestGeneUnindexed(coding->location, ObjMgrGetEntityIDForPointer(protein));
   return around ? record_of<GeneRef>(around->data) : nullptr;
 }
 
@@ -122,8 +160,9 @@ std::string organism_of(Bioseq* protein, const BioSource* source) {
 }
 
 std::string FindProtDefLine(Bioseq* protein, bool all_names) {
-  index_features_once(protein);
-  const SeqFeat* feature = SeqMgrGetBestProteinFeature(protein, nullptr);
+  number_items(protein);  // this also tells it its parents
+  const SeqFeat* feature = has_index(protein) ? SeqMgrGetBestProteinFeature(protein, nullptr)
+                                              : GetLongestProteinUnindexed(protein);
   const ProtRef* reference = feature ? record_of<ProtRef>(feature->data) : nullptr;
   std::string text;
   if (reference && reference->name) {
@@ -154,40 +193,19 @@ std::string FindProtDefLine(Bioseq* protein, bool all_names) {
 
 std::string FindNMDefLine(Bioseq* sequence, const BioSource* source) {
   const std::string name = scientific_name(source);
-  const SeqFeat *gene = nullptr, *coding = nullptr;
-  int genes = 0, codings = 0, proteins = 0;
-  each_feature_in(surroundings(sequence), [&](const SeqFeat& feature) {
-    switch (feature.data.choice) {
-      case SEQFEAT_GENE:
-        gene = &feature;
-        ++genes;
-        break;
-      case SEQFEAT_CDREGION:
-        coding = &feature;
-        ++codings;
-        break;
-      case SEQFEAT_PROT:
-        ++proteins;
-        break;
-      default:
-        break;
-    }
-  });
-  if (genes != 1 || codings != 1 || proteins == 0 || name.empty()) return "";
-  std::string product = label_of(coding);
+  const TranscriptFeatures found = FindNMFeats(sequence);
+  if (found.genes != 1 || found.codings != 1 || found.proteins == 0 || name.empty()) return "";
+  std::string product = label_of(found.coding);
   if (same_ignoring_case(name, "Drosophila melanogaster")) ReplaceFlyDashPwithDashR(&product);
   if (const size_t at = product.find("isoform "); at != product.npos) {
     product.replace(at, 8, "transcript variant ");
   }
-  return name + " " + product + " (" + label_of(gene) + "), mRNA";
+  return name + " " + product + " (" + label_of(found.gene) + "), mRNA";
 }
 
 std::string FindNRDefLine(Bioseq* sequence, const BioSource* source, uint8_t biomolecule) {
   const std::string name = scientific_name(source);
-  const SeqFeat* gene = nullptr;
-  each_feature_in(surroundings(sequence), [&](const SeqFeat& feature) {
-    if (feature.data.choice == SEQFEAT_GENE) gene = &feature;
-  });
+  const SeqFeat* gene = FindNMFeats(sequence).gene;
   if (!gene || name.empty()) return "";
   return name + " " + label_of(gene) + ", " + molecule_name(biomolecule);
 }

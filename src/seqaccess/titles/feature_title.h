@@ -1,4 +1,4 @@
-// Titles made from the features of a record, which are indexed for it.
+// Titles made from the features of a record.
 #pragma once
 
 #include <string>
@@ -10,6 +10,7 @@ namespace quorl {
 
 // What a protein is called: its names, description or activity, or the gene that codes for it.
 std::string FindProtDefLine(Bioseq* protein, bool all_names);
+// The functions below index the record's features when they need it.
 const SeqFeat* coding_region_of(Bioseq* protein);  // null when it is not known
 // The organism of the source, but where an ordinary one has a piece of another, and the protein is
 // coded there, that of the piece.

@@ -85,15 +85,17 @@ int high_throughput_phase(uint8_t technique) {
   return technique >= TECH_HTGS_1 && technique <= TECH_HTGS_3 ? technique - TECH_HTGS_1 + 1 : -1;
 }
 
-const SeqDescr* find_descriptor(const Bioseq* sequence, BioseqContext* context, int16_t kind) {
-  return context ? BioseqContextGetSeqDescr(context, kind, nullptr, nullptr)
-                 : BioseqGetSeqDescr(sequence, kind, nullptr);
+const SeqDescr* GatherDescrOnBioseq(TitleSource* item, Bioseq* sequence, BioseqContext* context,
+                                    int16_t kind) {
+  const SeqDescr* found = context ? BioseqContextGetSeqDescr(context, kind, nullptr, nullptr)
+                                  : BioseqGetSeqDescr(sequence, kind, nullptr);
+  if (item && found) *item = item_of(sequence, found);
+  return found;
 }
 
-const SeqDescr* title_descriptor(const Bioseq* sequence, BioseqContext* context,
-                                 const RecordKind& kind) {
+const SeqDescr* title_descriptor(Bioseq* sequence, BioseqContext* context, const RecordKind& kind) {
   const bool own_only = sequence->mol == MOL_AA && !kind.is_structure;
-  return find_descriptor(sequence, own_only ? nullptr : context, DESCR_TITLE);
+  return GatherDescrOnBioseq(nullptr, sequence, own_only ? nullptr : context, DESCR_TITLE);
 }
 
 TitleSource item_of(Bioseq* sequence, const SeqDescr* descriptor) {

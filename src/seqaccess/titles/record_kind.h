@@ -35,11 +35,12 @@ struct Keywords {
 int high_throughput_phase(uint8_t technique);
 
 // The first descriptor of a kind that holds for the sequence: its own, or one of the sets around
-// it. `context` is null for a record that was never registered.
-const SeqDescr* find_descriptor(const Bioseq* sequence, BioseqContext* context, int16_t kind);
+// it. `context` is null for a record that was never registered. `item`, unless it is null, receives
+// which item of its entity the descriptor is.
+const SeqDescr* GatherDescrOnBioseq(TitleSource* item, Bioseq* sequence, BioseqContext* context,
+                                    int16_t kind);
 // The title of a set holds for its nucleotides, not for the proteins in it.
-const SeqDescr* title_descriptor(const Bioseq* sequence, BioseqContext* context,
-                                 const RecordKind& kind);
+const SeqDescr* title_descriptor(Bioseq* sequence, BioseqContext* context, const RecordKind& kind);
 // Tells which item of its entity a descriptor is.
 TitleSource item_of(Bioseq* sequence, const SeqDescr* descriptor);
 

@@ -66,7 +66,7 @@ class RecordTitle {
  private:
   template <class T>
   const T* find(int16_t kind) const {
-    const SeqDescr* found = find_descriptor(sequence_, context_, kind);
+    const SeqDescr* found = GatherDescrOnBioseq(nullptr, sequence_, context_, kind);
     return found ? record_of<T>(found) : nullptr;
   }
 
@@ -121,8 +121,8 @@ class RecordTitle {
   }
 
   std::string protein_text() const {
+    const SeqFeat* coding = coding_region_of(sequence_);  // indexes the features for the rest, too
     std::string text = FindProtDefLine(sequence_, all_protein_names_);
-    const SeqFeat* coding = coding_region_of(sequence_);
     const std::string_view exception =
         coding && coding->except && coding->except_text ? coding->except_text : "";
     for (std::string_view phrase :

@@ -66,14 +66,9 @@ class TitleMaker {
 
  private:
   template <class T>
-  T* find(int16_t kind, const SeqDescr** descriptor = nullptr) {
-    const SeqDescr* found = find_descriptor(sequence_, context_, kind);
-    if (descriptor) *descriptor = found;
+  T* find(int16_t kind, TitleSource* item = nullptr) {
+    const SeqDescr* found = GatherDescrOnBioseq(item, sequence_, context_, kind);
     return found ? record_of<T>(found) : nullptr;
-  }
-
-  void note_item(const SeqDescr* descriptor) {
-    if (item_) *item_ = item_of(sequence_, descriptor);
   }
 
   void read_keywords() {
@@ -98,7 +93,7 @@ class TitleMaker {
     std::string title = descriptor ? or_empty(record_of<char>(descriptor)) : "";
     trim_blanks(&title);
     TrimPunctuationFromEnd(&title);
-    if (!title.empty()) note_item(descriptor);
+    if (item_ && !title.empty()) *item_ = item_of(sequence_, descriptor);
     return title;
   }
 
@@ -130,9 +125,7 @@ class TitleMaker {
     }
     if (kind_.chromosome && info &&
         (info->biomol == BIOMOL_GENOMIC || info->biomol == BIOMOL_OTHER_GENETIC)) {
-      const SeqDescr* descriptor = nullptr;
-      find<MolInfo>(DESCR_MOLINFO, &descriptor);
-      note_item(descriptor);
+      find<MolInfo>(DESCR_MOLINFO, item_);
       return made(MakeCompleteChromTitle(source_, info->completeness, kRules));
     }
     if (kind_.mrna) return FindNMDefLine(sequence_, source_);

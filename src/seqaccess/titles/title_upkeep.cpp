@@ -81,15 +81,21 @@ void add_title(Bioseq& sequence) {
   SeqDescrAddPointer(&sequence.descr, DESCR_TITLE, Qel_StringSave(title.c_str()));
 }
 
+void AddProtTitles(Bioseq& sequence) {
+  if (sequence.mol != MOL_AA || is_from_protein_database(sequence)) return;
+  if (!BioseqGetTitle(&sequence)) add_title(sequence);
+}
+
+void AddNcTitles(Bioseq& sequence) {
+  if (RecordKind(sequence.id).chromosome) add_title(sequence);
+}
+
 }  // namespace
 
 bool InstantiateProteinTitles(uint16_t number, const void* pointer) {
   const Entity entity(number, pointer);
   if (!entity) return false;
-  entity.each_sequence([](Bioseq& sequence) {
-    if (sequence.mol != MOL_AA || is_from_protein_database(sequence)) return;
-    if (!BioseqGetTitle(&sequence)) add_title(sequence);
-  });
+  entity.each_sequence(AddProtTitles);
   SeqMgrClearFeatureIndexes(entity.number, nullptr);
   return true;
 }
@@ -143,9 +149,7 @@ bool NC_Cleanup(uint16_t number, const void* pointer) {
   entity.each_descriptor(DESCR_TITLE, mark);
   clear_blocks(entity);
   entity.delete_marked();
-  entity.each_sequence([](Bioseq& sequence) {
-    if (RecordKind(sequence.id).chromosome) add_title(sequence);
-  });
+  entity.each_sequence(AddNcTitles);
   return true;
 }
 

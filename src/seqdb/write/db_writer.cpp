@@ -128,7 +128,9 @@ bool Volume::add(const SDMSequence& sequence, const StoredResidues& residues) {
       rest = rest.subspan(size);
     }
   }
-  QuorlDefLine* lines = lines_.FDLCreateAsnDF(sequence.ids, sequence.title, num_seqs_);
+  QuorlDefLine* lines = sequence.lines
+                            ? lines_.FDLCreateAsnDF(sequence.lines, num_seqs_)
+                            : lines_.FDLCreateAsnDF(sequence.ids, sequence.title, num_seqs_);
   if (!lines || !write_lines(sequence, lines, hash)) return false;
   if (options_.is_protein && sequence.pig != -1) pigs_.emplace_back(sequence.pig, num_seqs_);
 
@@ -199,7 +201,16 @@ bool Volume::write_header(const SDMSequence& sequence, QuorlDefLine* lines) {
     }
     headers_.write(ids);
     headers_.write(" ");
-    if (sequence.title) headers_.write(sequence.title);
+    if (!sequence.lines) {
+      if (sequence.title) headers_.write(sequence.title);
+      return true;
+    }
+    for (const QuorlDefLine& line : each(lines)) {
+      if (&line != lines) {
+        headers_.write(kItemSeparator + seqid_text(line.seqid, SEQID_TEXT_FASTA_LONG) + " ");
+      }
+      if (line.title) headers_.write(line.title);
+    }
     return true;
   }
   if (QuorlDefLineSetAsnWrite(lines, header_stream_, nullptr) && AsnIoFlush(header_stream_)) {
@@ -371,9 +382,10 @@ int32_t SeqdbmakeClose(OwnedSDMWriter writer) {
 SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {
   SDMOptions& options = *writer->options;
   if (sequence.length < 1) {
+    const SeqId* ids = sequence.lines ? sequence.lines->seqid : sequence.ids;
     post_error("seqdb", SEV_WARNING, 0, 0,
                "Cannot add sequence number %d (%s) because it has zero-length.\n",
-               options.total_seqs + 1, seqid_text(sequence.ids, SEQID_TEXT_FASTA_LONG).c_str());
+               options.total_seqs + 1, seqid_text(ids, SEQID_TEXT_FASTA_LONG).c_str());
     return kSdmNoResidues;
   }
   if (!writer->residues.set(sequence.alphabet, sequence.residues, sequence.length)) {
@@ -391,7 +403,7 @@ SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {
   return kSdmAdded;
 }
 
-SDMStatus SDMAddBioseq(SDMWriter* writer, const Bioseq* sequence) {
+SDMStatus SDMAddBioseq(SDMWriter* writer, const Bioseq* sequence, const QuorlDefLine* lines) {
   if (!sequence || sequence->seq_data_type == SEQCODE_GAP) return kSdmAdded;
   const auto* residues = static_cast<const ByteStore*>(sequence->seq_data);
   return SDMAddSequence(writer,
@@ -401,6 +413,7 @@ SDMStatus SDMAddBioseq(SDMWriter* writer, const Bioseq* sequence) {
                             .length = residues ? sequence->length : 0,
                             .ids = sequence->id,
                             .title = BioseqGetTitle(sequence),
+                            .lines = lines,
                         });
 }
 

@@ -91,14 +91,17 @@ struct SDMSequence {
   int32_t length = 0;           // in residues
   const SeqId* ids = nullptr;   // null when the title begins with them
   const char* title = nullptr;  // behind each Ctrl-A stand identifier and title of one more line
-  int32_t pig = -1;             // protein identity group, -1 for none
+  const QuorlDefLine* lines = nullptr;  // in place of both: identifiers, titles and taxonomy ids
+  int32_t pig = -1;                     // protein identity group, -1 for none
   // For subsets of the database only.
   int32_t owner = 0, date = 0;
   const char* division = "";
 };
 SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence);
 
-// Adds a sequence record with its identifiers and title.
-SDMStatus SDMAddBioseq(SDMWriter* writer, const Bioseq* sequence);
+// Adds a sequence record with its identifiers and title, or with the given lines in their place
+// (SDMGetDefAsnFromBioseq makes some to begin with).
+SDMStatus SDMAddBioseq(SDMWriter* writer, const Bioseq* sequence,
+                       const QuorlDefLine* lines = nullptr);
 
 }  // namespace quorl

@@ -1,0 +1,19 @@
+// Finds the features that titles tell of by walking over the record, for records whose features are
+// not indexed. Nothing in the record is changed.
+#pragma once
+
+#include <cstdint>
+
+#include "objects/forward.h"
+
+namespace quorl {
+
+// The longest protein feature on the sequence, the first of several. It stands with the sequence,
+// else with the sets that hold the parts of a segmented one.
+const SeqFeat* GetLongestProteinUnindexed(const Bioseq* protein);
+// The first coding region of the record whose product is the protein.
+const SeqFeat* GatherProtCDS(const Bioseq* protein);
+// The gene of the entity that contains the location most closely, the first of several.
+const SeqFeat* GetBestGeneUnindexed(const SeqLoc* location, uint16_t entity);
+
+}  // namespace quorl
