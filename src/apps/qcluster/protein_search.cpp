@@ -24,7 +24,6 @@
 #include "objects/sequence.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
-#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -111,17 +110,13 @@ class GroupSearch {
   std::unique_ptr<QuorlSearchBlk> set_up(int32_t query) {
     const Owned<Bioseq, BioseqFree> sequence(readdb_get_bioseq(search_.database, query));
     if (!sequence) return nullptr;
-    Owned<SeqLoc, SeqLocFree> whole(
-        SeqLocIntNew(0, sequence->length - 1, STRAND_UNKNOWN, sequence->id));
     options_->oid_from = query + 1;
     EngineQuery what;
-    what.query = whole.get();
     what.program = options_->program;
     what.database = readdb_get_filename(search_.database);
     what.reader = search_.database;
     what.shares_words = shares_words_;
-    auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options_.get());
-    search->own_query_location = std::move(whole);
+    auto search = QUORLSetUpSearchWithReadDb(sequence.get(), what, options_.get());
     search->results_callback = [this, query](QuorlSearchBlk* found) {
       return PrintNeighbors(found, query);
     };

@@ -18,7 +18,6 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
 #include "runtime/threads/workers.h"
-#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -51,17 +50,16 @@ QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSetti
                   .format = CheckpointFormat(integer(kArgScorematOutput)),
                   .query = query_->query(),
                   .gap_open = settings.options->gap_open_cost,
-                  .gap_extend = settings.options->gap_extend_cost},
-      location_(whole_location(query_->searched()->id)) {
+                  .gap_extend = settings.options->gap_extend_cost} {
   HeldPosts posts;
   settings.options->lowercase_mask = query_->lower_case();
-  search_ = QUORLSetUpSearchByLocWithReadDbEx({.query = location_.get(),
-                                               .program = "quorlp",
-                                               .database = text(kArgDatabase),
-                                               .reader = settings.database,
-                                               .allowed = {},
-                                               .shares_words = together},
-                                              settings.options);
+  search_ = QUORLSetUpSearchWithReadDb(query_->searched(),
+                                       {.program = "quorlp",
+                                        .database = text(kArgDatabase),
+                                        .reader = settings.database,
+                                        .allowed = {},
+                                        .shares_words = together},
+                                       settings.options);
   std::ranges::move(posts.take(), std::back_inserter(query_->posts));
   settings.options->lowercase_mask = nullptr;
   is_refused_ = search_ && has_errors(search_->error_list);

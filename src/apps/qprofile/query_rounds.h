@@ -76,7 +76,6 @@ class QueryRounds {
   const ProfileSettings& settings_;
   const std::unique_ptr<ProfileQuery> query_;
   const CheckpointTarget checkpoint_;
-  const Owned<SeqLoc, SeqLocFree> location_;
   std::unique_ptr<QuorlSearchBlk> search_;
   posSearchItems pos_;
   std::vector<ProfileRound> rounds_;

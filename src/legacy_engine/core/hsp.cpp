@@ -29,15 +29,17 @@ void HspPool::give(QUORL_HSP* hsp) {
 
 void QUORL_HitList::drop(QUORL_HSP*& slot) { pool->give(std::exchange(slot, nullptr)); }
 
-void QUORL_HitList::compact() { std::erase(hsp_array, nullptr); }
+QUORL_HitList::~QUORL_HitList() { QuorlHitListPurge(this); }
 
-void QUORL_HitList::purge() {
-  for (QUORL_HSP* hsp : hsp_array) pool->give(hsp);
-  hsp_array.clear();
-  exact_matches.clear();
+void HspArrayPurge(std::vector<QUORL_HSP*>* hsps) { std::erase(*hsps, nullptr); }
+
+void QuorlHitListPurge(QUORL_HitList* list) {
+  for (QUORL_HSP* hsp : list->hsp_array) list->pool->give(hsp);
+  list->hsp_array.clear();
+  list->exact_matches.clear();
   // Every subject has the same room, whatever the thread has searched before.
-  hsp_max = kFirstHspMax;
-  further_process = do_not_reallocate = false;
+  list->hsp_max = QUORL_HitList::kFirstHspMax;
+  list->further_process = list->do_not_reallocate = false;
 }
 
 namespace {

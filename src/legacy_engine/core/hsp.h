@@ -6,6 +6,7 @@
 #include <deque>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "legacy_engine/core/edit_script.h"
@@ -66,7 +67,7 @@ struct QgreedyExactMatch {
 // The HSPs of one subject.
 struct QUORL_HitList {
   explicit QUORL_HitList(HspPool* hsp_pool) : pool(hsp_pool) {}
-  ~QUORL_HitList() { purge(); }
+  ~QUORL_HitList();
   QUORL_HitList(const QUORL_HitList&) = delete;
   QUORL_HitList& operator=(const QUORL_HitList&) = delete;
 
@@ -80,9 +81,11 @@ struct QUORL_HitList {
 
   int32_t hspcnt() const { return static_cast<int32_t>(hsp_array.size()); }
   void drop(QUORL_HSP*& slot);  // gives the HSP back and leaves null
-  void compact();               // removes the null slots
-  void purge();                 // empties the list and clears the marks
 };
+// Removes the null slots.
+void HspArrayPurge(std::vector<QUORL_HSP*>* hsps);
+// Empties the list and clears its marks.
+void QuorlHitListPurge(QUORL_HitList* list);
 
 // The order of HSPs: score, then subject offset, subject end, query offset, query end. Below 0 when
 // `a` comes first; absent HSPs come last.
@@ -152,5 +155,14 @@ void QuorlNtSaveCurrentHspGapped(QuorlSearchBlk* search, int32_t score, int32_t 
                                  int32_t subject_length, int32_t query_gapped_start,
                                  int32_t subject_gapped_start, int16_t context,
                                  std::unique_ptr<GapXEditBlock> gap_info);
+// The same for one that begins where its extension did.
+inline void QuorlSaveCurrentHspGapped(QuorlSearchBlk* search, int32_t score, int32_t query_offset,
+                                      int32_t subject_offset, int32_t query_length,
+                                      int32_t subject_length, int16_t context,
+                                      std::unique_ptr<GapXEditBlock> gap_info) {
+  QuorlNtSaveCurrentHspGapped(search, score, query_offset, subject_offset, query_length,
+                              subject_length, query_offset, subject_offset, context,
+                              std::move(gap_info));
+}
 
 }  // namespace quorl

@@ -160,11 +160,10 @@ QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options) {
   return nullptr;
 }
 
-std::string filter_of(const QUORL_OptionsBlk& options) {
-  if (options.filter_spec) return options.filter_spec;
+std::string QuorlConstructFilterString(int32_t filter_bits) {
   std::string text;
-  if (options.filter_bits & 1) text += "D;";
-  if (options.filter_bits & 2) text += "S;";
+  if (filter_bits & 1) text += "D;";
+  if (filter_bits & 2) text += "S;";
   return text;
 }
 

@@ -132,8 +132,8 @@ QUORL_OptionsBlk* QUORLOptionCopy(const QUORL_OptionsBlk& options);
 QUORL_OptionsBlk* QUORLOptionDelete(QUORL_OptionsBlk* options);  // null
 using OwnedOptions = Owned<QUORL_OptionsBlk, QUORLOptionDelete>;
 
-// The filter of the query: its text, or the letters of its bits. "" for none.
-std::string filter_of(const QUORL_OptionsBlk& options);
+// The text of a filter that is given by its bits; "" for none.
+std::string QuorlConstructFilterString(int32_t filter_bits);
 
 // The gap costs that suit a matrix, with window and threshold. Costs that aren't 0 replace the
 // table's. -1 for an unknown matrix.

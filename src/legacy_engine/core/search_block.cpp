@@ -83,10 +83,7 @@ std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkNewExtra(const SearchBlockRequest&
 
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkDuplicate(const QuorlSearchBlk& from) {
   auto copy = std::make_unique<QuorlSearchBlk>();
-  if (from.database) {
-    copy->database.reset(readdb_attach(from.database.get()));
-    if (!copy->database) return nullptr;
-  }
+  if (from.database) copy->database.reset(readdb_attach(from.database.get()));
   copy->program = from.program;
   copy->program_name = from.program_name;
   copy->position_based = from.position_based;
@@ -131,7 +128,6 @@ std::vector<std::unique_ptr<QuorlSearchBlk>> blocks_of_helpers(const QuorlSearch
                                                                size_t threads) {
   std::vector<std::unique_ptr<QuorlSearchBlk>> blocks(threads);
   for (auto& block : blocks) block = QuorlSearchBlkDuplicate(search);
-  std::erase(blocks, nullptr);
   return blocks;
 }
 

@@ -110,8 +110,7 @@ struct QUORL_ParameterBlk {
   int32_t pseudo_count_const = 0;
   bool pssm_inclusion_flag = false;
 
-  int32_t hsp_range_max = 0;      // HSPs kept for each stretch of the query
-  int32_t query_block_count = 0;  // such stretches
+  int32_t hsp_range_max = 0;  // HSPs kept for each stretch of the query
   bool perform_culling = false;
 
   int32_t first_db_seq = 0, final_db_seq = 0;  // 0 as end: the last
@@ -120,8 +119,6 @@ struct QUORL_ParameterBlk {
 
   std::shared_ptr<QgreedyParameterBlk> greedy_params;  // only in a greedy search
   std::string filter_string;
-  const SeqLoc* query_lcase_mask = nullptr;  // borrowed
-  bool fetch_subject_id = false;
   bool all_subject_ids = false;
   bool compo_flag = false;
 
@@ -285,8 +282,8 @@ struct SearchBlockRequest {
   int32_t window = 0;
 };
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkNewExtra(const SearchBlockRequest& request);
-// The block of another thread of the same search; null when it can't read the database. To be made
-// before the search goes on in any thread.
+// The block of another thread of the same search. To be made before the search goes on in any
+// thread.
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkDuplicate(const QuorlSearchBlk& search);
 // Those of several other threads.
 std::vector<std::unique_ptr<QuorlSearchBlk>> blocks_of_helpers(const QuorlSearchBlk& search,

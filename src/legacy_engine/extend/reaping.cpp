@@ -15,8 +15,8 @@ bool reap(const QuorlSearchBlk& search) {
   for (QUORL_HSP*& hsp : hits.hsp_array) {
     if (hsp->evalue > search.parameters.cutoff_e) hits.drop(hsp);
   }
-  hits.compact();
-  if (hits.hsp_array.empty()) hits.purge();
+  HspArrayPurge(&hits.hsp_array);
+  if (hits.hsp_array.empty()) QuorlHitListPurge(&hits);
   return !hits.hsp_array.empty();
 }
 

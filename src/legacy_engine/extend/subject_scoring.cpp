@@ -129,7 +129,7 @@ void CheckGappedAlignmentsForOverlap(QUORL_HitList* hits) {
   drop_duplicates(hits, &QUORL_Seg::offset);
   drop_duplicates(hits, &QUORL_Seg::end);
   sort_by_score(&hits->hsp_array);
-  hits->compact();
+  HspArrayPurge(&hits->hsp_array);
 }
 
 // ---- One subject
@@ -270,7 +270,7 @@ bool has_hits(const QuorlSearchBlk& search) {
 // Empties a list that the preliminary test has not marked.
 bool deserves_scoring(const QuorlSearchBlk& search) {
   if (!has_hits(search)) return false;
-  if (!search.hit_list->further_process) search.hit_list->purge();
+  if (!search.hit_list->further_process) QuorlHitListPurge(search.hit_list.get());
   return search.hit_list->further_process;
 }
 
@@ -310,7 +310,14 @@ void QuorlNTGetGappedScore(QuorlSearchBlk* search, int32_t subject_length,
   QUORL_HitList* hits = search->hit_list.get();
   sort_by_score(&hits->hsp_array);
   SubjectScorer(search, packed_subject, subject_length, SubjectScorer::kPackedBases).score(0);
-  hits->compact();
+  HspArrayPurge(&hits->hsp_array);
+}
+
+bool QuorlGetGappedScoreWithReaddb(QuorlSearchBlk* search, int32_t oid) {
+  const uint8_t* subject = nullptr;
+  const int32_t length = readdb_get_sequence(search->database.get(), oid, &subject);
+  if (subject) QuorlGetGappedScore(search, length, subject, 0);
+  return subject != nullptr;
 }
 
 void QUORLCheckHSPInclusion(QUORL_HitList* hits, bool out_of_frame) {
@@ -324,7 +331,7 @@ void QUORLCheckHSPInclusion(QUORL_HitList* hits, bool out_of_frame) {
       hits->drop(hsps[i]);
     }
   }
-  hits->compact();
+  HspArrayPurge(&hits->hsp_array);
 }
 
 void QuorlHitRangeLoad(const QuorlSearchBlk& search, const QUORLResultHitlist& result,

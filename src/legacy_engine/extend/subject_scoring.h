@@ -39,6 +39,8 @@ void QuorlGetGappedScore(QuorlSearchBlk* search, int32_t subject_length, const u
                          int16_t frame);
 void QuorlNTGetGappedScore(QuorlSearchBlk* search, int32_t subject_length,
                            const uint8_t* packed_subject);
+// The first one for a protein of the search's database. False when it can't be read.
+bool QuorlGetGappedScoreWithReaddb(QuorlSearchBlk* search, int32_t oid);
 
 // The position in the query where the gapped extension of an HSP starts best. That in the subject
 // lies on the same diagonal.

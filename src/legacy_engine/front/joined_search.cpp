@@ -26,7 +26,6 @@ std::unique_ptr<QuorlOtherReturns> joined_returns(std::span<QuorlSearchBlk* cons
   };
   const auto all =
       QuorlSearchBlkDuplicate(**std::ranges::min_element(searches, {}, effective_length));
-  if (!all) return nullptr;
   auto letters = std::make_shared<QUORL_SequenceBlk>();
   for (const QuorlSearchBlk* search : searches) {
     letters->length += letters_of(*search).length;

@@ -37,7 +37,8 @@ constexpr int32_t kQueriesBetweenCleanings = 1000;
 OwnedSearchOptions core_options(const QUORL_OptionsBlk& from, bool query_is_protein) {
   OwnedSearchOptions options = new_search_options(query_is_protein ? "qdomain" : "rpstquorln");
   const QuorlProgramNumber program = options->program;
-  const std::string filter = filter_of(from);
+  const std::string filter =
+      from.filter_spec ? from.filter_spec : QuorlConstructFilterString(from.filter_bits);
   SQuorlOptionsSetFilterString(options.get(), filter.empty() ? "F" : filter.c_str());
   QUORL_FillInitialWordOptions(options->word_options, program, 0, from.ungapped_xdrop);
   options->word_options->window = from.two_hit_window;

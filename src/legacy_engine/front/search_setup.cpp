@@ -16,6 +16,8 @@
 #include "legacy_engine/stats/score_block.h"
 #include "legacy_engine/words/lookup_table.h"
 #include "legacy_engine/words/query_words.h"
+#include "objects/ids/seqid.h"
+#include "objects/sequence.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/threads.h"
@@ -134,18 +136,20 @@ bool choose_statistics(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) 
 int32_t length_adjustment(const QUORL_OptionsBlk& options, uint8_t program, const char* matrix,
                           const Quorl_KarlinBlk& ungapped, const Quorl_KarlinBlk& gapped,
                           int32_t query_length, int64_t db_length, int32_t sequence_count) {
-  double alpha = 0, beta = 0;
-  const Quorl_KarlinBlk& block = options.gapped ? gapped : ungapped;
+  int32_t adjustment = 0;
   if (!options.gapped) {
-    alpha = block.Lambda / block.H;
-  } else if (program == kLegacyQuorln) {
+    QuorlComputeLengthAdjustment(ungapped.K, ungapped.logK, 1 / ungapped.H, 0, query_length,
+                                 db_length, sequence_count, &adjustment);
+    return adjustment;
+  }
+  double alpha = 0, beta = 0;
+  if (program == kLegacyQuorln) {
     QuorlKarlinGetNuclAlphaBeta(options.match_score, options.mismatch_score, options.gap_open_cost,
                                 options.gap_extend_cost, &ungapped, true, &alpha, &beta);
   } else {
     getAlphaBeta(matrix, &alpha, &beta, true, options.gap_open_cost, options.gap_extend_cost);
   }
-  int32_t adjustment = 0;
-  QuorlComputeLengthAdjustment(block.K, block.logK, alpha / block.Lambda, beta, query_length,
+  QuorlComputeLengthAdjustment(gapped.K, gapped.logK, alpha / gapped.Lambda, beta, query_length,
                                db_length, sequence_count, &adjustment);
   return adjustment;
 }
@@ -154,10 +158,9 @@ void set_search_space(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
                       int32_t query_length) {
   const QUORL_ScoreBlk& block = *search->score_block;
   const int32_t first = search->first_context;
-  const int32_t adjustment =
-      length_adjustment(options, search->program, block.matrix_name.c_str(), block.kbp[first],
-                        options.gapped ? block.kbp_gap[first] : block.kbp[first], query_length,
-                        search->db_length, search->db_seq_count);
+  const int32_t adjustment = length_adjustment(options, search->program, block.matrix_name.c_str(),
+                                               block.kbp[first], block.kbp_gap[first], query_length,
+                                               search->db_length, search->db_seq_count);
   search->length_adjustment = std::max(adjustment, 0);
   if (search->db_length_eff == 0) {
     const int64_t shortest = search->program == kLegacyQuorln ? 1 : search->db_seq_count;
@@ -180,8 +183,7 @@ int32_t longest_intron(const QUORL_OptionsBlk& options) {
   return std::max(codons, 0);
 }
 
-void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
-                     int32_t query_length) {
+void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   QUORL_ParameterBlk& parameters = search->parameters;
   parameters.filter_string = options.filter_spec ? options.filter_spec : "";
   parameters.is_ooframe = options.frame_shift_alignment;
@@ -189,8 +191,6 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
 
   parameters.perform_culling = options.cull;
   parameters.hsp_range_max = options.cull_keep;
-  const int32_t block_length = std::min(options.cull_block, query_length);
-  parameters.query_block_count = block_length > 0 ? query_length / block_length : 0;
 
   parameters.gapped = options.gapped;
   parameters.skip_reevaluation = options.skip_reevaluation;
@@ -306,24 +306,30 @@ bool index_words(QuorlSearchBlk* search) {
 }
 
 // Several queries at once, whose statistics are their own.
-bool set_up_greedy(QuorlSearchBlk* search, const SeqLoc* queries, const QUORL_OptionsBlk& options) {
+bool QgreedySetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* queries,
+                                     const QUORL_OptionsBlk& options) {
   set_greedy_contexts(search, queries, options);
   const int32_t letters = search->contexts[search->first_context].query->length;
   if (!set_scores(search->score_block.get(), options, letters)) return false;
-  copy_parameters(search, options, letters);
+  copy_parameters(search, options);
   return finish_greedy_set_up(search, options);
 }
 
 // All that the search needs besides its database. False when it can't run.
-bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* options) {
+bool QUORLSetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* query,
+                                   QUORL_OptionsBlk* options) {
   if (!query) {
     post_error("", SEV_FATAL, 1, 0, "Query is NULL\n");
     return false;
   }
-  if (!options->filter_spec && options->filter_bits != 0) {
-    options->filter_spec = Qel_StringSave(filter_of(*options).c_str());
+  if (search->program == 0) {
+    post_error("", SEV_FATAL, 1, 0, "Only quorln, quorlp, quorlx, tquorln tquorlx is allowed\n");
+    return false;
   }
-  if (options->greedy) return set_up_greedy(search, query, *options);
+  if (!options->filter_spec && options->filter_bits != 0) {
+    options->filter_spec = Qel_StringSave(QuorlConstructFilterString(options->filter_bits).c_str());
+  }
+  if (options->greedy) return QgreedySetUpSearchInternalByLoc(search, query, *options);
   if (translates_query(search->program) || translates_subject(search->program)) {
     search->query_genetic_code = code_table(options->query_gencode);
     search->db_genetic_code = code_table(options->subject_gencode);
@@ -336,7 +342,7 @@ bool set_up(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* optio
   const int32_t query_length = SeqLocLen(query);
   search->context_factor = context_factor(*search);
   if (!set_scores(search->score_block.get(), *options, query_length)) return false;
-  copy_parameters(search, *options, query_length);
+  copy_parameters(search, *options);
   bool valid = true;
   for (int32_t i = search->first_context; i <= search->last_context; ++i) {
     valid = set_context_statistics(search, *options, i) && valid;
@@ -418,9 +424,19 @@ SearchBlockRequest block_request(const char* program, const SeqLoc* query,
 }
 
 void finish(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* options) {
-  if (search->query_invalid || set_up(search, query, options)) return;
+  if (search->query_invalid || QUORLSetUpSearchInternalByLoc(search, query, options)) return;
   post_error("", SEV_WARNING, 0, 0, "SetUpQuorlSearch failed.");
   search->query_invalid = true;
+}
+
+// Sets up the search of a whole sequence, whose location it keeps.
+template <class SetUp>
+std::unique_ptr<QuorlSearchBlk> set_up_whole(const Bioseq* query, const SetUp& set_up) {
+  if (!query) return nullptr;
+  Owned<SeqLoc, SeqLocFree> whole(whole_location(SeqIdFindBest(query->id, SEQID_KX)));
+  auto search = set_up(whole.get());
+  if (search) search->own_query_location = std::move(whole);
+  return search;
 }
 
 }  // namespace
@@ -449,6 +465,15 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQu
   return search;
 }
 
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchWithReadDb(const Bioseq* query, EngineQuery what,
+                                                           QUORL_OptionsBlk* options,
+                                                           QuorlTickCallback indexing) {
+  return set_up_whole(query, [&](const SeqLoc* whole) {
+    what.query = whole;
+    return QUORLSetUpSearchByLocWithReadDbEx(what, options, std::move(indexing));
+  });
+}
+
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const char* program,
                                                       int64_t db_length,
                                                       std::unique_ptr<QuorlAllWord> words,
@@ -469,6 +494,15 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const
   override_sizes(search.get(), *options);
   finish(search.get(), query, options);
   return search;
+}
+
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearch(const Bioseq* query, const char* program,
+                                                 int64_t db_length,
+                                                 std::unique_ptr<QuorlAllWord> words,
+                                                 QUORL_OptionsBlk* options) {
+  return set_up_whole(query, [&](const SeqLoc* whole) {
+    return QUORLSetUpSearchByLoc(whole, program, db_length, std::move(words), options);
+  });
 }
 
 void renew_results(QuorlSearchBlk* search) {

@@ -30,12 +30,21 @@ struct EngineQuery {
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQuery& what,
                                                                   QUORL_OptionsBlk* options,
                                                                   QuorlTickCallback indexing = {});
+// With a whole sequence in place of the query's location.
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchWithReadDb(const Bioseq* query, EngineQuery what,
+                                                           QUORL_OptionsBlk* options,
+                                                           QuorlTickCallback indexing = {});
+
 // Without a database, for subjects whose letters number `db_length` (0: as the query). With a list
 // of words only those are looked up.
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const char* program,
                                                       int64_t db_length,
                                                       std::unique_ptr<QuorlAllWord> words,
                                                       QUORL_OptionsBlk* options);
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearch(const Bioseq* query, const char* program,
+                                                 int64_t db_length,
+                                                 std::unique_ptr<QuorlAllWord> words,
+                                                 QUORL_OptionsBlk* options);
 
 // Gives the search empty results.
 void renew_results(QuorlSearchBlk* search);

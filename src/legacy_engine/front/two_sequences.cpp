@@ -233,10 +233,7 @@ SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const cha
 std::unique_ptr<QuorlSearchBlk> QuorlQuerySequenceSetUp(const Bioseq* query,
                                                         QUORL_OptionsBlk* options) {
   search_in_one_pass(QuorlGetProgramNumber(options->program), options);
-  OwnedLoc whole(whole_location(SeqIdFindBest(query->id, SEQID_KX)));
-  auto search = QUORLSetUpSearchByLoc(whole.get(), options->program, 0, nullptr, options);
-  search->own_query_location = std::move(whole);
-  return search;
+  return QUORLSetUpSearch(query, options->program, 0, nullptr, options);
 }
 
 namespace {

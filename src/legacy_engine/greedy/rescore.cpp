@@ -169,7 +169,7 @@ void QuorlSortUniqHspArray(QUORL_HitList* hits) {
       if (inclusion == Inclusion::kOfSecond) hits->drop(hsps[j]);
     }
   }
-  hits->compact();
+  HspArrayPurge(&hits->hsp_array);
 }
 
 // From positions in all queries to those in its own one.
@@ -192,7 +192,7 @@ void limit_hits(QUORL_HitList* hits, int32_t most) {
   for (QUORL_HSP*& hsp : hits->hsp_array) {
     if (too_many.contains(hsp)) hits->drop(hsp);
   }
-  hits->compact();
+  HspArrayPurge(&hits->hsp_array);
 }
 
 // False when the subject can't be read.
@@ -218,7 +218,7 @@ bool rescore_all(const QuorlSearchBlk& search, QUORL_HitList* hits) {
   for (size_t i = 0; i < hsps.size(); ++i) {
     if (!is_good[i]) hits->drop(hsps[i]);
   }
-  hits->compact();
+  HspArrayPurge(&hits->hsp_array);
   return readable;
 }
 

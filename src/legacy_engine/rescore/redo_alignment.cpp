@@ -155,7 +155,7 @@ class Rescorer {
     if (result->best_evalue <= search_->parameters.cutoff_e) {
       result->alignments = Kappa_SeqAlignsFromHitlist(preliminary);
     }
-    hits.purge();
+    QuorlHitListPurge(&hits);
   }
 
   // Makes the realigned matches the HSPs of the subject in hand.

@@ -1,8 +1,11 @@
 #include "legacy_engine/results/alignments.h"
 
+#include <utility>
+
 #include "legacy_engine/core/score_set.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/results/subject_ids.h"
+#include "legacy_engine/stats/score_block.h"
 #include "objects/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -33,6 +36,72 @@ struct Side {
   }
 };
 
+int32_t length_of(const QuorlSearchBlk& search, int32_t subject, const QUORLSubjectInfo* info) {
+  return search.database ? readdb_get_sequence_length(search.database.get(), subject)
+                         : info->length;
+}
+
+// Makes the segments of one subject.
+class SegmentBuilder {
+ public:
+  SegmentBuilder(const QuorlSearchBlk& search, int32_t subject, int32_t subject_length,
+                 bool reverse)
+      : search_(search),
+        allowed_(QuorlGetAllowedKxs(search, subject)),
+        subject_length_(subject_length),
+        reverse_(reverse) {}
+
+  DenseDiag* FillInDenseDiagInfo(const QUORLResultHsp& hsp, const SeqId* id) const {
+    DenseDiag* diagonal = DenseDiagNew();
+    diagonal->dim = 2;
+    diagonal->len = hsp.query_length;
+    diagonal->id = row_ids(id);
+    diagonal->starts = new_array<int32_t>(2);
+    diagonal->strands = new_array<uint8_t>(2);
+    const int query_row = reverse_;
+    diagonal->starts[query_row] = query_side(hsp).start();
+    diagonal->starts[1 - query_row] = subject_side(hsp).start();
+    for (int row : {0, 1}) {
+      const int16_t frame = row == query_row ? hsp.query_frame : hsp.subject_frame;
+      diagonal->strands[row] = frame < 0 ? STRAND_MINUS : STRAND_PLUS;
+    }
+    diagonal->scores = GetScoreSetFromQuorlResultHsp(hsp, allowed_.get());
+    return diagonal;
+  }
+
+  StdSeg* FillInStdSegInfo(const QUORLResultHsp& hsp, const SeqId* id) const {
+    StdSeg* segment = StdSegNew();
+    segment->dim = 2;
+    segment->ids = row_ids(id);
+    SeqLoc* query = query_side(hsp).interval(search_.query_id.get());
+    SeqLoc* subject = subject_side(hsp).interval(id);
+    segment->loc = reverse_ ? subject : query;
+    segment->loc->next = reverse_ ? query : subject;
+    segment->scores = GetScoreSetFromQuorlResultHsp(hsp, allowed_.get());
+    return segment;
+  }
+
+ private:
+  Side query_side(const QUORLResultHsp& hsp) const {
+    return {hsp.query_frame, hsp.query_offset, hsp.query_length,
+            search_.contexts[hsp.context].query->source_length};
+  }
+  Side subject_side(const QUORLResultHsp& hsp) const {
+    return {hsp.subject_frame, hsp.subject_offset, hsp.subject_length, subject_length_};
+  }
+  // The identifiers in the order of the rows.
+  SeqId* row_ids(const SeqId* subject_id) const {
+    SeqId* first = SeqIdDup(reverse_ ? subject_id : search_.query_id.get());
+    first->next = SeqIdDup(reverse_ ? search_.query_id.get() : subject_id);
+    return first;
+  }
+
+  const QuorlSearchBlk& search_;
+  const Owned<SeqId, SeqIdSetFree> allowed_;
+  const int32_t subject_length_;
+  const bool reverse_;
+};
+
 class RecordBuilder {
  public:
   RecordBuilder(const QuorlSearchBlk& search, const QUORLResultHitlist& result,
@@ -40,10 +109,9 @@ class RecordBuilder {
       : search_(search),
         result_(result),
         options_(options),
-        allowed_(QuorlGetAllowedKxs(search, result.subject_id)),
-        subject_length_(search.database
-                            ? readdb_get_sequence_length(search.database.get(), result.subject_id)
-                            : result.subject_info->length) {}
+        segments_(search, result.subject_id,
+                  length_of(search, result.subject_id, result.subject_info.get()),
+                  options.reverse) {}
 
   // A record for each identifier that the subject is reported under.
   SeqAlign* records() const {
@@ -80,65 +148,23 @@ class RecordBuilder {
     alignment->dim = 2;
     if (translated) {
       ListBuilder<StdSegFree, StdSeg> segments;
-      for (const QUORLResultHsp& hsp : hsps) segments.append(standard_segment(hsp, id));
+      for (const QUORLResultHsp& hsp : hsps) segments.append(segments_.FillInStdSegInfo(hsp, id));
       alignment->segtype = SEGS_STD;
       alignment->segs = segments.release();
     } else {
       ListBuilder<DenseDiagFree, DenseDiag> diagonals;
-      for (const QUORLResultHsp& hsp : hsps) diagonals.append(diagonal(hsp, id));
+      for (const QUORLResultHsp& hsp : hsps)
+        diagonals.append(segments_.FillInDenseDiagInfo(hsp, id));
       alignment->segtype = SEGS_DENDIAG;
       alignment->segs = diagonals.release();
     }
     return alignment;
   }
 
-  Side query_side(const QUORLResultHsp& hsp) const {
-    return {hsp.query_frame, hsp.query_offset, hsp.query_length,
-            search_.contexts[hsp.context].query->source_length};
-  }
-  Side subject_side(const QUORLResultHsp& hsp) const {
-    return {hsp.subject_frame, hsp.subject_offset, hsp.subject_length, subject_length_};
-  }
-  // The identifiers in the order of the rows.
-  SeqId* row_ids(const SeqId* subject_id) const {
-    SeqId* first = SeqIdDup(options_.reverse ? subject_id : search_.query_id.get());
-    first->next = SeqIdDup(options_.reverse ? search_.query_id.get() : subject_id);
-    return first;
-  }
-
-  DenseDiag* diagonal(const QUORLResultHsp& hsp, const SeqId* id) const {
-    DenseDiag* diagonal = DenseDiagNew();
-    diagonal->dim = 2;
-    diagonal->len = hsp.query_length;
-    diagonal->id = row_ids(id);
-    diagonal->starts = new_array<int32_t>(2);
-    diagonal->strands = new_array<uint8_t>(2);
-    const int query_row = options_.reverse;
-    diagonal->starts[query_row] = query_side(hsp).start();
-    diagonal->starts[1 - query_row] = subject_side(hsp).start();
-    for (int row : {0, 1}) {
-      const int16_t frame = row == query_row ? hsp.query_frame : hsp.subject_frame;
-      diagonal->strands[row] = frame < 0 ? STRAND_MINUS : STRAND_PLUS;
-    }
-    diagonal->scores = GetScoreSetFromQuorlResultHsp(hsp, allowed_.get());
-    return diagonal;
-  }
-
-  StdSeg* standard_segment(const QUORLResultHsp& hsp, const SeqId* id) const {
-    StdSeg* segment = StdSegNew();
-    segment->dim = 2;
-    segment->ids = row_ids(id);
-    segment->loc = query_side(hsp).interval(search_.query_id.get());
-    segment->loc->next = subject_side(hsp).interval(id);
-    segment->scores = GetScoreSetFromQuorlResultHsp(hsp, allowed_.get());
-    return segment;
-  }
-
   const QuorlSearchBlk& search_;
   const QUORLResultHitlist& result_;
   const UngappedAlignmentOptions& options_;
-  Owned<SeqId, SeqIdSetFree> allowed_;
-  int32_t subject_length_;
+  const SegmentBuilder segments_;
 };
 
 }  // namespace
@@ -151,6 +177,18 @@ SeqAlign* GetSeqAlignForResultHitList(const QuorlSearchBlk& search,
     records.append(RecordBuilder(search, *result, options).records());
   }
   return records.release();
+}
+
+StdSeg* QUORLHspToStdSeg(const QuorlSearchBlk& search, QUORL_HSP* hsp, const SeqId* subject_id,
+                         bool reverse) {
+  const int32_t subject = search.subject_oid;
+  const QUORL_ScoreBlk& scores = *search.score_block;
+  const auto& blocks = search.parameters.gapped ? scores.kbp_gap : scores.kbp;
+  QUORLResultHsp result;
+  CopyHSPToResultHsp(blocks[static_cast<size_t>(search.first_context)], hsp, &result);
+  hsp->gap_info = std::move(result.gap_info);
+  const int32_t length = length_of(search, subject, search.subject_info.get());
+  return SegmentBuilder(search, subject, length, reverse).FillInStdSegInfo(result, subject_id);
 }
 
 }  // namespace quorl

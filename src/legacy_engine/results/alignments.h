@@ -10,6 +10,7 @@
 
 namespace quorl {
 
+struct QUORL_HSP;
 struct QuorlSearchBlk;
 struct QUORLResultHitlist;
 
@@ -22,5 +23,10 @@ struct UngappedAlignmentOptions {
 SeqAlign* GetSeqAlignForResultHitList(const QuorlSearchBlk& search,
                                       std::span<const std::unique_ptr<QUORLResultHitlist>> results,
                                       const UngappedAlignmentOptions& options);
+
+// An HSP of the subject in hand as a segment of such a record, with its places in bases where it is
+// a translation. With `reverse` the subject becomes the first row.
+StdSeg* QUORLHspToStdSeg(const QuorlSearchBlk& search, QUORL_HSP* hsp, const SeqId* subject_id,
+                         bool reverse);
 
 }  // namespace quorl

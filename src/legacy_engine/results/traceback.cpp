@@ -114,7 +114,7 @@ class SubjectTraceback {
   void run() {
     collect_hits();
     align_hits();
-    hits_->compact();
+    HspArrayPurge(&hits_->hsp_array);
     sort_by_score(&hits_->hsp_array);
     QUORLCheckHSPInclusion(hits_.get(), search_.parameters.is_ooframe);
     if (translates_query(search_.program) || translates_subject(search_.program)) judge_again();
@@ -126,7 +126,7 @@ class SubjectTraceback {
   void align(std::unique_ptr<QUORL_HitList>* hits) {
     std::swap(*hits, hits_);
     align_hits();
-    hits_->compact();
+    HspArrayPurge(&hits_->hsp_array);
     std::swap(*hits, hits_);
   }
 

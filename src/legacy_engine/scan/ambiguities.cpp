@@ -120,7 +120,7 @@ int16_t QuorlReevaluateWithAmbiguities(QuorlSearchBlk* search, int32_t oid) {
     cut(&hsp->query, part);
     cut(&hsp->subject, part);
   }
-  hits.compact();
+  HspArrayPurge(&hits.hsp_array);
 
   s_RoundDownOddScores(search);
   if (parameters.sum_statistics) {

@@ -106,7 +106,7 @@ bool judge_subject(QuorlSearchBlk* search) {
 }
 
 // One thread's part of the scan.
-void scan(QuorlSearchBlk* search) {
+void do_quorl_search(QuorlSearchBlk* search) {
   QuorlThrInfo* info = search->thread_info.get();
   const OIDList* allowed = info->allowed_oids.get();
   for (OidRange chunk = QuorlGetDbChunk(info); !chunk.empty(); chunk = QuorlGetDbChunk(info)) {
@@ -182,8 +182,9 @@ void do_the_quorl_run(QuorlSearchBlk* search) {
   if (!search) return;
   const int32_t threads = start_scan(search);
   const auto others = blocks_of_helpers(*search, threads - 1);
-  run_workers(static_cast<int32_t>(others.size()) + 1,
-              [&](int32_t worker) { scan(worker == 0 ? search : others[worker - 1].get()); });
+  run_workers(static_cast<int32_t>(others.size()) + 1, [&](int32_t worker) {
+    do_quorl_search(worker == 0 ? search : others[worker - 1].get());
+  });
   for (const auto& other : others) search->counters.add(other->counters);
   end_scan(search);
 }

@@ -72,7 +72,6 @@ struct Copies {
   explicit Copies(Searches originals) {
     for (const QuorlSearchBlk* search : originals) {
       owned.push_back(QuorlSearchBlkDuplicate(*search));
-      if (!owned.back()) return;  // then the other threads do all the work
       searches.push_back(owned.back().get());
     }
   }
@@ -129,9 +128,7 @@ bool scan_together(Searches searches) {
   std::vector<Copies> copies;
   for (int32_t worker = 1; worker < threads; ++worker) copies.emplace_back(searches);
   run_workers(threads, [&](int32_t worker) {
-    if (worker == 0) return scan(searches);
-    const Copies& own = copies[worker - 1];
-    if (own.searches.size() == searches.size()) scan(own.searches);
+    scan(worker == 0 ? searches : Searches(copies[worker - 1].searches));
   });
   for (const Copies& own : copies) own.give_back(searches);
   if (unreadable < 0) return true;

@@ -29,7 +29,7 @@ void QuorlReapPartialHitlistByEvalue(QuorlSearchBlk* search, int32_t piece_offse
     set_single_evalue(*search, hsp);
     if (hsp->evalue > kSupport * search->parameters.cutoff_e) hits.drop(hsp);
   }
-  hits.compact();
+  HspArrayPurge(&hits.hsp_array);
 }
 
 // ---- HSPs that two pieces have in common
@@ -174,7 +174,7 @@ void merge_overlap(const QuorlSearchBlk& search, QUORL_HitList* collected, QUORL
       if (QUORLHspContained(*hsp, *old) || QUORLMergeHsps(search, old, *hsp)) found->drop(hsp);
     }
   }
-  found->compact();
+  HspArrayPurge(&found->hsp_array);
 }
 
 }  // namespace
@@ -193,7 +193,7 @@ void QUORLMergeHitLists(const QuorlSearchBlk& search, QUORL_HitList* collected,
   std::ranges::stable_sort(
       hsps, [](const QUORL_HSP* a, const QUORL_HSP* b) { return score_compare_hsps(a, b) < 0; });
   for (auto hsp = hsps.begin() + limit; hsp != hsps.end(); ++hsp) collected->drop(*hsp);
-  collected->compact();
+  HspArrayPurge(&collected->hsp_array);
 }
 
 }  // namespace quorl

@@ -110,14 +110,18 @@ std::vector<QueryStretch> covered_stretches(const QuorlSearchBlk& search,
   return stretches;
 }
 
+// Drops the subjects that have no HSP among the best any more.
+void QuorlPurgeResultList(std::vector<OwnedResult>* subjects) {
+  std::erase_if(*subjects, [](const OwnedResult& one) { return one->num_references == 0; });
+}
+
 // False when the subject has no HSP among the best anywhere. Subjects that it displaces go, and
 // others take their places.
 bool survives_culling(QUORLResultsStruct* results, QUORLResultHitlist* subject,
                       const std::vector<QueryStretch>& stretches) {
   if (results->culling->offer(subject, stretches)) {
-    const auto is_culled = [](const OwnedResult& other) { return other->num_references == 0; };
-    std::erase_if(results->results, is_culled);
-    std::erase_if(results->waiting, is_culled);
+    QuorlPurgeResultList(&results->results);
+    QuorlPurgeResultList(&results->waiting);
     while (results->hitlist_count() < results->hitlist_max && !results->waiting.empty()) {
       results->results.push_back(std::move(results->waiting.back()));
       results->waiting.pop_back();

@@ -14,28 +14,35 @@ namespace quorl {
 
 namespace {
 
+// Finds the HSPs without gaps of the piece in hand.
+int32_t QuorlExtendWordSearch(QuorlSearchBlk* search, bool two_hits) {
+  return two_hits ? QuorlWordFinder_mh(search) : QuorlWordFinder(search);
+}
+
 class SubjectSearch {
  public:
   SubjectSearch(QuorlSearchBlk* search, int32_t length, const uint8_t* residues)
-      : search_(*search), frames_(search, length, residues) {}
-
-  // The first pass, which only looks for a reason to search the subject at all.
-  bool finds_first_hit() {
-    search_.first_pass_running = true;
-    search_.current_finder = search_.first_pass_finder.get();
-    return frames_.any([this] {
-      search_.reset_hit_list = true;
-      return QuorlWordFinder_mh(&search_) > 0;
-    });
-  }
-
-  void search() {
-    search_.first_pass_running = false;
-    search_.current_finder = search_.second_pass_finder.get();
+      : search_(*search), frames_(search, length, residues) {
     for (auto* list : {&search_.hit_list, &search_.collected_hits}) {
       if (!*list) *list = std::make_unique<QUORL_HitList>(&search_.hsp_pool);
-      (*list)->purge();
+      QuorlHitListPurge(list->get());
     }
+  }
+
+  // The first pass only looks for a reason to search the subject at all.
+  void QUORLPerform2PassSearch() {
+    search_.first_pass_running = true;
+    search_.current_finder = search_.first_pass_finder.get();
+    const bool found = frames_.any([this] {
+      search_.reset_hit_list = true;
+      return QuorlExtendWordSearch(&search_, true) > 0;
+    });
+    if (found) QUORLPerformFinalSearch();
+  }
+
+  void QUORLPerformFinalSearch() {
+    search_.first_pass_running = false;
+    search_.current_finder = search_.second_pass_finder.get();
     search_.reset_hit_list = true;
     frames_.any([this] {
       search_frame();
@@ -54,8 +61,8 @@ class SubjectSearch {
     ++search_.counters.second_pass_sequences;
     const bool has_pieces = frames_.piece_count() > 1;
     // Pieces and the frames of gapped searches are scored one by one, so what they find is kept
-    // apart.
-    collects_ =
+    // apart. Of frames that differ by a letter only the longer ones may have pieces.
+    collects_ |=
         has_pieces || (search_.program != kLegacyTquorlx && translates_subject(search_.program));
     frames_.each_piece([&] {
       search_piece(subject.frame);
@@ -73,10 +80,8 @@ class SubjectSearch {
   void search_piece(int16_t frame) {
     if (search_.parameters.greedy_params) {
       QgreedyWordFinder(&search_);
-    } else if (search_.parameters.multiple_hits) {
-      QuorlWordFinder_mh(&search_);
     } else {
-      QuorlWordFinder(&search_);
+      QuorlExtendWordSearch(&search_, search_.parameters.multiple_hits);
     }
     QUORL_HitList& hits = *search_.hit_list;
     if (hits.hsp_array.empty()) return;
@@ -101,10 +106,11 @@ class SubjectSearch {
 
 void QUORLPerformSearch(QuorlSearchBlk* search, int32_t length, const uint8_t* residues) {
   SubjectSearch subject(search, length, residues);
-  if (length > 0 && (!search->parameters.two_pass || subject.finds_first_hit())) {
-    subject.search();
-  } else if (search->hit_list) {
-    search->hit_list->purge();
+  if (length <= 0) return;
+  if (search->parameters.two_pass) {
+    subject.QUORLPerform2PassSearch();
+  } else {
+    subject.QUORLPerformFinalSearch();
   }
 }
 

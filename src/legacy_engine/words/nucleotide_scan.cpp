@@ -38,7 +38,7 @@ class NucleotideScan {
       const int32_t word_end = hit.subject_offset + table_.indexed_bases() + diagonals_.offset;
       if (diagonals_.hsp_ends[diagonals_.index(hit)] >= word_end) return;
       ++search_.counters.second_pass_hits;
-      extend(hit);
+      QuorlNtWordExtend(hit);
     });
   }
 
@@ -52,7 +52,9 @@ class NucleotideScan {
       if (distance < diagonals_.window) {
         ++search_.counters.second_pass_hits;
         const int32_t saved = search_.hit_list->hspcnt();
-        if (position + kBasesPerByte >= diagonals_.hsp_ends[diagonals_.index(hit)]) extend(hit);
+        if (position + kBasesPerByte >= diagonals_.hsp_ends[diagonals_.index(hit)]) {
+          QuorlNtWordExtend(hit);
+        }
         is_saved = search_.hit_list->hspcnt() > saved;
       }
       last_hit = is_saved ? DiagEntry{} : DiagEntry::at(position, false);
@@ -84,7 +86,7 @@ class NucleotideScan {
   }
 
   // In both directions from the end of the indexed bases.
-  void extend(const QuorlWordHit& hit) {
+  void QuorlNtWordExtend(const QuorlWordHit& hit) {
     const int32_t q = hit.query_offset + table_.indexed_bases();
     const int32_t s = hit.subject_offset + table_.indexed_bases();
     const QUORL_ParameterBlk& parameters = search_.parameters;

@@ -26,7 +26,7 @@ void start_pass(QuorlSearchBlk* search) {
   if (!search->hit_list) {
     search->hit_list = std::make_unique<QUORL_HitList>(&search->hsp_pool);
   } else if (search->reset_hit_list) {
-    search->hit_list->purge();
+    QuorlHitListPurge(search->hit_list.get());
   }
 }
 

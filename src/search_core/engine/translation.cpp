@@ -56,7 +56,7 @@ uint8_t codon_residue(const uint8_t* codon, const uint8_t* genetic_code) {
 }
 
 // Residues by packed codon; the reverse table reads the codon on the other strand.
-CodonTable codon_table(const uint8_t* genetic_code, bool reverse) {
+CodonTable GetPrivatTranslationTable(const uint8_t* genetic_code, bool reverse) {
   CodonTable table;
   for (int codon = 0; codon < 64; ++codon) {
     int bases[3] = {codon >> 4, codon >> 2 & 3, codon & 3};
@@ -181,8 +181,8 @@ int16_t QUORL_GetAllTranslations(const uint8_t* sequence, int32_t encoding, int3
   uint8_t* buffer = core_array<uint8_t>(2 * static_cast<size_t>(length) + kFrameCount + 1);
   auto offsets = frame_offsets(length);
   if (encoding == kEncodingPacked) {
-    translate_six_frames(sequence, length, codon_table(genetic_code, false),
-                         codon_table(genetic_code, true), buffer, offsets);
+    translate_six_frames(sequence, length, GetPrivatTranslationTable(genetic_code, false),
+                         GetPrivatTranslationTable(genetic_code, true), buffer, offsets);
   } else {
     uint8_t* reverse = nullptr;
     GetReverseNuclSequence(sequence, length, &reverse);
@@ -230,8 +230,8 @@ int32_t QUORL_TranslateCompressedSequence(const uint8_t* table, int32_t length,
 void FrameTranslator::translate(const uint8_t* packed, int32_t length, const uint8_t* genetic_code,
                                 int32_t thread_count) {
   if (genetic_code != tables_of_) {
-    forward_ = codon_table(genetic_code, false);
-    reverse_ = codon_table(genetic_code, true);
+    forward_ = GetPrivatTranslationTable(genetic_code, false);
+    reverse_ = GetPrivatTranslationTable(genetic_code, true);
     tables_of_ = genetic_code;
   }
   offsets_ = frame_offsets(length);

@@ -19,7 +19,7 @@ void save_nucleotide(HandMadeSearch* search, int32_t score, int32_t place) {
   QuorlNtSaveCurrentHsp(search, score, place, place, 10, 0, place, place);
 }
 void save_gapped(HandMadeSearch* search, int32_t score, int32_t place) {
-  QuorlNtSaveCurrentHspGapped(search, score, place, place, 10, 12, place, place, 0, nullptr);
+  QuorlSaveCurrentHspGapped(search, score, place, place, 10, 12, 0, nullptr);
 }
 
 // Once a list has its limit it keeps the best HSPs, and has the same limit for every subject.
@@ -45,7 +45,7 @@ TEST(SavingHsps, AFullListKeepsTheBest) {
     search.parameters.hsp_num_max = c.limit;
     for (int subject = 0; subject < 3; ++subject) {
       const CollectedPosts posts;
-      search.hit_list->purge();
+      QuorlHitListPurge(search.hit_list.get());
       std::vector<int32_t> best;
       for (int32_t i = 0; i < 1000; ++i) {
         best.push_back(static_cast<int32_t>(random() % 500));

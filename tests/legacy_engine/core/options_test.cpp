@@ -141,6 +141,11 @@ TEST(OlderOptions, AreRefusedWithAReason) {
   }
 }
 
+TEST(OlderOptions, GiveFiltersAsBitsToo) {
+  const char* const texts[] = {"", "D;", "S;", "D;S;"};
+  for (int32_t bits = 0; bits < 4; ++bits) EXPECT_EQ(QuorlConstructFilterString(bits), texts[bits]);
+}
+
 TEST(OlderOptions, WithoutStatisticsForTheirGapCostsAreFreed) {
   const CollectedPosts posts;
   QUORL_OptionsBlk* options = QUORLOptionNew("quorlp", true);

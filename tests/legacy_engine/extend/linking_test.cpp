@@ -84,7 +84,7 @@ TEST(Linking, EveryChainIsTheBestOfWhatIsLeft) {
   int32_t longest[2] = {0, 0};
   for (int round = 0; round < 400; ++round) {
     search.parameters.ignore_small_gaps = round % 4 == 0;
-    search.hit_list->purge();
+    QuorlHitListPurge(search.hit_list.get());
     for (int32_t i = random(1, 40); i > 0; --i) {
       const int32_t q = random(0, 900), s = random(0, 1) ? random(0, 2900) : q + random(0, 40);
       const int32_t length = random(8, 40);

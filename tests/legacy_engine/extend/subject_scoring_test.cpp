@@ -88,7 +88,7 @@ TEST_F(SubjectScoringTest, ThePreliminaryTestTriesHspsUntilOneIsGoodEnough) {
       {related, {40}, false, 0, 0, 0},
   };
   for (const Case& c : cases) {
-    search.hit_list->purge();
+    QuorlHitListPurge(search.hit_list.get());
     search.counters = {};
     for (const int32_t score : c.scores) add_hsp(2 * score, 2 * score, 11, score);
     const Letters subject = framed(c.subject);
@@ -114,7 +114,7 @@ TEST_F(SubjectScoringTest, HspsOfOneAlignmentBecomeOneWithItsExhaustiveScore) {
     const Letters subject = framed(letters);
     const auto length = static_cast<int32_t>(letters.size());
 
-    search.hit_list->purge();
+    QuorlHitListPurge(search.hit_list.get());
     search.counters = {};
     add_hsp(124, 121, 40, 200);  // behind the first gap
     add_hsp(20, 20, 40, 190);
@@ -238,7 +238,7 @@ TEST_F(SubjectScoringTest, HspsInsideOthersOfTheirContextAreDropped) {
   };
   for (const Case& c : cases) {
     for (const bool out_of_frame : {false, true}) {
-      search.hit_list->purge();
+      QuorlHitListPurge(search.hit_list.get());
       add_hsp(10, 10, 90, 100)->query.frame = 1;
       QUORL_HSP* hsp = add_hsp(c.q, c.s, c.length, 50);
       hsp->context = c.context;

@@ -214,6 +214,21 @@ TEST(LegacySearchSpace, IsKnownBeforeTheSearch) {
   }
 }
 
+TEST(LegacySetUp, CallsAWholeQueryByItsBestIdentifier) {
+  const OwnedEntry query = make_sequence("lcl|protein|kx|777", "MKVLAAGIVTGWWYRHQPLE", false);
+  const auto search = QUORLSetUpSearch(sequence_of(query), "quorlp", 0, nullptr, nullptr);
+  EXPECT_FALSE(search->query_invalid);
+  EXPECT_TRUE(SeqIdMatch(search->query_id.get(), parse_id("kx|777").get()));
+}
+
+TEST(LegacySetUp, KnowsOnlyItsOwnPrograms) {
+  const OwnedEntry query = make_sequence("lcl|protein", "MKVLAAGIVTGWWYRHQPLE", false);
+  const CollectedPosts posts;
+  const auto search = QUORLSetUpSearch(sequence_of(query), "qdomain", 0, nullptr, nullptr);
+  EXPECT_TRUE(search->query_invalid);
+  EXPECT_TRUE(posts.lines().starts_with("Only quorln, quorlp, quorlx, tquorln tquorlx is allowed"));
+}
+
 TEST_F(LegacyEngine, SearchesNothingWithoutAQuery) {
   const OwnedOptions options(QUORLOptionNew("quorlp", true));
   const EngineQuery what{.program = "quorlp", .database = "none", .allowed = {}};

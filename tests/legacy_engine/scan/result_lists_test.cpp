@@ -60,7 +60,7 @@ std::vector<int32_t> save(const std::vector<Subject>& subjects, int32_t size, in
   }
   for (size_t i = 0; i < subjects.size(); ++i) {
     HandMadeSearch& search = *searches[i * i % 3];
-    search.hit_list->purge();
+    QuorlHitListPurge(search.hit_list.get());
     search.subject_oid = subjects[i].id;
     for (const Hit& hit : subjects[i].hits) {
       // The minus strand follows the plus strand and a sentinel.
