@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
-#include <optional>
 
 #include "align/boolean_segments.h"
 #include "objects/alignment.h"
@@ -47,7 +46,7 @@ T* nth(T* chain, int place) {
 
 template <class T>
 int32_t count(const T* chain) {
-  return int32_t(std::distance(each(chain).begin(), each(chain).end()));
+  return int32_t(std::ranges::distance(each(chain)));
 }
 
 void complain_of_kind(const char* text, uint8_t kind) {

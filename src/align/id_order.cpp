@@ -1,7 +1,6 @@
 #include "align/id_order.h"
 
 #include <algorithm>
-#include <string>
 
 #include "objects/general.h"
 #include "objects/ids/seqid.h"

@@ -59,7 +59,7 @@ void name_by_accession(SeqId** ids) {
 SeqAlign* SeqAlignReplaceId(const SeqId* old_id, const SeqId* new_id, SeqAlign* aligns) {
   for (SeqAlign& align : each(aligns)) {
     for (SeqId** link = ids_of(align); link && *link; link = &(*link)->next) {
-      if (SeqIdComp(*link, old_id) != SEQID_COMP_SAME) continue;
+      if (!SeqIdMatch(*link, old_id)) continue;
       replace(link, SeqIdDup(new_id));
       break;
     }
@@ -123,7 +123,7 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
   });
   if (!sequence) return;
   for (SeqId** link = &sequence->id; *link; link = &(*link)->next) {
-    if (SeqIdComp(*link, old.get()) != SEQID_COMP_SAME) continue;
+    if (!SeqIdMatch(*link, old.get())) continue;
     replace(link, SeqIdDup(new_id));
     SeqMgrReplaceInBioseqIndex(sequence);
     return;

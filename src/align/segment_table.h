@@ -89,6 +89,13 @@ class SegmentTable {
   bool has_strands_ = false;
 };
 
+// Where alignments are merged, the residues of a row have numbers that grow along the alignment: on
+// the minus strand they are minus the position. Gives the first number of so many residues from
+// their lowest position, and the other way round.
+constexpr int32_t first_number(int32_t start, int32_t length, uint8_t strand) {
+  return strand == STRAND_MINUS ? -(start + length - 1) : start;
+}
+
 // A new partial alignment of these segments, with copies of the identifiers.
 SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids);
 

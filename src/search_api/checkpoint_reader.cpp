@@ -6,7 +6,6 @@
 #include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "objects/entry.h"
 #include "objects/residue_codes.h"

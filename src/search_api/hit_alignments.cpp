@@ -12,6 +12,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/load_cache.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "search_api/frameshift_alignments.h"
@@ -55,12 +56,7 @@ SeqId* two_ids(const SeqId* query_id, const SeqId* subject_id) {
 }
 
 SeqLoc* stretch(const Row& row, int32_t start, int32_t count, const SeqId* id) {
-  if (start < 0) {
-    auto* gap = new_record<SeqLoc>();
-    gap->choice = SEQLOC_EMPTY;
-    gap->data.pointer_value = SeqIdDup(id);
-    return gap;
-  }
+  if (start < 0) return ValNodeAddPointer(nullptr, SEQLOC_EMPTY, SeqIdDup(id));
   return SeqLocIntNew(start, start + row.letters(count) - 1, strand_of(row.frame), id);
 }
 
@@ -207,7 +203,7 @@ std::string letters_of(Bioseq* sequence) {
 bool is_known_by(const SeqId* name, const SeqId* ids, const ReadDBFILE* database, int32_t oid) {
   return std::ranges::all_of(each(ids), [&](const SeqId& id) {
     const int32_t found = SeqId2OrdinalId(database, &id);
-    return found == oid || (found < 0 && SeqIdComp(&id, name) != SEQID_COMP_SAME);
+    return found == oid || (found < 0 && !SeqIdMatch(&id, name));
   });
 }
 

@@ -25,7 +25,6 @@
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
-#include "search_core/engine/profile_search.h"
 #include "search_core/engine/search_driver.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"

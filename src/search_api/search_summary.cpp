@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstdarg>
-#include <string>
 
 #include "runtime/record.h"
 #include "runtime/text/format.h"

@@ -1,6 +1,5 @@
 #include "search_api/tabular_stream.h"
 
-#include <algorithm>
 #include <cstring>
 #include <map>
 #include <string>

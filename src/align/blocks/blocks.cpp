@@ -40,10 +40,10 @@ struct RowFacts {
 };
 
 bool has_rows_of(const AlignBlock& block, const AlignBlock& other) {
-  return std::ranges::equal(
-      block.segments, other.segments, [](const BlockSegment& a, const BlockSegment& b) {
-        return a.id == b.id || SeqIdComp(a.id.get(), b.id.get()) == SEQID_COMP_SAME;
-      });
+  return std::ranges::equal(block.segments, other.segments,
+                            [](const BlockSegment& a, const BlockSegment& b) {
+                              return a.id == b.id || SeqIdMatch(a.id.get(), b.id.get());
+                            });
 }
 
 bool complain_if_empty(const BlockList& blocks, const char* text) {

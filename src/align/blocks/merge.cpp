@@ -5,6 +5,7 @@
 
 #include "align/blocks/edits.h"
 #include "align/blocks/shared_row.h"
+#include "align/segment_table.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -62,10 +63,9 @@ class SharedRowWalk {
     AlignBlock block{.is_aligned = stretch.in_second, .segments = absent_};
     if (!stretch.has_residues) return block;
     BlockSegment& shared = block.segments[row_];
-    const int32_t last = stretch.first + stretch.columns - 1;
     shared.kind = SegmentKind::kAligned;
-    shared.start = shared.is_minus() ? -last : stretch.first;
-    shared.stop = shared.is_minus() ? -stretch.first : last;
+    shared.start = first_number(stretch.first, stretch.columns, shared.strand);
+    shared.stop = shared.start + stretch.columns - 1;
     return block;
   }
   const std::vector<BlockSegment>& absent() const { return absent_; }  // gaps in all rows

@@ -15,11 +15,6 @@ namespace quorl {
 
 namespace {
 
-// Of the first of so many residues, whose lowest position is the start. The same turns it back.
-int32_t number_of(int32_t start, int32_t length, uint8_t strand) {
-  return strand == STRAND_MINUS ? -(start + length - 1) : start;
-}
-
 // Goes so many columns on in a list of stretches, within one of them, and tells where they begin.
 template <class Length>
 SegmentTable::Place take(SegmentTable::Place* next, int32_t columns, Length length) {
@@ -54,7 +49,7 @@ void MergedColumns::fill(const SegmentTable& from, const SegmentTable::Place& pl
   for (size_t row = 0; row < rows.size(); ++row) {
     const SegmentTable::Cell& cell = from.cell(place.segment, int(row));
     if (!rows[row] || cell.is_gap()) continue;
-    const int32_t first = number_of(cell.start, from.length(place.segment), rows[row]->strand);
+    const int32_t first = first_number(cell.start, from.length(place.segment), rows[row]->strand);
     append({column, length, first + place.offset}, &rows[row]->runs);
   }
 }
@@ -103,7 +98,7 @@ void MergedColumns::add(int row, SegmentTable added, int added_row) {
   for (size_t i = 0; i < added.size(); ++i) {
     const SegmentTable::Cell& cell = added.cell(i, added_row);
     const int32_t length = added.length(i);
-    shared.push_back({length, !cell.is_gap(), number_of(cell.start, length, strand)});
+    shared.push_back({length, !cell.is_gap(), first_number(cell.start, length, strand)});
   }
   const std::vector<JoinedStretch> joined =
       join_along(stretches(rows_[row].runs), std::move(shared));
@@ -164,7 +159,7 @@ SegmentTable MergedColumns::table() const {
         if (next[i] == row.runs.size()) continue;
         const Run& run = row.runs[next[i]];
         if (column < run.column || column >= run.column + run.length) continue;
-        cells[i].start = number_of(run.first + column - run.column, length, row.strand);
+        cells[i].start = first_number(run.first + column - run.column, length, row.strand);
         has_residues = true;
         if (stop == run.column + run.length) ++next[i];
       }

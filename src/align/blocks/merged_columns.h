@@ -30,7 +30,7 @@ class MergedColumns {
 
  private:
   // Columns have names that stay the same whatever comes between them. Those of a run follow each
-  // other, and so do their residues, which have numbers that grow along the alignment.
+  // other, and so do the numbers of their residues.
   struct Run {
     int32_t column;
     int32_t length;

@@ -1,8 +1,7 @@
 // How two alignments go together along a sequence that both of them have.
 //
-// Each one comes as stretches of columns. They count the residues of the sequence in the direction
-// in which the alignment reads them, so that the numbers grow: on the minus strand a residue's
-// number is minus its position.
+// Each one comes as stretches of columns with the numbers of their residues, as first_number() in
+// align/segment_table.h gives them.
 #pragma once
 
 #include <cstddef>

@@ -17,8 +17,6 @@ namespace quorl {
 
 namespace {
 
-bool same(const SeqId* a, const SeqId* b) { return SeqIdComp(a, b) == SEQID_COMP_SAME; }
-
 std::vector<SeqAlign*> listed(const SeqAlign* parent) {
   std::vector<SeqAlign*> children;
   for (SeqAlign& child : each(children_of(parent))) children.push_back(&child);
@@ -94,7 +92,8 @@ void make_rows(AMAlignIndex* index) {
     for (int32_t row = 1; row <= child_rows(align); ++row) {
       const ChildRow piece{child, row};
       auto source = std::ranges::find_if(index->rowsource, [&](const RowSource& other) {
-        return same(other.sip.get(), child_id(align, row)) && can_take(*index, other, piece, child);
+        return SeqIdMatch(other.sip.get(), child_id(align, row)) &&
+               can_take(*index, other, piece, child);
       });
       if (source == index->rowsource.end()) {
         source = index->rowsource.insert(source, new_row_for(*index, piece));
@@ -126,7 +125,7 @@ void arrange_in_order(SeqAlign* parent) {
   index->arrangement = has_master ? Arrangement::kSegmented : Arrangement::kPartial;
   if (!has_master) return;
   const auto row = std::ranges::find_if(index->rowsource, [&](const RowSource& source) {
-    return same(source.sip.get(), parent->master);
+    return SeqIdMatch(source.sip.get(), parent->master);
   });
   index->master = int32_t(row - index->rowsource.begin()) + 1;
 }
@@ -205,7 +204,7 @@ OwnedSeqId AlnMgrFindMaster(SeqAlign* align) {
 }
 
 OwnedSeqId am_find_master(const SeqAlign* parent) {
-  const size_t children = listed(parent).size();
+  const auto children = size_t(std::ranges::distance(each(children_of(parent))));
   for (const AMAlignDat& sequence : parent_index(parent)->sequences) {
     if (sequence.saps.size() == children) return OwnedSeqId(SeqIdDup(sequence.sip.get()));
   }
@@ -216,7 +215,7 @@ bool AlnMgrCheckRealMaster(const SeqAlign* align, const SeqId* master) {
   if (!align || !master) return false;
   const auto is_once = [master](const SeqAlign& child) {
     return std::ranges::count_if(each(dense_of(&child)->ids),
-                                 [&](const SeqId& id) { return same(&id, master); }) <= 1;
+                                 [&](const SeqId& id) { return SeqIdMatch(&id, master); }) <= 1;
   };
   return align->segtype == SEGS_DISC ? std::ranges::all_of(each(children_of(align)), is_once)
                                      : is_once(*align);
@@ -276,14 +275,9 @@ void AlnMgrMakeAlignCoords(AMAlignIndex* index, const std::vector<SeqAlign*>& ch
 }
 
 Span unaligned_before(const AMAlignIndex& index, const RowSource& row, int32_t segment) {
-  const auto residues = [&](int32_t place) {
-    const ChildRow& slot = row.slots[place];
-    return slot.child == kNone ? Span{} : range_in_child(index.saps[slot.child], slot.row);
-  };
-  const Span b = residues(segment);
+  const Span b = range_of(index, row.slots[segment]);
   if (b.empty()) return {};
-  Span a;
-  for (int32_t before = segment - 1; before >= 0 && a.empty(); --before) a = residues(before);
+  const Span a = range_beside(index, row, segment, -1);
   if (a.empty()) return {};
   return row.strand == STRAND_MINUS ? Span{b.to + 1, a.from - 1} : Span{a.to + 1, b.from - 1};
 }

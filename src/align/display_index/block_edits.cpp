@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "align/alignment_access.h"
 #include "align/display_index/build.h"
 #include "align/display_index/child_rows.h"
 #include "align/display_index/id_lists.h"
@@ -56,9 +57,7 @@ bool fits(const AMAlignIndex& index, const SegmentTable& block, const SeqId* ids
     const Span own = block.range(row);
     for (size_t i = 0; i < source.slots.size(); ++i) {
       if (i >= before && i < behind) continue;
-      const ChildRow& slot = source.slots[i];
-      if (slot.child == kNone) continue;
-      const Span other = range_in_child(index.saps[slot.child], slot.row);
+      const Span other = range_of(index, source.slots[i]);
       if (other.empty()) continue;
       const bool other_is_lower = (i < before) != minus;
       if (other_is_lower ? other.to >= own.from : other.from <= own.to) return false;
@@ -80,10 +79,7 @@ bool lies_within_sequences(const SegmentTable& block, const SeqId* ids) {
 int32_t overlapped_block(const AMAlignIndex& index, const Span& range) {
   const auto& slots = index.rowsource[0].slots;
   for (size_t i = 0; i < slots.size(); ++i) {
-    const ChildRow& slot = slots[i];
-    if (slot.child == kNone) continue;
-    const Span own = range_in_child(index.saps[slot.child], slot.row);
-    if (own.from <= range.to && range.from <= own.to) return int32_t(i) + 1;
+    if (!range_of(index, slots[i]).common(range).empty()) return int32_t(i) + 1;
   }
   return 0;
 }
@@ -105,11 +101,7 @@ bool replace_blocks(SeqAlign* parent, const Blocks& old, DenseSeg* block, size_t
   if (children.empty() && !block) return false;
   SeqAlign* added = nullptr;
   if (block) {
-    added = SeqAlignNew();
-    added->type = ALIGN_PARTIAL;
-    added->segtype = SEGS_DENSEG;
-    added->dim = block->dim;
-    added->segs = block;
+    added = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, block, block->dim);
     children.insert(children.begin() + ptrdiff_t(first), added);
   }
   link(parent, children);

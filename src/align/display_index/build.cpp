@@ -173,9 +173,8 @@ AMAlignIndex* AlnMgrIndexParentSA(SeqAlign* parent) {
   for (SeqAlign& child : each(children_of(parent))) {
     for (const SeqId& id : each(dense_of(&child)->ids)) {
       auto& known = index->sequences;
-      auto sequence = std::ranges::find_if(known, [&](const AMAlignDat& other) {
-        return SeqIdComp(other.sip.get(), &id) == SEQID_COMP_SAME;
-      });
+      auto sequence = std::ranges::find_if(
+          known, [&](const AMAlignDat& other) { return SeqIdMatch(other.sip.get(), &id); });
       if (sequence == known.end()) {
         known.push_back({OwnedSeqId(SeqIdDup(&id)), {}});
         sequence = known.end() - 1;

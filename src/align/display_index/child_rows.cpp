@@ -40,12 +40,7 @@ const SeqId* child_id(const SeqAlign* child, int32_t row) {
 }
 
 int32_t AlnMgrContainsID(const SeqAlign* child, const SeqId* id) {
-  int32_t row = 0;
-  for (const SeqId& other : each(dense_of(child)->ids)) {
-    ++row;
-    if (SeqIdComp(&other, id) == SEQID_COMP_SAME) return row;
-  }
-  return 0;
+  return SeqIdOrderInList(id, dense_of(child)->ids);
 }
 
 uint8_t strand_in_child(const SeqAlign* child, int32_t row) {
@@ -60,6 +55,18 @@ Span range_in_child(const SeqAlign* child, int32_t row) {
   const AlignPiece a = table.piece(segments.front(), row - 1);
   const AlignPiece b = table.piece(segments.back(), row - 1);
   return {std::min(a.start, b.start), std::max(a.stop, b.stop)};
+}
+
+Span range_of(const AMAlignIndex& index, const ChildRow& slot) {
+  return slot.child == kNone ? Span{} : range_in_child(index.saps[slot.child], slot.row);
+}
+
+Span range_beside(const AMAlignIndex& index, const RowSource& row, int32_t segment, int step) {
+  for (int32_t at = segment + step; at >= 0 && at < int32_t(row.slots.size()); at += step) {
+    const Span range = range_of(index, row.slots[at]);
+    if (!range.empty()) return range;
+  }
+  return {};
 }
 
 RowPiece piece_in_child(const SeqAlign* child, int32_t row, int32_t column) {

@@ -30,6 +30,10 @@ const SeqId* child_id(const SeqAlign* child, int32_t row);
 int32_t AlnMgrContainsID(const SeqAlign* child, const SeqId* id);  // its first row, 0 for none
 uint8_t strand_in_child(const SeqAlign* child, int32_t row);       // where it has residues
 Span range_in_child(const SeqAlign* child, int32_t row);
+// Of a slot in a row of the parent; empty for one without a child.
+Span range_of(const AMAlignIndex& index, const ChildRow& slot);
+// What the row has nearest to a segment of the parent: before it for step -1, behind it for 1.
+Span range_beside(const AMAlignIndex& index, const RowSource& row, int32_t segment, int step);
 // From the column up to the end of its segment.
 RowPiece piece_in_child(const SeqAlign* child, int32_t row, int32_t column);
 int32_t column_in_child(const SeqAlign* child, int32_t row, int32_t position);  // kNone outside

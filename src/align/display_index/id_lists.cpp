@@ -7,20 +7,14 @@
 
 namespace quorl {
 
-namespace {
-
-bool same(const SeqId& a, const SeqId& b) { return SeqIdComp(&a, &b) == SEQID_COMP_SAME; }
-
-}  // namespace
-
 bool am_is_new_row(const SeqId* ids, const SeqId* before) {
+  const auto same = [](const SeqId& a, const SeqId& b) { return SeqIdMatch(&a, &b); };
   return ids && before && !std::ranges::equal(each(ids), each(before), same);
 }
 
 bool am_same_ids(const SeqId* others, const SeqId* ids) {
-  return std::ranges::all_of(each(ids), [&](const SeqId& id) {
-    return std::ranges::any_of(each(others), [&](const SeqId& other) { return same(other, id); });
-  });
+  return std::ranges::all_of(
+      each(ids), [others](const SeqId& id) { return SeqIdOrderInList(&id, others) > 0; });
 }
 
 }  // namespace quorl

@@ -13,8 +13,6 @@ namespace quorl {
 
 namespace {
 
-bool same(const SeqId* a, const SeqId* b) { return SeqIdComp(a, b) == SEQID_COMP_SAME; }
-
 // Indexes the alignment; null for a child and for what can't be indexed.
 const AMAlignIndex* parent_of(SeqAlign* align) {
   return AlnMgrCheckAlignForParent(align) == Indexed::kParent ? parent_index(align) : nullptr;
@@ -31,10 +29,6 @@ const SeqId* id_of(const SeqAlign* align, int32_t row) {
   if (!index) return child_id(align, row);
   return index->lens.empty() ? index->sequences[row - 1].sip.get()
                              : index->rowsource[row - 1].sip.get();
-}
-
-Span range_of(const AMAlignIndex& index, const ChildRow& slot) {
-  return range_in_child(index.saps[slot.child], slot.row);
 }
 
 }  // namespace
@@ -95,7 +89,7 @@ int32_t AlnMgrGetNForSip(SeqAlign* align, const SeqId* id) {
 bool AlnMgrGetAllNForSip(SeqAlign* align, const SeqId* id, int32_t* row) {
   const int32_t rows = AlnMgrGetNumRows(align);
   for (int32_t next = std::max(*row, 0) + 1; next <= rows; ++next) {
-    if (!same(id_of(align, next), id)) continue;
+    if (!SeqIdMatch(id_of(align, next), id)) continue;
     *row = next;
     return true;
   }
@@ -220,8 +214,7 @@ bool AlnMgrGetNextNthSeqRange(SeqAlign* align, int32_t row, bool with_unaligned,
     return true;
   }
   if (*state >= int32_t(source.slots.size())) return false;
-  const ChildRow& slot = source.slots[*state];
-  *stretch = {slot.child == kNone ? Span{} : range_of(*index, slot), true};
+  *stretch = {range_of(*index, source.slots[*state]), true};
   *state = with_unaligned ? -(*state + 1) : *state + 1;
   return true;
 }

@@ -24,9 +24,7 @@ void index_row_places(AMAlignIndex* index) {
   const bool is_merged = index->arrangement == Arrangement::kMerged;
   for (RowSource& row : index->rowsource) {
     row.range = {};
-    for (const ChildRow& slot : row.slots) {
-      if (slot.child != kNone) row.range.extend(range_in_child(index->saps[slot.child], slot.row));
-    }
+    for (const ChildRow& slot : row.slots) row.range.extend(range_of(*index, slot));
     row.places.clear();
     for (int32_t segment = 0; segment < int32_t(index->lens.size()); ++segment) {
       if (is_merged) {
@@ -34,9 +32,7 @@ void index_row_places(AMAlignIndex* index) {
         if (start >= 0) row.places.push_back({segment, start + index->lens[segment] - 1});
         continue;
       }
-      const ChildRow& slot = row.slots[segment];
-      if (slot.child == kNone) continue;
-      const Span range = range_in_child(index->saps[slot.child], slot.row);
+      const Span range = range_of(*index, row.slots[segment]);
       if (range.empty()) continue;
       const int32_t last = row.strand == STRAND_MINUS ? -range.from : range.to;
       const int32_t before = row.places.empty() ? last : row.places.back().last;
@@ -66,10 +62,9 @@ int32_t column_in_parent(const AMAlignIndex& index, int32_t row, int32_t positio
   for (auto place = first_reaching(minus ? -position : position); place != source.places.end();
        ++place) {
     const ChildRow& slot = source.slots[place->segment];
-    const SeqAlign* child = index.saps[slot.child];
-    const Span range = range_in_child(child, slot.row);
+    const Span range = range_of(index, slot);
     if (minus ? range.to < position : range.from > position) break;  // the row has passed it
-    const int32_t column = column_in_child(child, slot.row, position);
+    const int32_t column = column_in_child(index.saps[slot.child], slot.row, position);
     if (column == kNone) continue;
     const int32_t of_parent = index.aligncoords[place->segment] + column;
     if (of_parent >= first_column) return of_parent;

@@ -1,7 +1,5 @@
 #include "align/display_index/row_walk.h"
 
-#include <algorithm>
-
 #include "align/display_index/build.h"
 #include "align/display_index/queries.h"
 

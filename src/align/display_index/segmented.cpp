@@ -14,21 +14,8 @@ namespace quorl {
 
 namespace {
 
-Span range_of(const AMAlignIndex& index, const ChildRow& piece) {
-  return range_in_child(index.saps[piece.child], piece.row);
-}
 uint8_t strand_of(const AMAlignIndex& index, const ChildRow& piece) {
   return strand_in_child(index.saps[piece.child], piece.row);
-}
-
-// What the row has nearest to a segment, on the side to which the step leads.
-Span neighbour(const AMAlignIndex& index, const RowSource& row, int32_t segment, int step) {
-  for (int32_t at = segment + step; at >= 0 && at < int32_t(row.slots.size()); at += step) {
-    if (row.slots[at].child == kNone) continue;
-    const Span range = range_of(index, row.slots[at]);
-    if (!range.empty()) return range;
-  }
-  return {};
 }
 
 // The children by stretch of the master; none when stretches overlap in part.
@@ -105,7 +92,7 @@ bool can_take(const AMAlignIndex& index, const RowSource& row, const ChildRow& p
               int32_t segment) {
   if (row.slots[segment].child != kNone) return false;
   const Span own = range_of(index, piece);
-  Span lower = neighbour(index, row, segment, -1), upper = neighbour(index, row, segment, 1);
+  Span lower = range_beside(index, row, segment, -1), upper = range_beside(index, row, segment, 1);
   if (own.empty() || (lower.empty() && upper.empty())) return true;
   if ((row.strand == STRAND_MINUS) != (strand_of(index, piece) == STRAND_MINUS)) return false;
   if (row.strand == STRAND_MINUS) std::swap(lower, upper);
@@ -140,7 +127,7 @@ bool AlnMgrMakeSegmentedMasterSlave(SeqAlign* parent) {
     const auto takes = [&](const RowSource& row) {
       return can_take(*index, row, piece.source, piece.segment);
     };
-    if (first == 0 || SeqIdComp(rows[first].sip.get(), piece.sequence) != SEQID_COMP_SAME) {
+    if (first == 0 || !SeqIdMatch(rows[first].sip.get(), piece.sequence)) {
       first = current = rows.size();
     } else if (!takes(rows[current])) {
       current =

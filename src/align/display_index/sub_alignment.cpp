@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "align/alignment_edits.h"
 #include "align/display_index/build.h"
 #include "align/display_index/queries.h"
@@ -96,7 +97,7 @@ SeqAlign* AlnMgrGetSubAlign(SeqAlign* align, int32_t from, int32_t to) {
   ListBuilder<SeqAlignSetFree, SeqAlign> parts;
   for (int32_t block = 1; block <= AlnMgrGetNumAlnBlocks(align); ++block) {
     const Span columns = AlnMgrGetNthBlockRange(align, block);
-    const Span wanted{std::max(columns.from, from), std::min(columns.to, to)};
+    const Span wanted = columns.common({from, to});
     if (wanted.empty()) continue;
     SegmentTable table = segments_in(align, wanted);
     table.drop_empty();
@@ -147,11 +148,8 @@ bool AlnMgrDeleteNthRow(SeqAlign* align, int32_t row) {
 
 bool AlnMgrDeleteChildByPointer(SeqAlign* parent, SeqAlign* child) {
   if (!parent || parent->segtype != SEGS_DISC) return false;
-  auto* children = children_of(parent);
-  SeqAlign** link = &children;
-  while (*link && *link != child) link = &(*link)->next;
-  if (!*link) return false;
-  *link = std::exchange(child->next, nullptr);
+  SeqAlign* children = children_of(parent);
+  if (!SAM_SeqAlignExtract(&children, child)) return false;
   parent->segs = children;
   SeqAlignFree(child);
   return true;

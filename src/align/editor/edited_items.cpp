@@ -8,6 +8,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
+#include "runtime/lists/value_node.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -78,10 +79,7 @@ SeqLoc* sesp_to_slp(const std::vector<SelEdStruct>& pieces, const SeqAlign* alig
     chain.append(location);
   }
   if (chain.empty() || !chain.head()->next) return chain.release();
-  auto* mix = new_record<SeqLoc>();
-  mix->choice = SEQLOC_MIX;
-  mix->data.pointer_value = chain.release();
-  return mix;
+  return ValNodeAddPointer(nullptr, SEQLOC_MIX, chain.release());
 }
 
 const SelEdStruct* get_feat_fromid(const EditedItems& items, uint8_t kind, uint16_t entity,

@@ -161,7 +161,6 @@ ParaG PLAXOR_GetParaGPtr(const PLAXOR_Model& model, int32_t line) {
     }
     MsaTxtDisp run{.from = column,
                    .to = end - 1,
-                   .is_gap = is_gap,
                    .is_unaligned = is_unaligned,
                    .text_style = !is_gap        ? TextStyle::kResidues
                                  : is_unaligned ? TextStyle::kPadding

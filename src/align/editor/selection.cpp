@@ -58,17 +58,20 @@ const SelStruct* neighbour_of(const SelStruct& item) {
   return nullptr;
 }
 
+// From the beginning of the one that begins first to the end of the one that ends last.
+SeqLoc* region_over(const SeqLoc* a, const SeqLoc* b) {
+  return SeqLocIntNew(std::min(SeqLocStart(a), SeqLocStart(b)),
+                      std::max(SeqLocStop(a), SeqLocStop(b)), SeqLocStrand(a), SeqLocId(a));
+}
+
 // Puts one region in the place of both.
 void unite(const SelStruct& item, const SelStruct& other) {
   const uint16_t entity = item.entityID, type = item.itemtype;
   const uint32_t number = item.itemID;
   const Owned<SeqLoc, SeqLocFree> first(SeqLocCopy(item.region)), second(SeqLocCopy(other.region));
-  SeqLoc* both = SeqLocIntNew(std::min(SeqLocStart(first.get()), SeqLocStart(second.get())),
-                              std::max(SeqLocStop(first.get()), SeqLocStop(second.get())),
-                              SeqLocStrand(first.get()), SeqLocId(first.get()));
   ObjMgrDeSelect(entity, number, type, REGION_LOCATION, first.get());
   ObjMgrDeSelect(entity, number, type, REGION_LOCATION, second.get());
-  ObjMgrAlsoSelect(entity, number, type, REGION_LOCATION, both);
+  ObjMgrAlsoSelect(entity, number, type, REGION_LOCATION, region_over(first.get(), second.get()));
 }
 
 }  // namespace
@@ -118,10 +121,7 @@ SeqLoc* checkseqlocfeature_for_editor(uint16_t entity, uint32_t item_id,
   });
   if (item == features.end()) return nullptr;
   const SeqLoc *first = item->pieces.front().region.get(), *last = item->pieces.back().region.get();
-  if (!first || !last) return nullptr;
-  return SeqLocIntNew(std::min(SeqLocStart(first), SeqLocStart(last)),
-                      std::max(SeqLocStop(first), SeqLocStop(last)), SeqLocStrand(first),
-                      SeqLocId(first));
+  return first && last ? region_over(first, last) : nullptr;
 }
 
 void checkselecttarvixfeature_for_editor(const EditedItems& features) {

@@ -89,12 +89,8 @@ Owned<SeqId, SeqIdFree> AlnMgr2GetNthSeqIdPtr(const SeqAlign* align, int32_t row
 
 int32_t AlnMgr2GetFirstNForSip(const SeqAlign* align, const SeqId* id) {
   const IndexedSegments segments = indexed_segments(align);
-  int32_t row = 0;
-  for (const SeqId& other : each(segments ? segments.dense->ids : nullptr)) {
-    ++row;
-    if (SeqIdComp(&other, id) == SEQID_COMP_SAME) return row;
-  }
-  return kNone;
+  const int32_t row = segments ? SeqIdOrderInList(id, segments.dense->ids) : 0;
+  return row > 0 ? row : kNone;
 }
 
 int32_t AlnMgr2GetFirstNForSipList(const SeqAlign* align, const SeqId* ids) {

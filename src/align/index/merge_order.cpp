@@ -74,9 +74,8 @@ class MergeTree {
  private:
   Row row_of(const SeqAlign* pair, int32_t row) {
     Owned<SeqId, SeqIdFree> id = AlnMgr2GetNthSeqIdPtr(pair, row);
-    const auto known = std::ranges::find_if(ids_, [&](const auto& other) {
-      return SeqIdComp(other.get(), id.get()) == SEQID_COMP_SAME;
-    });
+    const auto known = std::ranges::find_if(
+        ids_, [&](const auto& other) { return SeqIdMatch(other.get(), id.get()); });
     const int32_t number = int32_t(known - ids_.begin());
     if (known == ids_.end()) ids_.push_back(std::move(id));
     return {number, AlnMgr2GetNthStrand(pair, row) == STRAND_MINUS,

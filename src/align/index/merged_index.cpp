@@ -27,8 +27,6 @@ const DenseSeg& segments_of(const SeqAlign* align) {
   return *static_cast<const DenseSeg*>(align->segs);
 }
 
-bool same(const SeqId* a, const SeqId* b) { return SeqIdComp(a, b) == SEQID_COMP_SAME; }
-
 int by_score(const SeqAlign* a, const SeqAlign* b) {
   const int32_t x = score_of_child(a), y = score_of_child(b);
   return (x < y) - (x > y);
@@ -141,11 +139,11 @@ void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
       const SeqId* other = segments_of(saps[j]).ids;
       if (!other->next) continue;
       int32_t row = kNone;  // of the sequence that is the first of the other pair
-      if (same(own, other) && same(own->next, other->next)) {
+      if (SeqIdMatch(own, other) && SeqIdMatch(own->next, other->next)) {
         row = 1;
-      } else if (same(own, other->next) && same(own->next, other)) {
+      } else if (SeqIdMatch(own, other->next) && SeqIdMatch(own->next, other)) {
         row = 2;
-      } else if (!same(own, other) && !same(own, other->next)) {
+      } else if (!SeqIdMatch(own, other) && !SeqIdMatch(own, other->next)) {
         break;
       }
       if (row == kNone) continue;
@@ -237,8 +235,9 @@ bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate) {
   SeqAlign* others = detach_children(align);
   std::vector<SeqAlign*> rows;
   for (size_t first = 0, end; first < children.size(); first = end) {
+    const SeqId* sequence = partner(children[first]);
     end = first + 1;
-    while (end < children.size() && same(partner(children[first]), partner(children[end]))) ++end;
+    while (end < children.size() && SeqIdMatch(sequence, partner(children[end]))) ++end;
     const Owned<SeqAlign, SeqAlignFree> run(
         parent_of({children.begin() + ptrdiff_t(first), children.begin() + ptrdiff_t(end)}));
     AlnMgr2RemoveInconsistentAlnsFromSet(run.get(), truncate ? -1 : 0);

@@ -13,10 +13,9 @@ namespace quorl {
 
 namespace {
 
-// The first residue of a cell in the direction of the alignment.
 int32_t number_of(const SegmentTable& table, size_t segment, int row) {
   const SegmentTable::Cell& cell = table.cell(segment, row);
-  return cell.strand == STRAND_MINUS ? -(cell.start + table.length(segment) - 1) : cell.start;
+  return first_number(cell.start, table.length(segment), cell.strand);
 }
 
 }  // namespace
@@ -102,7 +101,7 @@ void MergedRows::add_row(const std::vector<Piece>& pieces, const std::vector<New
   size_t row = 0;
   for (; row < rows_.size(); ++row) {
     if (row == shared || rows_[row].minus != minus) continue;
-    if (SeqIdComp(rows_[row].id.get(), id) != SEQID_COMP_SAME) continue;
+    if (!SeqIdMatch(rows_[row].id.get(), id)) continue;
     own = pieces_of(row);
     if (fits(pieces, own)) break;
   }
@@ -170,16 +169,13 @@ bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
     return true;
   }
   const SeqId* const ids[] = {pair.ids, pair.ids->next};
-  const auto same = [](const SeqId* a, const SeqId* b) {
-    return SeqIdComp(a, b) == SEQID_COMP_SAME;
-  };
   const auto is_shared = [&](const Row& row) {
     const SeqId* id = row.id.get();
-    return (same(id, ids[0]) || same(id, ids[1])) && (!along || same(id, along));
+    return (SeqIdMatch(id, ids[0]) || SeqIdMatch(id, ids[1])) && (!along || SeqIdMatch(id, along));
   };
   const size_t shared = size_t(std::ranges::find_if(rows_, is_shared) - rows_.begin());
   if (shared == rows_.size()) return false;
-  const int a = same(rows_[shared].id.get(), ids[0]) ? 0 : 1, b = 1 - a;
+  const int a = SeqIdMatch(rows_[shared].id.get(), ids[0]) ? 0 : 1, b = 1 - a;
   if (table.is_minus(a) != rows_[shared].minus) table.reverse();
 
   // Finds or makes a segment for each stretch of the shared sequence.
@@ -282,8 +278,7 @@ SeqAlign* MergedRows::alignment() const {
     std::ranges::copy(strands, dense->strands + rows * number++);
     for (size_t row = 0; row < segment.first.size(); ++row) {
       const int32_t first = segment.first[row];
-      if (first == kGap) continue;
-      starts[row] = rows_[row].minus ? -(first + segment.length - 1) : first;
+      if (first != kGap) starts[row] = first_number(first, segment.length, strands[row]);
     }
   }
   return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim);

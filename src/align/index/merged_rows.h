@@ -28,9 +28,7 @@ class MergedRows {
   SeqAlign* alignment() const;  // a new one
 
  private:
-  // Rows count their residues in the direction of the alignment, so that numbers always grow: on
-  // the minus strand they are minus the position.
-  static constexpr int32_t kGap = INT32_MIN;
+  static constexpr int32_t kGap = INT32_MIN;  // where a row has no first_number()
   struct Row {
     Owned<SeqId, SeqIdFree> id;
     bool minus;

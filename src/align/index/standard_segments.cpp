@@ -58,12 +58,8 @@ Owned<SeqId, SeqIdFree> AlnMgr2GetNthSeqIdPtrStdSeg(const SeqAlign* align, int32
 
 int32_t AlignMgr2GetFirstNForStdSeg(const SeqAlign* align, const SeqId* id) {
   const StdSeg* segment = first_segment(align);
-  int32_t row = 0;
-  for (const SeqId& other : each(segment ? segment->ids : nullptr)) {
-    ++row;
-    if (SeqIdComp(&other, id) == SEQID_COMP_SAME) return row;
-  }
-  return kNone;
+  const int32_t row = segment ? SeqIdOrderInList(id, segment->ids) : 0;
+  return row > 0 ? row : kNone;
 }
 
 Span AlnMgr2GetNthSeqRangeInSAStdSeg(const SeqAlign* align, int32_t row) {

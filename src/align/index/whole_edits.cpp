@@ -1,7 +1,6 @@
 #include "align/index/whole_edits.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -70,7 +69,7 @@ OwnedAlign one_of(const SeqAlign* align) {
 bool have_same_rows(const DenseSeg& a, const DenseSeg& b) {
   const SeqId *id = a.ids, *other = b.ids;
   for (; id && other; id = id->next, other = other->next) {
-    if (SeqIdComp(id, other) != SEQID_COMP_SAME) return false;
+    if (!SeqIdMatch(id, other)) return false;
   }
   return !id && !other;
 }
@@ -91,7 +90,7 @@ bool is_minus(const SeqAlign* align, int32_t row) {
 int32_t row_in(const SeqAlign* other, const SeqAlign* align, int32_t row) {
   const auto id = AlnMgr2GetNthSeqIdPtr(align, row);
   const auto same_row = AlnMgr2GetNthSeqIdPtr(other, row);
-  if (SeqIdComp(id.get(), same_row.get()) == SEQID_COMP_SAME) return row;
+  if (SeqIdMatch(id.get(), same_row.get())) return row;
   const int32_t found = AlnMgr2GetFirstNForSip(other, id.get());
   return found == kNone ? row : found;
 }

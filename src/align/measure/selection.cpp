@@ -139,8 +139,7 @@ SeqAlign* SeqAlignSameIdMerge(SeqAlign* aligns) {
   if (!aligns || !aligns->next) return aligns;
   const auto same_sequences = [](const SeqAlign& a, const SeqAlign& b) {
     for (const int16_t row : {0, 1}) {
-      const SeqId *x = SeqAlignId(&a, row), *y = SeqAlignId(&b, row);
-      if (!x || !y || SeqIdComp(x, y) != SEQID_COMP_SAME) return false;
+      if (!SeqIdMatch(SeqAlignId(&a, row), SeqAlignId(&b, row))) return false;
     }
     return true;
   };

@@ -27,7 +27,7 @@ struct RowRuns {
     width += run.width();
   }
   void fill(int32_t columns) {
-    add({.from = 0, .to = columns - width - 1, .is_gap = true, .text_style = TextStyle::kGap});
+    add({.from = 0, .to = columns - width - 1, .text_style = TextStyle::kGap});
   }
 };
 

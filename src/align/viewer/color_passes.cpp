@@ -82,7 +82,7 @@ void OVR_InitColourSAP(const OvrDisplayList& display, uint8_t layout, const Mark
     RowMarker marker(colors, row);
     for (const ParaG& paragraph : display.rows[row].paragraphs) {
       for (const MsaTxtDisp& run : paragraph.run_list) {
-        if (!run.is_gap) color_run(run, display.letters[row], &marker);
+        if (!run.is_gap()) color_run(run, display.letters[row], &marker);
       }
     }
   }

@@ -27,7 +27,7 @@ void print_row(const DisplayRow& row, size_t number, int32_t line_width, std::FI
     int32_t total = 0;
     for (const MsaTxtDisp& run : paragraph.run_list) {
       std::fprintf(file, "    (%4u): range(%7d..%7d) (%2d), Gap: %2d, Strand(%d)\n", ++place,
-                   run.from, run.to, run.width(), run.is_gap, run.strand);
+                   run.from, run.to, run.width(), run.is_gap(), run.strand);
       total += run.width();
     }
     std::fprintf(file, "            Total = %d.\n", total);
@@ -38,8 +38,7 @@ void print_row(const DisplayRow& row, size_t number, int32_t line_width, std::FI
 }  // namespace
 
 int32_t display_ParaG_content(const OvrDisplayList& display, int32_t line_width) {
-  constexpr int32_t kNarrow = 50, kUsualWidth = 70;
-  if (line_width <= kNarrow) line_width = kUsualWidth;
+  line_width = usable_line_width(line_width);
   if (display.rows.empty()) return line_width;
   std::FILE* own = std::fopen("zpgplist.txt", "w");
   for (size_t row = 0; row < display.rows.size(); ++row) {

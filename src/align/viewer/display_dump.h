@@ -8,7 +8,7 @@
 namespace quorl {
 
 // Writes into "zpgplist.txt" in the working directory, or to standard output when that can't be
-// opened. Gives the width that it takes for the blocks: 70 for widths up to 50.
+// opened. Gives the usable line width that the blocks have.
 int32_t display_ParaG_content(const OvrDisplayList& display, int32_t line_width);
 
 }  // namespace quorl

@@ -1,7 +1,6 @@
 #include "align/viewer/display_links.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "align/viewer/display_text.h"
 #include "objects/ids/seqid.h"

@@ -16,11 +16,10 @@ void add_aligned(SeqAlign* align, int32_t row, const ColumnStretch& stretch,
       .from_aln = stretch.place, .to_aln = stretch.place + stretch.width - 1, .row_num = row};
   while (AlnMgrGetNextAlnBit(align, &message)) {
     const RowPiece& piece = message.piece;
-    const bool is_gap = piece.kind != PieceKind::kResidues;
+    const bool has_residues = piece.kind == PieceKind::kResidues;
     runs->push_back({.from = piece.from,
                      .to = piece.to,
-                     .is_gap = is_gap,
-                     .text_style = is_gap ? TextStyle::kGap : TextStyle::kResidues,
+                     .text_style = has_residues ? TextStyle::kResidues : TextStyle::kGap,
                      .strand = piece.strand});
   }
 }
@@ -45,7 +44,7 @@ void OVR_BuildTailDescriptor(SeqAlign* align, ColumnStretch::Kind kind,
 }
 
 MsaTxtDisp gap_run(int32_t width, TextStyle style) {
-  return {.from = 0, .to = width - 1, .is_gap = true, .is_unaligned = true, .text_style = style};
+  return {.from = 0, .to = width - 1, .is_unaligned = true, .text_style = style};
 }
 
 }  // namespace
@@ -143,8 +142,7 @@ void OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_
 
 bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
                                 const OvrDispStyles& styles, const DisplayColumns& columns) {
-  constexpr int32_t kNarrow = 50, kUsualWidth = 70;
-  if (line_width <= kNarrow) line_width = kUsualWidth;
+  line_width = usable_line_width(line_width);
   if (AlnMgrCheckAlignForParent(align) == Indexed::kNot) return false;
   // Parents may have tails, too; a page of an alignment in one block has only its columns.
   const bool is_whole_parent = parent_index(align) && columns.first <= 0 && columns.last < 0;

@@ -40,8 +40,10 @@ struct DisplayColumns {
   bool one_column_regions = false;  // regions without residues still have a column
 };
 
-// Lays out an alignment in blocks of `line_width`, but 70 for widths up to 50. False when it can't
-// be indexed.
+// Blocks that would be too narrow get the usual width.
+constexpr int32_t usable_line_width(int32_t wanted) { return wanted <= 50 ? 70 : wanted; }
+
+// Lays out an alignment in blocks of a usable width. False when it can't be indexed.
 bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
                                 const OvrDispStyles& styles, const DisplayColumns& columns = {});
 

@@ -6,7 +6,7 @@ namespace quorl {
 
 MsaTxtDisp MsaTxtDisp::part(int32_t column, int32_t columns) const {
   MsaTxtDisp run = *this;
-  if (!is_gap && strand == STRAND_MINUS) {
+  if (!is_gap() && strand == STRAND_MINUS) {
     run.to = to - column;
     run.from = run.to - columns + 1;
   } else {
@@ -19,7 +19,7 @@ MsaTxtDisp MsaTxtDisp::part(int32_t column, int32_t columns) const {
 Span ZENTIK_ComputeBspCoordRangeinPGP(const ParaG& paragraph) {
   Span range;
   for (const MsaTxtDisp& run : paragraph.run_list) {
-    if (!run.is_gap) range.extend({run.from, run.to});
+    if (!run.is_gap()) range.extend({run.from, run.to});
   }
   return range;
 }

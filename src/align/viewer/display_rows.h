@@ -21,10 +21,10 @@ enum class TextStyle : uint8_t {
 
 struct MsaTxtDisp {
   int32_t from = 0, to = -1;  // positions of residues, columns of a gap; from <= to on both strands
-  bool is_gap = false;
   bool is_unaligned = false;  // lies in an unaligned region
   TextStyle text_style = TextStyle::kResidues;
   uint8_t strand = STRAND_UNKNOWN;
+  bool is_gap() const { return text_style != TextStyle::kResidues; }
   int32_t width() const { return to - from + 1; }
   // So many columns of it, counted from its first one.
   MsaTxtDisp part(int32_t column, int32_t columns) const;

@@ -157,7 +157,7 @@ class DisplayPrinter {
       auto letter = letters->begin();
       for (const MsaTxtDisp& run : row.paragraphs[number].run_list) {
         const auto end = letter + run.width();
-        if (run.is_gap || run.is_unaligned) std::transform(letter, end, letter, to_lower);
+        if (run.is_gap() || run.is_unaligned) std::transform(letter, end, letter, to_lower);
         letter = end;
       }
     }

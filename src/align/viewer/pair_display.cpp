@@ -12,15 +12,13 @@ namespace quorl {
 
 namespace {
 
-constexpr std::array kRows = {0, 1};
-
 class PairLayout {
  public:
   // False for a part that is of another kind or doesn't lie behind the one before.
   bool add(const SeqAlign& part) {
     if (part.segtype != SEGS_DENSEG || !part.segs) return false;
     const DenseTable table{*static_cast<const DenseSeg*>(part.segs)};
-    return table.rows == int(kRows.size()) && add_unaligned(table) && add_aligned(table);
+    return table.rows == 2 && add_unaligned(table) && add_aligned(table);
   }
   const std::vector<MsaTxtDisp>& runs(int row) const { return runs_[row]; }
 
@@ -29,7 +27,7 @@ class PairLayout {
   bool add_unaligned(const DenseTable& next) {
     std::array<Span, 2> residues;
     int32_t width = 0;
-    for (const int row : kRows) {
+    for (const int row : {0, 1}) {
       int segment = 0;
       while (segment < next.dense.numseg && !next.has_letters(segment, row)) ++segment;
       if (segment == next.dense.numseg) return false;
@@ -40,7 +38,7 @@ class PairLayout {
       width = std::max(width, residues[row].length());
     }
     if (width == 0) return true;
-    for (const int row : kRows) {
+    for (const int row : {0, 1}) {
       const auto unaligned = UAMgrInitBitList(residues[row], STRAND_PLUS, width, Justify::kLeft);
       runs_[row].insert(runs_[row].end(), unaligned.begin(), unaligned.end());
     }
@@ -48,18 +46,17 @@ class PairLayout {
   }
 
   bool add_aligned(const DenseTable& table) {
-    for (const int row : kRows) {
+    for (const int row : {0, 1}) {
       runs_[row].reserve(runs_[row].size() + size_t(table.dense.numseg));
       for (int segment = 0; segment < table.dense.numseg; ++segment) {
         const AlignPiece piece = table.piece(segment, row);
         if (piece.strand == STRAND_MINUS || piece.length() <= 0) return false;
-        const bool is_gap = !table.has_letters(segment, row);
+        const bool has_residues = table.has_letters(segment, row);
         runs_[row].push_back({.from = piece.start,
                               .to = piece.stop,
-                              .is_gap = is_gap,
-                              .text_style = is_gap ? TextStyle::kGap : TextStyle::kResidues,
+                              .text_style = has_residues ? TextStyle::kResidues : TextStyle::kGap,
                               .strand = STRAND_PLUS});
-        if (!is_gap) last_[row] = piece.stop;
+        if (has_residues) last_[row] = piece.stop;
       }
     }
     return true;
@@ -79,7 +76,7 @@ bool lay_out_pair(const SeqAlign& align, int32_t line_width, OvrDisplayList* dis
     if (!layout.add(*part)) return false;
   }
   const SeqId* id = first ? static_cast<const DenseSeg*>(first->segs)->ids : nullptr;
-  for (const int row : kRows) {
+  for (const int row : {0, 1}) {
     if (!id) return false;
     display->rows.push_back({Owned<SeqId, SeqIdFree>(SeqIdDup(id)),
                              cut_into_paragraphs(layout.runs(row), line_width, 0)});

@@ -6,8 +6,6 @@ namespace quorl {
 
 namespace {
 
-bool has_residues(const MsaTxtDisp& run) { return run.text_style == TextStyle::kResidues; }
-
 size_t columns_of(const ParaG& paragraph) {
   return size_t(paragraph.last_letter - paragraph.first_letter + 1);
 }
@@ -22,7 +20,7 @@ int32_t column_in_range(const std::vector<ParaG>& paragraphs, int32_t a, int32_t
     for (const MsaTxtDisp& run : paragraph.run_list) {
       const int32_t from = std::max(run.from, std::min(a, b));
       const int32_t to = std::min(run.to, std::max(a, b));
-      if (has_residues(run) && from <= to) {
+      if (!run.is_gap() && from <= to) {
         const int32_t position = better(from, to) ? from : to;
         if (best == kNoPosition || !better(best, position)) {
           best = position;
@@ -49,7 +47,7 @@ std::vector<ParaG> cut_into_paragraphs(const std::vector<MsaTxtDisp>& runs, int3
       }
       const int32_t columns = std::min(run.width(), left);
       MsaTxtDisp part = run.part(0, columns);
-      if (part.is_gap) {  // gaps name their columns
+      if (part.is_gap()) {  // gaps name their columns
         part.from = column;
         part.to = column + columns - 1;
       }
@@ -76,7 +74,7 @@ std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& l
   std::string text;
   text.reserve(columns_of(paragraph));
   for (const MsaTxtDisp& run : paragraph.run_list) {
-    if (!run.is_gap) {
+    if (!run.is_gap()) {
       letters.add(run.from, run.to, run.strand, &text);
       continue;
     }
@@ -93,7 +91,7 @@ std::vector<int32_t> positions_of(const ParaG& paragraph) {
   positions.reserve(columns_of(paragraph));
   for (const MsaTxtDisp& run : paragraph.run_list) {
     for (int32_t i = 0; i < run.width(); ++i) {
-      positions.push_back(!has_residues(run)           ? kNoPosition
+      positions.push_back(run.is_gap()                 ? kNoPosition
                           : run.strand == STRAND_MINUS ? run.to - i
                                                        : run.from + i);
     }
@@ -106,7 +104,7 @@ int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column, bo
   if (offset < 0) return kNoPosition;
   for (const MsaTxtDisp& run : paragraph.run_list) {
     if (offset < run.width()) {
-      if (!has_residues(run)) return kNoPosition;
+      if (run.is_gap()) return kNoPosition;
       if (is_unaligned) *is_unaligned = run.is_unaligned;
       return run.strand == STRAND_MINUS ? run.to - offset : run.from + offset;
     }

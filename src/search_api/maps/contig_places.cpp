@@ -1,7 +1,6 @@
 #include "search_api/maps/contig_places.h"
 
 #include <algorithm>
-#include <utility>
 #include <vector>
 
 #include "objects/alignment.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
-#include <utility>
 
 #include "objects/annotation.h"
 #include "objects/citation/publication.h"

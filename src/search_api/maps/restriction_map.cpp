@@ -7,6 +7,7 @@
 #include "objects/features/gene_rna_protein.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/location_parts.h"
@@ -43,18 +44,12 @@ SeqFeat** find_enzyme(Bioseq* map, const char* name) {
 }
 
 SeqFeat* new_enzyme(const char* name, const SeqId* id) {
-  auto* site = new_record<RsiteRef>();
-  site->choice = RSITE_STR;
-  site->data.pointer_value = Qel_StringSave(name);
   PackSeqPnt* points = PackSeqPntNew();
   points->id = SeqIdDup(id);
-  auto* location = new_record<SeqLoc>();
-  location->choice = SEQLOC_PACKED_PNT;
-  location->data.pointer_value = points;
   SeqFeat* feature = SeqFeatNew();
   feature->data.choice = SEQFEAT_RSITE;
-  feature->data.value.pointer_value = site;
-  feature->location = location;
+  feature->data.value.pointer_value = ValNodeAddPointer(nullptr, RSITE_STR, Qel_StringSave(name));
+  feature->location = ValNodeAddPointer(nullptr, SEQLOC_PACKED_PNT, points);
   return feature;
 }
 

@@ -4,6 +4,7 @@
 
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
+#include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 
@@ -40,20 +41,14 @@ SeqId* vq_id_make(const char* name, const char* accession) {
   TextSeqId* text = TextSeqIdNew();
   if (is_name(name)) text->name = Qel_StringSave(name);
   if (is_name(accession)) text->accession = Qel_StringSave(accession);
-  auto* id = new_record<SeqId>();
-  id->choice = SEQID_MARDECK;
-  id->data.pointer_value = text;
-  return id;
+  return ValNodeAddPointer(nullptr, SEQID_MARDECK, text);
 }
 
 SeqId* general_id_make(const char* tag, const char* database) {
   Dbtag* general = DbtagNew();
   general->db = Qel_StringSave(database);
   general->tag = new_text_id(tag);
-  auto* id = new_record<SeqId>();
-  id->choice = SEQID_GENERAL;
-  id->data.pointer_value = general;
-  return id;
+  return ValNodeAddPointer(nullptr, SEQID_GENERAL, general);
 }
 
 const SeqId* find_sip(const SeqId* ids) { return SeqIdSelect(ids, kDisplayRanks, kSeqIdKinds); }

@@ -12,6 +12,9 @@ using DisplayMatrix = std::array<std::array<int32_t, 128>, 128>;
 
 // BLOSUM62 with the rows of B, Z and X as they were published.
 const DisplayMatrix& load_default_matrix();
+// A built-in matrix as searches use it; null for a name that is not built in.
+const DisplayMatrix* display_matrix(const char* name);
+
 // What a profile has in place of a matrix: scores for each position of its query.
 class PositionScores {
  public:
@@ -23,8 +26,5 @@ class PositionScores {
  private:
   std::span<const int32_t* const> rows_;
 };
-
-// A built-in matrix as searches use it; null for a name that is not built in.
-const DisplayMatrix* display_matrix(const char* name);
 
 }  // namespace quorl

@@ -1,7 +1,6 @@
 #include "search_api/report/report_driver.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cstring>
 #include <deque>
@@ -125,7 +124,7 @@ class QueryMasks {
   // They come first in `*from`, which is in the queries' order, and are left out of it.
   QueryMasks(const ValNode** from, const SeqId* query) {
     auto is_of_query = [query](const ValNode& mask) {
-      return SeqIdComp(SeqLocId(record_of<SeqLoc>(&mask)), query) == SEQID_COMP_SAME;
+      return SeqIdMatch(SeqLocId(record_of<SeqLoc>(&mask)), query);
     };
     if (!*from || !is_of_query(**from)) return;
     first_ = *from;

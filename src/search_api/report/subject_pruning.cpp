@@ -6,8 +6,7 @@
 namespace quorl {
 
 bool same_subject(const SeqAlign* align, const SeqAlign* next) {
-  return SeqIdComp(TxGetSubjectIdFromSeqAlign(align), TxGetSubjectIdFromSeqAlign(next)) ==
-         SEQID_COMP_SAME;
+  return SeqIdMatch(TxGetSubjectIdFromSeqAlign(align), TxGetSubjectIdFromSeqAlign(next));
 }
 
 QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count) {
@@ -25,7 +24,7 @@ QuorlPruneSapStruct first_query(SeqAlign* chain) {
   QuorlPruneSapStruct first;
   const SeqId* query = TxGetQueryIdFromSeqAlign(chain);
   const auto is_other = [query](const SeqAlign* next) {
-    return SeqIdComp(query, TxGetQueryIdFromSeqAlign(next)) != SEQID_COMP_SAME;
+    return !SeqIdMatch(query, TxGetQueryIdFromSeqAlign(next));
   };
   while (chain->next && !is_other(chain->next)) chain = chain->next;
   if (chain->next) first.end_behind(chain);

@@ -18,6 +18,7 @@ inline constexpr int16_t kStatusNoIdealStatistics = 100;
 inline constexpr int16_t kStatusCompositionNotSupported = 101;
 inline constexpr int16_t kStatusNoValidContext = 102;
 inline constexpr int16_t kStatusInterrupted = 103;
+inline constexpr int16_t kStatusDamagedProfiles = 104;
 inline constexpr int16_t kStatusOptionNotForProgram = 201;
 inline constexpr int16_t kStatusInvalidOptionValue = 202;
 

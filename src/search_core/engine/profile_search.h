@@ -36,8 +36,6 @@ struct ProfileSearch {
   int32_t thread_count;
 };
 
-inline constexpr int16_t kStatusDamagedProfiles = 104;  // beside those of options.h
-
 // Writes the HSPs of all queries to the stream. 0 or a failure status.
 int16_t search_profiles(const ProfileSearch& search);
 

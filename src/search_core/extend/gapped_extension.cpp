@@ -9,7 +9,6 @@
 #include "runtime/threads/workers.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/parameters.h"
-#include "search_core/engine/profile_search.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/diagonals.h"

@@ -276,7 +276,7 @@ TEST(MergedBlocks, OfManyAlignmentsAreThoseOfOneAfterTheOther) {
       const std::vector<SegmentTable::Cell> last(table.segment(0).begin(), table.segment(0).end());
       std::vector<SegmentTable::Cell> all;
       for (const auto& cell : last) {
-        all.push_back({cell.strand == STRAND_MINUS ? 5000 : 10, cell.strand});
+        all.push_back({cell.strand == STRAND_MINUS ? 2200 : 1900, cell.strand});
       }
       table.insert(0, 5, all);
       SeqAlign* align = aligns.append(align_of(table));
@@ -296,9 +296,9 @@ TEST(MergedBlocks, OfManyAlignmentsAreThoseOfOneAfterTheOther) {
     ASSERT_NE(merged, nullptr);
     EXPECT_EQ(columns_of(merged.get()), columns_of(blocks));
     const Owned<SeqId, SeqIdSetFree> ids(GetSeqIdList(blocks));
-    EXPECT_TRUE(std::ranges::equal(
-        each(static_cast<DenseSeg*>(merged->segs)->ids), each(ids.get()),
-        [](const SeqId& a, const SeqId& b) { return SeqIdComp(&a, &b) == SEQID_COMP_SAME; }));
+    EXPECT_TRUE(
+        std::ranges::equal(each(static_cast<DenseSeg*>(merged->segs)->ids), each(ids.get()),
+                           [](const SeqId& a, const SeqId& b) { return SeqIdMatch(&a, &b); }));
   }
 }
 

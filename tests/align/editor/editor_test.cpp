@@ -25,7 +25,6 @@ OvrDisplayList display_of(const std::string& columns, const std::vector<std::str
       const int32_t place = is_gap ? int32_t(i) : position++;
       paragraph.run_list.push_back({.from = place,
                                     .to = place,
-                                    .is_gap = is_gap,
                                     .is_unaligned = columns[i] != '=',
                                     .text_style = is_gap ? TextStyle::kGap : TextStyle::kResidues,
                                     .strand = STRAND_PLUS});

@@ -111,7 +111,7 @@ TEST(Display, PlacesResiduesInTheirRegion) {
     std::string text;
     for (const MsaTxtDisp& run : runs) {
       for (int32_t i = 0; i < run.width(); ++i) {
-        text += run.is_gap                   ? '~'
+        text += run.is_gap()                 ? '~'
                 : run.strand == STRAND_MINUS ? char('0' + run.to - i)
                                              : char('0' + run.from + i);
       }
@@ -131,11 +131,10 @@ class DisplayDump : public InTestDirectory {};
 TEST_F(DisplayDump, ListsTheRunsOfEachRow) {
   const OwnedEntry entry = make_sequence("lcl|dumped", "ACGTACGT");
   OvrDisplayList display;
-  display.rows.push_back(
-      {Owned<SeqId, SeqIdFree>(SeqIdParse("lcl|dumped")),
-       cut_into_paragraphs({{.from = 0, .to = 3, .strand = STRAND_PLUS},
-                            {.from = 0, .to = 1, .is_gap = true, .text_style = TextStyle::kGap}},
-                           5, 0)});
+  display.rows.push_back({Owned<SeqId, SeqIdFree>(SeqIdParse("lcl|dumped")),
+                          cut_into_paragraphs({{.from = 0, .to = 3, .strand = STRAND_PLUS},
+                                               {.from = 0, .to = 1, .text_style = TextStyle::kGap}},
+                                              5, 0)});
   EXPECT_EQ(display_ParaG_content(display, 50), 70);
   EXPECT_EQ(read("zpgplist.txt"),
             "[    0] dumped , size: 8, IsAA :0 \n"

@@ -82,13 +82,19 @@ TEST_F(DiscontinuousPairs, StopAtASubjectThatIsNotThere) {
   });
 }
 
-TEST(DiscontinuousNucleotides, HaveBarsBetweenEqualLetters) {
+// The display of ACGTACGTAC against another nucleotide.
+std::string nucleotides(const char* letters, SeqAlign* aligned) {
+  const OwnedAlign align(aligned);
   const OwnedEntry query = make_sequence("lcl|query", "ACGTACGTAC"),
-                   subject = make_sequence("lcl|subject", "ACGAACGTAC");
-  const OwnedAlign align(make_dense({"query", "subject"}, {0, 0}, {10}, {1, 1}));
-  const std::string text = printed([&](std::FILE* file) {
+                   subject = make_sequence("lcl|subject", letters);
+  return printed([&](std::FILE* file) {
     EXPECT_TRUE(OVR_DisplayQuorlPairList(align.get(), nullptr, file, true, 0, kTextView));
   });
+}
+
+TEST(DiscontinuousNucleotides, HaveBarsBetweenEqualLetters) {
+  const std::string text =
+      nucleotides("ACGAACGTAC", make_dense({"query", "subject"}, {0, 0}, {10}, {1, 1}));
   EXPECT_TRUE(
       text.ends_with("Query:  1   ACGTACGTAC  10\n"
                      "            ||| ||||||\n"
@@ -97,13 +103,9 @@ TEST(DiscontinuousNucleotides, HaveBarsBetweenEqualLetters) {
 }
 
 TEST(DiscontinuousNucleotides, AreReadOnTheirStrand) {
-  const OwnedEntry query = make_sequence("lcl|query", "ACGTACGTAC"),
-                   subject = make_sequence("lcl|subject", "GTACTACGT");
-  const OwnedAlign align(
+  const std::string text = nucleotides(
+      "GTACTACGT",
       make_dense({"query", "subject"}, {0, 4, 5, -1, 6, 0}, {5, 1, 4}, {1, 2, 1, 2, 1, 2}));
-  const std::string text = printed([&](std::FILE* file) {
-    EXPECT_TRUE(OVR_DisplayQuorlPairList(align.get(), nullptr, file, true, 0, kTextView));
-  });
   EXPECT_TRUE(
       text.ends_with("Query:  1   ACGTAcGTAC  10\n"
                      "            ||||| ||||\n"
