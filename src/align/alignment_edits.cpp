@@ -13,6 +13,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "runtime/asn/stream_copy.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/record.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/records/align_pieces.h"
@@ -117,19 +118,12 @@ SeqAlign* SeqAlignListDup(const SeqAlign* aligns) {
 }
 
 SeqAlign* SeqAlignBioseqDeleteById(SeqAlign* aligns, const SeqId* id) {
-  for (SeqAlign** link = &aligns; *link;) {
-    SeqAlign* align = *link;
-    const bool has_it = SeqIdOrderInBioseqIdList(id, SeqIdPtrFromSeqAlign(align)) > 0;
-    const bool is_dense = align->segtype == SEGS_DENSEG;
-    const bool goes = has_it && (align->segtype == SEGS_DENDIAG || align->dim == 2 ||
-                                 (is_dense && !remove_rows(align, id)));
-    if (!goes) {
-      link = &align->next;
-      continue;
-    }
-    *link = std::exchange(align->next, nullptr);
-    SeqAlignFree(align);
-  }
+  const auto is_lost = [id](SeqAlign& align) {
+    if (SeqIdOrderInBioseqIdList(id, SeqIdPtrFromSeqAlign(&align)) <= 0) return false;
+    return align.segtype == SEGS_DENDIAG || align.dim == 2 ||
+           (align.segtype == SEGS_DENSEG && !remove_rows(&align, id));
+  };
+  free_where(&aligns, is_lost, SeqAlignFree);
   return aligns;
 }
 

@@ -1,6 +1,5 @@
 #include "objects/general.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <ctime>
 

@@ -1,6 +1,5 @@
 #include "objmgr/selection.h"
 
-#include <algorithm>
 #include <utility>
 #include <vector>
 

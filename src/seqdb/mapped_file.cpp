@@ -6,9 +6,8 @@
 #include <mutex>
 #include <tuple>
 
-#include "runtime/files/files.h"
 #include "runtime/files/mapped_file.h"
-#include "runtime/record.h"
+#include "runtime/files/owned_file.h"
 
 namespace quorl {
 
@@ -20,7 +19,7 @@ MFILE open_file(const std::string& path) {
     return {{start, static_cast<size_t>(map->file_size)},
             std::shared_ptr<const void>(map, [map](const void*) { Qel_MemMapFini(map); })};
   }
-  const Owned<std::FILE, Qel_FileClose> file(std::fopen(path.c_str(), "rb"));
+  const OwnedFile file(std::fopen(path.c_str(), "rb"));
   const auto content = file ? read_stream(file.get()) : nullptr;
   if (!content) return {};
   return {{reinterpret_cast<const uint8_t*>(content->data()), content->size()}, content};

@@ -10,6 +10,7 @@
 #include "objects/sequence.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "runtime/text/number_text.h"
@@ -289,7 +290,7 @@ int fetch_entries(const SeqdbfetchRequest& request, ReadDBFILE* reader, Printer&
   if (request.ids) {
     text = request.ids;
   } else if (request.id_file) {
-    const Owned<std::FILE, Qel_FileClose> file(Qel_FileOpen(request.id_file, "r"));
+    const OwnedFile file(Qel_FileOpen(request.id_file, "r"));
     const auto content = file ? read_stream(file.get()) : nullptr;
     if (!content) {
       post_error("seqdbfetch", SEV_ERROR, 0, 0, "ERROR: Could not open %s", request.id_file);

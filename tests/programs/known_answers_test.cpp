@@ -38,7 +38,7 @@ class KnownAnswers : public ProgramTest, public testing::WithParamInterface<Sear
 
 TEST_P(KnownAnswers, ToTheLastDigit) {
   const Search& search = GetParam();
-  const auto examples = std::filesystem::path(__FILE__).parent_path() / "../../examples";
+  const std::filesystem::path examples = QUORL_SOURCE_DIR "/examples";
   for (const std::string& file : {search.database, search.queries}) {
     std::filesystem::copy_file(examples / file, file);
   }

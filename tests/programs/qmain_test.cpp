@@ -546,8 +546,12 @@ TEST_F(Qmain, FailsWithAMessage) {
     EXPECT_TRUE(contains(outcome.err, message)) << options << ": " << outcome.err;
     EXPECT_EQ(outcome.out, "") << options;
   }
-  run("(sleep 0.1; qmain -p quorlp -d prot -i prot.q; echo $? > status) | true");
+  // The search begins when nobody reads any more.
+  const Outcome unread =
+      run("(trap '' PIPE; while env echo; do :; done; "
+          "qmain -p quorlp -d prot -i prot.q; echo $? >status) | true");
   EXPECT_NE(read("status"), "0\n");
+  EXPECT_TRUE(contains(unread.err, "File write error")) << unread.err;
   write("empty.fa", "");
   EXPECT_EQ(run("qmain -p quorlp -d prot -i empty.fa").status, 0);
 }

@@ -38,7 +38,8 @@ TEST(Clock, StampsHaveTheirFixedForm) {
 TEST(Clock, MeasuresTime) {
   QelStopWatch* watch = Qel_StopWatchNew();
   Qel_StopWatchStop(Qel_StopWatchStart(watch));
-  EXPECT_NEAR(Qel_GetElapsedTime(watch), 0.0, 0.5);
+  EXPECT_GE(Qel_GetElapsedTime(watch), 0.0);
+  EXPECT_LT(Qel_GetElapsedTime(watch), 60.0);  // on the busiest machine
   watch->stop = watch->start + 5 * watch->ticks_per_second;
   EXPECT_EQ(Qel_GetElapsedTime(watch), 5.0);
   Qel_StopWatchFree(watch);

@@ -4,6 +4,7 @@
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
 #include "objects/genetic_code.h"
+#include "runtime/files/printed.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/records/coding_regions.h"
@@ -285,13 +286,8 @@ TEST(DisplayRows, BeginWithLabelStrandAndPosition) {
   row.clear();
   print_label_to_buffer_all_ex(&row, "db:s", -1, STRAND_PLUS, true, false, 4, 3, false, false);
   EXPECT_EQ(row, "db:s    ");
-  std::FILE* file = std::tmpfile();
-  print_label(file, "seq1", 15, STRAND_MINUS, false);
-  std::rewind(file);
-  char line[80] = "";
-  EXPECT_EQ(std::fread(line, 1, sizeof line - 1, file), 23u);
-  EXPECT_STREQ(line, "seq1       < 15        ");
-  std::fclose(file);
+  EXPECT_EQ(printed([](std::FILE* file) { print_label(file, "seq1", 15, STRAND_MINUS, false); }),
+            "seq1       < 15        ");
 }
 
 TEST(TransferRnas, NameTheirCodonsTogether) {

@@ -16,6 +16,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/errors/messages.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/record.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
@@ -137,16 +138,11 @@ void cut_product(SeqFeat* copy, const Span& bases, int32_t skipped, int32_t prot
 }
 
 void map_code_breaks(const RowMap& map, CdRegion* region, bool one_interval) {
-  for (CodeBreak** link = &region->code_break; *link;) {
-    CodeBreak* exception = *link;
-    map.replace(&exception->loc, one_interval);
-    if (exception->loc) {
-      link = &exception->next;
-      continue;
-    }
-    *link = std::exchange(exception->next, nullptr);
-    CodeBreakFree(exception);
-  }
+  const auto is_lost = [&](CodeBreak& exception) {
+    map.replace(&exception.loc, one_interval);
+    return !exception.loc;
+  };
+  free_where(&region->code_break, is_lost, CodeBreakFree);
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 
 #include "apps/domdbmake/database_files.h"
 #include "apps/domdbmake/scoremat_profile.h"
-#include "objects/entry.h"
 #include "objects/residue_codes.h"
 #include "objects/score_matrix.h"
 #include "objects/sequence.h"

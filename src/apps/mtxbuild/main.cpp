@@ -1,6 +1,5 @@
 // mtxbuild: makes a matrix library from the checkpoints of iterated searches and their queries.
 #include <algorithm>
-#include <iterator>
 #include <optional>
 #include <string>
 #include <vector>
@@ -18,7 +17,7 @@
 #include "runtime/files/files.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
-#include "runtime/settings/data_directory.h"
+#include "search_api/program_start.h"
 #include "search_core/stats/alphabet.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -113,11 +112,8 @@ void save_profile(const LibraryProfile& profile, const std::string& path,
 }  // namespace
 
 int16_t Qel_Main() {
-  if (!Qel_GetArgs("mtxbuildrices", std::size(options), options)) return 1;
-  if (!SeqEntryLoad()) return 1;
-  UseLocalAsnloadDataAndErrMsg();
+  if (!start_program("mtxbuildrices", options)) return 1;
   ErrSetLogLevel(SEV_WARNING);
-  ErrSetMessageLevel(SEV_WARNING);  // they say why a checkpoint is refused
   if (options[kHelp].intvalue) {
     PROFSCANPrintHelp(false, 80, "mtxbuild", stdout);
     return 1;

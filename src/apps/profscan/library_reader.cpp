@@ -10,7 +10,6 @@
 #include <string_view>
 
 #include "legacy_engine/profile_library/profile_database.h"
-#include "runtime/files/files.h"
 #include "runtime/threads/workers.h"
 #include "search_core/stats/valid_scores.h"
 

@@ -1,6 +1,5 @@
 // profscan: searches a matrix library for the profiles that a protein fits.
 #include <algorithm>
-#include <iterator>
 #include <optional>
 #include <string>
 #include <vector>
@@ -27,7 +26,6 @@
 #include "runtime/process_main.h"
 #include "runtime/record.h"
 #include "runtime/settings/arguments.h"
-#include "runtime/settings/data_directory.h"
 #include "runtime/text/text.h"
 #include "search_api/program_start.h"
 #include "search_api/query_reader.h"
@@ -244,10 +242,7 @@ void scan(Bioseq* protein, const QUORL_OptionsBlk& options, const MatrixLibraryN
 }  // namespace
 
 int16_t Qel_Main() {
-  if (!Qel_GetArgs("profscan", std::size(myargs), myargs)) return 1;
-  if (!SeqEntryLoad()) return 1;
-  UseLocalAsnloadDataAndErrMsg();
-  ErrSetMessageLevel(SEV_WARNING);  // they say why options are refused
+  if (!start_program("profscan", myargs)) return 1;
   if (integer(kArgHelp)) {
     PROFSCANPrintHelp(false, 90, "profscan", stdout);
     return 1;

@@ -4,7 +4,6 @@
 
 #include "apps/qgreedy/greedy_arguments.h"
 #include "legacy_engine/front/option_text.h"
-#include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 #include "search_api/query_range.h"
 #include "search_api/search_options.h"

@@ -310,6 +310,7 @@ class LegacyRun {
                  "Out-of-frame option selected, Expect values are only approximate and calculated "
                  "not assuming out-of-frame alignments");
     }
+    const QuorlTickCallback tick = report_.begin_search(batch && batch->is_scanned());
     std::unique_ptr<QuorlOtherReturns> returns;
     QuorlErrorList errors;
     const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
@@ -320,7 +321,7 @@ class LegacyRun {
                                 .reader = database_.get(),
                                 .allowed = {},
                                 .batch = batch},
-                               options_.get(), &returns, &errors, {report_.begin_search(), {}}));
+                               options_.get(), &returns, &errors, {tick, {}}));
     (has_errors(errors) ? any_refused_ : any_searched_) = true;
     QuorlErrorPrint(errors);
     QuorlDeleteUserErrorString(name);

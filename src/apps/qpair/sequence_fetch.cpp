@@ -6,7 +6,6 @@
 
 #include "apps/qpair/pair_arguments.h"
 #include "net/remote_fetch.h"
-#include "objects/entry.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
@@ -95,11 +94,7 @@ SeqEntry* BioseqFromAccession(const char* text, bool is_nucleotide) {
                                     : " is a nucleotide sequence, program requires protein"));
     return nullptr;
   }
-  SeqEntry* entry = SeqEntryNew();
-  entry->choice = ENTRY_SEQ;
-  entry->data.pointer_value = sequence.release();
-  SeqMgrLinkSeqEntry(entry, 0, nullptr);
-  return entry;
+  return new_entry_of(sequence.release());
 }
 
 }  // namespace quorl

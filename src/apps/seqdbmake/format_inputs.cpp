@@ -109,7 +109,6 @@ int16_t add_members(SDMWriter* writer, const SDMOptions& options, const std::str
 }
 
 int16_t add_asn(SDMWriter* writer, const SDMOptions& options, const std::string& path) {
-  SeqEntryLoad();
   AsnModule* modules = AsnAllModPtr();
   if (!modules) {
     Qel_ErrLogPrintf("Could not load ASN.1 modules.\n");

@@ -29,6 +29,7 @@ class QueryBatch {
   std::unique_ptr<QuorlSearchBlk> next(const EngineQuery& what, QUORL_OptionsBlk* options);
   // Takes that search over the database, and with the first one all others.
   void scan(QuorlSearchBlk* search);
+  bool is_scanned() const { return is_scanned_; }
 
  private:
   struct Query {

@@ -137,6 +137,18 @@ bool read_residues(FastaInput& input, ResidueReader& residues, const FastaReadRe
   return true;
 }
 
+// For callers whose prefix and counter make names that no loaded sequence has.
+SeqEntry* read_for_database(FastaInput& input, bool nucleotide, char** removed, bool parse_ids,
+                            const char* prefix, int32_t* counter, SeqLoc** lower_case) {
+  return FastaToSeqEntryInternalExEx(input,
+                                     {.nucleotide = nucleotide,
+                                      .parse_ids = parse_ids,
+                                      .trusted_ids = true,
+                                      .prefix = prefix,
+                                      .counter = counter},
+                                     {.removed = removed, .lower_case = lower_case});
+}
+
 }  // namespace
 
 FastaDefinition split_definition(std::string_view text, bool parse_ids) {
@@ -232,13 +244,7 @@ SeqEntry* FastaToSeqEntry(std::FILE* file, bool nucleotide) {
 SeqEntry* FastaToSeqEntryForDb(std::FILE* file, bool nucleotide, char** removed, bool parse_ids,
                                const char* prefix, int32_t* counter, SeqLoc** lower_case) {
   FastaInput input{.file = file};
-  return FastaToSeqEntryInternalExEx(input,
-                                     {.nucleotide = nucleotide,
-                                      .parse_ids = parse_ids,
-                                      .trusted_ids = true,
-                                      .prefix = prefix,
-                                      .counter = counter},
-                                     {.removed = removed, .lower_case = lower_case});
+  return read_for_database(input, nucleotide, removed, parse_ids, prefix, counter, lower_case);
 }
 
 SeqEntry* FastaToSeqBuffEx(const char* text, const char** next, bool nucleotide, char** removed,
@@ -257,13 +263,8 @@ SeqEntry* FastaToSeqBuffForDb(const char* text, const char** next, bool nucleoti
                               bool parse_ids, const char* prefix, int32_t* counter,
                               SeqLoc** lower_case) {
   FastaInput input{.text = text};
-  SeqEntry* entry = FastaToSeqEntryInternalExEx(input,
-                                                {.nucleotide = nucleotide,
-                                                 .parse_ids = parse_ids,
-                                                 .trusted_ids = true,
-                                                 .prefix = prefix,
-                                                 .counter = counter},
-                                                {.removed = removed, .lower_case = lower_case});
+  SeqEntry* entry =
+      read_for_database(input, nucleotide, removed, parse_ids, prefix, counter, lower_case);
   *next = input.text;
   return entry;
 }

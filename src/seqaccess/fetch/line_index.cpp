@@ -11,11 +11,16 @@
 
 namespace quorl {
 
+namespace {
+
+// Below 0, 0 or above it, like strcmp.
 int compare_ids(std::string_view a, std::string_view b) {
   const auto [at, other] = std::ranges::mismatch(a, b, {}, to_upper, to_upper);
   if (at == a.end() || other == b.end()) return (at != a.end()) - (other != b.end());
   return to_upper(*at) - to_upper(*other);
 }
+
+}  // namespace
 
 bool is_sorted(std::span<const IndexedId> index) {
   return std::ranges::adjacent_find(index, [](const IndexedId& a, const IndexedId& b) {

@@ -21,9 +21,9 @@ struct IndexedId {
   int32_t file;    // number of the data file, where an index serves several
 };
 
-int compare_ids(std::string_view a, std::string_view b);  // below 0, 0 or above it, like strcmp
-bool is_sorted(std::span<const IndexedId> index);         // and without doubles
-void sort_index(std::vector<IndexedId>* index);           // of equal ones the first stays
+// In order of their identifiers, whatever the case.
+bool is_sorted(std::span<const IndexedId> index);  // and without doubles
+void sort_index(std::vector<IndexedId>* index);    // of equal ones the first stays
 const IndexedId* find_id(std::span<const IndexedId> index, std::string_view id);  // or null
 
 // A field of a line, counted from 0; tabs divide them.

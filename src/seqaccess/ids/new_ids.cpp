@@ -6,7 +6,6 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
 #include "runtime/threads/locks.h"
 #include "seqaccess/locations/seqloc.h"

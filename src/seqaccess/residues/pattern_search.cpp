@@ -13,6 +13,7 @@
 #include "runtime/errors/messages.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/text/text_scan.h"
 #include "runtime/text/word_automaton.h"
 #include "seqaccess/residues/seq_stream.h"
 
@@ -60,9 +61,7 @@ std::string reverse_complement(std::string_view pattern) {
 }
 
 std::string pattern_text(std::string_view pattern) {
-  while (!pattern.empty() && is_space(pattern.front())) pattern.remove_prefix(1);
-  while (!pattern.empty() && is_space(pattern.back())) pattern.remove_suffix(1);
-  std::string text(pattern);
+  std::string text(trimmed(pattern));
   std::ranges::transform(text, text.begin(), to_upper);
   return text;
 }

@@ -10,7 +10,6 @@
 #include "objects/location.h"
 #include "objects/residue_codes.h"
 #include "runtime/byte_store.h"
-#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"

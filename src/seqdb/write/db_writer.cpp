@@ -13,7 +13,6 @@
 #include "runtime/clock.h"
 #include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
-#include "runtime/files/files.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/number_text.h"
 #include "runtime/text/text.h"

@@ -10,6 +10,7 @@
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/owned_file.h"
 #include "runtime/record.h"
 #include "seqaccess/fasta/fasta_file.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -103,7 +104,7 @@ SDMStatus SDMAddSeqEntry(SDMWriter* writer, SeqEntry* entry) {
 
 SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty) {
   SDMOptions& options = SDMWriterOptions(writer);
-  const Owned<std::FILE, Qel_FileClose> file(Qel_FileOpen(path, "r"));
+  const OwnedFile file(Qel_FileOpen(path, "r"));
   if (!file) {
     post_error("seqdb", SEV_ERROR, 0, 0, "Could not open %s\n", path);
     return kInputNotOpened;

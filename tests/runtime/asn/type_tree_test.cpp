@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <source_location>
 
 #include "runtime/asn/dtd_printer.h"
 #include "runtime/asn/type_printer.h"
@@ -150,11 +149,9 @@ TEST(AsnTypes, ModuleTextWithFaultsIsRefused) {
 // Every module of the data model reads, numbers its elements by place, which makes reading fast,
 // and comes back the same from its printed text.
 TEST(AsnTypes, ModulesOfTheDataModelSurvivePrinting) {
-  const auto tests =
-      std::filesystem::path(std::source_location::current().file_name()).parent_path();
   int count = 0;
   for (const auto& file :
-       std::filesystem::directory_iterator(tests / "../../../src/objects/modules")) {
+       std::filesystem::directory_iterator(QUORL_SOURCE_DIR "/src/objects/modules")) {
     if (file.path().extension() != ".asn") continue;
     std::ifstream input(file.path());
     const std::string text{std::istreambuf_iterator<char>(input), {}};
