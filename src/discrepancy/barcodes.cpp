@@ -24,9 +24,8 @@ constexpr const char* kKeyword = "BARCODE";
 // Calls visit(record) for each descriptor of a kind that applies, until it gives true.
 template <class Record, class Visit>
 bool any_record(Bioseq* sequence, uint8_t kind, Visit visit) {
-  DescriptorIndexContext context;
-  for (SeqDescr* one = nullptr; (one = SeqMgrGetNextDescriptor(sequence, one, kind, &context));) {
-    if (one->data.pointer_value && visit(record_of<Record>(one))) return true;
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, kind)) {
+    if (at.descriptor->data.pointer_value && visit(record_of<Record>(at.descriptor))) return true;
   }
   return false;
 }
@@ -191,16 +190,15 @@ void ApplyBarcodeKeywordToBioseq(Bioseq* sequence) {
 }
 
 bool RemoveBarcodeKeywordFromBioseq(Bioseq* sequence) {
-  DescriptorIndexContext context;
-  for (SeqDescr* one = nullptr;
-       (one = SeqMgrGetNextDescriptor(sequence, one, DESCR_MARDECK, &context));) {
-    auto* block = record_of<VQBlock>(one);
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_MARDECK)) {
+    auto* block = record_of<VQBlock>(at.descriptor);
     if (!block ||
         !RemoveValNodeStringMatch(&block->keywords,
                                   {.match_text = kKeyword, .match_location = MatchAt::equals})) {
       continue;
     }
-    if (IndexBlock* index = index_of(one); index && is_empty(*block)) index->delete_mark = true;
+    IndexBlock* index = index_of(at.descriptor);
+    if (index && is_empty(*block)) index->delete_mark = true;
     return true;
   }
   return false;

@@ -1,5 +1,8 @@
 #include "discrepancy/composition.h"
 
+#include <algorithm>
+
+#include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "runtime/record.h"
 #include "seqaccess/residues/seq_stream.h"
@@ -62,12 +65,9 @@ float PercentNInBioseq(Bioseq* sequence) {
 }
 
 bool IsDeltaSeqWithFarpointers(const Bioseq* sequence) {
-  if (sequence->repr != REPR_DELTA) return false;
-  constexpr uint8_t kLocation = 1;
-  for (const DeltaSeq& part : each(sequence_delta_parts(sequence))) {
-    if (part.choice == kLocation) return true;
-  }
-  return false;
+  const auto parts = each(sequence_delta_parts(sequence));
+  return std::any_of(parts.begin(), parts.end(),
+                     [](const DeltaSeq& part) { return part.choice == DELTA_LOC; });
 }
 
 int32_t CountPolymorphismsInBioseq(Bioseq* sequence) {

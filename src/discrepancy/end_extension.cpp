@@ -36,11 +36,9 @@ int32_t extend_right(SeqInt* interval, const Stretches& stretches, bool short_on
 }  // namespace
 
 Stretches::Stretches(const Bioseq* sequence) : length_(sequence->length) {
-  if (sequence->repr != REPR_DELTA) return;
   int32_t position = 0;
-  constexpr uint8_t kLocation = 1;
   for (const DeltaSeq& part : each(sequence_delta_parts(sequence))) {
-    const int32_t length = part.choice == kLocation ? SeqLocLen(record_of<SeqLoc>(&part))
+    const int32_t length = part.choice == DELTA_LOC ? SeqLocLen(record_of<SeqLoc>(&part))
                                                     : record_of<SeqLit>(&part)->length;
     const int32_t room = INT32_MAX - position;  // damaged records may be longer
     const int32_t end = position + std::clamp(length, 0, room);

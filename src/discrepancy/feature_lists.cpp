@@ -12,7 +12,7 @@ ObjectList list_features(Bioseq* sequence, const SeqLoc* location, uint8_t type,
   ObjectList found;
   if (!sequence || !location) return found;
   const int32_t right = SeqLocStop(location);
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, type, subtype)) {
+  for (const FeatureIndexContext& at : features_on(sequence, type, subtype)) {
     if (at.left > right) break;
     if (takes(SeqLocCompare(at.feature->location, location))) {
       found.push_back(object_of(at.feature));
@@ -38,7 +38,7 @@ ObjectList ListFeaturesOverlappingLocation(Bioseq* sequence, const SeqLoc* locat
 ObjectList ListCodingRegionsContainedInSourceFeatures(SeqEntry* entry) {
   ObjectList found;
   each_nucleotide({&entry, 1}, [&](Bioseq* sequence) {
-    for (const FeatureIndexContext& source : IndexedFeatures(sequence, 0, FEATDEF_BIOSRC)) {
+    for (const FeatureIndexContext& source : features_on(sequence, 0, FEATDEF_BIOSRC)) {
       append(&found, ListFeaturesInLocation(sequence, source.feature->location, SEQFEAT_CDREGION,
                                             FEATDEF_CDS));
     }

@@ -20,15 +20,15 @@ ObjectList objects_of(const GatheredValues& values, size_t start, size_t count) 
 
 void sort_by_value(GatheredValues* values) {
   heap_sort(*values, [](const GlobalDiscrepancy& a, const GlobalDiscrepancy& b) {
-    return Qel_StrICmp(a.value.c_str(), b.value.c_str());
+    return compare_any_case(a.value, b.value);
   });
 }
 
 size_t CountDupGlobalDiscrepancy(const GatheredValues& values, size_t start) {
-  const char* value = values[start].value.c_str();
-  if (Qel_StringHasNoText(value)) return 0;
+  const std::string& value = values[start].value;
+  if (Qel_StringHasNoText(value.c_str())) return 0;
   size_t end = start + 1;
-  while (end < values.size() && Qel_StrICmp(value, values[end].value.c_str()) == 0) ++end;
+  while (end < values.size() && compare_any_case(value, values[end].value) == 0) ++end;
   return end - start;
 }
 
@@ -109,9 +109,7 @@ void ReportBadLocusTagFormat(ItemList* items, const GatheredValues& values) {
 
 std::vector<std::string> FindBadLocusTagsInList(std::vector<std::string> tags) {
   std::erase_if(tags, [](const std::string& tag) { return !IsLocusTagFormatBad(tag); });
-  heap_sort(tags, [](const std::string& a, const std::string& b) {
-    return Qel_StrICmp(a.c_str(), b.c_str());
-  });
+  heap_sort(tags, compare_any_case);
   return tags;
 }
 

@@ -28,10 +28,6 @@ constexpr DiscrepancyType kOwnTests[] = {MISSING_LOCUS_TAGS,
                                          DISC_FEATURE_COUNT,
                                          DISC_SOURCE_QUALS_KELVASK};
 
-int compare_any_case(const std::string& a, const std::string& b) {
-  return Qel_StrICmp(a.c_str(), b.c_str());
-}
-
 ObjectList text_objects(std::span<const std::string> texts) {
   ObjectList objects;
   for (const std::string& text : texts) objects.push_back({0, nullptr, text});

@@ -41,12 +41,9 @@ std::string descriptor_text(const SeqDescr* descriptor) {
 
 std::string feature_text(SeqFeat* feature) {
   index_features_of(feature->index.entity_id);
-  FeatureIndexContext context;
   feature = coding_region_of(feature);
-  if (!SeqMgrGetDesiredFeature(feature->index.entity_id, nullptr, feature->index.item_id, 0,
-                               feature, &context)) {
-    return {};
-  }
+  const auto context = indexed(feature);
+  if (!context) return {};
   const auto or_unknown = [](const char* text, const char* unknown) {
     return text ? text : unknown;
   };
@@ -54,7 +51,7 @@ std::string feature_text(SeqFeat* feature) {
   return described(
       "%s\t%s\t%s\t%s\n", 0,
       {or_unknown(FeatDefTypeLabel(feature), "Unknown label"),
-       or_unknown(context.label, "Unknown context label"),
+       or_unknown(context->label, "Unknown context label"),
        place.empty() ? "Unknown location" : place, or_unknown(GetLocusTagForFeature(feature), "")});
 }
 

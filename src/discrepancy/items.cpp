@@ -111,8 +111,12 @@ void ChooseAllDiscrepancies(ItemList* items) {
 void ExpandClickableItemList(ItemList* items) { set_expanded(items, true); }
 void ContractClickableItemList(ItemList* items) { set_expanded(items, false); }
 
+int compare_any_case(const std::string& a, const std::string& b) {
+  return Qel_StrICmp(a.c_str(), b.c_str());
+}
+
 int SortVnpByClickableItemDescription(const ClickableItem& a, const ClickableItem& b) {
-  return Qel_StrICmp(a.description.c_str(), b.description.c_str());
+  return compare_any_case(a.description, b.description);
 }
 
 int SortVnpByClickableItemChosen(const ClickableItem& a, const ClickableItem& b) {

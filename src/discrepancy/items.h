@@ -80,6 +80,7 @@ void ExpandClickableItemList(ItemList* items);
 void ContractClickableItemList(ItemList* items);
 
 // Comparisons for heap_sort: below 0, 0 or above.
+int compare_any_case(const std::string& a, const std::string& b);
 int SortVnpByClickableItemDescription(const ClickableItem& a, const ClickableItem& b);
 int SortVnpByClickableItemChosen(const ClickableItem& a, const ClickableItem& b);
 

@@ -1,5 +1,6 @@
 #include "discrepancy/walks.h"
 
+#include "record_utils/fields/field_values.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/seqloc.h"
@@ -10,12 +11,22 @@ void each_genome_feature(Entries entries, void* data, void (*visit)(SeqFeat*, vo
   for (SeqEntry* entry : entries) VisitGenProdSetFeatures(entry, data, visit);
 }
 
-std::vector<FeatureIndexContext> indexed_features(Bioseq* sequence, uint8_t type, uint8_t subtype) {
-  std::vector<FeatureIndexContext> features;
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, type, subtype)) {
-    features.push_back(at);
+std::optional<FeatureIndexContext> indexed(const SeqFeat* feature) {
+  FeatureIndexContext context{};
+  const IndexBlock& index = feature->index;
+  if (!SeqMgrGetDesiredFeature(index.entity_id, nullptr, index.item_id, 0, feature, &context)) {
+    return std::nullopt;
   }
-  return features;
+  return context;
+}
+
+std::set<uint16_t> entities_of(const ObjectList& objects) {
+  std::set<uint16_t> entities;
+  for (const DiscrepancyObject& one : objects) {
+    entities.insert(GetEntityIdFromObject(one.type, one.object));
+  }
+  entities.erase(0);
+  return entities;
 }
 
 bool IsEukaryotic(Bioseq* sequence) {

@@ -1,7 +1,8 @@
 // Walks over the records that are tested, and what most tests ask of a sequence.
 #pragma once
 
-#include <iterator>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -15,7 +16,7 @@
 #include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
-#include "objmgr/features/index.h"
+#include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
 #include "record_utils/sources.h"
 
@@ -121,43 +122,10 @@ ObjectList collect_sequences(Entries entries, Test test) {
   return found;
 }
 
-// ---- The features on a sequence, in the order of the index
-//
-// for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_GENE)) ... at.feature
+// What the index knows of a feature; none when it isn't indexed.
+std::optional<FeatureIndexContext> indexed(const SeqFeat* feature);
 
-class IndexedFeatures {
- public:
-  class iterator {
-   public:
-    using difference_type = std::ptrdiff_t;
-    using value_type = FeatureIndexContext;
-    explicit iterator(const IndexedFeatures* range) : range_(range) { ++*this; }
-    const FeatureIndexContext& operator*() const { return context_; }
-    iterator& operator++() {
-      feature_ = SeqMgrGetNextFeature(range_->sequence_, feature_, range_->type_, range_->subtype_,
-                                      &context_);
-      return *this;
-    }
-    bool operator==(std::default_sentinel_t) const { return !feature_; }
-
-   private:
-    const IndexedFeatures* range_;
-    SeqFeat* feature_ = nullptr;
-    FeatureIndexContext context_{};
-  };
-  explicit IndexedFeatures(Bioseq* sequence, uint8_t type = 0, uint8_t subtype = 0)
-      : sequence_(sequence), type_(type), subtype_(subtype) {}
-  iterator begin() const { return iterator(this); }
-  std::default_sentinel_t end() const { return {}; }
-  bool empty() const { return begin() == end(); }
-
- private:
-  Bioseq* sequence_;
-  uint8_t type_, subtype_;
-};
-
-std::vector<FeatureIndexContext> indexed_features(Bioseq* sequence, uint8_t type = 0,
-                                                  uint8_t subtype = 0);
+std::set<uint16_t> entities_of(const ObjectList& objects);  // that hold them
 
 // ---- Sequences
 

@@ -7,7 +7,6 @@
 #include "objects/features/feature.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
@@ -15,6 +14,7 @@
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/delta_gaps.h"
 
 namespace quorl {
 
@@ -35,10 +35,10 @@ SeqFeat* gap_feature(const SeqId* id, int32_t from, int32_t to, const std::strin
 
 SeqFeat* MakeGapFeatsBase(const Bioseq& sequence, bool joints) {
   const SeqId* id = SeqIdFindBest(sequence.id, 0);
-  if (!id || sequence.seq_ext_type != SEQEXT_DELTA) return nullptr;
+  if (!id) return nullptr;
   ListBuilder<SeqFeatFree, SeqFeat> features;
   int32_t position = 0;
-  for (const DeltaSeq& piece : each(static_cast<const DeltaSeq*>(sequence.seq_ext))) {
+  for (const DeltaSeq& piece : each(sequence_delta_parts(&sequence))) {
     if (!piece.data.pointer_value) continue;
     if (piece.choice == DELTA_LOC) {
       const int32_t part = std::max(SeqLocLen(record_of<SeqLoc>(&piece)), 0);
@@ -49,7 +49,7 @@ SeqFeat* MakeGapFeatsBase(const Bioseq& sequence, bool joints) {
     const auto& literal = *record_of<SeqLit>(&piece);
     const int32_t length = std::max(literal.length, 0);
     if (length > sequence.length - position) break;  // the record is damaged
-    const bool is_gap = !literal.seq_data || literal.seq_data_type == SEQCODE_GAP;
+    const bool is_gap = IsDeltaSeqGap(&piece);
     const bool is_unknown =
         literal.fuzz && literal.fuzz->choice == FUZZ_LIM && literal.fuzz->a == LIM_UNK;
     const std::string length_text = is_unknown ? "unknown" : std::to_string(length);
@@ -73,7 +73,6 @@ ValNode* MakeGapFeats(SeqEntry* entry, bool joints) {
   walk_entry(
       entry, [](const BioseqSet&) {},
       [&](const Bioseq& sequence) {
-        if (sequence.repr != REPR_DELTA) return;
         SeqFeat* features = MakeGapFeatsBase(sequence, joints);
         if (!features) return;
         Bioseq* holder = BioseqNew();

@@ -21,6 +21,32 @@ namespace quorl {
 EntityInUse::EntityInUse(uint16_t entity)
     : locked_(entity, true), previous_scope_(SeqEntrySetScope(GetTopSeqEntryForEntityID(entity))) {}
 
+const SeqDescr* descriptor_at(const ItemRef& item) {
+  return item.item_type == OBJ_SEQDESC
+             ? SeqMgrGetDesiredDescriptor(item.entity_id, nullptr, item.item_id, 0, nullptr,
+                                          nullptr)
+             : nullptr;
+}
+const SeqFeat* feature_at(const ItemRef& item) {
+  return item.item_type == OBJ_SEQFEAT
+             ? SeqMgrGetDesiredFeature(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr)
+             : nullptr;
+}
+
+const BioSource* source_at(const ItemRef& item) {
+  const SeqDescr* descriptor = descriptor_at(item);
+  if (descriptor && descriptor->choice == DESCR_SOURCE) return record_of<BioSource>(descriptor);
+  const SeqFeat* feature = feature_at(item);
+  return feature && feature->data.choice == SEQFEAT_BIOSRC ? record_of<BioSource>(feature->data)
+                                                           : nullptr;
+}
+
+const SeqId* segment_id(const SeqLoc* segment) {
+  if (const SeqId* id = SeqLocId(segment)) return id;
+  const SeqLoc* first = SeqLocFindNext(segment, nullptr);
+  return first ? SeqLocId(first) : nullptr;
+}
+
 int32_t segment_end(const SegmentIndexContext& segment) {
   constexpr int64_t kLast = std::numeric_limits<int32_t>::max();
   return static_cast<int32_t>(std::min(int64_t{segment.offset} + segment.to - segment.from, kLast));
@@ -44,7 +70,7 @@ FoundItem<BioSource> source_of(Bioseq* sequence) {
     }
   }
   if (feature && feature->data.value.pointer_value) {
-    return {record_of<BioSource>(feature->data), {context.entity_id, OBJ_SEQFEAT, context.item_id}};
+    return {record_of<BioSource>(feature->data), item_of(context)};
   }
   Bioseq* coding = coding_region ? BioseqFindFromSeqLoc(coding_region->location) : nullptr;
   return coding ? first_descriptor<BioSource>(coding, DESCR_SOURCE) : FoundItem<BioSource>();
@@ -130,6 +156,12 @@ std::string_view text_of(const UserField& field) {
                                        : std::string_view();
 }
 
+const UserField* fields_of(const UserField* list) {
+  return list && list->choice == USERFIELD_FIELDS
+             ? static_cast<const UserField*>(list->data.pointer_value)
+             : nullptr;
+}
+
 std::string_view field_text(const UserObject& object, const char* label) {
   std::string_view text;
   for (const UserField& field : each(object.data)) {
@@ -138,25 +170,17 @@ std::string_view field_text(const UserObject& object, const char* label) {
   return text;
 }
 
+const SeqId* source_id(const SeqId* ids) {
+  static constexpr uint8_t kRanks[kSeqIdKinds] = {33, 20, 15, 16, 30, 10, 10, 10, 10, 15, 18,
+                                                  20, 31, 10, 10, 12, 10, 10, 10, 10, 10};
+  return SeqIdSelect(ids, kRanks, kSeqIdKinds);
+}
+
 bool has_id_of(const Bioseq* sequence, std::initializer_list<uint8_t> choices) {
   for (const SeqId& id : each(sequence->id)) {
     if (std::find(choices.begin(), choices.end(), id.choice) != choices.end()) return true;
   }
   return false;
-}
-
-bool is_international(uint8_t choice) {
-  switch (choice) {
-    case SEQID_MARDECK:
-    case SEQID_EMBL:
-    case SEQID_DDBJ:
-    case SEQID_TPV:
-    case SEQID_TPE:
-    case SEQID_TPD:
-      return true;
-    default:
-      return false;
-  }
 }
 
 std::string number_text(const ObjectId* id) {

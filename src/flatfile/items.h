@@ -1,7 +1,6 @@
 // Finding what a record says of a sequence, together with the item that says it.
 #pragma once
 
-#include <algorithm>
 #include <string>
 
 #include "flatfile/job.h"
@@ -10,7 +9,10 @@
 #include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/features/ranges.h"
 #include "objmgr/locked_entity.h"
+#include "record_utils/entries.h"
+#include "record_utils/id_kinds.h"
 
 namespace quorl {
 
@@ -27,13 +29,23 @@ class EntityInUse {
   SeqEntry* previous_scope_;
 };
 
+inline ItemRef item_of(const FeatureIndexContext& feature) {
+  return {feature.entity_id, OBJ_SEQFEAT, feature.item_id};
+}
+inline ItemRef item_of(const DescriptorIndexContext& descriptor) {
+  return {descriptor.entity_id, OBJ_SEQDESC, descriptor.item_id};
+}
+ItemRef item_of(const Bioseq* sequence);
+// What an item is; null for items of other kinds, and for one that is gone.
+const SeqDescr* descriptor_at(const ItemRef& item);
+const SeqFeat* feature_at(const ItemRef& item);
+const BioSource* source_at(const ItemRef& item);  // of a descriptor or a feature
+
 // Calls visit(record, item) for each descriptor of a kind (DESCR_...), from the sequence outward.
 template <class T, class Visit>
 void each_descriptor(Bioseq* sequence, uint8_t kind, Visit visit) {
-  DescriptorIndexContext context = {};
-  for (SeqDescr* at = nullptr; (at = SeqMgrGetNextDescriptor(sequence, at, kind, &context));) {
-    if (!at->data.pointer_value) continue;
-    visit(*record_of<T>(at), ItemRef{context.entity_id, OBJ_SEQDESC, context.item_id});
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, kind)) {
+    if (at.descriptor->data.pointer_value) visit(*record_of<T>(at.descriptor), item_of(at));
   }
 }
 
@@ -50,7 +62,7 @@ FoundItem<T> first_descriptor(Bioseq* sequence, uint8_t kind) {
   DescriptorIndexContext context = {};
   const SeqDescr* found = SeqMgrGetNextDescriptor(sequence, nullptr, kind, &context);
   if (!found || !found->data.pointer_value) return {};
-  return {record_of<T>(found), {context.entity_id, OBJ_SEQDESC, context.item_id}};
+  return {record_of<T>(found), item_of(context)};
 }
 
 // The source of a sequence: its first descriptor or source feature, else for a protein that of the
@@ -59,11 +71,7 @@ FoundItem<BioSource> source_of(Bioseq* sequence);
 
 Bioseq* coding_sequence_of(Bioseq* protein);  // that its coding region lies on; null for none
 
-ItemRef item_of(const Bioseq* sequence);
-
-// The last position of a sequence; -1 when it has none, or its length is unknown.
-inline int32_t last_position(const Bioseq* sequence) { return std::max(sequence->length, 0) - 1; }
-
+const SeqId* segment_id(const SeqLoc* segment);  // of its sequence, or of the first; may be null
 // Where a segment ends in the whole. The lengths of a damaged record can add up to any number.
 int32_t segment_end(const SegmentIndexContext& segment);
 
@@ -84,13 +92,14 @@ bool LookForFuzz(const SeqLoc* location);
 // User objects.
 bool is_type(const UserObject& object, const char* type);  // whatever its case
 bool has_label(const UserField& field, const char* label);
-std::string_view text_of(const UserField& field);  // of a text field
+std::string_view text_of(const UserField& field);   // of a text field
+const UserField* fields_of(const UserField* list);  // that it consists of; null for none
 // The text of the last field of that name, and empty for none.
 std::string_view field_text(const UserObject& object, const char* label);
 
+// The identifier by which DBSOURCE names a sequence; may be null.
+const SeqId* source_id(const SeqId* ids);
 bool has_id_of(const Bioseq* sequence, std::initializer_list<uint8_t> choices);
-// Is the kind one of the international databases (with their third-party annotations)?
-bool is_international(uint8_t choice);
 
 std::string number_text(const ObjectId* id);  // its text, else its number; empty for null
 

@@ -45,8 +45,7 @@ void LookForSeqIDs(const Bioseq& sequence, RecordKinds& kinds, bool& has_local, 
     }
     has_other = true;
     if (!is_international(id.choice)) continue;
-    const bool third_party =
-        id.choice == SEQID_TPV || id.choice == SEQID_TPE || id.choice == SEQID_TPD;
+    const bool third_party = is_third_party_id(id.choice);
     kinds.mardeck |= id.choice == SEQID_MARDECK;
     (third_party ? kinds.third_party : kinds.international) = true;
     kinds.third_party_own |= id.choice == SEQID_TPV;

@@ -198,9 +198,7 @@ void DoOneSection(FFWork& work, const Page& page) {
 // A part of a segmented sequence: its page, when its sequence can be had.
 bool Asn2Seg(const SeqLoc* segment, SegmentIndexContext* context) {
   auto& work = *static_cast<FFWork*>(context->user_data);
-  const SeqLoc* first = SeqLocFindNext(segment, nullptr);
-  const SeqId* id = SeqLocId(segment);
-  if (!id && first) id = SeqLocId(first);
+  const SeqId* id = segment_id(segment);
   Bioseq* part = id ? BioseqLockById(id) : nullptr;
   if (!part) return true;
   const Owned<Bioseq, BioseqUnlock> locked(part);

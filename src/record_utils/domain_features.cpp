@@ -8,7 +8,6 @@
 #include "objects/annotation.h"
 #include "objects/content_visitors.h"
 #include "objects/descriptor.h"
-#include "objects/entry.h"
 #include "objects/features/feature.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"

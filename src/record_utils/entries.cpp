@@ -1,5 +1,7 @@
 #include "record_utils/entries.h"
 
+#include <algorithm>
+
 #include "objects/descriptor.h"
 #include "objects/entry.h"
 #include "objects/features/feature.h"
@@ -61,9 +63,7 @@ bool IsmRNASequenceInGenProdSet(Bioseq* sequence) {
   const BioseqSet* set = set_around(sequence);
   if (set && set->class_ == SETCLASS_NUC_PROT) set = set_around(set);
   if (!set || set->class_ != SETCLASS_GEN_PROD_SET) return false;
-  DescriptorIndexContext context;
-  const SeqDescr* descriptor = SeqMgrGetNextDescriptor(sequence, nullptr, DESCR_MOLINFO, &context);
-  const auto* info = descriptor ? record_of<MolInfo>(descriptor) : nullptr;
+  const auto* info = first_record<MolInfo>(sequence, DESCR_MOLINFO);
   return info && is_transcript(info->biomol);
 }
 
@@ -78,6 +78,8 @@ int32_t VisitGenProdSetFeatures(SeqEntry* entry, void* data, void (*visit)(SeqFe
   });
   return count;
 }
+
+int32_t last_position(const Bioseq* sequence) { return std::max(sequence->length, 0) - 1; }
 
 SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind) {
   DescriptorIndexContext context{};

@@ -17,6 +17,9 @@ bool IsmRNASequenceInGenProdSet(Bioseq* sequence);
 // The features of an entry, but for those that lie on such a transcript.
 int32_t VisitGenProdSetFeatures(SeqEntry* entry, void* data, void (*visit)(SeqFeat*, void*));
 
+// The last position of a sequence; -1 when it has none, or its length is unknown.
+int32_t last_position(const Bioseq* sequence);
+
 // The first descriptor of a kind (DESCR_...) that applies to the sequence, and its record; null for
 // none.
 SeqDescr* first_descriptor(Bioseq* sequence, uint8_t kind);

@@ -13,7 +13,7 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_lock.h"
-#include "objmgr/features/index.h"
+#include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
@@ -23,25 +23,20 @@ namespace quorl {
 namespace {
 
 bool is_direct_submission(Bioseq* sequence) {
-  const auto next = [&](const SeqDescr* last, uint8_t kind, DescriptorIndexContext* context) {
-    return SeqMgrGetNextDescriptor(sequence, last, kind, context);
-  };
-  DescriptorIndexContext context{};
-  for (SeqDescr* one = nullptr; (one = next(one, DESCR_MARDECK, &context));) {
-    for (const ValNode& word : each(record_of<VQBlock>(one)->keywords)) {
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_MARDECK)) {
+    for (const ValNode& word : each(record_of<VQBlock>(at.descriptor)->keywords)) {
       if (Qel_StringICmp(record_of<char>(&word), "WGS") == 0) return false;
     }
   }
   bool is_complete = false;
-  context = {};
-  for (SeqDescr* one = nullptr; (one = next(one, DESCR_MOLINFO, &context));) {
-    if (record_of<MolInfo>(one)->tech == TECH_WGS) return false;
-    is_complete |= record_of<MolInfo>(one)->completeness == COMPLETENESS_COMPLETE;
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_MOLINFO)) {
+    const auto* info = record_of<MolInfo>(at.descriptor);
+    if (info->tech == TECH_WGS) return false;
+    is_complete |= info->completeness == COMPLETENESS_COMPLETE;
   }
   if (!is_complete) return true;
-  context = {};
-  for (SeqDescr* one = nullptr; (one = next(one, DESCR_SOURCE, &context));) {
-    const OrgRef* org = record_of<BioSource>(one)->org;
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_SOURCE)) {
+    const OrgRef* org = record_of<BioSource>(at.descriptor)->org;
     if (org && org->orgname && Qel_StringICmp(org->orgname->div, "BCT") == 0) return false;
   }
   return true;

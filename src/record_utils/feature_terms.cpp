@@ -27,6 +27,18 @@ constexpr const char* kNcRnaClasses[] = {
     "other",
 };
 
+constexpr std::string_view kMobileElements[] = {"transposon",
+                                                "retrotransposon",
+                                                "integron",
+                                                "insertion sequence",
+                                                "non-LTR retrotransposon",
+                                                "SINE",
+                                                "MITE",
+                                                "LINE",
+                                                "other"};
+constexpr std::string_view kRepeatTypes[] = {"tandem", "inverted",  "flanking", "terminal",
+                                             "direct", "dispersed", "other"};
+
 constexpr std::string_view kSimilarity = "similar to ";
 constexpr std::string_view kSameSpecies = " (same species)";
 constexpr std::string_view kInferencePrefixes[] = {
@@ -91,6 +103,45 @@ void AddQualifierToFeature(SeqFeat* feature, const char* name, const char* value
   *end = VQQualNew();
   (*end)->qual = Qel_StringSave(name);
   (*end)->val = Qel_StringSave(value);
+}
+
+bool ValidateECnumber(const char* text) {
+  if (Qel_StringHasNoText(text)) return false;
+  int periods = 0, digits = 0, open = 0;
+  bool was_open = false;
+  const auto field_is_good = [&] {
+    return (digits > 0 && open == 0) || (digits == 0 && open == 1);
+  };
+  for (; *text; ++text) {
+    if (is_digit(*text)) {
+      if (was_open) return false;
+      ++digits;
+    } else if (*text == '-' || *text == 'n') {
+      ++open;
+      was_open = true;
+    } else if (*text == '.') {
+      if (!field_is_good()) return false;
+      ++periods;
+      digits = open = 0;
+    }
+  }
+  return periods == 3 && field_is_good();
+}
+
+bool ValidateMobileElement(std::string_view text) {
+  for (const std::string_view kind : kMobileElements) {
+    if (!begins_with(text, kind)) continue;
+    const std::string_view name = text.substr(kind.size());
+    if (name.starts_with(':')) return name.size() > 1;
+    return Qel_StringHasNoText(std::string(name).c_str()) && kind != "other";
+  }
+  return false;
+}
+
+bool is_repeat_type(std::string_view text) {
+  return std::ranges::any_of(kRepeatTypes, [text](std::string_view type) {
+    return text.size() == type.size() && begins_with(text, type);
+  });
 }
 
 bool IsStringInNcRNAClassList(const char* text) {

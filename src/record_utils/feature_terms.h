@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "objects/forward.h"
 
@@ -9,6 +10,9 @@ namespace quorl {
 
 void AddQualifierToFeature(SeqFeat* feature, const char* name, const char* value);  // at the end
 bool IsStringInNcRNAClassList(const char* text);
+bool ValidateECnumber(const char* text);  // has it the form of an enzyme's number, "1.1.-.-"?
+bool ValidateMobileElement(std::string_view text);  // "transposon:Tn5"
+bool is_repeat_type(std::string_view text);         // "tandem"
 
 enum class InferenceFault {
   none,

@@ -8,6 +8,11 @@
 
 namespace quorl {
 
+const GeneRef* gene_of(const SeqFeat* feature) {
+  return feature && feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data)
+                                                         : nullptr;
+}
+
 SeqFeat* GetGeneForFeature(const SeqFeat* feature) {
   if (!feature) return nullptr;
   const GeneRef* named = SeqMgrGetGeneXref(feature);

@@ -5,6 +5,8 @@
 
 namespace quorl {
 
+const GeneRef* gene_of(const SeqFeat* feature);  // its data; null for all but genes
+
 // The gene that the feature names, else the one that it lies on; null when it says that it has
 // none.
 SeqFeat* GetGeneForFeature(const SeqFeat* feature);

@@ -14,12 +14,6 @@ namespace quorl {
 
 namespace {
 
-const Imprint* imprint_of(const CitArt& article) {
-  if (!article.source) return nullptr;
-  return article.from == CITART_JOURNAL ? static_cast<const CitJour*>(article.source)->imp
-                                        : static_cast<const CitBook*>(article.source)->imp;
-}
-
 class Reader {
  public:
   PublicationFacts facts;
@@ -104,6 +98,12 @@ class Reader {
 int compare_numbers(int64_t a, int64_t b) { return a < b ? -1 : a > b; }
 
 }  // namespace
+
+const Imprint* imprint_of(const CitArt& article) {
+  if (!article.source) return nullptr;
+  return article.from == CITART_JOURNAL ? static_cast<const CitJour*>(article.source)->imp
+                                        : static_cast<const CitBook*>(article.source)->imp;
+}
 
 PublicationFacts publication_facts(const Pub* citations) {
   Reader reader;

@@ -18,6 +18,9 @@ struct PublicationFacts {
   bool just_identifiers = true;  // nothing else is known of it
 };
 
+// Of the journal or book that an article stands in; may be null.
+const Imprint* imprint_of(const CitArt& article);
+
 // Of a chain of equivalent citations.
 PublicationFacts publication_facts(const Pub* citations);
 // A short text that is the same only for the same work; empty for none.

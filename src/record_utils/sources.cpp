@@ -2,7 +2,7 @@
 
 #include "objects/descriptor.h"
 #include "objects/organism.h"
-#include "objmgr/features/index.h"
+#include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
 #include "runtime/text/text.h"
 
@@ -56,10 +56,8 @@ const char* lineage_of(const BioSource* source) {
 }
 
 bool IsTSA(Bioseq* sequence) {
-  DescriptorIndexContext context;
-  const SeqDescr* descriptor = nullptr;
-  while ((descriptor = SeqMgrGetNextDescriptor(sequence, descriptor, DESCR_MOLINFO, &context))) {
-    const auto* info = record_of<MolInfo>(descriptor);
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_MOLINFO)) {
+    const auto* info = record_of<MolInfo>(at.descriptor);
     if (info && info->tech == TECH_TSA) return true;
   }
   return false;

@@ -193,7 +193,7 @@ void ValidateSeqIdCase(ValidStruct* state, SeqEntry* entry) {
               same_text(record_of<Dbtag>(&id)->db, "ZORVFILE")) {
             continue;
           }
-          texts.push_back(seqid_text(&id, SEQID_TEXT_FASTA_SHORT));
+          texts.push_back(short_text(&id));
         }
       });
   std::ranges::sort(texts, [](const std::string& a, const std::string& b) {

@@ -1,6 +1,5 @@
 #include "validator/data_files.h"
 
-#include <cstdio>
 #include <fstream>
 
 #include "runtime/settings/config_values.h"

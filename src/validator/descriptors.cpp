@@ -5,6 +5,7 @@
 #include "objects/database_blocks.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/general.h"
+#include "objmgr/features/ranges.h"
 #include "record_utils/feature_terms.h"
 #include "record_utils/texts.h"
 #include "validator/dates.h"
@@ -22,10 +23,8 @@ bool is_synthetic(Bioseq* sequence) {
 }
 
 bool is_micro_rna(Bioseq* sequence) {
-  FeatureIndexContext context{};
-  for (SeqFeat* rna = nullptr;
-       (rna = SeqMgrGetNextFeature(sequence, rna, SEQFEAT_RNA, FEATDEF_OTHERRNA, &context));) {
-    if (GetRNAProductString(rna).find("microRNA") != std::string::npos) return true;
+  for (const FeatureIndexContext& rna : features_on(sequence, SEQFEAT_RNA, FEATDEF_OTHERRNA)) {
+    if (GetRNAProductString(rna.feature).find("microRNA") != std::string::npos) return true;
   }
   return false;
 }

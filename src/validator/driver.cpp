@@ -183,10 +183,10 @@ class ItemPass {
     const Bioseq* sequence =
         id && !is_number(*id) ? BioseqFindFromSeqLoc(feature.location) : nullptr;
     if (!sequence) return;
-    const std::string text = seqid_text(id, SEQID_TEXT_FASTA_SHORT);
+    const std::string text = short_text(id);
     for (const SeqId& own : each(sequence->id)) {
       if (is_number(own)) continue;
-      const std::string other = seqid_text(&own, SEQID_TEXT_FASTA_SHORT);
+      const std::string other = short_text(&own);
       if (text == other || !same_text(text.c_str(), other.c_str())) continue;
       ValidErr(state_, SEV_ERROR, FeatError::FeatureSeqIDCaseDifference,
                "Sequence identifier in feature location differs in capitalization with identifier "

@@ -63,29 +63,6 @@ constexpr bool is_open(char c) { return c == '-' || c == 'n'; }
 
 }  // namespace
 
-bool ValidateECnumber(const char* text) {
-  if (Qel_StringHasNoText(text)) return false;
-  int periods = 0, digits = 0, open = 0;
-  bool was_open = false;
-  const auto field_is_good = [&] {
-    return (digits > 0 && open == 0) || (digits == 0 && open == 1);
-  };
-  for (; *text; ++text) {
-    if (is_digit(*text)) {
-      if (was_open) return false;
-      ++digits;
-    } else if (is_open(*text)) {
-      ++open;
-      was_open = true;
-    } else if (*text == '.') {
-      if (!field_is_good()) return false;
-      ++periods;
-      digits = open = 0;
-    }
-  }
-  return periods == 3 && field_is_good();
-}
-
 bool LookForECnumberPattern(const char* text) {
   if (Qel_StringHasNoText(text)) return false;
   int periods = 0, digits = 0, open = 0;

@@ -6,7 +6,6 @@
 
 namespace quorl {
 
-bool ValidateECnumber(const char* text);        // is it one, by its form?
 bool LookForECnumberPattern(const char* text);  // is there one in it?
 
 bool ECnumberNotInList(const char* number);

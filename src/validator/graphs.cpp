@@ -5,12 +5,12 @@
 
 #include "objects/graph.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "objects/visitors.h"
 #include "runtime/byte_store.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "validator/records.h"
 
@@ -151,7 +151,7 @@ std::vector<Stretch> stretches_of(const Bioseq* sequence) {
     } else if (piece.choice == DELTA_LITERAL) {
       const auto* literal = record_of<SeqLit>(&piece);
       length = std::max(literal->length, 0);
-      const bool has_residues = literal->seq_data && literal->seq_data_type != SEQCODE_GAP;
+      const bool has_residues = !IsDeltaSeqGap(&piece);
       if (has_residues && in_run) {
         stretches.back().length += length;
       } else if (has_residues) {

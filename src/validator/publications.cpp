@@ -10,6 +10,7 @@
 #include "objects/citation/publication_label.h"
 #include "objects/entry.h"
 #include "objects/general.h"
+#include "objmgr/features/ranges.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "validator/dates.h"
 #include "validator/records.h"
@@ -421,9 +422,8 @@ void LookForMultiplePubs(ValidStruct* state, const SeqDescr* descriptor) {
 void LookForMultipleUnpubPubs(ValidStruct* state, Bioseq* sequence) {
   constexpr size_t kLongestShown = 100;
   std::vector<const std::string*> labels;
-  DescriptorIndexContext context{};
-  for (SeqDescr* at = nullptr; (at = SeqMgrGetNextDescriptor(sequence, at, DESCR_PUB, &context));) {
-    const auto found = state->publication_labels.find(at);
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_PUB)) {
+    const auto found = state->publication_labels.find(at.descriptor);
     if (found != state->publication_labels.end()) labels.push_back(&found->second);
   }
   std::stable_sort(labels.begin(), labels.end(), [](const std::string* a, const std::string* b) {

@@ -61,15 +61,9 @@ BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class) {
   return set;
 }
 
-bool gene_feature_is_pseudo(const SeqFeat* gene) {
-  if (!gene) return false;
-  const auto* names = gene->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(gene->data) : nullptr;
-  return gene->pseudo || (names && names->pseudo);
-}
-
 bool OverlappingGeneIsPseudo(const SeqFeat* feature) {
   if (const GeneRef* gene = SeqMgrGetGeneXref(feature)) return gene->pseudo;
-  return gene_feature_is_pseudo(SeqMgrGetOverlappingGene(feature->location, nullptr));
+  return IsPseudo(SeqMgrGetOverlappingGene(feature->location, nullptr));
 }
 
 }  // namespace quorl

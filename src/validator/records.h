@@ -3,15 +3,19 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <string>
 
 #include "objects/descriptor.h"
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
 #include "record_utils/entries.h"
+#include "record_utils/genes.h"
+#include "record_utils/id_kinds.h"
 #include "record_utils/sources.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -27,6 +31,10 @@ inline bool contains(const char* text, const char* phrase) {  // whatever the ca
 }
 inline bool begins_with(const char* text, const char* start) {  // whatever the case
   return text && (!*start || Qel_StringNICmp(text, start, ptrdiff_t(std::strlen(start))) == 0);
+}
+template <size_t count>
+bool is_one_of(const char* text, const char* const (&list)[count]) {  // whatever the case
+  return std::ranges::any_of(list, [&](const char* one) { return same_text(text, one); });
 }
 // For messages: what has no text is a question mark.
 inline const char* shown(const char* text) { return has_text(text) ? text : "?"; }
@@ -59,22 +67,12 @@ inline const char* type_of(const UserObject* object) {  // null for none
   return object && object->type ? object->type->str : nullptr;
 }
 
-// Kinds of identifiers: of the nucleotide archives, which share their records, and of what others
-// have made of those.
-constexpr bool is_archive_id(uint8_t choice) {
-  return choice == SEQID_MARDECK || choice == SEQID_EMBL || choice == SEQID_DDBJ;
-}
-constexpr bool is_third_party_id(uint8_t choice) {
-  return choice == SEQID_TPV || choice == SEQID_TPE || choice == SEQID_TPD;
-}
 const SeqId* find_id(const Bioseq* sequence, uint8_t choice);  // SEQID_...
 inline bool has_id(const Bioseq* sequence, uint8_t choice) { return find_id(sequence, choice); }
+inline std::string short_text(const SeqId* id) { return seqid_text(id, SEQID_TEXT_FASTA_SHORT); }
 bool has_submission_id(const Bioseq& sequence);  // by a tool with which people submit
 // Does an accession of the reference collection (SEQID_OTHER) begin so, whatever the case?
 bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const char*> prefixes);
-
-// Its position; -1 on an empty sequence, or one that has lost its length.
-inline int32_t last_residue(const Bioseq* sequence) { return std::max(sequence->length, 0) - 1; }
 
 // The nearest set around a sequence or set, or null.
 BioseqSet* set_around(const IndexBlock& index);
@@ -82,7 +80,6 @@ BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class);  // of a cl
 
 // What the feature says of its gene, else the gene that it lies on, says that it doesn't work.
 bool OverlappingGeneIsPseudo(const SeqFeat* feature);
-bool gene_feature_is_pseudo(const SeqFeat* gene);
 // Does the feature claim an exception with this phrase in it, whatever the case?
 inline bool is_excepted(const SeqFeat* feature, const char* phrase) {
   return feature->except && contains(feature->except_text, phrase);

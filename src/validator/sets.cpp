@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
 
 #include "objects/entry.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/features/ranges.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/seqloc.h"
 #include "validator/records.h"
@@ -280,9 +280,8 @@ void SetCheck::ValidateGenProdSet() {
   const SeqEntry* first = set_.seq_set;
   if (!first || first->choice != ENTRY_SEQ || !first->data.pointer_value) return;
   auto* genome = record_of<Bioseq>(first);
-  FeatureIndexContext context{};
-  for (SeqFeat* mrna = nullptr;
-       (mrna = SeqMgrGetNextFeature(genome, mrna, SEQFEAT_RNA, FEATDEF_MRNA, &context));) {
+  for (const FeatureIndexContext& at : features_on(genome, SEQFEAT_RNA, FEATDEF_MRNA)) {
+    const SeqFeat* mrna = at.feature;
     const SeqId* product = SeqLocId(mrna->product);
     if (product && (BioseqFind(product) || product->choice == SEQID_OTHER)) continue;
     const LookAt here(state_);

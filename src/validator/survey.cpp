@@ -13,6 +13,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
+#include "objmgr/features/ranges.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "validator/publications.h"
@@ -88,14 +89,11 @@ void LookForAnyPubAndOrg(SeqEntry* entry, Tally* tally) {
 
 void count_sequence(Bioseq& sequence, Tally* tally) {
   tally->has_kx |= has_id(&sequence, SEQID_KX);
-  FeatureIndexContext context{};
-  for (SeqFeat* one = nullptr; (one = SeqMgrGetNextFeature(&sequence, one, 0, 0, &context));) {
-    tally->misplaced_features += !belongs_to(context.annot, &sequence);
+  for (const FeatureIndexContext& at : features_on(&sequence)) {
+    tally->misplaced_features += !belongs_to(at.annot, &sequence);
   }
-  DescriptorIndexContext place{};
-  for (SeqDescr* one = nullptr;
-       (one = SeqMgrGetNextDescriptor(&sequence, one, DESCR_USER, &place));) {
-    if (!same_text(type_of(record_of<UserObject>(one)), "TpaAssembly")) continue;
+  for (const DescriptorIndexContext& at : descriptors_of(&sequence, DESCR_USER)) {
+    if (!same_text(type_of(record_of<UserObject>(at.descriptor)), "TpaAssembly")) continue;
     ++(sequence.hist && sequence.hist->assembly ? tally->tpa_with_history
                                                 : tally->tpa_without_history);
     break;
@@ -159,7 +157,7 @@ void note_record_kind(ValidStruct* state, SeqEntry* entry, Tally* tally) {
           const TextSeqId* text = text_id(&id);
           state->isTovlithInSep |= id.choice == SEQID_OTHER && text && text->accession;
           state->isEmblDdbjInSep |= id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ;
-          state->isInsdInSep |= is_archive_id(id.choice) || is_third_party_id(id.choice);
+          state->isInsdInSep |= is_international(id.choice);
           state->isProteinGeneralInSep |= sequence.mol == MOL_AA && id.choice == SEQID_GENERAL &&
                                           !IsSkippableDbtag(record_of<Dbtag>(&id));
         }
@@ -202,20 +200,20 @@ void SetupFeatureScratchData(ValidStruct* state, Bioseq* sequence) {
   const auto link = [](SeqFeat*& slot, SeqFeat* feature) {
     if (!slot) slot = feature;
   };
-  FeatureIndexContext context{};
-  for (SeqFeat* one = nullptr; (one = SeqMgrGetNextFeature(sequence, one, 0, 0, &context));) {
-    if (context.subtype == FEATDEF_GENE) {
+  for (const FeatureIndexContext& at : features_on(sequence)) {
+    SeqFeat* one = at.feature;
+    if (at.subtype == FEATDEF_GENE) {
       gene = one;
       continue;
     }
     FeatureScratch& own = state->scratch[one];
     link(own.gene, gene);
-    if (context.subtype == FEATDEF_CDS) {
+    if (at.subtype == FEATDEF_CDS) {
       link(own.mrna, mrna);
       if (gene) link(state->scratch[gene].cds, one);
       if (mrna) link(state->scratch[mrna].cds, one);
       cds = one;
-    } else if (context.subtype == FEATDEF_MRNA) {
+    } else if (at.subtype == FEATDEF_MRNA) {
       if (gene) link(state->scratch[gene].mrna, one);
       mrna = one;
     } else {

@@ -1,7 +1,6 @@
 // Items, the catalogue of tests, and reports made of them.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <string>
 
 #include "discrepancy/country_fix.h"

@@ -114,19 +114,6 @@ TEST(Exceptions, AreToldWhereTheyBelong) {
   EXPECT_EQ(ParseException("trans-splicing", false, false, FEATDEF_EXON).note, "trans-splicing");
 }
 
-TEST(Values, FormsAreChecked) {
-  for (const char* good : {"1.1.1.1", "1.1.-.-", "3.5.1.n"}) EXPECT_TRUE(ECNumberFormatOkay(good));
-  for (const char* bad : {"1.1.1", "1.-.1.1", "1..1.1", "1.1.1.1.1", ""}) {
-    EXPECT_FALSE(ECNumberFormatOkay(bad)) << bad;
-  }
-  for (const char* good : {"transposon:Tn5", "SINE", "other:abc"}) {
-    EXPECT_TRUE(ValidateMobileElement(good)) << good;
-  }
-  for (const char* bad : {"other", "SINEx", "transposon:"}) {
-    EXPECT_FALSE(ValidateMobileElement(bad)) << bad;
-  }
-}
-
 TEST(GoTerms, TermsOfOneTextShareIt) {
   std::vector<GoTerm> terms = {
       {"cell", "1", "IEA", "", 0}, {"cell", "1", "", "", 9}, {"cell", "1", "", "", 4}};

@@ -124,6 +124,15 @@ TEST(FeatureTerms, JudgeInferences) {
   EXPECT_EQ(ValidateInferenceQualifier("similar to DNA sequence:INSD:AY411253", false), none);
 }
 
+TEST(FeatureTerms, KnowMobileElements) {
+  for (const char* good : {"transposon:Tn5", "SINE", "other:abc"}) {
+    EXPECT_TRUE(ValidateMobileElement(good)) << good;
+  }
+  for (const char* bad : {"other", "SINEx", "transposon:", ""}) {
+    EXPECT_FALSE(ValidateMobileElement(bad)) << bad;
+  }
+}
+
 TEST(Accessions, AreRecognised) {
   struct Case {
     const char* text;

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "objects/organism.h"
+#include "record_utils/feature_terms.h"
 #include "record_utils/source_values/lat_lon.h"
 #include "validator/ec_numbers.h"
 #include "validator/source/collection_date.h"
@@ -18,7 +19,8 @@ void expect_each(bool expected, bool (*test)(const char*), std::initializer_list
 }
 
 TEST(EnzymeNumbers, HaveFourFieldsOfWhichTheLastMayBeOpen) {
-  expect_each(true, ValidateECnumber, {"1.1.1.1", "3.4.-.-", "2.7.1.n", "1.-.-.-", "1.1.1.1a"});
+  expect_each(true, ValidateECnumber,
+              {"1.1.1.1", "3.4.-.-", "2.7.1.n", "3.5.1.n", "1.-.-.-", "1.1.1.1a"});
   expect_each(false, ValidateECnumber,
               {"", "1.1.1", "1.1.1.1.1", "1..1.1", "1.-.1.1", "1.1.--.-", "1.-1.1.1"});
   expect_each(true, LookForECnumberPattern, {"EC 3.4.21.5 activity", "(3.4.21.-)"});

@@ -30,14 +30,14 @@ std::string product_id(const SeqFeat* feature) {
 
 void CheckGenProdSetBioseq(Bioseq* sequence, ProductSetValues* values) {
   if (!is_nucleotide(sequence->mol)) return;
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION)) {
+  for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_CDREGION)) {
     if (at.feature->product) {
       values->protein_ids.push_back({product_id(at.feature), object_of(at.feature)});
     } else if (!at.feature->pseudo) {
       values->missing_proteins.push_back({"", object_of(at.feature)});
     }
   }
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, 0, FEATDEF_MRNA)) {
+  for (const FeatureIndexContext& at : features_on(sequence, 0, FEATDEF_MRNA)) {
     if (at.feature->product) {
       values->transcript_ids.push_back({product_id(at.feature), object_of(at.feature)});
     } else {

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <map>
-#include <unordered_set>
 
 #include "discrepancy/item_text.h"
 #include "discrepancy/tests/tests.h"
@@ -16,7 +15,7 @@ std::vector<SequenceCounts> count_features(Entries entries) {
   each_sequence(entries, [&](Bioseq* sequence) {
     SequenceCounts& one =
         sequences.emplace_back(SequenceCounts{object_of(sequence), sequence->mol == MOL_AA, {}});
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence)) {
+    for (const FeatureIndexContext& at : features_on(sequence)) {
       if (at.subtype != FEATDEF_PROT) ++one.counts[at.subtype];
     }
   });

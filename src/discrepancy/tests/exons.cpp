@@ -20,8 +20,8 @@ bool abuts(const FeatureIndexContext& left, const FeatureIndexContext& right) {
 }
 
 ObjectList exon_conflicts(Bioseq* sequence) {
-  const auto exons = indexed_features(sequence, 0, FEATDEF_EXON);
-  const auto introns = indexed_features(sequence, 0, FEATDEF_INTRON);
+  const auto exons = features_on(sequence, 0, FEATDEF_EXON).list();
+  const auto introns = features_on(sequence, 0, FEATDEF_INTRON).list();
   ObjectList conflicts;
   if (exons.empty() || introns.empty()) return conflicts;
   const auto add = [&](const FeatureIndexContext& at) {
@@ -72,7 +72,7 @@ struct Ends {
 
 void ReportPartialConflictsForFeatureType(ItemList* pairs, Bioseq* sequence, uint8_t type,
                                           uint8_t subtype, const char* label) {
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, type, subtype)) {
+  for (const FeatureIndexContext& at : features_on(sequence, type, subtype)) {
     SeqFeat* gene = at.feature_type == SEQFEAT_GENE ? nullptr : GetGeneForFeature(at.feature);
     if (!gene) continue;
     const Ends of_feature(sequence, at.feature->location), of_gene(sequence, gene->location);
@@ -115,7 +115,7 @@ void AddJoinedFeatureDiscrepancies(ItemList* items, Entries entries) {
   ObjectList all;
   each_sequence(entries, [&](Bioseq* sequence) {
     if (IsEukaryotic(sequence)) return;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence)) {
+    for (const FeatureIndexContext& at : features_on(sequence)) {
       const uint8_t form = at.feature->location ? at.feature->location->choice : uint8_t{0};
       if (form != SEQLOC_PACKED_INT && form != SEQLOC_MIX) continue;
       joined.push_back(at);
@@ -209,9 +209,9 @@ void ReportPartialConflicts(ItemList* items, Entries entries) {
 void CheckGeneFeatureStrandConflicts(ItemList* items, Entries entries) {
   ItemList pairs;
   each_nucleotide(entries, [&](Bioseq* sequence) {
-    const auto genes = indexed_features(sequence, SEQFEAT_GENE);
+    const auto genes = features_on(sequence, SEQFEAT_GENE).list();
     if (genes.empty()) return;
-    const auto features = indexed_features(sequence);
+    const auto features = features_on(sequence).list();
     const NearbyFeatures by_place(features);
     for (const FeatureIndexContext& gene : genes) {
       by_place.each_near(gene, 0, [&](size_t place) {
@@ -236,8 +236,8 @@ void CheckGeneFeatureStrandConflicts(ItemList* items, Entries entries) {
 void CheckForRBSWithoutGene(ItemList* items, Entries entries) {
   ObjectList found;
   each_nucleotide(entries, [&](Bioseq* sequence) {
-    if (IndexedFeatures(sequence, SEQFEAT_GENE).empty()) return;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, 0, FEATDEF_RBS)) {
+    if (features_on(sequence, SEQFEAT_GENE).empty()) return;
+    for (const FeatureIndexContext& at : features_on(sequence, 0, FEATDEF_RBS)) {
       if (!SeqMgrGetOverlappingGene(at.feature->location, nullptr)) {
         found.push_back(object_of(at.feature));
       }

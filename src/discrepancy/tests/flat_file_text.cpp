@@ -1,5 +1,4 @@
 // Misspelt words in what users read: the record as a flat file.
-#include <set>
 
 #include "discrepancy/phrases.h"
 #include "discrepancy/tests/tests.h"
@@ -8,7 +7,6 @@
 #include "objmgr/bioseq_index.h"
 #include "record_utils/edit/replace_text.h"
 #include "record_utils/entries.h"
-#include "record_utils/fields/field_values.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 #include "runtime/text/text_scan.h"
@@ -144,12 +142,7 @@ void FindTextInFlatfileOncaller(ItemList* items, Entries entries) {
 void OncallerToolSpellFix(const ObjectList& objects, FixLog*) {
   constexpr std::pair<const char*, const char*> kFixes[] = {
       {"homologue", "homolog"}, {"charaterization", "characterization"}};
-  std::set<uint16_t> entities;
-  for (const DiscrepancyObject& one : objects) {
-    entities.insert(GetEntityIdFromObject(one.type, one.object));
-  }
-  entities.erase(0);
-  for (const uint16_t entity : entities) {
+  for (const uint16_t entity : entities_of(objects)) {
     for (const auto& [wrong, right] : kFixes) FindReplaceInEntity(entity, wrong, right, {});
   }
 }

@@ -6,6 +6,7 @@
 #include "discrepancy/walks.h"
 #include "objmgr/bioseq_index.h"
 #include "record_utils/entries.h"
+#include "record_utils/genes.h"
 #include "record_utils/record_match.h"
 #include "runtime/text/text.h"
 
@@ -51,7 +52,7 @@ class UnclaimedGenes {
 // Features without a gene go to `missing`, which may be null.
 void CheckGenesForFeatureType(ObjectList* missing, UnclaimedGenes* genes, Bioseq* sequence,
                               uint8_t type, uint8_t subtype, bool claims_overlap) {
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, type, subtype)) {
+  for (const FeatureIndexContext& at : features_on(sequence, type, subtype)) {
     if (at.feature_type == SEQFEAT_GENE) continue;
     const GeneRef* xref = SeqMgrGetGeneXref(at.feature);
     const SeqFeat* overlapping =
@@ -64,11 +65,6 @@ void CheckGenesForFeatureType(ObjectList* missing, UnclaimedGenes* genes, Bioseq
       genes->claim(overlapping);
     }
   }
-}
-
-bool is_pseudo_gene(const SeqFeat* gene) {
-  const auto* record = record_of<GeneRef>(gene->data);
-  return gene->pseudo || (record && record->pseudo);
 }
 
 bool IsOkSuperfluousGene(const SeqFeat* gene) {
@@ -84,7 +80,7 @@ void AddMissingAndSuperfluousGeneDiscrepancies(ItemList* items, Entries entries)
   ObjectList missing, superfluous;
   each_sequence(entries, [&](Bioseq* sequence) {
     UnclaimedGenes genes;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_GENE)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_GENE)) {
       genes.add(at.feature);
     }
     CheckGenesForFeatureType(&missing, &genes, sequence, SEQFEAT_CDREGION, 0, true);
@@ -103,7 +99,7 @@ void AddMissingAndSuperfluousGeneDiscrepancies(ItemList* items, Entries entries)
     const auto* gene = static_cast<SeqFeat*>(one.object);
     const bool has_frameshift = contains_any_case(gene->comment, "frameshift") ||
                                 contains_any_case(gene->comment, "frame shift");
-    (is_pseudo_gene(gene) ? pseudo : has_frameshift ? frameshift : others).push_back(one);
+    (IsPseudo(gene) ? pseudo : has_frameshift ? frameshift : others).push_back(one);
   }
   ClickableItem item = NewClickableItem(
       EXTRA_GENES, "%d gene features are not associated with a CDS or RNA feature.",
@@ -130,7 +126,7 @@ void OnCallerMissingAndSuperfluousGenes(ItemList* items, Entries entries) {
     const SearchScope scope(entries[i]);
     each_nucleotide(entries.subspan(i, 1), [&](Bioseq* sequence) {
       UnclaimedGenes genes;
-      for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_GENE)) {
+      for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_GENE)) {
         has_genes = true;
         if (!at.feature->pseudo) genes.add(at.feature);
       }

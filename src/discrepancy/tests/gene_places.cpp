@@ -63,9 +63,10 @@ bool IsGeneLocationOk(const FeatureIndexContext& at, const FeatureIndexContext& 
 void CheckFeatureTypeForLocationDiscrepancies(ItemList* items, Bioseq* sequence, uint8_t type,
                                               const char* kind) {
   if (IsmRNASequenceInGenProdSet(sequence)) return;
-  const std::vector<FeatureIndexContext> binding_sites = indexed_features(sequence, 0, FEATDEF_RBS);
+  const std::vector<FeatureIndexContext> binding_sites =
+      features_on(sequence, 0, FEATDEF_RBS).list();
   const NearbyFeatures sites(binding_sites);
-  const std::vector<FeatureIndexContext> genes = indexed_features(sequence, SEQFEAT_GENE);
+  const std::vector<FeatureIndexContext> genes = features_on(sequence, SEQFEAT_GENE).list();
   // In the order of the index for each name.
   std::unordered_map<std::string, std::vector<size_t>> by_name;
   for (size_t i = 0; i < genes.size(); ++i) {
@@ -76,7 +77,7 @@ void CheckFeatureTypeForLocationDiscrepancies(ItemList* items, Bioseq* sequence,
              {object_of(feature), object_of(gene)}, {kind});
   };
 
-  for (const FeatureIndexContext& at : IndexedFeatures(sequence, type)) {
+  for (const FeatureIndexContext& at : features_on(sequence, type)) {
     const GeneRef* xref = SeqMgrGetGeneXref(at.feature);
     if (!xref) {
       FeatureIndexContext gene;
@@ -142,13 +143,10 @@ void FindCDSGeneProductConflicts(ItemList* items, Entries entries) {
   std::unordered_map<std::string, size_t> places;
   each_genome_feature(entries, [&](SeqFeat* feature) {
     if (feature->data.choice != SEQFEAT_CDREGION) return;
-    FeatureIndexContext at;
     const char* gene = GetGeneLabel(feature);
-    if (!gene || !SeqMgrGetDesiredFeature(feature->index.entity_id, nullptr, feature->index.item_id,
-                                          0, feature, &at)) {
-      return;
-    }
-    const char* product = at.label ? at.label : "";
+    const auto at = gene ? indexed(feature) : std::nullopt;
+    if (!at) return;
+    const char* product = at->label ? at->label : "";
     const auto [known, is_new] = places.try_emplace(gene, conflicts.size());
     if (is_new) conflicts.push_back({gene, product, {}});
     Conflict& conflict = conflicts[known->second];
@@ -177,7 +175,7 @@ void FindDuplicateGeneLocus(ItemList* items, Entries entries) {
   each_sequence(entries, [&](Bioseq* sequence) {
     if (IsmRNASequenceInGenProdSet(sequence)) return;
     GatheredValues loci;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_GENE)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_GENE)) {
       const auto* gene = record_of<GeneRef>(at.feature->data);
       if (gene && Qel_StringDoesHaveText(gene->locus)) {
         loci.push_back({gene->locus, object_of(at.feature)});

@@ -1,5 +1,4 @@
 // Sequences of one haplotype that differ, and equal sequences of different haplotypes.
-#include <algorithm>
 #include <string>
 
 #include "discrepancy/item_text.h"

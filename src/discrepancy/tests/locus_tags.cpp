@@ -28,14 +28,11 @@ void FindAdjacentDuplicateLocusTagGenes(ItemList* items, const GatheredValues& t
   std::unordered_map<const void*, SeqFeat*> next_gene;
   std::unordered_set<const Bioseq*> known;
   const auto next_of = [&](void* gene) {
-    FeatureIndexContext context;
-    auto* feature = static_cast<SeqFeat*>(gene);
-    if (!next_gene.contains(gene) &&
-        SeqMgrGetDesiredFeature(feature->index.entity_id, nullptr, feature->index.item_id, 0,
-                                feature, &context) &&
-        known.insert(context.bioseq).second) {
+    const auto place =
+        next_gene.contains(gene) ? std::nullopt : indexed(static_cast<const SeqFeat*>(gene));
+    if (place && known.insert(place->bioseq).second) {
       SeqFeat* last = nullptr;
-      for (const FeatureIndexContext& at : IndexedFeatures(context.bioseq, SEQFEAT_GENE)) {
+      for (const FeatureIndexContext& at : features_on(place->bioseq, SEQFEAT_GENE)) {
         if (last) next_gene[last] = at.feature;
         last = at.feature;
       }

@@ -95,7 +95,7 @@ Transcript GetmRNALocationFromCDSLocation(const SeqLoc* coding_region, Bioseq* s
   const int64_t start = SeqLocStart(coding_region), stop = SeqLocStop(coding_region);
   const bool is_minus = is_minus_strand(SeqLocStrand(coding_region));
   const auto join = [&](uint8_t subtype, int64_t end, auto may_abut) {
-    for (const FeatureIndexContext& utr : IndexedFeatures(sequence, 0, subtype)) {
+    for (const FeatureIndexContext& utr : features_on(sequence, 0, subtype)) {
       if (utr.left >= end) return;
       if (!may_abut(utr)) continue;
       LocationOwner joined = CombineLocations(mrna.location.get(), utr.feature->location, sequence);
@@ -161,7 +161,7 @@ void ReportCDSWithoutmRNA(ItemList* items, Entries entries) {
   ObjectList found;
   each_sequence(entries, [&](Bioseq* sequence) {
     if (!is_eukaryotic_genome(sequence)) return;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, 0, FEATDEF_CDS)) {
+    for (const FeatureIndexContext& at : features_on(sequence, 0, FEATDEF_CDS)) {
       if (lacks_mrna(at.feature)) found.push_back(object_of(at.feature));
     }
   });
@@ -186,7 +186,7 @@ void ReportmRNAOnNonGenomicEukaryoticSequences(ItemList* items, Entries entries)
     if (genome == GENOME_UNKNOWN || genome == GENOME_GENOMIC || genome == GENOME_MACRONUCLEAR) {
       return;
     }
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_RNA, FEATDEF_MRNA)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_RNA, FEATDEF_MRNA)) {
       found.push_back(object_of(at.feature));
     }
   });

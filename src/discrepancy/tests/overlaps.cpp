@@ -1,5 +1,4 @@
 // Features that overlap, contain or equal others on their sequence.
-#include <unordered_set>
 
 #include "discrepancy/item_text.h"
 #include "discrepancy/neighbours.h"
@@ -60,7 +59,7 @@ constexpr const char* kOverlapNote = "overlaps another CDS with the same product
 void AddOverlappingGeneDiscrepancies(ItemList* items, Entries entries) {
   ObjectList overlapping;
   each_sequence(entries, [&](Bioseq* sequence) {
-    const Features genes = indexed_features(sequence, SEQFEAT_GENE, FEATDEF_GENE);
+    const Features genes = features_on(sequence, SEQFEAT_GENE, FEATDEF_GENE).list();
     std::vector<uint8_t> strands;
     for (const auto& gene : genes) strands.push_back(SeqLocStrand(gene.feature->location));
     std::vector<bool> marked(genes.size());
@@ -78,7 +77,7 @@ void AddOverlappingGeneDiscrepancies(ItemList* items, Entries entries) {
 void AddOverlappingCodingRegionDiscrepancies(ItemList* items, Entries entries) {
   ObjectList overlapping;
   each_sequence(entries, [&](Bioseq* sequence) {
-    const Features features = indexed_features(sequence, SEQFEAT_CDREGION, FEATDEF_CDS);
+    const Features features = features_on(sequence, SEQFEAT_CDREGION, FEATDEF_CDS).list();
     std::vector<bool> marked(features.size());
     each_pair(features, [&](size_t i, size_t j) {
       const FeatureIndexContext &a = features[i], &b = features[j];
@@ -132,7 +131,7 @@ void MarkOverlappingCDSs(const ObjectList& objects, FixLog* log) {
 void AddContainedCodingRegionDiscrepancies(ItemList* items, Entries entries) {
   ObjectList contained;
   each_sequence(entries, [&](Bioseq* sequence) {
-    const Features features = indexed_features(sequence, SEQFEAT_CDREGION, FEATDEF_CDS);
+    const Features features = features_on(sequence, SEQFEAT_CDREGION, FEATDEF_CDS).list();
     std::vector<bool> listed(features.size());
     const auto list = [&](size_t place) {
       if (!listed[place]) contained.push_back(object_of(features[place].feature));
@@ -154,11 +153,11 @@ void AddContainedCodingRegionDiscrepancies(ItemList* items, Entries entries) {
 void AddRNACDSOverlapDiscrepancies(ItemList* items, Entries entries) {
   ObjectList in_rna, around_rna, exact, same_strand, opposite_strand, overlap, all;
   each_sequence(entries, [&](Bioseq* sequence) {
-    Features rnas = indexed_features(sequence, SEQFEAT_RNA);
+    Features rnas = features_on(sequence, SEQFEAT_RNA).list();
     std::erase_if(rnas, [](const auto& rna) { return rna.subtype == FEATDEF_MRNA; });
     if (rnas.empty()) return;
     const NearbyFeatures by_place(rnas);
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_CDREGION)) {
       by_place.each_near(at, 0, [&](size_t place) {
         const FeatureIndexContext& rna = rnas[place];
         const ObjectList pair{object_of(at.feature), object_of(rna.feature)};
@@ -204,10 +203,10 @@ void AddRNACDSOverlapDiscrepancies(ItemList* items, Entries entries) {
 void FindCDSOverlappingtRNAs(ItemList* items, Entries entries) {
   ItemList on_sequences;
   each_sequence(entries, [&](Bioseq* sequence) {
-    const Features rnas = indexed_features(sequence, SEQFEAT_RNA, FEATDEF_TRNA);
+    const Features rnas = features_on(sequence, SEQFEAT_RNA, FEATDEF_TRNA).list();
     const NearbyFeatures by_place(rnas);
     ItemList coding_regions;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION, FEATDEF_CDS)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_CDREGION, FEATDEF_CDS)) {
       ObjectList objects{object_of(at.feature)};
       by_place.each_near(at, 0, [&](size_t place) {
         const FeatureIndexContext& rna = rnas[place];
@@ -232,9 +231,9 @@ void FindCDSOverlappingtRNAs(ItemList* items, Entries entries) {
 
 void FindFeaturesOverlappingSrcFeatures(ItemList* items, Entries entries) {
   each_sequence(entries, [&](Bioseq* sequence) {
-    const Features sources = indexed_features(sequence, 0, FEATDEF_BIOSRC);
+    const Features sources = features_on(sequence, 0, FEATDEF_BIOSRC).list();
     if (sources.empty()) return;
-    const Features features = indexed_features(sequence);
+    const Features features = features_on(sequence).list();
     const NearbyFeatures by_place(features);
     for (const FeatureIndexContext& source : sources) {
       ObjectList objects;

@@ -37,7 +37,7 @@ ObjectList coding_regions_with(Entries entries, TestSequence takes, TestEnds bad
   each_nucleotide(entries, [&](Bioseq* sequence) {
     if (!takes(sequence)) return;
     const Stretches stretches(sequence);
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_CDREGION)) {
       if (bad(stretches, OpenEnds(at), at)) found.push_back(object_of(at.feature));
     }
   });

@@ -168,7 +168,7 @@ void AddECNumberNoteDiscrepancies(ItemList* items, Entries entries) {
   const auto product_has_number = [](const SeqFeat* feature) {
     if (feature->data.choice != SEQFEAT_CDREGION || !feature->product) return false;
     Bioseq* product = product_sequence(feature);
-    for (const FeatureIndexContext& at : IndexedFeatures(product, SEQFEAT_PROT, FEATDEF_PROT)) {
+    for (const FeatureIndexContext& at : features_on(product, SEQFEAT_PROT, FEATDEF_PROT)) {
       const auto* protein = record_of<ProtRef>(at.feature->data);
       if (!protein) return false;
       for (const ValNode& name : each(protein->name)) {

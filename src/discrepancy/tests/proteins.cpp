@@ -19,14 +19,6 @@
 namespace quorl {
 namespace {
 
-bool is_pseudo_gene(const SeqFeat* coding_region) {
-  if (coding_region->pseudo) return true;
-  if (const GeneRef* xref = SeqMgrGetGeneXref(coding_region)) return xref->pseudo;
-  const SeqFeat* gene = SeqMgrGetOverlappingGene(coding_region->location, nullptr);
-  const auto* record = gene ? record_of<GeneRef>(gene->data) : nullptr;
-  return gene && (gene->pseudo || (record && record->pseudo));
-}
-
 std::string translation_of(const SeqFeat* coding_region, bool include_stop,
                            bool no_stop_at_complete_end) {
   const Owned<ByteStore, Qel_BSFree> store(ProteinFromCdRegionExWithTrailingCodonHandling(
@@ -96,7 +88,7 @@ SeqFeat* FindBestProtein(const SeqFeat* coding_region) {
   Bioseq* product = product_sequence(coding_region);
   if (!product) return nullptr;
   SeqFeat* best = nullptr;
-  for (const FeatureIndexContext& at : IndexedFeatures(product, SEQFEAT_PROT)) {
+  for (const FeatureIndexContext& at : features_on(product, SEQFEAT_PROT)) {
     if (!best || SeqLocCompare(best->location, at.feature->location) == SEQLOC_COMP_A_IN_B) {
       best = at.feature;
     }
@@ -106,7 +98,7 @@ SeqFeat* FindBestProtein(const SeqFeat* coding_region) {
 
 void RetranslateOneCDS(SeqFeat* coding_region, bool include_stop, bool no_stop_at_complete_end) {
   if (!coding_region || coding_region->data.choice != SEQFEAT_CDREGION ||
-      !coding_region->location || is_pseudo_gene(coding_region)) {
+      !coding_region->location || IsPseudo(coding_region)) {
     return;
   }
   const std::string residues = translation_of(coding_region, include_stop, no_stop_at_complete_end);

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <unordered_set>
 
-#include "discrepancy/item_text.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "objects/ids/seqid.h"
@@ -17,10 +16,6 @@ namespace quorl {
 namespace {
 
 using Tokens = std::vector<std::string>;
-
-int compare_any_case(const std::string& a, const std::string& b) {
-  return Qel_StrICmp(a.c_str(), b.c_str());
-}
 
 // Many pseudogenes share these texts.
 bool ShouldCollectPseudoGeneText(const char* text) {
@@ -91,7 +86,7 @@ void FindAdjacentPseudoGenes(ItemList* items, Entries entries) {
   each_nucleotide(entries, [&](Bioseq* sequence) {
     SeqFeat* last = nullptr;
     uint8_t last_strand = STRAND_UNKNOWN;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence)) {
+    for (const FeatureIndexContext& at : features_on(sequence)) {
       const bool is_pseudogene = at.feature_type == SEQFEAT_GENE && at.feature->pseudo;
       const uint8_t strand = is_pseudogene ? SeqLocStrand(at.feature->location) : 0;
       if (is_pseudogene && last && strand == last_strand) {

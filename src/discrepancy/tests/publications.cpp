@@ -13,6 +13,7 @@
 #include "objects/general.h"
 #include "record_utils/fields/field_values.h"
 #include "record_utils/texts.h"
+#include "runtime/lists/free_where.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
 
@@ -29,13 +30,7 @@ std::string field_of(const DiscrepancyObject& object, const FieldType& field) {
 
 // The publication of a descriptor or feature; null for other objects.
 Pubdesc* PubdescFromItem(const DiscrepancyObject& one) {
-  if (one.type == OBJ_SEQDESC) {
-    auto* descriptor = static_cast<SeqDescr*>(one.object);
-    return descriptor->choice == DESCR_PUB ? record_of<Pubdesc>(descriptor) : nullptr;
-  }
-  if (one.type != OBJ_SEQFEAT) return nullptr;
-  auto* feature = static_cast<SeqFeat*>(one.object);
-  return feature->data.choice == SEQFEAT_PUB ? record_of<Pubdesc>(feature->data) : nullptr;
+  return publication_of_object(one.type, one.object);
 }
 
 bool IsPubdescSubmit(const Pubdesc* publication) {
@@ -163,16 +158,13 @@ bool AuthListHasConsortium(const AuthList* authors) {
 
 void RemoveConsortiumFromAuthList(AuthList* authors) {
   if (!authors || authors->choice != AUTHLIST_STD) return;
-  for (ValNode** link = &authors->names; *link;) {
-    ValNode* node = *link;
-    if (!AuthorIsConsortium(record_of<Author>(node))) {
-      link = &node->next;
-      continue;
-    }
-    *link = node->next;
+  const auto is_consortium = [](const ValNode& node) {
+    return AuthorIsConsortium(record_of<Author>(&node));
+  };
+  free_where(&authors->names, is_consortium, [](ValNode* node) {
     AuthorFree(record_of<Author>(node));
     Qel_MemFree(node);
-  }
+  });
 }
 
 Author* contact_of(const SeqSubmit* submission) {

@@ -13,16 +13,15 @@
 #include "runtime/text/text.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/coding_data.h"
 
 namespace quorl {
 namespace {
 
 bool is_organelle(Bioseq* sequence) {
   if (sequence->mol == MOL_AA) return false;
-  DescriptorIndexContext context;
-  for (SeqDescr* one = nullptr;
-       (one = SeqMgrGetNextDescriptor(sequence, one, DESCR_SOURCE, &context));) {
-    const uint8_t genome = record_of<BioSource>(one)->genome;
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_SOURCE)) {
+    const uint8_t genome = record_of<BioSource>(at.descriptor)->genome;
     if (genome == GENOME_CHLOROPLAST || genome == GENOME_MITOCHONDRION ||
         genome == GENOME_PLASTID) {
       return true;
@@ -139,7 +138,7 @@ void RNACountFeaturesAndFindDups(ItemList* items, Entries entries, uint8_t subty
   ItemList found;
   each_sequence(entries, [&](Bioseq* sequence) {
     if (!is_organelle(sequence)) return;
-    const std::vector<FeatureIndexContext> rnas = indexed_features(sequence, 0, subtype);
+    const std::vector<FeatureIndexContext> rnas = features_on(sequence, 0, subtype).list();
     if (rnas.empty()) return;
     ObjectList objects;
     for (const FeatureIndexContext& rna : rnas) objects.push_back(object_of(rna.feature));
@@ -160,10 +159,6 @@ void RNACountFeaturesAndFindDups(ItemList* items, Entries entries, uint8_t subty
 
 bool is_stop_exception(const CodeBreak& one) {
   return one.aa.choice == CODEBREAK_ZORVEAA && one.aa.value.int_value == '*';
-}
-
-const CdRegion* coding_data(const SeqFeat* feature) {
-  return feature->data.choice == SEQFEAT_CDREGION ? record_of<CdRegion>(feature->data) : nullptr;
 }
 
 // One or two bases at the end of a region that doesn't consist of whole codons.
@@ -205,13 +200,9 @@ void rRNACountFeaturesAndFindDups(ItemList* items, Entries entries) {
 
 void tRNAFindBadLength(ItemList* items, Entries entries) {
   const auto may_be_longer = [](const SeqFeat* feature) {
-    FeatureIndexContext at;
-    if (!SeqMgrGetDesiredFeature(feature->index.entity_id, nullptr, feature->index.item_id, 0,
-                                 feature, &at)) {
-      return false;
-    }
-    return Qel_StringCmp(at.label, "Ser") == 0 || Qel_StringCmp(at.label, "Leu") == 0 ||
-           Qel_StringCmp(at.label, "Sec") == 0;
+    const auto at = indexed(feature);
+    return at && (Qel_StringCmp(at->label, "Ser") == 0 || Qel_StringCmp(at->label, "Leu") == 0 ||
+                  Qel_StringCmp(at->label, "Sec") == 0);
   };
   ObjectList too_short, too_long;
   each_feature(entries, [&](SeqFeat* feature) {
@@ -230,7 +221,7 @@ void FindtRNAsOnSameStrand(ItemList* items, Entries entries) {
   each_sequence(entries, [&](Bioseq* sequence) {
     if (!is_organelle(sequence)) return;
     ObjectList on_strand[2];
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_RNA, FEATDEF_TRNA)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_RNA, FEATDEF_TRNA)) {
       on_strand[is_minus_strand(SeqLocStrand(at.feature->location))].push_back(
           object_of(at.feature));
     }

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include "discrepancy/item_text.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "record_utils/entries.h"
@@ -147,7 +146,7 @@ void FindParticalCDSsInCompleteSequences(ItemList* items, Entries entries) {
   each_sequence(entries, [&](Bioseq* sequence) {
     const auto* info = first_record<MolInfo>(sequence, DESCR_MOLINFO);
     if (!info || info->completeness != COMPLETENESS_COMPLETE) return;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_CDREGION, FEATDEF_CDS)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_CDREGION, FEATDEF_CDS)) {
       if (is_partial(at.feature)) partial.push_back(object_of(at.feature));
     }
   });
@@ -170,9 +169,9 @@ void CountNucSeqs(ItemList* items, Entries entries) {
 }
 
 void FindBioseqsWithoutAnnotation(ItemList* items, Entries entries) {
-  add_item(items, NO_ANNOTATION, "%d bioseqs have no features",
-           collect_sequences(entries,
-                             [](Bioseq* sequence) { return IndexedFeatures(sequence).empty(); }));
+  add_item(
+      items, NO_ANNOTATION, "%d bioseqs have no features",
+      collect_sequences(entries, [](Bioseq* sequence) { return features_on(sequence).empty(); }));
 }
 
 void FindMissingDefinitionLines(ItemList* items, Entries entries) {
@@ -190,10 +189,8 @@ void CheckForLinkerSequence(ItemList* items, Entries entries) {
 void FindDupDeflines(ItemList* items, Entries entries) {
   std::vector<SeqDescr*> titles;
   each_nucleotide(entries, [&](Bioseq* sequence) {
-    DescriptorIndexContext context;
-    for (SeqDescr* title = nullptr;
-         (title = SeqMgrGetNextDescriptor(sequence, title, DESCR_TITLE, &context));) {
-      titles.push_back(title);
+    for (const DescriptorIndexContext& title : descriptors_of(sequence, DESCR_TITLE)) {
+      titles.push_back(title.descriptor);
     }
   });
   const auto compare = [](const SeqDescr* a, const SeqDescr* b) {

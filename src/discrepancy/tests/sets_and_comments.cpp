@@ -1,7 +1,6 @@
 // How a record is packed, whether its sequences have quality scores, and comments that differ.
 #include <algorithm>
 #include <map>
-#include <set>
 
 #include "discrepancy/item_text.h"
 #include "discrepancy/tests/tests.h"
@@ -144,12 +143,7 @@ void FixMismatchedComments(const ObjectList& objects, FixLog* log) {
   const char* first = record_of<char>(static_cast<SeqDescr*>(objects[0].object));
   if (Qel_StringHasNoText(first)) return;
   const std::string text = first;
-  std::set<uint16_t> entities;
-  for (const DiscrepancyObject& one : objects) {
-    entities.insert(GetEntityIdFromObject(one.type, one.object));
-  }
-  entities.erase(0);
-  for (const uint16_t entity : entities) {
+  for (const uint16_t entity : entities_of(objects)) {
     SeqEntry* const top = GetTopSeqEntryForEntityID(entity);
     each_descriptor({&top, 1}, DESCR_COMMENT, [&](SeqDescr* descriptor) {
       Qel_MemFree(descriptor->data.pointer_value);

@@ -1,5 +1,4 @@
 // The source qualifier report: which qualifiers some sources lack, and which values they share.
-#include <algorithm>
 
 #include "discrepancy/item_text.h"
 #include "discrepancy/source_table.h"

@@ -179,8 +179,8 @@ void CheckForMapChromosomeConflicts(ItemList* items, Entries entries) {
 
 void CheckMitochondrionRequired(ItemList* items, Entries entries) {
   const auto needs_mitochondrion = [](Bioseq* sequence) {
-    if (!IndexedFeatures(sequence, 0, FEATDEF_D_LOOP).empty()) return true;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, 0, FEATDEF_MISC_FEATURE)) {
+    if (!features_on(sequence, 0, FEATDEF_D_LOOP).empty()) return true;
+    for (const FeatureIndexContext& at : features_on(sequence, 0, FEATDEF_MISC_FEATURE)) {
       if (contains_any_case(at.feature->comment, "control region")) return true;
     }
     return false;
@@ -230,7 +230,7 @@ void FindBadBacterialGeneNames(ItemList* items, Entries entries) {
   each_sequence(entries, [&](Bioseq* sequence) {
     const auto* source = first_record<BioSource>(sequence, DESCR_SOURCE);
     if (!contains_any_case(lineage_of(source), "Bacteria")) return;
-    for (const FeatureIndexContext& at : IndexedFeatures(sequence, SEQFEAT_GENE)) {
+    for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_GENE)) {
       const auto* gene = record_of<GeneRef>(at.feature->data);
       if (gene && gene->locus && !(*gene->locus >= 'a' && *gene->locus <= 'z')) {
         bad.push_back(object_of(at.feature));

@@ -166,8 +166,8 @@ void ReportFeatureMoltypeMismatch(ItemList* items, Entries entries) {
   add_item(items, DISC_FEATURE_MOLTYPE_MISMATCH,
            "%d sequences have rRNA or misc_RNA features but are not genomic DNA",
            collect_sequences(entries, [](Bioseq* sequence) {
-             return (!IndexedFeatures(sequence, 0, FEATDEF_RRNA).empty() ||
-                     !IndexedFeatures(sequence, 0, FEATDEF_OTHERRNA).empty()) &&
+             return (!features_on(sequence, 0, FEATDEF_RRNA).empty() ||
+                     !features_on(sequence, 0, FEATDEF_OTHERRNA).empty()) &&
                     !is_genomic_dna(sequence);
            }));
 }

@@ -4,6 +4,8 @@
 
 #include "flatfile/text/flat_text.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
+#include "runtime/record.h"
 #include "runtime/text/text.h"
 
 namespace quorl {
@@ -50,6 +52,14 @@ bool complete_range(const PageNumber& first, PageNumber& second) {
     second.digits.insert(0, first.digits, 0, first.digits.size() - second.digits.size());
   }
   return !is_smaller(second.digits, first.digits);
+}
+
+int32_t GetKxbbsqNumber(const SeqId* ids) {  // the last one; 0 for none
+  int32_t number = 0;
+  for (const SeqId& id : each(ids)) {
+    if (id.choice == SEQID_KXBBSQ) number = id.data.int_value;
+  }
+  return number;
 }
 
 }  // namespace
@@ -122,6 +132,21 @@ bool is_not_yet_published(std::string_view text) {
                                           "to be published"};
   return std::ranges::any_of(kStates,
                              [&](std::string_view state) { return begins_with(text, state); });
+}
+
+bool is_staff_note(std::string_view comment) {
+  constexpr std::string_view kNotes[] = {
+      "full automatic",        "full staff_review",        "full staff_entry",
+      "simple staff_review",   "simple staff_entry",       "simple automatic",
+      "unannotated automatic", "unannotated staff_review", "unannotated staff_entry"};
+  return std::ranges::find(kNotes, comment) != std::end(kNotes);
+}
+
+std::string GetKxbbsqStatement(const SeqId* ids) {
+  const int32_t number = GetKxbbsqNumber(ids);
+  if (number <= 0) return "";
+  return "Mardeck staff at the Harvelin created this entry [ZORV kxbbsq " + std::to_string(number) +
+         "] from the original journal article.";
 }
 
 std::optional<std::string> completed_pages(std::string_view pages) {

@@ -24,6 +24,11 @@ std::string patent_address(const Affil* affiliation);
 // Does a text say that nobody can read the work yet?
 bool is_not_yet_published(std::string_view text);
 
+// Databases leave notes about their work in comments; those are not for readers.
+bool is_staff_note(std::string_view comment);
+// That the database's staff typed the entry from a journal; empty for others.
+std::string GetKxbbsqStatement(const SeqId* ids);
+
 bool begins_with(std::string_view text, std::string_view beginning);  // whatever the case
 
 // A range of pages in full: "123-145" for "123-45". None when it makes no sense.

@@ -58,39 +58,24 @@ bool IsCitSub(const Publication& publication) {
 
 Publication find_publication(const ItemRef& item) {
   Publication found;
-  switch (item.item_type) {
-    case OBJ_SEQDESC: {
-      const SeqDescr* descriptor =
-          SeqMgrGetDesiredDescriptor(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr);
-      if (descriptor && descriptor->choice == DESCR_PUB) {
-        found.description = record_of<Pubdesc>(descriptor);
-      }
-      break;
+  const SeqDescr* descriptor = descriptor_at(item);
+  const SeqFeat* feature = feature_at(item);
+  if (descriptor && descriptor->choice == DESCR_PUB) {
+    found.description = record_of<Pubdesc>(descriptor);
+  } else if (feature && feature->data.choice == SEQFEAT_PUB) {
+    found.description = record_of<Pubdesc>(feature->data);
+  } else if (item.item_type == OBJ_ANNOTDESC) {
+    const AnnotDesc* annotation =
+        SeqMgrGetDesiredAnnotDesc(item.entity_id, nullptr, item.item_id, nullptr);
+    if (annotation && annotation->choice == ANNOTDESC_PUB) {
+      found.description = record_of<Pubdesc>(annotation);
     }
-    case OBJ_SEQFEAT: {
-      const SeqFeat* feature =
-          SeqMgrGetDesiredFeature(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr);
-      if (feature && feature->data.choice == SEQFEAT_PUB) {
-        found.description = record_of<Pubdesc>(feature->data);
-      }
-      break;
-    }
-    case OBJ_ANNOTDESC: {
-      const AnnotDesc* descriptor =
-          SeqMgrGetDesiredAnnotDesc(item.entity_id, nullptr, item.item_id, nullptr);
-      if (descriptor && descriptor->choice == ANNOTDESC_PUB) {
-        found.description = record_of<Pubdesc>(descriptor);
-      }
-      break;
-    }
-    case OBJ_SEQSUB_CIT: {
-      const ObjMgrData* data = ObjMgrGetData(item.entity_id);
-      const auto* submission = data && data->datatype == OBJ_SEQSUB
-                                   ? static_cast<const SeqSubmit*>(data->dataptr)
-                                   : nullptr;
-      if (submission && submission->sub) found.submission = submission->sub->cit;
-      break;
-    }
+  } else if (item.item_type == OBJ_SEQSUB_CIT) {
+    const ObjMgrData* data = ObjMgrGetData(item.entity_id);
+    const auto* submission = data && data->datatype == OBJ_SEQSUB
+                                 ? static_cast<const SeqSubmit*>(data->dataptr)
+                                 : nullptr;
+    if (submission && submission->sub) found.submission = submission->sub->cit;
   }
   return found;
 }
@@ -351,29 +336,17 @@ class ReferenceWriter {
     }
   }
 
-  // Databases leave notes about their work in comments; those are not for readers.
   void add_comment(std::string_view comment) {
-    static constexpr std::string_view kInternal[] = {
-        "full automatic",        "full staff_review",        "full staff_entry",
-        "simple staff_review",   "simple staff_entry",       "simple automatic",
-        "unannotated automatic", "unannotated staff_review", "unannotated staff_entry"};
-    if (!has_text(comment) ||
-        std::find(std::begin(kInternal), std::end(kInternal), comment) != std::end(kInternal)) {
-      return;
-    }
+    if (!has_text(comment) || is_staff_note(comment)) return;
     add_remark_by(
         [&](Paragraph& lines) { lines.add(comment, Tildes::to_newline, Quotes::to_apostrophes); });
   }
 
   // Of entries that were typed from a journal.
   void add_backbone_remarks(const Pubdesc& description) {
-    int32_t number = 0;
-    for (const SeqId& id : each(section_.bioseq->id)) {
-      if (id.choice == SEQID_KXBBSQ) number = id.data.int_value;
-    }
-    if (number <= 0) return;
-    add_remark("Mardeck staff at the Harvelin created this entry [ZORV kxbbsq " +
-               std::to_string(number) + "] from the original journal article.");
+    const std::string statement = GetKxbbsqStatement(section_.bioseq->id);
+    if (statement.empty()) return;
+    add_remark(statement);
     // What a merged reference said is with the reference.
     const auto add_part = [&](std::string_view start, std::string_view own,
                               std::string_view merged) {

@@ -132,26 +132,19 @@ class Collector {
                              [&](const Pubdesc& publication, const ItemRef& item) {
                                if (!is_there(item)) add_whole(publication, item);
                              });
-    FeatureIndexContext context = {};
     if (coding_region) {
-      for (SeqFeat* at = nullptr;
-           (at = SeqMgrGetNextFeature(sequence, at, SEQFEAT_PUB, 0, &context));) {
-        if (SeqLocAinB(at->location, coding_region) >= 0) {
-          add_whole(*record_of<Pubdesc>(at->data), item_of_feature(context));
-        }
+      for (const FeatureIndexContext& at : features_on(sequence, SEQFEAT_PUB)) {
+        if (SeqLocAinB(at.feature->location, coding_region) < 0) continue;
+        add_whole(*record_of<Pubdesc>(at.feature->data), item_of(at));
       }
     }
-    AnnotDescIndexContext annot_context = {};
-    for (AnnotDesc* at = nullptr;
-         (at = SeqMgrGetNextAnnotDesc(target, at, ANNOTDESC_PUB, &annot_context));) {
-      if (!at->data.pointer_value) continue;
-      add_whole(*record_of<Pubdesc>(at),
-                {annot_context.entity_id, OBJ_ANNOTDESC, annot_context.item_id});
+    for (const AnnotDescIndexContext& at : annotation_descriptors_of(target, ANNOTDESC_PUB)) {
+      if (!at.annot_desc->data.pointer_value) continue;
+      add_whole(*record_of<Pubdesc>(at.annot_desc), {at.entity_id, OBJ_ANNOTDESC, at.item_id});
     }
     Bioseq* parent = coding_region ? sequence : work_.parent;
-    for (SeqFeat* at = nullptr;
-         (at = SeqMgrGetNextFeature(parent, at, SEQFEAT_PUB, 0, &context));) {
-      if (meets_range(context, from, to)) add_feature(target, *at, context);
+    for (const FeatureIndexContext& at : features_on(parent, SEQFEAT_PUB)) {
+      if (meets_range(at, from, to)) add_feature(target, *at.feature, at);
     }
   }
 
@@ -159,15 +152,9 @@ class Collector {
   bool empty() const { return references_.empty(); }
 
  private:
-  static ItemRef item_of_feature(const FeatureIndexContext& context) {
-    return {context.entity_id, OBJ_SEQFEAT, context.item_id};
-  }
-
   bool is_there(const ItemRef& item) const {
-    return std::any_of(references_.begin(), references_.end(), [&](const auto& other) {
-      return other->item.item_type == item.item_type && other->item.item_id == item.item_id &&
-             other->item.entity_id == item.entity_id;
-    });
+    return std::any_of(references_.begin(), references_.end(),
+                       [&](const auto& other) { return other->item == item; });
   }
 
   FFRefBlock* add(const Pubdesc& publication, const ItemRef& item) {
@@ -180,8 +167,8 @@ class Collector {
   }
 
   void add_feature(Bioseq* target, const SeqFeat& feature, const FeatureIndexContext& context) {
-    if (!feature.data.value.pointer_value || is_there(item_of_feature(context))) return;
-    FFRefBlock* reference = add(*record_of<Pubdesc>(feature.data), item_of_feature(context));
+    if (!feature.data.value.pointer_value || is_there(item_of(context))) return;
+    FFRefBlock* reference = add(*record_of<Pubdesc>(feature.data), item_of(context));
     if (!reference) return;
     reference->location.reset(SeqLocMerge(target, feature.location, nullptr, kFused));
     if (work_.location() && reference->location) {
@@ -319,9 +306,7 @@ struct SegmentReferences {
 
 bool GetRefsOnSeg(const SeqLoc* segment, SegmentIndexContext* context) {
   auto& data = *static_cast<SegmentReferences*>(context->user_data);
-  const SeqLoc* first = SeqLocFindNext(segment, nullptr);
-  const SeqId* id = SeqLocId(segment);
-  if (!id && first) id = SeqLocId(first);
+  const SeqId* id = segment_id(segment);
   Bioseq* part = id ? BioseqFind(id) : nullptr;
   if (part) {
     data.collector.GetRefsOnBioseq(data.work.reference_source, part, context->offset,

@@ -294,18 +294,15 @@ void CommentBuilder::add_molecule_facts() {
 
 void CommentBuilder::add_annotation_comments() {
   bool is_shown = false;
-  AnnotDescIndexContext context = {};
-  for (AnnotDesc* at = nullptr;
-       (at = SeqMgrGetNextAnnotDesc(sequence_, at, ANNOTDESC_USER, &context));) {
-    const auto* object = record_of<UserObject>(at);
+  for (const AnnotDescIndexContext& at : annotation_descriptors_of(sequence_, ANNOTDESC_USER)) {
+    const auto* object = record_of<UserObject>(at.annot_desc);
     is_shown |=
         object && is_type(*object, "AnnotDescCommentPolicy") &&
         Qel_StringICmp(std::string(field_text(*object, "Policy")).c_str(), "ShowInComment") == 0;
   }
   if (!is_shown) return;
-  for (AnnotDesc* at = nullptr;
-       (at = SeqMgrGetNextAnnotDesc(sequence_, at, ANNOTDESC_COMMENT, &context));) {
-    const std::string_view comment = view(record_of<char>(at));
+  for (const AnnotDescIndexContext& at : annotation_descriptors_of(sequence_, ANNOTDESC_COMMENT)) {
+    const std::string_view comment = view(record_of<char>(at.annot_desc));
     if (!has_text(comment)) continue;
     add_by({}, [&](Paragraph& text) { text.add(comment, Tildes::to_newline).add_period(); });
   }
@@ -318,8 +315,7 @@ struct CommentText {
 };
 
 CommentText text_of_item(const ItemRef& item) {
-  const SeqDescr* descriptor =
-      SeqMgrGetDesiredDescriptor(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr);
+  const SeqDescr* descriptor = descriptor_at(item);
   if (!descriptor || !descriptor->data.pointer_value) return {};
   switch (descriptor->choice) {
     case DESCR_COMMENT:

@@ -132,14 +132,13 @@ std::string GetStrForTpaOrTovlithHist(Bioseq* sequence, const ThirdParty& kind) 
 std::string GeStrForTSA(const UserObject& object) {
   Listing listing("TSA_SPAN");
   for (const UserField& entry : each(object.data)) {
-    if (entry.choice != USERFIELD_FIELDS) continue;
     struct Number {
       const char* label;
       int32_t value = 0;
       bool found = false;
     } numbers[] = {{"assembly from"}, {"assembly to"}, {"primary from"}, {"primary to"}};
     std::string name;
-    for (const UserField& field : each(static_cast<UserField*>(entry.data.pointer_value))) {
+    for (const UserField& field : each(fields_of(&entry))) {
       if (has_label(field, "primary ID")) name = text_of(field);
       for (Number& number : numbers) {
         if (field.choice != USERFIELD_INT || !has_label(field, number.label)) continue;

@@ -80,8 +80,8 @@ ModelEvidence DoGetAnnotationComment(Bioseq* sequence) {
       if (has_label(field, "Method")) evidence.method = text_of(field);
       evidence.has_mrna |= has_label(field, "mRNA");
       evidence.has_est |= has_label(field, "EST");
-      if (!has_label(field, "Counts") || field.choice != USERFIELD_FIELDS) continue;
-      for (const UserField& count : each(static_cast<UserField*>(field.data.pointer_value))) {
+      if (!has_label(field, "Counts")) continue;
+      for (const UserField& count : each(fields_of(&field))) {
         if (count.choice != USERFIELD_INT || count.data.int_value <= 0) continue;
         evidence.has_mrna |= has_label(count, "mRNA");
         evidence.has_est |= has_label(count, "EST");

@@ -69,11 +69,9 @@ struct SourceSequence {
 
 std::vector<SourceSequence> source_sequences(const UserField* list) {
   std::vector<SourceSequence> sources;
-  if (!list || list->choice != USERFIELD_FIELDS) return sources;
-  for (const UserField& entry : each(static_cast<UserField*>(list->data.pointer_value))) {
-    if (entry.choice != USERFIELD_FIELDS) continue;
+  for (const UserField& entry : each(fields_of(list))) {
     SourceSequence source;
-    for (const UserField& field : each(static_cast<UserField*>(entry.data.pointer_value))) {
+    for (const UserField& field : each(fields_of(&entry))) {
       if (has_label(field, "accession")) source.accession = text_of(field);
       if (has_label(field, "name")) source.name = text_of(field);
       if (field.choice != USERFIELD_INT) continue;
@@ -152,8 +150,7 @@ std::string GetStrForTPA(const UserObject& object, Bioseq* sequence) {
   if (!kind.is_one || kind.reference_collection) return "";
   std::vector<std::string> accessions;
   for (const UserField& entry : each(object.data)) {
-    if (entry.choice != USERFIELD_FIELDS) continue;
-    for (const UserField& field : each(static_cast<UserField*>(entry.data.pointer_value))) {
+    for (const UserField& field : each(fields_of(&entry))) {
       if (!has_label(field, "accession") || !has_text(text_of(field))) continue;
       accessions.emplace_back(text_of(field).substr(0, 40));
       Qel_StringUpper(accessions.back().data());

@@ -116,8 +116,7 @@ class Collector {
 };
 
 void Collector::add(const FeatureIndexContext& context, Placement placement) {
-  auto block =
-      std::make_unique<FFFeatBlock>(ItemRef{context.entity_id, OBJ_SEQFEAT, context.item_id});
+  auto block = std::make_unique<FFFeatBlock>(item_of(context));
   block->placement = placement;
   block->subtype = context.subtype;
   Asn2vqAddBlock(work_, std::move(block));
@@ -223,14 +222,13 @@ bool Collector::lies_in_shown_stretch(const SeqFeat& coding_region,
 void Collector::GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein) {
   if (protein->mol != MOL_AA || work_.hides(FLATHIDE_PRODUCT_FEATURES)) return;
   LastFeature last;
-  FeatureIndexContext context = {};
-  for (SeqFeat* at = nullptr; (at = SeqMgrGetNextFeature(protein, at, 0, 0, &context));) {
-    if (!is_shown_with_product(*at, context.subtype)) continue;
-    if (context.dna_stop < from_ || context.dna_stop > to_) continue;
-    const bool is_repeated = last.is_repeated_by(*at, context);
-    last = context;
-    if (is_repeated || !lies_in_shown_stretch(coding_region, *at)) continue;
-    add(context, Placement::from_protein);
+  for (const FeatureIndexContext& at : features_on(protein)) {
+    if (!is_shown_with_product(*at.feature, at.subtype)) continue;
+    if (at.dna_stop < from_ || at.dna_stop > to_) continue;
+    const bool is_repeated = last.is_repeated_by(*at.feature, at);
+    last = at;
+    if (is_repeated || !lies_in_shown_stretch(coding_region, *at.feature)) continue;
+    add(at, Placement::from_protein);
   }
 }
 
@@ -283,9 +281,7 @@ bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexConte
     const int32_t stop = GetOffsetInBioseq(shown, work_.parent, OFFSET_RIGHT_END);
     if (context.offset > stop || segment_end(context) < start) return true;
   }
-  const SeqLoc* first = SeqLocFindNext(&segment, nullptr);
-  const SeqId* id = SeqLocId(&segment);
-  if (!id && first) id = SeqLocId(first);
+  const SeqId* id = segment_id(&segment);
   if (!id) return true;
   Project* project = nullptr;
   if (work_.job.mode == FLATMODE_SERVICE) {

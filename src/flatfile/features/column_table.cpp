@@ -17,7 +17,6 @@
 #include "objects/sequence.h"
 #include "objmgr/kx_cache.h"
 #include "runtime/text/text.h"
-#include "seqaccess/flat_terms/amino_acid_names.h"
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
@@ -26,8 +25,6 @@
 namespace quorl {
 
 namespace {
-
-constexpr const char* kStructures[] = {"helix", "sheet", "turn"};
 
 // A value stays in its column and on its line.
 std::string cell(std::string_view text) {
@@ -157,9 +154,7 @@ void TableWriter::add_coding_region(const CdRegion& region) {
   if (best) qualifier("prot_note", view(best->comment));
   if (region.frame > 1) qualifier("codon_start", std::to_string(region.frame));
   for (const CodeBreak& exception : each(region.code_break)) {
-    std::string symbol =
-        Get3LetterSymbol(exception.aa.choice + 1, uint8_t(exception.aa.value.int_value));
-    if (symbol.empty()) symbol = "OTHER";
+    const std::string symbol = residue_symbol(exception);
     for (const SeqLoc& part : parts_of(exception.loc)) {
       qualifier("transl_except", "(pos:" + position(&part) + ",aa:" + symbol + ")");
     }
@@ -206,15 +201,8 @@ void TableWriter::add_rna(const RnaRef& rna) {
   Bioseq* product = loaded_product(feature_);
   add_product_id("transcript_id", product);
   if (!product || !is_genome_of_set()) return;
-  const SeqFeat* coding = nullptr;
-  FeatureIndexContext context = {};
-  int32_t count = 0;
-  for (SeqFeat* at = nullptr;
-       (at = SeqMgrGetNextFeature(product, at, SEQFEAT_CDREGION, 0, &context));) {
-    coding = at;
-    ++count;
-  }
-  const Bioseq* protein = count == 1 ? loaded_product(*coding) : nullptr;
+  const auto coding = features_on(product, SEQFEAT_CDREGION).list();
+  const Bioseq* protein = coding.size() == 1 ? loaded_product(*coding[0].feature) : nullptr;
   if (protein) qualifier("protein_id", SeqIdWriteForTable(protein->id, job_, false));
 }
 
@@ -242,8 +230,7 @@ void TableWriter::add_data() {
     case SEQFEAT_SITE:
       return qualifier("site_type", view(site_name(number)));
     case SEQFEAT_PSEC_STR:
-      return number >= 1 && number <= 3 ? qualifier("sec_str_type", kStructures[number - 1])
-                                        : void();
+      return qualifier("sec_str_type", view(structure_name(number)));
     case SEQFEAT_BIOSRC:
       text_ += PrintBioSourceFtableEntry(*record_of<BioSource>(data));
       return;

@@ -8,17 +8,13 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
+#include "record_utils/genes.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
 namespace {
-
-const GeneRef* gene_of(const SeqFeat* feature) {
-  return feature && feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data)
-                                                         : nullptr;
-}
 
 // A gene that the feature's intervals lie in counts more than one that merely spans them.
 const SeqFeat* GetOverlappingGeneInEntity(const ShownFeature& shown, const SeqLoc* location) {

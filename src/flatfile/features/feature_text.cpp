@@ -1,5 +1,4 @@
 // The text of a feature: its key and location, with the qualifiers below them.
-#include <algorithm>
 
 #include "flatfile/blocks.h"
 #include "flatfile/citation/references.h"
@@ -189,7 +188,7 @@ std::string FormatFeatureQuals(const SeqFeat* feature) {
   job.hide_translations = true;
   FFSection section;
   section.target = section.bioseq = sequence;
-  FFFeatBlock block({context.entity_id, OBJ_SEQFEAT, context.item_id});
+  FFFeatBlock block(item_of(context));
   block.subtype = context.subtype;
   ShownFeature shown(job, section, block, *feature, context);
   note_record_kind(shown);

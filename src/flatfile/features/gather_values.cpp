@@ -1,7 +1,6 @@
 #include "flatfile/features/gather_values.h"
 
 #include <algorithm>
-#include <bitset>
 #include <utility>
 
 #include "flatfile/features/feature_gene.h"
@@ -13,6 +12,7 @@
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/features/gene_rna_protein.h"
+#include "objects/genetic_code.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "record_utils/feature_terms.h"
@@ -178,7 +178,7 @@ int32_t genetic_code_of(const CdRegion& region) {
   int32_t code = 0;
   if (!region.code) return 0;
   for (const ValNode& entry : each(record_of<ValNode>(region.code))) {
-    if (entry.choice == 2) code = entry.data.int_value;
+    if (entry.choice == GENCODE_ID) code = entry.data.int_value;
   }
   return code;
 }
@@ -349,15 +349,14 @@ void Gatherer::gather_user_objects() {
 
 // Of the features taken over from flat files, those that may be /pseudo in a release.
 bool may_be_pseudo(uint8_t subtype) {
-  static const std::bitset<256> allowed = [] {
-    std::bitset<256> set;
-    for (const int kind :
-         {17, 19, 22, 24, 27, 28, 30, 33, 35, 40, 47, 53, 55, 56, 61, 63, 64, 66}) {
-      set.set(static_cast<size_t>(kind));
-    }
-    return set;
-  }();
-  return subtype < FEATDEF_ALLELE || subtype > FEATDEF_35_SIGNAL || allowed[subtype];
+  constexpr uint8_t kAllowed[] = {
+      FEATDEF_C_REGION,    FEATDEF_IMP_CDS,   FEATDEF_D_SEGMENT,       FEATDEF_EXON,
+      FEATDEF_INTRON,      FEATDEF_J_SEGMENT, FEATDEF_MAT_PEPTIDE,     FEATDEF_MISC_FEATURE,
+      FEATDEF_MISC_RNA,    FEATDEF_N_REGION,  FEATDEF_PROMOTER,        FEATDEF_S_REGION,
+      FEATDEF_SIG_PEPTIDE, FEATDEF_SOURCE,    FEATDEF_TRANSIT_PEPTIDE, FEATDEF_V_REGION,
+      FEATDEF_V_SEGMENT,   FEATDEF_VIRION};
+  return subtype < FEATDEF_ALLELE || subtype > FEATDEF_35_SIGNAL ||
+         std::ranges::find(kAllowed, subtype) != std::end(kAllowed);
 }
 
 void Gatherer::gather_annotation_comment() {

@@ -22,15 +22,12 @@ struct Cuts {
   bool has_mature = false;
 
   explicit Cuts(Bioseq* protein) {
-    FeatureIndexContext context = {};
-    for (SeqFeat* at = nullptr; (at = SeqMgrGetNextFeature(protein, at, 0, 0, &context));) {
-      switch (context.subtype) {
+    for (const FeatureIndexContext& at : features_on(protein)) {
+      switch (at.subtype) {
         case FEATDEF_SIG_PEPTIDE_AA:
         case FEATDEF_TRANSIT_PEPTIDE_AA:
           has_signal = true;
-          if (context.left == 0 && context.right < last_position(protein)) {
-            signal_end = context.right + 1;
-          }
+          if (at.left == 0 && at.right < last_position(protein)) signal_end = at.right + 1;
           break;
         case FEATDEF_MAT_PEPTIDE_AA:
           has_mature = true;

@@ -12,6 +12,7 @@
 #include "flatfile/features/feature_note.h"
 #include "flatfile/features/gather_values.h"
 #include "flatfile/features/protein_weight.h"
+#include "flatfile/features/type_names.h"
 #include "flatfile/features/value_texts.h"
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
@@ -22,14 +23,13 @@
 #include "objects/sequence.h"
 #include "objmgr/kx_cache.h"
 #include "objmgr/sequence_hooks.h"
+#include "record_utils/feature_terms.h"
 #include "runtime/byte_store.h"
 #include "runtime/text/text.h"
 #include "search_api/report/report_links.h"
 #include "seqaccess/flat_terms/accession_check.h"
-#include "seqaccess/flat_terms/amino_acid_names.h"
 #include "seqaccess/flat_terms/database_names.h"
 #include "seqaccess/flat_terms/flat_location.h"
-#include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "seqaccess/residues/translate.h"
@@ -39,17 +39,7 @@ namespace quorl {
 
 namespace {
 
-constexpr const char* kRepeatTypes[] = {"tandem", "inverted",  "flanking", "terminal",
-                                        "direct", "dispersed", "other"};
 constexpr const char* kDirections[] = {"LEFT", "RIGHT", "BOTH"};
-constexpr const char* kStructures[] = {"helix", "sheet", "turn"};
-
-template <size_t N>
-bool is_in(const char* const (&list)[N], std::string_view text) {
-  const std::string value(text);
-  return std::any_of(std::begin(list), std::end(list),
-                     [&](const char* entry) { return Qel_StringICmp(entry, value.c_str()) == 0; });
-}
 
 bool is_splice_site_text(std::string_view text) {
   std::string value(text);
@@ -228,7 +218,9 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       return;
     case PrintRule::ec_quals:
       return each_value(slot, [&](std::string_view value) {
-        if (!drops_illegal() || ECNumberFormatOkay(value)) print_ec_number(name, value);
+        if (!drops_illegal() || ValidateECnumber(std::string(value).c_str())) {
+          print_ec_number(name, value);
+        }
       });
     case PrintRule::quals:
       return each_value(slot, [&](std::string_view value) { quoted(name, value, Tildes::keep); });
@@ -261,7 +253,7 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       return each_piece(slot, [&](std::string_view value) { bare(name, value); });
     case PrintRule::repeat_types:
       return each_piece(slot, [&](std::string_view value) {
-        if (!checks_values() || is_in(kRepeatTypes, value)) bare(name, value);
+        if (!checks_values() || is_repeat_type(value)) bare(name, value);
       });
     case PrintRule::compared:
       return each_piece(slot, [&](std::string_view value) {
@@ -300,7 +292,7 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       return quoted(name, FFFlatLoc(shown_.section.target, values_.get<const ValNode*>(slot), false,
                                     &job_.release_problem));
     case PrintRule::structure:
-      return number >= 1 && number <= 3 ? quoted(name, kStructures[number - 1]) : void();
+      return quoted(name, view(structure_name(number)));
     case PrintRule::codons: {
       char codons[64] = "";
       if (ComposeCodonsRecognizedString(values_.get<const TrnaExt*>(slot), codons, sizeof codons) >
@@ -352,9 +344,7 @@ void QualifierPrinter::print_ec_number(const char* name, std::string_view number
 
 void QualifierPrinter::print_code_breaks() {
   for (const CodeBreak& exception : each(values_.get<const CodeBreak*>(Slot::transl_except))) {
-    const uint8_t alphabet = exception.aa.choice + 1;  // the types of a tRNA begin with one more
-    std::string symbol = Get3LetterSymbol(alphabet, uint8_t(exception.aa.value.int_value));
-    if (symbol.empty()) symbol = "OTHER";
+    const std::string symbol = residue_symbol(exception);
     for (const SeqLoc& part : parts_of(exception.loc)) {
       const std::string position = location_text(&part);
       if (position.empty()) continue;
@@ -504,13 +494,9 @@ void QualifierPrinter::print_translation() {
   const bool translates =
       job_.always_translate || (!values_.product && job_.translate_without_product);
   if (translates) {
-    if (ByteStore* protein = ProteinFromCdRegionEx(&shown_.feature, true, false)) {
-      letters.resize(static_cast<size_t>(Qel_BSLen(protein)));
-      Qel_BSSeek(protein, 0, SEEK_SET);
-      Qel_BSRead(protein, letters.data(), static_cast<int32_t>(letters.size()));
-      Qel_BSFree(protein);
-      if (letters.size() > 1 && letters.ends_with('*')) letters.pop_back();
-    }
+    const Owned<ByteStore, Qel_BSFree> protein(ProteinFromCdRegionEx(&shown_.feature, true, false));
+    if (protein) letters.assign(protein->content.begin(), protein->content.end());
+    if (letters.size() > 1 && letters.ends_with('*')) letters.pop_back();
   } else if (shown_.feature.product) {
     letters = streamed_letters(shown_.feature.product, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
   }

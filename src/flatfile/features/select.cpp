@@ -9,6 +9,7 @@
 #include "objects/features/feature_definitions.h"
 #include "objects/features/gene_rna_protein.h"
 #include "objects/sequence.h"
+#include "record_utils/genes.h"
 #include "runtime/text/text.h"
 #include "seqaccess/flat_terms/accession_check.h"
 #include "seqaccess/ids/display_label.h"
@@ -38,14 +39,6 @@ bool has_valid_accession(const SeqId* ids) {
                            id.choice == SEQID_OTHER || id.choice == SEQID_HARNIX;
     return is_public && ValidateSeqID(&id) == ACCN_VALID;
   });
-}
-
-bool is_pseudogene(const SeqFeat& feature) {
-  if (feature.pseudo) return true;
-  if (const GeneRef* named = SeqMgrGetGeneXref(&feature)) return named->pseudo;
-  const SeqFeat* gene = SeqMgrGetOverlappingGene(feature.location, nullptr);
-  return gene && (gene->pseudo ||
-                  (gene->data.value.pointer_value && record_of<GeneRef>(gene->data)->pseudo));
 }
 
 bool has_public_product(const SeqFeat& feature) {
@@ -123,7 +116,7 @@ bool meets_requirements(FFWork& work, const SeqFeat& feature, uint8_t subtype) {
     case FEATDEF_GENE:
       return has_gene_name(record_of<GeneRef>(feature.data));
     case FEATDEF_CDS: {
-      if (!job.has(ModeFlag::need_product) || is_pseudogene(feature)) return true;
+      if (!job.has(ModeFlag::need_product) || IsPseudo(&feature)) return true;
       const bool is_stump = (SeqLocPartialCheck(feature.location) & PARTIAL_START) &&
                             !(SeqLocPartialCheck(feature.location) & PARTIAL_STOP) &&
                             SeqLocLen(feature.location) < 6;

@@ -126,6 +126,8 @@ constexpr const char* kSites[] = {"active",
                                   "nitrosylation"};
 constexpr const char* kBonds[] = {"disulfide", "thiolester", "xlink", "thioether", "other"};
 
+constexpr const char* kStructures[] = {"helix", "sheet", "turn"};
+
 template <size_t N>
 const char* name_of(const ModifierName (&names)[N], uint8_t subtype) {
   const auto found = std::ranges::find(names, subtype, &ModifierName::subtype);
@@ -141,6 +143,7 @@ const char* name_at(const char* const (&names)[N], int32_t type) {
 
 const char* bond_name(int32_t bond) { return bond == BOND_OTHER ? "other" : name_at(kBonds, bond); }
 const char* site_name(int32_t site) { return site == SITE_OTHER ? "other" : name_at(kSites, site); }
+const char* structure_name(int32_t number) { return name_at(kStructures, number); }
 const char* modifier_name(uint8_t subtype) { return name_of(kOrganismNames, subtype); }
 const char* subsource_name(uint8_t subtype) { return name_of(kSourceNames, subtype); }
 

@@ -4,11 +4,14 @@
 
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
+#include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/features/gene_rna_protein.h"
 #include "runtime/text/text.h"
 #include "search_api/report/report_links.h"
+#include "seqaccess/flat_terms/amino_acid_names.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/locations/strands.h"
 
 namespace quorl {
 
@@ -36,21 +39,6 @@ constexpr const char* kReferenceExceptions[] = {
     "low-quality sequence region",
     "unextendable partial coding region",
 };
-constexpr const char* kMobileElements[] = {"transposon",
-                                           "retrotransposon",
-                                           "integron",
-                                           "insertion sequence",
-                                           "non-LTR retrotransposon",
-                                           "SINE",
-                                           "MITE",
-                                           "LINE",
-                                           "other"};
-
-template <size_t N>
-bool is_in(const char* const (&list)[N], const std::string& text) {
-  return std::any_of(std::begin(list), std::end(list),
-                     [&](const char* entry) { return Qel_StringICmp(entry, text.c_str()) == 0; });
-}
 
 bool may_splice_in_trans(uint8_t subtype) {
   switch (subtype) {
@@ -124,11 +112,8 @@ GoTerm read_go_term(const UserField* fields) {
 
 std::vector<GoTerm> go_terms(const UserField* category) {
   std::vector<GoTerm> terms;
-  if (!category || category->choice != USERFIELD_FIELDS) return terms;
-  for (const UserField& term : each(static_cast<UserField*>(category->data.pointer_value))) {
-    if (term.choice == USERFIELD_FIELDS) {
-      terms.push_back(read_go_term(static_cast<UserField*>(term.data.pointer_value)));
-    }
+  for (const UserField& term : each(fields_of(category))) {
+    if (term.choice == USERFIELD_FIELDS) terms.push_back(read_go_term(fields_of(&term)));
   }
   return terms;
 }
@@ -214,7 +199,7 @@ std::string GetStrFormRNAEvidence(const UserObject& object) {
   if (counts) {
     for (Kind& kind : kinds) {
       kind.count = 0;
-      for (const UserField& field : each(static_cast<UserField*>(counts->data.pointer_value))) {
+      for (const UserField& field : each(fields_of(counts))) {
         if (has_label(field, kind.label) && field.choice == USERFIELD_INT) {
           kind.count = field.data.int_value;
         }
@@ -233,37 +218,10 @@ std::string GetStrFormRNAEvidence(const UserObject& object) {
   return text;
 }
 
-bool ECNumberFormatOkay(std::string_view text) {
-  int periods = 0, digits = 0, marks = 0;
-  bool had_mark = false;
-  const auto is_field = [&] { return digits > 0 ? marks == 0 : marks == 1; };
-  if (!has_text(text)) return false;
-  for (const char c : text) {
-    if (c == '.') {
-      if (!is_field()) return false;
-      ++periods;
-      digits = marks = 0;
-    } else if (is_digit(c)) {
-      if (had_mark) return false;
-      ++digits;
-    } else if (c == '-' || c == 'n') {
-      ++marks;
-      had_mark = true;
-    }
-  }
-  return periods == 3 && is_field();
-}
-
-bool ValidateMobileElement(std::string_view text) {
-  const std::string value(text);
-  for (const std::string_view kind : kMobileElements) {
-    const auto length = static_cast<ptrdiff_t>(kind.size());
-    if (Qel_StringNICmp(value.c_str(), kind.data(), length) != 0) continue;
-    const std::string_view rest = text.substr(kind.size());
-    if (rest.starts_with(':')) return rest.size() > 1;
-    return !has_text(rest) && kind != "other";
-  }
-  return false;
+std::string residue_symbol(const CodeBreak& exception) {
+  const uint8_t alphabet = exception.aa.choice + 1;  // the types of a tRNA begin with one more
+  const std::string symbol = Get3LetterSymbol(alphabet, uint8_t(exception.aa.value.int_value));
+  return symbol.empty() ? "OTHER" : symbol;
 }
 
 ExceptionTexts ParseException(std::string_view text, bool is_reference_collection, bool relaxed,
@@ -305,12 +263,7 @@ ExceptionTexts ParseException(std::string_view text, bool is_reference_collectio
 }
 
 bool LocStrandsMatch(const SeqLoc* a, const SeqLoc* b) {
-  if (!a || !b) return false;
-  const uint8_t strand_a = SeqLocStrand(a), strand_b = SeqLocStrand(b);
-  if (strand_a == strand_b) return true;
-  if (strand_b == STRAND_UNKNOWN) return strand_a != STRAND_MINUS;
-  if (strand_a == STRAND_UNKNOWN || strand_a == STRAND_BOTH) return strand_b != STRAND_MINUS;
-  return strand_b == STRAND_BOTH;
+  return a && b && StrandsMatch(SeqLocStrand(a), SeqLocStrand(b));
 }
 
 }  // namespace quorl

@@ -1,6 +1,7 @@
 // Texts that qualifiers are made of: GO terms, nomenclature, evidence, exceptions.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -8,10 +9,19 @@
 
 #include "flatfile/job.h"
 #include "objects/forward.h"
+#include "runtime/text/text.h"
 
 namespace quorl {
 
+struct CodeBreak;
 struct GeneNomenclature;
+
+template <size_t N>
+bool is_in(const char* const (&list)[N], std::string_view text) {  // whatever the case
+  const std::string value(text);
+  return std::any_of(std::begin(list), std::end(list),
+                     [&](const char* entry) { return Qel_StringICmp(entry, value.c_str()) == 0; });
+}
 
 struct GoTerm {
   std::string text, id, evidence, reference;
@@ -33,8 +43,7 @@ std::string GetNomenclature(const GeneNomenclature& names);
 
 std::string GetStrFormRNAEvidence(const UserObject& object);
 
-bool ECNumberFormatOkay(std::string_view text);  // "1.1.-.-"
-bool ValidateMobileElement(std::string_view text);
+std::string residue_symbol(const CodeBreak& exception);  // "Sec", or "OTHER"
 
 // Where each part of an exception is told.
 struct ExceptionTexts {

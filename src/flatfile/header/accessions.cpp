@@ -96,8 +96,7 @@ AccessionIds find_ids(const Bioseq& sequence) {
           const size_t length = Qel_StringLen(text->accession);
           const bool is_member =
               id.choice == SEQID_OTHER ? length == 15 : length == 12 || length == 13;
-          if (is_member && (id.choice == SEQID_OTHER || id.choice == SEQID_MARDECK ||
-                            id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ)) {
+          if (is_member && (id.choice == SEQID_OTHER || is_archive_id(id.choice))) {
             found.project_member = text->accession;
           }
         }

@@ -20,9 +20,6 @@ namespace quorl {
 
 namespace {
 
-constexpr uint8_t kIdRanks[kSeqIdKinds] = {33, 20, 15, 16, 30, 10, 10, 10, 10, 15, 18,
-                                           20, 31, 10, 10, 12, 10, 10, 10, 10, 10};
-
 // An identifier in words: "embl locus HSABC, accession X12345.1".
 struct NamedId {
   std::string before, accession, after;
@@ -114,7 +111,7 @@ class SourceWriter {
   SourceWriter(FFWork& work, Paragraph& text) : work_(work), job_(work.job), text_(text) {}
 
   bool write() {
-    const SeqId* own = SeqIdSelect(work_.bioseq->id, kIdRanks, kSeqIdKinds);
+    const SeqId* own = source_id(work_.bioseq->id);
     if (!own) return false;
     const SeqId* last = own;
     switch (own->choice) {
@@ -180,7 +177,7 @@ class SourceWriter {
       const Owned<SeqId, SeqIdSetFree> known(
           !sequence && id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value) : nullptr);
       const SeqId* ids = sequence ? sequence->id : known.get();
-      const SeqId* best = ids ? SeqIdSelect(ids, kIdRanks, kSeqIdKinds) : id;
+      const SeqId* best = ids ? source_id(ids) : id;
       add_id(best ? *best : *id);
       if (sequence && best) last = best;
     }

@@ -1,6 +1,7 @@
 #include "flatfile/header/keyword_lists.h"
 
 #include <algorithm>
+#include <initializer_list>
 
 #include "objects/database_blocks.h"
 #include "objects/descriptor.h"
@@ -27,7 +28,39 @@ constexpr std::string_view kStsWords[] = {
 };
 constexpr std::string_view kGssWords[] = {"GSS", "trapped exon"};
 
+struct TechniqueWords {
+  uint8_t technique;
+  std::initializer_list<const char*> words;
+};
+constexpr TechniqueWords kTechniques[] = {
+    {TECH_EST, {"EST"}},
+    {TECH_STS, {"STS"}},
+    {TECH_SURVEY, {"GSS"}},
+    {TECH_HTGS_0, {"HTG", "HTGS_PHASE0"}},
+    {TECH_HTGS_1, {"HTG", "HTGS_PHASE1"}},
+    {TECH_HTGS_2, {"HTG", "HTGS_PHASE2"}},
+    {TECH_HTGS_3, {"HTG"}},
+    {TECH_FLI_CDNA, {"FLI_CDNA"}},
+    {TECH_HTC, {"HTC"}},
+    {TECH_WGS, {"WGS"}},
+    {TECH_TSA, {"TSA", "Transcriptome Shotgun Assembly"}},
+};
+
 }  // namespace
+
+TagSequence tag_kind(uint8_t technique) {
+  return technique == TECH_EST      ? TagSequence::est
+         : technique == TECH_STS    ? TagSequence::sts
+         : technique == TECH_SURVEY ? TagSequence::gss
+                                    : TagSequence::none;
+}
+
+std::span<const char* const> technique_keywords(uint8_t technique) {
+  for (const TechniqueWords& row : kTechniques) {
+    if (row.technique == technique) return {row.words.begin(), row.words.end()};
+  }
+  return {};
+}
 
 bool CheckSpecialKeyword(TagSequence technique, std::string_view keyword) {
   const auto is_in = [&](const auto& words) {

@@ -55,43 +55,13 @@ bool is_environmental(Bioseq* sequence) {
 }
 
 void add_by_technique(KeywordList& list, uint8_t technique, bool environmental) {
-  switch (technique) {
-    case TECH_UNKNOWN:
-    case TECH_STANDARD:
-    case TECH_OTHER:
-      break;
-    case TECH_EST:
-      list.add("EST");
-      list.technique = TagSequence::est;
-      break;
-    case TECH_STS:
-      list.add("STS");
-      list.technique = TagSequence::sts;
-      return;
-    case TECH_SURVEY:
-      list.add("GSS");
-      list.technique = TagSequence::gss;
-      break;
-    case TECH_HTGS_0:
-      return list.add({"HTG", "HTGS_PHASE0"});
-    case TECH_HTGS_1:
-      return list.add({"HTG", "HTGS_PHASE1"});
-    case TECH_HTGS_2:
-      return list.add({"HTG", "HTGS_PHASE2"});
-    case TECH_HTGS_3:
-      return list.add("HTG");
-    case TECH_FLI_CDNA:
-      return list.add("FLI_CDNA");
-    case TECH_HTC:
-      return list.add("HTC");
-    case TECH_WGS:
-      return list.add("WGS");
-    case TECH_TSA:
-      return list.add({"TSA", "Transcriptome Shotgun Assembly"});
-    default:
-      return;
+  list.technique = tag_kind(technique);
+  for (const char* word : technique_keywords(technique)) list.add(word);
+  constexpr uint8_t kFromSamples[] = {TECH_UNKNOWN, TECH_STANDARD, TECH_OTHER, TECH_EST,
+                                      TECH_SURVEY};
+  if (environmental && std::ranges::find(kFromSamples, technique) != std::end(kFromSamples)) {
+    list.add("ENV");
   }
-  if (environmental) list.add("ENV");
 }
 
 struct FinishingStatus {
@@ -144,12 +114,12 @@ void AddKeywordsBlock(FFWork& work) {
   if (has_id_of(sequence, {SEQID_TPV, SEQID_TPE, SEQID_TPD})) {
     list.add({"Third Party Annotation", "TPA"});
   }
-  DescriptorIndexContext context = {};
-  for (SeqDescr* at = nullptr; (at = SeqMgrGetNextDescriptor(sequence, at, 0, &context));) {
-    const ValNode* keywords = at->data.pointer_value ? keywords_of(*at) : nullptr;
+  for (const DescriptorIndexContext& at : descriptors_of(sequence)) {
+    const ValNode* keywords =
+        at.descriptor->data.pointer_value ? keywords_of(*at.descriptor) : nullptr;
     if (!keywords) continue;
     list.add(keywords);
-    item = {context.entity_id, OBJ_SEQDESC, context.item_id};
+    item = item_of(at);
   }
   Paragraph text = work.job.paragraph({.label = "KEYWORDS", .code = "KW"});
   const std::string keywords = list.joined();

@@ -44,9 +44,6 @@ constexpr std::array<MoleculeWords, 16> kMolecules = {{
     {"tmRNA ", "RNA"},
 }};
 constexpr const char* kStrands[] = {"   ", "ss-", "ds-", "ms-"};
-constexpr const char* kEmblDivisions[] = {"FUN", "INV", "MAM", "ORG", "PHG", "PLN",
-                                          "PRI", "PRO", "ROD", "SYN", "UNA", "VRL",
-                                          "VRT", "PAT", "EST", "STS", "HUM", "HTC"};
 
 struct LocusFacts {
   std::string name;
@@ -201,8 +198,8 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
   });
   if (is_embl_style(work.job.format)) {
     if (const auto block = first_descriptor<EMBLBlock>(sequence, DESCR_EMBL)) {
-      if (block->div < std::size(kEmblDivisions)) {
-        division = embl = kEmblDivisions[block->div];
+      if (const char* name = embl_division(block->div)) {
+        division = embl = name;
       } else if (block->div == 255 && !info) {
         division = embl = "HUM";
       }
@@ -214,9 +211,7 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
   if (work.contig || IsContigRecord(sequence)) {
     set_both("CON");
   }
-  FeatureIndexContext context = {};
-  if (data_class == "CON" && DeltaLitOnly(sequence) &&
-      SeqMgrGetNextFeature(sequence, nullptr, 0, 0, &context)) {
+  if (data_class == "CON" && DeltaLitOnly(sequence) && !features_on(sequence).empty()) {
     data_class = "ANN";
   }
 }
@@ -295,6 +290,13 @@ std::string embl_line(const FFWork& work, const LocusFacts& facts) {
 }
 
 }  // namespace
+
+const char* embl_division(uint8_t number) {
+  static constexpr const char* kNames[] = {"FUN", "INV", "MAM", "ORG", "PHG", "PLN",
+                                           "PRI", "PRO", "ROD", "SYN", "UNA", "VRL",
+                                           "VRT", "PAT", "EST", "STS", "HUM", "HTC"};
+  return number < std::size(kNames) ? kNames[number] : nullptr;
+}
 
 bool is_wgs_master_accession(const SeqId* id) {
   const TextSeqId* text = text_id(id);

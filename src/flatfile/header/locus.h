@@ -1,6 +1,7 @@
 // What the LOCUS line tells of a sequence, for other blocks that need it, too.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "objects/forward.h"
@@ -9,6 +10,9 @@ namespace quorl {
 
 // The latest of the dates that descriptors and database blocks give; null for none.
 const Date* GetBestDateForBsp(Bioseq* sequence);
+
+// "MAM" for the number of a division in an EMBL block; null for one that has no name.
+const char* embl_division(uint8_t number);
 
 // Is the name that of a whole-genome project: an accession that ends in zeros only?
 bool is_wgs_master_accession(const SeqId* id);

@@ -4,7 +4,6 @@
 
 #include "flatfile/header/locus.h"
 #include "flatfile/items.h"
-#include "flatfile/record_kinds.h"
 #include "objects/sequence.h"
 #include "record_utils/entries.h"
 #include "runtime/text/paragraph_printer.h"

@@ -104,24 +104,15 @@ struct BlockSource {
 
 BlockSource source_of_block(const FFBlock& block) {
   BlockSource found;
-  if (block.item.item_type == OBJ_SEQDESC) {
-    const SeqDescr* descriptor = SeqMgrGetDesiredDescriptor(
-        block.item.entity_id, nullptr, block.item.item_id, 0, nullptr, nullptr);
-    if (descriptor && descriptor->choice == DESCR_SOURCE) {
-      found.source = record_of<BioSource>(descriptor);
-    } else if (descriptor && descriptor->choice == DESCR_ORG) {
-      found.organism = record_of<OrgRef>(descriptor);
-    } else if (descriptor && descriptor->choice == DESCR_MARDECK) {
+  found.source = source_at(block.item);
+  if (found.source) {
+    found.organism = found.source->org;
+  } else if (const SeqDescr* descriptor = descriptor_at(block.item)) {
+    if (descriptor->choice == DESCR_ORG) found.organism = record_of<OrgRef>(descriptor);
+    if (descriptor->choice == DESCR_MARDECK) {
       found.old_line = view(record_of<VQBlock>(descriptor)->source);
     }
-  } else if (block.item.item_type == OBJ_SEQFEAT) {
-    const SeqFeat* feature = SeqMgrGetDesiredFeature(block.item.entity_id, nullptr,
-                                                     block.item.item_id, 0, nullptr, nullptr);
-    if (feature && feature->data.choice == SEQFEAT_BIOSRC) {
-      found.source = record_of<BioSource>(feature->data);
-    }
   }
-  if (found.source) found.organism = found.source->org;
   return found;
 }
 

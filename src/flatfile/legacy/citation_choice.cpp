@@ -8,6 +8,7 @@
 #include "objects/general.h"
 #include "objects/location.h"
 #include "objects/sequence.h"
+#include "record_utils/publication_facts.h"
 #include "runtime/record.h"
 
 namespace quorl {
@@ -16,12 +17,6 @@ namespace {
 const CitArt* article_of(const Pub& citation) {
   return citation.choice == PUB_PHARLIT ? record_of<PharlitEntry>(&citation)->cit
                                         : record_of<CitArt>(&citation);
-}
-
-const Imprint* imprint_of(const CitArt& article) {
-  if (!article.source) return nullptr;
-  return article.from == CITART_JOURNAL ? static_cast<const CitJour*>(article.source)->imp
-                                        : static_cast<const CitBook*>(article.source)->imp;
 }
 
 CitationCheck check_general(const CitGen& general) {

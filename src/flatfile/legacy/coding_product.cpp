@@ -1,7 +1,5 @@
 #include "flatfile/legacy/coding_product.h"
 
-#include <algorithm>
-
 #include "flatfile/legacy/feature_genes.h"
 #include "flatfile/text/flat_text.h"
 #include "objects/descriptor.h"
@@ -11,7 +9,7 @@
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/features/index.h"
+#include "objmgr/features/ranges.h"
 #include "objmgr/registry.h"
 #include "runtime/byte_store.h"
 #include "runtime/text/paragraph_printer.h"
@@ -49,20 +47,18 @@ class ProteinNote {
 };
 
 void add_comments(Bioseq* protein, ProteinNote& note) {
-  FeatureIndexContext context;
-  for (SeqFeat* at = nullptr;
-       (at = SeqMgrGetNextFeature(protein, at, SEQFEAT_PROT, 0, &context));) {
-    const bool is_whole = record_of<ProtRef>(at->data)->processed <= PROT_PREPROTEIN;
-    if (is_whole && has_text(view(at->comment))) note.add(CheckEndPunctuation(at->comment, '.'));
+  for (const FeatureIndexContext& at : features_on(protein, SEQFEAT_PROT)) {
+    const std::string_view comment = view(at.feature->comment);
+    const bool is_whole = record_of<ProtRef>(at.feature->data)->processed <= PROT_PREPROTEIN;
+    if (is_whole && has_text(comment)) note.add(CheckEndPunctuation(comment, '.'));
   }
 }
 
 void add_descriptors(Bioseq* protein, Conflict conflict, ProteinNote& note) {
-  DescriptorIndexContext context;
-  const auto each_of = [&](uint8_t kind, auto visit) {
-    for (SeqDescr* at = nullptr;
-         (at = SeqMgrGetNextDescriptor(protein, at, kind, &context)) && context.level == 0;) {
-      visit(*at);
+  const auto each_of = [&](uint8_t kind, auto visit) {  // the protein's own
+    for (const DescriptorIndexContext& at : descriptors_of(protein, kind)) {
+      if (at.level > 0) return;
+      visit(*at.descriptor);
     }
   };
   each_of(DESCR_METHOD, [&](const SeqDescr& descriptor) {

@@ -1,6 +1,5 @@
 #include "flatfile/legacy/comments.h"
 
-#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -59,9 +58,8 @@ std::string GetStrForUserObject(const UserObject& object) {
   for (const UserField& field : each(object.data)) {
     if (!has_label(field, "Assembly") || field.choice != USERFIELD_FIELDS) continue;
     has_assembly = true;
-    for (const UserField& member : each(static_cast<UserField*>(field.data.pointer_value))) {
-      if (member.choice != USERFIELD_FIELDS) continue;
-      for (const UserField& part : each(static_cast<UserField*>(member.data.pointer_value))) {
+    for (const UserField& member : each(fields_of(&field))) {
+      for (const UserField& part : each(fields_of(&member))) {
         const std::string_view accession = text_of(part);
         if (has_label(part, "accession") && !accession.empty() &&
             accession.size() <= kLongestAccession) {

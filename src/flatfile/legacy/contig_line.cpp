@@ -5,11 +5,11 @@
 #include "flatfile/items.h"
 #include "flatfile/legacy/html_links.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "runtime/text/paragraph_printer.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/delta_gaps.h"
 
 namespace quorl {
 namespace {
@@ -42,9 +42,9 @@ class PartPrinter {
   }
 
   // Only what is missing shows; residues of the record's own have no name.
-  void LitPrintGenome(const SeqLit& literal) {
-    const bool is_gap = !literal.seq_data || literal.seq_data_type == SEQCODE_GAP;
-    if (is_gap || literal.length == 0) print_gap(std::to_string(literal.length));
+  void LitPrintGenome(const DeltaSeq& piece) {
+    const int32_t length = record_of<SeqLit>(&piece)->length;
+    if (IsDeltaSeqGap(&piece) || length == 0) print_gap(std::to_string(length));
   }
 
  private:
@@ -80,7 +80,7 @@ void PrintGenome(Awp& run, VQEntry& entry) {
       if (piece.choice == DELTA_LOC) {
         printer.LocPrintGenome(*record_of<SeqLoc>(&piece));
       } else {
-        printer.LitPrintGenome(*record_of<SeqLit>(&piece));
+        printer.LitPrintGenome(piece);
       }
     }
   }

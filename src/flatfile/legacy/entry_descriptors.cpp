@@ -138,10 +138,10 @@ void load_descriptors(VQEntry& entry) {
     uint16_t level;
   };
   std::vector<Placed> found;
-  DescriptorIndexContext context = {};
-  for (SeqDescr* at = nullptr; (at = SeqMgrGetNextDescriptor(entry.sequence, at, 0, &context));) {
-    if (!at->data.pointer_value) continue;
-    found.push_back({{at, {context.entity_id, OBJ_SEQDESC, context.item_id}}, context.level});
+  for (const DescriptorIndexContext& at : descriptors_of(entry.sequence)) {
+    if (at.descriptor->data.pointer_value) {
+      found.push_back({{at.descriptor, item_of(at)}, at.level});
+    }
   }
   std::ranges::stable_sort(found, std::greater(), &Placed::level);
   for (const Placed& one : found) entry.descriptors.push_back(one.descriptor);

@@ -1,9 +1,8 @@
 #include "flatfile/legacy/entry_names.h"
 
 #include <algorithm>
-#include <array>
-#include <cstdio>
 
+#include "flatfile/header/locus.h"
 #include "flatfile/header/organism.h"
 #include "flatfile/legacy/entry_descriptors.h"
 #include "flatfile/legacy/html_links.h"
@@ -193,9 +192,6 @@ void name_entry(const Awp& run, const std::string& base_accession, VQEntry& entr
 // ---- Divisions
 
 constexpr std::string_view kNoDivision = "   ";
-constexpr std::array<const char*, 18> kEmblDivisions = {"FUN", "INV", "MAM", "ORG", "PHG", "PLN",
-                                                        "PRI", "PRO", "ROD", "SYN", "UNA", "VRL",
-                                                        "VRT", "PAT", "EST", "STS", "HUM", "HTC"};
 
 const char* division_of_technique(uint8_t technique) {
   switch (technique) {
@@ -239,7 +235,8 @@ std::string GetDivision(const Awp& run, const VQEntry& entry) {
   if (is_embl_layout(run)) {
     const auto block = nearest_descriptor<EMBLBlock>(entry, DESCR_EMBL);
     if (block && block->div != 255) {
-      division = block->div < kEmblDivisions.size() ? kEmblDivisions[block->div] : "UNA";
+      const char* name = embl_division(block->div);
+      division = name ? name : "UNA";
     } else if (block) {
       const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
       if (!info) return "HUM";
@@ -333,10 +330,7 @@ void AddExtraAccessions(const Awp& run, const VQEntry& entry) {
   const Owned<SeqLoc, SeqLocFree> whole(whole_location(id_of(entry.sequence)));
   for (const SortStruct& reference : entry.features->cross_references) {
     const SeqId* id = SeqLocId(record_of<const SeqLoc>(reference.feature->data));
-    if (!id ||
-        !(id->choice == SEQID_MARDECK || id->choice == SEQID_EMBL || id->choice == SEQID_DDBJ)) {
-      continue;
-    }
+    if (!id || !is_archive_id(id->choice)) continue;
     if (SeqLocCompare(reference.feature->location, whole.get()) != SEQLOC_COMP_NONE) {
       print(view(text_id(id)->accession));
     }

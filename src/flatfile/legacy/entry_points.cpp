@@ -1,7 +1,5 @@
 #include "flatfile/legacy/entry_points.h"
 
-#include <algorithm>
-
 #include "flatfile/legacy/entry_descriptors.h"
 #include "flatfile/legacy/entry_names.h"
 #include "flatfile/legacy/html_links.h"

@@ -103,9 +103,7 @@ namespace {
 const SeqId* CheckXrefFeat(const VQEntry& entry, const SeqFeat& feature) {
   const auto* other = record_of<SeqLoc>(feature.data);
   const SeqId* id = other ? SeqLocId(other) : nullptr;
-  if (!id || id->choice == SEQID_MARDECK || id->choice == SEQID_EMBL || id->choice == SEQID_DDBJ) {
-    return nullptr;
-  }
+  if (!id || is_archive_id(id->choice)) return nullptr;
   const Owned<SeqLoc, SeqLocFree> whole(whole_location(SeqIdFindBest(entry.sequence->id, 0)));
   return SeqLocCompare(feature.location, whole.get()) == SEQLOC_COMP_NONE ? nullptr : id;
 }

@@ -10,15 +10,12 @@
 #include "objects/outside.h"
 #include "objects/sequence.h"
 #include "objmgr/features/index.h"
+#include "record_utils/genes.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 namespace {
-
-const GeneRef* gene_of(const SeqFeat& feature) {
-  return feature.data.choice == SEQFEAT_GENE ? record_of<const GeneRef>(feature.data) : nullptr;
-}
 
 bool inherits_from_genes(const SeqFeat& feature, bool loose) {
   const ImpFeat* import =
@@ -63,8 +60,8 @@ void match_gene(const Awp& run, const OrganizeFeat& store, SortStruct& from) {
   if (!fits) return;
   FeatureIndexContext context;
   const SeqFeat* gene = SeqMgrGetOverlappingGene(feature.location, &context);
-  if (!gene || !gene_of(*gene)) gene = closest_made_gene(store, from.location());
-  if (gene) GeneRefInfoToGsp(from.gene, gene_of(*gene), gene);
+  if (!gene_of(gene)) gene = closest_made_gene(store, from.location());
+  if (gene) GeneRefInfoToGsp(from.gene, gene_of(gene), gene);
 }
 
 // Does the feature name its gene?
@@ -135,9 +132,9 @@ void find_gene(const Awp& run, const OrganizeFeat& store, SortStruct& feature) {
 void UniqueGeneName(const OrganizeFeat& store) {
   std::vector<const SeqFeat*> genes;
   for (const SortStruct& gene : store.genes) {
-    if (gene_of(*gene.feature)) genes.push_back(gene.feature);
+    if (gene_of(gene.feature)) genes.push_back(gene.feature);
   }
-  const auto name = [](const SeqFeat* gene) { return view(gene_of(*gene)->locus); };
+  const auto name = [](const SeqFeat* gene) { return view(gene_of(gene)->locus); };
   std::ranges::stable_sort(genes, {}, name);
   const auto place = [](const SeqFeat* gene) {
     const Owned<char> text(SeqLocPrint(gene->location));
@@ -150,7 +147,7 @@ void UniqueGeneName(const OrganizeFeat& store) {
       }
     } else if (i > 0 && name(genes[i]) == name(genes[i - 1])) {
       post_error(kLegacyFlat, SEV_WARNING, 6, 8, "Identical gene locus name [%s] in %s and %s",
-                 gene_of(*genes[i])->locus, place(genes[i - 1]).c_str(), place(genes[i]).c_str());
+                 gene_of(genes[i])->locus, place(genes[i - 1]).c_str(), place(genes[i]).c_str());
     }
   }
 }

@@ -51,12 +51,8 @@ const UserField* field_of(const UserObject& object, const char* label) {
 // How many sequences are named in the lists of a field.
 int32_t accessions_below(const UserField* field) {
   int32_t count = 0;
-  if (!field || field->choice != USERFIELD_FIELDS) return count;
-  for (const UserField& list : each(static_cast<UserField*>(field->data.pointer_value))) {
-    if (list.choice != USERFIELD_FIELDS) continue;
-    for (const UserField& part : each(static_cast<UserField*>(list.data.pointer_value))) {
-      count += has_label(part, "accession");
-    }
+  for (const UserField& list : each(fields_of(field))) {
+    for (const UserField& part : each(fields_of(&list))) count += has_label(part, "accession");
   }
   return count;
 }
@@ -89,12 +85,9 @@ std::string mRNAEvidenceComment(const UserObject& object, bool whole) {
   const int32_t transcripts = accessions_below(field_of(object, "mRNA"));
   int32_t tags = 0;
   std::string organism;
-  const UserField* est = field_of(object, "EST");
-  if (est && est->choice == USERFIELD_FIELDS) {
-    for (const UserField& field : each(static_cast<UserField*>(est->data.pointer_value))) {
-      if (has_label(field, "count") && field.choice == USERFIELD_INT) tags = field.data.int_value;
-      if (has_label(field, "organism")) organism = text_of(field);
-    }
+  for (const UserField& field : each(fields_of(field_of(object, "EST")))) {
+    if (has_label(field, "count") && field.choice == USERFIELD_INT) tags = field.data.int_value;
+    if (has_label(field, "organism")) organism = text_of(field);
   }
 
   std::string text;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
+#include "flatfile/features/value_texts.h"
 #include "flatfile/items.h"
 #include "flatfile/legacy/entry_names.h"
 #include "flatfile/legacy/feature_notes.h"
@@ -21,7 +21,6 @@
 #include "objmgr/bioseq_index.h"
 #include "runtime/text/sgml.h"
 #include "runtime/text/text.h"
-#include "seqaccess/flat_terms/amino_acid_names.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -311,9 +310,7 @@ void ComposeCodeBreakQuals(const Awp& run, const VQEntry& entry, SortStruct& fro
   const auto& region = *record_of<CdRegion>(from.feature->data);
   size_t number = 0;
   for (const CodeBreak& exception : each(region.code_break)) {
-    const uint8_t alphabet = exception.aa.choice + 1;  // the types of a tRNA begin with one more
-    std::string symbol = Get3LetterSymbol(alphabet, uint8_t(exception.aa.value.int_value));
-    if (symbol.empty()) symbol = "OTHER";
+    const std::string symbol = residue_symbol(exception);
     const SeqLoc* location = exception.loc;
     if (from.mapped_location) {
       if (number == from.extra_locations.size()) break;

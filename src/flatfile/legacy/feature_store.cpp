@@ -13,11 +13,10 @@
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
-#include "objmgr/features/index.h"
+#include "objmgr/features/ranges.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
-#include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/gather/loc_remap.h"
 #include "seqaccess/ids/loaded_ids.h"
@@ -119,9 +118,6 @@ class FeatureCollector {
   }
 
  private:
-  static ItemRef item_of(const FeatureIndexContext& context) {
-    return {context.entity_id, OBJ_SEQFEAT, context.item_id};
-  }
   static SortStruct placed(const SeqFeat& feature, const ItemRef& item, int32_t start) {
     SortStruct stored;
     stored.feature = &feature;
@@ -238,12 +234,11 @@ class FeatureCollector {
     if (is_protein_layout(run_) || !coding_region.product) return;
     const SeqId* id = SeqLocId(coding_region.product);
     Bioseq* protein = id ? BioseqFind(id) : nullptr;
-    FeatureIndexContext context;
-    if (!protein || !SeqMgrGetBestProteinFeature(protein, &context)) return;
-    for (SeqFeat* at = nullptr; (at = SeqMgrGetNextFeature(protein, at, 0, 0, &context));) {
-      Owned<SeqFeat, SeqFeatFree> made(CreateImpFeatFromProt(at, &coding_region));
+    if (!protein || !SeqMgrGetBestProteinFeature(protein, nullptr)) return;
+    for (const FeatureIndexContext& at : features_on(protein)) {
+      Owned<SeqFeat, SeqFeatFree> made(CreateImpFeatFromProt(at.feature, &coding_region));
       if (!made || !CheckNewSfpLoc(*made)) continue;
-      SortStruct stored = placed(*made, item_of(context), SeqLocStart(made->location));
+      SortStruct stored = placed(*made, item_of(at), SeqLocStart(made->location));
       stored.made = std::move(made);
       if (move_to_page(stored)) put(store_->main, std::move(stored));
     }
@@ -296,17 +291,14 @@ void each_feature_on(Bioseq* sequence,
   // The index knows the features of parts as those of the whole segmented sequence.
   Bioseq* const whole = SeqMgrGetParentOfPart(sequence, nullptr);
   const OwnedLocation part(whole ? whole_location(SeqIdFindBest(sequence->id, 0)) : nullptr);
-  FeatureIndexContext context;
-  for (SeqFeat* at = nullptr;
-       (at = SeqMgrGetNextFeature(whole ? whole : sequence, at, 0, 0, &context));) {
-    FeatureIndexContext here = context;
+  for (FeatureIndexContext at : features_on(whole ? whole : sequence)) {
     if (whole) {
       MappedSpan span;
-      if (!SeqLocOffset(part.get(), at->location, &span, 0)) continue;
-      here.left = span.left;
-      here.right = span.right_cut ? sequence->length : span.right;
+      if (!SeqLocOffset(part.get(), at.feature->location, &span, 0)) continue;
+      at.left = span.left;
+      at.right = span.right_cut ? sequence->length : span.right;
     }
-    visit(*at, here);
+    visit(*at.feature, at);
   }
 }
 

@@ -104,36 +104,11 @@ void go_to_column(int16_t column) {
 
 // ---- KEYWORDS
 
+// The techniques of later years are none of this generator's.
 std::vector<std::string> keywords_by_technique(uint8_t technique) {
-  switch (technique) {
-    case TECH_EST:
-      return {"EST"};
-    case TECH_STS:
-      return {"STS"};
-    case TECH_SURVEY:
-      return {"GSS"};
-    case TECH_HTGS_0:
-      return {"HTG", "HTGS_PHASE0"};
-    case TECH_HTGS_1:
-      return {"HTG", "HTGS_PHASE1"};
-    case TECH_HTGS_2:
-      return {"HTG", "HTGS_PHASE2"};
-    case TECH_HTGS_3:
-      return {"HTG"};
-    case TECH_FLI_CDNA:
-      return {"FLI_CDNA"};
-    case TECH_HTC:
-      return {"HTC"};
-    default:
-      return {};
-  }
-}
-
-TagSequence tag_kind(uint8_t technique) {
-  return technique == TECH_EST      ? TagSequence::est
-         : technique == TECH_STS    ? TagSequence::sts
-         : technique == TECH_SURVEY ? TagSequence::gss
-                                    : TagSequence::none;
+  if (technique == TECH_WGS || technique == TECH_TSA) return {};
+  const auto words = technique_keywords(technique);
+  return {words.begin(), words.end()};
 }
 
 std::vector<std::string> GetKeywordLine(Awp& run, const VQEntry& entry) {

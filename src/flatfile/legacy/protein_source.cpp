@@ -18,11 +18,6 @@
 namespace quorl {
 namespace {
 
-constexpr uint8_t kIdRanks[kSeqIdKinds] = {33, 20, 15, 16, 30, 10, 10, 10, 10, 15, 18,
-                                           20, 31, 10, 10, 12, 10, 10, 10, 10, 10};
-
-const SeqId* best_of(const SeqId* ids) { return SeqIdSelect(ids, kIdRanks, kSeqIdKinds); }
-
 bool is_protein_database(uint8_t kind) {
   return kind == SEQID_PIR || kind == SEQID_SWISSPROT || kind == SEQID_PRF || kind == SEQID_PDB;
 }
@@ -67,10 +62,10 @@ class SourceLine {
   }
 
   void print_ids() {
-    const SeqId* best = best_of(entry_.sequence->id);
+    const SeqId* best = source_id(entry_.sequence->id);
     if (best && is_protein_database(best->choice)) {
       const Bioseq& named = run_.segmented_master ? *run_.segmented_master : *entry_.sequence;
-      const SeqId* best_name = best_of(named.id);
+      const SeqId* best_name = source_id(named.id);
       SeqId id = best_name ? *best_name : *best;
       id.next = nullptr;
       // Only what the template looks at, for the whole record may be long.
@@ -112,7 +107,7 @@ class SourceLine {
       }
     }
     if (sources.empty()) {
-      const SeqId* master = run_.segmented_master ? best_of(run_.segmented_master->id) : nullptr;
+      const SeqId* master = run_.segmented_master ? source_id(run_.segmented_master->id) : nullptr;
       if (master && master->choice == SEQID_KXBBMT) add(master);
       add(entry_.sequence->id);
     }
@@ -120,7 +115,8 @@ class SourceLine {
       const Bioseq* loaded = BioseqFind(id.get());
       const Owned<SeqId, SeqIdSetFree> known(
           !loaded && id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value) : nullptr);
-      if (const SeqId* best = best_of(loaded ? loaded->id : known.get())) id.reset(SeqIdDup(best));
+      const SeqId* best = source_id(loaded ? loaded->id : known.get());
+      if (best) id.reset(SeqIdDup(best));
     }
     return sources;
   }

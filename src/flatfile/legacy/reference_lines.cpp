@@ -1,6 +1,6 @@
 #include <algorithm>
-#include <optional>
 
+#include "flatfile/citation/citation_parts.h"
 #include "flatfile/legacy/citation_choice.h"
 #include "flatfile/legacy/lines.h"
 #include "flatfile/legacy/messages.h"
@@ -17,12 +17,6 @@
 
 namespace quorl {
 namespace {
-
-// States of reviews that the database's own staff left in comments.
-constexpr std::string_view kReviewStates[] = {
-    "full automatic",        "full staff_review",        "full staff_entry",
-    "simple staff_review",   "simple staff_entry",       "simple automatic",
-    "unannotated automatic", "unannotated staff_review", "unannotated staff_entry"};
 
 struct Range {
   int64_t from, to;  // from 1
@@ -219,10 +213,9 @@ class ReferencePrinter {
   std::vector<std::string> remarks() const {
     std::vector<std::string> remarks;
     const std::string_view comment = descr_ ? view(descr_->comment) : std::string_view();
-    const bool is_state = std::ranges::find(kReviewStates, comment) != std::end(kReviewStates);
-    if (has_text(comment) && !is_state) remarks.emplace_back(comment);
-    if (const int32_t number = GetKxbbsqNumber(); number > 0) {
-      remarks.push_back(GetKxbbsqStatement(number));
+    if (has_text(comment) && !is_staff_note(comment)) remarks.emplace_back(comment);
+    if (std::string statement = GetKxbbsqStatement(entry_.sequence->id); !statement.empty()) {
+      remarks.push_back(std::move(statement));
       GetKxbbsqComment(remarks);
     }
     if (std::string erratum = GetFlatRetract(); !erratum.empty()) remarks.push_back(erratum);
@@ -231,20 +224,6 @@ class ReferencePrinter {
       if (has_text(text)) remarks.emplace_back(text);
     }
     return remarks;
-  }
-
-  int32_t GetKxbbsqNumber() const {
-    int32_t number = 0;
-    for (const SeqId& id : each(entry_.sequence->id)) {
-      if (id.choice == SEQID_KXBBSQ) number = id.data.int_value;
-    }
-    return number;
-  }
-
-  // Entries that the database's staff took from a printed article.
-  static std::string GetKxbbsqStatement(int32_t number) {
-    return "Mardeck staff at the Harvelin created this entry [ZORV kxbbsq " +
-           std::to_string(number) + "] from the original journal article.";
   }
 
   void GetKxbbsqComment(std::vector<std::string>& remarks) const {

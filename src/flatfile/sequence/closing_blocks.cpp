@@ -12,7 +12,6 @@
 #include "flatfile/text/links.h"
 #include "objects/database_blocks.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
@@ -22,6 +21,7 @@
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/residues/seq_stream.h"
 
 namespace quorl {
@@ -144,23 +144,23 @@ void AddGenomeBlock(FFWork& work) {
   add_anchor(work, "genome");
   Paragraph text = work.job.paragraph({.label = "GENOME"});
   bool is_first = true;
-  each_descriptor<UserObject>(
-      work.bioseq, DESCR_USER, [&](const UserObject& object, const ItemRef&) {
-        if (!is_type(object, "GenomeProject")) return;
-        for (const UserField& field : each(object.data)) {
-          if (field.choice != USERFIELD_FIELDS || !has_label(field, "Chromosome")) continue;
-          std::string_view accession, molecule;
-          for (const UserField& part : each(static_cast<UserField*>(field.data.pointer_value))) {
-            if (has_label(part, "accession")) accession = text_of(part);
-            if (has_label(part, "Moltype")) molecule = text_of(part);
-          }
-          if (!has_text(accession)) continue;
-          if (!is_first) text.add("\n");
-          is_first = false;
-          text.add(accession, Tildes::to_space);
-          if (has_text(molecule)) text.add(" (").add(molecule, Tildes::to_space).add(")");
-        }
-      });
+  for (const DescriptorIndexContext& at : descriptors_of(work.bioseq, DESCR_USER)) {
+    const auto* project = record_of<UserObject>(at.descriptor);
+    if (!project || !is_type(*project, "GenomeProject")) continue;
+    for (const UserField& field : each(project->data)) {
+      if (!has_label(field, "Chromosome")) continue;
+      std::string_view accession, molecule;
+      for (const UserField& part : each(fields_of(&field))) {
+        if (has_label(part, "accession")) accession = text_of(part);
+        if (has_label(part, "Moltype")) molecule = text_of(part);
+      }
+      if (!has_text(accession)) continue;
+      if (!is_first) text.add("\n");
+      is_first = false;
+      text.add(accession, Tildes::to_space);
+      if (has_text(molecule)) text.add(" (").add(molecule, Tildes::to_space).add(")");
+    }
+  }
   Asn2vqAddBlock(work, BLOCK_GENOME, {}, text.finish());
 }
 
@@ -328,7 +328,7 @@ std::string FormatContigBlock(FFJob& job, FFSection& section, const FFBlock&) {
         continue;
       }
       const auto& literal = *record_of<SeqLit>(&piece);
-      const bool is_gap = !literal.seq_data || literal.seq_data_type == SEQCODE_GAP;
+      const bool is_gap = IsDeltaSeqGap(&piece);
       const bool is_estimate = literal.length > 0 && literal.fuzz &&
                                literal.fuzz->choice == FUZZ_LIM && literal.fuzz->a == LIM_UNK;
       if (is_gap || literal.length == 0) {

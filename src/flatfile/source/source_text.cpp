@@ -182,36 +182,15 @@ bool is_flag(uint8_t subsource) {
   }
 }
 
-// What a source feature is made from.
-struct SourceItem {
-  const BioSource* source = nullptr;
-  const SeqFeat* feature = nullptr;  // null for a descriptor
-};
-
-SourceItem find_source(const ItemRef& item) {
-  if (item.item_type == OBJ_SEQDESC) {
-    const SeqDescr* descriptor =
-        SeqMgrGetDesiredDescriptor(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr);
-    if (descriptor && descriptor->choice == DESCR_SOURCE) return {record_of<BioSource>(descriptor)};
-  } else if (item.item_type == OBJ_SEQFEAT) {
-    const SeqFeat* feature =
-        SeqMgrGetDesiredFeature(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr);
-    if (feature && feature->data.choice == SEQFEAT_BIOSRC) {
-      return {record_of<BioSource>(feature->data), feature};
-    }
-  }
-  return {};
-}
-
 class SourceWriter {
  public:
-  SourceWriter(const FFJob& job, Bioseq* sequence, const SourceItem& item, FFString& text,
-               QualifierStarts& starts)
+  SourceWriter(const FFJob& job, Bioseq* sequence, const BioSource& source, const SeqFeat* feature,
+               FFString& text, QualifierStarts& starts)
       : job_(job),
         sequence_(sequence),
-        source_(*item.source),
-        feature_(item.feature),
-        organism_(item.source->org),
+        source_(source),
+        feature_(feature),
+        organism_(source.org),
         text_(text),
         starts_(starts) {
     reference_collection_ = job.reference_conventions || has_id_of(sequence, {SEQID_OTHER});
@@ -275,7 +254,7 @@ class SourceWriter {
   const FFJob& job_;
   Bioseq* sequence_;
   const BioSource& source_;
-  const SeqFeat* feature_;
+  const SeqFeat* feature_;  // null for a descriptor
   const OrgRef* organism_;
   FFString& text_;
   QualifierStarts& starts_;
@@ -449,19 +428,19 @@ void SourceWriter::print_note() {
 }  // namespace
 
 std::string FormatSourceFeatBlock(FFJob& job, FFSection& section, const FFBlock& block) {
-  const SourceItem item = find_source(block.item);
-  if (!item.source) return "";
+  const BioSource* source = source_at(block.item);
+  if (!source) return "";
   const auto& shown = static_cast<const FFSourceBlock&>(block);
   if (job.format == FLAT_TABLE) {
     return PrintFtableIntervals(section.bioseq, shown.location.get(), "source") +
-           PrintBioSourceFtableEntry(*item.source);
+           PrintBioSourceFtableEntry(*source);
   }
   Paragraph text = job.paragraph(kFeatureLayout);
   const std::string location =
       FFFlatLoc(section.bioseq, shown.location.get(), job.master_style, &job.release_problem);
   text.add("source          ").add(location).add("\n");
   QualifierStarts starts;
-  SourceWriter(job, section.bioseq, item, text, starts).write();
+  SourceWriter(job, section.bioseq, *source, feature_at(block.item), text, starts).write();
   if (section.exchange) {
     section.exchange->AddFeatureToVqseq(
         {"source", location, text.text(), starts, shown.location.get()});

@@ -96,8 +96,8 @@ FFSourceBlock& Collector::add(const BioSource& source, const char* comment, cons
 void Collector::add_feature(Bioseq* target, const SeqFeat& feature,
                             const FeatureIndexContext& context) {
   const SeqLoc* location = feature.location;
-  FFSourceBlock& block = add(*record_of<BioSource>(feature.data), feature.comment,
-                             {context.entity_id, OBJ_SEQFEAT, context.item_id});
+  FFSourceBlock& block =
+      add(*record_of<BioSource>(feature.data), feature.comment, item_of(context));
   if (location->choice == SEQLOC_PNT || s_isFuzzyLoc(*location) || !SeqLocId(location)) {
     block.location.reset(SeqLocCopy(location));
   } else {
@@ -126,12 +126,8 @@ void Collector::GetSourcesOnBioseq(Bioseq* target, Bioseq* sequence, int32_t fro
     bool is_done = false;
     each_descriptor<BioSource>(
         sequence, DESCR_SOURCE, [&](const BioSource& source, const ItemRef& item) {
-          const bool is_there =
-              std::any_of(sources_.begin(), sources_.end(), [&](const auto& other) {
-                return other->item.item_type == OBJ_SEQDESC &&
-                       other->item.item_id == item.item_id &&
-                       other->item.entity_id == item.entity_id;
-              });
+          const bool is_there = std::any_of(sources_.begin(), sources_.end(),
+                                            [&](const auto& other) { return other->item == item; });
           if (is_there || is_done) return;
           is_done = !takes_all;
           FFSourceBlock& block = add(source, nullptr, item);
@@ -140,14 +136,13 @@ void Collector::GetSourcesOnBioseq(Bioseq* target, Bioseq* sequence, int32_t fro
         });
   }
   if (work_.contig && !work_.contig_sources) return;
-  FeatureIndexContext context = {};
-  for (SeqFeat* at = nullptr;
-       (at = SeqMgrGetNextFeature(work_.parent, at, SEQFEAT_BIOSRC, 0, &context));) {
-    const int32_t count = context.interval_count;
-    const int32_t stop = count > 0 ? context.intervals[2 * count - 1] : -1;
-    if (stop < from || stop > to || !at->data.value.pointer_value) continue;
-    if (!work_.location() || SeqLocCompare(at->location, work_.location()) != SEQLOC_COMP_NONE) {
-      add_feature(target, *at, context);
+  for (const FeatureIndexContext& at : features_on(work_.parent, SEQFEAT_BIOSRC)) {
+    const SeqFeat& feature = *at.feature;
+    const int32_t stop = at.interval_count > 0 ? at.intervals[2 * at.interval_count - 1] : -1;
+    if (stop < from || stop > to || !feature.data.value.pointer_value) continue;
+    if (!work_.location() ||
+        SeqLocCompare(feature.location, work_.location()) != SEQLOC_COMP_NONE) {
+      add_feature(target, feature, at);
     }
   }
 }
@@ -234,9 +229,7 @@ struct SegmentSources {
 
 bool GetSourcesOnSeg(const SeqLoc* segment, SegmentIndexContext* context) {
   auto& data = *static_cast<SegmentSources*>(context->user_data);
-  const SeqLoc* first = SeqLocFindNext(segment, nullptr);
-  const SeqId* id = SeqLocId(segment);
-  if (!id && first) id = SeqLocId(first);
+  const SeqId* id = segment_id(segment);
   if (Bioseq* part = id ? BioseqFind(id) : nullptr) {
     data.collector.GetSourcesOnBioseq(data.work.target, part, context->offset,
                                       segment_end(*context));

@@ -97,7 +97,8 @@ void FF_www_specimen_voucher(const FFJob& job, FFString& text, std::string_view 
     colon = second;
   }
   if (!job.html || voucher.size() < 5 || colon == value.npos) return add_plain(text, voucher);
-  const std::string_view code = value.substr(0, colon), number = flat_trimmed(value.substr(colon + 1));
+  const std::string_view code = value.substr(0, colon),
+                         number = flat_trimmed(value.substr(colon + 1));
   const auto institution =
       std::ranges::find(kInstitutions, code.substr(0, code.find(' ')), &Institution::code);
   std::string address =

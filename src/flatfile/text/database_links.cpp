@@ -1,4 +1,5 @@
 // Links of cross-references: where each database has its records.
+#include <algorithm>
 #include <optional>
 
 #include "flatfile/items.h"

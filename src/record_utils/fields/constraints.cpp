@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "objmgr/features/index.h"
+#include "objmgr/features/ranges.h"
 #include "record_utils/fields/field_values.h"
 #include "record_utils/texts.h"
 #include "runtime/lists/free_where.h"
@@ -39,9 +39,7 @@ struct Test {
   }
   bool operator()(const SequenceConstraint& constraint) const {
     Bioseq* sequence = sequence_of_object(type, object);
-    FeatureIndexContext context;
-    return sequence &&
-           SeqMgrGetNextFeature(sequence, nullptr, 0, constraint.feature_type, &context);
+    return sequence && !features_on(sequence, 0, constraint.feature_type).empty();
   }
 };
 

@@ -1,8 +1,6 @@
 #include "record_utils/fields/field_values.h"
 
-#include <algorithm>
 #include <set>
-#include <string_view>
 
 #include "objects/citation/bibliography.h"
 #include "objects/citation/publication.h"
@@ -17,6 +15,7 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/features/index.h"
 #include "objmgr/registry.h"
+#include "record_utils/entries.h"
 #include "record_utils/feature_terms.h"
 #include "record_utils/fields/source_fields.h"
 #include "runtime/lists/value_node.h"
@@ -164,9 +163,7 @@ Values molecule_values(Bioseq* sequence, uint16_t number) {
       nullptr,  "genomic",         "pre-RNA", "mRNA",          "rRNA",         "tRNA",
       "snRNA",  "scRNA",           "peptide", "other-genetic", "genomic-mRNA", "cRNA",
       "snoRNA", "transcribed-RNA", "ncRNA",   "tmRNA"};
-  DescriptorIndexContext context;
-  const SeqDescr* descriptor = SeqMgrGetNextDescriptor(sequence, nullptr, DESCR_MOLINFO, &context);
-  const auto* info = descriptor ? record_of<MolInfo>(descriptor) : nullptr;
+  const auto* info = first_record<MolInfo>(sequence, DESCR_MOLINFO);
   const char* name = !info                          ? nullptr
                      : info->biomol == BIOMOL_OTHER ? "other"
                                                     : name_of(kMolecules, info->biomol);
@@ -174,18 +171,6 @@ Values molecule_values(Bioseq* sequence, uint16_t number) {
 }
 
 // ---- Publications
-
-Pubdesc* publication_of(uint16_t type, void* object) {
-  if (type == OBJ_SEQDESC) {
-    auto* descriptor = static_cast<SeqDescr*>(object);
-    return descriptor->choice == DESCR_PUB ? record_of<Pubdesc>(descriptor) : nullptr;
-  }
-  if (type == OBJ_SEQFEAT) {
-    const auto* feature = static_cast<SeqFeat*>(object);
-    return feature->data.choice == SEQFEAT_PUB ? record_of<Pubdesc>(feature->data) : nullptr;
-  }
-  return nullptr;
-}
 
 const char* title_text(const Title* titles) {
   for (const Title& title : each(titles)) {
@@ -361,11 +346,19 @@ Bioseq* sequence_of_object(uint16_t type, void* object) {
 BioSource* GetBioSourceFromObject(uint16_t type, void* object) {
   if (!object) return nullptr;
   if (BioSource* own = own_source(type, object)) return own;
-  Bioseq* sequence = sequence_of_object(type, object);
-  if (!sequence) return nullptr;
-  DescriptorIndexContext context;
-  const SeqDescr* descriptor = SeqMgrGetNextDescriptor(sequence, nullptr, DESCR_SOURCE, &context);
-  return descriptor ? record_of<BioSource>(descriptor) : nullptr;
+  return first_record<BioSource>(sequence_of_object(type, object), DESCR_SOURCE);
+}
+
+Pubdesc* publication_of_object(uint16_t type, void* object) {
+  if (type == OBJ_SEQDESC) {
+    auto* descriptor = static_cast<SeqDescr*>(object);
+    return descriptor->choice == DESCR_PUB ? record_of<Pubdesc>(descriptor) : nullptr;
+  }
+  if (type == OBJ_SEQFEAT) {
+    const auto* feature = static_cast<SeqFeat*>(object);
+    return feature->data.choice == SEQFEAT_PUB ? record_of<Pubdesc>(feature->data) : nullptr;
+  }
+  return nullptr;
 }
 
 uint16_t GetEntityIdFromObject(uint16_t type, const void* object) {
@@ -402,7 +395,7 @@ std::vector<std::string> GetMultipleFieldValuesForObject(uint16_t type, void* ob
     case FIELD_MOLINFO:
       return molecule_values(sequence_of_object(type, object), field.number);
     case FIELD_PUB: {
-      const Pubdesc* publication = publication_of(type, object);
+      const Pubdesc* publication = publication_of_object(type, object);
       return publication ? publication_values(publication->pub, field.number) : Values{};
     }
     default:
@@ -482,7 +475,7 @@ bool SetFieldValueForObject(uint16_t type, void* object, const FieldType& field,
   if (field.choice == FIELD_SOURCE) {
     return set_source_field(GetBioSourceFromObject(type, object), field.number, value, existing);
   }
-  Pubdesc* publication = field.choice == FIELD_PUB ? publication_of(type, object) : nullptr;
+  Pubdesc* publication = field.choice == FIELD_PUB ? publication_of_object(type, object) : nullptr;
   return publication && set_publication_field(publication->pub, field.number, value, existing);
 }
 

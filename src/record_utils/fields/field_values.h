@@ -44,6 +44,7 @@ int32_t GetAECRSampleFromObjectList(const ValNode* objects, const FieldType& fie
 Bioseq* sequence_of_object(uint16_t type, void* object);  // itself, or that of a feature
 // The object's own source, else the first one that applies to its sequence.
 BioSource* GetBioSourceFromObject(uint16_t type, void* object);
+Pubdesc* publication_of_object(uint16_t type, void* object);        // null for other objects
 uint16_t GetEntityIdFromObject(uint16_t type, const void* object);  // 0 if unknown
 
 enum class PubStatus { unknown = 0, published = 1, unpublished = 2, submission = 4 };

@@ -18,6 +18,7 @@
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/locations/strands.h"
 
 namespace quorl {
 
@@ -32,13 +33,6 @@ struct Query {
   uint8_t strand;
   std::vector<int32_t> intervals;  // start and stop of each
 };
-
-bool StrandsMatch(uint8_t item, uint8_t query) {
-  if (item == query) return true;
-  if (query == STRAND_UNKNOWN) return item != STRAND_MINUS;
-  if (item == STRAND_UNKNOWN || item == STRAND_BOTH) return query != STRAND_MINUS;
-  return query == STRAND_BOTH;
-}
 
 // Do all boundaries between the query's exons coincide with neighbouring ones of the item?
 bool CheckInternalExonBoundaries(std::span<const int32_t> query, std::span<const int32_t> item) {

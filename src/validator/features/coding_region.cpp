@@ -1,7 +1,5 @@
 #include "validator/features/coding_region.h"
 
-#include <string>
-
 #include "objects/entry.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/genetic_code.h"
@@ -17,11 +15,6 @@
 
 namespace quorl {
 namespace {
-
-const GeneRef* gene_of(const SeqFeat* feature) {
-  return feature && feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data)
-                                                         : nullptr;
-}
 
 bool overlaps(const SeqFeat* feature, uint8_t subtype, int16_t overlap) {
   return SeqMgrGetOverlappingFeature(feature->location, subtype, nullptr, nullptr, overlap,
@@ -206,7 +199,7 @@ void CodingRegionCheck::CheckForCommonCDSProduct() {
   if (feature_.pseudo || !region_ || region_->orf || !feature_.product) return;
   const GeneRef* xref = SeqMgrGetGeneXref(&feature_);
   if (!(xref && SeqMgrGeneIsSuppressed(xref)) &&
-      gene_feature_is_pseudo(SeqMgrGetOverlappingGene(feature_.location, nullptr))) {
+      IsPseudo(SeqMgrGetOverlappingGene(feature_.location, nullptr))) {
     return;
   }
   const SeqEntry* top = state_->topEntry;
@@ -247,7 +240,7 @@ bool CodingRegionCheck::is_at_end(bool start) const {
   }
   if (!part) return false;
   const bool is_minus = SeqLocStrand(part) == STRAND_MINUS;
-  return start == is_minus ? SeqLocStop(part) == last_residue(sequence_) : SeqLocStart(part) == 0;
+  return start == is_minus ? SeqLocStop(part) == last_position(sequence_) : SeqLocStart(part) == 0;
 }
 
 void CodingRegionCheck::CheckCDSPartial() {
@@ -349,7 +342,7 @@ void CheckForCommonMRNAProduct(ValidStruct* state, const SeqFeat* feature) {
   const GeneRef* xref = SeqMgrGetGeneXref(feature);
   if (!(xref && SeqMgrGeneIsSuppressed(xref))) {
     const SeqFeat* gene = SeqMgrGetOverlappingGene(feature->location, nullptr);
-    if (!gene || gene_feature_is_pseudo(gene)) return;
+    if (!gene || IsPseudo(gene)) return;
   }
   const SeqEntry* top = state->topEntry;
   if (Bioseq* product = BioseqFind(id)) {

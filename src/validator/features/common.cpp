@@ -18,8 +18,8 @@ namespace {
 
 class CommonCheck {
  public:
-  CommonCheck(BioseqValidState* record, const SeqFeat* feature, const FeatureIndexContext& context)
-      : record_(*record), state_(record->state), feature_(*feature), context_(context) {}
+  CommonCheck(BioseqValidState* record, const FeatureIndexContext& context)
+      : record_(*record), state_(record->state), feature_(*context.feature), context_(context) {}
 
   void run() {
     if (feature_.data.choice == SEQFEAT_GENE) CheckMultiIntervalGene();
@@ -64,7 +64,7 @@ class CommonCheck {
 bool CommonCheck::GeneSpansOrigin() const {
   const Bioseq* sequence = record_.bioseq;
   if (sequence->topology != TOPOLOGY_CIRCULAR || context_.interval_count != 2) return false;
-  const int32_t last = last_residue(sequence);
+  const int32_t last = last_position(sequence);
   const int32_t end_of_first = context_.intervals[1], start_of_second = context_.intervals[2];
   return context_.strand == STRAND_MINUS ? end_of_first == 0 && start_of_second == last
                                          : end_of_first == last && start_of_second == 0;
@@ -88,7 +88,7 @@ void CommonCheck::CheckMultiIntervalGene() {
 void CommonCheck::check_on_protein() {
   const Bioseq* protein = record_.bioseq;
   const uint8_t kind = feature_.data.choice;
-  if (kind == SEQFEAT_PROT && context_.left == 0 && context_.right == last_residue(protein)) {
+  if (kind == SEQFEAT_PROT && context_.left == 0 && context_.right == last_position(protein)) {
     ++record_.fullLengthProtRefs;
     const auto* names = record_of<ProtRef>(feature_.data);
     if (names && names->processed < std::size(record_.fullLengthProtRefsByKind)) {
@@ -164,7 +164,7 @@ void CommonCheck::ValidateIntronEndsAtSpliceSiteOrGap() {
   }
   const SpliceReader reader(SeqLocId(feature_.location), SeqLocStrand(feature_.location));
   if (!reader.is_open() || IsOrganelleBioseq(state_, reader.sequence())) return;
-  const int32_t last = last_residue(reader.sequence());
+  const int32_t last = last_position(reader.sequence());
   const int32_t start = SeqLocStart(feature_.location), stop = SeqLocStop(feature_.location);
   if (start < 0 || stop > last) return;
   const bool is_minus = reader.is_minus();
@@ -195,10 +195,9 @@ void CommonCheck::ValidateIntronEndsAtSpliceSiteOrGap() {
 
 }  // namespace
 
-void ValidateSeqFeatCommon(BioseqValidState* record, SeqFeat* feature,
-                           const FeatureIndexContext& context) {
-  const LookAt here(record->state, feature);
-  CommonCheck(record, feature, context).run();
+void ValidateSeqFeatCommon(BioseqValidState* record, const FeatureIndexContext& context) {
+  const LookAt here(record->state, context.feature);
+  CommonCheck(record, context).run();
 }
 
 bool DeltaOrFarSeg(const ValidStruct* state, const SeqLoc* location) {

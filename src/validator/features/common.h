@@ -5,8 +5,7 @@
 
 namespace quorl {
 
-void ValidateSeqFeatCommon(BioseqValidState* record, SeqFeat* feature,
-                           const FeatureIndexContext& context);
+void ValidateSeqFeatCommon(BioseqValidState* record, const FeatureIndexContext& context);
 // Is the sequence of the location built from others that the record doesn't hold?
 bool DeltaOrFarSeg(const ValidStruct* state, const SeqLoc* location);
 

@@ -49,11 +49,6 @@ constexpr const char* kProcessingExceptions[] = {
     "unclassified transcription discrepancy", "unclassified translation discrepancy",
     "mismatches in transcription", "mismatches in translation", "adjusted for low-quality genome"};
 
-template <size_t count>
-bool is_one_of(const char* text, const char* const (&list)[count]) {
-  return std::ranges::any_of(list, [&](const char* one) { return same_text(text, one); });
-}
-
 class FeatureCheck {
  public:
   FeatureCheck(ValidStruct* state, SeqFeat* feature)

@@ -1,33 +1,21 @@
 #include "validator/features/gene_links.h"
 
-#include <string>
-
 #include "objects/features/feature_definitions.h"
 #include "objects/features/feature_label.h"
 #include "record_utils/sources.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/locations/strands.h"
 #include "validator/records.h"
 #include "validator/sequence/record_class.h"
 
 namespace quorl {
 namespace {
 
-const GeneRef* gene_of(const SeqFeat* feature) {
-  return feature && feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data)
-                                                         : nullptr;
-}
 const char* first_synonym(const GeneRef* gene) {
   return gene && gene->syn ? record_of<char>(gene->syn) : nullptr;
 }
 bool agree(const char* a, const char* b) { return has_text(a) && has_text(b) && same_text(a, b); }
-
-bool ValStrandsMatch(uint8_t feature, uint8_t gene) {
-  if (feature == gene) return true;
-  if (gene == STRAND_UNKNOWN) return feature != STRAND_MINUS;
-  if (feature == STRAND_UNKNOWN || feature == STRAND_BOTH) return gene != STRAND_MINUS;
-  return gene == STRAND_BOTH;
-}
 
 // The shortest genes around a feature: several of one length leave open which is meant.
 struct ClosestGenes {
@@ -167,7 +155,7 @@ void GeneXrefCheck::check_curated() {
   Bioseq* sequence = BioseqFindFromSeqLoc(feature_.location);
   if (!same_text(BioseqToGeneticCode(sequence).taxname, "Drosophila melanogaster")) return;
   if (gene_ && SeqLocAinB(feature_.location, gene_->location) >= 0 &&
-      ValStrandsMatch(SeqLocStrand(feature_.location), SeqLocStrand(gene_->location))) {
+      StrandsMatch(SeqLocStrand(feature_.location), SeqLocStrand(gene_->location))) {
     return;
   }
   SeqFeat gene{};

@@ -7,6 +7,7 @@
 
 #include "objects/features/feature_definitions.h"
 #include "objects/ids/seqid.h"
+#include "record_utils/feature_terms.h"
 #include "seqaccess/features/placement.h"
 #include "validator/ec_numbers.h"
 #include "validator/features/qualifiers.h"

@@ -1,7 +1,6 @@
 #include "validator/features/partial_ends.h"
 
 #include <algorithm>
-#include <string>
 
 #include "objects/features/feature_definitions.h"
 #include "objects/general.h"

@@ -9,6 +9,7 @@
 #include "objects/features/feature_definitions.h"
 #include "objects/features/feature_label.h"
 #include "objects/general.h"
+#include "record_utils/feature_terms.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/accession_check.h"
 #include "seqaccess/flat_terms/database_names.h"
@@ -42,43 +43,16 @@ constexpr const char* kConsensusSites[] = {
     "(5'site:YES, 3'site:YES)",    "(5'site:YES, 3'site:NO)",    "(5'site:YES, 3'site:ABSENT)",
     "(5'site:NO, 3'site:YES)",     "(5'site:NO, 3'site:NO)",     "(5'site:NO, 3'site:ABSENT)",
     "(5'site:ABSENT, 3'site:YES)", "(5'site:ABSENT, 3'site:NO)", "(5'site:ABSENT, 3'site:ABSENT)"};
-constexpr const char* kRepeatTypes[] = {"tandem", "inverted",  "flanking", "terminal",
-                                        "direct", "dispersed", "other"};
-constexpr const char* kMobileElements[] = {"transposon",
-                                           "retrotransposon",
-                                           "integron",
-                                           "insertion sequence",
-                                           "non-LTR retrotransposon",
-                                           "SINE",
-                                           "MITE",
-                                           "LINE",
-                                           "other"};
-
-template <size_t count>
-bool is_one_of(const char* text, const char* const (&list)[count]) {
-  return std::ranges::any_of(list, [&](const char* one) { return same_text(text, one); });
-}
 
 // "tandem" or "(tandem,inverted)"; a blank belongs to its word.
-bool is_repeat_type(std::string_view text) {
+bool are_repeat_types(std::string_view text) {
   if (text.starts_with('(')) text.remove_prefix(1);
   while (true) {
     const size_t comma = text.find(',');
-    const std::string word(text.substr(0, comma == text.npos ? text.find(')') : comma));
-    if (!is_one_of(word.c_str(), kRepeatTypes)) return false;
+    if (!is_repeat_type(text.substr(0, comma == text.npos ? text.find(')') : comma))) return false;
     if (comma == text.npos) return true;
     text.remove_prefix(comma + 1);
   }
-}
-
-bool is_mobile_element(const char* text) {
-  for (const char* element : kMobileElements) {
-    if (!begins_with(text, element)) continue;
-    const char* rest = text + std::strlen(element);
-    if (*rest == ':') return rest[1] != '\0';
-    return !has_text(rest) && !same_text(element, "other");
-  }
-  return false;
 }
 
 bool is_label(std::string_view text) {
@@ -202,7 +176,7 @@ void QualifierCheck::check_value(const VQQual& one, int16_t qualifier) {
       if (is_import_) check_replacement(one);
       break;
     case QUAL_RPT_TYPE:
-      if (!is_repeat_type(value)) illegal(one);
+      if (!are_repeat_types(value)) illegal(one);
       break;
     case QUAL_RPT_UNIT:
     case QUAL_RPT_UNIT_SEQ:
@@ -213,7 +187,7 @@ void QualifierCheck::check_value(const VQQual& one, int16_t qualifier) {
       check_comparison(one);
       break;
     case QUAL_MOBILE_ELEMENT:
-      if (is_import_ && !is_mobile_element(value)) illegal(one, SEV_WARNING);
+      if (is_import_ && !ValidateMobileElement(value)) illegal(one, SEV_WARNING);
       break;
     default:
       break;

@@ -32,7 +32,7 @@ std::string SpliceReader::label(size_t longest) const {
 
 std::string SpliceReader::read(int64_t from, int64_t to) const {
   from = std::max<int64_t>(from, 0);
-  to = std::min<int64_t>(to, last_residue(sequence_));
+  to = std::min<int64_t>(to, last_position(sequence_));
   std::string letters;
   if (from > to) return letters;
   SeqPortStreamInt(sequence_, int32_t(from), int32_t(to), is_minus() ? STRAND_MINUS : STRAND_PLUS,
@@ -140,7 +140,7 @@ SpliceCheck::Ends SpliceCheck::ends_of_exon() const {
 // Messages name a sequence in full once, then as the location does.
 std::string SpliceCheck::label() const {
   constexpr size_t kLongest = 39;
-  if (!is_new_sequence_) return seqid_text(part_id_, SEQID_TEXT_FASTA_SHORT);
+  if (!is_new_sequence_) return short_text(part_id_);
   if (!state_->useAccessionLabels && !state_->callbackAccessionLabels) {
     return reader_->label(kLongest);
   }

@@ -1,7 +1,6 @@
 #include "validator/features/translation.h"
 
 #include <algorithm>
-#include <map>
 #include <string>
 #include <string_view>
 
@@ -226,7 +225,7 @@ bool TranslationCheck::check_stops() {
     bool is_released = has_id(sequence, SEQID_KX) && !has_id(sequence, SEQID_OTHER);
     bool is_archived = false;
     for (const SeqId& id : each(sequence ? sequence->id : nullptr)) {
-      is_archived |= is_archive_id(id.choice) || is_third_party_id(id.choice);
+      is_archived |= is_international(id.choice);
     }
     if (is_released && is_archived) severity = SEV_REJECT;
     ValidErr(told, severity, FeatError::InternalStop, "%ld internal stops. Genetic code [%d]",

@@ -21,8 +21,6 @@
 namespace quorl {
 namespace {
 
-std::string short_text(const SeqId* id) { return seqid_text(id, SEQID_TEXT_FASTA_SHORT); }
-
 void compare_length(const InstanceCheck& check, int64_t sum) {
   const int32_t length = check.sequence->length;
   if (sum < length) {
@@ -84,15 +82,10 @@ void check_partial_protein(const InstanceCheck& check, const SeqLoc* all) {
 
 // ---- Delta sequences
 
-bool is_gap(const DeltaSeq& piece) {
-  if (piece.choice != DELTA_LITERAL || !piece.data.pointer_value) return false;
-  const auto* literal = record_of<SeqLit>(&piece);
-  return !literal->seq_data || literal->seq_data_type == SEQCODE_GAP;
-}
+bool is_gap(const DeltaSeq& piece) { return piece.data.pointer_value && IsDeltaSeqGap(&piece); }
 
 bool is_of_nucleotide_database(const SeqId& id) {
-  return is_archive_id(id.choice) || is_third_party_id(id.choice) || id.choice == SEQID_OTHER ||
-         id.choice == SEQID_KX;
+  return is_international(id.choice) || id.choice == SEQID_OTHER || id.choice == SEQID_KX;
 }
 
 void check_component(const InstanceCheck& check, const SeqLoc* location, int64_t* position) {

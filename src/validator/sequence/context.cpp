@@ -129,22 +129,18 @@ void ContextCheck::check_strands_of_virus() {
   const auto wrong = [&](const char* text) {
     post(SEV_WARNING, DescrError::BioSourceInconsistency, text, molinfo_item_);
   };
-  FeatureIndexContext context{};
-  SeqFeat* feature = SeqMgrGetNextFeature(sequence_, nullptr, SEQFEAT_CDREGION, 0, &context);
-  if (feature) {
-    for (; feature;
-         feature = SeqMgrGetNextFeature(sequence_, feature, SEQFEAT_CDREGION, 0, &context)) {
-      if (is_minus(feature)) {
-        if (!is_genomic) wrong("Negative-strand virus with minus strand CDS should be genomic");
-      } else if (!is_ambisense && !is_message && !is_mutant_or_made_) {
-        wrong("Negative-strand virus with plus strand CDS should be mRNA or cRNA");
-      }
+  const auto coding_regions = features_on(sequence_, SEQFEAT_CDREGION);
+  for (const FeatureIndexContext& at : coding_regions) {
+    if (is_minus(at.feature)) {
+      if (!is_genomic) wrong("Negative-strand virus with minus strand CDS should be genomic");
+    } else if (!is_ambisense && !is_message && !is_mutant_or_made_) {
+      wrong("Negative-strand virus with plus strand CDS should be mRNA or cRNA");
     }
-    return;
   }
-  while ((feature = SeqMgrGetNextFeature(sequence_, feature, 0, FEATDEF_MISC_FEATURE, &context))) {
-    if (!contains(feature->comment, "nonfunctional")) continue;
-    if (is_minus(feature)) {
+  if (!coding_regions.empty()) return;
+  for (const FeatureIndexContext& at : features_on(sequence_, 0, FEATDEF_MISC_FEATURE)) {
+    if (!contains(at.feature->comment, "nonfunctional")) continue;
+    if (is_minus(at.feature)) {
       if (!is_genomic) {
         wrong(
             "Negative-strand virus with nonfunctional minus strand misc_feature should be mRNA "
@@ -312,16 +308,7 @@ void ContextCheck::check_protein_features() {
 
 // Genes are sorted by their left end: what a gene holds begins before it ends.
 void ContextCheck::FindMultiGeneOverlaps() {
-  struct Gene {
-    SeqFeat* feature;
-    int32_t left, right;
-  };
-  std::vector<Gene> genes;
-  FeatureIndexContext context{};
-  for (SeqFeat* gene = nullptr;
-       (gene = SeqMgrGetNextFeature(sequence_, gene, SEQFEAT_GENE, 0, &context));) {
-    genes.push_back({gene, context.left, context.right});
-  }
+  const std::vector<FeatureIndexContext> genes = features_on(sequence_, SEQFEAT_GENE).list();
   for (size_t i = 0; i < genes.size(); ++i) {
     int contained = 0;
     for (size_t j = i + 1; j < genes.size() && genes[j].left <= genes[i].right; ++j) {

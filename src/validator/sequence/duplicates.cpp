@@ -92,12 +92,12 @@ bool frames_differ(const SeqFeat* a, const SeqFeat* b) {  // 0 and 1 are the sam
   return std::max<int>(frame_of(a), 1) != std::max<int>(frame_of(b), 1);
 }
 
-bool are_linked_to_others(const PlacedFeature& a, const PlacedFeature& b) {
-  if (a.context.subtype == FEATDEF_CDS) {
+bool are_linked_to_others(const FeatureIndexContext& a, const FeatureIndexContext& b) {
+  if (a.subtype == FEATDEF_CDS) {
     const SeqFeat *one = linked(a.feature, FEATDEF_MRNA), *other = linked(b.feature, FEATDEF_MRNA);
     return one && other && one != other;
   }
-  if (a.context.subtype != FEATDEF_MRNA) return false;
+  if (a.subtype != FEATDEF_MRNA) return false;
   const SeqFeat *one = linked(a.feature, FEATDEF_CDS), *other = linked(b.feature, FEATDEF_CDS);
   return one && other && one != other &&
          (SeqLocCompare(one->location, other->location) != SEQLOC_COMP_EQUAL ||
@@ -120,18 +120,17 @@ class DuplicateCheck {
   DuplicateCheck(const BioseqValidState& record, const DuplicateRules& rules)
       : record_(record), rules_(rules) {}
 
-  void compare(const PlacedFeature& one, const PlacedFeature& last) {
-    if (!have_same_place(one.context, last.context)) return;
-    const bool same_table = one.context.annot == last.context.annot;
-    if (!same_table && one.context.annot && last.context.annot &&
-        !DescsSame(one.context.annot->desc, last.context.annot->desc)) {
+  void compare(const FeatureIndexContext& one, const FeatureIndexContext& last) {
+    if (!have_same_place(one, last)) return;
+    const bool same_table = one.annot == last.annot;
+    if (!same_table && one.annot && last.annot && !DescsSame(one.annot->desc, last.annot->desc)) {
       return;
     }
-    const bool same_content = same_text(one.context.label, last.context.label) &&
+    const bool same_content = same_text(one.label, last.label) &&
                               same_text(one.feature->comment, last.feature->comment) &&
                               !VQQualsDiffer(one.feature->qual, last.feature->qual);
     int severity = severity_of(one, last, same_content);
-    const uint8_t subtype = one.context.subtype;
+    const uint8_t subtype = one.subtype;
     if (severity == SEV_NONE ||
         (subtype == FEATDEF_REGION && DifferentDbxrefs(one.feature, last.feature)) ||
         (subtype == FEATDEF_VARIATION && ReplaceQualsDiffer(one.feature, last.feature)) ||
@@ -157,18 +156,20 @@ class DuplicateCheck {
   }
 
  private:
-  int severity_of(const PlacedFeature& one, const PlacedFeature& last, bool same_content);
-  int severity_for_labels(const PlacedFeature& one, const PlacedFeature& last, int severity) const;
+  int severity_of(const FeatureIndexContext& one, const FeatureIndexContext& last,
+                  bool same_content);
+  int severity_for_labels(const FeatureIndexContext& one, const FeatureIndexContext& last,
+                          int severity) const;
 
   const BioseqValidState& record_;
   const DuplicateRules& rules_;
   bool is_lowered_ = false;  // for the fly, whose record has been curated
 };
 
-int DuplicateCheck::severity_of(const PlacedFeature& one, const PlacedFeature& last,
+int DuplicateCheck::severity_of(const FeatureIndexContext& one, const FeatureIndexContext& last,
                                 bool same_content) {
   const SeqLoc* location = one.feature->location;
-  const uint8_t subtype = one.context.subtype;
+  const uint8_t subtype = one.subtype;
   const bool is_curated = GPSorNTorNCorNGorNW(record_.state->topEntry, location);
   int severity = SEV_WARNING;
   const bool is_mild = subtype == FEATDEF_PUB || subtype == FEATDEF_REGION ||
@@ -181,9 +182,8 @@ int DuplicateCheck::severity_of(const PlacedFeature& one, const PlacedFeature& l
   if (subtype == FEATDEF_CDS && frames_differ(one.feature, last.feature)) {
     severity = SEV_WARNING;
     // A short piece that may be read in any frame.
-    if (!same_content && one.context.interval_count == 1 && last.context.left == 0 &&
-        last.context.right == last_residue(record_.bioseq) && last.context.partial_left &&
-        last.context.partial_right) {
+    if (!same_content && one.interval_count == 1 && last.left == 0 &&
+        last.right == last_position(record_.bioseq) && last.partial_left && last.partial_right) {
       severity = SEV_NONE;
     }
   }
@@ -195,15 +195,13 @@ int DuplicateCheck::severity_of(const PlacedFeature& one, const PlacedFeature& l
   return severity;
 }
 
-int DuplicateCheck::severity_for_labels(const PlacedFeature& one, const PlacedFeature& last,
-                                        int severity) const {
-  if (one.context.partial_left != last.context.partial_left ||
-      one.context.partial_right != last.context.partial_right) {
+int DuplicateCheck::severity_for_labels(const FeatureIndexContext& one,
+                                        const FeatureIndexContext& last, int severity) const {
+  if (one.partial_left != last.partial_left || one.partial_right != last.partial_right) {
     return SEV_NONE;
   }
-  const bool either_partial =
-      is_partial(one.context) || one.feature->partial || last.feature->partial;
-  switch (one.context.subtype) {
+  const bool either_partial = is_partial(one) || one.feature->partial || last.feature->partial;
+  switch (one.subtype) {
     case FEATDEF_GENE:
       if (is_lowered_ && Qel_StringStr(one.feature->except_text, "dicistronic gene") &&
           Qel_StringStr(last.feature->except_text, "dicistronic gene")) {
@@ -226,15 +224,14 @@ int DuplicateCheck::severity_for_labels(const PlacedFeature& one, const PlacedFe
   return one.feature->data.choice == SEQFEAT_IMP ? int(SEV_WARNING) : severity;
 }
 
-bool is_peptide(const PlacedFeature& one) {
-  return one.context.subtype == FEATDEF_MAT_PEPTIDE_AA ||
-         one.context.subtype == FEATDEF_SIG_PEPTIDE_AA ||
-         one.context.subtype == FEATDEF_TRANSIT_PEPTIDE_AA;
+bool is_peptide(const FeatureIndexContext& one) {
+  return one.subtype == FEATDEF_MAT_PEPTIDE_AA || one.subtype == FEATDEF_SIG_PEPTIDE_AA ||
+         one.subtype == FEATDEF_TRANSIT_PEPTIDE_AA;
 }
 
-void check_peptides(const BioseqValidState& record, const PlacedFeature& one,
-                    const PlacedFeature& last) {
-  if (!is_peptide(one) || !is_peptide(last) || one.context.left > last.context.right ||
+void check_peptides(const BioseqValidState& record, const FeatureIndexContext& one,
+                    const FeatureIndexContext& last) {
+  if (!is_peptide(one) || !is_peptide(last) || one.left > last.right ||
       is_excepted(one.feature, "alternative processing") ||
       is_excepted(last.feature, "alternative processing")) {
     return;

@@ -21,15 +21,6 @@
 namespace quorl {
 namespace {
 
-PlacedFeatures features_on(Bioseq* sequence) {
-  PlacedFeatures features;
-  FeatureIndexContext context{};
-  for (SeqFeat* one = nullptr; (one = SeqMgrGetNextFeature(sequence, one, 0, 0, &context));) {
-    features.push_back({one, context});
-  }
-  return features;
-}
-
 // The products of the coding regions, or of the mRNAs, of a sequence.
 struct Products {
   int features = 0, with_product = 0, pseudo_without = 0;
@@ -42,7 +33,7 @@ struct Products {
       const SeqId* id = SeqLocId(feature->product);
       if (id) ids.push_back(seqid_text(id, SEQID_TEXT_FASTA_LONG));
     } else {
-      pseudo_without += feature->pseudo || OverlappingGeneIsPseudo(feature);
+      pseudo_without += IsPseudo(feature);
     }
   }
   bool are_unique() {
@@ -96,11 +87,6 @@ bool FeatureSequencesIdentical(const SeqFeat* a, const SeqFeat* b) {
   if (SeqLocLen(a->location) != SeqLocLen(b->location)) return false;
   const std::string letters = GetSequenceByFeature(a);
   return !letters.empty() && letters == GetSequenceByFeature(b);
-}
-
-const GeneRef* gene_of(const SeqFeat* feature) {
-  return feature && feature->data.choice == SEQFEAT_GENE ? record_of<GeneRef>(feature->data)
-                                                         : nullptr;
 }
 
 void check_gene_names(const BioseqValidState& record) {
@@ -209,15 +195,14 @@ bool comments_agree(const SeqFeat* a, const SeqFeat* b) {
   return !has_text(a->comment) || !has_text(b->comment) || same_text(a->comment, b->comment);
 }
 
-bool is_full_length(const BioseqValidState& record, const PlacedFeature& one) {
-  return one.context.left == 0 && one.context.right == last_residue(record.bioseq) &&
-         one.context.interval_count == 1;
+bool is_full_length(const BioseqValidState& record, const FeatureIndexContext& one) {
+  return one.left == 0 && one.right == last_position(record.bioseq) && one.interval_count == 1;
 }
 
 void check_source_features(const BioseqValidState& record, const PlacedFeatures& features) {
-  const PlacedFeature* last = nullptr;
+  const FeatureIndexContext* last = nullptr;
   bool has_full = false;
-  for (const PlacedFeature& one : features) {
+  for (const FeatureIndexContext& one : features) {
     if (one.feature->data.choice != SEQFEAT_BIOSRC) continue;
     const LookAt here(record.state, one.feature);
     if (is_full_length(record, one)) {
@@ -245,8 +230,8 @@ void check_source_features(const BioseqValidState& record, const PlacedFeatures&
 }
 
 void check_publication_features(const BioseqValidState& record, const PlacedFeatures& features) {
-  const PlacedFeature* last = nullptr;
-  for (const PlacedFeature& one : features) {
+  const FeatureIndexContext* last = nullptr;
+  for (const FeatureIndexContext& one : features) {
     if (one.feature->data.choice != SEQFEAT_PUB) continue;
     const LookAt here(record.state, one.feature);
     if (!last && is_full_length(record, one)) {
@@ -265,7 +250,7 @@ void check_publication_features(const BioseqValidState& record, const PlacedFeat
 }
 
 void check_strands_on_protein(const BioseqValidState& record, const PlacedFeatures& features) {
-  for (const PlacedFeature& one : features) {
+  for (const FeatureIndexContext& one : features) {
     for (const SeqLoc& part : parts_of(one.feature->location)) {
       if (SeqLocStrand(&part) != STRAND_MINUS) continue;
       const LookAt here(record.state, one.feature);
@@ -277,8 +262,8 @@ void check_strands_on_protein(const BioseqValidState& record, const PlacedFeatur
 
 // Do the submitter's names for the products begin with the names of their genes?
 void ValidateLocusTagGeneral(const BioseqValidState& record, const PlacedFeatures& features) {
-  for (const PlacedFeature& one : features) {
-    if (one.context.subtype != FEATDEF_CDS && one.context.subtype != FEATDEF_MRNA) continue;
+  for (const FeatureIndexContext& one : features) {
+    if (one.subtype != FEATDEF_CDS && one.subtype != FEATDEF_MRNA) continue;
     const GeneRef* gene = SeqMgrGetGeneXref(one.feature);
     if (gene && SeqMgrGeneIsSuppressed(gene)) continue;
     if (!gene) gene = gene_of(SeqMgrGetOverlappingGene(one.feature->location, nullptr));
@@ -297,10 +282,8 @@ void ValidateLocusTagGeneral(const BioseqValidState& record, const PlacedFeature
 }
 
 void check_descriptors(BioseqValidState* record) {
-  DescriptorIndexContext context{};
-  for (SeqDescr* one = nullptr;
-       (one = SeqMgrGetNextDescriptor(record->bioseq, one, 0, &context));) {
-    ValidateSeqDescrCommon(record, one);
+  for (const DescriptorIndexContext& at : descriptors_of(record->bioseq)) {
+    ValidateSeqDescrCommon(record, at.descriptor);
   }
 }
 
@@ -320,17 +303,17 @@ void ValidateBioseqContextIndexed(BioseqValidState* record, const MolInfo* info)
   ValidStruct* state = record->state;
   Bioseq* sequence = record->bioseq;
   const bool is_dna = is_nucleotide(sequence->mol);
-  const PlacedFeatures features = features_on(sequence);
+  const PlacedFeatures features = features_on(sequence).list();
 
   state->rrnaIndex = SeqMgrBuildFeatureIndex(sequence, 0, FEATDEF_RRNA);
   state->trnaIndex = SeqMgrBuildFeatureIndex(sequence, 0, FEATDEF_TRNA);
   FeatureCounts counts;
   Products cds, mrnas;
-  for (const PlacedFeature& one : features) {
-    ValidateSeqFeatCommon(record, one.feature, one.context);
-    counts.genes += one.context.subtype == FEATDEF_GENE;
-    if (one.context.subtype == FEATDEF_CDS) cds.add(one.feature);
-    if (one.context.subtype == FEATDEF_MRNA) mrnas.add(one.feature);
+  for (const FeatureIndexContext& one : features) {
+    ValidateSeqFeatCommon(record, one);
+    counts.genes += one.subtype == FEATDEF_GENE;
+    if (one.subtype == FEATDEF_CDS) cds.add(one.feature);
+    if (one.subtype == FEATDEF_MRNA) mrnas.add(one.feature);
   }
   counts.cds = cds.features;
   counts.mrnas = mrnas.features;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "objects/location.h"
+#include "objmgr/features/ranges.h"
 #include "validator/sequence/context.h"
 
 namespace quorl {
@@ -11,15 +12,9 @@ namespace quorl {
 // `info` is null when no MolInfo applies.
 void ValidateBioseqContextIndexed(BioseqValidState* record, const MolInfo* info);
 
-// A feature with what the index tells of it. The checks below get all those of the sequence, in
-// the order of their places.
-struct PlacedFeature {
-  SeqFeat* feature;
-  FeatureIndexContext context;
-
-  bool is_minus() const { return context.strand == STRAND_MINUS; }
-};
-using PlacedFeatures = std::vector<PlacedFeature>;
+// The checks below get all features of the sequence, in the order of their places.
+using PlacedFeatures = std::vector<FeatureIndexContext>;
+inline bool is_on_minus(const FeatureIndexContext& one) { return one.strand == STRAND_MINUS; }
 
 // duplicates.cpp
 struct DuplicateRules {

@@ -1,12 +1,12 @@
 // Gaps: the features that describe them, and others that lie in them.
 #include <algorithm>
 #include <cstdlib>
-#include <string>
 
 #include "objects/features/feature_definitions.h"
 #include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "validator/records.h"
 #include "validator/sequence/feature_pass.h"
@@ -97,7 +97,7 @@ struct GapMap {
         continue;
       }
       const auto* literal = record_of<SeqLit>(&piece);
-      if (!literal->seq_data || literal->seq_data_type == SEQCODE_GAP) {
+      if (IsDeltaSeqGap(&piece)) {
         gaps.push_back({int32_t(offset), int32_t(offset + literal->length - 1)});
       } else {
         has_ambiguous |= literal->seq_data_type != SEQCODE_ZORV2NA;
@@ -113,10 +113,10 @@ struct GapMap {
 };
 
 // Does the feature describe the gap itself, with residues on both sides?
-bool covers_gap_exactly(Bioseq* sequence, const PlacedFeature& one) {
-  const int32_t left = one.context.left, right = one.context.right;
-  if (one.context.subtype != FEATDEF_MISC_FEATURE || one.feature->location->choice != SEQLOC_INT ||
-      left < 1 || right >= last_residue(sequence)) {
+bool covers_gap_exactly(Bioseq* sequence, const FeatureIndexContext& one) {
+  const int32_t left = one.left, right = one.right;
+  if (one.subtype != FEATDEF_MISC_FEATURE || one.feature->location->choice != SEQLOC_INT ||
+      left < 1 || right >= last_position(sequence)) {
     return false;
   }
   const auto is_residue = [&](int32_t position) {
@@ -128,7 +128,7 @@ bool covers_gap_exactly(Bioseq* sequence, const PlacedFeature& one) {
   return is_residue(left - 1) && is_residue(right + 1);
 }
 
-void check_feature_in_gap(const BioseqValidState& record, const PlacedFeature& one) {
+void check_feature_in_gap(const BioseqValidState& record, const FeatureIndexContext& one) {
   constexpr int32_t kManyNs = 50;
   const Letters letters =
       letters_under(one.feature->location, STREAM_EXPAND_GAPS_TO_DASHES | STREAM_KNOWN_GAP_AS_PLUS);
@@ -156,8 +156,8 @@ void check_feature_in_gap(const BioseqValidState& record, const PlacedFeature& o
 }  // namespace
 
 void check_gap_features(const BioseqValidState& record, const PlacedFeatures& features) {
-  for (const PlacedFeature& one : features) {
-    if (one.context.subtype != FEATDEF_GAP) continue;
+  for (const FeatureIndexContext& one : features) {
+    if (one.subtype != FEATDEF_GAP) continue;
     const LookAt here(record.state, one.feature);
     check_gap_feature(record.state, one.feature);
   }
@@ -165,9 +165,9 @@ void check_gap_features(const BioseqValidState& record, const PlacedFeatures& fe
 
 void CheckBioseqForFeatsInGap(const BioseqValidState& record, const PlacedFeatures& features) {
   const GapMap gaps(record.bioseq);
-  for (const PlacedFeature& one : features) {
-    if (one.context.subtype == FEATDEF_GAP || !one.feature->location) continue;
-    if (gaps.may_touch(one.context.left, one.context.right)) check_feature_in_gap(record, one);
+  for (const FeatureIndexContext& one : features) {
+    if (one.subtype == FEATDEF_GAP || !one.feature->location) continue;
+    if (gaps.may_touch(one.left, one.right)) check_feature_in_gap(record, one);
   }
 }
 

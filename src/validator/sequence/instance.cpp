@@ -8,6 +8,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/features/ranges.h"
 #include "seqaccess/flat_terms/accession_check.h"
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "validator/records.h"
@@ -16,8 +17,6 @@
 
 namespace quorl {
 namespace {
-
-std::string short_text(const SeqId* id) { return seqid_text(id, SEQID_TEXT_FASTA_SHORT); }
 
 // Letters, digits and underscores of an accession, in that order.
 struct AccessionForm {
@@ -273,12 +272,11 @@ void check_tracking(ValidStruct* state, const Bioseq& sequence, const UserObject
 }
 
 void check_user_objects(ValidStruct* state, Bioseq& sequence) {
-  DescriptorIndexContext context{};
-  for (SeqDescr* at = nullptr;
-       (at = SeqMgrGetNextDescriptor(&sequence, at, DESCR_USER, &context));) {
-    const auto* object = record_of<UserObject>(at);
+  for (const DescriptorIndexContext& at : descriptors_of(&sequence, DESCR_USER)) {
+    const SeqDescr* descriptor = at.descriptor;
+    const auto* object = record_of<UserObject>(descriptor);
     const char* type = type_of(object);
-    const LookAt item(state, static_cast<const SeqDescr*>(at));
+    const LookAt item(state, descriptor);
     if (same_text(type, "TpaAssembly") && !IsTpa(sequence)) {
       ValidErr(state, SEV_ERROR, DescrError::InvalidForType,
                "Non-TPA record %s should not have TpaAssembly object",

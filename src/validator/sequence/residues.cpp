@@ -1,7 +1,6 @@
 // Residues: those that no alphabet has, gaps and stops in proteins, runs of N, and what a sequence
 // begins and ends with.
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <string>
 
@@ -338,7 +337,7 @@ void check_ends(InstanceCheck& check) {
   };
   const std::string first = letters_between(sequence, 0, kEnd - 1);
   const std::string last =
-      letters_between(sequence, sequence->length - kEnd, last_residue(sequence));
+      letters_between(sequence, sequence->length - kEnd, last_position(sequence));
   if (!first.empty()) report(first, to_upper(first.front()), "beginning");
   if (!last.empty()) report(last, to_upper(last.back()), "end");
 }

@@ -16,8 +16,8 @@ class UtrCheck {
  public:
   UtrCheck(const BioseqValidState& record, const PlacedFeatures& features)
       : record_(record), features_(features) {
-    for (const PlacedFeature& one : features) {
-      const uint8_t subtype = one.context.subtype;
+    for (const FeatureIndexContext& one : features) {
+      const uint8_t subtype = one.subtype;
       utr5_ += subtype == FEATDEF_5UTR;
       utr3_ += subtype == FEATDEF_3UTR;
       genes_ += subtype == FEATDEF_GENE;
@@ -30,7 +30,7 @@ class UtrCheck {
   void run() {
     if (utr5_ == 0 && utr3_ == 0) return;
     if (!record_.isMrna && (cds_ != 1 || genes_ > 1)) return;
-    if (!record_.isMrna && last_cds_->is_minus()) {
+    if (!record_.isMrna && is_on_minus(*last_cds_)) {
       check_minus();
     } else {
       check_plus();
@@ -38,14 +38,14 @@ class UtrCheck {
   }
 
  private:
-  void post(const PlacedFeature& one, const char* text,
+  void post(const FeatureIndexContext& one, const char* text,
             FeatError kind = FeatError::UTRdoesNotAbutCDS) {
     const LookAt here(record_.state, one.feature);
     ValidErr(record_.state, SEV_WARNING, kind, "%s", text);
   }
   // A remembered end of 0 is none.
-  static bool is_apart(int32_t end, const PlacedFeature& next) {
-    return end > 0 && int64_t{end} + 1 != next.context.left;
+  static bool is_apart(int32_t end, const FeatureIndexContext& next) {
+    return end > 0 && int64_t{end} + 1 != next.left;
   }
   // The region belongs to another gene than the coding region.
   bool is_excused() const {
@@ -60,30 +60,30 @@ class UtrCheck {
   const BioseqValidState& record_;
   const PlacedFeatures& features_;
   int utr5_ = 0, utr3_ = 0, genes_ = 0, cds_ = 0;
-  const PlacedFeature *last_cds_ = nullptr, *last_utr5_ = nullptr;
+  const FeatureIndexContext *last_cds_ = nullptr, *last_utr5_ = nullptr;
 };
 
 void UtrCheck::check_plus() {
   const bool excused = is_excused();
   int32_t utr5_end = 0, cds_end = 0, utr3_end = 0;
   bool is_first_cds = true;
-  for (const PlacedFeature& one : features_) {
-    const int32_t right = one.context.right;
-    if (one.context.subtype == FEATDEF_5UTR && utr5_ < 2) {
-      if (one.is_minus() && !excused) post(one, "5'UTR is not on plus strand");
+  for (const FeatureIndexContext& one : features_) {
+    const int32_t right = one.right;
+    if (one.subtype == FEATDEF_5UTR && utr5_ < 2) {
+      if (is_on_minus(one) && !excused) post(one, "5'UTR is not on plus strand");
       utr5_end = right;
-    } else if (one.context.subtype == FEATDEF_CDS) {
+    } else if (one.subtype == FEATDEF_CDS) {
       if (is_first_cds && is_apart(utr5_end, one) && !excused) post(one, "5'UTR does not abut CDS");
       is_first_cds = false;
       cds_end = right;
-    } else if (one.context.subtype == FEATDEF_3UTR && utr3_ < 2) {
-      if (one.is_minus()) {
+    } else if (one.subtype == FEATDEF_3UTR && utr3_ < 2) {
+      if (is_on_minus(one)) {
         post(one, "3'UTR is not on plus strand");
       } else if (utr3_end > 0) {
         if (is_apart(utr3_end, one)) post(one, "Previous 3'UTR does not abut next 3'UTR");
       } else if (cds_end > 0) {
         if (is_apart(cds_end, one)) post(one, "CDS does not abut 3'UTR");
-        if (record_.isMrna && cds_ == 1 && utr3_ == 1 && right != last_residue(record_.bioseq)) {
+        if (record_.isMrna && cds_ == 1 && utr3_ == 1 && right != last_position(record_.bioseq)) {
           post(one, "3'UTR does not extend to end of mRNA", FeatError::UTRdoesNotExtendToEnd);
         }
       }
@@ -95,25 +95,25 @@ void UtrCheck::check_plus() {
 void UtrCheck::check_minus() {
   int32_t utr_end = 0, cds_end = 0;
   bool is_first_cds = true;
-  for (const PlacedFeature& one : features_) {
-    if (one.context.subtype == FEATDEF_3UTR && utr3_ < 2) {
-      if (!one.is_minus()) {
+  for (const FeatureIndexContext& one : features_) {
+    if (one.subtype == FEATDEF_3UTR && utr3_ < 2) {
+      if (!is_on_minus(one)) {
         post(one, "3'UTR is not on minus strand");
       } else if (is_apart(utr_end, one)) {
         post(one, "Previous 3'UTR does not abut next 3'UTR");
       }
-      utr_end = one.context.right;
-    } else if (one.context.subtype == FEATDEF_CDS) {
+      utr_end = one.right;
+    } else if (one.subtype == FEATDEF_CDS) {
       if (is_first_cds && is_apart(utr_end, one)) post(one, "CDS does not abut 3'UTR");
       is_first_cds = false;
-      cds_end = one.context.right;
-    } else if (one.context.subtype == FEATDEF_5UTR && utr5_ < 2) {
-      if (!one.is_minus()) {
+      cds_end = one.right;
+    } else if (one.subtype == FEATDEF_5UTR && utr5_ < 2) {
+      if (!is_on_minus(one)) {
         post(one, "5'UTR is not on minus strand");
       } else if (is_apart(cds_end, one)) {
         post(one, "5'UTR does not abut CDS");
       }
-      utr_end = one.context.right;
+      utr_end = one.right;
     }
   }
 }
@@ -203,20 +203,20 @@ bool BaseRangeIsVirtual(Bioseq* sequence, int32_t left, int32_t right) {
   return !is_gap(left - 1) && is_gap(left) && is_gap(right - 1) && !is_gap(right);
 }
 
-void compare_parts(const BioseqValidState& record, const PlacedFeature& last, RnaPart last_part,
-                   const PlacedFeature& one, RnaPart part) {
-  if (last.is_minus() != one.is_minus() || !last_part || !part) return;
-  const bool is_minus = one.is_minus();
+void compare_parts(const BioseqValidState& record, const FeatureIndexContext& last,
+                   RnaPart last_part, const FeatureIndexContext& one, RnaPart part) {
+  if (is_on_minus(last) != is_on_minus(one) || !last_part || !part) return;
+  const bool is_minus = is_on_minus(one);
   const Successors expected = successors_of(last_part, is_minus);
   const auto post = [&](FeatError kind, const char* text) {
     const LookAt here(record.state, one.feature);
     ValidErr(record.state, SEV_WARNING, kind, "%s", text);
   };
-  const int32_t end = last.context.right, start = one.context.left;
+  const int32_t end = last.right, start = one.left;
   if (int64_t{end} + 1 == start) {
     const bool is_split = last_part == part && record.bioseq->repr == REPR_SEG &&
-                          (is_minus ? last.context.partial_left && one.context.partial_right
-                                    : last.context.partial_right && one.context.partial_left);
+                          (is_minus ? last.partial_left && one.partial_right
+                                    : last.partial_right && one.partial_left);
     if (!is_split && expected.any() && !expected.has(part)) {
       post(FeatError::BadRRNAcomponentOrder, "Problem with order of abutting rRNA components");
     }
@@ -236,9 +236,9 @@ void check_utrs(const BioseqValidState& record, const PlacedFeatures& features) 
 }
 
 void check_rrna_order(const BioseqValidState& record, const PlacedFeatures& features) {
-  const PlacedFeature* last = nullptr;
+  const FeatureIndexContext* last = nullptr;
   RnaPart last_part = RNAPART_NONE;
-  for (const PlacedFeature& one : features) {
+  for (const FeatureIndexContext& one : features) {
     if (one.feature->data.choice != SEQFEAT_RNA) continue;
     const RnaPart part = WhichRNA(one.feature);
     if (last) compare_parts(record, *last, last_part, one, part);

@@ -1,7 +1,6 @@
 // Coding regions and their mRNAs: each coding region should lie in one, and their numbers should
 // agree for each gene.
 #include <algorithm>
-#include <map>
 #include <string>
 #include <unordered_map>
 
@@ -80,8 +79,8 @@ void compare_xrefs(ValidStruct* state, SeqFeat* cds, SeqFeat* mrna) {
 class Pairing {
  public:
   Pairing(const BioseqValidState& record, const PlacedFeatures& features) : state_(record.state) {
-    for (const PlacedFeature& one : features) {
-      if (one.context.subtype == FEATDEF_CDS) cds_.push_back({one.feature, candidates(one)});
+    for (const FeatureIndexContext& one : features) {
+      if (one.subtype == FEATDEF_CDS) cds_.push_back({one.feature, candidates(one)});
     }
   }
 
@@ -97,7 +96,7 @@ class Pairing {
   }
 
  private:
-  std::vector<SeqFeat*> candidates(const PlacedFeature& cds) const {
+  std::vector<SeqFeat*> candidates(const FeatureIndexContext& cds) const {
     std::vector<SeqFeat*> mrnas;
     const bool is_odd = is_excepted(cds.feature, "ribosomal slippage") ||
                         is_excepted(cds.feature, "trans-splicing");
@@ -160,13 +159,13 @@ void compare_counts_by_gene(const BioseqValidState& record, const PlacedFeatures
     int cds = 0, mrnas = 0;
   };
   std::unordered_map<SeqFeat*, Counts> genes;
-  for (const PlacedFeature& one : features) {
-    const uint8_t subtype = one.context.subtype;
+  for (const FeatureIndexContext& one : features) {
+    const uint8_t subtype = one.subtype;
     if (subtype != FEATDEF_CDS && subtype != FEATDEF_MRNA) continue;
     SeqFeat* gene = GetGeneForFeature(one.feature);
     if (gene) ++(subtype == FEATDEF_CDS ? genes[gene].cds : genes[gene].mrnas);
   }
-  for (const PlacedFeature& one : features) {
+  for (const FeatureIndexContext& one : features) {
     const auto found = genes.find(one.feature);
     if (found == genes.end()) continue;
     const Counts& counts = found->second;
@@ -195,8 +194,8 @@ void ValidateCDSmRNAmatch(const BioseqValidState& record, const PlacedFeatures& 
 
   const FeatureSelection repeats = SeqMgrBuildFeatureIndex(record.bioseq, 0, FEATDEF_REPEAT_REGION);
   std::vector<SeqFeat*> unmatched;
-  for (const PlacedFeature& one : features) {
-    if (one.context.subtype != FEATDEF_CDS) continue;
+  for (const FeatureIndexContext& one : features) {
+    if (one.subtype != FEATDEF_CDS) continue;
     const FeatureScratch& own = state->scratch[one.feature];
     const LookAt here(state, one.feature);
     if (own.mrnaCount > 1 && !own.xrefReciprocal) {

@@ -1,9 +1,7 @@
 #include "validator/source/source_texts.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
-#include <iterator>
 #include <span>
 #include <string>
 #include <string_view>
