@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <deque>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -37,6 +38,7 @@
 #include "search_api/tabular_stream.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/lookup_table.h"
+#include "search_core/lookup/subject_index.h"
 #include "seqaccess/records/location_records.h"
 #include "seqdb/fetch_procedure.h"
 #include "seqdb/reader.h"
@@ -81,6 +83,7 @@ struct Batch {
     search.reset();
     QuorlTabularFormatDataFree(tabular);
     Quorl_ValNodeMaskListFree(used_masks);
+    Quorl_ValNodeMaskListFree(lower_case);
     Quorl_SummaryReturnFree(summary);
     FreeSeqLocSetComponents(queries);
     SeqLocSetFree(queries);
@@ -89,41 +92,79 @@ struct Batch {
   Batch& operator=(const Batch&) = delete;
 
   int32_t number = 0;
-  SeqLoc* queries = nullptr;  // owned, like all that it points to
+  SeqLoc* queries = nullptr;      // owned, like all that it points to
+  ValNode* lower_case = nullptr;  // masks of the queries
   Quorl_SummaryReturn* summary = Quorl_SummaryReturnNew();
   QuorlTabularFormatData* tabular = nullptr;
   std::optional<DatabaseSearch> search;
   ValNode* used_masks = nullptr;
+  bool is_prepared = false;
   int16_t status = 0;
+  std::vector<ErrorDescription> posts;         // what preparing it had to say
   std::vector<std::unique_ptr<Batch>> joined;  // the next ones, which are searched with it
 };
 
-// Work in a thread of its own; where the system has none it is done when its end is waited for.
-class Background {
+// Threads for work whose end somebody waits for later. They stay for the next piece: to start one
+// takes long beside a search of some milliseconds.
+class BackgroundThreads {
  public:
-  explicit Background(std::function<void()> work)
-      : work_(std::move(work)), thread_(QelThreadCreate(run, &work_)) {}
-  ~Background() {
-    if (thread_) QelThreadJoin(thread_, nullptr);
-  }
-  Background(const Background&) = delete;
-  Background& operator=(const Background&) = delete;
-
-  void finish() {
-    if (thread_) {
-      QelThreadJoin(std::exchange(thread_, nullptr), nullptr);
-    } else {
-      work_();
+  BackgroundThreads() = default;
+  ~BackgroundThreads() {
+    {
+      const std::lock_guard hold(lock_);
+      has_ended_ = true;
     }
+    changed_.notify_all();
+    for (QelThread thread : threads_) QelThreadJoin(thread, nullptr);
+  }
+  BackgroundThreads(const BackgroundThreads&) = delete;
+  BackgroundThreads& operator=(const BackgroundThreads&) = delete;
+
+  // Where the system has no thread the work is done when its end is waited for.
+  std::future<void> start(std::function<void()> work) {
+    const std::lock_guard hold(lock_);
+    if (idle_ <= waiting_.size()) {
+      if (QelThread thread = QelThreadCreate(serve, this)) threads_.push_back(thread);
+      if (threads_.empty()) return std::async(std::launch::deferred, std::move(work));
+    }
+    std::future<void> end = waiting_.emplace_back(std::move(work)).end.get_future();
+    changed_.notify_one();
+    return end;
   }
 
  private:
-  static void* run(void* work) {
-    (*static_cast<std::function<void()>*>(work))();
+  struct Work {
+    explicit Work(std::function<void()> work) : run(std::move(work)) {}
+    std::function<void()> run;
+    std::promise<void> end;
+  };
+
+  static void* serve(void* threads) {
+    static_cast<BackgroundThreads*>(threads)->serve();
     return nullptr;
   }
-  std::function<void()> work_;
-  QelThread thread_;
+  void serve() {
+    std::unique_lock hold(lock_);
+    for (;;) {
+      ++idle_;
+      changed_.wait(hold, [this] { return has_ended_ || !waiting_.empty(); });
+      --idle_;
+      if (waiting_.empty()) return;
+      Work work = std::move(waiting_.front());
+      waiting_.pop_front();
+      hold.unlock();
+      work.run();
+      work.end.set_value();
+      hold.lock();
+    }
+  }
+
+  std::mutex lock_;
+  std::condition_variable changed_;
+  std::deque<Work> waiting_;
+  std::vector<QelThread> threads_;
+  size_t idle_ = 0;
+  bool has_ended_ = false;
 };
 
 // Outputs and batches of one run.
@@ -141,6 +182,7 @@ class Run {
     if (!open_outputs()) return 1;
     std::FILE* queries = Qel_FileOpen(run_.queries, "r");
     if (!queries) return stop("quorl: Unable to open input file " + std::string(run_.queries));
+    if (database_) database_->subject_indexes->letters_expected = Qel_FileLength(run_.queries);
     const int16_t status = search_batches(queries);
     Qel_FileClose(queries);
     if (query_count_ == 0) {
@@ -216,6 +258,7 @@ class Run {
       const ReadBatch next = next_batches(file);
       for (const ErrorDescription& post : next.posts) post_again(post);
       if (!next.batch) return true;
+      prepare(*next.batch);
       search(*next.batch);
       if (!report(*next.batch)) return false;
     }
@@ -224,15 +267,17 @@ class Run {
   bool search_overlapping(std::FILE* file) {
     struct Started {
       std::unique_ptr<Batch> batch;
-      std::unique_ptr<Background> search;
+      std::future<void> search;
     };
-    // While one search ends the next begins, and others get ready if memory allows.
-    const size_t most = run_.batches.letters <= kSmallBatch ? 4 : 1;
+    // While some search others get ready. Of large batches memory allows only one to do so.
+    const size_t most =
+        run_.batches.letters <= kSmallBatch ? size_t(run_.options->num_cpus) + 2 : 1;
     std::deque<Started> started;
+    BackgroundThreads threads;
     auto oldest = [&] {
       Started first = std::exchange(started.front(), {});
       started.pop_front();
-      first.search->finish();
+      first.search.get();
       return std::move(first.batch);
     };
     for (;;) {
@@ -248,7 +293,8 @@ class Run {
       std::unique_ptr<Batch> done;
       if (started.size() > most) done = oldest();
       Batch* batch = next.get();
-      auto search = std::make_unique<Background>([this, batch] {
+      auto search = threads.start([this, batch] {
+        prepare_quietly(*batch);
         if (batch->status == 0) batch->status = batch->search->build_lookup_table();
         if (streams() && !turns_.wait(batch->number)) return;
         const WorkerPlace place(run_.options->num_cpus);
@@ -283,25 +329,33 @@ class Run {
     return first;
   }
   bool can_join(const Batch* batch) const {
-    return !streams() && !run_.batches.believe_query && batch && batch->status == 0 &&
-           batch->search->can_join();
+    return !streams() && !run_.batches.believe_query && batch && batch->is_prepared &&
+           batch->status == 0 && batch->search->can_join();
   }
 
   // The next queries, ready to be searched; null at the end of the file.
   std::unique_ptr<Batch> next_batch(std::FILE* file) {
-    ValNode* lower_case = nullptr;
     auto batch = std::make_unique<Batch>();
     QUORL_GetQuerySeqLoc(file, run_.batches, &next_query_, &batch->queries,
-                         run_.mask_lower_case ? &lower_case : nullptr);
-    const Owned<ValNode, Quorl_ValNodeMaskListFree> masks(lower_case);
+                         run_.mask_lower_case ? &batch->lower_case : nullptr);
     if (!batch->queries) return nullptr;
     batch->number = batch_count_++;
     query_count_ += int32_t(std::ranges::distance(each(batch->queries)));
-    batch->status = prepare(*batch, masks.get());
+    // Batches of proteins may be joined, and whether they can shows only then.
+    if (run_.options->program == kQuorlp) prepare(*batch);
     return batch;
   }
 
-  int16_t prepare(Batch& batch, ValNode* lower_case) {
+  void prepare(Batch& batch) {
+    if (!std::exchange(batch.is_prepared, true)) batch.status = set_up(batch);
+  }
+  // The same while other batches are reported.
+  void prepare_quietly(Batch& batch) {
+    HeldPosts held;
+    prepare(batch);
+    batch.posts = held.take();
+  }
+  int16_t set_up(Batch& batch) {
     if (run_.batches.believe_query && QuorlSeqlocsHaveDuplicateIDs(batch.queries)) {
       return stop(
           "Duplicate IDs detected; please ensure that all query sequence identifiers are unique");
@@ -315,7 +369,7 @@ class Run {
     // Both lists as one, while the queries are set up.
     ValNode** end = &repeats;
     while (*end) end = &(*end)->next;
-    *end = lower_case;
+    *end = batch.lower_case;
     batch.search.emplace(batch.queries, database_.get(), run_.options, batch.summary, profiles_);
     const int16_t prepared = batch.search->prepare(repeats, run_.checkpoint, &batch.used_masks);
     *end = nullptr;
@@ -347,6 +401,7 @@ class Run {
     return goes_on && std::ranges::all_of(batch.joined, [&](auto& next) { return report(*next); });
   }
   bool print(Batch& batch) {
+    post_again(batch.posts);
     Quorl_SummaryReturn* summary = batch.summary;
     status_ = batch.status;
     const int32_t worst = SQuorlMessageErrPost(summary->error);

@@ -82,18 +82,13 @@ ValNode* covered_by_hits(const SeqLoc* queries, const Quorl_HSPResults* results)
 
 }  // namespace
 
-int16_t Quorl_FindDustSeqLoc(const SeqLoc* queries, const SQuorlOptions* options,
-                             ValNode** masks_out) {
-  *masks_out = nullptr;
+ValNode* Quorl_FindDustSeqLoc(const SeqLoc* queries, const QuorlSequenceBlk* query,
+                              const QuorlQueryInfo* info, const SQuorlOptions* options) {
   const SQuorlFilterOptions* filters = options->query_options->filter_options;
-  if (!filters || !filters->dust_options) return 0;
-  QuorlQueryInfo* info = nullptr;
-  QuorlSequenceBlk* query = nullptr;
-  const int16_t status =
-      QUORL_SetUpQuery(kQuorln, queries, options->query_options, nullptr, &info, &query);
-  if (status != 0) return status;
+  if (!filters || !filters->dust_options) return nullptr;
   QuorlMaskLoc* mask = QuorlMaskLocNew(info->last_context + 1);
-  share_work(idle_workers(), size_t(info->last_context + 1) / 2, [&](size_t number) {
+  const int32_t threads = query->length >= kManyResidues ? idle_workers() : 1;
+  share_work(threads, size_t(info->last_context + 1) / 2, [&](size_t number) {
     // The minus strand is looked at only when it alone is searched.
     const int32_t plus = 2 * int32_t(number);
     const int32_t context = info->contexts[plus].query_length > 0 ? plus : plus + 1;
@@ -101,11 +96,9 @@ int16_t Quorl_FindDustSeqLoc(const SeqLoc* queries, const SQuorlOptions* options
     ranges = dust(query, info->contexts[context], *filters->dust_options);
     if (context != plus) QuorlSeqLocReverse(ranges, info->contexts[context].query_length);
   });
-  QuorlSequenceBlkFree(query);
-  QuorlQueryInfoFree(info);
-  *masks_out = QuorlMaskLocToSeqLoc(kQuorln, mask, queries);
+  ValNode* masks = QuorlMaskLocToSeqLoc(kQuorln, mask, queries);
   QuorlMaskLocFree(mask);
-  return 0;
+  return masks;
 }
 
 int16_t Quorl_FindRepeatFilterSeqLoc(const SeqLoc* queries, const char* filter, ValNode** masks_out,

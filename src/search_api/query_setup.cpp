@@ -27,7 +27,6 @@ namespace quorl {
 
 namespace {
 
-constexpr int32_t kManyResidues = 1 << 18;
 constexpr uint32_t kLetterFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
 constexpr size_t kPadding = 8;  // aligners may read a letter past either sentinel
 
@@ -144,7 +143,6 @@ int16_t fill_residues(QuorlProgramNumber program, const SeqLoc* queries, int32_t
   for (const SeqLoc& query : each(queries)) {
     all.emplace_back(&query, BioseqLockById(SeqLocId(&query)));
   }
-  // Threads without other work help with many queries.
   const bool are_many = QueryInfo_GetSeqBufLen(info) >= kManyResidues;
   std::atomic<int16_t> status = 0;
   share_work(are_many ? idle_workers() : 1, all.size(), [&](size_t i) {
@@ -159,8 +157,8 @@ int16_t fill_residues(QuorlProgramNumber program, const SeqLoc* queries, int32_t
 }  // namespace
 
 int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
-                         const QuorlQuerySetUpOptions* options, const ValNode* lower_case,
-                         QuorlQueryInfo** info_out, QuorlSequenceBlk** query_out) {
+                         const QuorlQuerySetUpOptions* options, QuorlQueryInfo** info_out,
+                         QuorlSequenceBlk** query_out) {
   if (!queries || !info_out || !query_out) return -1;
   QuorlQueryInfo* info = lay_out_contexts(program, queries);
   if (!info) return -1;
@@ -182,13 +180,16 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
     return status;
   }
   *info_out = info;
-  if (lower_case) {
-    QuorlMaskLoc* mask = QuorlMaskLocFromSeqLoc(lower_case, queries, program);
-    if (Quorl_QueryIsTranslated(program)) QuorlMaskLocDNAToProtein(mask, info);
-    (*query_out)->lowercase_mask = mask;
-    (*query_out)->owns_lowercase_mask = true;
-  }
   return 0;
+}
+
+void set_query_masks(QuorlProgramNumber program, const SeqLoc* queries, const ValNode* masks,
+                     const QuorlQueryInfo* info, QuorlSequenceBlk* query) {
+  if (!masks) return;
+  QuorlMaskLoc* mask = QuorlMaskLocFromSeqLoc(masks, queries, program);
+  if (Quorl_QueryIsTranslated(program)) QuorlMaskLocDNAToProtein(mask, info);
+  query->lowercase_mask = mask;
+  query->owns_lowercase_mask = true;
 }
 
 int16_t QUORL_SetUpSubject(QuorlProgramNumber program, const SeqLoc* subject,

@@ -34,6 +34,7 @@
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
+#include "search_core/lookup/large_words.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/profile_words.h"
 #include "search_core/pattern/phi_pattern.h"
@@ -46,6 +47,31 @@ namespace {
 
 constexpr uint8_t kDustMask = 253;  // the choice of mask nodes that this module adds
 
+// The caller's masks behind those that are found here; the caller's list is not changed.
+class JoinedMasks {
+ public:
+  JoinedMasks(ValNode* own, const ValNode* callers) : own_(own) {
+    for (ValNode& node : each(own)) {
+      node.choice = kDustMask;
+      last_own_ = &node;
+    }
+    if (last_own_) last_own_->next = const_cast<ValNode*>(callers);
+    all_ = own ? own : callers;
+  }
+  ~JoinedMasks() {
+    if (last_own_) last_own_->next = nullptr;
+    Quorl_ValNodeMaskListFree(own_);
+  }
+  JoinedMasks(const JoinedMasks&) = delete;
+  JoinedMasks& operator=(const JoinedMasks&) = delete;
+  const ValNode* all() const { return all_; }
+
+ private:
+  ValNode* own_;
+  ValNode* last_own_ = nullptr;
+  const ValNode* all_;
+};
+
 // The engine's records for one batch, freed together.
 class Search {
  public:
@@ -55,7 +81,9 @@ class Search {
         source_(source),
         options_(options),
         summary_(summary),
-        profiles_(std::move(profiles)) {}
+        profiles_(std::move(profiles)) {
+    start_workers(thread_count());
+  }
   ~Search() {
     QuorlHSPStreamFree(stream_);
     LookupTableWrapFree(lookup_);
@@ -71,7 +99,6 @@ class Search {
   int16_t set_up(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                  ValNode** masks_out) {
     const QuorlProgramNumber program = options_->program;
-    start_workers(thread_count());
     int16_t status = QUORL_ValidateOptions(program, options_->ext_options, options_->score_options,
                                            options_->lookup_options, options_->word_options,
                                            options_->hit_options, &engine_messages_);
@@ -80,9 +107,9 @@ class Search {
       status = use_profiles();
       if (status != 0) return status;
     }
-    status =
-        QUORL_SetUpQuery(program, queries_, options_->query_options, masks, &query_info_, &query_);
+    status = QUORL_SetUpQuery(program, queries_, options_->query_options, &query_info_, &query_);
     if (status != 0) return fail(status, "QUORL_SetUpQuery returned non-zero status\n");
+    set_masks(masks);
     QuorlMaskLoc* mask = nullptr;
     status = QUORL_MainSetUp(program, options_->query_options, options_->score_options, query_,
                              query_info_, profiles_ ? profiles_->info().scale_factor : 1.0,
@@ -128,10 +155,9 @@ class Search {
     make_stream(tabular);
     QuorlSeqSrcResetChunkIterator(source_);
     QelThread formatter = nullptr;
-    if (tabular && QelThreadsAvailable()) {
-      formatter = QelThreadCreate(Quorl_TabularFormatThread, tabular);
-    }
-    const int32_t threads = thread_count();
+    Formatting formatting = {*this, tabular};
+    if (tabular && QelThreadsAvailable()) formatter = QelThreadCreate(format, &formatting);
+    const int32_t threads = is_short() ? 1 : thread_count();
     Quorl_Diagnostics* diagnostics = new_diagnostics();
     int16_t status;
     if (threads == 1 && !tabular) {
@@ -149,7 +175,7 @@ class Search {
         if (formatter) {
           QelThreadJoin(formatter, nullptr);
         } else {
-          Quorl_TabularFormatThread(tabular);
+          format(&formatting);
         }
         if (status == 0 && tabular->status != 0) {
           status = fail(tabular->status, "Traceback engine failed\n");
@@ -184,8 +210,42 @@ class Search {
   }
 
  private:
+  // Prints hits while others are searched for.
+  struct Formatting {
+    const Search& search;
+    QuorlTabularFormatData* tabular;
+  };
+  static void* format(void* data) {
+    const auto& [search, tabular] = *static_cast<const Formatting*>(data);
+    const SQuorlOptions& options = *search.options_;
+    Quorl_TabularFormatDataSetUp(
+        tabular, options.program, search.stream_, search.source_, search.query_, search.query_info_,
+        options.query_options, options.score_options, search.score_block_, options.eff_len_options,
+        options.ext_options, options.hit_options, options.db_options);
+    return Quorl_TabularFormatThread(tabular);
+  }
+
+  // The caller's, and those for stretches of low complexity.
+  void set_masks(const ValNode* masks) {
+    ValNode* dust = nullptr;
+    if (options_->program == kQuorln) {
+      dust = Quorl_FindDustSeqLoc(queries_, query_, query_info_, options_);
+    }
+    set_query_masks(options_->program, queries_, JoinedMasks(dust, masks).all(), query_info_,
+                    query_);
+  }
+
   int32_t thread_count() const {
     return QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
+  }
+
+  // Some reads are looked up in a genome's index within milliseconds. To share that takes longer
+  // than it saves, and there are other batches for the other threads.
+  bool is_short() const {
+    constexpr double kFewPairs = 1e12;  // of letters, as a search would compare them
+    return lookup_ && lookup_->kind == eLargeWordNaTable &&
+           lookup_table<QuorlQGLookupTable>(lookup_)->subject_indexes &&
+           double(query_->length) * double(QuorlSeqSrcGetTotLen(source_)) < kFewPairs;
   }
 
   // Null when this search can't use them.
@@ -240,12 +300,6 @@ class Search {
         QuorlHSPStreamNew(options_->program, options_->ext_options, true, query_info_->query_count,
                           tabular ? new_tabular_writer(source_) : new_collector());
     if (options_->num_cpus > 1) QuorlHSPStreamRegisterMTLock(stream_, Quorl_MT_LOCKInit());
-    if (tabular) {
-      Quorl_TabularFormatDataSetUp(tabular, options_->program, stream_, source_, query_,
-                                   query_info_, options_->query_options, options_->score_options,
-                                   score_block_, options_->eff_len_options, options_->ext_options,
-                                   options_->hit_options, options_->db_options);
-    }
   }
 
   Quorl_Diagnostics* new_diagnostics() const {
@@ -360,40 +414,6 @@ class Search {
   Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> joint_diagnostics_;
 };
 
-// The caller's masks behind those that are found here; the caller's list is not changed.
-class JoinedMasks {
- public:
-  JoinedMasks(ValNode* own, const ValNode* callers) : own_(own) {
-    for (ValNode& node : each(own)) {
-      node.choice = kDustMask;
-      last_own_ = &node;
-    }
-    if (last_own_) last_own_->next = const_cast<ValNode*>(callers);
-    all_ = own ? own : callers;
-  }
-  ~JoinedMasks() {
-    if (last_own_) last_own_->next = nullptr;
-    Quorl_ValNodeMaskListFree(own_);
-  }
-  JoinedMasks(const JoinedMasks&) = delete;
-  JoinedMasks& operator=(const JoinedMasks&) = delete;
-  const ValNode* all() const { return all_; }
-
- private:
-  ValNode* own_;
-  ValNode* last_own_ = nullptr;
-  const ValNode* all_;
-};
-
-int16_t set_up_search(Search& search, const SeqLoc* queries, const SQuorlOptions* options,
-                      const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
-                      ValNode** masks_out) {
-  ValNode* dust = nullptr;
-  if (options->program == kQuorln) Quorl_FindDustSeqLoc(queries, options, &dust);
-  const JoinedMasks all_masks(dust, masks);
-  return search.set_up(all_masks.all(), checkpoint, masks_out);
-}
-
 }  // namespace
 
 int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* checkpoint,
@@ -403,7 +423,7 @@ int16_t Quorl_RunSearch(const SeqLoc* queries, const Quorl_PsiCheckpointLoc* che
                         Quorl_SummaryReturn* summary) {
   if (!queries || !source || !summary) return -1;
   Search search(queries, source, options, summary);
-  const int16_t status = set_up_search(search, queries, options, masks, checkpoint, masks_out);
+  const int16_t status = search.set_up(masks, checkpoint, masks_out);
   return status != 0 ? status : search.run(tabular, results_out);
 }
 
@@ -447,7 +467,7 @@ int16_t DatabaseSearch::prepare(const ValNode* masks, const Quorl_PsiCheckpointL
   const bool usable =
       usable_source(state_->source.get(), SEV_WARNING, options->believe_query, state_->summary);
   if (!usable || state_->summary->error) return -1;
-  return set_up_search(*state_->steps, state_->queries, options, masks, checkpoint, masks_out);
+  return state_->steps->set_up(masks, checkpoint, masks_out);
 }
 
 bool DatabaseSearch::can_join() const { return state_->steps->can_join(); }

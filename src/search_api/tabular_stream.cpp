@@ -54,11 +54,10 @@ std::string first_word(const char* text) {
 
 struct Query {
   const SeqLoc* location;  // the part that is searched
+  int32_t start = SeqLocStart(location);
+  int32_t length = SeqLocLen(location);
   Owned<SeqId, SeqIdSetFree> ids = {};
   std::string label = {};
-
-  int32_t start() const { return SeqLocStart(location); }
-  int32_t length() const { return SeqLocLen(location); }
 };
 
 // Holds back what a thread has found while another one is still searching earlier subjects, then
@@ -180,7 +179,7 @@ class Formatter {
       const Query& query = queries_[Quorl_GetQueryIndexFromContext(hsp->context, data_.program)];
       if (data_.kind == kTabularAlignments) {
         SeqAlign* align =
-            QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(), query.length(), length);
+            QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(), query.length, length);
         if (query.location->choice != SEQLOC_WHOLE) {
           AdjustOffSetsInSeqAlign(align, query.location, nullptr);
         }
@@ -201,11 +200,10 @@ class Formatter {
     line.evalue = hsp->evalue;
     line.bit_score = hsp->bit_score;
     Quorl_HSPCalcLengthAndGaps(hsp, &line.length, &line.gaps, &line.gap_openings);
-    Quorl_HSPGetAdjustedOffsets(data_.program, hsp, query.length(), subject_length,
-                                &line.query_start, &line.query_end, &line.subject_start,
-                                &line.subject_end);
-    line.query_start += query.start();
-    line.query_end += query.start();
+    Quorl_HSPGetAdjustedOffsets(data_.program, hsp, query.length, subject_length, &line.query_start,
+                                &line.query_end, &line.subject_start, &line.subject_end);
+    line.query_start += query.start;
+    line.query_end += query.start;
     if (data_.kind == kTabularWithSequences) line.sequences = aligned_bases(hsp);
     print_tabular_line(line, data_.file);
   }
@@ -251,7 +249,7 @@ class Formatter {
 int16_t set_up_unmasked_query(QuorlTabularFormatData* tabular,
                               const QuorlQuerySetUpOptions* options) {
   QuorlQueryInfo* info = nullptr;
-  int16_t status = QUORL_SetUpQuery(tabular->program, tabular->queries, options, nullptr, &info,
+  int16_t status = QUORL_SetUpQuery(tabular->program, tabular->queries, options, &info,
                                     &tabular->unmasked_query);
   if (status == 0 && tabular->program == kQuorlx && tabular->score_options->out_of_frame) {
     status = QUORL_CreateMixedFrameDNATranslation(tabular->unmasked_query, info);

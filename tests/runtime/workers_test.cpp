@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <latch>
 #include <stdexcept>
 #include <thread>
 #include <vector>
@@ -76,6 +77,32 @@ TEST(Workers, ThreadsWithPlacesAndTheirPartsAreNeverMoreThanThePlaces) {
   for (QelThread thread : threads) QelThreadJoin(thread, nullptr);
   EXPECT_EQ(done, kThreads * (1 + kPlaces + kPlaces * 2 + 1));
   EXPECT_LE(most, kPlaces);
+}
+
+TEST(Workers, WhoWaitsForAnotherThreadLeavesItsPlaceFree) {
+  constexpr int kPlaces = 9;  // as above
+  std::latch waiting(kPlaces), end(1);
+  const std::function<void()> work = [&] {
+    const WorkerPlace place(kPlaces);
+    wait_for_other([&] {
+      waiting.count_down();
+      end.wait();
+    });
+  };
+  const auto run = [](void* work) -> void* {
+    (*static_cast<const std::function<void()>*>(work))();
+    return nullptr;
+  };
+  std::vector<QelThread> threads;
+  for (int i = 0; i < kPlaces; ++i) {
+    threads.push_back(QelThreadCreate(run, const_cast<std::function<void()>*>(&work)));
+  }
+  waiting.wait();
+  {
+    const WorkerPlace place(kPlaces);
+    end.count_down();
+  }
+  for (QelThread thread : threads) QelThreadJoin(thread, nullptr);
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ TEST(QuerySetUp, RefusesQueriesThatAreTooLongTogether) {
   for (QuorlProgramNumber program : {kQuorln, kQuorlx}) {
     QuorlQueryInfo* info = nullptr;
     QuorlSequenceBlk* residues = nullptr;
-    EXPECT_NE(QUORL_SetUpQuery(program, query.get(), nullptr, nullptr, &info, &residues), 0);
+    EXPECT_NE(QUORL_SetUpQuery(program, query.get(), nullptr, &info, &residues), 0);
     EXPECT_EQ(info, nullptr);
     EXPECT_EQ(residues, nullptr);
   }

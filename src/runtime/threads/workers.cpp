@@ -82,6 +82,17 @@ class Team {
     free_place();
   }
 
+  void wait_for_other(const std::function<void()>& wait) {
+    const bool has_place = std::exchange(current.has_place, false);
+    std::unique_lock hold(lock_);
+    if (has_place) free_place();
+    hold.unlock();
+    wait();
+    hold.lock();
+    busy_ += has_place;
+    current.has_place = has_place;
+  }
+
   bool is_idle() {
     const std::lock_guard hold(lock_);
     return places_ == 0 || (busy_ < places_ && !open_job());
@@ -222,6 +233,8 @@ void start_workers(int32_t count) { team().start(count); }
 
 bool workers_idle() { return team().is_idle(); }
 int32_t idle_workers() { return team().idle_count(); }
+
+void wait_for_other(const std::function<void()>& wait) { team().wait_for_other(wait); }
 
 WorkerPlace::WorkerPlace(int32_t threads) { team().enter(threads); }
 WorkerPlace::~WorkerPlace() { team().leave(); }

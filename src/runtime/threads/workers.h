@@ -32,6 +32,9 @@ bool workers_idle();
 // wanted before.
 int32_t idle_workers();
 
+// Calls a function that waits for what another thread does. The caller's place is free meanwhile.
+void wait_for_other(const std::function<void()>& wait);
+
 // Makes the current thread one of up to `threads` that work at the same time, together with those
 // that do parts of calls. It waits until fewer are busy and no call has parts left, so that earlier
 // work is finished first. What it then calls goes before the calls of threads that came later.

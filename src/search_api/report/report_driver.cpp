@@ -473,7 +473,9 @@ int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const 
   const bool only_lines = reports.size() == 1 && reports[0]->file;
   Waiting waiting{queries, masks};
   while (waiting.queries) {
-    if (only_lines && reports[0]->options->num_cpus > 1 && workers_idle()) {
+    // Else other batches give the threads enough to do.
+    const int32_t threads = reports[0]->options->num_cpus;
+    if (only_lines && threads > 1 && idle_workers() >= threads) {
       parts[0].print_together(hits, waiting);
       continue;
     }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <new>
 
+#include "runtime/threads/workers.h"
+
 namespace quorl {
 namespace {
 
@@ -34,7 +36,7 @@ size_t SubjectIndex::memory() const {
 }
 
 bool SubjectIndexes::suit(int64_t query_letters, int32_t step) {
-  const int64_t searched = letters_searched_ += query_letters;
+  const int64_t searched = std::max(letters_searched_ += query_letters, letters_expected);
   return searched >= kManyLetters && (step < kLongStep || query_letters >= database_letters);
 }
 
@@ -47,15 +49,18 @@ const SubjectIndex* SubjectIndexes::find(const Key& key, const PackedBases& subj
     const std::lock_guard hold(lock_);
     entry = &entries_[key];
   }
-  std::call_once(entry->once, [&] {
-    if (memory_ >= kMostMemory) return;
+  if (entry->is_done) return entry->index.get();
+  std::unique_lock making(entry->making, std::try_to_lock);
+  if (!making) wait_for_other([&] { making.lock(); });
+  if (!entry->is_done && memory_ < kMostMemory) {
     try {
       entry->index = std::make_unique<const SubjectIndex>(subject, key.scanned);
       memory_ += entry->index->memory();
     } catch (const std::bad_alloc&) {
       memory_ += kMostMemory;  // leaves the rest to the search
     }
-  });
+  }
+  entry->is_done = true;
   return entry->index.get();
 }
 

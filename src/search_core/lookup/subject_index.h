@@ -77,9 +77,10 @@ class SubjectIndexes {
   // A shorter one is scanned faster than the words of a usual batch are looked up.
   int32_t shortest_subject = 200000;
   int64_t database_letters = 0;
+  int64_t letters_expected = 0;  // in all searches, when that is known beforehand
 
   // Whether a search with so many query letters should use them. It pays when there are enough
-  // letters in all searches so far; where long steps make a scan quick, only when the table of the
+  // letters in all searches; where long steps make a scan quick, only when the table of the
   // query's words would take longer than the indexes of the whole database.
   bool suit(int64_t query_letters, int32_t step);
 
@@ -94,7 +95,8 @@ class SubjectIndexes {
 
  private:
   struct Entry {
-    std::once_flag once;
+    std::mutex making;
+    std::atomic<bool> is_done = false;  // also when there can be none
     std::unique_ptr<const SubjectIndex> index;
   };
 

@@ -1,5 +1,8 @@
 #include "search_core/stats/ungapped_params.h"
 
+#include <algorithm>
+
+#include "runtime/threads/workers.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/stats/residue_freqs.h"
@@ -43,15 +46,29 @@ int16_t Quorl_ScoreBlkKbpUngappedCalc(QuorlProgramNumber program, QuorlScoreBlk*
   const bool limit_to_ideal =
       ideal.Lambda > 0 && (program == kQuorlx || program == kTquorlx || program == kRpsTquorln);
 
-  Quorl_ScoreFreq scores = Quorl_ScoreFreqNew(block->min_score, block->max_score);
+  // Threads without other work help with many contexts.
+  constexpr int32_t kPart = 256;
+  const int32_t first = query_info->first_context;
+  const int32_t parts = (query_info->last_context - first) / kPart + 1;
+  share_work(parts == 1 ? 1 : idle_workers(), static_cast<size_t>(parts), [&](size_t part) {
+    Quorl_ScoreFreq scores = Quorl_ScoreFreqNew(block->min_score, block->max_score);
+    const int32_t begin = first + static_cast<int32_t>(part) * kPart;
+    for (int32_t c = begin; c <= std::min(begin + kPart - 1, query_info->last_context); ++c) {
+      const QuorlContextInfo& context = query_info->contexts[c];
+      if (!context.valid) continue;
+      const Quorl_ResFreq composition =
+          Quorl_ResFreqString(*block, query + context.query_offset, context.query_length);
+      block->kbp_psi[c] = ungapped_parameters(*block, composition, &scores);
+    }
+  });
+
   bool any_valid = false;
-  for (int32_t c = query_info->first_context; c <= query_info->last_context; ++c) {
+  for (int32_t c = first; c <= query_info->last_context; ++c) {
     QuorlContextInfo& context = query_info->contexts[c];
     if (!context.valid) continue;
-    const Quorl_ResFreq composition =
-        Quorl_ResFreqString(*block, query + context.query_offset, context.query_length);
-    const Quorl_KarlinBlk kbp = ungapped_parameters(*block, composition, &scores);
+    const Quorl_KarlinBlk kbp = block->kbp_psi[c];
     if (kbp.Lambda < 0) {
+      block->kbp_psi[c] = {};
       context.valid = false;
       if (!Quorl_QueryIsTranslated(program)) {
         Quorl_MessageWrite(messages, kMessageWarning, c, kNoParameters);
@@ -59,7 +76,6 @@ int16_t Quorl_ScoreBlkKbpUngappedCalc(QuorlProgramNumber program, QuorlScoreBlk*
       continue;
     }
     block->kbp_std[c] = limit_to_ideal && kbp.Lambda >= ideal.Lambda ? ideal : kbp;
-    block->kbp_psi[c] = kbp;
     any_valid = true;
   }
   if (!any_valid && Quorl_QueryIsTranslated(program)) {
