@@ -3,12 +3,7 @@
 #include "search_core/engine/instructions.h"
 
 #ifdef __x86_64__
-// The compiler takes the undefined operands of some intrinsics for a mistake.
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#include <immintrin.h>
-#pragma GCC diagnostic pop
+#include "search_core/engine/avx512.h"
 
 namespace quorl {
 namespace {

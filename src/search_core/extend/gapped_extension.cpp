@@ -80,30 +80,23 @@ void s_QuorlProtGappedAlignmentInFrame(const Extension& ext, StartPoint start, b
   AdjustSubjectRange(&s, &subject_length, q, ext.query.length, &shift);
   const uint8_t* subject = ext.subject.sequence + shift;
 
-  const auto align = [&](const uint8_t* a, const uint8_t* b, int32_t a_length, int32_t b_length,
-                         bool reverse, int32_t* a_covered, int32_t* b_covered) {
-    return restricted ? s_RestrictedGappedAlign(a, b, a_length, b_length, a_covered, b_covered,
-                                                result, ext.score_params, q, reverse)
-                      : Quorl_SemiGappedAlign(a, b, a_length, b_length, a_covered, b_covered, true,
-                                              nullptr, result, ext.score_params, q, false, reverse,
-                                              nullptr);
-  };
-  int32_t q_covered;
-  int32_t s_covered;
-  const int32_t left = align(query, subject, q + 1, s + 1, true, &q_covered, &s_covered);
-  result->query_start = q + 1 - q_covered;
-  result->subject_start = s + 1 - s_covered + shift;
-
-  int32_t right = 0;
-  result->query_stop = q;
-  result->subject_stop = s + shift;
-  if (q < ext.query.length && s < subject_length) {
-    right = align(advance(query, q), subject + s, ext.query.length - q - 1, subject_length - s - 1,
-                  false, &q_covered, &s_covered);
-    result->query_stop += 1 + q_covered;
-    result->subject_stop += 1 + s_covered;
+  XDropBothWays found;
+  if (restricted) {
+    found.left.score =
+        s_RestrictedGappedAlign(query, subject, q + 1, s + 1, &found.left.row, &found.left.column,
+                                result, ext.score_params, q, true);
+    found.right.score = s_RestrictedGappedAlign(
+        advance(query, q), subject + s, ext.query.length - q - 1, subject_length - s - 1,
+        &found.right.row, &found.right.column, result, ext.score_params, q, false);
+  } else {
+    found = align_both_ways(query, subject, q, s, ext.query.length, subject_length, result,
+                            *ext.score_params);
   }
-  result->score = left + right;
+  result->query_start = q + 1 - found.left.row;
+  result->subject_start = s + 1 - found.left.column + shift;
+  result->query_stop = q + 1 + found.right.row;
+  result->subject_stop = s + 1 + found.right.column + shift;
+  result->score = found.left.score + found.right.score;
 }
 
 // One side is a protein, the other the interleaved frames of a strand. The subject offset is made

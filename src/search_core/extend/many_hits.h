@@ -14,7 +14,7 @@ template <class Finder>
 bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
                     std::span<QuorlWordHit> buffer, Finder* finder);
 
-// The same with AVX-512 instructions. False when the scores are too large for it.
+// The same with AVX-512 instructions. False when the scores or the diagonals are out of its reach.
 template <class Finder>
 bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
                            std::span<QuorlWordHit> buffer, Finder* finder);

@@ -40,7 +40,8 @@ class ManyHits {
   using Extenders = SideBySideExtender<decltype(Finder::extender.scores)>;
   static constexpr int32_t kRow = 4096;  // hits that are laid out before they are visited
   static constexpr int32_t kWaiting = Extenders::kMost;
-  static constexpr int32_t kCopied = OffsetLists::kSpare;  // hits at a time
+  static constexpr int32_t kCopied = 32;  // hits at a time
+  static_assert(kCopied <= OffsetLists::kSpare);
 
   void visit_row(int32_t first_word);
   [[gnu::noinline]] void wait(int32_t q, int32_t s, DiagEntry* level);

@@ -289,6 +289,18 @@ int32_t Quorl_SemiGappedAlign(const uint8_t* A, const uint8_t* B, int32_t M, int
   return result.score;
 }
 
+XDropBothWays align_both_ways(const uint8_t* query, const uint8_t* subject, int32_t q, int32_t s,
+                              int32_t query_length, int32_t subject_length,
+                              QUORL_GapAlignStruct* gap_align,
+                              const QuorlScoringParameters& score_params) {
+  const XDropProblem left =
+      make_problem(query, subject, q + 1, s + 1, *gap_align, score_params, q, false, true);
+  const XDropProblem right =
+      make_problem(query ? query + q : nullptr, subject + s, query_length - q - 1,
+                   subject_length - s - 1, *gap_align, score_params, q, false, false);
+  return xdrop_align_both_ways(left, right, &gap_align->dp);
+}
+
 int32_t s_RestrictedGappedAlign(const uint8_t* A, const uint8_t* B, int32_t M, int32_t N,
                                 int32_t* a_offset, int32_t* b_offset,
                                 QUORL_GapAlignStruct* gap_align,

@@ -9,6 +9,8 @@
 
 #include <cstdint>
 
+#include "search_core/extend/xdrop_core.h"
+
 namespace quorl {
 
 struct GapPrelimEditBlock;
@@ -29,6 +31,12 @@ int32_t Quorl_SemiGappedAlign(const uint8_t* A, const uint8_t* B, int32_t M, int
                               GapPrelimEditBlock* edit_block, QUORL_GapAlignStruct* gap_align,
                               const QuorlScoringParameters* score_params, int32_t query_offset,
                               bool reversed, bool reverse_sequence, bool* fence_hit);
+
+// Score only, from the pair at (q, s) to both sides; it belongs to the left one.
+XDropBothWays align_both_ways(const uint8_t* query, const uint8_t* subject, int32_t q, int32_t s,
+                              int32_t query_length, int32_t subject_length,
+                              QUORL_GapAlignStruct* gap_align,
+                              const QuorlScoringParameters& score_params);
 
 // Score only, with gaps that start only in every tenth row or column: a quick first test.
 int32_t s_RestrictedGappedAlign(const uint8_t* A, const uint8_t* B, int32_t M, int32_t N,

@@ -128,4 +128,11 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
                       XDropResult* result);
 XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
 
+// The scores of both halves of an extension, the left one backward.
+struct XDropBothWays {
+  XDropResult left, right;
+};
+XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem& right,
+                                    GapDPMemory* memory);
+
 }  // namespace quorl

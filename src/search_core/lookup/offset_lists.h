@@ -17,7 +17,7 @@ namespace quorl {
 // A list of query offsets for each cell of a table, all in one block.
 template <class Offset>
 struct BasicOffsetLists {
-  static constexpr size_t kSpare = 32;  // more offsets that `offsets` has room for
+  static constexpr size_t kSpare = 64;  // more offsets that `offsets` has room for
 
   UnclearedVector<int32_t> ends;  // of each cell's list; the next one begins there
   UnclearedVector<Offset> offsets;

@@ -94,6 +94,52 @@ TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
   }
 }
 
+// Alignments of all lengths, with gaps that lead far away from where they start.
+TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
+  GapDPMemory memory;
+  const auto join = [](testing::Letters left, const testing::Letters& right) {
+    left.insert(left.end(), right.begin(), right.end());
+    return framed(left);
+  };
+  for (int round = 0; round < 3000; ++round) {
+    const testing::Letters left_a = random_letters(random(1, random(1, 400)), 1, 22);
+    const testing::Letters right_a = random_letters(random(0, random(0, 400)), 1, 22);
+    const int32_t every = random(2, 12);
+    const testing::Letters left_b = mutate(left_a, every, 1, 22);
+    const testing::Letters right_b = mutate(right_a, every, 1, 22);
+    const testing::Letters a = join(left_a, right_a), b = join(left_b, right_b);
+
+    XDropProblem left;
+    left.rows = {proteins.matrix, a.data(), static_cast<int32_t>(left_a.size()) + 1, -1,
+                 XDropRows::kLetters};
+    left.row_count = static_cast<int32_t>(left_a.size());
+    left.columns = b.data() + left_b.size() + 1;
+    left.column_step = -1;
+    left.column_count = static_cast<int32_t>(left_b.size());
+    left.gap_next = random(0, 9) ? 1 : random(0, 3);
+    left.gap_first = random(1, 12) + left.gap_next;
+    left.x_dropoff = std::max(left.gap_first, random(10, 60));
+    XDropProblem right = left;
+    right.rows.first = static_cast<int32_t>(left_a.size());
+    right.rows.step = right.column_step = 1;
+    right.row_count = static_cast<int32_t>(right_a.size());
+    right.columns = b.data() + left_b.size();
+    right.column_count = static_cast<int32_t>(right_b.size());
+
+    const XDropBothWays both = xdrop_align_both_ways(left, right, &memory);
+    for (const auto& [problem, found] : {std::pair(left, both.left), {right, both.right}}) {
+      if (problem.row_count == 0 || problem.column_count == 0) {
+        EXPECT_EQ(found.score, 0);
+        continue;
+      }
+      const XDropResult plain = xdrop_align_plain(problem, XDropMode::kScore, &memory);
+      ASSERT_EQ(found.score, plain.score);
+      ASSERT_EQ(found.row, plain.row);
+      ASSERT_EQ(found.column, plain.column);
+    }
+  }
+}
+
 TEST_F(XDropAlignTest, OperationsScoreWhatTheAlignerReports) {
   workspace->gap_x_dropoff = 64;
   for (int round = 0; round < 100; ++round) {
