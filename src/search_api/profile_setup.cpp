@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
 #include "runtime/files/mapped_file.h"
+#include "runtime/files/part_reader.h"
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "search_api/checkpoint_reader.h"
@@ -17,7 +19,7 @@
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/lookup/profile_words.h"
+#include "search_core/lookup/profile_file.h"
 #include "search_core/pssm/pssm.h"
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/score_table.h"
@@ -59,9 +61,9 @@ std::span<const int32_t> words_of(const OwnedMap& map) {
 bool has_content(const std::string& path) { return Qel_FileLength(path.c_str()) > 0; }
 
 // Each profile needs its sequence, with a letter for each row but the last.
-void check_sequences(const ReadDBFILE* sequences, std::span<const int32_t> profile_file) {
+void check_sequences(const ReadDBFILE* sequences, const QuorlProfileDbInfo& info) {
   ProfileFileView profiles;
-  if (!read_profile_file(profile_file, &profiles)) stop("RPS QUORL profile file is corrupt");
+  if (!read_profile_file(info, &profiles)) stop("RPS QUORL profile file is corrupt");
   bool fit = readdb_get_num_entries_total(sequences) == profiles.profile_count();
   for (int32_t i = 0; fit && i < profiles.profile_count(); ++i) {
     const int32_t rows = profiles.starts[size_t(i) + 1] - profiles.starts[size_t(i)];
@@ -74,6 +76,7 @@ void check_sequences(const ReadDBFILE* sequences, std::span<const int32_t> profi
 
 struct ProfileDatabase::Files {
   OwnedMap lookup, profiles;
+  std::optional<PartReader> profile_parts;
   std::string matrix;
   std::vector<double> karlin_k;
   QuorlProfileDbInfo info{};
@@ -105,8 +108,9 @@ ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences) : files_(std::make
   files_->profiles = map_words(path(".rps"), "profile");
   files_->info.lookup_file = words_of(files_->lookup);
   files_->info.profile_file = words_of(files_->profiles);
+  files_->info.profile_parts = &files_->profile_parts.emplace(path(".rps"));
   files_->read_parameters(path(".aux"));
-  check_sequences(sequences, files_->info.profile_file);
+  check_sequences(sequences, files_->info);
 }
 
 ProfileDatabase::~ProfileDatabase() = default;

@@ -36,7 +36,7 @@
 #include "search_core/hsp/hsp_writers.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/lookup_table.h"
-#include "search_core/lookup/profile_words.h"
+#include "search_core/lookup/profile_file.h"
 #include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
 #include "seqdb/reader.h"

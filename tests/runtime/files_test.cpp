@@ -10,6 +10,7 @@
 #include "runtime/errors/error_record.h"
 #include "runtime/files/directories.h"
 #include "runtime/files/line_cache.h"
+#include "runtime/files/part_reader.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
@@ -115,6 +116,18 @@ TEST_F(Files, LengthsRemovalAndLongNames) {
   EXPECT_TRUE(Qel_FileRemove((long_name + "y").c_str()));
   EXPECT_EQ(Qel_FileLengthEx(short_name.c_str()), 0);
   EXPECT_FALSE(Qel_FileRemove(long_name.c_str()));
+}
+
+TEST_F(Files, PartsAreReadAsFarAsTheFileGoes) {
+  char part[3];
+  const PartReader reader(write("letters", "abcdef"));
+  EXPECT_EQ(reader.size(), 6);
+  EXPECT_TRUE(reader.read(3, 3, part));
+  EXPECT_EQ(std::string(part, 3), "def");
+  EXPECT_FALSE(reader.read(4, 3, part));
+  const PartReader none(path("none"));
+  EXPECT_EQ(none.size(), -1);
+  EXPECT_FALSE(none.read(0, 1, part));
 }
 
 TEST_F(Files, TemporaryFilesBelongToTheUserAlone) {

@@ -29,7 +29,7 @@
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/hsp_writers.h"
 #include "search_core/lookup/lookup_table.h"
-#include "search_core/lookup/profile_words.h"
+#include "search_core/lookup/profile_file.h"
 #include "search_core/mask/filter_options.h"
 #include "search_core/mask/mask_locations.h"
 #include "search_core/pattern/phi_pattern.h"

@@ -1,7 +1,6 @@
 #include "apps/profscan/library_reader.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -93,20 +92,15 @@ LibraryReader::LibraryReader(const MatrixLibraryNames& names, const ProfileParam
     : names_(names),
       parameters_(parameters),
       matrices_(read_name_list(names.mn, "profiles: Unable to open file with all matrices ")),
-      sequences_(read_name_list(names.sn, "profiles: Unable to open file with all sequences ")) {
+      sequences_(read_name_list(names.sn, "profiles: Unable to open file with all sequences ")),
+      rows_file_(names.mat) {
   if (countProfiles("profscan", sequences_, matrices_) != count()) {
     stop_with("profiles: Auxiliary file " + names.aux + " is not that of the library\n");
   }
 }
 
-LibraryReader::~LibraryReader() {
-  if (rows_file_ >= 0) ::close(rows_file_);
-}
-
 void LibraryReader::open(int32_t threads) {
-  rows_file_ = ::open(names_.mat.c_str(), O_RDONLY | O_CLOEXEC);
-  struct stat status;
-  if (rows_file_ < 0 || ::fstat(rows_file_, &status) != 0) {
+  if (rows_file_.size() < 0) {
     stop_with("profiles: Unable to open file with all matrices " + names_.mat + "\n");
   }
   int64_t rows = 0;
@@ -114,7 +108,7 @@ void LibraryReader::open(int32_t threads) {
     first_rows_.push_back(rows);
     rows += length(i);
   }
-  if (rows * kColumns * int64_t{sizeof(int32_t)} != status.st_size) {
+  if (rows * kColumns * int64_t{sizeof(int32_t)} != rows_file_.size()) {
     stop_with("profiles: The file with all matrices " + names_.mat +
               " does not have the matrices of the library\n");
   }
@@ -138,14 +132,10 @@ size_t LibraryReader::cells_of(size_t profile) const {
   return static_cast<size_t>(length(profile)) * kColumns;
 }
 
-// Each profile is needed once, and to map its pages costs more than to copy them.
 ScoreRows LibraryReader::read_rows(size_t profile, int32_t* cells) const {
-  const auto size = static_cast<ssize_t>(cells_of(profile) * sizeof *cells);
-  int64_t offset = first_rows_[profile] * kColumns * int64_t{sizeof *cells};
-  auto* to = reinterpret_cast<char*>(cells);
-  for (ssize_t rest = size, count; rest > 0; rest -= count, offset += count, to += count) {
-    count = ::pread(rows_file_, to, static_cast<size_t>(rest), offset);
-    if (count <= 0) stop_with("profiles: Unable to read " + names_.mat + "\n");
+  const int64_t offset = first_rows_[profile] * kColumns * int64_t{sizeof *cells};
+  if (!rows_file_.read(offset, cells_of(profile) * sizeof *cells, cells)) {
+    stop_with("profiles: Unable to read " + names_.mat + "\n");
   }
   if (!are_valid_scores({cells, cells_of(profile)})) {
     stop_with("profiles: The file with all matrices " + names_.mat + " is damaged\n");

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "legacy_engine/profile_library/matrix_library.h"
+#include "runtime/files/part_reader.h"
 #include "search_api/profile_parameters.h"
 #include "search_core/stats/karlin.h"
 #include "search_core/stats/score_table.h"
@@ -18,9 +19,6 @@ namespace quorl {
 class LibraryReader {
  public:
   LibraryReader(const MatrixLibraryNames& names, const ProfileParameters& parameters);
-  ~LibraryReader();
-  LibraryReader(const LibraryReader&) = delete;
-  LibraryReader& operator=(const LibraryReader&) = delete;
 
   size_t count() const { return parameters_.profiles.size(); }
   int32_t length(size_t profile) const { return parameters_.profiles[profile].length; }
@@ -40,7 +38,7 @@ class LibraryReader {
   std::vector<std::string> matrices_, sequences_;
   std::vector<Quorl_KarlinBlk> statistics_;
   std::vector<int64_t> first_rows_;  // in the common file
-  int rows_file_ = -1;
+  PartReader rows_file_;
 };
 
 }  // namespace quorl

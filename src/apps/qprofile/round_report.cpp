@@ -93,34 +93,46 @@ void RoundReport::MarvuFormatMainOutput(const QueryRounds& query, const ProfileR
   }
   if (!report_.is_text() || !round.alignments) return report_.add(hits);
 
-  std::FILE* file = report_.file();
-  if (options_.max_rounds != 1) std::fprintf(file, "\nResults from round %d\n", round.number);
+  if (options_.max_rounds != 1) {
+    std::fprintf(report_.file(), "\nResults from round %d\n", round.number);
+  }
+  LegacyReport::Parts parts;
+  add_descriptions(hits, round, &parts);
+  if (round.converged) {
+    parts.push_back([](std::FILE* file) { std::fputs("\nCONVERGED!\n", file); });
+  }
+  if (!round.pattern && !options_.decline_enabled) report_.add_alignments(hits, &parts);
   ObjMgrSetHold();
-  print_descriptions(hits, round);
-  if (round.converged) std::fputs("\nCONVERGED!\n", file);
+  report_.print(parts);
   if (round.pattern) {
     print_pattern_alignments(hits, *round.pattern);
   } else if (options_.decline_enabled) {
     print_discontinuous_alignments(hits);
-  } else {
-    report_.print_alignments(hits);
   }
   ObjMgrClearHold();
   ObjMgrFreeCache(kAllLoaded);
 }
 
-void RoundReport::print_descriptions(const LegacyHits& hits, const ProfileRound& round) const {
+void RoundReport::add_descriptions(const LegacyHits& hits, const ProfileRound& round,
+                                   LegacyReport::Parts* parts) const {
   DescriptionSettings settings = report_.descriptions();
+  const auto add_table = [&] {
+    parts->push_back([aligns = hits.aligns, settings](std::FILE* file) {
+      PrintDefLinesFromSeqAlign(aligns, file, settings);
+    });
+  };
   if (round.pattern) {
-    const PatternHitLists lists(*round.pattern);
-    PrintDefLinesExtra(lists.nodes(), round.pattern->places.get(), report_.file(), settings);
+    parts->push_back([&round, settings](std::FILE* file) {
+      const PatternHitLists lists(*round.pattern);
+      PrintDefLinesExtra(lists.nodes(), round.pattern->places.get(), file, settings);
+    });
   } else if (round.marks.empty()) {
-    PrintDefLinesFromSeqAlign(hits.aligns, report_.file(), settings);
+    add_table();
   } else {
     settings.marks = &round.marks;
     for (const SubjectChoice choice : {SubjectChoice::kInModel, SubjectChoice::kNotInModel}) {
       settings.choice = choice;
-      PrintDefLinesFromSeqAlign(hits.aligns, report_.file(), settings);
+      add_table();
     }
   }
 }

@@ -29,7 +29,8 @@ class RoundReport {
   void MarvuFormatFooter(const ProfileRound& last, double pattern_constant);
 
  private:
-  void print_descriptions(const LegacyHits& hits, const ProfileRound& round) const;
+  void add_descriptions(const LegacyHits& hits, const ProfileRound& round,
+                        LegacyReport::Parts* parts) const;
   void print_pattern_alignments(const LegacyHits& hits, const PatternHits& pattern) const;
   // In place of the usual ones when pairs may be declined.
   void print_discontinuous_alignments(const LegacyHits& hits) const;

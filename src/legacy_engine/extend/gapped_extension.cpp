@@ -84,6 +84,15 @@ bool PerformGappedAlignment(GapAlignBlk* align) {
   if (!align) return false;
   const int32_t q = align->q_start;
   const int32_t s = align->s_start;
+  if (!align->out_of_frame && q > 0 && s > 0) {
+    const auto [left, right] = align_both_ways(align);
+    align->query_start = q + 1 - left.first;
+    align->subject_start = s + 1 - left.second;
+    align->query_stop = q + align->seed_run + right.first;
+    align->subject_stop = s + align->seed_run + right.second;
+    align->score = left.score + score_run(*align) + right.score;
+    return true;
+  }
   align->query_start = q;
   align->subject_start = s;
   const int32_t left = q > 0 && s > 0 ? extend_left(align, nullptr) : 0;

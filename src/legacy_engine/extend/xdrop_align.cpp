@@ -35,6 +35,31 @@ int32_t letters_to_align(std::span<const uint8_t> letters, bool reverse) {
   return static_cast<int32_t>(count);
 }
 
+// See SEMI_G_ALIGN_EX.
+XDropProblem protein_problem(const uint8_t* first, const uint8_t* second, int32_t first_length,
+                             int32_t second_length, bool traces, const GapAlignBlk& align,
+                             int32_t query_offset, bool reversed, bool reverse_sequence) {
+  const PairScores& scores = align.scores;
+  XDropRows rows{scores.rows, first, reverse_sequence ? first_length : 0, reverse_sequence ? -1 : 1,
+                 XDropRows::kLetters};
+  int32_t row_count = first_length;
+  if (scores.by_position) {
+    const bool backward = reversed || reverse_sequence;
+    rows = {scores.rows, nullptr, backward ? first_length : query_offset, backward ? -1 : 1,
+            XDropRows::kPositions};
+    if (!traces) {
+      const auto length = static_cast<size_t>(std::max(first_length, 0));
+      row_count =
+          letters_to_align({reverse_sequence ? first : first + 1, length}, reverse_sequence);
+    }
+  }
+  return make_problem(rows, row_count, second, second_length, reverse_sequence, align);
+}
+
+XDropExtent extent_of(const XDropResult& result) {
+  return {result.score, result.row, result.column};
+}
+
 void append_operations(const GapPrelimEditBlock& runs, std::vector<int32_t>* operations) {
   // The runs come from the far end.
   for (auto run = runs.edit_ops.rbegin(); run != runs.edit_ops.rend(); ++run) {
@@ -62,22 +87,9 @@ XDropExtent SEMI_G_ALIGN_EX(const uint8_t* first, const uint8_t* second, int32_t
                             GapAlignBlk* align, int32_t query_offset, bool reversed,
                             bool reverse_sequence) {
   if (first_length < 1 || second_length < 1) return {};
-  const PairScores& scores = align->scores;
-  XDropRows rows{scores.rows, first, reverse_sequence ? first_length : 0, reverse_sequence ? -1 : 1,
-                 XDropRows::kLetters};
-  int32_t row_count = first_length;
-  if (scores.by_position) {
-    const bool backward = reversed || reverse_sequence;
-    rows = {scores.rows, nullptr, backward ? first_length : query_offset, backward ? -1 : 1,
-            XDropRows::kPositions};
-    if (!operations) {
-      const auto length = static_cast<size_t>(first_length);
-      row_count =
-          letters_to_align({reverse_sequence ? first : first + 1, length}, reverse_sequence);
-    }
-  }
   const XDropProblem problem =
-      make_problem(rows, row_count, second, second_length, reverse_sequence, *align);
+      protein_problem(first, second, first_length, second_length, operations != nullptr, *align,
+                      query_offset, reversed, reverse_sequence);
   const XDropResult result =
       xdrop_align(problem, operations ? XDropMode::kTraceback : XDropMode::kScore, &align->dp);
   if (operations) {
@@ -85,7 +97,19 @@ XDropExtent SEMI_G_ALIGN_EX(const uint8_t* first, const uint8_t* second, int32_t
     xdrop_trace_back(result, align->dp, &align->runs);
     append_operations(align->runs, operations);
   }
-  return {result.score, result.row, result.column};
+  return extent_of(result);
+}
+
+std::pair<XDropExtent, XDropExtent> align_both_ways(GapAlignBlk* align) {
+  const int32_t q = align->q_start, s = align->s_start;
+  const int32_t last_q = q + align->seed_run, last_s = s + align->seed_run;
+  const XDropProblem left =
+      protein_problem(align->query, align->subject, q + 1, s + 1, false, *align, q, false, true);
+  const XDropProblem right = protein_problem(
+      align->query + last_q, align->subject + last_s, align->query_length - last_q - 1,
+      align->subject_length - last_s - 1, false, *align, last_q, false, false);
+  const XDropBothWays found = xdrop_align_both_ways(left, right, &align->dp);
+  return {extent_of(found.left), extent_of(found.right)};
 }
 
 XDropExtent SEMI_G_ALIGN(const uint8_t* first, const uint8_t* second, int32_t first_length,

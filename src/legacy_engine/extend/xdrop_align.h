@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace quorl {
@@ -32,6 +33,9 @@ XDropExtent SEMI_G_ALIGN_EX(const uint8_t* first, const uint8_t* second, int32_t
 XDropExtent SEMI_G_ALIGN(const uint8_t* first, const uint8_t* second, int32_t first_length,
                          int32_t second_length, std::vector<int32_t>* operations,
                          GapAlignBlk* align, int32_t query_offset, bool reversed);
+
+// Score only, from the seed to the left, which takes part, and behind it and its run to the right.
+std::pair<XDropExtent, XDropExtent> align_both_ways(GapAlignBlk* align);
 
 // Score only, with a second sequence of four bases a byte. The start point is the last base of a
 // byte: forward that byte is passed, with `reverse` the whole sequence up to it.

@@ -23,7 +23,7 @@
 #include "search_api/search_options.h"
 #include "search_api/search_summary.h"
 #include "search_core/engine/options.h"
-#include "search_core/lookup/profile_words.h"
+#include "search_core/lookup/profile_file.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 

@@ -1,6 +1,8 @@
 #include "legacy_engine/report/legacy_report.h"
 
 #include <algorithm>
+#include <memory>
+#include <string>
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/program_names.h"
@@ -11,13 +13,18 @@
 #include "objmgr/load_cache.h"
 #include "runtime/asn/stream.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
+#include "runtime/files/printed.h"
 #include "runtime/record.h"
+#include "runtime/threads/workers.h"
 #include "search_api/report/report_options.h"
 #include "search_api/report/report_text.h"
+#include "search_api/report/subject_pruning.h"
 #include "search_api/report/tabular_report.h"
 #include "search_api/report/xml_report.h"
 #include "search_api/search_summary.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqdb/fetch_procedure.h"
 
 namespace quorl {
 
@@ -79,6 +86,30 @@ bool open(ReportOutput& output, int32_t view, const char* name) {
   return false;
 }
 
+void write_no_hits(std::FILE* file) { fputs("\n\n ***** No hits found ******\n\n", file); }
+
+// The alignments with the first subjects, in chains with so many subjects each. They share what
+// they hold with the old chain.
+std::vector<std::vector<SeqAlign>> cut_in_pages(const SeqAlign* aligns, int32_t subjects,
+                                                int32_t subjects_on_page) {
+  std::vector<std::vector<SeqAlign>> pages;
+  int32_t count = 0;
+  const SeqAlign* previous = nullptr;
+  for (const SeqAlign& align : each(aligns)) {
+    if (!previous || !same_subject(previous, &align)) {
+      if (count == subjects) break;
+      if (count++ % subjects_on_page == 0) pages.emplace_back();
+    }
+    pages.back().push_back(align);
+    previous = &align;
+  }
+  for (std::vector<SeqAlign>& page : pages) {
+    for (size_t i = 0; i + 1 < page.size(); ++i) page[i].next = &page[i + 1];
+    page.back().next = nullptr;
+  }
+  return pages;
+}
+
 }  // namespace
 
 LegacyReport::LegacyReport(const LegacyReportSettings& settings)
@@ -133,18 +164,20 @@ void LegacyReport::end_search(const char* text) const {
 void LegacyReport::add(std::span<const LegacyHits> queries) {
   for (const LegacyHits& hits : queries) write_records(hits);
   if (is_text()) {
-    ObjMgrSetHold();
+    Parts parts;
     for (const LegacyHits& hits : queries) {
       if (!hits.aligns) {
-        print_no_hits();
+        parts.push_back(write_no_hits);
       } else if (settings_.database) {  // a single subject needs no table
-        PrintDefLinesFromSeqAlign(hits.aligns, output_.file, descriptions());
+        parts.push_back([this, &hits](std::FILE* file) {
+          PrintDefLinesFromSeqAlign(hits.aligns, file, descriptions());
+        });
       }
     }
     for (const LegacyHits& hits : queries) {
-      if (hits.aligns) print_alignments(hits);
+      if (hits.aligns) add_alignments(hits, &parts);
     }
-    ObjMgrClearHold();
+    print(parts);
   }
   ObjMgrFreeCache(kAllLoaded);
 }
@@ -172,24 +205,73 @@ void LegacyReport::write_records(const LegacyHits& hits) {
 }
 
 void LegacyReport::print_no_hits() const {
-  if (is_text()) fputs("\n\n ***** No hits found ******\n\n", output_.file);
+  if (is_text()) write_no_hits(output_.file);
+}
+
+void LegacyReport::print(const Parts& parts) const {
+  const int32_t threads = settings_.options->thread_count;
+  ObjMgrSetHold();
+  if (threads < 2 || !settings_.database) {
+    for (const auto& part : parts) part(output_.file);
+  } else {
+    // Few enough for their texts to stay in memory until all are done.
+    const size_t most = size_t{32} * static_cast<size_t>(threads);
+    for (size_t first = 0; first < parts.size(); first += most) {
+      print_together(std::span(parts).subspan(first, std::min(most, parts.size() - first)));
+    }
+  }
+  ObjMgrClearHold();
+}
+
+void LegacyReport::print_together(std::span<const Parts::value_type> parts) const {
+  struct Text {
+    std::string letters;
+    std::vector<ErrorDescription> posts;
+  };
+  std::vector<Text> texts(parts.size());
+  const EnabledDatabases databases;
+  share_work(settings_.options->thread_count, parts.size(), [&](size_t i) {
+    HeldPosts posts;
+    databases.enable();
+    texts[i].letters = printed(parts[i]);
+    ReadDBBioseqFetchDisable();
+    texts[i].posts = posts.take();
+  });
+  for (const auto& [letters, posts] : texts) {
+    post_again(posts);
+    std::fwrite(letters.data(), 1, letters.size(), output_.file);
+  }
 }
 
 DescriptionSettings LegacyReport::descriptions() const {
   return {.options = description_options_, .count = settings_.descriptions};
 }
 
-void LegacyReport::print_alignments(const LegacyHits& hits) const {
-  const auto matrix = hits.returns ? QuorlMatrixToTxMatrix(hits.returns->matrix) : nullptr;
-  quorl::print_alignments(hits.aligns,
-                          {.view = settings_.view,
-                           .options = alignment_options_,
-                           .subjects = settings_.alignments,
-                           .search_type = search_type(program_),
-                           .shifts_frames = settings_.options->frame_shift_alignment,
-                           .matrix = matrix.get(),
-                           .masks = hits.masks},
-                          output_.file);
+void LegacyReport::add_alignments(const LegacyHits& hits, Parts* parts) const {
+  struct Shown {
+    std::vector<std::vector<SeqAlign>> pages;
+    std::unique_ptr<DisplayMatrix> matrix;
+  };
+  const bool shifts_frames = settings_.options->frame_shift_alignment;
+  const bool has_single_subjects = settings_.view == kViewPairwise && !shifts_frames;
+  const int32_t subjects = std::max(settings_.alignments, 0);
+  const auto shown = std::make_shared<Shown>();
+  constexpr int32_t kSubjectsOnPage = 16;
+  shown->pages =
+      cut_in_pages(hits.aligns, subjects, has_single_subjects ? kSubjectsOnPage : INT32_MAX);
+  if (hits.returns) shown->matrix = QuorlMatrixToTxMatrix(hits.returns->matrix);
+  for (std::vector<SeqAlign>& page : shown->pages) {
+    const AlignmentText text = {.view = settings_.view,
+                                .options = alignment_options_,
+                                .subjects = subjects,
+                                .search_type = search_type(program_),
+                                .shifts_frames = shifts_frames,
+                                .matrix = shown->matrix.get(),
+                                .masks = hits.masks};
+    parts->push_back([shown, text, aligns = page.data()](std::FILE* file) {
+      print_alignments(aligns, text, file);
+    });
+  }
 }
 
 void LegacyReport::print_statistics(const QuorlOtherReturns& returns,

@@ -15,8 +15,10 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "legacy_engine/core/search_block.h"
 #include "objects/forward.h"
@@ -78,9 +80,12 @@ class LegacyReport {
   // The same for queries that were searched together: all descriptions come before the alignments.
   void add(std::span<const LegacyHits> queries);
   void print_no_hits() const;
-  // The parts of add() in text views.
+  // What add() does in text views. Parts are printed in their order, each to the file that it is
+  // given, but maybe by several threads at the same time. They need the hits.
+  using Parts = std::vector<std::function<void(std::FILE*)>>;
+  void print(const Parts& parts) const;
   DescriptionSettings descriptions() const;
-  void print_alignments(const LegacyHits& hits) const;
+  void add_alignments(const LegacyHits& hits, Parts* parts) const;
 
   // The databases, the statistical parameters and the footer of the engine. Searches for a pattern
   // have a constant of their own in place of the ungapped parameters.
@@ -90,6 +95,7 @@ class LegacyReport {
 
  private:
   bool ungapped() const;
+  void print_together(std::span<const Parts::value_type> parts) const;
   void write_records(const LegacyHits& hits);
   void write_iteration(const LegacyHits& hits);
 

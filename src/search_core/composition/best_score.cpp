@@ -3,8 +3,9 @@
 #include "search_core/composition/best_score.h"
 
 #include <algorithm>
-#include <array>
+#include <bit>
 #include <cstring>
+#include <utility>
 
 #include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
@@ -21,45 +22,63 @@ using EightLanes = int16_t __attribute__((vector_size(16)));
 using SixteenLanes = int16_t __attribute__((vector_size(32)));
 using ThirtyTwoLanes = int16_t __attribute__((vector_size(64)));
 
-using ShortRow = std::array<int16_t, kLetters>;
+using Row = int16_t __attribute__((vector_size(kLetters * sizeof(int16_t))));
 
 // Letters that the profile lacks score the least.
-[[gnu::always_inline]] inline void shorten(const int32_t* row, size_t letters, ShortRow* to) {
+[[gnu::always_inline]] inline void shorten(const int32_t* row, size_t letters, Row* to) {
   constexpr size_t kHalf = kLetters / 2;
   using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
   using ShortScores = int16_t __attribute__((vector_size(kHalf * sizeof(int16_t))));
   const Scores least = Scores{} + kScoreMin, most = Scores{} + kLargestPair;
-  to->fill(kScoreMin);
+  *to = Row{} + kScoreMin;
   for (const size_t first : {size_t{0}, letters - kHalf}) {
     Scores scores;
     std::memcpy(&scores, row + first, sizeof scores);
     scores = scores > least ? scores : least;
     scores = scores < most ? scores : most;
     const auto short_scores = __builtin_convertvector(scores, ShortScores);
-    std::memcpy(to->data() + first, &short_scores, sizeof short_scores);
+    std::memcpy(reinterpret_cast<int16_t*>(to) + first, &short_scores, sizeof short_scores);
   }
+}
+
+// Scores of both rows in turn.
+template <int32_t... kPair>
+[[gnu::always_inline]] inline void shuffle(const Row& a, const Row& b, Row* to,
+                                           std::integer_sequence<int32_t, kPair...>) {
+  constexpr int32_t kRow = kLetters, kHalf = kLetters / 2;
+  to[0] = __builtin_shufflevector(a, b, (kPair / 2 + kPair % 2 * kRow)...);
+  to[1] = __builtin_shufflevector(a, b, (kPair / 2 + kHalf + kPair % 2 * kRow)...);
 }
 
 // The scores of one position of each profile, with those of a letter side by side.
 template <class Lanes>
 struct PositionScores {
   static constexpr size_t kLanes = sizeof(Lanes) / sizeof(int16_t);
-  Lanes of_letter[kLetters];
+  union {
+    Lanes of_letter[kLetters];
+    Row rows[kLanes];  // while they are sorted
+  };
 
   [[gnu::always_inline]] void fill(std::span<const ProfileScorer::Profile> profiles,
                                    int32_t position) {
-    alignas(64) ShortRow rows[kLanes];
+    constexpr int kRounds = std::countr_zero(kLanes);
+    Row others[kLanes];
+    Row *from = kRounds % 2 ? others : rows, *to = kRounds % 2 ? rows : others;
     for (size_t lane = 0; lane < kLanes; ++lane) {
       if (lane < profiles.size() && position < profiles[lane].length) {
         const ScoreRows& all = profiles[lane].rows;
         shorten(all[static_cast<size_t>(position)], std::min<size_t>(all.stride, kAminoAcidCodes),
-                &rows[lane]);
+                &from[lane]);
       } else {
-        rows[lane].fill(kScoreMin);  // only gaps go on, which never set a new best score
+        from[lane] = Row{} + kScoreMin;  // only gaps go on, which never set a new best score
       }
     }
-    for (size_t letter = 0; letter < kLetters; ++letter) {
-      for (size_t lane = 0; lane < kLanes; ++lane) of_letter[letter][lane] = rows[lane][letter];
+    // Shuffled like the halves of a pack of cards until the scores of each letter are together.
+    for (int round = 0; round < kRounds; ++round, std::swap(from, to)) {
+      for (size_t i = 0; i < kLanes / 2; ++i) {
+        shuffle(from[i], from[i + kLanes / 2], &to[2 * i],
+                std::make_integer_sequence<int32_t, kLetters>());
+      }
     }
   }
 };

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "runtime/record.h"
@@ -52,7 +53,6 @@ struct SharedSearch {
   const ProfileSearch& search;
   const RPSLookupTable& table;
   std::vector<ProfileStretch> stretches;
-  Owned<QuorlQueryInfo, QuorlQueryInfoFree> profile_contexts;
   std::vector<std::atomic<bool>> has_hits;  // by query
   StretchShares shares;
   std::atomic<int16_t> status = 0;  // the last failure
@@ -61,15 +61,12 @@ struct SharedSearch {
   explicit SharedSearch(const ProfileSearch& search)
       : search(search),
         table(*lookup_table<RPSLookupTable>(search.lookup_wrap)),
-        stretches(cut_profiles(table.profile_starts, search.word_params->options->window,
+        stretches(cut_profiles(table.profiles.starts, search.word_params->options->window,
                                std::max(search.thread_count, 1))),
-        profile_contexts(QuorlQueryInfoNew(kQdomain, table.num_profiles)),
         has_hits(static_cast<size_t>(search.query_info->query_count)),
         shares(stretches.size(),
                std::clamp(search.thread_count, 1,
-                          static_cast<int32_t>(std::clamp<size_t>(stretches.size(), 1, 1024)))) {
-    OffsetArrayToContextOffsets(profile_contexts.get(), table.profile_starts.data(), kQuorlp);
-  }
+                          static_cast<int32_t>(std::clamp<size_t>(stretches.size(), 1, 1024)))) {}
 
   int32_t longest_stretch() const {
     int32_t longest = 0;
@@ -90,9 +87,6 @@ class StretchSearcher {
         diagnostics_(Quorl_DiagnosticsInit()) {
     s_QuorlSetUpAuxStructures(search_.lookup_wrap, search_.word_params, search_.ext_params->options,
                               shared->longest_stretch(), &aux_);
-    aux_.profile_contexts = shared->profile_contexts.get();
-    profiles_.length = shared->table.profile_starts.back();
-    RPSPsiMatrixAttach(gap_align_, shared->table.profile_rows);
   }
   ~StretchSearcher() {
     RPSPsiMatrixDetach(gap_align_);
@@ -105,7 +99,7 @@ class StretchSearcher {
   StretchSearcher& operator=(const StretchSearcher&) = delete;
 
   int16_t search(const ProfileStretch& stretch) {
-    words_.select(stretch);
+    select(stretch);
     int16_t status = 0;
     for (int32_t i = 0; i < search_.query_info->query_count; ++i) {
       if (const int16_t failure = search_query(i)) status = failure;
@@ -114,6 +108,20 @@ class StretchSearcher {
   }
 
  private:
+  // Its profiles become the contexts that are searched.
+  void select(const ProfileStretch& stretch) {
+    words_.select(stretch);
+    RPSPsiMatrixAttach(gap_align_, words_.rows().all());
+    profiles_.length = stretch.length();
+    contexts_.reset(QuorlQueryInfoNew(kQdomain, stretch.profile_count));
+    OffsetArrayToContextOffsets(contexts_.get(),
+                                &words_.table().profiles.starts[stretch.first_profile], kQuorlp);
+    for (QuorlContextInfo& context : std::span(contexts_->contexts, stretch.profile_count)) {
+      context.query_offset -= stretch.run_up;
+    }
+    aux_.profile_contexts = contexts_.get();
+  }
+
   int16_t search_query(int32_t index) {
     QuorlQueryInfo* info = info_.release();
     QuorlSequenceBlk* query = query_.release();
@@ -129,6 +137,9 @@ class StretchSearcher {
     if (found) {
       shared_.has_hits[static_cast<size_t>(index)] = true;
       found->query_index = index;
+      for (Quorl_HSP* hsp : std::span(found->hsps, found->hsp_count)) {
+        hsp->context += words_.stretch().first_profile;
+      }
       const std::lock_guard hold(shared_.lock);
       status = static_cast<int16_t>(QuorlHSPStreamWrite(search_.hsp_stream, &found));
     }
@@ -142,6 +153,7 @@ class StretchSearcher {
   ProfileWords words_;
   QuorlSequenceBlk profiles_ = {};  // stands for the letters that they don't have
   QuorlCoreAuxStruct aux_;
+  Owned<QuorlQueryInfo, QuorlQueryInfoFree> contexts_;  // the profiles of the stretch
   Owned<QuorlQueryInfo, QuorlQueryInfoFree> info_;
   Owned<QuorlSequenceBlk, QuorlSequenceBlkFree> query_;
   Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics_;

@@ -89,10 +89,6 @@ int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceB
     find_in_profiles<uint32_t>(*subject, &words, &finder);
   }
 
-  for (QuorlInitialHit& hit : init_hits->hits) {
-    hit.query_offset += stretch.run_up;
-    hit.ungapped->query_start += stretch.run_up;
-  }
   Quorl_InitHitListSortByScore(init_hits);
   Quorl_ExtendWordExit(extend_word, subject->length);
   if (stats) {

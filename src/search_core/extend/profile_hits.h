@@ -6,8 +6,8 @@
 
 namespace quorl {
 
-// Searches one stretch of the profiles: the table of the wrapper is a ProfileWords. `matrix` holds
-// the rows of all profiles. The diagonals must have room for the stretch.
+// Searches one stretch of the profiles: the table of the wrapper is a ProfileWords. Positions count
+// from the stretch's run-up on. The diagonals must have room for the stretch.
 int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
                            const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
                            ScoreRows matrix, const QuorlInitialWordParameters* word_params,

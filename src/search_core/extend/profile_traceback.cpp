@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "search_core/engine/memory.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
@@ -14,7 +15,7 @@
 #include "search_core/extend/trace_lists.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
-#include "search_core/lookup/profile_words.h"
+#include "search_core/lookup/profile_file.h"
 #include "search_core/stats/profile_rescale.h"
 
 namespace quorl {
@@ -69,7 +70,10 @@ class ProfileTracer {
 
   // The list is freed when its profile can't be aligned with the query.
   int16_t trace(std::span<Quorl_HSPList*> lists, size_t i) {
-    if (i == 0) find_factors(lists);
+    if (i == 0) {
+      read_profiles(lists);
+      find_factors(lists);
+    }
     Quorl_HSPList*& list = lists[i];
     if (Quorl_GetOneQueryStructs(&query_info_, &query_, stage_.query_info, stage_.query,
                                  list->query_index) != 0) {
@@ -77,21 +81,46 @@ class ProfileTracer {
     }
     fetch_.oid = list->oid;
     QuorlSequenceBlkClean(fetch_.seq);
-    if (list->oid >= stage_.profiles.profile_count() ||
-        QuorlSeqSrcGetSequence(seq_src_, &fetch_) < 0) {
+    if (!is_known(list->oid) || QuorlSeqSrcGetSequence(seq_src_, &fetch_) < 0) {
       list = Quorl_HSPListFree(list);
       return 0;
     }
-    if (!align(list, factors_[i])) list = Quorl_HSPListFree(list);
+    if (!align(list, rows_[i], factors_[i])) list = Quorl_HSPListFree(list);
     QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
     return 0;
   }
 
  private:
+  bool is_known(int32_t profile) const { return profile < stage_.profiles.profile_count(); }
+  int32_t row_count(int32_t profile) const {
+    const auto starts = stage_.profiles.starts.subspan(static_cast<size_t>(profile));
+    return starts[1] - starts[0];
+  }
+
+  // Those of several queries with one profile follow each other.
+  void read_profiles(std::span<Quorl_HSPList* const> lists) {
+    const auto is_read = [&](size_t i) {
+      return is_known(lists[i]->oid) && (i == 0 || lists[i]->oid != lists[i - 1]->oid);
+    };
+    size_t size = 0;
+    for (size_t i = 0; i < lists.size(); ++i) {
+      if (is_read(i)) size += stage_.profiles.cells_of(row_count(lists[i]->oid));
+    }
+    cells_.reserve(size * sizeof(int32_t));
+    auto* to = reinterpret_cast<int32_t*>(cells_.bytes());
+    for (size_t i = 0; i < lists.size(); ++i) {
+      rows_[i] = i > 0 ? rows_[i - 1] : ScoreRows();
+      if (!is_read(i)) continue;
+      const int32_t profile = lists[i]->oid, count = row_count(profile);
+      rows_[i] = stage_.profiles.read_rows(stage_.profiles.starts[profile], count, to);
+      to += stage_.profiles.cells_of(count);
+    }
+  }
+
   void find_factors(std::span<Quorl_HSPList* const> lists) {
     if (stage_.program != kQdomain) return;
     std::vector<ProfileAndQuery> pairs;
-    for (const Quorl_HSPList* list : lists) pairs.push_back(pair_of(*list));
+    for (size_t i = 0; i < lists.size(); ++i) pairs.push_back(pair_of(*lists[i], rows_[i]));
     find_profile_factors(pairs, stage_.score_params->scale_factor, *gap_align_->score_block,
                          factors_.data());
   }
@@ -99,29 +128,21 @@ class ProfileTracer {
   // The parameters of the first context, which those of each profile take the place of.
   Quorl_KarlinBlk& own_block() { return statistics_.kbp_gap_std[0]; }
 
-  ProfileAndQuery pair_of(const Quorl_HSPList& list) const {
-    const auto profile = static_cast<size_t>(list.oid);
-    if (list.oid >= stage_.profiles.profile_count() ||
-        list.query_index >= stage_.query_info->query_count) {
-      return {};
-    }
-    const std::span<const int32_t> starts = stage_.profiles.starts;
+  ProfileAndQuery pair_of(const Quorl_HSPList& list, const ScoreRows& rows) const {
+    if (!is_known(list.oid) || list.query_index >= stage_.query_info->query_count) return {};
     const QuorlContextInfo& query = stage_.query_info->contexts[list.query_index];
-    return {stage_.profiles.rows.from(static_cast<size_t>(starts[profile])),
-            starts[profile + 1] - starts[profile] - 1,  // without the row between profiles
+    return {rows,
+            row_count(list.oid) - 1,  // without the row between profiles
             {stage_.query->sequence + query.query_offset, static_cast<size_t>(query.query_length)}};
   }
 
   // False when the profile's scores have no meaning for the query.
-  bool align(Quorl_HSPList* list, double factor) {
-    const auto profile = static_cast<size_t>(list->oid);
-    const auto start = static_cast<size_t>(stage_.profiles.starts[profile]);
-    const ScoreRows rows = stage_.profiles.rows.from(start);
+  bool align(Quorl_HSPList* list, const ScoreRows& rows, double factor) {
     std::optional<SQuorlScoreMatrix> rescaled;
     if (stage_.program == kQdomain) {
       if (factor < 0) return false;
       rescaled = scale_profile(rows, fetch_.seq->length, factor);
-      own_block().K = 1.2 * stage_.profile_db->karlin_k[profile];
+      own_block().K = 1.2 * stage_.profile_db->karlin_k[static_cast<size_t>(list->oid)];
       own_block().logK = std::log(own_block().K);
     }
     RPSPsiMatrixAttach(gap_align_, rescaled ? ScoreRows(*rescaled) : rows);
@@ -138,7 +159,10 @@ class ProfileTracer {
   QuorlSeqSrcGetSeqArg fetch_{};
   QuorlQueryInfo* query_info_ = nullptr;
   QuorlSequenceBlk* query_ = nullptr;
-  std::array<double, kLambdasAtOnce> factors_ = {};  // of the profiles of the lists in work
+  // Of the profiles of the lists in work.
+  WorkBuffer cells_;
+  std::array<ScoreRows, kLambdasAtOnce> rows_;
+  std::array<double, kLambdasAtOnce> factors_ = {};
 };
 
 std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream) {
@@ -161,8 +185,7 @@ int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream
                               QuorlInterrupt interrupt, SQuorlProgress* progress,
                               int32_t thread_count) {
   Stage stage{program, query, query_info, score_params, ext_params, hit_params, profile_db, {}};
-  if (!stream || !seq_src || !profile_db ||
-      !read_profile_file(profile_db->profile_file, &stage.profiles)) {
+  if (!stream || !seq_src || !profile_db || !read_profile_file(*profile_db, &stage.profiles)) {
     return -1;
   }
   std::vector<Quorl_HSPList*> lists = read_stream(stream);

@@ -106,13 +106,25 @@ class ByteRows {
     fits_ = _mm512_reduce_max_epi32(highest) <= kHighestScore;
   }
   bool fits() const { return fits_; }
-  QUORL_AVX512_INLINE Vector operator[](uint8_t letter) const {
-    return _mm512_loadu_si512(&rows_[letter * kRowSize]);
+  // The scores of the row that stands there.
+  QUORL_AVX512_INLINE Vector row(const XDropRows& rows, int32_t at) const {
+    return _mm512_loadu_si512(&rows_[rows.letters[at] * kRowSize]);
   }
 
  private:
   alignas(kLanes) int8_t rows_[(kLetters + 1) * kRowSize];
   bool fits_;
+};
+
+// The same for scores by position, each of which is needed once.
+struct PositionRows {
+  QUORL_AVX512_INLINE Vector row(const XDropRows& rows, int32_t at) const {
+    const int32_t* const row = rows.scores[static_cast<size_t>(at)];
+    const Vector upper =
+        _mm512_mask_loadu_epi32(_mm512_set1_epi32(kDead), (1 << (kLetters - 16)) - 1, row + 16);
+    return _mm512_castsi256_si512(_mm256_set_m128i(_mm512_cvtsepi32_epi8(upper),
+                                                   _mm512_cvtsepi32_epi8(_mm512_loadu_si512(row))));
+  }
 };
 
 struct Costs {
@@ -159,20 +171,28 @@ class Half {
     }
     cells_ = load(first_row);
     column_gaps_ = _mm512_subs_epi8(cells_, costs.gap_first);
+    // As in the other forms no pair follows the last cell of that row.
+    first_row[lane - 1] = kDead;
+    cells_ = load(first_row);
   }
 
   bool goes_on() const { return goes_on_; }
-  bool fits() const { return fits_; }  // no cell or score was out of reach
+  // No cell or score was out of reach.
+  QUORL_AVX512 bool fits() const {
+    return fits_ && _mm512_cmpgt_epi8_mask(highest_pair_, all(kHighestScore)) == 0;
+  }
   QUORL_AVX512 XDropResult result() const {
     XDropResult result = result_;
     result.score = base_ + best();
     return result;
   }
 
-  QUORL_AVX512_INLINE void next_row(const ByteRows& scores, const Costs& costs) {
+  template <class Rows>
+  QUORL_AVX512_INLINE void next_row(const Rows& scores, const Costs& costs) {
     const int32_t row = row_ + 1;
     const Vector pairs = _mm512_permutexvar_epi8(
-        letters(row - middle_), scores[problem_.rows.letters[problem_.rows.first + kStep * row]]);
+        letters(row - middle_), scores.row(problem_.rows, problem_.rows.first + kStep * row));
+    highest_pair_ = _mm512_max_epi8(highest_pair_, pairs);
     const Vector column_gap = pick(kOneDown, column_gaps_);
     Vector score = _mm512_max_epi8(_mm512_adds_epi8(cells_, pairs), column_gap);
     const Vector row_gap = highest_before(_mm512_adds_epi8(score, costs.to_line));
@@ -250,6 +270,7 @@ class Half {
   Vector cells_;        // scores of the last row's cells, relative to base_
   Vector column_gaps_;  // of gaps that lead on from them to the next row
   Vector best_;
+  Vector highest_pair_ = all(0);
   XDropResult result_{};
   int32_t row_ = 0;
   int32_t middle_ = kLanes / 2;  // the lane of the start point's diagonal
@@ -258,10 +279,9 @@ class Half {
   bool fits_, goes_on_;
 };
 
-QUORL_AVX512 XDropBothWays align(const XDropProblem& left, const XDropProblem& right,
-                                 GapDPMemory* memory) {
-  const ByteRows scores(left.rows.scores);
-  if (!scores.fits()) return align_in_turn(left, right, memory);
+template <class Rows>
+QUORL_AVX512 XDropBothWays align(const Rows& scores, const XDropProblem& left,
+                                 const XDropProblem& right, GapDPMemory* memory) {
   const Costs costs(left);
   Half<-1> a(left, costs);
   Half<1> b(right, costs);
@@ -279,9 +299,16 @@ QUORL_AVX512 XDropBothWays align(const XDropProblem& left, const XDropProblem& r
 
 XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem& right,
                                     GapDPMemory* memory) {
-  const bool fits = usable_instructions >= Instructions::kAvx512 &&
-                    left.rows.kind == XDropRows::kLetters && left.rows.scores.stride >= kLetters;
-  return fits ? align(left, right, memory) : align_in_turn(left, right, memory);
+  const XDropRows& rows = left.rows;
+  if (usable_instructions >= Instructions::kAvx512 && rows.scores.stride >= kLetters &&
+      !left.declines() && !right.declines()) {
+    if (rows.kind == XDropRows::kPositions) return align(PositionRows(), left, right, memory);
+    if (rows.kind == XDropRows::kLetters) {
+      const ByteRows scores(rows.scores);
+      if (scores.fits()) return align(scores, left, right, memory);
+    }
+  }
+  return align_in_turn(left, right, memory);
 }
 
 }  // namespace quorl

@@ -78,12 +78,12 @@ struct GapDPCell {
   int32_t best_gap;  // the same, ending with a letter of the first sequence against a gap
 };
 
-// Some columns of that row in the vector form, with their letters: 32 cells of a byte or 16 of two.
-// Scores are relative to a base that follows the best score, so that they fit.
-struct alignas(32) GapDPBlock {
-  uint8_t best[32];
-  uint8_t best_gap[32];
-  uint8_t letters[32];
+// Some columns of that row in a vector form, with their letters: as many as a vector has cells, of
+// a byte or two. Scores are relative to a base that follows the best score, so that they fit.
+struct alignas(64) GapDPBlock {
+  uint8_t best[64];
+  uint8_t best_gap[64];
+  uint8_t letters[64];
 };
 
 // The traceback bytes of one row, from `first_column` on.
@@ -122,10 +122,12 @@ XDropResult xdrop_align(const XDropProblem& problem, XDropMode mode, GapDPMemory
 void xdrop_trace_back(const XDropResult& end, const GapDPMemory& memory,
                       GapPrelimEditBlock* edit_block);
 
-// The two ways to align: with AVX2 instructions, false where those are missing or the scores are
-// too large; and with plain ones.
+// The ways to align: with AVX2 instructions or better, false where those are missing or the scores
+// are too large; and with plain ones.
 bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                       XDropResult* result);
+bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
+                        XDropResult* result);  // not for kRestricted
 XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
 
 // The scores of both halves of an extension, the left one backward.

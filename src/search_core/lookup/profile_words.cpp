@@ -13,12 +13,6 @@
 namespace quorl {
 namespace {
 
-// Letters of the database by the magic number of its files; 0 for any other number.
-int32_t alphabet_size_of(std::span<const int32_t> file) {
-  if (file.empty()) return 0;
-  return file[0] == 7702 ? 26 : file[0] == 7703 ? 28 : 0;
-}
-
 // The word of the lookup file's header that says where the cells begin, in bytes. Another one
 // counts the hits behind the cells, but each program that writes such files counts them
 // differently.
@@ -122,30 +116,10 @@ bool read_lookup_file(std::span<const int32_t> file, RPSLookupTable* table) {
 
 }  // namespace
 
-bool read_profile_file(std::span<const int32_t> file, ProfileFileView* view) {
-  constexpr size_t first_start = 2;
-  view->alphabet_size = alphabet_size_of(file);
-  if (view->alphabet_size == 0 || file.size() <= first_start || file[1] < 0) return false;
-  const size_t start_count = static_cast<size_t>(file[1]) + 1;
-  if (file.size() < first_start + start_count) return false;
-  view->starts = file.subspan(first_start, start_count);
-  const size_t rows = first_start + start_count;
-  if (view->starts.front() < 0 || !std::is_sorted(view->starts.begin(), view->starts.end()) ||
-      rows + static_cast<size_t>(view->total_length()) * view->alphabet_size > file.size()) {
-    return false;
-  }
-  view->rows = ScoreRows(file.data() + rows, view->alphabet_size);
-  return true;
-}
-
 RPSLookupTable* RPSLookupTableNew(const QuorlProfileDbInfo* rps_info) {
   auto table = std::make_unique<RPSLookupTable>();
   if (!read_lookup_file(rps_info->lookup_file, table.get())) return nullptr;
-  ProfileFileView profiles;
-  if (!read_profile_file(rps_info->profile_file, &profiles)) return nullptr;
-  table->profile_rows = profiles.rows;
-  table->profile_starts = profiles.starts;
-  table->num_profiles = profiles.profile_count();
+  if (!read_profile_file(*rps_info, &table->profiles)) return nullptr;
   return is_sound(*table) ? table.release() : nullptr;
 }
 
@@ -165,45 +139,49 @@ std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_
     while (last + 1 < starts.size() && starts[last] - starts[first] < length) ++last;
     while (run_up < first && starts[run_up + 1] <= starts[first] - window) ++run_up;
     if (!stretches.empty()) stretches.back().next_run_up = starts[run_up];
-    stretches.push_back({starts[run_up], starts[first], starts[last], starts[last]});
+    stretches.push_back({starts[run_up], starts[first], starts[last], starts[last],
+                         static_cast<int32_t>(run_up), static_cast<int32_t>(last - run_up)});
     first = last;
   }
   return stretches;
 }
 
 void StretchRows::fill(const RPSLookupTable& table, const ProfileStretch& stretch) {
-  if (const auto count = static_cast<size_t>(stretch.length()); rows_.capacity() < count) {
-    rows_ = large_vector<Row>(count, count / 4);
-  } else
-    rows_.resize(count);
-  const ScoreRows from = table.profile_rows.from(static_cast<size_t>(stretch.run_up));
+  const auto count = static_cast<size_t>(stretch.length());
+  if (rows_.capacity() < count) rows_ = large_vector<Row>(count, count / 4);
+  rows_.resize(count);
+  const size_t cell_count = table.profiles.cells_of(stretch.length());
+  if (cells_.capacity() < cell_count) {
+    cells_ = uncleared_vector<int32_t>(cell_count, cell_count / 4);
+  }
+  cells_.resize(cell_count);
+  all_ = table.profiles.read_rows(stretch.run_up, stretch.length(), cells_.data());
 #ifdef __x86_64__
-  if (usable_instructions >= Instructions::kAvx512) return copy_avx512(from);
+  if (usable_instructions >= Instructions::kAvx512) return shorten_avx512();
 #endif
-  copy(from);
+  shorten();
 }
 
-[[gnu::always_inline]] inline void StretchRows::copy(const ScoreRows& from) {
+[[gnu::always_inline]] inline void StretchRows::shorten() {
   constexpr size_t kHalf = kStride / 2;
   using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
   using ShortScores = int16_t __attribute__((vector_size(kHalf * sizeof(int16_t))));
-  const int32_t* row = from.first;
+  const int32_t* row = all_.first;
   for (Row& to : rows_) {
     // The halves overlap.
-    for (const size_t first : {size_t{0}, from.stride - kHalf}) {
+    for (const size_t first : {size_t{0}, all_.stride - kHalf}) {
       Scores scores;
       std::memcpy(&scores, row + first, sizeof scores);
       const auto short_scores = __builtin_convertvector(scores, ShortScores);
       std::memcpy(to.scores + first, &short_scores, sizeof short_scores);
     }
-    row += from.stride;
+    row += all_.stride;
   }
 }
 
 #ifdef __x86_64__
-__attribute__((target("avx512f,avx512bw,avx512vl"))) void StretchRows::copy_avx512(
-    const ScoreRows& from) {
-  copy(from);
+__attribute__((target("avx512f,avx512bw,avx512vl"))) void StretchRows::shorten_avx512() {
+  shorten();
 }
 #endif
 
@@ -271,7 +249,7 @@ void ProfileWords::guess_first_hit(FoundHits* found) {
   const RPSLookupCell& cell = cell_of(*found);
   const std::span<const int32_t> hits = later_hits(table_, cell);
   // They are spread evenly.
-  const double share = static_cast<double>(stretch_.run_up) / table_.profile_starts.back();
+  const double share = static_cast<double>(stretch_.run_up) / table_.profiles.total_length();
   const auto place = static_cast<uint32_t>(share * static_cast<double>(hits.size()));
   const auto begin = static_cast<uint32_t>(hits.data() - table_.lookup_file.data());
   found->next = begin + place;

@@ -13,31 +13,10 @@
 #include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/lookup_table.h"
+#include "search_core/lookup/profile_file.h"
 #include "search_core/stats/score_table.h"
 
 namespace quorl {
-
-// An opened profile database. All of it belongs to the opener.
-struct QuorlProfileDbInfo {
-  std::span<const int32_t> lookup_file;   // mapped, in words
-  std::span<const int32_t> profile_file;  // mapped, in words
-  const char* matrix;                     // that the profiles were built with
-  int32_t gap_open;
-  int32_t gap_extend;
-  double scale_factor;               // of the profiles' scores
-  std::span<const double> karlin_k;  // one for each profile
-};
-
-// The header of the profile file, checked against the file's size.
-struct ProfileFileView {
-  int32_t alphabet_size;            // columns of the rows: 26 or 28
-  std::span<const int32_t> starts;  // of each profile in the concatenation, and its total length
-  ScoreRows rows;                   // of all positions
-
-  int32_t profile_count() const { return static_cast<int32_t>(starts.size()) - 1; }
-  int32_t total_length() const { return starts.back(); }
-};
-bool read_profile_file(std::span<const int32_t> file, ProfileFileView* view);
 
 // As the lookup file stores it. Up to three hits stand in the cell; of more, the first one does,
 // and the second entry is the byte offset of the others in the overflow area. A hit is the position
@@ -57,9 +36,7 @@ struct RPSLookupTable {
   std::span<const int32_t> lookup_file;
   std::span<const RPSLookupCell> profile_cells;  // in the lookup file
   std::span<const int32_t> overflow;             // the same
-  ScoreRows profile_rows;
-  std::span<const int32_t> profile_starts;  // num_profiles + 1; the last one is the total length
-  int32_t num_profiles;
+  ProfileFileView profiles;
 };
 
 // Null when one of the files is damaged.
@@ -71,8 +48,9 @@ struct ProfileStretch {
   // Hits before the stretch count for the diagonals that go on into it. They begin with a profile
   // from which on no diagonal depends on earlier ones.
   int32_t run_up;
-  int32_t begin, end;   // positions in the concatenated profiles
-  int32_t next_run_up;  // of the stretch behind it
+  int32_t begin, end;                    // positions in the concatenated profiles
+  int32_t next_run_up;                   // of the stretch behind it
+  int32_t first_profile, profile_count;  // from the run-up on
 
   int32_t length() const { return end - run_up; }
 };
@@ -81,21 +59,25 @@ struct ProfileStretch {
 std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_t window,
                                          int32_t threads);
 
-// The rows of a stretch in half of their size, so that each lies on a cache line.
+// The score rows of a stretch, as they are and in half of their size, where each lies on a cache
+// line.
 class StretchRows {
  public:
   static constexpr int32_t kStride = 32;
 
   void fill(const RPSLookupTable& table, const ProfileStretch& stretch);
+  const ScoreRows& all() const { return all_; }
   const int16_t* data() const { return rows_.empty() ? nullptr : rows_.front().scores; }
 
  private:
   struct alignas(64) Row {
     int16_t scores[kStride];
   };
-  void copy(const ScoreRows& from);
-  void copy_avx512(const ScoreRows& from);
+  void shorten();
+  void shorten_avx512();
 
+  ScoreRows all_;
+  UnclearedVector<int32_t> cells_;  // of these
   std::vector<Row> rows_;
 };
 

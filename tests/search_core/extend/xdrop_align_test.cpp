@@ -1,5 +1,6 @@
 #include "search_core/extend/xdrop_align.h"
 
+#include "search_core/engine/instructions.h"
 #include "search_core/extend/xdrop_core.h"
 #include "tests/search_core/extend/alignment_fixture.h"
 
@@ -44,7 +45,9 @@ TEST_F(XDropAlignTest, WithoutADropTheScoreIsThatOfAllAlignments) {
 // Every form of the aligner, with sequences, scores and costs of all kinds.
 TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
   GapDPMemory memory, other;
+  const Instructions best = best_instructions();
   for (int round = 0; round < 4000; ++round) {
+    usable_instructions = round % 2 ? best : std::min(best, Instructions::kAvx2);
     const int32_t scale = random(0, 3) == 0 ? 32 : 1;
     SQuorlScoreMatrix matrix(28, 28);
     for (size_t i = 0; i < 28; ++i) {
@@ -109,9 +112,13 @@ TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
     const testing::Letters right_b = mutate(right_a, every, 1, 22);
     const testing::Letters a = join(left_a, right_a), b = join(left_b, right_b);
 
+    SQuorlScoreMatrix profile(a.size(), 28);
+    for (size_t i = 0; i < a.size(); ++i) std::copy_n(proteins.matrix[a[i]], 28, profile[i]);
+    const bool by_position = random(0, 1);
     XDropProblem left;
-    left.rows = {proteins.matrix, a.data(), static_cast<int32_t>(left_a.size()) + 1, -1,
-                 XDropRows::kLetters};
+    left.rows = {by_position ? ScoreRows(profile) : ScoreRows(proteins.matrix), a.data(),
+                 static_cast<int32_t>(left_a.size()) + 1, -1,
+                 by_position ? XDropRows::kPositions : XDropRows::kLetters};
     left.row_count = static_cast<int32_t>(left_a.size());
     left.columns = b.data() + left_b.size() + 1;
     left.column_step = -1;

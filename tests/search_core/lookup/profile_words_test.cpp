@@ -26,7 +26,7 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
                                 &database.info, nullptr),
             0);
   const auto& table = *lookup_table<RPSLookupTable>(wrap);
-  const auto stretches = cut_profiles(table.profile_starts, window, stretch_count);
+  const auto stretches = cut_profiles(table.profiles.starts, window, stretch_count);
   EXPECT_GE(stretches.size(), stretch_count > 1 ? 2u : 1u);
   int32_t longest = 0;
   for (const ProfileStretch& stretch : stretches) longest = std::max(longest, stretch.length());
@@ -47,6 +47,10 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
     QuorlInitHitListReset(hits);
     QuorlRPSWordFinder(&subject, nullptr, nullptr, &of_stretch, {}, &params, extend_word, nullptr,
                        0, hits, &outcome.stats);
+    for (QuorlInitialHit& hit : hits->hits) {
+      hit.query_offset += stretch.run_up;
+      hit.ungapped->query_start += stretch.run_up;
+    }
     outcome.hits.insert(outcome.hits.end(), hits->hits.begin(), hits->hits.end());
   }
   hits->hits = std::move(outcome.hits);

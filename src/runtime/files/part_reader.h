@@ -1,0 +1,27 @@
+// A file of which parts are read, by any number of threads. What is needed once comes faster so
+// than from a mapped file, whose pages cost more to map than to copy.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+namespace quorl {
+
+class PartReader {
+ public:
+  explicit PartReader(const std::string& path);
+  ~PartReader();
+  PartReader(const PartReader&) = delete;
+  PartReader& operator=(const PartReader&) = delete;
+
+  int64_t size() const { return size_; }  // bytes; -1 when the file can't be read
+  // False when the file does not have that part.
+  bool read(int64_t offset, size_t size, void* to) const;
+
+ private:
+  int file_;
+  int64_t size_ = -1;
+};
+
+}  // namespace quorl

@@ -1,0 +1,324 @@
+// The X-drop aligner with many columns at a time.
+//
+// It gives what the plain form gives, to the last traceback operation on an alignment's path. What
+// makes that possible: a score below the drop-off limit can never come back above it, because gaps
+// only lose and the limit only rises. So it does not matter how gaps go on from dropped cells, and
+// a row's gaps can be found by a prefix scan. Only the dropping itself depends on the order of the
+// cells, in the few blocks where the best score rises.
+//
+// Each set of instructions has a file of its own, which includes this one. There QUORL_XDROP marks
+// functions that use them, and QUORL_XDROP_INLINE those that become part of others.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "search_core/engine/residue_codes.h"
+#include "search_core/extend/xdrop_core.h"
+
+namespace quorl {
+namespace {
+
+constexpr int32_t kHighestWordScore = 8000;  // of a pair, in cells of two bytes
+
+// `Lanes` is a vector of cells, one for each column, and what can be done with it.
+template <XDropMode kMode, class Lanes>
+class VectorAligner {
+ public:
+  VectorAligner(const XDropProblem& problem, GapDPMemory* memory)
+      : problem_(problem), memory_(*memory), blocks_(memory->blocks) {
+    // A dropped cell must stay below the limit whatever the next pair scores, and no sum that
+    // matters may pass the highest value.
+    lowest_best_ = Lanes::kHighestScore + problem.x_dropoff - kHighest;
+    highest_best_ = kHighest - Lanes::kHighestScore -
+                    std::max(kLanes * problem.gap_next - problem.gap_first, 0);
+    best_ = lowest_best_;
+    base_ = -best_;
+  }
+
+  // False when the cells cannot hold the scores.
+  QUORL_XDROP bool run(XDropResult* result) {
+    if (problem_.x_dropoff > kHighest || kLanes * problem_.gap_next > kHighest ||
+        highest_best_ - lowest_best_ < 2 * Lanes::kHighestScore) {
+      return false;
+    }
+    fill_first_row();
+    for (int32_t row = 1; row <= problem_.row_count; ++row) {
+      const int32_t last_column =
+          row == 1 ? last_live_ : std::min(last_live_ + 1, problem_.column_count);
+      prepare_blocks(std::min(last_column + 1, problem_.column_count));
+      if (kMode == XDropMode::kTraceback && fence_column_ <= last_column + 1) {
+        result_.fence_hit = true;
+        break;
+      }
+      const int32_t* scores = problem_.rows[row];
+      const bool row_gaps = kMode != XDropMode::kRestricted || row % kRestrictedMultiple == 0;
+      if (!(row_gaps ? fill_row<true>(row, last_column, scores)
+                     : fill_row<false>(row, last_column, scores))) {
+        break;
+      }
+      if (best_ > highest_best_) rebase();
+    }
+    if (score_too_high_) return false;
+    result_.score = base_ + best_;
+    *result = result_;
+    return true;
+  }
+
+ private:
+  using Vector = typename Lanes::Vector;
+  using Cell = typename Lanes::Cell;
+  using Scores = typename Lanes::Scores;
+  static constexpr int32_t kLanes = sizeof(Vector) / sizeof(Cell);
+  static constexpr int32_t kHighest = std::numeric_limits<Cell>::max();
+  static constexpr Cell kDead = std::numeric_limits<Cell>::min();
+
+  static Cell* cells(uint8_t* bytes) { return reinterpret_cast<Cell*>(bytes); }
+
+  static bool has_column_gaps(int32_t column) {
+    return kMode != XDropMode::kRestricted || column % kRestrictedMultiple == 0;
+  }
+  // Scalar access to one cell, for the first two rows.
+  void set_cell(int32_t column, int32_t score) {
+    GapDPBlock& block = blocks_[static_cast<size_t>(column / kLanes)];
+    cells(block.best)[column % kLanes] = static_cast<Cell>(score - base_);
+    if (has_column_gaps(column)) {
+      const int32_t gap = std::max(score - base_ - problem_.gap_first, int32_t{kDead});
+      cells(block.best_gap)[column % kLanes] = static_cast<Cell>(gap);
+    }
+  }
+
+  // Makes the blocks up to a column ready: no live cells yet, and a copy of the letters, which need
+  // not have anything readable around them.
+  void prepare_blocks(int32_t column) {
+    const int32_t count = problem_.column_count;
+    for (; ready_ <= column / kLanes; ++ready_) {
+      if (blocks_.size() <= static_cast<size_t>(ready_)) {
+        blocks_.resize(2 * static_cast<size_t>(ready_) + 16);
+      }
+      GapDPBlock& block = blocks_[static_cast<size_t>(ready_)];
+      std::fill_n(cells(block.best), kLanes, kDead);
+      std::fill_n(cells(block.best_gap), kLanes, kDead);
+      const int32_t begin = ready_ * kLanes;
+      const int32_t from = std::max(begin, 1);
+      const int32_t to = std::min(begin + kLanes - 1, count);
+      if (from > begin || to < begin + kLanes - 1) std::fill_n(block.letters, kLanes, uint8_t{0});
+      for (int32_t k = from; k <= to; ++k) {
+        block.letters[k - begin] = problem_.columns[problem_.column_step * k];
+      }
+      if constexpr (kMode == XDropMode::kTraceback) {
+        const auto* fence = static_cast<const uint8_t*>(
+            std::memchr(block.letters, kFenceCode, static_cast<size_t>(kLanes)));
+        if (fence) {
+          fence_column_ =
+              std::min(fence_column_, begin + static_cast<int32_t>(fence - block.letters));
+        }
+        if (to == count && problem_.columns[problem_.column_step * (count + 1)] == kFenceCode) {
+          fence_column_ = std::min(fence_column_, count + 1);
+        }
+      }
+    }
+  }
+
+  void fill_first_row() {
+    prepare_blocks(0);
+    set_cell(0, 0);
+    last_live_ = 0;
+    for (int32_t score = -problem_.gap_first;
+         last_live_ < problem_.column_count && score >= -problem_.x_dropoff;
+         score -= problem_.gap_next) {
+      prepare_blocks(++last_live_);
+      set_cell(last_live_, score);
+      first_row_end_score_ = score;
+    }
+    if constexpr (kMode == XDropMode::kTraceback) {
+      const auto bytes = static_cast<size_t>(last_live_ + 1);
+      uint8_t* trace = memory_.state_list.reserve(bytes);
+      std::fill_n(trace, bytes, uint8_t{OpDel});
+      memory_.state_list.take(bytes);
+      memory_.trace_rows.push_back({trace, 0});
+    }
+  }
+
+  // The columns from first_block_ to last_column, and further as far as a gap leads. False when no
+  // cell is live.
+  template <bool kRowGaps>
+  QUORL_XDROP bool fill_row(int32_t row, int32_t last_column, const int32_t* score_row) {
+    const Scores scores(score_row);
+    if (scores.too_high) {
+      score_too_high_ = true;
+      return false;
+    }
+    const Vector dead = Lanes::all(kDead);
+    const Vector gap_first = Lanes::all(problem_.gap_first);
+    const Vector gap_next = Lanes::all(problem_.gap_next);
+    const Vector gap_over_block = Lanes::all(kLanes * problem_.gap_next);
+    const Vector lane = Lanes::lane_numbers();
+    const Vector gap_to_lane = gap_to_lane_vector();
+    const Vector dropoff = Lanes::all(problem_.x_dropoff);
+    Vector best = Lanes::all(best_);
+    Vector limit = Lanes::subtract(best, dropoff);
+
+    Vector left_block = dead;  // the previous row's scores, one block to the left
+    Vector gap_before = dead;  // the best gap that leads into the block, see below
+    int32_t first_live_block = -1;
+    int32_t last_live = 0;
+
+    uint8_t* trace = nullptr;
+    uint8_t* trace_start = nullptr;
+    if constexpr (kMode == XDropMode::kTraceback) {
+      const int32_t gap_reach =
+          problem_.gap_next > 0 ? problem_.x_dropoff / problem_.gap_next : problem_.column_count;
+      trace = trace_start = memory_.state_list.reserve(
+          static_cast<size_t>(last_column - first_block_ * kLanes + gap_reach + 3 * kLanes));
+      memory_.trace_rows.push_back({trace, first_block_ * kLanes});
+    }
+
+    for (int32_t at = first_block_;; ++at) {
+      const int32_t begin = at * kLanes;
+      GapDPBlock& block = blocks_[static_cast<size_t>(at)];
+
+      const Vector above = Lanes::load(block.best);
+      Vector diagonal = Lanes::shift_up(above, left_block);
+      left_block = above;
+      if (row == 1) {
+        // The first row has no cell past its end from which the diagonal could go on.
+        const auto past_end =
+            Lanes::greater(lane, Lanes::all(std::min(last_column - begin, kLanes)));
+        diagonal = Lanes::select(diagonal, dead, past_end);
+      }
+      diagonal = Lanes::add(diagonal, scores.of(block.letters));
+      const Vector column_gap = Lanes::load(block.best_gap);
+      Vector score = Lanes::max(diagonal, column_gap);
+      const Vector without_row_gap = score;
+      Vector row_gap = dead;
+      if constexpr (kRowGaps) {
+        // Measured against a line that falls like a gap, gaps keep their height.
+        const Vector opened =
+            Lanes::running_max(Lanes::add(Lanes::subtract(score, gap_first), gap_to_lane));
+        row_gap = Lanes::max(Lanes::shift_up(opened, dead), gap_before);
+        row_gap = Lanes::add(Lanes::subtract(row_gap, gap_to_lane), gap_next);
+        gap_before =
+            Lanes::subtract(Lanes::max(Lanes::broadcast_last(opened), gap_before), gap_over_block);
+        score = Lanes::max(score, row_gap);
+      }
+      if (begin + kLanes > problem_.column_count) {
+        const auto past_end = Lanes::greater(lane, Lanes::all(problem_.column_count - begin));
+        score = Lanes::select(score, dead, past_end);
+      }
+
+      if (Lanes::any(Lanes::greater(score, best))) {
+        // Each cell is held against the best one up to it.
+        const Vector running = Lanes::running_max(Lanes::max(score, best));
+        best = Lanes::broadcast_last(running);
+        result_.row = row;
+        result_.column = begin + Lanes::first(Lanes::equal(score, best));
+        limit = Lanes::subtract(running, dropoff);
+      }
+      const auto dropped = Lanes::greater(limit, score);
+      limit = Lanes::subtract(best, dropoff);
+
+      const Vector opened = Lanes::subtract(score, gap_first);
+      const Vector continued = Lanes::subtract(column_gap, gap_next);
+      Vector next_column_gap = Lanes::max(continued, opened);
+      if constexpr (kMode == XDropMode::kRestricted) {
+        next_column_gap = Lanes::select(dead, next_column_gap, Lanes::restricted_columns(begin));
+      }
+      Lanes::store(block.best_gap, next_column_gap);
+      Lanes::store(block.best, Lanes::select(score, dead, dropped));
+      if (const int32_t last = Lanes::last_outside(dropped); last >= 0) {
+        if (first_live_block < 0) first_live_block = at;
+        last_live = begin + last;
+      }
+
+      if constexpr (kMode == XDropMode::kTraceback) {
+        const auto takes_column_gap = Lanes::greater(column_gap, diagonal);
+        const auto takes_row_gap = Lanes::greater(row_gap, without_row_gap);
+        const auto column_opens = Lanes::greater(opened, continued);
+        const auto row_opens = Lanes::greater(opened, Lanes::subtract(row_gap, gap_next));
+        static_assert(OpDel == 0);
+        Vector cell = Lanes::select(Lanes::all(OpSub), Lanes::all(OpIns), takes_column_gap);
+        cell = Lanes::clear(cell, takes_row_gap);
+        cell = Lanes::unite(cell, Lanes::clear(Lanes::all(kTraceColumnGapContinues), column_opens));
+        cell = Lanes::unite(cell, Lanes::clear(Lanes::all(kTraceRowGapContinues), row_opens));
+        Lanes::store_trace(trace, cell);
+        trace += kLanes;
+      }
+
+      const int32_t next = begin + kLanes;
+      if (next > last_column) {
+        if (!kRowGaps || next > problem_.column_count ||
+            Lanes::any(Lanes::greater(limit, Lanes::add(gap_before, gap_next)))) {
+          break;
+        }
+        prepare_blocks(next);
+      }
+    }
+
+    best_ = Lanes::first_cell(best);
+    if constexpr (kMode == XDropMode::kTraceback) {
+      memory_.state_list.take(static_cast<size_t>(trace - trace_start));
+    }
+    if (first_live_block < 0) return false;
+    if (kMode == XDropMode::kRestricted && row == 1 && last_live == last_column) {
+      last_live = extend_restricted_row(last_column);
+    }
+    first_block_ = first_live_block;
+    last_live_ = last_live;
+    return true;
+  }
+
+  // What a gap has lost from the first lane to each other one.
+  QUORL_XDROP_INLINE Vector gap_to_lane_vector() const {
+    alignas(Vector) Cell losses[kLanes];
+    for (int32_t i = 0; i < kLanes; ++i) losses[i] = static_cast<Cell>(i * problem_.gap_next);
+    return Lanes::load(losses);
+  }
+
+  // Without row gaps the first row goes on with what the diagonal would have given past its end.
+  int32_t extend_restricted_row(int32_t last_column) {
+    int32_t column = last_column;
+    if (column == problem_.column_count) return column;
+    const uint8_t letter = problem_.columns[problem_.column_step * (column + 1)];
+    for (int32_t score = first_row_end_score_ + problem_.rows[1][letter];
+         column < problem_.column_count && score >= base_ + best_ - problem_.x_dropoff;
+         score -= problem_.gap_next) {
+      prepare_blocks(++column);
+      set_cell(column, score);
+    }
+    return column;
+  }
+
+  // Moves the cells down, so that the best score can go on rising.
+  QUORL_XDROP void rebase() {
+    const int32_t shift = std::min(best_ - lowest_best_, kHighest);
+    const Vector shifts = Lanes::all(shift);
+    for (int32_t at = first_block_; at < ready_; ++at) {
+      GapDPBlock& block = blocks_[static_cast<size_t>(at)];
+      for (uint8_t* bytes : {block.best, block.best_gap}) {
+        Lanes::store(bytes, Lanes::subtract(Lanes::load(bytes), shifts));
+      }
+    }
+    base_ += shift;
+    best_ -= shift;
+  }
+
+  const XDropProblem& problem_;
+  GapDPMemory& memory_;
+  std::vector<GapDPBlock>& blocks_;
+  XDropResult result_{};
+  int32_t ready_ = 0;        // blocks that are ready for use
+  int32_t first_block_ = 0;  // the first one with a live cell
+  int32_t last_live_ = 0;    // the last column with one
+  int32_t base_;             // what the scores of the cells are relative to
+  int32_t best_;             // best score, relative to it
+  int32_t lowest_best_;      // the range in which it can be at the start of a row
+  int32_t highest_best_;
+  int32_t first_row_end_score_ = 0;
+  int32_t fence_column_ = INT32_MAX;
+  bool score_too_high_ = false;
+};
+
+}  // namespace
+}  // namespace quorl
