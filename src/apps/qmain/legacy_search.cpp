@@ -19,6 +19,7 @@
 #include "legacy_engine/front/query_batch.h"
 #include "legacy_engine/report/greedy_batch.h"
 #include "legacy_engine/report/legacy_report.h"
+#include "legacy_engine/scan/joint_scan.h"
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
@@ -137,6 +138,7 @@ class LegacyRun {
                                        .letters = together ? batch_letters(*options_) : 1,
                                        .believe_query = integer(kArgBelieveQuery) != 0,
                                        .genetic_code = integer(kArgQueryGeneticCode)};
+    SubjectMemory memory;
     for (int32_t counter = 1;;) {
       SeqLoc* read = nullptr;
       ValNode* masks = nullptr;
@@ -154,7 +156,7 @@ class LegacyRun {
         }
         return true;
       };
-      QueryBatch batch;
+      QueryBatch batch(&memory);
       if (together) {
         with_masks([&](const SeqLoc* query, SeqLoc* mask) { return batch.add(query, mask), true; });
       }

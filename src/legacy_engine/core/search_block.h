@@ -31,6 +31,7 @@ namespace quorl {
 struct GapAlignBlk;          // extend/gapped_extension.h
 struct GreedyAlignMem;       // greedy/align.h
 struct HspLinkWork;          // extend/linking.cpp
+struct IndexedSubject;       // words/indexed_scan.h
 struct QUORL_ExtendWord;     // words/extend_word.h
 struct QUORL_ScoreBlk;       // stats/score_block.h
 struct QUORL_WordFinder;     // words/lookup_table.h
@@ -243,6 +244,7 @@ struct QuorlSearchBlk {
   std::function<void(QuorlSearchBlk*)> find_words;
   // The same for nucleotides: gives the word hits of the piece in hand.
   std::function<std::span<const QuorlWordHit>(const QuorlSearchBlk&)> shared_hits;
+  const IndexedSubject* indexed_subject = nullptr;  // where to look the query's words up, if set
   HspPool hsp_pool;
   std::unique_ptr<QUORL_HitList> hit_list;
   std::unique_ptr<QUORL_HitList> collected_hits;  // of the pieces and frames done

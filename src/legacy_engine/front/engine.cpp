@@ -154,15 +154,19 @@ void with_search(const EngineQuery& what, QUORL_OptionsBlk* options,
     options = usual.get();
   }
   if (!can_search(what, *options, errors)) return;
-  const auto search = what.batch ? what.batch->next(what, options)
-                                 : QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
+  auto search = what.batch ? what.batch->next(what, options)
+                           : QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
   if (!search) return report_missing_database(what, errors);
   search->thread_info->tick_callback = search->thread_info->awake_callback = callbacks.tick;
   search->results_callback = callbacks.results;
   search->output_file = options->greedy_output;
   run(search.get(), *options);
   if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
-  if (returns) *returns = QuorlOtherReturnsPrepare(search.get());
+  if (returns) {
+    *returns =
+        what.batch ? what.batch->returns(search.get()) : QuorlOtherReturnsPrepare(search.get());
+  }
+  if (what.batch) what.batch->finish(std::move(search));
 }
 
 }  // namespace
@@ -196,7 +200,8 @@ SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& 
   if (search->score_block->pssm && !use_position_scores(search, options)) return nullptr;
   scan_database(search);
   if (search->query_invalid || search->results_callback) return nullptr;
-  return QUORLPostSearchLogic(search, options);
+  return search->batch ? search->batch->alignments(search, options)
+                       : QUORLPostSearchLogic(search, options);
 }
 
 std::vector<SeqAlign*> BioseqQgreedyEngineCore(QuorlSearchBlk* search,

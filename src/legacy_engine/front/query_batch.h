@@ -7,17 +7,24 @@
 #include <vector>
 
 #include "legacy_engine/core/search_block.h"
+#include "legacy_engine/front/engine.h"
+#include "objects/alignment.h"
 
 namespace quorl {
 
-struct EngineQuery;  // front/search_setup.h
-struct QUORL_OptionsBlk;
+struct SubjectMemory;  // scan/joint_scan.h
 
 // Posts what such a search has held back, under the name of the query whose turn it is.
 void post_held(QuorlSearchBlk* search);
 
 class QueryBatch {
  public:
+  // The memory is that of all batches.
+  explicit QueryBatch(SubjectMemory* memory) : memory_(memory) {}
+  ~QueryBatch();
+  QueryBatch(const QueryBatch&) = delete;
+  QueryBatch& operator=(const QueryBatch&) = delete;
+
   // Whether there are such searches.
   static bool can_search(const QUORL_OptionsBlk& options);
 
@@ -29,19 +36,34 @@ class QueryBatch {
   std::unique_ptr<QuorlSearchBlk> next(const EngineQuery& what, QUORL_OptionsBlk* options);
   // Takes that search over the database, and with the first one all others.
   void scan(QuorlSearchBlk* search);
-  bool is_scanned() const { return is_scanned_; }
+  bool is_scanned() const { return !found_.empty(); }
+  // What it has found: a chain of new alignments. The first call makes those of all.
+  SeqAlign* alignments(QuorlSearchBlk* search, const QUORL_OptionsBlk& options);
+  // What a report tells besides them.
+  std::unique_ptr<QuorlOtherReturns> returns(QuorlSearchBlk* search);
+  // Takes the search back. All are deleted together.
+  void finish(std::unique_ptr<QuorlSearchBlk> search) { done_.push_back(std::move(search)); }
 
  private:
   struct Query {
     const SeqLoc* location;
     SeqLoc* lower_case;
   };
+  struct Found {
+    QuorlSearchBlk* search;
+    Owned<SeqAlign, SeqAlignSetFree> alignments;
+    std::unique_ptr<QuorlOtherReturns> returns;
+  };
   void set_up(EngineQuery what, QUORL_OptionsBlk* options);
+  void align(const QUORL_OptionsBlk& options);
 
+  SubjectMemory* const memory_;
   std::vector<Query> queries_;
   std::vector<std::unique_ptr<QuorlSearchBlk>> searches_;
   size_t next_ = 0;
-  bool is_scanned_ = false;
+  std::vector<Found> found_;  // of each valid search, once they are scanned
+  bool is_aligned_ = false;
+  std::vector<std::unique_ptr<QuorlSearchBlk>> done_;
 };
 
 }  // namespace quorl

@@ -31,36 +31,89 @@ constexpr int32_t kWindowStep = 2'500'000;
 // Bases on both sides of an HSP that are translated for its alignment; a multiple of three.
 constexpr int32_t kTranslatedMargin = 2100;
 
+// The letters that an HSP is aligned with. Positions of the subject are `shift` higher than theirs.
+struct Stretch {
+  const uint8_t* letters;
+  int32_t length, shift;
+};
+
+// Reads what is needed of nucleotide subjects. Neighbouring results of several queries have the
+// same one.
+class NucleotideReader {
+ public:
+  Stretch read(const QuorlSearchBlk& search, int32_t oid, ResidueRange wanted) {
+    const ReadDBFILE* database = search.database.get();
+    if (oid != oid_) {
+      oid_ = oid;
+      length_ = readdb_get_sequence_length(database, oid);
+      present_ = {0, -1};
+      letters_read_ = 0;
+    }
+    wanted = {std::max(wanted.from, 0), std::min(wanted.to, length_ - 1)};
+    if (wanted.from < present_.from || wanted.to > present_.to) {
+      // All of it takes no longer than many stretches.
+      letters_read_ += wanted.to - wanted.from + 1;
+      present_ = letters_read_ < length_ ? wanted : ResidueRange{0, length_ - 1};
+      uint8_t* buffer = nullptr;
+      const bool is_read = readdb_get_stretches(database, oid, {&present_, 1}, /*for_engine=*/true,
+                                                {1, kNuclSentinel}, &buffer) > 0;
+      buffer_.reset(buffer);
+      if (!is_read) present_ = {0, -1};
+    }
+    if (present_.to < 0) return {};
+    return {buffer_.get() + 1, present_.to - present_.from + 1, present_.from};
+  }
+
+ private:
+  int32_t oid_ = -1;
+  int32_t length_ = 0;
+  ResidueRange present_ = {0, -1};
+  int64_t letters_read_ = 0;  // of the subject
+  Owned<uint8_t, std::free> buffer_;
+};
+
 // The subject of one result, as its HSPs are aligned with it.
 class AlignedSubject {
  public:
-  AlignedSubject(const QuorlSearchBlk& search, int32_t oid, SubjectLetters given)
-      : search_(search), oid_(oid), letters_(given) {
+  // Without letters the subject is read from the database.
+  AlignedSubject(const QuorlSearchBlk& search, int32_t oid, SubjectLetters given,
+                 NucleotideReader* reader)
+      : search_(search), oid_(oid), letters_(given), reader_(*reader) {
     const ReadDBFILE* database = search.database.get();
-    if (translates_subject(search.program)) {
-      length_ = given.empty() ? readdb_get_sequence_length(database, oid) : int32_t(given.size());
-    } else if (given.empty() && search.program != kLegacyQuorln) {
+    if (!given.empty()) {
+      length_ = int32_t(given.size());
+    } else if (translates_subject(search.program) || search.program == kLegacyQuorln) {
+      length_ = readdb_get_sequence_length(database, oid);
+    } else {
       const uint8_t* residues = nullptr;
       length_ = readdb_get_sequence(database, oid, &residues);
       letters_ = {residues, size_t(length_)};
-    } else {
-      length_ = int32_t(given.size());
     }
   }
 
   int32_t length() const { return length_; }  // in its own letters
 
-  // The letters for an HSP. Positions of the frame are `shift` higher than theirs.
-  struct Stretch {
-    const uint8_t* letters;
-    int32_t length, shift;
-  };
   Stretch around(const QUORL_HSP& hsp) {
     if (translates_subject(search_.program)) return translated(hsp);
+    if (letters_.empty()) return reader_.read(search_, oid_, reach(hsp));
     return {letters_.data(), length_, 0};
   }
 
  private:
+  // Where an alignment that begins in the HSP may get. What it skips costs at most all that the
+  // query can score and the X-drop.
+  ResidueRange reach(const QUORL_HSP& hsp) const {
+    const QUORL_ParameterBlk& parameters = search_.parameters;
+    if (parameters.greedy_params || parameters.gap_extend <= 0) return {0, length_ - 1};
+    const int64_t query = search_.contexts[hsp.context].query->source_length;
+    const int64_t cost = query * search_.score_block->max_score + parameters.gap_x_dropoff_final +
+                         parameters.gap_open + parameters.gap_extend;
+    const auto reach =
+        int32_t(std::min<int64_t>(query + cost / parameters.gap_extend + 1, length_));
+    return {std::max(hsp.subject.offset - reach, 0),
+            int32_t(std::min<int64_t>(int64_t{hsp.subject.end} + reach, length_ - 1))};
+  }
+
   Stretch translated(const QUORL_HSP& hsp) {
     const int16_t frame = hsp.subject.frame;
     const int32_t from = std::max(3 * hsp.subject.offset - kTranslatedMargin, 0);
@@ -75,40 +128,19 @@ class AlignedSubject {
   const QuorlSearchBlk& search_;
   int32_t oid_;
   SubjectLetters letters_;
+  NucleotideReader& reader_;
   int32_t length_ = 0;
   std::vector<uint8_t> bases_, protein_;
-};
-
-// Reads whole nucleotide subjects. Neighbouring results of several queries have the same one.
-class NucleotideReader {
- public:
-  SubjectLetters read(const QuorlSearchBlk& search, int32_t oid) {
-    if (!search.database) return search.subject_letters;
-    if (oid != oid_) {
-      uint8_t* buffer = buffer_.release();
-      length_ = readdb_get_sequence_ex(search.database.get(), oid, &buffer, &size_,
-                                       /*sentinels=*/true);
-      buffer_.reset(buffer);
-      oid_ = oid;
-    }
-    return length_ > 0 ? SubjectLetters{buffer_.get() + 1, size_t(length_)} : SubjectLetters{};
-  }
-
- private:
-  int32_t oid_ = -1;
-  int32_t length_ = 0;
-  int32_t size_ = 0;  // of the buffer
-  Owned<uint8_t, std::free> buffer_;
 };
 
 class SubjectTraceback {
  public:
   SubjectTraceback(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters letters,
-                   const TracebackOptions& options)
+                   NucleotideReader* reader, const TracebackOptions& options)
       : search_(*search),
         result_(*result),
         options_(options),
-        subject_(*search, result->subject_id, letters),
+        subject_(*search, result->subject_id, letters, reader),
         hits_(std::make_unique<QUORL_HitList>(&search->hsp_pool)) {}
 
   void run() {
@@ -177,15 +209,15 @@ class SubjectTraceback {
   // Extends the HSP from its start point. False when it scores too low.
   bool align(QUORL_HSP* hsp) {
     GapAlignBlk& align = *search_.gap_align;
-    AlignedSubject::Stretch stretch = subject_.around(*hsp);
+    Stretch stretch = subject_.around(*hsp);
     if (!stretch.letters) return false;
+    const bool has_start = hsp->query.gapped_start != 0 || hsp->subject.gapped_start != 0;
     hsp->subject.offset -= stretch.shift;
     hsp->subject.end -= stretch.shift;
     hsp->subject.gapped_start -= stretch.shift;
     set_sequences(search_, *hsp, stretch.letters, stretch.length, &align);
     if (search_.parameters.is_ooframe) return align_frames(hsp);
 
-    const bool has_start = hsp->query.gapped_start != 0 || hsp->subject.gapped_start != 0;
     if (!has_start ||
         !CheckStartForGappedAlignment(*hsp, align.query, align.subject, align.scores)) {
       hsp->query.gapped_start =
@@ -194,8 +226,9 @@ class SubjectTraceback {
     }
     align.q_start = hsp->query.gapped_start;
     align.s_start = hsp->subject.gapped_start;
-    if (search_.program == kLegacyQuorln && align.s_start > kWindowStep) {
-      const int32_t cut = align.s_start / kWindowStep * kWindowStep;
+    const int32_t start = align.s_start + stretch.shift;
+    if (search_.program == kLegacyQuorln && start > kWindowStep) {
+      const int32_t cut = std::max(start / kWindowStep * kWindowStep - stretch.shift, 0);
       align.subject += cut;
       align.s_start -= cut;
       align.subject_length =
@@ -358,9 +391,7 @@ void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> res
     QuorlSearchBlk* block = worker > 0 ? others[worker - 1].get() : search;
     NucleotideReader reader;
     for (size_t i = next++; i < results.size(); i = next++) {
-      SubjectLetters letters = block->subject_letters;
-      if (search->program == kLegacyQuorln) letters = reader.read(*block, results[i]->subject_id);
-      QuorlGetGapAlgnTbck(block, results[i], letters, options);
+      SubjectTraceback(block, results[i], block->subject_letters, &reader, options).run();
     }
   });
 }
@@ -369,15 +400,15 @@ void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> res
 
 void QuorlGetGapAlgnTbck(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters subject,
                          const TracebackOptions& options) {
-  SubjectTraceback(search, result, subject, options).run();
+  NucleotideReader reader;
+  SubjectTraceback(search, result, subject, &reader, options).run();
 }
 
 void trace_back_hits(QuorlSearchBlk* search) {
   QUORLResultHitlist result;
   result.subject_id = search->subject_oid;
   NucleotideReader reader;
-  SubjectTraceback(search, &result, reader.read(*search, search->subject_oid), {})
-      .align(&search->hit_list);
+  SubjectTraceback(search, &result, search->subject_letters, &reader, {}).align(&search->hit_list);
 }
 
 void trace_back_results(QuorlSearchBlk* search,

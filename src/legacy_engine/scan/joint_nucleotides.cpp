@@ -1,13 +1,19 @@
 // Nucleotides: the searches go on with word hits, in the order in which they would find them.
 #include <algorithm>
 #include <memory>
+#include <mutex>
+#include <numeric>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "legacy_engine/core/search_block.h"
+#include "legacy_engine/scan/joint_scan.h"
 #include "legacy_engine/scan/joint_words.h"
 #include "legacy_engine/scan/subject_frames.h"
+#include "legacy_engine/stats/score_block.h"
+#include "legacy_engine/words/indexed_scan.h"
 #include "legacy_engine/words/lookup_table.h"
 #include "legacy_engine/words/word_tables.h"
 #include "search_core/engine/sequence_block.h"
@@ -20,15 +26,60 @@ const ByteWordTable& table_of(const QuorlSearchBlk& search) {
   return std::get<ByteWordTable>(search.second_pass_finder->lookup->words);
 }
 
-// The queries stand in one row, with a sentinel behind each.
+constexpr int32_t kShortestIndexed = 200000;  // a shorter subject is scanned faster
+
+// The queries stand in one row, with a sentinel behind each. When there are many, their words are
+// looked up in indexes of the long subjects, and maybe no table is needed.
 class JointNucleotides : public JointWordTable {
  public:
-  explicit JointNucleotides(JointSearches searches) : table_(table_of(*searches.front())) {
-    std::vector<uint8_t> letters;
+  JointNucleotides(JointSearches searches, SubjectMemory* memory)
+      : searches_(searches), table_(table_of(*searches.front())) {
+    if (!memory || !has_indexed_words(table_) || !can_use_indexes()) return;
+    int64_t letters = 0;
+    int32_t xdrop = 0;
     for (const QuorlSearchBlk* search : searches) {
+      letters += letters_of(*search).length;
+      xdrop = std::max(xdrop, -search->parameters.dropoff_second);
+    }
+    if (!memory->indexes.suit(letters, kIndexedWords.step)) return;
+    const QUORL_ScoreBlk& scores = *searches.front()->score_block;
+    flank_scores_.emplace(scores.match_reward, scores.mismatch_penalty, xdrop);
+    indexes_ = &memory->indexes;
+  }
+
+  // Null when the subjects are to be scanned.
+  SubjectIndexes* indexes() const { return indexes_; }
+  const FlankScores& flank_scores() const { return *flank_scores_; }
+
+  // To be called before the next ones.
+  const ByteWordTable& table() const {
+    std::call_once(finished_, [this] { finish(); });
+    return table_;
+  }
+  int32_t query_of(int32_t offset) const { return query_from(nearest_[offset / kStep], offset); }
+  int32_t start_of(int32_t query) const { return starts_[query]; }
+  std::unique_ptr<JointFinder> new_finder(JointSearches searches) const override;
+
+ private:
+  static constexpr int32_t kStep = 256;  // letters for each entry of `nearest_`
+
+  static const QUORL_SequenceBlk& letters_of(const QuorlSearchBlk& search) {
+    return *search.contexts[search.first_context].query;
+  }
+  // They give single hits, and need a score for matches and one for mismatches.
+  bool can_use_indexes() const {
+    const QuorlSearchBlk& first = *searches_.front();
+    const QUORL_ScoreBlk& scores = *first.score_block;
+    return !first.parameters.multiple_hits && !scores.matrix_from_file && scores.match_reward > 0 &&
+           scores.mismatch_penalty < 0;
+  }
+
+  void finish() const {
+    std::vector<uint8_t> letters;
+    for (const QuorlSearchBlk* search : searches_) {
       const auto start = static_cast<int32_t>(letters.size());
       starts_.push_back(start);
-      const QUORL_SequenceBlk& query = *search->contexts[search->first_context].query;
+      const QUORL_SequenceBlk& query = letters_of(*search);
       letters.insert(letters.end(), query.sequence, query.sequence + query.length);
       letters.push_back(kNuclSentinel);
       if (start == 0) continue;  // the table began as a copy of the first one
@@ -44,14 +95,6 @@ class JointNucleotides : public JointWordTable {
     }
   }
 
-  const ByteWordTable& table() const { return table_; }
-  int32_t query_of(int32_t offset) const { return query_from(nearest_[offset / kStep], offset); }
-  int32_t start_of(int32_t query) const { return starts_[query]; }
-  std::unique_ptr<JointFinder> new_finder(JointSearches searches) const override;
-
- private:
-  static constexpr int32_t kStep = 256;  // letters for each entry of `nearest_`
-
   // The query of an offset that lies in the given one or behind it.
   int32_t query_from(int32_t query, int32_t offset) const {
     while (query + 1 < static_cast<int32_t>(starts_.size()) && starts_[query + 1] <= offset) {
@@ -60,9 +103,14 @@ class JointNucleotides : public JointWordTable {
     return query;
   }
 
-  ByteWordTable table_;
-  std::vector<int32_t> starts_;
-  std::vector<int32_t> nearest_;
+  const JointSearches searches_;
+  SubjectIndexes* indexes_ = nullptr;
+  std::optional<FlankScores> flank_scores_;
+
+  mutable std::once_flag finished_;  // for what follows
+  mutable ByteWordTable table_;
+  mutable std::vector<int32_t> starts_;
+  mutable std::vector<int32_t> nearest_;
 };
 
 class NucleotideFinder : public JointFinder {
@@ -71,11 +119,15 @@ class NucleotideFinder : public JointFinder {
       : queries_(queries), searches_(searches), hits_(searches.size()) {
     subject_.program = kLegacyQuorln;
   }
-  ~NucleotideFinder() override { share_hits(false); }
+  ~NucleotideFinder() override {
+    share_hits(false);
+    use_index(false);
+  }
   NucleotideFinder(const NucleotideFinder&) = delete;
   NucleotideFinder& operator=(const NucleotideFinder&) = delete;
 
-  std::span<const int32_t> find(const uint8_t* subject, int32_t length, int32_t threads) override {
+  std::span<const int32_t> find(int32_t oid, const uint8_t* subject, int32_t length,
+                                int32_t threads) override {
     for (const int32_t i : found_) {
       hits_[i].all.clear();
       hits_[i].pieces.clear();
@@ -83,6 +135,13 @@ class NucleotideFinder : public JointFinder {
     found_.clear();
     count_ = 0;
     SubjectFrames frames(&subject_, length, subject);
+    const bool is_indexed = find_indexes(oid, length, &frames);
+    if (is_indexed != uses_index_) use_index(is_indexed);
+    if (is_indexed) {
+      found_.resize(searches_.size());
+      std::iota(found_.begin(), found_.end(), 0);
+      return found_;
+    }
     frames.any([&] {
       frames.each_piece([&] { find_in_piece(threads); });
       return false;
@@ -99,6 +158,31 @@ class NucleotideFinder : public JointFinder {
  private:
   // Repeats can have more than there is memory for. Then each search looks up its own.
   static constexpr int64_t kMostHits = 1 << 24;
+
+  void use_index(bool used) {
+    uses_index_ = used;
+    for (QuorlSearchBlk* search : searches_) {
+      search->indexed_subject = used ? &indexed_subject_ : nullptr;
+    }
+  }
+
+  // False when a piece has none.
+  bool find_indexes(int32_t oid, int32_t length, SubjectFrames* frames) {
+    SubjectIndexes* const indexes = queries_.indexes();
+    if (!indexes || length < kShortestIndexed) return false;
+    indexed_subject_ = {{}, &queries_.flank_scores()};
+    return !frames->any([&] {
+      bool has_all = true;
+      frames->each_piece([&] {
+        const QUORL_SequenceBlk& piece = subject_.subject;
+        const SubjectIndex* index =
+            indexes->find({oid, piece.offset, kIndexedWords}, {piece.sequence, piece.length});
+        has_all = has_all && index;
+        indexed_subject_.pieces.push_back({piece.offset, index});
+      });
+      return !has_all;
+    });
+  }
 
   void share_hits(bool shared) {
     shares_hits_ = shared;
@@ -118,20 +202,21 @@ class NucleotideFinder : public JointFinder {
 
   void find_in_piece(int32_t threads) {
     const QUORL_SequenceBlk& piece = subject_.subject;
-    queries_.table().visit_hits(
-        {piece.sequence, piece.length}, threads, &parts_, [&](std::span<const QuorlWordHit> hits) {
-          count_ += static_cast<int64_t>(hits.size());
-          for (const auto [q, s] : hits) {
-            const int32_t query = queries_.query_of(q);
-            Hits& own = hits_[query];
-            if (own.all.empty()) found_.push_back(query);
-            if (count_ > kMostHits && !own.all.empty()) continue;
-            if (own.pieces.empty() || own.pieces.back().first != piece.offset) {
-              own.pieces.emplace_back(piece.offset, own.all.size());
-            }
-            own.all.push_back({q - queries_.start_of(query), s});
-          }
-        });
+    const ByteWordTable& table = queries_.table();
+    table.visit_hits({piece.sequence, piece.length}, threads, &parts_,
+                     [&](std::span<const QuorlWordHit> hits) {
+                       count_ += static_cast<int64_t>(hits.size());
+                       for (const auto [q, s] : hits) {
+                         const int32_t query = queries_.query_of(q);
+                         Hits& own = hits_[query];
+                         if (own.all.empty()) found_.push_back(query);
+                         if (count_ > kMostHits && !own.all.empty()) continue;
+                         if (own.pieces.empty() || own.pieces.back().first != piece.offset) {
+                           own.pieces.emplace_back(piece.offset, own.all.size());
+                         }
+                         own.all.push_back({q - queries_.start_of(query), s});
+                       }
+                     });
   }
 
   static std::span<const QuorlWordHit> hits_in_piece(const Hits& hits, int32_t offset) {
@@ -145,6 +230,8 @@ class NucleotideFinder : public JointFinder {
 
   const JointNucleotides& queries_;
   const JointSearches searches_;
+  IndexedSubject indexed_subject_;
+  bool uses_index_ = false;
   QuorlSearchBlk subject_;  // only for its pieces
   std::vector<ByteWordTable::Hits> parts_;
   std::vector<Hits> hits_;      // of each search in the subject
@@ -159,8 +246,9 @@ std::unique_ptr<JointFinder> JointNucleotides::new_finder(JointSearches searches
 
 }  // namespace
 
-std::unique_ptr<JointWordTable> join_nucleotide_words(JointSearches searches) {
-  return std::make_unique<JointNucleotides>(searches);
+std::unique_ptr<JointWordTable> join_nucleotide_words(JointSearches searches,
+                                                      SubjectMemory* memory) {
+  return std::make_unique<JointNucleotides>(searches, memory);
 }
 
 }  // namespace quorl

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "legacy_engine/core/search_block.h"
+#include "legacy_engine/scan/joint_scan.h"
 #include "legacy_engine/scan/joint_words.h"
 #include "legacy_engine/scan/subject_frames.h"
 #include "legacy_engine/stats/cutoffs.h"
@@ -63,7 +64,8 @@ class JointProteins : public JointWordTable {
     int16_t number;  // in the search
   };
 
-  explicit JointProteins(JointSearches searches) : finder_(std::make_unique<QuorlSearchBlk>()) {
+  JointProteins(JointSearches searches, SubjectMemory* memory)
+      : memory_(memory), finder_(std::make_unique<QuorlSearchBlk>()) {
     const QuorlSearchBlk& first = *searches.front();
     finder_->program = first.program;
     finder_->position_based = first.position_based;
@@ -87,6 +89,7 @@ class JointProteins : public JointWordTable {
     lookup_position_aux_destruct(finder_->current_finder->lookup.get());
   }
 
+  SubjectMemory* memory() const { return memory_; }
   const std::vector<Context>& contexts() const { return contexts_; }
   const ProteinTable& table() const {
     return std::get<ProteinTable>(finder_->current_finder->lookup->words);
@@ -115,6 +118,7 @@ class JointProteins : public JointWordTable {
     }
   }
 
+  SubjectMemory* const memory_;  // or null
   Search finder_;
   std::vector<Context> contexts_;  // by their numbers in the finder
   int32_t start_ = 0;              // of the next context in the row of all
@@ -148,10 +152,12 @@ class ProteinFinder : public JointFinder {
   ProteinFinder(const ProteinFinder&) = delete;
   ProteinFinder& operator=(const ProteinFinder&) = delete;
 
-  std::span<const int32_t> find(const uint8_t* subject, int32_t length, int32_t threads) override {
+  std::span<const int32_t> find(int32_t, const uint8_t* subject, int32_t length,
+                                int32_t threads) override {
     for (const int32_t i : found_) hsps_[i].clear();
     found_.clear();
     finder_->subject_threads = threads;
+    share_frames(subject, length);
     SubjectFrames frames(finder_.get(), length, subject);
     frames.any([&] {
       if (!searches_.front()->parameters.gapped) set_cutoffs(finder_->subject.length);
@@ -182,6 +188,26 @@ class ProteinFinder : public JointFinder {
   }
 
  private:
+  // All searches have the same frames of the subject. Those of a long one are kept: the memory that
+  // they need would be new to each batch of queries.
+  void share_frames(const uint8_t* subject, int32_t length) {
+    constexpr int32_t kLong = 1 << 20;
+    SubjectMemory* const memory = queries_.memory();
+    const bool are_kept = memory && length >= kLong && translates_subject(finder_->program);
+    if (!are_kept && !frames_) return;
+    frames_ = nullptr;
+    if (are_kept) {
+      frames_ =
+          shared_translation(subject, length, finder_->db_genetic_code, finder_->subject_threads);
+      const std::lock_guard hold(memory->lock);
+      memory->frames = frames_;
+    }
+    finder_->subject_frames = frames_.get();
+    for (QuorlSearchBlk* search : searches_) {
+      search->subject_frames = frames_ ? frames_.get() : &finder_->translator;
+    }
+  }
+
   // An ungapped HSP of a search with a piece of the subject in hand.
   struct Hsp {
     int16_t frame;
@@ -208,12 +234,30 @@ class ProteinFinder : public JointFinder {
     }
   }
 
+  // Those of a long piece in parts, one for each thread.
   void count_words(const QUORL_SequenceBlk& piece) {
+    constexpr int32_t kShortestPart = 1 << 16;
     const QuorlAaLookupTable& cells = queries_.table().cells();
-    int32_t cell = 0;
-    for (int32_t i = 0; i < piece.length; ++i) {
-      cell = (cell << cells.charsize | piece.sequence[i]) & cells.mask;
-      if (i + 1 >= cells.word_length) ++words_[cell];
+    const int32_t words = piece.length - cells.word_length + 1;
+    if (words <= 0) return;
+    const auto count = [&](int32_t begin, int32_t end, std::vector<uint32_t>* counts) {
+      int32_t cell = 0;
+      for (int32_t i = begin; i < end + cells.word_length - 1; ++i) {
+        cell = (cell << cells.charsize | piece.sequence[i]) & cells.mask;
+        if (i + 1 >= begin + cells.word_length) ++(*counts)[cell];
+      }
+    };
+    const int32_t parts = std::min(finder_->subject_threads, words / kShortestPart);
+    if (parts <= 1) return count(0, words, &words_);
+    std::vector<std::vector<uint32_t>> counts(parts, std::vector<uint32_t>(words_.size()));
+    share_work(parts, counts.size(), [&](size_t i) {
+      const auto begin = [&](size_t part) {
+        return static_cast<int32_t>(int64_t{words} * static_cast<int64_t>(part) / parts);
+      };
+      count(begin(i), begin(i + 1), &counts[i]);
+    });
+    for (const std::vector<uint32_t>& part : counts) {
+      std::ranges::transform(words_, part, words_.begin(), std::plus());
     }
   }
 
@@ -233,9 +277,10 @@ class ProteinFinder : public JointFinder {
   const JointSearches searches_;
   const bool counts_;
   const Search finder_;
-  std::vector<std::vector<Hsp>> hsps_;  // of each search in the subject
-  std::vector<int32_t> found_;          // the searches that have any
-  std::vector<uint32_t> words_;         // of the subjects, by cell of the table
+  std::shared_ptr<const FrameTranslator> frames_;  // of a long subject
+  std::vector<std::vector<Hsp>> hsps_;             // of each search in the subject
+  std::vector<int32_t> found_;                     // the searches that have any
+  std::vector<uint32_t> words_;                    // of the subjects, by cell of the table
 };
 
 std::unique_ptr<JointFinder> JointProteins::new_finder(JointSearches searches) const {
@@ -244,8 +289,8 @@ std::unique_ptr<JointFinder> JointProteins::new_finder(JointSearches searches) c
 
 }  // namespace
 
-std::unique_ptr<JointWordTable> join_protein_words(JointSearches searches) {
-  return std::make_unique<JointProteins>(searches);
+std::unique_ptr<JointWordTable> join_protein_words(JointSearches searches, SubjectMemory* memory) {
+  return std::make_unique<JointProteins>(searches, memory);
 }
 
 }  // namespace quorl

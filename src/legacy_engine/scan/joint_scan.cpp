@@ -56,7 +56,7 @@ bool search_subject(Searches searches, int32_t oid, JointFinder* finder) {
   const int32_t length = readdb_get_sequence(first.database.get(), oid, &subject);
   if (!subject) return false;
   const int32_t threads = threads_for_subject(first, oid);
-  const std::span<const int32_t> found = finder->find(subject, length, threads);
+  const std::span<const int32_t> found = finder->find(oid, subject, length, threads);
   std::atomic<bool> readable = true;
   share_work(threads, found.size(), [&](size_t i) {
     if (!search_subject(searches[found[i]], oid, length, subject)) readable = false;
@@ -95,7 +95,7 @@ bool can_scan_together(const QUORL_OptionsBlk& options) {
          options.word_length <= ProteinTable::kLongestWord;
 }
 
-bool scan_together(Searches searches) {
+bool scan_together(Searches searches, SubjectMemory* memory) {
   if (searches.empty()) return true;
   for (QuorlSearchBlk* search : searches) start_scan(search);
   const QuorlSearchBlk& first = *searches.front();
@@ -103,8 +103,8 @@ bool scan_together(Searches searches) {
   const int32_t begin = next_subject(searches, 0);
   if (begin >= count) return true;
   const std::unique_ptr<const JointWordTable> words = first.program == kLegacyQuorln
-                                                          ? join_nucleotide_words(searches)
-                                                          : join_protein_words(searches);
+                                                          ? join_nucleotide_words(searches, memory)
+                                                          : join_protein_words(searches, memory);
 
   constexpr int32_t kChunksPerThread = 100;
   const int32_t threads = std::clamp<int32_t>(first.parameters.number_of_threads, 1, count - begin);

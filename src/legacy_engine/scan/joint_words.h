@@ -8,6 +8,7 @@
 namespace quorl {
 
 struct QuorlSearchBlk;
+struct SubjectMemory;  // scan/joint_scan.h
 
 using JointSearches = std::span<QuorlSearchBlk* const>;
 
@@ -18,7 +19,7 @@ class JointFinder {
   virtual ~JointFinder() = default;
   // Looks up a subject with so many threads, and gives the numbers of the searches, in order, that
   // must go on with it.
-  virtual std::span<const int32_t> find(const uint8_t* subject, int32_t length,
+  virtual std::span<const int32_t> find(int32_t oid, const uint8_t* subject, int32_t length,
                                         int32_t threads) = 0;
   // Adds to the searches' counters what was done for them.
   virtual void count() {}
@@ -31,7 +32,9 @@ class JointWordTable {
   virtual std::unique_ptr<JointFinder> new_finder(JointSearches searches) const = 0;
 };
 
-std::unique_ptr<JointWordTable> join_protein_words(JointSearches searches);
-std::unique_ptr<JointWordTable> join_nucleotide_words(JointSearches searches);
+// The memory may be null.
+std::unique_ptr<JointWordTable> join_protein_words(JointSearches searches, SubjectMemory* memory);
+std::unique_ptr<JointWordTable> join_nucleotide_words(JointSearches searches,
+                                                      SubjectMemory* memory);
 
 }  // namespace quorl

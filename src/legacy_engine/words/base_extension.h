@@ -25,6 +25,8 @@ class BaseExtender {
     }
   }
 
+  int32_t subject_length() const { return pair_.subject.length; }
+
   // What NucleotideExtender::extend_exactly finds.
   QuorlUngappedHit extend(int32_t q, int32_t s, int32_t xdrop) const {
     if (!is_simple_) return pair_.extend_exactly(q, s, xdrop);

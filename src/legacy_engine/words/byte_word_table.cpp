@@ -87,6 +87,7 @@ void ByteWordTable::set_query(std::span<const uint8_t> letters) {
 void ByteWordTable::finish() {
   const ByteWords words(*this);
   const PackedBases query = query_.bases();
+  std::vector<int32_t> positions = added_;
   if (step_ > 1) {
     // A hit may be found by any of its whole words.
     begins_hit_.resize(query.length);
@@ -95,15 +96,16 @@ void ByteWordTable::finish() {
     for (const int32_t position : added_) {
       for (int32_t i = 0; i < step_; ++i) is_word[position + i * kBasesPerByte] = true;
     }
-    added_.clear();
+    positions.clear();
     for (int32_t i = 0; i < query.length; ++i) {
-      if (is_word[i]) added_.push_back(i);
+      if (is_word[i]) positions.push_back(i);
     }
   }
   words_ = make_offset_lists(size_t{1} << 2 * cell_bases_, [&](auto add) {
-    for (const int32_t position : added_) add(words.cell(words.word_at(query, position)), position);
+    for (const int32_t position : positions) {
+      add(words.cell(words.word_at(query, position)), position);
+    }
   });
-  added_ = {};
   longest_chain_ = words_.longest();
   presence_bits_.resize(words_.size() / 32);
   for (size_t cell = 0; cell < words_.size(); ++cell) {

@@ -25,13 +25,12 @@ class ByteWordTable {
 
   // Takes the whole query.
   void set_query(std::span<const uint8_t> letters);
+  const PackedQuery& query() const { return query_; }
   void add_word(int32_t position) { added_.push_back(position); }
   std::span<const int32_t> added_words() const { return added_; }
   void finish();
 
   // From here on for the finished table.
-  const PackedQuery& query() const { return query_; }
-
   struct Hits {
     std::vector<QuorlWordHit> found;  // where they begin, in the order of the subject
     std::vector<QuorlWordHit> words;  // room for the scan
@@ -59,7 +58,7 @@ class ByteWordTable {
   int32_t needed_around_;  // bases that must match beside the exact ones
   int32_t step_;           // bytes: every hit holds a whole word that begins at one of the steps
   PackedQuery query_;
-  std::vector<int32_t> added_;  // until the table is finished
+  std::vector<int32_t> added_;  // where hits may begin
 
   std::vector<bool> begins_hit_;      // by query position, for steps above 1
   OffsetLists words_;                 // by cell

@@ -8,6 +8,7 @@
 #include "legacy_engine/words/base_extension.h"
 #include "legacy_engine/words/byte_word_table.h"
 #include "legacy_engine/words/extend_word.h"
+#include "legacy_engine/words/indexed_scan.h"
 #include "legacy_engine/words/word_finders.h"
 #include "search_core/extend/nucleotide_hits.h"
 
@@ -32,6 +33,19 @@ class NucleotideScan {
         extender_(pair_, table.query().ambiguous()),
         memory_(extend_word_of(search, pair_.packed_query.length)),
         diagonals_(*memory_.diagonals->diag_table) {}
+
+  // In an index of the subject.
+  void find_one_hit(const IndexedSubject& subject) {
+    const auto piece =
+        std::ranges::find(subject.pieces, search_.subject.offset, &IndexedSubject::Piece::offset);
+    const QUORL_ParameterBlk& parameters = search_.parameters;
+    const IndexedHits hits =
+        find_indexed_words(table_, extender_, *piece->index, *subject.scores, pair_.matrix[0][0],
+                           -parameters.dropoff, parameters.cutoff_s2);
+    search_.counters.second_pass_hits += hits.extended;
+    search_.counters.second_pass_extensions += hits.extended;
+    for (const auto& [word, ungapped] : hits.good) save(word, ungapped);
+  }
 
   void find_one_hit() {
     visit_hits([this](const QuorlWordHit& hit) {
@@ -89,19 +103,24 @@ class NucleotideScan {
   void QuorlNtWordExtend(const QuorlWordHit& hit) {
     const int32_t q = hit.query_offset + table_.indexed_bases();
     const int32_t s = hit.subject_offset + table_.indexed_bases();
-    const QUORL_ParameterBlk& parameters = search_.parameters;
     ++search_.counters.second_pass_extensions;
-    const auto [query_start, subject_start, length, score] =
-        extender_.extend(q, s, -parameters.dropoff);
-    diagonals_.hsp_ends[diagonals_.index(hit)] = subject_start + length + diagonals_.offset;
-    if (score < parameters.cutoff_s2) return;
+    const QuorlUngappedHit found = extender_.extend(q, s, -search_.parameters.dropoff);
+    diagonals_.hsp_ends[diagonals_.index(hit)] =
+        found.subject_start + found.length + diagonals_.offset;
+    if (found.score >= search_.parameters.cutoff_s2) save(hit, found);
+  }
+
+  void save(const QuorlWordHit& hit, const QuorlUngappedHit& found) {
+    const auto [query_start, subject_start, length, score] = found;
     ++search_.counters.second_pass_good_extensions;
-    if (!parameters.gapped) {
+    if (!search_.parameters.gapped) {
       QuorlSaveCurrentHsp(&search_, score, query_start, subject_start, length,
                           search_.first_context);
       return;
     }
     // Gapped extension starts inside the word, at the last base of a byte.
+    const int32_t q = hit.query_offset + table_.indexed_bases();
+    const int32_t s = hit.subject_offset + table_.indexed_bases();
     const int32_t back = std::min(q, s) > kBasesPerByte ? kBasesPerByte + 1 : 1;
     QuorlNtSaveCurrentHspGapped(&search_, score, query_start, subject_start, length, length,
                                 q - back, s - back, search_.first_context, nullptr);
@@ -118,7 +137,8 @@ class NucleotideScan {
 }  // namespace
 
 void QuorlNtWordFinder(QuorlSearchBlk* search, const ByteWordTable& table) {
-  NucleotideScan(search, table).find_one_hit();
+  NucleotideScan scan(search, table);
+  search->indexed_subject ? scan.find_one_hit(*search->indexed_subject) : scan.find_one_hit();
 }
 
 void QuorlNtWordFinder_mh(QuorlSearchBlk* search, const ByteWordTable& table) {

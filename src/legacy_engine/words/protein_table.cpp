@@ -118,6 +118,7 @@ void ProteinTable::finish() {
   words_ = {};
   word_cells_ = {};
   make_byte_rows();
+  find_nearest_contexts();
 }
 
 void ProteinTable::make_byte_rows() {
@@ -148,9 +149,22 @@ int64_t ProteinTable::missing_hits(size_t cell) const {
   return hits / kMostRepeats * (repeats_[cell] - kMostRepeats);
 }
 
+void ProteinTable::find_nearest_contexts() {
+  int32_t context = 0;
+  for (size_t offset = 0; offset <= letters_.size(); offset += kContextStep) {
+    context = context_from(context, static_cast<int32_t>(offset));
+    nearest_contexts_.push_back(context);
+  }
+}
+
+int32_t ProteinTable::context_from(int32_t context, int32_t offset) const {
+  const auto last = static_cast<int32_t>(contexts_.size()) - 1;
+  while (context < last && contexts_[context + 1].start <= offset) ++context;
+  return context;
+}
+
 const ProteinTable::Context& ProteinTable::context_of(int32_t offset) const {
-  const auto next = std::ranges::upper_bound(contexts_, offset, {}, &Context::start);
-  return *std::prev(next);
+  return contexts_[context_from(nearest_contexts_[offset / kContextStep], offset)];
 }
 
 }  // namespace quorl

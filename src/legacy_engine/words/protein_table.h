@@ -72,6 +72,11 @@ class ProteinTable {
   bool begin_stretch(size_t length, int32_t window);
   void make_byte_rows();
 
+  static constexpr int32_t kContextStep = 64;  // letters
+  void find_nearest_contexts();
+  // The context of an offset that lies in the given one or behind it.
+  int32_t context_from(int32_t context, int32_t offset) const;
+
   struct Word {
     int32_t offset;  // in the row
     Cells cells;
@@ -92,8 +97,9 @@ class ProteinTable {
   std::vector<PositionRow> rows_;  // none when all words are found by letters
   std::vector<int8_t> byte_rows_;
   std::vector<Context> contexts_;
-  std::vector<int32_t> repeats_;  // how often each cell's word counts; empty: once
-  std::vector<Word> words_;       // these two until the table is finished
+  std::vector<int32_t> nearest_contexts_;  // by letter, in steps; of the finished table
+  std::vector<int32_t> repeats_;           // how often each cell's word counts; empty: once
+  std::vector<Word> words_;                // these two until the table is finished
   std::vector<CellNumber> word_cells_;
 };
 

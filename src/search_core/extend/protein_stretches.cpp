@@ -14,7 +14,8 @@
 namespace quorl {
 namespace {
 
-constexpr int32_t kStretch = 1 << 17;  // words
+constexpr int32_t kLongest = 1 << 17;   // stretch, in words
+constexpr int32_t kShortest = 1 << 13;  // worth its run-up
 constexpr int32_t kRunUp = 1 << 10;
 constexpr int32_t kMostDiagonals = 1 << 20;  // so that those of all threads take little memory
 
@@ -111,15 +112,15 @@ class StretchFinder {
   int32_t place_ = 0;
 };
 
-std::vector<Stretch> cut(int32_t words) {
+// As many for each thread, if there are enough words.
+std::vector<Stretch> cut(int32_t words, int32_t threads) {
+  const int64_t each = (words - 1) / (int64_t{kLongest} * threads) + 1;
+  const int64_t count = std::min<int64_t>(each * threads, words / kShortest);
   std::vector<Stretch> stretches;
-  for (int32_t begin = 0; begin < words; begin += kStretch) {
-    stretches.push_back({begin, std::min(begin + kStretch, words), {}, {}, {}, {}, {}});
-  }
-  // A few words alone would not be looked up.
-  if (words % kStretch < kRunUp && stretches.size() > 1) {
-    stretches.pop_back();
-    stretches.back().end = words;
+  for (int64_t i = 0; i < count; ++i) {
+    const auto begin = static_cast<int32_t>(words * i / count);
+    const auto end = static_cast<int32_t>(words * (i + 1) / count);
+    stretches.push_back({begin, end, {}, {}, {}, {}, {}});
   }
   return stretches;
 }
@@ -129,12 +130,12 @@ std::vector<Stretch> cut(int32_t words) {
 bool can_share_stretches(const QuorlSequenceBlk& subject, const QuorlExtendWord& extend_word) {
   return extend_word.thread_count > 1 && extend_word.diag_table &&
          extend_word.diag_table->length <= kMostDiagonals && subject.range_count == 0 &&
-         subject.length >= 2 * kStretch;
+         subject.length >= 2 * kLongest;
 }
 
 WordHitCounts find_in_stretches(const StretchSearch& search, const QuorlSequenceBlk& subject,
                                 int32_t thread_count, QuorlInitHitList* hits) {
-  std::vector<Stretch> stretches = cut(subject.length - search.word_length + 1);
+  std::vector<Stretch> stretches = cut(subject.length - search.word_length + 1, thread_count);
   std::atomic<size_t> next = 0;
   run_workers(std::min(thread_count, static_cast<int32_t>(stretches.size())), [&](int32_t) {
     size_t i = next++;

@@ -9,6 +9,7 @@
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/parameters.h"
+#include "search_core/extend/indexed_words.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
 
@@ -16,66 +17,6 @@ namespace quorl {
 namespace {
 
 constexpr int32_t kFlank = IndexedWord::kFlank;
-
-// The most that an ungapped extension can gain beside a word, by which of the bases there differ.
-class FlankScores {
- public:
-  // Of an extension that may go on behind the bases.
-  static constexpr int16_t kOpen = 1 << 13;
-
-  FlankScores(int32_t match, int32_t mismatch, int32_t xdrop) {
-    for (uint32_t differences = 0; differences < before_.size(); ++differences) {
-      uint32_t reversed = 0;
-      for (int32_t i = 0; i < kFlank; ++i) reversed |= (differences >> i & 1) << (kFlank - 1 - i);
-      before_[differences] = after_[reversed] = score(differences, match, mismatch, xdrop);
-    }
-    for (uint32_t i = 0; i < before_.size(); ++i) {
-      most_before_[i] = before_[i].most_alone();
-      most_after_[i] = after_[i].most_alone();
-    }
-  }
-
-  // Of an indexed word's flanks.
-  int32_t most(uint32_t differences) const {
-    return most_before_[differences >> kFlank] + most_after_[differences & kMask];
-  }
-  // Of twice as many bases on each side, the first one in the highest bit.
-  int32_t most(uint64_t differences, int32_t word_length) const {
-    const uint64_t after = differences << (2 * kFlank + word_length);
-    return before_[differences >> (64 - 2 * kFlank) & kMask].most(
-               most_before_[differences >> (64 - kFlank)]) +
-           after_[after >> (64 - kFlank)].most(most_after_[after >> (64 - 2 * kFlank) & kMask]);
-  }
-
- private:
-  static constexpr uint32_t kMask = (1 << kFlank) - 1;
-  static constexpr int16_t kClosed = -2 * kOpen;
-  struct Flank {
-    int16_t best;  // score within these bases
-    int16_t sum;   // of all, or kClosed when the extension ends before
-
-    int32_t most(int32_t most_behind) const { return std::max<int32_t>(best, sum + most_behind); }
-    int16_t most_alone() const { return sum == kClosed ? best : kOpen; }
-  };
-
-  static int16_t limited(int32_t score) {
-    return static_cast<int16_t>(std::clamp<int32_t>(score, -kOpen, kOpen));
-  }
-  // From the lowest bit on.
-  static Flank score(uint32_t differences, int32_t match, int32_t mismatch, int32_t xdrop) {
-    int32_t sum = 0;
-    int32_t best = 0;
-    for (int32_t i = 0; i < kFlank; ++i) {
-      sum += differences >> i & 1 ? mismatch : match;
-      best = std::max(best, sum);
-      if (sum - best < -xdrop) return {limited(best), kClosed};
-    }
-    return {limited(best), limited(sum)};
-  }
-
-  std::array<Flank, 1 << kFlank> before_, after_;
-  std::array<int16_t, 1 << kFlank> most_before_, most_after_;  // without bases behind
-};
 
 // What all threads read.
 struct Lookup {
@@ -127,35 +68,14 @@ class ContextLookup {
   int64_t extended = 0;
 
  private:
-  static constexpr int32_t kWords = 128;  // that are looked up together
-
-  // Leaves in hits_ what the bases beside the words allow to reach the cutoff. Goes through some
-  // words step by step, so that the memory works on many of them at the same time.
+  // Leaves in hits_ what the bases beside the words allow to reach the cutoff.
   void find_words(int32_t start, int32_t end) {
     count_ = 0;
-    for (int32_t q = start; q < end; q += kWords) {
-      const auto& [numbers, indexed] = lookup_.index.words;
-      struct Found {
-        int32_t offset;
-        size_t number;
-      };
-      std::array<Found, kWords> words;
-      size_t count = 0;
-      for (int32_t i = q; i < std::min(q + kWords, end); ++i) {
-        if (!lookup_.table.starts_word(i)) continue;
-        const uint32_t word = lookup_.table.word_at(i);
-        if (!numbers.contains(word)) continue;
-        words[count] = {i, numbers[word]};
-        __builtin_prefetch(&indexed.ends[words[count++].number]);
-      }
-      std::array<std::span<const IndexedWord>, kWords> lists;
-      for (size_t i = 0; i < count; ++i) {
-        lists[i] = indexed[words[i].number];
-        __builtin_prefetch(&lists[i].front());
-        __builtin_prefetch(&lists[i].back());  // mostly in the same cache line
-      }
-      for (size_t i = 0; i < count; ++i) test_words(words[i].offset, lists[i]);
-    }
+    const QuorlQGLookupTable& table = lookup_.table;
+    visit_indexed_words(
+        lookup_.index, {start, end}, [&](int32_t q) { return table.starts_word(q); },
+        [&](int32_t q) { return table.word_at(q); },
+        [&](int32_t q, std::span<const IndexedWord> list) { test_words(q, list); });
   }
 
   void test_words(int32_t q, std::span<const IndexedWord> list) {
@@ -181,10 +101,8 @@ class ContextLookup {
       const size_t later = std::min(i + kAhead, count_ - 1);
       lookup_.index.planes.prefetch(hits_[later].subject_offset - 2 * kFlank);
       const auto [q, s] = *out = hits_[i];
-      const BasePlanes::Window query = lookup_.query.from(q - 2 * kFlank);
-      const BasePlanes::Window subject = lookup_.index.planes.from(s - 2 * kFlank);
-      const uint64_t differences = ((query.high ^ subject.high) | (query.low ^ subject.low)) &
-                                   ~lookup_.ambiguous.from(q - 2 * kFlank).high;
+      const uint64_t differences = sure_differences(lookup_.query, lookup_.ambiguous,
+                                                    lookup_.index.planes, {q, s}, 2 * kFlank);
       out += lookup_.scores.most(differences, word_length_) >= needed_;
       __builtin_prefetch(finder_.extender.subject.bytes + s / kBasesPerByte);
     }

@@ -3,6 +3,8 @@
 
 #include <map>
 
+#include "legacy_engine/words/indexed_scan.h"
+#include "legacy_engine/words/word_tables.h"
 #include "tests/legacy_engine/words/search_fixture.h"
 
 namespace quorl::testing {
@@ -147,8 +149,18 @@ void index(QuorlSearchBlk* search, const Rules& rules) {
 
 void expect_same_as_plain(QuorlSearchBlk* search, const Rules& rules, const Letters& subject) {
   const Letters packed = WordSearch::pack(subject);
-  expect_same(find_words(search, packed, static_cast<int32_t>(subject.size()), rules.window > 0),
-              PlainFinder(*search, rules, subject).run());
+  const auto length = static_cast<int32_t>(subject.size());
+  const Findings plain = PlainFinder(*search, rules, subject).run();
+  expect_same(find_words(search, packed, length, rules.window > 0), plain);
+
+  const auto& table = std::get<ByteWordTable>(search->second_pass_finder->lookup->words);
+  if (rules.window > 0 || !has_indexed_words(table) || length < rules.word_size) return;
+  const SubjectIndex index({packed.data(), length}, kIndexedWords);
+  const FlankScores scores(1, -3, rules.xdrop);
+  const IndexedSubject indexed = {{{0, &index}}, &scores};
+  search->indexed_subject = &indexed;
+  expect_same(find_words(search, packed, length, false), plain);
+  search->indexed_subject = nullptr;
 }
 
 struct Case {
@@ -193,8 +205,9 @@ INSTANTIATE_TEST_SUITE_P(
     ::testing::Values(
         Case{"Usual", 400, {}}, Case{"Masked", 401, {}}, Case{"WordsOf7", 300, {.word_size = 7}},
         Case{"WordsOf9", 300, {.word_size = 9, .cutoff = 9}},
-        Case{"WordsOf12", 400, {.word_size = 12}}, Case{"WordsOf14", 401, {.word_size = 14}},
-        Case{"WordsOf16", 400, {.word_size = 16}}, Case{"WordsOf28", 600, {.word_size = 28}},
+        Case{"WordsOf12", 400, {.word_size = 12}}, Case{"WordsOf13", 400, {.word_size = 13}},
+        Case{"WordsOf14", 401, {.word_size = 14}}, Case{"WordsOf16", 400, {.word_size = 16}},
+        Case{"WordsOf28", 600, {.word_size = 28}},
         Case{"SmallDrop", 400, {.xdrop = 3, .cutoff = 12}}, Case{"TwoHits", 400, {.window = 40}},
         Case{"TwoHitsMasked", 401, {.window = 40, .xdrop = 5}},
         Case{"TwoHitsOf7", 300, {.word_size = 7, .window = 30}},
