@@ -39,8 +39,6 @@ __attribute__((format(printf, 3, 4))) int32_t fail(const CheckpointReport& repor
   return -1;
 }
 
-char letter_of(uint8_t code) { return code < kAminoAcidCodes ? kZORVstdaa[code] : '?'; }
-
 bool take_file(ScoreTable<double>& ratios, int32_t length, const uint8_t* query, std::FILE* file,
                const CheckpointReport& report) {
   CheckpointFile content = read_checkpoint_file(file, length);
@@ -107,13 +105,13 @@ int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, c
           report, kMessageWarning,
           "Query sequence contains '%c' at position %d; if filtering was used, rerun the search "
           "with filtering turned off ('-F F')\n",
-          letter_of(query[i]), i);
+          getRes(query[i]), i);
     }
     return fail(
         report, kMessageWarning,
         "Query sequence contains '%c' at position %d, while sequence withing checkpoint file "
         "contains '%c' at this position\n",
-        letter_of(query[i]), i, letter_of(residues[i]));
+        getRes(query[i]), i, getRes(residues[i]));
   }
   return 0;
 }
@@ -177,7 +175,7 @@ bool is_same_query(const CheckpointFile& stored, const uint8_t* query, int32_t l
   for (int32_t i = 0; i < length; ++i) {
     if (stored.query[i] == query[i]) continue;
     const bool with_advice = wording.pause != nullptr;
-    const char old_letter = letter_of(stored.query[i]), new_letter = letter_of(query[i]);
+    const char old_letter = getRes(stored.query[i]), new_letter = getRes(query[i]);
     if (stored.query[i] == kResidueX) {
       if (!with_advice) continue;
       fail(report, kMessageWarning,
@@ -244,6 +242,8 @@ void Quorl_PsiCheckpointLocFree(Quorl_PsiCheckpointLoc** location) {
   Qel_MemFree(*location);
   *location = nullptr;
 }
+
+char getRes(uint8_t code) { return code < kAminoAcidCodes ? kZORVstdaa[code] : '?'; }
 
 int32_t Quorl_PosReadCheckpoint(ScoreTable<double>& ratios, int32_t query_length,
                                 const uint8_t* query, const Quorl_PsiCheckpointLoc* location,

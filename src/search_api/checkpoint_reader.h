@@ -33,6 +33,9 @@ int32_t Quorl_PosReadCheckpoint(ScoreTable<double>& ratios, int32_t query_length
 
 // The parts of it that the older engine uses too, which words some messages otherwise.
 
+// The letter that stands for a residue; "?" for what is none.
+char getRes(uint8_t code);
+
 // Gets a severity of the core engine's messages and a text.
 using CheckpointReport = std::function<void(int32_t severity, const char* text)>;
 

@@ -39,19 +39,36 @@ constexpr uint32_t kProfileFormats[] = {7702, 7703};
 
 using OwnedMap = Owned<MemMap, Qel_MemMapFini>;
 
+// Why a file can't be used.
+struct FileMessages {
+  const char *missing, *foreign, *damaged;
+};
+constexpr FileMessages kLookupMessages = {
+    "Cannot map RPS QUORL lookup file",
+    "RPS QUORL lookup file was created on an incompatible platform",
+    "RPS QUORL lookup file is corrupt"};
+constexpr FileMessages kProfileMessages = {
+    "Cannot map RPS QUORL profile file",
+    "RPS QUORL profile file was created on an incompatible platform",
+    "RPS QUORL profile file is corrupt"};
+constexpr char kOlderForeign[] =
+    "RPSInit: database formated on opposite big/little endian architecture. Sorry.";
+constexpr FileMessages kOlderLookupMessages = {"RPSInit: mmap of lookup failed", kOlderForeign,
+                                               "RPSInit: invalid lookup file"};
+constexpr FileMessages kOlderProfileMessages = {"RPSInit: mmap of matrix failed", kOlderForeign,
+                                                "RPSInit: invalid matrix memmap file"};
+
 // A mapped file of 32-bit words, of a format that this machine can read.
-OwnedMap map_words(const std::string& path, const std::string& kind) {
+OwnedMap map_words(const std::string& path, const FileMessages& messages) {
   OwnedMap map(Qel_MemMapInit(path.c_str()));
-  if (!map || map->file_size < 8) stop(("Cannot map RPS QUORL " + kind + " file").c_str());
+  if (!map || map->file_size < 8) stop(messages.missing);
   uint32_t format;
   memcpy(&format, map->map_start, sizeof format);
   for (uint32_t known : kProfileFormats) {
     if (format == known) return map;
-    if (__builtin_bswap32(format) == known) {
-      stop(("RPS QUORL " + kind + " file was created on an incompatible platform").c_str());
-    }
+    if (__builtin_bswap32(format) == known) stop(messages.foreign);
   }
-  stop(("RPS QUORL " + kind + " file is corrupt").c_str());
+  stop(messages.damaged);
 }
 
 std::span<const int32_t> words_of(const OwnedMap& map) {
@@ -81,9 +98,7 @@ struct ProfileDatabase::Files {
   std::vector<double> karlin_k;
   QuorlProfileDbInfo info{};
 
-  void read_parameters(const std::string& path) {
-    if (!has_content(path)) stop("Cannot open RPS QUORL parameters file");
-    const ProfileParameters parameters = read_profile_parameters(path);
+  void set_parameters(const ProfileParameters& parameters) {
     matrix = parameters.matrix;
     info.matrix = matrix.c_str();
     info.gap_open = parameters.gap_open;
@@ -99,17 +114,25 @@ struct ProfileDatabase::Files {
   }
 };
 
-ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences) : files_(std::make_unique<Files>()) {
+ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences, const ProfileParameters* usual)
+    : files_(std::make_unique<Files>()) {
   // The files lie beside those of the sequences, which may have been found in a directory for
   // databases.
   const std::string base = readdb_get_full_filename(sequences);
   const auto path = [&](const char* ending) { return FindQuorlDBFile(base + ending); };
-  files_->lookup = map_words(path(".loo"), "lookup");
-  files_->profiles = map_words(path(".rps"), "profile");
+  files_->lookup = map_words(path(".loo"), usual ? kOlderLookupMessages : kLookupMessages);
+  files_->profiles = map_words(path(".rps"), usual ? kOlderProfileMessages : kProfileMessages);
   files_->info.lookup_file = words_of(files_->lookup);
   files_->info.profile_file = words_of(files_->profiles);
   files_->info.profile_parts = &files_->profile_parts.emplace(path(".rps"));
-  files_->read_parameters(path(".aux"));
+  const std::string parameters = path(".aux");
+  if (has_content(parameters)) {
+    files_->set_parameters(read_profile_parameters(parameters));
+  } else if (usual) {
+    files_->set_parameters(*usual);
+  } else {
+    stop("Cannot open RPS QUORL parameters file");
+  }
   check_sequences(sequences, files_->info);
 }
 

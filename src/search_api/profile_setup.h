@@ -12,14 +12,16 @@ struct QuorlScoreBlk;
 struct QuorlSequenceBlk;
 struct Quorl_Message;
 struct Quorl_PsiCheckpointLoc;
+struct ProfileParameters;
 struct ReadDBFILE;
 struct SQuorlOptions;
 
 // What a profile database has besides its sequences. Any number of searches can use it.
 class ProfileDatabase {
  public:
-  // Ends the program with a message when something is missing or damaged.
-  explicit ProfileDatabase(const ReadDBFILE* sequences);
+  // Ends the program with a message when something is missing or damaged. The older engine has its
+  // own messages and can do without the file of the parameters: `usual` stands for that one.
+  explicit ProfileDatabase(const ReadDBFILE* sequences, const ProfileParameters* usual = nullptr);
   ~ProfileDatabase();
 
   const QuorlProfileDbInfo& info() const;

@@ -152,7 +152,7 @@ class Search {
       return status;
     }
     if (const int16_t failed = build_lookup_table()) return failed;
-    make_stream(tabular);
+    s_QuorlHSPStreamSetUp(tabular);
     QuorlSeqSrcResetChunkIterator(source_);
     QelThread formatter = nullptr;
     Formatting formatting = {*this, tabular};
@@ -185,6 +185,37 @@ class Search {
         status = trace_back(diagnostics, results_out);
       }
     }
+    fill_summary(diagnostics);
+    return status;
+  }
+
+  // The first half of a run.
+  int16_t scan(ScannedSubjects* found) {
+    if (const int16_t failed = build_lookup_table()) return failed;
+    s_QuorlHSPStreamSetUp(nullptr);
+    QuorlSeqSrcResetChunkIterator(source_);
+    const Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics(new_diagnostics());
+    const int16_t status = search_in_threads(thread_count(), diagnostics.get());
+    if (status != 0) return fail_search(status, "Preliminary search engine failed\n");
+    for (Quorl_HSPList* hits; QuorlHSPStreamRead(stream_, &hits) == kQuorlHSPStream_Success;) {
+      found->emplace_back(hits);
+    }
+    QuorlHSPStreamFree(std::exchange(stream_, nullptr));
+    return 0;
+  }
+  // The second one.
+  int16_t align(ScannedSubjects found, Quorl_HSPResults** results_out) {
+    s_QuorlHSPStreamSetUp(nullptr);
+    for (auto& subject : found) {
+      Quorl_HSPList* hits = subject.release();
+      // The stream's writer knows profiles by the contexts of their HSPs.
+      for (int32_t i = 0; Quorl_ProgramIsQdomain(options_->program) && i < hits->hsp_count; ++i) {
+        hits->hsps[i]->context = hits->oid;
+      }
+      QuorlHSPStreamWrite(stream_, &hits);
+    }
+    Quorl_Diagnostics* diagnostics = new_diagnostics();
+    const int16_t status = trace_back(diagnostics, results_out);
     fill_summary(diagnostics);
     return status;
   }
@@ -294,7 +325,7 @@ class Search {
     return QuorlHSPWriterNew(&info, query_info_);
   }
 
-  void make_stream(QuorlTabularFormatData* tabular) {
+  void s_QuorlHSPStreamSetUp(QuorlTabularFormatData* tabular) {
     // Read best subject first, so that nothing depends on the order in which threads found them.
     stream_ =
         QuorlHSPStreamNew(options_->program, options_->ext_options, true, query_info_->query_count,
@@ -376,7 +407,7 @@ class Search {
     if (const int16_t failed = build_lookup_table()) return failed;
     std::vector<JointSearch> searches;
     for (Search* search : all_together()) {
-      search->make_stream(nullptr);
+      search->s_QuorlHSPStreamSetUp(nullptr);
       search->joint_diagnostics_.reset(new_diagnostics());
       searches.push_back({search->query_, search->query_info_, search->score_block_,
                           search->stream_, search->joint_diagnostics_.get()});
@@ -480,6 +511,16 @@ int16_t DatabaseSearch::build_lookup_table() { return state_->steps->build_looku
 int16_t DatabaseSearch::search(QuorlTabularFormatData* tabular) {
   Quorl_HSPResults* results = nullptr;
   const int16_t status = state_->steps->run(tabular, &results);
+  state_->steps.reset();
+  state_->results.reset(results);
+  return status;
+}
+
+int16_t DatabaseSearch::scan(ScannedSubjects* found) { return state_->steps->scan(found); }
+
+int16_t DatabaseSearch::align(ScannedSubjects found) {
+  Quorl_HSPResults* results = nullptr;
+  const int16_t status = state_->steps->align(std::move(found), &results);
   state_->steps.reset();
   state_->results.reset(results);
   return status;

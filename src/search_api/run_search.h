@@ -4,8 +4,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "objects/forward.h"
+#include "runtime/record.h"
+#include "search_core/hsp/hsp_list.h"
 
 namespace quorl {
 
@@ -43,6 +46,10 @@ int16_t Quorl_TwoSeqLocSetsAdvanced(const SeqLoc* queries, const SeqLoc* subject
                                     SQuorlSeqalignArray** aligns_out, ValNode** masks_out,
                                     Quorl_SummaryReturn* summary);
 
+// What the way through a database finds, subject by subject: HSPs with e-values that are not
+// aligned yet.
+using ScannedSubjects = std::vector<Owned<Quorl_HSPList, Quorl_HSPListFree>>;
+
 // A search of a database in its steps, each after the one before has given 0. The search and the
 // table of the queries' words ask for no records, so that other threads can make them while other
 // batches are prepared and reported.
@@ -64,6 +71,9 @@ class DatabaseSearch {
   bool can_join() const;
   int16_t build_lookup_table();  // a step that may be left out: the search does it, too
   int16_t search(QuorlTabularFormatData* tabular);
+  // The search in two steps, between which the caller may leave subjects out.
+  int16_t scan(ScannedSubjects* found);
+  int16_t align(ScannedSubjects found);
   int16_t make_alignments(SQuorlSeqalignArray** aligns_out);
 
   // Or subject after subject, also from several threads: how many a query has hits in, and the

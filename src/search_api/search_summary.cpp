@@ -76,12 +76,12 @@ QuorlDatabaseStats* database_statistics(QuorlProgramNumber program,
   return stats;
 }
 
-QuorlSearchParameters* search_parameters(QuorlProgramNumber program,
-                                         const QuorlScoringOptions* score_options,
-                                         const LookupTableOptions* lookup_options,
-                                         const QuorlInitialWordOptions* word_options,
-                                         const QuorlHitSavingOptions* hit_options,
-                                         const char* filter) {
+QuorlSearchParameters* Quorl_SearchParamsFill(QuorlProgramNumber program,
+                                              const QuorlScoringOptions* score_options,
+                                              const LookupTableOptions* lookup_options,
+                                              const QuorlInitialWordOptions* word_options,
+                                              const QuorlHitSavingOptions* hit_options,
+                                              const char* filter) {
   auto* parameters = new_record<QuorlSearchParameters>();
   if (compares_nucleotides(program)) {
     parameters->match = score_options->reward;
@@ -224,8 +224,8 @@ int16_t Quorl_SummaryReturnFill(
   summary->ka_params = find_parameters(sbp->kbp, query_info, false);
   summary->ka_params_gap = find_parameters(sbp->kbp_gap, query_info, true);
   summary->db_stats = database_statistics(program, eff_len_options, query_info, source);
-  summary->search_params =
-      search_parameters(program, score_options, lookup_options, word_options, hit_options, filter);
+  summary->search_params = Quorl_SearchParamsFill(program, score_options, lookup_options,
+                                                  word_options, hit_options, filter);
   if (diagnostics) summary->diagnostics = std::exchange(*diagnostics, nullptr);
   if (Quorl_ProgramIsPhiQuorl(program)) {
     summary->pattern_info = SPHIQueryInfoCopy(query_info->pattern_info);

@@ -15,6 +15,7 @@
 #include "runtime/asn/stream.h"
 #include "runtime/record.h"
 #include "search_api/db_source.h"
+#include "search_api/frameshift_alignments.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/query_setup.h"
 #include "search_api/report/definition_lines.h"
@@ -178,8 +179,11 @@ class Formatter {
       const Quorl_HSP* hsp = hits->hsps[i];
       const Query& query = queries_[Quorl_GetQueryIndexFromContext(hsp->context, data_.program)];
       if (data_.kind == kTabularAlignments) {
-        SeqAlign* align =
-            QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(), query.length, length);
+        SeqAlign* align = data_.score_options->out_of_frame
+                              ? OOFQuorlHSPToSeqAlign(data_.program, hsp, query.ids.get(), found,
+                                                      query.length, length)
+                              : QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(),
+                                                   query.length, length);
         if (query.location->choice != SEQLOC_WHOLE) {
           AdjustOffSetsInSeqAlign(align, query.location, nullptr);
         }

@@ -6,6 +6,7 @@
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/front/profile_databases.h"
+#include "legacy_engine/iterate/included_subjects.h"
 #include "search_api/genetic_codes.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/records/align_scores.h"
@@ -26,12 +27,12 @@ class DomainSearches : public ProgramTest {
  protected:
   // A record whose scores are those of BLOSUM62 against the letters of the domain.
   static std::string scoremat(const std::string& name, const std::string& letters,
-                              const std::string& gap_open = "11") {
+                              const std::string& gap_open = "11", int scale = kScale) {
     std::string scores;
     for (const char letter : letters) {
       for (const char other : std::string_view("-ABCDEFGHIKLMNPQRSTVWXYZU*OJ")) {
         const bool is_known = std::string_view("-UOJ").find(other) == std::string_view::npos;
-        scores += std::to_string(is_known ? kScale * blosum62(letter, other) : -32768) + " ,\n";
+        scores += std::to_string(is_known ? scale * blosum62(letter, other) : -32768) + " ,\n";
       }
     }
     scores.resize(scores.size() - 3);
@@ -42,7 +43,7 @@ class DomainSearches : public ProgramTest {
            " , seq-data zorveaa \"" + letters + "\" } } , finalData { scores {\n" + scores +
            " } , lambda { 267, 10, -3 } , kappa { 41, 10, -3 } , h { 14, 10, -2 } , "
            "scalingFactor " +
-           std::to_string(kScale) +
+           std::to_string(scale) +
            " } } , params { rpsdbparams { matrixName \"BLOSUM62\" , gapOpen " + gap_open +
            " , gapExtend 1 } } }\n";
   }
@@ -167,6 +168,23 @@ TEST_F(DomainSearches, AreOpenToCallersOfTheOlderEngine) {
   EXPECT_EQ(found_with(gene, "tquorln"),
             places_of(hits_of("qdomain -p F -d domains -i gene.fa -e 1e-4")));
 
+  // The same in two steps, between which a domain may be left out.
+  const OwnedEntry query = make_sequence("lcl|query", protein, false);
+  const OwnedLocation where(whole_location(sequence_of(query)->id));
+  const OwnedOptions usual(QUORLOptionNew("quorlp", true));
+  usual->expect_value = 1e-4;
+  const std::unique_ptr<RPSInfo> domains = RPSInitEx("domains", true, usual.get());
+  const auto found_without = [&](int32_t domain) {
+    ScannedSubjects hits = RPSQuorlSearchEx(*domains, where.get(), *usual, nullptr);
+    std::erase_if(hits, [domain](const auto& hit) { return hit->oid == domain; });
+    const Owned<SeqAlign, SeqAlignSetFree> aligned(
+        RPSQuorlSearchLight(*domains, where.get(), *usual, std::move(hits), nullptr, nullptr));
+    return places_of(aligned.get());
+  };
+  EXPECT_EQ(found_without(-1), found_with(protein, "quorlp"));
+  EXPECT_EQ(found_without(4).substr(0, 5), "d1 fr");
+  EXPECT_EQ(found_without(4).find("d4"), std::string::npos);
+
   // A batch of queries, from behind the first domain on.
   const OwnedOptions options(QUORLOptionNew("quorlp", true));
   options->expect_value = 1e-4;
@@ -184,6 +202,30 @@ TEST_F(DomainSearches, AreOpenToCallersOfTheOlderEngine) {
   EXPECT_TRUE(searched);
   ASSERT_EQ(found.size(), 1u);
   EXPECT_TRUE(found[0].starts_with("d1 from 4")) << found[0];
+}
+
+TEST_F(DomainSearches, OfTheOlderEngineNeedNoParameters) {
+  const std::string domain = random_.protein(120);
+  write("domain.asnt", scoremat("domain", domain, "11", 1));
+  write("list", "domain.asnt\n");
+  ASSERT_EQ(run("domdbmake -i list -n plain").status, 0);
+  const OwnedEntry query = make_sequence("lcl|query", random_.protein(50) + domain, false);
+  const OwnedLocation where(whole_location(sequence_of(query)->id));
+  const OwnedOptions options(QUORLOptionNew("quorlp", true));
+  const auto evalue = [&] {
+    const std::unique_ptr<RPSInfo> profiles = RPSInitEx("plain", true, options.get());
+    const Owned<SeqAlign, SeqAlignSetFree> found(
+        RPSQuorlSearch(*profiles, where.get(), *options, nullptr, nullptr));
+    return found ? getEvalueFromSeqAlign(*found) : 10;
+  };
+  const double stated = evalue();
+  EXPECT_LT(stated, 1e-50);
+  ASSERT_EQ(run("rm plain.aux").status, 0);
+  EXPECT_NEAR(evalue() / stated, 1, 0.3);
+  EXPECT_EQ(options->gap_open_cost, 11);
+
+  ASSERT_EQ(run("mv plain.loo x").status, 0);
+  EXPECT_EXIT(evalue(), ::testing::ExitedWithCode(1), "RPSInit: mmap of lookup failed");
 }
 
 TEST_F(DomainSearches, ThreadsAndVolumesChangeNothing) {

@@ -84,7 +84,7 @@ LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string
                          .ideal = *block->kbp_ideal,
                          .rows = std::move(scaled ? scores.scaled_pssm : scores.pssm)};
   for (size_t i = 0; i < query.size(); ++i) {
-    profile.query += kZORVstdaa[query[i]];
+    profile.query += getRes(query[i]);
     // An unknown residue costs the same everywhere.
     profile.rows[i][kResidueX] = scaled ? static_cast<int32_t>(-scale) : -1;
   }

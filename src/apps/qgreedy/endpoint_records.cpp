@@ -7,6 +7,7 @@
 #include "legacy_engine/greedy/hit_lines.h"
 #include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/greedy/subject_bases.h"
+#include "legacy_engine/results/identities.h"
 #include "legacy_engine/stats/score_block.h"
 
 namespace quorl {
@@ -75,10 +76,8 @@ std::string segments(const QuorlSearchBlk& search, const QUORL_HSP& hsp, Subject
   int32_t all_letters = 0, all_identical = 0;
   for (const auto [kind, count] : hsp.gap_info->script) {
     if (kind == kPairs) {
-      int32_t identical = 0;
-      for (int32_t i = 0; i < count; ++i) {
-        identical += (query[q + i] & 15) == subject[s - hsp.subject.offset + i];
-      }
+      const int32_t identical =
+          QgreedyGetNumIdentical(query + q, subject + s - hsp.subject.offset, count);
       all_letters += count;
       all_identical += identical;
       const bool minus = hsp.context % 2 == 1;

@@ -147,7 +147,7 @@ void QueryRounds::end_round(SeqAlign* alignments) {
   round.alignments.reset(alignments);
   print_messages(search_.get());
   if (round.number > 1) {
-    round.converged = posConvergenceTest(pos_, *search_, alignments, &round.marks);
+    round.converged = posConvergenceTest(pos_, *search_, alignments, round.number, &round.marks);
   }
   round.returns = QuorlOtherReturnsPrepare(search_.get());
   search_->residue_masks = std::exchange(round.returns->masks, nullptr);

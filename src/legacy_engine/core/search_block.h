@@ -211,7 +211,7 @@ struct QuorlSearchBlk {
 
   // The query.
   const SeqLoc* query_location = nullptr;
-  Owned<SeqLoc, SeqLocFree> own_query_location;  // where the caller gave none
+  Owned<SeqLoc, SeqLocFree> own_query_location;  // of a query given as a whole sequence
   Owned<SeqId, SeqIdFree> query_id;
   std::vector<Owned<SeqId, SeqIdFree>> query_ids;  // of each query of a greedy search
   std::vector<int32_t> query_offsets;  // quorln: of each strand in the joined query, and the end

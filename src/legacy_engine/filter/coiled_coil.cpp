@@ -25,22 +25,17 @@ constexpr int32_t kWindow = 22;
 constexpr size_t kMaxRows = 24;
 constexpr size_t kShortestRow = 16;  // characters; other lines are no rows
 
-// How the scores of windows are distributed.
-struct Scores {
-  double mean, deviation;
+double normal_density(double score, double mean, double deviation) {
+  const double distance = (score - mean) / deviation;
+  return std::exp(-distance * distance / 2) / (deviation * std::sqrt(6.283185308));
+}
 
-  double density(double score) const {
-    const double distance = (score - mean) / deviation;
-    return std::exp(-distance * distance / 2) / (deviation * std::sqrt(6.283185308));
-  }
-};
-constexpr Scores kGlobular = {0.77, 0.2};
-constexpr Scores kCoiled = {1.63, 0.24};
-constexpr double kGlobularPerCoiled = 30;  // residues in known proteins
-
-double chance_of(double score) {
-  const double coiled = kCoiled.density(score);
-  const double chance = coiled / (coiled + kGlobularPerCoiled * kGlobular.density(score));
+// The chance of a window with this score.
+double ProbPredictCC(double score, const PccDat& data) {
+  constexpr double kGlobularPerCoiled = 30;  // residues in known proteins
+  const double coiled = normal_density(score, data.coilMean, data.coilSd);
+  const double globular = normal_density(score, data.globularMean, data.globularSd);
+  const double chance = coiled / (coiled + kGlobularPerCoiled * globular);
   return chance > 0 ? chance : 0;  // also when the score is out of all bounds
 }
 
@@ -87,7 +82,7 @@ int32_t ReadPccData(PccDat* data) {
   data->letters.clear();
   data->table.clear();
   if (data->window < 7 || data->window > 42) data->window = kWindow;
-  std::ifstream file = open_table(data->file_name);
+  std::ifstream file = open_table(data->fileName);
   for (std::string line; data->table.size() < kMaxRows && std::getline(file, line);) {
     line.resize(std::min(line.find(';'), line.size()));
     if (line.size() < kShortestRow) continue;
@@ -112,10 +107,18 @@ std::vector<double> PredictCC(std::span<const uint8_t> letters, const PccDat& da
       const size_t row = data.letters.find(static_cast<char>(letters[start + i]));
       if (row != std::string::npos) product *= data.table[row][i % 7];
     }
-    const double chance = chance_of(std::pow(product, 1.0 / data.window));
+    const double chance = ProbPredictCC(std::pow(product, 1.0 / data.window), data);
     for (size_t i = start; i < start + window; ++i) chances[i] = std::max(chances[i], chance);
   }
   return chances;
+}
+
+std::vector<double> PredictCCSeqPort(SeqPort* port, int32_t start, int32_t end,
+                                     const PccDat& data) {
+  if (!port || end < start || SeqPortSeek(port, start, 0) != 0) return {};
+  std::vector<uint8_t> letters = remaining_residues(port);
+  letters.resize(std::min(letters.size(), static_cast<size_t>(end - start) + 1));
+  return PredictCC(letters, data);
 }
 
 std::vector<double> PredictCCBioseq(const Bioseq* protein, int32_t start, int32_t end,
@@ -123,8 +126,7 @@ std::vector<double> PredictCCBioseq(const Bioseq* protein, int32_t start, int32_
   if (!protein || protein->mol != MOL_AA) return {};
   const OwnedSeqPort port(
       SeqPortNew(const_cast<Bioseq*>(protein), start, end, STRAND_UNKNOWN, SEQCODE_IUPACAA));
-  if (!port) return {};
-  return PredictCC(remaining_residues(port.get()), data);
+  return PredictCCSeqPort(port.get(), 0, port ? port->length - 1 : 0, data);
 }
 
 std::vector<double> PredictCCSeqLoc(const SeqLoc* location, const PccDat& data) {

@@ -12,9 +12,13 @@
 
 namespace quorl {
 
+struct SeqPort;  // seqaccess/residues/seq_port.h
+
 struct PccDat {
-  int32_t window = 22;  // residues that are looked at together, 7 to 42
-  std::string file_name = "KSpcc.mat";
+  double globularMean = 0.77, globularSd = 0.2;  // how the scores of other windows are distributed
+  double coilMean = 1.63, coilSd = 0.24;         // and those of coils
+  int32_t window = 22;                           // residues that are looked at together, 7 to 42
+  std::string fileName = "KSpcc.mat";
   std::string letters;                       // of the rows of the table
   std::vector<std::array<double, 7>> table;  // preferences for the places a to g
 };
@@ -24,8 +28,10 @@ struct PccDat {
 int32_t ReadPccData(PccDat* data);
 
 // The chance of each residue to belong to a coiled coil: of amino-acid letters, or of positions
-// `start` to `end` of a protein. Empty for nucleotides, and for locations that are no interval.
+// `start` to `end` of a protein or a port that gives such letters. Empty for nucleotides, and for
+// locations that are no interval.
 std::vector<double> PredictCC(std::span<const uint8_t> letters, const PccDat& data);
+std::vector<double> PredictCCSeqPort(SeqPort* port, int32_t start, int32_t end, const PccDat& data);
 std::vector<double> PredictCCBioseq(const Bioseq* protein, int32_t start, int32_t end,
                                     const PccDat& data);
 std::vector<double> PredictCCSeqLoc(const SeqLoc* location, const PccDat& data);

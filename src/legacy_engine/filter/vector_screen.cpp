@@ -94,6 +94,47 @@ Owned<SeqLoc, SeqLocFree> packed_location(const Ranges& ranges, const SeqId* id)
   return location;
 }
 
+// What the query meets in the vectors.
+struct VectorRanges {
+  Owned<SeqId, SeqIdFree> query;       // null without matches
+  std::array<Ranges, kNoMatch> found;  // by match
+};
+
+// Leaves those alignments in the chain that are matches, the strong ones first.
+VectorRanges ZELPHMakeSeqLoc(SeqAlign** aligns, int32_t query_length, const ZELPHOptions& options) {
+  std::array<ListBuilder<SeqAlignSetFree, SeqAlign>, kNoMatch + 1> by_match;
+  for (SeqAlign& align : each(std::exchange(*aligns, nullptr))) {
+    align.next = nullptr;
+    by_match[match_of(align, query_length, options)].append(&align);
+  }
+  Coverage coverage;
+  VectorRanges ranges;
+  ListBuilder<SeqAlignSetFree, SeqAlign> kept;
+  for (const int match : {kStrongMatch, kModerateMatch, kWeakMatch}) {
+    SeqAlign* matches = by_match[match].release();
+    if (options.filter_by_coverage) {
+      matches = SeqAlignFilterByCoverage(matches, nullptr, 1, &coverage);
+    }
+    for (const SeqAlign& align : each(matches)) ranges.found[match].push_back(query_range(align));
+    kept.append(matches);
+  }
+  if (!kept.empty()) ranges.query.reset(SeqIdDup(SeqAlignId(kept.head(), 0)));
+  *aligns = kept.release();
+  return ranges;
+}
+
+VectorMatches ZELPHCombineSeqLoc(const VectorRanges& ranges, int32_t query_length,
+                                 int32_t suspect_gap) {
+  const Ranges strong = merged(ranges.found[kStrongMatch]);
+  const Ranges moderate = new_ranges(ranges.found[kModerateMatch], strong);
+  const Ranges known = both(strong, moderate);
+  const Ranges weak = new_ranges(ranges.found[kWeakMatch], known);
+  const Ranges suspect = suspect_ranges(both(known, weak), query_length, suspect_gap);
+  const SeqId* query = ranges.query.get();
+  return {packed_location(strong, query), packed_location(moderate, query),
+          packed_location(weak, query), packed_location(suspect, query)};
+}
+
 }  // namespace
 
 OwnedOptions ZELPHQuorlOptionNew() {
@@ -107,47 +148,35 @@ OwnedOptions ZELPHQuorlOptionNew() {
   return options;
 }
 
-VectorMatches ZELPHMakeCombinedSeqLoc(SeqAlign* aligns, int32_t query_length,
+VectorMatches ZELPHMakeCombinedSeqLoc(SeqAlign** aligns, int32_t query_length,
                                       const ZELPHOptions& options) {
-  std::array<ListBuilder<SeqAlignSetFree, SeqAlign>, kNoMatch + 1> by_match;
-  for (SeqAlign& align : each(aligns)) {
-    align.next = nullptr;
-    by_match[match_of(align, query_length, options)].append(&align);
-  }
-  Coverage coverage;
-  std::array<Ranges, kNoMatch> found;
-  Owned<SeqId, SeqIdFree> id;
-  for (const int match : {kStrongMatch, kModerateMatch, kWeakMatch}) {
-    Owned<SeqAlign, SeqAlignSetFree> kept(by_match[match].release());
-    if (options.filter_by_coverage) {
-      kept.reset(SeqAlignFilterByCoverage(kept.release(), nullptr, 1, &coverage));
-    }
-    for (const SeqAlign& align : each(kept.get())) found[match].push_back(query_range(align));
-    if (kept && !id) id.reset(SeqIdDup(SeqAlignId(kept.get(), 0)));
-  }
-  const Ranges strong = merged(found[kStrongMatch]);
-  const Ranges moderate = new_ranges(found[kModerateMatch], strong);
-  const Ranges known = both(strong, moderate);
-  const Ranges weak = new_ranges(found[kWeakMatch], known);
-  const Ranges suspect = suspect_ranges(both(known, weak), query_length, options.suspect_gap);
-  return {packed_location(strong, id.get()), packed_location(moderate, id.get()),
-          packed_location(weak, id.get()), packed_location(suspect, id.get())};
+  return ZELPHCombineSeqLoc(ZELPHMakeSeqLoc(aligns, query_length, options), query_length,
+                            options.suspect_gap);
 }
 
 VectorMatches ZELPHScreenSequence(const Bioseq* sequence, const ZELPHOptions& options,
-                                  const char* database, QuorlErrorList* errors) {
+                                  const char* database, QuorlErrorList* errors,
+                                  SeqAlign** aligns_out) {
   if (!database || !*database) database = kVectorDatabase;
   SeqAlign* aligns =
       BioseqQuorlEngine(sequence, {.program = "quorln", .database = database, .allowed = {}},
                         ZELPHQuorlOptionNew().get(), nullptr, errors);
-  return ZELPHMakeCombinedSeqLoc(aligns, sequence->length, options);
+  VectorMatches matches = ZELPHMakeCombinedSeqLoc(&aligns, sequence->length, options);
+  if (aligns_out) {
+    *aligns_out = aligns;
+  } else {
+    SeqAlignSetFree(aligns);
+  }
+  return matches;
 }
 
 VectorMatches ZELPHScreenSequenceByLoc(const SeqLoc* location, const ZELPHOptions& options,
-                                       const char* database, QuorlErrorList* errors) {
+                                       const char* database, QuorlErrorList* errors,
+                                       SeqAlign** aligns_out) {
+  if (aligns_out) *aligns_out = nullptr;
   const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(location)));
   if (!sequence) return {};
-  return ZELPHScreenSequence(sequence.get(), options, database, errors);
+  return ZELPHScreenSequence(sequence.get(), options, database, errors, aligns_out);
 }
 
 }  // namespace quorl

@@ -37,14 +37,17 @@ struct ZELPHOptions {
 OwnedOptions ZELPHQuorlOptionNew();
 
 // Searches the whole sequence that the location names. The usual database without a name. Nothing
-// is found in a sequence that can't be had.
+// is found in a sequence that can't be had. A caller may have the alignments of the matches, too.
 VectorMatches ZELPHScreenSequenceByLoc(const SeqLoc* location, const ZELPHOptions& options,
-                                       const char* database, QuorlErrorList* errors);
+                                       const char* database, QuorlErrorList* errors,
+                                       SeqAlign** aligns_out = nullptr);
 VectorMatches ZELPHScreenSequence(const Bioseq* sequence, const ZELPHOptions& options,
-                                  const char* database, QuorlErrorList* errors);
+                                  const char* database, QuorlErrorList* errors,
+                                  SeqAlign** aligns_out = nullptr);
 
-// What alignments with vectors say about the query, their first row. Takes them over.
-VectorMatches ZELPHMakeCombinedSeqLoc(SeqAlign* aligns, int32_t query_length,
+// What alignments with vectors say about the query, their first row. Only those that are matches
+// stay in the chain, the strong ones first.
+VectorMatches ZELPHMakeCombinedSeqLoc(SeqAlign** aligns, int32_t query_length,
                                       const ZELPHOptions& options);
 
 }  // namespace quorl

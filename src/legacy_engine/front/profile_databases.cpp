@@ -9,6 +9,7 @@
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/front/query_record.h"
+#include "legacy_engine/stats/gapped_costs.h"
 #include "objects/entry.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
@@ -18,6 +19,8 @@
 #include "runtime/text/text.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/hit_alignments.h"
+#include "search_api/mask_locations.h"
+#include "search_api/profile_parameters.h"
 #include "search_api/profile_setup.h"
 #include "search_api/run_search.h"
 #include "search_api/search_options.h"
@@ -95,12 +98,52 @@ std::unique_ptr<QuorlOtherReturns> returns_of(const RPSInfo& info, const SQuorlO
   return returns;
 }
 
-void take_messages(const SQuorlMessage* messages, QuorlErrorList* errors) {
-  for (const SQuorlMessage& message : each(messages)) {
-    const int level = std::clamp<int>(message.severity - SEV_INFO, kQuorlInfo, kQuorlFatal);
-    QuorlConstructErrorMessage(nullptr, message.text ? message.text : "", int16_t(level), errors);
+// One query on its way through a profile database.
+class ProfileSearch {
+ public:
+  ProfileSearch(const RPSInfo& info, const SeqLoc* query, const QUORL_OptionsBlk& options)
+      : info_(info),
+        options_(core_options(options, info.query_is_protein)),
+        summary_(Quorl_SummaryReturnNew()),
+        lower_case_(options.lowercase_mask, query),
+        steps_(query, info.database.get(), options_.get(), summary_.get(), info.profiles) {}
+  ~ProfileSearch() { Quorl_ValNodeMaskListFree(masks_); }
+  ProfileSearch(const ProfileSearch&) = delete;
+  ProfileSearch& operator=(const ProfileSearch&) = delete;
+
+  // Calls search(steps), whose status it looks at, when the query can be searched.
+  template <class Run>
+  void run(Run search) {
+    found_ = steps_.prepare(lower_case_.list(), nullptr, &masks_) == 0 && search(steps_) == 0;
   }
-}
+
+  void take_messages(QuorlErrorList* errors) const {
+    for (const SQuorlMessage& message : each(summary_->error)) {
+      const int level = std::clamp<int>(message.severity - SEV_INFO, kQuorlInfo, kQuorlFatal);
+      QuorlConstructErrorMessage(nullptr, message.text ? message.text : "", int16_t(level), errors);
+    }
+  }
+
+  SeqAlign* take_alignments(std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors) {
+    SQuorlSeqalignArray* made = nullptr;
+    if (found_) steps_.make_alignments(&made);
+    const Owned<SQuorlSeqalignArray, SQuorlSeqalignArrayFree> alignments(made);
+    take_messages(errors);
+    if (returns) {
+      *returns = returns_of(info_, *options_, *summary_, std::exchange(masks_, nullptr));
+    }
+    return alignments ? std::exchange(alignments->array[0], nullptr) : nullptr;
+  }
+
+ private:
+  const RPSInfo& info_;
+  const OwnedSearchOptions options_;
+  const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> summary_;
+  const QueryMasks lower_case_;
+  DatabaseSearch steps_;
+  ValNode* masks_ = nullptr;
+  bool found_ = false;
+};
 
 // The stretch of a protein that the options ask for, from 0; the whole sequence when there is none.
 SeqLoc* wanted_stretch(const Bioseq& query, const QUORL_OptionsBlk& options) {
@@ -115,6 +158,21 @@ SeqLoc* wanted_stretch(const Bioseq& query, const QUORL_OptionsBlk& options) {
              "range restriction.",
              long(from), long(to), long(query.length));
   return whole_location(id);
+}
+
+// For a database that doesn't say with what it was made: what the options ask for.
+ProfileParameters usual_parameters(const ReadDBFILE* sequences, const QUORL_OptionsBlk& options) {
+  // Profiles are searched with more than the K that a database states for them.
+  constexpr double kSearchedToStated = 1.2;
+  ProfileParameters usual;
+  usual.matrix = options.matrix_name;
+  usual.gap_open = options.gap_open_cost;
+  usual.gap_extend = options.gap_extend_cost;
+  Quorl_KarlinBlk gapped{};
+  QuorlKarlinBlkGappedCalc(&gapped, usual.gap_open, usual.gap_extend, options.matrix_name, nullptr);
+  usual.profiles.assign(size_t(readdb_get_num_entries_total(sequences)),
+                        {0, gapped.K / kSearchedToStated});
+  return usual;
 }
 
 // Numbers the queries of all batches that don't believe in their names.
@@ -144,7 +202,10 @@ std::unique_ptr<RPSInfo> RPSInitEx(const char* database, bool query_is_protein,
                                    QUORL_OptionsBlk* options) {
   OwnedReadDB sequences(readdb_new(database, true));
   if (!sequences) return nullptr;
-  auto profiles = std::make_shared<const ProfileDatabase>(sequences.get());
+  const OwnedOptions protein_options(options ? nullptr : QUORLOptionNew("quorlp", true));
+  const ProfileParameters usual =
+      usual_parameters(sequences.get(), options ? *options : *protein_options);
+  auto profiles = std::make_shared<const ProfileDatabase>(sequences.get(), &usual);
   if (options) {
     const QuorlProfileDbInfo& info = profiles->info();
     Qel_MemFree(options->matrix_name);
@@ -159,20 +220,26 @@ std::unique_ptr<RPSInfo> RPSInitEx(const char* database, bool query_is_protein,
 
 SeqAlign* RPSQuorlSearch(const RPSInfo& info, const SeqLoc* query, const QUORL_OptionsBlk& options,
                          std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors) {
-  const OwnedSearchOptions core = core_options(options, info.query_is_protein);
-  const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> summary(Quorl_SummaryReturnNew());
-  const QueryMasks lower_case(options.lowercase_mask, query);
-  ValNode* masks = nullptr;
-  SQuorlSeqalignArray* found = nullptr;
-  DatabaseSearch search(query, info.database.get(), core.get(), summary.get(), info.profiles);
-  if (search.prepare(lower_case.list(), nullptr, &masks) == 0 && search.search(nullptr) == 0) {
-    search.make_alignments(&found);
-  }
-  const Owned<SQuorlSeqalignArray, SQuorlSeqalignArrayFree> alignments(found);
-  take_messages(summary->error, errors);
-  auto told = returns_of(info, *core, *summary, masks);
-  if (returns) *returns = std::move(told);
-  return alignments ? std::exchange(alignments->array[0], nullptr) : nullptr;
+  ProfileSearch search(info, query, options);
+  search.run([](DatabaseSearch& steps) { return steps.search(nullptr); });
+  return search.take_alignments(returns, errors);
+}
+
+ScannedSubjects RPSQuorlSearchEx(const RPSInfo& info, const SeqLoc* query,
+                                 const QUORL_OptionsBlk& options, QuorlErrorList* errors) {
+  ScannedSubjects found;
+  ProfileSearch search(info, query, options);
+  search.run([&found](DatabaseSearch& steps) { return steps.scan(&found); });
+  search.take_messages(errors);
+  return found;
+}
+
+SeqAlign* RPSQuorlSearchLight(const RPSInfo& info, const SeqLoc* query,
+                              const QUORL_OptionsBlk& options, ScannedSubjects found,
+                              std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors) {
+  ProfileSearch search(info, query, options);
+  search.run([&found](DatabaseSearch& steps) { return steps.align(std::move(found)); });
+  return search.take_alignments(returns, errors);
 }
 
 bool RPSQuorlSearchMT(const RPSBatch& batch) {

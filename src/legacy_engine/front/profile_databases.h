@@ -10,6 +10,7 @@
 
 #include "legacy_engine/core/messages.h"
 #include "objects/forward.h"
+#include "search_api/run_search.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -34,6 +35,14 @@ std::unique_ptr<RPSInfo> RPSInitEx(const char* database, bool query_is_protein,
 // may be null.
 SeqAlign* RPSQuorlSearch(const RPSInfo& info, const SeqLoc* query, const QUORL_OptionsBlk& options,
                          std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors);
+
+// The same in two steps. The first one tells, for each profile by its ordinal id, where and how
+// well the query may fit it; the second one aligns the query with the profiles that are left.
+ScannedSubjects RPSQuorlSearchEx(const RPSInfo& info, const SeqLoc* query,
+                                 const QUORL_OptionsBlk& options, QuorlErrorList* errors);
+SeqAlign* RPSQuorlSearchLight(const RPSInfo& info, const SeqLoc* query,
+                              const QUORL_OptionsBlk& options, ScannedSubjects found,
+                              std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors);
 
 struct RPSBatch {
   const char* database;

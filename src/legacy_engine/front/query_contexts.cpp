@@ -43,7 +43,11 @@ std::string letters_of(const SeqLoc* location, char unknown) {
   return letters;
 }
 
-constexpr int32_t kShortestLowerCase = 2;  // letters; a single one is not masked
+// Letters of a lower-case stretch that masks. On a location single ones count for nothing; a query
+// that is given as a whole sequence has them masked, too.
+int32_t shortest_lower_case(const QuorlSearchBlk& search) {
+  return search.own_query_location ? 1 : 2;
+}
 
 // One query on its way into the contexts of a search.
 class ContextBuilder {
@@ -56,7 +60,7 @@ class ContextBuilder {
         length_(stop_ - start_ + 1),
         filter_(options.filter_spec),
         lower_case_(quorlMergeFilterLocs(id_, {start_, stop_}, {options.lowercase_mask}, 0,
-                                         kShortestLowerCase)) {}
+                                         shortest_lower_case(*search))) {}
 
   void build() {
     if (translates_query(search_->program)) {

@@ -105,7 +105,7 @@ SeqLoc* mask_coiled_coils(const SeqLoc* location, const std::string& options) {
   read_numbers(options, &data.window, &cutoff, &linker);
   if (ReadPccData(&data) == 0) {
     post_error("quorl", SEV_WARNING, 0, 0, "Unable to open %s: coiled coils are not masked",
-               data.file_name.c_str());
+               data.fileName.c_str());
     return nullptr;
   }
   return FilterCC(PredictCCSeqLoc(location, data), cutoff, linker, SeqLocId(location),

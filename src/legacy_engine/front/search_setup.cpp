@@ -386,7 +386,9 @@ bool restrict_database(QuorlSearchBlk* search, const EngineQuery& what,
                         &search->db_seq_count);
     }
     if (*restricted && !info.kx_list) {
-      post_error("", SEV_WARNING, 0, 0, "Intersection of kxlist and QUORL database ID's empty");
+      post_error("", SEV_WARNING, 0, 0, "%s",
+                 options.greedy ? "Intersection of kxlist and database IDs is empty"
+                                : "Intersection of kxlist and QUORL database ID's empty");
       search->query_invalid = true;
     }
   }
@@ -425,25 +427,22 @@ SearchBlockRequest block_request(const char* program, const SeqLoc* query,
 
 void finish(QuorlSearchBlk* search, const SeqLoc* query, QUORL_OptionsBlk* options) {
   if (search->query_invalid || QUORLSetUpSearchInternalByLoc(search, query, options)) return;
-  post_error("", SEV_WARNING, 0, 0, "SetUpQuorlSearch failed.");
+  const bool is_greedy_scan = options->greedy && search->database;
+  post_error("", SEV_WARNING, 0, 0,
+             is_greedy_scan ? "QgreedySetUpSearch failed." : "SetUpQuorlSearch failed.");
   search->query_invalid = true;
 }
 
-// Sets up the search of a whole sequence, whose location it keeps.
-template <class SetUp>
-std::unique_ptr<QuorlSearchBlk> set_up_whole(const Bioseq* query, const SetUp& set_up) {
-  if (!query) return nullptr;
-  Owned<SeqLoc, SeqLocFree> whole(whole_location(SeqIdFindBest(query->id, SEQID_KX)));
-  auto search = set_up(whole.get());
-  if (search) search->own_query_location = std::move(whole);
-  return search;
+using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
+
+OwnedLocation whole_sequence(const Bioseq* sequence) {
+  return OwnedLocation(whole_location(SeqIdFindBest(sequence->id, SEQID_KX)));
 }
 
-}  // namespace
-
-std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQuery& what,
-                                                                  QUORL_OptionsBlk* options,
-                                                                  QuorlTickCallback indexing) {
+// Both take over the location of a query that was given as a whole sequence.
+std::unique_ptr<QuorlSearchBlk> set_up_with_database(const EngineQuery& what, OwnedLocation own,
+                                                     QUORL_OptionsBlk* options,
+                                                     QuorlTickCallback indexing) {
   OwnedOptions usual;
   if (!options) {
     usual.reset(QUORLOptionNew(what.program, true));
@@ -454,6 +453,7 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQu
   request.reader = what.reader;
   auto search = QuorlSearchBlkNewExtra(request);
   if (!search) return nullptr;
+  search->own_query_location = std::move(own);
   search->shares_words = what.shares_words;
   if (what.shares_words && search->program != kLegacyQuorln) search->second_pass_finder = nullptr;
   search->thread_info->index_callback = std::move(indexing);
@@ -465,20 +465,10 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQu
   return search;
 }
 
-std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchWithReadDb(const Bioseq* query, EngineQuery what,
-                                                           QUORL_OptionsBlk* options,
-                                                           QuorlTickCallback indexing) {
-  return set_up_whole(query, [&](const SeqLoc* whole) {
-    what.query = whole;
-    return QUORLSetUpSearchByLocWithReadDbEx(what, options, std::move(indexing));
-  });
-}
-
-std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const char* program,
-                                                      int64_t db_length,
-                                                      std::unique_ptr<QuorlAllWord> words,
-                                                      QUORL_OptionsBlk* options) {
-  if (!query) return nullptr;
+std::unique_ptr<QuorlSearchBlk> set_up_alone(const SeqLoc* query, OwnedLocation own,
+                                             const char* program, int64_t db_length,
+                                             std::unique_ptr<QuorlAllWord> words,
+                                             QUORL_OptionsBlk* options) {
   OwnedOptions usual;
   if (!options) {
     usual.reset(QUORLOptionNew(program, true));
@@ -486,6 +476,7 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const
   }
   const int32_t query_length = SeqLocLen(query);
   auto search = QuorlSearchBlkNewExtra(block_request(program, query, *options));
+  search->own_query_location = std::move(own);
   search->all_words = std::move(words);
   search->db_length = db_length > 0 ? db_length : query_length;
   search->subject.length = int32_t(search->db_length);
@@ -496,13 +487,39 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const
   return search;
 }
 
+}  // namespace
+
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQuery& what,
+                                                                  QUORL_OptionsBlk* options,
+                                                                  QuorlTickCallback indexing) {
+  return set_up_with_database(what, nullptr, options, std::move(indexing));
+}
+
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchWithReadDb(const Bioseq* query, EngineQuery what,
+                                                           QUORL_OptionsBlk* options,
+                                                           QuorlTickCallback indexing) {
+  if (!query) return nullptr;
+  OwnedLocation whole = whole_sequence(query);
+  what.query = whole.get();
+  return set_up_with_database(what, std::move(whole), options, std::move(indexing));
+}
+
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const char* program,
+                                                      int64_t db_length,
+                                                      std::unique_ptr<QuorlAllWord> words,
+                                                      QUORL_OptionsBlk* options) {
+  if (!query) return nullptr;
+  return set_up_alone(query, nullptr, program, db_length, std::move(words), options);
+}
+
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearch(const Bioseq* query, const char* program,
                                                  int64_t db_length,
                                                  std::unique_ptr<QuorlAllWord> words,
                                                  QUORL_OptionsBlk* options) {
-  return set_up_whole(query, [&](const SeqLoc* whole) {
-    return QUORLSetUpSearchByLoc(whole, program, db_length, std::move(words), options);
-  });
+  if (!query) return nullptr;
+  OwnedLocation whole = whole_sequence(query);
+  const SeqLoc* location = whole.get();
+  return set_up_alone(location, std::move(whole), program, db_length, std::move(words), options);
 }
 
 void renew_results(QuorlSearchBlk* search) {

@@ -201,9 +201,9 @@ class QueryEnd {
 
 // A mismatch and a gapped letter cost the same: a level has one difference more than the last one.
 template <class Letters>
-GreedyExtension align_by_differences(const Letters& letters, const GreedyCosts& costs,
-                                     int32_t first_run, GreedyAlignMem* memory,
-                                     std::vector<GapXEditScript>* script) {
+GreedyExtension QgreedyGreedyAlign(const Letters& letters, const GreedyCosts& costs,
+                                   int32_t first_run, GreedyAlignMem* memory,
+                                   std::vector<GapXEditScript>* script) {
   constexpr int32_t kNone = -1;
   BestScores scores(&memory->scores, costs, costs.match + costs.mismatch, first_run);
   QueryEnd query_end(letters);
@@ -446,7 +446,7 @@ GreedyExtension align(const Letters& letters, const GreedyCosts& costs, GreedyAl
     if (script) edit_script_more(script, kPairs, first_run);
     return {affine ? first_run * costs.match : 0, first_run, first_run};
   }
-  if (!affine) return align_by_differences(letters, costs, first_run, memory, script);
+  if (!affine) return QgreedyGreedyAlign(letters, costs, first_run, memory, script);
   return AffineAligner(letters, costs, memory).run(first_run, script);
 }
 

@@ -68,7 +68,7 @@ Alignment align_greedily(const GreedySequences& sequences, int32_t q, int32_t s,
   return alignment;
 }
 
-std::unique_ptr<GapXEditBlock> edit_block(Alignment* alignment) {
+std::unique_ptr<GapXEditBlock> QgreedyFillHspGapInfo(Alignment* alignment) {
   auto block = std::make_unique<GapXEditBlock>();
   block->start1 = alignment->query_start;
   block->start2 = alignment->subject_start;
@@ -207,7 +207,8 @@ class SubjectExtensions {
     QuorlNtSaveCurrentHspGapped(
         &search_, alignment->score, alignment->query_start, alignment->subject_start,
         alignment->query_length, alignment->subject_length, match.q_off, match.s_off,
-        search_.first_context, greedy_.makes_alignments() ? edit_block(alignment) : nullptr);
+        search_.first_context,
+        greedy_.makes_alignments() ? QgreedyFillHspGapInfo(alignment) : nullptr);
   }
 
   QuorlSearchBlk& search_;
@@ -236,7 +237,7 @@ void PerformGreedyAlignmentWithTraceback(QuorlSearchBlk* search) {
   align.query_stop = found.query_start + found.query_length - 1;
   align.subject_start = found.subject_start;
   align.subject_stop = found.subject_start + found.subject_length - 1;
-  align.edit_block = edit_block(&found);
+  align.edit_block = QgreedyFillHspGapInfo(&found);
   align.edit_block->length1 = align.query_length;
   align.edit_block->length2 = align.subject_length;
   align.edit_block->frame1 = align.query_frame;

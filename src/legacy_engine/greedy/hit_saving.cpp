@@ -1,5 +1,7 @@
 #include "legacy_engine/greedy/hit_saving.h"
 
+#include <algorithm>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -10,6 +12,9 @@
 #include "legacy_engine/results/subject_ids.h"
 #include "legacy_engine/scan/result_lists.h"
 #include "legacy_engine/stats/score_block.h"
+#include "objects/ids/seqid.h"
+#include "search_api/report/subject_pruning.h"
+#include "seqaccess/records/align_scores.h"
 
 namespace quorl {
 
@@ -21,6 +26,26 @@ float QgreedyGetHspPercentIdentity(const QUORL_HSP& hsp) {
   int32_t columns = 0;
   for (const GapXEditScript& run : hsp.gap_info->script) columns += run.count;
   return 100.0f * static_cast<float>(hsp.num_ident) / static_cast<float>(columns);
+}
+
+double first_score(const SeqAlign* alignment) {
+  const Score* score = alignment->score;
+  if (!score) return 0;
+  return score->choice == SCORE_INT ? score->value.int_value : score->value.real_value;
+}
+
+// The alignments with one subject.
+using SubjectRun = std::vector<SeqAlign*>;
+
+SeqAlign* rank_subjects(std::vector<SubjectRun> subjects) {
+  for (SubjectRun& run : subjects) std::ranges::stable_sort(run, std::greater(), first_score);
+  std::ranges::stable_sort(subjects, std::greater(),
+                           [](const SubjectRun& run) { return first_score(run.front()); });
+  ListBuilder<SeqAlignSetFree, SeqAlign> ranked;
+  for (const SubjectRun& run : subjects) {
+    for (SeqAlign* alignment : run) ranked.append(alignment);
+  }
+  return ranked.release();
 }
 
 }  // namespace
@@ -73,6 +98,31 @@ SeqAlign* QgreedyGapInfoToSeqAlign(const QuorlSearchBlk& search, QUORLResultHitl
     alignments.append(alignment);
   }
   return alignments.release();
+}
+
+std::vector<SeqAlign*> QgreedyPackAlignmentsByQuery(const QuorlSearchBlk& search, SeqAlign* chain) {
+  std::vector<std::vector<SubjectRun>> queries(search.query_ids.size());
+  while (chain) {
+    SeqAlign* alignment = std::exchange(chain, chain->next);
+    alignment->next = nullptr;
+    const SeqId* id = TxGetQueryIdFromSeqAlign(alignment);
+    const auto query = std::ranges::find_if(
+        search.query_ids, [id](const auto& known) { return SeqIdMatch(id, known.get()); });
+    if (query == search.query_ids.end()) {
+      SeqAlignFree(alignment);
+      continue;
+    }
+    std::vector<SubjectRun>& subjects = queries[size_t(query - search.query_ids.begin())];
+    if (subjects.empty() || !same_subject(subjects.back().front(), alignment)) {
+      subjects.emplace_back();
+    }
+    subjects.back().push_back(alignment);
+  }
+  std::vector<SeqAlign*> packed;
+  for (std::vector<SubjectRun>& subjects : queries) {
+    packed.push_back(rank_subjects(std::move(subjects)));
+  }
+  return packed;
 }
 
 }  // namespace quorl

@@ -17,7 +17,7 @@ std::shared_ptr<const Int4List> read_list(const char* name) {
   return list;
 }
 
-bool has(const std::shared_ptr<const Int4List>& list, int32_t kx) {
+bool FindKxInKxList(const std::shared_ptr<const Int4List>& list, int32_t kx) {
   return list && Int4ListBSearch(list.get(), kx) >= 0;
 }
 
@@ -31,8 +31,8 @@ OrganismRepeats::OrganismRepeats()
 std::string OrganismRepeats::filter_of(const SeqId* query) const {
   const int32_t kx = kx_number(query);
   if (kx == 0) return "";
-  if (has(human_, kx)) return ";R";
-  return has(mouse_, kx) || has(rat_, kx) ? ";R -d rodents.lib" : "";
+  if (FindKxInKxList(human_, kx)) return ";R";
+  return FindKxInKxList(mouse_, kx) || FindKxInKxList(rat_, kx) ? ";R -d rodents.lib" : "";
 }
 
 }  // namespace quorl

@@ -14,6 +14,7 @@
 #include "legacy_engine/extend/subject_scoring.h"
 #include "legacy_engine/greedy/parameters.h"
 #include "legacy_engine/greedy/subject_bases.h"
+#include "legacy_engine/results/identities.h"
 #include "legacy_engine/results/traceback.h"
 #include "legacy_engine/stats/parameters.h"
 #include "legacy_engine/stats/score_block.h"
@@ -86,15 +87,8 @@ class BestPart {
     block.script.erase(block.script.begin(), block.script.begin() + ptrdiff_t(start_.run));
     if (block.script.front().count == 0) block.script.erase(block.script.begin());
 
-    hsp->num_ident = 0;
-    int32_t q = start_.query, s = start_.subject;
-    for (const auto& [kind, count] : block.script) {
-      for (int32_t i = 0; kind == kPairs && i < count; ++i) {
-        hsp->num_ident += query_[q + i] == subject_[s + i];
-      }
-      if (kind != kSecondOnly) q += count;
-      if (kind != kFirstOnly) s += count;
-    }
+    hsp->num_ident =
+        QuorlHSPGetNumIdentical(query_ + start_.query, subject_ + start_.subject, block).identical;
   }
 
  private:

@@ -104,7 +104,7 @@ std::vector<size_t> query_columns(const std::string& row, std::span<const uint8_
   std::vector<size_t> columns;
   for (size_t i = 0; i < row.size() && columns.size() < query.size(); ++i) {
     if (row[i] == '-') continue;
-    const char wanted = kZORVstdaa[query[columns.size()]];
+    const char wanted = getRes(query[columns.size()]);
     const char letter = upper(row[i]);
     if (letter != wanted && !(letter == 'U' && wanted == 'X')) break;
     columns.push_back(i);

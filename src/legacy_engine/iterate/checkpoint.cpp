@@ -63,7 +63,7 @@ bool read_binary_file(const char* filename, const uint8_t* query, ScoreTable<dou
 bool write_file(std::FILE* file, const ScoreTable<double>& target_freqs, const uint8_t* query) {
   const auto length = static_cast<int32_t>(target_freqs.row_count());
   std::string letters;
-  for (int32_t i = 0; i < length; ++i) letters += kZORVstdaa[query[i]];
+  for (int32_t i = 0; i < length; ++i) letters += getRes(query[i]);
   if (std::fwrite(&length, sizeof length, 1, file) != 1) return false;
   if (std::fwrite(letters.data(), 1, letters.size(), file) != letters.size()) return false;
   for (int32_t i = 0; i < length; ++i) {

@@ -48,12 +48,20 @@ bool CposComputation(posSearchItems* pos, QuorlSearchBlk* search, const SeqAlign
 // The same from an alignment that was made already.
 bool compute_profile(posSearchItems* pos, QuorlSearchBlk* search, const PSIMsa& alignment,
                      const CheckpointTarget& checkpoint);
+// The scores alone, for a caller who keeps the profile: those of the subjects that pass the
+// inclusion e-value, whose target frequencies go to `target_freqs`, or without alignments those of
+// the frequencies there. Only the statistics of the search become the profile's. Empty after a
+// message.
+SQuorlScoreMatrix WposComputation(QuorlSearchBlk* search, const SeqAlign* alignments,
+                                  ScoreTable<double>* target_freqs);
 // Gives the search the matrix of a checkpoint. False after a message.
 bool restore_profile(QuorlSearchBlk* search, const char* filename, CheckpointFormat format);
 
-// Whether every subject that passes the inclusion e-value now was behind the matrix already. Sets
-// kInModel in the mark of each alignment with such a subject.
+// Whether another round would find nothing new. In a round behind the first one that is so when
+// every subject that passes the inclusion e-value was behind the matrix already; kInModel is set in
+// the mark of each alignment with such a subject. The first one had no matrix: its subjects tell
+// nothing new when the query has a copy in each of them.
 bool posConvergenceTest(const posSearchItems& pos, const QuorlSearchBlk& search,
-                        const SeqAlign* alignments, std::vector<int16_t>* marks);
+                        const SeqAlign* alignments, int32_t round, std::vector<int16_t>* marks);
 
 }  // namespace quorl

@@ -11,7 +11,7 @@ namespace {
 
 // A R N D C Q E G H I L K M F P S T W Y V
 void print_letters(const char* format, std::FILE* file) {
-  for (const uint8_t letter : kOrderedResidues) std::fprintf(file, format, kZORVstdaa[letter]);
+  for (const uint8_t letter : kOrderedResidues) std::fprintf(file, format, getRes(letter));
 }
 
 void print_column(const ProfileColumns& columns, size_t i, bool is_x, const int32_t* scores,
@@ -45,7 +45,7 @@ void outputPosMatrix(const QUORL_ScoreBlk& block, const uint8_t* query,
 
   const SQuorlScoreMatrix& matrix = block.pssm->pssm;
   for (size_t i = 0; i < matrix.row_count(); ++i) {
-    std::fprintf(file, "\n%5ld %c   ", static_cast<long>(i + 1), kZORVstdaa[query[i]]);
+    std::fprintf(file, "\n%5ld %c   ", static_cast<long>(i + 1), getRes(query[i]));
     for (const uint8_t letter : kOrderedResidues) {
       const int32_t score = matrix[i][letter];
       if (score == kScoreMin) {

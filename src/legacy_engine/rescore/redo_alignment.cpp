@@ -109,7 +109,8 @@ class Rescorer {
     RescoredSubject result;
     result.oid = preliminary.subject_id;
     questions_.begin(result.oid);
-    result.failed = !aligner_->open_subject(result.oid) || !realign(preliminary);
+    result.failed =
+        !aligner_->Kappa_MatchingSequenceInitialize(result.oid) || !realign(preliminary);
     if (!result.failed && !work_.realigned.empty()) finish(preliminary, &result);
     result.notes =
         std::exchange(aligner_->notes, {}) + std::exchange(work_.composition.diagnostics, {});
@@ -147,7 +148,7 @@ class Rescorer {
     if (!rescoring_.exhaustive || search_->program != kLegacyQuorlp) {
       QUORLCheckHSPInclusion(&hits, false);
     }
-    evaluate_and_purge();
+    Kappa_HitlistEvaluateAndPurge();
     for (const QUORL_HSP* hsp : hits.hsp_array) {
       result->best_evalue = std::min(result->best_evalue, hsp->evalue);
       result->best_score = std::max(result->best_score, hsp->score);
@@ -177,7 +178,7 @@ class Rescorer {
     sort_by_score(&hits.hsp_array);
   }
 
-  void evaluate_and_purge() {
+  void Kappa_HitlistEvaluateAndPurge() {
     search_->subject.length = aligner_->subject_length();
     if (rescoring_.params.link) {
       QuorlLinkHsps(search_.get());

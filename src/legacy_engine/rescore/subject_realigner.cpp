@@ -20,7 +20,7 @@ SubjectRealigner::SubjectRealigner(QuorlSearchBlk* search, const SQuorlScoreMatr
 
 SubjectRealigner::~SubjectRealigner() = default;
 
-bool SubjectRealigner::open_subject(int32_t oid) {
+bool SubjectRealigner::Kappa_MatchingSequenceInitialize(int32_t oid) {
   oid_ = oid;
   const ReadDBFILE* database = search_.database.get();
   if (translates_subject(search_.program)) {
@@ -54,8 +54,8 @@ int32_t SubjectRealigner::get_subject_range(QuorlCompo_Window* window,
 }
 
 // The alignment that the aligner holds, as positions of the whole sequences.
-QuorlCompo_Alignment SubjectRealigner::take_alignment(const QuorlCompo_Window& window,
-                                                      QuorlCompo_AdjustRule rule) {
+QuorlCompo_Alignment SubjectRealigner::Kappa_NewAlignFromGapAlign(const QuorlCompo_Window& window,
+                                                                  QuorlCompo_AdjustRule rule) {
   const int32_t query = window.query->origin;
   const int32_t subject = window.subject_range.begin;
   GapXEditBlock& block = *align_.edit_block;
@@ -102,7 +102,7 @@ bool SubjectRealigner::realign_with_xdrop(const QuorlCompo_Window& window,
   align_.s_start = hsp.subject.gapped_start;
   align_.x_dropoff = gap_costs.x_dropoff;
   PerformGappedAlignmentWithTraceback(&align_);
-  *realigned = take_alignment(window, rule);
+  *realigned = Kappa_NewAlignFromGapAlign(window, rule);
   return true;
 }
 
@@ -138,7 +138,7 @@ int32_t SubjectRealigner::extend_sw_alignment(const QuorlCompo_Window& window,
   block.length2 = window.subject.length;
   block.frame2 = static_cast<int16_t>(window.subject_range.frame);
   block.translate2 = align_.translate2;
-  *alignment = take_alignment(window, rule);
+  *alignment = Kappa_NewAlignFromGapAlign(window, rule);
   return 0;
 }
 

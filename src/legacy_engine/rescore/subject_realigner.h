@@ -31,7 +31,7 @@ class SubjectRealigner : public Quorl_RedoAlignOps {
   ~SubjectRealigner() override;
 
   // False when the database doesn't give the subject.
-  bool open_subject(int32_t oid);
+  bool Kappa_MatchingSequenceInitialize(int32_t oid);
   int32_t subject_length() const { return subject_length_; }  // in bases when it is translated
 
   int32_t get_subject_range(QuorlCompo_Window* window, const QuorlCompo_Alignment& match,
@@ -49,7 +49,8 @@ class SubjectRealigner : public Quorl_RedoAlignOps {
   std::string notes;  // for standard error; the caller prints and clears them
 
  private:
-  QuorlCompo_Alignment take_alignment(const QuorlCompo_Window& window, QuorlCompo_AdjustRule rule);
+  QuorlCompo_Alignment Kappa_NewAlignFromGapAlign(const QuorlCompo_Window& window,
+                                                  QuorlCompo_AdjustRule rule);
 
   QuorlSearchBlk& search_;
   GapAlignBlk& align_;

@@ -4,13 +4,19 @@
 
 namespace quorl {
 
+int32_t QgreedyGetNumIdentical(const uint8_t* query, const uint8_t* subject, int32_t length) {
+  int32_t identical = 0;
+  for (int32_t i = 0; i < length; ++i) identical += query[i] == subject[i];
+  return identical;
+}
+
 AlignedPairs QuorlHSPGetNumIdentical(const uint8_t* query, const uint8_t* subject,
                                      const GapXEditBlock& alignment) {
   AlignedPairs pairs;
   for (const GapXEditScript& run : alignment.script) {
     pairs.length += run.count;
     if (run.op_type == kPairs) {
-      for (int32_t i = 0; i < run.count; ++i) pairs.identical += query[i] == subject[i];
+      pairs.identical += QgreedyGetNumIdentical(query, subject, run.count);
     }
     if (run.op_type != kSecondOnly) query += run.count;
     if (run.op_type != kFirstOnly) subject += run.count;

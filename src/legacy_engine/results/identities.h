@@ -7,6 +7,9 @@
 
 namespace quorl {
 
+// Of a run of pairs.
+int32_t QgreedyGetNumIdentical(const uint8_t* query, const uint8_t* subject, int32_t length);
+
 struct AlignedPairs {
   int32_t identical = 0;
   int32_t length = 0;  // columns, gaps included

@@ -440,7 +440,7 @@ void QuorlFormattingInfoSetUpOptions(QuorlFormattingInfo* info, const ReportSett
 
 bool QuorlFormattingInfoFree(QuorlFormattingInfo* info) {
   if (!info) return true;
-  if (info->xml) MQXMLClose(info->xml);
+  PSIXmlReset(info->xml);
   const bool written = info->close();
   delete info;
   return written;

@@ -47,8 +47,8 @@ std::string html_label(const TxAlignStatInfo& info, const QuorlDefLine& line, co
   return label + " ";
 }
 
-void add_definition_line(const TxAlignStatInfo& info, const QuorlDefLine& line,
-                         int32_t representative, std::string& text) {
+void FSFPrintOneDefline(const TxAlignStatInfo& info, const QuorlDefLine& line,
+                        int32_t representative, std::string& text) {
   const bool html = info.options & kHtml;
   const std::string id = is_unnamed(line.seqid) ? "" : shown_id(line.seqid, info.options & kShowKx);
   if (html) {
@@ -71,7 +71,7 @@ void add_subject(const TxAlignStatInfo& info, std::string& text) {
       text += sequence_check_box(representative);
     }
     text += is_first ? '>' : ' ';
-    add_definition_line(info, line, representative, text);
+    FSFPrintOneDefline(info, line, representative, text);
   }
   text += "          Length = ";
   add_number(text, BioseqGetLen(info.bsp));

@@ -1,6 +1,8 @@
 #include "search_api/report/subject_pruning.h"
 
+#include "align/alignment_edits.h"
 #include "objects/ids/seqid.h"
+#include "runtime/record.h"
 #include "seqaccess/records/align_scores.h"
 
 namespace quorl {
@@ -37,6 +39,18 @@ int32_t GetSeqAlignCount(const SeqAlign* chain) {
     subjects += !previous || !same_subject(previous, chain);
   }
   return subjects;
+}
+
+SeqAlign* GetPrivateSeqAlign(const SeqAlign* chain, int32_t count, int32_t* copied) {
+  ListBuilder<SeqAlignSetFree, SeqAlign> copies;
+  *copied = 0;
+  for (const SeqAlign* previous = nullptr; chain; previous = chain, chain = chain->next) {
+    const bool is_next_subject = !previous || !same_subject(previous, chain);
+    if (is_next_subject && *copied == count) break;
+    *copied += is_next_subject;
+    copies.append(SeqAlignDup(chain));
+  }
+  return copies.release();
 }
 
 }  // namespace quorl

@@ -40,5 +40,7 @@ class QuorlPruneSapStruct {
 QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count);
 QuorlPruneSapStruct first_query(SeqAlign* chain);
 int32_t GetSeqAlignCount(const SeqAlign* chain);  // subjects
+// Copies of the alignments of the first subjects; *copied tells how many subjects there were.
+SeqAlign* GetPrivateSeqAlign(const SeqAlign* chain, int32_t count, int32_t* copied);
 
 }  // namespace quorl

@@ -28,7 +28,7 @@ namespace quorl {
 struct PSIXml {
   AsnIo* stream;
   AsnType* report;      // the types of the structures that are open
-  AsnType* iterations;  // its list of queries
+  AsnType* iterations;  // its list of queries; null when that is complete
 };
 
 namespace {
@@ -162,15 +162,21 @@ void MQXMLWriteIteration(PSIXml* xml, const XmlIteration& content) {
   AsnIoFlush(xml->stream);
 }
 
-void MQXMLClose(PSIXml* xml, const Quorl_SummaryReturn* totals, bool ungapped) {
+void PSIXmlReset(PSIXml* xml) {
   if (!xml) return;
-  AsnCloseStruct(xml->stream, xml->iterations, nullptr);
-  if (totals) {
-    const Owned<Statistics, StatisticsFree> statistics(QXMLBuildStatistics(totals, ungapped));
-    StatisticsAsnWrite(statistics.get(), xml->stream, xml->iterations->next);
-  }
+  if (xml->iterations) AsnCloseStruct(xml->stream, xml->iterations, nullptr);
   AsnCloseStruct(xml->stream, xml->report, nullptr);
   delete xml;
+}
+
+void MQXMLClose(PSIXml* xml, const Quorl_SummaryReturn* totals, bool ungapped) {
+  if (xml && totals) {
+    AsnType* iterations = std::exchange(xml->iterations, nullptr);
+    AsnCloseStruct(xml->stream, iterations, nullptr);
+    const Owned<Statistics, StatisticsFree> statistics(QXMLBuildStatistics(totals, ungapped));
+    StatisticsAsnWrite(statistics.get(), xml->stream, iterations->next);
+  }
+  PSIXmlReset(xml);
 }
 
 bool QXMLPrintOutput(AsnIo* stream, const XmlReportHead& head, const XmlIteration& iteration) {

@@ -37,9 +37,10 @@ struct XmlIteration {
 };
 void MQXMLWriteIteration(PSIXml* report, const XmlIteration& iteration);
 
-// Writes the rest, with the statistics of the whole search unless they are null. The stream stays
-// open.
-void MQXMLClose(PSIXml* report, const Quorl_SummaryReturn* totals = nullptr, bool ungapped = false);
+// Both write the rest. The stream stays open, for the report of another query. The second one adds
+// the statistics of the whole search unless they are null.
+void PSIXmlReset(PSIXml* report);
+void MQXMLClose(PSIXml* report, const Quorl_SummaryReturn* totals, bool ungapped);
 
 // A whole report of one query. False when something could not be written.
 bool QXMLPrintOutput(AsnIo* stream, const XmlReportHead& head, const XmlIteration& iteration);

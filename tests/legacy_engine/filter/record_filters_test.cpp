@@ -4,6 +4,7 @@
 #include "legacy_engine/filter/dust_filter.h"
 #include "legacy_engine/filter/external_seg.h"
 #include "legacy_engine/filter/seg_filter.h"
+#include "seqaccess/residues/seq_port.h"
 #include "tests/collected_posts.h"
 #include "tests/seqaccess/records.h"
 #include "tests/test_directory.h"
@@ -97,6 +98,11 @@ TEST_F(CoiledCoil, IsFoundWhereWindowsLookLikeIt) {
   EXPECT_LE(ranges[0].first, 40) << "positions are those of the sequence, not of the part";
   EXPECT_GT(ranges[0].first, 20);
   EXPECT_GE(ranges[0].second, 69);
+  const OwnedSeqPort port(SeqPortNew(sequence_of(entry), 0, -1, STRAND_UNKNOWN, SEQCODE_IUPACAA));
+  EXPECT_EQ(PredictCCSeqPort(port.get(), 20, 109, data), chances);
+  PccDat strict = data;
+  strict.coilMean = 9;  // that no window reaches
+  EXPECT_LT(PredictCCSeqLoc(part.get(), strict)[30], 0.01);
   const std::vector<uint8_t> short_protein(23, 'L');
   EXPECT_EQ(PredictCC(short_protein, data), std::vector<double>(23));
 }

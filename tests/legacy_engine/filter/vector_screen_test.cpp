@@ -18,7 +18,7 @@ struct Hit {
 };
 
 // On a query of 1000 bases.
-VectorMatches screen(const std::vector<Hit>& hits) {
+VectorMatches screen(const std::vector<Hit>& hits, std::vector<int32_t>* kept_scores = nullptr) {
   ListBuilder<SeqAlignSetFree, SeqAlign> aligns;
   for (const Hit& hit : hits) {
     SeqAlign* align = make_dense({"q", "vector"}, {hit.from - 1, 7}, {hit.to - hit.from + 1});
@@ -26,7 +26,13 @@ VectorMatches screen(const std::vector<Hit>& hits) {
     MakeQuorlScore(&align->score, "e_value", 1e-9, 0);
     aligns.append(align);
   }
-  return ZELPHMakeCombinedSeqLoc(aligns.release(), 1000, {});
+  SeqAlign* chain = aligns.release();
+  VectorMatches matches = ZELPHMakeCombinedSeqLoc(&chain, 1000, {});
+  const Owned<SeqAlign, SeqAlignSetFree> kept(chain);
+  for (const SeqAlign& align : each(kept_scores ? chain : nullptr)) {
+    kept_scores->push_back(align.score->value.int_value);
+  }
+  return matches;
 }
 
 // The matches of each kind: " 1-100 250-300 | | | 101-120 ".
@@ -61,6 +67,12 @@ TEST(VectorScreen, RatesMatchesByScoreAndPlace) {
     EXPECT_EQ(screened({{11, 50, expected.score}}), expected.at_the_end) << expected.score;
     EXPECT_EQ(screened({{401, 440, expected.score}}), expected.inside) << expected.score;
   }
+}
+
+TEST(VectorScreen, KeepsTheAlignmentsOfMatches) {
+  std::vector<int32_t> scores;
+  screen({{401, 440, 24}, {501, 540, 12}, {601, 640, 40}, {701, 740, 27}}, &scores);
+  EXPECT_EQ(scores, (std::vector<int32_t>{40, 27, 24}));
 }
 
 TEST(VectorScreen, SuspectsShortStretchesBetweenMatches) {

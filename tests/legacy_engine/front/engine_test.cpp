@@ -195,6 +195,20 @@ TEST(LegacyContexts, HaveNoResidueThatLowerCaseLettersTouch) {
       QUORLSetUpSearchByLoc(whole.get(), "quorlx", 0, nullptr, options.get())->query_invalid);
 }
 
+TEST(LegacyContexts, MaskASingleLetterOnlyOfAWholeSequence) {
+  const OwnedEntry query = make_sequence("lcl|protein", std::string(60, 'L'), false);
+  const OwnedOptions options(QUORLOptionNew("quorlp", true));
+  const OwnedLocation lower_case(interval("lcl|protein", 7, 7));
+  options->lowercase_mask = lower_case.get();
+  const auto is_masked = [](const QuorlSearchBlk& search) {
+    return search.contexts[0].query->sequence[7] == kResidueX;
+  };
+  EXPECT_TRUE(
+      is_masked(*QUORLSetUpSearch(sequence_of(query), "quorlp", 0, nullptr, options.get())));
+  const OwnedLocation whole(whole_location(sequence_of(query)->id));
+  EXPECT_FALSE(is_masked(*QUORLSetUpSearchByLoc(whole.get(), "quorlp", 0, nullptr, options.get())));
+}
+
 TEST(LegacySearchSpace, IsKnownBeforeTheSearch) {
   testing::RandomSequences random;
   const OwnedEntry protein = make_sequence("lcl|protein", random.protein(400), false);

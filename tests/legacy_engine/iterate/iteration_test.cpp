@@ -9,17 +9,22 @@
 #include <string>
 #include <vector>
 
+#include "legacy_engine/core/edit_script.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/iterate/alignment_restart.h"
 #include "legacy_engine/stats/gapped_costs.h"
 #include "legacy_engine/stats/matrix_file.h"
 #include "legacy_engine/stats/parameters.h"
 #include "legacy_engine/stats/score_block.h"
+#include "objects/alignment.h"
+#include "search_api/hit_alignments.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/frequency_data.h"
 #include "search_core/stats/residue_freqs.h"
+#include "seqdb/write/writer.h"
 #include "tests/collected_posts.h"
 #include "tests/random_sequences.h"
+#include "tests/seqaccess/records.h"
 #include "tests/test_directory.h"
 
 namespace quorl {
@@ -198,6 +203,84 @@ TEST(ProfileOfAnAlignment, NeedsAMatrixWithKnownFrequencies) {
   EXPECT_FALSE(compute_profile(&pos, &search, alignment({query, query}), {}));
   EXPECT_EQ(search.error_list.back().msg,
             "CposComputation: matrix BLOSUM62_20 is not supported for RE based adjustment");
+}
+
+// A database whose subjects s0, s1 and so on have hits in the query.
+class IncludedSubjects : public InTestDirectory {
+ protected:
+  static void write_database(const Rows& subjects) {
+    auto options = SDMOptionsNew({.input = "none", .base_name = "subjects", .parse_ids = true});
+    OwnedSDMWriter writer = SeqdbmakeInit(&*options);
+    for (size_t i = 0; i < subjects.size(); ++i) {
+      const std::string id = "lcl|s" + std::to_string(i);
+      const OwnedEntry entry = make_sequence(id.c_str(), subjects[i], /*nucleotide=*/false);
+      ASSERT_EQ(SDMAddBioseq(writer.get(), sequence_of(entry)), kSdmAdded);
+    }
+    ASSERT_EQ(SeqdbmakeClose(std::move(writer)), 0);
+  }
+  // From position `first` of the query on.
+  void add_hit(int subject, int32_t first, int32_t subject_first, int32_t length, double evalue) {
+    SeqAlign* hit = GapXEditBlockToSeqAlign(
+        SimpleIntervalToGapXEditBlock(first, subject_first, length).get(),
+        parse_id(("lcl|s" + std::to_string(subject)).c_str()).get(), parse_id("lcl|query").get());
+    MakeQuorlScore(&hit->score, "e_value", evalue, 0);
+    hits_.append(hit);
+  }
+
+  testing::RandomSequences random_;
+  ListBuilder<SeqAlignSetFree, SeqAlign> hits_;
+};
+
+TEST_F(IncludedSubjects, EndTheFirstRoundWhenAllAreCopiesOfTheQuery) {
+  const std::string query = random_.protein(50);
+  std::string relative = query;
+  relative[20] = relative[20] == 'A' ? 'C' : 'A';
+  write_database({query, "MK" + query + "L", relative, query.substr(0, 49)});
+  Search search(query);
+  search.database.reset(readdb_new("subjects", true));
+  search.parameters.inclusion_evalue = 0.002;
+  std::vector<int16_t> marks;
+  const auto has_converged = [&](int32_t round) {
+    return posConvergenceTest({}, search, hits_.head(), round, &marks);
+  };
+  add_hit(0, 0, 0, 50, 1e-20);
+  add_hit(1, 0, 2, 50, 1e-20);
+  add_hit(2, 0, 0, 50, 0.1);  // is not included
+  EXPECT_TRUE(has_converged(1));
+  EXPECT_FALSE(has_converged(2));  // none of them was behind a matrix
+  add_hit(3, 0, 0, 49, 1e-20);
+  EXPECT_FALSE(has_converged(1));
+  SeqAlignSetFree(hits_.release());
+  add_hit(2, 0, 0, 50, 1e-20);
+  EXPECT_FALSE(has_converged(1));
+}
+
+TEST_F(IncludedSubjects, GiveTheSameScoresWithAndWithoutTheSearch) {
+  const std::string query = random_.protein(60);
+  Rows subjects;
+  for (int i = 0; i < 5; ++i) subjects.push_back(random_.mutate(query, 50));
+  write_database(subjects);
+  Search search(query), other(query);
+  for (Search* each_search : {&search, &other}) {
+    each_search->database.reset(readdb_new("subjects", true));
+    each_search->parameters.inclusion_evalue = 0.002;
+  }
+  for (int i = 0; i < 5; ++i) add_hit(i, 0, 0, 60, i == 4 ? 1 : 1e-9);
+  posSearchItems pos;
+  ASSERT_TRUE(CposComputation(&pos, &search, hits_.head(), false, {}));
+  EXPECT_EQ(pos.posThreshOids, (std::vector<int32_t>{0, 1, 2, 3}));
+
+  ScoreTable<double> freqs;
+  const SQuorlScoreMatrix scores = WposComputation(&other, hits_.head(), &freqs);
+  EXPECT_FALSE(other.score_block->pssm);
+  const SQuorlScoreMatrix again = WposComputation(&other, nullptr, &freqs);
+  ASSERT_EQ(scores.row_count(), 60u);
+  for (int i = 0; i < 60; ++i) {
+    for (uint8_t letter : kOrderedResidues) {
+      EXPECT_EQ(scores[i][letter], search.score_block->pssm->pssm[i][letter]);
+      EXPECT_EQ(again[i][letter], scores[i][letter]);
+    }
+  }
 }
 
 class AlignmentFiles : public InTestDirectory {

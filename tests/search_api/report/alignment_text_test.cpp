@@ -9,6 +9,7 @@
 
 #include "objects/alignment.h"
 #include "objects/annotation.h"
+#include "objects/descriptor.h"
 #include "runtime/files/printed.h"
 #include "runtime/lists/value_node.h"
 #include "search_api/hit_alignments.h"
@@ -511,6 +512,32 @@ Sbjct: 2  MKW VT F 7
 )");
 }
 
+TEST(AlignmentText, ASubjectNamesTheOthersOfItsCluster) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTF", false);
+  const OwnedEntry subject = make_sequence("vq|X1.1|", "MKWVTF", false);
+  const OwnedEntry other = make_sequence("kx|7|vq|X2.1|", "MKWVTF", false);
+  SeqDescrAddPointer(&sequence_of(other)->descr, DESCR_TITLE,
+                     Qel_StringSave("a <relative> whose title is too long for the line"));
+  const auto aligns = [] {
+    std::vector<SeqAlign*> aligns = {align_to("vq|X1.1|", {{0, 0, 4}}),
+                                     align_to("vq|X1.1|", {{4, 4, 2}})};
+    SeqId* ids = static_cast<DenseSeg*>(aligns[0]->segs)->ids->next;
+    ids->next = SeqIdParse("kx|7");
+    ids->next->next = SeqIdParse("lcl|gone");
+    return aligns;
+  };
+  const Settings with_headers = {.line_len = 20, .score_lines = true};
+  const std::string text = show(kSearchQuorlp, aligns(), kPairwise, with_headers);
+  const std::string cluster =
+      "\n Other sequences in the cluster (2 total)\n"
+      "    + kx|7 a <relative> whose title\n"
+      "    + lcl|gone_\n\n\nQuery: 1 MKWV 4\n";
+  EXPECT_NE(text.find(cluster), text.npos) << text;
+  EXPECT_EQ(text.find("cluster", text.find("Query:")), text.npos);
+  const std::string html = show(kSearchQuorlp, aligns(), kPairwise | kHtml, with_headers);
+  EXPECT_NE(html.find(" a &lt;relative&gt; whose title\n"), html.npos) << html;
+}
+
 TEST(AlignmentText, SubjectsAreDescribedAndAnchoredOnce) {
   const OwnedEntry query = make_sequence("lcl|query", "MKWVTF", false);
   const OwnedEntry subject = make_sequence("kx|7|vq|X1.1|", "MKWVTF", false);
@@ -660,6 +687,15 @@ TEST(FrameshiftTrace, MarksBasesThatArePassedOver) {
 
     0    .
      M-K/WV\W
+     | | || |
+     MCK WV W
+)");
+  testing::internal::CaptureStdout();
+  OOFDisplayTraceBack2(steps, frames, "MCKWVW", 12, 34);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), R"(12 34
+
+    0    .
+     M-K/WV/W
      | | || |
      MCK WV W
 )");

@@ -45,6 +45,12 @@ TEST_F(TabularReport, TellsTheQueriesOfAChainApart) {
   EXPECT_EQ(lines, "# Query: a\n" + fields + "a\ts" + numbers + "a\ts" + numbers + "# Query: b\n" +
                        fields + "b\tt" + numbers);
   EXPECT_EQ(GetSeqAlignCount(chain), 3);  // whole again
+  int32_t copied = 0;
+  for (const auto& [wanted, given] : {std::pair(2, 2), std::pair(9, 3)}) {
+    const Owned<SeqAlign, SeqAlignSetFree> first(GetPrivateSeqAlign(chain, wanted, &copied));
+    EXPECT_EQ(copied, given);
+    EXPECT_EQ(GetSeqAlignCount(first.get()), given);
+  }
 }
 
 }  // namespace

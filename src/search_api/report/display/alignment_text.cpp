@@ -12,6 +12,7 @@
 #include "objects/annotation.h"
 #include "objects/ids/seqid.h"
 #include "runtime/record.h"
+#include "runtime/text/paragraph_printer.h"
 #include "search_api/report/aligned_letters.h"
 #include "search_api/report/alignment_summary.h"
 #include "search_api/report/definition_lines.h"
@@ -27,7 +28,9 @@
 #include "search_api/report/subject_pruning.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/align_scores.h"
+#include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 
@@ -125,6 +128,32 @@ TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPai
   return rows;
 }
 
+// A hit may stand for a cluster of subjects. Its identifiers go on with those of the others, each
+// of which gets a line.
+void add_cluster(const Display& display, const SeqAlign* hit, bool are_nucleotides, size_t width,
+                 std::string& text) {
+  const SeqId* shown = rows_of(hit->dim) == 2 ? TxGetSubjectIdFromSeqAlign(hit) : nullptr;
+  if (!shown || !shown->next) return;
+  text += " Other sequences in the cluster (" +
+          std::to_string(std::ranges::distance(each(shown->next))) + " total)\n";
+  ReportedSequences sequences;
+  for (const SeqId& other : each(shown->next)) {
+    SeqId id = other;
+    id.next = nullptr;
+    const std::string label = seqid_text(&id, SEQID_TEXT_FASTA_LONG);
+    const Bioseq* sequence = sequences.subject(&id);
+    const char* title = sequence ? BioseqGetTitle(sequence) : nullptr;
+    const size_t room = width - std::min(width, label.size() + 1);
+    const std::string start = std::string(title ? title : "").substr(0, room);
+    const bool html = display.has(kHtml);
+    const LinkedSubject linked{
+        .ids = &id, .is_nucleotide = are_nucleotides, .options = display.options};
+    text += "    + " + (html ? link_row(linked, html_text(label), false) : label) + " " +
+            (html ? html_text(start) : start) + "\n";
+  }
+  text += "\n\n";
+}
+
 void add_header(const Display& display, const SeqAlign* hit, Bioseq* subject,
                 const AlignedPair& pair, int16_t margin, bool follower, std::string& text) {
   const bool out_of_frame = display.out_of_frame;
@@ -143,6 +172,10 @@ void add_header(const Display& display, const SeqAlign* hit, Bioseq* subject,
        .db_list = display.db_list,
        .db_name = display.db_name},
       text);
+  if (!follower) {
+    const bool are_nucleotides = !pair.is_protein || pair.target.translated();
+    add_cluster(display, hit, are_nucleotides, size_t(display.line_len + margin), text);
+  }
   if (has_links && display.has(kCrossSpeciesLink)) {
     text += cross_species_link(pair.master.id, pair.target.id);
   }
@@ -275,7 +308,7 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
     }
   }
   if (rows.others.empty()) return false;
-  arrange_rows(rows.others, first);
+  SortAlignNode(rows.others, first);
 
   const Owned<SeqId, SeqIdFree> query(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
   rows.master.label = id_label(display, query.get());
@@ -284,7 +317,7 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
   MaskWithLowComplexity(rows.master.sequence, display.masked, rows.is_protein);
   rows.master.features = features.of_query(sequences.query(query.get()), rows.master.sequence);
   const bool translated = rows.others[0].sequence.translated();
-  if (display.has(kFlatInsertions) && !translated) flatten_insertions(rows);
+  if (display.has(kFlatInsertions) && !translated) FlatAlignNode(rows);
 
   write_groups(display, {&rows, 1}, headers, sequences, fp);
   return true;

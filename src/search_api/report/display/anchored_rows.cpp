@@ -77,7 +77,7 @@ TextRow anchored_row(const AlignedPair& pair, std::string label) {
   return row;
 }
 
-void arrange_rows(std::vector<TextRow>& rows, int32_t first) {
+void SortAlignNode(std::vector<TextRow>& rows, int32_t first) {
   for (TextRow& row : rows) {
     row.column -= first;
     for (Insertion& insertion : row.insertions) insertion.column -= first;
@@ -89,7 +89,7 @@ void arrange_rows(std::vector<TextRow>& rows, int32_t first) {
   });
 }
 
-void flatten_insertions(TextRows& rows) {
+void FlatAlignNode(TextRows& rows) {
   const std::vector<Room> rooms = room_for(rows.others);
   if (rooms.empty()) return;
   open_room(rows.master, rooms);

@@ -16,8 +16,8 @@ namespace quorl {
 TextRow anchored_row(const AlignedPair& pair, std::string label);
 // Columns count from this position of the query on. Rows that begin further left come first, then
 // longer ones.
-void arrange_rows(std::vector<TextRow>& rows, int32_t first);
+void SortAlignNode(std::vector<TextRow>& rows, int32_t first);
 // Opens room in all rows, so that the insertions have columns of their own.
-void flatten_insertions(TextRows& rows);
+void FlatAlignNode(TextRows& rows);
 
 }  // namespace quorl

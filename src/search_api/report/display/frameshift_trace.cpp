@@ -20,9 +20,9 @@ struct Trace {
     letters += letter;
   }
   // Bases that are passed over, or read twice.
-  void add_shift(int step) {
+  void add_shift(int step, char repeated_base) {
     const int marks = step < kStepSameFrame ? kStepSameFrame - step : step - kStepSameFrame;
-    for (int i = 0; i < marks; ++i) add(step < kStepSameFrame ? '\\' : '/', ' ', ' ');
+    for (int i = 0; i < marks; ++i) add(step < kStepSameFrame ? repeated_base : '/', ' ', ' ');
   }
   void print() const {
     for (size_t begin = 0; begin < codons.size(); begin += kColumns) {
@@ -36,6 +36,28 @@ struct Trace {
     }
   }
 };
+
+void print_trace(std::span<const uint8_t> steps, std::string_view all_frames,
+                 std::string_view protein, char repeated_base) {
+  Trace trace;
+  size_t base = 0, letter = 0;
+  const auto codon_at = [&](size_t place) {
+    return place < all_frames.size() ? all_frames[place] : '?';
+  };
+  for (const uint8_t step : steps) {
+    if (step != kStepNoLetter && letter == protein.size()) break;
+    if (step == kStepNoCodon) {
+      trace.add('-', ' ', protein[letter++]);
+    } else if (step == kStepNoLetter) {
+      trace.add(codon_at(base += 3), ' ', '-');
+    } else {
+      trace.add_shift(step, repeated_base);
+      const char codon = codon_at(base += step), own = protein[letter++];
+      trace.add(codon, codon == own ? '|' : ' ', own);
+    }
+  }
+  trace.print();
+}
 
 }  // namespace
 
@@ -51,24 +73,13 @@ std::string OOFTranslateDNAInAllFrames(std::string_view dna, int16_t genetic_cod
 void OOFDisplayTraceBack1(std::span<const uint8_t> steps, std::string_view all_frames,
                           std::string_view protein) {
   std::printf("dna=%zu pro=%zu\n", all_frames.empty() ? 0 : all_frames.size() - 1, protein.size());
-  Trace trace;
-  size_t base = 0, letter = 0;
-  const auto codon_at = [&](size_t place) {
-    return place < all_frames.size() ? all_frames[place] : '?';
-  };
-  for (const uint8_t step : steps) {
-    if (step != kStepNoLetter && letter == protein.size()) break;
-    if (step == kStepNoCodon) {
-      trace.add('-', ' ', protein[letter++]);
-    } else if (step == kStepNoLetter) {
-      trace.add(codon_at(base += 3), ' ', '-');
-    } else {
-      trace.add_shift(step);
-      const char codon = codon_at(base += step), own = protein[letter++];
-      trace.add(codon, codon == own ? '|' : ' ', own);
-    }
-  }
-  trace.print();
+  print_trace(steps, all_frames, protein, '\\');
+}
+
+void OOFDisplayTraceBack2(std::span<const uint8_t> steps, std::string_view all_frames,
+                          std::string_view protein, int32_t protein_start, int32_t dna_start) {
+  std::printf("%d %d\n", protein_start, dna_start);
+  print_trace(steps, all_frames, protein, '/');
 }
 
 }  // namespace quorl

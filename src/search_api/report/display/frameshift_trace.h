@@ -19,5 +19,8 @@ enum FrameStep : uint8_t { kStepNoCodon = 0, kStepSameFrame = 3, kStepNoLetter =
 // Prints the aligned letters to standard output. Both sequences begin where the alignment does.
 void OOFDisplayTraceBack1(std::span<const uint8_t> steps, std::string_view all_frames,
                           std::string_view protein);
+// The same under the places where the alignment starts, with "/" for every shift.
+void OOFDisplayTraceBack2(std::span<const uint8_t> steps, std::string_view all_frames,
+                          std::string_view protein, int32_t protein_start, int32_t dna_start);
 
 }  // namespace quorl

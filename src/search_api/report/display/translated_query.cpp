@@ -58,7 +58,7 @@ TextRows frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
   translation.letters.assign(size_t(std::max(translation.from - from, 0)), ' ');
   for (const char letter : amino_acids) add_codon(translation.letters, letter);
   translation.letters.resize(size_t(to - from + 1), ' ');
-  arrange_rows(rows.others, from);
+  SortAlignNode(rows.others, from);
   return rows;
 }
 
