@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "align/boolean_segments.h"
+#include "align/rename_sequence.h"
 #include "objects/alignment.h"
 #include "objects/annotation.h"
 #include "objects/entry.h"
@@ -211,10 +212,7 @@ SeqAlign* SeqAlignIdReplace(SeqAlign* align, int16_t row, const SeqId* id) {
                                                    : nullptr;
   if (!place) return align;
   for (; *place && row > 0; --row) place = &(*place)->next;
-  if (!*place) return align;
-  SeqId* copy = SeqIdDup(id);
-  copy->next = std::exchange((*place)->next, nullptr);
-  SeqIdFree(std::exchange(*place, copy));
+  if (*place) SeqIdReplaceID(place, id);
   return align;
 }
 
@@ -497,6 +495,16 @@ SeqAlign* SAM_NewSeqAlign(uint8_t type, uint8_t segtype, void* segments, int16_t
   return align;
 }
 
+DenseSeg* SAM_NewDenseSeg(int rows, size_t segments, bool with_strands) {
+  DenseSeg* dense = DenseSegNew();
+  dense->dim = int16_t(rows);
+  dense->numseg = int32_t(segments);
+  dense->starts = new_array<int32_t>(size_t(rows) * segments);
+  dense->lens = new_array<int32_t>(segments);
+  if (with_strands) dense->strands = new_array<uint8_t>(size_t(rows) * segments);
+  return dense;
+}
+
 int32_t SeqAlignCount(const SeqAlign* aligns) { return count(aligns); }
 
 SeqAlign* SeqAlignLink(SeqAlign* aligns, SeqAlign* more) {
@@ -575,6 +583,8 @@ bool SeqAlignWrite(SeqAlign* aligns, const char* path) {
   annotation->data = nullptr;  // the list stays with the caller
   return written;
 }
+
+bool is_dim1seqalign(const SeqAlign* align) { return align && align->dim == 1; }
 
 bool is_dim2seqalign(const SeqAlign* aligns) {
   if (!aligns || !aligns->next || !is_pairwise_dense(aligns)) return false;

@@ -4,6 +4,7 @@
 // Rows count from 0, positions too; -1 stands for no position. Lists of alignments are chains.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "objects/forward.h"
@@ -70,6 +71,8 @@ double ScoreRead(const Score* score);
 
 // A new alignment of segments, which it takes over. The kinds are ALIGN_... and SEGS_...
 SeqAlign* SAM_NewSeqAlign(uint8_t type, uint8_t segtype, void* segments, int16_t rows);
+// New dense segments whose starts, lengths and strands are 0; no strands if they aren't wanted.
+DenseSeg* SAM_NewDenseSeg(int rows, size_t segments, bool with_strands);
 
 int32_t SeqAlignCount(const SeqAlign* aligns);
 SeqAlign* SeqAlignLink(SeqAlign* aligns, SeqAlign* more);  // appends a list
@@ -83,6 +86,7 @@ void SeqAlignAddInSeqEntry(SeqEntry* entry, SeqAnnot* annotation);
 void* is_salp_in_sap(const SeqAnnot* annotations, uint8_t type);  // data of the first of that type
 bool SeqAlignWrite(SeqAlign* aligns, const char* path);  // as ASN.1 text; false if that failed
 
+bool is_dim1seqalign(const SeqAlign* align);  // one row only?
 // Is it a list of pairwise dense alignments on one first sequence?
 bool is_dim2seqalign(const SeqAlign* aligns);
 // Is it a multiple alignment whose gaps all lie at the ends of rows?

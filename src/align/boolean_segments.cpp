@@ -80,14 +80,11 @@ BoolSeg* compact(const DenseSeg* dense) {
 
 DenseSeg* expand(const BoolSeg* segments) {
   const int rows = segments->dim;
-  const size_t cells = size_t(rows) * segments->numseg;
-  DenseSeg* dense = DenseSegNew();
-  dense->dim = segments->dim;
-  dense->numseg = segments->numseg;
+  const size_t count = size_t(segments->numseg);
+  DenseSeg* dense = SAM_NewDenseSeg(rows, count, segments->strands);
   dense->ids = SeqIdSetDup(segments->ids);
-  dense->lens = copy_array(segments->lens, segments->numseg);
-  dense->strands = copy_array(segments->strands, cells);
-  dense->starts = new_array<int32_t>(cells);
+  std::copy_n(segments->lens, count, dense->lens);
+  if (segments->strands) std::copy_n(segments->strands, size_t(rows) * count, dense->strands);
   for (int row = 0; row < rows; ++row) {
     const bool minus = segments->strands && segments->strands[row] == STRAND_MINUS;
     int32_t passed = 0;

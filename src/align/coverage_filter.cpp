@@ -41,7 +41,7 @@ void Coverage::add(int32_t from, int32_t to) {
   for (size_t i = size_t(from - first_); i < end; ++i) counts_[i] += counts_[i] < UINT16_MAX;
 }
 
-SeqAlign* SeqAlignFilterByCoverage(SeqAlign* aligns, const Bioseq* query, int32_t limit,
+SeqAlign* SeqAlignFilterByCoverage(SeqAlign* aligns, const Bioseq* query, int32_t max_coverage,
                                    Coverage* coverage, SeqAlign** rejected) {
   ListBuilder<SeqAlignSetFree, SeqAlign> kept, others;
   for (SeqAlign& align : each(aligns)) {
@@ -49,7 +49,7 @@ SeqAlign* SeqAlignFilterByCoverage(SeqAlign* aligns, const Bioseq* query, int32_
     const auto pieces = pieces_of(align, SeqAlignBioseqsOrder(&align, query, nullptr).first);
     const bool is_new = std::ranges::any_of(pieces, [&](const AlignPiece& piece) {
       for (int32_t position = piece.start; position <= piece.stop; ++position) {
-        if (coverage->at(position) < std::min<int32_t>(limit, UINT16_MAX)) return true;
+        if (coverage->at(position) < std::min<int32_t>(max_coverage, UINT16_MAX)) return true;
       }
       return false;
     });

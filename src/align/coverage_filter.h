@@ -24,10 +24,10 @@ class Coverage {
   int32_t first_ = 0;             // position of the first count
 };
 
-// Keeps each alignment with a position that fewer than `limit` kept ones cover. The query is the
-// first row for null. Other alignments, and those with neither diagonals nor dense segments, go to
-// *rejected, or are freed without it. Several lists may share a coverage.
-SeqAlign* SeqAlignFilterByCoverage(SeqAlign* aligns, const Bioseq* query, int32_t limit,
+// Keeps each alignment with a position that fewer than `max_coverage` kept ones cover. The query is
+// the first row for null. Other alignments, and those with neither diagonals nor dense segments, go
+// to *rejected, or are freed without it. Several lists may share a coverage.
+SeqAlign* SeqAlignFilterByCoverage(SeqAlign* aligns, const Bioseq* query, int32_t max_coverage,
                                    Coverage* coverage, SeqAlign** rejected = nullptr);
 
 }  // namespace quorl

@@ -107,14 +107,21 @@ bool SAM_AlignIdIn(const ValNode* id, const ValNode* ids) {
   return false;
 }
 
-ValNode* SAM_AlignIdDupList(const ValNode* ids) {
-  ValNode* copies = ValNodeCopyPtr(ids);
-  for (ValNode& copy : each(copies)) {
-    if (copy.choice == ALIGN_ID_OBJECT) {
-      copy.data.pointer_value = ObjectIdDup(record_of<ObjectId>(&copy));
-    }
+ValNode* SAM_AlignIdDup(const ValNode* id) {
+  if (!id) return nullptr;
+  auto* copy = new_record<ValNode>();
+  copy->choice = id->choice;
+  copy->data = id->data;
+  if (id->choice == ALIGN_ID_OBJECT) {
+    copy->data.pointer_value = ObjectIdDup(record_of<ObjectId>(id));
   }
-  return copies;
+  return copy;
+}
+
+ValNode* SAM_AlignIdDupList(const ValNode* ids) {
+  ListBuilder<ValNodeFree> copies;
+  for (const ValNode& id : each(ids)) copies.append(SAM_AlignIdDup(&id));
+  return copies.release();
 }
 
 }  // namespace quorl

@@ -26,6 +26,7 @@ bool SAM_AlignIdCompare(const ValNode* a, const ValNode* b);
 uint8_t SAM_AlignIdComp(const ValNode* a, const ValNode* b);  // SEQID_COMP_...
 // Stops with false at the first one of the same kind that is another one.
 bool SAM_AlignIdIn(const ValNode* id, const ValNode* ids);
+ValNode* SAM_AlignIdDup(const ValNode* id);  // one of a list
 ValNode* SAM_AlignIdDupList(const ValNode* ids);
 
 enum RangeOverlap : uint8_t {

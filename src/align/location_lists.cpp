@@ -129,4 +129,13 @@ std::string matching_seqid(const SeqId* ids) {
   return "";
 }
 
+std::vector<std::string> SeqIdListToCharArray(const SeqId* ids, size_t count) {
+  std::vector<std::string> texts;
+  for (const SeqId& id : each(ids)) {
+    if (texts.size() == count) break;
+    texts.push_back(seqid_text(&id, SEQID_TEXT_FASTA_SHORT));
+  }
+  return texts;
+}
+
 }  // namespace quorl

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "align/span.h"
 #include "objects/forward.h"
@@ -49,5 +51,7 @@ SeqId* SAM_SeqIdFromSeqLoc(const SeqLoc* locations);
 SeqId* ValNodeSeqIdListDup(const ValNode* ids);  // of nodes that hold one each
 // The first identifier that another one of the list shares its sequence with; "" for none.
 std::string matching_seqid(const SeqId* ids);
+// The first ones of a list, each with its tag: "lcl|name".
+std::vector<std::string> SeqIdListToCharArray(const SeqId* ids, size_t count);
 
 }  // namespace quorl

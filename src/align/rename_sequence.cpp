@@ -22,13 +22,6 @@ namespace quorl {
 
 namespace {
 
-// Puts a new identifier in the place of the one at the link.
-void replace(SeqId** link, SeqId* id) {
-  SeqId* old = std::exchange(*link, id);
-  id->next = std::exchange(old->next, nullptr);
-  SeqIdFree(old);
-}
-
 // The identifiers of the first segment.
 SeqId** ids_of(SeqAlign& align) {
   if (!align.segs) return nullptr;
@@ -50,17 +43,24 @@ void name_by_accession(SeqId** ids) {
     if (number <= 0) continue;
     const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(number));
     const SeqId* best = SeqIdFindBestAccession(known.get());
-    if (best && best->choice != SEQID_KX) replace(link, SeqIdDup(best));
+    if (best && best->choice != SEQID_KX) SeqIdReplaceID(link, best);
   }
 }
 
 }  // namespace
 
+void SeqIdReplaceID(SeqId** link, const SeqId* id) {
+  SeqId* copy = SeqIdDup(id);
+  SeqId* old = std::exchange(*link, copy);
+  copy->next = std::exchange(old->next, nullptr);
+  SeqIdFree(old);
+}
+
 SeqAlign* SeqAlignReplaceId(const SeqId* old_id, const SeqId* new_id, SeqAlign* aligns) {
   for (SeqAlign& align : each(aligns)) {
     for (SeqId** link = ids_of(align); link && *link; link = &(*link)->next) {
       if (!SeqIdMatch(*link, old_id)) continue;
-      replace(link, SeqIdDup(new_id));
+      SeqIdReplaceID(link, new_id);
       break;
     }
   }
@@ -124,7 +124,7 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
   if (!sequence) return;
   for (SeqId** link = &sequence->id; *link; link = &(*link)->next) {
     if (!SeqIdMatch(*link, old.get())) continue;
-    replace(link, SeqIdDup(new_id));
+    SeqIdReplaceID(link, new_id);
     SeqMgrReplaceInBioseqIndex(sequence);
     return;
   }

@@ -5,6 +5,9 @@
 
 namespace quorl {
 
+// Puts a copy in the place of an identifier in a list, which the link leads to.
+void SeqIdReplaceID(SeqId** link, const SeqId* id);
+
 // In the identifiers of alignments: the first row of the sequence in each. Gives the list.
 SeqAlign* SeqAlignReplaceId(const SeqId* old_id, const SeqId* new_id, SeqAlign* aligns);
 // Puts accessions in the place of kx numbers, where these are known.

@@ -2,12 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include "align/alignment_edits.h"
+#include "align/edit/cut_and_join.h"
+#include "align/edit/diagonals.h"
 #include "objects/annotation.h"
 #include "objects/general.h"
+#include "runtime/asn/stream.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -153,6 +158,9 @@ TEST(AlignmentAccess, KindsOfListsAreToldApart) {
       SeqAlignLink(make_dense({"a", "b"}, {0, 0}, {4}), make_dense({"a", "c"}, {0, 0}, {4})));
   EXPECT_TRUE(is_dim2seqalign(list.get()));
   EXPECT_FALSE(is_dim2seqalign(list->next));
+  EXPECT_FALSE(is_dim1seqalign(list.get()));
+  const OwnedAlign single(make_dense({"a"}, {0}, {4}));
+  EXPECT_TRUE(is_dim1seqalign(single.get()));
   const OwnedAlign ends(make_dense({"a", "b", "c"}, {0, 0, 0, 4, -1, -1}, {4, 4}));
   EXPECT_TRUE(is_fasta_seqalign(ends.get()));
   const OwnedAlign inside(make_dense({"a", "b", "c"}, {0, 0, 0, 4, -1, 4, 8, 4, 8}, {4, 4, 4}));
@@ -180,6 +188,70 @@ TEST(AlignmentAccess, MoleculesMustAgree) {
   EXPECT_EQ(SeqAlignMolType(same.get()), MOL_DNA);
   const OwnedAlign mixed(make_dense({"a", "b"}, {0, 0}, {3}));
   EXPECT_EQ(SeqAlignMolType(mixed.get()), 0);
+}
+
+TEST(AlignmentAccess, OneIdentifierIsReplaced) {
+  const OwnedAlign align(make_dense({"a", "b", "c"}, {0, 0, 0}, {4}));
+  const OwnedId x(local_id_make("x")), expected(ids_of({"a", "x", "c"}));
+  SeqAlignIdReplace(align.get(), 1, x.get());
+  SeqAlignIdReplace(align.get(), 3, x.get());  // there is none
+  const SeqId* ids = SeqIdPtrFromSeqAlign(align.get());
+  for (const SeqId& id : each(expected.get())) {
+    EXPECT_TRUE(SeqIdMatch(ids, &id));
+    ids = ids->next;
+  }
+  EXPECT_EQ(ids, nullptr);
+}
+
+TEST(AlignmentAccess, EntriesTakeAlignmentsAndLoseRows) {
+  const OwnedEntry entry = make_sequence("lcl|a", "ACGT");
+  SeqAnnot* features = sequence_of(entry)->annot = SeqAnnotNew();
+  features->type = ANNOT_FTABLE;
+  SeqAlign* aligns = make_dense({"a", "b"}, {0, 0}, {4});
+  aligns->next = make_dense({"a", "b", "c"}, {0, 0, 0}, {4});
+  SeqAnnot* annotation = SeqAnnotForSeqAlign(aligns);
+  SeqAlignAddInSeqEntry(entry.get(), annotation);
+  EXPECT_EQ(features->next, annotation);
+  EXPECT_EQ(is_salp_in_sap(features, ANNOT_ALIGN), aligns);
+  const OwnedId b(local_id_make("b"));
+  SeqAlignBioseqDeleteByIdFromSeqEntry(entry.get(), b.get());
+  const auto* left = static_cast<const SeqAlign*>(annotation->data);
+  ASSERT_EQ(SeqAlignCount(left), 1);
+  EXPECT_EQ(left->dim, 2);
+}
+
+class AlignmentFiles : public InTestDirectory {};
+
+TEST_F(AlignmentFiles, HoldWholeLists) {
+  const OwnedAlign aligns(make_dense({"a", "b"}, {3, 7}, {4}));
+  aligns->next = make_dense({"a", "b"}, {30, 70}, {4});
+  ASSERT_TRUE(SeqAlignWrite(aligns.get(), "aligns.asn"));
+  AsnIo* stream = AsnIoOpen("aligns.asn", "r");
+  ASSERT_NE(stream, nullptr);
+  const Owned<SeqAnnot, SeqAnnotFree> annotation(SeqAnnotAsnRead(stream, nullptr));
+  AsnIoClose(stream);
+  ASSERT_NE(annotation, nullptr);
+  const auto* first = static_cast<const SeqAlign*>(annotation->data);
+  ASSERT_EQ(SeqAlignCount(first), 2);
+  EXPECT_EQ(SeqAlignStart(first->next, 1), 70);
+  EXPECT_FALSE(SeqAlignWrite(aligns.get(), "no/such/place.asn"));
+}
+
+TEST(AlignmentAccess, OfDiagonalsTheFirstOneAnswers) {
+  const OwnedId ids(ids_of({"a", "b"}));
+  DenseDiag* first = DenseDiagCreate(ids.get(), {0, 50}, 5, {kPlus, kMinus});
+  first->next = DenseDiagCreate(ids.get(), {9, 30}, 8, {kPlus, kMinus});
+  const OwnedAlign align(make_align(SEGS_DENDIAG, 2, first));
+  EXPECT_EQ(ends_of(align.get(), 0), (Ends{0, 4, kPlus}));
+  EXPECT_EQ(ends_of(align.get(), 1), (Ends{50, 54, kMinus}));
+  EXPECT_TRUE(SeqIdMatch(SeqAlignId(align.get(), 1), ids->next));
+  SeqAlignListReverseStrand(align.get());
+  EXPECT_EQ(ends_of(align.get(), 0), (Ends{9, 16, kMinus}));
+  EXPECT_EQ(ends_of(align.get(), 1), (Ends{30, 37, kPlus}));
+  const Owned<DenseDiag, DenseDiagFree> copy(
+      DenseDiagDup(static_cast<const DenseDiag*>(align->segs)));
+  EXPECT_EQ(copy->len, 8);
+  EXPECT_EQ(copy->next, nullptr);
 }
 
 }  // namespace

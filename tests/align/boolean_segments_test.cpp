@@ -11,6 +11,7 @@
 #include "seqaccess/locations/location_text.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -130,6 +131,17 @@ TEST(BooleanSegments, TheLastIntegerScoreCounts) {
   EXPECT_EQ(SeqAlignBestScore(align.get()), 0);
   align->score = make_score("score", 50, make_score("bit_score", 20));
   EXPECT_EQ(SeqAlignBestScore(align.get()), 20);
+}
+
+class CompactDump : public InTestDirectory {};
+
+TEST_F(CompactDump, ShowsRowsAndSegments) {
+  const OwnedAlign dense(make_dense({"a", "b"}, {0, 40, 5, -1}, {5, 12}));
+  SeqAlign* compact = SeqAlignDenseSegToBoolSeg(dense.get());
+  CompSeqAlignPrint(compact);
+  CompSeqAlignFree(compact);
+  EXPECT_EQ(read("LogFile"),
+            "\n1 lcl|a \n2 lcl|b \n\n 0  40 \n  0 lg      5  1 1\n  1 lg     12  1 0\n\n");
 }
 
 }  // namespace

@@ -86,6 +86,9 @@ TEST(LocationLists, NameTheSequencesOfAnEntry) {
   const OwnedId copies(ValNodeSeqIdListDup(nodes.get()));
   EXPECT_EQ(matching_seqid(copies.get()), "");
   EXPECT_EQ(matching_seqid(OwnedId(ids_of({"x", "y", "y"})).get()), "lcl|y");
+  const std::vector<std::string> first_two{"lcl|x", "lcl|y"};
+  EXPECT_EQ(SeqIdListToCharArray(OwnedId(ids_of({"x", "y", "z"})).get(), 2), first_two);
+  EXPECT_EQ(SeqIdListToCharArray(OwnedId(ids_of({"x", "y"})).get(), 3), first_two);
   const OwnedLocation whole(whole_location(copies.get()));
   EXPECT_EQ(SAM_SeqIdFromSeqLoc(whole.get()), nullptr);
 }
@@ -161,6 +164,15 @@ TEST(AlignmentIdentifiers, CompareByKindAndValue) {
   EXPECT_EQ(SAM_AlignIdComp(&text, &other), SEQID_COMP_DIFFERENT);
   EXPECT_EQ(SAM_AlignIdComp(&text, &text), SEQID_COMP_SAME);
   EXPECT_EQ(SAM_AlignIdComp(&text, five.get()), SEQID_COMP_UNCERTAIN);
+}
+
+TEST(Ranges, LieToEachOther) {
+  static_assert(SAM_RangeOverlap(10, 20, 21, 30) == RANGE_BEFORE);
+  static_assert(SAM_RangeOverlap(31, 40, 21, 30) == RANGE_AFTER);
+  static_assert(SAM_RangeOverlap(15, 25, 20, 30) == RANGE_OVER_START);
+  static_assert(SAM_RangeOverlap(10, 40, 20, 30) == RANGE_OVER_START);
+  static_assert(SAM_RangeOverlap(25, 35, 20, 30) == RANGE_OVER_END);
+  static_assert(SAM_InRange(20, 20, 30) == RANGE_INSIDE && SAM_InRange(19, 20, 30) == RANGE_BEFORE);
 }
 
 }  // namespace

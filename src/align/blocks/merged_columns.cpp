@@ -172,7 +172,8 @@ SegmentTable MergedColumns::table() const {
 
 SeqAlign* SeqAlignListMergeAll(const SeqAlign* aligns) {
   if (!aligns || !aligns->next) return aligns ? SeqAlignDup(aligns) : nullptr;
-  const Owned<SeqAlign, SeqAlignSetFree> copies(make_dense(SeqAlignListDup(aligns)));
+  const Owned<SeqAlign, SeqAlignSetFree> copies(
+      AlnMgr2ConvertAllToDenseSeg(SeqAlignListDup(aligns)));
   std::optional<MergedColumns> merged;
   std::vector<const SeqId*> ids;  // of the merged rows
   for (const SeqAlign& align : each(copies.get())) {

@@ -85,7 +85,7 @@ void sort_on_master(AMAlignIndex* index) {
 
 // One row for each sequence, and more for one that a child has several times, or that doesn't run
 // on from child to child.
-void make_rows(AMAlignIndex* index) {
+void AlnMgrGetRowsForPartial(AMAlignIndex* index) {
   index->rowsource.clear();
   for (int32_t child = 0; child < int32_t(index->saps.size()); ++child) {
     const SeqAlign* align = index->saps[child];
@@ -119,7 +119,7 @@ void arrange_in_order(SeqAlign* parent) {
   const bool has_master = choose_master(parent);
   if (has_master) sort_on_master(index);
   AlnMgrMakeAlignCoords(index, index->saps);
-  make_rows(index);
+  AlnMgrGetRowsForPartial(index);
   finish_arrangement(index);
   parent->type = has_master ? ALIGN_DISC : ALIGN_PARTIAL;
   index->arrangement = has_master ? Arrangement::kSegmented : Arrangement::kPartial;

@@ -44,8 +44,8 @@ std::optional<Blocks> blocks_of(SeqAlign* parent) {
 
 // Has it the parent's rows, and lies behind the first `before` blocks and before the others from
 // `behind` on?
-bool fits(const AMAlignIndex& index, const SegmentTable& block, const SeqId* ids, size_t before,
-          size_t behind) {
+bool am_is_consistent(const AMAlignIndex& index, const SegmentTable& block, const SeqId* ids,
+                      size_t before, size_t behind) {
   if (index.saps.empty()) return true;
   if (size_t(block.rows()) != index.rowsource.size()) return false;
   for (int row = 0; row < block.rows(); ++row) {
@@ -226,7 +226,7 @@ bool AlnMgrAddBlock(SeqAlign* parent, DenseSeg* block) {
   const SegmentTable table(*block);
   if (!am_is_ok_block(table) || !lies_within_sequences(table, block->ids)) return false;
   for (size_t place = 0; place <= blocks->size(); ++place) {
-    if (!fits(*parent_index(parent), table, block->ids, place, place)) continue;
+    if (!am_is_consistent(*parent_index(parent), table, block->ids, place, place)) continue;
     return replace_blocks(parent, *blocks, block, place, place);
   }
   return false;
@@ -242,7 +242,7 @@ bool AlnMgrReplaceBlock(SeqAlign* parent, DenseSeg* block, int32_t number) {
   if (number < 1 || number > int32_t(blocks->size())) return false;
   const size_t place = size_t(number) - 1;
   if (block && !(am_is_ok_block(table) && lies_within_sequences(table, block->ids) &&
-                 fits(index, table, block->ids, place, place + 1))) {
+                 am_is_consistent(index, table, block->ids, place, place + 1))) {
     return false;
   }
   return replace_blocks(parent, *blocks, block, place, place + 1);

@@ -69,8 +69,8 @@ bool arranged(SeqAlign* parent, bool force) {
 // Makes it a parent of indexed children.
 bool normalise(SeqAlign* align) {
   free_index(align);
-  if (!flatten(align) || !align->segs) return false;
-  return AlnMgrIndexLinkedSegs(make_dense(children_of(align)));
+  if (!AlnMgr2UnpackSeqAlign(align) || !align->segs) return false;
+  return AlnMgrIndexLinkedSegs(AlnMgr2ConvertAllToDenseSeg(children_of(align)));
 }
 
 }  // namespace

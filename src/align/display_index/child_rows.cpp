@@ -69,7 +69,7 @@ Span range_beside(const AMAlignIndex& index, const RowSource& row, int32_t segme
   return {};
 }
 
-RowPiece piece_in_child(const SeqAlign* child, int32_t row, int32_t column) {
+RowPiece AlnMgrMapSegmentCoords(const SeqAlign* child, int32_t row, int32_t column) {
   const auto& columns = child_index(child)->segments.aligncoords;
   const int32_t segment = binary_search_on_uint4_list(columns, column);
   const int32_t offset = column - columns[segment];

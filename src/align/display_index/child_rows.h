@@ -35,7 +35,7 @@ Span range_of(const AMAlignIndex& index, const ChildRow& slot);
 // What the row has nearest to a segment of the parent: before it for step -1, behind it for 1.
 Span range_beside(const AMAlignIndex& index, const RowSource& row, int32_t segment, int step);
 // From the column up to the end of its segment.
-RowPiece piece_in_child(const SeqAlign* child, int32_t row, int32_t column);
+RowPiece AlnMgrMapSegmentCoords(const SeqAlign* child, int32_t row, int32_t column);
 int32_t column_in_child(const SeqAlign* child, int32_t row, int32_t position);  // kNone outside
 
 }  // namespace quorl

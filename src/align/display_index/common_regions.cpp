@@ -190,7 +190,7 @@ void make_rows(AMAlignIndex* index, const std::vector<Piece>& pieces) {
 }
 
 // Only the sequences are left, and the length of the longest one.
-void make_null_alignment(SeqAlign* parent) {
+void am_make_null_alignment(SeqAlign* parent) {
   AMAlignIndex* index = parent_index(parent);
   int32_t longest = 0;
   for (AMAlignDat& sequence : index->sequences) {
@@ -220,7 +220,7 @@ bool AlnMgrMakeMultByIntersectOnMaster(SeqAlign* parent, bool all_rows) {
 
   const std::vector<Piece> pieces = cut_to_regions(children_of(parent), runs);
   if (pieces.empty()) {
-    make_null_alignment(parent);
+    am_make_null_alignment(parent);
     return true;
   }
   replace_children(parent, pieces);

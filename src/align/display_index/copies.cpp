@@ -13,7 +13,7 @@ namespace quorl {
 namespace {
 
 // The children's indexes stay with them; null when there is none.
-SAIndex* copy_index(const SeqAlign* child, SeqAlign* parent) {
+SAIndex* AlnMgrCopyIndexesForChildSeqAlign(const SeqAlign* child, SeqAlign* parent) {
   const SAIndex* index = child_index(child);
   if (!index) return nullptr;
   auto* copy = new SAIndex(*index);
@@ -65,7 +65,7 @@ SeqAlign* AlnMgrCopyIndexedParentSeqAlign(const SeqAlign* parent) {
   SeqAlign* copied = children_of(copy.get());
   for (const SeqAlign& child : each(children_of(parent))) {
     copied->master = SeqIdDup(child.master);
-    copied->saip = copy_index(&child, copy.get());
+    copied->saip = AlnMgrCopyIndexesForChildSeqAlign(&child, copy.get());
     copies[&child] = copied;
     copied = copied->next;
   }
@@ -96,7 +96,7 @@ SeqAlign* AlnMgrCopyAndIndexSingleAlignment(const SeqAlign* align) {
   SeqAlign* copy = align ? SeqAlignDup(align) : nullptr;
   if (!copy) return nullptr;
   copy->type = ALIGN_DISC;
-  copy->saip = copy_index(align, nullptr);
+  copy->saip = AlnMgrCopyIndexesForChildSeqAlign(align, nullptr);
   return copy;
 }
 

@@ -50,7 +50,7 @@ void add_segment(AMAlignIndex* index, int32_t length, int32_t master_start) {
   index->master_starts.push_back(master_start);
 }
 
-void add_rows(AMAlignIndex* index, const SeqId* master) {
+void AlnMgrGetRowsForMasterSlave(AMAlignIndex* index, const SeqId* master) {
   index->rowsource.clear();
   RowSource& first = index->rowsource.emplace_back();
   first.sip.reset(SeqIdDup(master));
@@ -119,7 +119,7 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
       index->starts.push_back(column == kNone ? kOutside : column);
     }
   }
-  add_rows(index, parent->master);
+  AlnMgrGetRowsForMasterSlave(index, parent->master);
   parent->type = ALIGN_DISC;
   index->arrangement = Arrangement::kMerged;
   return true;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "align/alignment_access.h"
 #include "align/display_index/build.h"
 #include "align/display_index/row_places.h"
 #include "align/display_index/row_walk.h"
@@ -73,6 +74,20 @@ SeqId* AlnMgrGetUniqueSeqs(SeqAlign* align, int32_t* count) {
     if (std::ranges::any_of(each(unique.head()), is_it)) continue;
     unique.append(id.release());
     ++*count;
+  }
+  return unique.release();
+}
+
+SeqId* AlnMgrPropagateUpSeqIdPtrs(const SeqAlign* aligns, int32_t* count) {
+  *count = 0;
+  ListBuilder<SeqIdSetFree> unique;
+  const bool is_set = aligns && aligns->segtype == SEGS_DISC;
+  for (const SeqAlign& align : each(is_set ? children_of(aligns) : aligns)) {
+    for (const SeqId& id : each(SeqIdPtrFromSeqAlign(&align))) {
+      if (SeqIdOrderInList(&id, unique.head()) > 0) continue;
+      unique.append(SeqIdDup(&id));
+      ++*count;
+    }
   }
   return unique.release();
 }
@@ -192,6 +207,19 @@ bool AlnMgrGetNthUnalignedForNthRow(SeqAlign* align, int32_t number, int32_t row
   if (!in_blocks(*index) || number < 1 || number >= int32_t(index->lens.size())) return false;
   *stretch = unaligned_before(*index, index->rowsource[row - 1], number);
   return true;
+}
+
+int32_t AlnMgrGetMaxUnalignedLength(SeqAlign* a, SeqAlign* b) {
+  const int32_t rows = AlnMgrGetNumRows(a);
+  if (rows != AlnMgrGetNumRows(b)) return 0;
+  int32_t longest = 0;
+  for (int32_t row = 1; row <= rows; ++row) {
+    if (!SeqIdMatch(id_of(a, row), id_of(b, row))) return 0;
+    const Span first = AlnMgrGetNthSeqRangeInSA(a, row), second = AlnMgrGetNthSeqRangeInSA(b, row);
+    if (first.empty() || second.empty()) continue;
+    longest = std::max({longest, second.from - first.to - 1, first.from - second.to - 1});
+  }
+  return longest;
 }
 
 bool AlnMgrGetNextNthSeqRange(SeqAlign* align, int32_t row, bool with_unaligned, int32_t* state,

@@ -15,6 +15,8 @@ int32_t AlnMgrGetAlnLength(SeqAlign* align, bool with_unaligned);
 int32_t AlnMgrGetNumRows(SeqAlign* align);                    // kNone when unknown
 int32_t AlnMgrGetNumSeqs(SeqAlign* align);                    // different sequences
 SeqId* AlnMgrGetUniqueSeqs(SeqAlign* align, int32_t* count);  // a new list of them
+// The same for alignments as they stand: the members of a set, or all of a list.
+SeqId* AlnMgrPropagateUpSeqIdPtrs(const SeqAlign* aligns, int32_t* count);
 OwnedSeqId AlnMgrGetNthSeqIdPtr(SeqAlign* align, int32_t row);
 
 // A row, or kNone. The second form finds the next one behind *row, which is 0 at first.
@@ -43,6 +45,9 @@ int32_t AlnMgrGetMaxTailLength(SeqAlign* align, Tail which);
 // What a row has between block `number` (from 1) and the next one. False when there is no such
 // place; a parent without columns has whole sequences.
 bool AlnMgrGetNthUnalignedForNthRow(SeqAlign* align, int32_t number, int32_t row, Span* stretch);
+// The most residues that a row has between two alignments, whichever comes first; 0 when they don't
+// have the same sequences in their rows.
+int32_t AlnMgrGetMaxUnalignedLength(SeqAlign* a, SeqAlign* b);
 
 // One stretch of a row's sequence after the other: aligned, and with the flag also unaligned ones.
 // The state is 0 before the first call.

@@ -26,7 +26,7 @@ RowPiece piece_of_parent(const AMAlignIndex& index, int32_t row, int32_t column)
   if (index.arrangement != Arrangement::kMerged) {
     const ChildRow& slot = source.slots[segment];
     if (slot.child == kNone) return nothing;
-    return moved(piece_in_child(index.saps[slot.child], slot.row, column - first), first);
+    return moved(AlnMgrMapSegmentCoords(index.saps[slot.child], slot.row, column - first), first);
   }
 
   nothing.kind = PieceKind::kGap;
@@ -44,7 +44,8 @@ RowPiece piece_of_parent(const AMAlignIndex& index, int32_t row, int32_t column)
   const int32_t start = index.start(segment, slot.child);
   if (start < 0) return nothing;
   const int32_t shift = first - start;
-  RowPiece piece = moved(piece_in_child(index.saps[slot.child], slot.row, column - shift), shift);
+  RowPiece piece =
+      moved(AlnMgrMapSegmentCoords(index.saps[slot.child], slot.row, column - shift), shift);
   piece.shorten(last - column + 1);
   piece.ends_segment = piece.length() == last - column + 1;
   return piece;
@@ -53,7 +54,8 @@ RowPiece piece_of_parent(const AMAlignIndex& index, int32_t row, int32_t column)
 // What a row has from a column on, at most to the end of the segment.
 RowPiece piece_at(const SeqAlign* align, int32_t row, int32_t column) {
   const AMAlignIndex* parent = parent_index(align);
-  return parent ? piece_of_parent(*parent, row, column) : piece_in_child(align, row, column);
+  return parent ? piece_of_parent(*parent, row, column)
+                : AlnMgrMapSegmentCoords(align, row, column);
 }
 
 }  // namespace

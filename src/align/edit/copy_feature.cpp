@@ -42,7 +42,7 @@ class RowMap {
   }
 
   // In the order of the part's strand.
-  MappedPart map(const SeqLoc& part, bool one_interval) const {
+  MappedPart map_one_location(const SeqLoc& part, bool one_interval) const {
     const Span wanted{SeqLocStart(&part), SeqLocStop(&part)};
     const bool minus = is_minus(SeqLocStrand(&part));
     MappedPart mapped;
@@ -73,7 +73,9 @@ class RowMap {
   // The whole location, in place; null when nothing of it is aligned.
   void replace(SeqLoc** location, bool one_interval) const {
     SeqLoc* chain = nullptr;
-    for (const SeqLoc& part : parts_of(*location)) add(map(part, one_interval), &chain);
+    for (const SeqLoc& part : parts_of(*location)) {
+      add(map_one_location(part, one_interval), &chain);
+    }
     SeqLocFree(std::exchange(*location, SeqLocPackage(chain)));
   }
 
@@ -84,7 +86,8 @@ class RowMap {
   };
 
   void add_pieces(const SeqAlign* aligns, const SeqId* source) {
-    const Owned<SeqAlign, SeqAlignSetFree> dense(make_dense(SeqAlignListDup(aligns)));
+    const Owned<SeqAlign, SeqAlignSetFree> dense(
+        AlnMgr2ConvertAllToDenseSeg(SeqAlignListDup(aligns)));
     for (const SeqAlign& one : each(dense.get())) {
       if (one.segtype == SEGS_DISC) add_pieces(static_cast<const SeqAlign*>(one.segs), source);
       if (one.segtype != SEGS_DENSEG || !one.segs) continue;
@@ -171,7 +174,7 @@ SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const
   Span covered;
   int32_t passed = 0;  // bases of the parts before
   for (const SeqLoc& part : parts_of(feature->location)) {
-    const MappedPart mapped = map.map(part, options.one_interval);
+    const MappedPart mapped = map.map_one_location(part, options.one_interval);
     if (mapped.intervals.empty()) break;
     map.add(mapped, &chain);
     covered.extend(mapped.covered);

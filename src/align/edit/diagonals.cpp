@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "align/alignment_access.h"
 #include "align/alignment_edits.h"
@@ -167,6 +168,30 @@ DenseDiag* DenseDiagCreate(const SeqId* ids, const std::vector<int32_t>& starts,
     std::ranges::copy(strands, diagonal->strands);
   }
   return diagonal;
+}
+
+DenseDiag* DenseDiagLink(DenseDiag** chain, DenseDiag* diagonal) {
+  DenseDiag** end = chain;
+  while (*end) end = &(*end)->next;
+  *end = diagonal;
+  return *chain;
+}
+
+DenseDiag* DenseDiagLinkSort(DenseDiag** chain, DenseDiag* diagonal) {
+  DenseDiag** link = chain;
+  while (*link && (*link)->starts[0] <= diagonal->starts[0]) link = &(*link)->next;
+  diagonal->next = std::exchange(*link, diagonal);
+  return *chain;
+}
+
+DenseDiag* DenseDiagInsert(DenseDiag* diagonal, DenseDiag* next) {
+  next->next = std::exchange(diagonal->next, next);
+  return diagonal;
+}
+
+DenseDiag* DenseDiagPrecede(DenseDiag* diagonal, DenseDiag* before) {
+  before->next = diagonal;
+  return before;
 }
 
 SeqAlign* SeqLocToFastaSeqAlign(const ValNode* locations) {

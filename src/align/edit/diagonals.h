@@ -22,6 +22,13 @@ SeqAlign* DenseSegToDenseDiag(const SeqAlign* aligns);
 DenseDiag* DenseDiagCreate(const SeqId* ids, const std::vector<int32_t>& starts, int32_t length,
                            const std::vector<uint8_t>& strands);
 
+// Chains of diagonals. The first puts one at the end; the second behind all whose first row begins
+// no later. Both give the chain.
+DenseDiag* DenseDiagLink(DenseDiag** chain, DenseDiag* diagonal);
+DenseDiag* DenseDiagLinkSort(DenseDiag** chain, DenseDiag* diagonal);
+DenseDiag* DenseDiagInsert(DenseDiag* diagonal, DenseDiag* next);  // right behind; gives the first
+DenseDiag* DenseDiagPrecede(DenseDiag* diagonal, DenseDiag* before);  // gives the new first one
+
 // The locations, one in each node, as rows that begin in the first column.
 SeqAlign* SeqLocToFastaSeqAlign(const ValNode* locations);
 

@@ -236,16 +236,19 @@ int16_t MultSeqAlignFromPairSeqAlign(ObjMgrProcControl* control) {
       !control->input_data) {
     return OMRET_ERROR;
   }
-  auto* aligns = static_cast<SeqAlign*>(control->input_data);
-  SeqAnnot* annotation = nullptr;
-  if (is_dim2seqalign(aligns)) {
-    aligns = SortSeqAlign(&aligns);
-    annotation = multseqalign_from_pairseqalign(aligns);
+  SeqAlign* copy = SeqAlignListDup(static_cast<const SeqAlign*>(control->input_data));
+  SeqAnnot* annotation;
+  if (is_dim2seqalign(copy)) {
+    const Owned<SeqAlign, SeqAlignSetFree> sorted(SortSeqAlign(&copy));
+    annotation = multseqalign_from_pairseqalign(sorted.get());
   } else {
-    annotation = SeqAnnotForSeqAlign(aligns);
+    annotation = SeqAnnotForSeqAlign(copy);
   }
-  const uint16_t entity = annotation ? ObjMgrRegister(OBJ_SEQANNOT, annotation) : 0;
-  if (entity) ObjMgrSendMsg(OMMSG_UPDATE, entity, 0, 0);
+  if (!annotation) return OMRET_DONE;
+  control->output_data = annotation;
+  control->output_itemtype = OBJ_SEQANNOT;
+  control->output_entityID = ObjMgrRegister(OBJ_SEQANNOT, annotation);
+  if (control->output_entityID) ObjMgrSendMsg(OMMSG_UPDATE, control->output_entityID, 0, 0);
   return OMRET_DONE;
 }
 

@@ -17,7 +17,8 @@ struct ObjMgrProcControl;
 // a message for too many columns or rows, and when the master can't be had.
 SeqAnnot* multseqalign_from_pairseqalign(const SeqAlign* aligns);
 SeqAlign* PairSeqAlign2MultiSeqAlign(const SeqAlign* aligns);  // the same, for is_dim2seqalign()
-// Registers the result of it, or what can't be merged as it is. A procedure of the object manager.
+// A procedure of the object manager. Registers the result of it as a record of its own, or a copy
+// of what can't be merged.
 int16_t MultSeqAlignFromPairSeqAlign(ObjMgrProcControl* control);
 
 // Pairs of the first row with each other one, in place of the alignment. Gives the list.

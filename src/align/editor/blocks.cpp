@@ -11,14 +11,14 @@ namespace {
 
 using Columns = std::vector<int32_t>::iterator;
 
-bool begins_block(const PLAXOR_Model& model, int32_t column) {
+bool PLAXOR_IsStartOfAlignment(const PLAXOR_Model& model, int32_t column) {
   return model.aligned[column] && (column == 0 || !model.aligned[column - 1]);
 }
 
 // Empty when there is no such block.
 Span block_columns(const PLAXOR_Model& model, int32_t block) {
   for (int32_t column = 0; column < model.columns(); ++column) {
-    if (!begins_block(model, column) || block-- > 0) continue;
+    if (!PLAXOR_IsStartOfAlignment(model, column) || block-- > 0) continue;
     Span columns{column, column};
     while (columns.to + 1 < model.columns() && model.aligned[columns.to + 1]) ++columns.to;
     return columns;
@@ -26,8 +26,9 @@ Span block_columns(const PLAXOR_Model& model, int32_t block) {
   return {};
 }
 
-// One column less. Gaps go to the far end of the unaligned stretch beside the block.
-void shrink_left(PLAXOR_Model* model, int32_t first) {
+// One column less at either end, by its number. Gaps go to the far end of the unaligned stretch
+// beside the block.
+void PLAXOR_ShiftLeftBoundaryRight1(PLAXOR_Model* model, int32_t first) {
   int32_t region = first;
   while (region > 0 && !model->aligned[region - 1]) --region;
   for (EditedRow& row : model->rows) {
@@ -37,7 +38,7 @@ void shrink_left(PLAXOR_Model* model, int32_t first) {
   }
   model->aligned[first] = false;
 }
-void shrink_right(PLAXOR_Model* model, int32_t last) {
+void PLAXOR_ShiftRightBoundaryLeft1(PLAXOR_Model* model, int32_t last) {
   int32_t region_end = last + 1;
   while (region_end < model->columns() && !model->aligned[region_end]) ++region_end;
   for (EditedRow& row : model->rows) {
@@ -46,6 +47,16 @@ void shrink_right(PLAXOR_Model* model, int32_t last) {
     std::rotate(columns + last, columns + last + 1, columns + region_end);
   }
   model->aligned[last] = false;
+}
+
+// One column more.
+void PLAXOR_ShiftLeftBoundaryLeft1(PLAXOR_Model* model, int32_t first) {
+  if (first == 0) PLAXOR_AddGapToStartOfAllRows(model);
+  model->aligned[std::max(first - 1, 0)] = true;
+}
+void PLAXOR_ShiftRightBoundaryRight1(PLAXOR_Model* model, int32_t last) {
+  if (last + 1 == model->columns()) PLAXOR_AddGapToEndOfAllRows(model);
+  model->aligned[last + 1] = true;
 }
 
 // Moves a boundary column by column, as long as there are as many blocks as before.
@@ -98,9 +109,24 @@ bool justify(PLAXOR_Model* model, ShiftOf shift_of) {
 int32_t PLAXOR_GetNumBlocks(const PLAXOR_Model& model) {
   int32_t blocks = 0;
   for (int32_t column = 0; column < model.columns(); ++column) {
-    blocks += begins_block(model, column);
+    blocks += PLAXOR_IsStartOfAlignment(model, column);
   }
   return blocks;
+}
+
+int32_t PLAXOR_GetAlignStart(const PLAXOR_Model& model, int32_t block) {
+  const Span columns = block_columns(model, block);
+  return columns.empty() ? kNone : columns.from;
+}
+
+int32_t PLAXOR_GetAlignStop(const PLAXOR_Model& model, int32_t block) {
+  const Span columns = block_columns(model, block);
+  return columns.empty() ? kNone : columns.to;
+}
+
+int32_t PLAXOR_GetBlockWidth(const PLAXOR_Model& model, int32_t block) {
+  const Span columns = block_columns(model, block);
+  return columns.empty() ? kNone : columns.length();
 }
 
 SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t block) {
@@ -119,17 +145,13 @@ SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t b
 
 bool PLAXOR_ShiftLeftBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
   return shift_boundary(model, block, amount, [&](const Span& columns, bool right) {
-    if (right) return shrink_left(model, columns.from);
-    if (columns.from == 0) PLAXOR_AddGapToStartOfAllRows(model);
-    model->aligned[std::max(columns.from - 1, 0)] = true;
+    (right ? PLAXOR_ShiftLeftBoundaryRight1 : PLAXOR_ShiftLeftBoundaryLeft1)(model, columns.from);
   });
 }
 
 bool PLAXOR_ShiftRightBoundary(PLAXOR_Model* model, int32_t block, int32_t amount) {
   return shift_boundary(model, block, amount, [&](const Span& columns, bool right) {
-    if (!right) return shrink_right(model, columns.to);
-    if (columns.to + 1 == model->columns()) PLAXOR_AddGapToEndOfAllRows(model);
-    model->aligned[columns.to + 1] = true;
+    (right ? PLAXOR_ShiftRightBoundaryRight1 : PLAXOR_ShiftRightBoundaryLeft1)(model, columns.to);
   });
 }
 
@@ -145,7 +167,9 @@ bool PLAXOR_ShiftBlock(PLAXOR_Model* model, int32_t block, int32_t amount) {
 
 int32_t PLAXOR_DeleteBlock(PLAXOR_Model* model, int32_t block) {
   const Span columns = block_columns(*model, block);
-  for (int32_t column = columns.to; column >= columns.from; --column) shrink_right(model, column);
+  for (int32_t column = columns.to; column >= columns.from; --column) {
+    PLAXOR_ShiftRightBoundaryLeft1(model, column);
+  }
   PLAXOR_CleanEnds(model);
   return columns.length();
 }
@@ -171,8 +195,12 @@ void PLAXOR_RemoveAlignedGapsFromEnds(PLAXOR_Model* model) {
     const auto has_gap = [&](int32_t column) {
       return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
     };
-    while (!columns.empty() && has_gap(columns.from)) shrink_left(model, columns.from++);
-    while (!columns.empty() && has_gap(columns.to)) shrink_right(model, columns.to--);
+    while (!columns.empty() && has_gap(columns.from)) {
+      PLAXOR_ShiftLeftBoundaryRight1(model, columns.from++);
+    }
+    while (!columns.empty() && has_gap(columns.to)) {
+      PLAXOR_ShiftRightBoundaryLeft1(model, columns.to--);
+    }
     if (!columns.empty()) ++block;
   }
 }

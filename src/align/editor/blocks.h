@@ -13,6 +13,10 @@
 namespace quorl {
 
 int32_t PLAXOR_GetNumBlocks(const PLAXOR_Model& model);
+// The first and the last column of a block, and how many it has; kNone when there is no such block.
+int32_t PLAXOR_GetAlignStart(const PLAXOR_Model& model, int32_t block);
+int32_t PLAXOR_GetAlignStop(const PLAXOR_Model& model, int32_t block);
+int32_t PLAXOR_GetBlockWidth(const PLAXOR_Model& model, int32_t block);
 // What all rows have in a block; empty when there is none.
 SegmentTable PLAXOR_CreateArraysForDenseSeg(const PLAXOR_Model& model, int32_t block);
 

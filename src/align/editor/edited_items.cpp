@@ -111,6 +111,12 @@ bool del_ssp_fromid(EditedItems* items, uint8_t kind, const SelEdStruct& piece) 
   return true;
 }
 
+void SeqfeatlistFree_fromID(EditedItems* items, uint16_t entity) {
+  std::erase_if(*items, [=](const EditedItem& item) {
+    return !item.pieces.empty() && item.pieces.front().entity_id == entity;
+  });
+}
+
 void set_seqvisible(std::vector<SelEdStruct>* pieces, uint16_t entity, uint32_t item_id,
                     bool visible) {
   for (SelEdStruct& piece : *pieces) {

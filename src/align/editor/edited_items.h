@@ -22,7 +22,7 @@ struct SelEdStruct {
 };
 struct EditedItem {
   uint8_t kind;                     // SEQFEAT_... of a feature
-  std::vector<SelEdStruct> pieces;  // in the order of its location
+  std::vector<SelEdStruct> pieces;  // by their columns, whatever the strand
 };
 using EditedItems = std::vector<EditedItem>;
 
@@ -43,6 +43,7 @@ const SelEdStruct* get_feat_fromid(const EditedItems& items, uint8_t kind, uint1
                                    uint32_t item_id, int32_t position);
 // Removes the first item of this kind that is the piece's own and covers it. False for none.
 bool del_ssp_fromid(EditedItems* items, uint8_t kind, const SelEdStruct& piece);
+void SeqfeatlistFree_fromID(EditedItems* items, uint16_t entity);  // all items of a record
 
 // Shows or hides all pieces of an item.
 void set_seqvisible(std::vector<SelEdStruct>* pieces, uint16_t entity, uint32_t item_id,

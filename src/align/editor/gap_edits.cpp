@@ -27,7 +27,7 @@ int32_t gap_at_end(const PLAXOR_Model& model, const EditedRow& row, int32_t from
   return kNone;
 }
 
-void shift_left(PLAXOR_Model* model, EditedRow* row) {
+void PLAXOR_ShiftRowLeft1(PLAXOR_Model* model, EditedRow* row) {
   int32_t gap = gap_at_start(*model, *row);
   if (gap == kNone) {
     if (!row->is_gap(0)) PLAXOR_AddGapToStartOfAllRows(model);
@@ -39,7 +39,7 @@ void shift_left(PLAXOR_Model* model, EditedRow* row) {
 }
 
 // What lies from the column on; a gap stands there afterwards. The room comes from behind `from`.
-void shift_right(PLAXOR_Model* model, EditedRow* row, int32_t column, int32_t from) {
+void PLAXOR_ShiftRowRight1(PLAXOR_Model* model, EditedRow* row, int32_t column, int32_t from) {
   int32_t gap = gap_at_end(*model, *row, from);
   if (gap == kNone) {
     if (!row->is_gap(model->columns() - 1)) PLAXOR_AddGapToEndOfAllRows(model);
@@ -58,7 +58,7 @@ void fill_gaps_at_ends(PLAXOR_Model* model, EditedRow* row) {
     const std::vector<int32_t>& positions = row->positions();
     const int32_t first = int32_t(std::ranges::find_if(positions, is_residue) - positions.begin());
     if (gap_at_end(*model, *row, first) == kNone) return;
-    shift_right(model, row, 0, first);
+    PLAXOR_ShiftRowRight1(model, row, 0, first);
   }
 }
 void fill_gaps_at_starts(PLAXOR_Model* model, EditedRow* row) {
@@ -68,7 +68,7 @@ void fill_gaps_at_starts(PLAXOR_Model* model, EditedRow* row) {
     while (last >= 0 && positions[last] == kNone) --last;
     const int32_t gap = gap_at_start(*model, *row);
     if (gap == kNone || gap > last) return;
-    shift_left(model, row);
+    PLAXOR_ShiftRowLeft1(model, row);
   }
 }
 
@@ -104,7 +104,7 @@ bool PLAXOR_InsertGap(PLAXOR_Model* model, int32_t line, int32_t column) {
     ++behind_gap;
   }
   if (behind_gap == model->columns()) return false;
-  shift_right(model, row, column, behind_gap);
+  PLAXOR_ShiftRowRight1(model, row, column, behind_gap);
   return true;
 }
 
@@ -127,9 +127,9 @@ bool PLAXOR_ShiftRow(PLAXOR_Model* model, int32_t line, int32_t amount, bool cle
   PLAXOR_AddGapToEndOfAllRows(model);
   for (int32_t i = 0; i < std::abs(amount); ++i) {
     if (amount < 0) {
-      shift_left(model, row);
+      PLAXOR_ShiftRowLeft1(model, row);
     } else {
-      shift_right(model, row, 0, 0);
+      PLAXOR_ShiftRowRight1(model, row, 0, 0);
     }
   }
   PLAXOR_RemoveGapFromStartOfAllRows(model);

@@ -4,8 +4,10 @@
 #include <iterator>
 #include <numeric>
 #include <tuple>
+#include <utility>
 
 #include "align/viewer/paragraphs.h"
+#include "objects/ids/seqid.h"
 
 namespace quorl {
 
@@ -29,6 +31,13 @@ bool set_visible(PLAXOR_Model* model, int32_t row, bool visible) {
 
 }  // namespace
 
+EditedRow::EditedRow(std::vector<int32_t> positions, uint8_t strand, const SeqId* id,
+                     RowEntity entity)
+    : positions_(std::make_shared<std::vector<int32_t>>(std::move(positions))),
+      strand_(strand),
+      id_(SeqIdDup(id), SeqIdFree),
+      entity_(entity) {}
+
 std::vector<int32_t>& EditedRow::edit() {
   if (positions_.use_count() > 1) {
     positions_ = std::make_shared<std::vector<int32_t>>(*positions_);
@@ -49,13 +58,31 @@ PLAXOR_Model PLAXOR_New(const OvrDisplayList& display) {
       }
     }
     positions.resize(model.aligned.size(), kNone);
-    model.rows.emplace_back(std::move(positions), ZENTIK_GetStrandinPGPList(row.paragraphs));
+    const size_t number = model.rows.size();
+    model.rows.emplace_back(
+        std::move(positions), ZENTIK_GetStrandinPGPList(row.paragraphs), row.id.get(),
+        number < display.entities.size() ? display.entities[number] : RowEntity{});
   }
   model.visible.assign(model.rows.size(), true);
   model.row_order.resize(model.rows.size());
   PLAXOR_RestoreRowOrder(&model);
   model.first_align_index = std::max(PLAXOR_GetFirstAlignIndex(display), 0);
   return model;
+}
+
+OvrDisplayList PLAXOR_PopListNew(const PLAXOR_Model& model) {
+  OvrDisplayList display;
+  display.aln_length = model.columns();
+  display.ruler = PLAXOR_ReMakeRuler(model);
+  for (const int32_t number : rows_by_line(model)) {
+    const EditedRow& row = model.rows[number];
+    const int32_t line = int32_t(display.rows.size());
+    DisplayRow& shown = display.rows.emplace_back();
+    shown.id.reset(SeqIdDup(row.id()));
+    shown.paragraphs.push_back(PLAXOR_GetParaGPtr(model, line));
+    display.entities.push_back(row.entity());
+  }
+  return display;
 }
 
 int32_t PLAXOR_GetFirstDisplayCoord(const OvrDisplayList& display) {
@@ -192,6 +219,18 @@ std::vector<RulerDescr> PLAXOR_ReMakeRuler(const PLAXOR_Model& model) {
 bool PLAXOR_AreSimilarRulerDescrs(const RulerDescr& a, const RulerDescr& b) {
   if (a.is_unaligned || b.is_unaligned) return a.is_unaligned == b.is_unaligned;
   return a.align_start == b.align_start && a.disp_stop - a.disp_start == b.disp_stop - b.disp_start;
+}
+
+std::optional<RulerPlace> PLAXOR_IsColValid(const std::vector<RulerDescr>& ruler, int32_t column) {
+  int32_t blocks = 0;
+  for (const RulerDescr& stretch : ruler) {
+    if (column >= stretch.disp_start && column <= stretch.disp_stop) {
+      return RulerPlace{blocks, stretch.is_unaligned, column - stretch.disp_start,
+                        stretch.disp_stop - stretch.disp_start + 1};
+    }
+    blocks += !stretch.is_unaligned;
+  }
+  return std::nullopt;
 }
 
 bool PLAXOR_AreSimilarRulers(const std::vector<RulerDescr>& a, const std::vector<RulerDescr>& b,

@@ -8,7 +8,7 @@
 
 #include <cstdint>
 #include <memory>
-#include <utility>
+#include <optional>
 #include <vector>
 
 #include "align/viewer/display_list.h"
@@ -18,17 +18,21 @@ namespace quorl {
 // Copies share their positions until one of them is changed.
 class EditedRow {
  public:
-  EditedRow(std::vector<int32_t> positions, uint8_t strand)
-      : positions_(std::make_shared<std::vector<int32_t>>(std::move(positions))), strand_(strand) {}
+  // `id` names the sequence, whose record is `entity`; null and zeros when unknown.
+  EditedRow(std::vector<int32_t> positions, uint8_t strand, const SeqId* id, RowEntity entity);
   // Of each column, kNone for a gap.
   const std::vector<int32_t>& positions() const { return *positions_; }
   std::vector<int32_t>& edit();
   bool is_gap(int32_t column) const { return (*positions_)[size_t(column)] == kNone; }
   uint8_t strand() const { return strand_; }
+  const SeqId* id() const { return id_.get(); }
+  const RowEntity& entity() const { return entity_; }
 
  private:
   std::shared_ptr<std::vector<int32_t>> positions_;
   uint8_t strand_;
+  std::shared_ptr<const SeqId> id_;
+  RowEntity entity_;
 };
 
 struct PLAXOR_Model {
@@ -41,6 +45,8 @@ struct PLAXOR_Model {
 };
 
 PLAXOR_Model PLAXOR_New(const OvrDisplayList& display);
+// The lines as they are now, with their ruler: a display of its own that can be printed.
+OvrDisplayList PLAXOR_PopListNew(const PLAXOR_Model& model);
 // The first aligned column of a display, and where it stands in the alignment; kNone without one.
 int32_t PLAXOR_GetFirstDisplayCoord(const OvrDisplayList& display);
 int32_t PLAXOR_GetFirstAlignIndex(const OvrDisplayList& display);
@@ -69,6 +75,13 @@ ParaG PLAXOR_GetParaGPtr(const PLAXOR_Model& model, int32_t line);
 std::vector<RulerDescr> PLAXOR_ReMakeRuler(const PLAXOR_Model& model);
 // Are both unaligned, or the same columns of the alignment?
 bool PLAXOR_AreSimilarRulerDescrs(const RulerDescr& a, const RulerDescr& b);
+// Which stretch of a ruler has a column, and how many blocks come before it; nothing outside.
+struct RulerPlace {
+  int32_t blocks_before;
+  bool is_unaligned;
+  int32_t offset, width;  // of the column in the stretch, and of that
+};
+std::optional<RulerPlace> PLAXOR_IsColValid(const std::vector<RulerDescr>& ruler, int32_t column);
 // Do the aligned stretches have the same widths and places in the alignment? Unaligned ones may
 // differ, and miss at the ends. Else *first and *second say where the rulers part, kNone at an end.
 bool PLAXOR_AreSimilarRulers(const std::vector<RulerDescr>& a, const std::vector<RulerDescr>& b,

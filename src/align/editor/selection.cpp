@@ -88,7 +88,7 @@ const SelStruct* getOMselect_for_itemtype(uint16_t item_type) {
 
 const SelStruct* is_selectedbyID(uint16_t entity, uint32_t item_id, uint16_t item_type) {
   return find_selected([&](const SelStruct& item) {
-    return item.entityID == entity && item.itemID == item_id && item.itemtype == item_type;
+    return is_sameId({item.entityID, item.itemID, item.itemtype}, {entity, item_id, item_type});
   });
 }
 
@@ -145,7 +145,10 @@ std::vector<EditedSequence> edited_sequences(const SeqAlign* align) {
 
 void SelectType(const std::vector<EditedSequence>& sequences, uint16_t item_type, int32_t stop) {
   const auto is_selected = [=](const EditedSequence& sequence) {
-    return is_selectedbyID(sequence.entity_id, sequence.item_id, item_type) != nullptr;
+    return find_selected([&](const SelStruct& item) {  // its own numbers, whichever they are
+             return item.entityID == sequence.entity_id && item.itemID == sequence.item_id &&
+                    item.itemtype == item_type;
+           }) != nullptr;
   };
   // The first one takes the place of all that was selected before, unless that was one of them.
   bool replaces = std::ranges::none_of(sequences, is_selected);

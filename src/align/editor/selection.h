@@ -13,6 +13,7 @@ namespace quorl {
 int32_t GetNumberObjMgrSelect();
 int32_t checkOMss_for_itemtype(uint16_t item_type);             // how many are of that type
 const SelStruct* getOMselect_for_itemtype(uint16_t item_type);  // the first, or null
+// The first one that is_sameId() finds.
 const SelStruct* is_selectedbyID(uint16_t entity, uint32_t item_id, uint16_t item_type);
 int32_t getminpos_fromOMselect(uint16_t item_type);  // where the first region begins, -1 for none
 

@@ -1,5 +1,6 @@
 #include "align/editor/selection_records.h"
 
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -15,11 +16,6 @@ SelStruct* SelStructNew(uint16_t entity, uint32_t item_id, uint16_t item_type, S
   return item;
 }
 
-SelStruct* SelStructDup(const SelStruct& item) {
-  return SelStructNew(item.entityID, item.itemID, item.itemtype,
-                      checkssp_for_editor(item) ? SeqLocCopy(item.region) : nullptr);
-}
-
 SelStruct* SelStructAdd(SelStruct* chain, SelStruct* item) {
   if (!chain) return item;
   SelStruct* last = chain;
@@ -29,12 +25,42 @@ SelStruct* SelStructAdd(SelStruct* chain, SelStruct* item) {
   return chain;
 }
 
-SelStruct* SelStructDelList(SelStruct* chain) {
-  for (SelStruct& item : each(chain)) {
-    SeqLocFree(item.region);
-    Qel_MemFree(&item);
-  }
+SelStruct* SelStructDel(SelStruct* item) {
+  if (item) SeqLocFree(item->region);
+  Qel_MemFree(item);
   return nullptr;
+}
+
+SelStruct* SelStructDelList(SelStruct* chain) {
+  for (SelStruct& item : each(chain)) SelStructDel(&item);
+  return nullptr;
+}
+
+SelStruct* SelStructCpy(const SelStruct& item, SelStruct* copy) {
+  const bool has_region = checkssp_for_editor(item);
+  if (item.regiontype == REGION_LOCATION && !has_region) {
+    post_error("editor", SEV_WARNING, 0, 0, "Fail in SelStructCpy [1]");
+    return nullptr;
+  }
+  SeqLoc* region = has_region ? SeqLocCopy(item.region) : nullptr;
+  SeqLocFree(copy->region);
+  *copy = item;
+  copy->region = region;
+  copy->prev = copy->next = nullptr;
+  return copy;
+}
+
+SelStruct* SelStructDup(const SelStruct& item) {
+  Owned<SelStruct, SelStructDel> copy(new_record<SelStruct>());
+  return SelStructCpy(item, copy.get()) ? copy.release() : nullptr;
+}
+
+bool is_sameId(const ItemNumbers& item, const ItemNumbers& wanted) {
+  const auto is_it = [](uint32_t own, uint32_t asked) {
+    return asked == kAnyNumber || own == asked;
+  };
+  return is_it(item.entity, wanted.entity) && is_it(item.item_id, wanted.item_id) &&
+         is_it(item.item_type, wanted.item_type);
 }
 
 bool checkssp_for_editor(const SelStruct& item) {

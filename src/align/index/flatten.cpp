@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "align/index/segment_index.h"
 #include "runtime/record.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -30,9 +32,26 @@ void make_parent(SeqAlign* align) {
   align->type = ALIGN_NOT_SET;
 }
 
+// Takes over what the diagonal owns, and frees it.
+DenseSeg* dense_segment_of(DenseDiag* diagonal) {
+  DenseSeg* dense = DenseSegNew();
+  dense->dim = int16_t(rows_of(diagonal->dim));
+  dense->numseg = 1;
+  dense->ids = std::exchange(diagonal->id, nullptr);
+  dense->starts = std::exchange(diagonal->starts, nullptr);
+  dense->lens = new_array<int32_t>(1);
+  dense->lens[0] = diagonal->len;
+  dense->strands = std::exchange(diagonal->strands, nullptr);
+  dense->scores = std::exchange(diagonal->scores, nullptr);
+  fill_strands(dense);
+  diagonal->next = nullptr;
+  DenseDiagFree(diagonal);
+  return dense;
+}
+
 }  // namespace
 
-bool flatten(SeqAlign* align) {
+bool AlnMgr2UnpackSeqAlign(SeqAlign* align) {
   if (!align) return false;
   const SeqAlign* others = align->segtype == SEGS_DISC ? members(*align) : align->next;
   for (const SeqAlign& other : each(others)) {
@@ -53,23 +72,30 @@ bool flatten(SeqAlign* align) {
   return true;
 }
 
-SeqAlign* make_dense(SeqAlign* aligns) {
+void AlnMgr2ConvertDendiagToDensegChain(SeqAlign* align) {
+  if (!align || align->segtype != SEGS_DENDIAG || !align->segs) return;
+  SeqAlign *const next = align->next, *last = nullptr;
+  for (DenseDiag& diagonal : each(static_cast<DenseDiag*>(std::exchange(align->segs, nullptr)))) {
+    DenseSeg* dense = dense_segment_of(&diagonal);
+    if (!last) {
+      last = align;
+      align->segtype = SEGS_DENSEG;
+      align->dim = dense->dim;
+      align->segs = dense;
+    } else {
+      last->next = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim);
+      last = last->next;
+    }
+  }
+  last->next = next;
+}
+
+SeqAlign* AlnMgr2ConvertAllToDenseSeg(SeqAlign* aligns) {
   for (SeqAlign& align : each(aligns)) {
     if (align.segtype == SEGS_DENSEG && align.segs) {
       fill_strands(static_cast<DenseSeg*>(align.segs));
-    } else if (align.segtype == SEGS_DENDIAG && align.segs) {
-      // The alignment keeps the first diagonal.
-      SeqAlign* first = dense_alignments_of(static_cast<DenseDiag*>(align.segs));
-      align.segtype = SEGS_DENSEG;
-      align.dim = first->dim;
-      align.segs = std::exchange(first->segs, nullptr);
-      SeqAlign* others = std::exchange(first->next, nullptr);
-      SeqAlignFree(first);
-      SeqAlign** end = &others;
-      while (*end) end = &(*end)->next;
-      *end = align.next;
-      align.next = others;
     }
+    AlnMgr2ConvertDendiagToDensegChain(&align);
   }
   return aligns;
 }

@@ -9,10 +9,13 @@ namespace quorl {
 // Makes an alignment that isn't a set the parent of its content and of the alignments behind it.
 // Takes the children of sets among the children in their place. False, and nothing changes, for
 // null and for sets in deeper levels.
-bool flatten(SeqAlign* align);
+bool AlnMgr2UnpackSeqAlign(SeqAlign* align);
 
-// Turns diagonals among the alignments into dense segments, one alignment for each, and fills in
-// plus strands. Other kinds stay as they are. Gives the list.
-SeqAlign* make_dense(SeqAlign* aligns);
+// Turns the diagonals of an alignment into dense segments. It keeps the first one; each other
+// becomes a partial alignment behind it.
+void AlnMgr2ConvertDendiagToDensegChain(SeqAlign* align);
+// The same for a list, in which dense segments without strands get plus ones. Other kinds stay as
+// they are. Gives the list.
+SeqAlign* AlnMgr2ConvertAllToDenseSeg(SeqAlign* aligns);
 
 }  // namespace quorl

@@ -11,7 +11,7 @@ namespace quorl {
 
 namespace {
 
-void find_breaks(const DenseSeg& dense, SAIndex2* index) {
+void AlnMgr2SetUnaln(const DenseSeg& dense, SAIndex2* index) {
   const DenseTable table{dense};
   std::set<int32_t> breaks;
   for (int row = 0; row < table.rows; ++row) {
@@ -38,7 +38,7 @@ SeqAlign* AlnMgr2IndexSingleDenseSegSA(SeqAlign* align) {
   auto* index = new SAIndex2;
   index->aligncoords = std::move(segments.aligncoords);
   for (RowSegments& row : segments.rows) index->rowdata.push_back({std::move(row), {}, {}});
-  find_breaks(*dense, index);
+  AlnMgr2SetUnaln(*dense, index);
   AMAlignIndexFreeEitherIndex(align);
   align->saip = index;
   return align;
@@ -47,7 +47,7 @@ SeqAlign* AlnMgr2IndexSingleDenseSegSA(SeqAlign* align) {
 bool AlnMgr2IndexSingleChildSeqAlign(SeqAlign* align) {
   if (!align || parent_index2(align) || align->segtype == SEGS_DISC) return false;
   SeqAlign* next = std::exchange(align->next, nullptr);
-  make_dense(align);
+  AlnMgr2ConvertAllToDenseSeg(align);
   SeqAlign** end = &align->next;
   AlnMgr2IndexSingleDenseSegSA(align);
   for (; *end; end = &(*end)->next) AlnMgr2IndexSingleDenseSegSA(*end);
@@ -56,11 +56,11 @@ bool AlnMgr2IndexSingleChildSeqAlign(SeqAlign* align) {
 }
 
 bool AlnMgr2IndexLite(SeqAlign* align) {
-  if (!flatten(align)) return false;
+  if (!AlnMgr2UnpackSeqAlign(align)) return false;
   AMAlignIndexFreeEitherIndex(align);
   auto* index = new AMAlignIndex2;
   align->saip = index;
-  SeqAlign* children = make_dense(static_cast<SeqAlign*>(align->segs));
+  SeqAlign* children = AlnMgr2ConvertAllToDenseSeg(static_cast<SeqAlign*>(align->segs));
   for (SeqAlign& child : each(children)) {
     if (!child_index2(&child)) AlnMgr2IndexSingleDenseSegSA(&child);  // else it keeps its score
     SAIndex2* own = child_index2(&child);

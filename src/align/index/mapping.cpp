@@ -24,7 +24,7 @@ SAIndex2* rebuilt(SeqAlign* align) {
   return index;
 }
 
-void anchor_child(SeqAlign* align, int32_t row) {
+void AlnMgr2AnchorChild(SeqAlign* align, int32_t row) {
   SAIndex2* index = child_index2(align);
   if (row > int32_t(index->rowdata.size())) return;
   if (index->anchor > 0) index = rebuilt(align);
@@ -55,7 +55,7 @@ void anchor_child(SeqAlign* align, int32_t row) {
 
 void AlnMgr2AnchorSeqAlign(SeqAlign* align, int32_t row) {
   if (const AMAlignIndex2* parent = parent_index2(align)) align = parent->sharedaln;
-  if (child_index2(align)) anchor_child(align, row);
+  if (child_index2(align)) AlnMgr2AnchorChild(align, row);
 }
 
 int32_t AlnMgr2FindAnchor(const SeqAlign* align) {

@@ -42,9 +42,10 @@ class MergeTree {
   explicit MergeTree(const std::vector<SeqAlign*>& pairs) {
     std::vector<std::pair<Row, Row>> rows;
     for (const SeqAlign* pair : pairs) rows.emplace_back(row_of(pair, 1), row_of(pair, 2));
-    make_vertices(rows);
+    AlnMgr2MakeVerticesFromIntervals(rows);
     for (size_t i = 0; i < pairs.size(); ++i) {
-      const int32_t a = vertex_of(rows[i].first), b = vertex_of(rows[i].second);
+      const int32_t a = AlnMgr2MatchToVertex(rows[i].first),
+                    b = AlnMgr2MatchToVertex(rows[i].second);
       if (a == kNone || b == kNone) continue;
       ++vertices_[a].edges;
       ++vertices_[b].edges;
@@ -53,20 +54,20 @@ class MergeTree {
     heap_sort(edges_, [](const Edge& a, const Edge& b) {
       return (a.weight < b.weight) - (a.weight > b.weight);
     });
-    grow_tree();
-    accept_leftovers();
+    AlnMgr2UsePrimsAlgorithm();
+    AlnMgr2CleanUpLeftovers();
   }
 
   // Breadth first, from the sequence with the most pairs.
   std::vector<SeqAlign*> order() {
     if (edges_.empty()) return {};
     add(edges_[0]);
-    walk_from(better_vertex(edges_[0]));
+    walk_from(AlnMgr2GetBetterVertex(edges_[0]));
     for (const Edge& edge : edges_) {
       Vertex &a = vertices_[edge.vertices[0]], &b = vertices_[edge.vertices[1]];
       if (edge.added || (a.visited && b.visited)) continue;
       a.visited = b.visited = true;
-      walk_from(better_vertex(edge));
+      walk_from(AlnMgr2GetBetterVertex(edge));
     }
     return std::move(order_);
   }
@@ -83,7 +84,7 @@ class MergeTree {
   }
 
   // One for each run of ranges that overlap. The strands of sequences by first appearance.
-  void make_vertices(const std::vector<std::pair<Row, Row>>& pairs) {
+  void AlnMgr2MakeVerticesFromIntervals(const std::vector<std::pair<Row, Row>>& pairs) {
     std::map<std::pair<int32_t, bool>, std::vector<Span>> ranges;
     std::vector<std::pair<int32_t, bool>> strands;
     for (const auto& [a, b] : pairs) {
@@ -110,7 +111,7 @@ class MergeTree {
   }
 
   // The first one that holds the range, on whichever strand: pairs of both meet in it.
-  int32_t vertex_of(const Row& row) const {
+  int32_t AlnMgr2MatchToVertex(const Row& row) const {
     for (const int32_t vertex : vertices_of_[row.sequence]) {
       const Span& stretch = vertices_[vertex].range;
       const bool holds = stretch.holds(row.range.from) && stretch.holds(row.range.to);
@@ -120,7 +121,7 @@ class MergeTree {
   }
 
   // Takes the heaviest edge that leads out of the tree, again and again.
-  void grow_tree() {
+  void AlnMgr2UsePrimsAlgorithm() {
     std::vector<std::vector<int32_t>> edges_of(vertices_.size());
     for (size_t i = 0; i < edges_.size(); ++i) {
       for (const int32_t vertex : edges_[i].vertices) edges_of[vertex].push_back(int32_t(i));
@@ -144,7 +145,7 @@ class MergeTree {
   }
 
   // Edges within the tree, and those of its sequences elsewhere.
-  void accept_leftovers() {
+  void AlnMgr2CleanUpLeftovers() {
     std::vector<bool> has_sequence(ids_.size());
     std::vector<bool> in_tree;
     for (const Vertex& vertex : vertices_) {
@@ -160,7 +161,7 @@ class MergeTree {
     }
   }
 
-  int32_t better_vertex(const Edge& edge) const {
+  int32_t AlnMgr2GetBetterVertex(const Edge& edge) const {
     const auto [a, b] = edge.vertices;
     return vertices_[b].edges > vertices_[a].edges ? b : a;
   }

@@ -27,11 +27,6 @@ const DenseSeg& segments_of(const SeqAlign* align) {
   return *static_cast<const DenseSeg*>(align->segs);
 }
 
-int by_score(const SeqAlign* a, const SeqAlign* b) {
-  const int32_t x = score_of_child(a), y = score_of_child(b);
-  return (x < y) - (x > y);
-}
-
 // The multiple alignment of the pairs in their order, behind those that are merged already; those
 // that share nothing with it are left out. `along` as in MergedRows::add().
 bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs,
@@ -48,7 +43,9 @@ bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs,
   }
   if (merged.size() == before) return false;
   rows.condense();
-  SeqAlignFree(std::exchange(index->sharedaln, AlnMgr2IndexSingleDenseSegSA(rows.alignment())));
+  DenseSeg* dense = rows.segments();
+  SeqAlign* shared = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim);
+  SeqAlignFree(std::exchange(index->sharedaln, AlnMgr2IndexSingleDenseSegSA(shared)));
   index->aligned.assign(merged.size(), true);
   index->saps = std::move(merged);
   return true;
@@ -73,6 +70,12 @@ SeqAlign* parent_of(const std::vector<SeqAlign*>& children) {
   SeqAlign* parent = SAM_NewSeqAlign(ALIGN_NOT_SET, SEGS_DISC, chain.release(), 0);
   AlnMgr2IndexLite(parent);
   return parent;
+}
+
+// Leaves one of two children out of the merge; of equal ones the second.
+void AlnMgr2TossWorse(AMAlignIndex2* index, size_t first, size_t second) {
+  const bool first_is_worse = AlnMgr2CompareByScore(index->saps[first], index->saps[second]) > 0;
+  index->aligned[first_is_worse ? first : second] = false;
 }
 
 // The first identifier of the first child that all others have, too.
@@ -120,13 +123,19 @@ bool AlnMgr2DecomposeToPairwise(SeqAlign* parent) {
   return true;
 }
 
-void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
+void AlnMgr2SortBySeqId(SeqAlign* parent) {
   AMAlignIndex2* index = parent_index2(parent);
   if (!index) return;
   sort_children(index, [](const SeqAlign* a, const SeqAlign* b) {
     const int order = AlnMgr2OrderSeqIds(segments_of(a).ids, segments_of(b).ids);
-    return order ? order : by_score(a, b);
+    return order ? order : AlnMgr2CompareByScore(a, b);
   });
+}
+
+void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
+  AMAlignIndex2* index = parent_index2(parent);
+  if (!index) return;
+  AlnMgr2SortBySeqId(parent);
   auto& saps = index->saps;
   auto& used = index->aligned;
   for (size_t i = 0; i + 1 < saps.size(); ++i) {
@@ -152,12 +161,8 @@ void AlnMgr2HidePairwiseConflicts(SeqAlign* parent) {
                             (b.from <= range.from && range.from < b.to && b.to < range.to) ||
                             (b.from < range.from && range.to < b.to);
       if (!conflict) continue;
-      if (score_of_child(saps[i]) < score_of_child(saps[j])) {
-        used[i] = false;
-      } else {
-        used[j] = false;
-        hidden.push_back(j);
-      }
+      AlnMgr2TossWorse(index, i, j);
+      if (!used[j]) hidden.push_back(j);
     }
     // A pair that is not used itself hides no others.
     if (!used[i]) {
@@ -226,7 +231,7 @@ bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate) {
   std::ranges::for_each(children, set_anchor_row);
   heap_sort(children, [&](const SeqAlign* a, const SeqAlign* b) {
     if (const int order = AlnMgr2OrderSeqIds(partner(a), partner(b))) return order;
-    if (const int order = by_score(a, b)) return order;
+    if (const int order = AlnMgr2CompareByScore(a, b)) return order;
     const Span x = anchor_range(a), y = anchor_range(b);
     if (x.from != y.from) return x.from < y.from ? -1 : 1;
     return (x.to < y.to) - (x.to > y.to);

@@ -24,6 +24,8 @@ bool AlnMgr2AddInNewPairwiseSA(SeqAlign* parent, SeqAlign* pair);
 
 // The steps. Children of several rows become pairs of their first row with each other one.
 bool AlnMgr2DecomposeToPairwise(SeqAlign* parent);
+// Lists the children by the accession of their first row, the best of each first.
+void AlnMgr2SortBySeqId(SeqAlign* parent);
 // Of two pairs of the same sequences, one of which lies within the other, the worse is not used.
 void AlnMgr2HidePairwiseConflicts(SeqAlign* parent);
 

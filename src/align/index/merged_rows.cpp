@@ -8,6 +8,7 @@
 
 #include "align/alignment_access.h"
 #include "objects/ids/seqid.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -255,15 +256,10 @@ void MergedRows::condense() {
   }
 }
 
-SeqAlign* MergedRows::alignment() const {
-  const size_t rows = rows_.size(), cells = rows * segments_.size();
-  DenseSeg* dense = DenseSegNew();
-  dense->dim = int16_t(rows);
-  dense->numseg = int32_t(segments_.size());
-  dense->lens = new_array<int32_t>(segments_.size());
-  dense->starts = new_array<int32_t>(cells);
-  dense->strands = new_array<uint8_t>(cells);
-  std::fill_n(dense->starts, cells, -1);
+DenseSeg* MergedRows::segments() const {
+  const size_t rows = rows_.size();
+  DenseSeg* dense = SAM_NewDenseSeg(int(rows), segments_.size(), true);
+  std::fill_n(dense->starts, rows * segments_.size(), -1);
   ListBuilder<SeqIdSetFree> ids;
   std::vector<uint8_t> strands;
   for (const Row& row : rows_) {
@@ -281,7 +277,16 @@ SeqAlign* MergedRows::alignment() const {
       if (first != kGap) starts[row] = first_number(first, segment.length, strands[row]);
     }
   }
-  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim);
+  return dense;
+}
+
+void AlnMgr2CondenseColumns(DenseSeg* dense) {
+  if (std::ranges::distance(each(dense->ids)) < rows_of(dense->dim)) return;
+  MergedRows rows(*dense);
+  rows.condense();
+  const Owned<DenseSeg, DenseSegFree> condensed(rows.segments());
+  std::swap(condensed->scores, dense->scores);
+  std::swap(*condensed, *dense);
 }
 
 }  // namespace quorl

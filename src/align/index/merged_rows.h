@@ -25,7 +25,7 @@ class MergedRows {
   // Insertions of different rows, which stand beside each other, share their columns.
   void condense();
 
-  SeqAlign* alignment() const;  // a new one
+  DenseSeg* segments() const;  // new ones
 
  private:
   static constexpr int32_t kGap = INT32_MIN;  // where a row has no first_number()
@@ -70,5 +70,8 @@ class MergedRows {
   std::vector<Row> rows_;
   std::list<Segment> segments_;
 };
+
+// condense() for segments that were merged elsewhere. Their scores stay.
+void AlnMgr2CondenseColumns(DenseSeg* dense);
 
 }  // namespace quorl

@@ -1,10 +1,7 @@
 #include "align/index/segment_index.h"
 
 #include <algorithm>
-#include <utility>
 
-#include "align/alignment_access.h"
-#include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "runtime/record.h"
 #include "seqaccess/records/align_pieces.h"
@@ -43,26 +40,6 @@ void fill_strands(DenseSeg* dense) {
   const size_t count = size_t(rows_of(dense->dim)) * size_t(dense->numseg);
   dense->strands = new_array<uint8_t>(count);
   std::fill_n(dense->strands, count, uint8_t{STRAND_PLUS});
-}
-
-SeqAlign* dense_alignments_of(DenseDiag* diagonals) {
-  ListBuilder<SeqAlignSetFree, SeqAlign> aligns;
-  for (DenseDiag& diagonal : each(diagonals)) {
-    DenseSeg* dense = DenseSegNew();
-    dense->dim = int16_t(rows_of(diagonal.dim));
-    dense->numseg = 1;
-    dense->ids = std::exchange(diagonal.id, nullptr);
-    dense->starts = std::exchange(diagonal.starts, nullptr);
-    dense->lens = new_array<int32_t>(1);
-    dense->lens[0] = diagonal.len;
-    dense->strands = std::exchange(diagonal.strands, nullptr);
-    dense->scores = std::exchange(diagonal.scores, nullptr);
-    fill_strands(dense);
-    diagonal.next = nullptr;
-    DenseDiagFree(&diagonal);
-    aligns.append(SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim));
-  }
-  return aligns.release();
 }
 
 }  // namespace quorl

@@ -30,8 +30,5 @@ int32_t binary_search_on_uint2_list(std::span<const int32_t> list, int32_t value
 
 // Dense segments without strands get plus ones.
 void fill_strands(DenseSeg* dense);
-// Each diagonal as an alignment of one dense segment; they take over what the diagonals own, and
-// free them. Those behind the first are partial alignments.
-SeqAlign* dense_alignments_of(DenseDiag* diagonals);
 
 }  // namespace quorl

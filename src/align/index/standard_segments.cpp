@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "align/alignment_access.h"
 #include "objects/ids/seqid.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
@@ -57,8 +58,7 @@ Owned<SeqId, SeqIdFree> AlnMgr2GetNthSeqIdPtrStdSeg(const SeqAlign* align, int32
 }
 
 int32_t AlignMgr2GetFirstNForStdSeg(const SeqAlign* align, const SeqId* id) {
-  const StdSeg* segment = first_segment(align);
-  const int32_t row = segment ? SeqIdOrderInList(id, segment->ids) : 0;
+  const int32_t row = first_segment(align) ? SeqIdOrderInList(id, SeqIdPtrFromSeqAlign(align)) : 0;
   return row > 0 ? row : kNone;
 }
 

@@ -103,8 +103,10 @@ bool AlnMgr2TruncateSeqAlign(SeqAlign* child, int32_t from, int32_t to, int32_t 
   if (!child || to < from || row < 1) return false;
   if (!child_index2(child) && !AlnMgr2IndexSingleChildSeqAlign(child)) return false;
   const Span range = AlnMgr2GetNthSeqRangeInSA(child, row);
-  if (range.empty() || from < range.from || to > range.to || (from == range.from && to == range.to))
+  if (range.empty() || from < range.from || to > range.to ||
+      (from == range.from && to == range.to)) {
     return false;
+  }
 
   // In the direction of the row: the part that stays, and the one behind it.
   auto* dense = static_cast<DenseSeg*>(child->segs);
@@ -189,6 +191,11 @@ int32_t score_of_child(const SeqAlign* child) {
   if (!index) return AlnMgr2ComputeScoreForSeqAlign(child);
   if (!index->score) index->score = AlnMgr2ComputeScoreForSeqAlign(child);
   return *index->score;
+}
+
+int AlnMgr2CompareByScore(const SeqAlign* a, const SeqAlign* b) {
+  const int32_t x = score_of_child(a), y = score_of_child(b);
+  return (x < y) - (x > y);
 }
 
 void AlnMgr2SortAlnSetByNthRowPos(SeqAlign* parent, int32_t row) {

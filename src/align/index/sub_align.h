@@ -32,6 +32,7 @@ AMFreq AlnMgr2ComputeFreqMatrix(const SeqAlign* align, const AlignPart& part);
 // can't be had. The second one remembers it with the index of the child.
 int32_t AlnMgr2ComputeScoreForSeqAlign(const SeqAlign* align);
 int32_t score_of_child(const SeqAlign* child);
+int AlnMgr2CompareByScore(const SeqAlign* a, const SeqAlign* b);  // the order with the best first
 
 // Lists the children by where a row begins, minus rows from their end; of equal ones the longer
 // first.

@@ -281,8 +281,7 @@ void AlnMgr2RemoveInconsistentAlnsFromSet(SeqAlign* parent, int32_t fuzz) {
   }
   SeqAlign* others = detach_children(parent);
   heap_sort(children, [](const Candidate& a, const Candidate& b) {
-    const int32_t x = score_of_child(a.align), y = score_of_child(b.align);
-    return (x < y) - (x > y);
+    return AlnMgr2CompareByScore(a.align, b.align);
   });
   for (size_t i = 0; i < children.size(); ++i) {
     for (size_t j = i + 1; children[i].used && j < children.size(); ++j) {

@@ -12,17 +12,16 @@ namespace {
 
 // Palette colors of letters, A to Z.
 constexpr std::string_view kNucleotides = "ACMGRSVTWYHKDBN";
-constexpr std::array<uint8_t, 15> kNucleotideColors = {8, 4, 6, 16, 6, 6, 3, 12,
-                                                       6, 6, 3, 6,  3, 3, 1};
+constexpr std::array<uint8_t, 15> OVR_STD_NAColor = {8, 4, 6, 16, 6, 6, 3, 12, 6, 6, 3, 6, 3, 3, 1};
 constexpr std::string_view kAminoAcids = "ABCDEFGHIKLMNPQRSTVWXYZU*";
-constexpr std::array<uint8_t, 25> kAminoAcidColors = {
+constexpr std::array<uint8_t, 25> OVR_STD_AAColor = {
     20, 11, 13, 12, 12, 3, 20, 4, 20, 4, 20, 13, 6, 2, 6, 4, 8, 8, 20, 3, 20, 3, 11, 10, 1};
 constexpr uint8_t kOtherNucleotide = 20, kOtherAminoAcid = 21;
 
 uint8_t standard_color(char letter, bool is_protein) {
   const size_t place = (is_protein ? kAminoAcids : kNucleotides).find(to_upper(letter));
   if (place == std::string_view::npos) return is_protein ? kOtherAminoAcid : kOtherNucleotide;
-  return is_protein ? kAminoAcidColors[place] : kNucleotideColors[place];
+  return is_protein ? OVR_STD_AAColor[place] : OVR_STD_NAColor[place];
 }
 
 // Marks the letters of a row.

@@ -18,7 +18,7 @@ namespace {
 constexpr OVR_ColorCell kBlack = {};
 
 // What is not in the printer's palette, such as the darker green, prints black.
-OVR_ColorCell printed(const OVR_ColorCell& cell) {
+OVR_ColorCell GetClrFromClrGlobal(const OVR_ColorCell& cell) {
   constexpr size_t kDarkGreen = 8;
   const auto color = std::ranges::find_if(
       OVR_PaletteRGB, [&](const OVR_ColorCell& known) { return known.has_color_of(cell); });
@@ -98,7 +98,7 @@ std::string service_address(const char* key, const char* path) {
 std::string OVR_Print_Sequence(const std::string& letters, const std::vector<OVR_ColorCell>& cells,
                                bool is_protein) {
   const auto cell_of = [&](size_t i) {
-    return cells.empty() ? GetClrFromLetter(letters[i], is_protein) : printed(cells[i]);
+    return cells.empty() ? GetClrFromLetter(letters[i], is_protein) : GetClrFromClrGlobal(cells[i]);
   };
   std::string text;
   for (size_t start = 0; start < letters.size();) {

@@ -57,7 +57,7 @@ class DisplayPrinter {
     }
     for (size_t block = 0; block < blocks; ++block) {
       std::string first;
-      for (size_t row = 0; row < display_.rows.size(); ++row) add_row(row, block, &first);
+      for (size_t row = 0; row < display_.rows.size(); ++row) OVR_DisplayParaG(row, block, &first);
       if (has(kHtmlDisplay)) {
         close_block();
       } else if (settings_.flags & (kNameColumn | kListing)) {
@@ -221,7 +221,7 @@ class DisplayPrinter {
     text_ += shown.letters;
   }
 
-  void add_row(size_t row, size_t number, std::string* first) {
+  void OVR_DisplayParaG(size_t row, size_t number, std::string* first) {
     const ParaG& paragraph = display_.rows[row].paragraphs[number];
     if (display_.letters[row].sequence_length() == 0) {
       text_ += '\n';

@@ -31,14 +31,24 @@ IndexedSequence indexed_sequence(Bioseq* sequence) {
   return parent ? IndexedSequence{parent, segment.offset} : IndexedSequence{sequence};
 }
 
-// In the order of the feature, on the part's own positions.
-std::vector<Span> intervals_of(const FeatureIndexContext& context, int32_t offset) {
-  std::vector<Span> intervals;
+// A feature on the sequence's own positions.
+struct PlacedFeature {
+  Span extent;                  // begins below 0 when it goes around the origin of a circle
+  std::vector<Span> intervals;  // in the order of the feature
+};
+
+PlacedFeature ZENTIK_ConvertFeatContext(const FeatureIndexContext& context, int32_t offset,
+                                        const Bioseq& sequence) {
+  PlacedFeature feature{{context.left - offset, context.right - offset}, {}};
+  feature.extent.to = std::min(feature.extent.to, sequence.length - 1);
+  if (sequence.topology != TOPOLOGY_CIRCULAR) {
+    feature.extent.from = std::max(feature.extent.from, 0);
+  }
   for (int32_t i = 0; i < context.interval_count; ++i) {
     const auto [from, to] = std::minmax(context.intervals[2 * i], context.intervals[2 * i + 1]);
-    intervals.push_back({from - offset, to - offset});
+    feature.intervals.push_back({from - offset, to - offset});
   }
-  return intervals;
+  return feature;
 }
 
 // Not so for what an intron covers.
@@ -60,17 +70,14 @@ class Lines {
         std::vector<ParaG>* paragraphs)
       : settings_(settings), offset_(offset), sequence_(sequence), paragraphs_(*paragraphs) {}
 
-  void add(const FeatureIndexContext& feature) {
+  void ZENTIK_ParaGFTableFeatures(const FeatureIndexContext& feature) {
     const bool says_nothing = (feature.annot && feature.annot->desc) ||
                               feature.feature_type == SEQFEAT_PUB ||
                               feature.feature_type == SEQFEAT_BIOSRC;
     if (says_nothing) return;
-    const std::vector<Span> intervals = intervals_of(feature, offset_);
-    Span extent{feature.left - offset_, std::min(feature.right - offset_, sequence_.length - 1)};
+    auto [extent, intervals] = ZENTIK_ConvertFeatContext(feature, offset_, sequence_);
     if (feature.subtype == FEATDEF_HET && !intervals.empty()) extent.to = intervals.back().to;
-    if (extent.from < 0) {  // around the origin, or it begins on another part
-      extent = {0, sequence_.topology == TOPOLOGY_CIRCULAR ? sequence_.length - 1 : extent.to};
-    }
+    if (extent.from < 0) extent = {0, sequence_.length - 1};
     const int16_t needed = feature.feature_type == SEQFEAT_CDREGION ? 2 : 1;
     int16_t shared_line = 0;
     for (ParaG& paragraph : paragraphs_) {
@@ -136,8 +143,8 @@ std::string protein_of(const SeqFeat* region) {
 }
 
 // Letters for the positions of a paragraph: each codon's amino acid at its second base.
-void add_amino_acids(const SeqFeat* region, const std::vector<Span>& intervals, bool minus,
-                     const std::vector<int32_t>& positions, std::string* line) {
+void OVR_WWW_get_CDS_plus(const SeqFeat* region, const std::vector<Span>& intervals, bool minus,
+                          const std::vector<int32_t>& positions, std::string* line) {
   const std::string protein = protein_of(region);
   const int32_t skipped = bases_before_codons(coding_data(region)->frame);
   int32_t before = 0;  // bases of the intervals in front
@@ -189,7 +196,7 @@ int32_t ZENTIK_PopParaGFeaturesEx(Bioseq* sequence, const Span& range, const Fea
   SeqMgrExploreFeatures(
       indexed.sequence, &lines,
       [](SeqFeat*, FeatureIndexContext* context) {
-        static_cast<Lines*>(context->user_data)->add(*context);
+        static_cast<Lines*>(context->user_data)->ZENTIK_ParaGFTableFeatures(*context);
         return true;
       },
       location.get(), nullptr, settings.subtypes);
@@ -206,8 +213,9 @@ std::string OVR_DispFeaturesForPGP(const ParaG& paragraph, Bioseq* sequence, siz
   const IndexedSequence indexed = indexed_sequence(sequence);
   std::vector<int32_t> positions = positions_of(paragraph);
   if (paragraph.run_list.empty()) {
-    for (int32_t i = paragraph.first_letter; i <= paragraph.last_letter; ++i)
+    for (int32_t i = paragraph.first_letter; i <= paragraph.last_letter; ++i) {
       positions.push_back(i);
+    }
   }
   const Span letters = letters_in(paragraph);
   std::string text;
@@ -216,11 +224,12 @@ std::string OVR_DispFeaturesForPGP(const ParaG& paragraph, Bioseq* sequence, siz
     const SeqFeat* feature = SeqMgrGetDesiredFeature(0, indexed.sequence, shown.item_id,
                                                      shown.position, nullptr, &context);
     if (!feature) continue;
-    const std::vector<Span> intervals = intervals_of(context, indexed.offset);
+    const std::vector<Span> intervals =
+        ZENTIK_ConvertFeatContext(context, indexed.offset, *sequence).intervals;
     if (!reaches(intervals, letters)) continue;
     std::string line(positions.size() + positions.size() / 10, '.');
     if (coding_data(feature)) {
-      add_amino_acids(feature, intervals, context.strand == STRAND_MINUS, positions, &line);
+      OVR_WWW_get_CDS_plus(feature, intervals, context.strand == STRAND_MINUS, positions, &line);
     }
     text += "\n" + std::string(indent, ' ') + line;
   }

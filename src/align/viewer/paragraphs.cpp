@@ -86,6 +86,26 @@ std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& l
   return text;
 }
 
+RunPlace PLAXOR_GetMsaTxtNode(const ParaG& paragraph, int32_t column) {
+  int32_t offset = column - paragraph.first_letter;
+  if (offset < 0) return {nullptr, kNone};
+  for (const MsaTxtDisp& run : paragraph.run_list) {
+    if (offset < run.width()) return {&run, offset};
+    offset -= run.width();
+  }
+  return {nullptr, kNone};
+}
+
+const MsaTxtDisp* PLAXOR_GetMsaTxtNodeGivenBioseqCoord(const std::vector<ParaG>& paragraphs,
+                                                       int32_t position) {
+  for (const ParaG& paragraph : paragraphs) {
+    for (const MsaTxtDisp& run : paragraph.run_list) {
+      if (!run.is_gap() && run.from <= position && position <= run.to) return &run;
+    }
+  }
+  return nullptr;
+}
+
 std::vector<int32_t> positions_of(const ParaG& paragraph) {
   std::vector<int32_t> positions;
   positions.reserve(columns_of(paragraph));
@@ -100,17 +120,10 @@ std::vector<int32_t> positions_of(const ParaG& paragraph) {
 }
 
 int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column, bool* is_unaligned) {
-  int32_t offset = column - paragraph.first_letter;
-  if (offset < 0) return kNoPosition;
-  for (const MsaTxtDisp& run : paragraph.run_list) {
-    if (offset < run.width()) {
-      if (run.is_gap()) return kNoPosition;
-      if (is_unaligned) *is_unaligned = run.is_unaligned;
-      return run.strand == STRAND_MINUS ? run.to - offset : run.from + offset;
-    }
-    offset -= run.width();
-  }
-  return kNoPosition;
+  const auto [run, offset] = PLAXOR_GetMsaTxtNode(paragraph, column);
+  if (!run || run->is_gap()) return kNoPosition;
+  if (is_unaligned) *is_unaligned = run->is_unaligned;
+  return run->strand == STRAND_MINUS ? run->to - offset : run->from + offset;
 }
 
 int32_t OVR_GetBspCoordGivenPgpList(const std::vector<ParaG>& paragraphs, int32_t column) {

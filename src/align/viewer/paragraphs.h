@@ -22,6 +22,16 @@ int32_t OVR_LocateParaG(std::vector<DisplayRow>* rows);
 // "-" for gaps, "~" for padding, blanks for spacers.
 std::string OVR_GetSequenceFromParaG(const ParaG& paragraph, const RowLetters& letters);
 
+// The run that has a column, and the column's place in it; null outside of the paragraph.
+struct RunPlace {
+  const MsaTxtDisp* run;
+  int32_t offset;
+};
+RunPlace PLAXOR_GetMsaTxtNode(const ParaG& paragraph, int32_t column);
+// The run that has a position of the row; null for none.
+const MsaTxtDisp* PLAXOR_GetMsaTxtNodeGivenBioseqCoord(const std::vector<ParaG>& paragraphs,
+                                                       int32_t position);
+
 // The position in each column, kNoPosition where there is none. Does it lie in an unaligned region?
 std::vector<int32_t> positions_of(const ParaG& paragraph);
 int32_t OVR_GetBspCoordGivenDispCoord(const ParaG& paragraph, int32_t column,

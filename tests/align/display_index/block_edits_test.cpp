@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "align/display_index/build.h"
+#include "align/edit/diagonals.h"
 #include "tests/align/display_index/indexed_sets.h"
 #include "tests/collected_posts.h"
 
@@ -66,6 +67,23 @@ TEST(Blocks, SayWhatEditorsCanTake) {
       set_of({make_dense({"a", "b"}, {0, 0}, {5}), make_dense({"a", "b"}, {10, 10}, {5})});
   EXPECT_EQ(AlnMgrIsIBMable(two.get()), BlockInput::kBlocks);
   EXPECT_EQ(AlnMgrIsEditable(two.get()), EditorInput::kRepeated);
+
+  const auto diagonals_at = [](const std::vector<int32_t>& starts) {
+    const Owned<SeqId, SeqIdSetFree> ids(ids_of({"a", "b"}));
+    ListBuilder<DenseDiagFree, DenseDiag> diagonals;
+    for (const int32_t start : starts) {
+      diagonals.append(DenseDiagCreate(ids.get(), {start, start}, 5, {1, 1}));
+    }
+    return OwnedAlign(make_align(SEGS_DENDIAG, 2, diagonals.release()));
+  };
+  EXPECT_EQ(AlnMgrIsIBMable(diagonals_at({0, 10}).get()), BlockInput::kBlocks);
+  EXPECT_EQ(AlnMgrIsIBMable(diagonals_at({0, 4}).get()), BlockInput::kGapped);
+  const OwnedAlign turned = diagonals_at({20, 10, 0});
+  EXPECT_EQ(AlnMgrIsIBMable(turned.get()), BlockInput::kSorted);
+  const auto* first = static_cast<const DenseDiag*>(turned->segs);
+  EXPECT_EQ(first->starts[0], 0);
+  EXPECT_EQ(first->next->next->starts[0], 20);
+  EXPECT_EQ(first->next->next->next, nullptr);
 }
 
 // Overlapping windows of an alignment make the whole again, without complaints about their gaps.

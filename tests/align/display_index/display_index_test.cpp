@@ -4,7 +4,9 @@
 #include <set>
 
 #include "align/display_index/build.h"
+#include "align/display_index/sub_alignment.h"
 #include "tests/align/display_index/indexed_sets.h"
+#include "tests/seqaccess/records.h"
 
 namespace quorl {
 namespace {
@@ -105,6 +107,24 @@ TEST(DisplayIndex, PartsInOrderKeepWhatLiesBetweenThem) {
   }
 }
 
+TEST(DisplayIndex, TellsWhatLiesBetweenTwoAlignments) {
+  const auto pair = [](const char* other, int32_t a, int32_t b) {
+    return OwnedAlign(make_dense({"a", other}, {a, b}, {10}));
+  };
+  const OwnedAlign first = pair("b", 0, 100), second = pair("b", 20, 115), third = pair("c", 40, 9);
+  EXPECT_EQ(AlnMgrGetMaxUnalignedLength(first.get(), second.get()), 10);
+  EXPECT_EQ(AlnMgrGetMaxUnalignedLength(second.get(), first.get()), 10);
+  EXPECT_EQ(AlnMgrGetMaxUnalignedLength(first.get(), third.get()), 0);
+
+  const OwnedAlign set = set_of({pair("b", 0, 0).release(), pair("c", 0, 0).release()});
+  for (const SeqAlign* aligns : {set.get(), children_of(set.get())}) {
+    int32_t count;
+    const Owned<SeqId, SeqIdSetFree> ids(AlnMgrPropagateUpSeqIdPtrs(aligns, &count));
+    EXPECT_EQ(count, 3);
+    EXPECT_EQ(std::ranges::distance(each(ids.get())), 3);
+  }
+}
+
 // Pairs of one master with different sequences: aligned residues stay in one column, and no row
 // loses any.
 TEST(DisplayIndex, MergesPairsOnTheirMaster) {
@@ -201,6 +221,83 @@ TEST(DisplayIndex, WhatCannotBeArrangedHasNoIndex) {
   const OwnedAlign deep = set_of({set_of({inner}).release()});
   EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(deep.get()));
   EXPECT_EQ(children_of(children_of(deep.get())), inner);
+}
+
+TEST(DisplayIndex, TellsWhatARowHasBesideItsBlocks) {
+  const OwnedEntry m = make_sequence("lcl|m", std::string(60, 'A'));
+  const OwnedEntry a = make_sequence("lcl|a", std::string(30, 'A'));
+  const OwnedAlign align =
+      set_of({make_dense({"m", "a"}, {20, 25}, {5}, {1, 2}), make_dense({"m", "a"}, {5, 0}, {5}),
+              make_dense({"m", "a"}, {40, 10}, {5}, {1, 2})});
+  ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(align.get()));
+  ASSERT_EQ(AlnMgrGetNumRows(align.get()), 3);
+  EXPECT_EQ(AlnMgrGetNumSeqs(align.get()), 2);
+  int32_t count;
+  const OwnedId ids(AlnMgrGetUniqueSeqs(align.get(), &count));
+  EXPECT_EQ(count, 2);
+  EXPECT_TRUE(SeqIdMatch(ids->next, parse_id("lcl|a").get()));
+
+  const auto stretches = [&](int32_t row, bool with_unaligned) {
+    std::vector<Span> ranges;
+    SequenceStretch stretch;
+    int32_t state = 0;
+    while (AlnMgrGetNextNthSeqRange(align.get(), row, with_unaligned, &state, &stretch)) {
+      EXPECT_EQ(stretch.is_aligned, !with_unaligned || ranges.size() % 2 == 0);
+      ranges.push_back(stretch.range);
+    }
+    return ranges;
+  };
+  EXPECT_EQ(stretches(1, false), (std::vector<Span>{{5, 9}, {20, 24}, {40, 44}}));
+  EXPECT_EQ(stretches(1, true),
+            (std::vector<Span>{{5, 9}, {10, 19}, {20, 24}, {25, 39}, {40, 44}}));
+  EXPECT_EQ(stretches(3, true)[3], (Span{15, 24}));
+
+  Span tail;
+  ASSERT_TRUE(AlnMgrGetNthRowTail(align.get(), 3, Tail::kBefore, &tail));
+  EXPECT_TRUE(tail.empty());  // it ends at 29, on the minus strand
+  ASSERT_TRUE(AlnMgrGetNthRowTail(align.get(), 3, Tail::kAfter, &tail));
+  EXPECT_EQ(tail, (Span{0, 9}));
+  EXPECT_EQ(AlnMgrGetMaxTailLength(align.get(), Tail::kBefore), 5);
+  EXPECT_EQ(AlnMgrGetMaxTailLength(align.get(), Tail::kAfter), 25);
+  EXPECT_EQ(AlnMgrGetStrand(align.get(), parse_id("lcl|a").get()), STRAND_PLUS);
+}
+
+TEST(DisplayIndex, LeadsFromRowToRow) {
+  const OwnedAlign align(
+      make_dense({"a", "b"}, {0, 20, 5, -1, 8, 12}, {5, 3, 8}, {1, 2, 1, 2, 1, 2}));
+  ASSERT_TRUE(AlnMgrIndexSingleChildSeqAlign(align.get()));
+  int32_t next = 0;
+  EXPECT_EQ(AlnMgrMapBioseqToBioseq(align.get(), 1, 1, 2, nullptr), 23);
+  EXPECT_EQ(AlnMgrMapBioseqToBioseq(align.get(), 19, 2, 1, &next), 8);
+  EXPECT_EQ(AlnMgrMapBioseqToBioseq(align.get(), 6, 1, 2, nullptr), kNone);
+  EXPECT_EQ(AlnMgrMapBioseqToBioseq(align.get(), 6, 1, 2, &next), kNone);
+  EXPECT_EQ(next, 19);
+  EXPECT_EQ(AlnMgrMapBioseqToBioseq(align.get(), 16, 1, 2, &next), kNotAligned);
+}
+
+TEST(DisplayIndex, PartsWithoutAMasterHaveALengthWithWhatIsNotAligned) {
+  const OwnedAlign align =
+      set_of({make_dense({"a", "a"}, {0, 100}, {10}), make_dense({"a", "a"}, {13, 115}, {10})});
+  ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(align.get()));
+  EXPECT_EQ(align->type, ALIGN_PARTIAL);
+  EXPECT_EQ(AlnMgrGetNumRows(align.get()), 2);
+  EXPECT_EQ(AlnMgrGetAlnLength(align.get(), false), 20);
+  EXPECT_EQ(AlnMgrGetAlnLength(align.get(), true), 25);
+  EXPECT_EQ(AlnMgrGetNthSegmentRange(align.get(), 2), (Span{10, 19}));
+  EXPECT_TRUE(AlnMgrGetNthSegmentRange(align.get(), 3).empty());
+}
+
+TEST(DisplayIndex, ARowOfItsOwnGoesWithItsPair) {
+  const OwnedAlign align =
+      set_of({make_dense({"m", "a"}, {0, 0}, {10}), make_dense({"m", "b"}, {5, 0}, {10}),
+              make_dense({"m", "c"}, {7, 0}, {10})});
+  ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(align.get()));
+  ASSERT_TRUE(
+      AlnMgrDeleteNthRow(align.get(), AlnMgrGetNForSip(align.get(), parse_id("lcl|b").get())));
+  EXPECT_EQ(SeqAlignCount(children_of(align.get())), 2);
+  ASSERT_TRUE(AlnMgrReIndexSeqAlign(align.get()));
+  EXPECT_EQ(AlnMgrGetNumRows(align.get()), 3);
+  EXPECT_EQ(AlnMgrGetNForSip(align.get(), parse_id("lcl|b").get()), kNone);
 }
 
 }  // namespace

@@ -150,5 +150,46 @@ TEST_F(PairsWithScores, AreDumpedWithTheirIndex) {
             "\naligncoords: 0 \nSequence 0:0 \nSequence 1:0 ");
 }
 
+TEST_F(PairsWithScores, AreFreedWhenTheIndexDoesWithoutThem) {
+  for (const int32_t start : {0, 100, 200}) add(start, start, 50);
+  const OwnedAlign parent(make_align(SEGS_DISC, 2, pairs_.release()));
+  ASSERT_TRUE(AlnMgrIndexSeqAlign(parent.get()));
+  auto& used = parent_index(parent.get())->saps;
+  used.erase(used.begin() + 1);
+  ASSERT_TRUE(AlnMgrDeleteHidden(parent.get()));
+  EXPECT_EQ(SeqAlignCount(children_of(parent.get())), 2);
+  EXPECT_EQ(AlnMgrGetNumAlnBlocks(parent.get()), 2);
+  EXPECT_EQ(AlnMgrMapRowCoords(parent.get(), 20, 2), 200);
+}
+
+TEST(DisplayIndexParts, AreDiagonalsOfOneRowWithTheOthers) {
+  const OwnedAlign align(make_dense({"a", "b", "c"},
+                                    {0, 50, 9,    //
+                                     5, -1, 14,   //
+                                     8, 55, -1},  //
+                                    {5, 3, 4}));
+  ASSERT_TRUE(AlnMgrIndexSingleChildSeqAlign(align.get()));
+  const OwnedAlign pairs(AlnMgrGetSubAlignSpecial(align.get(), 2, 1, -1));
+  ASSERT_EQ(SeqAlignCount(pairs.get()), 2);
+  const auto* diagonal = static_cast<const DenseDiag*>(pairs->segs);
+  EXPECT_TRUE(SeqIdMatch(diagonal->id, Owned<SeqId, SeqIdFree>(local_id_make("b")).get()));
+  EXPECT_EQ(std::pair(diagonal->starts[0], diagonal->starts[1]), std::pair(51, 1));
+  EXPECT_EQ(diagonal->len, 4);
+  ASSERT_NE(diagonal->next, nullptr);
+  EXPECT_EQ(std::pair(diagonal->next->starts[0], diagonal->next->starts[1]), std::pair(55, 8));
+  EXPECT_EQ(static_cast<const DenseDiag*>(pairs->next->segs)->next, nullptr);
+}
+
+TEST(DisplayIndexParts, OfAChainGetOneParent) {
+  OwnedAlign chain =
+      list_of({make_dense({"a", "b"}, {0, 0}, {5}), make_dense({"a", "b"}, {10, 10}, {5})});
+  EXPECT_EQ(AlnMgrIndexIndexedChain(chain.get()), nullptr);  // not indexed yet
+  ASSERT_TRUE(AlnMgrIndexLinkedSegs(chain.get()));
+  const OwnedAlign parent(AlnMgrIndexIndexedChain(chain.get()));
+  ASSERT_NE(parent, nullptr);
+  EXPECT_EQ(AlnMgrGetParent(chain.release()->next), parent.get());
+  EXPECT_EQ(AlnMgrGetAlnLength(parent.get(), false), 10);
+}
+
 }  // namespace
 }  // namespace quorl

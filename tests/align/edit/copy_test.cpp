@@ -7,6 +7,7 @@
 #include "seqaccess/records/placeholder_product.h"
 #include "seqaccess/records/sequence_edit.h"
 #include "tests/align/random_alignments.h"
+#include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -141,6 +142,51 @@ TEST(InsertedLetters, BecomePartOfTheSequence) {
   const auto& content = static_cast<const ByteStore*>(sequence_of(made)->seq_data)->content;
   EXPECT_EQ(std::string(content.begin(), content.end()), "ACGTN");
   EXPECT_EQ(StringToSeqEntry("--", parse_id("lcl|made").get(), MOL_AA), nullptr);
+}
+
+TEST_F(FeatureCopies, TakeWhatTheirDataPointsAt) {
+  const OwnedFeature transfer = feature(SEQFEAT_RNA, interval("lcl|from", 10, 50));
+  RnaRef* rna = RnaRefNew();
+  rna->ext.choice = RNAEXT_TRNA;
+  auto* extension = new_record<TrnaExt>();
+  rna->ext.value.pointer_value = extension;
+  extension->anticodon = interval("lcl|from", 28, 34);
+  transfer->data.value.pointer_value = rna;
+  const auto copy = [&](const SeqFeat* source, bool one_interval) {
+    return OwnedFeature(CopyFeatureFromAlign(
+        source, to_id_.get(), nullptr, aligned(STRAND_PLUS).get(), {.one_interval = one_interval}));
+  };
+  const OwnedFeature copied = copy(transfer.get(), true);
+  ASSERT_NE(copied, nullptr);
+  const SeqLoc* anticodon = record_of<TrnaExt>(record_of<RnaRef>(copied->data)->ext)->anticodon;
+  EXPECT_EQ(std::pair(SeqLocStart(anticodon), SeqLocStop(anticodon)), std::pair(118, 121));
+  EXPECT_TRUE(SeqIdMatch(SeqLocId(anticodon), to_id_.get()));
+
+  const OwnedFeature coding = feature(SEQFEAT_CDREGION, interval("lcl|from", 10, 50));
+  CdRegion* region = CdRegionNew();
+  coding->data.value.pointer_value = region;
+  for (const int32_t start : {13, 60}) {  // the second one is not aligned
+    CodeBreak* exception = CodeBreakNew();
+    exception->loc = interval("lcl|from", start, start + 2);
+    exception->aa.choice = CODEBREAK_ZORVEAA;
+    exception->aa.value.int_value = 'U';
+    exception->next = region->code_break;
+    region->code_break = exception;
+  }
+  const OwnedFeature copied_region = copy(coding.get(), false);
+  const CodeBreak* left = record_of<CdRegion>(copied_region->data)->code_break;
+  ASSERT_NE(left, nullptr);
+  EXPECT_EQ(SeqLocStart(left->loc), 103);
+  EXPECT_EQ(left->next, nullptr);
+}
+
+TEST(InsertedLetters, GoIntoTheFirstSequenceOfTheirKind) {
+  AnnotatedRecord record(30);
+  record.add_sequence("lcl|protein", 9, false);
+  SeqEntry* dna = record.set()->seq_set;
+  EXPECT_EQ(getfirst_sep(record.top(), MOL_RNA), dna);
+  EXPECT_EQ(getfirst_sep(record.top(), MOL_AA), dna->next);
+  EXPECT_EQ(getfirst_sep(dna, MOL_AA), nullptr);
 }
 
 }  // namespace

@@ -128,6 +128,23 @@ TEST(Diagonals, GoToDenseSegmentsAndBack) {
   }
 }
 
+TEST(Diagonals, AreLinkedInTheirOrder) {
+  const auto diagonal = [](int32_t start, int32_t length) {
+    return DenseDiagCreate(nullptr, {start, 0}, length, {});
+  };
+  DenseDiag* chain = nullptr;
+  for (const auto& [start, length] : {std::pair(10, 1), {5, 2}, {10, 3}, {7, 4}}) {
+    EXPECT_EQ(DenseDiagLinkSort(&chain, diagonal(start, length)), chain);
+  }
+  DenseDiagLink(&chain, diagonal(0, 5));
+  DenseDiagInsert(chain, diagonal(0, 6));
+  chain = DenseDiagPrecede(chain, diagonal(0, 7));
+  std::vector<int32_t> lengths;
+  for (const DenseDiag& one : each(chain)) lengths.push_back(one.len);
+  EXPECT_EQ(lengths, (std::vector<int32_t>{7, 2, 6, 4, 1, 3, 5}));
+  const OwnedAlign owner(make_align(SEGS_DENDIAG, 2, chain));
+}
+
 TEST(MultipleAlignments, HoldEveryPairAndTheWholeMaster) {
   std::mt19937 random(11);
   const OwnedEntry master = make_sequence("lcl|row1", std::string(4000, 'A'));

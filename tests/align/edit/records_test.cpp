@@ -7,12 +7,16 @@
 #include "align/edit/entry_aligns.h"
 #include "align/edit/insert_delete.h"
 #include "align/edit/multiple.h"
+#include "objects/annotation.h"
 #include "objmgr/registry.h"
+#include "objmgr/types_procs.h"
 #include "tests/align/random_alignments.h"
 #include "tests/seqaccess/features/annotated_record.h"
 
 namespace quorl {
 namespace {
+
+using OwnedAnnot = Owned<SeqAnnot, SeqAnnotFree>;
 
 std::vector<int32_t> starts_of(const SeqAlign* aligns, int16_t row) {
   std::vector<int32_t> starts;
@@ -36,6 +40,8 @@ TEST(HiddenAlignments, ComeBack) {
   EXPECT_FALSE(SeqAlignIDCache(aligns.get(), parse_id("lcl|x").get()));
   SeqAlignIDUncache(aligns.get(), b.get());
   EXPECT_EQ(aligns->type, ALIGN_PARTIAL);
+  SeqAlignIDCache(aligns.get(), b.get());
+  EXPECT_EQ(SeqAlignIDUncacheAll(aligns.get())->type, ALIGN_PARTIAL);
 }
 
 TEST(SortedAlignments, HaveEachPartnerOnce) {
@@ -111,6 +117,56 @@ TEST(AlignmentsOfEntries, AreFoundAndReplaced) {
   SeqAlign* other = make_dense({"dna", "z"}, {7, 0}, {4});
   EXPECT_TRUE(ReplaceSeqAlignInSeqEntry(record.entity(), 1, other));
   EXPECT_EQ(annotation->data, other);
+}
+
+TEST(Procedures, MergePairsIntoARecordOfTheirOwn) {
+  const OwnedEntry sequences[] = {make_sequence("lcl|a", std::string(30, 'A')),
+                                  make_sequence("lcl|b", "ACGTA"), make_sequence("lcl|c", "ACGTA")};
+  const OwnedAlign pairs =
+      list_of({make_dense({"a", "c"}, {20, 0}, {5}), make_dense({"a", "b"}, {10, 0}, {5})});
+  const ObjMgrProc procedure{};
+  ObjMgrProcControl control{};
+  control.proc = &procedure;
+  control.input_data = pairs.get();
+  EXPECT_EQ(MultSeqAlignFromPairSeqAlign(&control), OMRET_ERROR);  // of no type
+  control.input_itemtype = OBJ_SEQALIGN;
+  ASSERT_EQ(MultSeqAlignFromPairSeqAlign(&control), OMRET_DONE);
+  EXPECT_EQ(starts_of(pairs.get(), 0), (std::vector<int32_t>{20, 10}));  // as they were
+  auto* annotation = static_cast<SeqAnnot*>(control.output_data);
+  ASSERT_NE(annotation, nullptr);
+  EXPECT_EQ(ObjMgrGetEntityIDForPointer(annotation), control.output_entityID);
+  const auto* merged = static_cast<const SeqAlign*>(annotation->data);
+  EXPECT_EQ(merged->dim, 3);
+  EXPECT_EQ(columns_of(merged)[10], (std::vector<Residue>{20, 0, kGap}));
+  EXPECT_EQ(columns_of(merged)[20], (std::vector<Residue>{40, kGap, 0}));
+  SeqAnnotFree(annotation);
+
+  const OwnedAlign single(make_dense({"a", "b"}, {10, 0}, {5}));
+  control.input_data = single.get();
+  ASSERT_EQ(MultSeqAlignFromPairSeqAlign(&control), OMRET_DONE);
+  annotation = static_cast<SeqAnnot*>(control.output_data);
+  EXPECT_NE(annotation->data, single.get());
+  EXPECT_EQ(columns_of(static_cast<const SeqAlign*>(annotation->data)), columns_of(single.get()));
+  SeqAnnotFree(annotation);
+}
+
+TEST(Annotations, AreMergedAndMappedToBases) {
+  const OwnedAnnot first(SeqAnnotForSeqAlign(make_dense({"a", "b"}, {0, 0}, {4})));
+  const OwnedAnnot second(SeqAnnotForSeqAlign(make_dense({"a", "b"}, {4, 4}, {3})));
+  EXPECT_EQ(SeqAnnotMerge(first.get(), nullptr, true), first.get());
+  EXPECT_EQ(SeqAnnotMerge(first.get(), second.get(), true), first.get());
+  const auto* merged = static_cast<const SeqAlign*>(first->data);
+  EXPECT_EQ(lengths_of(merged), (std::vector<int32_t>{7}));
+
+  const OwnedId ids(ids_of({"x", "y"}));
+  SeqAnnot* annotations = first.get();
+  EXPECT_EQ(aaSeqAnnot_to_dnaSeqAnnotFunc(&annotations, merged, ids.get(), {2, 1}), first.get());
+  ASSERT_NE(first->next, nullptr);
+  const auto* mapped = static_cast<const SeqAlign*>(first->next->data);
+  EXPECT_EQ(columns_of(mapped)[0], (std::vector<Residue>{2, 0}));
+  EXPECT_EQ(lengths_of(mapped), (std::vector<int32_t>{21}));
+  EXPECT_EQ(lengths_of(merged), (std::vector<int32_t>{7}));
+  SeqAnnotFree(std::exchange(first->next, nullptr));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "align/editor/edited_items.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
 
@@ -69,6 +70,36 @@ TEST(EditorCoordinates, LocationsLimitPositions) {
   }
   int32_t nearest;
   EXPECT_EQ(chkloc(b.get(), 15, locations.get(), &nearest), COORD_NO_LOCATION);
+}
+
+TEST(EditorCoordinates, LocationsAndColumnsOfPiecesBelongTogether) {
+  const OwnedCompact align = three_segments();
+  const OwnedLocation location(interval("lcl|b", 190, 198, STRAND_MINUS));
+  const auto columns = GetAlignCoordFromSeqLoc(location.get(), align.get());
+  ASSERT_TRUE(columns);
+  EXPECT_EQ(std::pair(columns->first, columns->last), std::pair(9, 1));
+  const OwnedLocation outside(interval("lcl|b", 190, 300));
+  EXPECT_FALSE(GetAlignCoordFromSeqLoc(outside.get(), align.get()));
+
+  std::vector<SelEdStruct> pieces(2);
+  pieces[0].region.reset(interval("lcl|a", 0, 2, STRAND_MINUS));
+  pieces[1].region.reset(interval("lcl|a", 8, 10, STRAND_MINUS));
+  const OwnedLocation whole(sesp_to_slp(pieces, align.get(), nullptr, false));
+  ASSERT_NE(whole, nullptr);
+  EXPECT_EQ(whole->choice, SEQLOC_MIX);
+  const auto* first = static_cast<const SeqLoc*>(whole->data.pointer_value);
+  EXPECT_EQ(std::pair(SeqLocStart(first), SeqLocStop(first)), std::pair(105, 107));
+  EXPECT_EQ(std::pair(SeqLocStart(first->next), SeqLocStop(first->next)), std::pair(100, 102));
+}
+
+TEST(EditorCoordinates, SegmentsWithoutAnyRowGo) {
+  const OwnedAlign align(make_dense({"a", "b"}, {0, 9, -1, -1, 5, -1}, {5, 3, 4}));
+  CleanUpSegGap(align.get());
+  const auto* dense = static_cast<const DenseSeg*>(align->segs);
+  ASSERT_EQ(dense->numseg, 2);
+  EXPECT_EQ(std::vector<int32_t>(dense->starts, dense->starts + 4),
+            (std::vector<int32_t>{0, 9, 5, -1}));
+  EXPECT_EQ(dense->lens[1], 4);
 }
 
 }  // namespace

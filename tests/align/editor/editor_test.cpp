@@ -187,45 +187,93 @@ TEST(AlignmentEditor, NeverLosesResidues) {
   }
 }
 
-TEST(AlignmentEditor, ShowsABlockBetweenWhatIsNotAligned) {
-  const OwnedEntry first = make_sequence("lcl|row1", "ACGTACGTACGTACGTACGT");
-  const OwnedEntry second = make_sequence("lcl|row2", "AACCGGTTAACCGGTTAACC");
-  SegmentTable block(2);
-  const SegmentTable::Cell cells[] = {{2, STRAND_PLUS}, {4, STRAND_PLUS}};
-  block.append(5, cells);
-  SeqAlign* children = align_of(block);
-  const SegmentTable::Cell later[] = {{9, STRAND_PLUS}, {9, STRAND_PLUS}};
-  SegmentTable other(2);
-  other.append(6, later);
-  children->next = align_of(other);
-  const OwnedAlign align(make_align(SEGS_DISC, 2, children));
-  ASSERT_TRUE(AlnMgrIndexSeqAlign(align.get()));
-
-  OvrDisplayList display;
-  ASSERT_TRUE(PLAXOR_CreateDisplay(align.get(), 0, false, &display));
-  ASSERT_EQ(display.ruler.size(), 3u);
-  EXPECT_EQ(display.ruler[1].align_start, 0);
-  ASSERT_EQ(display.entities.size(), 2u);
-  EXPECT_EQ(display.entities[1].entity_id, ObjMgrGetEntityIDForPointer(sequence_of(second)));
-  EXPECT_NE(display.entities[1].item_id, 0u);
+std::string fasta_of(const OvrDisplayList& display, int32_t line_width, bool gapped) {
   std::FILE* file = std::tmpfile();
-  EXPECT_TRUE(OVR_DumpSAPInFastaFile(display, 8, true, file));
-  EXPECT_TRUE(OVR_DumpSAPInFastaFile(display, 0, false, file));
+  EXPECT_TRUE(OVR_DumpSAPInFastaFile(display, line_width, gapped, file));
   std::rewind(file);
   std::string text(1000, '\0');
   text.resize(std::fread(text.data(), 1, text.size(), file));
   std::fclose(file);
-  EXPECT_EQ(text,
-            ">lcl|row1 No definition line found\n~~ACGTAC\nGTA\n>lcl|row2 No definition line "
-            "found\nAACCGGTT\nA~~\n"
-            ">lcl|row1 No definition line found\nACGTACGTA\n>lcl|row2 No definition line "
-            "found\nAACCGGTTA\n");
+  return text;
+}
 
-  ASSERT_TRUE(PLAXOR_CreateDisplayForUnAligned(align.get(), 1, &display));
+// Two rows with two blocks.
+class EditedDisplay : public ::testing::Test {
+ protected:
+  EditedDisplay() {
+    SegmentTable block(2), other(2);
+    const SegmentTable::Cell cells[] = {{2, STRAND_PLUS}, {4, STRAND_PLUS}};
+    block.append(5, cells);
+    const SegmentTable::Cell later[] = {{9, STRAND_PLUS}, {9, STRAND_PLUS}};
+    other.append(6, later);
+    align_ = set_of({align_of(block), align_of(other)});
+    EXPECT_TRUE(AlnMgrIndexSeqAlign(align_.get()));
+  }
+  const OwnedEntry first_ = make_sequence("lcl|row1", "ACGTACGTACGTACGTACGT");
+  const OwnedEntry second_ = make_sequence("lcl|row2", "AACCGGTTAACCGGTTAACC");
+  OwnedAlign align_;
+};
+
+TEST_F(EditedDisplay, ShowsABlockBetweenWhatIsNotAligned) {
+  OvrDisplayList display;
+  ASSERT_TRUE(PLAXOR_CreateDisplay(align_.get(), 0, false, &display));
+  ASSERT_EQ(display.ruler.size(), 3u);
+  EXPECT_EQ(display.ruler[1].align_start, 0);
+  ASSERT_EQ(display.entities.size(), 2u);
+  EXPECT_EQ(display.entities[1].entity_id, ObjMgrGetEntityIDForPointer(sequence_of(second_)));
+  EXPECT_NE(display.entities[1].item_id, 0u);
+  EXPECT_EQ(fasta_of(display, 8, true),
+            ">lcl|row1 No definition line found\n~~ACGTAC\nGTA\n"
+            ">lcl|row2 No definition line found\nAACCGGTT\nA~~\n");
+  EXPECT_EQ(fasta_of(display, 0, false),
+            ">lcl|row1 No definition line found\nACGTACGTA\n"
+            ">lcl|row2 No definition line found\nAACCGGTTA\n");
+
+  ASSERT_TRUE(PLAXOR_CreateDisplayForUnAligned(align_.get(), 1, &display));
   EXPECT_EQ(display.aln_length, 2);
-  EXPECT_FALSE(PLAXOR_CreateDisplayForBlock(align.get(), 2, &display));
-  EXPECT_TRUE(OVR_BuildDisp_BlockEditor(align.get(), &display, 1));
+  EXPECT_FALSE(PLAXOR_CreateDisplayForBlock(align_.get(), 2, &display));
+  EXPECT_TRUE(OVR_BuildDisp_BlockEditor(align_.get(), &display, 1));
   EXPECT_EQ(display.aln_length, 2 + 6 + 5);  // with the region in front and the longer tail
+}
+
+TEST_F(EditedDisplay, ShowsWhatEditsMadeOfIt) {
+  OvrDisplayList display;
+  ASSERT_TRUE(PLAXOR_CreateDisplay(align_.get(), 0, false, &display));
+  PLAXOR_Model model = PLAXOR_New(display);
+  EXPECT_EQ(PLAXOR_GetAlignStart(model, 0), 4);
+  EXPECT_EQ(PLAXOR_GetAlignStop(model, 0), 8);
+  EXPECT_EQ(PLAXOR_GetBlockWidth(model, 0), 5);
+  EXPECT_EQ(PLAXOR_GetAlignStart(model, 1), kNone);
+  ASSERT_TRUE(PLAXOR_InsertGap(&model, 1, 6));
+  ASSERT_TRUE(PLAXOR_ShiftRightBoundary(&model, 0, 1));
+  ASSERT_TRUE(PLAXOR_MoveRow(&model, 1, 0));
+
+  const OvrDisplayList edited = PLAXOR_PopListNew(model);
+  EXPECT_EQ(fasta_of(edited, 0, true),
+            ">lcl|row2 No definition line found\nAACCGG-TTA~\n"
+            ">lcl|row1 No definition line found\n~~ACGTACGTA\n");
+  ASSERT_EQ(edited.entities.size(), 2u);
+  EXPECT_EQ(edited.entities[0].item_id, display.entities[1].item_id);
+  EXPECT_EQ(edited.entities[0].entity_id, display.entities[1].entity_id);
+  const auto place = PLAXOR_IsColValid(edited.ruler, 10);
+  ASSERT_TRUE(place);
+  EXPECT_TRUE(place->is_unaligned);
+  EXPECT_EQ(place->blocks_before, 1);
+  EXPECT_EQ(place->width, 1);
+  EXPECT_EQ(PLAXOR_IsColValid(edited.ruler, 9)->offset, 5);
+  EXPECT_FALSE(PLAXOR_IsColValid(edited.ruler, 11));
+}
+
+TEST(AlignmentEditor, ComparesRulers) {
+  const auto ruler_of = [](const std::string& columns) {
+    return PLAXOR_ReMakeRuler(PLAXOR_New(display_of(columns, {columns})));
+  };
+  int32_t first, second;
+  EXPECT_TRUE(PLAXOR_AreSimilarRulers(ruler_of("..==.=="), ruler_of("==...==."), &first, &second));
+  EXPECT_EQ(std::pair(first, second), std::pair(kNone, kNone));
+  EXPECT_FALSE(PLAXOR_AreSimilarRulers(ruler_of(".==.==="), ruler_of("==.=="), &first, &second));
+  EXPECT_EQ(std::pair(first, second), std::pair(4, 3));
+  EXPECT_FALSE(PLAXOR_AreSimilarRulers(ruler_of("==.=="), ruler_of("==."), &first, &second));
 }
 
 }  // namespace

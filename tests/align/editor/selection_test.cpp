@@ -9,6 +9,7 @@
 #include "runtime/errors/messages.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
+#include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
@@ -34,6 +35,18 @@ TEST(EditorSelection, RegionsOfAnItemThatOverlapOrTouchBecomeOne) {
     EXPECT_EQ(SeqLocStop(left->region), test.expected.second);
     EXPECT_EQ(getminpos_fromOMselect(OBJ_BIOSEQ), test.expected.first);
     EXPECT_EQ(getminpos_fromOMselect(OBJ_SEQFEAT), -1);
+  }
+
+  // The manager doesn't see that an editor moves the end of one.
+  ObjMgrSelect(entity, 1, OBJ_BIOSEQ, REGION_LOCATION, interval("lcl|a", 10, 20));
+  ObjMgrAlsoSelect(entity, 1, OBJ_BIOSEQ, REGION_LOCATION, interval("lcl|a", 40, 50));
+  ObjMgrAlsoSelect(entity, 2, OBJ_BIOSEQ, REGION_LOCATION, interval("lcl|a", 15, 60));
+  static_cast<SeqInt*>(ObjMgrGetSelected()->region->data.pointer_value)->to = 45;
+  EXPECT_TRUE(AfterAlsoSelect());
+  EXPECT_EQ(GetNumberObjMgrSelect(), 2);
+  EXPECT_EQ(getminpos_fromOMselect(OBJ_BIOSEQ), 10);
+  for (const SelStruct& item : each(ObjMgrGetSelected())) {
+    EXPECT_EQ(SeqLocStop(item.region), item.itemID == 1 ? 50 : 60);
   }
   ObjMgrDeSelectAll();
   EXPECT_FALSE(AfterAlsoSelect());
@@ -65,6 +78,14 @@ TEST(EditorSelection, ItemsAreFoundAndRemovedByTheirPieces) {
   piece.region.reset(interval("lcl|a", 32, 33));
   EXPECT_TRUE(del_ssp_fromid(&items, 255, piece));
   EXPECT_TRUE(items.empty());
+
+  for (const uint16_t entity : {1, 2, 1}) {
+    items.push_back({3, {}});
+    items.back().pieces.emplace_back().entity_id = entity;
+  }
+  SeqfeatlistFree_fromID(&items, 1);
+  ASSERT_EQ(items.size(), 1u);
+  EXPECT_EQ(items[0].pieces[0].entity_id, 2);
 }
 
 TEST(EditorRegions, MayShareTheirEnds) {
@@ -97,6 +118,8 @@ TEST(EditorSelection, HoldsAllSequencesOfAnAlignment) {
                interval("lcl|b", 3, 5));
   SelectType(sequences, OBJ_BIOSEQ, 49);
   EXPECT_EQ(GetNumberObjMgrSelect(), 2);
+  EXPECT_NE(is_selectedbyID(sequences[0].entity_id, kAnyNumber, kAnyNumber), nullptr);
+  EXPECT_EQ(is_selectedbyID(kAnyNumber, kAnyNumber, OBJ_SEQFEAT), nullptr);
   ObjMgrDeSelectAll();
 }
 
@@ -105,7 +128,7 @@ TEST(EditorSelection, FeaturesWithoutARegionGetTheirWholeExtent) {
   const uint16_t entity = ObjMgrGetEntityIDForChoice(entry.get());
   EditedItems items;
   items.push_back({SEQFEAT_CDREGION, {}});
-  for (const auto& [from, to] : {std::pair(30, 39), {10, 19}}) {  // on the minus strand
+  for (const auto& [from, to] : {std::pair(10, 19), {30, 39}}) {
     SelEdStruct piece;
     piece.entity_id = entity;
     piece.item_type = OBJ_SEQFEAT;
@@ -129,6 +152,25 @@ TEST(EditorSelection, FeaturesWithoutARegionGetTheirWholeExtent) {
   const Owned<SelStruct, SelStructDelList> back(ses_to_ss(piece));
   EXPECT_TRUE(is_samepos(*back, *selected));
   ObjMgrDeSelectAll();
+}
+
+TEST(EditorSelection, ItemsAreCopiedOverOthers) {
+  const Owned<SelStruct, SelStructDelList> chain(
+      SelStructNew(1, 2, OBJ_SEQFEAT, interval("lcl|a", 10, 19)));
+  SelStructAdd(chain.get(), SelStructNew(1, 3, OBJ_SEQFEAT, nullptr));
+  const Owned<SelStruct, SelStructDel> copy(
+      SelStructNew(7, 8, OBJ_BIOSEQ, interval("lcl|b", 0, 4)));
+  ASSERT_EQ(SelStructCpy(*chain, copy.get()), copy.get());
+  EXPECT_TRUE(is_samessp(*copy, *chain));
+  EXPECT_TRUE(is_samepos(*copy, *chain));
+  EXPECT_NE(copy->region, chain->region);
+  EXPECT_EQ(copy->next, nullptr);
+
+  SelStruct without_region = *chain;
+  without_region.region = nullptr;
+  EXPECT_EQ(SelStructCpy(without_region, copy.get()), nullptr);
+  EXPECT_EQ(SeqLocStart(copy->region), 10);  // as it was
+  EXPECT_EQ(SelStructDup(without_region), nullptr);
 }
 
 int beeps = 0;
@@ -163,6 +205,22 @@ TEST(EditorSelection, PatternMatchesAreSteppedThrough) {
   EXPECT_EQ(beeps, 2);
   Qel_SetBeepHook(hook);
   ObjMgrDeSelectAll();
+}
+
+class SelectionDump : public InTestDirectory {};
+
+TEST_F(SelectionDump, IsAppended) {
+  const OwnedEntry entry = make_sequence("lcl|a", std::string(100, 'A'));
+  const uint16_t entity = ObjMgrGetEntityIDForChoice(entry.get());
+  ObjMgrSelect(entity, 1, OBJ_BIOSEQ, REGION_LOCATION, interval("lcl|a", 3, 5));
+  ObjMgrAlsoSelect(entity, 2, OBJ_SEQFEAT, REGION_NONE, nullptr);
+  ObjMgrSelectPrint();
+  ObjMgrDeSelectAll();
+  ObjMgrSelectPrint();
+  const std::string number = std::to_string(entity);
+  EXPECT_EQ(read("LogFile"), "ObjMgrSelectPrint\nselstruc  " + number + " 1 2  lcl|a 3 5 \n" +
+                                 "selstruc " + number + " 2 7 regiontype=0\n\n" +
+                                 "ObjMgrSelectPrint\n\n");
 }
 
 }  // namespace

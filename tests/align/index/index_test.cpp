@@ -8,6 +8,7 @@
 #include "align/index/index_walk.h"
 #include "align/index/mapping.h"
 #include "align/index/merged_index.h"
+#include "align/index/merged_rows.h"
 #include "align/index/sub_align.h"
 #include "align/index/whole_edits.h"
 #include "tests/align/random_alignments.h"
@@ -395,6 +396,31 @@ TEST_F(AlignmentIndex, KeepsTheBestOfContradictingChildren) {
   EXPECT_EQ(AlnMgr2GetNthSeqRangeInSA(parent_index2(set.get())->saps[0], 1), (Span{100, 119}));
 }
 
+TEST_F(AlignmentIndex, ListsChildrenByTheirFirstSequence) {
+  const OwnedAlign set =
+      set_of({make_dense({"row3", "row1"}, {0, 0}, {9}), make_dense({"row1", "row2"}, {0, 0}, {9}),
+              make_dense({"row2", "row3"}, {0, 0}, {9})});
+  ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+  parent_index2(set.get())->aligned[0] = false;  // goes with its child
+  AlnMgr2SortBySeqId(set.get());
+  const AMAlignIndex2& index = *parent_index2(set.get());
+  std::vector<int32_t> places;
+  for (const SeqAlign* child : index.saps) places.push_back(child_index2(child)->childnum);
+  EXPECT_EQ(places, (std::vector<int32_t>{2, 3, 1}));
+  EXPECT_EQ(index.aligned, (std::vector<bool>{true, true, false}));
+}
+
+TEST(MergedSegments, ShareTheColumnsOfInsertionsSideBySide) {
+  const OwnedAlign align(
+      make_dense({"a", "b", "c"}, {0, 0, 0, -1, 10, -1, -1, -1, 10, 10, 15, 15}, {10, 5, 5, 8}));
+  auto* dense = static_cast<DenseSeg*>(align->segs);
+  AlnMgr2CondenseColumns(dense);
+  ASSERT_EQ(dense->numseg, 3);
+  EXPECT_EQ(std::vector(dense->starts, dense->starts + 9),
+            (std::vector<int32_t>{0, 0, 0, -1, 10, 10, 10, 15, 15}));
+  EXPECT_EQ(std::vector(dense->lens, dense->lens + 3), (std::vector<int32_t>{10, 5, 8}));
+}
+
 TEST_F(AlignmentIndex, UnknownStrandsGoTogetherWithPlusOnes) {
   SeqAlign* first = make_dense({"row1", "row2"}, {100, 300}, {20}, {1, 1});
   first->next = make_dense({"row1", "row2"}, {130, 330}, {20}, {0, 0});
@@ -407,6 +433,25 @@ TEST_F(AlignmentIndex, UnknownStrandsGoTogetherWithPlusOnes) {
   const OwnedAlign joined(AlnMgr2MergeTwoAlignments(a.get(), b.get()));
   ASSERT_NE(joined, nullptr);
   EXPECT_EQ(columns_of(joined.get()).size(), 50u);
+}
+
+TEST_F(AlignmentIndex, CutsWhatOverlapsABetterChild) {
+  for (const int32_t fuzz : {0, -1}) {
+    const OwnedAlign set = set_of({make_dense({"row1", "row1"}, {115, 115}, {15}, {1, 1}),
+                                   make_dense({"row1", "row1"}, {100, 100}, {20}, {1, 1}),
+                                   make_dense({"row1", "row1"}, {90, 90}, {14}, {1, 1})});
+    ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+    AlnMgr2RemoveInconsistentAlnsFromSet(set.get(), fuzz);
+    std::vector<Span> left;
+    for (const SeqAlign* child : parent_index2(set.get())->saps) {
+      left.push_back(AlnMgr2GetNthSeqRangeInSA(child, 2));
+    }
+    if (fuzz == 0) {
+      EXPECT_EQ(left, (std::vector<Span>{{100, 119}}));
+    } else {
+      EXPECT_EQ(left, (std::vector<Span>{{100, 119}, {120, 129}, {90, 99}}));
+    }
+  }
 }
 
 }  // namespace

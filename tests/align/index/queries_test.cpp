@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "align/alignment_edits.h"
+#include "align/edit/diagonals.h"
 #include "align/index/index_build.h"
 #include "align/index/index_queries.h"
 #include "align/index/index_walk.h"
@@ -176,6 +177,40 @@ TEST(AlignmentScores, CountPairsAndGaps) {
   const OwnedEntry c = make_sequence("lcl|c", "ACGT"), d = make_sequence("lcl|d", "ACGA");
   const OwnedAlign bases = indexed(make_dense({"c", "d"}, {0, 0}, {4}));
   EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(bases.get()), 3 - 3);
+}
+
+TEST(IndexedRows, HaveAColumnSpan) {
+  const OwnedAlign align = indexed(make_dense({"a", "b"}, {0, -1, 5, 7, 9, -1}, {5, 4, 3}));
+  EXPECT_EQ(AlnMgr2GetNumSegs(align.get()), 3);
+  EXPECT_EQ(AlnMgr2GetNthRowSpanInSA(align.get(), 1), (Span{0, 11}));
+  EXPECT_EQ(AlnMgr2GetNthRowSpanInSA(align.get(), 2), (Span{5, 8}));
+  EXPECT_TRUE(AlnMgr2GetNthRowSpanInSA(align.get(), 3).empty());
+  const OwnedId ids(ids_of({"x", "b", "a"})), others(ids_of({"x", "y"}));
+  EXPECT_EQ(AlnMgr2GetFirstNForSipList(align.get(), ids.get()), 2);
+  EXPECT_EQ(AlnMgr2GetFirstNForSipList(align.get(), others.get()), kNone);
+  AlnMgr2AnchorSeqAlign(align.get(), 2);
+  EXPECT_EQ(AlnMgr2GetNthRowSpanInSA(align.get(), 2), (Span{0, 3}));
+}
+
+TEST(IndexedDiagonals, BecomeAnAlignmentEach) {
+  ListBuilder<DenseDiagFree, DenseDiag> diagonals;
+  const OwnedId ids(ids_of({"a", "b"}));
+  for (const int32_t start : {0, 10, 30}) {
+    diagonals.append(
+        DenseDiagCreate(ids.get(), {start, start + 5}, 4, {STRAND_PLUS, STRAND_MINUS}));
+  }
+  const OwnedAlign align(make_align(SEGS_DENDIAG, 2, diagonals.release()));
+  align->next = make_dense({"x", "y"}, {7, 7}, {4});
+  ASSERT_TRUE(AlnMgr2IndexSingleChildSeqAlign(align.get()));
+  std::vector<int32_t> starts;
+  for (const SeqAlign& one : each(align.get())) {
+    EXPECT_EQ(one.segtype, SEGS_DENSEG);
+    EXPECT_EQ(child_index2(&one) != nullptr, starts.size() < 3);
+    starts.push_back(SeqAlignStart(&one, 0));
+  }
+  EXPECT_EQ(starts, (std::vector<int32_t>{0, 10, 30, 7}));
+  EXPECT_EQ(AlnMgr2GetNthStrand(align->next, 2), STRAND_MINUS);
+  EXPECT_EQ(AlnMgr2GetNthSeqRangeInSA(align->next, 2), (Span{15, 18}));
 }
 
 }  // namespace

@@ -27,6 +27,10 @@ TEST(StandardSegments, StretchEachRowToTheLongestOne) {
   EXPECT_EQ(AlnMgr2MapSeqAlignToBioseqStdSeg(align.get(), 3, 12), kNone);
 
   const Owned<SeqId, SeqIdFree> gene(local_id_make("gene")), other(local_id_make("other"));
+  EXPECT_EQ(AlignMgr2GetFirstNForStdSeg(align.get(), gene.get()), 2);
+  EXPECT_EQ(AlignMgr2GetFirstNForStdSeg(align.get(), other.get()), kNone);
+  EXPECT_TRUE(SeqIdMatch(AlnMgr2GetNthSeqIdPtrStdSeg(align.get(), 2).get(), gene.get()));
+  EXPECT_EQ(AlnMgr2GetNthSeqIdPtrStdSeg(align.get(), 3), nullptr);
   const auto whole = AlnMgr2GetSeqRangeForSipInSAStdSeg(align.get(), gene.get());
   ASSERT_TRUE(whole);
   EXPECT_EQ(whole->range, (Span{100, 154}));

@@ -126,6 +126,35 @@ TEST(Display, PlacesResiduesInTheirRegion) {
   EXPECT_EQ(text(UAMgrInitBitList({}, STRAND_PLUS, 4, Justify::kSplit)), "~~~~");
 }
 
+TEST(Display, PositionsAndColumnsBelongTogether) {
+  const std::vector<ParaG> paragraphs =
+      cut_into_paragraphs({{.from = 100, .to = 109, .strand = STRAND_MINUS},
+                           {.from = 0, .to = 2, .text_style = TextStyle::kGap},
+                           {.from = 90, .to = 94, .is_unaligned = true, .strand = STRAND_MINUS}},
+                          8, 0);
+  ASSERT_EQ(paragraphs.size(), 3u);
+  for (int32_t column = 0; column < 18; ++column) {
+    const int32_t position = column < 10 ? 109 - column : column < 13 ? kNoPosition : 107 - column;
+    EXPECT_EQ(OVR_GetBspCoordGivenPgpList(paragraphs, column), position) << column;
+    if (position == kNoPosition) continue;
+    EXPECT_EQ(OVR_GetDispCoordGivenBspCoord(paragraphs, position), column) << position;
+  }
+  EXPECT_EQ(OVR_GetFirstDispCoordGivenBspCoordRange(paragraphs, 101, 95), 9);
+  EXPECT_EQ(OVR_GetLastDispCoordGivenBspCoordRange(paragraphs, 101, 95), 8);
+  EXPECT_EQ(OVR_GetDispCoordGivenBspCoord(paragraphs, 95), kNoPosition);
+
+  const auto [gap, offset] = PLAXOR_GetMsaTxtNode(paragraphs[1], 11);
+  ASSERT_NE(gap, nullptr);
+  EXPECT_TRUE(gap->is_gap());
+  EXPECT_EQ(offset, 1);
+  EXPECT_EQ(PLAXOR_GetMsaTxtNode(paragraphs[1], 16).run, nullptr);
+  EXPECT_EQ(PLAXOR_GetMsaTxtNode(paragraphs[1], 7).run, nullptr);
+  const MsaTxtDisp* run = PLAXOR_GetMsaTxtNodeGivenBioseqCoord(paragraphs, 93);
+  ASSERT_NE(run, nullptr);
+  EXPECT_TRUE(run->is_unaligned);
+  EXPECT_EQ(PLAXOR_GetMsaTxtNodeGivenBioseqCoord(paragraphs, 95), nullptr);
+}
+
 class DisplayDump : public InTestDirectory {};
 
 TEST_F(DisplayDump, ListsTheRunsOfEachRow) {

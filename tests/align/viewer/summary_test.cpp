@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "align/alignment_access.h"
 #include "align/viewer/display_text.h"
 #include "align/viewer/study_summary.h"
 #include "align/viewer/whole_display.h"
@@ -7,7 +8,9 @@
 #include "objects/citation/bibliography.h"
 #include "objects/citation/publication.h"
 #include "objects/descriptor.h"
+#include "objects/general.h"
 #include "objects/organism.h"
+#include "objmgr/registry.h"
 #include "runtime/files/printed.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
@@ -109,6 +112,48 @@ TEST(WholeDisplay, ArrangesItsColumnsByFlags) {
             "[   2] second_row 12  acgttttttggg--------  1\n\n");
   EXPECT_EQ(text_of(kListing | kPlainLetters),
             "      2  20\nfirst      acgtacgtacgttttttggg\nsecond_row acgttttttggg--------\n\n");
+}
+
+TEST(WholeDisplay, PrintsAllAlignmentsOfARecord) {
+  const OwnedEntry entry = make_sequence("lcl|a", "ACGTACGTACGTAAAA"),
+                   other = make_sequence("lcl|b", "ACGTACCTACGTAAAA");
+  SeqAnnot* first = sequence_of(entry)->annot =
+      SeqAnnotForSeqAlign(make_dense({"a", "b"}, {0, 0}, {14}, {1, 1}));
+  first->next = SeqAnnotForSeqAlign(make_dense({"a", "b"}, {4, 0}, {4}, {1, 1}));
+  EXPECT_EQ(SeqAlignToBS(ObjMgrGetEntityIDForChoice(entry.get())),
+            "\n                      10     \n"
+            "a       > 1   acgtacgtac gtaa  14\n"
+            "b       > 1   ......c... ....  14\n\n\n//\n"
+            "\n                  \n"
+            "a       > 5   acgt  8\n"
+            "b       > 1   ....  4\n\n\n//\n");
+}
+
+TEST(StudySummary, NamesTheJournal) {
+  const OwnedEntry entry(SeqEntryNew());
+  entry->choice = ENTRY_SET;
+  BioseqSet* members = BioseqSetNew();
+  entry->data.pointer_value = members;
+  CitArt* article = CitArtNew();
+  ValNodeAddPointer(&article->title, TITLE_NAME, Qel_StringSave("Frogs"));
+  article->authors = AuthListNew();
+  article->authors->choice = AUTHLIST_STR;
+  article->authors->names = ValNodeAddPointer(nullptr, 0, Qel_StringSave("Bray N"));
+  article->from = CITART_JOURNAL;
+  CitJour* journal = CitJourNew();
+  article->source = journal;
+  ValNodeAddPointer(&journal->title, TITLE_NAME, Qel_StringSave("Pond"));
+  journal->imp = ImprintNew();
+  journal->imp->volume = Qel_StringSave("12");
+  journal->imp->issue = Qel_StringSave("3");
+  journal->imp->pages = Qel_StringSave("45-67");
+  journal->imp->date = DateNew();
+  DateWrite(journal->imp->date, 1999, 0, 0, nullptr);
+  Pubdesc* publication = PubdescNew();
+  publication->pub = ValNodeAddPointer(nullptr, PUB_ARTICLE, article);
+  ValNodeAddPointer(&members->descr, DESCR_PUB, publication);
+  EXPECT_EQ(OVR_PrintStudyName(OVR_GetArticleInfo(entry.get())),
+            "<h2>Frogs (Bray N <i>et al.</i>, <i>Pond 12 (3), 45-67 (1999)</i>)<BR></h2>");
 }
 
 }  // namespace
