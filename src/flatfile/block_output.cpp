@@ -76,16 +76,25 @@ bool FFOutput::finish() {
   return !failed_;
 }
 
+namespace {
+
+// Writes the text of a block, as soon as the block is there.
+void DoImmediateFormat(FFWork& work, const FFBlock& block) {
+  FFJob& job = work.job;
+  const std::string text = text_of_block(job, *work.section, block);
+  const ItemRef item = block.item.item_type == 0 && job.bioseq ? item_of(job.bioseq) : block.item;
+  job.output.write(text.empty() ? "?\n" : text, block.type, item);
+}
+
+}  // namespace
+
 void Asn2vqAddBlock(FFWork& work, std::unique_ptr<FFBlock> block) {
   FFJob& job = work.job;
   if (block->item.entity_id == 0) block->item.entity_id = job.entity_id;
   block->section = job.section_count - 1;
   ++job.block_count;
   if (job.streaming) {
-    const std::string text = text_of_block(job, *work.section, *block);
-    const ItemRef item =
-        block->item.item_type == 0 && job.bioseq ? item_of(job.bioseq) : block->item;
-    job.output.write(text.empty() ? "?\n" : text, block->type, item);
+    DoImmediateFormat(work, *block);
     if (block->type != BLOCK_REFERENCE) return;  // features name references
   }
   work.section->blocks.push_back(std::move(block));

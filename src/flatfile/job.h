@@ -159,8 +159,8 @@ struct FFJob {
   void release_fetched(ValNode* annotations) const;
   bool wants_exchange() const { return exchange_record || exchange_stream; }
   bool is_strict() const { return mode == FLATMODE_RELEASE || mode == FLATMODE_SERVICE; }
-  Paragraph paragraph(const ParagraphLayout& layout) const { return {format, html, layout}; }
-  FFString buffer() const { return FFString(html); }
+  Paragraph FFStartPrint(const ParagraphLayout& layout) const { return {format, html, layout}; }
+  FFString FFGetString() const { return FFString(html); }
 };
 
 // What the builders of the blocks of a section share.

@@ -133,6 +133,23 @@ void add_body(FFWork& work) {
   if (work.contig_and_sequence) add_letters(work);
 }
 
+// A new section behind those of the job, for what the work is about.
+FFSection* Asn2vqAddSection(FFWork& work) {
+  FFJob& job = work.job;
+  auto section = std::make_unique<FFSection>();
+  section->target = work.target;
+  section->bioseq = work.bioseq;
+  section->segment_number = work.segment_number;
+  section->segment_count = work.segment_count;
+  section->from = work.from;
+  section->to = work.to;
+  if (job.wants_exchange()) section->exchange = std::make_unique<ExchangeRecord>();
+  if (job.index_record) section->index = std::make_unique<FlatIndexRecord>();
+  job.sections.push_back(std::move(section));
+  ++job.section_count;
+  return job.sections.back().get();
+}
+
 void DoOneSection(FFWork& work, const Page& page) {
   FFJob& job = work.job;
   if (job.mode == FLATMODE_RELEASE && work.style == FLATSTYLE_CONTIG &&
@@ -166,19 +183,7 @@ void DoOneSection(FFWork& work, const Page& page) {
   work.is_part = page.is_part;
   work.kx_number = kx_number(page.bioseq->id);
 
-  auto section = std::make_unique<FFSection>();
-  section->target = page.target;
-  section->bioseq = page.bioseq;
-  section->segment_number = work.segment_number;
-  section->segment_count = work.segment_count;
-  section->from = page.from;
-  section->to = page.to;
-  if (job.wants_exchange()) section->exchange = std::make_unique<ExchangeRecord>();
-  if (job.index_record) section->index = std::make_unique<FlatIndexRecord>();
-  work.section = section.get();
-  job.sections.push_back(std::move(section));
-  ++job.section_count;
-
+  work.section = Asn2vqAddSection(work);
   if (job.format == FLAT_TABLE) {
     AddFeatHeaderBlock(work);
     if (work.hides(FLATTABLE_REFERENCES)) {  // here the switch shows them

@@ -7,9 +7,9 @@ namespace {
 
 void add_place(FFWork& work, BlockType type, const char* label) {
   if (is_embl_style(work.job.format)) return;
-  Paragraph text = work.job.paragraph({.label = label});
+  Paragraph text = work.job.FFStartPrint({.label = label});
   text.add("placeholder");
-  Asn2vqAddBlock(work, type, {}, text.finish());
+  Asn2vqAddBlock(work, type, {}, text.FFEndPrint());
 }
 
 }  // namespace

@@ -124,17 +124,25 @@ std::string unique_label(const Pub* publication, int16_t longest) {
   return label == "?" ? "" : label;
 }
 
-int compare_publications(const PublicationFacts& a, const PublicationFacts& b) {
-  if (a.category != b.category) return compare_numbers(a.category, b.category);
+int compare_works(const PublicationFacts& a, const PublicationFacts& b) {
   if (!a.date != !b.date) return a.date ? 1 : -1;
   if (a.date) {
     const int16_t order = DateMatch(a.date, b.date, false);
     if (order == 1 || order == -1) return order;
   }
   if (a.lmid && b.lmid && a.lmid != b.lmid) return compare_numbers(a.lmid, b.lmid);
-  if (a.phuid && b.phuid && a.phuid != b.phuid) return compare_numbers(a.phuid, b.phuid);
+  return a.phuid && b.phuid ? compare_numbers(a.phuid, b.phuid) : 0;
+}
+
+int compare_contents(const PublicationFacts& a, const PublicationFacts& b) {
   const bool same_work = (a.lmid && b.lmid) || (a.phuid && b.phuid);
   return same_work ? int(a.just_identifiers) - int(b.just_identifiers) : 0;
+}
+
+int compare_publications(const PublicationFacts& a, const PublicationFacts& b) {
+  if (a.category != b.category) return compare_numbers(a.category, b.category);
+  const int by_work = compare_works(a, b);
+  return by_work ? by_work : compare_contents(a, b);
 }
 
 }  // namespace quorl

@@ -26,8 +26,11 @@ PublicationFacts publication_facts(const Pub* citations);
 // A short text that is the same only for the same work; empty for none.
 std::string unique_label(const Pub* publication, int16_t longest);
 
-// Below 0, 0 or above, by category, date (old ones first, those without one before all) and
-// identifiers.
+// Below 0, 0 or above, by date (old ones first, those without one before all) and identifiers.
+int compare_works(const PublicationFacts& a, const PublicationFacts& b);
+// Of two publications of one work, that which only has its number comes last.
+int compare_contents(const PublicationFacts& a, const PublicationFacts& b);
+// By category first, then as both of these.
 int compare_publications(const PublicationFacts& a, const PublicationFacts& b);
 
 }  // namespace quorl

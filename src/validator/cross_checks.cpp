@@ -21,8 +21,8 @@
 namespace quorl {
 namespace {
 
-void post_for_each(ValidStruct* state, const std::vector<SeqFeat*>& features, FeatError kind,
-                   const char* text) {
+void DiscrepanciesToValidationErrs(ValidStruct* state, const std::vector<SeqFeat*>& features,
+                                   FeatError kind, const char* text) {
   const LookAt nothing(state, ObjectAtHand{});
   for (SeqFeat* feature : features) {
     const LookAt here(state, feature);
@@ -83,7 +83,7 @@ struct Publications {
   }
 };
 
-void check_citation(ValidStruct* state, const Publications& known, const Pub& citation) {
+void CheckOneCit(ValidStruct* state, const Publications& known, const Pub& citation) {
   if (citation.choice == PUB_EQUIV) return;
   if (citation.choice == PUB_LMID || citation.choice == PUB_PHUID) {
     if (known.numbers.contains(citation.data.int_value)) return;
@@ -107,13 +107,13 @@ void check_citation(ValidStruct* state, const Publications& known, const Pub& ci
 }  // namespace
 
 void ValidateGeneLocusTags(ValidStruct* state, SeqEntry* top) {
-  post_for_each(state, genes_without_locus_tag(top, true), FeatError::MissingGeneLocusTag,
-                "Missing gene locus tag");
+  DiscrepanciesToValidationErrs(state, genes_without_locus_tag(top, true),
+                                FeatError::MissingGeneLocusTag, "Missing gene locus tag");
 }
 
 void ValidateShortIntrons(ValidStruct* state, SeqEntry* top) {
-  post_for_each(state, short_introns(top), FeatError::ShortIntron,
-                "Introns should be at least 10 nt long");
+  DiscrepanciesToValidationErrs(state, short_introns(top), FeatError::ShortIntron,
+                                "Introns should be at least 10 nt long");
 }
 
 void TestDeletedOrReplacedECnumbers(ValidStruct* state) {
@@ -156,7 +156,7 @@ void ValidateFeatCits(ValidStruct* state, SeqEntry* entry) {
     if (!feature.cit) return;
     const LookAt here(state, &feature);
     for (const Pub& citation : each(record_of<Pub>(feature.cit))) {
-      check_citation(state, known, citation);
+      CheckOneCit(state, known, citation);
     }
   });
   for (const auto& [serial, count] : known.serials) {

@@ -15,14 +15,14 @@
 namespace quorl {
 namespace {
 
-bool is_xr(const Bioseq* sequence) { return has_curated_accession(sequence, {"XR_"}); }
+bool IsXr(const Bioseq* sequence) { return has_curated_accession(sequence, {"XR_"}); }
 
-bool is_synthetic(Bioseq* sequence) {
+bool IsSynthetic(Bioseq* sequence) {
   const BioSource* source = source_descriptor_of(sequence);
   return source && (source->origin == ORIGIN_SYNTHETIC || same_text(division_of(source), "SYN"));
 }
 
-bool is_micro_rna(Bioseq* sequence) {
+bool IsMicroRNA(Bioseq* sequence) {
   for (const FeatureIndexContext& rna : features_on(sequence, SEQFEAT_RNA, FEATDEF_OTHERRNA)) {
     if (GetRNAProductString(rna.feature).find("microRNA") != std::string::npos) return true;
   }
@@ -288,7 +288,7 @@ void DescriptorCheck::check_biomol(uint8_t biomol) {
       if (!record_.isArtificial) invalid("Molinfo-biomol = other genetic", SEV_WARNING);
       break;
     case BIOMOL_OTHER:
-      if (!is_xr(sequence) && !is_synthetic(sequence) && !is_micro_rna(sequence)) {
+      if (!IsXr(sequence) && !IsSynthetic(sequence) && !IsMicroRNA(sequence)) {
         invalid("Molinfo-biomol other used", SEV_WARNING);
       }
       break;

@@ -40,7 +40,7 @@ class GraphCheck {
   GraphCheck(ValidStruct* state, Bioseq* sequence) : state_(state), sequence_(sequence) {}
 
   void run() {
-    place_graphs();
+    GetSeqGraphsOnBioseq();
     if (graphs_.empty()) return;
     check_each();
     check_order();
@@ -57,7 +57,7 @@ class GraphCheck {
     state_->item = {index.entity_id, OBJ_SEQGRAPH, index.item_id};
     return state_;
   }
-  void place_graphs();
+  void GetSeqGraphsOnBioseq();
   void check_each();
   void check_order();
   void check_length();
@@ -71,7 +71,7 @@ class GraphCheck {
   Scores scores_;
 };
 
-void GraphCheck::place_graphs() {
+void GraphCheck::GetSeqGraphsOnBioseq() {
   for (const SeqAnnot& annotation : each(sequence_->annot)) {
     if (annotation.type != ANNOT_GRAPH) continue;
     for (const SeqGraph& graph : each(static_cast<const SeqGraph*>(annotation.data))) {

@@ -16,7 +16,7 @@ namespace quorl {
 namespace {
 
 // A name without periods and blanks around it.
-std::string plain(const char* text) {
+std::string CopyLetters(const char* text) {
   std::string letters;
   for (; text && *text; ++text) {
     if (*text != '.') letters += *text;
@@ -31,9 +31,9 @@ void LookForEtAl(ValidStruct* state, const Pub& citation) {
     const PersonId* person = node.data.pointer_value ? record_of<Author>(&node)->name : nullptr;
     if (!person || person->choice != PERSON_NAME || !person->data) continue;
     const auto* name = static_cast<const NameStd*>(person->data);
-    const std::string last = plain(name->last);
+    const std::string last = CopyLetters(name->last);
     if (same_text(last.c_str(), "et al") ||
-        (last == "et" && plain(name->initials) == "al" && plain(name->first).empty())) {
+        (last == "et" && CopyLetters(name->initials) == "al" && CopyLetters(name->first).empty())) {
       ValidErr(state, SEV_WARNING, GenericError::AuthorListHasEtAl, "Author list %s et al.",
                node.next ? "contains" : "ends in");
     }

@@ -51,7 +51,7 @@ TEST_F(FlatFileLinks, LeadToWhatTheTextNames) {
   };
   constexpr char kMore[] = R"(subname "Kitty" })";
   const Row rows[] = {
-      {"", "", R"(ACCESSION   <a href="http://site/ravovav/AB123456">AB123456</a>)"},
+      {"", "", "ACCESSION   AB123456\n"},
       {"", "", R"(<a href="http://site/Taxonomy/Browser/wwwtax.cgi?id=9685">Felis catus</a>)"},
       {"", "",
        R"(     <a href="http://site/ravovav/77?from=3&amp;to=14&amp;report=vqwithparts">)"

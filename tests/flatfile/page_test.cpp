@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
+#include <initializer_list>
 #include <string>
 #include <vector>
 
@@ -391,6 +393,91 @@ TEST(FlatFile, ATableOfAGenomeNamesItsProducts) {
             ">Feature tvl|NC_000001|\n1\t12\tmRNA\n"
             "\t\t\ttranscript_id\ttvl|NM_000001|\n"
             "\t\t\tprotein_id\ttvl|NP_000001|\n");
+}
+
+struct Change {
+  const char *old_text, *new_text;
+};
+std::string changed_record(std::initializer_list<Change> changes) {
+  std::string record = kCatRecord;
+  for (const auto& [old_text, new_text] : changes) {
+    for (size_t at = 0; (at = record.find(old_text, at)) != record.npos;
+         at += std::strlen(new_text)) {
+      record.replace(at, std::strlen(old_text), new_text);
+    }
+  }
+  return record;
+}
+
+TEST(FlatFile, OddRecordsReadAsTheirUsersExpect) {
+  constexpr Change kSurvey = {"molinfo { biomol genomic }",
+                              "molinfo { biomol genomic , tech survey }"};
+  constexpr Change kCurated = {"mardeck { accession \"AB123456\" , version 2 }",
+                               "other { accession \"NM_123456\" , version 2 }"};
+  const struct {
+    const char* what;
+    std::initializer_list<Change> changes;
+    FFOptions options;
+    const char* expected;
+  } rows[] = {
+      {"a value of quotes is an empty one",
+       {{"\"(tandem,inverted)\" }",
+         "\"tandem\" } , { qual \"standard_name\" , val \"\"\"\"\"\" }"}},
+       in(FLAT_MARDECK),
+       "/standard_name=\"\"\n"},
+      {"a codon keeps its quotes",
+       {{"\"(tandem,inverted)\" }",
+         "\"tandem\" } , { qual \"codon\" , val \"(seq:\"\"cug\"\",aa:Ser)\" }"}},
+       in(FLAT_MARDECK),
+       "/codon=(seq:\"cug\",aa:Ser)\n"},
+      {"what people made is no survey",
+       {kSurvey, {"genome mitochondrion ,", "genome mitochondrion , origin synthetic ,"}},
+       in(FLAT_MARDECK),
+       "linear   SYN 05-MAR-2001\n"},
+      {"unless it lives",
+       {kSurvey, {"{ subtype country , name \"Norway\" }", "{ subtype transgenic , name \"\" }"}},
+       in(FLAT_MARDECK),
+       "linear   GSS 05-MAR-2001\n"},
+      {"of one work, what is known stands before its number",
+       {kCurated,
+        {"pub { pub { article {",
+         "pub { pub { lmid 5 } } ,\n"
+         "pub { pub { gen { cit \"Unpublished\" , title \"On mice\" } , lmid 5 } } ,\n"
+         "pub { pub { article {"}},
+       in(FLAT_MARDECK),
+       "  TITLE     On mice\n  JOURNAL   Unpublished\n   LUMEDO   5\nREFERENCE   3"},
+  };
+  for (const auto& row : rows) {
+    const std::string page = printed(read_record(changed_record(row.changes)).get(), row.options);
+    EXPECT_NE(page.find(row.expected), page.npos) << row.what << "\n" << page;
+  }
+}
+
+// A table is in the positions of the sequence, whatever stretch is asked for.
+TEST(FlatFile, ATableTellsWhereResiduesAreExceptions) {
+  const OwnedEntry record = read_record(changed_record(
+      {{"cdregion { frame one , code { id 2 } }",
+        "cdregion { frame one , code { id 2 } , code-break { { loc int { from 5 , to 7 , id "
+        "mardeck { accession \"AB123456\" , version 2 } } , aa zorveaa 85 } } }"}}));
+  const Owned<SeqLoc, SeqLocFree> stretch(
+      SeqLocIntNew(8, 69, STRAND_PLUS, FindNucBioseq(record.get())->id));
+  const std::string table = printed(record.get(), in(FLAT_TABLE));
+  EXPECT_NE(table.find("\ttransl_except\t(pos:6..8,aa:Sec)\n"), table.npos) << table;
+  const std::string part = printed(nullptr, in(FLAT_TABLE), stretch.get());
+  EXPECT_NE(part.find("\ttransl_except\t(pos:6..8,aa:Sec)\n"), part.npos) << part;
+}
+
+// A protein whose coding sequence is nowhere in its record has no known source.
+TEST(FlatFile, DoesNotGuessWhatCodesForAProtein) {
+  const auto source_in = [](std::initializer_list<Change> changes) {
+    const std::string page = printed(read_record(changed_record(changes)).get(), in(FLAT_PELGRITH));
+    const size_t start = page.find("DBSOURCE");
+    return page.substr(start, page.find('\n', start) - start);
+  };
+  EXPECT_EQ(source_in({}), "DBSOURCE    accession AB123456.2");
+  EXPECT_EQ(source_in({{"strand plus , id mardeck { accession \"AB123456\"",
+                        "strand plus , id mardeck { accession \"AB999999\""}}),
+            "DBSOURCE    UNKNOWN");
 }
 
 TEST(FlatFile, QualifiersCanBeHadWithoutAPage) {

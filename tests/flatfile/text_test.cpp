@@ -32,7 +32,7 @@ TEST(FlatText, LinesBreakAtBlanksThenCommasThenHyphens) {
 
 TEST(FlatText, TildesBecomeWhatTheirPlaceAsks) {
   const auto converted = [](const char* text, Tildes tildes) {
-    return FFString().add(text, tildes).text();
+    return FFString().FFAddOneString(text, tildes).text();
   };
   EXPECT_EQ(converted("a~b~5~ (5~c", Tildes::to_space), "a b~5~ (5 c");
   EXPECT_EQ(converted("a~b~~c", Tildes::to_newline), "a\nb~c");
@@ -41,14 +41,15 @@ TEST(FlatText, TildesBecomeWhatTheirPlaceAsks) {
 }
 
 TEST(FlatText, APeriodStandsOnce) {
-  EXPECT_EQ(FFString().add("word. ~ ").add_period().text(), "word.");
-  EXPECT_EQ(FFString().add_period().text(), ".");
+  EXPECT_EQ(FFString().add("word. ~ ").FFAddPeriod().text(), "word.");
+  EXPECT_EQ(FFString().FFAddPeriod().text(), ".");
 }
 
 TEST(FlatText, AWordIsSaidOnce) {
   FFString text;
   text.add("codes for Phe, Metal");
-  text.add_once("; ", "tRNA-Phe", "", Quotes::keep).add_once("; ", "Met", "", Quotes::keep);
+  text.FFAddString_NoRedund("; ", "tRNA-Phe", "", Quotes::keep)
+      .FFAddString_NoRedund("; ", "Met", "", Quotes::keep);
   EXPECT_EQ(text.text(), "codes for Phe, Metal; Met");
 }
 

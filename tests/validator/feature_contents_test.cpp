@@ -40,6 +40,8 @@ TEST(ImportFeatures, HaveKnownKeysAndValues) {
           {{with("repeat_region", "rpt_type", "(tandem, inverted)")},
            "3 InvalidQualifierValue: (tandem, inverted) is not a legal value for qualifier "
            "rpt_type\n"},
+          {{with("repeat_region", "rpt_type", "(tandem)odd")},
+           "3 InvalidQualifierValue: (tandem)odd is not a legal value for qualifier rpt_type\n"},
           {{with("repeat_region", "rpt_unit_range", "72..75")}, ""},
           {{with("repeat_region", "rpt_unit_range", "1..10")},
            "2 InvalidQualifierValue: /rpt_unit_range is not within sequence length\n"},

@@ -52,6 +52,12 @@ TEST(SegmentedRecords, HaveTheirPartsBesideThem) {
            "\"pop-set\".\n"},
           {{{R"(strand plus , id local str "a")", R"(strand plus , id local str "all")"}},
            "3 LocOnSegmentedBioseq: Feature location on segmented bioseq, not on parts\n"},
+          // What the comment says comes first.
+          {{{R"(key "misc_feature" } ,)", R"(key "misc_feature" } , comment "as in [1]" ,)"},
+            {R"(strand plus , id local str "a")", R"(strand plus , id local str "all")"}},
+           "1 SerialInComment: Feature comment may refer to reference by serial number - attach "
+           "reference specific comments to the reference REMARK instead.\n"
+           "3 LocOnSegmentedBioseq: Feature location on segmented bioseq, not on parts\n"},
       });
 }
 

@@ -1,8 +1,12 @@
 // What is said about a sequence by itself: its identifiers, letters, pieces and ends.
 #include <string>
 
+#include "objects/location.h"
+#include "objects/sequence.h"
 #include "tests/validator/clean_record.h"
 #include "tests/validator/findings.h"
+#include "validator/features/qualifiers.h"
+#include "validator/sequence/record_class.h"
 
 namespace quorl {
 namespace {
@@ -208,6 +212,35 @@ TEST(DeltaSequences, AlternateBetweenBasesAndGaps) {
       {alone("", delta(39, {a, a})),
        "4 SeqDataLenWrong: Bioseq.seq_data is larger [40] than given length [39]\n"},
   });
+}
+
+TEST(CuratedRecords, AreKnownByTheirAccessions) {
+  struct Row {
+    const char* prefix;
+    bool nc_or_nt, nc_nt_or_nw, ng_or_nt, is_chromosome;
+  };
+  const Row rows[] = {{"NC", true, true, false, true},
+                      {"NT", true, true, true, false},
+                      {"NW", false, true, true, false},
+                      {"NG", false, false, true, false},
+                      {"NM", false, false, false, false}};
+  for (const Row& row : rows) {
+    const std::string id = accession("other", std::string(row.prefix) + "_123456");
+    const OwnedEntry entry = read_entry("Seq-entry ::= seq { id { " + id +
+                                        " } , inst { repr virtual , mol dna , length 20 } }");
+    ASSERT_TRUE(entry);
+    SeqLoc location{};
+    location.choice = SEQLOC_WHOLE;
+    location.data.pointer_value = record_of<Bioseq>(entry.get())->id;
+    bool is_chromosome = !row.is_chromosome;
+    EXPECT_EQ(IsNCorNT(&location), row.nc_or_nt) << row.prefix;
+    EXPECT_EQ(IsNCorNTorNW(&location), row.nc_nt_or_nw) << row.prefix;
+    EXPECT_EQ(NGorNT(&location, &is_chromosome), row.ng_or_nt) << row.prefix;
+    EXPECT_EQ(is_chromosome, row.is_chromosome) << row.prefix;
+  }
+  EXPECT_TRUE(IsNuclAcc("NM_000014"));
+  for (const char* text : {"nm_000014", "AB123456", "_A", ""}) EXPECT_FALSE(IsNuclAcc(text));
+  EXPECT_FALSE(IsNuclAcc(nullptr));
 }
 
 }  // namespace

@@ -139,12 +139,12 @@ class ReferenceWriter {
 
  private:
   Paragraph sub_paragraph(std::string_view label, std::string_view code, uint8_t indent = 2) const {
-    return job_.paragraph({.label = label, .indent = indent, .code = code, .separator = false});
+    return job_.FFStartPrint({.label = label, .indent = indent, .code = code, .separator = false});
   }
-  void finish(const Paragraph& paragraph) { text_ += paragraph.finish(); }
+  void finish(const Paragraph& paragraph) { text_ += paragraph.FFEndPrint(); }
 
   void add_range() {
-    Paragraph line = job_.paragraph({.label = "REFERENCE", .code = "RN"});
+    Paragraph line = job_.FFStartPrint({.label = "REFERENCE", .code = "RN"});
     const bool sites = reference_.sites == REFTYPE_SITES || reference_.sites == REFTYPE_FEATS;
     const std::string number = std::to_string(reference_.serial);
     if (embl_) {
@@ -184,20 +184,20 @@ class ReferenceWriter {
     std::string_view end;
     if (!names.empty() || authors.consortium.empty()) {
       Paragraph lines = sub_paragraph("AUTHORS", "RA");
-      lines.add(names, Tildes::to_space);
+      lines.FFAddOneString(names, Tildes::to_space);
       if (embl_) {
         end = names.empty() || names.ends_with('.') ? ";" : ".;";
         lines.add(end);
       } else if (names.empty()) {
         lines.add(".");
       } else {
-        lines.add_period();
+        lines.FFAddPeriod();
       }
       finish(lines);
     }
     if (has_text(authors.consortium)) {
       Paragraph lines = sub_paragraph("CONSRTM", "RG");
-      lines.add(authors.consortium, Tildes::to_space).add(end);
+      lines.FFAddOneString(authors.consortium, Tildes::to_space).add(end);
       finish(lines);
     }
   }
@@ -208,12 +208,12 @@ class ReferenceWriter {
     if (exchange_) set_text(exchange_->title, one_line(title));
     if (embl_) {
       Paragraph lines = sub_paragraph("", "RT");
-      if (has_text(title)) lines.add("\"").add(title, Tildes::to_space).add("\"");
+      if (has_text(title)) lines.add("\"").FFAddOneString(title, Tildes::to_space).add("\"");
       lines.add(";");
       finish(lines);
     } else if (has_text(title)) {
       Paragraph lines = sub_paragraph("TITLE", "");
-      lines.add(title, Tildes::to_space);
+      lines.FFAddOneString(title, Tildes::to_space);
       finish(lines);
     }
   }
@@ -238,7 +238,7 @@ class ReferenceWriter {
       add_digital_identifiers();
     }
     add_with_patent(lines, flat_trimmed(journal));
-    if (embl_ && !IsCitSub(publication_)) lines.add_period();
+    if (embl_ && !IsCitSub(publication_)) lines.FFAddPeriod();
     finish(lines);
   }
 
@@ -291,11 +291,10 @@ class ReferenceWriter {
     const int32_t number = lmid > 0 ? lmid : phuid;
     if (number <= 0) return;
     Paragraph line = lmid > 0 ? sub_paragraph("LUMEDO", "RX", 3) : sub_paragraph("PHARLIT", "RX");
-    const std::string digits = std::to_string(number);
     if (embl_) {
-      line.add(lmid > 0 ? "LUMEDO; " : "PHARLIT; ").add(digits).add(".");
+      line.add(lmid > 0 ? "LUMEDO; " : "PHARLIT; ").add(std::to_string(number)).add(".");
     } else {
-      line.add_link(literature_address(job_, number), digits);
+      FF_www_phuid(job_, line, number);
     }
     finish(line);
   }
@@ -338,8 +337,9 @@ class ReferenceWriter {
 
   void add_comment(std::string_view comment) {
     if (!has_text(comment) || is_staff_note(comment)) return;
-    add_remark_by(
-        [&](Paragraph& lines) { lines.add(comment, Tildes::to_newline, Quotes::to_apostrophes); });
+    add_remark_by([&](Paragraph& lines) {
+      lines.FFAddOneString(comment, Tildes::to_newline, Quotes::to_apostrophes);
+    });
   }
 
   // Of entries that were typed from a journal.
@@ -352,7 +352,7 @@ class ReferenceWriter {
                               std::string_view merged) {
       const std::string_view text = has_text(own) ? own : merged;
       if (has_text(text)) {
-        add_remark_by([&](Paragraph& lines) { lines.add(start).add(text).add_period(); });
+        add_remark_by([&](Paragraph& lines) { lines.add(start).add(text).FFAddPeriod(); });
       }
     };
     add_part("This sequence comes from ", view(description.fig), reference_.figure);

@@ -195,9 +195,10 @@ int SortReferences(const FFRefBlock& a, const FFRefBlock& b, bool serial_first, 
   if (a.facts.category != b.facts.category) {
     return compare_numbers(a.facts.category, b.facts.category);
   }
-  const int by_work = newest_first ? compare_publications(b.facts, a.facts)
-                                   : compare_publications(a.facts, b.facts);
+  const int by_work =
+      newest_first ? compare_works(b.facts, a.facts) : compare_works(a.facts, b.facts);
   if (by_work) return by_work;
+  if (const int by_contents = compare_contents(a.facts, b.facts)) return by_contents;
   if (a.sites != b.sites) return compare_numbers(a.sites, b.sites);
   if (a.feature_position != b.feature_position) {
     return compare_numbers(a.feature_position, b.feature_position);

@@ -29,7 +29,8 @@ struct FFCommentBlock : FFBlock {
 };
 
 Paragraph comment_paragraph(const FFJob& job, bool is_first) {
-  return job.paragraph({.label = is_first ? "COMMENT" : "", .code = "CC", .separator = is_first});
+  return job.FFStartPrint(
+      {.label = is_first ? "COMMENT" : "", .code = "CC", .separator = is_first});
 }
 
 // What the identifiers of a sequence tell of it.
@@ -85,7 +86,7 @@ class CommentBuilder {
     auto block = std::make_unique<FFCommentBlock>(is_first_);
     if (work_.exchange()) block->plain = text.text().substr(start);
     block->item = item;
-    block->text = text.finish();
+    block->text = text.FFEndPrint();
     is_first_ = false;
     Asn2vqAddBlock(work_, std::move(block));
   }
@@ -135,7 +136,7 @@ void CommentBuilder::add_for_reference_id(const TextSeqId& id) {
         text.add(":  This record was provided by the ");
         text.add_link(page_address(job_, Page::encode), "ENCODE").add(" project.");
         const std::string sentence = GetEncodeString(*encode_, sequence_);
-        if (!sentence.empty()) text.add("  ").add(sentence, Tildes::to_newline);
+        if (!sentence.empty()) text.add("  ").FFAddOneString(sentence, Tildes::to_newline);
       });
     }
     const bool has_build = has_text(build_.number);
@@ -200,12 +201,14 @@ void CommentBuilder::add_user_objects() {
         const std::string assembly = has_assembly ? "" : GetStrForTPA(object, sequence_);
         if (!assembly.empty()) {
           has_assembly = true;
-          add_by(item, [&](Paragraph& text) { text.add(assembly, Tildes::to_newline); });
+          add_by(item, [&](Paragraph& text) { text.FFAddOneString(assembly, Tildes::to_newline); });
         }
         const std::string notes =
             job_.has(ModeFlag::hide_submission_notes) ? "" : GetStrForDorvex(object);
         if (!notes.empty()) {
-          add_by(item, [&](Paragraph& text) { text.add(notes, Tildes::to_newline).add_period(); });
+          add_by(item, [&](Paragraph& text) {
+            text.FFAddOneString(notes, Tildes::to_newline).FFAddPeriod();
+          });
         }
         const char* status = has_status ? nullptr : GetStatusForRefTrack(object);
         if (!status) return;
@@ -238,7 +241,8 @@ void CommentBuilder::add_wgs_master() {
   const auto info = first_descriptor<MolInfo>(sequence_, DESCR_MOLINFO);
   const TextSeqId* master = ids_.wgs_master;
   if (!info || info->tech != TECH_WGS || !master || !has_text(view(master->name))) return;
-  add_by({}, [&](Paragraph& text) {
+  // Who reads along hears where the text comes from; the block belongs to no item.
+  add_by(job_.streaming ? info.item : ItemRef(), [&](Paragraph& text) {
     AddWGSMasterCommentString(text, sequence_, view(master->accession), view(master->name));
   });
 }
@@ -248,7 +252,7 @@ void CommentBuilder::add_old_source() {
   if (!ids_.old_accession || !block || !has_text(view(block->source))) return;
   add_by(block.item, [&](Paragraph& text) {
     text.add("Original source text: ");
-    text.add(block->source, Tildes::to_newline, Quotes::to_apostrophes).add_period();
+    text.FFAddOneString(block->source, Tildes::to_newline, Quotes::to_apostrophes).FFAddPeriod();
   });
 }
 
@@ -272,7 +276,7 @@ void CommentBuilder::add_structured_comments() {
                                 if (table.empty()) return;
                                 add_by(item, [&](Paragraph& text) {
                                   if (!is_first_) text.add("\n");
-                                  text.add(table, 0, table.size());
+                                  text.FFCatenateSubString(table, 0, table.size());
                                 });
                               });
 }
@@ -282,7 +286,7 @@ void CommentBuilder::add_molecule_facts() {
   if (!info) return;
   if (info->completeness != COMPLETENESS_UNKNOWN && ids_.reference_collection) {
     add_by(info.item, [&](Paragraph& text) {
-      text.add(GetMolInfoCommentString(*info.record, sequence_->mol == MOL_AA)).add_period();
+      text.add(GetMolInfoCommentString(*info.record, sequence_->mol == MOL_AA)).FFAddPeriod();
     });
   }
   FFString probe;
@@ -304,7 +308,9 @@ void CommentBuilder::add_annotation_comments() {
   for (const AnnotDescIndexContext& at : annotation_descriptors_of(sequence_, ANNOTDESC_COMMENT)) {
     const std::string_view comment = view(record_of<char>(at.annot_desc));
     if (!has_text(comment)) continue;
-    add_by({}, [&](Paragraph& text) { text.add(comment, Tildes::to_newline).add_period(); });
+    add_by({}, [&](Paragraph& text) {
+      text.FFAddOneString(comment, Tildes::to_newline).FFAddPeriod();
+    });
   }
 }
 
@@ -360,8 +366,8 @@ std::string FormatCommentBlock(FFJob& job, FFSection& section, const FFBlock& bl
   text.add(comment.prefix);
   AddCommentWithURLlinks(text, comment.text);
   text.add(comment.suffix);
-  if (!IsEllipsis(comment.text)) text.add_period();
-  return text.finish();
+  if (!IsEllipsis(comment.text)) text.FFAddPeriod();
+  return text.FFEndPrint();
 }
 
 }  // namespace quorl

@@ -45,7 +45,7 @@ void AddCommentWithURLlinks(FFString& to, std::string_view text) {
   const bool has_links = !CommentHasSuspiciousHtml(text);
   while (!text.empty()) {
     const size_t start = std::min({text.find("http://"), text.find("https://"), text.size()});
-    to.add(text.substr(0, start), Tildes::classic, Quotes::to_apostrophes);
+    to.FFAddOneString(text.substr(0, start), Tildes::classic, Quotes::to_apostrophes);
     const size_t end = FindUrlEnding(text, start);
     const std::string_view address = text.substr(start, end - start);
     to.add_link(has_links ? address : "", address);

@@ -212,9 +212,9 @@ void AddPrimaryBlock(FFWork& work) {
   }
   if (listing.empty()) return;
   if (work.exchange()) work.exchange()->set(&VQSeq::primary, listing);
-  Paragraph text = work.job.paragraph({.label = "PRIMARY", .code = "PR"});
-  text.add(listing, Tildes::to_newline);
-  Asn2vqAddBlock(work, BLOCK_PRIMARY, item, text.finish());
+  Paragraph text = work.job.FFStartPrint({.label = "PRIMARY", .code = "PR"});
+  text.FFAddOneString(listing, Tildes::to_newline);
+  Asn2vqAddBlock(work, BLOCK_PRIMARY, item, text.FFEndPrint());
 }
 
 }  // namespace quorl

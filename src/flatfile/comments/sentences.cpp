@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "flatfile/citation/citation_parts.h"
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
 #include "objects/content_visitors.h"
@@ -91,45 +92,74 @@ ModelEvidence DoGetAnnotationComment(Bioseq* sequence) {
   return evidence;
 }
 
-// The numbers that the gene has in the databases of genes.
-std::string gene_number(const SeqFeat& feature, const GeneRef& gene) {
-  std::string number;
-  for (const ValNode* tags : {feature.dbxref, gene.db}) {
-    for (const ValNode& node : each(tags)) {
-      const auto* tag = record_of<Dbtag>(&node);
-      if (tag && tag->tag &&
-          (Qel_StringICmp(tag->db, "DadidAR") == 0 || Qel_StringICmp(tag->db, "InterimID") == 0)) {
-        number = number_text(tag->tag);
-      }
+// The build and its version, as the user object "GenomeBuild" tells them; empty for none.
+std::string_view GetGenomeBuildNumber(const UserObject& object) {
+  static constexpr std::string_view kPrefix = "ZORV build ";
+  for (const UserField& field : each(object.data)) {
+    const std::string_view text = text_of(field);
+    if (has_label(field, "ZorvAnnotation") && has_text(text)) return text;
+    if (has_label(field, "Annotation") && begins_with(text, kPrefix) &&
+        has_text(text.substr(kPrefix.size()))) {
+      return text.substr(kPrefix.size());
     }
   }
-  return number;
+  return {};
+}
+std::string_view GetGenomeVersionNumber(const UserObject& object) {
+  for (const UserField& field : each(object.data)) {
+    if (has_label(field, "ZorvVersion") && has_text(text_of(field))) return text_of(field);
+  }
+  return {};
 }
 
-// What a prediction rests on, for the last gene of the record; empty when that can't be named.
-std::string evidence_address(const FFJob& job, Bioseq* sequence, const std::string& contig) {
-  const std::string start = page_address(job, Page::model_evidence);
-  const SeqFeat* last = nullptr;
-  if (!start.empty()) {
-    each_feature_in(GetTopSeqEntryForEntityID(job.entity_id), [&](const SeqFeat& feature) {
-      if (feature.data.choice == SEQFEAT_GENE) last = &feature;
-    });
+// The number that a gene has in the databases of genes, the last one that is listed.
+void FindDadidAr(const ValNode* tags, std::string& number) {
+  for (const ValNode& node : each(tags)) {
+    const auto* tag = record_of<Dbtag>(&node);
+    if (tag && tag->tag &&
+        (Qel_StringICmp(tag->db, "DadidAR") == 0 || Qel_StringICmp(tag->db, "InterimID") == 0)) {
+      number = number_text(tag->tag);
+    }
   }
+}
+
+struct GeneAndLocus {
+  std::string_view gene;
+  std::string locus_number, taxon;  // the latter may be empty
+};
+
+// The last gene of the record that holds the sequence; none when it lacks a name or number.
+std::optional<GeneAndLocus> GetGeneAndLocus(Bioseq* sequence) {
+  const SeqFeat* last = nullptr;
+  each_feature_in(GetTopSeqEntryForEntityID(sequence->index.entity_id),
+                  [&](const SeqFeat& feature) {
+                    if (feature.data.choice == SEQFEAT_GENE) last = &feature;
+                  });
   const auto* gene = last ? record_of<GeneRef>(last->data) : nullptr;
-  if (!gene) return "";
-  std::string_view name = view(gene->locus);
-  if (!has_text(name) && gene->syn) name = view(record_of<char>(gene->syn));
-  const std::string number = gene_number(*last, *gene);
-  if (!has_text(name) || !has_text(number)) return "";
-  std::string address =
-      start + "contig=" + contig + "&gene=" + MakeURLSafe(name) + "&lid=" + MakeURLSafe(number);
+  if (!gene) return std::nullopt;
+  GeneAndLocus found;
+  found.gene = view(gene->locus);
+  if (!has_text(found.gene) && gene->syn) found.gene = view(record_of<char>(gene->syn));
+  FindDadidAr(last->dbxref, found.locus_number);
+  FindDadidAr(gene->db, found.locus_number);
+  if (!has_text(found.gene) || !has_text(found.locus_number)) return std::nullopt;
   const auto source = first_descriptor<BioSource>(sequence, DESCR_SOURCE);
-  std::string taxon;
   for (const ValNode& node : each(source && source->org ? source->org->db : nullptr)) {
     const auto* tag = record_of<Dbtag>(&node);
-    if (tag && tag->tag && view(tag->db) == "taxon") taxon = number_text(tag->tag);
+    if (tag && tag->tag && view(tag->db) == "taxon") found.taxon = number_text(tag->tag);
   }
-  return has_text(taxon) ? address + "&taxid=" + MakeURLSafe(taxon) : address;
+  return found;
+}
+
+// The page that tells what a prediction rests on; empty when its gene can't be named.
+std::string evidence_address(const FFJob& job, Bioseq* sequence, const std::string& contig) {
+  const std::string start = page_address(job, Page::model_evidence);
+  const auto found = start.empty() ? std::nullopt : GetGeneAndLocus(sequence);
+  if (!found) return "";
+  std::string address = start + "contig=" + contig + "&gene=" + MakeURLSafe(found->gene) +
+                        "&lid=" + MakeURLSafe(found->locus_number);
+  if (has_text(found->taxon)) address += "&taxid=" + MakeURLSafe(found->taxon);
+  return address;
 }
 
 }  // namespace
@@ -149,9 +179,8 @@ void AddHistCommentString(const FFJob& job, FFString& text, std::string_view pre
     return;
   }
   for (size_t i = 0; i < numbers.size(); ++i) {
-    const std::string number = std::to_string(numbers[i]);
     text.add(i > 0 ? ", kx:" : " kx:");
-    text.add_link(record_address(job, number, is_nucleotide), number);
+    FF_www_accession(job, text, std::to_string(numbers[i]), is_nucleotide);
   }
   text.add(".");
 }
@@ -185,7 +214,8 @@ std::string draft_note(const Bioseq* sequence, uint8_t technique, ContigCount co
 
 void AddHTGSCommentString(FFString& text, const Bioseq* sequence, uint8_t technique) {
   const std::string comment = draft_note(sequence, technique, ContigCount::by_gaps);
-  if (has_text(comment)) text.add(comment, Tildes::to_newline, Quotes::to_apostrophes).add_period();
+  if (has_text(comment))
+    text.FFAddOneString(comment, Tildes::to_newline, Quotes::to_apostrophes).FFAddPeriod();
 }
 
 void AddWGSMasterCommentString(FFString& text, Bioseq* sequence, std::string_view accession,
@@ -236,22 +266,11 @@ std::string GetMolInfoCommentString(const MolInfo& info, bool protein) {
 }
 
 GenomeBuild genome_build(Bioseq* sequence) {
-  static constexpr std::string_view kPrefix = "ZORV build ";
   GenomeBuild build;
   each_descriptor<UserObject>(sequence, DESCR_USER, [&](const UserObject& object, const ItemRef&) {
     if (!object.type || view(object.type->str) != "GenomeBuild") return;
-    for (const UserField& field : each(object.data)) {
-      const std::string_view text = text_of(field);
-      if (build.version.empty() && has_label(field, "ZorvVersion") && has_text(text)) {
-        build.version = text;
-      }
-      if (!build.number.empty()) continue;
-      if (has_label(field, "ZorvAnnotation") && has_text(text)) build.number = text;
-      if (has_label(field, "Annotation") && text.size() > kPrefix.size() &&
-          Qel_StringNICmp(text.data(), kPrefix.data(), kPrefix.size()) == 0) {
-        build.number = text.substr(kPrefix.size());
-      }
-    }
+    if (build.number.empty()) build.number = GetGenomeBuildNumber(object);
+    if (build.version.empty()) build.version = GetGenomeVersionNumber(object);
   });
   return build;
 }
@@ -269,8 +288,9 @@ void add_also_see(const FFJob& job, FFString& text) {
 
 void add_build_sentence(const FFJob& job, FFString& text, const GenomeBuild& build) {
   text.add(" Features on this sequence have been produced for build ");
-  text.add(build.number, Tildes::to_newline).add(" version ");
-  text.add(has_text(build.version) ? std::string_view(build.version) : "1", Tildes::to_newline);
+  text.FFAddOneString(build.number, Tildes::to_newline).add(" version ");
+  text.FFAddOneString(has_text(build.version) ? std::string_view(build.version) : "1",
+                      Tildes::to_newline);
   text.add(" of the ZORV's genome annotation [see ");
   text.add_link(page_address(job, Page::documentation), "documentation").add("].");
 }
@@ -312,7 +332,9 @@ void add_model_sentence(const FFJob& job, FFString& text, Bioseq* sequence,
       ":  This record is predicted by automated computational analysis. This record is derived "
       "from a genomic sequence (");
   const std::string contig = MakeURLSafe(evidence.contig);
-  text.add_link(page_address(job, Page::nucleotide, contig + "?report=graph"), evidence.contig);
+  const int32_t number = job.html ? GetKxFromAccnDotVer(evidence.contig) : 0;
+  const std::string page = number > 0 ? std::to_string(number) : contig;
+  text.add_link(page_address(job, Page::nucleotide, page + "?report=graph"), evidence.contig);
   text.add(")");
   if (has_text(evidence.method)) {
     text.add(" annotated using gene prediction method: ").add(evidence.method);

@@ -83,6 +83,16 @@ std::vector<SourceSequence> source_sequences(const UserField* list) {
   return sources;
 }
 
+// Only what can be an accession has a page.
+void add_record(const FFJob& job, FFString& text, std::string_view accession, bool is_valid,
+                bool is_nucleotide) {
+  if (!job.html || !is_valid) {
+    text.add(accession);
+  } else {
+    FF_www_nuc_or_prot_id(job, text, accession, GetKxFromAccnDotVer(accession), is_nucleotide);
+  }
+}
+
 void add_sources(const FFJob& job, FFString& text, const std::vector<SourceSequence>& sources,
                  bool is_nucleotide) {
   for (size_t i = 0; i < sources.size(); ++i) {
@@ -95,7 +105,7 @@ void add_sources(const FFJob& job, FFString& text, const std::vector<SourceSeque
     const std::string accession(source.accession);
     const bool is_valid = ValidateAccnDotVer(accession.c_str()) == ACCN_VALID ||
                           ValidateAccn(accession.c_str()) == ACCN_VALID;
-    text.add_link(is_valid ? record_address(job, accession, is_nucleotide) : "", accession);
+    add_record(job, text, accession, is_valid, is_nucleotide);
     if (source.from > 0 && source.to > 0) {
       text.add(" (range: " + std::to_string(source.from) + "-" + std::to_string(source.to) + ")");
     }
@@ -216,8 +226,9 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
   const std::string_view genomic = field_text(object, "GenomicSource");
   if (has_text(genomic)) {
     text.add(" This record is derived from an annotated genomic sequence (");
-    const bool is_known = ValidateAccnDotVer(std::string(genomic).c_str()) == ACCN_VALID;
-    text.add_link(is_known ? record_address(job, genomic, is_nucleotide) : "", genomic).add(").");
+    const bool is_valid = ValidateAccnDotVer(std::string(genomic).c_str()) == ACCN_VALID;
+    add_record(job, text, genomic, is_valid, is_nucleotide);
+    text.add(").");
   }
   const std::vector<SourceSequence> sources = source_sequences(list);
   if (sources.empty()) return;
@@ -232,7 +243,7 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
 }
 
 FFString GetStrForStructuredComment(const FFJob& job, const UserObject& object) {
-  FFString text = job.buffer();
+  FFString text = job.FFGetString();
   if (!has_type(object, "StructuredComment")) return text;
   std::string_view prefix = "##Metadata-START##", suffix = "##Metadata-END##";
   std::vector<std::pair<std::string_view, std::string_view>> rows;
@@ -258,15 +269,15 @@ FFString GetStrForStructuredComment(const FFJob& job, const UserObject& object) 
       text.add(label).add(" ").add(value).add("\n");
       continue;
     }
-    FFString line = job.buffer(), lines = job.buffer();
+    FFString line = job.FFGetString(), lines = job.FFGetString();
     line.add(label).pad_to(longest + 1);
     if (label == "GOLD Stamp ID" && value.starts_with("Gi")) {
       line.add_link(page_address(job, Page::genome_card, MakeURLSafe(value) + ".html"), value);
     } else {
-      line.add(value, Tildes::to_newline);
+      line.FFAddOneString(value, Tildes::to_newline);
     }
     FFLineWrap(lines, line, longest + 1, longest + 1, width, {});
-    text.add(lines, 0, lines.size());
+    text.FFCatenateSubString(lines, 0, lines.size());
   }
   return text.add(suffix).add("\n");
 }

@@ -57,6 +57,13 @@ VQInterval* make_interval(const SeqLoc& part) {
   return interval;
 }
 
+void AddIntervalsToVqfeat(VQFeature& feature, const SeqLoc* location) {
+  VQInterval** last = &feature.intervals;
+  for (const SeqLoc& part : parts_of(location)) {
+    if ((*last = make_interval(part))) last = &(*last)->next;
+  }
+}
+
 // A sequence of letters that was made readable.
 bool holds_residues(std::string_view name) {
   return name == "translation" || name == "transcription" || name == "peptide";
@@ -147,10 +154,7 @@ void ExchangeRecord::AddFeatureToVqseq(const Feature& given) {
   }
   if (given.placed) {
     CheckSeqLocForPartial(given.placed, &feature->partial5, &feature->partial3);
-    VQInterval** last = &feature->intervals;
-    for (const SeqLoc& part : parts_of(given.placed)) {
-      if ((*last = make_interval(part))) last = &(*last)->next;
-    }
+    AddIntervalsToVqfeat(*feature, given.placed);
   }
   VQQualifier** last = &feature->quals;
   for (size_t i = 0; i < given.qualifiers.size(); ++i) {

@@ -94,6 +94,7 @@ class Collector {
   bool names_parent(const SeqFeat& feature) const;
   void GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein);
   void GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein);
+  void DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein);
   bool is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const;
   bool lies_in_shown_stretch(const SeqFeat& coding_region, const SeqFeat& of_protein) const;
   void explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
@@ -244,22 +245,25 @@ void Collector::GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq*
   for (const ValNode& holder : each(fetched)) {
     each_feature(record_of<Bioseq>(&holder)->annot, [&](SeqFeat& feature) {
       CleanUpSeqFeat(&feature);
-      FeatureIndexContext context = {};
-      context.feature = &feature;
-      context.bioseq = protein;
-      context.subtype = FindFeatDefType(&feature);
-      if (!is_shown_with_product(feature, context.subtype) ||
-          !lies_in_shown_stretch(coding_region, feature)) {
-        return;
+      if (is_shown_with_product(feature, FindFeatDefType(&feature)) &&
+          lies_in_shown_stretch(coding_region, feature)) {
+        DoImmediateRemoteFeatureFormat(feature, protein);
       }
-      auto block = std::make_unique<FFFeatBlock>(ItemRef{0, OBJ_SEQFEAT, 0});
-      block->placement = Placement::from_protein;
-      block->subtype = context.subtype;
-      block->text = FormatFeatureBlockEx(job, *work_.section, *block, feature, context);
-      if (!block->text.empty()) Asn2vqAddBlock(work_, std::move(block));
     });
   }
   job.release_fetched(fetched);
+}
+
+void Collector::DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein) {
+  FeatureIndexContext context = {};
+  context.feature = &feature;
+  context.bioseq = protein;
+  context.subtype = FindFeatDefType(&feature);
+  auto block = std::make_unique<FFFeatBlock>(ItemRef{0, OBJ_SEQFEAT, 0});
+  block->placement = Placement::from_protein;
+  block->subtype = context.subtype;
+  block->text = FormatFeatureBlockEx(work_.job, *work_.section, *block, feature, context);
+  if (!block->text.empty()) Asn2vqAddBlock(work_, std::move(block));
 }
 
 void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
@@ -360,15 +364,15 @@ void AddFeatHeaderBlock(FFWork& work) {
   add_anchor(work, "feature");
   auto block = std::make_unique<FFBlock>(BLOCK_FEATHEADER);
   if (job.format != FLAT_TABLE) {
-    Paragraph text = job.paragraph({.label = "FEATURES",
-                                    .column = 21,
-                                    .continuation = 21,
-                                    .code = "FH",
-                                    .embl_continuation = 0});
+    Paragraph text = job.FFStartPrint({.label = "FEATURES",
+                                       .column = 21,
+                                       .continuation = 21,
+                                       .code = "FH",
+                                       .embl_continuation = 0});
     if (is_embl_style(job.format)) text.add("Key             ");
     text.add("Location/Qualifiers");
     if (is_embl_style(job.format)) text.add("\n\n");
-    block->text = text.finish();
+    block->text = text.FFEndPrint();
   }
   Asn2vqAddBlock(work, std::move(block));
 }

@@ -49,11 +49,11 @@ class TableWriter {
 
  private:
   void flag(const char* name) { (text_ += "\t\t\t") += std::string(name) + "\n"; }
-  void qualifier(const std::string& name, std::string_view value) {
+  void AddOneFtableQual(const std::string& name, std::string_view value) {
     if (has_text(name) && has_text(value)) text_ += "\t\t\t" + name + "\t" + cell(value) + "\n";
   }
   void qualifiers(const char* name, const ValNode* texts) {
-    for (const ValNode& node : each(texts)) qualifier(name, view(record_of<char>(&node)));
+    for (const ValNode& node : each(texts)) AddOneFtableQual(name, view(record_of<char>(&node)));
   }
 
   void add_data();
@@ -63,7 +63,7 @@ class TableWriter {
   void add_rna(const RnaRef& rna);
   void add_trna(const TrnaExt& trna);
   void add_product_id(const char* name, const Bioseq* product);
-  void add_user_object(const UserObject& object);
+  void PrintFTUserObj(const UserObject& object);
   void add_cross_references(const ValNode* tags);
   std::string position(const SeqLoc* location);
   bool is_genome_of_set() const;
@@ -99,14 +99,14 @@ std::string SeqIdWriteForTable(const SeqId* ids, const FFJob& job, bool allow_nu
 }
 
 void TableWriter::add_product_id(const char* name, const Bioseq* product) {
-  if (product) return qualifier(name, SeqIdWriteForTable(product->id, job_, false));
+  if (product) return AddOneFtableQual(name, SeqIdWriteForTable(product->id, job_, false));
   const SeqId* id = SeqLocIdForProduct(feature_.product);
   if (!id) return;
   const Owned<SeqId, SeqIdSetFree> known(id->choice == SEQID_KX ? GetSeqIdForKX(id->data.int_value)
                                                                 : nullptr);
   SeqId alone = *id;
   alone.next = nullptr;
-  qualifier(name, SeqIdWriteForTable(known ? known.get() : &alone, job_, true));
+  AddOneFtableQual(name, SeqIdWriteForTable(known ? known.get() : &alone, job_, true));
 }
 
 std::string TableWriter::position(const SeqLoc* location) {
@@ -129,18 +129,18 @@ bool TableWriter::is_genome_of_set() const {
 }
 
 void TableWriter::add_gene(const GeneRef& gene) {
-  qualifier("gene", view(gene.locus));
+  AddOneFtableQual("gene", view(gene.locus));
   qualifiers("gene_syn", gene.syn);
-  qualifier("gene_desc", view(gene.desc));
-  qualifier("map", view(gene.maploc));
-  qualifier("locus_tag", view(gene.locus_tag));
+  AddOneFtableQual("gene_desc", view(gene.desc));
+  AddOneFtableQual("map", view(gene.maploc));
+  AddOneFtableQual("locus_tag", view(gene.locus_tag));
   pseudo_ |= gene.pseudo;
   more_references_ = gene.db;
 }
 
 void TableWriter::add_protein(const ProtRef& protein) {
   qualifiers("product", protein.name);
-  qualifier("prot_desc", view(protein.desc));
+  AddOneFtableQual("prot_desc", view(protein.desc));
   qualifiers("function", protein.activity);
   qualifiers("EC_number", protein.ec);
   more_references_ = protein.db;
@@ -151,35 +151,36 @@ void TableWriter::add_coding_region(const CdRegion& region) {
   const SeqFeat* best = product ? SeqMgrGetBestProteinFeature(product, nullptr) : nullptr;
   const ProtRef* protein = best ? record_of<ProtRef>(best->data) : SeqMgrGetProtXref(&feature_);
   if (protein) add_protein(*protein);
-  if (best) qualifier("prot_note", view(best->comment));
-  if (region.frame > 1) qualifier("codon_start", std::to_string(region.frame));
+  if (best) AddOneFtableQual("prot_note", view(best->comment));
+  if (region.frame > 1) AddOneFtableQual("codon_start", std::to_string(region.frame));
   for (const CodeBreak& exception : each(region.code_break)) {
     const std::string symbol = residue_symbol(exception);
-    for (const SeqLoc& part : parts_of(exception.loc)) {
-      qualifier("transl_except", "(pos:" + position(&part) + ",aa:" + symbol + ")");
+    for (const SeqLoc& part : parts_of(exception.loc)) {  // in the table's own positions
+      const std::string where = FFFlatLoc(sequence_, &part, false, &job_.release_problem);
+      AddOneFtableQual("transl_except", "(pos:" + where + ",aa:" + symbol + ")");
     }
   }
   add_product_id("protein_id", product);
   if (!product || !is_genome_of_set()) return;
   FeatureIndexContext coding = {};
   if (SeqMgrGetCDSgivenProduct(product, &coding) && coding.bioseq) {
-    qualifier("transcript_id", SeqIdWriteForTable(coding.bioseq->id, job_, false));
+    AddOneFtableQual("transcript_id", SeqIdWriteForTable(coding.bioseq->id, job_, false));
   }
 }
 
 void TableWriter::add_trna(const TrnaExt& trna) {
   char label[256] = "";
   FeatDefLabel(&feature_, label, sizeof label, 1);
-  qualifier("product", label);
+  AddOneFtableQual("product", label);
   char codons[64] = "";
   if (ComposeCodonsRecognizedString(&trna, codons, sizeof codons) > 0) {
-    qualifier("codon_recognized", codons);
+    AddOneFtableQual("codon_recognized", codons);
   }
   const std::string where = trna.anticodon ? position(trna.anticodon) : "";
   if (where.empty()) return;
   std::string_view symbol = label;
   if (Qel_StringNICmp(label, "tRNA-", 5) == 0) symbol.remove_prefix(5);
-  qualifier("anticodon", "(pos:" + where + ",aa:" + std::string(symbol) + ")");
+  AddOneFtableQual("anticodon", "(pos:" + where + ",aa:" + std::string(symbol) + ")");
 }
 
 void TableWriter::add_rna(const RnaRef& rna) {
@@ -188,22 +189,22 @@ void TableWriter::add_rna(const RnaRef& rna) {
     const bool is_kind = rna.type == RNA_OTHER &&
                          (Qel_StringICmp(name, "misc_RNA") == 0 ||
                           Qel_StringICmp(name, "ncRNA") == 0 || Qel_StringICmp(name, "tmRNA") == 0);
-    if (!is_kind) qualifier("product", name);
+    if (!is_kind) AddOneFtableQual("product", name);
   } else if (rna.ext.value.pointer_value && rna.ext.choice == RNAEXT_TRNA) {
     add_trna(*record_of<TrnaExt>(rna.ext));
   } else if (rna.ext.value.pointer_value && rna.ext.choice == RNAEXT_GEN) {
     const auto& general = *record_of<RNAGen>(rna.ext);
-    qualifier("ncRNA_class", view(general.class_));
-    qualifier("product", view(general.product));
+    AddOneFtableQual("ncRNA_class", view(general.class_));
+    AddOneFtableQual("product", view(general.product));
     for (const RNAQual& own : each(general.quals))
-      qualifier(std::string(view(own.qual)), view(own.val));
+      AddOneFtableQual(std::string(view(own.qual)), view(own.val));
   }
   Bioseq* product = loaded_product(feature_);
   add_product_id("transcript_id", product);
   if (!product || !is_genome_of_set()) return;
   const auto coding = features_on(product, SEQFEAT_CDREGION).list();
   const Bioseq* protein = coding.size() == 1 ? loaded_product(*coding[0].feature) : nullptr;
-  if (protein) qualifier("protein_id", SeqIdWriteForTable(protein->id, job_, false));
+  if (protein) AddOneFtableQual("protein_id", SeqIdWriteForTable(protein->id, job_, false));
 }
 
 void TableWriter::add_data() {
@@ -219,18 +220,18 @@ void TableWriter::add_data() {
       return add_rna(*record_of<RnaRef>(data));
     case SEQFEAT_PROT:
       add_protein(*record_of<ProtRef>(data));
-      qualifier("prot_note", view(feature_.comment));
+      AddOneFtableQual("prot_note", view(feature_.comment));
       return add_product_id("protein_id", loaded_product(feature_));
     case SEQFEAT_REGION:
-      return qualifier("region_name", view(record_of<char>(data)));
+      return AddOneFtableQual("region_name", view(record_of<char>(data)));
     case SEQFEAT_HET:
-      return qualifier("heterogen", view(record_of<char>(data)));
+      return AddOneFtableQual("heterogen", view(record_of<char>(data)));
     case SEQFEAT_BOND:
-      return qualifier("bond_type", view(bond_name(number)));
+      return AddOneFtableQual("bond_type", view(bond_name(number)));
     case SEQFEAT_SITE:
-      return qualifier("site_type", view(site_name(number)));
+      return AddOneFtableQual("site_type", view(site_name(number)));
     case SEQFEAT_PSEC_STR:
-      return qualifier("sec_str_type", view(structure_name(number)));
+      return AddOneFtableQual("sec_str_type", view(structure_name(number)));
     case SEQFEAT_BIOSRC:
       text_ += PrintBioSourceFtableEntry(*record_of<BioSource>(data));
       return;
@@ -245,7 +246,7 @@ std::string go_line(const GoTerm& term) {
   return line;
 }
 
-void TableWriter::add_user_object(const UserObject& object) {
+void TableWriter::PrintFTUserObj(const UserObject& object) {
   if (is_type(object, "GeneOntology")) {
     for (const UserField& field : each(object.data)) {
       const char* name = has_label(field, "Process")     ? "go_process"
@@ -253,13 +254,13 @@ void TableWriter::add_user_object(const UserObject& object) {
                          : has_label(field, "Function")  ? "go_function"
                                                          : nullptr;
       if (!name) continue;
-      for (const GoTerm& term : go_terms(&field)) qualifier(name, go_line(term));
+      for (const GoTerm& term : go_terms(&field)) AddOneFtableQual(name, go_line(term));
     }
   }
   const Nomenclature names = read_nomenclature(object);
   if (has_text(names.symbol)) {
-    qualifier("nomenclature",
-              names.status + "|" + names.symbol + "|" + names.name + "|" + names.source);
+    AddOneFtableQual("nomenclature",
+                     names.status + "|" + names.symbol + "|" + names.name + "|" + names.source);
   }
 }
 
@@ -267,7 +268,7 @@ void TableWriter::add_cross_references(const ValNode* tags) {
   for (const ValNode& node : each(tags)) {
     const auto* tag = record_of<Dbtag>(&node);
     if (tag && has_text(view(tag->db)) && tag->tag) {
-      qualifier("db_xref", std::string(tag->db) + ":" + number_text(tag->tag));
+      AddOneFtableQual("db_xref", std::string(tag->db) + ":" + number_text(tag->tag));
     }
   }
 }
@@ -282,25 +283,25 @@ std::string TableWriter::write() {
   if (pseudo_) flag("pseudo");
   if (const GeneRef* gene = SeqMgrGetGeneXref(&feature_)) {
     if (SeqMgrGeneIsSuppressed(gene)) {
-      qualifier("gene", "-");
+      AddOneFtableQual("gene", "-");
     } else {
-      qualifier("gene", view(gene->locus));
-      qualifier("locus_tag", view(gene->locus_tag));
+      AddOneFtableQual("gene", view(gene->locus));
+      AddOneFtableQual("locus_tag", view(gene->locus_tag));
     }
   }
-  qualifier("note", view(feature_.comment));
-  if (feature_.exp_ev == 1) qualifier("evidence", "experimental");
-  if (feature_.exp_ev == 2) qualifier("evidence", "not_experimental");
+  AddOneFtableQual("note", view(feature_.comment));
+  if (feature_.exp_ev == 1) AddOneFtableQual("evidence", "experimental");
+  if (feature_.exp_ev == 2) AddOneFtableQual("evidence", "not_experimental");
   if (has_text(view(feature_.except_text))) {
-    qualifier("exception", feature_.except_text);
+    AddOneFtableQual("exception", feature_.except_text);
   } else if (feature_.except) {
     flag("exception");
   }
   for (const VQQual& own : each(feature_.qual))
-    qualifier(std::string(view(own.qual)), view(own.val));
+    AddOneFtableQual(std::string(view(own.qual)), view(own.val));
   for (UserObject* first : {feature_.ext, feature_.exts}) {
     VisitUserObjectsInUop(first, this, [](UserObject* object, void* data) {
-      static_cast<TableWriter*>(data)->add_user_object(*object);
+      static_cast<TableWriter*>(data)->PrintFTUserObj(*object);
     });
   }
   add_cross_references(more_references_);

@@ -9,6 +9,7 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/thread_context.h"
 #include "seqaccess/flat_terms/accession_check.h"
+#include "seqaccess/ids/display_label.h"
 #include "seqaccess/residues/trna_codons.h"
 
 namespace quorl {
@@ -25,7 +26,7 @@ std::string trim_junk(std::string_view text) {
 class NoteWriter {
  public:
   NoteWriter(const ShownFeature& shown, const QualValueArray& values)
-      : shown_(shown), job_(shown.job), values_(values), note_(shown.job.buffer()) {}
+      : shown_(shown), job_(shown.job), values_(values), note_(shown.job.FFGetString()) {}
 
   FFString write() {
     for (const Slot slot : note_order()) {
@@ -40,7 +41,7 @@ class NoteWriter {
  private:
   void add(std::string_view prefix, std::string_view text, std::string_view suffix = {}) {
     if (!has_text(text)) return;
-    note_.add_once(prefix, text, suffix, Quotes::to_apostrophes);
+    note_.FFAddString_NoRedund(prefix, text, suffix, Quotes::to_apostrophes);
   }
   void add(std::string_view text) {
     if (!has_text(text)) return;
@@ -56,7 +57,7 @@ class NoteWriter {
   void add_term(const char* name, const FFString& text) {
     if (!has_text(text.text())) return;
     note_.add(separator_ == "; " ? ";\n" : separator_).add(name).add(": ");
-    note_.add(text, Tildes::keep, Quotes::to_apostrophes);
+    note_.FFAddOneString(text, Tildes::keep, Quotes::to_apostrophes);
     separator_ = "; ";
   }
 
@@ -101,15 +102,29 @@ void NoteWriter::add_codons(const TrnaExt* trna) {
 }
 
 void NoteWriter::add_transcript(const SeqId* id) {
-  const bool strict = job_.has(ModeFlag::drop_illegal_qualifiers);
-  for (const SeqId& own : each(values_.product ? values_.product->id : id)) {
+  const auto add_found = [&](const std::string& name) {
+    const bool strict = job_.has(ModeFlag::drop_illegal_qualifiers);
+    if (strict && ValidateAccn(name.c_str()) != ACCN_VALID) return;
+    add("transcript found in: " + name);
+  };
+  const auto name_of_number = [](int32_t number) {
+    const std::string name = accession_of_number(number);
+    return name.empty() ? std::to_string(number) : name;
+  };
+  if (!values_.product) {
+    return add_found(id->choice == SEQID_KX ? name_of_number(id->data.int_value)
+                                            : single_id_text(*id, SEQID_TEXT_ACC_VERSION));
+  }
+  bool has_accession = false;
+  for (const SeqId& own : each(values_.product->id)) {
     if (!is_international(own.choice) && own.choice != SEQID_OTHER && own.choice != SEQID_HARNIX) {
       continue;
     }
-    const std::string accession = seqid_text(&own, SEQID_TEXT_ACC_VERSION);
-    if (strict && ValidateAccn(accession.c_str()) != ACCN_VALID) continue;
-    add("transcript found in: " + accession);
-    if (!values_.product) return;
+    add_found(single_id_text(own, SEQID_TEXT_ACC_VERSION));
+    has_accession = true;
+  }
+  if (!has_accession && values_.product_number > 0) {
+    add_found(std::to_string(values_.product_number));
   }
 }
 
@@ -133,7 +148,7 @@ void NoteWriter::add_slot(Slot slot, const SlotRow& row) {
       return add_text(slot);
     case PrintRule::exception:
       if (separator_ == "; ") separator_ = "~";
-      return add(without_period(text));
+      return add(IsEllipsis(text) ? text : without_period(text));
     case PrintRule::texts:
       for (const std::string& one : values_.texts(slot)) add(one);
       return;
@@ -151,7 +166,7 @@ void NoteWriter::add_slot(Slot slot, const SlotRow& row) {
       separator_ = "; ";
       return;
     case PrintRule::method:
-      add(note_.empty() ? "" : "; ", "Method: " + std::string(text));
+      add(note_.empty() ? "Method: " : "; Method: ", text);
       separator_ = "; ";
       return;
     case PrintRule::bond:

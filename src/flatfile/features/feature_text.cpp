@@ -147,18 +147,22 @@ std::string FormatFeatureBlockEx(FFJob& job, FFSection& section, const FFFeatBlo
   const std::string location = feature_location(shown);
   if (location.empty()) return "";
 
-  Paragraph text = job.paragraph(kFeatureLayout);
+  Paragraph text = job.FFStartPrint(kFeatureLayout);
   std::string key = key_of(shown);
   const bool has_page = !job.location && Qel_StringICmp(key.c_str(), "gap") != 0;
   const uint32_t item_id = key == "Precursor" ? 0 : block.item.item_id;
   const size_t start = text.size();
-  text.add_link(has_page ? feature_address(job, feature, item_id) : "", key);
+  if (has_page) {
+    FF_asn2vq_www_featkey(job, text, key, feature, item_id);
+  } else {
+    text.add(key);
+  }
   text.pad_to(start + 16).add(location).add("\n");
   const QualifierStarts starts = add_qualifiers(shown, text);
   if (section.exchange) {
     section.exchange->AddFeatureToVqseq({key, location, text.text(), starts, shown.location});
   }
-  return text.finish();
+  return text.FFEndPrint();
 }
 
 namespace {
@@ -193,9 +197,9 @@ std::string FormatFeatureQuals(const SeqFeat* feature) {
   ShownFeature shown(job, section, block, *feature, context);
   note_record_kind(shown);
   place(shown);
-  Paragraph text = job.paragraph({.column = 0, .continuation = 21, .unbroken = 21});
+  Paragraph text = job.FFStartPrint({.column = 0, .continuation = 21, .unbroken = 21});
   add_qualifiers(shown, text);
-  return StripLeadingSpaces(text.finish());
+  return StripLeadingSpaces(text.FFEndPrint());
 }
 
 std::string FormatFeatHeaderBlock(FFJob& job, FFSection& section, const FFBlock&) {

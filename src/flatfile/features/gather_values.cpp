@@ -68,7 +68,7 @@ class Gatherer {
       values_[gene_syn_joined] = std::exchange(values_[gene_syn], {});
     }
     gather_by_type();
-    gather_user_objects();
+    RecordUserObjectsInQVP();
     if (job_.mode == FLATMODE_DUMP && values_.has(gene_syn_joined)) {
       values_[gene_syn] = std::exchange(values_[gene_syn_joined], {});
     }
@@ -98,7 +98,7 @@ class Gatherer {
   void gather_rna(const RnaRef& rna);
   void gather_trna(const TrnaExt& trna);
   void gather_region();
-  void gather_user_objects();
+  void RecordUserObjectsInQVP();
   void gather_common();
   void gather_annotation_comment();
   void drop_told_comment();
@@ -325,7 +325,7 @@ void Gatherer::gather_region() {
   }
 }
 
-void Gatherer::gather_user_objects() {
+void Gatherer::RecordUserObjectsInQVP() {
   const auto visit = [](UserObject* object, void* data) {
     auto& gatherer = *static_cast<Gatherer*>(data);
     QualValueArray& values = gatherer.values_;
@@ -500,7 +500,8 @@ void Gatherer::drop_repetitions() {
   for (const Slot slot : {gene_syn, gene_syn_joined}) {
     for (const std::string& synonym : values_.texts(slot)) {
       if (values_.has(cds_product) && synonym == values_.text(prot_desc)) values_.clear(prot_desc);
-      if (job_.format != FLAT_PELGRITH && both_same(values_.text(seqfeat_note), synonym)) {
+      if (job_.format != FLAT_PELGRITH && shown_.block.placement != Placement::coding_on_protein &&
+          both_same(values_.text(seqfeat_note), synonym)) {
         values_.clear(seqfeat_note);
       }
     }

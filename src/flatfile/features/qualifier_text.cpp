@@ -109,15 +109,23 @@ class QualifierPrinter {
   void flag(const char* name) { begin().add(name).add("\n"); }
   void quoted(const char* name, std::string_view value, Tildes tildes = Tildes::to_space) {
     if (!has_text(value)) return;
-    begin().add(name).add("=\"").add(value, tildes, Quotes::to_apostrophes).add("\"\n");
+    begin().add(name).add("=\"").FFAddOneString(value, tildes, Quotes::to_apostrophes).add("\"\n");
   }
   void quoted(const char* name, const FFString& value, Tildes tildes = Tildes::to_space) {
     if (!has_text(value.text())) return;
-    begin().add(name).add("=\"").add(value, tildes, Quotes::to_apostrophes).add("\"\n");
+    begin().add(name).add("=\"").FFAddOneString(value, tildes, Quotes::to_apostrophes).add("\"\n");
   }
-  void bare(const char* name, std::string_view value) {
+  // The value of a record's own qualifier. Records write an empty one as quotes.
+  void quoted_own(const char* name, const FFString& value) {
+    if (value.text().find_first_not_of('"') != std::string::npos) {
+      quoted(name, value, Tildes::keep);
+    } else if (!value.empty()) {
+      begin().add(name).add("=\"\"\n");
+    }
+  }
+  void bare(const char* name, std::string_view value, Quotes quotes = Quotes::to_apostrophes) {
     if (!has_text(value)) return;
-    begin().add(name).add("=").add(value, Tildes::to_space, Quotes::to_apostrophes).add("\n");
+    begin().add(name).add("=").FFAddOneString(value, Tildes::to_space, quotes).add("\n");
   }
 
   bool drops_illegal() const { return job_.has(ModeFlag::drop_illegal_qualifiers); }
@@ -195,8 +203,11 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
     case PrintRule::number:
       if (number < 1) return;
       begin().add(name).add("=");
-      text_.add_link(slot == Slot::transl_table ? genetic_code_address(job_, number) : "",
-                     std::to_string(number));
+      if (slot == Slot::transl_table) {
+        FF_www_gcode(job_, text_, number);
+      } else {
+        text_.add(std::to_string(number));
+      }
       text_.add("\n");
       return;
     case PrintRule::texts:
@@ -223,13 +234,16 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
         }
       });
     case PrintRule::quals:
-      return each_value(slot, [&](std::string_view value) { quoted(name, value, Tildes::keep); });
+      return each_value(slot,
+                        [&](std::string_view value) { quoted_own(name, FFString().add(value)); });
     case PrintRule::mobile_element:
       return each_value(slot, [&](std::string_view value) {
-        if (!checks_values() || ValidateMobileElement(value)) quoted(name, value, Tildes::keep);
+        if (!checks_values() || ValidateMobileElement(value))
+          quoted_own(name, FFString().add(value));
       });
+    case PrintRule::codon:  // (seq:"cug",aa:Ser)
+      return each_value(slot, [&](std::string_view value) { bare(name, value, Quotes::keep); });
     case PrintRule::bare_quals:
-    case PrintRule::codon:
       return each_value(slot, [&](std::string_view value) { bare(name, value); });
     case PrintRule::label:
       return each_value(slot, [&](std::string_view value) {
@@ -245,7 +259,7 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       });
     case PrintRule::direction:
       return each_value(slot, [&](std::string_view value) {
-        if (!checks_values() || is_in(kDirections, value)) bare(name, value);
+        if (!checks_values() || StringInStringList(value, kDirections)) bare(name, value);
       });
     case PrintRule::quoted_pieces:
       return each_piece(slot, [&](std::string_view value) { quoted(name, value); });
@@ -266,7 +280,7 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       return each_value(slot, [&](std::string_view value) {
         begin()
             .add("replace=\"")
-            .add(flat_trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
+            .FFAddOneString(flat_trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
         text_.add("\"\n");
       });
     case PrintRule::repeat_unit:
@@ -316,7 +330,7 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
     case PrintRule::illegal:
       for (const std::string& line : values_.texts(slot)) {
         starts_.push_back(text_.size());
-        text_.add(line, Tildes::to_space).add("\n");
+        text_.FFAddOneString(line, Tildes::to_space).add("\n");
       }
       return;
     case PrintRule::note:
@@ -338,8 +352,9 @@ std::string QualifierPrinter::location_text(const SeqLoc* location) const {
 
 void QualifierPrinter::print_ec_number(const char* name, std::string_view number) {
   if (!has_text(number)) return;
-  FFString text = job_.buffer();
-  quoted(name, text.add_link(page_address(job_, Page::enzyme, MakeURLSafe(number)), number));
+  FFString text = job_.FFGetString();
+  FF_AddECnumber(job_, text, number);
+  quoted_own(name, text);
 }
 
 void QualifierPrinter::print_code_breaks() {
@@ -386,12 +401,14 @@ void QualifierPrinter::print_citations() {
   }
   for (const auto& [number, known] : numbers) {
     begin().add("citation=[");
-    text_.add_link(known > 0 ? literature_address(job_, known) : "", std::to_string(number));
+    text_.add_link(known > 0 ? page_address(job_, Page::literature, std::to_string(known)) : "",
+                   std::to_string(number));
     text_.add("]\n");
   }
   for (const int32_t number : literature) {
     begin().add("citation=[LUMEDO ");
-    text_.add_link(literature_address(job_, number), std::to_string(number)).add("]\n");
+    FF_www_phuid(job_, text_, number);
+    text_.add("]\n");
   }
 }
 
@@ -424,7 +441,7 @@ void QualifierPrinter::print_cross_references(Slot slot) {
       continue;
     }
     // One number of the gene is enough.
-    const bool once = is_in({"DadidAR", "InterimID"}, view(tag->db));
+    const bool once = StringInStringList(view(tag->db), {"DadidAR", "InterimID"});
     if (!shown_databases_.insert(tag->db).second && once) continue;
     begin().add("db_xref=\"");
     FF_www_db_xref(job_, text_, tag->db, value, shown_.section.bioseq);
@@ -442,9 +459,9 @@ void QualifierPrinter::print_kx_number(int32_t number) {
 // The accession of the feature's product.
 void QualifierPrinter::print_product_id(Slot slot, const char* name, bool is_nucleotide) {
   const auto print_id = [&](const std::string& accession, int32_t number) {
-    const std::string wanted = number > 0 ? std::to_string(number) : accession;
     begin().add(name).add("=\"");
-    text_.add_link(record_address(job_, wanted, is_nucleotide), accession).add("\"\n");
+    FF_www_nuc_or_prot_id(job_, text_, accession, number, is_nucleotide);
+    text_.add("\"\n");
   };
   if (values_.product) {
     const int32_t number = values_.product_number;
@@ -525,7 +542,8 @@ void QualifierPrinter::print_terms_and_note() {
     quoted("nomenclature", GetNomenclature(*names));
   }
   const FFString note = feature_note(shown_, values_);
-  if (has_text(note.text())) begin().add("note=\"").add(note, Tildes::to_semicolon).add("\"\n");
+  if (has_text(note.text()))
+    begin().add("note=\"").FFAddOneString(note, Tildes::to_semicolon).add("\"\n");
 }
 
 }  // namespace

@@ -68,7 +68,9 @@ void add_go_head(const FFJob& job, FFString& text, const GoTerm& term) {
 void add_go_tail(const FFJob& job, FFString& text, const GoTerm& term) {
   if (has_text(term.evidence)) text.add(" [Evidence ").add(term.evidence).add("]");
   if (const int32_t number = term.literature_number) {
-    text.add(" [LMID ").add_link(literature_address(job, number), std::to_string(number)).add("]");
+    text.add(" [LMID ");
+    FF_www_phuid(job, text, number);
+    text.add("]");
   } else if (has_text(term.reference)) {
     const std::string address = page_address(job, Page::go_reference, MakeURLSafe(term.reference));
     text.add(" [GO Ref ").add_link(address, term.reference).add("]");
@@ -119,7 +121,7 @@ std::vector<GoTerm> go_terms(const UserField* category) {
 }
 
 FFString GetGOtext(const FFJob& job, const GoTerm& term) {
-  FFString text = job.buffer();
+  FFString text = job.FFGetString();
   add_go_head(job, text, term);
   add_go_tail(job, text, term);
   return text.stripped();
@@ -134,7 +136,7 @@ FFString GetCombinedGOtext(const FFJob& job, std::vector<GoTerm> terms) {
     return static_cast<uint32_t>(a.literature_number) - 1 <
            static_cast<uint32_t>(b.literature_number) - 1;
   });
-  FFString text = job.buffer();
+  FFString text = job.FFGetString();
   const GoTerm* previous = nullptr;
   for (const GoTerm& term : terms) {
     if (!previous || Qel_StringICmp(previous->text.c_str(), term.text.c_str()) != 0) {
@@ -237,9 +239,9 @@ ExceptionTexts ParseException(std::string_view text, bool is_reference_collectio
     text.remove_prefix(std::min(end + 1, text.size()));
     if (piece.empty()) continue;
     bool is_told = relaxed;  // by the qualifier /exception
-    if (is_in(kExceptions, piece)) {
+    if (StringInStringList(piece, kExceptions)) {
       is_told |= is_reference_collection || subtype == FEATDEF_CDS;
-    } else if (is_in(kReferenceExceptions, piece)) {
+    } else if (StringInStringList(piece, kReferenceExceptions)) {
       is_told |= is_reference_collection;
       const bool has_reasons =
           Qel_StringICmp(piece.c_str(), "annotated by transcript or proteomic data") == 0;

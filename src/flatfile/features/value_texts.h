@@ -17,7 +17,7 @@ struct CodeBreak;
 struct GeneNomenclature;
 
 template <size_t N>
-bool is_in(const char* const (&list)[N], std::string_view text) {  // whatever the case
+bool StringInStringList(std::string_view text, const char* const (&list)[N]) {  // whatever the case
   const std::string value(text);
   return std::any_of(std::begin(list), std::end(list),
                      [&](const char* entry) { return Qel_StringICmp(entry, value.c_str()) == 0; });

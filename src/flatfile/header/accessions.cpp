@@ -181,15 +181,15 @@ std::vector<std::string> GetSecondaryAccessions(const ValNode* accessions) {
 void AddDeflineBlock(FFWork& work) {
   TitleSource source = {};
   const std::string title = record_title(work.bioseq, false, false, &source);
-  Paragraph text = work.job.paragraph({.label = "DEFINITION", .code = "DE"});
+  Paragraph text = work.job.FFStartPrint({.label = "DEFINITION", .code = "DE"});
   if (title.empty()) {
     text.add(".");
   } else {
-    text.add(title, Tildes::keep, Quotes::to_apostrophes).add_period();
+    text.FFAddOneString(title, Tildes::keep, Quotes::to_apostrophes).FFAddPeriod();
   }
   if (work.exchange()) work.exchange()->set(&VQSeq::definition, title);
   Asn2vqAddBlock(work, BLOCK_DEFLINE, {source.entity_id, source.item_type, source.item_id},
-                 text.finish());
+                 text.FFEndPrint());
 }
 
 void AddAccessionBlock(FFWork& work) {
@@ -204,16 +204,17 @@ void AddAccessionBlock(FFWork& work) {
   }
 
   const std::string_view end = is_embl_style(job.format) ? ";" : "";
-  Paragraph text = job.paragraph({.label = "ACCESSION", .code = "AC"});
+  Paragraph text = job.FFStartPrint({.label = "ACCESSION", .code = "AC"});
   if (work.hold_until_published && ids.accession) {
     text.add(";");
   } else {
-    text.add_link(record_address(job, accession, is_nucleotide(sequence.mol)), accession);
     if (work.location()) {
+      // The link leads from the stretch to the whole.
+      FF_www_accession(job, text, accession, is_nucleotide(sequence.mol));
       text.add(" REGION: ")
           .add(FFFlatLoc(&sequence, work.location(), job.master_style, &job.release_problem));
     } else if (!accession.empty()) {
-      text.add(end);
+      text.add(accession).add(end);
     }
   }
   const auto add_another = [&](std::string_view other) { text.add(" ").add(other).add(end); };
@@ -245,7 +246,7 @@ void AddAccessionBlock(FFWork& work) {
   }
   if (work.exchange()) work.exchange()->set(&VQSeq::primary_accession, accession);
   if (work.index()) work.index()->accession = accession;
-  Asn2vqAddBlock(work, BLOCK_ACCESSION, item, text.finish());
+  Asn2vqAddBlock(work, BLOCK_ACCESSION, item, text.FFEndPrint());
 }
 
 void AddVersionBlock(FFWork& work) {
@@ -254,7 +255,7 @@ void AddVersionBlock(FFWork& work) {
   const AccessionIds ids = find_ids(*work.bioseq);
   const SeqId* id = ids.accession ? ids.accession : ids.harnix;
   if (is_embl_style(job.format) && !id) return;
-  Paragraph text = job.paragraph({.label = "VERSION", .code = "SV"});
+  Paragraph text = job.FFStartPrint({.label = "VERSION", .code = "SV"});
   const std::string accession = id ? seqid_text(id, SEQID_TEXT_ACC_VERSION) : "";
   text.add(accession);
   const size_t dot = accession.find('.');
@@ -268,7 +269,7 @@ void AddVersionBlock(FFWork& work) {
   }
   if (number > 0 && !is_embl_style(job.format)) text.add("  KX:" + std::to_string(number));
   // Without either, the bare label.
-  std::string lines = id || number > 0 ? text.finish() : "VERSION\n";
+  std::string lines = id || number > 0 ? text.FFEndPrint() : "VERSION\n";
   Asn2vqAddBlock(work, BLOCK_VERSION, item_of(work.bioseq), std::move(lines));
 }
 
@@ -292,28 +293,27 @@ void AddDblinkBlock(FFWork& work) {
                               });
   bool has_label_yet = false;
   if (project) {
-    Paragraph text = job.paragraph({.label = "DBLINK", .code = "XX"});
+    Paragraph text = job.FFStartPrint({.label = "DBLINK", .code = "XX"});
     text.add("Project:");
     std::string numbers;
     for (const UserField& field : each(project->data)) {
       const int32_t number = field.data.int_value;
       if (field.choice != USERFIELD_INT || number <= 0 || !has_label(field, "ProjectID")) continue;
       if (!numbers.empty()) text.add(",");
-      const std::string digits = std::to_string(number);
-      text.add_link(page_address(job, Page::genome_project, digits), digits);
+      FF_asn2vq_www_projID(job, text, number);
       numbers += (numbers.empty() ? "" : ", ") + std::to_string(number);
     }
     if (!numbers.empty()) {
       if (work.exchange()) work.exchange()->set(&VQSeq::project, numbers);
-      Asn2vqAddBlock(work, BLOCK_PROJECT, project_item, text.finish());
+      Asn2vqAddBlock(work, BLOCK_PROJECT, project_item, text.FFEndPrint());
       has_label_yet = true;
     }
   }
   const std::string lines = links ? GetDBLinkString(*links) : "";
   if (lines.empty()) return;
-  Paragraph text = job.paragraph({.label = has_label_yet ? "" : "DBLINK", .code = "XX"});
-  text.add(lines, Tildes::to_newline);
-  Asn2vqAddBlock(work, BLOCK_PROJECT, links_item, text.finish());
+  Paragraph text = job.FFStartPrint({.label = has_label_yet ? "" : "DBLINK", .code = "XX"});
+  text.FFAddOneString(lines, Tildes::to_newline);
+  Asn2vqAddBlock(work, BLOCK_PROJECT, links_item, text.FFEndPrint());
 }
 
 }  // namespace quorl

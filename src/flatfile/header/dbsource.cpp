@@ -7,11 +7,14 @@
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
 #include "objects/database_blocks.h"
+#include "objects/entry.h"
 #include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
 #include "objects/sequence.h"
+#include "objmgr/entries.h"
 #include "objmgr/kx_cache.h"
 #include "search_api/report/report_links.h"
+#include "seqaccess/features/placement.h"
 #include "seqaccess/ids/accession_class.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
@@ -139,21 +142,22 @@ class SourceWriter {
   void add_id(const SeqId& id) {
     const NamedId name = WriteDbsourceID(id);
     if (name.empty()) return;
-    text_.add(name.before, Tildes::classic, Quotes::to_apostrophes);
-    text_.add_link(name.accession.empty() ? "" : address_of(id), name.accession);
-    text_.add(name.after, Tildes::classic, Quotes::to_apostrophes).add("\n");
+    text_.FFAddOneString(name.before, Tildes::classic, Quotes::to_apostrophes);
+    if (!name.accession.empty()) FF_www_dbsource(name.accession, id);
+    text_.FFAddOneString(name.after, Tildes::classic, Quotes::to_apostrophes).add("\n");
     has_id_ = true;
   }
 
-  std::string address_of(const SeqId& id) const {
-    if (!job_.html) return "";
+  void FF_www_dbsource(const std::string& shown, const SeqId& id) {
     const std::string accession(view(text_id(&id)->accession));
-    if (id.choice == SEQID_SWISSPROT) {
-      return page_address(job_, Page::protein_database, MakeURLSafe(accession));
+    if (!job_.html) {
+      text_.add(shown);
+    } else if (id.choice == SEQID_SWISSPROT) {
+      text_.add_link(page_address(job_, Page::protein_database, MakeURLSafe(accession)), shown);
+    } else {
+      FF_www_nuc_or_prot_id(job_, text_, shown, GetKXForSeqId(&id),
+                            IS_ntdb_accession(accession.c_str()));
     }
-    const int32_t number = GetKXForSeqId(&id);
-    return record_address(job_, number > 0 ? std::to_string(number) : accession,
-                          IS_ntdb_accession(accession.c_str()));
   }
 
   // Each sequence that the coding region, or the protein that this one was cut from, lies on.
@@ -166,6 +170,10 @@ class SourceWriter {
       add_id(own);
       return last;
     }
+    // In a larger record the coding sequence should be at hand; then nobody knows which one it is.
+    const SeqEntry* top = GetTopSeqEntryForEntityID(job_.entity_id);
+    const bool is_alone = top && top->choice == ENTRY_SEQ;
+    if (!is_alone && !BioseqFindFromSeqLoc(location)) return last;
     std::vector<const SeqId*> written;
     for (const SeqLoc& part : parts_of(location)) {
       const SeqId* id = SeqLocId(&part);
@@ -198,7 +206,8 @@ class SourceWriter {
   }
   // Fields, each on a line of its own; the last one ends with a period.
   void field(const char* label, std::string_view value) {
-    if (has_text(value)) begin_field(label).add(value, Tildes::keep, Quotes::to_apostrophes);
+    if (has_text(value))
+      begin_field(label).FFAddOneString(value, Tildes::keep, Quotes::to_apostrophes);
   }
   FFString& begin_field(const char* label) {
     if (has_field_) text_.add(";\n");
@@ -217,8 +226,11 @@ class SourceWriter {
       if (with_kind) text_.add(kind_word(id.choice));
       const bool is_nucleotide = IS_ntdb_accession(name.substr(0, name.find('.')).c_str());
       const bool has_page = number > 0 && !with_kind;
-      text_.add_link(has_page ? record_address(job_, std::to_string(number), is_nucleotide) : "",
-                     name);
+      if (has_page) {
+        FF_www_nuc_or_prot_id(job_, text_, name, number, is_nucleotide);
+      } else {
+        text_.add(name);
+      }
     }
   }
   static std::string kind_word(uint8_t choice) {
@@ -324,11 +336,11 @@ void SourceWriter::AddPDBBlock() {
 }  // namespace
 
 void AddDbsourceBlock(FFWork& work) {
-  Paragraph text = work.job.paragraph({.label = "DBSOURCE", .code_again = false});
+  Paragraph text = work.job.FFStartPrint({.label = "DBSOURCE", .code_again = false});
   const size_t start = text.size();
   if (!SourceWriter(work, text).write()) text.add("UNKNOWN");
   if (work.exchange()) work.exchange()->set(&VQSeq::source_db, text.text().substr(start));
-  Asn2vqAddBlock(work, BLOCK_DBSOURCE, {}, text.finish());
+  Asn2vqAddBlock(work, BLOCK_DBSOURCE, {}, text.FFEndPrint());
 }
 
 }  // namespace quorl

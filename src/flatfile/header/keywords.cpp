@@ -121,24 +121,24 @@ void AddKeywordsBlock(FFWork& work) {
     list.add(keywords);
     item = item_of(at);
   }
-  Paragraph text = work.job.paragraph({.label = "KEYWORDS", .code = "KW"});
+  Paragraph text = work.job.FFStartPrint({.label = "KEYWORDS", .code = "KW"});
   const std::string keywords = list.joined();
   if (keywords.empty()) {
     text.add(".");
   } else {
-    text.add(keywords, Tildes::to_space).add_period();
+    text.FFAddOneString(keywords, Tildes::to_space).FFAddPeriod();
   }
   if (work.exchange()) {
     for (const std::string& word : list.words()) work.exchange()->add(&VQSeq::keywords, word);
   }
   if (work.index()) work.index()->keywords = list.words();
-  Asn2vqAddBlock(work, BLOCK_KEYWORDS, item, text.finish());
+  Asn2vqAddBlock(work, BLOCK_KEYWORDS, item, text.FFEndPrint());
 }
 
 void AddSegmentBlock(FFWork& work) {
   if (work.segment_number == 0 || work.segment_count <= 0) return;
   const FFJob& job = work.job;
-  Paragraph text = job.paragraph({.label = "SEGMENT", .code = "XX", .separator = false});
+  Paragraph text = job.FFStartPrint({.label = "SEGMENT", .code = "XX", .separator = false});
   const std::string count = std::to_string(work.segment_count);
   text.add(std::to_string(work.segment_number)).add(" of ");
   const std::string parent =
@@ -147,7 +147,7 @@ void AddSegmentBlock(FFWork& work) {
   if (work.exchange()) {
     work.exchange()->set(&VQSeq::segment, std::to_string(work.segment_number) + " of " + count);
   }
-  Asn2vqAddBlock(work, BLOCK_SEGMENT, {}, text.finish());
+  Asn2vqAddBlock(work, BLOCK_SEGMENT, {}, text.FFEndPrint());
 }
 
 void AddDateBlock(FFWork& work) {
@@ -159,9 +159,9 @@ void AddDateBlock(FFWork& work) {
   };
   const std::string created = date_text(DESCR_CREATE_DATE, "01-JAN-1900");
   const auto add_line = [&](const std::string& date, bool separator) {
-    Paragraph text = work.job.paragraph({.code = "DT", .separator = separator});
+    Paragraph text = work.job.FFStartPrint({.code = "DT", .separator = separator});
     text.add(date);
-    Asn2vqAddBlock(work, BLOCK_DATE, {}, text.finish());
+    Asn2vqAddBlock(work, BLOCK_DATE, {}, text.FFEndPrint());
   };
   add_line(created, true);
   add_line(date_text(DESCR_UPDATE_DATE, created), false);

@@ -141,12 +141,12 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
   std::string &division = facts.division, &embl = facts.embl_division,
               &data_class = facts.data_class;
   data_class = id.third_party ? "TPA" : "STD";
-  bool made_by_people = false, environmental = false;
+  bool made_by_people = false, transgenic = false, environmental = false;
   if (const auto source = source_of(sequence)) {
     made_by_people = source->origin == ORIGIN_MUT || source->origin == ORIGIN_ARTIFICIAL ||
                      source->origin == ORIGIN_SYNTHETIC;
     for (const SubSource& sub : each(source->subtype)) {
-      made_by_people |= sub.subtype == SUBSOURCE_TRANSGENIC;
+      transgenic |= sub.subtype == SUBSOURCE_TRANSGENIC;
       environmental |= sub.subtype == SUBSOURCE_ENVIRONMENTAL_SAMPLE;
     }
     if (source->org && source->org->orgname) {
@@ -177,9 +177,9 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
       set_both("TSA");
       break;
   }
-  if (made_by_people) {
+  if (made_by_people || transgenic) {
     division = embl = "SYN";
-    if (technique == TECH_SURVEY) set_both("GSS");
+    if (transgenic && technique == TECH_SURVEY) set_both("GSS");
   } else if (environmental && (technique == TECH_UNKNOWN || technique == TECH_STANDARD ||
                                technique == TECH_HTGS_3 || technique == TECH_OTHER)) {
     division = embl = "ENV";
@@ -190,11 +190,8 @@ void set_divisions(const FFWork& work, const MolInfo* info, const ChosenId& id, 
   }
   each_descriptor<VQBlock>(sequence, DESCR_MARDECK, [&](const VQBlock& block, const ItemRef&) {
     const std::string_view text = view(block.div);
-    if (text == "PAT") {
-      set_both("PAT");
-    } else if (text == "SYN" || (division.empty() && !text.empty())) {
-      division = embl = text;
-    }
+    if (text == "SYN" || division.empty()) division = embl = text;
+    if (text == "PAT") set_both("PAT");
   });
   if (is_embl_style(work.job.format)) {
     if (const auto block = first_descriptor<EMBLBlock>(sequence, DESCR_EMBL)) {
@@ -231,21 +228,19 @@ std::string date_text(Bioseq* sequence) {
 }
 
 // Does the number of a segment run into digits at the end of the name?
-bool IsSeparatorNeeded(std::string_view base, size_t digits) {
+bool s_IsSeperatorNeeded(std::string_view base, size_t digits) {
   if (base.size() + digits < 16 || !is_digit(base.back())) return false;
   return base.back() != '0' || (base.size() > 1 && is_digit(base[base.size() - 2]));
 }
 
-std::string segment_name(const FFWork& work) {
-  std::string name = work.base_name;
-  if (work.segment_count >= 2 && name.size() >= 2) {
-    const size_t digits = std::to_string(work.segment_count).size();
-    std::string number = std::to_string(work.segment_number);
-    number.insert(0, digits > number.size() ? digits - number.size() : 0, '0');
-    if (IsSeparatorNeeded(name, digits)) name += 'S';
-    name += number;
-  }
-  return name;
+// The number of the segment behind the name that all share.
+void s_LocusAddSuffix(std::string& name, const FFWork& work) {
+  if (work.segment_count < 2 || name.size() < 2) return;
+  const size_t digits = std::to_string(work.segment_count).size();
+  std::string number = std::to_string(work.segment_number);
+  number.insert(0, digits > number.size() ? digits - number.size() : 0, '0');
+  if (s_IsSeperatorNeeded(name, digits)) name += 'S';
+  name += number;
 }
 
 std::string database_line(const FFWork& work, const LocusFacts& facts) {
@@ -332,11 +327,14 @@ MasterKind master_kind(Bioseq* sequence) {
   return MasterKind::none;
 }
 
+const Date* GetBestDate(const Date* date, const Date* best) {
+  return date && (!best || DateMatch(date, best, false) == 1) ? date : best;
+}
+
 const Date* GetBestDateForBsp(Bioseq* sequence) {
   const Date* best = nullptr;
   const auto consider = [&](const Date* date, bool only_standard = false) {
-    if (!date || (only_standard && date->kind != DATE_STD)) return;
-    if (!best || DateMatch(date, best, false) == 1) best = date;
+    if (date && (!only_standard || date->kind == DATE_STD)) best = GetBestDate(date, best);
   };
   consider(first_descriptor<Date>(sequence, DESCR_UPDATE_DATE).record);
   if (const auto block = first_descriptor<VQBlock>(sequence, DESCR_MARDECK)) {
@@ -444,7 +442,7 @@ void AddLocusBlock(FFWork& work) {
   facts.date = date_text(&sequence);
   set_divisions(work, info.record, id, facts);
   if (work.parent && work.parent->repr == REPR_SEG && is_database_style(job.format)) {
-    if (!work.base_name.empty()) facts.name = segment_name(work);
+    if (!work.base_name.empty()) s_LocusAddSuffix(facts.name = work.base_name, work);
     if (facts.name.size() > 16) facts.name.erase(0, facts.name.size() - 16);
   }
 
@@ -484,9 +482,9 @@ void AddLocusBlock(FFWork& work) {
     index->division = facts.division;
     index->length = std::to_string(length);
   }
-  FFString line = job.buffer();
+  FFString line = job.FFGetString();
   line.add(is_embl_style(job.format) ? embl_line(work, facts) : database_line(work, facts));
-  line.trim_line(0);  // a protein has no length in the EMBL style
+  line.FFTrim(0);  // a protein has no length in the EMBL style
   line.add("\n");
   auto block = std::make_unique<FFBlock>(BLOCK_LOCUS);
   block->item = info ? info.item : item_of(&sequence);

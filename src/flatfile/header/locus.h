@@ -8,6 +8,8 @@
 
 namespace quorl {
 
+// The later of two dates, either of which may be null.
+const Date* GetBestDate(const Date* date, const Date* best);
 // The latest of the dates that descriptors and database blocks give; null for none.
 const Date* GetBestDateForBsp(Bioseq* sequence);
 

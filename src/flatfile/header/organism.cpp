@@ -166,18 +166,19 @@ std::string FormatSourceBlock(FFJob& job, FFSection& section, const FFBlock& blo
   if (!has_text(common)) common = has_text(name) ? name : "Unknown.";
   if (!has_text(name)) name = "Unknown.";
 
-  Paragraph text = job.paragraph({.label = "SOURCE", .code = "OS"});
+  Paragraph text = job.FFStartPrint({.label = "SOURCE", .code = "OS"});
   const size_t start = text.size();
   if (is_new) {
-    text.add(prefix).add(name, Tildes::to_space);
-    if (has_text(other.name)) text.add(other.opening).add(other.name, Tildes::to_space).add(")");
+    text.add(prefix).FFAddOneString(name, Tildes::to_space);
+    if (has_text(other.name))
+      text.add(other.opening).FFAddOneString(other.name, Tildes::to_space).add(")");
   } else if (is_database_style(job.format)) {
-    text.add(common, Tildes::to_space);
+    text.FFAddOneString(common, Tildes::to_space);
     for (const ValNode& mod : each(organism ? organism->mod : nullptr)) {
       const std::string_view words = view(record_of<char>(&mod));
-      if (has_text(words)) text.add(" ").add(words, Tildes::to_space);
+      if (has_text(words)) text.add(" ").FFAddOneString(words, Tildes::to_space);
     }
-    text.add_period();
+    text.FFAddPeriod();
   } else {
     text.add(name);
     if (Qel_StringICmp(std::string(common).c_str(), std::string(name).c_str()) != 0) {
@@ -185,7 +186,7 @@ std::string FormatSourceBlock(FFJob& job, FFSection& section, const FFBlock& blo
     }
   }
   if (section.exchange) section.exchange->set(&VQSeq::source, text.text().substr(start));
-  return text.finish();
+  return text.FFEndPrint();
 }
 
 std::string FormatOrganismBlock(FFJob& job, FFSection& section, const FFBlock& block) {
@@ -204,19 +205,19 @@ std::string FormatOrganismBlock(FFJob& job, FFSection& section, const FFBlock& b
   }
 
   if (is_database_style(job.format)) {
-    Paragraph line = job.paragraph({.label = "ORGANISM", .indent = 2});
+    Paragraph line = job.FFStartPrint({.label = "ORGANISM", .indent = 2});
     if (!job.database_style) line.add(prefix);
     const bool is_known = Qel_StringNICmp(std::string(name).c_str(), "Unknown", 7) != 0;
     line.add_link(is_known ? taxonomy_address(job, name, taxonomy_number(organism)) : "", name);
-    Paragraph lines = job.paragraph({});
-    lines.add(lineage, Tildes::to_space).add_period();
-    return line.finish() + lines.finish();
+    Paragraph lines = job.FFStartPrint({});
+    lines.FFAddOneString(lineage, Tildes::to_space).FFAddPeriod();
+    return line.FFEndPrint() + lines.FFEndPrint();
   }
-  Paragraph lines = job.paragraph({.code = "OC", .separator = false});
-  lines.add(lineage, Tildes::to_space).add_period();
-  std::string text = lines.finish();
+  Paragraph lines = job.FFStartPrint({.code = "OC", .separator = false});
+  lines.FFAddOneString(lineage, Tildes::to_space).FFAddPeriod();
+  std::string text = lines.FFEndPrint();
   if (!prefix.empty()) {
-    text += job.paragraph({.code = "OG", .separator = false}).add(prefix).printed();
+    text += job.FFStartPrint({.code = "OG", .separator = false}).add(prefix).printed();
     text.resize(text.find_last_not_of(' ') + 1);
     text += '\n';
   }

@@ -123,7 +123,7 @@ bool ProductIsLocal(const VQEntry& entry, const SeqFeat& coding_region) {
          ObjMgrGetEntityIDForPointer(product) == ObjMgrGetEntityIDForPointer(entry.sequence);
 }
 
-bool translates_to(const SeqFeat& coding_region, std::string residues) {
+bool CompareTranslation(const SeqFeat& coding_region, std::string residues) {
   const Owned<ByteStore, Qel_BSFree> made(ProteinFromCdRegion(&coding_region, false));
   if (!made) return false;
   std::string translation(made->content.begin(), made->content.end());
@@ -141,7 +141,7 @@ void GatherProductGeneInfo(const Awp& run, SortStruct& from, Conflict conflict) 
     GetProtRefInfo(run, *record_of<ProtRef>(named->data), from.gene, from.notes);
   }
   const std::string comment = GetProtRefComment(region, protein, conflict);
-  if (!comment.empty()) add_note(from.notes, comment);
+  if (!comment.empty()) NoteToCharPtrStack(from.notes, comment);
 }
 
 }  // namespace quorl

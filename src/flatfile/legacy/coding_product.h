@@ -12,7 +12,7 @@ namespace quorl {
 std::optional<std::string> GetProductFromCDS(const Awp& run, const SeqFeat& coding_region);
 bool ProductIsLocal(const VQEntry& entry, const SeqFeat& coding_region);
 // Does the coding region translate to these residues? An unknown end doesn't count.
-bool translates_to(const SeqFeat& coding_region, std::string residues);
+bool CompareTranslation(const SeqFeat& coding_region, std::string residues);
 
 // How the coding region and its product agree, when the record marks a conflict.
 enum class Conflict { none, unknown, confirmed };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "flatfile/header/locus.h"
 #include "flatfile/legacy/messages.h"
 #include "objects/content_visitors.h"
 #include "objects/database_blocks.h"
@@ -82,8 +83,7 @@ namespace {
 const Date* latest(const std::vector<const Date*>& dates) {
   const Date* held = nullptr;
   for (const Date* date : dates) {
-    if (!date || date->kind != DATE_STD) continue;
-    if (!held || DateMatch(date, held, false) == 1) held = date;
+    if (date && date->kind == DATE_STD) held = GetBestDate(date, held);
   }
   return held;
 }

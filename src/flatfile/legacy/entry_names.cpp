@@ -11,6 +11,7 @@
 #include "objects/database_blocks.h"
 #include "objects/ids/seqid.h"
 #include "objects/organism.h"
+#include "objmgr/features/index.h"
 #include "runtime/text/paragraph_printer.h"
 #include "runtime/text/text.h"
 #include "seqaccess/flat_terms/accession_check.h"
@@ -212,26 +213,82 @@ const char* division_of_technique(uint8_t technique) {
   }
 }
 
-std::string BioseqGetVQDivCode(const VQEntry& entry) {
-  if (has_id_of(entry.sequence, {SEQID_PATENT})) return "PAT";
-  const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
-  if (const char* division = info ? division_of_technique(info->tech) : nullptr) return division;
+// What the descriptors of an entry tell of its division.
+struct DivisionFacts {
+  uint8_t technique = 0;
+  std::string_view taxonomy, block;  // by the organism, and by the block of the database
+  bool is_synthetic = false;         // the organism
+  bool is_disputed = false;
 
-  const BioSource* source = nullptr;  // the nearest that tells a division
-  for (const DescrStruct& one : GatherDescrListByChoice(entry, DESCR_SOURCE)) {
-    const auto* here = record_of<const BioSource>(one.descriptor);
-    if (here->org && here->org->orgname && has_text(view(here->org->orgname->div))) source = here;
+  void take_source(const BioSource& source) {
+    const std::string_view division =
+        view(source.org && source.org->orgname ? source.org->orgname->div : nullptr);
+    if (!has_text(division)) return;
+    taxonomy = division;
+    is_synthetic = source.origin == ORIGIN_SYNTHETIC;
   }
-  if (source && source->origin == ORIGIN_SYNTHETIC) return "SYN";
-  const std::string_view taxonomy = source ? view(source->org->orgname->div) : std::string_view();
-  const auto block = nearest_descriptor<VQBlock>(entry, DESCR_MARDECK);
-  const std::string_view by_block = block ? view(block->div) : std::string_view();
-  const bool block_holds = by_block == "PAT" || by_block == "SYN" || taxonomy.empty();
-  return std::string(block_holds && has_text(by_block) ? by_block : taxonomy);
+};
+
+// Only what is nearest to the sequence counts.
+DivisionFacts IndexedGetDescrForDiv(const VQEntry& entry) {
+  DivisionFacts facts;
+  if (const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO)) {
+    facts.technique = info->tech;
+  }
+  for (const DescrStruct& one : GatherDescrListByChoice(entry, DESCR_SOURCE)) {
+    facts.take_source(*record_of<const BioSource>(one.descriptor));
+  }
+  if (const auto block = nearest_descriptor<VQBlock>(entry, DESCR_MARDECK)) {
+    facts.block = view(block->div);
+  }
+  return facts;
+}
+
+// What is nearest holds here, too, but all that applies to the sequence should say the same.
+DivisionFacts GetDescrForDiv(const VQEntry& entry, bool post) {
+  DivisionFacts facts;
+  const auto dispute = [&](const std::string& text) {
+    facts.is_disputed = true;
+    if (post) post_error(kLegacyFlat, SEV_WARNING, 0, 0, "%s", text.c_str());
+  };
+  const auto compare = [&](const char* what, std::string_view now, std::string_view before) {
+    if (before.empty() || now == before) return;
+    dispute("Different " + std::string(what) + " divisions in one entry: " + std::string(now) +
+            "|" + std::string(before));
+  };
+  for (const DescrStruct& one : entry.descriptors) {
+    if (one.descriptor->choice == DESCR_MOLINFO) {
+      const int technique = record_of<const MolInfo>(one.descriptor)->tech;
+      if (technique == 0) continue;
+      if (facts.technique != 0 && technique != facts.technique) {
+        dispute("Different Molinfo in one entry: " + std::to_string(technique) + "|" +
+                std::to_string(facts.technique));
+      }
+      facts.technique = uint8_t(technique);
+    } else if (one.descriptor->choice == DESCR_SOURCE) {
+      const std::string_view before = facts.taxonomy;
+      facts.take_source(*record_of<const BioSource>(one.descriptor));
+      compare("Taxonomy", facts.taxonomy, before);
+    } else if (one.descriptor->choice == DESCR_MARDECK) {
+      const std::string_view division = view(record_of<const VQBlock>(one.descriptor)->div);
+      if (division.empty()) continue;
+      compare("VQBlock", division, facts.block);
+      facts.block = division;
+    }
+  }
+  return facts;
+}
+
+std::string division_of(const Bioseq* sequence, const DivisionFacts& facts) {
+  if (has_id_of(sequence, {SEQID_PATENT})) return "PAT";
+  if (const char* division = division_of_technique(facts.technique)) return division;
+  if (facts.is_synthetic) return "SYN";
+  const bool block_holds = facts.block == "PAT" || facts.block == "SYN" || facts.taxonomy.empty();
+  return std::string(block_holds && has_text(facts.block) ? facts.block : facts.taxonomy);
 }
 
 std::string GetDivision(const Awp& run, const VQEntry& entry) {
-  std::string division = BioseqGetVQDivCode(entry);
+  std::string division = division_of(entry.sequence, IndexedGetDescrForDiv(entry));
   if (is_embl_layout(run)) {
     const auto block = nearest_descriptor<EMBLBlock>(entry, DESCR_EMBL);
     if (block && block->div != 255) {
@@ -240,6 +297,11 @@ std::string GetDivision(const Awp& run, const VQEntry& entry) {
     } else if (block) {
       const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO);
       if (!info) return "HUM";
+      // Even of a patent.
+      if (info->tech == TECH_SURVEY || info->tech == TECH_HTC || info->tech == TECH_HTGS_1 ||
+          info->tech == TECH_HTGS_2) {
+        return division_of_technique(info->tech);
+      }
     }
   } else if (run.genome_view && entry.sequence->mol != MOL_AA) {
     return "CON";
@@ -248,6 +310,17 @@ std::string GetDivision(const Awp& run, const VQEntry& entry) {
 }
 
 }  // namespace
+
+VQDivision BioseqGetVQDivCodeEx(Bioseq* sequence, bool post, bool by_index) {
+  if (!sequence) return {};
+  index_features_once(sequence);
+  VQEntry entry;
+  entry.sequence = sequence;
+  load_descriptors(entry);
+  const DivisionFacts facts = by_index ? IndexedGetDescrForDiv(entry) : GetDescrForDiv(entry, post);
+  std::string code = division_of(sequence, facts);
+  return {std::move(code), facts.is_disputed && !has_id_of(sequence, {SEQID_PATENT})};
+}
 
 int16_t ValidateAccession(std::string_view text) {
   if (text.empty()) return ACCN_EMPTY;

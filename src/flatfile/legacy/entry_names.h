@@ -10,6 +10,15 @@ namespace quorl {
 
 void GetLocusPartsAwp(Awp& run);  // fills the names of all entries
 
+// The part of the database that a sequence belongs to.
+struct VQDivision {
+  std::string code;          // three letters; empty when the record doesn't tell
+  bool is_disputed = false;  // the record contradicts itself
+};
+// `by_index`: as reports find it, by what is nearest to the sequence. Otherwise all that applies to
+// it is compared, too, and `post` tells of each difference.
+VQDivision BioseqGetVQDivCodeEx(Bioseq* sequence, bool post, bool by_index);
+
 // 0 for a well-formed accession of the older kinds; else AccessionFault.
 int16_t ValidateAccession(std::string_view text);
 

@@ -121,7 +121,8 @@ void begin_conversion(SortStruct& from, PrintedFeature& to) {
 
 bool add_cross_reference(const VQEntry& entry, SortStruct& from) {
   const SeqId* id = CheckXrefFeat(entry, *from.feature);
-  if (id) add_note(from.notes, "Cross-reference: " + seqid_text(id, SEQID_TEXT_FASTA_LONG));
+  if (id)
+    NoteToCharPtrStack(from.notes, "Cross-reference: " + seqid_text(id, SEQID_TEXT_FASTA_LONG));
   return id;
 }
 
@@ -139,7 +140,7 @@ class NucleotideFeature {
     if (result != Conversion::print) return result;
     if (from_.gene.reference) GetDBXrefFromGene(*from_.gene.reference, to_);
     if (feature_.pseudo) add("pseudo");
-    if (!to_.comment.empty()) add_note(from_.notes, to_.comment);
+    if (!to_.comment.empty()) NoteToCharPtrStack(from_.notes, to_.comment);
     return Conversion::print;
   }
 
@@ -167,10 +168,11 @@ class NucleotideFeature {
       case SEQFEAT_IMP:
         return convert_import(*record_of<ImpFeat>(feature_.data));
       case SEQFEAT_REGION:
-        add_note(from_.notes, "Region: " + std::string(view(record_of<char>(feature_.data))));
+        NoteToCharPtrStack(from_.notes,
+                           "Region: " + std::string(view(record_of<char>(feature_.data))));
         return Conversion::print;
       case SEQFEAT_SITE:
-        add_note(from_.notes, site_note(feature_.data.value.int_value));
+        NoteToCharPtrStack(from_.notes, site_note(feature_.data.value.int_value));
         return Conversion::print;
       case SEQFEAT_BIOSRC:
         convert_source(*record_of<BioSource>(feature_.data));
@@ -190,11 +192,11 @@ class NucleotideFeature {
     } else if (gene.desc) {
       add("gene", gene.desc);
     }
-    if (gene.desc && (gene.locus || gene.syn)) add_note(from_.notes, gene.desc);
+    if (gene.desc && (gene.locus || gene.syn)) NoteToCharPtrStack(from_.notes, gene.desc);
     add_missing("allele", gene.allele);
     add_missing("map", gene.maploc);
     for (const ValNode& other : each(synonym)) {
-      if (other.data.pointer_value) add_note(from_.notes, record_of<char>(&other));
+      if (other.data.pointer_value) NoteToCharPtrStack(from_.notes, record_of<char>(&other));
     }
     if ((gene.pseudo || feature_.pseudo) && !has_own(feature_, "pseudo")) add("pseudo");
     GetDBXrefFromGene(gene, to_);
@@ -212,7 +214,7 @@ class NucleotideFeature {
     if (!run_.genome_view && ProductIsLocal(entry_, feature_)) {
       if (std::optional<std::string> residues = GetProductFromCDS(run_, feature_)) {
         if (region.conflict) {
-          conflict = translates_to(feature_, *residues) ? Conflict::none : Conflict::confirmed;
+          conflict = CompareTranslation(feature_, *residues) ? Conflict::none : Conflict::confirmed;
         }
         if (!is_pseudo()) add("translation", *residues);
       }
@@ -260,7 +262,7 @@ class NucleotideFeature {
     }
     const std::string_view text = view(feature_.except_text);
     if (text == "ribosomal slippage" || text == "ribosome slippage") {
-      add_note(from_.notes, text);
+      NoteToCharPtrStack(from_.notes, text);
     } else if (text == "trans splicing" || text == "trans-splicing") {
       return;
     } else if (!text.empty()) {
@@ -311,7 +313,8 @@ class NucleotideFeature {
     char codons[128];
     const int16_t count = ComposeCodonsRecognizedString(&trna, codons, sizeof codons);
     if (count == 0) return;
-    add_note(from_.notes, codons, count == 1 ? "codon recognized:" : "codons recognized:");
+    NoteToCharPtrStack(from_.notes, codons,
+                       count == 1 ? "codon recognized:" : "codons recognized:");
   }
 
   Conversion convert_import(const ImpFeat& import) {
@@ -331,7 +334,7 @@ class NucleotideFeature {
     const std::string name = organism_name(source.org);
     add("organism", name.empty() ? "unknown" : name);
     for (const ValNode& text : each(source.org ? source.org->mod : nullptr)) {
-      if (text.data.pointer_value) add_note(from_.notes, record_of<char>(&text));
+      if (text.data.pointer_value) NoteToCharPtrStack(from_.notes, record_of<char>(&text));
     }
     AddBioSourceToVQQual(source, to_, from_.notes);
   }
@@ -375,7 +378,7 @@ Conversion ConvertToAAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& 
                               PrintedFeature& to) {
   const SeqFeat& feature = *from.feature;
   begin_conversion(from, to);
-  if (!to.comment.empty()) add_note(from.notes, to.comment);
+  if (!to.comment.empty()) NoteToCharPtrStack(from.notes, to.comment);
   const uint8_t kind = feature.data.choice;
   for (const NamedKind& row : kNamedKinds) {
     if (row.kind != kind) continue;

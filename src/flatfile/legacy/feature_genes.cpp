@@ -120,7 +120,7 @@ void GetProtRefInfo(const Awp& run, const ProtRef& protein, GeneStruct& gene, No
   append_texts(protein.name, gene.products);
   append_texts(protein.ec, gene.ec_numbers);
   append_texts(protein.activity, gene.functions);
-  if (run.format != FMT_PROTEIN && protein.desc) add_note(notes, protein.desc);
+  if (run.format != FMT_PROTEIN && protein.desc) NoteToCharPtrStack(notes, protein.desc);
 }
 
 void find_gene(const Awp& run, const OrganizeFeat& store, SortStruct& feature) {

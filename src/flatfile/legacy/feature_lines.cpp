@@ -59,7 +59,7 @@ void AddProteinQuals(const ProtRef& protein, PrintedFeature& to, NoteStruct& not
     if (&node == protein.name) {
       AddVQQual(to.qualifiers, "product", name);
     } else {
-      add_note(notes, name);
+      NoteToCharPtrStack(notes, name);
     }
   }
   if (protein.desc) AddVQQual(to.qualifiers, "name", protein.desc);

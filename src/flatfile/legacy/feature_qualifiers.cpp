@@ -233,7 +233,7 @@ void GetNonGeneQuals(const Awp& run, const SeqFeat& feature, PrintedFeature& to,
       continue;
     }
     if (name == "note") {
-      add_note(notes, value);
+      NoteToCharPtrStack(notes, value);
     } else if (name == "evidence") {
       if (!evidence.empty()) continue;
       evidence = value;
@@ -275,7 +275,8 @@ void ComposeVQQuals(const Awp& run, const VQEntry& entry, SortStruct& from, Prin
       AddVQQual(to.qualifiers, "product", product);
     } else {
       const auto shown = std::ranges::find(to.qualifiers, "product", &PrintedQualifier::name);
-      if (shown == to.qualifiers.end() || shown->value != product) add_note(from.notes, product);
+      if (shown == to.qualifiers.end() || shown->value != product)
+        NoteToCharPtrStack(from.notes, product);
     }
   }
   for (const std::string& name : gene.standard_names) add_new("standard_name", name);
@@ -284,7 +285,7 @@ void ComposeVQQuals(const Awp& run, const VQEntry& entry, SortStruct& from, Prin
   if (!gene.map.empty() && (!run.show_gene || to.key == "gene")) add_new("map", gene.map);
   if (gene.pseudo && !present("pseudo")) AddVQQual(front, "pseudo", std::nullopt);
   if (const std::string match = MakeVQSelectNote(feature); !match.empty()) {
-    add_note(from.notes, match);
+    NoteToCharPtrStack(from.notes, match);
   }
   const std::string note = ComposeNoteFromNoteStruct(from.notes, &gene);
   if (!note.empty()) AddVQQual(front, "note", note);
@@ -326,7 +327,7 @@ void ComposeCodeBreakQuals(const Awp& run, const VQEntry& entry, SortStruct& fro
                    place ? place.get() : "");
       }
     }
-    if (symbol == "Sec") add_note(from.notes, "selenocysteine");
+    if (symbol == "Sec") NoteToCharPtrStack(from.notes, "selenocysteine");
   }
 }
 

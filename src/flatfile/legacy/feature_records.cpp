@@ -8,7 +8,7 @@
 
 namespace quorl {
 
-void add_note(NoteStruct& notes, std::string_view text, std::string_view prefix) {
+void NoteToCharPtrStack(NoteStruct& notes, std::string_view text, std::string_view prefix) {
   notes.push_back({std::string(prefix), std::string(text)});
 }
 

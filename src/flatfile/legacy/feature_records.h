@@ -80,7 +80,7 @@ struct PrintedFeature {
   bool partial = false, pseudo = false, except = false;
 };
 
-void add_note(NoteStruct& notes, std::string_view text, std::string_view prefix = {});
+void NoteToCharPtrStack(NoteStruct& notes, std::string_view text, std::string_view prefix = {});
 
 // Does the list have the qualifier with that value? One without a value takes it.
 bool CheckForQual(Qualifiers& list, std::string_view name, std::optional<std::string_view> value);

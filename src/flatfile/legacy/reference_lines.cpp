@@ -280,7 +280,9 @@ class ReferencePrinter {
 void PrintPubsByNumber(Awp& run, VQEntry& entry) {
   const auto place = static_cast<size_t>(run.paragraph_index);
   if (place >= entry.publications.size()) return;
-  ReferencePrinter printer(run, entry, entry.publications[place]);
+  const PubStruct& publication = entry.publications[place];
+  if (run.mode == MODE_PARTIAL_REPORT && publication.start == PUBSTART_FEATURES) return;
+  ReferencePrinter printer(run, entry, publication);
   if (run.format == FMT_GENOME_REPORT) {
     printer.GR_PrintPubs();
   } else if (is_embl_layout(run)) {

@@ -123,7 +123,7 @@ void PostARefErrMessage(const Awp& run, const Bioseq* sequence, const PubStruct&
                         const Pub* citation, int16_t code, const std::string& detail) {
   const std::string accession = sequence ? MakeAnAccession(sequence->id) : "SET_UP";
   name_entry_in_messages(accession, accession);
-  if (!citation) citation = FlatRefBest(publication.pub.get(), false, false);
+  if (!citation) citation = FlatRefBest(publication.pub.get(), true, false);
   std::string authors, journal, title;
   if (citation) {
     authors = FlatAuthor(run, *citation);

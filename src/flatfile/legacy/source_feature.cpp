@@ -77,11 +77,11 @@ const char* subsource_qualifier(uint8_t subtype) {
 // What the vocabulary has no qualifier for becomes a note.
 void add_value(const char* name, std::string_view value, PrintedFeature& to, NoteStruct& notes) {
   if (std::string_view(name) == "note") {
-    if (has_text(value)) add_note(notes, value);
+    if (has_text(value)) NoteToCharPtrStack(notes, value);
   } else if (VQQualNameValid(name) >= 0) {
     AddVQQual(to.qualifiers, name, value);
   } else {
-    add_note(notes, name + (": " + std::string(value)));
+    NoteToCharPtrStack(notes, name + (": " + std::string(value)));
   }
 }
 
@@ -228,12 +228,12 @@ class SourcePrinter {
     begin();
     for (const VQQual& qualifier : each(source.qual)) {
       if (view(qualifier.qual) == "note") {
-        add_note(notes_, view(qualifier.val));
+        NoteToCharPtrStack(notes_, view(qualifier.val));
       } else {
         AddVQQual(feature_.qualifiers, qualifier);
       }
     }
-    if (source.comment) add_note(notes_, source.comment);
+    if (source.comment) NoteToCharPtrStack(notes_, source.comment);
     if (source.cit && run_.error_messages) {
       post_error(kLegacyFlat, SEV_WARNING, 6, 10,
                  "Unwanted /citation on 'source' feature will be dropped");
@@ -261,7 +261,7 @@ class SourcePrinter {
   void describe(const std::string& name, const char* common = nullptr) {
     begin();
     if (!name.empty()) AddVQQual(feature_.qualifiers, "organism", name);
-    if (common) add_note(notes_, common);
+    if (common) NoteToCharPtrStack(notes_, common);
     if (source_.source) AddBioSourceToVQQual(*source_.source, feature_, notes_);
     AddOrgRefModToVQQual(source_.organism, feature_);
     AddModifsToVQQual(entry_, feature_);

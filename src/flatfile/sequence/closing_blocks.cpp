@@ -72,7 +72,7 @@ std::string link_to_full_sequence(const FFWork& work) {
   const Bioseq& sequence = *work.bioseq;
   std::string wanted = std::to_string(work.kx_number) + "?fmt_mask=65536";
   if (sequence.repr == REPR_DELTA && !DeltaLitOnly(&sequence)) wanted += "&report=vqwithparts";
-  FFString link = work.job.buffer();
+  FFString link = work.job.FFGetString();
   const Page page = is_nucleotide(sequence.mol) ? Page::nucleotide : Page::protein;
   const std::string address = page_address(work.job, page, wanted);
   return address.empty() ? "" : link.add("    ").add_link(address, "Expand Ns").printed();
@@ -126,15 +126,15 @@ void AddWGSBlock(FFWork& work) {
               last_field(object, "WGS_accession_first", "Accession_first");
           const std::string_view last = last_field(object, "WGS_accession_last", "Accession_last");
           if (!has_text(first) || !has_text(last)) continue;
-          Paragraph text = work.job.paragraph({.label = kind.label});
+          Paragraph text = work.job.FFStartPrint({.label = kind.label});
           if (first == last) {
-            text.add_link(record_address(work.job, first, true), first);
+            FF_www_accession(work.job, text, first, true);
           } else {
             const std::string range = MakeURLSafe(first) + ":" + MakeURLSafe(last) + "[PACC]";
             text.add_link(page_address(work.job, Page::record_search, range),
                           std::string(first) + "-" + std::string(last));
           }
-          Asn2vqAddBlock(work, BLOCK_WGS, at, text.finish());
+          Asn2vqAddBlock(work, BLOCK_WGS, at, text.FFEndPrint());
         }
       });
 }
@@ -142,7 +142,7 @@ void AddWGSBlock(FFWork& work) {
 void AddGenomeBlock(FFWork& work) {
   if (is_embl_style(work.job.format)) return;
   add_anchor(work, "genome");
-  Paragraph text = work.job.paragraph({.label = "GENOME"});
+  Paragraph text = work.job.FFStartPrint({.label = "GENOME"});
   bool is_first = true;
   for (const DescriptorIndexContext& at : descriptors_of(work.bioseq, DESCR_USER)) {
     const auto* project = record_of<UserObject>(at.descriptor);
@@ -157,11 +157,11 @@ void AddGenomeBlock(FFWork& work) {
       if (!has_text(accession)) continue;
       if (!is_first) text.add("\n");
       is_first = false;
-      text.add(accession, Tildes::to_space);
-      if (has_text(molecule)) text.add(" (").add(molecule, Tildes::to_space).add(")");
+      text.FFAddOneString(accession, Tildes::to_space);
+      if (has_text(molecule)) text.add(" (").FFAddOneString(molecule, Tildes::to_space).add(")");
     }
   }
-  Asn2vqAddBlock(work, BLOCK_GENOME, {}, text.finish());
+  Asn2vqAddBlock(work, BLOCK_GENOME, {}, text.FFEndPrint());
 }
 
 void AddBasecountBlock(FFWork& work) {
@@ -177,18 +177,18 @@ std::string FormatBasecountBlock(FFJob& job, FFSection& section, const FFBlock&)
     job.release_problem = true;
     return "";
   }
-  Paragraph text = job.paragraph({.label = "BASE COUNT", .continuation = 0, .code = "SQ"});
+  Paragraph text = job.FFStartPrint({.label = "BASE COUNT", .continuation = 0, .code = "SQ"});
   text.add(line);
-  return text.finish();
+  return text.FFEndPrint();
 }
 
 void AddOriginBlock(FFWork& work) {
   if (is_embl_style(work.job.format)) return;
   const auto block = first_descriptor<VQBlock>(work.bioseq, DESCR_MARDECK);
-  Paragraph text = work.job.paragraph({.label = "ORIGIN"});
+  Paragraph text = work.job.FFStartPrint({.label = "ORIGIN"});
   const std::string_view origin = block ? view(block->origin) : std::string_view();
-  if (has_text(origin)) text.add(origin.substr(0, 67), Tildes::to_space).add_period();
-  std::string line = text.finish();
+  if (has_text(origin)) text.FFAddOneString(origin.substr(0, 67), Tildes::to_space).FFAddPeriod();
+  std::string line = text.FFEndPrint();
   Asn2vqAddBlock(work, BLOCK_ORIGIN, has_text(origin) ? block.item : ItemRef(), std::move(line));
 }
 
@@ -266,7 +266,11 @@ class ContigWriter {
     }
     const bool is_minus_strand = SeqLocStrand(&location) == STRAND_MINUS;
     begin().add(is_minus_strand ? "complement(" : "");
-    text_.add_link(address_of(id), name);
+    if (const int32_t number = page_number(id); number > 0) {
+      FF_www_nuc_or_prot_id(job_, text_, name, number, nucleotide_);
+    } else {
+      text_.add(name);
+    }
     text_.add(":" + std::to_string(int64_t{SeqLocStart(&location)} + 1) + ".." +
               std::to_string(int64_t{SeqLocStop(&location)} + 1));
     if (is_minus_strand) text_.add(")");
@@ -280,10 +284,9 @@ class ContigWriter {
   }
 
   // Only sequences whose number is known have a page.
-  std::string address_of(const SeqId* id) const {
-    if (!job_.html || id->choice == SEQID_GENERAL) return "";
-    const int32_t number = id->choice == SEQID_KX ? id->data.int_value : GetKXForSeqId(id);
-    return number > 0 ? record_address(job_, std::to_string(number), nucleotide_) : "";
+  int32_t page_number(const SeqId* id) const {
+    if (!job_.html || id->choice == SEQID_GENERAL) return 0;
+    return id->choice == SEQID_KX ? id->data.int_value : GetKXForSeqId(id);
   }
 
   // Old records know gaps as virtual sequences.
@@ -312,7 +315,7 @@ void AddContigBlock(FFWork& work) {
 
 std::string FormatContigBlock(FFJob& job, FFSection& section, const FFBlock&) {
   const Bioseq& sequence = *section.bioseq;
-  Paragraph text = job.paragraph({.label = "CONTIG", .code = "CO", .separator = false});
+  Paragraph text = job.FFStartPrint({.label = "CONTIG", .code = "CO", .separator = false});
   const size_t start = text.size();
   text.add("join(");
   ContigWriter writer(job, text, is_nucleotide(sequence.mol));
@@ -342,7 +345,7 @@ std::string FormatContigBlock(FFJob& job, FFSection& section, const FFBlock&) {
     std::erase(pieces, ' ');
     section.exchange->set(&VQSeq::contig, pieces);
   }
-  return text.finish();
+  return text.FFEndPrint();
 }
 
 void AddSlashBlock(FFWork& work) {

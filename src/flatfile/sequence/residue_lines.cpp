@@ -19,7 +19,7 @@ void right_aligned(char* start, char* end, int64_t number) {
   std::copy_n(digits, length, std::max(start, end - length));
 }
 
-char* write_groups(char* to, std::string_view line) {
+char* ExpandSeqLine(char* to, std::string_view line) {
   for (size_t i = 0; i < line.size(); ++i) {
     if (i > 0 && i % kGroup == 0) *to++ = ' ';
     *to++ = to_lower(line[i]);
@@ -50,14 +50,14 @@ void ResidueLines::finish() {
 
 void ResidueLines::add_line(std::string_view line) {
   if (compact_ && (open_gap_ > 0 || line.find('-') != line.npos)) {
-    add_compact_line(std::string(line));
+    ProcessGapSpecialFormat(std::string(line));
   } else {
-    print(line, position_, position_ + static_cast<int64_t>(line.size()));
+    PrintSeqLine(line, position_, position_ + static_cast<int64_t>(line.size()));
   }
   position_ += static_cast<int64_t>(line.size());
 }
 
-void ResidueLines::add_compact_line(std::string line) {
+void ResidueLines::ProcessGapSpecialFormat(std::string line) {
   const size_t first = line.find_first_not_of('-');
   if (first == line.npos) {
     open_gap_ += static_cast<int64_t>(line.size());
@@ -74,8 +74,8 @@ void ResidueLines::add_compact_line(std::string line) {
   open_gap_ = static_cast<int64_t>(line.size() - end);
   std::fill(line.begin() + static_cast<ptrdiff_t>(end), line.end(), ' ');
   std::replace(line.begin(), line.end(), '-', nucleotides_ ? 'n' : 'x');
-  print(line, position_ + static_cast<int64_t>(skipped),
-        position_ + static_cast<int64_t>(line.size()));
+  PrintSeqLine(line, position_ + static_cast<int64_t>(skipped),
+               position_ + static_cast<int64_t>(line.size()));
 }
 
 void ResidueLines::report_gap() {
@@ -85,16 +85,16 @@ void ResidueLines::report_gap() {
 }
 
 // `first` counts from 0; `last` is that behind the line, so that it is right when counted from 1.
-void ResidueLines::print(std::string_view line, int64_t first, int64_t last) {
+void ResidueLines::PrintSeqLine(std::string_view line, int64_t first, int64_t last) {
   char buffer[96];
   char* at = buffer;
   if (style_ == database) {
     right_aligned(buffer, buffer + 9, first + 1);
     buffer[9] = ' ';
-    at = write_groups(buffer + 10, line);
+    at = ExpandSeqLine(buffer + 10, line);
   } else {
     std::fill_n(buffer, 5, ' ');
-    at = write_groups(buffer + 5, line);
+    at = ExpandSeqLine(buffer + 5, line);
     std::fill(at, buffer + 72, ' ');
     right_aligned(buffer + 72, buffer + 80, last);
     at = buffer + 80;

@@ -29,9 +29,9 @@ class ResidueLines {
 
  private:
   void add_line(std::string_view line);
-  void add_compact_line(std::string line);
+  void ProcessGapSpecialFormat(std::string line);
   void report_gap();
-  void print(std::string_view line, int64_t first, int64_t last);
+  void PrintSeqLine(std::string_view line, int64_t first, int64_t last);
 
   Style style_;
   bool compact_ = false, nucleotides_ = true;

@@ -53,7 +53,7 @@ bool has_sequence(const Primers& primers) {
                      [](const Primer& primer) { return has_text(primer.sequence); });
 }
 
-std::string primer_text(const Primers& forward, const Primers& reverse, PrimerPlace place) {
+std::string NextPCRPrimerString(const Primers& forward, const Primers& reverse, PrimerPlace place) {
   const bool is_complete = has_sequence(forward) && has_sequence(reverse);
   if (is_complete != (place == PrimerPlace::qualifier)) return "";
   std::string text;
@@ -81,8 +81,8 @@ void append(std::vector<std::string>& texts, std::string text) {
 std::vector<std::string> primer_sets(const BioSource& source, PrimerPlace place) {
   std::vector<std::string> texts;
   for (const PCRSet& set : ParsePCRSet(&source)) {
-    append(texts, primer_text(read_primers(set.forward_name, set.forward_seq),
-                              read_primers(set.reverse_name, set.reverse_seq), place));
+    append(texts, NextPCRPrimerString(read_primers(set.forward_name, set.forward_seq),
+                                      read_primers(set.reverse_name, set.reverse_seq), place));
   }
   return texts;
 }
@@ -90,8 +90,8 @@ std::vector<std::string> primer_sets(const BioSource& source, PrimerPlace place)
 std::vector<std::string> primer_reactions(const BioSource& source, PrimerPlace place) {
   std::vector<std::string> texts;
   for (const PCRReaction& reaction : each(source.pcr_primers)) {
-    append(texts,
-           primer_text(read_primers(reaction.forward), read_primers(reaction.reverse), place));
+    append(texts, NextPCRPrimerString(read_primers(reaction.forward),
+                                      read_primers(reaction.reverse), place));
   }
   return texts;
 }

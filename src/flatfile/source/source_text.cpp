@@ -239,7 +239,7 @@ class SourceWriter {
     return text_.add("/");
   }
   void quoted(const char* name, std::string_view value, Quotes quotes = Quotes::to_apostrophes) {
-    begin().add(name).add("=\"").add(value, Tildes::to_space, quotes).add("\"\n");
+    begin().add(name).add("=\"").FFAddOneString(value, Tildes::to_space, quotes).add("\"\n");
   }
   void print(const SourceValue& value);
   void print_texts(const SourceValue& value);
@@ -323,7 +323,7 @@ void SourceWriter::add_value(const SourceValue& value, std::string_view text) {
   } else if (value.kind == Source::subsource && value.subtype == SUBSOURCE_LAT_LON) {
     FF_www_lat_lon(job_, text_, text);
   } else {
-    text_.add(text, Tildes::to_space, Quotes::to_apostrophes);
+    text_.FFAddOneString(text, Tildes::to_space, Quotes::to_apostrophes);
   }
 }
 
@@ -369,7 +369,8 @@ void SourceWriter::add_free_texts(FFString& note) {
   const auto add = [&](std::string_view text, bool may_end) {
     if (!has_text(text)) return;
     const bool ends = may_end && text.ends_with('.');
-    note.add_once(separator_, may_end ? without_period(text) : text, {}, Quotes::to_apostrophes);
+    note.FFAddString_NoRedund(separator_, may_end ? without_period(text) : text, {},
+                              Quotes::to_apostrophes);
     separator_ = ends ? ".\n" : "\n";
     ends_sentence_ = ends;
   };
@@ -388,7 +389,7 @@ void SourceWriter::print_note() {
   FFString note;
   const auto add = [&](std::string_view text) {
     if (!has_text(text)) return;
-    note.add_once(separator_, text, {}, Quotes::to_apostrophes);
+    note.FFAddString_NoRedund(separator_, text, {}, Quotes::to_apostrophes);
     separator_ = "; ";
     ends_sentence_ = false;
   };
@@ -406,7 +407,8 @@ void SourceWriter::print_note() {
       each_text(value, [&](std::string_view text) {
         if (!flag && !has_text(text)) return;
         note.add(separator_).add(name_of(value));
-        if (!flag) note.add(": ").add(without_period(text), Tildes::keep, Quotes::to_apostrophes);
+        if (!flag)
+          note.add(": ").FFAddOneString(without_period(text), Tildes::keep, Quotes::to_apostrophes);
         separator_ = "; ";
         ends_sentence_ = !flag && text.ends_with('.');
       });
@@ -422,7 +424,7 @@ void SourceWriter::print_note() {
   if (note.empty()) return;
   std::string all = note.text();
   if (ends_sentence_ && !all.ends_with('.')) all += '.';
-  begin().add("note=\"").add(all, Tildes::to_semicolon).add("\"\n");
+  begin().add("note=\"").FFAddOneString(all, Tildes::to_semicolon).add("\"\n");
 }
 
 }  // namespace
@@ -435,7 +437,7 @@ std::string FormatSourceFeatBlock(FFJob& job, FFSection& section, const FFBlock&
     return PrintFtableIntervals(section.bioseq, shown.location.get(), "source") +
            PrintBioSourceFtableEntry(*source);
   }
-  Paragraph text = job.paragraph(kFeatureLayout);
+  Paragraph text = job.FFStartPrint(kFeatureLayout);
   const std::string location =
       FFFlatLoc(section.bioseq, shown.location.get(), job.master_style, &job.release_problem);
   text.add("source          ").add(location).add("\n");
@@ -445,7 +447,7 @@ std::string FormatSourceFeatBlock(FFJob& job, FFSection& section, const FFBlock&
     section.exchange->AddFeatureToVqseq(
         {"source", location, text.text(), starts, shown.location.get()});
   }
-  return text.finish();
+  return text.FFEndPrint();
 }
 
 }  // namespace quorl

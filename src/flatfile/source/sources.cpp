@@ -76,14 +76,15 @@ class Collector {
   bool empty() const { return sources_.empty(); }
 
  private:
-  FFSourceBlock& add(const BioSource& source, const char* comment, const ItemRef& item);
+  FFSourceBlock& AddSource(const BioSource& source, const char* comment, const ItemRef& item);
   void add_feature(Bioseq* target, const SeqFeat& feature, const FeatureIndexContext& context);
 
   FFWork& work_;
   Sources sources_;
 };
 
-FFSourceBlock& Collector::add(const BioSource& source, const char* comment, const ItemRef& item) {
+FFSourceBlock& Collector::AddSource(const BioSource& source, const char* comment,
+                                    const ItemRef& item) {
   auto block = std::make_unique<FFSourceBlock>();
   block->item = item;
   block->is_focus = source.is_focus;
@@ -97,7 +98,7 @@ void Collector::add_feature(Bioseq* target, const SeqFeat& feature,
                             const FeatureIndexContext& context) {
   const SeqLoc* location = feature.location;
   FFSourceBlock& block =
-      add(*record_of<BioSource>(feature.data), feature.comment, item_of(context));
+      AddSource(*record_of<BioSource>(feature.data), feature.comment, item_of(context));
   if (location->choice == SEQLOC_PNT || s_isFuzzyLoc(*location) || !SeqLocId(location)) {
     block.location.reset(SeqLocCopy(location));
   } else {
@@ -130,7 +131,7 @@ void Collector::GetSourcesOnBioseq(Bioseq* target, Bioseq* sequence, int32_t fro
                                             [&](const auto& other) { return other->item == item; });
           if (is_there || is_done) return;
           is_done = !takes_all;
-          FFSourceBlock& block = add(source, nullptr, item);
+          FFSourceBlock& block = AddSource(source, nullptr, item);
           block.location.reset(SeqLocMerge(target, whole.get(), nullptr, kFused));
           block.right = last_position(sequence);
         });
@@ -204,7 +205,7 @@ void trim_focus(const FFJob& job, Sources& sources) {
 // A record without any source still tells what molecule it is.
 void add_minimal_source(FFWork& work) {
   FFJob& job = work.job;
-  Paragraph text = job.paragraph(kFeatureLayout);
+  Paragraph text = job.FFStartPrint(kFeatureLayout);
   const auto whole = whole_stretch(job, work.bioseq);
   const std::string location =
       FFFlatLoc(work.bioseq, whole.get(), work.style == FLATSTYLE_MASTER, &job.release_problem);
@@ -219,7 +220,7 @@ void add_minimal_source(FFWork& work) {
   if (work.exchange()) {
     work.exchange()->AddFeatureToVqseq({"source", location, text.text(), starts, nullptr});
   }
-  Asn2vqAddBlock(work, BLOCK_SOURCEFEAT, {}, text.finish());
+  Asn2vqAddBlock(work, BLOCK_SOURCEFEAT, {}, text.FFEndPrint());
 }
 
 struct SegmentSources {

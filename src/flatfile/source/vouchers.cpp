@@ -83,7 +83,7 @@ constexpr Institution kInstitutions[] = {
 };
 
 void add_plain(FFString& text, std::string_view value) {
-  text.add(value, Tildes::to_space, Quotes::to_apostrophes);
+  text.FFAddOneString(value, Tildes::to_space, Quotes::to_apostrophes);
 }
 
 }  // namespace

@@ -115,7 +115,7 @@ std::string asn2vqbk_dbxref(const Dbtag& tag) {
   FFJob job;
   job.html = true;
   job.site = host_setting("WWWOSTREL", "ZORV_URL_BASE");
-  FFString text = job.buffer();
+  FFString text = job.FFGetString();
   FF_www_db_xref(job, text, view(tag.db), number_text(tag.tag));
   const std::string link = text.printed();
   const size_t start = link.find('<');

@@ -25,7 +25,7 @@ bool precedes_number(std::string_view text, size_t at) {
 }
 
 // Appends what the tilde or backquote at `at` becomes, and gives the place behind it.
-size_t add_mark(std::string& to, std::string_view text, size_t at, Tildes tildes) {
+size_t FFProcessTildes(std::string& to, std::string_view text, size_t at, Tildes tildes) {
   const bool is_tilde = text[at] == '~';
   const bool is_double = is_tilde && at_or_nul(text, at + 1) == '~';
   if (tildes == Tildes::classic && !is_tilde && at_or_nul(text, at + 1) == '~') {
@@ -69,7 +69,7 @@ void add_html(std::string& to, std::string_view text) {
 
 }  // namespace
 
-FFString& FFString::add(std::string_view text, Tildes tildes, Quotes quotes) {
+FFString& FFString::FFAddOneString(std::string_view text, Tildes tildes, Quotes quotes) {
   text_.reserve(text_.size() + text.size());
   for (size_t at = 0; at < text.size();) {
     const size_t mark = std::min(text.find_first_of("~`\"", at), text.size());
@@ -79,13 +79,13 @@ FFString& FFString::add(std::string_view text, Tildes tildes, Quotes quotes) {
       text_ += quotes == Quotes::to_apostrophes ? '\'' : '"';
       at = mark + 1;
     } else {
-      at = add_mark(text_, text, mark, tildes);
+      at = FFProcessTildes(text_, text, mark, tildes);
     }
   }
   return *this;
 }
 
-FFString& FFString::add(const FFString& other, size_t from, size_t to) {
+FFString& FFString::FFCatenateSubString(const FFString& other, size_t from, size_t to) {
   const size_t start = text_.size();
   text_.append(other.text_, from, to - from);
   auto link = std::partition_point(other.links_.begin(), other.links_.end(),
@@ -97,24 +97,24 @@ FFString& FFString::add(const FFString& other, size_t from, size_t to) {
   return *this;
 }
 
-FFString& FFString::add(const FFString& other, Tildes tildes, Quotes quotes) {
+FFString& FFString::FFAddOneString(const FFString& other, Tildes tildes, Quotes quotes) {
   const std::string_view text = other.text_;
   size_t done = 0;
   for (const Link& link : other.links_) {
-    add(text.substr(done, link.from - done), tildes, quotes);
+    FFAddOneString(text.substr(done, link.from - done), tildes, quotes);
     const size_t start = text_.size();
-    add(text.substr(link.from, link.to - link.from), tildes, quotes);
+    FFAddOneString(text.substr(link.from, link.to - link.from), tildes, quotes);
     links_.push_back({start, text_.size(), link.address, link.title});
     done = link.to;
   }
-  return add(text.substr(done), tildes, quotes);
+  return FFAddOneString(text.substr(done), tildes, quotes);
 }
 
 FFString FFString::stripped() const {
   const std::string_view text = flat_trimmed(text_);
   const size_t start = text.empty() ? 0 : size_t(text.data() - text_.data());
   FFString result(links_wanted_);
-  result.add(*this, start, start + text.size());
+  result.FFCatenateSubString(*this, start, start + text.size());
   return result;
 }
 
@@ -138,14 +138,14 @@ FFString& FFString::add_link(std::string_view address, std::string_view text,
   return *this;
 }
 
-FFString& FFString::add_period() {
+FFString& FFString::FFAddPeriod() {
   text_.resize(std::max(text_.find_last_not_of(" \t\n\r.~") + 1, label_size_));
   text_ += '.';
   return *this;
 }
 
-FFString& FFString::add_once(std::string_view prefix, std::string_view text,
-                             std::string_view suffix, Quotes quotes) {
+FFString& FFString::FFAddString_NoRedund(std::string_view prefix, std::string_view text,
+                                         std::string_view suffix, Quotes quotes) {
   if (!has_text(prefix) && !has_text(text) && !has_text(suffix)) return *this;
   std::string_view word = text;
   if (word.size() >= 5 &&
@@ -155,10 +155,10 @@ FFString& FFString::add_once(std::string_view prefix, std::string_view text,
   for (size_t at = 0; !word.empty() && (at = text_.find(word, at)) != std::string::npos; ++at) {
     if (IsWholeWordSubstr(text_, at, word.size())) return *this;
   }
-  return add(prefix).add(text, Tildes::keep, quotes).add(suffix);
+  return add(prefix).FFAddOneString(text, Tildes::keep, quotes).add(suffix);
 }
 
-void FFString::trim_line(size_t start) {
+void FFString::FFTrim(size_t start) {
   const size_t last = text_.find_last_not_of(" \t\r");
   text_.resize(std::max(last == std::string::npos ? 0 : last + 1, std::min(start, text_.size())));
   while (!links_.empty() && links_.back().to > text_.size()) {

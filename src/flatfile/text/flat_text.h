@@ -33,21 +33,21 @@ class FFString {
     text_ += text;
     return *this;
   }
-  FFString& add(std::string_view text, Tildes tildes, Quotes quotes = Quotes::keep);
-  FFString& add(const FFString& other, size_t from, size_t to);  // with its links
-  FFString& add(const FFString& other, Tildes tildes, Quotes quotes = Quotes::keep);
+  FFString& FFAddOneString(std::string_view text, Tildes tildes, Quotes quotes = Quotes::keep);
+  FFString& FFAddOneString(const FFString& other, Tildes tildes, Quotes quotes = Quotes::keep);
+  FFString& FFCatenateSubString(const FFString& other, size_t from, size_t to);  // with its links
   FFString& add_blanks(size_t count);
   FFString& pad_to(size_t column);  // of a text that is a single line yet
   // The text, linked to the address unless that is empty. A browser shows the title beside it.
   FFString& add_link(std::string_view address, std::string_view text, std::string_view title = {});
   // Ends the text with exactly one period. What stood there at keep_label() is left alone, so that
   // a text of nothing but periods doesn't draw its label along.
-  FFString& add_period();
+  FFString& FFAddPeriod();
   void keep_label() { label_size_ = text_.size(); }
   // The three texts, unless `text` (for "tRNA-Phe": "Phe") stands there as a whole word.
-  FFString& add_once(std::string_view prefix, std::string_view text, std::string_view suffix,
-                     Quotes quotes);
-  void trim_line(size_t start);  // blanks at the end, but nothing before `start`
+  FFString& FFAddString_NoRedund(std::string_view prefix, std::string_view text,
+                                 std::string_view suffix, Quotes quotes);
+  void FFTrim(size_t start);  // blanks at the end, but nothing before `start`
 
   FFString stripped() const;  // less blanks and line ends around it
 

@@ -5,8 +5,10 @@
 #include "flatfile/items.h"
 #include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
+#include "objmgr/kx_cache.h"
 #include "runtime/settings/config_values.h"
 #include "search_api/report/report_links.h"
+#include "seqaccess/ids/accession_ids.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -69,10 +71,6 @@ std::string record_address(const FFJob& job, std::string_view name, bool is_nucl
   return page_address(job, is_nucleotide ? Page::nucleotide : Page::protein, MakeURLSafe(name));
 }
 
-std::string literature_address(const FFJob& job, int32_t number) {
-  return page_address(job, Page::literature, std::to_string(number));
-}
-
 std::string taxonomy_address(const FFJob& job, std::string_view organism, int32_t number) {
   if (number > 0) return page_address(job, Page::taxonomy, "id=" + std::to_string(number));
   std::string name;
@@ -80,20 +78,45 @@ std::string taxonomy_address(const FFJob& job, std::string_view organism, int32_
   return page_address(job, Page::taxonomy, "name=" + name);
 }
 
-std::string genetic_code_address(const FFJob& job, int32_t code) {
-  return page_address(job, Page::genetic_code, "mode=c#SG" + std::to_string(code));
+void FF_www_accession(const FFJob& job, FFString& text, std::string_view accession,
+                      bool is_nucleotide) {
+  text.add_link(record_address(job, accession, is_nucleotide), accession);
 }
 
-std::string record_search_address(const FFJob& job, std::string_view accessions) {
-  return page_address(job, Page::record_search, MakeURLSafe(accessions));
+void FF_www_nuc_or_prot_id(const FFJob& job, FFString& text, std::string_view name,
+                           int32_t kx_number, bool is_nucleotide) {
+  const std::string wanted = kx_number > 0 ? std::to_string(kx_number) : std::string(name);
+  text.add_link(record_address(job, wanted, is_nucleotide), name);
 }
 
-std::string feature_address(const FFJob& job, const SeqFeat& feature, uint32_t item_id) {
-  if (!job.html || job.site.empty()) return "";
-  const SeqId* id = SeqLocId(feature.location);
+void FF_www_phuid(const FFJob& job, FFString& text, int32_t number) {
+  const std::string digits = std::to_string(number);
+  text.add_link(page_address(job, Page::literature, digits), digits);
+}
+
+void FF_www_gcode(const FFJob& job, FFString& text, int32_t code) {
+  const std::string digits = std::to_string(code);
+  text.add_link(page_address(job, Page::genetic_code, "mode=c#SG" + digits), digits);
+}
+
+void FF_AddECnumber(const FFJob& job, FFString& text, std::string_view number) {
+  text.add_link(page_address(job, Page::enzyme, MakeURLSafe(number)), number);
+}
+
+void FF_asn2vq_www_projID(const FFJob& job, FFString& text, int32_t project) {
+  const std::string digits = std::to_string(project);
+  text.add_link(page_address(job, Page::genome_project, digits), digits);
+}
+
+void FF_asn2vq_www_featkey(const FFJob& job, FFString& text, std::string_view key,
+                           const SeqFeat& feature, uint32_t item_id) {
+  const SeqId* id = job.html ? SeqLocId(feature.location) : nullptr;
   const Bioseq* sequence = id ? BioseqFind(id) : nullptr;
   const int32_t number = kx_number(sequence ? sequence->id : id);
-  if (number <= 0) return "";
+  if (number <= 0) {
+    text.add(key);
+    return;
+  }
   const bool is_protein = sequence && sequence->mol == MOL_AA;
   std::string wanted = std::to_string(number);
   const auto* own = feature.id.choice == FEATID_LOCAL ? record_of<ObjectId>(feature.id) : nullptr;
@@ -105,8 +128,13 @@ std::string feature_address(const FFJob& job, const SeqFeat& feature, uint32_t i
   } else {
     wanted += item_id > 0 ? "?itemid=" + std::to_string(item_id) + "&" : "?";
   }
-  return page_address(job, is_protein ? Page::protein : Page::nucleotide,
-                      wanted + (is_protein ? "report=ytwithparts" : "report=vqwithparts"));
+  wanted += is_protein ? "report=ytwithparts" : "report=vqwithparts";
+  text.add_link(page_address(job, is_protein ? Page::protein : Page::nucleotide, wanted), key);
+}
+
+int32_t GetKxFromAccnDotVer(std::string_view accession) {
+  const Owned<SeqId, SeqIdFree> id(SeqIdFromAccessionDotVersion(std::string(accession).c_str()));
+  return id ? GetKXForSeqId(id.get()) : 0;
 }
 
 }  // namespace quorl

@@ -45,15 +45,26 @@ std::string page_address(const FFJob& job, Page page, std::string_view wanted = 
 std::string link_setting(const char* section, const std::string& key);
 std::string host_setting(const char* section, const std::string& key);
 
-// The page of a record, by accession or number. Empty for none, as all others.
+// The page of a record, by accession or number. Empty for none.
 std::string record_address(const FFJob& job, std::string_view name, bool is_nucleotide);
-std::string literature_address(const FFJob& job, int32_t number);
 std::string taxonomy_address(const FFJob& job, std::string_view organism, int32_t number);
-std::string genetic_code_address(const FFJob& job, int32_t code);
-// The nucleotide records that a search for an accession, or a range of them, finds.
-std::string record_search_address(const FFJob& job, std::string_view accessions);
-// A feature on the page of its sequence, which must have a kx number.
-std::string feature_address(const FFJob& job, const SeqFeat& feature, uint32_t item_id);
+
+// Each of these appends a name with a link to its page. That of a record is found by its kx number;
+// 0 when only the name is known.
+void FF_www_accession(const FFJob& job, FFString& text, std::string_view accession,
+                      bool is_nucleotide);
+void FF_www_nuc_or_prot_id(const FFJob& job, FFString& text, std::string_view name,
+                           int32_t kx_number, bool is_nucleotide);
+void FF_www_phuid(const FFJob& job, FFString& text, int32_t number);  // of a work
+void FF_www_gcode(const FFJob& job, FFString& text, int32_t code);
+void FF_AddECnumber(const FFJob& job, FFString& text, std::string_view number);
+void FF_asn2vq_www_projID(const FFJob& job, FFString& text, int32_t project);
+// The key of a feature, which leads to its place on the page of its sequence.
+void FF_asn2vq_www_featkey(const FFJob& job, FFString& text, std::string_view key,
+                           const SeqFeat& feature, uint32_t item_id);
+
+// The kx number of the record "AB123456.2"; 0 when it isn't known.
+int32_t GetKxFromAccnDotVer(std::string_view accession);
 
 // "DATABASE:IDENTIFIER", the identifier with its link. Some databases want to know more of the
 // sequence that has the cross-reference.

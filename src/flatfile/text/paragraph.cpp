@@ -42,8 +42,8 @@ void FFLineWrap(FFString& to, const FFString& source, size_t first_indent, size_
   while (from < text.size()) {
     size_t end = line_break(text, from, skip, room);
     // What was skipped behind the break may have ended with a line end.
-    to.add(source, from, end > from && text[end - 1] == '\n' ? end - 1 : end);
-    to.trim_line(line_start + indent);
+    to.FFCatenateSubString(source, from, end > from && text[end - 1] == '\n' ? end - 1 : end);
+    to.FFTrim(line_start + indent);
     to.add("\n");
     line_start = to.size();
     skip = 0;

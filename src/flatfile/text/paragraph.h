@@ -29,7 +29,7 @@ struct ParagraphLayout {
 class Paragraph : public FFString {
  public:
   Paragraph(FlatFormat format, bool links, const ParagraphLayout& layout);
-  std::string finish() const { return wrapped().printed(); }
+  std::string FFEndPrint() const { return wrapped().printed(); }
   FFString wrapped() const;
 
  private:

@@ -70,7 +70,7 @@ void append_part(std::string& list, const std::string& part) {
 bool FlatLocationWriter::is_own(const SeqId* id) const { return SeqIdIn(id, sequence_->id); }
 
 // Virtual sequences are not shown: nobody can look them up.
-bool FlatLocationWriter::is_real(const SeqId* id) const {
+bool FlatLocationWriter::is_real_id(const SeqId* id) const {
   if (!id) return false;
   if (is_own(id)) return true;
   const Bioseq* other = BioseqFind(id);
@@ -78,47 +78,47 @@ bool FlatLocationWriter::is_real(const SeqId* id) const {
 }
 
 // Does the part only tell that something is missing between the others?
-bool FlatLocationWriter::is_break(const SeqLoc& part) const {
+bool FlatLocationWriter::FlatVirtLoc(const SeqLoc& part) const {
   switch (part.choice) {
     case SEQLOC_NULL:
       return true;
     case SEQLOC_WHOLE:
-      return !is_real(record_of<SeqId>(&part));
+      return !is_real_id(record_of<SeqId>(&part));
     case SEQLOC_INT:
-      return !part.data.pointer_value || !is_real(record_of<SeqInt>(&part)->id);
+      return !part.data.pointer_value || !is_real_id(record_of<SeqInt>(&part)->id);
     case SEQLOC_PNT:
-      return !part.data.pointer_value || !is_real(record_of<SeqPnt>(&part)->id);
+      return !part.data.pointer_value || !is_real_id(record_of<SeqPnt>(&part)->id);
     default:
       return false;
   }
 }
 
-std::string FlatLocationWriter::location_text(const SeqLoc& location, bool allow_complement) {
+std::string FlatLocationWriter::FF_DoFlatLoc(const SeqLoc& location, bool allow_complement) {
   if (allow_complement && SeqLocStrand(&location) == STRAND_MINUS) {
     const OwnedLocation turned(SeqLocCopy(&location));
     SeqLocRevCmp(turned.get());
-    const std::string text = location_text(*turned, false);
+    const std::string text = FF_DoFlatLoc(*turned, false);
     return text.empty() ? "" : "complement(" + text + ")";
   }
-  if (is_break(location)) return "";
+  if (FlatVirtLoc(location)) return "";
   switch (location.choice) {
     case SEQLOC_MIX:
     case SEQLOC_PACKED_INT:
       for (const SeqLoc& part : each(parts_in(location))) {
-        if (is_break(part)) return order_text(parts_in(location));
+        if (FlatVirtLoc(part)) return order_text(parts_in(location));
       }
       return join_text(parts_in(location), "join(");
     case SEQLOC_EQUIV:
       return join_text(parts_in(location), "one-of(");
     default:
-      return element_text(location);
+      return FlatLocElement(location);
   }
 }
 
 std::string FlatLocationWriter::join_text(const SeqLoc* parts, const char* opening) {
   std::string text = opening;
   const size_t start = text.size();
-  for (const SeqLoc& part : each(parts)) append_part(text, location_text(part, false));
+  for (const SeqLoc& part : each(parts)) append_part(text, FF_DoFlatLoc(part, false));
   return text.size() == start ? "" : text + ")";
 }
 
@@ -134,11 +134,11 @@ std::string FlatLocationWriter::order_text(const SeqLoc* parts) {
     run_length = 0;
   };
   for (const SeqLoc& part : each(parts)) {
-    if (is_break(part)) {
+    if (FlatVirtLoc(part)) {
       end_run();
       continue;
     }
-    const std::string part_text = location_text(part, false);
+    const std::string part_text = FF_DoFlatLoc(part, false);
     if (part_text.empty()) continue;
     if (run_length == 0 && part.choice != SEQLOC_INT) {
       append_part(text, part_text);  // a join begins with an interval
@@ -151,7 +151,7 @@ std::string FlatLocationWriter::order_text(const SeqLoc* parts) {
   return text.size() == start ? "" : text + ")";
 }
 
-std::string FlatLocationWriter::element_text(const SeqLoc& element) {
+std::string FlatLocationWriter::FlatLocElement(const SeqLoc& element) {
   const auto on_strand = [](uint8_t strand, const std::string& text) {
     return strand == STRAND_MINUS ? "complement(" + text + ")" : text;
   };
@@ -161,28 +161,28 @@ std::string FlatLocationWriter::element_text(const SeqLoc& element) {
       const auto* id = record_of<SeqId>(&element);
       const Bioseq* whole = is_own(id) ? sequence_ : BioseqFind(id);
       if (!whole) return "";
-      std::string text = point_text(id, 0, nullptr, false);
+      std::string text = FlatLocPoint(id, 0, nullptr, false);
       if (whole->length > 0) text += ".." + std::to_string(whole->length);
       return text;
     }
     case SEQLOC_INT: {
       const auto& interval = *record_of<SeqInt>(&element);
-      std::string text = point_text(interval.id, interval.from, interval.if_from, false);
+      std::string text = FlatLocPoint(interval.id, interval.from, interval.if_from, false);
       if (interval.to > 0 && (interval.to != interval.from || interval.if_from || interval.if_to)) {
-        text += ".." + point_text(nullptr, interval.to, interval.if_to, false);
+        text += ".." + FlatLocPoint(nullptr, interval.to, interval.if_to, false);
       }
       return on_strand(interval.strand, text);
     }
     case SEQLOC_PNT: {
       const auto& point = *record_of<SeqPnt>(&element);
-      return on_strand(point.strand, point_text(point.id, point.point, point.fuzz, true));
+      return on_strand(point.strand, FlatLocPoint(point.id, point.point, point.fuzz, true));
     }
     case SEQLOC_PACKED_PNT: {
       const auto* points = record_of<PackSeqPnt>(&element);
       std::string text;
       for (const PackSeqPnt& block : each(points)) {
         for (int i = 0; i < block.used; ++i) {
-          append_part(text, point_text(points->id, block.pnts[i], points->fuzz, true));
+          append_part(text, FlatLocPoint(points->id, block.pnts[i], points->fuzz, true));
         }
       }
       return text;
@@ -190,8 +190,8 @@ std::string FlatLocationWriter::element_text(const SeqLoc& element) {
     case SEQLOC_BOND: {
       const auto& bond = *record_of<SeqBond>(&element);
       if (!bond.a || !bond.a->id) return "";
-      std::string text = "bond(" + point_text(bond.a->id, bond.a->point, bond.a->fuzz, false);
-      if (bond.b) text += "," + point_text(nullptr, bond.b->point, bond.b->fuzz, false);
+      std::string text = "bond(" + FlatLocPoint(bond.a->id, bond.a->point, bond.a->fuzz, false);
+      if (bond.b) text += "," + FlatLocPoint(nullptr, bond.b->point, bond.b->fuzz, false);
       return text + ")";
     }
     default:
@@ -199,8 +199,8 @@ std::string FlatLocationWriter::element_text(const SeqLoc& element) {
   }
 }
 
-std::string FlatLocationWriter::point_text(const SeqId* id, int32_t position, const IntFuzz* fuzz,
-                                           bool is_site) {
+std::string FlatLocationWriter::FlatLocPoint(const SeqId* id, int32_t position, const IntFuzz* fuzz,
+                                             bool is_site) {
   std::string text;
   if (id && !is_own(id)) text = accession(id) + ":";
   const int64_t n = int64_t{position} + 1;

@@ -13,21 +13,21 @@ class FlatLocationWriter {
  public:
   explicit FlatLocationWriter(Bioseq* sequence) : sequence_(sequence) {}
   virtual ~FlatLocationWriter() = default;
-  std::string write(const SeqLoc& location) { return location_text(location, true); }
+  std::string write(const SeqLoc& location) { return FF_DoFlatLoc(location, true); }
 
  protected:
   // The accession of another sequence, without the colon behind it.
   virtual std::string accession(const SeqId* id) = 0;
 
  private:
-  std::string location_text(const SeqLoc& location, bool allow_complement);
+  std::string FF_DoFlatLoc(const SeqLoc& location, bool allow_complement);
   std::string order_text(const SeqLoc* parts);
   std::string join_text(const SeqLoc* parts, const char* opening);
-  std::string element_text(const SeqLoc& element);
-  std::string point_text(const SeqId* id, int32_t position, const IntFuzz* fuzz, bool is_site);
+  std::string FlatLocElement(const SeqLoc& element);
+  std::string FlatLocPoint(const SeqId* id, int32_t position, const IntFuzz* fuzz, bool is_site);
   bool is_own(const SeqId* id) const;
-  bool is_real(const SeqId* id) const;
-  bool is_break(const SeqLoc& part) const;
+  bool is_real_id(const SeqId* id) const;
+  bool FlatVirtLoc(const SeqLoc& part) const;
 
   Bioseq* sequence_;
 };

@@ -39,7 +39,7 @@ IntFuzz* new_range(int32_t smallest, int32_t largest) {
 
 // "one-of(5,8)..100" is an interval with an uncertain start, "one-of(1..5,8..10)" a choice of
 // locations. What follows the parenthesis tells which.
-void mark_numbers(std::vector<LocationToken>* tokens) {
+void Qel_find_one_of_num(std::vector<LocationToken>* tokens) {
   bool range_follows = false;  // the next right parenthesis
   for (size_t i = tokens->size(); i-- > 0;) {
     LocationToken& token = (*tokens)[i];
@@ -65,7 +65,7 @@ class Parser {
   Parser(std::vector<LocationToken> tokens, const SeqId* id, AccessionVersion version,
          LocationReading* reading)
       : tokens_(std::move(tokens)), id_(id), version_(version), reading_(*reading) {
-    mark_numbers(&tokens_);
+    Qel_find_one_of_num(&tokens_);
   }
 
   OwnedLocation read();
@@ -92,21 +92,21 @@ class Parser {
     reading_.keep_raw = true;
   }
 
-  OwnedLocation location(int depth);
+  OwnedLocation Qel_gbloc(int depth);
   OwnedLocation complement(int depth);
   OwnedLocation list(int depth);
   bool open_parenthesis(const char* message_at_end);
-  OwnedLocation gap();
-  OwnedLocation replacement();
-  OwnedLocation interval();
+  OwnedLocation Qel_gbgap();
+  OwnedLocation Qel_gbreplace();
+  OwnedLocation Qel_gbint();
   SeqId* accession_id();
   OwnedLocation between(const SeqId* id, End from);
-  void number(End* end, bool is_from);
+  void Qel_gbload_number(End* end, bool is_from);
   void uncertain_number(End* end, bool is_from);
   void alternative_numbers(End* end);
   bool take_position(int32_t* position);
-  void check_range(int32_t position, const SeqId* id);
-  void check_end();
+  void Qel_gbcheck_range(int32_t position, const SeqId* id);
+  void Qel_gbparse_better_be_done();
 
   std::vector<LocationToken> tokens_;
   size_t at_ = 0;
@@ -135,11 +135,11 @@ OwnedLocation Parser::read() {
     case Kind::less:
     case Kind::number:
     case Kind::one_of_number:
-      found = location(0);
-      check_end();
+      found = Qel_gbloc(0);
+      Qel_gbparse_better_be_done();
       break;
     case Kind::replace:
-      found = replacement();
+      found = Qel_gbreplace();
       break;
     case Kind::string:
       fault("string in loc");
@@ -152,7 +152,7 @@ OwnedLocation Parser::read() {
   return found;
 }
 
-void Parser::check_end() {
+void Parser::Qel_gbparse_better_be_done() {
   if (at_end()) {
     if (parentheses_ != 0) fault("text after last legal right parenthesis");
     return;
@@ -169,7 +169,7 @@ void Parser::check_end() {
 
 // ---- Locations
 
-OwnedLocation Parser::location(int depth) {
+OwnedLocation Parser::Qel_gbloc(int depth) {
   if (depth == kMaxDepth) {
     fault("too many nested parentheses");
     return nullptr;
@@ -193,10 +193,10 @@ OwnedLocation Parser::location(int depth) {
     case Kind::less:
     case Kind::number:
     case Kind::one_of_number:
-      return interval();
+      return Qel_gbint();
     case Kind::gap:
     case Kind::unknown_gap:
-      return gap();
+      return Qel_gbgap();
     case Kind::replace:
       fault("illegal replace");
       return nullptr;
@@ -224,7 +224,7 @@ bool Parser::open_parenthesis(const char* message_at_end) {
 
 OwnedLocation Parser::complement(int depth) {
   if (!open_parenthesis("unexpected end of usable tokens")) return nullptr;
-  OwnedLocation inner = location(depth + 1);
+  OwnedLocation inner = Qel_gbloc(depth + 1);
   SeqLocRevCmp(inner.get());
   if (take(Kind::right_paren)) {
     --parentheses_;
@@ -241,7 +241,7 @@ OwnedLocation Parser::list(int depth) {
 
   ListBuilder<SeqLocSetFree> parts;
   while (true) {
-    parts.append(location(depth + 1).release());
+    parts.append(Qel_gbloc(depth + 1).release());
     if (at_end()) {
       fault("unexpected end of usable tokens");
       break;
@@ -271,7 +271,7 @@ OwnedLocation Parser::list(int depth) {
 }
 
 // "gap(100)", "gap(unk100)" or "gap()". What is none leaves its words to the list around it.
-OwnedLocation Parser::gap() {
+OwnedLocation Parser::Qel_gbgap() {
   const size_t start = at_;
   const bool unknown = sees(Kind::unknown_gap);
   next();
@@ -292,7 +292,7 @@ OwnedLocation Parser::gap() {
 }
 
 // "replace(100..200,"atc")": the new bases have no place in a location.
-OwnedLocation Parser::replacement() {
+OwnedLocation Parser::Qel_gbreplace() {
   reading_.keep_raw = true;
   next();
   if (!take(Kind::left_paren)) {
@@ -303,7 +303,7 @@ OwnedLocation Parser::replacement() {
     fault("unexpected end of interval tokens");
     return nullptr;
   }
-  OwnedLocation replaced = location(1);
+  OwnedLocation replaced = Qel_gbloc(1);
   if (!sees(Kind::comma)) {
     fault(at_end() ? "unexpected end of interval tokens"
                    : "Missing comma after first location in replace");
@@ -344,7 +344,7 @@ OwnedLocation new_point(int32_t position, const SeqId* id, IntFuzz* fuzz) {
   return OwnedLocation(ValNodeAddPointer(nullptr, SEQLOC_PNT, point));
 }
 
-OwnedLocation Parser::interval() {
+OwnedLocation Parser::Qel_gbint() {
   Owned<SeqId, SeqIdFree> other;
   if (sees(Kind::accession)) {
     other.reset(accession_id());
@@ -374,8 +374,8 @@ OwnedLocation Parser::interval() {
     }
     return nullptr;
   }
-  number(&from, true);
-  check_range(from.position, id);
+  Qel_gbload_number(&from, true);
+  Qel_gbcheck_range(from.position, id);
   if (reading_.errors > errors) return nullptr;
 
   if (at_end() || sees(Kind::right_paren) || sees(Kind::comma)) {
@@ -392,8 +392,8 @@ OwnedLocation Parser::interval() {
     fault(sees(Kind::greater) || sees(Kind::less) ? "Missing '..'" : "problem with 2nd number");
   }
   if (reading_.errors > errors) return nullptr;
-  number(&to, false);
-  check_range(to.position, id);
+  Qel_gbload_number(&to, false);
+  Qel_gbcheck_range(to.position, id);
   if (reading_.errors > errors) return nullptr;
   if (from.position == to.position && !from.fuzz && !to.fuzz) {
     return new_point(from.position, id, nullptr);
@@ -420,8 +420,8 @@ OwnedLocation Parser::between(const SeqId* id, End from) {
   }
   const int32_t errors = reading_.errors;
   End to;
-  number(&to, false);
-  check_range(to.position, id);
+  Qel_gbload_number(&to, false);
+  Qel_gbcheck_range(to.position, id);
   if (reading_.errors > errors) return nullptr;
   if (to.position - 1 == from.position) return new_point(to.position, id, new_limit(LIM_TL));
   return new_point(from.position, id, new_range(from.position, to.position));
@@ -441,12 +441,12 @@ bool Parser::take_position(int32_t* position) {
   return true;
 }
 
-void Parser::check_range(int32_t position, const SeqId* id) {
+void Parser::Qel_gbcheck_range(int32_t position, const SeqId* id) {
   const int32_t length = own_range.length ? own_range.length(own_range.data, id) : 0;
   if (length >= 1 && position >= length) fault("range error");
 }
 
-void Parser::number(End* end, bool is_from) {
+void Parser::Qel_gbload_number(End* end, bool is_from) {
   bool found = false;
   switch (kind()) {
     case Kind::number:

@@ -47,7 +47,7 @@ bool skip_word(std::string_view& text, std::string_view word) {  // whatever its
 
 // The place of the slash of the first "/name" from `start` on that names a qualifier; npos for
 // none.
-size_t find_embedded(std::string_view text, size_t start) {
+size_t ScanEmbedQual(std::string_view text, size_t start) {
   for (size_t at = start; (at = text.find('/', at)) != text.npos; ++at) {
     const std::string name(text.substr(at + 1, text.find_first_of(" =", at) - at - 1));
     if (VQQualNameValid(name.c_str()) >= 0) return at;
@@ -71,7 +71,7 @@ class ValueCheck {
       case QualClassSeqAa:
         return CkQualSeqaa();
       case QualClassText:
-        return check_text(10);
+        return CkQualText(10);
       case QualClassNote:
         return CkQualNote();
       case QualClassIntOr:
@@ -111,7 +111,7 @@ class ValueCheck {
   }
 
   // Free text; `embedded_code` is the message for a qualifier within it.
-  int check_text(int embedded_code, bool* has_embedded = nullptr) {
+  int CkQualText(int embedded_code, bool* has_embedded = nullptr) {
     if (!qualifier_.val) {
       if (corrects_) qualifier_.val = Qel_StringSave("\"\"");
       return QUALIFIER_WITHOUT_TEXT;
@@ -119,7 +119,7 @@ class ValueCheck {
     std::string_view text = value_;
     skip(text, " ");
     if (text.starts_with('"')) text.remove_prefix(1);
-    if (find_embedded(text.substr(0, text.find('"')), 0) == text.npos) return QUALIFIERS_SOUND;
+    if (ScanEmbedQual(text.substr(0, text.find('"')), 0) == text.npos) return QUALIFIERS_SOUND;
     if (has_embedded) *has_embedded = true;
     fault(embedded_code,
           "/" + std::string(qualifier_.qual) + " with embedded qualifiers " + std::string(value_),
@@ -130,12 +130,12 @@ class ValueCheck {
   int CkQualNote() {
     if (!qualifier_.val) return fault(8, "/note with no text ");
     bool has_embedded = false;
-    check_text(9, &has_embedded);
+    CkQualText(9, &has_embedded);
     if (!has_embedded) return QUALIFIERS_SOUND;
     if (corrects_) {
       std::string text(value_);
       std::replace(text.begin(), text.end(), '"', '\'');
-      for (size_t at = 0; (at = find_embedded(text, at)) != text.npos;) text[at] = '_';
+      for (size_t at = 0; (at = ScanEmbedQual(text, at)) != text.npos;) text[at] = '_';
       std::copy(text.begin(), text.end(), qualifier_.val);
     }
     return QUALIFIERS_REPAIRED;
@@ -206,7 +206,7 @@ class ValueCheck {
   }
 
   int CkQualEcnum() {
-    if (const int result = check_text(10)) return result;
+    if (const int result = CkQualText(10)) return result;
     std::string_view text = value_;
     skip(text, " \"");
     skip(text, "0123456789-.");
@@ -239,17 +239,17 @@ class ValueCheck {
     if (text.substr(0, comma).find_first_not_of("0123456789.") != text.npos) {
       return QUALIFIERS_SOUND;  // a location such as a complement, which is not looked at
     }
-    return check_amino_acid(text.substr(comma));
+    return CkQualPosSeqaa(text.substr(comma));
   }
   int CkQualSeqaa() {
     std::string_view text = value_;
     if (!skip_word(text, "(seq:")) return fault(12, "Missing (seq: " + shown());
     const size_t comma = text.find(',');
     if (comma == text.npos) return fault(6, "Missing ',' " + shown());
-    return check_amino_acid(text.substr(comma));
+    return CkQualPosSeqaa(text.substr(comma));
   }
   // ",aa:Sec)"
-  int check_amino_acid(std::string_view text) {
+  int CkQualPosSeqaa(std::string_view text) {
     skip(text, " ,");
     if (!skip_word(text, "aa:")) return fault(11, "Missing aa: " + shown());
     skip(text, " ");

@@ -56,7 +56,7 @@ bool validate_one(const SeqAlign* alignment, const AlignValOptions& options,
 }
 
 // The first of its sequences that is in memory; null for none.
-Bioseq* sequence_of(const SeqAlign* alignment) {
+Bioseq* BioseqForAlignment(const SeqAlign* alignment) {
   const SearchScope everywhere(nullptr);
   for (const AlignRows& rows : rows_of(alignment)) {
     for (const SeqId* id : rows.ids) {
@@ -75,7 +75,7 @@ void validate_chain(ValidStruct* state, const SeqAlign* chain, const AlignValOpt
     const std::vector<AlignFault> faults = ValidateSeqAlignFunc(&alignment, options);
     if (faults.empty()) continue;
     const IndexBlock& index = alignment.index;
-    const LookAt here(state, {.currentBioseq = sequence_of(&alignment),
+    const LookAt here(state, {.currentBioseq = BioseqForAlignment(&alignment),
                               .item = {index.entity_id, index.item_type, index.item_id}});
     for (const AlignFault& fault : faults) {
       ValidErr(state, fault.severity, fault.kind, "%s", fault.text.c_str());

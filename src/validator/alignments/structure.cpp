@@ -31,18 +31,18 @@ class AlignCheck {
           "serious formatting problems.");
       return std::move(faults_);
     }
-    for (size_t i = 0; i < parts_.size(); ++i) check_dimension(parts_[i], long(i) + 1);
+    for (size_t i = 0; i < parts_.size(); ++i) ValidateDimSeqIds(parts_[i], long(i) + 1);
     if (options_.check_bioseqs) {
-      for (const AlignRows& rows : parts_) check_identifiers(rows);
-      check_bounds();
+      for (const AlignRows& rows : parts_) ValidateSeqIdInSeqAlign(rows);
+      ValidateSeqlengthinSeqAlign();
     }
     if (alignment_.segtype == SEGS_STD) {
-      check_strands_of_locations();
+      ValidateStrandInStdSeg();
     } else if (alignment_.segtype == SEGS_DENSEG) {
-      check_strands(parts_[0]);
+      ValidateStrandInPack_DenseSeg(parts_[0]);
     }
-    check_fasta_like();
-    for (size_t i = 0; i < parts_.size(); ++i) check_gaps(parts_[i], long(i));
+    Is_Fasta_Seqalign();
+    for (size_t i = 0; i < parts_.size(); ++i) Segment_Gap_In_SeqAlign(parts_[i], long(i));
     check_identity();
     return std::move(faults_);
   }
@@ -51,7 +51,7 @@ class AlignCheck {
   __attribute__((format(printf, 5, 6))) void add(int severity, AlignError kind, const char* tag,
                                                  const char* format, ...);
   // One that names a row, and says where.
-  void add_at(AlignError kind, const AlignRows& rows, const SeqId* id, long segment);
+  void ValMessage(AlignError kind, const AlignRows& rows, const SeqId* id, long segment);
 
   bool is_in_pieces() const {  // with rows of their own
     return alignment_.segtype == SEGS_DENDIAG || alignment_.segtype == SEGS_STD;
@@ -63,20 +63,20 @@ class AlignCheck {
   static std::string context(const AlignRows& rows) {
     return rows.ids.empty() || !rows.ids[0] ? "" : seqid_text(rows.ids[0], SEQID_TEXT_REPORT);
   }
-  long position_near(long segment, const SeqId* id) const;
+  long valmsggetseqpos(long segment, const SeqId* id) const;
   long position_in_row(const AlignRows& rows, size_t row, long segment) const;
 
-  void check_dimension(const AlignRows& rows, long number);
-  void check_identifiers(const AlignRows& rows);
-  void check_bounds();
-  void check_diagonal(const AlignRows& rows, size_t row, long number, int64_t length);
-  void check_dense_row(const AlignRows& rows, size_t row, int64_t length);
-  void check_packed_row(const AlignRows& rows, size_t row, int64_t length);
-  void check_locations(const StdSeg& segment, const AlignRows& rows, long number);
-  void check_strands(const AlignRows& rows);
-  void check_strands_of_locations();
-  void check_fasta_like();
-  void check_gaps(const AlignRows& rows, long number);
+  void ValidateDimSeqIds(const AlignRows& rows, long number);
+  void ValidateSeqIdInSeqAlign(const AlignRows& rows);
+  void ValidateSeqlengthinSeqAlign();
+  void ValidateSeqlengthInDenseDiag(const AlignRows& rows, size_t row, long number, int64_t length);
+  void ValidateSeqlengthInDenseSeg(const AlignRows& rows, size_t row, int64_t length);
+  void ValidateSeqlengthInPackSeg(const AlignRows& rows, size_t row, int64_t length);
+  void ValidateSeqlengthInStdSeg(const StdSeg& segment, const AlignRows& rows, long number);
+  void ValidateStrandInPack_DenseSeg(const AlignRows& rows);
+  void ValidateStrandInStdSeg();
+  void Is_Fasta_Seqalign();
+  void Segment_Gap_In_SeqAlign(const AlignRows& rows, long number);
   void check_identity();
 
   const SeqAlign& alignment_;
@@ -94,9 +94,9 @@ void AlignCheck::add(int severity, AlignError kind, const char* tag, const char*
   faults_.push_back({severity, kind, std::string(tag) + ": " + text});
 }
 
-void AlignCheck::add_at(AlignError kind, const AlignRows& rows, const SeqId* id, long segment) {
+void AlignCheck::ValMessage(AlignError kind, const AlignRows& rows, const SeqId* id, long segment) {
   const std::string who = name(id), ids = context(rows);
-  const long position = position_near(segment, id);
+  const long position = valmsggetseqpos(segment, id);
   switch (kind) {
     case AlignError::StrandRev:
       return add(SEV_ERROR, kind, "Strand",
@@ -155,7 +155,7 @@ long AlignCheck::position_in_row(const AlignRows& rows, size_t row, long segment
 
 // The position that a message shows for a segment, counted as the message does: on the sequence, or
 // in columns without an identifier. -1 when there is none.
-long AlignCheck::position_near(long segment, const SeqId* id) const {
+long AlignCheck::valmsggetseqpos(long segment, const SeqId* id) const {
   if (segment <= 0) return -1;
   const auto row_of = [&](const AlignRows& rows) {
     const auto found = std::ranges::find_if(
@@ -189,7 +189,7 @@ long AlignCheck::position_near(long segment, const SeqId* id) const {
   return row < rows.segments[0].starts.size() ? rows.segments[0].starts[row] : -1;
 }
 
-void AlignCheck::check_dimension(const AlignRows& rows, long number) {
+void AlignCheck::ValidateDimSeqIds(const AlignRows& rows, long number) {
   const std::string ids = context(rows);
   if (is_in_pieces()) {
     if (rows.dim == 1) {
@@ -221,7 +221,7 @@ void AlignCheck::check_dimension(const AlignRows& rows, long number) {
   }
 }
 
-void AlignCheck::check_identifiers(const AlignRows& rows) {
+void AlignCheck::ValidateSeqIdInSeqAlign(const AlignRows& rows) {
   for (const SeqId* id : rows.ids) {
     if (!id || id->choice != SEQID_LOCAL || BioseqFindCore(id)) continue;
     add(SEV_ERROR, AlignError::SeqIdProblem, "SeqId",
@@ -229,12 +229,12 @@ void AlignCheck::check_identifiers(const AlignRows& rows) {
   }
 }
 
-void AlignCheck::check_bounds() {
+void AlignCheck::ValidateSeqlengthinSeqAlign() {
   size_t number = 0;
   if (alignment_.segtype == SEGS_STD) {
     for (const StdSeg& segment : each(static_cast<const StdSeg*>(alignment_.segs))) {
       if (!segment.loc) return;
-      check_locations(segment, parts_[number], long(number) + 1);
+      ValidateSeqlengthInStdSeg(segment, parts_[number], long(number) + 1);
       ++number;
     }
     return;
@@ -245,32 +245,33 @@ void AlignCheck::check_bounds() {
       const ProductSequence sequence(id, id ? BioseqFindCore(id) : nullptr, options_.fetch);
       const int64_t length = sequence.sequence() ? sequence.sequence()->length : -1;
       if (alignment_.segtype == SEGS_DENSEG) {
-        check_dense_row(rows, row, length);
+        ValidateSeqlengthInDenseSeg(rows, row, length);
       } else if (length < 0 || rows.segments.empty() || row >= rows.segments[0].starts.size()) {
         continue;
       } else if (alignment_.segtype == SEGS_DENDIAG) {
-        check_diagonal(rows, row, long(number), length);
+        ValidateSeqlengthInDenseDiag(rows, row, long(number), length);
       } else {
-        check_packed_row(rows, row, length);
+        ValidateSeqlengthInPackSeg(rows, row, length);
       }
     }
     ++number;
   }
 }
 
-void AlignCheck::check_diagonal(const AlignRows& rows, size_t row, long number, int64_t length) {
+void AlignCheck::ValidateSeqlengthInDenseDiag(const AlignRows& rows, size_t row, long number,
+                                              int64_t length) {
   const AlignSegment& diagonal = rows.segments[0];
   const int64_t start = diagonal.starts[row];
   const SeqId* id = rows.ids[row];
-  if (start < 0) add_at(AlignError::StartLessthanZero, rows, id, number);
-  if (start >= length) add_at(AlignError::StartMorethanBiolen, rows, id, number);
-  if (diagonal.length < 0) add_at(AlignError::LenLessthanZero, rows, id, number);
-  if (start + diagonal.length > length) add_at(AlignError::SumLenStart, rows, id, number);
+  if (start < 0) ValMessage(AlignError::StartLessthanZero, rows, id, number);
+  if (start >= length) ValMessage(AlignError::StartMorethanBiolen, rows, id, number);
+  if (diagonal.length < 0) ValMessage(AlignError::LenLessthanZero, rows, id, number);
+  if (start + diagonal.length > length) ValMessage(AlignError::SumLenStart, rows, id, number);
 }
 
 // Does each segment begin where the last one of the row ended? `length` is below 0 when the
 // sequence isn't known.
-void AlignCheck::check_dense_row(const AlignRows& rows, size_t row, int64_t length) {
+void AlignCheck::ValidateSeqlengthInDenseSeg(const AlignRows& rows, size_t row, int64_t length) {
   if (rows.segments.empty()) return;
   std::vector<size_t> order;  // in which the sequence is read
   for (size_t i = 0; i < rows.segments.size(); ++i) {
@@ -282,30 +283,31 @@ void AlignCheck::check_dense_row(const AlignRows& rows, size_t row, int64_t leng
     const int64_t end = int64_t{segment.starts[row]} + segment.length;
     const long number = long(order[i]) + 1;
     if (i + 1 < order.size() && rows.segments[order[i + 1]].starts[row] != end) {
-      add_at(AlignError::DensegLenStart, rows, rows.ids[row], number);
+      ValMessage(AlignError::DensegLenStart, rows, rows.ids[row], number);
     }
     if (length >= 0 && end > length) {
-      add_at(AlignError::SumLenStart, rows, rows.ids[row], number);
+      ValMessage(AlignError::SumLenStart, rows, rows.ids[row], number);
     }
   }
 }
 
-void AlignCheck::check_packed_row(const AlignRows& rows, size_t row, int64_t length) {
+void AlignCheck::ValidateSeqlengthInPackSeg(const AlignRows& rows, size_t row, int64_t length) {
   const auto* packed = static_cast<const PackSeg*>(alignment_.segs);
   const SeqId* id = rows.ids[row];
   int64_t end = packed->starts[row];
-  if (end < 0) add_at(AlignError::StartLessthanZero, rows, id, 0);
-  if (end >= length) add_at(AlignError::StartMorethanBiolen, rows, id, 0);
+  if (end < 0) ValMessage(AlignError::StartLessthanZero, rows, id, 0);
+  if (end >= length) ValMessage(AlignError::StartMorethanBiolen, rows, id, 0);
   for (const AlignSegment& segment : rows.segments) {
     if (segment.starts[row] == -1) continue;
     end += segment.length;
     if (end > length) {
-      add_at(AlignError::SumLenStart, rows, id, long(rows.segments.size()));
+      ValMessage(AlignError::SumLenStart, rows, id, long(rows.segments.size()));
     }
   }
 }
 
-void AlignCheck::check_locations(const StdSeg& segment, const AlignRows& rows, long number) {
+void AlignCheck::ValidateSeqlengthInStdSeg(const StdSeg& segment, const AlignRows& rows,
+                                           long number) {
   for (const SeqLoc& location : each(segment.loc)) {
     const SeqId* id = SeqLocId(&location);
     if (!id || location.choice == SEQLOC_EMPTY) continue;
@@ -313,8 +315,8 @@ void AlignCheck::check_locations(const StdSeg& segment, const AlignRows& rows, l
     if (!sequence.sequence()) continue;
     const int32_t length = sequence.sequence()->length;
     const auto check = [&](int32_t value, int32_t most, AlignError below, AlignError above) {
-      if (value < 0) add_at(below, rows, id, number);
-      if (value > most) add_at(above, rows, id, number);
+      if (value < 0) ValMessage(below, rows, id, number);
+      if (value > most) ValMessage(above, rows, id, number);
     };
     check(SeqLocStart(&location), length - 1, AlignError::StartLessthanZero,
           AlignError::StartMorethanBiolen);
@@ -328,7 +330,7 @@ constexpr bool is_known(uint8_t strand) {
   return strand != STRAND_UNKNOWN && strand != STRAND_OTHER;
 }
 
-void AlignCheck::check_strands(const AlignRows& rows) {
+void AlignCheck::ValidateStrandInPack_DenseSeg(const AlignRows& rows) {
   for (size_t row = 0; row < size_t(rows.dim); ++row) {
     uint8_t first = STRAND_UNKNOWN;
     for (size_t i = 0; i < rows.segments.size(); ++i) {
@@ -336,14 +338,14 @@ void AlignCheck::check_strands(const AlignRows& rows) {
       if (!is_known(strand)) continue;
       if (!is_known(first)) first = strand;
       if (strand == first) continue;
-      add_at(AlignError::StrandRev, rows, row < rows.ids.size() ? rows.ids[row] : nullptr,
-             long(i) + 1);
+      ValMessage(AlignError::StrandRev, rows, row < rows.ids.size() ? rows.ids[row] : nullptr,
+                 long(i) + 1);
     }
   }
 }
 
 // Each sequence must keep its strand wherever segments name it.
-void AlignCheck::check_strands_of_locations() {
+void AlignCheck::ValidateStrandInStdSeg() {
   struct Seen {
     const SeqId* id;
     const AlignRows* rows;  // that named it first
@@ -369,7 +371,7 @@ void AlignCheck::check_strands_of_locations() {
       } else if (!is_known(one->strand)) {
         one->strand = strand;
       } else if (is_known(strand) && strand != one->strand) {
-        add_at(AlignError::StrandRev, *one->rows, id, long(i) + 1);
+        ValMessage(AlignError::StrandRev, *one->rows, id, long(i) + 1);
       }
     }
   }
@@ -384,7 +386,7 @@ int PercentStringMatch(const std::string& a, const std::string& b) {
 }
 
 // Sequences that were only put below each other, with gaps behind the short ones.
-void AlignCheck::check_fasta_like() {
+void AlignCheck::Is_Fasta_Seqalign() {
   if (alignment_.type != ALIGN_GLOBAL && alignment_.type != ALIGN_PARTIAL) return;
   if (alignment_.segtype != SEGS_DENSEG) {
     add(SEV_ERROR, AlignError::UnexpectedAlignmentType, "UnexpectedAlignmentType",
@@ -414,7 +416,7 @@ void AlignCheck::check_fasta_like() {
   }
 }
 
-void AlignCheck::check_gaps(const AlignRows& rows, long number) {
+void AlignCheck::Segment_Gap_In_SeqAlign(const AlignRows& rows, long number) {
   for (size_t i = 0; i < rows.segments.size(); ++i) {
     const AlignSegment& segment = rows.segments[i];
     const bool is_gap = alignment_.segtype != SEGS_DENDIAG && !segment.starts.empty() &&
@@ -425,7 +427,7 @@ void AlignCheck::check_gaps(const AlignRows& rows, long number) {
         "Segment %ld (near alignment position %ld) in the context of %s contains only gaps.  Each "
         "segment must contain at least one actual sequence -- look for columns with all gaps and "
         "delete them.",
-        place + 1, position_near(place, nullptr), context(rows).c_str());
+        place + 1, valmsggetseqpos(place, nullptr), context(rows).c_str());
   }
 }
 

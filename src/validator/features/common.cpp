@@ -28,13 +28,14 @@ class CommonCheck {
     } else {
       check_on_nucleotide();
     }
-    check_location();
+    check_far_location();
     if (feature_.data.choice == SEQFEAT_PUB || feature_.cit) record_.gotPub = true;
     if (SerialNumberInString(feature_.comment)) {
       ValidErr(state_, SEV_INFO, FeatError::SerialInComment,
                "Feature comment may refer to reference by serial number - attach reference "
                "specific comments to the reference REMARK instead.");
     }
+    check_segmented_location();
     if (context_.subtype == FEATDEF_INTRON && !is_excepted(&feature_, "nonconsensus splice site")) {
       ValidateIntronEndsAtSpliceSiteOrGap();
     }
@@ -52,7 +53,8 @@ class CommonCheck {
   bool GeneSpansOrigin() const;
   void check_on_protein();
   void check_on_nucleotide();
-  void check_location();
+  void check_far_location();
+  void check_segmented_location();
   void ValidateIntronEndsAtSpliceSiteOrGap();
 
   BioseqValidState& record_;
@@ -129,19 +131,25 @@ void CommonCheck::check_on_nucleotide() {
   }
 }
 
-void CommonCheck::check_location() {
+void CommonCheck::check_far_location() {
   const Bioseq* sequence = record_.bioseq;
-  const bool is_contig = has_curated_accession(sequence, {"NT_"});
-  if (context_.far_location && !is_contig && !has_id(sequence, SEQID_EMBL)) {
-    ValidErr(state_, SEV_WARNING, FeatError::FarLocation,
-             "Feature has 'far' location - accession not packaged in record");
+  if (!context_.far_location || has_curated_accession(sequence, {"NT_"}) ||
+      has_id(sequence, SEQID_EMBL)) {
+    return;
   }
+  ValidErr(state_, SEV_WARNING, FeatError::FarLocation,
+           "Feature has 'far' location - accession not packaged in record");
+}
+
+void CommonCheck::check_segmented_location() {
+  const Bioseq* sequence = record_.bioseq;
   if (sequence->repr != REPR_SEG) return;
   for (const SeqLoc& part : parts_of(feature_.location)) {
     const SeqId* id = SeqLocId(&part);
     if (!id || !SeqIdIn(id, sequence->id)) continue;
     if (!DeltaOrFarSeg(state_, feature_.location)) {
-      ValidErr(state_, is_contig ? SEV_WARNING : SEV_ERROR, FeatError::LocOnSegmentedBioseq,
+      ValidErr(state_, has_curated_accession(sequence, {"NT_"}) ? SEV_WARNING : SEV_ERROR,
+               FeatError::LocOnSegmentedBioseq,
                "Feature location on segmented bioseq, not on parts");
     }
     return;

@@ -48,10 +48,10 @@ constexpr const char* kConsensusSites[] = {
 bool are_repeat_types(std::string_view text) {
   if (text.starts_with('(')) text.remove_prefix(1);
   while (true) {
-    const size_t comma = text.find(',');
-    if (!is_repeat_type(text.substr(0, comma == text.npos ? text.find(')') : comma))) return false;
-    if (comma == text.npos) return true;
-    text.remove_prefix(comma + 1);
+    const size_t comma = text.find(','), end = comma == text.npos ? text.find(')') : comma;
+    if (!is_repeat_type(text.substr(0, end))) return false;
+    if (end == text.npos || (comma == text.npos && end + 1 == text.size())) return true;
+    text.remove_prefix(end + 1);
   }
 }
 
@@ -444,6 +444,10 @@ void ValidateNonImpFeat(ValidStruct* state, const SeqFeat* feature) {
   ValidErr(state, state->isTovlithInSep ? SEV_ERROR : SEV_WARNING, FeatError::InvalidForType,
            "Peptide processing feature should be remapped to the appropriate protein bioseq");
   if (is_peptide) qualifiers.CheckPeptideOnCodonBoundary();
+}
+
+bool IsNuclAcc(const char* text) {
+  return text && *text >= 'A' && *text <= 'Z' && std::strchr(text, '_');
 }
 
 void CheckForIllegalDbxref(ValidStruct* state, const ValNode* databases) {

@@ -9,6 +9,8 @@ void ValidateImpFeat(ValidStruct* state, const SeqFeat* feature);     // taken o
 void ValidateNonImpFeat(ValidStruct* state, const SeqFeat* feature);  // all others
 // Of a feature, a gene or a protein: nodes that hold a Dbtag each.
 void CheckForIllegalDbxref(ValidStruct* state, const ValNode* databases);
+// Does it look like an accession of the reference collection, such as "NM_000014"?
+bool IsNuclAcc(const char* text);
 void ValidateGoTermUserObject(ValidStruct* state, const UserObject* object);
 
 }  // namespace quorl

@@ -236,10 +236,11 @@ bool TranslationCheck::check_stops() {
 
 void TranslationCheck::report_missing_protein() {
   constexpr size_t kShort = 6;
-  if (translation_.size() <= kShort || NGorNT(feature_.location)) return;
+  bool is_chromosome = false;
+  if (translation_.size() <= kShort || NGorNT(feature_.location, &is_chromosome)) return;
   int severity = DeltaOrFarSeg(state_, feature_.location) ? SEV_WARNING : SEV_ERROR;
   ValidStruct* told = failed();
-  if (has_curated_accession(BioseqFindFromSeqLoc(feature_.location), {"NC_"})) {
+  if (is_chromosome) {
     severity = SEV_WARNING;
     if (state_->topEntry && state_->topEntry->choice == ENTRY_SEQ) told = nullptr;
   }

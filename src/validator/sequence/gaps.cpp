@@ -128,7 +128,7 @@ bool covers_gap_exactly(Bioseq* sequence, const FeatureIndexContext& one) {
   return is_residue(left - 1) && is_residue(right + 1);
 }
 
-void check_feature_in_gap(const BioseqValidState& record, const FeatureIndexContext& one) {
+void GetFeatsInGaps(const BioseqValidState& record, const FeatureIndexContext& one) {
   constexpr int32_t kManyNs = 50;
   const Letters letters =
       letters_under(one.feature->location, STREAM_EXPAND_GAPS_TO_DASHES | STREAM_KNOWN_GAP_AS_PLUS);
@@ -167,7 +167,7 @@ void CheckBioseqForFeatsInGap(const BioseqValidState& record, const PlacedFeatur
   const GapMap gaps(record.bioseq);
   for (const FeatureIndexContext& one : features) {
     if (one.subtype == FEATDEF_GAP || !one.feature->location) continue;
-    if (gaps.may_touch(one.left, one.right)) check_feature_in_gap(record, one);
+    if (gaps.may_touch(one.left, one.right)) GetFeatsInGaps(record, one);
   }
 }
 

@@ -33,8 +33,13 @@ bool GPSorTovlith(const SeqEntry* top, const SeqLoc* location) {
 bool IsNCorNT(const SeqLoc* location) {
   return has_curated_accession(BioseqFindFromSeqLoc(location), {"NC_", "NT_"});
 }
-bool NGorNT(const SeqLoc* location) {
-  return has_curated_accession(BioseqFindFromSeqLoc(location), {"NT_", "NG_", "NW_"});
+bool IsNCorNTorNW(const SeqLoc* location) {
+  return has_curated_accession(BioseqFindFromSeqLoc(location), {"NC_", "NT_", "NW_"});
+}
+bool NGorNT(const SeqLoc* location, bool* is_chromosome) {
+  const Bioseq* sequence = BioseqFindFromSeqLoc(location);
+  if (is_chromosome) *is_chromosome = has_curated_accession(sequence, {"NC_"});
+  return has_curated_accession(sequence, {"NT_", "NG_", "NW_"});
 }
 bool IsMardeckAccn(const SeqLoc* location) {
   return has_id(BioseqFindFromSeqLoc(location), SEQID_MARDECK);

@@ -10,7 +10,9 @@ namespace quorl {
 bool GPSorNTorNCorNGorNW(const SeqEntry* top, const SeqLoc* location);
 bool GPSorTovlith(const SeqEntry* top, const SeqLoc* location);
 bool IsNCorNT(const SeqLoc* location);
-bool NGorNT(const SeqLoc* location);  // or NW
+bool IsNCorNTorNW(const SeqLoc* location);
+// Or NW. *is_chromosome tells whether it is an NC instead.
+bool NGorNT(const SeqLoc* location, bool* is_chromosome = nullptr);
 bool IsMardeckAccn(const SeqLoc* location);
 bool IsEMBLAccn(const SeqLoc* location);
 bool IsGeneralAccn(const SeqLoc* location);  // of a database that doesn't only track submissions

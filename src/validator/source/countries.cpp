@@ -107,7 +107,7 @@ struct Boxes {
 };
 
 constexpr int kDegreesPerCell = 10;
-int cell_of(double degree) { return int((degree + 200) / kDegreesPerCell) - 20; }
+int LatLonDegreeToIndex(double degree) { return int((degree + 200) / kDegreesPerCell) - 20; }
 
 bool is_on_earth(const Box& box) {
   return std::abs(box.west) <= 180 && std::abs(box.east) <= 180 && std::abs(box.south) <= 90 &&
@@ -131,8 +131,8 @@ void add_line(const std::string& line, Boxes* boxes) {
     const auto entry = boxes->by_name.try_emplace(name).first;
     box.name = entry->first.c_str();
     entry->second.push_back(box);
-    for (int x = cell_of(box.west); x <= cell_of(box.east); ++x) {
-      for (int y = cell_of(box.south); y <= cell_of(box.north); ++y) {
+    for (int x = LatLonDegreeToIndex(box.west); x <= LatLonDegreeToIndex(box.east); ++x) {
+      for (int y = LatLonDegreeToIndex(box.south); y <= LatLonDegreeToIndex(box.north); ++y) {
         boxes->by_cell[{x, y}].push_back(box);
       }
     }
@@ -161,14 +161,15 @@ std::unique_ptr<Boxes> load_boxes() {
 
 std::unique_ptr<Boxes> g_boxes;
 
-const Boxes& boxes() {
+const Boxes& GetCtSetLatLonData() {
   if (!g_boxes) g_boxes = load_boxes();
   return *g_boxes;
 }
 
 std::span<const Box> boxes_of(const char* name) {
-  const auto found = boxes().by_name.find(name ? name : "");
-  return found == boxes().by_name.end() ? std::span<const Box>() : std::span(found->second);
+  const auto found = GetCtSetLatLonData().by_name.find(name ? name : "");
+  return found == GetCtSetLatLonData().by_name.end() ? std::span<const Box>()
+                                                     : std::span(found->second);
 }
 
 }  // namespace
@@ -197,8 +198,9 @@ bool TestLatLonForCountry(const char* name, double lat, double lon) {
 }
 
 const char* GuessCountryForLatLon(double lat, double lon) {
-  const auto cell = boxes().by_cell.find({cell_of(lon), cell_of(lat)});
-  if (cell == boxes().by_cell.end()) return nullptr;
+  const auto cell =
+      GetCtSetLatLonData().by_cell.find({LatLonDegreeToIndex(lon), LatLonDegreeToIndex(lat)});
+  if (cell == GetCtSetLatLonData().by_cell.end()) return nullptr;
   const char* name = nullptr;
   for (const Box& box : cell->second) {
     if (box.holds(lat, lon)) name = box.name;

@@ -24,7 +24,7 @@ using Institutions = std::map<std::string, uint8_t, TextOrder>;
 std::unique_ptr<Institutions> g_institutions;
 
 // Lines of code, letters for what is held there (b, c, s), and more that isn't read here.
-const Institutions& institutions() {
+const Institutions& SetupInstCollTable() {
   if (g_institutions) return *g_institutions;
   g_institutions = std::make_unique<Institutions>();
   const auto lines = data_file_lines("institution_codes.txt");
@@ -48,9 +48,9 @@ struct Known {
   std::string code;  // the first of the list that isn't before the one asked for; empty for none
   uint8_t holdings = 0;
 };
-Known look_up(const std::string& code) {
-  const auto found = institutions().lower_bound(code);
-  return found == institutions().end() ? Known() : Known{found->first, found->second};
+Known CheckInstCollName(const std::string& code) {
+  const auto found = SetupInstCollTable().lower_bound(code);
+  return found == SetupInstCollTable().end() ? Known() : Known{found->first, found->second};
 }
 
 // Codes that several countries use are listed as "XYZ<USA>".
@@ -81,7 +81,7 @@ void check_kind(ValidStruct* state, const OrgMod* mod, const Known& known) {
 void check_collection(ValidStruct* state, const OrgMod* mod, const std::string& institution,
                       const char* collection) {
   const char* code = institution.c_str();
-  const Known known = look_up(institution);
+  const Known known = CheckInstCollName(institution);
   if (known.code == institution) {
     if (!equal_text(collection, "DNA")) {
       ValidErr(state, SEV_WARNING, DescrError::BadCollectionCode,
@@ -115,7 +115,7 @@ std::optional<Voucher> ParseStructuredVoucher(const char* text) {
 }
 
 bool VoucherInstitutionIsValid(const char* code) {
-  return has_text(code) && look_up(code).code == code;
+  return has_text(code) && CheckInstCollName(code).code == code;
 }
 
 void ValidateOrgModVoucher(ValidStruct* state, const OrgMod* mod) {
@@ -145,7 +145,7 @@ void ValidateOrgModVoucher(ValidStruct* state, const OrgMod* mod) {
   }
 
   const std::string& institution = voucher->institution;
-  const Known known = look_up(institution);
+  const Known known = CheckInstCollName(institution);
   if (known.code == institution) {
     check_kind(state, mod, known);
   } else if (same_text(known.code.c_str(), institution.c_str())) {

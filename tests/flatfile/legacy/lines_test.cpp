@@ -4,10 +4,12 @@
 #include <string>
 #include <vector>
 
+#include "flatfile/legacy/entry_names.h"
 #include "flatfile/legacy/feature_check.h"
 #include "flatfile/legacy/print_run.h"
 #include "objects/annotation.h"
 #include "objects/features/feature.h"
+#include "seqaccess/records/bioseq_access.h"
 #include "tests/collected_posts.h"
 #include "tests/flatfile/legacy/reports.h"
 
@@ -55,6 +57,35 @@ const std::string kWholeCodingRegion = kCodingRegion +
                                        "to 13 , strand plus , " +
                                        kOwnId + " }";
 const std::string kProteinFeature = "{ data prot { name { \"purr protein\" }";
+
+TEST(OlderFlatFile, KnowsTheDivisionOfASequence) {
+  const struct {
+    const char *old_text, *new_text, *by_index, *by_all, *message;
+  } rows[] = {
+      {"", "", "MAM", "MAM", ""},
+      {"molinfo { biomol genomic }", "molinfo { biomol genomic , tech sts }", "STS", "STS", ""},
+      {"update-date std", "molinfo { biomol genomic , tech est } , update-date std", "MAM", "EST",
+       ""},
+      {"Seq-entry ::= set { class nuc-prot ,\n  descr {",
+       "Seq-entry ::= set { class nuc-prot ,\n  descr { mardeck { div \"ROD\" } ,", "MAM", "MAM",
+       ""},
+      {"title \"Felis catus genes\" ,",
+       "title \"Felis catus genes\" , source { org { taxname \"Mus\" , orgname { name virus \"x\" "
+       ", "
+       "div \"ROD\" } } } ,",
+       "ROD", "ROD", "Different Taxonomy divisions in one entry: ROD|MAM"},
+  };
+  for (const auto& row : rows) {
+    const OwnedEntry record = read_record(cat_record_with(row.old_text, row.new_text));
+    Bioseq* sequence = FindNucBioseq(record.get());
+    EXPECT_EQ(BioseqGetVQDivCodeEx(sequence, true, true).code, row.by_index) << row.new_text;
+    const CollectedPosts posts;
+    const VQDivision division = BioseqGetVQDivCodeEx(sequence, true, false);
+    EXPECT_EQ(division.code, row.by_all) << row.new_text;
+    EXPECT_EQ(division.is_disputed, *row.message != 0);
+    EXPECT_NE(posts.lines().find(row.message), std::string::npos) << posts.lines();
+  }
+}
 
 TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
   const std::string twin = "imp { key \"misc_feature\" } , comment \"twin\" , " + at(50, 55);
@@ -152,6 +183,33 @@ TEST(OlderFlatFile, TellsWhichPartsAReferenceIsAbout) {
            "\"123-45\" } } } }"),
        {"/citation=[1]\n"}},
   });
+}
+
+TEST(OlderFlatFile, LeavesReferencesOfFeaturesOutOfPartialReports) {
+  const std::string record = cat_record_with(
+      kFirstFeature, with_feature("pub { pub { gen { cit \"Unpublished\" , authors { names str { "
+                                  "\"Fox A.\" } } , title \"Parts\" } } } , " +
+                                  at(9, 19)));
+  for (const uint8_t mode : {MODE_STRICT, MODE_PARTIAL_REPORT}) {
+    const std::string page = report(record, FMT_NUCLEOTIDE, mode);
+    EXPECT_NE(page.find("REFERENCE   1  (bases 1 to "), std::string::npos) << page;
+    EXPECT_EQ(page.find("REFERENCE   2  (bases 10 to 20)") == std::string::npos,
+              mode == MODE_PARTIAL_REPORT)
+        << page;
+  }
+}
+
+TEST(OlderFlatFile, TellsWhichCitationsItCannotPrint) {
+  const CollectedPosts posts;
+  report(
+      cat_record_with(kFirstFeature,
+                      with_feature("pub { pub { proc { book { title { name \"Cats\" } , authors { "
+                                   "names str { \"Fox A.\" } } , imp { date str \"2001\" } } , "
+                                   "meet { number \"1\" , date str \"2001\" } } } } , " +
+                                   at(9, 19))),
+      FMT_NUCLEOTIDE);
+  EXPECT_TRUE(CollectedPosts::lines().starts_with("FlatRefBest: Unimplemented pub type = 8\n|||\n"))
+      << CollectedPosts::lines();
 }
 
 TEST(OlderFlatFile, CommentsOnTheHistoryAndStateOfARecord) {
