@@ -25,7 +25,7 @@ std::string failure_text(const BarcodeTestResults& results, int test) {
   std::string text = GetBarcodeTestName(test);
   if (test == BARCODE_TOO_MANY_NS) {
     char percentage[64];
-    std::snprintf(percentage, sizeof percentage, ":%.1f%%", results.percent_n);
+    std::snprintf(percentage, sizeof percentage, ":%.1f%%", results.percentN);
     text += percentage;
   }
   return text;
@@ -149,12 +149,12 @@ void WriteBarcodeDiscrepancies(std::FILE* file, BarcodeResultsList list) {
 
 bool BarcodeValidateOneSeqEntry(std::FILE* file, SeqEntry* entry, const BarcodeReport& how) {
   if (!entry) return false;
-  const BarcodeTestConfig config{.require_barcode_tech = false};
+  const BarcodeTestConfig config{.requireBarcodeTech = false};
   const std::vector<BarcodeTestResults> list = GetBarcodePassFail(entry, config);
   const bool all_pass = std::all_of(list.begin(), list.end(), PassBarcodeTests);
   if (list.empty() || (all_pass && !how.show_all)) return true;
   if (how.xml) {
-    write_messages(file, list, how, config.min_length);
+    write_messages(file, list, how, config.minLength);
   } else {
     write_table(file, list, how);
   }

@@ -47,12 +47,12 @@ BarcodeTestResults BarcodeTestResultsForBioseq(Bioseq* sequence, const BarcodeTe
   const auto lacks = [&](bool (*has)(const BioSource*)) {
     return !any_record<BioSource>(sequence, DESCR_SOURCE, has);
   };
-  if (config.test_enabled[BARCODE_TOO_MANY_NS]) results.percent_n = PercentNInBioseq(sequence);
+  if (config.testEnabled[BARCODE_TOO_MANY_NS]) results.percentN = PercentNInBioseq(sequence);
   results.failed = {sequence
-                        ->length<config.min_length, lacks(HasForwardAndReversePrimers),
-                                 lacks(HasCountry), lacks(HasVoucher), results.percent_n>
-                            config.max_percent_n};
-  for (size_t i = 0; i < kBarcodeTestCount; ++i) results.failed[i] &= config.test_enabled[i];
+                        ->length<config.minLength, lacks(HasForwardAndReversePrimers),
+                                 lacks(HasCountry), lacks(HasVoucher), results.percentN>
+                            config.maxPercentN};
+  for (size_t i = 0; i < kBarcodeTestCount; ++i) results.failed[i] &= config.testEnabled[i];
   return results;
 }
 
@@ -113,7 +113,7 @@ std::vector<BarcodeTestResults> GetBarcodePassFail(SeqEntry* entry,
                                                    const BarcodeTestConfig& config) {
   std::vector<BarcodeTestResults> list;
   each_nucleotide({&entry, 1}, [&](Bioseq* sequence) {
-    if (config.require_barcode_tech && !HasBARCODETech(sequence)) return;
+    if (config.requireBarcodeTech && !HasBARCODETech(sequence)) return;
     list.push_back(BarcodeTestResultsForBioseq(sequence, config));
   });
   return list;
@@ -150,11 +150,11 @@ ItemList GetBarcodeDiscrepancies(Entries entries, const BarcodeTestConfig& confi
     for (const BarcodeTestResults& one : failed) {
       if (!one.failed[BARCODE_TOO_MANY_NS]) continue;
       add_item(&parts, kNoType, "Sequence has %s percent Ns", {object_of(one.bioseq)},
-               {one_decimal(one.percent_n)});
+               {one_decimal(one.percentN)});
     }
     if (parts.empty()) continue;
     add_item(&items, kNoType, "%d sequences have > %s Ns", objects_that_fail(BARCODE_TOO_MANY_NS),
-             {one_decimal(config.max_percent_n)});
+             {one_decimal(config.maxPercentN)});
     items.back().subcategories = std::move(parts);
   }
   SetDiscrepancyLevels(&items, 0);

@@ -25,16 +25,16 @@ const char* GetBarcodeTestName(int test);                         // null for no
 int GetBarcodeTestNumFromBarcodeTestName(std::string_view name);  // kBarcodeTestCount for none
 
 struct BarcodeTestConfig {
-  std::array<bool, kBarcodeTestCount> test_enabled = {true, true, true, true, true};
-  int32_t min_length = 500;
-  float max_percent_n = 1;
-  bool require_barcode_tech = true;  // only sequences that are marked as barcodes
+  std::array<bool, kBarcodeTestCount> testEnabled = {true, true, true, true, true};
+  int32_t minLength = 500;
+  float maxPercentN = 1;
+  bool requireBarcodeTech = true;  // only sequences that are marked as barcodes
 };
 
 struct BarcodeTestResults {
   Bioseq* bioseq = nullptr;
   std::array<bool, kBarcodeTestCount> failed = {};
-  float percent_n = 0;  // only if it was tested
+  float percentN = 0;  // only if it was tested
 };
 bool PassBarcodeTests(const BarcodeTestResults& results);
 

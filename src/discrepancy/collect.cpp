@@ -14,7 +14,7 @@ namespace {
 // Fixes look at overlapping features, and the next one must see what this one changed. False when
 // there was nothing to do.
 bool fix_item(const ClickableItem& item, FixLog* log) {
-  const DiscrepancyFix fix = discrepancy_info_list[item.item_type].fix;
+  const DiscrepancyFix fix = discrepancy_info_list[item.item_type].autofixFunction;
   if (!fix || item.item_list.empty()) return false;
   std::set<uint16_t> entities;
   for (const DiscrepancyObject& one : item.item_list) {
@@ -66,7 +66,7 @@ ItemList CollectDiscrepancies(const TestSwitches* switches, Entries entries,
       looked_up = true;
       continue;
     }
-    const DiscrepancyTest test = discrepancy_info_list[i].test;
+    const DiscrepancyTest test = discrepancy_info_list[i].testFunction;
     if (!test || test == last) continue;
     test(&items, entries);
     last = test;
@@ -95,7 +95,7 @@ void AutofixDiscrepancies(const ItemList& items, bool fix_all, FixLog* log) {
 void ChooseFixableDiscrepancies(ItemList* items) {
   for (ClickableItem& item : *items) {
     if (item.chosen) continue;
-    if (discrepancy_info_list[item.item_type].fix) {
+    if (discrepancy_info_list[item.item_type].autofixFunction) {
       item.chosen = true;
     } else {
       ChooseFixableDiscrepancies(&item.subcategories);

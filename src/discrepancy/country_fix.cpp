@@ -96,7 +96,7 @@ std::optional<std::string> GetCountryFix(std::string_view text,
 }
 
 const char* GetStateAbbreviation(const char* name) {
-  for (const UsState& state : us_states) {
+  for (const UsState& state : us_state_abbrev_fixes) {
     if (Qel_StringICmp(state.name, name) == 0) return state.code;
   }
   return nullptr;

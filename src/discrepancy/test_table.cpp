@@ -68,17 +68,17 @@ const std::array<DiscrepancyInfo, kDiscrepancyTestCount> discrepancy_info_list =
 }};
 
 const char* GetDiscrepancyTestConfName(DiscrepancyType type) {
-  return discrepancy_info_list[type].display_name;
+  return discrepancy_info_list[type].displayName;
 }
 
 const char* GetDiscrepancyTestSettingName(DiscrepancyType type) {
-  return discrepancy_info_list[type].setting_name;
+  return discrepancy_info_list[type].settingName;
 }
 
 DiscrepancyType GetDiscrepancyTypeFromSettingName(std::string_view name) {
   const std::string wanted(name);
   for (size_t i = 0; i < kDiscrepancyTestCount; ++i) {
-    if (Qel_StrICmp(discrepancy_info_list[i].setting_name, wanted.c_str()) == 0) {
+    if (Qel_StrICmp(discrepancy_info_list[i].settingName, wanted.c_str()) == 0) {
       return DiscrepancyType(i);
     }
   }
@@ -97,8 +97,8 @@ void PrintDiscrepancyTestList(std::FILE* file) {
     for (size_t i = 0; i < kDiscrepancyTestCount; ++i) {
       const DiscrepancyInfo& row = discrepancy_info_list[i];
       if (!IsTestTypeAppropriateForReportType(DiscrepancyType(i), report_type)) continue;
-      std::fprintf(file, "%s  %s  %s\n", row.setting_name, row.display_name,
-                   row.fix ? "Has Autofix" : "");
+      std::fprintf(file, "%s  %s  %s\n", row.settingName, row.displayName,
+                   row.autofixFunction ? "Has Autofix" : "");
     }
   };
   print_tests("Discrepancy Report Tests", DISCREPANCY_REPORT);
@@ -128,7 +128,7 @@ DiscrepancyConfig ReadDiscrepancyConfig(const char* section) {
   if (std::string_view(section) == kDiscrepancySection) DisableTRNATests(&config);
   for (size_t i = 0; i < kDiscrepancyTestCount; ++i) {
     bool& enabled = config.tests_enabled[i];
-    enabled = read_switch(section, discrepancy_info_list[i].setting_name).value_or(enabled);
+    enabled = read_switch(section, discrepancy_info_list[i].settingName).value_or(enabled);
   }
   config.use_feature_table_format = read_switch(section, kFeatureTableKey).value_or(false);
   return config;
@@ -142,7 +142,7 @@ bool SaveDiscrepancyConfig(const DiscrepancyConfig& config, const char* section)
   };
   bool saved = true;
   for (size_t i = 0; i < kDiscrepancyTestCount; ++i) {
-    saved &= save(discrepancy_info_list[i].setting_name, config.tests_enabled[i]);
+    saved &= save(discrepancy_info_list[i].settingName, config.tests_enabled[i]);
   }
   saved &= save(kFeatureTableKey, config.use_feature_table_format);
   saved &= Qel_FlushAppParam();

@@ -19,9 +19,9 @@ using DiscrepancyTest = void (*)(ItemList* items, Entries entries);  // appends 
 using DiscrepancyFix = void (*)(const ObjectList& objects, FixLog* log);
 
 struct DiscrepancyInfo {
-  const char *setting_name, *display_name;
-  DiscrepancyTest test;  // several neighbours may share one, which finds for all of them
-  DiscrepancyFix fix;
+  const char *settingName, *displayName;
+  DiscrepancyTest testFunction;  // several neighbours may share one, which finds for all of them
+  DiscrepancyFix autofixFunction;
   uint8_t reports, suits;
 };
 extern const std::array<DiscrepancyInfo, kDiscrepancyTestCount> discrepancy_info_list;

@@ -8,7 +8,7 @@ namespace quorl {
 struct UsState {
   const char *code, *name;
 };
-inline constexpr std::array<UsState, 51> us_states = {{
+inline constexpr std::array<UsState, 51> us_state_abbrev_fixes = {{
     {"AL", "Alabama"},        {"AK", "Alaska"},       {"AZ", "Arizona"},     {"AR", "Arkansas"},
     {"CA", "California"},     {"CO", "Colorado"},     {"CT", "Connecticut"}, {"DE", "Delaware"},
     {"FL", "Florida"},        {"GA", "Georgia"},      {"HI", "Hawaii"},      {"ID", "Idaho"},

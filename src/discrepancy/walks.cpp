@@ -43,7 +43,7 @@ bool IsEukaryotic(Bioseq* sequence) {
   }
 }
 
-bool is_genomic_dna(Bioseq* sequence) {
+bool IsGenomicDNASequence(Bioseq* sequence) {
   const auto* info = first_record<MolInfo>(sequence, DESCR_MOLINFO);
   return sequence->mol == MOL_DNA && info && info->biomol == BIOMOL_GENOMIC;
 }

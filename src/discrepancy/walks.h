@@ -98,7 +98,7 @@ void each_publication(Entries entries, Visit visit) {
 }
 // Those that pass a test.
 template <class Test>
-ObjectList collect_sources(Entries entries, Test test) {
+ObjectList CollectBioSources(Entries entries, Test test) {
   ObjectList found;
   each_source(entries, [&](BioSource* source, DiscrepancyObject object) {
     if (test(source)) found.push_back(std::move(object));
@@ -130,7 +130,7 @@ std::set<uint16_t> entities_of(const ObjectList& objects);  // that hold them
 // ---- Sequences
 
 bool IsEukaryotic(Bioseq* sequence);  // organelles are not
-bool is_genomic_dna(Bioseq* sequence);
+bool IsGenomicDNASequence(Bioseq* sequence);
 
 // ---- Sources
 

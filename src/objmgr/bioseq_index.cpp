@@ -74,7 +74,7 @@ auto with_search_form(const SeqId* id, Use use) {
   return use(part.without_name());
 }
 
-void add_key(ObjMgr& manager, Registered* sequence, const SeqId* id) {
+void SeqMgrAddIndexElement(ObjMgr& manager, Registered* sequence, const SeqId* id) {
   auto& [key, holders] = *manager.index.try_emplace(key_of(id)).first;
   if (std::ranges::find(holders, sequence) != holders.end()) return;
   holders.push_back(sequence);
@@ -86,17 +86,19 @@ void add_keys(ObjMgr& manager, Registered* sequence) {
   bool also_without_version = false;
   for (const SeqId& id : each(static_cast<Bioseq*>(sequence->dataptr)->id)) {
     if (!has_fields_to_choose(&id)) {
-      add_key(manager, sequence, &id);
+      SeqMgrAddIndexElement(manager, sequence, &id);
       continue;
     }
     const TextSeqId* text = record_of<TextSeqId>(&id);
     const bool versioned =
         id.choice != SEQID_PIR && id.choice != SEQID_SWISSPROT && id.choice != SEQID_PRF;
     if (versioned && text->version > 0 && !text->release) also_without_version = true;
-    if (text->name) add_key(manager, sequence, PartOfId(&id).only_name());
+    if (text->name) SeqMgrAddIndexElement(manager, sequence, PartOfId(&id).only_name());
     if (!text->accession) continue;
-    add_key(manager, sequence, PartOfId(&id).without_name());
-    if (also_without_version) add_key(manager, sequence, PartOfId(&id).without_version());
+    SeqMgrAddIndexElement(manager, sequence, PartOfId(&id).without_name());
+    if (also_without_version) {
+      SeqMgrAddIndexElement(manager, sequence, PartOfId(&id).without_version());
+    }
   }
 }
 
@@ -137,7 +139,7 @@ void finish(ObjMgr& manager, Registered* sequence) {
 
 bool is_inside(ObjMgr& manager, const Registered* record, const RecordRef& scope) {
   while (record && record->dataptr != scope.data) {
-    record = record->parentptr ? manager.find(record->parentptr) : nullptr;
+    record = record->parentptr ? ObjMgrLookup(manager, record->parentptr) : nullptr;
   }
   return record != nullptr;
 }
@@ -178,7 +180,7 @@ Registered* find_in(ObjMgr& manager, const SeqId* id, const RecordRef& scope, bo
 
 // The calling thread's scope; none when its entry has been freed.
 const RecordRef& current_scope(ObjMgr& manager) {
-  if (scope_record.data && !manager.find(scope_record)) scope_record = {};
+  if (scope_record.data && !ObjMgrLookup(manager, scope_record)) scope_record = {};
   return scope_record;
 }
 
@@ -211,12 +213,12 @@ void leave_index(ObjMgr& manager, Registered* sequence) {
   }
 }
 
-void leave_index_with_members(ObjMgr& manager, const Registered* top) {
+void SeqMgrDeleteIndexesInRecord(ObjMgr& manager, const Registered* top) {
   SeqEntry tree = tree_of(top);
   walk_entry(
       &tree, [](BioseqSet&) {},
       [&](Bioseq& sequence) {
-        if (Registered* record = manager.find(&sequence)) leave_index(manager, record);
+        if (Registered* record = ObjMgrLookup(manager, &sequence)) leave_index(manager, record);
       });
 }
 
@@ -250,21 +252,22 @@ bool SeqMgrAdd(uint16_t type, void* data) {
   SeqMgrDelete(type, data);  // what a record left behind that was not freed by its destructor
   ObjMgrAdd(type, data);
   if (type == OBJ_BIOSEQ) {
-    wait_for_index(manager, manager->find(data), std::this_thread::get_id());
+    wait_for_index(manager, ObjMgrLookup(manager, data), std::this_thread::get_id());
   }
   return true;
 }
 
 bool SeqMgrDelete(uint16_t type, void* data) {
   const Hold manager;
-  if (const Registered* record = manager->find(data)) leave_index_with_members(manager, record);
+  const Registered* record = ObjMgrLookup(manager, data);
+  if (record) SeqMgrDeleteIndexesInRecord(manager, record);
   return ObjMgrDelete(type, data);
 }
 
 bool SeqMgrSeqEntry(uint16_t, void* data, SeqEntry* entry) {
   const Hold manager;
   if (!ObjMgrSetChoice(OBJ_SEQENTRY, entry, data)) return false;
-  Registered* record = manager->find(data);
+  Registered* record = ObjMgrLookup(manager, data);
   const bool complete = record->waits_for_index && static_cast<Bioseq*>(data)->id;
   if (complete) finish(manager, record);
   return true;
@@ -273,7 +276,7 @@ bool SeqMgrSeqEntry(uint16_t, void* data, SeqEntry* entry) {
 bool SeqMgrAddToBioseqIndex(Bioseq* sequence) {
   if (!sequence) return false;
   const Hold manager;
-  Registered* record = manager->find(sequence);
+  Registered* record = ObjMgrLookup(manager, sequence);
   if (record) finish(manager, record);
   return record != nullptr;
 }
@@ -281,7 +284,7 @@ bool SeqMgrAddToBioseqIndex(Bioseq* sequence) {
 bool SeqMgrDeleteFromBioseqIndex(Bioseq* sequence) {
   if (!sequence) return false;
   const Hold manager;
-  Registered* record = manager->find(sequence);
+  Registered* record = ObjMgrLookup(manager, sequence);
   if (record) leave_index(manager, record);
   return record != nullptr;
 }
@@ -314,7 +317,7 @@ bool SeqMgrProcessNonIndexedBioseq(bool force) {
 SeqEntry* SeqEntrySetScope(SeqEntry* entry) {
   const Hold manager;
   SeqEntry* previous = SeqEntryGetScope();
-  const Registered* record = entry ? manager->find(entry->data.pointer_value) : nullptr;
+  const Registered* record = entry ? ObjMgrLookup(manager, entry->data.pointer_value) : nullptr;
   scope_record = record ? RecordRef(record) : RecordRef();
   return previous;
 }
@@ -322,7 +325,7 @@ SeqEntry* SeqEntrySetScope(SeqEntry* entry) {
 SeqEntry* SeqEntryGetScope() {
   if (!scope_record.data) return nullptr;
   const Hold manager;
-  const Registered* record = manager->find(current_scope(manager));
+  const Registered* record = ObjMgrLookup(manager, current_scope(manager));
   return record ? static_cast<SeqEntry*>(record->choice) : nullptr;
 }
 
@@ -349,7 +352,7 @@ char* RevStringUpper(char* text) {
 ObjMgrData* SeqMgrGetOmdpForBioseq(Bioseq* sequence) { return SeqMgrGetOmdpForPointer(sequence); }
 ObjMgrData* SeqMgrGetOmdpForPointer(const void* data) {
   const Hold manager;
-  return manager->find(data);
+  return ObjMgrLookup(manager, data);
 }
 
 }  // namespace quorl

@@ -29,7 +29,7 @@ Registered* ask(ObjMgr& manager, const ObjMgrProc* proc, const SeqId* id, uint16
   control.input_data = const_cast<SeqId*>(id);
   control.input_entityID = entity;
   control.proc = proc;
-  return run_procedure(manager, &control) == OMRET_DONE ? manager.find(control.output_data)
+  return run_procedure(manager, &control) == OMRET_DONE ? ObjMgrLookup(manager, control.output_data)
                                                         : nullptr;
 }
 
@@ -39,7 +39,7 @@ Registered* fetch(ObjMgr& manager, const SeqId* id) {
     const Pause pause(manager);
     fresh = fetch_top(id, false);
   }
-  return fresh ? manager.find(fresh) : nullptr;
+  return fresh ? ObjMgrLookup(manager, fresh) : nullptr;
 }
 
 // Loads a record once more, by the procedure that has loaded it before if that can be told.
@@ -69,25 +69,25 @@ Registered* settle(ObjMgr& manager, Registered* older, Registered* fresh) {
   const bool are_two = older_top && fresh_top && older_top != fresh_top;
   if (!are_two || fresh_top->lockcnt > 0) return keep(manager, fresh);
   if (older_top->tempload == TL_CACHED && !restore_contents(manager, older_top, fresh_top)) {
-    leave_index_with_members(manager, older_top);
+    SeqMgrDeleteIndexesInRecord(manager, older_top);
     return keep(manager, fresh);
   }
-  leave_index_with_members(manager, fresh_top);
+  SeqMgrDeleteIndexesInRecord(manager, fresh_top);
   // Nobody may have locked the older one yet, but it must outlive the pause in which the other
   // goes.
   const RecordRef kept(older), kept_top(older_top);
   count_lock(manager, older_top);
   free_tree(manager, fresh_top);
-  if (Registered* top = manager.find(kept_top)) {
+  if (Registered* top = ObjMgrLookup(manager, kept_top)) {
     ++manager.hold;  // there is no other pause before the caller locks it
     release_lock(manager, top);
     --manager.hold;
   }
-  return manager.find(kept);
+  return ObjMgrLookup(manager, kept);
 }
 
 // Null when the contents cannot be had. The record is locked, so it stays in any case.
-Registered* reload(ObjMgr& manager, Registered* sequence, const SeqId* id) {
+Registered* BioseqReloadFunc(ObjMgr& manager, Registered* sequence, const SeqId* id) {
   const Registered* top = manager.top_of(sequence);
   if (Registered* fresh = fetch_again(manager, top, id)) return settle(manager, sequence, fresh);
   return top->tempload == TL_LOADED ? sequence : nullptr;  // another thread had more luck
@@ -109,7 +109,7 @@ Bioseq* lock_sequence(ObjMgr& manager, Registered* sequence, const SeqId* id) {
     if (!top) return nullptr;
     count_lock(manager, top);
     if (top->tempload != TL_CACHED) return static_cast<Bioseq*>(sequence->dataptr);
-    Registered* loaded = reload(manager, sequence, id);
+    Registered* loaded = BioseqReloadFunc(manager, sequence, id);
     if (loaded == sequence) return static_cast<Bioseq*>(sequence->dataptr);
     release_lock(manager, top);
     sequence = loaded;
@@ -117,12 +117,27 @@ Bioseq* lock_sequence(ObjMgr& manager, Registered* sequence, const SeqId* id) {
   return nullptr;
 }
 
-Bioseq* lock_tree(ObjMgr& manager, const Registered* top) {
+ObjMgrData* BioseqReload(ObjMgrData* record, bool lock) {
+  if (!record || (record->datatype != OBJ_BIOSEQ && record->datatype != OBJ_BIOSEQSET)) {
+    return nullptr;
+  }
+  const Hold manager;
+  Registered* top = manager->top_of(static_cast<Registered*>(record));
+  if (!top) return nullptr;
+  if (top->tempload != TL_CACHED) {
+    if (lock) count_lock(manager, top);
+    return top;
+  }
+  // It can be found again by any of its sequences.
   SeqEntry tree = tree_of(top);
   Bioseq* any = nullptr;
   walk_entry(
       &tree, [](BioseqSet&) {}, [&](Bioseq& sequence) { any = &sequence; });
-  return any ? lock_sequence(manager, manager.find(any), any->id) : nullptr;
+  Bioseq* loaded = any ? lock_sequence(manager, ObjMgrLookup(manager, any), any->id) : nullptr;
+  if (!loaded) return nullptr;
+  top = manager->top_of(ObjMgrLookup(manager, loaded));
+  if (!lock) release_lock(manager, top);
+  return top;
 }
 
 Bioseq* BioseqLockById(const SeqId* id) {

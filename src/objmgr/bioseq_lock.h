@@ -6,10 +6,16 @@
 
 namespace quorl {
 
+struct ObjMgrData;
+
 Bioseq* BioseqLockById(const SeqId* id);  // null when it cannot be had
 Bioseq* BioseqLock(Bioseq* sequence);     // one more lock on a sequence in memory
 bool BioseqUnlock(Bioseq* sequence);      // false for null, and when there is no lock to remove
 bool BioseqUnlockById(const SeqId* id);
+
+// The top of the record tree that holds a sequence or set, loaded again when its contents were
+// ditched, with one more lock when asked for. Null for other records, and when it cannot be had.
+ObjMgrData* BioseqReload(ObjMgrData* record, bool lock);
 
 // Finds or fetches a sequence without a lock.
 Bioseq* BioseqFetch(const SeqId* id, bool temporary);

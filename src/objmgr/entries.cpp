@@ -25,7 +25,7 @@ SeqEntry* first_entry(const ObjMgrData* top) {
 SeqEntry* SeqEntryFind(const SeqId* id) {
   const Hold manager;
   const Bioseq* sequence = BioseqFind(id);
-  return sequence ? first_entry(manager->top_of(manager->find(sequence))) : nullptr;
+  return sequence ? first_entry(manager->top_of(ObjMgrLookup(manager, sequence))) : nullptr;
 }
 
 SeqEntry* SeqMgrGetSeqEntryForData(const void* data) { return ObjMgrGetChoiceForData(data); }

@@ -84,7 +84,7 @@ void reap_index(ObjMgr& manager, Registered* top, const Members& members) {
   const auto reap = [](Registered* record) {
     if (record && record->extradata && record->reapextra) record->reapextra(record);
   };
-  for (const Bioseq* sequence : members.sequences) reap(manager.find(sequence));
+  for (const Bioseq* sequence : members.sequences) reap(ObjMgrLookup(manager, sequence));
   reap(top);
 }
 
@@ -99,8 +99,12 @@ void ditch(ObjMgr& manager, Registered* top) {
   const Members members(tree);
   if (top->indextime != 0) reap_index(manager, top, members);
   DitchedContents contents(members);
-  const Pause pause(manager);
-  contents.free();
+  ++manager.reaping;
+  {
+    const Pause pause(manager);
+    contents.free();
+  }
+  --manager.reaping;
 }
 
 bool can_be_freed(const Registered* top) {
@@ -182,7 +186,7 @@ void free_tree(ObjMgr& manager, Registered* top) {
 
 bool ObjMgrSetTempLoad(ObjMgr*, const void* data) {
   const Hold manager;
-  Registered* top = manager->top_of(manager->find(data));
+  Registered* top = manager->top_of(ObjMgrLookup(manager, data));
   if (!top) return false;
   if (top->tempload != TL_CACHED) {
     enter_cache(manager, top);
@@ -193,7 +197,7 @@ bool ObjMgrSetTempLoad(ObjMgr*, const void* data) {
 
 bool ObjMgrIsTemp(const void* data) {
   const Hold manager;
-  Registered* record = manager->find(data);
+  Registered* record = ObjMgrLookup(manager, data);
   if (!record) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrIsTemp: pointer [%ld] not found",
                static_cast<long>(reinterpret_cast<intptr_t>(data)));
@@ -206,14 +210,21 @@ bool ObjMgrIsTemp(const void* data) {
 bool ObjMgrReap(ObjMgr*) {
   const Hold manager;
   if (manager->hold > 0) return false;
-  while (manager->idle.size() > kKeptUnlocked) {
-    Registered* oldest = manager->idle.front();
-    const RecordRef ref(oldest);
-    ObjMgrSendMsgFunc(manager, oldest, OMMSG_CACHED);
-    // A listener may have locked it or freed it.
-    const bool still_idle = manager->find(ref) == oldest && oldest->cached_in == &manager->idle;
-    if (still_idle) ditch(manager, oldest);
+  while (manager->idle.size() > kKeptUnlocked && ObjMgrReapOne(manager)) {
   }
+  return true;
+}
+
+bool ObjMgrReapOne(ObjMgr*) {
+  const Hold manager;
+  if (manager->hold > 0 || manager->idle.empty()) return false;
+  Registered* oldest = manager->idle.front();
+  const RecordRef ref(oldest);
+  ObjMgrSendMsgFunc(manager, oldest, OMMSG_CACHED);
+  // A listener may have locked it or freed it.
+  const bool still_idle =
+      ObjMgrLookup(manager, ref) == oldest && oldest->cached_in == &manager->idle;
+  if (still_idle) ditch(manager, oldest);
   return true;
 }
 
@@ -264,7 +275,7 @@ bool ObjMgrFreeCache(uint16_t type) {
   }
   // First nobody finds them any more, then they go.
   for (Registered* top : unwanted) {
-    leave_index_with_members(manager, top);
+    SeqMgrDeleteIndexesInRecord(manager, top);
     leave_cache(top);
   }
   for (Registered* top : unwanted) free_tree(manager, top);

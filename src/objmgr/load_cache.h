@@ -13,6 +13,9 @@ namespace quorl {
 bool ObjMgrSetTempLoad(ObjMgr*, const void* data);  // the record tree that holds the pointer
 bool ObjMgrIsTemp(const void* data);
 bool ObjMgrReap(ObjMgr*);  // ditches what is too much; false while the cache is held
+// Ditches the unlocked one that was used longest ago; false when there is none, or while the cache
+// is held.
+bool ObjMgrReapOne(ObjMgr*);
 
 // While the cache is held, nothing in it is ditched or freed. Each gives the new count.
 int32_t ObjMgrSetHold();

@@ -14,15 +14,13 @@ LockedEntity::LockedEntity(uint16_t entity, bool reload) {
   temp_load = top->tempload;
   on_hold = ObjMgrCheckHold() != 0;
   if (top->tempload == TL_CACHED && reload) {
-    Bioseq* loaded = lock_tree(manager, top);
-    if (!loaded) {
+    record = BioseqReload(top, true);
+    if (!record) {
       post_error("Gather", SEV_ERROR, 0, 0, "IGCCBuild: Couldn't reload data from cache.");
-      return;
     }
-    top = manager->top_of(manager->find(loaded));
-  } else {
-    count_lock(manager, top);
+    return;
   }
+  count_lock(manager, top);
   record = top;
 }
 

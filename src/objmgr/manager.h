@@ -66,6 +66,7 @@ struct ObjMgr {
   RecordList busy;     // and are locked
   RecordList ditched;  // and have lost their contents
   int32_t hold = 0;
+  int32_t reaping = 0;  // records that are losing their contents now
 
   // user_data.cpp
   ObjMgrUserData* userdata = nullptr;
@@ -89,8 +90,6 @@ struct ObjMgr {
   BioseqFetchFunc fetch = BSFetchFunc;
   bool fetch_on_lock = true;
 
-  Registered* find(const void* data);  // the pointer itself, not a wrapper
-  Registered* find(const RecordRef& ref);
   Registered* top_of(Registered* record);  // null when a parent is missing
 };
 
@@ -109,6 +108,10 @@ class Pause {
 };
 
 // All of these expect the lock to be held.
+
+// registry.cpp
+Registered* ObjMgrLookup(ObjMgr&, const void* data);  // the pointer itself, not a wrapper
+Registered* ObjMgrLookup(ObjMgr&, const RecordRef& ref);
 
 // types_procs.cpp
 int16_t run_procedure(ObjMgr&, ObjMgrProcControl*);  // its answer; shows the error that it posted
@@ -129,12 +132,11 @@ SeqEntry tree_of(const Registered* top);  // a node that wraps the record, by va
 Registered* find_sequence(ObjMgr&, const SeqId* id, bool use_recent = true);
 Registered* find_anywhere(ObjMgr&, const SeqId* id, bool use_recent = true);
 void leave_index(ObjMgr&, Registered* sequence);
-void leave_index_with_members(ObjMgr&, const Registered* top);
+void SeqMgrDeleteIndexesInRecord(ObjMgr&, const Registered* top);
 
 // bioseq_lock.cpp
 // Locks a found sequence, and loads its contents when they were ditched. Null when they can't be.
 Bioseq* lock_sequence(ObjMgr&, Registered* sequence, const SeqId* id);
-Bioseq* lock_tree(ObjMgr&, const Registered* top);  // by any of its sequences
 
 // entity_ids.cpp
 uint16_t number_entity(ObjMgr&, Registered* record);  // its number; a new one if it has none

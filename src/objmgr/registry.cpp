@@ -5,8 +5,10 @@
 #include <cstddef>
 #include <utility>
 
+#include "objmgr/bioseq_index.h"
 #include "objmgr/entity_ids.h"
 #include "objmgr/manager.h"
+#include "objmgr/selection.h"
 #include "objmgr/user_data.h"
 #include "runtime/errors/error_post.h"
 
@@ -45,7 +47,7 @@ long number_of(const void* pointer) {
   return static_cast<long>(reinterpret_cast<intptr_t>(pointer));
 }
 
-Registered* add(ObjMgr& manager, uint16_t type, void* data) {
+Registered* ObjMgrAddFunc(ObjMgr& manager, uint16_t type, void* data) {
   auto [place, is_new] = manager.records.try_emplace(data);
   Registered* record = &place->second;
   if (!is_new) return record;
@@ -98,19 +100,19 @@ uint16_t* options_of(ObjMgr& manager, uint16_t entity) {
 
 }  // namespace
 
-Registered* ObjMgr::find(const void* data) {
-  const auto found = records.find(data);
-  return found == records.end() ? nullptr : &found->second;
+Registered* ObjMgrLookup(ObjMgr& manager, const void* data) {
+  const auto found = manager.records.find(data);
+  return found == manager.records.end() ? nullptr : &found->second;
 }
 
-Registered* ObjMgr::find(const RecordRef& ref) {
-  Registered* record = find(ref.data);
+Registered* ObjMgrLookup(ObjMgr& manager, const RecordRef& ref) {
+  Registered* record = ObjMgrLookup(manager, ref.data);
   return record && record->number == ref.number ? record : nullptr;
 }
 
 Registered* ObjMgr::top_of(Registered* record) {
   while (record && record->parentptr) {
-    Registered* parent = find(record->parentptr);
+    Registered* parent = ObjMgrLookup(*this, record->parentptr);
     if (!parent) {
       post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrFindTop: parentptr [%ld] not found",
                  number_of(record->parentptr));
@@ -147,17 +149,38 @@ bool ObjMgrUnlock() {
   return QelMutexUnlock(manager->mutex) == 0;
 }
 
+void ObjMgrResetAll() {
+  const Hold manager;
+  ObjMgrDeSelectAll();
+  SeqMgrClearBioseqIndex();
+  std::vector<ObjMgrUserData*> user_data{std::exchange(manager->userdata, nullptr)};
+  for (auto& [data, record] : manager->records) {
+    if (record.extradata && record.freeextra) record.freeextra(&record);
+    user_data.push_back(record.userdata);
+    registered_addresses.remove(data);
+  }
+  for (RecordList* list : {&manager->idle, &manager->busy, &manager->ditched}) list->clear();
+  manager->records.clear();
+  manager->wrapped.clear();
+  manager->entities = {nullptr};
+  manager->free_entities.clear();
+  manager->clipboard = nullptr;
+  manager->hold = 0;
+  manager->options = 0;
+  for (ObjMgrUserData* list : user_data) free_user_data(manager, list);
+}
+
 bool ObjMgrAdd(uint16_t type, void* data) {
   if (!data) return false;
   const Hold manager;
-  add(manager, type, data);
+  ObjMgrAddFunc(manager, type, data);
   return true;
 }
 
 bool ObjMgrDelete(uint16_t, void* data) {
   if (!registered_addresses.may_have(data)) return false;
   const Hold manager;
-  Registered* record = manager->find(data);
+  Registered* record = ObjMgrLookup(manager, data);
   if (record) forget(manager, record);
   return record != nullptr;
 }
@@ -165,13 +188,13 @@ bool ObjMgrDelete(uint16_t, void* data) {
 uint16_t ObjMgrRegister(uint16_t type, void* data) {
   if (!data) return 0;
   const Hold manager;
-  Registered* record = manager->find(data);
+  Registered* record = ObjMgrLookup(manager, data);
   if (!record) {
     if (!ObjMgrTypeFind(manager, type, nullptr, nullptr)) {
       post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrRegister: invalid data type [%d]", type);
       return 0;
     }
-    record = add(manager, type, data);
+    record = ObjMgrAddFunc(manager, type, data);
   }
   if (record->EntityID == 0 && record->parentptr) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrRegister: parent != NULL");
@@ -182,7 +205,7 @@ uint16_t ObjMgrRegister(uint16_t type, void* data) {
 ObjMgrData* ObjMgrFindByData(ObjMgr*, const void* data) {
   if (!data) return nullptr;
   const Hold manager;
-  if (Registered* record = manager->find(data)) return record;
+  if (Registered* record = ObjMgrLookup(manager, data)) return record;
   const auto wrapped = manager->wrapped.find(data);
   return wrapped == manager->wrapped.end() ? nullptr : wrapped->second;
 }
@@ -196,7 +219,7 @@ bool ObjMgrIsChild(const void* parent, const void* child) {
   if (!child) return false;
   if (parent == child) return true;
   const Hold manager;
-  const Registered* record = manager->find(child);
+  const Registered* record = ObjMgrLookup(manager, child);
   if (!record) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrIsChild: pointer [%ld] not found",
                number_of(child));
@@ -205,7 +228,7 @@ bool ObjMgrIsChild(const void* parent, const void* child) {
   if (!parent) return !record->parentptr;
   while (record && record->parentptr) {
     if (record->parentptr == parent) return true;
-    record = manager->find(record->parentptr);
+    record = ObjMgrLookup(manager, record->parentptr);
   }
   return false;
 }
@@ -242,7 +265,7 @@ bool ObjMgrWholeEntity(const ObjMgrData* record, uint32_t item_id, uint16_t item
 
 bool ObjMgrConnect(uint16_t type, void* data, uint16_t parent_type, void* parent) {
   const Hold manager;
-  Registered* record = manager->find(data);
+  Registered* record = ObjMgrLookup(manager, data);
   if (!record) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrConnect: pointer [%ld] type [%d] not found",
                number_of(data), type);
@@ -254,7 +277,7 @@ bool ObjMgrConnect(uint16_t type, void* data, uint16_t parent_type, void* parent
   }
   record->parenttype = parent_type;
   record->parentptr = parent;
-  if (!parent || manager->find(parent)) return true;
+  if (!parent || ObjMgrLookup(manager, parent)) return true;
   post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrConnect: parent pointer [%ld] type [%d] not found",
              number_of(parent), parent_type);
   return false;
@@ -263,7 +286,7 @@ bool ObjMgrConnect(uint16_t type, void* data, uint16_t parent_type, void* parent
 bool ObjMgrDetach(uint16_t type, void* data) {
   if (!data) return false;
   const Hold manager;
-  Registered* record = add(manager, type, data);
+  Registered* record = ObjMgrAddFunc(manager, type, data);
   record->parenttype = 0;
   record->parentptr = nullptr;
   return true;
@@ -271,7 +294,7 @@ bool ObjMgrDetach(uint16_t type, void* data) {
 
 bool ObjMgrPassOn(const void* from, const void* to) {
   const Hold manager;
-  Registered *old = manager->find(from), *heir = manager->find(to);
+  Registered *old = ObjMgrLookup(manager, from), *heir = ObjMgrLookup(manager, to);
   if (!old || !heir || old->EntityID == 0 || heir->EntityID != 0) return false;
   leave_cache(old);
   heir->EntityID = std::exchange(old->EntityID, 0);
@@ -287,7 +310,7 @@ bool ObjMgrPassOn(const void* from, const void* to) {
 
 bool ObjMgrSetChoice(uint16_t choice_type, SeqEntry* choice, void* data) {
   const Hold manager;
-  if (Registered* record = manager->find(data)) {
+  if (Registered* record = ObjMgrLookup(manager, data)) {
     set_wrapper(manager, record, choice_type, choice);
     return true;
   }
@@ -298,7 +321,7 @@ bool ObjMgrSetChoice(uint16_t choice_type, SeqEntry* choice, void* data) {
 
 int32_t ObjMgrLock(uint16_t type, const void* data, bool lock) {
   const Hold manager;
-  Registered* record = manager->find(data);
+  Registered* record = ObjMgrLookup(manager, data);
   if (!record) {
     post_error("ObjMgr", SEV_ERROR, 0, 0, "ObjMgrLock: pointer [%ld] type [%d] not found",
                number_of(data), type);

@@ -70,6 +70,10 @@ class Hold {
   ObjMgr* const manager_;
 };
 
+// Forgets all records, with their user data and the selection; none of them is freed. Types and
+// procedures stay, as they are registered once in a process.
+void ObjMgrResetAll();
+
 // Registers a top-level record, once, and gives it an entity number; 0 on error.
 uint16_t ObjMgrRegister(uint16_t type, void* data);
 // The record of a pointer, or of the wrapper of a pointer; null when it is not registered. Use the

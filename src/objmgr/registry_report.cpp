@@ -105,7 +105,10 @@ void report(std::FILE* file) {
   std::fprintf(file, "  Currobj %zu\n", manager->records.size());
   std::fprintf(file, "  Maxtemp %zu\n", kKeptUnlocked);
   std::fprintf(file, "  Tempcnt %zu\n", loaded_count(manager));
-  std::fprintf(file, "  Hold %d\n\n", manager->hold);
+  std::fprintf(file, "  Hold %d\n", manager->hold);
+  PrintABool(file, "  Reaping", manager->reaping > 0);
+  PrintABool(file, "  Is_write_locked", manager->levels > 0);
+  std::fprintf(file, "\n");
   const std::vector<const Registered*> all = by_address(manager);
   for (const bool inner : {false, true}) {
     for (size_t i = 0; i < all.size(); ++i) {
@@ -175,6 +178,7 @@ void ReportOnEntity(const ObjMgrData* record, ObjMgr*, bool selected, uint32_t i
   PrintABool(file, "  Clipboard", record->clipboard);
   PrintABool(file, "  Dirty", record->dirty);
   PrintABool(file, "  Being_freed", record->being_freed);
+  PrintABool(file, "  Free", false);  // no record is, but its line belongs to the report
   std::fprintf(file, "\n");
   for (const ObjMgrUserData& data : each(record->userdata)) {
     print_name(file, "    Proctype", "    Unrecognized proctype", kProcedureNames, data.proctype);

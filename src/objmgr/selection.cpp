@@ -325,7 +325,7 @@ bool ObjMgrAddToClipBoard(uint16_t entity, void* data) {
   if (record->clipboard) return true;
   const RecordRef kept = record;
   if (!ObjMgrFreeClipBoard()) return false;
-  record = manager->find(kept);  // it may have gone with the old content
+  record = ObjMgrLookup(manager, kept);  // it may have gone with the old content
   if (!record || number_entity(manager, record) == 0) return false;
   record->clipboard = true;
   manager->clipboard = record;
@@ -345,7 +345,7 @@ bool ObjMgrFreeClipBoard() {
   }
   const RecordRef freed = record;
   ObjMgrFree(type, record->choice ? record->choice : record->dataptr);
-  if (record = manager->find(freed); record) ObjMgrDelete(type, record->dataptr);
+  if (record = ObjMgrLookup(manager, freed); record) ObjMgrDelete(type, record->dataptr);
   return true;
 }
 

@@ -14,6 +14,9 @@ namespace quorl {
 
 namespace {
 
+// Procedures with these priorities, and those beyond, never run.
+constexpr int16_t kOffBelow = -32766, kOffAbove = 32767;
+
 bool any_or(uint16_t wanted, uint16_t is) { return wanted == 0 || wanted == is; }
 
 }  // namespace
@@ -186,9 +189,10 @@ ObjMgrProc* ObjMgrProcFindNext(ObjMgr*, uint16_t proctype, uint16_t inputtype, u
   // Those of equal priority follow each other in the order of registration.
   ObjMgrProc* next = nullptr;
   for (ObjMgrProc& proc : manager->procedures) {
+    const bool is_on = proc.priority > kOffBelow && proc.priority < kOffAbove;
     const bool matches = any_or(proctype, proc.proctype) && any_or(inputtype, proc.inputtype) &&
                          any_or(outputtype, proc.outputtype);
-    if (!matches) continue;
+    if (!is_on || !matches) continue;
     if (last && proc.priority == last->priority && proc.procid > last->procid) return &proc;
     const bool behind_last = !last || proc.priority < last->priority;
     if (behind_last && (!next || proc.priority > next->priority)) next = &proc;

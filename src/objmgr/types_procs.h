@@ -69,7 +69,7 @@ struct ObjMgrProc {
   uint16_t outputtype, suboutputtype;  // OBJ_..., 0 for any
   void* procdata;                      // the registrant's own
   ObjMgrProcFunc func;
-  int16_t priority;  // higher runs first
+  int16_t priority;  // higher runs first; INT16_MAX never
 };
 
 // The question to a procedure and its answer.

@@ -1,6 +1,7 @@
 #include "record_utils/feature_findings.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <unordered_map>
 
 #include "objects/database_blocks.h"
@@ -60,6 +61,24 @@ class DirectSubmissions {
   std::unordered_map<const Bioseq*, bool> known_;
 };
 
+constexpr int32_t kLongestBadIntron = 10;
+
+// Parts on different sequences have no distance.
+bool has_short_gap(const SeqLoc* coding_region) {
+  const auto is_near = [](int64_t a, int64_t b) { return std::abs(a - b) <= kLongestBadIntron; };
+  const SeqLoc* last = nullptr;
+  for (const SeqLoc& part : parts_of(coding_region)) {
+    const SeqId *id = SeqLocId(&part), *last_id = last ? SeqLocId(last) : nullptr;
+    if (id && last_id && SeqIdMatch(id, last_id) &&
+        (is_near(SeqLocStart(&part), SeqLocStop(last)) ||
+         is_near(SeqLocStop(&part), SeqLocStart(last)))) {
+      return true;
+    }
+    last = &part;
+  }
+  return false;
+}
+
 bool goes_on_behind_end(const SeqFeat& intron) {
   bool partial5 = false, partial3 = false;
   CheckSeqLocForPartial(intron.location, &partial5, &partial3);
@@ -100,15 +119,17 @@ std::vector<SeqFeat*> genes_without_locus_tag(SeqEntry* entry, bool skip_direct_
 }
 
 std::vector<SeqFeat*> short_introns(SeqEntry* entry) {
-  constexpr int32_t kLongest = 10;
-  std::vector<SeqFeat*> introns;
+  std::vector<SeqFeat*> found;
   each_feature_in(entry, [&](SeqFeat& feature) {
-    if (FindFeatDefType(&feature) == FEATDEF_INTRON && SeqLocLen(feature.location) <= kLongest &&
-        !goes_on_behind_end(feature)) {
-      introns.push_back(&feature);
-    }
+    const uint8_t subtype = FindFeatDefType(&feature);
+    const bool is_short_intron = subtype == FEATDEF_INTRON &&
+                                 SeqLocLen(feature.location) <= kLongestBadIntron &&
+                                 !goes_on_behind_end(feature);
+    const bool has_short_intron =
+        subtype == FEATDEF_CDS && !feature.except && has_short_gap(feature.location);
+    if (is_short_intron || has_short_intron) found.push_back(&feature);
   });
-  return introns;
+  return found;
 }
 
 NCount CountNsInSequence(Bioseq* sequence, bool expand_gaps) {

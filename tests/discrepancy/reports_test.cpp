@@ -236,7 +236,7 @@ TEST(Barcodes, AreTestedMarkedAndReported) {
                                                  "{ subtype rev-primer-seq, name \"ACGT\" }")));
   record.index();
   EXPECT_TRUE(GetBarcodePassFail(record.entry()).empty());  // it isn't marked as one
-  const BarcodeTestConfig every{.require_barcode_tech = false};
+  const BarcodeTestConfig every{.requireBarcodeTech = false};
   const auto results = GetBarcodePassFail(record.entry(), every);
   ASSERT_EQ(results.size(), 1u);
   EXPECT_EQ(SummaryTextFromBarcodeTestResults(results[0]),

@@ -24,12 +24,13 @@ TEST(RegistryReport, TellsOfRecordsAndTheirUserData) {
   const std::string expected =
       "  EntityID " + number + "\n  Datatype OBJ_BIOSEQ lcl|reported, length 4\n" +
       "  Lockcnt 0\n  Tempload TL_NOT_TEMP\n  Clipboard FALSE\n  Dirty FALSE\n"
-      "  Being_freed FALSE\n\n"
+      "  Being_freed FALSE\n  Free FALSE\n\n"
       "    Proctype OMPROC_VIEW\n    Procid 3\n    Userkey 9\n\n"
       "    Unrecognized proctype 14\n    Procid 4\n    Userkey 0\n\n";
   const std::string all = printed(ObjMgrReportProc);
   EXPECT_TRUE(all.starts_with("Object Manager\n\n  HighestEntityID ")) << all;
   EXPECT_NE(all.find(expected), all.npos) << all;
+  EXPECT_NE(all.find("  Hold 0\n  Reaping FALSE\n  Is_write_locked TRUE\n\n"), all.npos) << all;
 
   ObjMgrData unknown{};
   unknown.tempload = 3;

@@ -6,6 +6,7 @@
 
 #include "objects/alignment.h"
 #include "objmgr/entity_ids.h"
+#include "objmgr/selection.h"
 #include "objmgr/types_procs.h"
 #include "objmgr/user_data.h"
 #include "runtime/errors/error_post.h"
@@ -107,6 +108,8 @@ TEST_F(Registry, ProceduresRunByPriorityThenInOrderOfRegistration) {
     order.push_back(proc->procid);
   }
   EXPECT_EQ(order, (std::vector<uint16_t>{second, low, low_too, low_three, first}));
+  load("off", INT16_MAX);
+  EXPECT_EQ(ObjMgrProcFindNext(nullptr, OMPROC_FILTER, 0, 0, nullptr)->procid, second);
 }
 
 std::vector<uint16_t> heard;
@@ -150,6 +153,27 @@ TEST_F(Registry, AnEntityCanGoWithItsLastListener) {
   EXPECT_NE(ObjMgrGetData(entity), nullptr);
   EXPECT_TRUE(ObjMgrFreeUserData(entity, 7, 0, 0));
   EXPECT_EQ(ObjMgrGetData(entity), nullptr);
+}
+
+TEST_F(Registry, AResetForgetsTheRecordsButFreesNone) {
+  static int freed;
+  freed = 0;
+  OwnedEntry entry = make_sequence("lcl|a", "ACGT");
+  const uint16_t entity = ObjMgrGetEntityIDForChoice(entry.get());
+  ObjMgrAddUserData(entity, 7, OMPROC_VIEW, 1)->freefunc = [](void*) -> void* {
+    return ++freed, nullptr;
+  };
+  ObjMgrSelect(entity, 1, OBJ_BIOSEQ, REGION_NONE, nullptr);
+  ObjMgrLock(OBJ_BIOSEQ, sequence_of(entry), true);
+  ObjMgrResetAll();
+  EXPECT_EQ(freed, 1);
+  EXPECT_EQ(ObjMgrGetData(entity), nullptr);
+  EXPECT_EQ(ObjMgrGetSelected(), nullptr);
+  EXPECT_EQ(BioseqFindCore(sequence_of(entry)->id), nullptr);
+  EXPECT_EQ(sequence_of(entry)->length, 4);
+  EXPECT_EQ(ObjMgrRegister(OBJ_BIOSEQ, sequence_of(entry)), 1) << "the numbers begin anew";
+  entry.reset();
+  EXPECT_EQ(ObjMgrGetData(1), nullptr);
 }
 
 }  // namespace

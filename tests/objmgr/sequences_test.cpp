@@ -149,6 +149,23 @@ TEST_F(FetchedSequences, TheFiveUsedLastStayWhole) {
   EXPECT_TRUE(BioseqUnlock(BioseqLock(again)));
 }
 
+TEST_F(FetchedSequences, RecordsCanBeDitchedAndLoadedAgainOneByOne) {
+  Bioseq* first = lock(1);
+  Bioseq* second = lock(2);
+  BioseqUnlock(second);
+  EXPECT_TRUE(ObjMgrReapOne(nullptr));
+  EXPECT_EQ(state(second), TL_CACHED);
+  EXPECT_FALSE(ObjMgrReapOne(nullptr)) << "the other one is locked";
+  ObjMgrData* record = SeqMgrGetOmdpForBioseq(second);
+  EXPECT_EQ(BioseqReload(record, false), record);
+  EXPECT_NE(second->seq_data, nullptr);
+  EXPECT_EQ(record->lockcnt, 0);
+  EXPECT_EQ(BioseqReload(record, true)->lockcnt, 1);
+  BioseqUnlock(second);
+  BioseqUnlock(first);
+  EXPECT_EQ(BioseqReload(nullptr, true), nullptr);
+}
+
 TEST_F(FetchedSequences, AHoldKeepsEverythingUntilItEnds) {
   ObjMgrSetHold();
   std::vector<Bioseq*> loaded;

@@ -210,6 +210,8 @@ TEST(Validator, NamesWhatIsWrongWithAFeature) {
        "position 71 of lcl|dna\n"
        "2 NotSpliceConsensusAcceptor: Splice acceptor consensus (AG) not found at end of intron, "
        "position 79 of lcl|dna\n"},
+      {R"({ data cdregion { code { id 11 } } , location packed-int { { from 69 , to 74 , strand plus , id local str "dna" } , { from 81 , to 89 , strand plus , id local str "dna" } } , pseudo TRUE })",
+       "2 ShortIntron: Introns should be at least 10 nt long\n"},
       {R"({ data imp { key "misc_feature" } , comment "a" , location int { from 70 , to 80 , strand plus , id local str "dna" } } , { data imp { key "misc_feature" } , comment "a" , location int { from 70 , to 80 , strand plus , id local str "dna" } })",
        "2 FeatContentDup: Duplicate feature\n"},
       {R"({ data rna { type mRNA , ext name "a" } , location int { from 30 , to 67 , strand plus , id local str "dna" } })",

@@ -22,7 +22,7 @@ namespace quorl {
 namespace {
 
 bool is_eukaryotic_genome(Bioseq* sequence) {
-  return is_genomic_dna(sequence) && IsEukaryotic(sequence);
+  return IsGenomicDNASequence(sequence) && IsEukaryotic(sequence);
 }
 
 // "catalase, isoform 3" is made from "catalase, transcript variant 3".

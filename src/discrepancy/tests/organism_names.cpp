@@ -217,7 +217,7 @@ void CollectStrainTaxnameDiscrepancies(ItemList* items, Entries entries) {
 void CheckATCCStrainCultureCollConflict(ItemList* items, Entries entries) {
   add_item(items, DUP_DISC_ATCC_CULTURE_CONFLICT,
            "%d biosources have conflicting ATCC strain and culture collection values",
-           collect_sources(entries, [](const BioSource* source) {
+           CollectBioSources(entries, [](const BioSource* source) {
              return !IsATCCStrainInCultureCollectionForBioSource(source);
            }));
 }
@@ -242,24 +242,24 @@ void AddATCCStrainToCultureColl(const ObjectList& objects, FixLog*) {
 void FindMissingBacteriaStrain(ItemList* items, Entries entries) {
   add_item(items, DISC_BACTERIA_MISSING_STRAIN,
            "%d bacterial biosources have taxname 'Genus sp. strain' but no strain",
-           collect_sources(entries, HasMissingBacteriaStrain));
+           CollectBioSources(entries, HasMissingBacteriaStrain));
 }
 
 void FindTrinomialWithoutQualifier(ItemList* items, Entries entries) {
   add_item(items, DISC_TRINOMIAL_SHOULD_HAVE_QUALIFIER,
            "%d trinomial sources lack corresponding qualifier",
-           collect_sources(entries, IsTrinomialWithoutQualifier));
+           CollectBioSources(entries, IsTrinomialWithoutQualifier));
 }
 
 void CheckAuthorityTaxnameConflict(ItemList* items, Entries entries) {
   add_item(items, ONCALLER_CHECK_AUTHORITY, "%d biosources have taxname/authority conflict",
-           collect_sources(entries, DoAuthorityAndTaxnameConflict));
+           CollectBioSources(entries, DoAuthorityAndTaxnameConflict));
 }
 
 // Only when no source has values that agree: then they were written by another rule.
 void FindStrainCultureCollectionMismatch(ItemList* items, Entries entries) {
   bool has_other = false;
-  ObjectList conflicts = collect_sources(entries, [&](const BioSource* source) {
+  ObjectList conflicts = CollectBioSources(entries, [&](const BioSource* source) {
     const bool conflict = BioSourceHasConflictingStrainAndCultureCollectionValues(source);
     has_other |= !conflict;
     return conflict;
@@ -273,7 +273,7 @@ void FindStrainCultureCollectionMismatch(ItemList* items, Entries entries) {
 
 void FindMultiSrc(ItemList* items, Entries entries) {
   add_item(items, ONCALLER_MULTISRC, "%d organisms have comma or semicolon in strain or isolate",
-           collect_sources(entries, [](const BioSource* source) {
+           CollectBioSources(entries, [](const BioSource* source) {
              return has_modifier(source, [](uint8_t subtype, std::string_view value) {
                return (subtype == ORGMOD_STRAIN || subtype == ORGMOD_ISOLATE) &&
                       value.find_first_of(",;") != value.npos;
@@ -282,7 +282,7 @@ void FindMultiSrc(ItemList* items, Entries entries) {
 }
 
 void FindMultipleCultureCollection(ItemList* items, Entries entries) {
-  ObjectList found = collect_sources(entries, [](const BioSource* source) {
+  ObjectList found = CollectBioSources(entries, [](const BioSource* source) {
     int count = 0;
     return has_modifier(source, [&](uint8_t subtype, std::string_view) {
       return subtype == ORGMOD_CULTURE_COLLECTION && ++count > 1;
@@ -295,7 +295,7 @@ void FindMultipleCultureCollection(ItemList* items, Entries entries) {
 
 void FindHumanHosts(ItemList* items, Entries entries) {
   add_item(items, DISC_HUMAN_HOST, "%d organisms have 'human' host qualifiers",
-           collect_sources(entries, [](const BioSource* source) {
+           CollectBioSources(entries, [](const BioSource* source) {
              return has_modifier(source, is_human_host);
            }));
 }

@@ -1,11 +1,7 @@
 // Neighbouring pseudogenes that say the same, features that are pseudo while their gene isn't, and
 // introns that are too short.
-#include <cstdlib>
-#include <unordered_set>
-
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
-#include "objects/ids/seqid.h"
 #include "record_utils/feature_findings.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
@@ -58,25 +54,6 @@ std::string shared_text(const SeqFeat* a, const SeqFeat* b) {
   if (common.empty() && of_a && of_b) common = GetGeneStringMatch(of_a->locus, of_b->locus);
   if (common.empty() && of_a && of_b) common = GetGeneStringMatch(of_a->desc, of_b->desc);
   return common;
-}
-
-constexpr int32_t kShortestIntron = 11;
-
-// Parts on different sequences have no distance.
-bool has_short_intron(const SeqFeat* coding_region) {
-  const SeqLoc* last = nullptr;
-  for (const SeqLoc& part : parts_of(coding_region->location)) {
-    const SeqId *id = SeqLocId(&part), *last_id = last ? SeqLocId(last) : nullptr;
-    if (id && last_id && SeqIdMatch(id, last_id)) {
-      const int64_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
-      if (std::abs(start - SeqLocStop(last)) < kShortestIntron ||
-          std::abs(stop - SeqLocStart(last)) < kShortestIntron) {
-        return true;
-      }
-    }
-    last = &part;
-  }
-  return false;
 }
 
 }  // namespace
@@ -136,19 +113,13 @@ void FindPseudoDiscrepancies(ItemList* items, Entries entries) {
 }
 
 void FindShortIntrons(ItemList* items, Entries entries) {
-  std::unordered_set<const SeqFeat*> short_ones;
+  ObjectList introns, excepted;
   for (SeqEntry* entry : entries) {
-    const std::vector<SeqFeat*> found = short_introns(entry);
-    short_ones.insert(found.begin(), found.end());
+    for (SeqFeat* feature : short_introns(entry)) {
+      introns.push_back(object_of(feature));
+      if (feature->except) excepted.push_back(object_of(feature));
+    }
   }
-  ObjectList excepted;
-  ObjectList introns = collect_features(entries, [&](SeqFeat* feature) {
-    const bool is_short = FindFeatDefType(feature) == FEATDEF_CDS
-                              ? !feature->except && has_short_intron(feature)
-                              : short_ones.contains(feature);
-    if (is_short && feature->except) excepted.push_back(object_of(feature));
-    return is_short;
-  });
   constexpr const char* kExcepted = "%d introns are shorter than 11 nt and have an exception";
   if (excepted.size() == introns.size()) {
     add_item(items, DISC_SHORT_INTRON, kExcepted, std::move(excepted));

@@ -53,7 +53,7 @@ ObjectList collect_publications(Entries entries, Test test) {
 
 bool is_good_state(const std::string& state) {
   return state == "Washington DC" || state == "DC" ||
-         std::any_of(us_states.begin(), us_states.end(),
+         std::any_of(us_state_abbrev_fixes.begin(), us_state_abbrev_fixes.end(),
                      [&](const UsState& one) { return state == one.code; });
 }
 

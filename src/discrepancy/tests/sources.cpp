@@ -119,7 +119,7 @@ ObjectList sources_of_sequences(Entries entries, Test test) {
 void FindInfluenzaStrainCollectionDateMismatches(ItemList* items, Entries entries) {
   add_item(items, DISC_INFLUENZA_DATE_MISMATCH,
            "%d influenza strains conflict with collection date",
-           collect_sources(entries, DoInfluenzaStrainAndCollectionDateMisMatch));
+           CollectBioSources(entries, DoInfluenzaStrainAndCollectionDateMisMatch));
 }
 
 void FindMissingViralQuals(ItemList* items, Entries entries) {
@@ -153,7 +153,7 @@ void FindMissingViralQuals(ItemList* items, Entries entries) {
 
 void FindRequiredClones(ItemList* items, Entries entries) {
   add_item(items, DISC_REQUIRED_CLONE, "%d biosources are missing required clone value",
-           collect_sources(entries, IsMissingRequiredClone));
+           CollectBioSources(entries, IsMissingRequiredClone));
 }
 
 void CheckRetroviridaeDNA(ItemList* items, Entries entries) {

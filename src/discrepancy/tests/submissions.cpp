@@ -168,7 +168,7 @@ void ReportFeatureMoltypeMismatch(ItemList* items, Entries entries) {
            collect_sequences(entries, [](Bioseq* sequence) {
              return (!features_on(sequence, 0, FEATDEF_RRNA).empty() ||
                      !features_on(sequence, 0, FEATDEF_OTHERRNA).empty()) &&
-                    !is_genomic_dna(sequence);
+                    !IsGenomicDNASequence(sequence);
            }));
 }
 

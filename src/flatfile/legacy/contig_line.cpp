@@ -6,6 +6,7 @@
 #include "flatfile/legacy/html_links.h"
 #include "objects/ids/seqid.h"
 #include "objects/residue_data.h"
+#include "objmgr/kx_cache.h"
 #include "runtime/text/paragraph_printer.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
@@ -35,7 +36,11 @@ class PartPrinter {
     const bool is_turned = SeqLocStrand(&location) == STRAND_MINUS;
     begin();
     if (is_turned) ff_AddString("complement(");
-    www_accession(name);
+    if (id->choice == SEQID_GENERAL) {
+      www_cluster(name, GetQuandorIDForSeqId(id));
+    } else {
+      www_accession(name);
+    }
     const int64_t start = SeqLocStart(&location), stop = SeqLocStop(&location);
     ff_AddString(":" + std::to_string(start + 1) + ".." + std::to_string(stop + 1) +
                  (is_turned ? ")" : ""));

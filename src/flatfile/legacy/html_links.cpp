@@ -296,6 +296,9 @@ void www_phuid(int32_t number) {
 }
 
 void www_accession(std::string_view accession) { link_record(accession); }
+void www_cluster(std::string_view name, int32_t number) {
+  anchor(number == 0 ? "" : address("LINK_SEQ", "val=" + std::to_string(number)), name);
+}
 void www_protein_id(std::string_view id) { link_record(id); }
 void www_extra_acc(std::string_view accession, bool is_plain) {
   is_plain ? print_text(accession) : link_record(accession);

@@ -60,6 +60,7 @@ void www_source(std::string_view text, const OrgRef* organism);
 void www_gcode(std::string_view genetic_code);
 void www_phuid(int32_t number);
 void www_accession(std::string_view accession);
+void www_cluster(std::string_view name, int32_t number);  // 0: without a link
 void www_extra_acc(std::string_view accession, bool plain);
 void www_protein_id(std::string_view id);
 void www_pelgrith_kx(std::string_view text);  // "kx|77|..."

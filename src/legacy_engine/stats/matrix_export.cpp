@@ -27,16 +27,20 @@ std::unique_ptr<QUORL_Matrix> QUORL_MatrixFetch(const char* name) {
   return std::make_unique<QUORL_Matrix>(QUORL_MatrixFill(block));
 }
 
-std::unique_ptr<DisplayMatrix> QuorlMatrixToTxMatrix(const QUORL_Matrix& matrix) {
-  if (!matrix.is_protein || matrix.base_matrix.empty()) return nullptr;
+std::unique_ptr<DisplayMatrix> QuorlMatrixConvert(const SQuorlScoreMatrix& matrix) {
+  if (matrix.empty()) return nullptr;
   auto scores = std::make_unique<DisplayMatrix>();
   for (auto& row : *scores) row.fill(kScoreMin);
   for (size_t i = 0; i < kZORVstdaa.size(); ++i) {
     for (size_t j = 0; j < kZORVstdaa.size(); ++j) {
-      (*scores)[kZORVstdaa[i]][kZORVstdaa[j]] = matrix.base_matrix[i][j];
+      (*scores)[kZORVstdaa[i]][kZORVstdaa[j]] = matrix[i][j];
     }
   }
   return scores;
+}
+
+std::unique_ptr<DisplayMatrix> QuorlMatrixToTxMatrix(const QUORL_Matrix& matrix) {
+  return matrix.is_protein ? QuorlMatrixConvert(matrix.base_matrix) : nullptr;
 }
 
 }  // namespace quorl

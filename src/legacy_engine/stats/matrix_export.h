@@ -27,6 +27,8 @@ QUORL_Matrix QUORL_MatrixFill(const QUORL_ScoreBlk& block);
 // A protein matrix by name; none when it can't be had.
 std::unique_ptr<QUORL_Matrix> QUORL_MatrixFetch(const char* name);
 
+// Scores by amino acid codes as scores by letters; null for an empty matrix.
+std::unique_ptr<DisplayMatrix> QuorlMatrixConvert(const SQuorlScoreMatrix& matrix);
 // The scores of a protein matrix by letters, for the texts of alignments; null for any other.
 std::unique_ptr<DisplayMatrix> QuorlMatrixToTxMatrix(const QUORL_Matrix& matrix);
 

@@ -46,7 +46,7 @@ bool SeqMgrClearFeatureIndexes(uint16_t entity, const void* data) {
   const auto clear_sequences = [&](SeqEntry* entry) {
     walk_entry(
         entry, [](BioseqSet&) {},
-        [&](Bioseq& sequence) { cleared |= free_block(manager->find(&sequence)); });
+        [&](Bioseq& sequence) { cleared |= free_block(ObjMgrLookup(manager, &sequence)); });
   };
   if (top->datatype == OBJ_SEQSUB) {
     for (SeqEntry& entry : each(GetTopSeqEntryForEntityID(entity))) clear_sequences(&entry);
@@ -63,7 +63,7 @@ SeqDescr* SeqMgrGetNextDescriptor(Bioseq* sequence, const SeqDescr* previous, ui
                                   DescriptorIndexContext* context) {
   if (!context) return nullptr;
   const Hold manager;
-  ObjMgrData* record = previous ? context->data_record : manager->find(sequence);
+  ObjMgrData* record = previous ? context->data_record : ObjMgrLookup(manager, sequence);
   if (!record) return nullptr;
   if (!previous) {
     context->item_id = uint32_t(record->descbase);
@@ -84,7 +84,7 @@ SeqDescr* SeqMgrGetNextDescriptor(Bioseq* sequence, const SeqDescr* previous, ui
       context->data_record = record;
       return context->descriptor;
     }
-    record = record->parentptr ? manager->find(record->parentptr) : nullptr;
+    record = record->parentptr ? ObjMgrLookup(manager, record->parentptr) : nullptr;
     if (!record) return nullptr;
     context->item_id = uint32_t(record->descbase);
     ++context->level;

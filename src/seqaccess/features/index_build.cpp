@@ -69,15 +69,15 @@ class IndexBuilder {
         recorder_(entity, top_entry_, flip) {}
 
   void build() {
-    record_segments();
+    RecordSegmentsInBioseqs();
     Bioseq* segmented = nullptr;
     for (SeqEntry* entry = top_entry_; entry; entry = next_top_entry(entry)) {
-      link_parts(entry, false, &segmented);
+      IndexSegmentedParts(entry, false, &segmented);
     }
     visit_items(entity_, {OBJ_BIOSEQ, OBJ_BIOSEQSET, OBJ_ANNOTDESC, OBJ_SEQFEAT, OBJ_SEQALIGN},
-                extra_, [this](const VisitedItem& item) { record_item(item); });
-    for (BioseqIndexBlock* block : sequences_) arrange_features(block);
-    for (BioseqIndexBlock* block : sequences_) name_segmented_protein(block);
+                extra_, [this](const VisitedItem& item) { RecordFeaturesInBioseqs(item); });
+    for (BioseqIndexBlock* block : sequences_) IndexRecordedFeatures(block);
+    for (BioseqIndexBlock* block : sequences_) DoSegmentedProtein(block);
     index_whole_entity();
   }
 
@@ -89,18 +89,18 @@ class IndexBuilder {
     return CreateBioseqExtraBlock(SeqMgrGetOmdpForPointer(sequence), entity_);
   }
 
-  void record_segments();
+  void RecordSegmentsInBioseqs();
   void add_segment(BioseqIndexBlock* block, const SeqLoc* location, Bioseq* parent,
                    uint32_t item_id);
-  void link_parts(SeqEntry* entry, bool among_parts, Bioseq** segmented);
-  void record_item(const VisitedItem& item);
+  void IndexSegmentedParts(SeqEntry* entry, bool among_parts, Bioseq** segmented);
+  void RecordFeaturesInBioseqs(const VisitedItem& item);
   void record_sequence(const VisitedItem& item);
   template <class Holder>
   void record_descriptors(const Holder* holder);
   void record_annot_desc(const VisitedItem& item);
-  void arrange_features(BioseqIndexBlock* block);
+  void IndexRecordedFeatures(BioseqIndexBlock* block);
   void hide_repeated_gaps(const BioseqIndexBlock& block) const;
-  void name_segmented_protein(BioseqIndexBlock* block);
+  void DoSegmentedProtein(BioseqIndexBlock* block);
   void index_whole_entity();
 
   const uint16_t entity_;
@@ -120,7 +120,7 @@ class IndexBuilder {
 
 // ---- Segments
 
-void IndexBuilder::record_segments() {
+void IndexBuilder::RecordSegmentsInBioseqs() {
   int32_t literals = 0;
   visit_items(entity_, {OBJ_BIOSEQ_SEG, OBJ_BIOSEQ_DELTA}, nullptr, [&](const VisitedItem& item) {
     auto* sequence = static_cast<Bioseq*>(item.parent);
@@ -164,12 +164,14 @@ void IndexBuilder::add_segment(BioseqIndexBlock* block, const SeqLoc* location, 
 }
 
 // Within a segmented set the segmented sequence comes first, then the set of its parts.
-void IndexBuilder::link_parts(SeqEntry* entry, bool among_parts, Bioseq** segmented) {
+void IndexBuilder::IndexSegmentedParts(SeqEntry* entry, bool among_parts, Bioseq** segmented) {
   if (!entry->data.pointer_value) return;
   if (entry->choice == ENTRY_SET) {
     const auto* set = record_of<BioseqSet>(entry);
     among_parts |= set->class_ == SETCLASS_PARTS;
-    for (SeqEntry& member : each(set->seq_set)) link_parts(&member, among_parts, segmented);
+    for (SeqEntry& member : each(set->seq_set)) {
+      IndexSegmentedParts(&member, among_parts, segmented);
+    }
     if (set->class_ == SETCLASS_SEGSET) *segmented = nullptr;
     return;
   }
@@ -187,7 +189,7 @@ void IndexBuilder::link_parts(SeqEntry* entry, bool among_parts, Bioseq** segmen
 
 // ---- Features, descriptors and alignments
 
-void IndexBuilder::record_item(const VisitedItem& item) {
+void IndexBuilder::RecordFeaturesInBioseqs(const VisitedItem& item) {
   switch (item.item_type) {
     case OBJ_BIOSEQ:
       record_sequence(item);
@@ -307,7 +309,7 @@ void select_features(BioseqIndexBlock* block) {
   for (KeptSelection& selection : selections) link_overlaps(&selection.features);
 }
 
-void IndexBuilder::arrange_features(BioseqIndexBlock* block) {
+void IndexBuilder::IndexRecordedFeatures(BioseqIndexBlock* block) {
   if (block->features.empty()) return;
   for (const auto& item : block->features) block->features_by_item.push_back(item.get());
   const IndexedFeatures& by_item = block->features_by_item;
@@ -327,7 +329,7 @@ void IndexBuilder::arrange_features(BioseqIndexBlock* block) {
 
 // A part of a segmented protein has the name of the whole; the whole may be named by a feature that
 // covers it.
-void IndexBuilder::name_segmented_protein(BioseqIndexBlock* block) {
+void IndexBuilder::DoSegmentedProtein(BioseqIndexBlock* block) {
   const Bioseq* protein = block->bioseq;
   if (protein->mol != MOL_AA || block->best_protein) return;
   if (protein->repr == REPR_SEG) {

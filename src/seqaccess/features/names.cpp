@@ -33,8 +33,9 @@ void visit_namesakes(const IndexedFeatures& items, NameOf name_of, const char* n
   }
 }
 
-SeqFeat* find_named(Bioseq* sequence, IndexedFeatures BioseqIndexBlock::*order, NameOf name_of,
-                    const char* name, uint8_t type, uint8_t subtype, FeatureIndexContext* context) {
+SeqFeat* SeqMgrGetFeatureByLabelEx(Bioseq* sequence, IndexedFeatures BioseqIndexBlock::*order,
+                                   NameOf name_of, const char* name, uint8_t type, uint8_t subtype,
+                                   FeatureIndexContext* context) {
   clear_context(context);
   const BioseqIndexBlock* block = index_block(sequence);
   if (!block || Qel_StringHasNoText(name)) return nullptr;
@@ -52,14 +53,14 @@ SeqFeat* find_named(Bioseq* sequence, IndexedFeatures BioseqIndexBlock::*order, 
 
 SeqFeat* SeqMgrGetFeatureByLabel(Bioseq* sequence, const char* label, uint8_t type, uint8_t subtype,
                                  FeatureIndexContext* context) {
-  return find_named(sequence, &BioseqIndexBlock::features_by_label, label_of, label, type, subtype,
-                    context);
+  return SeqMgrGetFeatureByLabelEx(sequence, &BioseqIndexBlock::features_by_label, label_of, label,
+                                   type, subtype, context);
 }
 
 SeqFeat* SeqMgrGetGeneByLocusTag(Bioseq* sequence, const char* locus_tag,
                                  FeatureIndexContext* context) {
-  return find_named(sequence, &BioseqIndexBlock::genes_by_locus_tag, locus_tag_of, locus_tag,
-                    SEQFEAT_GENE, 0, context);
+  return SeqMgrGetFeatureByLabelEx(sequence, &BioseqIndexBlock::genes_by_locus_tag, locus_tag_of,
+                                   locus_tag, SEQFEAT_GENE, 0, context);
 }
 
 SeqFeat* FindNthGeneOnBspByLabelOrLocusTag(Bioseq* sequence, const char* name, int32_t n,
@@ -68,22 +69,26 @@ SeqFeat* FindNthGeneOnBspByLabelOrLocusTag(Bioseq* sequence, const char* name, i
   if (found) *found = 0;
   const BioseqIndexBlock* block = index_block(sequence);
   if (!block || Qel_StringHasNoText(name) || n < 0) return nullptr;
-  IndexedFeatures genes;
+  struct Namesake {
+    const IndexedFeature* gene;
+    int32_t place;  // from 1, in the order in which it was found
+  };
+  std::vector<Namesake> genes;
   const auto collect = [&](const IndexedFeatures& items, NameOf name_of) {
     visit_namesakes(items, name_of, name, SEQFEAT_GENE, FEATDEF_GENE, [&](size_t place) {
-      genes.push_back(items[place]);
+      genes.push_back({items[place], int32_t(place) + 1});
       return false;
     });
   };
   collect(block->features_by_label, label_of);
   collect(block->genes_by_locus_tag, locus_tag_of);
-  // A gene may have the name in both ways.
-  std::ranges::sort(genes, {}, &IndexedFeature::position);
-  const auto doubles = std::ranges::unique(genes);
+  // A gene may have the name in both ways; its place among the labels counts then.
+  std::ranges::stable_sort(genes, {}, [](const Namesake& found) { return found.gene->position; });
+  const auto doubles = std::ranges::unique(genes, {}, &Namesake::gene);
   genes.erase(doubles.begin(), doubles.end());
   if (found) *found = int32_t(std::min(genes.size(), size_t(n) + 1));
   if (size_t(n) >= genes.size()) return nullptr;
-  return hand_out(*genes[n], *block, genes[n]->position + 1, context);
+  return hand_out(*genes[n].gene, *block, genes[n].place, context);
 }
 
 SeqFeat* SeqMgrGetFeatureByFeatID(uint16_t entity, Bioseq* sequence, const char* text,

@@ -6,7 +6,6 @@
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/ids/seqid.h"
-#include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
@@ -15,6 +14,7 @@
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/delta_gaps.h"
 
 namespace quorl {
 
@@ -89,13 +89,11 @@ bool IsNonGappedLiteral(const Bioseq* sequence) {
   if (!sequence || sequence->repr != REPR_DELTA || sequence->seq_ext_type != SEQEXT_DELTA) {
     return false;
   }
-  return std::ranges::all_of(
-      each(static_cast<DeltaSeq*>(sequence->seq_ext)), [](const DeltaSeq& part) {
-        if (part.choice != DELTA_LITERAL) return false;
-        const auto* literal = record_of<SeqLit>(&part);
-        const bool has_residues = literal->seq_data && literal->seq_data_type != SEQCODE_GAP;
-        return has_residues && literal->length != 0;
-      });
+  return std::ranges::all_of(each(static_cast<DeltaSeq*>(sequence->seq_ext)),
+                             [](const DeltaSeq& part) {
+                               int32_t length;
+                               return NextLitLength(&part, &length) && length != 0;
+                             });
 }
 
 void GetLeftAndRightOffsetsInNearBioseq(const SeqLoc* location, Bioseq* sequence, int32_t* left,

@@ -125,7 +125,7 @@ void FeatureRecorder::warn(const char* problem, const SeqFeat* feature, uint32_t
              problem, short_label(feature).c_str(), printed(feature->location).c_str(), record);
 }
 
-void FeatureRecorder::note_product(SeqFeat* feature, uint32_t item_id) {
+void FeatureRecorder::ProcessFeatureProducts(SeqFeat* feature, uint32_t item_id) {
   Bioseq* product = BioseqFind(SeqLocId(feature->product));
   BioseqIndexBlock* block =
       product ? CreateBioseqExtraBlock(SeqMgrGetOmdpForBioseq(product), entity_) : nullptr;
@@ -151,7 +151,7 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
   const uint8_t type = feature->data.choice;
   const bool has_product =
       feature->product && (type == SEQFEAT_CDREGION || type == SEQFEAT_PROT || type == SEQFEAT_RNA);
-  if (has_product) note_product(feature, item_id);
+  if (has_product) ProcessFeatureProducts(feature, item_id);
 
   const SeqLoc* location = feature->location;
   Placed placed{feature, annot, item_id, subtype};
@@ -189,14 +189,15 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
   if (left > right && circular) left -= sequence->length;
   if (left > right) std::swap(left, right);
   placed.faults = CheckForTransSplice(feature, false);
-  store(placed, left, right, ignore);
+  RecordOneFeature(placed, left, right, ignore);
   const bool has_room = right <= INT32_MAX - std::max(sequence->length, 0);  // damaged lengths
   if (left < 0 && circular && has_room && is_found_on_both_sides(feature, subtype)) {
-    store(placed, left + sequence->length, right + sequence->length, true);
+    RecordOneFeature(placed, left + sequence->length, right + sequence->length, true);
   }
 }
 
-void FeatureRecorder::store(const Placed& placed, int32_t left, int32_t right, bool ignore) {
+void FeatureRecorder::RecordOneFeature(const Placed& placed, int32_t left, int32_t right,
+                                       bool ignore) {
   Bioseq* sequence = placed.block->bioseq;
   const int32_t last = std::max(sequence->length, 0) - 1;
   if (flip_) std::tie(left, right) = std::pair(last - right, last - left);

@@ -19,8 +19,8 @@ class FeatureRecorder {
 
  private:
   struct Placed;
-  void note_product(SeqFeat* feature, uint32_t item_id);
-  void store(const Placed& placed, int32_t left, int32_t right, bool ignore);
+  void ProcessFeatureProducts(SeqFeat* feature, uint32_t item_id);
+  void RecordOneFeature(const Placed& placed, int32_t left, int32_t right, bool ignore);
   void warn(const char* problem, const SeqFeat* feature, uint32_t item_id) const;
 
   const uint16_t entity_;

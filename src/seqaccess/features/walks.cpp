@@ -134,11 +134,11 @@ class DescriptorExplorer {
 };
 
 // A visitor that has had enough of one record still gets the next members of the set around it.
-void explore_entry(const SeqEntry* entry, DescriptorExplorer* explorer) {
+void VisitDescriptorsPerSeqEntry(const SeqEntry* entry, DescriptorExplorer* explorer) {
   ObjMgrData* record = SeqMgrGetOmdpForPointer(entry->data.pointer_value);
   if (!record || !explorer->explore(record, 0, false) || entry->choice != ENTRY_SET) return;
   for (const SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) {
-    explore_entry(&member, explorer);
+    VisitDescriptorsPerSeqEntry(&member, explorer);
   }
 }
 
@@ -288,7 +288,7 @@ int32_t SeqMgrVisitDescriptors(uint16_t entity, void* user_data, DescriptorVisit
   const SeqEntry* top = GetTopSeqEntryForEntityID(entity);
   if (!top || !visit) return 0;
   DescriptorExplorer explorer(entity, user_data, visit, filter);
-  explore_entry(top, &explorer);
+  VisitDescriptorsPerSeqEntry(top, &explorer);
   return explorer.count;
 }
 

@@ -24,7 +24,7 @@ struct Sources {
   std::vector<std::string> extensions;
 
   // True for a directory, which wants an extension.
-  bool add(std::string_view type, std::string_view path) {
+  bool load_seq_info(std::string_view type, std::string_view path) {
     struct Kind {
       const char* type;
       SequenceFileKind kind;
@@ -65,7 +65,7 @@ void ReadFetchConfigFile(const std::string& section, Sources* sources) {
   const bool is_binary = Qel_StringICmp(type.c_str(), "INDEXED_BIN_ASN") == 0;
   if (is_binary || Qel_StringICmp(type.c_str(), "INDEXED_TEXT_ASN") == 0) {
     AsnIndexedLibFetchEnable(path.c_str(), is_binary);
-  } else if (sources->add(type, path)) {
+  } else if (sources->load_seq_info(type, path)) {
     sources->extensions.push_back(setting(section, "EXT"));
   }
 }
@@ -84,7 +84,7 @@ void read_seqinfo(std::FILE* file, Sources* sources) {
     if (Qel_StringICmp(name.c_str(), "EXT") == 0) {
       sources->extensions.emplace_back(value);
     } else {
-      sources->add(name, value);
+      sources->load_seq_info(name, value);
     }
   }
 }

@@ -8,6 +8,7 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/entity_ids.h"
+#include "objmgr/entries.h"
 #include "objmgr/features/index.h"
 #include "objmgr/load_cache.h"
 #include "objmgr/locked_entity.h"
@@ -15,6 +16,7 @@
 #include "runtime/record.h"
 #include "seqaccess/gather/item_walk.h"
 #include "seqaccess/gather/measure_feature.h"
+#include "seqaccess/gather/target_parts.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -72,10 +74,14 @@ class GatherWalk {
     context_.user_data = user_data;
     context_.temp_load = entity.temp_load;
     context_.on_hold = entity.on_hold;
+    context_.segment_level = params.current_level;
     auto* top = static_cast<SeqEntry*>(record->choice);
     if (params.target) {
       context_.reversed = SeqLocStrand(params.target) == STRAND_MINUS;
       context_.target_sequence = lock_target(params.target, top ? top : params.scope);
+      if (context_.target_sequence && params.segment_levels > params.current_level) {
+        parts_ = TargetParts(params.target, context_.target_sequence, params.offset);
+      }
       indexed_ = is_indexed_target(context_.target_sequence, params);
     }
     in_scope_ = !wanted.type &&
@@ -89,11 +95,9 @@ class GatherWalk {
   GatherWalk& operator=(const GatherWalk&) = delete;
 
   void run(const ObjMgrData* record) {
-    if (record->choice) {
-      items_.walk(OBJ_SEQENTRY, record->choice);
-    } else {
-      items_.walk(record->datatype, record->dataptr);
-    }
+    const bool go_on = record->choice ? items_.walk(OBJ_SEQENTRY, record->choice)
+                                      : items_.walk(record->datatype, record->dataptr);
+    if (go_on && (!params_.scope || scope_is_done_)) gather_parts(record);
   }
 
   // For ItemWalk.
@@ -101,11 +105,15 @@ class GatherWalk {
     if (entry == params_.scope) in_scope_ = true;
   }
   void leave_member(SeqEntry* entry) {
-    if (entry == params_.scope) in_scope_ = false;
+    if (entry != params_.scope) return;
+    in_scope_ = false;
+    scope_is_done_ = true;
   }
   bool wants_list(uint16_t type) {
     if (wanted_.type) return type == wanted_.type || leads_to(type, wanted_.type);
-    if (type == OBJ_SEQANNOT && params_.skip_top_annotations) return false;
+    if (type == OBJ_SEQANNOT && params_.skip_top_annotations && params_.current_level == 0) {
+      return false;
+    }
     if (type == OBJ_SEQFEAT && indexed_) return false;
     // Whether citations are walked depends on their feature.
     return type == OBJ_SEQFEAT_CIT || !params_.ignore[type];
@@ -118,20 +126,25 @@ class GatherWalk {
   bool is_passed(const WalkedItem& item);
   bool start_sequence(Bioseq* sequence);
   bool applies_to_target(const void* holder);
+  bool lies_on_target(const SeqFeat* feature);
   bool measure_part(const WalkedItem& part);
   bool measure_alignment(const SeqAlign* alignment);
   void fill_context(const WalkedItem& item);
+  void gather_parts(const ObjMgrData* record);
 
   const GatherParams& params_;
   const Wanted wanted_;
   const GatherCallback callback_;
   ItemWalk<GatherWalk> items_{*this};
   GatherItemContext context_{};
+  TargetParts parts_;
   bool in_scope_;
+  bool scope_is_done_ = false;
   bool indexed_ = false;  // the target's features come from the feature index
   // Of the sequence that is being walked:
   bool sequence_is_passed_ = false;
   bool sequence_is_on_target_ = false;
+  int32_t part_number_ = 0;
   int32_t part_offset_ = 0;
   // Of the descriptors that are being walked:
   const void* descriptor_holder_ = nullptr;
@@ -148,6 +161,8 @@ Walk GatherWalk::visit(const WalkedItem& item) {
     return Walk::end;
   }
   const bool passed = is_passed(item);
+  // An empty target has nothing on it.
+  if (item.item == context_.target_sequence && !sequence_is_on_target_) return Walk::end;
   if (passed) {
     fill_context(item);
     if (!callback_(&context_)) return Walk::end;
@@ -222,7 +237,7 @@ bool GatherWalk::is_passed(const WalkedItem& item) {
       return applies_to_target(item.parent);
     case OBJ_SEQFEAT:
     case OBJ_BIOSEQ_MAPFEAT:
-      return measure_feature(static_cast<SeqFeat*>(item.item), params_, &context_);
+      return lies_on_target(static_cast<SeqFeat*>(item.item));
     case OBJ_SEQHIST_ALIGN:
       return sequence_is_on_target_ && measure_alignment(static_cast<SeqAlign*>(item.item));
     case OBJ_SEQALIGN:
@@ -233,6 +248,7 @@ bool GatherWalk::is_passed(const WalkedItem& item) {
 }
 
 bool GatherWalk::start_sequence(Bioseq* sequence) {
+  part_number_ = 0;
   part_offset_ = params_.offset;
   bool is_target = true;
   if (params_.target) {
@@ -240,7 +256,8 @@ bool GatherWalk::start_sequence(Bioseq* sequence) {
     whole.choice = SEQLOC_WHOLE;
     whole.data.pointer_value = SeqIdFindBest(sequence->id, 0);
     sequence_is_on_target_ =
-        SeqLocOffset(params_.target, &whole, &context_.extremes, params_.offset);
+        SeqLocOffset(params_.target, &whole, &context_.extremes, params_.offset) ||
+        SeqLocOffset(parts_.location(), &whole, &context_.extremes, params_.offset);
     is_target = sequence == context_.target_sequence && sequence_is_on_target_;
   }
   sequence_is_passed_ = is_target && in_scope_ && !params_.ignore[OBJ_BIOSEQ];
@@ -257,8 +274,22 @@ bool GatherWalk::applies_to_target(const void* holder) {
   return descriptors_apply_;
 }
 
+bool GatherWalk::lies_on_target(const SeqFeat* feature) {
+  const bool found =
+      measure_feature(feature, params_, {params_.target, context_.reversed}, &context_) ||
+      (parts_.location() &&
+       measure_feature(feature, params_, {parts_.location(), false}, &context_));
+  if (found && params_.skip_touched_parts) parts_.touch(context_.extremes);
+  return found;
+}
+
 bool GatherWalk::measure_part(const WalkedItem& item) {
   if (!params_.target) return true;
+  if (parts_.location()) {
+    const MappedSpan* place = parts_.place_of(++part_number_);
+    if (place) context_.extremes = *place;
+    return place != nullptr;
+  }
   const auto* part = static_cast<ValNode*>(item.item);
   int32_t length;
   uint8_t strand = STRAND_PLUS;
@@ -276,8 +307,12 @@ bool GatherWalk::measure_part(const WalkedItem& item) {
 
 bool GatherWalk::measure_alignment(const SeqAlign* alignment) {
   FreeAlignData(context_.align_data);
-  context_.align_data = gather_align_data(params_.target, alignment, params_.offset,
-                                          !params_.no_intervals, params_.other_rows_only);
+  context_.align_data = nullptr;
+  for (const SeqLoc* target : {params_.target, parts_.location()}) {
+    if (!target || context_.align_data) break;
+    context_.align_data = gather_align_data(target, alignment, params_.offset,
+                                            !params_.no_intervals, params_.other_rows_only);
+  }
   return context_.align_data != nullptr;
 }
 
@@ -292,6 +327,29 @@ void GatherWalk::fill_context(const WalkedItem& item) {
   context_.previous_link = item.link;
   context_.entry = item.entry;
   context_.depth = item.depth;
+}
+
+// What lies on the sequences that the target is made of, but in other records.
+void GatherWalk::gather_parts(const ObjMgrData* record) {
+  for (const TargetParts::Piece& piece : parts_.pieces()) {
+    if (piece.touched) continue;
+    SeqId* id = SeqLocId(piece.location);
+    Bioseq* sequence = id ? BioseqLockById(id) : nullptr;
+    if (!sequence) continue;
+    if (!ObjMgrIsChild(record->dataptr, sequence)) {
+      SeqLoc target = *piece.location;
+      target.next = nullptr;
+      GatherParams params = params_;
+      params.target = &target;
+      params.offset = piece.offset;
+      params.scope = nullptr;
+      params.ignore[OBJ_BIOSEQ] = true;
+      --params.segment_levels;
+      ++params.current_level;
+      GatherSeqEntry(SeqEntryFind(id), context_.user_data, callback_, &params);
+    }
+    BioseqUnlock(sequence);
+  }
 }
 
 bool gather(uint16_t entity, void* user_data, GatherCallback callback, const GatherParams* params,

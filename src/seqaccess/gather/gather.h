@@ -18,12 +18,17 @@ struct GatherParams {
   // With one of these and a whole sequence as target: take its features from the feature index,
   // behind its annotations and unmeasured.
   bool use_feature_index;
-  const SeqLoc* target;       // only items on this location, measured along it
-  int32_t offset;             // added to every measured place
-  bool ignore[OBJ_MAX];       // types that are not wanted
-  bool no_intervals;          // extremes only, not each interval
-  bool other_rows_only;       // see gather_align_data
-  bool skip_top_annotations;  // no annotations at all
+  const SeqLoc* target;  // only items on this location, measured along it
+  int32_t offset;        // added to every measured place
+  bool ignore[OBJ_MAX];  // types that are not wanted
+  bool no_intervals;     // extremes only, not each interval
+  bool other_rows_only;  // see gather_align_data
+  // With a target on a sequence that is put together from others: what lies on those, too. 1 for
+  // its parts, 3 for their parts, and so on by twos. The records of the parts are fetched.
+  int16_t segment_levels;
+  int16_t current_level;      // of this walk; those over the parts count it up from 0
+  bool skip_touched_parts;    // not the parts in which a feature of the record begins or ends
+  bool skip_top_annotations;  // no annotations at level 0
   bool map_features;          // rewrite each feature's location onto the target ...
   const SeqId* new_id;        // ... which then has this identifier
   bool no_reload;             // take a ditched record as it is
@@ -60,11 +65,13 @@ struct GatherItemContext {
   SeqLoc* mapped_location;               // the feature's location, rewritten
   std::vector<SeqLoc*> extra_locations;  // those of its code breaks or its anticodon
 
+  int16_t segment_level;  // current_level of the parameters
+
   int32_t depth;                        // below the entity's top
   std::vector<GatherStackEntry> stack;  // the path: entry d is the last item at depth d
 };
 
-// Gives true to go on, false to end the walk.
+// Gives true to go on, false to end the walk; on a part of the target, the walk over this part.
 using GatherCallback = bool (*)(GatherItemContext*);
 
 // False when there is no such entity, or its contents cannot be had; true even when the callback

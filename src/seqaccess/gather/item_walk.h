@@ -53,6 +53,18 @@ constexpr bool leads_to(uint16_t type, uint16_t wanted) {
   }
 }
 
+// The locations that a sequence is made of when it is segmented, or refers to others; null for
+// other kinds.
+inline SeqLoc** segment_list(Bioseq* sequence) {
+  SeqLoc* segments = sequence_segments(sequence);
+  if (!segments) return nullptr;
+  // A reference is one location, which may itself be a list.
+  const bool holds_list =
+      sequence->repr == REPR_REF && segments->choice != SEQLOC_FEAT && !IS_one_loc(segments, false);
+  return reinterpret_cast<SeqLoc**>(holds_list ? &segments->data.pointer_value
+                                               : &sequence->seq_ext);
+}
+
 // Visitor has:
 //   bool wants_list(uint16_t type);        false: such lists are neither visited nor numbered
 //   Walk visit(const WalkedItem&);         pass_over leaves out what the item holds
@@ -290,13 +302,8 @@ bool ItemWalk<Visitor>::inside_sequence(Bioseq* sequence) {
     go_on = features(OBJ_BIOSEQ_MAPFEAT, field_of<SeqFeat>(sequence->seq_ext), self);
   } else if (sequence_delta_parts(sequence)) {
     go_on = list(OBJ_BIOSEQ_DELTA, field_of<DeltaSeq>(sequence->seq_ext), self);
-  } else if (SeqLoc* segments = sequence_segments(sequence)) {
-    // A reference is one location, which may itself be a list.
-    const bool holds_list = sequence->repr == REPR_REF && segments->choice != SEQLOC_FEAT &&
-                            !IS_one_loc(segments, false);
-    go_on =
-        list(OBJ_BIOSEQ_SEG,
-             holds_list ? held_list<SeqLoc>(segments) : field_of<SeqLoc>(sequence->seq_ext), self);
+  } else if (SeqLoc** segments = segment_list(sequence)) {
+    go_on = list(OBJ_BIOSEQ_SEG, segments, self);
   }
   return go_on &&
          single(OBJ_SEQHIST, &sequence->hist, self,

@@ -16,37 +16,38 @@ namespace quorl {
 namespace {
 
 // Each point is a range of its own.
-bool measure_points(const PackSeqPnt* points, const GatherParams& params,
+bool measure_points(const PackSeqPnt* points, const SeqLoc* target, int32_t offset,
                     GatherItemContext* context) {
-  if (!SeqIdForSameBioseq(points->id, SeqLocId(params.target))) return false;
-  const int32_t start = SeqLocStart(params.target), stop = SeqLocStop(params.target);
-  const uint8_t strand = SeqLocStrand(params.target);
+  if (!SeqIdForSameBioseq(points->id, SeqLocId(target))) return false;
+  const int32_t start = SeqLocStart(target), stop = SeqLocStop(target);
+  const uint8_t strand = SeqLocStrand(target);
+  const bool turned = strand == STRAND_MINUS;
   each_point(points, [&](int32_t point) {
     if (point < start || point > stop) return;
-    const int32_t place = params.offset + (context->reversed ? stop - point : point - start);
+    const int32_t place = offset + (turned ? stop - point : point - start);
     context->ranges.push_back({place, place, false, false, strand});
   });
   if (context->ranges.empty()) return false;
   const auto [first, last] = std::ranges::minmax_element(context->ranges, {}, &MappedSpan::left);
   context->extremes = {first->left, last->left, false, false, strand};
-  if (context->reversed) std::ranges::reverse(context->ranges);
+  if (turned) std::ranges::reverse(context->ranges);
   return true;
 }
 
-void measure_intervals(const SeqLoc* location, const GatherParams& params,
+void measure_intervals(const SeqLoc* location, const TargetView& target, int32_t offset,
                        GatherItemContext* context) {
   MappedSpan span;
   for (const SeqLoc& part : parts_of(location)) {
-    if (SeqLocOffset(params.target, &part, &span, params.offset)) context->ranges.push_back(span);
+    if (SeqLocOffset(target.location, &part, &span, offset)) context->ranges.push_back(span);
   }
-  if (context->reversed) std::ranges::reverse(context->ranges);
+  if (target.reversed) std::ranges::reverse(context->ranges);
 }
 
 // The feature's location on the target's sequence, with the places of odd amino acids in it.
 void rewrite(const SeqFeat* feature, const SeqLoc* location, const GatherParams& params,
-             GatherItemContext* context) {
+             const TargetView& target, GatherItemContext* context) {
   auto remap = [&](const SeqLoc* old) {
-    return SeqLocReMap(params.new_id, params.target, old, params.offset, context->reversed);
+    return SeqLocReMap(params.new_id, target.location, old, params.offset, target.reversed);
   };
   context->mapped_location = remap(location);
   if (!params.feats_on_location) return;
@@ -67,18 +68,19 @@ void rewrite(const SeqFeat* feature, const SeqLoc* location, const GatherParams&
 
 }  // namespace
 
-bool measure_feature(const SeqFeat* feature, const GatherParams& params,
+bool measure_feature(const SeqFeat* feature, const GatherParams& params, const TargetView& target,
                      GatherItemContext* context) {
   context->ranges.clear();
   context->from_product = false;
   context->mapped_location = nullptr;
   auto lies_there = [&](const SeqLoc* location) {
-    return SeqLocOffset(params.target, location, &context->extremes, params.offset);
+    return SeqLocOffset(target.location, location, &context->extremes, params.offset);
   };
   const SeqLoc* location = nullptr;  // that lies on the target
   if (params.feats_on_location && feature->location) {
     if (feature->location->choice == SEQLOC_PACKED_PNT) {
-      if (measure_points(record_of<PackSeqPnt>(feature->location), params, context)) return true;
+      const auto* points = record_of<PackSeqPnt>(feature->location);
+      if (measure_points(points, target.location, params.offset, context)) return true;
     } else if (lies_there(feature->location)) {
       location = feature->location;
     }
@@ -88,8 +90,8 @@ bool measure_feature(const SeqFeat* feature, const GatherParams& params,
     context->from_product = true;
   }
   if (!location) return false;
-  if (!params.no_intervals) measure_intervals(location, params, context);
-  if (params.map_features) rewrite(feature, location, params, context);
+  if (!params.no_intervals) measure_intervals(location, target, params.offset, context);
+  if (params.map_features) rewrite(feature, location, params, target, context);
   return true;
 }
 

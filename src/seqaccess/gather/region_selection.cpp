@@ -15,7 +15,7 @@ namespace {
 
 // Calls act(entity, item, region) for the stretch that a location covers.
 template <class Act>
-bool with_region(const SeqLoc* location, Act act) {
+bool SeqMgrGenericSelect(const SeqLoc* location, Act act) {
   const SeqId* id = location ? SeqLocId(location) : nullptr;
   uint32_t item_id = 0;
   const uint16_t entity = id ? BioseqFindEntity(id, &item_id) : uint16_t{0};
@@ -37,25 +37,25 @@ uint16_t BioseqFindEntity(const SeqId* id, uint32_t* item_id) {
 }
 
 bool SeqMgrSelect(const SeqLoc* location) {
-  return with_region(location, [](uint16_t entity, uint32_t item_id, auto& region) {
+  return SeqMgrGenericSelect(location, [](uint16_t entity, uint32_t item_id, auto& region) {
     return ObjMgrSelect(entity, item_id, OBJ_BIOSEQ, REGION_LOCATION, region.release());
   });
 }
 
 bool SeqMgrAlsoSelect(const SeqLoc* location) {
-  return with_region(location, [](uint16_t entity, uint32_t item_id, auto& region) {
+  return SeqMgrGenericSelect(location, [](uint16_t entity, uint32_t item_id, auto& region) {
     return ObjMgrAlsoSelect(entity, item_id, OBJ_BIOSEQ, REGION_LOCATION, region.release());
   });
 }
 
 bool SeqMgrDeSelect(const SeqLoc* location) {
-  return with_region(location, [](uint16_t entity, uint32_t item_id, auto& region) {
+  return SeqMgrGenericSelect(location, [](uint16_t entity, uint32_t item_id, auto& region) {
     return ObjMgrDeSelect(entity, item_id, OBJ_BIOSEQ, REGION_LOCATION, region.get());
   });
 }
 
 bool SeqMgrSetColor(const SeqLoc* location, const uint8_t* rgb) {
-  return with_region(location, [=](uint16_t entity, uint32_t item_id, auto& region) {
+  return SeqMgrGenericSelect(location, [=](uint16_t entity, uint32_t item_id, auto& region) {
     return ObjMgrSetColor(entity, item_id, OBJ_BIOSEQ, REGION_LOCATION, region.get(), rgb);
   });
 }

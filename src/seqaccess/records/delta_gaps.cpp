@@ -18,14 +18,6 @@ namespace quorl {
 
 namespace {
 
-// The literal of a part that has letters, else null.
-const SeqLit* letters_of(const DeltaSeq* part) {
-  if (!part || part->choice != DELTA_LITERAL) return nullptr;
-  const SeqLit* literal = record_of<SeqLit>(part);
-  const bool has_letters = literal && literal->seq_data && literal->seq_data_type != SEQCODE_GAP;
-  return has_letters ? literal : nullptr;
-}
-
 bool is_unsized(const SeqLit* gap) {
   return gap->fuzz && gap->fuzz->choice == FUZZ_LIM && gap->fuzz->a == LIM_UNK;
 }
@@ -70,14 +62,11 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
       }
       ++gap_count;
       listing.add("* %ld %ld gap of unknown length~", start, end);
-    } else if (const SeqLit* letters = letters_of(part)) {
-      int64_t length = letters->length;
+    } else if (int32_t length; NextLitLength(part, &length)) {
+      int64_t whole = length;
       // Letters that follow without a gap belong to the same piece.
-      while (const SeqLit* more = letters_of(part->next)) {
-        length += more->length;
-        part = part->next;
-      }
-      add_contig(length);
+      for (; NextLitLength(part->next, &length); part = part->next) whole += length;
+      add_contig(whole);
     } else if (const SeqLit* gap = record_of<SeqLit>(part)) {
       ++gap_count;
       end += gap->length;
@@ -117,7 +106,7 @@ bool SpreadGapsInDeltaSeq(Bioseq* sequence) {
       part.data.pointer_value = SeqLitNew();
     }
     auto* literal = record_of<SeqLit>(&part);
-    if (letters_of(&part) || (literal->length != 0 && !is_unsized(literal))) {
+    if (!IsDeltaSeqGap(&part) || (literal->length != 0 && !is_unsized(literal))) {
       known += literal->length;
       continue;
     }
@@ -135,8 +124,18 @@ bool SpreadGapsInDeltaSeq(Bioseq* sequence) {
   return true;
 }
 
+bool NextLitLength(const DeltaSeq* piece, int32_t* length) {
+  *length = 0;
+  if (!piece || piece->choice != DELTA_LITERAL) return false;
+  const auto* literal = record_of<SeqLit>(piece);
+  if (!literal || !literal->seq_data || literal->seq_data_type == SEQCODE_GAP) return false;
+  *length = literal->length;
+  return true;
+}
+
 bool IsDeltaSeqGap(const DeltaSeq* piece) {
-  return piece && piece->choice == DELTA_LITERAL && !letters_of(piece);
+  int32_t length;
+  return piece && piece->choice == DELTA_LITERAL && !NextLitLength(piece, &length);
 }
 
 }  // namespace quorl

@@ -19,6 +19,8 @@ bool CountGapsInDeltaSeq(const Bioseq* sequence, int32_t* segments, int32_t* gap
 // False for other kinds of sequence.
 bool SpreadGapsInDeltaSeq(Bioseq* sequence);
 
+// Is the piece a literal with residues, and how many? `length` is 0 for all others, also for null.
+bool NextLitLength(const DeltaSeq* piece, int32_t* length);
 bool IsDeltaSeqGap(const DeltaSeq* piece);  // a literal without residues
 
 }  // namespace quorl

@@ -95,7 +95,7 @@ class Collection {
 
   // Locks the sequences whose numbers were noted, then the numbered pieces that these are made of,
   // and so on.
-  void lock_numbered() {
+  void FetchFromUidList() {
     while (!numbers_.empty()) {
       std::vector<int32_t> numbers = std::exchange(numbers_, {});
       std::ranges::sort(numbers);
@@ -117,7 +117,7 @@ class Collection {
     }
   }
 
-  LockedSequences lock_others() {
+  LockedSequences FetchFromSipList() {
     for (const SeqId* id : others_) {
       if (BioseqFindCore(id)) continue;  // it came with one of the others
       if (Bioseq* sequence = BioseqLockById(id)) locked_.add(0, sequence);
@@ -177,9 +177,9 @@ LockedSequences AdvcLockFarComponents(SeqEntry* entry, uint32_t kinds, const Seq
   for (const FarSequences kind : {FAR_COMPONENTS, FAR_LOCATIONS, FAR_PRODUCTS, FAR_GIVEN}) {
     if (!(kinds & kind)) continue;
     each_far_id(entry, kind, location, [&](const SeqId& id) { sequences.note(id); });
-    sequences.lock_numbered();
+    sequences.FetchFromUidList();
   }
-  return sequences.lock_others();
+  return sequences.FetchFromSipList();
 }
 
 LockedSequences LockFarAlignmentBioseqs(SeqAlign* alignments) {

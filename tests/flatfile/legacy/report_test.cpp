@@ -221,6 +221,23 @@ TEST(OlderFlatFile, PrintsASegmentedSequenceAsAWhole) {
   EXPECT_TRUE(genome.ends_with("CONTIG      join(X00001:1..10,complement(X00002:1..20))\n//\n"));
 }
 
+TEST(OlderFlatFile, LinksPartsFromClusterDatabasesByTheirNumbers) {
+  std::string record = kSegments;
+  for (const auto& [accession, tag] : {std::pair("X00001", "FlyBase"), {"X00002", "Other"}}) {
+    const std::string id = "id mardeck { accession \"" + std::string(accession) + "\" }";
+    record.replace(record.find(id), id.size(),
+                   "id general { db \"" + std::string(tag) + "\" , tag id 42 }");
+  }
+  const HtmlReport html(true);
+  const std::string page = report_with(record, FMT_NUCLEOTIDE, [](Doz2azJob& job) {
+    job.whole_view = job.features_from_parts = job.genome_view = true;
+  });
+  EXPECT_NE(page.find("join(<a href=\"/ostrel/viewer.fcgi?val=2000042\">42</a>:1..10,"
+                      "complement(42:1..20))\n"),
+            std::string::npos)
+      << page;
+}
+
 TEST(OlderFlatFile, KeepsALongLocusLineTogether) {
   const std::string page =
       report_with(cat_record_with("mardeck { accession \"AB123456\" , version 2 } , kx 77",

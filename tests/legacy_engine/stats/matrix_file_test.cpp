@@ -139,6 +139,7 @@ TEST(MatrixExport, KeepsWhatTheSearchScoredWith) {
   const auto letters = QuorlMatrixToTxMatrix(QUORL_MatrixFill(block));
   EXPECT_EQ((*letters)['W']['W'], 11);
   EXPECT_EQ((*letters)['w']['W'], kScoreMin);
+  EXPECT_EQ(*QuorlMatrixConvert(block.matrix), *letters);
 
   block.pssm.emplace(2);
   block.pssm->pssm[1][protein_code('W')] = 7;
@@ -146,6 +147,7 @@ TEST(MatrixExport, KeepsWhatTheSearchScoredWith) {
   EXPECT_EQ(matrix.matrix().row_count(), 2);
   EXPECT_EQ(matrix.matrix()[1][protein_code('W')], 7);
   EXPECT_EQ(QuorlMatrixToTxMatrix(QUORL_Matrix{}), nullptr);
+  EXPECT_EQ(QuorlMatrixConvert(SQuorlScoreMatrix()), nullptr);
 }
 
 }  // namespace

@@ -81,6 +81,23 @@ TEST(Maps, FindGenesByAllTheirNames) {
   EXPECT_EQ(place->best.left, 70);
 }
 
+// The map has no features: what is known of it stands in the records of its parts.
+TEST(Maps, ShowTheGenesOfTheirParts) {
+  const AnnotatedRecord part(100);
+  part.gene(on_dna(40, 60), "catA");
+  SeqLoc* segments = interval("lcl|unknown", 0, 9);
+  segments->next = on_dna(30, 99);
+  const OwnedEntry map = make_assembled("lcl|map", REPR_SEG, segments, 80);
+  EXPECT_EQ(BuildGeneList(map.get()), std::vector<std::string>{"catA"});
+  const auto place = get_location_for_query(map.get(), {{"catA"}});
+  ASSERT_TRUE(place);
+  EXPECT_EQ(place->best.left, 20);
+  EXPECT_EQ(place->best.right, 40);
+  const auto genes = load_gdata_marks(part.top(), nullptr, 0, {{"CATA"}});
+  ASSERT_EQ(genes.size(), 1u);
+  EXPECT_EQ(genes[0].right, 60) << "on its own sequence";
+}
+
 TEST(Maps, LeadToTheirContigsByProportion) {
   const OwnedEntry map = make_sequence("gnl|MIT|1", std::string(100, 'A'));
   const OwnedEntry contig = make_sequence("lcl|contig", std::string(1000, 'A'));

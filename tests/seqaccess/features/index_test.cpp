@@ -125,6 +125,8 @@ TEST(FeatureIndex, FindsFeaturesByEachOfTheirNames) {
     EXPECT_EQ(FindNthGeneOnBspByLabelOrLocusTag(dna, "abc", n, &found, nullptr), by_any_name[n]);
   }
   EXPECT_EQ(found, 3);
+  EXPECT_EQ(FindNthGeneOnBspByLabelOrLocusTag(dna, "abc", 2, nullptr, &context), a);
+  EXPECT_LE(context.position, 2) << "a place among the labels";
 
   EXPECT_EQ(SeqMgrGetFeatureByFeatID(entity, nullptr, "id-c", nullptr, &context), c);
   EXPECT_EQ(SeqMgrGetFeatureByFeatID(entity, nullptr, "12", nullptr, &context), d);

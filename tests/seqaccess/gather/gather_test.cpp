@@ -202,6 +202,91 @@ TEST_F(Gathering, ATargetSelectsAndMeasures) {
   EXPECT_EQ(ObjMgrFindByData(ObjMgrGet(), set_)->lockcnt, 0);
 }
 
+TEST_F(Gathering, PartsInTheSameRecordAreWalkedOnce) {
+  SeqEntry* whole = make_assembled("lcl|whole", REPR_SEG, interval("lcl|a", 5, 24), 20).release();
+  set_->seq_set->next->next->next = whole;
+  ObjMgrConnect(OBJ_BIOSEQ, whole->data.pointer_value, OBJ_BIOSEQSET, set_);
+  const OwnedLocation target(whole_location(parse_id("lcl|whole").get()));
+  GatherParams params{};
+  params.target = target.get();
+  params.feats_on_location = true;
+  params.segment_levels = 1;
+  params.ignore[OBJ_BIOSEQSET] = params.ignore[OBJ_SEQDESC] = true;
+  EXPECT_EQ(gather(&params), "annot1 feat1 annot2 annot3 seq4 other1");
+}
+
+// "whole" is built of 10 bases of "a", the other strand of 20 bases of "b", and 30 of "inner",
+// which is built of "c". The three sequences are in another record.
+class GatheringOnParts : public Gathering {
+ protected:
+  void SetUp() override {
+    Gathering::SetUp();
+    inner_ = make_assembled("lcl|inner", REPR_SEG, interval("lcl|c", 5, 34), 30);
+    SeqLoc* segments = interval("lcl|a", 10, 19);
+    segments->next = interval("lcl|b", 0, 19, STRAND_MINUS);
+    segments->next->next = interval("lcl|inner", 0, 29);
+    whole_ = make_assembled("lcl|whole", REPR_SEG, segments, 60);
+    sequence_of(whole_)->annot = SeqAnnotNew();
+    sequence_of(whole_)->annot->type = ANNOT_FTABLE;
+    sequence_of(whole_)->annot->data = gene(interval("lcl|whole", 2, 3));
+  }
+
+  // Sequence and place on the target of every feature, behind its level.
+  std::string features(const SeqLoc* target, int16_t levels, bool skip_touched = false) {
+    GatherParams params{};
+    params.target = target;
+    params.feats_on_location = true;
+    params.offset = 100;
+    params.segment_levels = levels;
+    params.skip_touched_parts = skip_touched;
+    std::string text;
+    GatherSeqEntry(
+        whole_.get(), &text,
+        [](GatherItemContext* context) {
+          auto* text = static_cast<std::string*>(context->user_data);
+          const MappedSpan& at = context->extremes;
+          const auto place = std::to_string(at.left) + "-" + std::to_string(at.right);
+          if (context->this_type == OBJ_BIOSEQ_SEG) {
+            *text += "[" + std::string(at.left_cut ? "<" : "") + place +
+                     std::string(at.right_cut ? ">" : "") + "] ";
+          }
+          if (context->this_type != OBJ_SEQFEAT) return true;
+          const auto* feature = static_cast<const SeqFeat*>(context->this_item);
+          *text += std::to_string(context->segment_level) + ":" +
+                   seqid_text(SeqLocId(feature->location), SEQID_TEXT_FASTA_SHORT) + ":" + place +
+                   (at.strand == STRAND_MINUS ? "- " : " ");
+          return true;
+        },
+        &params);
+    return text;
+  }
+
+  OwnedEntry inner_, whole_;
+};
+
+TEST_F(GatheringOnParts, FeaturesOfOtherRecordsAreFoundThroughTheParts) {
+  const OwnedLocation all(whole_location(parse_id("lcl|whole").get()));
+  const std::string own = "[100-109] [110-129] [130-159] 0:lcl|whole:102-103 ";
+  EXPECT_EQ(features(all.get(), 0), own);
+  const std::string parts = "1:lcl|a:100-109 1:lcl|b:110-119- ";
+  EXPECT_EQ(features(all.get(), 1), own + parts);
+  EXPECT_EQ(features(all.get(), 2), own + parts);
+  EXPECT_EQ(features(all.get(), 3), own + parts + "2:lcl|c:135-144 ");
+  // The whole has a gene of its own where "a" is.
+  EXPECT_EQ(features(all.get(), 1, true), own + "1:lcl|b:110-119- ");
+}
+
+TEST_F(GatheringOnParts, ATargetShowsWhatItTouchesInItsOwnDirection) {
+  const OwnedLocation some(interval("lcl|whole", 5, 34));
+  EXPECT_EQ(features(some.get(), 1),
+            "[<100-104] [105-124] [125-129>] 1:lcl|a:100-104 1:lcl|b:105-114- ");
+  const OwnedLocation turned(interval("lcl|whole", 5, 24, STRAND_MINUS));
+  EXPECT_EQ(features(turned.get(), 1), "[115-119>] [<100-114] 1:lcl|b:105-114 1:lcl|a:115-119- ");
+  const OwnedLocation nothing(
+      ValNodeAddPointer(nullptr, SEQLOC_EMPTY, parse_id("lcl|whole").release()));
+  EXPECT_EQ(features(nothing.get(), 1), "");
+}
+
 TEST_F(Gathering, AnIntronOverTheTargetHasNoRanges) {
   const OwnedLocation target(interval("lcl|b", 12, 25));
   auto* first = static_cast<SeqFeat*>(sequences_[1]->annot->data);
