@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "search_core/engine/instructions.h"
 
@@ -14,6 +15,7 @@ namespace quorl {
 namespace {
 
 constexpr int N = kTrueAminoAcids;
+constexpr int kQuads = N / 4;
 
 typedef double Quad __attribute__((vector_size(32)));
 typedef uint64_t QuadBits __attribute__((vector_size(32)));
@@ -79,14 +81,21 @@ QUORL_INLINE double dot(const PairVector& a, const PairVector& b) {
 // y += factor * A x, where A adds up the columns and the rows 1 to 19.
 template <class Constraints>
 QUORL_INLINE void add_sums(const PairVector& x, double factor, Constraints* y) {
-  AminoAcidFrequencies columns{};
+  Quad columns[kQuads] = {};
+  AminoAcidFrequencies rows;
   for (int i = 0; i < N; ++i) {
-    double row = 0;
-    for (int j = 0; j < N; ++j) row += x[i * N + j];
-    for (int j = 0; j < N; ++j) columns[j] += x[i * N + j];
-    if (i > 0) y->rows[i - 1] += factor * row;
+    Quad row = {};
+#pragma GCC unroll 5
+    for (int q = 0; q < kQuads; ++q) {
+      Quad part;
+      std::memcpy(&part, &x[i * N + 4 * q], sizeof part);
+      columns[q] += part;
+      row += part;
+    }
+    rows[i] = (row[0] + row[1]) + (row[2] + row[3]);
   }
-  for (int j = 0; j < N; ++j) y->columns[j] += factor * columns[j];
+  for (int j = 0; j < N; ++j) y->columns[j] += factor * columns[j / 4][j % 4];
+  for (int i = 1; i < N; ++i) y->rows[i - 1] += factor * rows[i];
 }
 
 // y += transposed A times z.
@@ -119,25 +128,24 @@ QUORL_INLINE void subtract_products(const JointProbabilities& rows, JointProbabi
   }
 }
 
-// Replaces the upper triangle by its Cholesky factor. A negative pivot gives NaN, which ends the
-// iteration.
-QUORL_INLINE void factor_upper(int count, JointProbabilities* upper) {
-  for (int k = 0; k < count; ++k) {
-    AminoAcidFrequencies pivot = (*upper)[k];
-    const double root = std::sqrt(pivot[k]);
-    const double inverse = 1 / root;
-    for (int c = 0; c < N; ++c) pivot[c] *= inverse;
-    for (int r = k + 1; r < count; ++r) {
+// Factors M, given as its upper triangle, as transposed(U) D U. That of U takes its place, except
+// for the diagonal, which is 1. A negative pivot gives NaN, which ends the iteration.
+QUORL_INLINE void factor_upper(JointProbabilities* upper, AminoAcidFrequencies* inverse_d) {
+  for (int k = 0; k < N; ++k) {
+    const AminoAcidFrequencies pivot = (*upper)[k];
+    const double inverse = pivot[k] > 0 ? 1 / pivot[k] : std::numeric_limits<double>::quiet_NaN();
+    (*inverse_d)[k] = inverse;
+    AminoAcidFrequencies& row = (*upper)[k];
+    for (int c = 0; c < N; ++c) row[c] = pivot[c] * inverse;
+    for (int r = k + 1; r < N; ++r) {
       for (int c = r & ~3; c < N; c += 4) {
         Quad cells, factors;
         std::memcpy(&cells, &(*upper)[r][c], sizeof cells);
         std::memcpy(&factors, &pivot[c], sizeof factors);
-        cells -= factors * pivot[r];
+        cells -= factors * row[r];
         std::memcpy(&(*upper)[r][c], &cells, sizeof cells);
       }
     }
-    pivot[k] = root;
-    (*upper)[k] = pivot;
   }
 }
 
@@ -145,7 +153,6 @@ QUORL_INLINE void factor_upper(int count, JointProbabilities* upper) {
 
 QUORL_INLINE void FrequencyOptimizer::start(const Problem& problem) {
   constrained_ = problem.relative_entropy.has_value();
-  row_constraints_ = constrained_ ? N : N - 1;
   iterations_ = 0;
   x_ = problem.start.values;
   multipliers_ = {};
@@ -218,7 +225,8 @@ QUORL_INLINE void FrequencyOptimizer::factor() {
     for (int r = 0; r < N; ++r) by_column_[j][r] = by_row_[r][j];
   }
   subtract_products(by_column_, &upper_);
-  factor_upper(row_constraints_, &upper_);
+  if (!constrained_) upper_[N - 1][N - 1] = 1;  // so that the entropy's multiplier stays 0
+  factor_upper(&upper_, &inverse_pivots_);
 }
 
 // Turns the residuals into the Newton step.
@@ -233,13 +241,14 @@ QUORL_INLINE void FrequencyOptimizer::solve_step() {
     const double y = z.columns[j] *= inverse_diagonal_[j];
     for (int r = 0; r < N; ++r) z.rows[r] -= by_column_[j][r] * y;
   }
-  for (int k = 0; k < row_constraints_; ++k) {
-    const double y = z.rows[k] /= upper_[k][k];
-    for (int r = k + 1; r < row_constraints_; ++r) z.rows[r] -= upper_[k][r] * y;
+  for (int k = 0; k < N; ++k) {
+    const double y = z.rows[k];
+    for (int r = k + 1; r < N; ++r) z.rows[r] -= upper_[k][r] * y;
   }
-  for (int k = row_constraints_ - 1; k >= 0; --k) {
-    for (int c = k + 1; c < row_constraints_; ++c) z.rows[k] -= upper_[k][c] * z.rows[c];
-    const double y = z.rows[k] /= upper_[k][k];
+  for (int k = 0; k < N; ++k) z.rows[k] *= inverse_pivots_[k];
+  for (int k = N - 1; k >= 0; --k) {
+    const double y = z.rows[k];
+    for (int r = 0; r < k; ++r) z.rows[r] -= upper_[r][k] * y;
     for (int j = 0; j < N; ++j) z.columns[j] -= by_row_[k][j] * y;
   }
   for (int j = 0; j < N; ++j) z.columns[j] *= inverse_diagonal_[j];
@@ -255,11 +264,17 @@ QUORL_INLINE void FrequencyOptimizer::solve_step() {
 
 // The part of the step, up to `bound`, at which the first frequency would reach 0.
 QUORL_INLINE double FrequencyOptimizer::step_bound(double bound) const {
-  for (int k = 0; k < N * N; ++k) {
+  for (int k = 0; k < N * N; k += 4) {
     // Most frequencies are far from 0: a product tells so without a division.
-    if (x_[k] > -step_[k] * bound * (1 + 1e-12)) continue;
-    const double length = -x_[k] / step_[k];
-    if (length >= 0 && length < bound) bound = length;
+    Quad x, step;
+    std::memcpy(&x, &x_[k], sizeof x);
+    std::memcpy(&step, &step_[k], sizeof step);
+    const auto near = x <= step * (-bound * (1 + 1e-12));
+    if ((near[0] | near[1] | near[2] | near[3]) == 0) continue;
+    for (int i = k; i < k + 4; ++i) {
+      const double length = -x_[i] / step_[i];
+      if (length >= 0 && length < bound) bound = length;
+    }
   }
   return bound;
 }
@@ -277,7 +292,7 @@ QUORL_INLINE bool FrequencyOptimizer::iterate(const Problem& problem, double tol
     for (int k = 0; k < N * N; ++k) x_[k] += length * step_[k];
     for (int k = 0; k < N; ++k) {
       multipliers_.columns[k] += length * multiplier_step_.columns[k];
-      if (k < row_constraints_) multipliers_.rows[k] += length * multiplier_step_.rows[k];
+      multipliers_.rows[k] += length * multiplier_step_.rows[k];
     }
     norm = evaluate(problem);
   }

@@ -57,7 +57,6 @@ class FrequencyOptimizer {
   double step_bound(double bound) const;
 
   bool constrained_ = false;
-  int row_constraints_ = 0;  // with the entropy
   int iterations_ = 0;
   PairVector x_;
   PairVector scores_;  // of the standard frequencies in the new compositions
@@ -67,12 +66,13 @@ class FrequencyOptimizer {
   Constraints multiplier_step_;  // primal residuals, then the step of the multipliers
   PairVector weights_;           // inverse of the objective's curvature
 
-  // Cholesky factor of the constraints' system. The columns' part is diagonal, because no two
-  // columns share a frequency.
+  // Factors of the constraints' system. The columns' part is diagonal, because no two columns share
+  // a frequency.
   AminoAcidFrequencies inverse_diagonal_;
-  JointProbabilities by_column_;  // [column constraint][row constraint]
-  JointProbabilities by_row_;     // the same transposed
-  JointProbabilities upper_;      // [row constraint][row constraint], upper triangle
+  JointProbabilities by_column_;         // [column constraint][row constraint]
+  JointProbabilities by_row_;            // the same transposed
+  JointProbabilities upper_;             // [row constraint][row constraint], upper triangle
+  AminoAcidFrequencies inverse_pivots_;  // of the row constraints
 };
 
 }  // namespace quorl

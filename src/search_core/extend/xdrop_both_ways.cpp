@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <cstdlib>
 #include <limits>
 
 #include "search_core/engine/instructions.h"
@@ -245,7 +244,7 @@ class Half {
   QUORL_AVX512 void make_room(uint64_t live) {
     live |= _mm512_cmpgt_epi8_mask(cells_, all(kDead));
     const int32_t shift = (std::countl_zero(live) - std::countr_zero(live)) / 2;  // upwards
-    if (std::abs(shift) < 2) {
+    if (shift == 0) {
       goes_on_ = fits_ = false;
       return;
     }
