@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 
+#include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/subject_index.h"
 
 namespace quorl {
@@ -81,6 +82,9 @@ class FlankScores {
                most_before_[differences >> (64 - kFlank)]) +
            after_[after >> (64 - kFlank)].most(most_after_[after >> (64 - 2 * kFlank) & kMask]);
   }
+  // The terms of the first sum.
+  std::span<const int32_t> most_before() const { return most_before_; }
+  std::span<const int32_t> most_after() const { return most_after_; }
 
  private:
   static constexpr int32_t kFlank = IndexedWord::kFlank;
@@ -91,7 +95,7 @@ class FlankScores {
     int16_t sum;   // of all, or kClosed when the extension ends before
 
     int32_t most(int32_t most_behind) const { return std::max<int32_t>(best, sum + most_behind); }
-    int16_t most_alone() const { return sum == kClosed ? best : kOpen; }
+    int32_t most_alone() const { return sum == kClosed ? best : kOpen; }
   };
 
   static int16_t limited(int32_t score) {
@@ -110,7 +114,7 @@ class FlankScores {
   }
 
   std::array<Flank, 1 << kFlank> before_, after_;
-  std::array<int16_t, 1 << kFlank> most_before_, most_after_;  // without bases behind
+  std::array<int32_t, 1 << kFlank> most_before_, most_after_;  // without bases behind
 };
 
 }  // namespace quorl

@@ -8,8 +8,10 @@
 #include <vector>
 
 #include "runtime/threads/workers.h"
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/extend/indexed_words.h"
+#include "search_core/extend/word_flanks.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
 
@@ -70,8 +72,18 @@ class ContextLookup {
  private:
   // Leaves in hits_ what the bases beside the words allow to reach the cutoff.
   void find_words(int32_t start, int32_t end) {
-    count_ = 0;
     const QuorlQGLookupTable& table = lookup_.table;
+#ifdef __x86_64__
+    if (usable_instructions >= Instructions::kAvx512) {
+      const FlankTestCounts counts = test_flanks_avx512(
+          {table, lookup_.index, word_length_, lookup_.scores, lookup_.query, lookup_.ambiguous},
+          start, end, needed_, &hits_);
+      found += counts.found;
+      count_ = counts.kept;
+      return;
+    }
+#endif
+    count_ = 0;
     visit_indexed_words(
         lookup_.index, {start, end}, [&](int32_t q) { return table.starts_word(q); },
         [&](int32_t q) { return table.word_at(q); },

@@ -29,7 +29,8 @@ struct ScannedWords {
 class IndexedWord {
  public:
   static constexpr int32_t kFlank = 10;  // bases on each side
-  static constexpr int32_t kLongestSubject = 1 << 24;
+  static constexpr int32_t kOffsetBits = 24;
+  static constexpr int32_t kLongestSubject = 1 << kOffsetBits;
 
   IndexedWord() = default;
   IndexedWord(const BasePlanes& planes, int32_t offset, int32_t word_length)
@@ -51,7 +52,6 @@ class IndexedWord {
   }
 
  private:
-  static constexpr int32_t kOffsetBits = 24;
   static constexpr uint64_t kFlanks = uint64_t{1} << 2 * kFlank;
 
   static uint64_t flanks(const BasePlanes& planes, int32_t offset, int32_t word_length) {

@@ -29,6 +29,11 @@ inline uint32_t count_bits(uint64_t bits) {
 
 class WordNumbers {
  public:
+  struct Block {
+    uint64_t present;  // a bit for each of 64 words
+    uint32_t first;    // number of the first one
+  };
+
   WordNumbers() = default;
   explicit WordNumbers(size_t possible_words) : blocks_(possible_words / 64 + 1) {}
 
@@ -59,13 +64,10 @@ class WordNumbers {
     return block.first + count_bits(block.present & ((uint64_t{1} << word % 64) - 1));
   }
   void prefetch(size_t word) const { __builtin_prefetch(&blocks_[word / 64]); }
+  std::span<const Block> blocks() const { return blocks_; }
   size_t memory() const { return blocks_.size() * sizeof(Block); }
 
  private:
-  struct Block {
-    uint64_t present;  // a bit for each of 64 words
-    uint32_t first;    // number of the first one
-  };
   std::vector<Block> blocks_;
 };
 

@@ -5,6 +5,7 @@
 
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/subject_index.h"
+#include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/word_search.h"
 
@@ -288,7 +289,7 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
     search.threads = round % 3 == 2 ? 3 : 1;
     indexes.shortest_subject = round % 4 < 2 ? 0 : INT32_MAX;  // the others are scanned
     SCOPED_TRACE(round);
-    expect_same_as_plain(search, subject);
+    with_each_form([&] { expect_same_as_plain(search, subject); });
     if (HasFatalFailure()) return;
     kept += search.find(subject).stats.good_extensions;
   }
