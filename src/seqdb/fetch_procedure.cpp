@@ -65,7 +65,7 @@ struct FetchSource {
             .last_read = nullptr};
   }
   int32_t oid_to_read(const SeqId* id) {
-    if (!last_read || SeqIdComp(last_read.get(), id) != SEQID_COMP_SAME) {
+    if (!last_read || !has_same_spelling(last_read.get(), id)) {
       last_read_oid = SeqId2OrdinalId(reader.get(), best_id(id));
       last_read.reset(SeqIdDup(id));
     }

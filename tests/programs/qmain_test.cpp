@@ -473,6 +473,17 @@ TEST_F(Qmain, TellsSequencesOfOneNameApart) {
     EXPECT_TRUE(run(line + " -m 8").out.starts_with("same\tsame\t100.00\t110\t0\t0\t1\t110\t"));
     EXPECT_TRUE(contains(run(line + " -m 2").out, "same 1   " + second.substr(0, 60) + " 60\n"));
   }
+  // Only the case of their letters may tell names apart.
+  write("same.fa", ">same first\n" + first + "\n>SAME second\n" + second + "\n");
+  ASSERT_EQ(run("seqdbmake -i same.fa -o T -n same").status, 0);
+  for (const char* engine : {"F", "T"}) {
+    const std::string line =
+        std::string("qmain -p quorlp -d same -i same.q -F F -e 1e-9 -V ") + engine;
+    const std::string report = run(line + " -m 7").out;
+    EXPECT_EQ(elements(report, "Hsp_hseq"), (std::vector{second, first})) << engine;
+    EXPECT_EQ(elements(report, "Hit_id"), (std::vector<std::string>{"lcl|SAME", "lcl|same"}));
+    EXPECT_TRUE(contains(run(line + " -m 8").out, "\nsame\tsame\t100.00\t100\t")) << engine;
+  }
   // Loaded by its number, the better hit also answers to the accession.
   write("same.fa", ">tr|A1|X first\n" + first + "\n>kx|7|tr|A1|X second\n" + second + "\n");
   ASSERT_EQ(run("seqdbmake -i same.fa -o T -n same").status, 0);

@@ -14,6 +14,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
+#include "search_api/report/subject_pruning.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/align_scores.h"
 #include "seqdb/fetch_procedure.h"
@@ -35,7 +36,7 @@ std::vector<Subject> subjects_of(const SeqAlign* chain) {
   while (chain) {
     const SeqId* id = TxGetSubjectIdFromSeqAlign(chain);
     const SeqAlign* end = chain->next;
-    while (end && SeqIdComp(TxGetSubjectIdFromSeqAlign(end), id) == SEQID_COMP_SAME) {
+    while (end && same_subject(chain, end)) {
       end = end->next;
     }
     subjects.push_back({chain, end, Owned<Bioseq, BioseqUnlock>(BioseqLockById(id)),

@@ -64,6 +64,8 @@ enum SeqIdComparison : uint8_t {
 };
 uint8_t SeqIdComp(const SeqId* a, const SeqId* b);
 bool SeqIdMatch(const SeqId* a, const SeqId* b);
+// The same, but this tells "gene1" from "GENE1", which a database may both have.
+bool has_same_spelling(const SeqId* a, const SeqId* b);
 // Stops with false at the first identifier of the chain that is surely another one.
 bool SeqIdIn(const SeqId* id, const SeqId* chain);
 // 1-based place of the first identifier of the list that is the same; 0 when none is.

@@ -31,6 +31,14 @@ uint8_t compare_text_ids(const TextSeqId* a, const TextSeqId* b) {
   return SEQID_COMP_UNCERTAIN;
 }
 
+// The text of a name that whoever made the database was free to choose; null for others.
+const char* chosen_text(const SeqId* id) {
+  const ObjectId* object = id->choice == SEQID_LOCAL     ? record_of<ObjectId>(id)
+                           : id->choice == SEQID_GENERAL ? record_of<Dbtag>(id)->tag
+                                                         : nullptr;
+  return object ? object->str : nullptr;
+}
+
 }  // namespace
 
 uint8_t SeqIdBestRank(uint8_t* ranks, int count) {
@@ -148,6 +156,10 @@ uint8_t SeqIdComp(const SeqId* a, const SeqId* b) {
 }
 
 bool SeqIdMatch(const SeqId* a, const SeqId* b) { return SeqIdComp(a, b) == SEQID_COMP_SAME; }
+
+bool has_same_spelling(const SeqId* a, const SeqId* b) {
+  return SeqIdMatch(a, b) && Qel_StringCmp(chosen_text(a), chosen_text(b)) == 0;
+}
 
 bool SeqIdIn(const SeqId* id, const SeqId* chain) {
   for (const SeqId& other : each(chain)) {

@@ -12,6 +12,7 @@
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "runtime/record.h"
 #include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/bioseq_context.h"
@@ -182,8 +183,12 @@ Bioseq* ReportedSequences::query(const SeqId* id) {
 }
 
 Bioseq* ReportedSequences::subject(const SeqId* id) {
-  if (read_subject_.id && SeqIdIn(id, read_subject_.id)) return &read_subject_;
-  if (loaded_subject_ && SeqIdIn(id, loaded_subject_->id)) return loaded_subject_.get();
+  const auto is_it = [id](const Bioseq& sequence) {
+    return std::ranges::any_of(each(sequence.id),
+                               [id](const SeqId& own) { return has_same_spelling(id, &own); });
+  };
+  if (is_it(read_subject_)) return &read_subject_;
+  if (loaded_subject_ && is_it(*loaded_subject_)) return loaded_subject_.get();
   forget_subject();
   if (ReadDBBioseqRead(id, &read_subject_)) return &read_subject_;
   forget_subject();

@@ -8,7 +8,7 @@
 namespace quorl {
 
 bool same_subject(const SeqAlign* align, const SeqAlign* next) {
-  return SeqIdMatch(TxGetSubjectIdFromSeqAlign(align), TxGetSubjectIdFromSeqAlign(next));
+  return has_same_spelling(TxGetSubjectIdFromSeqAlign(align), TxGetSubjectIdFromSeqAlign(next));
 }
 
 QuorlPruneSapStruct QuorlPruneHitsFromSeqAlign(SeqAlign* chain, int32_t count) {

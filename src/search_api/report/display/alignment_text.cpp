@@ -255,7 +255,7 @@ class SubjectHeaders {
     for (const TextRows& rows : groups) {
       for (const TextRow& row : rows.others) {
         const SeqId* id = row.sequence.id;
-        const auto is_it = [id](const SeqId* known) { return SeqIdMatch(id, known); };
+        const auto is_it = [id](const SeqId* known) { return has_same_spelling(id, known); };
         if (std::ranges::any_of(subjects, is_it)) continue;
         subjects.push_back(id);
         const SeqAlign& hit = hits_.at(id);

@@ -77,7 +77,7 @@ bool OVR_DisplayQuorlPairList(const SeqAlign* aligns, const ValNode* masks, std:
   std::string text;
   for (const SeqAlign& align : each(aligns)) {
     const SeqId* subject = TxGetSubjectIdFromSeqAlign(&align);
-    const bool follower = previous && SeqIdMatch(subject, previous);
+    const bool follower = previous && has_same_spelling(subject, previous);
     previous = subject;
     text.clear();
     if (html) text += "<pre>\n<HR WIDTH=\"400\">";
