@@ -29,7 +29,8 @@ bool run_query(ProfileGroup* group, size_t number, const PatternRequest* pattern
     if (i == query.count()) group->prepare_round(number);
     post_again(query.round(i).preparation_posts);
     if (!query.round(i).is_prepared) return false;
-    if (i > 0) query.round(i - 1).alignments.reset();
+    // A single query may have any number of rounds, too many to keep until the end.
+    if (i > 0 && group->size() == 1) query.round(i - 1).alignments.reset();
 
     const bool is_searched = query.round(i).is_searched;
     const QuorlTickCallback tick = report->begin_search(is_searched);
@@ -58,6 +59,7 @@ bool run_group(ProfileGroup* group, const PatternRequest* pattern, RoundReport* 
     *any_searched |= !(*group)[i].is_refused();
     group->release(i);
   }
+  group->free_alignments();
   return true;
 }
 

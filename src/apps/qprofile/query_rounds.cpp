@@ -173,6 +173,18 @@ ProfileGroup::ProfileGroup(std::unique_ptr<ProfileQuery> first, QueryReader* rea
   }
 }
 
+void ProfileGroup::release(size_t i) {
+  for (ProfileRound& round : queries_[i]->rounds_) {
+    reported_.push_back(std::move(round.alignments));
+  }
+  queries_[i].reset();
+}
+
+void ProfileGroup::free_alignments() {
+  share_work(settings_.options->thread_count, reported_.size(),
+             [this](size_t i) { reported_[i].reset(); });
+}
+
 void ProfileGroup::search_ahead() {
   for (size_t i = 0; i < size();) {
     if (!queries_[i]->can_go_on()) {
@@ -193,7 +205,11 @@ std::vector<QueryRounds*> ProfileGroup::going(size_t first) const {
 }
 
 void ProfileGroup::prepare_round(size_t query) {
-  const std::vector<QueryRounds*> queries = going(query);
+  std::vector<QueryRounds*> queries = going(query);
+  // The longest first: begun last, it would keep all other threads waiting.
+  std::ranges::stable_sort(queries, std::greater(), [](const QueryRounds* rounds) {
+    return rounds->query().query()->length;
+  });
   share_work(settings_.options->thread_count, queries.size(),
              [&](size_t i) { queries[i]->prepare_round(); });
 }

@@ -93,7 +93,9 @@ class ProfileGroup {
   bool is_together() const { return is_together_; }
   size_t size() const { return queries_.size(); }
   QueryRounds& operator[](size_t i) { return *queries_[i]; }
-  void release(size_t i) { queries_[i].reset(); }  // after its report
+  // After its report. Only free_alignments() frees what it has found, with several threads.
+  void release(size_t i);
+  void free_alignments();
 
   // Both for the next round of that query. The callback shows the progress.
   void prepare_round(size_t query);
@@ -107,6 +109,7 @@ class ProfileGroup {
   const ProfileSettings& settings_;
   const bool is_together_;
   std::vector<std::unique_ptr<QueryRounds>> queries_;
+  std::vector<Owned<SeqAlign, SeqAlignSetFree>> reported_;
 };
 
 }  // namespace quorl
