@@ -1,6 +1,9 @@
 // Proteins, and nucleotides that are translated: the searches go on with ungapped HSPs.
 #include <algorithm>
+#include <functional>
 #include <memory>
+#include <mutex>
+#include <span>
 #include <vector>
 
 #include "legacy_engine/core/search_block.h"
@@ -124,107 +127,29 @@ class JointProteins : public JointWordTable {
   int32_t start_ = 0;              // of the next context in the row of all
 };
 
-class ProteinFinder : public JointFinder {
+// Finds the HSPs of all searches in one frame after another, for one thread.
+class FrameFinder {
  public:
-  ProteinFinder(const JointProteins& queries, JointSearches searches)
-      : queries_(queries),
-        searches_(searches),
-        counts_(!searches.front()->results_callback),
-        finder_(queries.finder()),
-        hsps_(searches.size()) {
-    for (size_t i = 0; i < searches.size(); ++i) {
-      searches[i]->subject_frames = &finder_->translator;
-      searches[i]->find_words = [this, i](QuorlSearchBlk* search) { save_hsps(hsps_[i], search); };
-    }
-    if (!counts_) return;
+  FrameFinder(const JointProteins& queries, size_t searches, bool counts)
+      : queries_(queries), finder_(queries.finder()), hsps_(searches) {
+    if (!counts) return;
     const ProteinTable& table = queries.table();
     const size_t letters = table.letters().size();
     extend_word_of(finder_.get(), static_cast<int32_t>(letters))
         .diagonals->diag_table->extensions.resize(letters);
     words_.resize(table.cells().backbone_size);
   }
-  ~ProteinFinder() override {
-    for (QuorlSearchBlk* search : searches_) {
-      search->find_words = nullptr;
-      search->subject_frames = nullptr;
-    }
-  }
-  ProteinFinder(const ProteinFinder&) = delete;
-  ProteinFinder& operator=(const ProteinFinder&) = delete;
 
-  std::span<const int32_t> find(int32_t, const uint8_t* subject, int32_t length,
-                                int32_t threads) override {
+  // For its frames.
+  QuorlSearchBlk* search() const { return finder_.get(); }
+
+  void clear() {
     for (const int32_t i : found_) hsps_[i].clear();
     found_.clear();
-    finder_->subject_threads = threads;
-    share_frames(subject, length);
-    SubjectFrames frames(finder_.get(), length, subject);
-    frames.any([&] {
-      if (!searches_.front()->parameters.gapped) set_cutoffs(finder_->subject.length);
-      frames.each_piece([this] { find_in_piece(); });
-      return false;
-    });
-    std::ranges::sort(found_);
-    return found_;
   }
-
-  void count() override {
-    if (!counts_) return;
-    const ProteinTable& table = queries_.table();
-    std::vector<int64_t> hits(table.letters().size());  // by offset in the row of all contexts
-    for (size_t cell = 0; cell < words_.size(); ++cell) {
-      if (words_[cell] == 0) continue;
-      table.visit_offsets(cell, [&](int32_t offset) { hits[offset] += words_[cell]; });
-    }
-    const std::vector<uint32_t>& extensions =
-        finder_->extend_word->diagonals->diag_table->extensions;
-    for (size_t offset = 0; offset < hits.size(); ++offset) {
-      if (hits[offset] == 0) continue;
-      const int32_t context = table.context_of(static_cast<int32_t>(offset)).number;
-      SearchCounters& counters = searches_[queries_.contexts()[context].search]->counters;
-      counters.second_pass_hits += hits[offset];
-      counters.second_pass_extensions += extensions[offset];
-    }
-  }
-
- private:
-  // All searches have the same frames of the subject. Those of a long one are kept: the memory that
-  // they need would be new to each batch of queries.
-  void share_frames(const uint8_t* subject, int32_t length) {
-    constexpr int32_t kLong = 1 << 20;
-    SubjectMemory* const memory = queries_.memory();
-    const bool are_kept = memory && length >= kLong && translates_subject(finder_->program);
-    if (!are_kept && !frames_) return;
-    frames_ = nullptr;
-    if (are_kept) {
-      frames_ =
-          shared_translation(subject, length, finder_->db_genetic_code, finder_->subject_threads);
-      const std::lock_guard hold(memory->lock);
-      memory->frames = frames_;
-    }
-    finder_->subject_frames = frames_.get();
-    for (QuorlSearchBlk* search : searches_) {
-      search->subject_frames = frames_ ? frames_.get() : &finder_->translator;
-    }
-  }
-
-  // An ungapped HSP of a search with a piece of the subject in hand.
-  struct Hsp {
-    int16_t frame;
-    int16_t context;
-    int32_t piece;  // where it begins
-    int32_t score, query_offset, subject_offset, length;
-  };
-
-  // Those of ungapped searches depend on the subject.
-  void set_cutoffs(int32_t length) {
-    for (QuorlSearchBlk* search : searches_) CalculateSecondCutoffScore(search, length);
-    finder_->parameters.cutoff_s2_max = lowest_cutoff(searches_);
-  }
-
   void find_in_piece() {
     const QUORL_SequenceBlk& piece = finder_->subject;
-    if (counts_) count_words(piece);
+    if (!words_.empty()) count_words(piece);
     QuorlWordFinder_mh(finder_.get());
     for (const QUORL_HSP* hsp : finder_->hit_list->hsp_array) {
       const auto [search, context] = queries_.contexts()[hsp->context];
@@ -233,6 +158,34 @@ class ProteinFinder : public JointFinder {
                                hsp->subject.offset, hsp->query.length});
     }
   }
+  // The searches that have any HSPs since the last clear().
+  std::span<const int32_t> found() const { return found_; }
+  // The work of that search's own word finder.
+  void save_hsps(size_t number, QuorlSearchBlk* search) const {
+    const QUORL_SequenceBlk& piece = search->subject;
+    for (const Hsp& hsp : hsps_[number]) {
+      if (hsp.frame != piece.frame || hsp.piece != piece.offset) continue;
+      if (hsp.score < search->parameters.cutoff_s2) continue;
+      ++search->counters.second_pass_good_extensions;
+      QuorlSaveCurrentHsp(search, hsp.score, hsp.query_offset, hsp.subject_offset, hsp.length,
+                          hsp.context);
+    }
+  }
+
+  // How often the subjects had the word of each cell, and what was extended from each offset.
+  std::span<const uint32_t> words() const { return words_; }
+  std::span<const uint32_t> extensions() const {
+    return finder_->extend_word->diagonals->diag_table->extensions;
+  }
+
+ private:
+  // An ungapped HSP of a search with a piece of the subject in hand.
+  struct Hsp {
+    int16_t frame;
+    int16_t context;
+    int32_t piece;  // where it begins
+    int32_t score, query_offset, subject_offset, length;
+  };
 
   // Those of a long piece in parts, one for each thread.
   void count_words(const QUORL_SequenceBlk& piece) {
@@ -261,26 +214,138 @@ class ProteinFinder : public JointFinder {
     }
   }
 
-  // The work of the search's own word finder.
-  static void save_hsps(std::span<const Hsp> hsps, QuorlSearchBlk* search) {
-    const QUORL_SequenceBlk& piece = search->subject;
-    for (const Hsp& hsp : hsps) {
-      if (hsp.frame != piece.frame || hsp.piece != piece.offset) continue;
-      if (hsp.score < search->parameters.cutoff_s2) continue;
-      ++search->counters.second_pass_good_extensions;
-      QuorlSaveCurrentHsp(search, hsp.score, hsp.query_offset, hsp.subject_offset, hsp.length,
-                          hsp.context);
+  const JointProteins& queries_;
+  const Search finder_;
+  std::vector<std::vector<Hsp>> hsps_;  // of each search in the subject
+  std::vector<int32_t> found_;
+  std::vector<uint32_t> words_;  // empty: not wanted
+};
+
+class ProteinFinder : public JointFinder {
+ public:
+  ProteinFinder(const JointProteins& queries, JointSearches searches)
+      : queries_(queries), searches_(searches), counts_(!searches.front()->results_callback) {
+    finders_.push_back(new_frame_finder());
+    for (size_t i = 0; i < searches.size(); ++i) {
+      searches[i]->subject_frames = &finders_.front()->search()->translator;
+      searches[i]->find_words = [this, i](QuorlSearchBlk* search) {
+        for (const auto& finder : finders_) finder->save_hsps(i, search);
+      };
     }
+  }
+  ~ProteinFinder() override {
+    for (QuorlSearchBlk* search : searches_) {
+      search->find_words = nullptr;
+      search->subject_frames = nullptr;
+    }
+  }
+  ProteinFinder(const ProteinFinder&) = delete;
+  ProteinFinder& operator=(const ProteinFinder&) = delete;
+
+  std::span<const int32_t> find(int32_t, const uint8_t* subject, int32_t length,
+                                int32_t threads) override {
+    for (const auto& finder : finders_) finder->clear();
+    share_frames(subject, length, threads);
+    if (frames_ && threads > 1) {
+      find_in_all_frames(subject, length, threads);
+    } else {
+      FrameFinder* const finder = finders_.front().get();
+      finder->search()->subject_threads = threads;
+      SubjectFrames frames(finder->search(), length, subject);
+      frames.any([&] { return find_in_frame(finder, &frames), false; });
+    }
+    found_.clear();
+    for (const auto& finder : finders_) {
+      found_.insert(found_.end(), finder->found().begin(), finder->found().end());
+    }
+    std::ranges::sort(found_);
+    found_.erase(std::ranges::unique(found_).begin(), found_.end());
+    return found_;
+  }
+
+  void count() override {
+    if (!counts_) return;
+    const ProteinTable& table = queries_.table();
+    std::vector<int64_t> words(table.cells().backbone_size);
+    std::vector<int64_t> hits(table.letters().size());  // by offset in the row of all contexts
+    std::vector<int64_t> extensions(hits.size());
+    for (const auto& finder : finders_) {
+      std::ranges::transform(words, finder->words(), words.begin(), std::plus());
+      std::ranges::transform(extensions, finder->extensions(), extensions.begin(), std::plus());
+    }
+    for (size_t cell = 0; cell < words.size(); ++cell) {
+      if (words[cell] == 0) continue;
+      table.visit_offsets(cell, [&](int32_t offset) { hits[offset] += words[cell]; });
+    }
+    for (size_t offset = 0; offset < hits.size(); ++offset) {
+      if (hits[offset] == 0) continue;
+      const int32_t context = table.context_of(static_cast<int32_t>(offset)).number;
+      SearchCounters& counters = searches_[queries_.contexts()[context].search]->counters;
+      counters.second_pass_hits += hits[offset];
+      counters.second_pass_extensions += extensions[offset];
+    }
+  }
+
+ private:
+  std::unique_ptr<FrameFinder> new_frame_finder() const {
+    return std::make_unique<FrameFinder>(queries_, searches_.size(), counts_);
+  }
+
+  // All searches have the same frames of the subject. Those of a long one are kept: the memory that
+  // they need would be new to each batch of queries.
+  void share_frames(const uint8_t* subject, int32_t length, int32_t threads) {
+    constexpr int32_t kLong = 1 << 20;
+    SubjectMemory* const memory = queries_.memory();
+    QuorlSearchBlk* const finder = finders_.front()->search();
+    const bool are_kept = memory && length >= kLong && translates_subject(finder->program);
+    if (!are_kept && !frames_) return;
+    frames_ = nullptr;
+    if (are_kept) {
+      frames_ = shared_translation(subject, length, finder->db_genetic_code, threads);
+      const std::lock_guard hold(memory->lock);
+      memory->frames = frames_;
+    }
+    finder->subject_frames = frames_.get();
+    for (QuorlSearchBlk* search : searches_) {
+      search->subject_frames = frames_ ? frames_.get() : &finder->translator;
+    }
+  }
+
+  // At the same time: what remains for one thread after the words of a frame need not keep the
+  // others waiting.
+  void find_in_all_frames(const uint8_t* subject, int32_t length, int32_t threads) {
+    finders_.resize(kFrameCount);
+    share_work(threads, kFrameCount, [&](size_t i) {
+      if (!finders_[i]) finders_[i] = new_frame_finder();
+      FrameFinder* const finder = finders_[i].get();
+      finder->search()->subject_threads = threads;
+      finder->search()->subject_frames = frames_.get();
+      SubjectFrames frames(finder->search(), length, subject);
+      if (frames.take_frame(static_cast<int32_t>(i))) find_in_frame(finder, &frames);
+    });
+  }
+
+  void find_in_frame(FrameFinder* finder, SubjectFrames* frames) {
+    if (!searches_.front()->parameters.gapped) set_cutoffs(finder->search());
+    frames->each_piece([finder] { finder->find_in_piece(); });
+  }
+
+  // Those of ungapped searches depend on the length of the frame.
+  void set_cutoffs(QuorlSearchBlk* finder) {
+    const std::lock_guard hold(cutoffs_lock_);
+    for (QuorlSearchBlk* search : searches_) {
+      CalculateSecondCutoffScore(search, finder->subject.length);
+    }
+    finder->parameters.cutoff_s2_max = lowest_cutoff(searches_);
   }
 
   const JointProteins& queries_;
   const JointSearches searches_;
   const bool counts_;
-  const Search finder_;
-  std::shared_ptr<const FrameTranslator> frames_;  // of a long subject
-  std::vector<std::vector<Hsp>> hsps_;             // of each search in the subject
-  std::vector<int32_t> found_;                     // the searches that have any
-  std::vector<uint32_t> words_;                    // of the subjects, by cell of the table
+  std::vector<std::unique_ptr<FrameFinder>> finders_;  // more than one: each has its own frame
+  std::shared_ptr<const FrameTranslator> frames_;      // of a long subject
+  std::mutex cutoffs_lock_;                            // those of the searches
+  std::vector<int32_t> found_;                         // the searches that have any HSPs
 };
 
 std::unique_ptr<JointFinder> JointProteins::new_finder(JointSearches searches) const {

@@ -18,6 +18,8 @@ class SubjectFrames {
   SubjectFrames(const SubjectFrames&) = delete;
   SubjectFrames& operator=(const SubjectFrames&) = delete;
 
+  // Makes one frame the subject in hand. False for one without letters.
+  bool take_frame(int32_t i);
   // Makes each frame the subject in hand and calls work(), until that gives true.
   template <class Work>
   bool any(const Work& work) {
@@ -47,7 +49,6 @@ class SubjectFrames {
  private:
   static constexpr int32_t kStep = kPieceLength - kPieceOverlap;
 
-  bool take_frame(int32_t i);  // false for one without letters
   void set_subject(int16_t frame, const uint8_t* residues, int32_t length);
 
   QuorlSearchBlk& search_;

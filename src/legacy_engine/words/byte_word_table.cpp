@@ -165,12 +165,14 @@ void ByteWordTable::visit_hits(
     const std::function<void(std::span<const QuorlWordHit>)>& visit) const {
   constexpr int32_t kFewestSteps = 64;
   constexpr int32_t kMostSteps = 1 << 15;
-  constexpr int32_t kMostWords = 1 << 22;
+  constexpr int32_t kMostWords = 1 << 19;
+  constexpr int32_t kPartsPerThread = 8;  // before all threads wait for the visits
   const int32_t steps = this->steps(subject);
   const int32_t part = std::clamp(kMostWords / (longest_chain_ + 1), kFewestSteps, kMostSteps);
-  parts->resize(std::max<size_t>(parts->size(), threads));
+  const size_t most_parts = threads == 1 ? 1 : size_t{kPartsPerThread} * threads;
+  parts->resize(std::max(parts->size(), most_parts));
   for (int32_t first = 0; first < steps;) {
-    const size_t count = std::min<size_t>(threads, (steps - first - 1) / part + 1);
+    const size_t count = std::min<size_t>(most_parts, (steps - first - 1) / part + 1);
     share_work(threads, count, [&](size_t i) {
       const int32_t begin = first + static_cast<int32_t>(i) * part;
       Hits& hits = (*parts)[i];

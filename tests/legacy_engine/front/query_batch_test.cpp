@@ -22,21 +22,19 @@
 namespace quorl {
 namespace {
 
-// Enough reads that the later ones are looked up in an index of the long subject. Some have
-// repeats with ambiguous bases, of which the filter sees random ones.
 class LegacyReads : public InTestDirectory {
  protected:
-  static constexpr int kReads = 400;
-
-  LegacyReads() {
+  // Reads of a long subject. Some have repeats with ambiguous bases, of which the filter sees
+  // random ones.
+  void make(int32_t letters, int count) {
     testing::RandomSequences random;
-    const std::string genome = random.dna(250000);
+    const std::string genome = random.dna(letters);
     write("in.fa", ">long\n" + genome + "\n>short\n" + genome.substr(9000, 3000) + "\n");
     auto options = SDMOptionsNew({.input = "in.fa", .base_name = "db", .is_protein = false});
     FastaToQuorlDB(&*options);
     std::string reads;
-    for (int i = 0; i < kReads; ++i) {
-      std::string read = random.mutate(genome.substr(random.below(249000), 500), 8, 5);
+    for (int i = 0; i < count; ++i) {
+      std::string read = random.mutate(genome.substr(random.below(letters - 1000), 500), 8, 5);
       if (i % 5 == 0) read += "ACACNCACANACNCACACACANNNACACACACNACACACNNNNNNNNCACACACACACNCAC";
       reads += ">read" + std::to_string(i) + "\n" + read + "\n";
     }
@@ -44,10 +42,10 @@ class LegacyReads : public InTestDirectory {
   }
 
   // What a report would tell of each read, when so many letters of them are searched together.
-  static std::vector<std::string> search(int32_t letters, int16_t threads) {
+  static std::vector<std::string> search(const char* program, int32_t letters, int16_t threads) {
     Qel_RandomSeed(1);
-    const OwnedOptions options(QUORLOptionNew("quorln", true));
-    options->filter_spec = Qel_StringSave("D");
+    const OwnedOptions options(QUORLOptionNew(program, std::string(program) == "quorln"));
+    options->filter_spec = Qel_StringSave("T");
     options->thread_count = threads;
     std::FILE* file = std::fopen("reads.fa", "r");
     auto memory = std::make_unique<SubjectMemory>();
@@ -65,7 +63,7 @@ class LegacyReads : public InTestDirectory {
         std::unique_ptr<QuorlOtherReturns> returns;
         EngineQuery what;
         what.query = &query;
-        what.program = "quorln";
+        what.program = program;
         what.database = "db";
         what.batch = &batch;
         const Owned<SeqAlign, SeqAlignSetFree> aligns(
@@ -78,14 +76,26 @@ class LegacyReads : public InTestDirectory {
     std::fclose(file);
     return found;
   }
+
+  static void expect_the_same_in_batches(const char* program, size_t reads) {
+    const std::vector<std::string> alone = search(program, 1, 1);
+    ASSERT_EQ(alone.size(), reads);
+    EXPECT_NE(alone.back().find(" 0:"), std::string::npos) << "no alignment with the long subject";
+    EXPECT_EQ(search(program, 40000, 1), alone);
+    EXPECT_EQ(search(program, 40000, 4), alone);
+  }
 };
 
+// Enough that the later ones are looked up in an index of the subject.
 TEST_F(LegacyReads, FindTheSameInBatchesOfAnySizeWithAnyThreads) {
-  const std::vector<std::string> alone = search(1, 1);
-  ASSERT_EQ(alone.size(), kReads);
-  EXPECT_NE(alone.back().find(" 0:"), std::string::npos) << "no alignment with the long subject";
-  EXPECT_EQ(search(40000, 1), alone);
-  EXPECT_EQ(search(40000, 4), alone);
+  make(250000, 400);
+  expect_the_same_in_batches("quorln", 400);
+}
+
+// Of a subject this long, several threads search all frames at the same time.
+TEST_F(LegacyReads, FindTheSameInTheFramesOfALongSubject) {
+  make(1100000, 6);
+  expect_the_same_in_batches("tquorlx", 6);
 }
 
 }  // namespace
