@@ -9,7 +9,6 @@
 
 namespace quorl {
 
-struct BoolSeg;
 struct ObjMgrProcControl;
 
 // The whole master comes first, on the plus strand, and then the partner of each alignment. Their

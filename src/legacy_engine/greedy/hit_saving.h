@@ -8,7 +8,6 @@
 namespace quorl {
 
 struct QUORLResultHitlist;
-struct QUORL_HSP;
 struct QuorlSearchBlk;
 
 // Moves the HSPs of the subject in hand to the results of their queries, from any thread.

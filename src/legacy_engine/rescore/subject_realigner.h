@@ -15,7 +15,6 @@
 
 namespace quorl {
 
-struct GapXEditBlock;
 
 // Serves one thread. A match's context is the result HSP that it came from, or the edit block of
 // its new alignment.

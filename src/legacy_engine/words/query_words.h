@@ -9,12 +9,8 @@
 
 #include <cstdint>
 
-#include "search_core/stats/score_table.h"
-
 namespace quorl {
 
-struct LookupTable;
-struct QuorlAllWord;
 struct QuorlSearchBlk;
 
 int16_t QuorlNtFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t context);
