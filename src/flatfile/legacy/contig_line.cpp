@@ -68,11 +68,13 @@ void PrintGenome(Awp& run, VQEntry& entry) {
   const Bioseq* sequence = entry.sequence;
   const bool is_report = get_www() && run.format == FMT_GENOME_REPORT;
   if (!sequence || (is_report && !sequence->seq_ext)) return;
-  ff_StartPrint(0, 12, 79, nullptr);
-  if (is_report) AddLink("<b>");
-  ff_AddString("CONTIG");
-  if (is_report) AddLink("</b>");
-  TabToColumn(13);
+  if (is_report) {
+    www_StartBlock("<b>", "CONTIG");
+  } else {
+    ff_StartPrint(0, 12, 79, nullptr);
+    ff_AddString("CONTIG");
+    TabToColumn(13);
+  }
   ff_AddString("join(");
   PartPrinter printer(run.show_version);
   if (sequence->seq_ext_type == SEQEXT_SEG) {

@@ -391,15 +391,19 @@ void www_dbsource(std::string_view text, bool first, uint8_t id_kind) {
   anchor("LINK_SEQ", "val=" + MakeURLSafe(accession), rest);
 }
 
+void www_StartBlock(const char* opening, const char* label) {
+  ff_StartPrint(0, kTextIndent, 79, nullptr);
+  AddLink(opening);
+  ff_AddString(label);
+  AddLink("</b>&nbsp;&nbsp;&nbsp;");
+  TabToColumn(kTextColumn - 3);
+}
+
 void www_PrintComment(const Awp& run, std::string_view text, bool first) {
   const std::string comment = ChangeStringWithTildes(text);
   if (first && is_embl_layout(run)) PrintXX();
   if (first && get_www() && run.format == FMT_GENOME_REPORT) {
-    ff_StartPrint(0, kTextIndent, 79, nullptr);
-    AddLink("<BR><b>");
-    ff_AddString("COMMENT");
-    AddLink("</b>");
-    TabToColumn(kTextColumn);
+    www_StartBlock("<BR><b>", "COMMENT");
   } else {
     begin_lines(run, first ? "COMMENT" : "", "CC");
   }

@@ -77,6 +77,9 @@ void www_note_kx(std::string_view note);
 void www_coded_by(std::string_view location);
 void www_dbsource(std::string_view text, bool first, uint8_t id_kind);  // text with tildes
 
+// Begins a paragraph of the genome report, whose bold label brings three of its blanks along.
+void www_StartBlock(const char* opening, const char* label);
+
 // A comment as a paragraph; the first one has the label.
 void www_PrintComment(const Awp& run, std::string_view text, bool first);
 

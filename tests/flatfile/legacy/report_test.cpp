@@ -305,6 +305,11 @@ TEST(OlderFlatFile, LinksCrossReferencesToTheirRecords) {
   EXPECT_EQ(written([] { www_xref("X1.", SEQID_MARDECK); }), viewer + "X1\">X1.</a>");
   EXPECT_EQ(written([] { www_xref("<X1>", SEQID_PRF); }), "&lt;X1&gt;");
   EXPECT_EQ(written([] { www_map("3q21"); }), "3q21");  // the address is a setting
+  const auto contig = [] {
+    www_StartBlock("<b>", "CONTIG");
+    ff_AddString("join()");
+  };
+  EXPECT_EQ(written(contig), "<b>CONTIG</b>&nbsp;&nbsp;&nbsp;   join()");
   const auto button = [](uint8_t kind, uint8_t from) {
     return printed([&](std::FILE* file) { www_xref_button(file, "X1.", kind, from); });
   };
