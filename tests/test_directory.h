@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -15,6 +16,9 @@ namespace quorl {
 class TestDirectory {
  public:
   TestDirectory() {
+    // Tests of programs that end have a process of their own, which leaves without destructors.
+    static const int at_exit = std::atexit([] { std::filesystem::remove_all(own_path()); });
+    EXPECT_EQ(at_exit, 0);
     std::filesystem::create_directory(path_);
     std::filesystem::current_path(path_);
   }
@@ -28,9 +32,12 @@ class TestDirectory {
   const std::filesystem::path& path() const { return path_; }
 
  private:
+  static std::filesystem::path own_path() {
+    return std::filesystem::temp_directory_path() / ("quorl_test." + std::to_string(getpid()));
+  }
+
   const std::filesystem::path old_path_ = std::filesystem::current_path();
-  const std::filesystem::path path_ =
-      std::filesystem::temp_directory_path() / ("quorl_test." + std::to_string(getpid()));
+  const std::filesystem::path path_ = own_path();
 };
 
 class InTestDirectory : public ::testing::Test {
