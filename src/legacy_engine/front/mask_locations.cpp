@@ -47,7 +47,7 @@ std::vector<SSeqRange> masked_ranges(const SeqLoc* masks, int32_t start, int32_t
   return ranges;
 }
 
-std::vector<SSeqRange> unmasked_ranges(std::vector<SSeqRange> masked, int32_t length) {
+std::vector<SSeqRange> QuorlSeqLocFillDoubleInt(std::vector<SSeqRange> masked, int32_t length) {
   std::ranges::sort(masked, {}, &SSeqRange::left);
   masked.push_back({length, length});
   std::vector<SSeqRange> unmasked;

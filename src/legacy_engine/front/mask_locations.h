@@ -18,7 +18,7 @@ namespace quorl {
 std::vector<SSeqRange> masked_ranges(const SeqLoc* masks, int32_t start, int32_t length,
                                      bool reverse);
 // What the ranges leave of a buffer, in ascending order: where a context may have words.
-std::vector<SSeqRange> unmasked_ranges(std::vector<SSeqRange> masked, int32_t length);
+std::vector<SSeqRange> QuorlSeqLocFillDoubleInt(std::vector<SSeqRange> masked, int32_t length);
 
 // Ranges in ascending order, joined where they overlap or where the next one begins no more than
 // `link_distance` behind the last letter.

@@ -104,7 +104,7 @@ class ContextBuilder {
   }
 
   void index_only(int32_t context, std::vector<SSeqRange> masked, int32_t length) const {
-    search_->contexts[context].indexed = unmasked_ranges(std::move(masked), length);
+    search_->contexts[context].indexed = QuorlSeqLocFillDoubleInt(std::move(masked), length);
     search_->contexts[context].lookup_masked = true;
   }
 

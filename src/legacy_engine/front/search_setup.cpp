@@ -382,8 +382,8 @@ bool restrict_database(QuorlSearchBlk* search, const EngineQuery& what,
     if (!restricted) return false;
     const QuorlThrInfo& info = *search->thread_info;
     if (info.allowed_oids && info.kx_list && !options.keep_db_size) {
-      restricted_totals(search->database.get(), *info.allowed_oids, &search->db_length,
-                        &search->db_seq_count);
+      QuorlAdjustDbNumbers(search->database.get(), *info.allowed_oids, &search->db_length,
+                           &search->db_seq_count);
     }
     if (*restricted && !info.kx_list) {
       post_error("", SEV_WARNING, 0, 0, "%s",

@@ -83,7 +83,7 @@ class QueryJoiner {
     search_.residue_masks = masks.release();
     set_contexts();
     QUORLContext& first = search_.contexts[search_.first_context];
-    first.indexed = unmasked_ranges(std::move(without_words), first.query->length);
+    first.indexed = QuorlSeqLocFillDoubleInt(std::move(without_words), first.query->length);
   }
 
  private:

@@ -126,11 +126,11 @@ class RecordBuilder {
  private:
   SeqAlign* record(const SeqId* id) const {
     const std::span<const QUORLResultHsp> hsps(result_.hsp_array);
-    if (!options_.discontinuous) return part(hsps, id);
+    if (!options_.discontinuous) return FillInSegsInfo(hsps, id);
     ListBuilder<SeqAlignSetFree, SeqAlign> parts;
     for (size_t start = 0, end = 0; start < hsps.size(); start = end) {
       while (end < hsps.size() && hsps[end].hspset_cnt == hsps[start].hspset_cnt) ++end;
-      parts.append(part(hsps.subspan(start, end - start), id));
+      parts.append(FillInSegsInfo(hsps.subspan(start, end - start), id));
     }
     SeqAlign* whole = SeqAlignNew();
     whole->type = kPartialAlignment;
@@ -140,7 +140,7 @@ class RecordBuilder {
     return whole;
   }
 
-  SeqAlign* part(std::span<const QUORLResultHsp> hsps, const SeqId* id) const {
+  SeqAlign* FillInSegsInfo(std::span<const QUORLResultHsp> hsps, const SeqId* id) const {
     const bool translated =
         translates_query(search_.program) || translates_subject(search_.program);
     SeqAlign* alignment = SeqAlignNew();

@@ -13,30 +13,30 @@ namespace quorl {
 
 namespace {
 
-struct Hit {
+struct FilterAlign {
   Owned<SeqAlign, SeqAlignFree> align;
   HitExtent extent;
   int32_t score = 0;
   double evalue = 0;
 };
 
-Hit take_hit(SeqAlign* align) {
-  Hit hit{Owned<SeqAlign, SeqAlignFree>(align), QUORLHSPSegmentFromSeqAlign(*align)};
+FilterAlign take_hit(SeqAlign* align) {
+  FilterAlign hit{Owned<SeqAlign, SeqAlignFree>(align), QUORLHSPSegmentFromSeqAlign(*align)};
   double bits = 0;
   int32_t number = 0;
   GetScoreAndEvalue(align, &hit.score, &bits, &hit.evalue, &number);
   return hit;
 }
 
-bool is_better(const Hit& a, const Hit& b) {
+bool is_better(const FilterAlign& a, const FilterAlign& b) {
   return a.score != b.score ? a.score > b.score : a.evalue < b.evalue;
 }
 
 // The hits of a subject, best first.
-void filter(std::vector<Hit>* hits, int32_t tolerance) {
+void QUORLFilterSapArray(std::vector<FilterAlign>* hits, int32_t tolerance) {
   for (size_t i = 1; i < hits->size(); ++i) {
     for (size_t j = 0; j < i; ++j) {
-      Hit& earlier = (*hits)[j];
+      FilterAlign& earlier = (*hits)[j];
       if (!earlier.align) continue;
       if (QUORLTestHSPPosition((*hits)[i].extent, earlier.extent, tolerance)) continue;
       earlier.align.reset();
@@ -62,7 +62,7 @@ bool QUORLTestHSPPosition(const HitExtent& a, const HitExtent& b, int32_t tolera
 }
 
 SeqAlign* QUORLFilterOverlapRegions(SeqAlign* chain, int32_t tolerance, bool sort_all) {
-  std::vector<Hit> hits;
+  std::vector<FilterAlign> hits;
   while (chain) {
     SeqAlign* align = std::exchange(chain, chain->next);
     align->next = nullptr;
@@ -73,13 +73,13 @@ SeqAlign* QUORLFilterOverlapRegions(SeqAlign* chain, int32_t tolerance, bool sor
   ListBuilder<SeqAlignSetFree, SeqAlign> kept;
   for (auto begin = hits.begin(); begin != hits.end();) {
     const SeqId* subject = TxGetSubjectIdFromSeqAlign(begin->align.get());
-    const auto end = std::stable_partition(begin, hits.end(), [subject](const Hit& hit) {
+    const auto end = std::stable_partition(begin, hits.end(), [subject](const FilterAlign& hit) {
       return SeqIdComp(TxGetSubjectIdFromSeqAlign(hit.align.get()), subject) == SEQID_COMP_SAME;
     });
-    std::vector<Hit> group(std::make_move_iterator(begin), std::make_move_iterator(end));
+    std::vector<FilterAlign> group(std::make_move_iterator(begin), std::make_move_iterator(end));
     std::ranges::stable_sort(group, is_better);
-    filter(&group, tolerance);
-    for (Hit& hit : group) {
+    QUORLFilterSapArray(&group, tolerance);
+    for (FilterAlign& hit : group) {
       if (hit.align) kept.append(hit.align.release());
     }
     begin = end;

@@ -53,9 +53,8 @@ SeqAlign* joined_alignments(QuorlSearchBlk* search, Results results,
 
 // The same after a traceback.
 SeqAlign* traced_alignments(QuorlSearchBlk* search, Results results,
-                            const QUORL_OptionsBlk& options, int32_t cutoff_score) {
-  trace_back_results(search, results, {.cutoff_score = cutoff_score});
-  search->counters.sequences_better = std::min<int64_t>(options.max_subjects, results.size());
+                            const QUORL_OptionsBlk& options) {
+  trace_back_results(search, results, {});
   return joined_alignments(search, std::move(results), options);
 }
 
@@ -91,14 +90,17 @@ SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& o
                                        {.discontinuous = options.decline_enabled});
   }
   if (search->program == kLegacyQuorln) {
-    return traced_alignments(search, std::move(results), options, 0);
+    return traced_alignments(search, std::move(results), options);
   }
+  const auto reported = std::min<int64_t>(options.max_subjects, results.size());
+  SeqAlign* alignments = nullptr;
   if (options.composition_mode == 0 && !options.local_optimal) {
-    return traced_alignments(search, std::move(results), options, 0);
+    alignments = traced_alignments(search, std::move(results), options);
+  } else {
+    alignments = RedoAlignmentCore(search, options);
+    results.clear();
   }
-  SeqAlign* alignments = RedoAlignmentCore(search, options);
-  search->counters.sequences_better = std::min<int64_t>(options.max_subjects, results.size());
-  results.clear();
+  search->counters.sequences_better = reported;
   return alignments;
 }
 

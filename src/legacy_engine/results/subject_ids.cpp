@@ -72,6 +72,8 @@ SeqId* QuorlGetAllowedKxs(const QuorlSearchBlk& search, int32_t oid) {
   const OwnedLines lines = definition_lines(volume, oid);
   for (const QuorlDefLine& line : each(lines.get())) {
     const int32_t kx = kx_of(line);
+    // In a text the kx numbers stand first.
+    if (kx == 0 && volume->version == kTextHeaders) break;
     if (kx > 0 && in_subset(*volume, kx)) add(kx);
   }
   return allowed.release();

@@ -33,56 +33,33 @@ OwnedReadDB volumes_without_list(const ReadDBFILE* database) {
 }
 
 // What alias files leave of a database.
-class AliasLimits {
- public:
-  explicit AliasLimits(const ReadDBFILE* database);
+struct AliasLimits {
+  std::shared_ptr<OIDList> allowed;  // the sequences that may be searched, null for all
+  Records listed;                    // of these, those of volumes with a list of their own; by kx
+  const ReadDBFILE* without_list = nullptr;  // the other volumes: the database, or
+  OwnedReadDB own_without_list;
 
-  // The sequences that may be searched, null for all.
-  const std::shared_ptr<OIDList>& allowed() const { return allowed_; }
-  // What the volumes with lists of their own have of these.
-  const Records& listed() const { return listed_; }
   // Appends the places of a kx in the database.
   void find(int32_t kx, Records* found) const;
-
- private:
-  void allow_listed(const ReadDBFILE& volume);
-
-  std::shared_ptr<OIDList> allowed_;
-  Records listed_;                  // by kx
-  const ReadDBFILE* without_list_;  // the database, or
-  OwnedReadDB own_without_list_;
 };
 
-AliasLimits::AliasLimits(const ReadDBFILE* database) : without_list_(database) {
-  const auto has_list = [](const ReadDBFILE& volume) { return volume.kx_list != nullptr; };
-  const auto has_mask = [](const ReadDBFILE& volume) { return volume.oid_mask != nullptr; };
-  const bool has_lists = std::ranges::any_of(each(database), has_list);
-  if (!has_lists && std::ranges::none_of(each(database), has_mask)) return;
-  allowed_ = OIDListNew(readdb_get_num_entries_total(database) - 1);
-  for (const ReadDBFILE& volume : each(database)) {
-    if (volume.kx_list) {
-      allow_listed(volume);
-      continue;
-    }
-    for (int32_t oid = volume.first_oid; oid <= volume.last_oid; ++oid) {
-      if (readdb_check_oid(&volume, oid)) OIDListAdd(allowed_.get(), oid);
-    }
-  }
-  if (!has_lists) return;
-  std::ranges::sort(listed_, {}, &QuorlDoubleInt4::kx);
-  own_without_list_ = volumes_without_list(database);
-  without_list_ = own_without_list_.get();
+void AliasLimits::find(int32_t kx, Records* found) const {
+  const auto known = std::ranges::equal_range(listed, kx, {}, &QuorlDoubleInt4::kx);
+  found->insert(found->end(), known.begin(), known.end());
+  if (!known.empty()) return;
+  const int32_t oid = readdb_kx2seq(without_list, kx);
+  if (oid >= 0) found->push_back({kx, oid});
 }
 
-void AliasLimits::allow_listed(const ReadDBFILE& volume) {
+void allow_listed(const ReadDBFILE& volume, AliasLimits* limits) {
   ReadDBFILE alone = volume;
   alone.next = nullptr;
   bool found = false;
   for (const int32_t kx : volume.kx_list->values) {
     const int32_t oid = readdb_kx2seq(&alone, kx);
     if (oid < 0 || !readdb_check_oid(&volume, oid)) continue;
-    OIDListAdd(allowed_.get(), oid);
-    listed_.push_back({kx, oid});
+    OIDListAdd(limits->allowed.get(), oid);
+    limits->listed.push_back({kx, oid});
     found = true;
   }
   if (found) return;
@@ -92,12 +69,28 @@ void AliasLimits::allow_listed(const ReadDBFILE& volume) {
              readdb_get_filename(&volume));
 }
 
-void AliasLimits::find(int32_t kx, Records* found) const {
-  const auto listed = std::ranges::equal_range(listed_, kx, {}, &QuorlDoubleInt4::kx);
-  found->insert(found->end(), listed.begin(), listed.end());
-  if (!listed.empty()) return;
-  const int32_t oid = readdb_kx2seq(without_list_, kx);
-  if (oid >= 0) found->push_back({kx, oid});
+AliasLimits MergeDbKxListsWithOIDLists(const ReadDBFILE* database) {
+  AliasLimits limits;
+  limits.without_list = database;
+  const auto has_list = [](const ReadDBFILE& volume) { return volume.kx_list != nullptr; };
+  const auto has_mask = [](const ReadDBFILE& volume) { return volume.oid_mask != nullptr; };
+  const bool has_lists = std::ranges::any_of(each(database), has_list);
+  if (!has_lists && std::ranges::none_of(each(database), has_mask)) return limits;
+  limits.allowed = OIDListNew(readdb_get_num_entries_total(database) - 1);
+  for (const ReadDBFILE& volume : each(database)) {
+    if (volume.kx_list) {
+      allow_listed(volume, &limits);
+      continue;
+    }
+    for (int32_t oid = volume.first_oid; oid <= volume.last_oid; ++oid) {
+      if (readdb_check_oid(&volume, oid)) OIDListAdd(limits.allowed.get(), oid);
+    }
+  }
+  if (!has_lists) return limits;
+  std::ranges::sort(limits.listed, {}, &QuorlDoubleInt4::kx);
+  limits.own_without_list = volumes_without_list(database);
+  limits.without_list = limits.own_without_list.get();
+  return limits;
 }
 
 Records to_look_up(std::span<const int32_t> kxs) {
@@ -125,7 +118,7 @@ Records place(const Records& list, const AliasLimits& limits, bool has_oids, int
   }
   std::erase_if(placed, [&](const QuorlDoubleInt4& record) {
     const int32_t oid = record.ordinal_id;
-    return oid < 0 || oid >= oid_count || (limits.allowed() && !limits.allowed()->contains(oid));
+    return oid < 0 || oid >= oid_count || (limits.allowed && !limits.allowed->contains(oid));
   });
   return placed;
 }
@@ -149,8 +142,8 @@ std::vector<QuorlDoubleInt4> IntersectQuorlKxLists(std::vector<QuorlDoubleInt4> 
 
 VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
                                          const std::vector<QuorlDoubleInt4>* list, bool has_oids) {
-  const AliasLimits limits(database);
-  std::shared_ptr<OIDList> allowed = limits.allowed();
+  const AliasLimits limits = MergeDbKxListsWithOIDLists(database);
+  std::shared_ptr<OIDList> allowed = limits.allowed;
   auto named = std::make_shared<QuorlKxList>();
   Records& records = named->records;
   if (list) {
@@ -159,7 +152,7 @@ VirtualOIDList QuorlCreateVirtualOIDList(const ReadDBFILE* database,
     allowed = OIDListNew(oid_count - 1);
     for (const QuorlDoubleInt4& record : records) OIDListAdd(allowed.get(), record.ordinal_id);
   } else {
-    records = limits.listed();
+    records = limits.listed;
   }
   const auto place_and_kx = [](const QuorlDoubleInt4& record) {
     return std::tuple(record.ordinal_id, record.kx);
@@ -196,8 +189,8 @@ std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_Opti
   return wanted.has_value();
 }
 
-void restricted_totals(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,
-                       int32_t* count) {
+void QuorlAdjustDbNumbers(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,
+                          int32_t* count) {
   *length = 0;
   *count = 0;
   for (const ReadDBFILE& volume : each(database)) {

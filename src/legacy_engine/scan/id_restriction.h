@@ -51,7 +51,7 @@ std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_Opti
 
 // The size of what a mask allows of a database, for statistics: lengths are exact for volumes that
 // are searched whole, else without a look at the sequences.
-void restricted_totals(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,
-                       int32_t* count);
+void QuorlAdjustDbNumbers(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,
+                          int32_t* count);
 
 }  // namespace quorl

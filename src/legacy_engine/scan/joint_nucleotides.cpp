@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "legacy_engine/core/joined_queries.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/scan/joint_scan.h"
 #include "legacy_engine/scan/joint_words.h"
@@ -56,13 +57,10 @@ class JointNucleotides : public JointWordTable {
     std::call_once(finished_, [this] { finish(); });
     return table_;
   }
-  int32_t query_of(int32_t offset) const { return query_from(nearest_[offset / kStep], offset); }
-  int32_t start_of(int32_t query) const { return starts_[query]; }
+  const QuorlMultQueries& places() const { return places_; }
   std::unique_ptr<JointFinder> new_finder(JointSearches searches) const override;
 
  private:
-  static constexpr int32_t kStep = 256;  // letters for each entry of `nearest_`
-
   static const QUORL_SequenceBlk& letters_of(const QuorlSearchBlk& search) {
     return *search.contexts[search.first_context].query;
   }
@@ -77,9 +75,8 @@ class JointNucleotides : public JointWordTable {
   void finish() const {
     std::vector<uint8_t> letters;
     for (const QuorlSearchBlk* search : searches_) {
-      const auto start = static_cast<int32_t>(letters.size());
-      starts_.push_back(start);
       const QUORL_SequenceBlk& query = letters_of(*search);
+      const int32_t start = places_.add(query.length, /*spacer=*/1);
       letters.insert(letters.end(), query.sequence, query.sequence + query.length);
       letters.push_back(kNuclSentinel);
       if (start == 0) continue;  // the table began as a copy of the first one
@@ -89,18 +86,6 @@ class JointNucleotides : public JointWordTable {
     }
     table_.set_query(letters);
     table_.finish();
-    const size_t steps = letters.size() / kStep + 1;
-    for (size_t i = 0; i < steps; ++i) {
-      nearest_.push_back(query_from(i == 0 ? 0 : nearest_.back(), static_cast<int32_t>(i) * kStep));
-    }
-  }
-
-  // The query of an offset that lies in the given one or behind it.
-  int32_t query_from(int32_t query, int32_t offset) const {
-    while (query + 1 < static_cast<int32_t>(starts_.size()) && starts_[query + 1] <= offset) {
-      ++query;
-    }
-    return query;
   }
 
   const JointSearches searches_;
@@ -109,8 +94,7 @@ class JointNucleotides : public JointWordTable {
 
   mutable std::once_flag finished_;  // for what follows
   mutable ByteWordTable table_;
-  mutable std::vector<int32_t> starts_;
-  mutable std::vector<int32_t> nearest_;
+  mutable QuorlMultQueries places_;
 };
 
 class NucleotideFinder : public JointFinder {
@@ -203,18 +187,19 @@ class NucleotideFinder : public JointFinder {
   void find_in_piece(int32_t threads) {
     const QUORL_SequenceBlk& piece = subject_.subject;
     const ByteWordTable& table = queries_.table();
+    const QuorlMultQueries& places = queries_.places();
     table.visit_hits({piece.sequence, piece.length}, threads, &parts_,
                      [&](std::span<const QuorlWordHit> hits) {
                        count_ += static_cast<int64_t>(hits.size());
                        for (const auto [q, s] : hits) {
-                         const int32_t query = queries_.query_of(q);
+                         const int32_t query = places.GetQueryNum(q);
                          Hits& own = hits_[query];
                          if (own.all.empty()) found_.push_back(query);
                          if (count_ > kMostHits && !own.all.empty()) continue;
                          if (own.pieces.empty() || own.pieces.back().first != piece.offset) {
                            own.pieces.emplace_back(piece.offset, own.all.size());
                          }
-                         own.all.push_back({q - queries_.start_of(query), s});
+                         own.all.push_back({q - places.start_of(query), s});
                        }
                      });
   }

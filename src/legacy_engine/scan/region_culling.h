@@ -24,7 +24,8 @@ class RegionCulling {
   // Takes those HSPs of a subject that are among the best somewhere, and counts their places in
   // `num_references`, as it does for the subjects that lose some. `stretches` are those of its HSPs
   // in order. True when another subject has lost its last place.
-  bool offer(QUORLResultHitlist* subject, const std::vector<QueryStretch>& stretches);
+  bool QuorlInsertList2Heap(QUORLResultHitlist* subject,
+                            const std::vector<QueryStretch>& stretches);
 
  private:
   struct Place {
@@ -32,17 +33,17 @@ class RegionCulling {
     int32_t score;
     QUORLResultHitlist* subject;
   };
-  // From the end of the region before up to `last`.
-  struct Region {
-    int32_t last;
-    std::vector<Place> best;  // in order
+  // The best HSPs for the letters from the end of the heap before up to `cut_position`.
+  struct QuorlCullHeap {
+    int32_t cut_position;
+    std::vector<Place> items;  // the best first
   };
 
   static bool better(const Place& a, const Place& b);
-  void split(size_t region, int32_t last);
+  void QuorlInsertWholeHeap(size_t heap, int32_t cut_position);
 
   size_t hits_per_stretch_;
-  std::vector<Region> regions_;
+  std::vector<QuorlCullHeap> heaps_;  // along the query
 };
 
 }  // namespace quorl

@@ -119,7 +119,7 @@ void QuorlPurgeResultList(std::vector<OwnedResult>* subjects) {
 // others take their places.
 bool survives_culling(QUORLResultsStruct* results, QUORLResultHitlist* subject,
                       const std::vector<QueryStretch>& stretches) {
-  if (results->culling->offer(subject, stretches)) {
+  if (results->culling->QuorlInsertList2Heap(subject, stretches)) {
     QuorlPurgeResultList(&results->results);
     QuorlPurgeResultList(&results->waiting);
     while (results->hitlist_count() < results->hitlist_max && !results->waiting.empty()) {

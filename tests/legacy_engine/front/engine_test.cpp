@@ -138,6 +138,34 @@ TEST_F(LegacyEngine, SearchesProfilesWhenItsOptionsSaySo) {
   EXPECT_NE(posts.lines().find("Failure to initialize RPS: quorlp none"), std::string::npos);
 }
 
+TEST_F(LegacyEngine, AlignsTheBestSubjectsThatTheUserWants) {
+  for (const bool proteins : {false, true}) {
+    const std::string letters = proteins ? random_.protein(100) : random_.dna(200);
+    const char* name = proteins ? "proteins" : "bases";
+    write_database(name, std::vector(5, letters), proteins);
+    const OwnedEntry query = make_sequence("lcl|query", letters, !proteins);
+    const OwnedOptions options(QUORLOptionNew(proteins ? "quorlp" : "quorln", true));
+    options->max_subjects = 2;
+    std::unique_ptr<QuorlSearchBlk> search;
+    const auto count_subjects = [&] {
+      search = QUORLSetUpSearchWithReadDb(
+          sequence_of(query), {.program = options->program, .database = name, .allowed = {}},
+          options.get());
+      const Owned<SeqAlign, SeqAlignSetFree> aligns(BioseqQuorlEngineCore(search.get(), *options));
+      return std::ranges::distance(each(aligns.get()));
+    };
+    EXPECT_EQ(count_subjects(), 2);
+    // Of nucleotides all that were found count, of proteins those that are reported.
+    EXPECT_EQ(search->counters.sequences_better, proteins ? 2 : 5);
+    EXPECT_TRUE(search->error_list.empty());
+
+    options->max_aligned_subjects = 1;  // HSPs; the subject with the next one is the last
+    EXPECT_EQ(count_subjects(), 2);
+    EXPECT_EQ(QuorlErrorToString(search->error_list),
+              "WARNING: EngineCore: Only alignments to 2 best database sequences returned\n");
+  }
+}
+
 TEST_F(LegacyEngine, GivesHspsOfAProfileAlignmentsOfTheirOwn) {
   const std::string letters = random_.protein(200);
   write_database("relatives",

@@ -51,10 +51,10 @@ TEST(MaskLocations, CoverWhatAlignmentsHaveOfTheirFirstSequence) {
 }
 
 TEST(MaskLocations, LeaveTheStretchesBetweenThem) {
-  EXPECT_EQ(pairs(unmasked_ranges({}, 5)), (Pairs{{0, 4}}));
-  EXPECT_EQ(pairs(unmasked_ranges({{15, 30}, {10, 20}, {31, 40}, {98, 99}}, 100)),
+  EXPECT_EQ(pairs(QuorlSeqLocFillDoubleInt({}, 5)), (Pairs{{0, 4}}));
+  EXPECT_EQ(pairs(QuorlSeqLocFillDoubleInt({{15, 30}, {10, 20}, {31, 40}, {98, 99}}, 100)),
             (Pairs{{0, 9}, {41, 97}}));
-  EXPECT_EQ(pairs(unmasked_ranges({{0, 4}}, 5)), Pairs());
+  EXPECT_EQ(pairs(QuorlSeqLocFillDoubleInt({{0, 4}}, 5)), Pairs());
 }
 
 TEST(MaskLocations, BecomeOneInTheCoordinatesOfAStretch) {

@@ -139,7 +139,7 @@ TEST_F(IdRestriction, MeasuresWhatIsSearched) {
   for (const int32_t oid : {0, 1, 2, 3, 5}) OIDListAdd(mask.get(), oid);
   int64_t length;
   int32_t count;
-  restricted_totals(search_.database.get(), *mask, &length, &count);
+  QuorlAdjustDbNumbers(search_.database.get(), *mask, &length, &count);
   EXPECT_EQ(length, 400 + 4) << "the whole volume as its index tells, the sequence as it is";
   EXPECT_EQ(count, 5);
 }
