@@ -45,7 +45,7 @@ struct Display : TextAlignSettings {
   MaskedRanges masked;
   bool translated_query = false;  // its protein is the master of the pair
   bool out_of_frame = false;
-  std::optional<RowFeature> marked;  // a place on the query
+  std::optional<FeatNode> marked;  // a place on the query
 
   bool has(uint32_t option) const { return options & option; }
   bool shows_all() const { return left <= 0 && right == INT32_MAX; }
@@ -86,16 +86,17 @@ class MarkedFeatures {
     subject_ = {};
     order_ = display_.feature_order ? *display_.feature_order : usual_features(query);
   }
-  std::vector<RowFeature> of_query(Bioseq* query, const AlignedRow& row) {
+  std::vector<FeatNode> of_query(Bioseq* query, const AlignedRow& row) {
     choose_for(query);
     if (row.translated()) return {};
-    std::vector<RowFeature> features = query_.within(query, row.from, row.to, order_);
+    std::vector<FeatNode> features =
+        query_.CollectFeatureForAlignNode(query, row.from, row.to, order_);
     if (display_.marked) features.push_back(*display_.marked);
     return features;
   }
-  std::vector<RowFeature> of_subject(Bioseq* subject, const AlignedRow& row) {
+  std::vector<FeatNode> of_subject(Bioseq* subject, const AlignedRow& row) {
     if (row.translated()) return {};
-    return subject_.within(subject, row.from, row.to, order_);
+    return subject_.CollectFeatureForAlignNode(subject, row.from, row.to, order_);
   }
 
  private:
@@ -105,25 +106,25 @@ class MarkedFeatures {
   FeaturesOfSequence query_, subject_;
 };
 
-TextRows pair_rows(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
-                   ReportedSequences& sequences, MarkedFeatures& features) {
+AlignNodes pair_rows(const Display& display, const SeqAlign* hit, const AlignedPair& pair,
+                     ReportedSequences& sequences, MarkedFeatures& features) {
   Bioseq* sequence = sequences.subject(pair.target.id);
   const bool fixed = display.has(kQuerySubjectLabels);
-  TextRow query{.label = fixed ? "Query:" : id_label(display, pair.master.id),
-                .sequence = pair.master};
-  TextRow subject{.label = fixed ? "Sbjct:" : id_label(display, pair.target.id, sequence, hit),
-                  .sequence = pair.target};
+  AlignNode query{.label = fixed ? "Query:" : id_label(display, pair.master.id),
+                  .sequence = pair.master};
+  AlignNode subject{.label = fixed ? "Sbjct:" : id_label(display, pair.target.id, sequence, hit),
+                    .sequence = pair.target};
   query.features = features.of_query(sequences.query(pair.master.id), pair.master);
   subject.features = features.of_subject(sequences.annotated_subject(pair.target.id), pair.target);
-  for (TextRow* row : {&query, &subject}) mark_shifts(pair.shifts, row->sequence);
+  for (AlignNode* row : {&query, &subject}) mark_shifts(pair.shifts, row->sequence);
   if (display.translated_query) std::swap(query, subject);
-  TextRows rows{.master = std::move(query),
-                .others = {},
-                .is_protein = pair.is_protein,
-                .matrix = display.matrix,
-                .profile = display.profile,
-                .master_last = display.translated_query,
-                .out_of_frame = display.out_of_frame};
+  AlignNodes rows{.master = std::move(query),
+                  .others = {},
+                  .is_protein = pair.is_protein,
+                  .matrix = display.matrix,
+                  .profile = display.profile,
+                  .master_last = display.translated_query,
+                  .out_of_frame = display.out_of_frame};
   rows.others.push_back(std::move(subject));
   return rows;
 }
@@ -196,7 +197,7 @@ bool add_pair(const Display& display, const SeqAlign* hit, ReportedSequences& se
   MaskWithLowComplexity(pair->master, display.masked, pair->is_protein);
   std::optional<AlignedPair> part;
   if (!display.shows_all() && !(part = part_of(*pair, display.left, display.right))) return false;
-  const TextRows rows = pair_rows(display, hit, part ? *part : *pair, sequences, features);
+  const AlignNodes rows = pair_rows(display, hit, part ? *part : *pair, sequences, features);
   const TextLayout layout = layout_of({&rows, 1}, display.options);
   const bool preformatted = display.has(kHtml) && !display.out_of_frame;
   if (preformatted) text += "<PRE>\n";
@@ -247,13 +248,13 @@ class SubjectHeaders {
   void add(const SeqAlign& hit, const AlignedPair& pair) {
     if (display_.score_lines) hits_.emplace(pair.target.id, hit);
   }
-  std::string text(std::span<const TextRows> groups, ReportedSequences& sequences) const {
+  std::string text(std::span<const AlignNodes> groups, ReportedSequences& sequences) const {
     std::string text;
     if (hits_.empty()) return text;
     const int16_t margin = layout_of(groups, display_.options).margin();
     std::vector<const SeqId*> subjects;
-    for (const TextRows& rows : groups) {
-      for (const TextRow& row : rows.others) {
+    for (const AlignNodes& rows : groups) {
+      for (const AlignNode& row : rows.others) {
         const SeqId* id = row.sequence.id;
         const auto is_it = [id](const SeqId* known) { return has_same_spelling(id, known); };
         if (std::ranges::any_of(subjects, is_it)) continue;
@@ -273,7 +274,7 @@ class SubjectHeaders {
   std::unordered_map<const SeqId*, SeqAlign> hits_;  // by the identifier that their row has
 };
 
-void write_groups(const Display& display, std::span<const TextRows> groups,
+void write_groups(const Display& display, std::span<const AlignNodes> groups,
                   const SubjectHeaders& headers, ReportedSequences& sequences, std::FILE* fp) {
   std::string text;
   if (display.has(kHtml)) text += "<PRE>\n";
@@ -283,9 +284,20 @@ void write_groups(const Display& display, std::span<const TextRows> groups,
   fwrite(text.data(), 1, text.size(), fp);
 }
 
+// The query from one position to another; without letters when it can't be had.
+AlignNode collect_master_align_node(const Display& display, const SeqId* id, int32_t from,
+                                    int32_t to, bool is_protein, ReportedSequences& sequences,
+                                    MarkedFeatures& features) {
+  AlignNode master{.label = id_label(display, id), .sequence = sequence_row(id, from, to)};
+  if (master.sequence.letters.empty()) return master;
+  MaskWithLowComplexity(master.sequence, display.masked, is_protein);
+  master.features = features.of_query(sequences.query(id), master.sequence);
+  return master;
+}
+
 // The columns are those of the query, from the first to the last that is aligned.
 bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp) {
-  TextRows rows;
+  AlignNodes rows;
   rows.matrix = display.matrix;
   rows.profile = display.profile;
   ReportedSequences sequences;
@@ -302,20 +314,19 @@ bool show_anchored(const Display& display, const SeqAlign* aligns, std::FILE* fp
       rows.is_protein = pair->is_protein;
       Bioseq* subject = sequences.subject(pair->target.id);
       features.choose_for(sequences.query(pair->master.id));
-      rows.others.push_back(anchored_row(*pair, id_label(display, pair->target.id, subject, &hit)));
-      rows.others.back().features =
+      AlignNode row = coll_align_data(*pair, id_label(display, pair->target.id, subject, &hit));
+      row.features =
           features.of_subject(sequences.annotated_subject(pair->target.id), pair->target);
+      rows.others.push_back(std::move(row));
     }
   }
   if (rows.others.empty()) return false;
   SortAlignNode(rows.others, first);
 
   const Owned<SeqId, SeqIdFree> query(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
-  rows.master.label = id_label(display, query.get());
-  rows.master.sequence = sequence_row(query.get(), first, last);
+  rows.master = collect_master_align_node(display, query.get(), first, last, rows.is_protein,
+                                          sequences, features);
   if (rows.master.sequence.letters.empty()) return false;
-  MaskWithLowComplexity(rows.master.sequence, display.masked, rows.is_protein);
-  rows.master.features = features.of_query(sequences.query(query.get()), rows.master.sequence);
   const bool translated = rows.others[0].sequence.translated();
   if (display.has(kFlatInsertions) && !translated) FlatAlignNode(rows);
 
@@ -329,7 +340,7 @@ bool show_under_translations(const Display& display, const SeqAlign* aligns, std
   MarkedFeatures features(display);
   SubjectHeaders headers(display);
   int32_t first = std::numeric_limits<int32_t>::max(), last = -1;
-  std::vector<std::pair<int16_t, std::vector<TextRow>>> frames;  // as they are met
+  std::vector<std::pair<int16_t, std::vector<AlignNode>>> frames;  // as they are met
   for (const SeqAlign& align : each(aligns)) {
     for (const SeqAlign& hit : hits_of(&align)) {
       const std::optional<AlignedPair> pair = shown_pair(display, &hit, sequences);
@@ -338,7 +349,7 @@ bool show_under_translations(const Display& display, const SeqAlign* aligns, std
       first = std::min(first, pair->master.from);
       last = std::max(last, pair->master.to);
       auto frame = std::ranges::find(frames, pair->master.frame,
-                                     &std::pair<int16_t, std::vector<TextRow>>::first);
+                                     &std::pair<int16_t, std::vector<AlignNode>>::first);
       if (frame == frames.end()) frame = frames.insert(frame, {pair->master.frame, {}});
       const Bioseq* subject = sequences.subject(pair->target.id);
       frame->second.push_back(
@@ -349,12 +360,10 @@ bool show_under_translations(const Display& display, const SeqAlign* aligns, std
 
   const Owned<SeqId, SeqIdFree> id(SeqIdDup(TxGetQueryIdFromSeqAlign(aligns)));
   Bioseq* query = sequences.query(id.get());
-  std::vector<TextRows> groups(1);
-  TextRow& bases = groups[0].master;
-  bases.label = id_label(display, id.get());
-  bases.sequence = sequence_row(id.get(), first, last);
+  std::vector<AlignNodes> groups(1);
+  AlignNode& bases = groups[0].master;
+  bases = collect_master_align_node(display, id.get(), first, last, false, sequences, features);
   if (!query || bases.sequence.letters.empty()) return false;
-  bases.features = features.of_query(query, bases.sequence);
   for (auto& [frame, proteins] : frames) {
     groups.push_back(frame_rows(query, first, last, frame, display.masked, std::move(proteins)));
     groups.back().matrix = display.matrix;
@@ -427,7 +436,7 @@ bool ShowTextAlignFromAnnotExtra(const ValNode* aligns, const SeqLoc* occurrence
   int number = 0;
   for (; aligns && occurrences; aligns = aligns->next, occurrences = occurrences->next) {
     const int32_t from = SeqLocStart(occurrences);
-    display.marked = RowFeature{.label = "pattern", .parts = {{from, SeqLocStop(occurrences)}}};
+    display.marked = FeatNode{.label = "pattern", .parts = {{from, SeqLocStop(occurrences)}}};
     fprintf(fp, "\nSignificant alignments for pattern occurrence %d at position %d\n\n", ++number,
             from + 1);
     show(display, record_of<SeqAlign>(aligns), fp);

@@ -16,9 +16,9 @@ struct Room {
   int32_t before;  // all that open further left
 };
 
-std::vector<Room> room_for(const std::vector<TextRow>& rows) {
+std::vector<Room> room_for(const std::vector<AlignNode>& rows) {
   std::map<int32_t, int32_t> sizes;
-  for (const TextRow& row : rows) {
+  for (const AlignNode& row : rows) {
     for (const Insertion& insertion : row.insertions) {
       int32_t& size = sizes[insertion.column];
       size = std::max(size, int32_t(insertion.letters.size()));
@@ -33,7 +33,7 @@ std::vector<Room> room_for(const std::vector<TextRow>& rows) {
   return rooms;
 }
 
-void open_room(TextRow& row, const std::vector<Room>& rooms) {
+void open_room(AlignNode& row, const std::vector<Room>& rooms) {
   const std::string letters = std::move(row.sequence.letters);
   const int32_t first = row.column, end = first + int32_t(letters.size());
   auto room = std::ranges::lower_bound(rooms, first, {}, &Room::column);
@@ -58,8 +58,8 @@ void open_room(TextRow& row, const std::vector<Room>& rooms) {
 
 }  // namespace
 
-TextRow anchored_row(const AlignedPair& pair, std::string label) {
-  TextRow row{.label = std::move(label), .sequence = pair.target, .column = pair.master.from};
+AlignNode coll_align_data(const AlignedPair& pair, std::string label) {
+  AlignNode row{.label = std::move(label), .sequence = pair.target, .column = pair.master.from};
   std::string& letters = row.sequence.letters;
   letters.clear();
   bool inserting = false;
@@ -77,23 +77,23 @@ TextRow anchored_row(const AlignedPair& pair, std::string label) {
   return row;
 }
 
-void SortAlignNode(std::vector<TextRow>& rows, int32_t first) {
-  for (TextRow& row : rows) {
+void SortAlignNode(std::vector<AlignNode>& rows, int32_t first) {
+  for (AlignNode& row : rows) {
     row.column -= first;
     for (Insertion& insertion : row.insertions) insertion.column -= first;
   }
-  heap_sort(rows, [](const TextRow& a, const TextRow& b) {
+  heap_sort(rows, [](const AlignNode& a, const AlignNode& b) {
     if (a.column != b.column) return a.column < b.column ? -1 : 1;
     const size_t length = a.sequence.letters.size(), other = b.sequence.letters.size();
     return length == other ? 0 : length > other ? -1 : 1;
   });
 }
 
-void FlatAlignNode(TextRows& rows) {
+void FlatAlignNode(AlignNodes& rows) {
   const std::vector<Room> rooms = room_for(rows.others);
   if (rooms.empty()) return;
   open_room(rows.master, rooms);
-  for (TextRow& row : rows.others) open_room(row, rooms);
+  for (AlignNode& row : rows.others) open_room(row, rooms);
 }
 
 }  // namespace quorl

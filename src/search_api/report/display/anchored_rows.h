@@ -13,11 +13,11 @@ namespace quorl {
 
 // A subject as a row under the whole query, whose positions are the columns. What the subject has
 // more than the query becomes insertions.
-TextRow anchored_row(const AlignedPair& pair, std::string label);
+AlignNode coll_align_data(const AlignedPair& pair, std::string label);
 // Columns count from this position of the query on. Rows that begin further left come first, then
 // longer ones.
-void SortAlignNode(std::vector<TextRow>& rows, int32_t first);
+void SortAlignNode(std::vector<AlignNode>& rows, int32_t first);
 // Opens room in all rows, so that the insertions have columns of their own.
-void FlatAlignNode(TextRows& rows);
+void FlatAlignNode(AlignNodes& rows);
 
 }  // namespace quorl

@@ -50,7 +50,7 @@ bool is_quick_search(const SeqAnnot* annot) {
 }
 
 struct Found {
-  RowFeature feature;
+  FeatNode feature;
   uint8_t group, rank;
 };
 
@@ -65,11 +65,11 @@ bool comes_first(const Found& a, const Found& b) {
   return left->from != right->from ? left->from > right->from : left->to > right->to;
 }
 
-RowFeature row_feature(const FeatureIndexContext& context) {
-  RowFeature feature{.label = context.label ? context.label : "",
-                     .mark = mark_of(context.subtype),
-                     .strand = context.strand,
-                     .parts = {}};
+FeatNode row_feature(const FeatureIndexContext& context) {
+  FeatNode feature{.label = context.label ? context.label : "",
+                   .mark = mark_of(context.subtype),
+                   .strand = context.strand,
+                   .parts = {}};
   if (feature.label.size() >= kLabelSize) feature.label.resize(kLabelSize - 1);
   for (int32_t i = 0; i < context.interval_count; ++i) {
     const auto [from, to] = std::minmax(context.intervals[2 * i], context.intervals[2 * i + 1]);
@@ -80,7 +80,7 @@ RowFeature row_feature(const FeatureIndexContext& context) {
 }
 
 // The bases that code for a protein, on the sequence that they come from.
-RowFeature coding_bases(const SeqFeat* region, int32_t protein_length) {
+FeatNode coding_bases(const SeqFeat* region, int32_t protein_length) {
   const CdRegion* data = coding_data(region);
   return {
       .label = single_id_text(*SeqLocId(region->location), SEQID_TEXT_ACC_VERSION),
@@ -89,7 +89,7 @@ RowFeature coding_bases(const SeqFeat* region, int32_t protein_length) {
       .codons = ReadCodingRegionBases(region->location, data ? data->frame : uint8_t{0}, nullptr)};
 }
 
-std::vector<RowFeature> read_features(Bioseq* sequence, const FeatureOrder& order) {
+std::vector<FeatNode> read_features(Bioseq* sequence, const FeatureOrder& order) {
   SeqEntry* top = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence));
   if (!find_feature_in(top, [](const SeqFeat&) { return true; })) return {};
   index_features_once(sequence);
@@ -101,7 +101,7 @@ std::vector<RowFeature> read_features(Bioseq* sequence, const FeatureOrder& orde
     found.push_back({row_feature(context), order.group[context.subtype], rank});
   }
   std::ranges::stable_sort(found, comes_first);
-  std::vector<RowFeature> features;
+  std::vector<FeatNode> features;
   for (Found& one : found) features.push_back(std::move(one.feature));
   if (!is_nucleotide(sequence->mol) && order.rank[FEATDEF_CDS] != 0) {
     const SeqFeat* region = SeqMgrGetCDSgivenProduct(sequence, nullptr);
@@ -133,15 +133,16 @@ FeatureOrder usual_features(const Bioseq* query) {
   return order;
 }
 
-std::vector<RowFeature> FeaturesOfSequence::within(Bioseq* sequence, int32_t from, int32_t to,
-                                                   const FeatureOrder& order) {
+std::vector<FeatNode> FeaturesOfSequence::CollectFeatureForAlignNode(Bioseq* sequence, int32_t from,
+                                                                     int32_t to,
+                                                                     const FeatureOrder& order) {
   if (!sequence) return {};
   if (sequence != sequence_.get()) {
     sequence_.reset(BioseqLock(sequence));
     features_ = read_features(sequence, order);
   }
-  std::vector<RowFeature> overlapping;
-  std::ranges::copy_if(features_, std::back_inserter(overlapping), [&](const RowFeature& feature) {
+  std::vector<FeatNode> overlapping;
+  std::ranges::copy_if(features_, std::back_inserter(overlapping), [&](const FeatNode& feature) {
     return feature.from() <= to && feature.to() >= from;
   });
   return overlapping;

@@ -27,12 +27,12 @@ FeatureOrder usual_features(const Bioseq* query);
 class FeaturesOfSequence {
  public:
   // Those that overlap from..to; none for null.
-  std::vector<RowFeature> within(Bioseq* sequence, int32_t from, int32_t to,
-                                 const FeatureOrder& order);
+  std::vector<FeatNode> CollectFeatureForAlignNode(Bioseq* sequence, int32_t from, int32_t to,
+                                                   const FeatureOrder& order);
 
  private:
   Owned<Bioseq, BioseqUnlock> sequence_;
-  std::vector<RowFeature> features_;
+  std::vector<FeatNode> features_;
 };
 
 }  // namespace quorl

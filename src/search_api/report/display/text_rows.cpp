@@ -19,7 +19,7 @@ constexpr size_t kWideColumn = 10;  // of labels and numbers, unless they are co
 constexpr char kSkippedBase = '/', kRepeatedBase = '\\';
 
 // A row in one block. Without letters there it shows the last position before, if there is one.
-struct RowPart {
+struct TextAlignBuf {
   std::string letters = {};
   int32_t first_number = 0, last_number = 0;  // counted from 1; 0 for none
   std::vector<int32_t> positions = {};        // of the letters, -1 for none; only where needed
@@ -28,7 +28,7 @@ struct RowPart {
 // Walks along a row, block after block.
 class RowCursor {
  public:
-  explicit RowCursor(const TextRow& row, bool tells_positions = false)
+  explicit RowCursor(const AlignNode& row, bool tells_positions = false)
       : row_(&row), tells_positions_(tells_positions || !row.features.empty()) {
     const AlignedRow& sequence = row.sequence;
     direction_ = sequence.reversed() ? -1 : 1;
@@ -36,12 +36,12 @@ class RowCursor {
     next_ = sequence.reversed() ? sequence.to : sequence.from;
   }
 
-  const TextRow& row() const { return *row_; }
+  const AlignNode& row() const { return *row_; }
   int32_t end_column() const { return row_->column + int32_t(row_->sequence.letters.size()); }
 
   // The columns from `begin` up to `end`, which follow those of the call before. `outside` fills
   // the columns that the row doesn't reach.
-  void read(int32_t begin, int32_t end, char outside, RowPart& part) {
+  void ProcessTextAlignNode(int32_t begin, int32_t end, char outside, TextAlignBuf& part) {
     std::string& letters = part.letters;
     letters.assign(end - begin, outside);
     part.positions.assign(tells_positions_ ? end - begin : 0, -1);
@@ -75,7 +75,7 @@ class RowCursor {
     }
   }
 
-  const TextRow* row_;
+  const AlignNode* row_;
   bool tells_positions_;
   int32_t direction_, step_;
   int32_t next_;  // position of the next letter, 0-based; of a codon, its first base
@@ -141,7 +141,7 @@ class InsertionText {
 // Puts the text of block after block together.
 class Blocks {
  public:
-  Blocks(const TextRows& rows, const TextLayout& layout, uint32_t options, std::string& text)
+  Blocks(const AlignNodes& rows, const TextLayout& layout, uint32_t options, std::string& text)
       : rows_(rows),
         layout_(layout),
         options_(options),
@@ -149,7 +149,7 @@ class Blocks {
         margin_(layout.margin(), ' '),
         master_(rows.master, rows.profile != nullptr) {
     cursors_.reserve(rows.others.size());
-    for (const TextRow& row : rows.others) {
+    for (const AlignNode& row : rows.others) {
       cursors_.emplace_back(row);
       has_boxes_ |= has(kSequenceCheckBoxes) && kx_number(row.sequence.id) != 0;
     }
@@ -157,7 +157,7 @@ class Blocks {
   }
 
   void add_block(int32_t begin, int32_t end) {
-    master_.read(begin, end, ' ', master_part_);
+    master_.ProcessTextAlignNode(begin, end, ' ', master_part_);
     const bool shows_all = has(kBluntEnds) && rows_.heading.empty();
     for (; next_row_ != cursors_.end(); ++next_row_) {
       if (next_row_->row().column >= end && !shows_all) break;
@@ -216,7 +216,7 @@ class Blocks {
   }
 
   // Each base of the codons below the others. The first line has the label.
-  void add_codons(const RowFeature& feature, const RowPart& part) {
+  void add_codons(const FeatNode& feature, const TextAlignBuf& part) {
     for (size_t base = 0; base < 3; ++base) {
       std::string bases;
       for (size_t column = 0; column < part.positions.size(); ++column) {
@@ -236,15 +236,15 @@ class Blocks {
     }
   }
 
-  void add_feature_label(const RowFeature& feature) {
+  void add_feature_label(const FeatNode& feature) {
     const std::string_view label = std::string_view(feature.label).substr(0, layout_.label_width);
     text_ += has(kHtml) ? html_text(label) : std::string(label);
     text_.append(layout_.label_width + 1 - label.size(), ' ');
     add_numbers(feature.strand, std::max(feature.from(), 0) + 1);
   }
 
-  void add_features(const TextRow& row, const RowPart& part) {
-    for (const RowFeature& feature : row.features) {
+  void add_features(const AlignNode& row, const TextAlignBuf& part) {
+    for (const FeatNode& feature : row.features) {
       if (!feature.codons.empty()) {
         add_codons(feature, part);
         continue;
@@ -256,7 +256,7 @@ class Blocks {
         if (position < from || position > to) continue;
         marks.resize(column, ' ');
         marks += std::ranges::any_of(feature.parts,
-                                     [=](const RowFeature::Part& one) {
+                                     [=](const FeatInterval& one) {
                                        return position >= one.from && position <= one.to;
                                      })
                      ? feature.mark
@@ -269,12 +269,12 @@ class Blocks {
   }
 
   void add_row(RowCursor& cursor, int32_t begin, int32_t end) {
-    cursor.read(begin, end, has(kBluntEnds) ? '-' : ' ', part_);
+    cursor.ProcessTextAlignNode(begin, end, has(kBluntEnds) ? '-' : ' ', part_);
     if (!rows_.master_last) add_matches();
     add_line(cursor.row(), part_, [this](size_t column) { return shown_letter(column); });
     if (rows_.master_last) add_matches();
     add_features(cursor.row(), part_);
-    add_insertions(cursor.row(), begin, end);
+    ProcessTextInsertion(cursor.row(), begin, end);
   }
 
   void add_matches() {
@@ -329,7 +329,7 @@ class Blocks {
   }
 
   template <class LetterAt>
-  void add_line(const TextRow& row, const RowPart& part, LetterAt letter_at) {
+  void add_line(const AlignNode& row, const TextAlignBuf& part, LetterAt letter_at) {
     add_label(row);
     add_numbers(row.sequence.strand, part.first_number);
     add_letters(letter_at);
@@ -350,7 +350,7 @@ class Blocks {
     text_.resize(std::max(text_.size(), number + layout_.number_width) + 1, ' ');
   }
 
-  void add_label(const TextRow& row) {
+  void add_label(const AlignNode& row) {
     std::string_view label = row.label;
     if (!has(kQuerySubjectLabels)) label.remove_prefix(label.find(':') + 1);
     label = label.substr(0, layout_.label_width);
@@ -362,7 +362,7 @@ class Blocks {
     text_.append(layout_.label_width + 1 - label.size(), ' ');
   }
 
-  std::string linked(const TextRow& row, std::string_view label) {
+  std::string linked(const AlignNode& row, std::string_view label) {
     const int32_t number = kx_number(row.sequence.id);
     const bool is_first = number == 0 || linked_.insert(number).second;
     std::string box;
@@ -373,7 +373,7 @@ class Blocks {
                           html_text(label), is_first);
   }
 
-  void add_insertions(const TextRow& row, int32_t begin, int32_t end) {
+  void ProcessTextInsertion(const AlignNode& row, int32_t begin, int32_t end) {
     auto insertion = std::ranges::lower_bound(row.insertions, begin, {}, &Insertion::column);
     if (insertion == row.insertions.end() || insertion->column >= end) return;
     InsertionText insertions(end - begin);
@@ -385,13 +385,13 @@ class Blocks {
     for (const std::string& line : insertions.lines()) text_ += margin_ + line + "\n";
   }
 
-  const TextRows& rows_;
+  const AlignNodes& rows_;
   const TextLayout& layout_;
   const uint32_t options_;
   std::string& text_;
   const std::string margin_;
   RowCursor master_;
-  RowPart master_part_, part_;  // of the block, and of the row that is being added
+  TextAlignBuf master_part_, part_;  // of the block, and of the row that is being added
   std::vector<RowCursor> cursors_;
   std::vector<RowCursor>::iterator next_row_;  // the first that was not shown yet
   std::vector<RowCursor*> shown_;
@@ -402,30 +402,30 @@ class Blocks {
 
 }  // namespace
 
-TextLayout layout_of(std::span<const TextRows> groups, uint32_t options) {
+TextLayout layout_of(std::span<const AlignNodes> groups, uint32_t options) {
   if (!(options & kCompress)) return {kWideColumn, kWideColumn, true};
   size_t label_width = 0;
   int32_t highest = 0;
-  const auto measure = [&](const TextRow& row) {
+  const auto measure = [&](const AlignNode& row) {
     label_width = std::max(label_width, row.label.size());
     highest = std::max(highest, row.sequence.to);
-    for (const RowFeature& feature : row.features) {
+    for (const FeatNode& feature : row.features) {
       label_width = std::max(label_width, feature.label.size());
     }
   };
-  for (const TextRows& rows : groups) {
+  for (const AlignNodes& rows : groups) {
     measure(rows.master);
     std::ranges::for_each(rows.others, measure);
   }
   return {label_width, std::to_string(highest + 1).size(), bool(options & kStrandMarks)};
 }
 
-void add_rows(std::span<const TextRows> groups, const TextLayout& layout, int16_t line_len,
+void add_rows(std::span<const AlignNodes> groups, const TextLayout& layout, int16_t line_len,
               uint32_t options, std::string& text) {
   if (groups.empty()) return;
   std::vector<Blocks> blocks;
   blocks.reserve(groups.size());
-  for (const TextRows& rows : groups) blocks.emplace_back(rows, layout, options, text);
+  for (const AlignNodes& rows : groups) blocks.emplace_back(rows, layout, options, text);
   const auto width = int32_t(groups[0].master.sequence.letters.size());
   for (int32_t begin = 0; begin < width; begin += line_len) {
     if (begin > 0) text += '\n';

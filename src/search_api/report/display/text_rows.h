@@ -19,35 +19,38 @@ struct Insertion {
   std::string letters;
 };
 
+// On the sequence of a row, 0-based, inclusive.
+struct FeatInterval {
+  int32_t from, to;
+  bool operator==(const FeatInterval&) const = default;
+};
+
 // What is marked below the letters of a row: signs for its parts, "~" for what lies between them.
-struct RowFeature {
-  struct Part {
-    int32_t from, to;  // on the row's sequence, 0-based, inclusive
-    bool operator==(const Part&) const = default;
-  };
+struct FeatNode {
   std::string label;
   char mark = '*';
   uint8_t strand = 0;  // STRAND_...
-  std::vector<Part> parts;
+  std::vector<FeatInterval> parts;
   std::string codons = {};  // of a protein from its first letter on: in place of signs, three lines
-  int32_t from() const { return std::ranges::min(parts, {}, &Part::from).from; }
-  int32_t to() const { return std::ranges::max(parts, {}, &Part::to).to; }
+  int32_t from() const { return std::ranges::min(parts, {}, &FeatInterval::from).from; }
+  int32_t to() const { return std::ranges::max(parts, {}, &FeatInterval::to).to; }
 };
 
-// Besides "-", the letters may hold the marks of a shifted frame: a "/" for each base that is
-// passed over, a "\" for each that is read twice. Blanks in the other row stand against them.
-struct TextRow {
+// A sequence of an alignment as a row. Besides "-", the letters may hold the marks of a shifted
+// frame: a "/" for each base that is passed over, a "\" for each that is read twice. Blanks in the
+// other row stand against them.
+struct AlignNode {
   std::string label;
   bool is_numbered = true;  // with the positions of its first and last letter
   AlignedRow sequence;
   int32_t column = 0;  // of its first letter
   std::vector<Insertion> insertions = {};
-  std::vector<RowFeature> features = {};  // not of translated sequences
+  std::vector<FeatNode> features = {};  // not of translated sequences
 };
 
-struct TextRows {
-  TextRow master;                           // over the whole width of the display
-  std::vector<TextRow> others;              // by column
+struct AlignNodes {
+  AlignNode master;                         // over the whole width of the display
+  std::vector<AlignNode> others;            // by column
   bool is_protein = false;                  // the letters are amino acids
   const DisplayMatrix* matrix = nullptr;    // of proteins; null: their letters aren't weighed
   const PositionScores* profile = nullptr;  // of a protein master, in place of the matrix
@@ -66,8 +69,8 @@ struct TextLayout {
 
 // `options` are ReportOption bits. Several groups of rows have the same columns, and stand below
 // each other in every block.
-TextLayout layout_of(std::span<const TextRows> groups, uint32_t options);
-void add_rows(std::span<const TextRows> groups, const TextLayout& layout, int16_t line_len,
+TextLayout layout_of(std::span<const AlignNodes> groups, uint32_t options);
+void add_rows(std::span<const AlignNodes> groups, const TextLayout& layout, int16_t line_len,
               uint32_t options, std::string& text);
 
 }  // namespace quorl

@@ -17,8 +17,8 @@ void add_codon(std::string& letters, char letter) {
 
 }  // namespace
 
-TextRow row_by_codons(const AlignedPair& pair, std::string label) {
-  TextRow row{.label = std::move(label), .sequence = pair.target, .column = pair.master.from};
+AlignNode row_by_codons(const AlignedPair& pair, std::string label) {
+  AlignNode row{.label = std::move(label), .sequence = pair.target, .column = pair.master.from};
   std::string query = pair.master.letters, protein = pair.target.letters;
   if (pair.master.reversed()) {
     std::ranges::reverse(query);
@@ -41,14 +41,14 @@ TextRow row_by_codons(const AlignedPair& pair, std::string label) {
   return row;
 }
 
-TextRows frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
-                    const MaskedRanges& masks, std::vector<TextRow> proteins) {
+AlignNodes frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
+                      const MaskedRanges& masks, std::vector<AlignNode> proteins) {
   const std::string number = std::to_string(std::abs(frame));
-  TextRows rows{.master = {.label = (frame > 0 ? "frame=+" : "frame=-") + number,
-                           .is_numbered = false,
-                           .sequence = translated_row(query, from, to, frame)},
-                .others = std::move(proteins),
-                .is_protein = true};
+  AlignNodes rows{.master = {.label = (frame > 0 ? "frame=+" : "frame=-") + number,
+                             .is_numbered = false,
+                             .sequence = translated_row(query, from, to, frame)},
+                  .others = std::move(proteins),
+                  .is_protein = true};
   // Frames of the other strand count on from the first three.
   rows.heading = "QUORLX: frame = " + std::to_string(frame > 0 ? frame : 3 - frame);
   AlignedRow& translation = rows.master.sequence;

@@ -13,10 +13,10 @@
 namespace quorl {
 
 // A protein as a row whose columns are the bases of the query.
-TextRow row_by_codons(const AlignedPair& pair, std::string label);
+AlignNode row_by_codons(const AlignedPair& pair, std::string label);
 
 // A group of rows for a frame (1 to 3, -1 to -3), over the bases from..to of the query.
-TextRows frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
-                    const MaskedRanges& masks, std::vector<TextRow> proteins);
+AlignNodes frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
+                      const MaskedRanges& masks, std::vector<AlignNode> proteins);
 
 }  // namespace quorl
