@@ -48,7 +48,7 @@ QuorlSearchBlk::~QuorlSearchBlk() {
 
 std::unique_ptr<QuorlSearchBlk> QuorlSearchBlkNewExtra(const SearchBlockRequest& request) {
   auto search = std::make_unique<QuorlSearchBlk>();
-  search->program_name = request.program;
+  if (request.program) search->program_name = request.program;
   search->program = QuorlGetProgramNumber(request.program);
   const bool nucleotides = search->program == kLegacyQuorln;
   if (request.database) {

@@ -195,8 +195,8 @@ struct QuorlSearchBlk {
   QuorlSearchBlk& operator=(const QuorlSearchBlk&) = delete;
 
   // The search.
-  uint8_t program = 0;  // kLegacy...
-  const char* program_name = "";
+  uint8_t program = 0;          // kLegacy...
+  std::string program_name;     // as the caller writes it
   bool position_based = false;  // the score block has a row of scores for each query position
   bool query_invalid = false;   // the set-up failed or left nothing to search
   int16_t first_context = 0, last_context = 0;

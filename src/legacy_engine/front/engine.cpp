@@ -318,7 +318,7 @@ std::vector<SSeqRange> BioseqHitRangeEngineCore(QuorlSearchBlk* search) {
   if (search->query_invalid || !is_possible) return {};
   scan_database(search);
   if (search->query_invalid) return {};
-  trace_back_results(search, search->results->results, {});
+  QuorlGetGapAlgnTbckWithReaddb(search, search->results->results);
   std::vector<SSeqRange> ranges;
   for (const auto& result : search->results->results) QuorlHitRangeLoad(*search, *result, &ranges);
   return ranges;

@@ -93,6 +93,9 @@ bool Q2SPssmSetupSearch(QuorlSearchBlk* search, const SeqLoc* query, const QUORL
                         std::to_string(length) +
                         ", PSSM's number of rows = " + std::to_string(rows) + ")");
   }
+  if (rows != length && query->choice != SEQLOC_INT) {
+    return complain(SEV_ERROR, "Q2SVerifyPSSM: SeqLocPtr is not a SEQLOC_INT, cannot trim matrix");
+  }
   QUORL_ScoreBlk& block = *search->score_block;
   double karlin_k = profile.karlin_k;
   SQuorlScoreMatrix scores = profile.pos_matrix;

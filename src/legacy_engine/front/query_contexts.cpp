@@ -223,7 +223,7 @@ bool check_molecule(QuorlSearchBlk* search, const SeqLoc* query) {
   BioseqUnlock(sequence);
   if (nucleotide != (search->program == kLegacyQuorln || translates_query(search->program))) {
     post_error("", SEV_WARNING, 0, 0, "Query molecule is incompatible with %s program",
-               search->program_name);
+               search->program_name.c_str());
     return false;
   }
   if (is_virtual) post_error("", SEV_WARNING, 0, 0, "Virtual sequence detected\n");

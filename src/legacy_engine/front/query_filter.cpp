@@ -46,7 +46,7 @@ std::string take_options(std::string_view* text) {
 Filters read_filters(std::string_view text) {
   Filters filters;
   if (text == "F" || text == "f") return filters;
-  if (text == "t") text = "L";
+  if (text == "T" || text == "t") text = "L";
   while (!text.empty()) {
     const char letter = text.front();
     text.remove_prefix(1);
@@ -55,7 +55,6 @@ Filters read_filters(std::string_view text) {
         filters.words_only = true;
         break;
       case 'L':
-      case 'T':
         filters.low_complexity = true;
         break;
       case 'S':
@@ -91,10 +90,11 @@ void read_numbers(const std::string& text, auto*... numbers) {
   (read(numbers), ...);
 }
 
-SeqLoc* mask_low_complexity(const SeqLoc* location, const std::string& options) {
+SeqLoc* mask_low_complexity(const SeqLoc* location, const std::optional<std::string>& options) {
+  if (!options) return SeqlocSegAa(location, nullptr);
   SegParameters parameters = kSegProteinParameters;
   parameters.overlaps = true;
-  read_numbers(options, &parameters.window, &parameters.locut, &parameters.hicut);
+  read_numbers(*options, &parameters.window, &parameters.locut, &parameters.hicut);
   return SeqlocSegAa(location, &parameters);
 }
 
@@ -197,7 +197,7 @@ SeqLoc* QuorlSeqLocFilterEx(const SeqLoc* location, const char* filter, bool* wo
   Masks masks;
   if (sequence->mol == MOL_AA) {
     if (filters.low_complexity || filters.seg) {
-      masks.add(mask_low_complexity(location, filters.seg.value_or("")));
+      masks.add(mask_low_complexity(location, filters.seg));
     }
     if (filters.coiled_coils) masks.add(mask_coiled_coils(location, *filters.coiled_coils));
   } else if (is_nucleotide(sequence->mol)) {

@@ -3,8 +3,8 @@
 //
 // A filter text names them by letters, each with its own options up to the next ";": "L" the usual
 // one for the molecule, "S 10 1.8 2.1" SEG, "C 28 40 32" coiled coils, "D 20 64" DUST, "R -d lines"
-// repeats, "V" vectors; "T" stands for "L" and "F" for none. After a leading "m" the masks keep
-// words out of the word table, but alignments run through them.
+// repeats, "V" vectors. "T" alone stands for "L", and "F" alone for none. After a leading "m" the
+// masks keep words out of the word table, but alignments run through them.
 #pragma once
 
 #include "objects/forward.h"

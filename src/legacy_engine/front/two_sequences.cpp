@@ -135,7 +135,7 @@ SeqAlign* alignments_of(QuorlSearchBlk* search, const Subject& subject,
   if (results.empty()) return nullptr;
   const FittedProfile profile(search, subject.letters());
   if (!profile.is_possible()) return nullptr;
-  QuorlGetGapAlgnTbck(search, results.front().get(), subject.letters(), {.reverse = swapped});
+  QuorlGetGapAlgnTbck(search, results.front().get(), subject.letters(), swapped);
   return std::exchange(results.front()->seqalign, nullptr);
 }
 

@@ -196,7 +196,7 @@ std::string QuorlPrintAlignInfo(QuorlSearchBlk& search) {
   const std::unique_ptr<QUORLResultHitlist> subject = take_subject(&search);
   const std::span results(&subject, 1);
   if (search.parameters.gapped) {
-    trace_back_results(&search, results, {});
+    QuorlGetGapAlgnTbckWithReaddb(&search, results);
   } else {
     subject->seqalign = GetSeqAlignForResultHitList(search, results, {});
   }

@@ -54,7 +54,7 @@ SeqAlign* joined_alignments(QuorlSearchBlk* search, Results results,
 // The same after a traceback.
 SeqAlign* traced_alignments(QuorlSearchBlk* search, Results results,
                             const QUORL_OptionsBlk& options) {
-  trace_back_results(search, results, {});
+  QuorlGetGapAlgnTbckWithReaddb(search, results);
   return joined_alignments(search, std::move(results), options);
 }
 
@@ -106,7 +106,7 @@ SeqAlign* QUORLPostSearchLogic(QuorlSearchBlk* search, const QUORL_OptionsBlk& o
 
 std::vector<SeqAlign*> query_alignments(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   const bool are_made = search->parameters.greedy_params->makes_alignments();
-  if (!are_made) trace_back_query_results(search, {});
+  if (!are_made) SumQuorlGetGappedAlignmentEx(search);
   std::vector<SeqAlign*> alignments;
   for (const auto& query : search->query_results) {
     for (const auto& result : query->results) {

@@ -136,10 +136,10 @@ class AlignedSubject {
 class SubjectTraceback {
  public:
   SubjectTraceback(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters letters,
-                   NucleotideReader* reader, const TracebackOptions& options)
+                   NucleotideReader* reader, bool reverse = false)
       : search_(*search),
         result_(*result),
-        options_(options),
+        reverse_(reverse),
         subject_(*search, result->subject_id, letters, reader),
         hits_(std::make_unique<QUORL_HitList>(&search->hsp_pool)) {}
 
@@ -240,7 +240,7 @@ class SubjectTraceback {
     } else {
       PerformGappedAlignmentWithTraceback(&align);
     }
-    if (align.score < options_.cutoff_score) return false;
+    if (align.score < lowest_score()) return false;
     hsp->score = align.score;
     pairs_ = QuorlHSPGetNumIdentical(align.query + align.query_start,
                                      align.subject + align.subject_start, *align.edit_block);
@@ -251,11 +251,18 @@ class SubjectTraceback {
     hsp->gap_info->start2 += stretch.shift;
     hsp->gap_info->length2 += stretch.shift;
     if (!aligns_greedily()) return true;
-    const uint8_t* subject = subject_.around(*hsp).letters + hsp->subject.offset;
-    if (!ReevaluateScoreWithAmbiguities(search_, subject, hsp)) return false;
-    pairs_.identical = hsp->num_ident;
+    const uint8_t* subject = subject_.around(*hsp).letters;
+    if (!ReevaluateScoreWithAmbiguities(search_, subject + hsp->subject.offset, hsp)) return false;
+    pairs_ = QuorlHSPGetNumIdentical(align.query + hsp->query.offset, subject + hsp->subject.offset,
+                                     *hsp->gap_info);
     return true;
   }
+
+  // Only alignments of nucleotides have to reach the score that the user wants.
+  int32_t lowest_score() const {
+    return search_.program == kLegacyQuorln ? search_.parameters.cutoff_s : 0;
+  }
+
   // Other greedy searches are aligned like all.
   bool aligns_greedily() const {
     return search_.parameters.greedy_params &&
@@ -268,7 +275,7 @@ class SubjectTraceback {
     align.q_start = hsp->subject.gapped_start;
     align.s_start = hsp->query.gapped_start;
     PerformGappedAlignmentWithTraceback(&align);
-    if (align.score < options_.cutoff_score) return false;
+    if (align.score < lowest_score()) return false;
     hsp->score = align.score;
     pairs_ = OOFQuorlHSPGetNumIdentical(align.query + align.query_start,
                                         align.subject + align.subject_start, *align.edit_block);
@@ -357,7 +364,7 @@ class SubjectTraceback {
   SeqAlign* alignment_of(QUORLResultHsp* hsp, const SeqId* subject_id, const SeqId* allowed) const {
     GapXEditBlock* block = hsp->gap_info.get();
     const int32_t query_length = search_.contexts[hsp->context].query->source_length;
-    block->reverse = options_.reverse;
+    block->reverse = reverse_;
     block->original_length1 = query_length;
     // A strand that was searched alone counts the separator behind it.
     if (search_.program == kLegacyQuorln) block->length1 = query_length;
@@ -374,14 +381,13 @@ class SubjectTraceback {
 
   QuorlSearchBlk& search_;
   QUORLResultHitlist& result_;
-  const TracebackOptions& options_;
+  const bool reverse_;
   AlignedSubject subject_;
   std::unique_ptr<QUORL_HitList> hits_;
   AlignedPairs pairs_;  // of the last alignment
 };
 
-void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> results,
-                const TracebackOptions& options) {
+void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> results) {
   std::atomic<size_t> next = 0;
   if (results.empty()) return;
   const size_t wanted = std::max<size_t>(search->parameters.number_of_threads, 1);
@@ -391,7 +397,7 @@ void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> res
     QuorlSearchBlk* block = worker > 0 ? others[worker - 1].get() : search;
     NucleotideReader reader;
     for (size_t i = next++; i < results.size(); i = next++) {
-      SubjectTraceback(block, results[i], block->subject_letters, &reader, options).run();
+      SubjectTraceback(block, results[i], block->subject_letters, &reader).run();
     }
   });
 }
@@ -399,33 +405,32 @@ void trace_back(QuorlSearchBlk* search, std::span<QUORLResultHitlist* const> res
 }  // namespace
 
 void QuorlGetGapAlgnTbck(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters subject,
-                         const TracebackOptions& options) {
+                         bool reverse) {
   NucleotideReader reader;
-  SubjectTraceback(search, result, subject, &reader, options).run();
+  SubjectTraceback(search, result, subject, &reader, reverse).run();
 }
 
 void trace_back_hits(QuorlSearchBlk* search) {
   QUORLResultHitlist result;
   result.subject_id = search->subject_oid;
   NucleotideReader reader;
-  SubjectTraceback(search, &result, search->subject_letters, &reader, {}).align(&search->hit_list);
+  SubjectTraceback(search, &result, search->subject_letters, &reader).align(&search->hit_list);
 }
 
-void trace_back_results(QuorlSearchBlk* search,
-                        std::span<const std::unique_ptr<QUORLResultHitlist>> results,
-                        const TracebackOptions& options) {
+void QuorlGetGapAlgnTbckWithReaddb(QuorlSearchBlk* search,
+                                   std::span<const std::unique_ptr<QUORLResultHitlist>> results) {
   std::vector<QUORLResultHitlist*> all;
   for (const auto& result : results) all.push_back(result.get());
-  trace_back(search, all, options);
+  trace_back(search, all);
 }
 
-void trace_back_query_results(QuorlSearchBlk* search, const TracebackOptions& options) {
+void SumQuorlGetGappedAlignmentEx(QuorlSearchBlk* search) {
   std::vector<QUORLResultHitlist*> all;
   for (const auto& query : search->query_results) {
     for (const auto& result : query->results) all.push_back(result.get());
   }
   std::ranges::stable_sort(all, {}, &QUORLResultHitlist::subject_id);
-  trace_back(search, all, options);
+  trace_back(search, all);
 }
 
 }  // namespace quorl

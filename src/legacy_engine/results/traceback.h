@@ -19,24 +19,19 @@ struct QUORLResultHitlist;
 // either side of them.
 using SubjectLetters = std::span<const uint8_t>;
 
-struct TracebackOptions {
-  bool reverse = false;      // the subject becomes the first row of the alignments
-  int32_t cutoff_score = 0;  // lower ones are dropped
-};
-
-// Rewrites a result with what its HSPs have become, and gives it their alignments. Without letters
-// the subject is read from the database.
+// Rewrites a result with what its HSPs have become, and gives it their alignments. With `reverse`
+// the subject is their first row.
 void QuorlGetGapAlgnTbck(QuorlSearchBlk* search, QUORLResultHitlist* result, SubjectLetters subject,
-                         const TracebackOptions& options);
+                         bool reverse);
 
 // Aligns the HSPs of the subject in hand, nucleotides of the database, that will be no results.
 void trace_back_hits(QuorlSearchBlk* search);
 
-// Rewrites all results at once, on as many threads as the search has.
-void trace_back_results(QuorlSearchBlk* search,
-                        std::span<const std::unique_ptr<QUORLResultHitlist>> results,
-                        const TracebackOptions& options);
+// Rewrites all results at once, on as many threads as the search has. Their subjects are read from
+// its database, if it has one.
+void QuorlGetGapAlgnTbckWithReaddb(QuorlSearchBlk* search,
+                                   std::span<const std::unique_ptr<QUORLResultHitlist>> results);
 // The same for those of all queries of a greedy search.
-void trace_back_query_results(QuorlSearchBlk* search, const TracebackOptions& options);
+void SumQuorlGetGappedAlignmentEx(QuorlSearchBlk* search);
 
 }  // namespace quorl

@@ -36,10 +36,11 @@ class ProfilePairs : public ::testing::Test {
     int32_t score = 0;
     double bits = 0, evalue = 1;
   };
-  Found align(const QUORL_Matrix* profile, double scale = 1) const {
+  Found align(const QUORL_Matrix* profile, double scale = 1, bool whole_query = false) const {
     const OwnedOptions options(QUORLOptionNew("quorlp", true));
     options->matrix_scale = scale;
-    const OwnedLocation query(interval("lcl|query", 30, 149));
+    const OwnedLocation query(whole_query ? whole_location(sequence_of(query_)->id)
+                                          : interval("lcl|query", 30, 149));
     const OwnedLocation subject(interval("lcl|subject", 0, 119));
     const Owned<SeqAlign, SeqAlignSetFree> aligns(QuorlTwoSequencesByLoc(
         query.get(), subject.get(), "quorlp", options.get(), nullptr, nullptr, {}, profile));
@@ -125,11 +126,13 @@ TEST_F(ProfilePairs, FindInManySubjectsWhatEachHasAlone) {
 }
 
 TEST_F(ProfilePairs, LeaveOutProfilesOfOtherSequences) {
-  const QUORL_Matrix other = profile_of(letters_.substr(0, 80));
-  const int32_t ordinary = align(nullptr).score;
+  const QUORL_Matrix shorter = profile_of(letters_.substr(0, 80));
+  const QUORL_Matrix longer = profile_of(testing::RandomSequences().protein(300));
   const CollectedPosts posts;
-  EXPECT_EQ(align(&other).score, ordinary);
+  EXPECT_EQ(align(&shorter).score, align(nullptr).score);
   EXPECT_NE(posts.lines().find("Ignoring PSSM"), std::string::npos);
+  EXPECT_EQ(align(&longer, 1, /*whole_query=*/true).score, align(nullptr, 1, true).score);
+  EXPECT_NE(posts.lines().find("cannot trim matrix"), std::string::npos);
 }
 
 }  // namespace

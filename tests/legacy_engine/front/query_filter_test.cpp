@@ -53,6 +53,7 @@ TEST_F(QueryFilter, RunsTheFiltersThatSuitTheMolecule) {
       {"m L", " 36-55", " 20-59", true},
       {"L;m;", " 36-55", " 20-59", true},
       {"m", "", "", true},
+      {"m T", "", "", true},  // stands for a filter only when it stands alone
       {"S 10 1.8 2.1; D", " 36-55", " 20-59", false},
       {"S 10 0 0", " 36-55", "", false},
       {"D 64 8", "", "", false},

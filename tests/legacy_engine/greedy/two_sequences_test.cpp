@@ -39,6 +39,24 @@ TEST(GreedyTwoSequences, AlignInEveryMode) {
   }
 }
 
+TEST(GreedyTwoSequences, HaveTheIdentityAndTheScoreThatTheUserWants) {
+  // Unknown letters match each other at first, and are cut off in the end.
+  const std::string letters = testing::RandomSequences().dna(200) + std::string(20, 'N');
+  const OwnedEntry query = make_sequence("lcl|query", letters);
+  const OwnedEntry subject = make_sequence("lcl|subject", letters);
+  const auto is_found = [&](float identity, int32_t score) {
+    const OwnedOptions options(QUORLOptionNewEx("quorln", true, true));
+    options->greedy_output_kind = kGreedySegments;  // which are aligned after the search
+    options->min_identity = identity;
+    options->cutoff_s = score;
+    const Owned<SeqAlign, SeqAlignSetFree> aligns(
+        QuorlTwoSequences(sequence_of(query), sequence_of(subject), "quorln", options.get()));
+    return aligns != nullptr;
+  };
+  EXPECT_TRUE(is_found(95, 150));
+  EXPECT_FALSE(is_found(0, 300));
+}
+
 TEST(GreedyTwoSequences, NearRelativesHaveFewDifferences) {
   testing::RandomSequences random;
   const std::string letters = random.dna(200);
