@@ -114,7 +114,8 @@ class SubjectExtensions {
   }
 
   void run() {
-    // Those of one diagonal stay in the order in which they were found.
+    // Those of one diagonal stay in the order in which they were found: the first is extended and
+    // may cover the others, and that must not depend on what else is searched.
     std::ranges::stable_sort(matches_, {},
                              [](const auto& match) { return match.q_off - match.s_off; });
     extended_.resize(matches_.size());

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <map>
 #include <set>
-#include <utility>
 #include <vector>
 
 #include "legacy_engine/core/options.h"
@@ -18,6 +17,7 @@
 #include "legacy_engine/results/traceback.h"
 #include "legacy_engine/stats/parameters.h"
 #include "legacy_engine/stats/score_block.h"
+#include "runtime/lists/heap_sort.h"
 #include "runtime/threads/workers.h"
 
 namespace quorl {
@@ -135,6 +135,12 @@ enum class Inclusion { kNone, kOfFirst, kOfSecond, kFarApart };
 
 int32_t diagonal(const QUORL_HSP& hsp) { return hsp.query.offset - hsp.subject.offset; }
 
+int diag_compare_hsps(const QUORL_HSP* a, const QUORL_HSP* b) {
+  if (a->context != b->context) return a->context - b->context;
+  const int32_t first = diagonal(*a), second = diagonal(*b);
+  return (first > second) - (first < second);
+}
+
 // Which of two HSPs adds nothing to the other.
 Inclusion QUORL_HSPInclusionTest(const QUORL_HSP& a, const QUORL_HSP& b) {
   constexpr int32_t kFarApart = 60;  // diagonals
@@ -150,8 +156,7 @@ Inclusion QUORL_HSPInclusionTest(const QUORL_HSP& a, const QUORL_HSP& b) {
 void QuorlSortUniqHspArray(QUORL_HitList* hits) {
   constexpr int32_t kMostNeighbours = 20;
   std::vector<QUORL_HSP*>& hsps = hits->hsp_array;
-  std::ranges::stable_sort(
-      hsps, {}, [](const QUORL_HSP* hsp) { return std::pair(hsp->context, diagonal(*hsp)); });
+  heap_sort(hsps, diag_compare_hsps);
   for (size_t i = 1; i < hsps.size(); ++i) {
     int32_t seen = 0;
     for (size_t j = i; j-- > 0 && hsps[i] && seen < kMostNeighbours;) {

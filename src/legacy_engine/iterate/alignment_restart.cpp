@@ -35,9 +35,15 @@ void tell(QuorlErrorList* messages, const char* function, const char* text) {
 
 using Block = std::vector<std::string>;  // its lines
 
-// The runs of lines that don't begin with a blank.
-std::vector<Block> read_blocks(std::FILE* file) {
+// The runs of lines that don't begin with a blank. None after a message when there is no file.
+std::vector<Block> read_blocks(const char* filename, QuorlErrorList* messages) {
   std::vector<Block> blocks;
+  std::FILE* file = Qel_FileOpen(filename, "rb");
+  if (!file) {
+    warn("Could not open alignment checkpoint file");
+    tell(messages, "posFindAlignmentDimensions", "Could not open alignment checkpoint file\n");
+    return blocks;
+  }
   bool in_block = false;
   char* line = nullptr;
   size_t capacity = 0;
@@ -52,6 +58,7 @@ std::vector<Block> read_blocks(std::FILE* file) {
     in_block = !blank;
   }
   std::free(line);
+  Qel_FileClose(file);
   return blocks;
 }
 
@@ -156,14 +163,7 @@ std::optional<PSIMsa> read_restart_alignment(const char* filename, const uint8_t
   constexpr char kGivenUp[] = "Cannot recover alignment checkpoint\n";
   tell(messages, "posFindAlignmentDimensions",
        "Attempting to recover data from multiple alignment file\n");
-  std::FILE* file = Qel_FileOpen(filename, "rb");
-  if (!file) {
-    warn("Could not open alignment checkpoint file");
-    tell(messages, "posFindAlignmentDimensions", "Could not open alignment checkpoint file\n");
-    return std::nullopt;
-  }
-  const std::vector<Block> blocks = read_blocks(file);
-  Qel_FileClose(file);
+  const std::vector<Block> blocks = read_blocks(filename, messages);
   if (!posFindAlignmentDimensions(blocks, messages)) {
     warn("Could not recover block structure from checkpoint");
     tell(messages, kComputation, kGivenUp);

@@ -102,5 +102,15 @@ TEST_F(GreedyRescoring, DropsWhatIsWeakOrThereTwice) {
   EXPECT_EQ(offsets, (std::vector{400, 50}));
 }
 
+TEST_F(GreedyRescoring, HspsOfOneDiagonalStandAsTheHeapSortLeavesThem) {
+  for (const int32_t offset : {100, 200, 300}) add(300, offset, offset, {{kPairs, 50}});
+  add(300, 1001 + 40, 10, {{kPairs, 50}});  // the other strand comes last
+  add(300, 20, 600, {{kPairs, 50}});
+  EXPECT_TRUE(QgreedyReevaluateWithAmbiguities(&search));
+  std::vector<int32_t> offsets;
+  for (const QUORL_HSP* hsp : search.hsps()) offsets.push_back(hsp->subject.offset);
+  EXPECT_EQ(offsets, (std::vector{600, 300, 200, 100, 10}));
+}
+
 }  // namespace
 }  // namespace quorl
