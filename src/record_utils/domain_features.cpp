@@ -74,8 +74,14 @@ void describe(const SeqId* profile, PelmaxHit* hit) {
   read_title(tag->db ? tag->db : "", title ? title : "", hit);
 }
 
-UserObject* score_data(const PelmaxHit& hit) {
-  UserObject* object = CreatePelmaxUserObject();
+// Null for a feature that is no domain.
+const UserObject* domain_scores(const SeqFeat& feature) {
+  const UserObject* object = feature.ext;
+  return object && object->type && is_equal(object->type->str, kObjectType) ? object : nullptr;
+}
+
+void add_scores(const PelmaxHit& hit, SeqFeat* feature) {
+  UserObject* object = GetPelmaxUserObject(feature);
   const auto add = [object](const char* label, const char* text, int32_t integer, double real) {
     AddFieldToPelmaxUserObject(object, label, text, integer, real);
   };
@@ -84,7 +90,6 @@ UserObject* score_data(const PelmaxHit& hit) {
   add("score", nullptr, hit.score, 0);
   add("evalue", nullptr, 0, hit.evalue);
   add("bit_score", nullptr, 0, hit.bit_score);
-  return object;
 }
 
 void add_domain(const PelmaxHit& hit, const SeqId* sequence, SeqAnnot* annotation) {
@@ -94,7 +99,7 @@ void add_domain(const PelmaxHit& hit, const SeqId* sequence, SeqAnnot* annotatio
   SeqFeat* feature = CreateNewFeatureOnSeqAnnot(annotation, SEQFEAT_REGION, place.get());
   feature->data.value.pointer_value =
       Qel_StringSave(is_defined ? hit.definition.c_str() : "undefined PELMAX");
-  feature->ext = score_data(hit);
+  add_scores(hit, feature);
   if (Qel_StringDoesHaveText(hit.short_name.c_str()) &&
       !is_equal(hit.short_name.c_str(), hit.definition.c_str())) {
     feature->comment = Qel_StringSave(hit.short_name.c_str());
@@ -212,13 +217,14 @@ void AddFieldToPelmaxUserObject(UserObject* object, const char* label, const cha
   }
 }
 
-UserObject* GetPelmaxUserObject(const SeqFeat* feature) {
-  UserObject* object = feature ? feature->ext : nullptr;
-  return object && object->type && is_equal(object->type->str, kObjectType) ? object : nullptr;
+UserObject* GetPelmaxUserObject(SeqFeat* feature) {
+  if (!feature) return nullptr;
+  if (!feature->ext) feature->ext = CreatePelmaxUserObject();
+  return domain_scores(*feature) ? feature->ext : nullptr;
 }
 
 int32_t GetPelmaxUserObjectScore(const SeqFeat* feature) {
-  const UserObject* object = GetPelmaxUserObject(feature);
+  const UserObject* object = feature ? domain_scores(*feature) : nullptr;
   if (!object) return 0;
   for (const UserField& field : each(object->data)) {
     if (!field.label || !is_equal(field.label->str, "score")) continue;
@@ -230,7 +236,7 @@ int32_t GetPelmaxUserObjectScore(const SeqFeat* feature) {
 SeqFeat* GetNextPELMAXFeature(Bioseq* sequence, const SeqFeat* previous,
                               FeatureIndexContext* context) {
   SeqFeat* feature = SeqMgrGetNextFeature(sequence, previous, SEQFEAT_REGION, 0, context);
-  while (feature && !GetPelmaxUserObject(feature)) {
+  while (feature && !domain_scores(*feature)) {
     feature = SeqMgrGetNextFeature(sequence, feature, SEQFEAT_REGION, 0, context);
   }
   return feature;
@@ -244,7 +250,7 @@ void RemoveDuplicatePELMAXs(SeqEntry* entry) {
 
 void FreePELMAXRegions(SeqEntry* entry) {
   each_feature_in(entry, [](SeqFeat& feature) {
-    if (GetPelmaxUserObject(&feature)) feature.index.delete_mark = true;
+    if (domain_scores(feature)) feature.index.delete_mark = true;
   });
   delete_marked(entry);
 }

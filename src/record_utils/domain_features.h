@@ -37,7 +37,8 @@ UserObject* CreatePelmaxUserObject();
 void AddFieldToPelmaxUserObject(UserObject* object, const char* label, const char* text,
                                 int32_t integer, double real);
 
-UserObject* GetPelmaxUserObject(const SeqFeat* feature);   // null for all but domains
+// That of a feature, which gets an empty one when it has no user object; null when it has another.
+UserObject* GetPelmaxUserObject(SeqFeat* feature);
 int32_t GetPelmaxUserObjectScore(const SeqFeat* feature);  // 0 for no domain, else 1 at least
 // The next domain on an indexed sequence; begin with null, go on with the same context.
 SeqFeat* GetNextPELMAXFeature(Bioseq* sequence, const SeqFeat* previous,

@@ -526,6 +526,11 @@ int16_t DatabaseSearch::align(ScannedSubjects found) {
   return status;
 }
 
+std::span<const int32_t> DatabaseSearch::unscorable_profiles() const {
+  const Quorl_HSPResults& results = *state_->results;
+  return {results.unscorable_profiles, size_t(results.unscorable_count)};
+}
+
 int16_t DatabaseSearch::make_alignments(SQuorlSeqalignArray** aligns_out) {
   const SQuorlOptions* options = state_->options;
   Quorl_HSPResults* results = state_->results.release();

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "objects/forward.h"
@@ -74,6 +75,9 @@ class DatabaseSearch {
   // The search in two steps, between which the caller may leave subjects out.
   int16_t scan(ScannedSubjects* found);
   int16_t align(ScannedSubjects found);
+  // The profiles of a profile database, by their ordinal ids, whose hits had to be left out because
+  // their scores mean nothing for the query's letters.
+  std::span<const int32_t> unscorable_profiles() const;
   int16_t make_alignments(SQuorlSeqalignArray** aligns_out);
 
   // Or subject after subject, also from several threads: how many a query has hits in, and the

@@ -10,6 +10,7 @@
 #include "search_api/genetic_codes.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/records/align_scores.h"
+#include "tests/collected_posts.h"
 #include "tests/programs/report_hits.h"
 #include "tests/programs/run_program.h"
 #include "tests/random_sequences.h"
@@ -226,6 +227,24 @@ TEST_F(DomainSearches, OfTheOlderEngineNeedNoParameters) {
 
   ASSERT_EQ(run("mv plain.loo x").status, 0);
   EXPECT_EXIT(evalue(), ::testing::ExitedWithCode(1), "RPSInit: mmap of lookup failed");
+}
+
+// A query like the profile raises the expected score above 0.
+TEST_F(DomainSearches, OfTheOlderEngineNameProfilesThatTheyCantScore) {
+  const std::string tryptophans(60, 'W');
+  write("d0.asnt", scoremat("d0", tryptophans));
+  write("d1.asnt", scoremat("d1", random_.protein(90) + tryptophans.substr(50)));
+  write("list", "d0.asnt\nd1.asnt\n");
+  ASSERT_EQ(run("domdbmake -i list -n domains").status, 0);
+  const OwnedEntry query = make_sequence("lcl|query", tryptophans, false);
+  const OwnedLocation where(whole_location(sequence_of(query)->id));
+  const OwnedOptions options(QUORLOptionNew("quorlp", true));
+  const std::unique_ptr<RPSInfo> profiles = RPSInitEx("domains", true, options.get());
+  const CollectedPosts posts;
+  const Owned<SeqAlign, SeqAlignSetFree> found(
+      RPSQuorlSearch(*profiles, where.get(), *options, nullptr, nullptr));
+  EXPECT_EQ(posts.lines(), "BAD matrix for the sequence gnl|QZ_ORD_ID|0 d0 a domain\n");
+  EXPECT_EQ(places_of(found.get()).substr(0, 8), "d1 from ");
 }
 
 TEST_F(DomainSearches, ThreadsAndVolumesChangeNothing) {

@@ -77,6 +77,18 @@ TEST(DomainFeatures, TitlesAreReadAsTheirCollectionWritesThem) {
   }
 }
 
+TEST(DomainFeatures, ScoresAreKeptWhereNoOtherUserObjectIs) {
+  const Owned<SeqFeat, SeqFeatFree> feature(SeqFeatNew());
+  EXPECT_EQ(GetPelmaxUserObjectScore(feature.get()), 0);
+  UserObject* object = GetPelmaxUserObject(feature.get());
+  ASSERT_NE(object, nullptr);
+  AddFieldToPelmaxUserObject(object, "score", nullptr, 7, 0);
+  EXPECT_EQ(GetPelmaxUserObjectScore(feature.get()), 7);
+  Qel_MemFree(object->type->str);
+  object->type->str = Qel_StringSave("another");
+  EXPECT_EQ(GetPelmaxUserObject(feature.get()), nullptr);
+}
+
 TEST(DomainFeatures, DomainsAreAddedOnceAndCanBeRemoved) {
   const OwnedEntry first = profile("PELMAX", "1", "cd1, one, first domain; x");
   const OwnedEntry second = profile("PELMAX", "2", "cd2, two, ; x");

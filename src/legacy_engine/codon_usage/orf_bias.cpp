@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
@@ -52,8 +53,8 @@ std::vector<double> distances(const Frames& frames, const CodonTable& reference)
 
 // The score below which a frame is like the core: some deviations above the best.
 double threshold_for(const std::vector<double>& scores, double multiplier) {
-  double mean = 0, squares = 0;
-  for (double score : scores) mean += score / scores.size();
+  const double mean = std::accumulate(scores.begin(), scores.end(), 0.0) / scores.size();
+  double squares = 0;
   for (double score : scores) squares += (score - mean) * (score - mean);
   const double deviation = scores.size() > 1 ? std::sqrt(squares / (scores.size() - 1)) : 0;
   return deviation * multiplier + std::ranges::min(scores);

@@ -126,7 +126,7 @@ TreeNode* GetWidestLevelLeftNode(TreeNode* node, int32_t level) {
 
 TreeNode* SetAllPivotNodes(TreeNode* node) {
   const auto rows = tree_rows(node);
-  for (size_t level = 0; level + 1 < rows.size(); ++level) {
+  for (size_t level = 0; level + 2 < rows.size(); ++level) {
     if (rows[level].size() == 1) rows[level].front()->pivot = true;
   }
   return HeadNode(node);

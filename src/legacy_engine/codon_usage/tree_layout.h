@@ -14,7 +14,7 @@ TreeNode* GetLevelLeftNode(TreeNode* node, int32_t level);  // null where there 
 // The first node of the level that has the most, of those below a level.
 TreeNode* GetWidestLevelLeftNode(TreeNode* node, int32_t level);
 
-// Pivots are nodes that stand alone on a level above others.
+// Pivots are nodes that stand alone on a level with at least two others below it.
 TreeNode* SetAllPivotNodes(TreeNode* node);  // marks them; gives the head
 void UnSetPivotNodes(TreeNode* node);
 TreeNode* FindPivotNode(TreeNode* node, const TreeNode* skipped);  // the first that is not skipped

@@ -18,8 +18,6 @@ namespace quorl {
 
 namespace {
 
-constexpr double kLn2 = 0.693147180559945;  // with the digits that this filter has always used
-
 struct SegAlphabet {
   uint8_t code;  // in which the residues are read
   int size;
@@ -31,7 +29,7 @@ constexpr SegAlphabet kProteins = [] {
   alphabet.index.fill(20);
   uint8_t next = 0;
   for (const char letter : std::string_view("ACDEFGHIKLMNPQRSTVWY")) {
-    alphabet.index[uint8_t(letter)] = next++;
+    alphabet.index[uint8_t(letter)] = alphabet.index[uint8_t(letter - 'A' + 'a')] = next++;
   }
   return alphabet;
 }();
@@ -62,7 +60,7 @@ SeqLoc* low_complexity(const OwnedSeqPort& port, const Source& source, const Seg
   const std::vector<uint8_t> residues = remaining_residues(port.get());
   ListBuilder<SeqLocSetFree> stretches;
   for (const SegSegment& segment :
-       seg_segments(residues, alphabet.index, alphabet.size, parameters, kLn2)) {
+       seg_segments(residues, alphabet.index, alphabet.size, parameters, SegForm::kOlderEngine)) {
     stretches.append(SeqLocIntNew(source.start + segment.begin, source.start + segment.end,
                                   source.strand, source.id));
   }

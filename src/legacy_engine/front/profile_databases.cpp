@@ -126,7 +126,10 @@ class ProfileSearch {
 
   SeqAlign* take_alignments(std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors) {
     SQuorlSeqalignArray* made = nullptr;
-    if (found_) steps_.make_alignments(&made);
+    if (found_) {
+      warn_of_unscorable_profiles();
+      steps_.make_alignments(&made);
+    }
     const Owned<SQuorlSeqalignArray, SQuorlSeqalignArrayFree> alignments(made);
     take_messages(errors);
     if (returns) {
@@ -136,6 +139,18 @@ class ProfileSearch {
   }
 
  private:
+  void warn_of_unscorable_profiles() const {
+    for (const int32_t profile : steps_.unscorable_profiles()) {
+      SeqId* ids = nullptr;
+      char* title = nullptr;
+      readdb_get_descriptor(info_.database.get(), profile, &ids, &title);
+      const Owned<SeqId, SeqIdSetFree> owned_ids(ids);
+      const Owned<char> owned_title(title);
+      post_error("", SEV_WARNING, 0, profile, "BAD matrix for the sequence %s %s",
+                 seqid_text(ids, SEQID_TEXT_FASTA_LONG).c_str(), title ? title : "");
+    }
+  }
+
   const RPSInfo& info_;
   const OwnedSearchOptions options_;
   const Owned<Quorl_SummaryReturn, Quorl_SummaryReturnFree> summary_;

@@ -15,7 +15,6 @@
 
 namespace quorl {
 
-
 // Serves one thread. A match's context is the result HSP that it came from, or the edit block of
 // its new alignment.
 class SubjectRealigner : public Quorl_RedoAlignOps {
@@ -57,7 +56,7 @@ class SubjectRealigner : public Quorl_RedoAlignOps {
   int32_t oid_ = 0;
   int32_t subject_length_ = 0;
   std::span<const uint8_t> protein_;  // the stored letters, unless the subject is translated
-  SubjectResidues residues_;          // of the window
+  SubjectResidues residues_{SegForm::kOlderEngine};  // of the window
   std::vector<uint8_t> bases_;
 };
 

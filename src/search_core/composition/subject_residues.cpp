@@ -4,7 +4,6 @@
 
 #include "search_core/engine/residue_codes.h"
 #include "search_core/mask/mask_locations.h"
-#include "search_core/mask/seg.h"
 
 namespace quorl {
 namespace {
@@ -45,7 +44,7 @@ int32_t SubjectResidues::mask_low_complexity(const QuorlCompo_Window& window,
   params.hicut = 2.1;
   params.overlaps = true;
   QuorlSeqLoc* mask = nullptr;
-  const int16_t status = SeqBufferSeg(letters, length, 0, &params, &mask);
+  const int16_t status = SeqBufferSeg(letters, length, 0, &params, &mask, filter_);
   if (status == 0) Quorl_MaskTheResidues(letters, length, false, mask, false, 0);
   QuorlSeqLocFree(mask);
   return status;

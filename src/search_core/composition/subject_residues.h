@@ -8,11 +8,14 @@
 #include <vector>
 
 #include "search_core/composition/realign.h"
+#include "search_core/mask/seg.h"
 
 namespace quorl {
 
 class SubjectResidues {
  public:
+  explicit SubjectResidues(SegForm filter = SegForm::kNewerEngine) : filter_(filter) {}
+
   // Takes a whole protein. Selenocysteines become X, and a line for each tells so.
   void take_protein(std::span<const uint8_t> letters, std::string* notes);
   // Takes a translation; its first and its last byte are the spare ones.
@@ -27,6 +30,7 @@ class SubjectResidues {
                               bool may_be_near_identical);
 
  private:
+  SegForm filter_;
   std::vector<uint8_t> bytes_{0, 0};
 };
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -30,6 +32,24 @@ void RPSPsiMatrixDetach(QUORL_GapAlignStruct* gap_align) {
 
 namespace {
 
+// Profiles that the threads find to be without statistics.
+class UnscorableProfiles {
+ public:
+  void add(int32_t profile) {
+    const std::lock_guard hold(lock_);
+    profiles_.insert(profile);
+  }
+  void move_to(Quorl_HSPResults* results) const {
+    results->unscorable_count = static_cast<int32_t>(profiles_.size());
+    results->unscorable_profiles = core_array<int32_t>(profiles_.size());
+    std::ranges::copy(profiles_, results->unscorable_profiles);
+  }
+
+ private:
+  std::mutex lock_;
+  std::set<int32_t> profiles_;
+};
+
 struct Stage {
   QuorlProgramNumber program;
   const QuorlSequenceBlk* query;
@@ -39,6 +59,7 @@ struct Stage {
   const QuorlHitSavingParameters* hit_params;
   const QuorlProfileDbInfo* profile_db;
   ProfileFileView profiles;
+  UnscorableProfiles* unscorable;
 };
 
 // Aligns the HSPs of one profile after another. Each thread has one.
@@ -140,7 +161,10 @@ class ProfileTracer {
   bool align(Quorl_HSPList* list, const ScoreRows& rows, double factor) {
     std::optional<SQuorlScoreMatrix> rescaled;
     if (stage_.program == kQdomain) {
-      if (factor < 0) return false;
+      if (factor < 0) {
+        stage_.unscorable->add(list->oid);
+        return false;
+      }
       rescaled = scale_profile(rows, fetch_.seq->length, factor);
       own_block().K = 1.2 * stage_.profile_db->karlin_k[static_cast<size_t>(list->oid)];
       own_block().logK = std::log(own_block().K);
@@ -184,7 +208,9 @@ int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream
                               const QuorlProfileDbInfo* profile_db, Quorl_HSPResults* results,
                               QuorlInterrupt interrupt, SQuorlProgress* progress,
                               int32_t thread_count) {
-  Stage stage{program, query, query_info, score_params, ext_params, hit_params, profile_db, {}};
+  UnscorableProfiles unscorable;
+  Stage stage{program,    query,      query_info, score_params, ext_params,
+              hit_params, profile_db, {},         &unscorable};
   if (!stream || !seq_src || !profile_db || !read_profile_file(*profile_db, &stage.profiles)) {
     return -1;
   }
@@ -192,6 +218,7 @@ int16_t s_RPSComputeTraceback(QuorlProgramNumber program, QuorlHSPStream* stream
   const int16_t status =
       trace_lists<ProfileTracer>(stage, {seq_src, gap_align, interrupt, progress}, thread_count,
                                  kLambdasAtOnce, lists, results);
+  unscorable.move_to(results);
   QuorlHSPStreamTBackClose(stream, results);
   Quorl_HSPResultsSortByEvalue(results);
   return status;

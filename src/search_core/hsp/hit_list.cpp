@@ -178,6 +178,7 @@ Quorl_HSPResults* Quorl_HSPResultsFree(Quorl_HSPResults* results) {
   if (!results) return nullptr;
   std::for_each(results->hit_lists, results->hit_lists + results->query_count, Quorl_HitListFree);
   std::free(results->hit_lists);
+  std::free(results->unscorable_profiles);
   std::free(results);
   return nullptr;
 }

@@ -20,6 +20,10 @@ struct Quorl_HitList {
 struct Quorl_HSPResults {
   int32_t query_count;
   Quorl_HitList** hit_lists;  // owned; null for a query without hits
+  // Of a profile database: the profiles with hits whose scores mean nothing for the letters of a
+  // query. Such hits are left out.
+  int32_t unscorable_count;
+  int32_t* unscorable_profiles;  // owned; ascending
 };
 
 Quorl_HitList* Quorl_HitListNew(int32_t max_lists);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 #include <optional>
 
 #include "search_core/engine/memory.h"
@@ -287,6 +288,20 @@ void merge_segments(std::vector<SegSegment>* segments, int32_t length) {
   segments->assign(merged.rbegin(), merged.rend());
 }
 
+// From the first one to the last. What a segment has before the beginning of the one ahead is lost.
+void mergesegs(std::vector<SegSegment>* segments) {
+  size_t kept = 0;
+  for (const SegSegment& segment : *segments) {
+    SegSegment* last = kept > 0 ? &(*segments)[kept - 1] : nullptr;
+    if (last && segment.begin <= last->end) {
+      last->end = std::max(last->end, segment.end);
+    } else {
+      (*segments)[kept++] = segment;
+    }
+  }
+  segments->resize(kept);
+}
+
 // Each amino acid's number; other codes are outside the alphabet.
 constexpr std::array<uint8_t, 256> kAminoAcidIndex = [] {
   std::array<uint8_t, 256> index{};
@@ -318,23 +333,27 @@ void SegParametersCheck(SegParameters* params) {
 
 std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
                                      std::span<const uint8_t, 256> index, int alphabet_size,
-                                     const SegParameters& params, double ln2) {
+                                     const SegParameters& params, SegForm form) {
+  const bool is_older = form == SegForm::kOlderEngine;
+  const auto length = static_cast<int32_t>(sequence.size());
   std::vector<SegSegment> segments;
-  Segmenter(static_cast<int32_t>(sequence.size()), index, alphabet_size, params, ln2)
+  Segmenter(length, index, alphabet_size, params, is_older ? 0.693147180559945 : std::numbers::ln2)
       .find(sequence, 0, &segments);
-  if (params.overlaps) merge_segments(&segments, static_cast<int32_t>(sequence.size()));
+  if (params.overlaps && is_older) mergesegs(&segments);
+  if (params.overlaps && !is_older) merge_segments(&segments, length);
   return segments;
 }
 
 int16_t SeqBufferSeg(const uint8_t* sequence, int32_t length, int32_t offset, SegParameters* params,
-                     QuorlSeqLoc** locs_out) {
+                     QuorlSeqLoc** locs_out, SegForm form) {
   SegParameters defaults = kSegProteinParameters;
   if (!params) params = &defaults;
   SegParametersCheck(params);
   const std::span letters(sequence, static_cast<size_t>(std::max(length, 0)));
   *locs_out = nullptr;
   QuorlSeqLoc** end = locs_out;
-  for (const SegSegment& segment : seg_segments(letters, kAminoAcidIndex, kMaxAlphabet, *params)) {
+  for (const SegSegment& segment :
+       seg_segments(letters, kAminoAcidIndex, kMaxAlphabet, *params, form)) {
     QuorlSeqLocNew(end, segment.begin + offset, segment.end + offset);
     end = &(*end)->next;
   }

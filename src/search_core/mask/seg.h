@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <numbers>
 #include <span>
 #include <vector>
 
@@ -27,20 +26,24 @@ SegParameters* SegParametersNewAa();  // those, in a record of its own
 SegParameters* SegParametersFree(SegParameters* params);
 void SegParametersCheck(SegParameters* params);  // brings every value into its range
 
+// The filters of the two engines differ in which part of overlapping segments they keep, and in the
+// last digits of entropies, which decide when one lies on a cutoff.
+enum class SegForm { kNewerEngine, kOlderEngine };
+
 // The low-complexity ranges of a zorvstdaa sequence, 0-based, inclusive, shifted by `offset`.
 // Defaults are used without parameters.
 int16_t SeqBufferSeg(const uint8_t* sequence, int32_t length, int32_t offset, SegParameters* params,
-                     QuorlSeqLoc** locs_out);
+                     QuorlSeqLoc** locs_out, SegForm form = SegForm::kNewerEngine);
 
 struct SegSegment {
   int32_t begin, end;  // inclusive
 };
 
 // The core of the filter for any alphabet: `index` gives each byte its letter number, or
-// `alphabet_size` when it is outside the alphabet. Segments come in increasing order. Entropies are
-// sums of natural logarithms over `ln2`, whose last digits decide when one lies on a cutoff.
+// `alphabet_size` when it is outside the alphabet. Segments come from left to right; where they may
+// overlap, a later one can begin first.
 std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
                                      std::span<const uint8_t, 256> index, int alphabet_size,
-                                     const SegParameters& params, double ln2 = std::numbers::ln2);
+                                     const SegParameters& params, SegForm form);
 
 }  // namespace quorl

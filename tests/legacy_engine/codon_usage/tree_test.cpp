@@ -81,6 +81,9 @@ TEST(UsageTree, FindsNodesByTheirPlace) {
   EXPECT_EQ(FindPivotNode(left, head.get()), only);
   UnSetPivotNodes(left);
   EXPECT_EQ(FindPivotNode(left, nullptr), nullptr);
+  const OwnedTree pair(join_trees("pair", 0, leaf("a"), leaf("b")));
+  SetAllPivotNodes(pair.get());
+  EXPECT_EQ(FindPivotNode(pair.get(), nullptr), nullptr);
 }
 
 TEST(UsageTree, LayoutsKeepNodesApartAndParentsAboveTheirChildren) {

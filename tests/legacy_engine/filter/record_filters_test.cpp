@@ -43,6 +43,17 @@ TEST(SegOfRecords, CountsResiduesOutsideTheAlphabetAndComparesExactly) {
   EXPECT_EQ(masks("AACCDEFG", parameters).size(), 1);
 }
 
+TEST(SegOfRecords, JoinsStretchesFromTheBeginningOfTheFirst) {
+  const OwnedEntry entry = make_sequence(
+      "lcl|p", "DGEGFSFKYSPGKLRGNQYKKMMTKEELEEEQRVQKEQLAAIFKLMKDNKETFGEMSDGDVQEQLRLYDM", false);
+  SegParameters parameters = kSegProteinParameters;
+  EXPECT_EQ(ranges_of(OwnedMasks(BioseqSegAa(sequence_of(entry), &parameters))),
+            (Ranges{{25, 30}, {24, 38}}));
+  parameters.overlaps = true;
+  EXPECT_EQ(ranges_of(OwnedMasks(BioseqSegAa(sequence_of(entry), &parameters))),
+            (Ranges{{25, 38}}));
+}
+
 TEST(SegOfRecords, KnowsNucleotidesToo) {
   const OwnedEntry entry =
       make_sequence("lcl|n", kVariedBases + std::string(40, 'T') + kVariedBases);
