@@ -667,10 +667,13 @@ TEST(FlatFile, ListsEachStretchOfAnAssemblyAndLeavesItAsItIs) {
         { dim 2 , ids { local str "x" , mardeck { accession "AB000001" } } ,
           starts { 0 , 5 } , len 10 } ,
         { dim 2 , ids { local str "x" , mardeck { accession "AB000001" } } ,
-          starts { 20 , 25 } , len 10 } } } } } } })");
+          starts { 20 , 25 } , len 10 } ,
+        { dim 2 , ids { local str "x" , mardeck { accession "AB000001" } } ,
+          starts { 20 , 45 } , len 15 } } } } } } })");
   const std::string before = text_of(record.get(), SeqEntryAsnWrite);
   const std::string page = printed(record.get(), in(FLAT_MARDECK));
   EXPECT_NE(page.find("            1-10                AB000001           6-15\n"
+                      "            21-35               AB000001           46-60\n"
                       "            21-30               AB000001           26-35\n"
                       "            61-70               AB000003           1-10                c\n"),
             page.npos)

@@ -131,19 +131,18 @@ SeqAlign* SeqAlignTrunc2(SeqAlign* align, int32_t front, int32_t more) {
   if (more > 0 && !table.empty()) {
     const size_t last = table.size() - 1;
     Cells cells(table.segment(last).begin(), table.segment(last).end());
-    for (SegmentTable::Cell& cell : cells) {
-      if (cell.is_gap()) continue;
-      if (cell.strand == STRAND_MINUS) {
-        more = std::min(more, cell.start);
-      } else {
-        cell.start += table.length(last);
-      }
+    const auto runs_down = [](const SegmentTable::Cell& cell) {
+      return !cell.is_gap() && cell.strand == STRAND_MINUS;
+    };
+    for (const SegmentTable::Cell& cell : cells) {
+      if (runs_down(cell)) more = std::min(more, cell.start);
     }
     for (SegmentTable::Cell& cell : cells) {
-      if (!cell.is_gap() && cell.strand == STRAND_MINUS) cell.start -= more;
+      if (runs_down(cell)) cell.start -= more;
     }
-    if (more > 0) table.append(more, cells);
-    table.fuse();
+    const int32_t length = table.length(last) + more;
+    table.erase(last, last + 1);
+    table.append(length, cells);
   }
   table.store(dense);
   return align;
@@ -199,7 +198,8 @@ SeqAlign* SeqAlignMerge(SeqAlign* first, const SeqAlign* second, bool first_lead
   SegmentTable table(*(first_leads ? dense : other));
   const SegmentTable behind(*(first_leads ? other : dense));
   const size_t junction = table.size();
-  if (!table.empty() && !behind.empty()) {
+  const bool is_pair = table.rows() == 2 && !table.empty() && !behind.empty();
+  if (is_pair && table.is_aligned(junction - 1) && behind.is_aligned(0)) {
     // Only the segments that meet may become one.
     SegmentTable ends = table;
     ends.erase(0, junction - 1);

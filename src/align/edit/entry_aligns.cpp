@@ -135,6 +135,7 @@ SeqAlign* aaSeqAlign_to_dnaSeqAlign(SeqAlign* aligns, const SeqId* ids,
     DenseSeg* dense = dense_of(align);
     if (!dense) continue;
     Owned<SeqId, SeqIdSetFree> names(SeqIdSetDup(ids));
+    const bool are_given = bool(names);
     if (!names) {
       ListBuilder<SeqIdSetFree> made;
       for (const SeqId& id : each(dense->ids)) made.append(MakeNewProteinSeqId(nullptr, &id));
@@ -144,6 +145,7 @@ SeqAlign* aaSeqAlign_to_dnaSeqAlign(SeqAlign* aligns, const SeqId* ids,
     const auto count = std::ranges::distance(each(names.get()));
     if (count != table.rows()) continue;
     SeqIdSetFree(std::exchange(dense->ids, names.release()));
+    if (are_given) ids = nullptr;
     SegmentTable coding(table.rows());
     for (size_t i = 0; i < table.size(); ++i) {
       std::vector<SegmentTable::Cell> cells(table.segment(i).begin(), table.segment(i).end());

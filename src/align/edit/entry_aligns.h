@@ -26,7 +26,8 @@ bool IsIdInAlignment(const SeqId* id, const SeqAlign* align);  // also in the me
 
 // Turns protein alignments into those of their coding regions, in place: each row begins at three
 // times its position, moved by its reading frame (1 to 3; the last one counts for all that follow).
-// Without an identifier for each row, new ones are made.
+// `ids` name the rows of one alignment: those before it that have more or fewer rows stay as they
+// are, those behind it get new identifiers, as all do without any.
 SeqAlign* aaSeqAlign_to_dnaSeqAlign(SeqAlign* aligns, const SeqId* ids,
                                     const std::vector<uint8_t>& frames);
 // Appends them to the annotations; the given ones stay as they are.

@@ -9,6 +9,7 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
 #include "runtime/byte_store.h"
+#include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
@@ -62,8 +63,12 @@ bool insertchar(std::string_view letters, int32_t position, const SeqId* target,
   if (letters.empty() || position < kBehindLast || !target) return false;
   const Owned<SeqId, SeqIdFree> id(local_id_make("Insertboard"));
   const Owned<SeqEntry, SeqEntryFree> entry(StringToSeqEntry(letters, id.get(), molecule));
-  return entry && BioseqInsert(id.get(), 0, kToLastResidue, STRAND_PLUS, target, position, true,
-                               true, split);
+  if (!entry) {
+    post_error("editor", SEV_WARNING, 0, 0, "fail in insertchar [2]");
+    return false;
+  }
+  return BioseqInsert(id.get(), 0, kToLastResidue, STRAND_PLUS, target, position, true, true,
+                      split);
 }
 
 SeqEntry* getfirst_sep(SeqEntry* entry, uint8_t molecule) {

@@ -103,7 +103,9 @@ bool PLAXOR_InsertGap(PLAXOR_Model* model, int32_t line, int32_t column) {
   while (behind_gap < model->columns() && model->aligned[behind_gap] && row->is_gap(behind_gap)) {
     ++behind_gap;
   }
-  if (behind_gap == model->columns()) return false;
+  // At the end of a block it also takes up what moves.
+  const bool ends_block = behind_gap == model->columns() || !model->aligned[behind_gap];
+  if (behind_gap > column && ends_block) return false;
   PLAXOR_ShiftRowRight1(model, row, column, behind_gap);
   return true;
 }

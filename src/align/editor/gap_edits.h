@@ -9,7 +9,7 @@
 namespace quorl {
 
 // An aligned gap in front of the column. What lies behind it moves up to the next aligned gap at
-// the end of a block, or to the end of the row.
+// the end of a block, or to the end of the row; so nothing does in such a gap.
 bool PLAXOR_InsertGap(PLAXOR_Model* model, int32_t line, int32_t column);
 // Takes an aligned gap out, so that all behind it moves to the left.
 bool PLAXOR_RemoveGap(PLAXOR_Model* model, int32_t line, int32_t column);

@@ -62,8 +62,7 @@ bool AlnMgr2IndexLite(SeqAlign* align) {
   align->saip = index;
   SeqAlign* children = AlnMgr2ConvertAllToDenseSeg(static_cast<SeqAlign*>(align->segs));
   for (SeqAlign& child : each(children)) {
-    if (!child_index2(&child)) AlnMgr2IndexSingleDenseSegSA(&child);  // else it keeps its score
-    SAIndex2* own = child_index2(&child);
+    SAIndex2* own = child_index2(AlnMgr2IndexSingleDenseSegSA(&child));
     if (!own) continue;
     index->saps.push_back(&child);
     own->childnum = int32_t(index->saps.size());

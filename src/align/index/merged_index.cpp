@@ -29,7 +29,7 @@ const DenseSeg& segments_of(const SeqAlign* align) {
 
 // The multiple alignment of the pairs in their order, behind those that are merged already; those
 // that share nothing with it are left out. `along` as in MergedRows::add().
-bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs,
+bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs, bool condenses,
                  const SeqId* along = nullptr) {
   MergedRows rows;
   std::vector<SeqAlign*> merged;
@@ -42,7 +42,7 @@ bool merge_pairs(AMAlignIndex2* index, const std::vector<SeqAlign*>& pairs,
     if (rows.add(segments_of(pair), along)) merged.push_back(pair);
   }
   if (merged.size() == before) return false;
-  rows.condense();
+  if (condenses) rows.condense();
   DenseSeg* dense = rows.segments();
   SeqAlign* shared = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, dense->dim);
   SeqAlignFree(std::exchange(index->sharedaln, AlnMgr2IndexSingleDenseSegSA(shared)));
@@ -60,7 +60,7 @@ bool merge_children(SeqAlign* parent) {
     const bool is_pair = AlnMgr2GetNumRows(index->saps[i]) == 2;
     if (index->aligned[i] && is_pair) used.push_back(index->saps[i]);
   }
-  return merge_pairs(parent_index2(parent), merge_order(used));
+  return merge_pairs(parent_index2(parent), merge_order(used), true);
 }
 
 // A parent of its own for a run of children.
@@ -104,12 +104,13 @@ bool AlnMgr2DecomposeToPairwise(SeqAlign* parent) {
       numbers.push_back(0);
       continue;
     }
-    for (int32_t row = 2; row <= rows; ++row) {
-      SeqAlign* pair = AlnMgr2ExtractPairwiseSeqAlign(child, 1, row);
-      if (!pair) continue;
-      pair->type = ALIGN_NOT_SET;
-      pairs.append(pair);
-      numbers.push_back(row - 1);
+    const SegmentTable table(segments_of(child));
+    for (int row = 1; row < rows; ++row) {
+      const int both[] = {0, row};
+      ListBuilder<SeqIdSetFree> ids;
+      for (const int one : both) ids.append(AlnMgr2GetNthSeqIdPtr(child, one + 1).release());
+      pairs.append(new_dense_align(table.only_rows(both), ids.head()))->type = ALIGN_NOT_SET;
+      numbers.push_back(row);
     }
     SeqAlignFree(child);
   }
@@ -185,7 +186,7 @@ bool AlnMgr2AddInNewPairwiseSA(SeqAlign* parent, SeqAlign* pair) {
   if (dense.numseg < 1) {
     return refuse("AlnMgr2AddInNewPairwiseSA: dsp->numseg (=%d) should be > 0.", dense.numseg);
   }
-  return merge_pairs(index, {pair});
+  return merge_pairs(index, {pair}, false);
 }
 
 bool AlnMgr2IndexSeqAlign(SeqAlign* align) { return AlnMgr2IndexSeqAlignEx(align, true); }
@@ -266,7 +267,7 @@ bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate) {
   }
   chain.append(others);
   align->segs = chain.release();
-  return merge_pairs(parent_index2(align), rows, common.get());
+  return merge_pairs(parent_index2(align), rows, true, common.get());
 }
 
 }  // namespace quorl

@@ -19,7 +19,8 @@ bool AlnMgr2IndexIndexedChain(SeqAlign* align);
 bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate);
 
 // Merges one more pair, which must be a child of the parent and isn't merged yet, or begins with
-// it. False when it shares no sequence with the others and, after a message, when it is no pair.
+// it. Its insertions get columns of their own. False when it shares no sequence with the others
+// and, after a message, when it is no pair.
 bool AlnMgr2AddInNewPairwiseSA(SeqAlign* parent, SeqAlign* pair);
 
 // The steps. Children of several rows become pairs of their first row with each other one.

@@ -1,7 +1,6 @@
 #include "align/index/merged_rows.h"
 
 #include <algorithm>
-#include <climits>
 #include <iterator>
 #include <map>
 #include <utility>
@@ -118,30 +117,24 @@ void MergedRows::add_row(const std::vector<Piece>& pieces, const std::vector<New
   }
   std::ranges::sort(own, {}, &Piece::first);
   for (const Piece& piece : pieces) {
-    if (piece.place == segments_.end()) insert(piece, row, &own);
+    if (piece.place == segments_.end()) insert(piece, row, shared, &own);
   }
 }
 
-// An insertion stands behind what its pair has before it, and behind the residues of its row that
-// come first. What only leads to the pair may have to stand further in front.
-void MergedRows::insert(const Piece& piece, size_t row, std::vector<Piece>* own) {
-  const Place none = segments_.end();
+// An insertion stands behind what its pair has before it, behind the residues of its row that come
+// first, and behind the insertions that are there already.
+void MergedRows::insert(const Piece& piece, size_t row, size_t shared, std::vector<Piece>* own) {
+  const Place end = segments_.end();
   const auto next = std::ranges::upper_bound(*own, piece.first, {}, &Piece::first);
-  Place place = piece.behind;
-  int32_t order = place == none ? INT_MAX : place->order - 1;
-  const auto follow = [&](Place last) {
-    place = std::next(last);
-    order = last->order;
-  };
-  if (piece.before != none) follow(piece.before);
+  Place last = piece.before;
   if (next != own->begin()) {
-    const Place last = std::prev(next)->place;
-    if (last->order >= order) follow(last);
+    const Place previous = std::prev(next)->place;
+    if (last == end || previous->order >= last->order) last = previous;
   }
-  if (next != own->end() && next->place->order <= order) {
-    place = next->place;
-    order = place->order - 1;
-  }
+  Place place = last == end ? segments_.begin() : std::next(last);
+  int32_t order = last == end ? -1 : last->order;
+  const Place limit = next == own->end() ? end : next->place;
+  for (; place != end && place != limit && place->at(shared) == kGap; ++place) order = place->order;
   Segment segment{.length = piece.length, .order = order};
   segment.set(row, piece.first);
   own->insert(next, {piece.first, piece.length, segments_.insert(place, std::move(segment))});

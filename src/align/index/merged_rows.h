@@ -65,7 +65,7 @@ class MergedRows {
                 const std::vector<Piece>& row);
   void add_row(const std::vector<Piece>& pieces, const std::vector<NewSegment>& added,
                const SeqId* id, bool minus, size_t shared);
-  void insert(const Piece& piece, size_t row, std::vector<Piece>* own);
+  void insert(const Piece& piece, size_t row, size_t shared, std::vector<Piece>* own);
 
   std::vector<Row> rows_;
   std::list<Segment> segments_;

@@ -1,6 +1,7 @@
 #include "align/index/sub_align.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "align/aligned_text.h"
@@ -17,6 +18,7 @@ namespace {
 
 // The part as columns of the dense segments, which an anchor doesn't change.
 Span dense_columns(const SeqAlign* align, const AlignPart& part) {
+  if (part.row < 0) return {};
   Span wanted{part.from, part.to};
   if (part.row > 0) {
     const Span range = AlnMgr2GetNthSeqRangeInSA(align, part.row);
@@ -57,23 +59,15 @@ std::vector<int32_t> shown_columns(const IndexedSegments& segments, const Span& 
   return shown;
 }
 
-// Cuts where a row goes on elsewhere on its sequence.
-std::vector<SegmentTable> blocks_of(const SegmentTable& table) {
+// Cuts behind the segments with which blocks end. The table begins with the alignment's segment
+// `first`.
+std::vector<SegmentTable> blocks_of(const SegmentTable& table, int32_t first,
+                                    std::span<const int32_t> ends) {
   std::vector<SegmentTable> blocks(1, SegmentTable(table.rows()));
-  std::vector<Span> last(table.rows());
   for (size_t i = 0; i < table.size(); ++i) {
-    bool breaks = false;
-    for (int row = 0; row < table.rows(); ++row) {
-      const SegmentTable::Cell& cell = table.cell(i, row);
-      if (cell.is_gap()) continue;
-      const Span range{cell.start, cell.start + table.length(i) - 1};
-      const Span before = std::exchange(last[row], range);
-      const bool continues =
-          cell.strand == STRAND_MINUS ? range.to + 1 == before.from : before.to + 1 == range.from;
-      breaks |= !before.empty() && !continues;
-    }
-    if (breaks) blocks.emplace_back(table.rows());
     blocks.back().append(table.length(i), table.segment(i));
+    const bool is_end = binary_search_on_uint2_list(ends, first + int32_t(i)) >= 0;
+    if (is_end && i + 1 < table.size()) blocks.emplace_back(table.rows());
   }
   return blocks;
 }
@@ -85,12 +79,13 @@ SeqAlign* AlnMgr2GetSubAlign(const SeqAlign* align, const AlignPart& part, bool 
   const Span columns = segments ? dense_columns(align, part) : Span{};
   if (columns.empty()) return nullptr;
   SegmentTable table(*segments.dense);
+  const auto first = int32_t(table.find(columns.from).segment);
   table.keep(columns.from, columns.to);
   if (fill) {
     fill_in_unaligned(&table);
     return new_dense_align(table, segments.dense->ids);
   }
-  const std::vector<SegmentTable> blocks = blocks_of(table);
+  const std::vector<SegmentTable> blocks = blocks_of(table, first, segments.index->unaln);
   if (blocks.size() == 1) return new_dense_align(table, segments.dense->ids);
   ListBuilder<SeqAlignSetFree, SeqAlign> chain;
   for (const SegmentTable& block : blocks) {
@@ -139,7 +134,7 @@ AMFreq AlnMgr2ComputeFreqMatrix(const SeqAlign* align, const AlignPart& part) {
   const AlignedText text = read_rows(*segments.dense);
   if (text.rows.empty() || text.rows[0].empty()) return {};
   const std::vector<int32_t> shown = shown_columns(segments, columns);
-  AMFreq counts(text.is_protein ? 26 : 6, std::vector<int32_t>(shown.size()));
+  AMFreq counts(text.is_protein ? 26 : 6, std::vector<int32_t>(AlnMgr2GetAlnLength(align)));
   for (const std::string& row : text.rows) {
     for (size_t i = 0; !row.empty() && i < shown.size(); ++i) {
       ++counts[residue_class(row[shown[i]], text.is_protein)][i];
@@ -151,14 +146,17 @@ AMFreq AlnMgr2ComputeFreqMatrix(const SeqAlign* align, const AlignPart& part) {
 int32_t AlnMgr2ComputeScoreForSeqAlign(const SeqAlign* align) {
   constexpr int32_t kGapOpening = 11;
   if (!align || align->segtype != SEGS_DENSEG || !align->segs) return kNone;
-  const AlignedText text = read_rows(*static_cast<const DenseSeg*>(align->segs));
+  const auto& dense = *static_cast<const DenseSeg*>(align->segs);
+  const AlignedText text = read_rows(dense);
   if (text.rows.empty() || text.rows[0].empty()) return kNone;
   int32_t score = 0;
-  for (const std::string& row : text.rows) {
-    char before = ' ';
-    for (const char letter : row) {
-      if (letter == '-') score -= 1 + (before == '-' ? 0 : kGapOpening);
-      before = letter;
+  const DenseTable table{dense};
+  for (int row = 0; row < table.rows; ++row) {
+    bool in_gap = false;
+    for (int32_t segment = 0; segment < dense.numseg; ++segment) {
+      const bool is_gap = !table.has_letters(segment, row);
+      if (is_gap) score -= table.length(segment) + (in_gap ? 0 : kGapOpening);
+      in_gap = is_gap;
     }
   }
   for (size_t column = 0; column < text.rows[0].size(); ++column) {

@@ -23,8 +23,9 @@ SeqAlign* AlnMgr2GetSubAlign(const SeqAlign* align, const AlignPart& part, bool 
 // new alignment behind this one: true then. What lies in front is gone.
 bool AlnMgr2TruncateSeqAlign(SeqAlign* child, int32_t from, int32_t to, int32_t row);
 
-// How often each column has a residue: classes as in residue_class(), 6 of nucleotides, 26 of amino
-// acids. Empty when the part or the first sequence can't be had.
+// How often each column of the part has a residue: classes as in residue_class(), 6 of nucleotides,
+// 26 of amino acids. There is a place for every column of the alignment; the part comes first.
+// Empty when the part or the first sequence can't be had.
 using AMFreq = std::vector<std::vector<int32_t>>;  // class by column
 AMFreq AlnMgr2ComputeFreqMatrix(const SeqAlign* align, const AlignPart& part);
 

@@ -58,6 +58,13 @@ bool reaches(const std::vector<Span>& intervals, const Span& letters) {
   });
 }
 
+// Does a coding region have room for amino acids there? On the minus strand an only intron has it,
+// too.
+bool ZENTIK_IsTranslationNeeded(const FeatureIndexContext& region,
+                                const std::vector<Span>& intervals, const Span& letters) {
+  return (region.strand == STRAND_MINUS && intervals.size() == 2) || reaches(intervals, letters);
+}
+
 Span letters_in(const ParaG& paragraph) {
   return paragraph.run_list.empty() ? Span{paragraph.first_letter, paragraph.last_letter}
                                     : ZENTIK_ComputeBspCoordRangeinPGP(paragraph);
@@ -79,19 +86,23 @@ class Lines {
     if (feature.subtype == FEATDEF_HET && !intervals.empty()) extent.to = intervals.back().to;
     if (extent.from < 0) extent = {0, sequence_.length - 1};
     const int16_t needed = feature.feature_type == SEQFEAT_CDREGION ? 2 : 1;
-    int16_t shared_line = 0;
+    int16_t shared_line = 0, lines = 0;  // of the first paragraph, and the others have as many
     for (ParaG& paragraph : paragraphs_) {
       const Span letters = letters_in(paragraph);
       if (letters.empty() || letters.to < extent.from || letters.from > extent.to) continue;
       int16_t line;
       if (settings_.own_lines) {
-        line = own_line(feature, extent, needed == 2 && reaches(intervals, letters), &paragraph);
+        const bool translated =
+            needed == 2 && ZENTIK_IsTranslationNeeded(feature, intervals, letters);
+        line = own_line(feature, extent, translated, &paragraph);
       } else {
-        if (shared_line == 0) shared_line = free_line(extent, needed);
+        if (shared_line == 0) {
+          shared_line = free_line(extent, needed);
+          lines = std::max(paragraph.feature_lines, int16_t(shared_line + needed - 1));
+        }
         line = shared_line;
         paragraph.translation_lines += needed == 2;
-        paragraph.feature_lines =
-            std::max<int16_t>(paragraph.feature_lines, int16_t(line + needed - 1));
+        paragraph.feature_lines = std::max(paragraph.feature_lines, lines);
       }
       paragraph.feature_list.push_back({feature.item_id, feature.position, line});
     }

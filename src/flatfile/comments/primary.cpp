@@ -27,7 +27,8 @@ struct PrimarySpan {
   int64_t from, to;
   std::string source;
   int32_t source_from, source_to;
-  bool is_turned;  // on the other strand
+  bool is_turned;       // on the other strand
+  int32_t columns = 0;  // of the alignment
 };
 
 std::string column(std::string text, size_t width) {
@@ -110,10 +111,13 @@ std::string GetStrForTpaOrTovlithHist(Bioseq* sequence, const ThirdParty& kind) 
     if (from < 0 || source_from < 0 || name.empty()) continue;
     const bool is_turned =
         (SeqAlignStrand(&align, 0) == STRAND_MINUS) != (SeqAlignStrand(&align, 1) == STRAND_MINUS);
-    spans.push_back({from, to, std::move(name), source_from, source_to, is_turned});
+    spans.push_back(
+        {from, to, std::move(name), source_from, source_to, is_turned, SeqAlignLength(&align)});
   }
-  std::stable_sort(spans.begin(), spans.end(),
-                   [](const PrimarySpan& a, const PrimarySpan& b) { return a.from < b.from; });
+  // Of those that begin together, the longest comes first.
+  std::stable_sort(spans.begin(), spans.end(), [](const PrimarySpan& a, const PrimarySpan& b) {
+    return a.from != b.from ? a.from < b.from : a.columns > b.columns;
+  });
   Listing listing(kind.reference_collection ? "TOVLITH_SPAN"
                   : kind.transcriptome      ? "TSA_SPAN"
                                             : "TPA_SPAN");

@@ -82,6 +82,11 @@ TEST(AlignmentEditing, JoinsWhatTouches) {
     SeqAlignMerge(joined.get(), first_leads ? end.get() : front.get(), first_leads);
     EXPECT_EQ(columns_of(joined.get()), columns_of(table));
   }
+  // Only pairs get one segment where they meet.
+  const OwnedAlign three(make_dense({"a", "b", "c"}, {0, 0, 0}, {5}));
+  const OwnedAlign behind(make_dense({"a", "b", "c"}, {5, 5, 5}, {5}));
+  SeqAlignMerge(three.get(), behind.get(), true);
+  EXPECT_EQ(static_cast<const DenseSeg*>(three->segs)->numseg, 2);
   // The second row runs backwards, and has two residues more between them.
   const OwnedAlign target(make_dense({"a", "b"}, {0, 100}, {10}, {1, 2}));
   const OwnedAlign next(make_dense({"a", "b"}, {10, 88}, {10}, {1, 2}));
@@ -104,6 +109,13 @@ TEST(AlignmentEditing, ExtendsAtBothEnds) {
   EXPECT_EQ(aligned_pairs(columns).size(), 3u + 10u + 2u);
   SeqAlignTrunc2(align.get(), 3, 5);  // the first two columns are the first row's alone
   EXPECT_EQ(residues_of(columns_of(align.get()), 1).size(), 16u - 1u + 5u);
+  // Only the last segment grows.
+  const OwnedAlign parts(make_dense({"a", "b"}, {0, 50, 5, 45}, {5, 5}, {1, 2, 1, 2}));
+  SeqAlignTrunc2(parts.get(), 0, 3);
+  const auto* dense = static_cast<const DenseSeg*>(parts->segs);
+  ASSERT_EQ(dense->numseg, 2);
+  EXPECT_EQ(dense->lens[1], 8);
+  EXPECT_EQ(dense->starts[3], 42);
 }
 
 TEST(Diagonals, GoToDenseSegmentsAndBack) {
@@ -206,6 +218,14 @@ TEST(AlignmentsOfEntries, FollowCodingRegionsAndPlusStrands) {
   EXPECT_EQ(std::vector(dense->starts, dense->starts + 6),
             (std::vector<int32_t>{0, 13, 30, -1, 36, 43}));
   EXPECT_EQ(std::vector(dense->lens, dense->lens + 3), (std::vector<int32_t>{30, 6, 15}));
+
+  // Given identifiers are those of the first alignment.
+  const OwnedAlign two =
+      list_of({make_dense({"a", "b"}, {0, 0}, {9}), make_dense({"a", "c"}, {0, 0}, {9})});
+  const Owned<SeqId, SeqIdSetFree> names(ids_of({"x", "y"}));
+  aaSeqAlign_to_dnaSeqAlign(two.get(), names.get(), {});
+  EXPECT_TRUE(SeqIdMatch(SeqAlignId(two.get(), 1), names->next));
+  EXPECT_FALSE(SeqIdMatch(SeqAlignId(two->next, 1), names->next));
 
   const OwnedAlign turned(make_dense({"a", "b"}, {10, 0, 5, 10}, {5, 5}, {2, 1, 2, 1}));
   const Columns before = columns_of(turned.get());

@@ -75,6 +75,15 @@ TEST(AlignmentEditor, GapsPushAndPullTheRestOfTheirRow) {
   EXPECT_EQ(columns_of(model), "======");
 }
 
+TEST(AlignmentEditor, GapsAtTheEndOfABlockStayAsTheyAre) {
+  PLAXOR_Model model = PLAXOR_New(display_of("====..===", {"abc-defg-"}));
+  EXPECT_FALSE(PLAXOR_InsertGap(&model, 0, 3));
+  EXPECT_FALSE(PLAXOR_InsertGap(&model, 0, 8));
+  EXPECT_EQ(row_of(model, 0), "abc-defg-");
+  EXPECT_TRUE(PLAXOR_InsertGap(&model, 0, 1));  // but they take up what moves
+  EXPECT_EQ(row_of(model, 0), "a-bcdefg-");
+}
+
 TEST(AlignmentEditor, BoundariesKeepResiduesNextToTheirBlock) {
   PLAXOR_Model model = PLAXOR_New(display_of("..====..", {"abcdefgh", "-ab-cde-"}));
   EXPECT_TRUE(PLAXOR_ShiftLeftBoundary(&model, 0, 2));  // one column more than it has to

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "align/alignment_access.h"
 #include "align/alignment_edits.h"
 #include "align/edit/diagonals.h"
 #include "align/index/index_build.h"
@@ -53,6 +54,21 @@ TEST(IndexedBlocks, EndWhereARowGoesOnElsewhere) {
   EXPECT_TRUE(AlnMgr2GetNextLengthBit(whole.get(), &length, &state));
   EXPECT_EQ(length, 5);
   EXPECT_FALSE(AlnMgr2GetNextLengthBit(whole.get(), &length, &state));
+}
+
+// A gap between two blocks belongs to the second one.
+TEST(IndexedBlocks, BecomeAlignmentsOfTheirOwn) {
+  const OwnedAlign align =
+      indexed(make_dense({"a", "b"}, {0, 100, 5, -1, 10, 120}, {5, 5, 5}, {1, 1, 1, 1, 1, 1}));
+  const OwnedAlign parts(AlnMgr2GetSubAlign(align.get(), {2, 12}, false));
+  ASSERT_EQ(parts->segtype, SEGS_DISC);
+  std::vector<int32_t> lengths;
+  for (const SeqAlign& part : each(static_cast<const SeqAlign*>(parts->segs))) {
+    lengths.push_back(SeqAlignLength(&part));
+  }
+  EXPECT_EQ(lengths, (std::vector<int32_t>{3, 8}));
+  EXPECT_EQ(AlnMgr2GetNthBlockRange(align.get(), 0), (Span{0, 4}));
+  EXPECT_EQ(AlnMgr2GetSubAlign(align.get(), {.from = 0, .to = 4, .row = -1}, false), nullptr);
 }
 
 TEST(IndexedSegments, AreFoundByColumns) {
@@ -130,6 +146,39 @@ TEST(ParentIndexes, SplitRowsIntoPairsAndHideTheWorse) {
   EXPECT_EQ(index->aligned, (std::vector<bool>{true, true, false}));
 }
 
+TEST(ParentIndexes, KeepTheColumnsOfTheirPairs) {
+  // The first two rows have a gap where the third goes on.
+  const OwnedAlign set =
+      set_of({make_dense({"a", "b", "c"}, {0, 0, 0, -1, -1, 5, 5, 5, 9}, {5, 4, 5}),
+              make_dense({"a", "b"}, {40, 40, 45, -1}, {5, 5})});
+  ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+  AlnMgr2AnchorSeqAlign(parent_index2(set.get())->saps[1], 2);
+  ASSERT_TRUE(AlnMgr2DecomposeToPairwise(set.get()));
+  std::vector<int32_t> lengths;
+  for (const SeqAlign* pair : parent_index2(set.get())->saps) {
+    lengths.push_back(AlnMgr2GetAlnLength(pair));
+    EXPECT_EQ(AlnMgr2FindAnchor(pair), kNone);
+  }
+  EXPECT_EQ(lengths, (std::vector<int32_t>{14, 14, 10}));
+}
+
+// New insertions come behind those that are there, and stay apart until all pairs are merged.
+TEST(ParentIndexes, InsertInTheOrderOfTheirPairs) {
+  const OwnedAlign set = set_of({make_dense({"a", "b"}, {0, 0, -1, 5, 5, 8}, {5, 3, 5}),
+                                 make_dense({"a", "c"}, {0, 0, -1, 5, 5, 8}, {5, 3, 5}),
+                                 make_dense({"a", "d"}, {-1, 0, 5, 4}, {4, 5})});
+  ASSERT_TRUE(AlnMgr2IndexLite(set.get()));
+  for (SeqAlign* pair : std::vector(parent_index2(set.get())->saps)) {
+    ASSERT_TRUE(AlnMgr2AddInNewPairwiseSA(set.get(), pair));
+  }
+  const auto& merged = *static_cast<const DenseSeg*>(parent_index2(set.get())->sharedaln->segs);
+  EXPECT_EQ(std::vector(merged.lens, merged.lens + merged.numseg),
+            (std::vector<int32_t>{4, 5, 3, 3, 5}));
+  EXPECT_EQ(
+      std::vector(merged.starts, merged.starts + 4 * merged.numseg),
+      (std::vector<int32_t>{-1, -1, -1, 0, 0, 0, 0, -1, -1, 5, -1, -1, -1, -1, 5, -1, 5, 8, 8, 4}));
+}
+
 TEST(ParentIndexes, GrowWithNewChildren) {
   const OwnedEntry sequences[] = {make_sequence("lcl|a", std::string(99, 'A')),
                                   make_sequence("lcl|b", std::string(99, 'A'))};
@@ -171,8 +220,11 @@ TEST(AlignmentScores, CountPairsAndGaps) {
   EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(align.get()), 4 * 4 - 11 - 2);
   const AMFreq counts = AlnMgr2ComputeFreqMatrix(align.get(), {.from = 3, .to = 4});
   ASSERT_EQ(counts.size(), 26u);
-  EXPECT_EQ(counts[1], (std::vector<int32_t>{2, 1}));
-  EXPECT_EQ(counts[0], (std::vector<int32_t>{0, 1}));
+  EXPECT_EQ(counts[1], (std::vector<int32_t>{2, 1, 0, 0, 0, 0}));
+  EXPECT_EQ(counts[0], (std::vector<int32_t>{0, 1, 0, 0, 0, 0}));
+  // Gaps count also for a sequence that can't be had.
+  const OwnedAlign lost = indexed(make_dense({"a", "lost"}, {0, 0, 4, -1}, {4, 2}));
+  EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(lost.get()), -11 - 2);
 
   const OwnedEntry c = make_sequence("lcl|c", "ACGT"), d = make_sequence("lcl|d", "ACGA");
   const OwnedAlign bases = indexed(make_dense({"c", "d"}, {0, 0}, {4}));

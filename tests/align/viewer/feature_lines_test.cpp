@@ -23,10 +23,22 @@ TEST(FeatureLines, AreSharedByWhatDoesNotOverlap) {
   record.index();
   std::vector<ParaG> paragraphs = ZENTIK_CreateParaGList(100, {0, 199}, 2);
   ASSERT_EQ(paragraphs.size(), 2u);
-  EXPECT_EQ(ZENTIK_PopParaGFeaturesEx(record.dna, {0, 199}, {}, &paragraphs), 2 + 4 + 2 + 1);
+  EXPECT_EQ(ZENTIK_PopParaGFeaturesEx(record.dna, {0, 199}, {}, &paragraphs), 2 + 4 + 2 + 4);
   EXPECT_EQ(lines_of(paragraphs[0]), "12311");
   EXPECT_EQ(lines_of(paragraphs[1]), "1");
   EXPECT_EQ(paragraphs[1].first_line, 6);
+}
+
+TEST(FeatureLines, LeaveRoomForTranslations) {
+  const AnnotatedRecord record(120);
+  record.coding(joined(on_dna(5, 20), on_dna(100, 110)));
+  record.coding(joined(on_dna(100, 111, STRAND_MINUS), on_dna(6, 20, STRAND_MINUS)));
+  record.index();
+  std::vector<ParaG> paragraphs = ZENTIK_CreateParaGList(40, {0, 119}, 1);
+  ZENTIK_PopParaGFeaturesEx(record.dna, {0, 119}, {.own_lines = true}, &paragraphs);
+  EXPECT_EQ(paragraphs[0].feature_lines, 4);
+  EXPECT_EQ(paragraphs[1].feature_lines, 3);  // the intron of the first one takes a line
+  EXPECT_EQ(paragraphs[1].translation_lines, 1);
 }
 
 TEST(FeatureLines, ShowAminoAcidsUnderTheirCodons) {
