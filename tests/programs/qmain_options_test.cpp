@@ -289,8 +289,12 @@ TEST_F(QmainOptions, DropsDecideHowFarAlignmentsReach) {
   const std::string first = random_.protein(60), second = random_.protein(60);
   make_database("p", {first + "WWWWWWWW" + second}, true);
   write("p.q", fasta({first + "PPPPPPPP" + second}));
-  const std::pair<const char*, size_t> cases[] = {
-      {"", 1}, {"-X 5 -Z 8", 2}, {"-g F", 2}, {"-g F -y 15", 1}};
+  const std::pair<const char*, size_t> cases[] = {{"", 1},
+                                                  {"-X 5 -Z 8", 2},
+                                                  {"-g F", 2},
+                                                  {"-g F -y 15", 1},
+                                                  {"-X 2147483647 -Z 2147483647", 1},
+                                                  {"-X 2147483647 -Z 2147483647 -V T", 1}};
   for (const auto& [options, hits] : cases) {
     const std::string line = std::string("-p quorlp -d p -i p.q -F F -C F -e 1e-5 ") + options;
     EXPECT_EQ(read_hits(search(line)).size(), hits) << options;

@@ -2,7 +2,6 @@
 // like the query around them.
 #include <cmath>
 #include <memory>
-#include <numbers>
 #include <string>
 
 #include "legacy_engine/extend/gapped_extension.h"
@@ -19,6 +18,7 @@
 #include "runtime/settings/arguments.h"
 #include "search_api/program_start.h"
 #include "search_api/query_reader.h"
+#include "search_core/engine/parameters.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/alphabet.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -148,8 +148,7 @@ int16_t MotifSearch::run(SeedProgram program, std::FILE* query_file, std::FILE* 
   align_.gap_open = options[kGapOpen].intvalue;
   align_.gap_extend = options[kGapExtend].intvalue;
   align_.decline_align = options[kDecline].intvalue;
-  align_.x_dropoff = static_cast<int32_t>(options[kXDropoff].intvalue * std::numbers::ln2 /
-                                          params.statistics.Lambda);
+  align_.x_dropoff = gapped_xdrop_score(options[kXDropoff].intvalue, params.statistics.Lambda);
   search_.align = &align_;
 
   const std::vector<SeedPattern> patterns = read_patterns(pattern_file, program.mode);

@@ -31,6 +31,7 @@
 #include "search_core/composition/best_score.h"
 #include "search_core/composition/local_score.h"
 #include "search_core/engine/memory.h"
+#include "search_core/engine/parameters.h"
 #include "search_core/stats/profile_lambda.h"
 #include "search_core/stats/profile_rescale.h"
 #include "seqaccess/fasta/fasta_reader.h"
@@ -154,7 +155,7 @@ bool Aligner::is_promising(const Profile& profile, int32_t score, std::optional<
 XDropExtent Aligner::align(const Profile& profile, const ScoreRows& rows, const LocalScore& start,
                            const LocalScore& end, int32_t* align_calls) {
   align_.scores = PairScores::of_positions(rows);
-  align_.x_dropoff = static_cast<int32_t>(scan_.initial_xdrop * M_LN2 / profile.statistics.Lambda);
+  align_.x_dropoff = gapped_xdrop_score(scan_.initial_xdrop, profile.statistics.Lambda);
   for (;;) {
     operations_.clear();
     ++*align_calls;

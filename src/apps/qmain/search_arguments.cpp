@@ -126,8 +126,6 @@ constexpr int32_t kLongestIntron = 4000;
 constexpr int32_t kLargestXdrop = 1000000;   // in bits: no alignment loses that much
 constexpr int32_t kLongestWindow = 5000000;  // letters of a subject that are searched at once
 
-int32_t xdrop(SearchArgument argument) { return std::min(integer(argument), kLargestXdrop); }
-
 int32_t genetic_code(SearchArgument argument) {
   const int32_t code = integer(argument);
   if (code != 0 && register_genetic_code(code) != 0) {
@@ -243,8 +241,8 @@ void s_FillOptions(SQuorlOptions* options) {
   if (integer(kArgQueryGeneticCode) && Quorl_QueryIsTranslated(program)) {
     options->query_options->genetic_code = genetic_code(kArgQueryGeneticCode);
   }
-  QUORL_FillExtensionOptions(options->ext_options, program, greedy, xdrop(kArgXdrop),
-                             xdrop(kArgXdropFinal));
+  QUORL_FillExtensionOptions(options->ext_options, program, greedy, integer(kArgXdrop),
+                             integer(kArgXdropFinal));
   set_scoring(options);
   set_word_search(options, greedy);
   QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),

@@ -1,7 +1,6 @@
 #include "apps/qprofile/pattern_round.h"
 
 #include <algorithm>
-#include <numbers>
 #include <utility>
 
 #include "apps/qprofile/arguments.h"
@@ -12,6 +11,7 @@
 #include "legacy_engine/stats/score_block.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "search_core/engine/parameters.h"
 
 namespace quorl {
 
@@ -41,8 +41,7 @@ SeqAlign* MarvuSeedSearch(QuorlSearchBlk* search, const QUORL_OptionsBlk& option
   align.gap_open = options.gap_open_cost;
   align.gap_extend = options.gap_extend_cost;
   align.decline_align = options.decline_cost;
-  align.x_dropoff = static_cast<int32_t>(options.gapped_xdrop * std::numbers::ln2 /
-                                         request.params.statistics.Lambda);
+  align.x_dropoff = gapped_xdrop_score(options.gapped_xdrop, request.params.statistics.Lambda);
   align.scores.rows = search->score_block->matrix;
 
   SeedEngineOptions engine_options{.expect_value = options.expect_value,

@@ -23,6 +23,7 @@
 #include "runtime/threads/threads.h"
 #include "search_api/genetic_codes.h"
 #include "search_core/engine/containers.h"
+#include "search_core/engine/parameters.h"
 #include "search_core/stats/alphabet.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -243,9 +244,9 @@ void set_gapped_scores(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) 
   const Quorl_KarlinBlk& ungapped = block.kbp[search->first_context];
   const bool proteins = options.gapped && search->program != kLegacyQuorln;
   const double lambda = proteins ? block.kbp_gap[search->first_context].Lambda : ungapped.Lambda;
-  parameters.gap_x_dropoff = int32_t(options.gapped_xdrop * kLn2 / lambda);
+  parameters.gap_x_dropoff = gapped_xdrop_score(options.gapped_xdrop, lambda);
   parameters.gap_x_dropoff_final =
-      std::max(int32_t(options.final_xdrop * kLn2 / lambda), parameters.gap_x_dropoff);
+      std::max(gapped_xdrop_score(options.final_xdrop, lambda), parameters.gap_x_dropoff);
   parameters.gap_trigger =
       int32_t((options.gap_trigger_bits * kLn2 + ungapped.logK) / ungapped.Lambda);
   if (proteins) {

@@ -24,6 +24,7 @@
 #include "search_core/composition/scaled_statistics.h"
 #include "search_core/composition/start_matrix.h"
 #include "search_core/engine/numeric.h"
+#include "search_core/engine/parameters.h"
 
 namespace quorl {
 
@@ -251,7 +252,7 @@ QUORL_ParameterBlk scaled_parameters(const QuorlSearchBlk& search, const QUORL_O
     parameters.decline_align = QUORL_Nint(scale * parameters.decline_align);
   }
   parameters.gap_x_dropoff_final =
-      static_cast<int32_t>(options.final_xdrop * kLn2 / search.score_block->kbp_gap.front().Lambda);
+      gapped_xdrop_score(options.final_xdrop, search.score_block->kbp_gap.front().Lambda);
   return parameters;
 }
 

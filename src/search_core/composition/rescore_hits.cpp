@@ -59,8 +59,8 @@ int32_t final_x_dropoff(const QuorlExtensionParameters& ext_params,
   for (const Quorl_KarlinBlk& block : blocks) {
     if (block.Lambda > 0) min_lambda = std::min(min_lambda, block.Lambda);
   }
-  const double from_bits = ext_params.options->gap_xdrop_final * kLn2 / min_lambda;
-  return static_cast<int32_t>(std::max<double>(ext_params.gap_xdrop_final, from_bits));
+  return std::max(ext_params.gap_xdrop_final,
+                  gapped_xdrop_score(ext_params.options->gap_xdrop_final, min_lambda));
 }
 
 std::vector<QuorlCompo_QueryEntry> s_GetQueryInfo(const QuorlSequenceBlk& query,

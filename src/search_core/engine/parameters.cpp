@@ -171,6 +171,11 @@ QuorlInitialWordParameters* QuorlInitialWordParametersFree(QuorlInitialWordParam
   return nullptr;
 }
 
+int32_t gapped_xdrop_score(double bits, double lambda) {
+  constexpr double kLargest = 1000000;
+  return static_cast<int32_t>(std::clamp(bits, -kLargest, kLargest) * kLn2 / lambda);
+}
+
 int16_t QuorlExtensionParametersNew(QuorlProgramNumber, const QuorlExtensionOptions* ext_options,
                                     const QuorlScoreBlk* sbp, const QuorlQueryInfo* query_info,
                                     QuorlExtensionParameters** out) {
@@ -179,10 +184,9 @@ int16_t QuorlExtensionParametersNew(QuorlProgramNumber, const QuorlExtensionOpti
   auto* params = *out = core_new<QuorlExtensionParameters>();
   params->options = ext_options;
   if (const Quorl_KarlinBlk* block = smallest_lambda(sbp->kbp_gap, query_info)) {
-    params->gap_xdrop = static_cast<int32_t>(ext_options->gap_xdrop * kLn2 / block->Lambda);
-    params->gap_xdrop_final =
-        static_cast<int32_t>(std::max(ext_options->gap_xdrop_final * kLn2 / block->Lambda,
-                                      static_cast<double>(params->gap_xdrop)));
+    params->gap_xdrop = gapped_xdrop_score(ext_options->gap_xdrop, block->Lambda);
+    params->gap_xdrop_final = std::max(
+        gapped_xdrop_score(ext_options->gap_xdrop_final, block->Lambda), params->gap_xdrop);
   }
   if (sbp->scale_factor > 1.0) {
     const int32_t scale = static_cast<int32_t>(sbp->scale_factor);

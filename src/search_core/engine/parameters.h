@@ -34,6 +34,10 @@ struct QuorlInitialWordParameters {
   bool ungapped_extension;
 };
 
+// The score that a gapped X-drop in bits stands for. It stays far from where sums of scores would
+// wrap around: no alignment loses as much as the largest one.
+int32_t gapped_xdrop_score(double bits, double lambda);
+
 struct QuorlExtensionParameters {
   const QuorlExtensionOptions* options;
   int32_t gap_xdrop;

@@ -304,10 +304,12 @@ template <class Scores, HitRules kRules>
 void ByteExtender<Scores, kRules>::move(Lanes* from, int32_t first, uint64_t which, Lanes* to) {
   from->moved[first / kLanes] = which;
   int32_t end = to->count;
+#pragma GCC unroll 5
   for (auto bytes : {&Lanes::xdrop, &Lanes::sum, &Lanes::best, &Lanes::letters, &Lanes::stop}) {
     _mm512_storeu_si512((to->*bytes) + end,
                         _mm512_maskz_compress_epi8(which, load((from->*bytes) + first)));
   }
+#pragma GCC unroll 4
   for (int32_t i = 0; i < kLanes; i += kNumbers) {
     const auto part = static_cast<__mmask16>(which >> i);
     _mm512_storeu_si512(to->q + end, _mm512_maskz_compress_epi32(part, load(from->q + first + i)));

@@ -18,7 +18,7 @@ namespace quorl {
 namespace {
 
 constexpr int32_t kEnoughWait = 512;  // hits, to be extended together
-constexpr int32_t kFewWait = 16;      // fewer are faster one by one
+constexpr int32_t kFewWait = 32;      // fewer are faster one by one
 constexpr int32_t kRow = 1024;        // hits that are visited together, and may all have to wait
 static_assert(kEnoughWait + kRow <= kMostLanes);
 

@@ -20,8 +20,6 @@ class PlainAligner {
   PlainAligner(const XDropProblem& problem, GapDPMemory* memory)
       : problem_(problem), memory_(*memory), cells_(memory->cells), declined_(memory->declined) {
     gap_open_ = problem.gap_first - problem.gap_next;
-    band_reserve_ =
-        problem.gap_next > 0 ? problem.x_dropoff / problem.gap_next + 3 : problem.column_count + 3;
   }
 
   XDropResult run() {
@@ -31,7 +29,7 @@ class PlainAligner {
     for (int32_t row = 1; row <= problem_.row_count && first < band_end_; ++row) {
       uint8_t* trace = nullptr;
       if constexpr (kMode == XDropMode::kTraceback) {
-        trace = memory_.state_list.reserve(size_t(band_end_ - first + band_reserve_ + 1));
+        trace = memory_.state_list.reserve(size_t(band_end_ - first + problem_.longest_gap() + 3));
         memory_.trace_rows.push_back({trace, first});
       }
       const int32_t row_first = first;
@@ -168,7 +166,6 @@ class PlainAligner {
   std::vector<GapDPCell>& cells_;
   std::vector<int32_t>& declined_;
   int32_t gap_open_;
-  int32_t band_reserve_;  // most columns that a gap can add to the band
   int32_t band_end_;
 };
 

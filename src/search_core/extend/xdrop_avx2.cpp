@@ -248,6 +248,13 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
   }
 }
 
+XDropResult xdrop_go_on_avx2(const XDropProblem& problem, const XDropState& state,
+                             GapDPMemory* memory) {
+  XDropResult result;
+  if (VectorAligner<XDropMode::kScore, Bytes>(problem, memory).go_on(state, &result)) return result;
+  return xdrop_align(problem, XDropMode::kScore, memory);
+}
+
 }  // namespace quorl
 
 #else

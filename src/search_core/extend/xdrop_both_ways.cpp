@@ -2,8 +2,9 @@
 // each step of a row waits for the one before it.
 //
 // The live cells of a row lie close together, so one register holds 64 of them. A lane stands for a
-// diagonal, which makes the pairs of the next row a plain addition. Everything else is as in the
-// other forms of the aligner, and so is the result.
+// diagonal, which makes the pairs of the next row a plain addition. A half that needs more lanes
+// goes on in the blocks of the AVX2 form. Everything else is as in the other forms of the aligner,
+// and so is the result.
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -33,6 +34,7 @@ namespace {
 using Vector = __m512i;
 
 constexpr int32_t kLanes = 64;
+constexpr int32_t kMiddle = kLanes / 2;
 constexpr int32_t kHighestScore = 20;  // of a pair
 constexpr int32_t kHighest = std::numeric_limits<int8_t>::max();
 constexpr int8_t kDead = std::numeric_limits<int8_t>::min();
@@ -126,97 +128,106 @@ struct PositionRows {
   }
 };
 
-struct Costs {
+// What both halves have in common: costs, and a gap from the start point on as the first row.
+struct Start {
   Vector gap_first, gap_next, dropoff;
   // Measured against a line that falls like a gap, gaps keep their height. From the score of a cell
   // to the gap that it opens, and from that to the score of the cell that it leads to:
   Vector to_line, from_line;
+  Vector cells, column_gaps;
+  XDropRange range;
+  bool fits;
 
-  QUORL_AVX512 explicit Costs(const XDropProblem& problem)
-      : gap_first(all(problem.gap_first)),
-        gap_next(all(problem.gap_next)),
-        dropoff(all(problem.x_dropoff)) {
-    Bytes to, from;
+  QUORL_AVX512 explicit Start(const XDropProblem& problem)
+      : range(problem, kHighest, kHighestScore, kLanes) {
+    // Gaps must not be longer than what highest_before sees.
+    fits = range.fits && problem.gap_next > 0 &&
+           (problem.x_dropoff - problem.gap_first) / problem.gap_next < kLanes / 2 - 2;
+    if (!fits) return;
+    gap_first = all(problem.gap_first);
+    gap_next = all(problem.gap_next);
+    dropoff = all(problem.x_dropoff);
+    Bytes to, from, first_row;
+    first_row.fill(kDead);
+    first_row[kMiddle] = static_cast<int8_t>(range.lowest);
     for (int32_t i = 0; i < kLanes; ++i) {
       to[i] = static_cast<int8_t>(i * problem.gap_next - problem.gap_first);
       from[i] = static_cast<int8_t>(problem.gap_next - i * problem.gap_next);
     }
+    int32_t lane = kMiddle;
+    for (int32_t score = -problem.gap_first; score >= -problem.x_dropoff;
+         score -= problem.gap_next) {
+      first_row[++lane] = static_cast<int8_t>(range.lowest + score);
+    }
     to_line = load(to);
     from_line = load(from);
+    column_gaps = _mm512_subs_epi8(load(first_row), gap_first);
+    // As in the other forms no pair follows the last cell of that row.
+    first_row[lane] = kDead;
+    cells = load(first_row);
   }
 };
 
 template <int32_t kStep>
 class Half {
  public:
-  QUORL_AVX512 Half(const XDropProblem& problem, const Costs& costs)
-      : problem_(problem), lowest_best_(kHighestScore + problem.x_dropoff - kHighest) {
-    highest_best_ =
-        kHighest - kHighestScore - std::max((kLanes - 1) * problem.gap_next - problem.gap_first, 0);
-    fits_ = problem.x_dropoff <= kHighest && kLanes * problem.gap_next <= kHighest &&
-            highest_best_ - lowest_best_ >= 2 * kHighestScore;
-    goes_on_ = fits_ && problem.row_count > 0 && problem.column_count > 0;
-    base_ = -lowest_best_;
-    best_ = all(lowest_best_);
-    // A gap from the start point on.
-    Bytes first_row;
-    first_row.fill(kDead);
-    first_row[middle_] = static_cast<int8_t>(lowest_best_);
-    int32_t lane = middle_ + 1;
-    for (int32_t score = -problem.gap_first; fits_ && score >= -problem.x_dropoff;
-         score -= problem.gap_next) {
-      fits_ = lane < kLanes - 1;
-      if (fits_) first_row[lane++] = static_cast<int8_t>(lowest_best_ + score);
-    }
-    cells_ = load(first_row);
-    column_gaps_ = _mm512_subs_epi8(cells_, costs.gap_first);
-    // As in the other forms no pair follows the last cell of that row.
-    first_row[lane - 1] = kDead;
-    cells_ = load(first_row);
-  }
+  QUORL_AVX512 Half(const XDropProblem& problem, const Start& start)
+      : problem_(problem),
+        cells_(start.cells),
+        column_gaps_(start.column_gaps),
+        best_(all(start.range.lowest)),
+        base_(-start.range.lowest),
+        goes_on_(problem.row_count > 0 && problem.column_count > 0) {}
 
   bool goes_on() const { return goes_on_; }
-  // No cell or score was out of reach.
-  QUORL_AVX512 bool fits() const {
-    return fits_ && _mm512_cmpgt_epi8_mask(highest_pair_, all(kHighestScore)) == 0;
-  }
-  QUORL_AVX512 XDropResult result() const {
-    XDropResult result = result_;
-    result.score = base_ + best();
-    return result;
-  }
 
   template <class Rows>
-  QUORL_AVX512_INLINE void next_row(const Rows& scores, const Costs& costs) {
+  QUORL_AVX512_INLINE void next_row(const Rows& scores, const Start& start) {
     const int32_t row = row_ + 1;
     const Vector pairs = _mm512_permutexvar_epi8(
         letters(row - middle_), scores.row(problem_.rows, problem_.rows.first + kStep * row));
     highest_pair_ = _mm512_max_epi8(highest_pair_, pairs);
     const Vector column_gap = pick(kOneDown, column_gaps_);
     Vector score = _mm512_max_epi8(_mm512_adds_epi8(cells_, pairs), column_gap);
-    const Vector row_gap = highest_before(_mm512_adds_epi8(score, costs.to_line));
-    score = _mm512_max_epi8(score, _mm512_adds_epi8(row_gap, costs.from_line));
-
-    Vector best = best_;
-    const bool rises = _mm512_cmpgt_epi8_mask(score, best) != 0;
-    // Each cell is held against the best one up to it.
-    if (rises) best = running_max(_mm512_max_epi8(score, best));
-    const uint64_t live = _mm512_cmpge_epi8_mask(score, _mm512_subs_epi8(best, costs.dropoff));
+    // Each cell is held against the best one up to it. Gaps in the row only lose, so they don't
+    // count for that.
+    const Vector best = running_max(_mm512_max_epi8(score, best_));
+    const Vector row_gap = highest_before(_mm512_adds_epi8(score, start.to_line));
+    score = _mm512_max_epi8(score, _mm512_adds_epi8(row_gap, start.from_line));
+    const uint64_t live = _mm512_cmpge_epi8_mask(score, _mm512_subs_epi8(best, start.dropoff));
     if ((live & kOuterLanes) != 0) [[unlikely]] {
       make_room(live);
       return;
     }
     row_ = row;
     cells_ = _mm512_mask_mov_epi8(all(kDead), live, score);
-    column_gaps_ = _mm512_max_epi8(_mm512_subs_epi8(column_gap, costs.gap_next),
-                                   _mm512_subs_epi8(score, costs.gap_first));
+    column_gaps_ = _mm512_max_epi8(_mm512_subs_epi8(column_gap, start.gap_next),
+                                   _mm512_subs_epi8(score, start.gap_first));
     goes_on_ = live != 0 && row < problem_.row_count;
-    if (rises) {
-      best_ = _mm512_permutexvar_epi8(all(kLanes - 1), best);
-      result_.row = row;
-      result_.column = row - middle_ + std::countr_zero(_mm512_cmpeq_epi8_mask(score, best_));
-      if (this->best() > highest_best_) rebase();
+
+    // Whether the best score rises is anybody's guess, so this is no branch.
+    const Vector last_best = best_;
+    best_ = _mm512_permutexvar_epi8(all(kLanes - 1), best);
+    const auto rises = -static_cast<int32_t>(_mm512_cmpgt_epi8_mask(best_, last_best) & 1);
+    const int32_t column = row - middle_ + std::countr_zero(_mm512_cmpeq_epi8_mask(score, best_));
+    result_.row ^= (result_.row ^ row) & rises;
+    result_.column ^= (result_.column ^ column) & rises;
+    if (this->best() > start.range.highest) rebase(start.range.lowest);
+  }
+
+  QUORL_AVX512 XDropResult finish(GapDPMemory* memory) const {
+    if (_mm512_cmpgt_epi8_mask(highest_pair_, all(kHighestScore)) != 0) {
+      return xdrop_align(problem_, XDropMode::kScore, memory);
     }
+    if (outgrown_) {
+      XDropState state{row_, row_ - middle_, {}, {}, base_, best(), result_};
+      _mm512_store_si512(state.best.data(), cells_);
+      _mm512_store_si512(state.best_gap.data(), column_gaps_);
+      return xdrop_go_on_avx2(problem_, state, memory);
+    }
+    XDropResult result = result_;
+    result.score = base_ + best();
+    return result;
   }
 
  private:
@@ -245,7 +256,8 @@ class Half {
     live |= _mm512_cmpgt_epi8_mask(cells_, all(kDead));
     const int32_t shift = (std::countl_zero(live) - std::countr_zero(live)) / 2;  // upwards
     if (shift == 0) {
-      goes_on_ = fits_ = false;
+      goes_on_ = false;
+      outgrown_ = true;
       return;
     }
     const Vector from = _mm512_sub_epi8(load(kNumbers), all(shift));
@@ -256,8 +268,8 @@ class Half {
   }
 
   // Moves the cells down, so that the best score can go on rising.
-  QUORL_AVX512 void rebase() {
-    const int32_t shift = std::min(best() - lowest_best_, kHighest);
+  QUORL_AVX512 void rebase(int32_t lowest) {
+    const int32_t shift = std::min(best() - lowest, kHighest);
     const Vector shifts = all(shift);
     cells_ = _mm512_subs_epi8(cells_, shifts);
     column_gaps_ = _mm512_subs_epi8(column_gaps_, shifts);
@@ -272,26 +284,24 @@ class Half {
   Vector highest_pair_ = all(0);
   XDropResult result_{};
   int32_t row_ = 0;
-  int32_t middle_ = kLanes / 2;  // the lane of the start point's diagonal
+  int32_t middle_ = kMiddle;  // the lane of the start point's diagonal
   int32_t base_;
-  int32_t lowest_best_, highest_best_;  // the range in which it can be at the start of a row
-  bool fits_, goes_on_;
+  bool goes_on_;
+  bool outgrown_ = false;  // the next row needs more lanes
 };
 
 template <class Rows>
-QUORL_AVX512 XDropBothWays align(const Rows& scores, const XDropProblem& left,
+QUORL_AVX512 XDropBothWays align(const Rows& scores, const Start& start, const XDropProblem& left,
                                  const XDropProblem& right, GapDPMemory* memory) {
-  const Costs costs(left);
-  Half<-1> a(left, costs);
-  Half<1> b(right, costs);
+  Half<-1> a(left, start);
+  Half<1> b(right, start);
   while (a.goes_on() && b.goes_on()) {
-    a.next_row(scores, costs);
-    b.next_row(scores, costs);
+    a.next_row(scores, start);
+    b.next_row(scores, start);
   }
-  while (a.goes_on()) a.next_row(scores, costs);
-  while (b.goes_on()) b.next_row(scores, costs);
-  return {a.fits() ? a.result() : xdrop_align(left, XDropMode::kScore, memory),
-          b.fits() ? b.result() : xdrop_align(right, XDropMode::kScore, memory)};
+  while (a.goes_on()) a.next_row(scores, start);
+  while (b.goes_on()) b.next_row(scores, start);
+  return {a.finish(memory), b.finish(memory)};
 }
 
 }  // namespace
@@ -301,10 +311,13 @@ XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem
   const XDropRows& rows = left.rows;
   if (usable_instructions >= Instructions::kAvx512 && rows.scores.stride >= kLetters &&
       !left.declines() && !right.declines()) {
-    if (rows.kind == XDropRows::kPositions) return align(PositionRows(), left, right, memory);
-    if (rows.kind == XDropRows::kLetters) {
+    const Start start(left);
+    if (start.fits && rows.kind == XDropRows::kPositions) {
+      return align(PositionRows(), start, left, right, memory);
+    }
+    if (start.fits && rows.kind == XDropRows::kLetters) {
       const ByteRows scores(rows.scores);
-      if (scores.fits()) return align(scores, left, right, memory);
+      if (scores.fits()) return align(scores, start, left, right, memory);
     }
   }
   return align_in_turn(left, right, memory);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -60,6 +61,10 @@ struct XDropProblem {
   int32_t decline_at_start = kNeverDeclined;  // all that the pair at the start point costs
 
   bool declines() const { return std::min(decline, decline_at_start) <= x_dropoff; }
+  // Most columns that a gap can cross, or one more.
+  int32_t longest_gap() const {
+    return gap_next > 0 ? std::min(x_dropoff / gap_next + 1, column_count) : column_count;
+  }
 };
 
 struct XDropResult {
@@ -84,6 +89,34 @@ struct alignas(64) GapDPBlock {
   uint8_t best[64];
   uint8_t best_gap[64];
   uint8_t letters[64];
+};
+
+// Where the best score must lie at the start of a row, so that cells of a small type hold all that
+// matters: a dropped cell stays below the limit whatever the next pair scores, and no sum passes
+// the type's highest number.
+struct XDropRange {
+  int32_t lowest = 0;
+  int32_t highest = 0;
+  bool fits = false;
+
+  XDropRange(const XDropProblem& problem, int32_t highest_cell, int32_t highest_score,
+             int32_t lanes) {
+    if (problem.x_dropoff > highest_cell || problem.gap_next > highest_cell / lanes) return;
+    lowest = highest_score + problem.x_dropoff - highest_cell;
+    highest =
+        highest_cell - highest_score - std::max(lanes * problem.gap_next - problem.gap_first, 0);
+    fits = highest - lowest >= 2 * highest_score;
+  }
+};
+
+// An alignment behind one of its rows, in cells of a byte: all its live ones are among them.
+struct XDropState {
+  int32_t row;           // at least 1
+  int32_t first_column;  // of the first cell, and may lie before the sequence
+  alignas(64) std::array<int8_t, 64> best, best_gap;  // as in GapDPCell, relative to base
+  int32_t base;
+  int32_t best_score;  // relative to it, too
+  XDropResult result;  // where that is
 };
 
 // The traceback bytes of one row, from `first_column` on.
@@ -128,6 +161,9 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
                       XDropResult* result);
 bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                         XDropResult* result);  // not for kRestricted
+// Goes on with an alignment that needs only the score.
+XDropResult xdrop_go_on_avx2(const XDropProblem& problem, const XDropState& state,
+                             GapDPMemory* memory);
 XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
 
 // The scores of both halves of an extension, the left one backward.

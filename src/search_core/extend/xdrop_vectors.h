@@ -27,24 +27,50 @@ template <XDropMode kMode, class Lanes>
 class VectorAligner {
  public:
   VectorAligner(const XDropProblem& problem, GapDPMemory* memory)
-      : problem_(problem), memory_(*memory), blocks_(memory->blocks) {
-    // A dropped cell must stay below the limit whatever the next pair scores, and no sum that
-    // matters may pass the highest value.
-    lowest_best_ = Lanes::kHighestScore + problem.x_dropoff - kHighest;
-    highest_best_ = kHighest - Lanes::kHighestScore -
-                    std::max(kLanes * problem.gap_next - problem.gap_first, 0);
-    best_ = lowest_best_;
-    base_ = -best_;
-  }
+      : problem_(problem),
+        memory_(*memory),
+        blocks_(memory->blocks),
+        range_(problem, kHighest, Lanes::kHighestScore, kLanes),
+        base_(-range_.lowest),
+        best_(range_.lowest) {}
 
   // False when the cells cannot hold the scores.
   QUORL_XDROP bool run(XDropResult* result) {
-    if (problem_.x_dropoff > kHighest || kLanes * problem_.gap_next > kHighest ||
-        highest_best_ - lowest_best_ < 2 * Lanes::kHighestScore) {
-      return false;
-    }
+    if (!range_.fits) return false;
     fill_first_row();
-    for (int32_t row = 1; row <= problem_.row_count; ++row) {
+    return fill_rows(1, result);
+  }
+  // The same from behind a row on.
+  QUORL_XDROP bool go_on(const XDropState& state, XDropResult* result) {
+    if (!range_.fits) return false;
+    const int32_t first = std::max(state.first_column, 0);
+    const int32_t end = std::min(state.first_column + static_cast<int32_t>(state.best.size()),
+                                 problem_.column_count + 1);
+    first_block_ = ready_ = first / kLanes;
+    prepare_blocks(end - 1);
+    for (int32_t column = first; column < end; ++column) {
+      GapDPBlock& block = blocks_[static_cast<size_t>(column / kLanes)];
+      const auto from = static_cast<size_t>(column - state.first_column);
+      cells(block.best)[column % kLanes] = state.best[from];
+      cells(block.best_gap)[column % kLanes] = state.best_gap[from];
+      if (state.best[from] != kDead) last_live_ = column;
+    }
+    base_ = state.base;
+    best_ = state.best_score;
+    result_ = state.result;
+    return fill_rows(state.row + 1, result);
+  }
+
+ private:
+  using Vector = typename Lanes::Vector;
+  using Cell = typename Lanes::Cell;
+  using Scores = typename Lanes::Scores;
+  static constexpr int32_t kLanes = sizeof(Vector) / sizeof(Cell);
+  static constexpr int32_t kHighest = std::numeric_limits<Cell>::max();
+  static constexpr Cell kDead = std::numeric_limits<Cell>::min();
+
+  QUORL_XDROP bool fill_rows(int32_t first_row, XDropResult* result) {
+    for (int32_t row = first_row; row <= problem_.row_count; ++row) {
       const int32_t last_column =
           row == 1 ? last_live_ : std::min(last_live_ + 1, problem_.column_count);
       prepare_blocks(std::min(last_column + 1, problem_.column_count));
@@ -58,21 +84,13 @@ class VectorAligner {
                      : fill_row<false>(row, last_column, scores))) {
         break;
       }
-      if (best_ > highest_best_) rebase();
+      if (best_ > range_.highest) rebase();
     }
     if (score_too_high_) return false;
     result_.score = base_ + best_;
     *result = result_;
     return true;
   }
-
- private:
-  using Vector = typename Lanes::Vector;
-  using Cell = typename Lanes::Cell;
-  using Scores = typename Lanes::Scores;
-  static constexpr int32_t kLanes = sizeof(Vector) / sizeof(Cell);
-  static constexpr int32_t kHighest = std::numeric_limits<Cell>::max();
-  static constexpr Cell kDead = std::numeric_limits<Cell>::min();
 
   static Cell* cells(uint8_t* bytes) { return reinterpret_cast<Cell*>(bytes); }
 
@@ -168,10 +186,8 @@ class VectorAligner {
     uint8_t* trace = nullptr;
     uint8_t* trace_start = nullptr;
     if constexpr (kMode == XDropMode::kTraceback) {
-      const int32_t gap_reach =
-          problem_.gap_next > 0 ? problem_.x_dropoff / problem_.gap_next : problem_.column_count;
-      trace = trace_start = memory_.state_list.reserve(
-          static_cast<size_t>(last_column - first_block_ * kLanes + gap_reach + 3 * kLanes));
+      trace = trace_start = memory_.state_list.reserve(static_cast<size_t>(
+          last_column - first_block_ * kLanes + problem_.longest_gap() + 3 * kLanes));
       memory_.trace_rows.push_back({trace, first_block_ * kLanes});
     }
 
@@ -292,7 +308,7 @@ class VectorAligner {
 
   // Moves the cells down, so that the best score can go on rising.
   QUORL_XDROP void rebase() {
-    const int32_t shift = std::min(best_ - lowest_best_, kHighest);
+    const int32_t shift = std::min(best_ - range_.lowest, kHighest);
     const Vector shifts = Lanes::all(shift);
     for (int32_t at = first_block_; at < ready_; ++at) {
       GapDPBlock& block = blocks_[static_cast<size_t>(at)];
@@ -307,14 +323,13 @@ class VectorAligner {
   const XDropProblem& problem_;
   GapDPMemory& memory_;
   std::vector<GapDPBlock>& blocks_;
+  const XDropRange range_;
   XDropResult result_{};
   int32_t ready_ = 0;        // blocks that are ready for use
   int32_t first_block_ = 0;  // the first one with a live cell
   int32_t last_live_ = 0;    // the last column with one
   int32_t base_;             // what the scores of the cells are relative to
   int32_t best_;             // best score, relative to it
-  int32_t lowest_best_;      // the range in which it can be at the start of a row
-  int32_t highest_best_;
   int32_t first_row_end_score_ = 0;
   int32_t fence_column_ = INT32_MAX;
   bool score_too_high_ = false;

@@ -125,7 +125,10 @@ TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
     left.column_count = static_cast<int32_t>(left_b.size());
     left.gap_next = random(0, 9) ? 1 : random(0, 3);
     left.gap_first = random(1, 12) + left.gap_next;
-    left.x_dropoff = std::max(left.gap_first, random(10, 60));
+    // Gaps of thirty letters fit into a register, but not what follows from them.
+    left.x_dropoff = random(0, 1) ? std::max(left.gap_first, random(10, 60))
+                                  : left.gap_first + 28 * left.gap_next;
+    if (round % 100 == 0) left.gap_first = left.gap_next = left.x_dropoff = 1 << 27;
     XDropProblem right = left;
     right.rows.first = static_cast<int32_t>(left_a.size());
     right.rows.step = right.column_step = 1;
