@@ -80,6 +80,7 @@ class Turns {
 struct Batch {
   Batch() = default;
   ~Batch() {
+    pages.reset();
     search.reset();
     QuorlTabularFormatDataFree(tabular);
     Quorl_ValNodeMaskListFree(used_masks);
@@ -98,6 +99,7 @@ struct Batch {
   QuorlTabularFormatData* tabular = nullptr;
   std::optional<DatabaseSearch> search;
   ValNode* used_masks = nullptr;
+  std::shared_ptr<const HitPages> pages;  // null when the hits are reported in their turn
   bool is_prepared = false;
   int16_t status = 0;
   std::vector<ErrorDescription> posts;         // what preparing it had to say
@@ -299,6 +301,7 @@ class Run {
         if (streams() && !turns_.wait(batch->number)) return;
         const WorkerPlace place(run_.options->num_cpus);
         this->search(*batch);
+        make_pages(*batch);
       });
       started.push_back({std::move(next), std::move(search)});
       if (done && !report(*done)) return false;
@@ -393,6 +396,21 @@ class Run {
     for (const auto& joined : batch.joined) search(*joined);
   }
 
+  BatchHits hits_of(Batch& batch) const {
+    return {.subject_count = [&](int32_t query) { return batch.search->subject_count(query); },
+            .take = std::bind_front(&DatabaseSearch::take_alignments, &*batch.search)};
+  }
+  // A mask that only keeps words out of the table is no mask of the alignments.
+  const ValNode* shown_masks(const Batch& batch) const {
+    return SQuorlOptionsGetMaskAtHash(run_.options) ? nullptr : batch.used_masks;
+  }
+  void make_pages(Batch& batch) const {
+    if (batch.status != 0 || streams() || asn_report_) return;
+    batch.pages =
+        make_hit_pages(hits_of(batch), batch.queries, shown_masks(batch), report_, batch.summary);
+    for (const auto& joined : batch.joined) make_pages(*joined);
+  }
+
   // False when the failure of this batch ends the run.
   bool report(Batch& batch) {
     const bool goes_on = print(batch);
@@ -411,16 +429,11 @@ class Run {
       }
       if (!summary->error || worst >= SEV_ERROR) return false;
     } else if (!streams()) {
-      // A mask that only keeps words out of the table is no mask of the alignments.
-      const bool words_only = SQuorlOptionsGetMaskAtHash(run_.options);
-      const ValNode* masks = words_only ? nullptr : batch.used_masks;
       std::vector<QuorlFormattingInfo*> reports;
       if (asn_report_) reports.push_back(asn_report_);
       reports.push_back(report_);
-      const BatchHits hits = {
-          .subject_count = [&](int32_t query) { return batch.search->subject_count(query); },
-          .take = std::bind_front(&DatabaseSearch::take_alignments, &*batch.search)};
-      status_ = QUORL_FormatResults(hits, batch.queries, masks, reports, summary);
+      status_ = QUORL_FormatResults(hits_of(batch), batch.queries, shown_masks(batch), reports,
+                                    summary, batch.pages.get());
     }
     Quorl_SummaryReturnUpdate(summary, &total_);
     return true;

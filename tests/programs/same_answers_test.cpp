@@ -130,6 +130,20 @@ TEST_F(SameAnswers, ForBatchesThatAreSearchedTogether) {
   }
 }
 
+// Each thread prints the hits that it has found, while others search and print.
+TEST_F(SameAnswers, ForReportsOfManyBatches) {
+  std::string all;
+  for (const std::string& query : gene_queries_) all += query;
+  write("queries.fa", all);
+  for (const char* view : {"0", "4", "8", "9"}) {
+    const std::string line = std::string("cd one && QUORL_MAXQUERY_SIZE=1 qmain -p quorln -r 2 ") +
+                             "-d genes -i ../queries.fa -m " + view + " -a ";
+    const std::string report = run(line + "1").out;
+    EXPECT_GT(std::ranges::count(report, '\n'), 10) << view;
+    EXPECT_TRUE(run(line + "8").out == report) << view;
+  }
+}
+
 // Threads share the subjects of one query, whose numbers have limits.
 TEST_F(SameAnswers, ForLongReports) {
   write("queries.fa", protein_queries_[0] + protein_queries_[1]);

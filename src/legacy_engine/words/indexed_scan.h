@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "legacy_engine/words/base_extension.h"
 #include "legacy_engine/words/byte_word_table.h"
+#include "search_core/extend/base_extension.h"
 #include "search_core/extend/indexed_words.h"
 
 namespace quorl {

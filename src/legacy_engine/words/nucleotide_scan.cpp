@@ -5,11 +5,11 @@
 
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/stats/score_block.h"
-#include "legacy_engine/words/base_extension.h"
 #include "legacy_engine/words/byte_word_table.h"
 #include "legacy_engine/words/extend_word.h"
 #include "legacy_engine/words/indexed_scan.h"
 #include "legacy_engine/words/word_finders.h"
+#include "search_core/extend/base_extension.h"
 #include "search_core/extend/nucleotide_hits.h"
 
 namespace quorl {

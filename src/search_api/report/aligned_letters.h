@@ -59,6 +59,11 @@ class ReportedSequences {
     Bioseq* found = subject(id);
     return found == &read_subject_ ? nullptr : found;
   }
+  // Gives back what others may free. A subject that was read stays.
+  void unlock() {
+    query_.reset();
+    loaded_subject_.reset();
+  }
 
  private:
   void forget_subject();

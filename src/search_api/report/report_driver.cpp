@@ -25,6 +25,7 @@
 #include "runtime/threads/workers.h"
 #include "search_api/hit_alignments.h"
 #include "search_api/pair_search.h"
+#include "search_api/report/aligned_letters.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/display/alignment_text.h"
 #include "search_api/report/display_matrix.h"
@@ -175,6 +176,15 @@ struct Page {
   std::vector<ErrorDescription> posts = {};
 };
 
+}  // namespace
+
+struct HitPages {
+  std::deque<ReportedQuery> queries;
+  std::vector<Page> pages;  // in the queries' order
+};
+
+namespace {
+
 // Lets a thread load the subjects of a report while it lives.
 struct ReportedSubjects : SubjectAccess {
   explicit ReportedSubjects(const QuorlFormattingInfo* info)
@@ -191,7 +201,6 @@ class BatchReport {
       : info_(info), summary_(summary) {
     bool subject_is_nucleotide;
     align_type_ = GetOldAlignType(info->options->program, &subject_is_nucleotide);
-    make_common_lines(info);
   }
 
   void add_query(const ReportedQuery& query, SeqAlign* aligns) {
@@ -211,34 +220,43 @@ class BatchReport {
   // Prints the next queries in all threads: enough for each to have something to do, few enough for
   // their texts to stay in memory until all are done.
   void print_together(const BatchHits& hits, Waiting& waiting) const {
-    constexpr int32_t kSubjectsOnPage = 25;
     constexpr size_t kPagesForEachThread = 8;
     const int32_t threads = info_->options->num_cpus;
-    const int32_t most = has_single_subjects() ? kSubjectsOnPage : INT32_MAX;
-    std::deque<ReportedQuery> queries;
-    std::vector<Page> pages;
-    while (waiting.queries && pages.size() < threads * kPagesForEachThread) {
-      const ReportedQuery& query = queries.emplace_back(waiting);
-      int32_t left = hits.subject_count(query.number);
-      for (int32_t before = 0, count; left > 0; before += count, left -= count) {
-        count = std::min(left, most);
-        pages.push_back({query, before, count});
-      }
-    }
+    HitPages next_pages;
+    cut_pages(hits, waiting, threads * kPagesForEachThread, &next_pages);
+    std::vector<Page>& pages = next_pages.pages;
     const EnabledDatabases databases;
     std::atomic<size_t> next = 0;
     ObjMgrSetHold();
     run_workers(std::min(threads, int32_t(pages.size())), [&](int32_t) {
       databases.enable();
-      for (size_t i; (i = next++) < pages.size();) make_page(hits, pages[i]);
+      ReportedSequences sequences;
+      for (size_t i; (i = next++) < pages.size();) make_page(hits, pages[i], sequences);
       ReadDBBioseqFetchDisable();
     });
     ObjMgrClearHold();
-    auto page = pages.begin();
-    for (const ReportedQuery& query : queries) {
+    write_pages(next_pages);
+  }
+
+  // All pages of a batch, in this thread.
+  std::shared_ptr<const HitPages> make_pages(const BatchHits& hits, Waiting waiting) const {
+    auto made = std::make_shared<HitPages>();
+    cut_pages(hits, waiting, SIZE_MAX, made.get());
+    const ReportedSubjects subjects(info_);
+    ObjMgrSetHold();
+    {
+      ReportedSequences sequences;
+      for (Page& page : made->pages) make_page(hits, page, sequences);
+    }
+    ObjMgrClearHold();
+    return made;
+  }
+  void write_pages(const HitPages& made) const {
+    auto page = made.pages.begin();
+    for (const ReportedQuery& query : made.queries) {
       const auto first = page;
-      while (page != pages.end() && &page->query == &query) ++page;
-      write_pages(query, {first, page});
+      while (page != made.pages.end() && &page->query == &query) ++page;
+      write_query(query, {first, page});
     }
     ObjMgrFreeCache(kAllLoaded);
   }
@@ -299,14 +317,14 @@ class BatchReport {
             .count = std::max(info_->settings.descriptions - before, 0)};
   }
   void print_alignments(const ReportedQuery& reported, SeqAlign* aligns, int32_t before,
-                        std::FILE* file) const {
+                        ReportedSequences& sequences, std::FILE* file) const {
     const int32_t most = info_->settings.alignments - before;
     if (most <= 0) return;
     if (!is_text(info_->view)) {
       const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));
       QuorlPrintTabularResults(aligns, query.get(),
                                {.subjects = most, .believe_query = info_->settings.believe_query},
-                               file);
+                               sequences, file);
       return;
     }
     quorl::print_alignments(aligns,
@@ -320,28 +338,43 @@ class BatchReport {
                             file);
   }
 
-  void print_query(const ReportedQuery& query, SeqAlign* aligns) const {
+  void print_query(const ReportedQuery& query, SeqAlign* aligns) {
     print_head(query, aligns);
     if (!aligns) return;
     ObjMgrSetHold();
     if (describes_subjects()) PrintDefLinesFromSeqAlign(aligns, info_->file, descriptions());
-    print_alignments(query, aligns, 0, info_->file);
+    print_alignments(query, aligns, 0, sequences_, info_->file);
+    sequences_.unlock();
     ObjMgrClearHold();
   }
 
-  void make_page(const BatchHits& hits, Page& page) const {
+  // Takes the next queries until there are enough pages.
+  void cut_pages(const BatchHits& hits, Waiting& waiting, size_t enough, HitPages* cut) const {
+    constexpr int32_t kSubjectsOnPage = 25;
+    const int32_t most = has_single_subjects() ? kSubjectsOnPage : INT32_MAX;
+    while (waiting.queries && cut->pages.size() < enough) {
+      const ReportedQuery& query = cut->queries.emplace_back(waiting);
+      int32_t left = hits.subject_count(query.number);
+      for (int32_t before = 0, count; left > 0; before += count, left -= count) {
+        count = std::min(left, most);
+        cut->pages.push_back({query, before, count});
+      }
+    }
+  }
+  void make_page(const BatchHits& hits, Page& page, ReportedSequences& sequences) const {
     HeldPosts held;
     const Owned<SeqAlign, SeqAlignSetFree> aligns(
         hits.take(page.query.number, page.query.location, page.before, page.count));
     if (describes_subjects()) {
       page.descriptions = description_lines(aligns.get(), descriptions(page.before));
     }
-    page.alignments = printed(
-        [&](std::FILE* file) { print_alignments(page.query, aligns.get(), page.before, file); });
+    page.alignments = printed([&](std::FILE* file) {
+      print_alignments(page.query, aligns.get(), page.before, sequences, file);
+    });
     page.posts = held.take();
   }
 
-  void write_pages(const ReportedQuery& query, std::span<const Page> pages) const {
+  void write_query(const ReportedQuery& query, std::span<const Page> pages) const {
     std::string lines;
     for (const Page& page : pages) {
       for (const ErrorDescription& post : page.posts) post_again(post);
@@ -369,6 +402,7 @@ class BatchReport {
   QuorlFormattingInfo* info_;
   const Quorl_SummaryReturn* summary_;
   uint8_t align_type_ = 0;
+  ReportedSequences sequences_;
 };
 
 // Where the pattern is in the query, and how often a database of this size has it.
@@ -452,9 +486,22 @@ BatchHits hits_in(SQuorlSeqalignArray* aligns) {
                       int32_t) { return std::exchange(aligns->array[number], nullptr); }};
 }
 
+std::shared_ptr<const HitPages> make_hit_pages(const BatchHits& hits, const SeqLoc* queries,
+                                               const ValNode* masks, QuorlFormattingInfo* report,
+                                               const Quorl_SummaryReturn* summary) {
+  constexpr int32_t kMostSubjects = 1000;  // whose texts may wait; lines are shorter than hits
+  if (!report->file) return nullptr;
+  int32_t number = 0, subjects = 0;
+  for (const SeqLoc* query = queries; query; query = query->next) {
+    subjects += hits.subject_count(number++);
+  }
+  if (is_text(report->view) && subjects > kMostSubjects) return nullptr;
+  return BatchReport(report, summary).make_pages(hits, {queries, masks});
+}
+
 int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const ValNode* masks,
                             std::span<QuorlFormattingInfo* const> reports,
-                            const Quorl_SummaryReturn* summary) {
+                            const Quorl_SummaryReturn* summary, const HitPages* pages) {
   std::deque<BatchReport> parts;  // of this batch, one for each report
   for (QuorlFormattingInfo* info : reports) {
     if (info->view == kViewXml && !info->xml) {
@@ -462,12 +509,17 @@ int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const 
           PSIXmlInit(info->stream, {info->program.c_str(), database_name(info), queries, summary});
       if (!info->xml) info->stream->failed = true;
     }
+    make_common_lines(info);
     parts.emplace_back(info, summary);
     if (info->options->score_options->out_of_frame) {
       post_error("report", SEV_WARNING, 0, 0,
                  "Out-of-frame option selected, Expect values are only approximate and calculated "
                  "not assuming out-of-frame alignments");
     }
+  }
+  if (pages) {
+    parts[0].write_pages(*pages);
+    return 0;
   }
   const ReportedSubjects subjects(reports[0]);
   const bool only_lines = reports.size() == 1 && reports[0]->file;

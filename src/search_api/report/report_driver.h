@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <functional>
+#include <memory>
 #include <span>
 
 #include "objects/forward.h"
@@ -53,11 +54,20 @@ struct BatchHits {
 // Alignments that stand already: each query's chain is taken out of the array.
 BatchHits hits_in(SQuorlSeqalignArray* aligns);
 
+// What a report says of the hits of one batch, made by the thread that has searched them while
+// earlier batches are reported.
+struct HitPages;
+// The same arguments as below, for a single report. Takes the hits, unless it gives null: not all
+// reports can be made in parts, and some take much more memory than the hits.
+std::shared_ptr<const HitPages> make_hit_pages(const BatchHits& hits, const SeqLoc* queries,
+                                               const ValNode* masks, QuorlFormattingInfo* report,
+                                               const Quorl_SummaryReturn* summary);
+
 // The results of one batch, in one or several reports. The masks name their queries and stand in
-// the queries' order.
+// the queries' order. Pages that were made before stand for the hits.
 int16_t QUORL_FormatResults(const BatchHits& hits, const SeqLoc* queries, const ValNode* masks,
                             std::span<QuorlFormattingInfo* const> reports,
-                            const Quorl_SummaryReturn* summary);
+                            const Quorl_SummaryReturn* summary, const HitPages* pages = nullptr);
 // What PHIQuorlRunSearch has found. -1 for a report that isn't lines.
 int16_t PHIQuorlFormatResults(const ValNode* results, const SeqLoc* query,
                               QuorlFormattingInfo* info, const Quorl_SummaryReturn* summary);

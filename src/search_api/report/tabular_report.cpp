@@ -185,10 +185,16 @@ std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* qu
 
 void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
                               const TabularSettings& settings, std::FILE* file) {
+  ReportedSequences sequences;
+  QuorlPrintTabularResults(aligns, query, settings, sequences, file);
+}
+
+void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
+                              const TabularSettings& settings, ReportedSequences& sequences,
+                              std::FILE* file) {
   if (!aligns) return;
   const std::string query_text = query_label(query, settings.believe_query) + "\t";
   const SeqAlign* previous = nullptr;
-  ReportedSequences sequences;
   std::string labels;
   int32_t subjects = 0;
   for (const SeqAlign& align : each(aligns)) {

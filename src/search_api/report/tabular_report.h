@@ -10,6 +10,8 @@
 
 namespace quorl {
 
+class ReportedSequences;
+
 struct TabularSettings {
   int32_t subjects = 0;  // most subjects for each query
   bool believe_query = false;
@@ -38,9 +40,13 @@ struct BaseRun {
 std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,
                                 const uint8_t* subject, bool turned);
 
-// The hits of one query.
+// The hits of one query. Many queries in a row may share the reader of the sequences: often they
+// have hits in the same subject.
 void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
                               const TabularSettings& settings, std::FILE* file);
+void QuorlPrintTabularResults(const SeqAlign* aligns, Bioseq* query,
+                              const TabularSettings& settings, ReportedSequences& sequences,
+                              std::FILE* file);
 // Those of several queries, which follow each other in the chain, each under comment lines of its
 // own if wanted. Gives the number of queries.
 int32_t QuorlPrintTabulatedResults(SeqAlign* aligns, const TabularSettings& settings,

@@ -10,6 +10,7 @@
 #include "runtime/threads/workers.h"
 #include "search_core/engine/instructions.h"
 #include "search_core/engine/parameters.h"
+#include "search_core/extend/base_extension.h"
 #include "search_core/extend/indexed_words.h"
 #include "search_core/extend/word_flanks.h"
 #include "search_core/lookup/large_words.h"
@@ -30,6 +31,7 @@ struct Lookup {
   FlankScores scores;
   BasePlanes query;
   BasePlanes ambiguous;  // codes that may score better than a mismatch
+  BaseExtender extender;
 };
 
 // Looks up the words of one query context after the other.
@@ -56,8 +58,7 @@ class ContextLookup {
     recent_.fill(INT32_MIN);
     const int32_t end = context.query_offset + context.query_length;
     find_words(context.query_offset, end);
-    drop_chance_hits();
-    extend(cutoffs);
+    note_diagonals(cutoffs);
     std::sort(diagonals_.begin(), diagonals_.end());
     const auto last = std::unique(diagonals_.begin(), diagonals_.end());
     for (auto diagonal = diagonals_.begin(); diagonal != last; ++diagonal) {
@@ -76,7 +77,8 @@ class ContextLookup {
 #ifdef __x86_64__
     if (usable_instructions >= Instructions::kAvx512) {
       const FlankTestCounts counts = test_flanks_avx512(
-          {table, lookup_.index, word_length_, lookup_.scores, lookup_.query, lookup_.ambiguous},
+          {table, lookup_.index, word_length_, finder_.word_length - word_length_, lookup_.scores,
+           lookup_.query, lookup_.ambiguous},
           start, end, needed_, &hits_);
       found += counts.found;
       count_ = counts.kept;
@@ -105,56 +107,48 @@ class ContextLookup {
     count_ = static_cast<size_t>(out - hits_.data());
   }
 
-  // The same with more bases.
-  void drop_chance_hits() {
+  // Notes the diagonals of the hits whose extensions reach the cutoff. More bases beside them tell
+  // most others beforehand.
+  void note_diagonals(const QuorlUngappedCutoffs& cutoffs) {
     constexpr size_t kAhead = 16;
-    QuorlWordHit* out = hits_.data();
     for (size_t i = 0; i < count_; ++i) {
-      const size_t later = std::min(i + kAhead, count_ - 1);
-      lookup_.index.planes.prefetch(hits_[later].subject_offset - 2 * kFlank);
-      const auto [q, s] = *out = hits_[i];
-      const uint64_t differences = sure_differences(lookup_.query, lookup_.ambiguous,
-                                                    lookup_.index.planes, {q, s}, 2 * kFlank);
-      out += lookup_.scores.most(differences, word_length_) >= needed_;
-      __builtin_prefetch(finder_.extender.subject.bytes + s / kBasesPerByte);
-    }
-    count_ = static_cast<size_t>(out - hits_.data());
-  }
-
-  // Notes the diagonals of the hits that reach the cutoff.
-  void extend(const QuorlUngappedCutoffs& cutoffs) {
-    if (verified_.size() < hits_.size()) verified_.resize(hits_.size());
-    finder_.kept = verified_.data();
-    finder_.table.extend_routine(&finder_, hits_.data(), static_cast<int32_t>(count_));
-    for (const auto& [q, s] : std::span(verified_.data(), finder_.kept)) {
+      const int32_t later = hits_[std::min(i + kAhead, count_ - 1)].subject_offset;
+      lookup_.index.planes.prefetch(later - 2 * kFlank);
+      __builtin_prefetch(finder_.extender.subject.bytes + later / kBasesPerByte);
+      const auto [q, s] = hits_[i];
       int32_t& recent = recent_[static_cast<uint32_t>(s - q) % recent_.size()];
       if (recent == s - q) continue;
-      const QuorlUngappedHit hit = finder_.extender.extend(q, s, s + finder_.word_length,
-                                                           cutoffs.xdrop, cutoffs.reduced_cutoff);
-      if (hit.score >= cutoffs.cutoff_score) diagonals_.push_back(recent = s - q);
+      const uint64_t differences = sure_differences(lookup_.query, lookup_.ambiguous,
+                                                    lookup_.index.planes, {q, s}, 2 * kFlank);
+      if (lookup_.scores.most(differences, word_length_) < needed_) continue;
+      if (lookup_.extender.extend(q, s, cutoffs.xdrop).score < cutoffs.cutoff_score) continue;
+      diagonals_.push_back(recent = s - q);
     }
-    finder_.kept = nullptr;
   }
 
-  // Searches the words of a diagonal in the order of a scan.
+  // Searches the words of a diagonal in the order of a scan, but for those inside an earlier hit.
   void search_diagonal(int32_t diagonal, int32_t query_start, int32_t query_end) {
-    diagonal_.diag_table->hit_levels[0] = {};
+    DiagEntry& last_hit = diagonal_.diag_table->hit_levels[0] = {};
     const PackedBases& subject = finder_.extender.subject;
     const int32_t step = lookup_.scanned.step;
     const int32_t last = subject.length - word_length_;
-    const int32_t first = std::max(query_start + diagonal, 0);
     const int32_t end = std::min(query_end + diagonal, last + 1);
-    count_ = 0;
-    const auto add = [&](int32_t s) {
-      const int32_t q = s - diagonal;
-      if (!lookup_.table.starts_word(q)) return;
-      if (lookup_.table.word_at(q) != subject.from(s) >> (64 - 2 * word_length_)) return;
-      if (count_ == hits_.size()) hits_.resize(2 * count_);
-      hits_[count_++] = {q, s};
+    const auto search_word = [&](int32_t s) {
+      const QuorlWordHit hit = {s - diagonal, s};
+      if (!lookup_.table.starts_word(hit.query_offset)) return;
+      if (lookup_.table.word_at(hit.query_offset) != subject.from(s) >> (64 - 2 * word_length_)) {
+        return;
+      }
+      extended += finder_.table.extend_routine(&finder_, &hit, 1);
     };
-    for (int32_t s = (first + step - 1) / step * step; s < end; s += step) add(s);
-    if (lookup_.scanned.also_last && end == last + 1 && last % step != 0) add(last);
-    extended += finder_.table.extend_routine(&finder_, hits_.data(), static_cast<int32_t>(count_));
+    const auto next_word = [&](int32_t s) {
+      return (std::max(s, last_hit.position()) + step - 1) / step * step;
+    };
+    for (int32_t s = next_word(std::max(query_start + diagonal, 0)); s < end;
+         s = next_word(s + 1)) {
+      search_word(s);
+    }
+    if (lookup_.scanned.also_last && end == last + 1 && last % step != 0) search_word(last);
   }
 
   const Lookup& lookup_;
@@ -162,7 +156,7 @@ class ContextLookup {
   const int32_t word_length_;  // of the index
   int32_t needed_ = 0;         // beside a word, to reach the cutoff
   QuorlExtendWord diagonal_;   // remembers one
-  std::vector<QuorlWordHit> hits_, verified_;
+  std::vector<QuorlWordHit> hits_;
   size_t count_ = 0;  // of hits_
   std::vector<int32_t> diagonals_;
   std::array<int32_t, 256> recent_;  // of diagonals_: most further hits lie there
@@ -204,7 +198,8 @@ void look_up_query(const NucleotideHits& finder, const LookupTableWrap* lookup_w
                          matrix[0][0],
                          {matrix[0][0], matrix[0][1], largest_xdrop(query_info, finder)},
                          BasePlanes(query.bases()),
-                         BasePlanes(query.ambiguous())};
+                         BasePlanes(query.ambiguous()),
+                         {finder.extender, query.ambiguous()}};
   const int32_t threads = finder.extend_word->thread_count;
   std::vector<std::unique_ptr<ContextLookup>> lookups(static_cast<size_t>(threads));
   std::atomic<int32_t> next = query_info.first_context;

@@ -13,6 +13,7 @@ struct IndexedQuery {
   const QuorlQGLookupTable& table;
   const SubjectIndex& index;
   int32_t word_length;  // of the index
+  int32_t missing;      // bases to the length of a match
   const FlankScores& scores;
   const BasePlanes& bases;
   const BasePlanes& ambiguous;  // codes that may score better than a mismatch

@@ -26,6 +26,54 @@ QUORL_AVX512_INLINE __m512i flanks_of(__m512i windows, int32_t word_length) {
   return _mm512_or_si512(_mm512_slli_epi64(before, kFlank), after);
 }
 
+// Tests the bases beside eight words. A word passes when one of its flanks may gain half of what
+// both together have to: hardly more pass than by the sum, and a bit for each possible flank fits
+// into registers, while scores would be read one by one.
+class FlankTest {
+ public:
+  QUORL_AVX512_INLINE FlankTest(const IndexedQuery& query, int32_t needed) {
+    const int32_t half = needed - needed / 2;
+    before_ = bits_of(query.scores.most_before(), half);
+    after_ = bits_of(query.scores.most_after(), half);
+    const int32_t more = std::min((query.missing + 1) / 2, kFlank);
+    nearest_before_ = all(((uint64_t{1} << more) - 1) << kFlank);
+    nearest_after_ = all(((uint64_t{1} << more) - 1) << (kFlank - more));
+  }
+
+  // By their IndexedWord::differences, above which other bits may be set.
+  QUORL_AVX512_INLINE __mmask8 operator()(__m512i differences) const {
+    // The first byte of each number is about the bases behind the word, the second about those
+    // before it. The three lowest bits of a flank choose a bit, the others a byte of the table.
+    const __m512i bytes = _mm512_multishift_epi64_epi8(_mm512_set1_epi16(13 << 8 | 3), differences);
+    const __m512i bit = _mm512_maskz_permutexvar_epi8(
+        0x0303030303030303, _mm512_multishift_epi64_epi8(_mm512_set1_epi16(10 << 8), differences),
+        all(0x8040201008040201));
+    const __m512i bits = _mm512_mask_blend_epi8(
+        0x0202020202020202, _mm512_permutex2var_epi8(after_.low, bytes, after_.high),
+        _mm512_permutex2var_epi8(before_.low, bytes, before_.high));
+    // On one side the match goes on for half of what the word lacks.
+    return _mm512_test_epi64_mask(bits, bit) &
+           (_mm512_testn_epi64_mask(differences, nearest_before_) |
+            _mm512_testn_epi64_mask(differences, nearest_after_));
+  }
+
+ private:
+  struct Bits {
+    __m512i low, high;
+  };
+  QUORL_AVX512_INLINE static Bits bits_of(std::span<const int32_t> scores, int32_t least) {
+    alignas(64) std::array<__mmask16, (1 << kFlank) / 16> bits;
+    for (size_t i = 0; i < bits.size(); ++i) {
+      bits[i] = _mm512_cmpge_epi32_mask(_mm512_loadu_si512(scores.data() + 16 * i),
+                                        _mm512_set1_epi32(least));
+    }
+    return {_mm512_load_si512(bits.data()), _mm512_load_si512(bits.data() + bits.size() / 2)};
+  }
+
+  Bits before_, after_;
+  __m512i nearest_before_, nearest_after_;
+};
+
 // Query words that the index has.
 class FoundWords {
   template <class T>
@@ -57,19 +105,19 @@ class FoundWords {
     return found;
   }
 
-  // Adds the hits that may gain `needed`. First tests up to eight of each word: a loop over each
-  // list would end with a wrongly guessed branch nearly every time.
-  QUORL_AVX512 QuorlWordHit* test(int32_t needed, QuorlWordHit* out) const {
+  // Adds the hits that pass. First tests up to eight of each word: a loop over each list would end
+  // with a wrongly guessed branch nearly every time.
+  QUORL_AVX512_INLINE QuorlWordHit* test(const FlankTest& passes, QuorlWordHit* out) const {
     Column<size_t> longer;
     size_t longer_count = 0;
     for (size_t i = 0; i < count_; ++i) {
-      out = test_eight(i, 0, needed, out);
+      out = test_eight(i, 0, passes, out);
       longer[longer_count] = i;
       longer_count += lists_[i].size() > kLanes;
     }
     for (const size_t i : std::span(longer.data(), longer_count)) {
       for (size_t from = kLanes; from < lists_[i].size(); from += kLanes) {
-        out = test_eight(i, from, needed, out);
+        out = test_eight(i, from, passes, out);
       }
     }
     return out;
@@ -114,7 +162,7 @@ class FoundWords {
     count_ += static_cast<size_t>(_mm_popcnt_u32(found));
   }
 
-  QUORL_AVX512_INLINE QuorlWordHit* test_eight(size_t i, size_t from, int32_t needed,
+  QUORL_AVX512_INLINE QuorlWordHit* test_eight(size_t i, size_t from, const FlankTest& passes,
                                                QuorlWordHit* out) const {
     const __m512i words = _mm512_loadu_si512(lists_[i].data() + from);
     // As IndexedWord::differences.
@@ -122,15 +170,9 @@ class FoundWords {
         _mm512_xor_si512(_mm512_srli_epi64(words, IndexedWord::kOffsetBits), all(flanks_[i]));
     differences = _mm512_or_si512(differences, _mm512_srli_epi64(differences, 2 * kFlank));
     differences = _mm512_andnot_si512(all(ambiguous_[i]), differences);
-    constexpr uint64_t kMask = (1 << kFlank) - 1;
-    const __m256i before =
-        _mm512_i64gather_epi32(_mm512_and_si512(_mm512_srli_epi64(differences, kFlank), all(kMask)),
-                               query_.scores.most_before().data(), 4);
-    const __m256i after = _mm512_i64gather_epi32(_mm512_and_si512(differences, all(kMask)),
-                                                 query_.scores.most_after().data(), 4);
-    const uint32_t kept = _bzhi_u32(
-        _mm256_cmpge_epi32_mask(_mm256_add_epi32(before, after), _mm256_set1_epi32(needed)),
-        static_cast<uint32_t>(std::min<size_t>(lists_[i].size() - from, kLanes)));
+    const uint32_t kept =
+        _bzhi_u32(passes(differences),
+                  static_cast<uint32_t>(std::min<size_t>(lists_[i].size() - from, kLanes)));
     // A QuorlWordHit has the query's offset in its low half.
     const __m512i places = _mm512_and_si512(words, all(IndexedWord::kLongestSubject - 1));
     const __m512i hits = _mm512_or_si512(_mm512_slli_epi64(places, 32), all(offsets_[i]));
@@ -152,6 +194,7 @@ QUORL_AVX512 FlankTestCounts test_flanks_avx512(const IndexedQuery& query, int32
                                                 int32_t end, int32_t needed,
                                                 std::vector<QuorlWordHit>* hits) {
   FoundWords words(query);
+  const FlankTest passes(query, needed);
   FlankTestCounts counts;
   for (int32_t q = start / kLanes * kLanes; q < end;) {
     q = words.read(q, start, end);
@@ -159,7 +202,7 @@ QUORL_AVX512 FlankTestCounts test_flanks_avx512(const IndexedQuery& query, int32
     counts.found += static_cast<int64_t>(found);
     const size_t room = counts.kept + found + kLanes;
     if (hits->size() < room) hits->resize(2 * room);
-    const QuorlWordHit* last = words.test(needed, hits->data() + counts.kept);
+    const QuorlWordHit* last = words.test(passes, hits->data() + counts.kept);
     counts.kept = static_cast<size_t>(last - hits->data());
   }
   return counts;

@@ -125,9 +125,13 @@ struct BasicSparseOffsetLists {
       for (auto& of_part : places) total += std::exchange(of_part[range], total);
     }
     if (total > INT32_MAX) throw std::bad_alloc();
+    offsets.offsets = uncleared_vector<Offset>(total, offsets.kSpare);
+    // New memory takes long to get. So the entries lie where the lists will, if there is room.
+    constexpr bool kInPlace = sizeof(Offset) >= sizeof(Entry);
     WorkBuffer buffer;
-    buffer.reserve(total * sizeof(Entry));
-    const std::span entries(reinterpret_cast<Entry*>(buffer.bytes()), total);
+    if (!kInPlace) buffer.reserve(total * sizeof(Entry));
+    void* const room = kInPlace ? static_cast<void*>(offsets.offsets.data()) : buffer.bytes();
+    const std::span entries(static_cast<Entry*>(room), total);
     share_work(parts.threads(), places.size(), [&](size_t part) {
       size_t* const next = places[part].data();
       add_part(parts[part], [&](size_t word, int32_t position) {
@@ -148,8 +152,12 @@ struct BasicSparseOffsetLists {
     });
     const size_t count = numbers.finish();
     offsets.ends = uncleared_vector<int32_t>(count);
-    offsets.offsets = uncleared_vector<Offset>(total, offsets.kSpare);
     visit_ranges([&](size_t range, size_t begin, std::span<const Entry> own) {
+      std::vector<Entry> copy;
+      if (kInPlace) {
+        copy.assign(own.begin(), own.end());
+        own = copy;
+      }
       const size_t next_range = (range + 1) * kRange;
       const size_t first = numbers[range * kRange];
       const size_t last = next_range < possible_words ? numbers[next_range] : count;
