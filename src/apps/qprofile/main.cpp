@@ -25,6 +25,7 @@ bool run_query(ProfileGroup* group, size_t number, const PatternRequest* pattern
   QueryRounds& query = (*group)[number];
   if (!query.begin()) return false;
   report->MarvuFormatHeader(query.query());
+  report->prepare(query);
   for (size_t i = 0;; ++i) {
     if (i == query.count()) group->prepare_round(number);
     post_again(query.round(i).preparation_posts);

@@ -56,6 +56,7 @@ class QueryRounds {
   // Whether the query could not be searched, as one without a usable letter.
   bool is_refused() const { return is_refused_; }
   ProfileRound& round(size_t i) { return rounds_[i]; }
+  const ProfileRound& round(size_t i) const { return rounds_[i]; }
   size_t count() const { return rounds_.size(); }
   // Calls the callback as often as the search of a round did or would have done.
   void show_progress(const QuorlTickCallback& tick) const;

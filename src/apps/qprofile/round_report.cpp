@@ -1,5 +1,9 @@
 #include "apps/qprofile/round_report.h"
 
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
 #include "apps/qprofile/arguments.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/front/engine.h"
@@ -81,13 +85,51 @@ void RoundReport::print_remarks(const std::string& text) const {
   if (report_.file()) std::fputs(text.c_str(), report_.file());
 }
 
+LegacyHits RoundReport::hits_of(const QueryRounds& query, const ProfileRound& round) const {
+  return {.query = query.query().searched(),
+          .aligns = round.alignments.get(),
+          .masks = query.masks(),
+          .returns = round.returns.get(),
+          .round = round.number,
+          .message = round.alignments && round.converged ? "CONVERGED" : nullptr};
+}
+
+LegacyReport::Parts RoundReport::parts_of(const LegacyHits& hits, const ProfileRound& round) const {
+  LegacyReport::Parts parts;
+  add_descriptions(hits, round, &parts);
+  if (round.converged) {
+    parts.push_back([](std::FILE* file) { std::fputs("\nCONVERGED!\n", file); });
+  }
+  if (!round.pattern && !options_.decline_enabled) report_.add_alignments(hits, &parts);
+  return parts;
+}
+
+void RoundReport::prepare(const QueryRounds& query) {
+  prepared_.clear();
+  const size_t most = report_.is_text() ? report_.most_together() : 0;
+  if (most == 0) return;
+  LegacyReport::Parts parts;
+  std::vector<size_t> ends;  // of each round's parts
+  for (size_t i = 0; i < query.count() && query.round(i).alignments; ++i) {
+    LegacyReport::Parts own = parts_of(hits_of(query, query.round(i)), query.round(i));
+    if (parts.size() + own.size() > most) break;
+    std::ranges::move(own, std::back_inserter(parts));
+    ends.push_back(parts.size());
+  }
+  if (ends.size() < 2) return;
+  ObjMgrSetHold();
+  std::vector<LegacyReport::Text> texts = report_.make_texts(parts);
+  ObjMgrClearHold();
+  auto next = std::make_move_iterator(texts.begin());
+  for (const size_t end : ends) {
+    const auto behind = std::make_move_iterator(texts.begin() + static_cast<ptrdiff_t>(end));
+    prepared_.emplace_back(next, behind);
+    next = behind;
+  }
+}
+
 void RoundReport::MarvuFormatMainOutput(const QueryRounds& query, const ProfileRound& round) {
-  const LegacyHits hits{.query = query.query().searched(),
-                        .aligns = round.alignments.get(),
-                        .masks = query.masks(),
-                        .returns = round.returns.get(),
-                        .round = round.number,
-                        .message = round.alignments && round.converged ? "CONVERGED" : nullptr};
+  const LegacyHits hits = hits_of(query, round);
   if (records_.stream && round.alignments) {
     write_alignments(round.alignments.get(), kSearchQuorlp, records_.stream);
   }
@@ -96,14 +138,12 @@ void RoundReport::MarvuFormatMainOutput(const QueryRounds& query, const ProfileR
   if (options_.max_rounds != 1) {
     std::fprintf(report_.file(), "\nResults from round %d\n", round.number);
   }
-  LegacyReport::Parts parts;
-  add_descriptions(hits, round, &parts);
-  if (round.converged) {
-    parts.push_back([](std::FILE* file) { std::fputs("\nCONVERGED!\n", file); });
-  }
-  if (!round.pattern && !options_.decline_enabled) report_.add_alignments(hits, &parts);
   ObjMgrSetHold();
-  report_.print(parts);
+  if (const auto i = static_cast<size_t>(round.number - 1); i < prepared_.size()) {
+    report_.print(std::exchange(prepared_[i], {}));
+  } else {
+    report_.print(parts_of(hits, round));
+  }
   if (round.pattern) {
     print_pattern_alignments(hits, *round.pattern);
   } else if (options_.decline_enabled) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "apps/qprofile/query_rounds.h"
 #include "legacy_engine/report/legacy_report.h"
@@ -24,11 +25,17 @@ class RoundReport {
   void print_remarks(const std::string& text) const;  // of a pattern search
   void end_search() const { report_.end_search("done\n\n"); }
 
+  // Has the threads make the texts of the rounds that are searched already, all at the same time.
+  // They are printed when each has its turn.
+  void prepare(const QueryRounds& query);
   void MarvuFormatMainOutput(const QueryRounds& query, const ProfileRound& round);
   // Searches that end with a pattern round have a constant of their own, else 0.
   void MarvuFormatFooter(const ProfileRound& last, double pattern_constant);
 
  private:
+  LegacyHits hits_of(const QueryRounds& query, const ProfileRound& round) const;
+  // The descriptions and, unless they are of a special kind, the alignments.
+  LegacyReport::Parts parts_of(const LegacyHits& hits, const ProfileRound& round) const;
   void add_descriptions(const LegacyHits& hits, const ProfileRound& round,
                         LegacyReport::Parts* parts) const;
   void print_pattern_alignments(const LegacyHits& hits, const PatternHits& pattern) const;
@@ -37,7 +44,8 @@ class RoundReport {
 
   const QUORL_OptionsBlk& options_;
   LegacyReport report_;
-  ReportOutput records_;  // the alignments of all rounds
+  ReportOutput records_;                                   // the alignments of all rounds
+  std::vector<std::vector<LegacyReport::Text>> prepared_;  // of the query's first rounds
 };
 
 // Writes the matrix of the search for people to read. False after a message.

@@ -208,26 +208,26 @@ void LegacyReport::print_no_hits() const {
   if (is_text()) write_no_hits(output_.file);
 }
 
-void LegacyReport::print(const Parts& parts) const {
+size_t LegacyReport::most_together() const {
   const int32_t threads = settings_.options->thread_count;
+  return threads < 2 || !settings_.database ? 0 : size_t{32} * static_cast<size_t>(threads);
+}
+
+void LegacyReport::print(const Parts& parts) const {
+  const size_t most = most_together();
   ObjMgrSetHold();
-  if (threads < 2 || !settings_.database) {
+  if (most == 0) {
     for (const auto& part : parts) part(output_.file);
   } else {
-    // Few enough for their texts to stay in memory until all are done.
-    const size_t most = size_t{32} * static_cast<size_t>(threads);
     for (size_t first = 0; first < parts.size(); first += most) {
-      print_together(std::span(parts).subspan(first, std::min(most, parts.size() - first)));
+      print(make_texts(std::span(parts).subspan(first, std::min(most, parts.size() - first))));
     }
   }
   ObjMgrClearHold();
 }
 
-void LegacyReport::print_together(std::span<const Parts::value_type> parts) const {
-  struct Text {
-    std::string letters;
-    std::vector<ErrorDescription> posts;
-  };
+std::vector<LegacyReport::Text> LegacyReport::make_texts(
+    std::span<const Parts::value_type> parts) const {
   std::vector<Text> texts(parts.size());
   const EnabledDatabases databases;
   share_work(settings_.options->thread_count, parts.size(), [&](size_t i) {
@@ -237,6 +237,10 @@ void LegacyReport::print_together(std::span<const Parts::value_type> parts) cons
     ReadDBBioseqFetchDisable();
     texts[i].posts = posts.take();
   });
+  return texts;
+}
+
+void LegacyReport::print(std::span<const Text> texts) const {
   for (const auto& [letters, posts] : texts) {
     post_again(posts);
     std::fwrite(letters.data(), 1, letters.size(), output_.file);

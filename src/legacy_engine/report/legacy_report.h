@@ -18,6 +18,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "legacy_engine/core/search_block.h"
@@ -84,6 +85,15 @@ class LegacyReport {
   // given, but maybe by several threads at the same time. They need the hits.
   using Parts = std::vector<std::function<void(std::FILE*)>>;
   void print(const Parts& parts) const;
+  // The same in two steps, with which several threads make the texts of different prints together.
+  struct Text {
+    std::string letters;
+    std::vector<ErrorDescription> posts;
+  };
+  std::vector<Text> make_texts(std::span<const Parts::value_type> parts) const;
+  void print(std::span<const Text> texts) const;
+  // So few parts that their texts can stay in memory until all are done. 0: not with threads.
+  size_t most_together() const;
   DescriptionSettings descriptions() const;
   void add_alignments(const LegacyHits& hits, Parts* parts) const;
 
@@ -95,7 +105,6 @@ class LegacyReport {
 
  private:
   bool ungapped() const;
-  void print_together(std::span<const Parts::value_type> parts) const;
   void write_records(const LegacyHits& hits);
   void write_iteration(const LegacyHits& hits);
 

@@ -49,8 +49,6 @@ int32_t QUORL_Gdb3(int32_t* a, int32_t* b, int32_t* c) {
   return divisor;
 }
 
-int32_t QUORL_Nint(double x) { return math::nearest_integer(x); }
-
 double QUORL_RombergIntegrate(double (*f)(double, void*), void* user, double from, double to,
                               double tolerance, int32_t successes, int32_t min_rounds) {
   return math::romberg_integrate<Silent>([=](double x) { return f(x, user); }, from, to, tolerance,

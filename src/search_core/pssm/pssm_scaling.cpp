@@ -1,6 +1,7 @@
 #include "search_core/pssm/pssm_scaling.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -123,11 +124,14 @@ int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query,
   const auto trial = [&](double factor) -> std::optional<double> {
     convert_scores(internal->scaled_pssm, &internal->pssm,
                    [&](int32_t score) { return QUORL_Nint(score * factor / kPSIScaleFactor); });
-    _PSIUpdateLambdaK(internal->pssm, query, block);
-    const double lambda = block->kbp_psi.front().Lambda;
+    const Quorl_ScoreFreq scores = _PSIComputeScoreProbabilities(internal->pssm, query);
+    const double lambda = Quorl_KarlinLambdaNR(scores.observed(), kInitialLambda);
     return lambda > 0 ? std::optional(lambda) : std::nullopt;
   };
-  return seek_scale(block->kbp_ideal->Lambda, trial) ? kPssmSuccess : kPssmPositiveAverage;
+  const bool found = seek_scale(block->kbp_ideal->Lambda, trial);
+  // K takes much longer than lambda, and only that of the last trial counts.
+  _PSIUpdateLambdaK(internal->pssm, query, block);
+  return found && block->kbp_psi.front().Lambda > 0 ? kPssmSuccess : kPssmPositiveAverage;
 }
 
 bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm,
@@ -198,9 +202,9 @@ Quorl_ScoreFreq _PSIComputeScoreProbabilities(const SQuorlScoreMatrix& pssm, con
   if (scores.prob_storage.empty()) return scores;
   scores.observed_min = lowest;
   scores.observed_max = highest;
-  const auto& std_probs = QUORL_GetStandardAaProbabilities();
-  for_each_score(
-      [&](uint8_t r, int32_t score) { scores.prob(score) += std_probs[r] / known_positions; });
+  std::array<double, kAminoAcidCodes> shares = QUORL_GetStandardAaProbabilities();
+  for (double& share : shares) share /= known_positions;
+  for_each_score([&](uint8_t r, int32_t score) { scores.prob(score) += shares[r]; });
   for (int32_t s = lowest; s <= highest; ++s) scores.score_avg += s * scores.prob(s);
   return scores;
 }

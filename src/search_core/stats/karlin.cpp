@@ -13,7 +13,6 @@ namespace {
 
 // These limits are part of the results: lambda is only as exact as they leave it, and printed
 // e-values show it.
-constexpr double kInitialLambda = 0.5;
 constexpr double kLambdaTolerance = 1.0e-5;
 constexpr int kMaxLambdaIterations = 20;
 constexpr int kMaxSumTerms = 100;

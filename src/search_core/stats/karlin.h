@@ -73,6 +73,7 @@ bool has_lambda(const ScoreDistribution& scores);
 // Each gives -1 when the distribution has no such parameter: the average score is not negative, or
 // the range is not valid.
 double Quorl_KarlinLambdaNR(const ScoreDistribution& scores, double initial_lambda);
+inline constexpr double kInitialLambda = 0.5;  // unless a better guess is at hand
 double QuorlKarlinLtoH(const ScoreDistribution& scores, double lambda);
 double QuorlKarlinLHtoK(const ScoreDistribution& scores, double lambda, double H);
 
