@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstdio>
-#include <deque>
 #include <functional>
-#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -25,6 +23,7 @@
 #include "runtime/threads/workers.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/mask_locations.h"
+#include "search_api/overlapping_batches.h"
 #include "search_api/profile_setup.h"
 #include "search_api/program_names.h"
 #include "search_api/query_filters.h"
@@ -104,69 +103,6 @@ struct Batch {
   int16_t status = 0;
   std::vector<ErrorDescription> posts;         // what preparing it had to say
   std::vector<std::unique_ptr<Batch>> joined;  // the next ones, which are searched with it
-};
-
-// Threads for work whose end somebody waits for later. They stay for the next piece: to start one
-// takes long beside a search of some milliseconds.
-class BackgroundThreads {
- public:
-  BackgroundThreads() = default;
-  ~BackgroundThreads() {
-    {
-      const std::lock_guard hold(lock_);
-      has_ended_ = true;
-    }
-    changed_.notify_all();
-    for (QelThread thread : threads_) QelThreadJoin(thread, nullptr);
-  }
-  BackgroundThreads(const BackgroundThreads&) = delete;
-  BackgroundThreads& operator=(const BackgroundThreads&) = delete;
-
-  // Where the system has no thread the work is done when its end is waited for.
-  std::future<void> start(std::function<void()> work) {
-    const std::lock_guard hold(lock_);
-    if (idle_ <= waiting_.size()) {
-      if (QelThread thread = QelThreadCreate(serve, this)) threads_.push_back(thread);
-      if (threads_.empty()) return std::async(std::launch::deferred, std::move(work));
-    }
-    std::future<void> end = waiting_.emplace_back(std::move(work)).end.get_future();
-    changed_.notify_one();
-    return end;
-  }
-
- private:
-  struct Work {
-    explicit Work(std::function<void()> work) : run(std::move(work)) {}
-    std::function<void()> run;
-    std::promise<void> end;
-  };
-
-  static void* serve(void* threads) {
-    static_cast<BackgroundThreads*>(threads)->serve();
-    return nullptr;
-  }
-  void serve() {
-    std::unique_lock hold(lock_);
-    for (;;) {
-      ++idle_;
-      changed_.wait(hold, [this] { return has_ended_ || !waiting_.empty(); });
-      --idle_;
-      if (waiting_.empty()) return;
-      Work work = std::move(waiting_.front());
-      waiting_.pop_front();
-      hold.unlock();
-      work.run();
-      work.end.set_value();
-      hold.lock();
-    }
-  }
-
-  std::mutex lock_;
-  std::condition_variable changed_;
-  std::deque<Work> waiting_;
-  std::vector<QelThread> threads_;
-  size_t idle_ = 0;
-  bool has_ended_ = false;
 };
 
 // Outputs and batches of one run.
@@ -265,53 +201,24 @@ class Run {
       if (!report(*next.batch)) return false;
     }
   }
-  // Reads and reports batches, in their order, while others are searched.
+  // Some get ready while others are searched. Of large batches memory allows only one to do so.
   bool search_overlapping(std::FILE* file) {
-    struct Started {
-      std::unique_ptr<Batch> batch;
-      std::future<void> search;
-    };
-    // While some search others get ready. Of large batches memory allows only one to do so.
     const size_t most =
         run_.batches.letters <= kSmallBatch ? size_t(run_.options->num_cpus) + 2 : 1;
-    std::deque<Started> started;
-    BackgroundThreads threads;
-    auto oldest = [&] {
-      Started first = std::exchange(started.front(), {});
-      started.pop_front();
-      first.search.get();
-      return std::move(first.batch);
-    };
-    for (;;) {
-      auto [next, posts] = next_batches(file);
-      if (!next || !posts.empty()) {
-        // What reading it had to say comes behind the reports of the batches before.
-        while (!started.empty()) {
-          if (!report(*oldest())) return false;
-        }
-        for (const ErrorDescription& post : posts) post_again(post);
-        if (!next) return true;
-      }
-      std::unique_ptr<Batch> done;
-      if (started.size() > most) done = oldest();
-      Batch* batch = next.get();
-      auto search = threads.start([this, batch] {
-        prepare_quietly(*batch);
-        if (batch->status == 0) batch->status = batch->search->build_lookup_table();
-        if (streams() && !turns_.wait(batch->number)) return;
-        const WorkerPlace place(run_.options->num_cpus);
-        this->search(*batch);
-        make_pages(*batch);
-      });
-      started.push_back({std::move(next), std::move(search)});
-      if (done && !report(*done)) return false;
-    }
+    return overlap_batches(
+        most, [&] { return next_batches(file); },
+        [this](Batch& batch) {
+          prepare_quietly(batch);
+          if (batch.status == 0) batch.status = batch.search->build_lookup_table();
+          if (streams() && !turns_.wait(batch.number)) return;
+          const WorkerPlace place(run_.options->num_cpus);
+          search(batch);
+          make_pages(batch);
+        },
+        [this](Batch& batch) { return report(batch); });
   }
 
-  struct ReadBatch {
-    std::unique_ptr<Batch> batch;
-    std::vector<ErrorDescription> posts;  // what reading it had to say
-  };
+  using ReadBatch = quorl::ReadBatch<Batch>;
   ReadBatch read_batch(std::FILE* file) {
     HeldPosts held;
     auto batch = next_batch(file);

@@ -110,11 +110,14 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
   return total;
 }
 
-void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched) {
+bool has_further_queries(std::FILE* file) {
   int next = std::fgetc(file);
   while (next != EOF && std::isspace(next)) next = std::fgetc(file);
-  if (next == EOF) return;
-  std::ungetc(next, file);
+  return std::ungetc(next, file) != EOF;
+}
+
+void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched) {
+  if (!has_further_queries(file)) return;
   if (searched == 1) {
     post_error("SearchAPI", SEV_WARNING, 1, 0, "Only the first query of %s is searched", name);
   } else {

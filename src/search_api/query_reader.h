@@ -27,8 +27,10 @@ struct QueryBatchOptions {
 int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
                              SeqLoc** queries_out, ValNode** masks);
 
-// For searches that take the first queries only: warns when the file goes on behind them, where it
-// has been read to.
+// Does the file go on where it has been read to?
+bool has_further_queries(std::FILE* file);
+
+// For searches that take the first queries only: warns when the file goes on behind them.
 void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched);
 
 }  // namespace quorl

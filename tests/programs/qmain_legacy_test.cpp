@@ -113,6 +113,30 @@ TEST_F(QmainLegacy, QueriesOfOneFileAreAnsweredAsAlone) {
   }
 }
 
+// With threads, some batches are searched while others are reported. What a filter sees of
+// ambiguous bases depends on the queries before.
+TEST_F(QmainLegacy, BatchesAreToldInTheirOrder) {
+  const std::string dna = coding_dna(protein_);
+  std::string reads;
+  for (int i = 0; i < 200; ++i) {
+    reads += ">read" + std::to_string(i) + "\n" + random_.mutate(dna, 5, 3) + "\n";
+    if (i % 9 == 0) reads += "ACACNCACANACNCACACACANNNACACACACNACACACNNNNCACACNCAC\n";
+    if (i % 20 == 0) reads += ">short\nACG\n>nothing\n\n";
+  }
+  write("reads.fa", reads + "{ not FASTA\n");
+  for (const char* view : {"0", "8"}) {
+    const std::string line =
+        std::string("qmain -V T -p quorln -d genes -i reads.fa -m ") + view + " 2>&1 -a ";
+    const Outcome plain = run(line + "1"), threaded = run(line + "8");
+    EXPECT_NE(plain.status, 0);
+    EXPECT_EQ(threaded.status, plain.status);
+    for (const char* text : {"read99", "is less than wordsize", "had length 0", "FASTA format"}) {
+      EXPECT_NE(plain.out.find(text), std::string::npos) << text;
+    }
+    EXPECT_TRUE(threaded.out == plain.out) << view;
+  }
+}
+
 TEST_F(QmainLegacy, ListsRestrictTheDatabase) {
   write("some.kx", "20\n50\n90\n");
   const Names listed = {"kx|20", "kx|50", "kx|90"};

@@ -12,6 +12,7 @@
 #include "apps/qmain/masking_listing.h"
 #include "apps/qmain/search_arguments.h"
 #include "legacy_engine/core/messages.h"
+#include "legacy_engine/core/options.h"
 #include "legacy_engine/core/program_names.h"
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/front/hit_clusters.h"
@@ -26,11 +27,15 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "runtime/files/files.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
+#include "runtime/threads/threads.h"
+#include "runtime/threads/workers.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/mask_locations.h"
+#include "search_api/overlapping_batches.h"
 #include "search_api/query_range.h"
 #include "search_api/query_reader.h"
 #include "search_api/report/report_text.h"
@@ -99,6 +104,33 @@ int32_t batch_letters(const QUORL_OptionsBlk& options) {
   return translates_query(QuorlGetProgramNumber(options.program)) ? kLetters / 2 : kLetters;
 }
 
+// The next queries of the file, which go over the database together if they can.
+struct ReadQueries {
+  ReadQueries(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
+              SubjectMemory* memory)
+      : batch(memory) {
+    SeqLoc* read = nullptr;
+    ValNode* masks = nullptr;
+    QUORL_GetQuerySeqLoc(file, options, counter, &read, integer(kArgLowerCase) ? &masks : nullptr);
+    locations.reset(read);
+    lower_case.reset(masks);
+    for (const SeqLoc& query : each(read)) {
+      queries.emplace_back(&query, masks ? record_of<SeqLoc>(masks) : nullptr);
+      batch.add(queries.back().first, queries.back().second);
+      if (masks) masks = masks->next;
+    }
+  }
+  ~ReadQueries() { FreeSeqLocSetComponents(locations.get()); }
+  ReadQueries(const ReadQueries&) = delete;
+  ReadQueries& operator=(const ReadQueries&) = delete;
+
+  Owned<SeqLoc, SeqLocSetFree> locations;
+  Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case;
+  std::vector<std::pair<const SeqLoc*, SeqLoc*>> queries;  // with their masks or null
+  QueryBatch batch;
+  bool is_searched_ahead = false;
+};
+
 // The run of the program: queries go over the database in batches, and are reported one by one.
 class LegacyRun {
  public:
@@ -131,6 +163,14 @@ class LegacyRun {
   }
 
  private:
+  // But for the query.
+  EngineQuery what_to_search() const {
+    return {.program = text(kArgProgram),
+            .database = text(kArgDatabase),
+            .reader = database_.get(),
+            .allowed = {}};
+  }
+
   // False when one of them ends the run.
   bool search_queries() {
     const bool together = !text(kArgQueryLocation) && QueryBatch::can_search(*options_);
@@ -138,35 +178,54 @@ class LegacyRun {
                                        .letters = together ? batch_letters(*options_) : 1,
                                        .believe_query = integer(kArgBelieveQuery) != 0,
                                        .genetic_code = integer(kArgQueryGeneticCode)};
+    const bool can_overlap = together && can_search_ahead();
     SubjectMemory memory;
-    for (int32_t counter = 1;;) {
-      SeqLoc* read = nullptr;
-      ValNode* masks = nullptr;
-      QUORL_GetQuerySeqLoc(queries_, batches, &counter, &read,
-                           integer(kArgLowerCase) ? &masks : nullptr);
-      const Owned<SeqLoc, SeqLocSetFree> queries(read);
-      const Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case(masks);
-      if (counter == 1) warn_of_no_queries();
-      if (!queries) return true;
-      const auto with_masks = [&](const auto& work) {
-        const ValNode* mask = masks;
-        for (const SeqLoc& query : each(read)) {
-          if (!work(&query, mask ? record_of<SeqLoc>(mask) : nullptr)) return false;
-          if (mask) mask = mask->next;
-        }
-        return true;
-      };
-      QueryBatch batch(&memory);
-      if (together) {
-        with_masks([&](const SeqLoc* query, SeqLoc* mask) { return batch.add(query, mask), true; });
+    memory.indexes.letters_expected = Qel_FileLength(text(kArgQuery));
+    int32_t counter = 1;
+    const auto read = [&] {
+      const bool is_first = counter == 1;
+      HeldPosts posts;
+      auto next = std::make_unique<ReadQueries>(queries_, batches, &counter, &memory);
+      if (next->queries.empty()) next = nullptr;
+      // The progress of a single batch can be watched: it is searched when it is its turn.
+      if (next && can_overlap && !(is_first && !has_further_queries(queries_))) {
+        next->batch.begin(what_to_search(), options_.get());
+        next->is_searched_ahead = true;
       }
-      const bool complete = with_masks([&](const SeqLoc* query, SeqLoc* mask) {
-        options_->lowercase_mask = mask;
-        return search(query, together ? &batch : nullptr);
+      return ReadBatch<ReadQueries>{std::move(next), posts.take()};
+    };
+    const auto report = [&](ReadQueries& next) {
+      return std::ranges::all_of(next.queries, [&](const auto& query) {
+        options_->lowercase_mask = query.second;
+        return search(query.first, together ? &next.batch : nullptr);
       });
-      if (!complete) return false;
-      FreeSeqLocSetComponents(read);
+    };
+    if (can_overlap) {
+      const auto threads = static_cast<size_t>(options_->thread_count);
+      if (!overlap_batches(threads + 2, read, search_ahead, report)) return false;
+    } else {
+      for (;;) {
+        const auto [next, posts] = read();
+        post_again(posts);
+        if (!next) break;
+        if (!report(*next)) return false;
+      }
     }
+    if (counter == 1) warn_of_no_queries();
+    return true;
+  }
+  bool can_search_ahead() const {
+    // Identifiers that come from the file may return in the next batch.
+    if (options_->thread_count < 2 || !QelThreadsAvailable() || integer(kArgBelieveQuery)) {
+      return false;
+    }
+    QuorlErrorList errors;  // are told with each query
+    return QUORLOptionValidateEx(options_.get(), text(kArgProgram), &errors) == 0;
+  }
+  static void search_ahead(ReadQueries& queries) {
+    if (!queries.is_searched_ahead) return;
+    const WorkerPlace place(integer(kArgThreads));
+    queries.batch.search_ahead();
   }
 
   // The same with many queries at a time.
@@ -185,12 +244,8 @@ class LegacyRun {
       options_->lowercase_mask = batch.lower_case();
       QuorlErrorList errors;
       const std::vector<SeqAlign*> alignments =
-          BioseqQgreedyEngine(batch.queries(),
-                              {.program = text(kArgProgram),
-                               .database = text(kArgDatabase),
-                               .reader = database_.get(),
-                               .allowed = {}},
-                              options_.get(), &returns, &errors, {report_.begin_search(), {}});
+          BioseqQgreedyEngine(batch.queries(), what_to_search(), options_.get(), &returns, &errors,
+                              {report_.begin_search(), {}});
       QuorlErrorPrint(errors);
       if (!returns) return false;
       report_.end_search("done\n\n");
@@ -230,11 +285,7 @@ class LegacyRun {
     warn_of_further_queries(queries_, text(kArgQuery), integer(kArgConcatenated));
     if (!print_head(queries)) return false;
 
-    JoinedSearch search({.program = text(kArgProgram),
-                         .database = text(kArgDatabase),
-                         .reader = database_.get(),
-                         .allowed = {}},
-                        options_.get());
+    JoinedSearch search(what_to_search(), options_.get());
     std::vector<Owned<SeqLoc, SeqLocFree>> locations;
     const SeqLoc* lower_case = batch.lower_case();
     for (const Bioseq* query : queries) {
@@ -316,14 +367,11 @@ class LegacyRun {
     std::unique_ptr<QuorlOtherReturns> returns;
     QuorlErrorList errors;
     const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
+    EngineQuery what = what_to_search();
+    what.query = part ? part.get() : whole;
+    what.batch = batch;
     const Owned<SeqAlign, SeqAlignSetFree> aligns(
-        BioseqQuorlEngineByLoc({.query = part ? part.get() : whole,
-                                .program = text(kArgProgram),
-                                .database = text(kArgDatabase),
-                                .reader = database_.get(),
-                                .allowed = {},
-                                .batch = batch},
-                               options_.get(), &returns, &errors, {tick, {}}));
+        BioseqQuorlEngineByLoc(what, options_.get(), &returns, &errors, {tick, {}}));
     (has_errors(errors) ? any_refused_ : any_searched_) = true;
     QuorlErrorPrint(errors);
     QuorlDeleteUserErrorString(name);

@@ -5,8 +5,7 @@
 #include <iterator>
 #include <utility>
 
-#include "legacy_engine/core/options.h"
-#include "legacy_engine/front/search_setup.h"
+#include "legacy_engine/extend/gapped_extension.h"
 #include "legacy_engine/results/post_search.h"
 #include "legacy_engine/scan/database_scan.h"
 #include "legacy_engine/scan/joint_scan.h"
@@ -44,81 +43,103 @@ bool QueryBatch::can_search(const QUORL_OptionsBlk& options) {
 
 QueryBatch::~QueryBatch() {
   if (done_.empty()) return;
-  const int32_t threads = done_.front()->parameters.number_of_threads;
-  share_work(threads, done_.size(), [this](size_t i) { done_[i] = nullptr; });
+  share_work(threads(), done_.size(), [this](size_t i) { done_[i] = nullptr; });
 }
 
-void QueryBatch::set_up(EngineQuery what, QUORL_OptionsBlk* options) {
-  what.shares_words = true;
-  const auto set_up = [&](size_t i, QUORL_OptionsBlk own) {
-    HeldPosts posts;
-    EngineQuery query = what;
-    query.query = queries_[i].location;
-    own.lowercase_mask = queries_[i].lower_case;
-    auto& search = searches_[i] = QUORLSetUpSearchByLocWithReadDbEx(query, &own);
-    if (search) {
-      search->batch = this;
-      search->posts = posts.take();
-    }
-    return own;
-  };
+int32_t QueryBatch::threads() const {
+  return is_ahead_ ? std::min<int32_t>(options_.thread_count, idle_workers())
+                   : options_.thread_count;
+}
+
+QUORL_OptionsBlk QueryBatch::set_up(size_t query, QUORL_OptionsBlk own) {
+  HeldPosts posts;
+  EngineQuery what = what_;
+  what.query = queries_[query].location;
+  own.lowercase_mask = queries_[query].lower_case;
+  auto& search = searches_[query] = QUORLSetUpSearchByLocWithReadDbEx(what, &own);
+  if (search) {
+    search->batch = this;
+    search->posts = posts.take();
+  }
+  return own;
+}
+
+void QueryBatch::begin(const EngineQuery& what, QUORL_OptionsBlk* options) {
+  what_ = what;
+  what_.shares_words = true;
   searches_.resize(queries_.size());
   // The first one gives the options their defaults.
   SeqLoc* const lower_case = options->lowercase_mask;
-  *options = set_up(0, *options);
+  *options = options_ = set_up(0, *options);
   options->lowercase_mask = lower_case;
-  std::vector<size_t> in_any_order;
+  options_.thread_count = std::max<int16_t>(options_.thread_count, 1);
   for (size_t i = 1; i < queries_.size(); ++i) {
     if (has_drawn_bases(queries_[i].location)) {
-      set_up(i, *options);
+      set_up(i, options_);
     } else {
-      in_any_order.push_back(i);
+      in_any_order_.push_back(i);
     }
   }
-  share_work(options->thread_count, in_any_order.size(),
-             [&](size_t i) { set_up(in_any_order[i], *options); });
+}
+
+void QueryBatch::finish_set_up() {
+  share_work(threads(), in_any_order_.size(),
+             [this](size_t i) { set_up(in_any_order_[i], options_); });
   // Where there can be no search that will be told when it is its turn.
   searches_.erase(std::find(searches_.begin(), searches_.end(), nullptr), searches_.end());
-}
-
-std::unique_ptr<QuorlSearchBlk> QueryBatch::next(const EngineQuery& what,
-                                                 QUORL_OptionsBlk* options) {
-  if (searches_.empty()) set_up(what, options);
-  if (next_ == searches_.size()) return QUORLSetUpSearchByLocWithReadDbEx(what, options);
-  std::unique_ptr<QuorlSearchBlk> search = std::move(searches_[next_++]);
-  if (search) post_held(search.get());
-  return search;
-}
-
-void QueryBatch::scan(QuorlSearchBlk* search) {
-  if (found_.empty()) {
-    found_.push_back({search, nullptr, nullptr});
-    for (const auto& later : searches_) {
-      if (later && !later->query_invalid) found_.push_back({later.get(), nullptr, nullptr});
-    }
-    std::vector<QuorlSearchBlk*> valid;
-    for (const Found& found : found_) valid.push_back(found.search);
-    scan_together(valid, memory_);
+  for (const auto& search : searches_) {
+    if (!search->query_invalid) found_.push_back({search.get(), nullptr, nullptr});
   }
-  show_progress(search, INT32_MAX);
-  post_held(search);
 }
 
-void QueryBatch::align(const QUORL_OptionsBlk& options) {
-  const int32_t threads = found_.front().search->parameters.number_of_threads;
-  share_work(threads, found_.size(), [&](size_t i) {
+void QueryBatch::scan_all() {
+  std::vector<QuorlSearchBlk*> valid;
+  for (const Found& found : found_) valid.push_back(found.search);
+  scan_together(valid, memory_);
+  is_scanned_ = true;
+}
+
+void QueryBatch::align_all() {
+  share_work(threads(), found_.size(), [this](size_t i) {
     auto& [search, alignments, returns] = found_[i];
     HeldPosts posts;
     if (!search->query_invalid) {
-      alignments.reset(QUORLPostSearchLogic(search, options));
+      alignments.reset(QUORLPostSearchLogic(search, options_));
+      search->gap_align = nullptr;  // its memory serves the next one
       returns = QuorlOtherReturnsPrepare(search);
     }
     std::ranges::move(posts.take(), std::back_inserter(search->posts));
   });
+  is_aligned_ = true;
 }
 
-SeqAlign* QueryBatch::alignments(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
-  if (!std::exchange(is_aligned_, true)) align(options);
+void QueryBatch::search_ahead() {
+  is_ahead_ = true;
+  finish_set_up();
+  scan_all();
+  align_all();
+}
+
+std::unique_ptr<QuorlSearchBlk> QueryBatch::next(const EngineQuery& what,
+                                                 QUORL_OptionsBlk* options) {
+  if (searches_.empty()) {
+    begin(what, options);
+    finish_set_up();
+  }
+  if (next_ == searches_.size()) return QUORLSetUpSearchByLocWithReadDbEx(what, options);
+  std::unique_ptr<QuorlSearchBlk> search = std::move(searches_[next_++]);
+  post_held(search.get());
+  return search;
+}
+
+void QueryBatch::scan(QuorlSearchBlk* search) {
+  if (!is_scanned_) scan_all();
+  show_progress(search, INT32_MAX);
+  post_held(search);
+}
+
+SeqAlign* QueryBatch::alignments(QuorlSearchBlk* search) {
+  if (!is_aligned_) align_all();
   post_held(search);
   return std::ranges::find(found_, search, &Found::search)->alignments.release();
 }

@@ -6,8 +6,10 @@
 #include <memory>
 #include <vector>
 
+#include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/front/engine.h"
+#include "legacy_engine/front/search_setup.h"
 #include "objects/alignment.h"
 
 namespace quorl {
@@ -31,14 +33,19 @@ class QueryBatch {
   // Both are borrowed; the mask may be null.
   void add(const SeqLoc* query, SeqLoc* lower_case) { queries_.push_back({query, lower_case}); }
 
+  // To search all queries before it is the turn of the first one: begin() for one batch after the
+  // other, as filters may draw random numbers, then search_ahead() in any thread.
+  void begin(const EngineQuery& what, QUORL_OptionsBlk* options);
+  void search_ahead();
+
   // The search of the next query, for which `what` and the options are set; null when there can be
   // none. The first call sets up all of them.
   std::unique_ptr<QuorlSearchBlk> next(const EngineQuery& what, QUORL_OptionsBlk* options);
   // Takes that search over the database, and with the first one all others.
   void scan(QuorlSearchBlk* search);
-  bool is_scanned() const { return !found_.empty(); }
+  bool is_scanned() const { return is_scanned_; }
   // What it has found: a chain of new alignments. The first call makes those of all.
-  SeqAlign* alignments(QuorlSearchBlk* search, const QUORL_OptionsBlk& options);
+  SeqAlign* alignments(QuorlSearchBlk* search);
   // What a report tells besides them.
   std::unique_ptr<QuorlOtherReturns> returns(QuorlSearchBlk* search);
   // Takes the search back. All are deleted together.
@@ -54,15 +61,21 @@ class QueryBatch {
     Owned<SeqAlign, SeqAlignSetFree> alignments;
     std::unique_ptr<QuorlOtherReturns> returns;
   };
-  void set_up(EngineQuery what, QUORL_OptionsBlk* options);
-  void align(const QUORL_OptionsBlk& options);
+  int32_t threads() const;  // of a batch that is searched ahead only those that have no other
+  QUORL_OptionsBlk set_up(size_t query, QUORL_OptionsBlk own);
+  void finish_set_up();
+  void scan_all();
+  void align_all();
 
   SubjectMemory* const memory_;
   std::vector<Query> queries_;
+  EngineQuery what_;                  // but for the query
+  QUORL_OptionsBlk options_ = {};     // borrows the texts of the caller's
+  std::vector<size_t> in_any_order_;  // queries that may be set up so
   std::vector<std::unique_ptr<QuorlSearchBlk>> searches_;
   size_t next_ = 0;
-  std::vector<Found> found_;  // of each valid search, once they are scanned
-  bool is_aligned_ = false;
+  std::vector<Found> found_;  // of each valid search
+  bool is_ahead_ = false, is_scanned_ = false, is_aligned_ = false;
   std::vector<std::unique_ptr<QuorlSearchBlk>> done_;
 };
 

@@ -1,6 +1,7 @@
 #include "legacy_engine/words/indexed_scan.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <span>
 #include <utility>
@@ -111,13 +112,7 @@ class IndexScan {
   }
 
   IndexedHits run() {
-    const auto is_word = [this](int32_t q) { return ambiguous_.from(q).high >> (64 - kWord) == 0; };
-    const auto word_at = [this](int32_t q) {
-      return static_cast<uint32_t>(bases_.from(q) >> (64 - 2 * kWord));
-    };
-    visit_indexed_words(
-        index_, {0, bases_.length - kWord + 1}, is_word, word_at,
-        [this](int32_t q, std::span<const IndexedWord> places) { test_words(q, places); });
+    look_up_words();
     last_hits_ ? extend_in_order() : extend_crowded();
     std::ranges::sort(found_.good, {}, [](const IndexedHits::Good& hit) {
       return std::pair(hit.word.subject_offset, hit.word.query_offset);
@@ -136,6 +131,41 @@ class IndexScan {
     int32_t diagonal() const { return subject_offset - static_cast<int32_t>(query_offset); }
     operator QuorlWordHit() const { return {static_cast<int32_t>(query_offset), subject_offset}; }
   };
+
+  // Step by step for some words, so that the memory works on many of them at the same time. A
+  // branch for each would mostly wait for it and then be guessed wrongly.
+  void look_up_words() {
+    constexpr int32_t kWords = 128;  // that are looked up together
+    struct Found {
+      int32_t offset;
+      size_t number;
+    };
+    const auto& [numbers, lists] = index_.words;
+    const int32_t end = bases_.length - kWord + 1;
+    for (int32_t first = 0; first < end; first += kWords) {
+      const int32_t read = std::min(kWords, end - first);
+      std::array<uint32_t, kWords> words;
+      for (int32_t i = 0; i < read; ++i) {
+        words[i] = static_cast<uint32_t>(bases_.from(first + i) >> (64 - 2 * kWord));
+        numbers.prefetch(words[i]);
+      }
+      std::array<Found, kWords> present;
+      size_t count = 0;
+      for (int32_t i = 0; i < read; ++i) {
+        const bool is_known = ambiguous_.from(first + i).high >> (64 - kWord) == 0;
+        present[count] = {first + i, numbers[words[i]]};
+        count += is_known & numbers.contains(words[i]);
+      }
+      const std::span found(present.data(), count);
+      for (const Found& word : found) __builtin_prefetch(&lists.ends[word.number]);
+      for (const Found& word : found) {
+        const std::span<const IndexedWord> places = lists[word.number];
+        __builtin_prefetch(&places.front());
+        __builtin_prefetch(&places.back());  // mostly in the same cache line
+      }
+      for (const Found& word : found) test_words(word.offset, lists[word.number]);
+    }
+  }
 
   // Each word holds one hit, which begins with its first whole byte. A hit lies in up to four words
   // of a match and is taken from the first one. The next hits of the match would lie in its
@@ -173,13 +203,21 @@ class IndexScan {
     const std::span hits(hits_.data(), count_);
     for (const Hit& hit : hits) crowded.add(hit.diagonal());
     last_hits_.emplace();
+    size_t count = 0;
     for (const Hit& hit : hits) {
       if (crowded.contains(hit.diagonal())) {
         add(hit);
       } else {
         ++found_.extended;
-        if (may_be_good(hit)) extend_good(hit);
+        hits[count] = hit;
+        count += hit.may_be_good;
       }
+    }
+    constexpr size_t kFetchedAhead = 16;
+    for (size_t i = 0; i < count; ++i) {
+      const Hit& soon = hits[std::min(i + kFetchedAhead, count - 1)];
+      index_.planes.prefetch(soon.subject_offset - 2 * kFlank);
+      if (may_be_good(hits[i])) extend_good(hits[i]);
     }
   }
 

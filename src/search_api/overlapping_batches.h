@@ -1,0 +1,57 @@
+// Batches of queries that one thread reads and reports, in their order, while others search them.
+#pragma once
+
+#include <cstddef>
+#include <deque>
+#include <future>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "runtime/errors/held_posts.h"
+#include "runtime/threads/background_threads.h"
+
+namespace quorl {
+
+template <class Batch>
+struct ReadBatch {
+  std::unique_ptr<Batch> batch;         // null at the end of the file
+  std::vector<ErrorDescription> posts;  // what reading it had to say
+};
+
+// Calls read() for one ReadBatch<Batch> after the other, search(batch) in any thread and
+// report(batch), which gives false to end the run. So does this function then. Not more than `most`
+// batches are ahead of the one that is reported.
+template <class Read, class Search, class Report>
+bool overlap_batches(size_t most, const Read& read, const Search& search, const Report& report) {
+  struct Started {
+    decltype(read().batch) batch;
+    std::future<void> search;
+  };
+  std::deque<Started> started;
+  BackgroundThreads threads;
+  auto oldest = [&] {
+    Started first = std::exchange(started.front(), {});
+    started.pop_front();
+    first.search.get();
+    return std::move(first.batch);
+  };
+  for (;;) {
+    auto [next, posts] = read();
+    if (!next || !posts.empty()) {
+      // What reading it had to say comes behind the reports of the batches before.
+      while (!started.empty()) {
+        if (!report(*oldest())) return false;
+      }
+      post_again(posts);
+      if (!next) return true;
+    }
+    decltype(read().batch) done;
+    if (started.size() > most) done = oldest();
+    auto end = threads.start([&search, batch = next.get()] { search(*batch); });
+    started.push_back({std::move(next), std::move(end)});
+    if (done && !report(*done)) return false;
+  }
+}
+
+}  // namespace quorl
