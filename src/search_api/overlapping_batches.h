@@ -19,17 +19,19 @@ struct ReadBatch {
   std::vector<ErrorDescription> posts;  // what reading it had to say
 };
 
-// Calls read() for one ReadBatch<Batch> after the other, search(batch) in any thread and
-// report(batch), which gives false to end the run. So does this function then. Not more than `most`
-// batches are ahead of the one that is reported.
+// Calls read() for one ReadBatch<Batch> after the other, search(batch) in one of so many threads
+// and report(batch), which gives false to end the run. So does this function then. Not more than
+// `most_ahead` batches are ahead of the one that is reported. With twice the threads, one that
+// takes long doesn't hold up the others.
 template <class Read, class Search, class Report>
-bool overlap_batches(size_t most, const Read& read, const Search& search, const Report& report) {
+bool overlap_batches(size_t search_threads, size_t most_ahead, const Read& read,
+                     const Search& search, const Report& report) {
   struct Started {
     decltype(read().batch) batch;
     std::future<void> search;
   };
   std::deque<Started> started;
-  BackgroundThreads threads;
+  BackgroundThreads threads(search_threads);
   auto oldest = [&] {
     Started first = std::exchange(started.front(), {});
     started.pop_front();
@@ -47,7 +49,7 @@ bool overlap_batches(size_t most, const Read& read, const Search& search, const 
       if (!next) return true;
     }
     decltype(read().batch) done;
-    if (started.size() > most) done = oldest();
+    if (started.size() > most_ahead) done = oldest();
     auto end = threads.start([&search, batch = next.get()] { search(*batch); });
     started.push_back({std::move(next), std::move(end)});
     if (done && !report(*done)) return false;

@@ -203,10 +203,10 @@ class Run {
   }
   // Some get ready while others are searched. Of large batches memory allows only one to do so.
   bool search_overlapping(std::FILE* file) {
-    const size_t most =
-        run_.batches.letters <= kSmallBatch ? size_t(run_.options->num_cpus) + 2 : 1;
+    const auto threads = size_t(run_.options->num_cpus);
     return overlap_batches(
-        most, [&] { return next_batches(file); },
+        threads, run_.batches.letters <= kSmallBatch ? 2 * threads : 1,
+        [&] { return next_batches(file); },
         [this](Batch& batch) {
           prepare_quietly(batch);
           if (batch.status == 0) batch.status = batch.search->build_lookup_table();

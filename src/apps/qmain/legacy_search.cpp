@@ -202,7 +202,7 @@ class LegacyRun {
     };
     if (can_overlap) {
       const auto threads = static_cast<size_t>(options_->thread_count);
-      if (!overlap_batches(threads + 2, read, search_ahead, report)) return false;
+      if (!overlap_batches(threads, 2 * threads, read, search_ahead, report)) return false;
     } else {
       for (;;) {
         const auto [next, posts] = read();

@@ -13,7 +13,7 @@ BackgroundThreads::~BackgroundThreads() {
 
 std::future<void> BackgroundThreads::start(std::function<void()> work) {
   const std::lock_guard hold(lock_);
-  if (idle_ <= waiting_.size()) {
+  if (idle_ <= waiting_.size() && threads_.size() < most_) {
     if (QelThread thread = QelThreadCreate(serve, this)) threads_.push_back(thread);
     if (threads_.empty()) return std::async(std::launch::deferred, std::move(work));
   }

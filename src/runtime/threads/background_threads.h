@@ -17,7 +17,7 @@ namespace quorl {
 
 class BackgroundThreads {
  public:
-  BackgroundThreads() = default;
+  explicit BackgroundThreads(size_t most) : most_(most) {}
   ~BackgroundThreads();  // waits for all work
   BackgroundThreads(const BackgroundThreads&) = delete;
   BackgroundThreads& operator=(const BackgroundThreads&) = delete;
@@ -35,6 +35,7 @@ class BackgroundThreads {
   static void* serve(void* threads);
   void serve();
 
+  const size_t most_;
   std::mutex lock_;
   std::condition_variable changed_;
   std::deque<Work> waiting_;

@@ -20,6 +20,16 @@ const void* this_thread() {
   static thread_local char mark;
   return &mark;
 }
+
+// Leaves the processor to others for some cycles.
+void pause_briefly() {
+#if defined(__x86_64__)
+  __builtin_ia32_pause();
+#elif defined(__aarch64__)
+  asm volatile("yield");
+#endif
+}
+
 }  // namespace
 
 struct MutexRecord {
@@ -29,10 +39,12 @@ struct MutexRecord {
   int32_t levels = 0;
 
   // Most owners are done in less time than it takes to put a thread to sleep and to wake it.
+  // Looking all the time would hold them up.
   void lock() {
-    constexpr int kLooks = 1000;
+    constexpr int kLooks = 1000, kPauses = 10;
     for (int i = 0; i < kLooks; ++i) {
       if (!owner.load(std::memory_order_relaxed) && mutex.try_lock()) return;
+      for (int k = 0; k < kPauses; ++k) pause_briefly();
     }
     mutex.lock();
   }

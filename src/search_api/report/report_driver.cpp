@@ -299,6 +299,7 @@ class BatchReport {
     ++info_->queries_done;
     const ReportSettings& settings = info_->settings;
     std::FILE* file = info_->file;
+    if (info_->view == kViewTabular) return;
     const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));
     if (info_->view == kViewTabularComments) {
       PrintTabularOutputHeader(database_name(info_), query.get(), nullptr, info_->program.c_str(),
@@ -321,8 +322,7 @@ class BatchReport {
     const int32_t most = info_->settings.alignments - before;
     if (most <= 0) return;
     if (!is_text(info_->view)) {
-      const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));
-      QuorlPrintTabularResults(aligns, query.get(),
+      QuorlPrintTabularResults(aligns, sequences.query(SeqLocId(reported.location)),
                                {.subjects = most, .believe_query = info_->settings.believe_query},
                                sequences, file);
       return;

@@ -15,6 +15,7 @@
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/registry.h"
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
@@ -184,13 +185,17 @@ SeqEntry* FastaToSeqEntryInternalExEx(FastaInput& input, const FastaReadOptions&
     return nullptr;
   }
 
-  auto* sequence = BioseqNew();
   Owned<SeqEntry, SeqEntryFree> entry(SeqEntryNew());
-  entry->choice = ENTRY_SEQ;
-  entry->data.pointer_value = sequence;
+  Bioseq* sequence;
+  {
+    const Hold lock;  // once for both steps
+    sequence = BioseqNew();
+    entry->choice = ENTRY_SEQ;
+    entry->data.pointer_value = sequence;
+    if (options.register_record) SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry.get());
+  }
   sequence->repr = REPR_RAW;
   sequence->mol = options.nucleotide ? MOL_NA : MOL_AA;
-  if (options.register_record) SeqMgrSeqEntry(OBJ_BIOSEQ, sequence, entry.get());
 
   if (first == '>') {
     const std::string line = definition_line(input);

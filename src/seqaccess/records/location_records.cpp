@@ -10,6 +10,7 @@ namespace quorl {
 
 void FreeSeqLocSetComponents(const SeqLoc* locations) {
   for (const SeqLoc& location : each(locations)) {
+    const Hold lock;  // once for all three steps
     const SeqId* id = SeqLocId(&location);
     Bioseq* loaded = id ? BioseqFind(id) : nullptr;
     const uint16_t entity = loaded ? ObjMgrGetEntityIDForPointer(loaded) : 0;
