@@ -7,9 +7,11 @@
 
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
+#include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
+#include "search_core/engine/translation.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -67,6 +69,13 @@ QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries
   return mask;
 }
 
+int16_t frame_on_sequence(const SeqLoc* stretch, int16_t frame) {
+  if (frame > 0) return int16_t((SeqLocStart(stretch) + frame - 1) % 3 + 1);
+  const Bioseq* sequence = BioseqFindCore(SeqLocId(stretch));
+  const int32_t behind = sequence ? sequence->length - 1 - SeqLocStop(stretch) : 0;
+  return int16_t(-((behind - frame - 1) % 3 + 1));
+}
+
 ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* mask,
                               const SeqLoc* queries) {
   if (!mask || !mask->context_locs) return nullptr;
@@ -87,7 +96,11 @@ ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* ma
       }
       if (intervals.empty()) continue;
       SeqLoc* location = ValNodeAddPointer(nullptr, SEQLOC_PACKED_INT, intervals.release());
-      masks.add(Quorl_QueryIsTranslated(program) ? uint8_t(i + 1) : uint8_t(0), location);
+      int16_t frame = 0;
+      if (Quorl_QueryIsTranslated(program)) {
+        frame = frame_on_sequence(&query, QUORL_ContextToFrame(program, uint32_t(i)));
+      }
+      masks.add(uint8_t(frame < 0 ? 3 - frame : frame), location);
     }
   }
   return masks.release();

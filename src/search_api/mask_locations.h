@@ -13,6 +13,8 @@ QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries
 // The choice of a node is the frame of a translated query, from 1 to 6, else 0.
 ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* mask,
                               const SeqLoc* queries);
+// The frame, -3 to 3, that the whole sequence has where a stretch of it has this one.
+int16_t frame_on_sequence(const SeqLoc* stretch, int16_t frame);
 ValNode* Quorl_ValNodeMaskListFree(ValNode* masks);
 
 // Do two queries lead to the same record? Reports would take one for the other.

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -595,10 +596,14 @@ TxDfDbInfo* Quorl_GetDbInfo(const ReadDBFILE* database) {
   if (!database) return nullptr;
   TxDfDbInfo* info = TxDfDbInfoNew(nullptr);
   const char* name = readdb_get_filename(database);
-  const char* title = readdb_get_title(database);
+  std::string titles;  // of all whose letters are counted
+  for (const ReadDBFILE& volume : each(database)) {
+    const char* title = readdb_get_title(&volume);
+    if (title) titles += (titles.empty() ? "" : "; ") + std::string(title);
+  }
   info->name = Qel_StringSave(name);
   info->is_protein = readdb_is_prot(database);
-  info->definition = Qel_StringSave(title ? title : name);
+  info->definition = Qel_StringSave(titles.empty() ? name : titles.c_str());
   info->date = Qel_StringSave(readdb_get_date(database));
   uint64_t length = 0;
   readdb_get_totals_ex(database, &length, &info->number_seqs, true);

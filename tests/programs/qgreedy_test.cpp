@@ -98,6 +98,22 @@ TEST_F(Qgreedy, TellsHowManyReadsWereSearched) {
   }
 }
 
+TEST_F(Qgreedy, NumbersTheQueriesOfAnXmlReportByTheirPlace) {
+  write("strange.fa", ">strange\n" + random_.dna(200) + "\n");
+  for (const std::string engine : {"", " -V T"}) {
+    const std::string options = "qgreedy -d contigs -m 7 -M 300" + engine;
+    const std::string report = run("cat strange.fa reads.fa | " + options + " -i stdin").out;
+    const size_t name = report.find("<Iteration_query-def>read0 ");
+    ASSERT_NE(name, report.npos) << report;
+    const size_t number = report.rfind("<Iteration_iter-num>", name);
+    EXPECT_EQ(report.substr(number, 22), "<Iteration_iter-num>2<") << engine;
+
+    const std::string none = run(options + " -i strange.fa").out;
+    EXPECT_NE(none.find("<Iteration_message>No hits found<"), none.npos) << engine;
+    EXPECT_TRUE(none.ends_with("</QuorlOutput>\n")) << engine << none;
+  }
+}
+
 // There are enough hits for several threads to align those of one sequence. The filter sees a
 // random base for each N, which decides whether the repeat around it is masked.
 TEST_F(Qgreedy, SharesManyReadsAmongThreads) {

@@ -254,6 +254,8 @@ TEST_F(Qmain, ReportsSayHowTheyCameAbout) {
     EXPECT_TRUE(contains(run(line + option).out, text)) << option << text;
     EXPECT_FALSE(contains(plain, text)) << text;
   }
+  // The letters at the end are those of all databases that are named there.
+  EXPECT_TRUE(contains(run("qmain -p quorlp -d 'kx prot' -i kx.fa").out, "  Database: kx; prot\n"));
 }
 
 TEST_F(Qmain, ShowsAsManySubjectsAsAreAskedFor) {
@@ -342,9 +344,15 @@ TEST_F(Qmain, ShowsMaskedLetters) {
   for (char& base : turned) base = "TGCAtgca"[std::string_view("ACGTacgt").find(base)];
   write("gene.fa", ">q\n" + gene + "\n");
   write("read.fa", ">q\nACGTACGTAC" + dna + "\n");
-  write("turned.fa", ">q\nAC" + turned + "\n");
-  for (const char* search : {"quorlp -i gene.fa", "quorlx -i read.fa", "quorlx -i turned.fa"}) {
-    const std::string line = std::string("qmain -m 7 -d prot -F F -p ") + search;
+  write("turned.fa", ">q\nAC" + turned + "ACGTAC\n");
+  // A part of the query has the frames of the whole.
+  const std::string end = " -L 1," + std::to_string(turned.size() + 3);
+  for (const std::string& search :
+       {std::string("quorlp -i gene.fa"), std::string("quorlx -i read.fa"),
+        std::string("quorlx -i read.fa -L 6,0"), std::string("quorlx -i read.fa -V T -L 4,-1"),
+        std::string("quorlx -i turned.fa"), "quorlx -i turned.fa" + end,
+        "quorlx -i turned.fa -V T" + end}) {
+    const std::string line = "qmain -m 7 -d prot -F F -C F -p " + search;
     EXPECT_EQ(elements(run(line).out, "Hsp_qseq").at(0), genes_[0]) << search;
     EXPECT_EQ(elements(run(line + " -U T").out, "Hsp_qseq").at(0), masked) << search;
   }

@@ -1,4 +1,6 @@
 // Searches in rounds: what they find, what they start from and what they write.
+#include <algorithm>
+#include <cctype>
 #include <set>
 #include <sstream>
 #include <string>
@@ -146,6 +148,19 @@ TEST_F(ProfileSearches, AreOrdinarySearchesInTheFirstRound) {
       EXPECT_EQ(rounds("-i query.fa -t " + mode + options).at(0), ordinary.out) << mode << options;
     }
   }
+}
+
+// What a profile has found may score badly against the query's own letters.
+TEST_F(ProfileSearches, ShowRowsWithoutAJudgementOfTheirLetters) {
+  const std::string report = run("qprofile -d family -i query.fa -m 2 -j 2").out;
+  std::istringstream lines(report);
+  int rows = 0;
+  for (std::string line; std::getline(lines, line);) {
+    if (line.empty() || !isdigit(line[0])) continue;  // subjects without names are numbered
+    ++rows;
+    EXPECT_TRUE(std::none_of(line.begin(), line.end(), islower)) << line;
+  }
+  EXPECT_GT(rows, 50) << report;
 }
 
 TEST_F(ProfileSearches, MayBeginWithAPattern) {

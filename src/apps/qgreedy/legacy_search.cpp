@@ -43,7 +43,8 @@ class LegacyRun {
                  .alignments = integer(kArgAlignments),
                  .html = integer(kArgHtml) != 0,
                  .show_kx = integer(kArgShowKx) != 0,
-                 .believe_query = believes_ids()}) {}
+                 .believe_query = believes_ids(),
+                 .xml_program = "qgreedy"}) {}
 
   int16_t run() {
     if (!report_.open(text(kArgOutput), writes_lines() ? nullptr : text(kArgAsnOutput))) return 1;

@@ -86,10 +86,13 @@ void RoundReport::print_remarks(const std::string& text) const {
 }
 
 LegacyHits RoundReport::hits_of(const QueryRounds& query, const ProfileRound& round) const {
+  // The scores of pairs don't judge the rows that a profile has found.
+  const int32_t view = integer(kArgView);
+  const bool has_scores = view == kViewPairwise || view == kViewXml;
   return {.query = query.query().searched(),
           .aligns = round.alignments.get(),
           .masks = query.masks(),
-          .returns = round.returns.get(),
+          .returns = has_scores ? round.returns.get() : nullptr,
           .round = round.number,
           .message = round.alignments && round.converged ? "CONVERGED" : nullptr};
 }

@@ -16,6 +16,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/lists/value_node.h"
+#include "search_api/mask_locations.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/translation.h"
 #include "seqaccess/locations/seqloc.h"
@@ -54,6 +55,7 @@ class ContextBuilder {
  public:
   ContextBuilder(QuorlSearchBlk* search, const SeqLoc* query, const QUORL_OptionsBlk& options)
       : search_(search),
+        query_(query),
         id_(SeqLocId(query)),
         start_(SeqLocStart(query)),
         stop_(SeqLocStop(query)),
@@ -201,10 +203,12 @@ class ContextBuilder {
       QuorlMaskTheResidues(residues, kResidueX, mask.get(), 0, false);
     }
     QuorlConvertProteinSeqLoc(mask.get(), frame, length_);
-    keep(quorlMergeFilterLocs(id_, {start_, stop_}, {mask.get()}, start_), words_only, frame);
+    keep(quorlMergeFilterLocs(id_, {start_, stop_}, {mask.get()}, start_), words_only,
+         frame_on_sequence(query_, frame));
   }
 
   QuorlSearchBlk* search_;
+  const SeqLoc* query_;
   const SeqId* id_;
   int32_t start_, stop_, length_;
   const char* filter_;

@@ -16,7 +16,8 @@
 namespace quorl {
 
 GreedyBatch::GreedyBatch(std::FILE* file, const QueryBatchOptions& options, bool mask_lower_case,
-                         int32_t* next_query) {
+                         int32_t* next_query)
+    : first_number_(*next_query) {
   ValNode* masks = nullptr;
   QUORL_GetQuerySeqLoc(file, options, next_query, &locations_, mask_lower_case ? &masks : nullptr);
   for (const SeqLoc& location : each(locations_)) {
@@ -63,9 +64,9 @@ void GreedyBatch::report(std::vector<SeqAlign*> alignments, const QuorlOtherRetu
                  .aligns = aligns.get(),
                  .masks = mask,
                  .returns = &returns,
-                 .names_query = true});
+                 .query_number = first_number_ + int32_t(i)});
   });
-  if (!any_hits) report->print_no_hits();
+  if (!any_hits) report->add_no_hits({.query = queries_.front(), .returns = &returns});
 }
 
 }  // namespace quorl

@@ -38,6 +38,7 @@ class GreedyBatch {
               bool believe_query, bool html, LegacyReport* report) const;
 
  private:
+  const int32_t first_number_;  // of the batch's queries in their file, from 1
   SeqLoc* locations_ = nullptr;
   std::vector<Bioseq*> queries_;
   ListBuilder<SeqLocSetFree, SeqLoc> lower_case_;

@@ -204,8 +204,9 @@ void LegacyReport::write_records(const LegacyHits& hits) {
   }
 }
 
-void LegacyReport::print_no_hits() const {
+void LegacyReport::add_no_hits(const LegacyHits& query) {
   if (is_text()) write_no_hits(output_.file);
+  if (settings_.view == kViewXml) write_iteration(query);
 }
 
 size_t LegacyReport::most_together() const {
@@ -302,18 +303,19 @@ void LegacyReport::write_iteration(const LegacyHits& hits) {
   if (!xml_) {
     const Owned<SeqLoc, SeqLocFree> query(whole_location(SeqIdFindBest(hits.query->id, SEQID_KX)));
     const Summary summary(options);
-    xml_ = PSIXmlInit(output_.stream, {.program = settings_.program,
-                                       .database = settings_.database,
-                                       .query = query.get(),
-                                       .summary = summary.get(),
-                                       .inclusion_evalue = options.inclusion_evalue});
+    xml_ = PSIXmlInit(output_.stream,
+                      {.program = settings_.xml_program ? settings_.xml_program : settings_.program,
+                       .database = settings_.database,
+                       .query = query.get(),
+                       .summary = summary.get(),
+                       .inclusion_evalue = options.inclusion_evalue});
     if (!xml_) {
       output_.stream->failed = true;
       return;
     }
   }
-  XmlIteration iteration{.number = hits.round > 0 ? hits.round : ++iterations_,
-                         .query = hits.names_query ? hits.query : nullptr,
+  XmlIteration iteration{.number = std::max({hits.round, hits.query_number, 1}),
+                         .query = hits.query_number > 0 ? hits.query : nullptr,
                          .aligns = hits.aligns,
                          .masks = hits.masks,
                          .message = hits.message,
@@ -330,7 +332,6 @@ void LegacyReport::end_document(const QuorlOtherReturns* totals) {
   if (totals) summary.emplace(*settings_.options, *totals);
   MQXMLClose(std::exchange(xml_, nullptr), summary ? summary->get() : nullptr, ungapped());
   AsnIoReset(output_.stream);
-  iterations_ = 0;
 }
 
 }  // namespace quorl

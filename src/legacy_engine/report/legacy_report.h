@@ -41,6 +41,7 @@ struct LegacyReportSettings {
   bool html = false;
   bool show_kx = false;
   bool believe_query = false;
+  const char* xml_program = nullptr;  // as XML reports call it; null: `program`
 };
 
 // What a search has found for one query.
@@ -52,7 +53,7 @@ struct LegacyHits {
   const QuorlOtherReturns* returns = nullptr;
   int32_t round = 0;              // of an iterated search, from 1
   const char* message = nullptr;  // to an XML report; null: the usual one when nothing was found
-  bool names_query = false;       // in an XML report, which may have several
+  int32_t query_number = 0;       // in an XML report of several queries, which names them
 };
 
 class LegacyReport {
@@ -80,7 +81,8 @@ class LegacyReport {
   void add(const LegacyHits& hits) { add(std::span(&hits, 1)); }
   // The same for queries that were searched together: all descriptions come before the alignments.
   void add(std::span<const LegacyHits> queries);
-  void print_no_hits() const;
+  // For a batch of queries without any hits, of which this is the first one.
+  void add_no_hits(const LegacyHits& query);
   // What add() does in text views. Parts are printed in their order, each to the file that it is
   // given, but maybe by several threads at the same time. They need the hits.
   using Parts = std::vector<std::function<void(std::FILE*)>>;
@@ -114,7 +116,6 @@ class LegacyReport {
   std::optional<SubjectAccess> subjects_;
   ReportOutput output_, records_;
   PSIXml* xml_ = nullptr;
-  int32_t iterations_ = 0;
 };
 
 }  // namespace quorl

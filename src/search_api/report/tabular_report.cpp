@@ -56,19 +56,13 @@ std::string subject_label(const Bioseq* subject, const SeqAlign* align) {
 }
 
 // Translated hits count by their segments, of which every second one is a gap or a shifted frame.
-int32_t count_gap_openings(const SeqAlign& hit, const AlignedPair& pair) {
-  if (hit.segtype == SEGS_STD) {
-    if (hit.type == ALIGN_DIAGS) return 0;
+int32_t count_gap_openings(const SeqAlign& hit) {
+  if (hit.segtype == SEGS_STD && hit.type != ALIGN_DIAGS) {
     return int32_t(std::ranges::distance(each(static_cast<const StdSeg*>(hit.segs))) / 2);
   }
-  int32_t openings = 0;
-  for (const AlignedRow* row : {&pair.master, &pair.target}) {
-    const std::string& letters = row->letters;
-    for (size_t i = 0; i < letters.size(); ++i) {
-      openings += letters[i] == '-' && (i == 0 || letters[i - 1] != '-');
-    }
-  }
-  return openings;
+  if (hit.segtype != SEGS_DENSEG) return 0;
+  const auto* segments = static_cast<const DenseSeg*>(hit.segs);
+  return int32_t(std::ranges::count(segments->starts, segments->starts + 2 * segments->numseg, -1));
 }
 
 // Counts and positions; nothing when a sequence can't be had.
@@ -80,7 +74,7 @@ std::optional<TabularLine> counted(const SeqAlign& hit, ReportedSequences& seque
                    .length = sum.len,
                    .identities = sum.identical,
                    .gaps = sum.gaps,
-                   .gap_openings = count_gap_openings(hit, *pair),
+                   .gap_openings = count_gap_openings(hit),
                    .query_start = pair->master.from + 1,
                    .query_end = pair->master.to + 1,
                    .subject_start = pair->target.from + 1,

@@ -39,8 +39,8 @@ TEST_F(LegacyReports, XmlDocumentsHoldAllThatIsAddedUntilTheyEnd) {
   ASSERT_TRUE(aligns_ && returns_);
   LegacyReport report({.program = "quorlp", .options = options_.get(), .view = kViewXml});
   ASSERT_TRUE(report.open("report.xml", "hits.asn"));
-  report.add({.query = sequence_of(query_), .aligns = aligns_.get(), .names_query = true});
-  report.add({.query = sequence_of(subject_), .names_query = true});
+  report.add({.query = sequence_of(query_), .aligns = aligns_.get(), .query_number = 2});
+  report.add({.query = sequence_of(subject_), .query_number = 5});
   report.end_document(returns_.get());
   report.add({.query = sequence_of(query_), .returns = returns_.get(), .round = 3});
   EXPECT_TRUE(report.close());
@@ -50,6 +50,7 @@ TEST_F(LegacyReports, XmlDocumentsHoldAllThatIsAddedUntilTheyEnd) {
   ASSERT_NE(second, text.npos) << text;
   const std::string all = text.substr(0, second), last = text.substr(second);
   EXPECT_EQ(count(all, "<Iteration>"), 2) << all;
+  EXPECT_EQ(count(all, "<Iteration_iter-num>5<"), 1) << all;
   EXPECT_EQ(count(all, "<Iteration_query-ID>lcl|subject<"), 1) << all;
   EXPECT_EQ(count(all, "<Hsp>"), 1) << all;
   EXPECT_EQ(count(all, "No hits found"), 1) << all;

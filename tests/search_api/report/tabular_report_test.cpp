@@ -53,5 +53,23 @@ TEST_F(TabularReport, TellsTheQueriesOfAChainApart) {
   }
 }
 
+// Each gap has cost its opening, also where it continues another one.
+TEST_F(TabularReport, CountsTheGapsOfAnAlignment) {
+  const OwnedEntry query = make_sequence("lcl|a", "MKVLAAGW", false),
+                   subject = make_sequence("lcl|s", "MKVCCCLAAGW", false);
+  const Parsed<SeqAnnot, SeqAnnotFree> annotation(
+      SeqAnnotAsnRead,
+      "Seq-annot ::= { data align { { type partial, segs denseg { dim 2, numseg 4, "
+      "ids { local str \"a\", local str \"s\" }, starts { 0, 0, -1, 3, -1, 5, 3, 6 }, "
+      "lens { 3, 2, 1, 5 }, scores { { id str \"score\", value int 6 }, "
+      "{ id str \"e_value\", value real { 1, 10, 0 } } } } } } }");
+  ASSERT_TRUE(annotation) << messages();
+  const std::string line = printed([&](std::FILE* file) {
+    QuorlPrintTabulatedResults(static_cast<SeqAlign*>(annotation->data), {.subjects = 1}, false,
+                               file);
+  });
+  EXPECT_TRUE(line.starts_with("a\ts\t72.73\t11\t0\t2\t1\t8\t1\t11\t")) << line;
+}
+
 }  // namespace
 }  // namespace quorl
