@@ -20,7 +20,7 @@ namespace quorl {
 namespace {
 
 constexpr const char* kTypeNames[] = {
-    "0",
+    "OBJ_ALL",
     "OBJ_SEQENTRY",
     "OBJ_BIOSEQ",
     "OBJ_BIOSEQSET",
@@ -130,7 +130,8 @@ void ObjMgrDump(std::FILE* file, const char* title) {
                loaded_count(manager));
   int slot = 0;
   for (const Registered* record : all) {
-    std::fprintf(file, "[%d] [%d %d %ld] [%d %ld] %ld (%d) %llu\n", slot++, record->EntityID,
+    // Each line has always ended in "ld", and whoever reads such logs may count on it.
+    std::fprintf(file, "[%d] [%d %d %ld] [%d %ld] %ld (%d) %lluld\n", slot++, record->EntityID,
                  record->datatype, number_of(record->dataptr), record->parenttype,
                  number_of(record->parentptr), number_of(record->choice), record->lockcnt,
                  static_cast<unsigned long long>(record->number));

@@ -41,12 +41,16 @@ TEST(RegistryReport, TellsOfRecordsAndTheirUserData) {
       one.starts_with("Data Element\n\n  EntityID 0 selected\n  ItemID 5, Itemtype 7\n"
                       "  Unregistered datatype 99\n"));
   EXPECT_NE(one.find("  Unrecognized tempload 3\n"), one.npos);
+  const ObjMgrData untyped{};
+  const std::string top =
+      printed([&](std::FILE* file) { ReportOnEntity(&untyped, nullptr, false, 0, 0, 1, file); });
+  EXPECT_TRUE(top.starts_with("Top Data Element 1\n\n  EntityID 0\n  Datatype OBJ_ALL\n")) << top;
 
   const std::string dump = printed([](std::FILE* file) { ObjMgrDump(file, "now"); });
   EXPECT_TRUE(std::regex_search(
       dump,
       std::regex("\nnow currobj=\\d+ tempcnt=0\n(.*\n)*\\[\\d+\\] \\[" + number +
-                 " 2 -?\\d+\\] \\[0 0\\] -?\\d+ \\(0\\) \\d+\n\\[lcl\\|reported -?\\d+\\]\n")))
+                 " 2 -?\\d+\\] \\[0 0\\] -?\\d+ \\(0\\) \\d+ld\n\\[lcl\\|reported -?\\d+\\]\n")))
       << dump;
 
   char status[20];

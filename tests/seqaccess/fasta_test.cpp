@@ -65,6 +65,7 @@ TEST(FastaReader, TurnsCharactersIntoResidues) {
       {">s t\nMKV**\n", ">lcl|s t\nMKV**\n", "", false},
       {">s t\nMKV***\n", ">lcl|s t\nMKV**\n", "", false},
       {">s t\r\nMKV\r\nLL\r\n", ">lcl|s t\nMKVLL\n", "", false},
+      {">s t\n\rMKV\n\rLL\n\r", ">lcl|s t\nMKVLL\n", "", false},
       {">\"my id\" t\nMK\n", ">lcl|my id t\nMK\n", "", false},
       {">kx|12345 t\nMK\n", ">kx|12345 t\nMK\n", "", false},
       {"\xEF\xBB\xBF>s t\nMK\n", ">lcl|s t\nMK\n", "", false},
@@ -188,7 +189,7 @@ TEST(FastaReader, TellsWhatItCannotUse) {
 
 TEST(FastaReader, FindsRecordsAndTellsWhatEndedThem) {
   std::FILE* file =
-      open_text("# a comment\n\n>a one\nMK\n#>no\nLV\n>b\n>c " + std::string(9999, 't') +
+      open_text("# a comment\n\n>a one\nMK\n#>no\rLV\n>b\n>c " + std::string(9999, 't') +
                 "\nM;>\n" + std::string(5000, 'A') + ">A\n[");
   FastaInput input{.file = file};
   char ended_by;

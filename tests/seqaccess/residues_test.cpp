@@ -151,6 +151,14 @@ TEST(Ports, TellAboutEndsAndSegments) {
   SeqPortSeek(port.get(), 0, 0);
   EXPECT_EQ(read_all(port.get()), "ACGT//GT");
 
+  // Only the whole's own segments count, not those of which its parts are built.
+  const OwnedEntry delta = sequence_with_gap();
+  const auto on_delta =
+      several(SEQLOC_MIX, interval("lcl|delta", 8, 16), interval("lcl|port", 0, 3));
+  const OwnedSeqPort nested(SeqPortNewByLoc(on_delta.get(), SEQCODE_IUPACNA));
+  SeqPortSet_is_seg(nested.get(), true);
+  EXPECT_EQ(read_all(nested.get()), "ACNNNNNAC/ACGT");
+
   const OwnedLocation null(null_location());
   const OwnedSeqPort nothing(SeqPortNewByLoc(null.get(), SEQCODE_IUPACNA));
   EXPECT_EQ(read_all(nothing.get()), "~");
@@ -162,6 +170,21 @@ TEST(Ports, TellAboutEndsAndSegments) {
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_VIRT);
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), 2);
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_EOF);
+}
+
+// Also when nothing is converted.
+TEST(Ports, TellAboutLettersThatTheAlphabetDoesNotHave) {
+  const OwnedEntry bases = make_sequence("lcl|bases", "AEG"),
+                   protein = make_sequence("lcl|protein", "M1*", false);
+  const auto read = [](const OwnedEntry& entry, uint8_t strand) {
+    const OwnedSeqPort port(SeqPortNew(sequence_of(entry), 0, -1, strand, 0));
+    std::vector<int> residues;
+    for (int i = 0; i < 3; ++i) residues.push_back(SeqPortGetResidue(port.get()));
+    return residues;
+  };
+  EXPECT_EQ(read(bases, STRAND_PLUS), std::vector<int>({'A', INVALID_RESIDUE, 'G'}));
+  EXPECT_EQ(read(bases, STRAND_MINUS), std::vector<int>({'C', INVALID_RESIDUE, 'T'}));
+  EXPECT_EQ(read(protein, STRAND_UNKNOWN), std::vector<int>({'M', INVALID_RESIDUE, '*'}));
 }
 
 TEST(Ports, FollowWhatIsChangedWhileTheyAreOpen) {

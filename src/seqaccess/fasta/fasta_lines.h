@@ -112,14 +112,19 @@ class BlockLines {
   size_t at_ = 0, end_ = 0;  // the unread part
 };
 
+// Only a line's text hides what follows a carriage return: a comment ends there.
+template <class Lines>
+void skip_comment(Lines& lines) {
+  for (int c = lines.peek(); c != EOF && c != '\n' && c != '\r'; c = lines.peek()) lines.skip();
+}
+
 // Gives the first character of a record, behind comments and what else means nothing there.
 template <class Lines>
 int find_fasta_record(Lines& lines) {
-  std::string_view comment;
   for (;;) {
     const int c = lines.peek();
     if (c == '!' || c == '#') {
-      lines.next(&comment);
+      skip_comment(lines);
     } else if (is_skipped_before_record(c)) {
       lines.skip();
     } else {
@@ -138,8 +143,14 @@ bool FastaReadSequenceChunk(Lines& lines, std::string_view* line, int* ended_by)
       *ended_by = c;
       return false;
     }
-    lines.next(line);
-    if (c != '!' && c != '#') return true;
+    if (c == '!' || c == '#') {
+      skip_comment(lines);
+    } else if (c == '\r') {
+      lines.skip();  // some files have it behind the line feed
+    } else {
+      lines.next(line);
+      return true;
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 #include "seqaccess/features/placement.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "objects/entry.h"
 #include "objects/features/feature.h"
@@ -35,29 +36,49 @@ Bioseq* segmented_sequence_around(Bioseq* part) {
   return nullptr;
 }
 
-// An end of a location on several sequences, or on one that leads to this one; -1 for none. Only
-// loaded sequences count.
+// Where a part of a location lies on a sequence that is built from the part's own.
+struct PartEnds {
+  int32_t left, right;  // -1 for an end that isn't there
+  bool minus;
+};
+
+PartEnds place_part(const SeqLoc* part, Bioseq* sequence) {
+  SeqId* id = SeqLocId(part);
+  const PlaceInBioseq from = find_in_bioseq({SeqLocStart(part), id}, sequence);
+  const PlaceInBioseq to = find_in_bioseq({SeqLocStop(part), id}, sequence);
+  const bool turned = from.turned || to.turned;
+  const bool minus = (SeqLocStrand(part) == STRAND_MINUS) != turned;
+  return turned ? PartEnds{to.offset, from.offset, minus} : PartEnds{from.offset, to.offset, minus};
+}
+
+// An end of a location on several sequences, or on one that leads to this one; -1 when the part
+// that should have it lies elsewhere. Only loaded sequences count.
 int32_t offset_by_parts(const SeqLoc* location, Bioseq* sequence, uint8_t end) {
-  int32_t first = -1, last = -1, smallest = -1, largest = -1;
+  std::vector<PartEnds> parts;
   for (const SeqLoc& part : parts_of(location)) {
-    if (!BioseqFind(SeqLocId(&part))) continue;
-    const int32_t start = GetOffsetInBioseq(&part, sequence, OFFSET_BIO_START);
-    const int32_t stop = GetOffsetInBioseq(&part, sequence, OFFSET_BIO_STOP);
-    if (start < 0 || stop < 0) continue;
-    if (first < 0) first = start;
-    last = stop;
-    // A part may lie there the other way round.
-    smallest = std::min({smallest < 0 ? start : smallest, start, stop});
-    largest = std::max({largest, start, stop});
+    if (BioseqFind(SeqLocId(&part))) parts.push_back(place_part(&part, sequence));
   }
-  switch (end) {
-    case OFFSET_LEFT_END:
-      return smallest;
-    case OFFSET_RIGHT_END:
-      return largest;
-    default:
-      return end == OFFSET_BIO_START ? first : last;
+  if (parts.empty()) return -1;
+  const PartEnds &first = parts.front(), &last = parts.back();
+  if (end == OFFSET_BIO_START) return first.minus ? first.right : first.left;
+  if (end == OFFSET_BIO_STOP) return last.minus ? last.left : last.right;
+
+  const bool wants_left = end == OFFSET_LEFT_END;
+  const PartEnds& outer = wants_left == first.minus ? last : first;
+  int32_t offset = wants_left ? outer.left : outer.right;
+  if (offset < 0) return -1;
+  // On a circular sequence the order tells whether the location crosses the origin.
+  if (sequence->topology == TOPOLOGY_CIRCULAR) return offset;
+  for (const PartEnds& part : parts) {
+    if (wants_left && part.left >= 0) offset = std::min(offset, part.left);
+    if (!wants_left) offset = std::max(offset, part.right);
   }
+  return offset;
+}
+
+bool lies_on(const SeqLoc* location, const Bioseq* sequence) {
+  const SeqId* id = SeqLocId(location);
+  return id && SeqIdIn(id, sequence->id);
 }
 
 }  // namespace
@@ -100,10 +121,8 @@ void GetLeftAndRightOffsetsInNearBioseq(const SeqLoc* location, Bioseq* sequence
                                         int32_t* right) {
   *left = *right = -1;
   if (!location || !sequence) return;
-  const SeqId* id = SeqLocId(location);
-  const Bioseq* own = id && SeqIdIn(id, sequence->id) ? sequence : BioseqFind(id);
-  if (own) {
-    const bool circular = own->topology == TOPOLOGY_CIRCULAR;
+  if (lies_on(location, sequence)) {
+    const bool circular = sequence->topology == TOPOLOGY_CIRCULAR;
     GetLeftAndRightOffsetsInBioseq(location, sequence, left, right, circular);
     if (*left != -1 && *right != -1) return;
   }
@@ -112,7 +131,8 @@ void GetLeftAndRightOffsetsInNearBioseq(const SeqLoc* location, Bioseq* sequence
 }
 
 int32_t GetOffsetInNearBioseq(const SeqLoc* location, Bioseq* sequence, uint8_t end) {
-  const int32_t offset = GetOffsetInBioseq(location, sequence, end);
+  const int32_t offset =
+      lies_on(location, sequence) ? GetOffsetInBioseq(location, sequence, end) : -1;
   return offset != -1 ? offset : offset_by_parts(location, sequence, end);
 }
 

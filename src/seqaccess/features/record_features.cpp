@@ -220,6 +220,7 @@ void FeatureRecorder::RecordOneFeature(const Placed& placed, int32_t left, int32
   if (flip_) {
     for (PlacedPart& part : parts) {
       std::tie(part.from, part.to) = std::pair(last - part.to, last - part.from);
+      if (part.strand == STRAND_UNKNOWN) part.strand = STRAND_PLUS;
     }
   }
   item.strand = strand_of(parts);

@@ -146,6 +146,7 @@ class GatherWalk {
   bool sequence_is_on_target_ = false;
   int32_t part_number_ = 0;
   int32_t part_offset_ = 0;
+  bool alignments_apply_ = true;  // false in the history of a sequence off the target
   // Of the descriptors that are being walked:
   const void* descriptor_holder_ = nullptr;
   bool descriptors_apply_ = false;
@@ -238,10 +239,15 @@ bool GatherWalk::is_passed(const WalkedItem& item) {
     case OBJ_SEQFEAT:
     case OBJ_BIOSEQ_MAPFEAT:
       return lies_on_target(static_cast<SeqFeat*>(item.item));
+    case OBJ_SEQHIST:
+      alignments_apply_ = sequence_is_on_target_;
+      return true;
+    case OBJ_SEQANNOT:
+      alignments_apply_ = true;
+      return true;
     case OBJ_SEQHIST_ALIGN:
-      return sequence_is_on_target_ && measure_alignment(static_cast<SeqAlign*>(item.item));
     case OBJ_SEQALIGN:
-      return measure_alignment(static_cast<SeqAlign*>(item.item));
+      return alignments_apply_ && measure_alignment(static_cast<SeqAlign*>(item.item));
     default:
       return true;
   }

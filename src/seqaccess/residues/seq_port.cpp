@@ -17,6 +17,7 @@
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/locks.h"
 #include "seqaccess/locations/location_text.h"
 #include "seqaccess/locations/seqloc.h"
@@ -49,7 +50,7 @@ struct Expansion {
     }
     if (map) {
       residue = SeqMapTableConvert(map, residue);
-    } else if (GetIndexForResidue(table, residue) == kNoResidue) {
+    } else if (Qel_StringHasNoText(GetNameForResidue(table, residue))) {
       residue = INVALID_RESIDUE;
     }
     return backwards ? SeqCodeTableComp(table, residue) : residue;
@@ -328,8 +329,9 @@ void SeqPortSetUpFields(SeqPort& port, Bioseq* sequence, int32_t start, int32_t 
   port.new_code = code;
 }
 
-// The sequence of a simple location; locked for as long as the port lives.
-bool add_simple_location(SeqPort& port, PieceBuilder& builder, const SeqLoc* location) {
+// The sequence of a simple location; locked for as long as the port lives. `depth` is 1 when the
+// location is itself a segment of the whole.
+bool add_simple_location(SeqPort& port, PieceBuilder& builder, const SeqLoc* location, int depth) {
   if (location->choice == SEQLOC_NULL) {
     builder.add_nothing();
     return true;
@@ -343,7 +345,7 @@ bool add_simple_location(SeqPort& port, PieceBuilder& builder, const SeqLoc* loc
   const int32_t stop = whole ? -1 : SeqLocStop(location);
   const uint8_t strand = whole ? uint8_t(STRAND_UNKNOWN) : SeqLocStrand(location);
   SeqPortSetUpFields(port, sequence, start, stop, strand, port.new_code);
-  return builder.add_sequence(sequence, start, stop, strand == STRAND_MINUS, 0);
+  return builder.add_sequence(sequence, start, stop, strand == STRAND_MINUS, depth);
 }
 
 }  // namespace
@@ -370,12 +372,12 @@ SeqPort* SeqPortNewByLoc(const SeqLoc* location, uint8_t code) {
     case SEQLOC_INT:
     case SEQLOC_PNT:
     case SEQLOC_PACKED_PNT:
-      if (!add_simple_location(*port, builder, location)) return nullptr;
+      if (!add_simple_location(*port, builder, location, 0)) return nullptr;
       break;
     case SEQLOC_PACKED_INT:
     case SEQLOC_MIX:
       for (const SeqLoc& part : parts_of(location)) {
-        if (!add_simple_location(*port, builder, &part)) {
+        if (!add_simple_location(*port, builder, &part, 1)) {
           fail("SeqPortNewByLoc unexpected null during recursion [loc=%s][curr=%s]",
                location_text(location).c_str(), location_text(&part).c_str());
           return nullptr;

@@ -188,6 +188,13 @@ TEST(FeatureIndex, CanBeBuiltForTheOtherStrand) {
   record.gene(joined(on_dna(100, 149), on_dna(200, 249)), "abc");
   SeqMgrIndexFeaturesEx(record.entity(), nullptr, true, nullptr);
   EXPECT_EQ(features_on(record.dna), "1 #1 abc 750..899 [850-899 750-799]\n");
+
+  // Whoever turns a strand must know it.
+  record.gene(on_dna(10, 19, STRAND_UNKNOWN), "def");
+  SeqMgrIndexFeaturesEx(record.entity(), nullptr, true, nullptr);
+  FeatureIndexContext context;
+  ASSERT_TRUE(SeqMgrGetFeatureByLabel(record.dna, "def", 0, 0, &context));
+  EXPECT_EQ(context.strand, STRAND_PLUS);
 }
 
 TEST(FeatureIndex, LeavesOutWhatItCannotPlace) {

@@ -6,6 +6,7 @@
 #include "objects/residue_data.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/location_text.h"
+#include "tests/collected_posts.h"
 #include "tests/seqaccess/features/annotated_record.h"
 
 namespace quorl {
@@ -73,6 +74,51 @@ TEST_F(SegmentedSet, FeaturesOfPartsLieOnTheWhole) {
   const OwnedLocation within(interval("lcl|b", 6, 7));
   EXPECT_EQ(SeqMgrGetOverlappingGene(within.get(), nullptr), gene);
   EXPECT_EQ(BioseqFindFromSeqLoc(within.get()), whole);
+}
+
+// The whole reads "b" backwards.
+TEST_F(SegmentedSet, FeaturesOverTheOriginOfACircularWholeBeginBeforeIt) {
+  record_.dna->topology = TOPOLOGY_CIRCULAR;
+  const auto gene = [&](SeqLoc* location) {
+    return AnnotatedRecord::add(a_, SEQFEAT_GENE, GeneRefNew(), location);
+  };
+  SeqFeat* on_one = gene(interval("lcl|b", 5, 9));
+  SeqFeat* over_origin =
+      gene(joined(interval("lcl|b", 0, 9, STRAND_MINUS), interval("lcl|a", 0, 4)));
+  SeqFeat* backwards = gene(joined(interval("lcl|a", 0, 4, STRAND_MINUS), interval("lcl|b", 0, 9)));
+  record_.index();
+  struct Case {
+    SeqFeat* gene;
+    int32_t left, right;
+  };
+  for (const Case& test :
+       {Case{on_one, 150, 154}, Case{over_origin, -10, 4}, Case{backwards, -10, 4}}) {
+    FeatureIndexContext context;
+    SeqMgrGetDesiredFeature(0, record_.dna, 0, 0, test.gene, &context);
+    EXPECT_EQ(context.left, test.left);
+    EXPECT_EQ(context.right, test.right);
+  }
+  const OwnedLocation at_end(interval("lcl|b", 2, 3)), elsewhere(interval("lcl|a", 50, 60));
+  EXPECT_EQ(SeqMgrGetOverlappingGene(at_end.get(), nullptr), backwards);
+  EXPECT_EQ(SeqMgrGetOverlappingGene(elsewhere.get(), nullptr), nullptr);
+}
+
+// A feature must end on its sequence; what lies between may be elsewhere.
+TEST_F(SegmentedSet, FeaturesThatEndElsewhereAreLeftOut) {
+  Bioseq* other = record_.add_sequence("lcl|other", 50, true);
+  const auto here = [] { return interval("lcl|a", 10, 19); };
+  const auto there = [] { return interval("lcl|other", 0, 9); };
+  for (SeqLoc* location : {joined(here(), there()), joined(there(), here()),
+                           joined(here(), there(), interval("lcl|a", 30, 39))}) {
+    AnnotatedRecord::add(other, SEQFEAT_GENE, GeneRefNew(), location);
+  }
+  const CollectedPosts posts;
+  record_.index();
+  EXPECT_EQ(posts.texts().size(), 2u);
+  FeatureIndexContext context;
+  EXPECT_TRUE(SeqMgrGetNextFeature(record_.dna, nullptr, 0, 0, &context));
+  EXPECT_EQ(context.left, 10);
+  EXPECT_EQ(context.right, 39);
 }
 
 TEST_F(SegmentedSet, PositionsAreMappedBetweenPartsAndTheWhole) {

@@ -202,6 +202,41 @@ TEST_F(Gathering, ATargetSelectsAndMeasures) {
   EXPECT_EQ(ObjMgrFindByData(ObjMgrGet(), set_)->lockcnt, 0);
 }
 
+// An alignment of "b" with itself, in one segment.
+SeqAlign* self_alignment() {
+  DenseSeg* segment = DenseSegNew();
+  segment->dim = 2;
+  segment->numseg = 1;
+  segment->ids = parse_id("lcl|b").release();
+  segment->ids->next = parse_id("lcl|b").release();
+  segment->starts = new_array<int32_t>(2);
+  segment->lens = new_array<int32_t>(1);
+  segment->lens[0] = 50;
+  SeqAlign* alignment = SeqAlignNew();
+  alignment->type = ALIGN_PARTIAL;
+  alignment->segtype = SEGS_DENSEG;
+  alignment->segs = segment;
+  return alignment;
+}
+
+// Both for an alignment in one piece and for the pieces of another.
+TEST_F(Gathering, TheHistoryOfOtherSequencesIsNotOnTheTarget) {
+  for (Bioseq* sequence : sequences_) {
+    SeqAlign* in_pieces = SeqAlignNew();
+    in_pieces->type = ALIGN_DISC;
+    in_pieces->segtype = SEGS_DISC;
+    in_pieces->segs = self_alignment();
+    sequence->hist = SeqHistNew();
+    sequence->hist->assembly = self_alignment();
+    sequence->hist->assembly->next = in_pieces;
+  }
+  const OwnedLocation target(whole_location(parse_id("lcl|b").get()));
+  GatherParams params{};
+  params.target = target.get();
+  params.ignore[OBJ_SEQDESC] = params.ignore[OBJ_SEQANNOT] = params.ignore[OBJ_BIOSEQSET] = true;
+  EXPECT_EQ(gather(&params), "other1 seq2 other2 other3 other4 align2 other3");
+}
+
 TEST_F(Gathering, PartsInTheSameRecordAreWalkedOnce) {
   SeqEntry* whole = make_assembled("lcl|whole", REPR_SEG, interval("lcl|a", 5, 24), 20).release();
   set_->seq_set->next->next->next = whole;
