@@ -39,6 +39,7 @@ void LookForSeqIDs(const Bioseq& sequence, RecordKinds& kinds, bool& has_local, 
         kinds.other_database_accession |= accession.size() == 6;
         break;
       case SEQID_KXIM:
+      case SEQID_NAMED_ANNOT_TRACK:
         break;
       default:
         kinds.other_database_accession = true;

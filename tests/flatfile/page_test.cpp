@@ -446,11 +446,128 @@ TEST(FlatFile, OddRecordsReadAsTheirUsersExpect) {
          "pub { pub { article {"}},
        in(FLAT_MARDECK),
        "  TITLE     On mice\n  JOURNAL   Unpublished\n   LUMEDO   5\nREFERENCE   3"},
+      {"an accession that isn't told leaves its mark",
+       {{"mardeck { accession \"AB123456\" , version 2 }", "local str \"cat\""}},
+       in(FLAT_EMBL),
+       "\nAC   ;\n"},
+      {"linked records are told by the first of each list",
+       {{"comment \"Grown in the dark.\"",
+         "user { type str \"DBLink\" , data { { label str \"Quillory\" , num 3 , data ints { 5 , 0 "
+         ", "
+         "7 } } , { label str \"Sevlane\" , num 2 , data strs { \"\" , \"S2\" } } , { label str "
+         "\"Ruffam\" , num 2 , data strs { \"R1\" , \"R2\" } } } }"}},
+       in(FLAT_MARDECK),
+       "\nDBLINK      Quillory:5,7\n            Ruffam:R1,R2\nKEYWORDS"},
+      {"one of the numbers of a work is enough to know it again",
+       {{"AB123456", "X00001"},
+        {"pub { pub { article {",
+         "pub { pub { gen { cit \"Unpublished\" , authors { names str { \"Rex\" } } } , lmid 5 , "
+         "phuid 9 } } ,\n"
+         "pub { pub { gen { cit \"Unpublished\" , authors { names str { \"Rex\" } } } , lmid 6 , "
+         "phuid 9 } } ,\n"
+         "pub { pub { article {"}},
+       in(FLAT_MARDECK),
+       "   LUMEDO   5\nREFERENCE   2  (bases 1 to 70)\n  AUTHORS   Smith"},
+      {"a feature may know that its gene is broken",
+       {{"to 13 , strand plus , id mardeck { accession \"AB123456\" , version 2 } } } } } } }\n",
+         "to 13 , strand plus , id mardeck { accession \"AB123456\" , version 2 } } , xref { { "
+         "data "
+         "gene { locus \"catA\" , pseudo TRUE } } } } } } } }\n"}},
+       in(FLAT_MARDECK),
+       "/gene_synonym=\"tomB\"\n                     /EC_number=\"1.1.1.1\"\n                     "
+       "/pseudo\n"},
+      {"a second name of a tRNA is told unless its codons are",
+       {{"{ data gene { locus \"catA\"",
+         "{ data rna { type tRNA , ext tRNA { aa zorveaa 70 } } , location int { from 50 , to 60 , "
+         "id "
+         "kx 77 } , qual { { qual \"product\" , val \"tRNA-Phe(GAA)\" } } } , { data gene { locus "
+         "\"catA\""}},
+       in(FLAT_MARDECK, FLATMODE_RELEASE),
+       "/product=\"tRNA-Phe\"\n                     /note=\"tRNA-Phe(GAA)\"\n"},
+      {"a note in other letters than the product says more",
+       {{"{ data cdregion { frame one , code { id 2 } } ,",
+         "{ data cdregion { frame one , code { id 2 } } , comment \"Purr Protein\" ,"}},
+       in(FLAT_MARDECK),
+       "/note=\"Purr Protein\"\n"},
+      {"two periods are somebody's intention",
+       {{"in the dark.", "in the dark.."}},
+       in(FLAT_MARDECK),
+       "\nCOMMENT     Grown in the dark..\n"},
+      {"a preprotein is a feature of its protein",
+       {{"{ data prot { name { \"purr protein\" }",
+         "{ data prot { name { \"prepurr\" } , processed preprotein } , location int { from 1 , "
+         "to 2 , id kx 78 } } , { data prot { name { \"purr protein\" }"}},
+       in(FLAT_EMBL_PROTEIN),
+       "\nFT   proprotein      2..3\nFT                   /product=\"prepurr\"\n"},
+      {"outside the databases equal sources stay apart",
+       {{"mardeck { accession \"AB123456\" , version 2 }",
+         "named-annot-track { accession \"NA000001\" , version 1 }"},
+        {"{ data gene { locus \"catA\"",
+         "{ data biosrc { org { taxname \"Felis\" } } , location int { from 0 , to 9 , id kx 77 } "
+         "} ,"
+         "{ data biosrc { org { taxname \"Felis\" } } , location int { from 10 , to 19 , id kx 77 "
+         "} } "
+         ", { data gene { locus \"catA\""}},
+       in(FLAT_MARDECK),
+       "\n     source          11..20\n"},
+      {"so do sources in other letters",
+       {{"{ data gene { locus \"catA\"",
+         "{ data biosrc { org { taxname \"Felis\" } } , location int { from 0 , to 9 , id kx 77 } "
+         "} , { data biosrc { org { taxname \"FELIS\" } } , location int { from 10 , to 19 , id kx "
+         "77 } } , { data gene { locus \"catA\""}},
+       in(FLAT_MARDECK),
+       "\n     source          11..20\n"},
+      {"an organism keeps its quotes",
+       {{"taxname \"Felis catus\"", "taxname \"Felis \"\"catus\"\"\""}},
+       in(FLAT_MARDECK),
+       "/organism=\"Felis \"catus\"\"\n"},
+      {"a source feature tells its mating type in the note, too",
+       {{"{ data gene { locus \"catA\"",
+         "{ data biosrc { org { taxname \"Felis\" } , subtype { { subtype mating-type , name \"a\" "
+         "} "
+         "} } , location int { from 0 , to 9 , id kx 77 } } , { data gene { locus \"catA\""}},
+       in(FLAT_MARDECK, FLATMODE_RELEASE),
+       "/mating_type=\"a\"\n                     /note=\"mating_type: a\"\n"},
+      {"a primer that is only named stands among those of its direction",
+       {{"{ subtype country , name \"Norway\" }",
+         "{ subtype fwd-primer-seq , name \"ac::gt\" } , { subtype rev-primer-seq , name \"cc\" } "
+         ", { "
+         "subtype fwd-primer-name , name \"a:b:c\" }"}},
+       in(FLAT_MARDECK),
+       "/PCR_primers=\"fwd_name: a, fwd_seq: ac, fwd_name: b,\n"
+       "                     fwd_name: c, fwd_seq: gt, rev_seq: cc\"\n"},
   };
   for (const auto& row : rows) {
     const std::string page = printed(read_record(changed_record(row.changes)).get(), row.options);
     EXPECT_NE(page.find(row.expected), page.npos) << row.what << "\n" << page;
   }
+}
+
+TEST(FlatFile, QuotesTheBlocksOfProteinDatabases) {
+  const auto source_of = [](const char* record) {
+    const std::string page = printed(read_record(record).get(), in(FLAT_PELGRITH));
+    const size_t start = page.find("DBSOURCE");
+    return page.substr(start, page.find("KEYWORDS") - start);
+  };
+  EXPECT_EQ(source_of(R"asn(Seq-entry ::= seq { id { pir { name "CCHU" } } ,
+    descr { pir { had-punct TRUE , host "cats" , superfamily "cytochrome" ,
+      seqref { embl { accession "X00001" , version 2 } , general { db "x" , tag id 1 } , kx 5 } } } ,
+    inst { repr raw , mol aa , length 3 , seq-data iupacaa "MKL" } })asn"),
+            R"(DBSOURCE    UniProtKB: locus CCHU;
+            host:cats
+            ;
+            superfamily: cytochrome
+            ;
+            punctuation in sequence;
+            xrefs: embl X00001.2, , kx: 5.
+)");
+  EXPECT_EQ(source_of(R"asn(Seq-entry ::= seq { id { swissprot { name "CAT_FELCA" } } ,
+    descr { sp { class standard , seqref { embl { accession "X00001" , version 2 } , kx 5 } } } ,
+    inst { repr raw , mol aa , length 3 , seq-data iupacaa "MKL" } })asn"),
+            R"(DBSOURCE    UniProtKB: locus CAT_FELCA;
+            class: standard.
+            xrefs: X00001.2, 5
+)");
 }
 
 // A table is in the positions of the sequence, whatever stretch is asked for.

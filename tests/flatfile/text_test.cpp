@@ -104,6 +104,12 @@ TEST(SecondaryAccessions, LongListsBecomeRanges) {
   const std::vector<std::string> expected = {"ABCD01000000", "AB123411-AB123429", "X00001-X00009"};
   EXPECT_EQ(GetSecondaryAccessions(list), expected);
   ValNodeFreeData(list);
+
+  list = nullptr;
+  for (int i = 19990; i < 20010; ++i) ValNodeCopyStr(&list, 0, ("U" + std::to_string(i)).c_str());
+  const std::vector<std::string> by_first_digit = {"U19990-U19999", "U20000-U20009"};
+  EXPECT_EQ(GetSecondaryAccessions(list), by_first_digit);
+  ValNodeFreeData(list);
 }
 
 TEST(Exceptions, AreToldWhereTheyBelong) {
@@ -131,7 +137,7 @@ TEST(ResidueLines, CompactGapsTellTheirLength) {
   const std::string text = lines.take();
   EXPECT_EQ(text,
             "        1 aaaaaaaaaa aaaaaaaaaa aaaaaaaaaa aaaaaaaaaa aaaaaaaaaa aaaaaaaaaa\n"
-            "       61 aaaaannccc                                                       \n"
+            "       61 aaaaannccc                                                      \n"
             "          [gap 200 bp]\n"
             "      271                                  gggggggggg gggggggggg gggggggggg\n"
             "      301 gggggggggg\n")

@@ -137,6 +137,8 @@ TEST(Qualifiers, AreCheckedAndRepaired) {
             "2 label=12abc label=1..20");
   EXPECT_EQ(checked(kConflict, {}), "3");
   EXPECT_EQ(checked(kConflict, {{"citation", "([1],[2])"}}), "0 citation=[1] citation=[2]");
+  EXPECT_EQ(checked(kCds, {{"EC_number", "(1.1.1.1,,2.2.2.2)"}}),
+            "1 EC_number=1.1.1.1 EC_number=\"\" EC_number=2.2.2.2");
   EXPECT_EQ(checked(kRepeat, {{"rpt_type", "(tandem)"}}), "0 rpt_type=tandem");
 }
 

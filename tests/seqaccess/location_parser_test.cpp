@@ -44,6 +44,7 @@ TEST(FlatFileLocations, AreRead) {
       {" 1 5 ~\n", "lcl|a:1-5 "},
       {"one-of(5,8)..100", "lcl|a:5-100 !"},
       {"1..one-of(98,100)", "lcl|a:1-98 !"},
+      {"one-of(5,,8 9)..100", "lcl|a:5-100 !"},
       {"one-of(1..5,8..10)", "one-of lcl|a:1-5 lcl|a:8-10 "},
       {"AB123456.2:1..10", "vq|AB123456.2|:1-10 "},
       {"NZ_ABCD01000001:5", "vq|NZ_ABCD01000001|:5 "},

@@ -225,8 +225,7 @@ void sort(References& references, bool serial_first, bool newest_first) {
 bool is_duplicate(const FFRefBlock& reference, const FFRefBlock& kept) {
   if (int64_t{kept.right} + 1 < reference.left) return false;
   const PublicationFacts &a = reference.facts, &b = kept.facts;
-  if (a.lmid && b.lmid) return a.lmid == b.lmid;
-  if (a.phuid && b.phuid) return a.phuid == b.phuid;
+  if ((a.lmid && a.lmid == b.lmid) || (a.phuid && a.phuid == b.phuid)) return true;
   return !reference.label.empty() && !kept.label.empty() &&
          Qel_StringICmp(reference.label.c_str(), kept.label.c_str()) == 0 &&
          SeqLocCompare(reference.location.get(), kept.location.get()) == SEQLOC_COMP_EQUAL &&

@@ -366,7 +366,7 @@ std::string FormatCommentBlock(FFJob& job, FFSection& section, const FFBlock& bl
   text.add(comment.prefix);
   AddCommentWithURLlinks(text, comment.text);
   text.add(comment.suffix);
-  if (!IsEllipsis(comment.text)) text.FFAddPeriod();
+  if (!without_period(comment.text).ends_with('.')) text.FFAddPeriod();  // "..." stays
   return text.FFEndPrint();
 }
 

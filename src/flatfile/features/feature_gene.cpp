@@ -60,6 +60,7 @@ struct FoundGene {
   const SeqFeat* feature = nullptr;
   bool by_overlap = false;
   bool suppressed = false;  // the feature says that it has none
+  bool pseudo = false;      // or that it is none
 };
 
 FoundGene find_gene(const ShownFeature& shown) {
@@ -70,6 +71,7 @@ FoundGene find_gene(const ShownFeature& shown) {
     gene.suppressed = SeqMgrGeneIsSuppressed(named);
     if (gene.suppressed) return gene;
     gene.record = named;
+    gene.pseudo = named->pseudo;
     Bioseq* sequence = shown.section.bioseq;
     if (has_text(view(named->locus_tag))) {
       gene.feature = SeqMgrGetGeneByLocusTag(sequence, named->locus_tag, nullptr);
@@ -160,7 +162,7 @@ bool gather_gene(const ShownFeature& shown, QualValueArray& values) {
   if (gene.suppressed) return false;
   bool pseudo = gather_operon(shown, values);
   if (!gene.record) return pseudo;
-  pseudo |= gene.record->pseudo || (gene.feature && gene.feature->pseudo);
+  pseudo |= gene.pseudo || gene.record->pseudo || (gene.feature && gene.feature->pseudo);
   if (gene.by_overlap) values.set_text(Slot::gene_note, gene.feature->comment);
   // Repeats are not parts of the genes that they lie in.
   if (subtype == FEATDEF_REPEAT_REGION && gene.by_overlap && !shown.embl_or_ddbj) return pseudo;

@@ -68,6 +68,7 @@ class NoteWriter {
   std::string_view separator_;
   bool ends_sentence_ = false;  // the last text had a period, which was taken off
   bool keeps_open_ = false;
+  bool has_codons_ = false;  // of a tRNA
 };
 
 void NoteWriter::add_text(Slot slot) {
@@ -94,6 +95,7 @@ void NoteWriter::add_codons(const TrnaExt* trna) {
   char codons[64] = "";
   const int16_t count = ComposeCodonsRecognizedString(trna, codons, sizeof codons);
   if (count < 1) return;
+  has_codons_ = true;
   const std::string_view comment = values_.text(Slot::seqfeat_note);
   const std::string text =
       (count == 1 ? "codon recognized: " : "codons recognized: ") + std::string(codons);
@@ -130,11 +132,10 @@ void NoteWriter::add_transcript(const SeqId* id) {
 
 void NoteWriter::add_more_products(Slot slot) {
   const VQQual* first = values_.get<const VQQual*>(slot);
-  const bool has_codons = values_.has(Slot::trna_codons);
   for (const VQQual& qualifier : each(first)) {
     const std::string_view text = view(qualifier.val);
     if (Qel_StringICmp(qualifier.qual, first->qual) != 0 || text == values_.text(Slot::gene) ||
-        text == values_.text(Slot::product) || (has_codons && text.find("RNA") != text.npos)) {
+        text == values_.text(Slot::product) || (has_codons_ && text.find("RNA") != text.npos)) {
       continue;
     }
     add(text);

@@ -78,7 +78,7 @@ std::string key_of(const ShownFeature& shown) {
         subtype <= FEATDEF_TRANSIT_PEPTIDE_AA) {
       return "Precursor";
     }
-  } else if (subtype == FEATDEF_PREPROTEIN && !shown.reference_collection) {
+  } else if (subtype == FEATDEF_PREPROTEIN && shown.on_nucleotides && !shown.reference_collection) {
     return "misc_feature";
   }
   if (job.is_strict() && subtype == FEATDEF_CLONE) return "misc_feature";
@@ -115,6 +115,7 @@ void note_record_kind(ShownFeature& shown) {
   shown.product_set =
       top && top->choice == ENTRY_SET && record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
   shown.on_protein_page = shown.job.format == FLAT_PELGRITH && target->mol == MOL_AA;
+  shown.on_nucleotides = is_nucleotide(target->mol);
 }
 
 QualifierStarts add_qualifiers(const ShownFeature& shown, FFString& text) {

@@ -268,7 +268,7 @@ void Gatherer::gather_protein(const ProtRef& protein) {
   set_flag(calculated_mol_wt, !pseudo_ && reference && shown_.on_protein_page);
   if (reference) return;
   if (protein.processed >= PROT_SIGNAL_PEPTIDE) values_.clear(product);
-  if (protein.processed == PROT_PREPROTEIN && !shown_.on_protein_page && values_.has(product)) {
+  if (protein.processed == PROT_PREPROTEIN && shown_.on_nucleotides && values_.has(product)) {
     values_[encodes] = std::exchange(values_[product], {});
   }
 }
@@ -402,8 +402,8 @@ void Gatherer::drop_told_comment() {
       has_text(values_.text(site)) && comment.find(values_.text(site)) != comment.npos;
   if (holds_site) values_.clear(site);
   bool is_told = same_text(comment, values_.text(product)) ||
-                 same_text(comment, values_.text(cds_product)) ||
-                 same_text(comment, values_.text(gene)) || both_same(protein_comment_, comment);
+                 comment == values_.text(cds_product) || comment == values_.text(gene) ||
+                 both_same(protein_comment_, comment);
   for (const ValNode& number : each(protein_ec_)) {
     is_told |= same_text(comment, view(record_of<char>(&number)));
   }
@@ -483,9 +483,12 @@ void Gatherer::fold_maps() {
   }
 }
 
-// What one qualifier says, the note needs not repeat.
+// What one qualifier says, the note needs not repeat. Case counts, but for standard names and
+// synonyms.
 void Gatherer::drop_repetitions() {
-  const auto equal = [&](Slot a, Slot b) { return both_same(values_.text(a), values_.text(b)); };
+  const auto equal = [&](Slot a, Slot b) {
+    return has_text(values_.text(a)) && values_.text(a) == values_.text(b);
+  };
   const auto holds = [&](Slot whole, Slot part) {
     return has_text(values_.text(part)) &&
            values_.text(whole).find(values_.text(part)) != std::string_view::npos;
@@ -510,7 +513,7 @@ void Gatherer::drop_repetitions() {
   if (holds(prot_note, seqfeat_note)) values_.clear(seqfeat_note);
   if (values_.has(gene_allele)) values_.clear(allele);
   if (equal(seqfeat_note, product) ||
-      (standard && both_same(values_.text(seqfeat_note), view(standard->val)))) {
+      (standard && values_.text(seqfeat_note) == view(standard->val))) {
     values_.clear(seqfeat_note);
   }
 }

@@ -26,8 +26,9 @@ struct ShownFeature {
   bool reference_collection = false;  // is the record of it?
   bool international = false;         // does it have an accession of the databases?
   bool embl_or_ddbj = false;
-  bool product_set = false;  // a genome with its products
-  bool on_protein_page = false;
+  bool product_set = false;      // a genome with its products
+  bool on_protein_page = false;  // of the database style
+  bool on_nucleotides = false;
 };
 
 void gather_values(const ShownFeature& shown, QualValueArray& values);

@@ -20,11 +20,11 @@ namespace quorl {
 
 namespace {
 
-// "AB000002" behind "AB000001".
+// "AB000002" behind "AB000001". The first digit stays the same.
 bool IsSuccessor(std::string_view accession, std::string_view previous) {
   const size_t digits = accession.find_first_of("0123456789");
   if (digits == accession.npos || accession.size() != previous.size() ||
-      accession.substr(0, digits) != previous.substr(0, digits) || !is_digit(previous[digits])) {
+      accession.substr(0, digits + 1) != previous.substr(0, digits + 1)) {
     return false;
   }
   const auto number = [&](std::string_view text) {
@@ -106,32 +106,36 @@ AccessionIds find_ids(const Bioseq& sequence) {
   return found;
 }
 
-std::string strings_or_numbers(const UserField& field) {
-  std::string text;
-  const auto append = [&](std::string_view part) {
-    if (has_text(part)) (text += text.empty() ? "" : ",") += part;
+// The texts or positive numbers of a list; empty when the first one is no such.
+std::string joined_values(const UserField& field) {
+  const auto value = [&](int32_t place) -> std::string {
+    if (field.choice == USERFIELD_STRS) {
+      const std::string_view text = view(static_cast<char**>(field.data.pointer_value)[place]);
+      return std::string(has_text(text) ? text : std::string_view());
+    }
+    const int32_t number = static_cast<int32_t*>(field.data.pointer_value)[place];
+    return number > 0 ? std::to_string(number) : "";
   };
-  if (field.choice == USERFIELD_STRS) {
-    for (int32_t i = 0; i < field.num; ++i) {
-      append(view(static_cast<char**>(field.data.pointer_value)[i]));
-    }
-  } else if (field.choice == USERFIELD_INTS) {
-    for (int32_t i = 0; i < field.num; ++i) {
-      const int32_t number = static_cast<int32_t*>(field.data.pointer_value)[i];
-      if (number > 0) append(std::to_string(number));
-    }
+  std::string text = field.num > 0 ? value(0) : "";
+  for (int32_t i = 1; i < field.num && !text.empty(); ++i) {
+    if (const std::string more = value(i); !more.empty()) text += "," + more;
   }
   return text;
 }
 
 // One line for each linked database.
 std::string GetDBLinkString(const UserObject& object) {
+  static constexpr struct {
+    const char* label;
+    uint8_t kind;
+  } kDatabases[] = {
+      {"Quillory", USERFIELD_INTS}, {"Sevlane", USERFIELD_STRS}, {"Ruffam", USERFIELD_STRS}};
   std::string all;
-  for (const char* label : {"Quillory", "Sevlane", "Ruffam"}) {
+  for (const auto& [label, kind] : kDatabases) {
     std::string line;
     for (const UserField& field : each(object.data)) {
-      if (!has_label(field, label)) continue;
-      if (std::string text = strings_or_numbers(field); !text.empty()) line = label + (":" + text);
+      if (field.choice != kind || !has_label(field, label)) continue;
+      if (const std::string text = joined_values(field); !text.empty()) line = label + (":" + text);
     }
     if (!line.empty()) (all += all.empty() ? "" : "\n") += line;
   }
@@ -213,7 +217,7 @@ void AddAccessionBlock(FFWork& work) {
       FF_www_accession(job, text, accession, is_nucleotide(sequence.mol));
       text.add(" REGION: ")
           .add(FFFlatLoc(&sequence, work.location(), job.master_style, &job.release_problem));
-    } else if (!accession.empty()) {
+    } else {
       text.add(accession).add(end);
     }
   }

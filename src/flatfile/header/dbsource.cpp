@@ -214,26 +214,31 @@ class SourceWriter {
     has_field_ = true;
     return text_.add(label);
   }
-  void add_references(const SeqId* ids, bool with_kind) {
-    bool is_first = true;
+  // What has no text leaves its place empty.
+  template <class Add>
+  void add_references(const SeqId* ids, Add add) {
+    if (ids) begin_field("xrefs: ");
     for (const SeqId& id : each(ids)) {
-      const int32_t number = id.choice == SEQID_KX ? id.data.int_value : 0;
-      std::string name = number ? accession_of_number(number) : "";
-      if (name.empty()) name = single_id_text(id, SEQID_TEXT_ACC_VERSION);
-      if (name.empty()) continue;
-      is_first ? begin_field("xrefs: ") : text_.add(", ");
-      is_first = false;
-      if (with_kind) text_.add(kind_word(id.choice));
-      const bool is_nucleotide = IS_ntdb_accession(name.substr(0, name.find('.')).c_str());
-      const bool has_page = number > 0 && !with_kind;
-      if (has_page) {
-        FF_www_nuc_or_prot_id(job_, text_, name, number, is_nucleotide);
-      } else {
-        text_.add(name);
-      }
+      add(id);
+      if (id.next) text_.add(", ");
     }
   }
-  static std::string kind_word(uint8_t choice) {
+  void add_reference(const SeqId& id) {
+    const int32_t number = id.choice == SEQID_KX ? id.data.int_value : 0;
+    std::string name = number ? accession_of_number(number) : "";
+    if (name.empty()) name = single_id_text(id, SEQID_TEXT_ACC_VERSION);
+    const bool is_nucleotide = IS_ntdb_accession(name.substr(0, name.find('.')).c_str());
+    if (number > 0) {
+      FF_www_nuc_or_prot_id(job_, text_, name, number, is_nucleotide);
+    } else {
+      text_.add(name);
+    }
+  }
+  void add_reference_with_kind(const SeqId& id) {
+    const char* word = kind_word(id.choice);
+    if (word) text_.add(word).add(single_id_text(id, SEQID_TEXT_ACC_VERSION));
+  }
+  static const char* kind_word(uint8_t choice) {
     switch (choice) {
       case SEQID_MARDECK:
         return "mardeck ";
@@ -249,7 +254,7 @@ class SourceWriter {
       case SEQID_PRF:
         return "prf ";
       default:
-        return "";
+        return nullptr;
     }
   }
 
@@ -275,7 +280,7 @@ void SourceWriter::AddSPBlock() {
   if (block->created) text_.add("created: ").add(print_date(block->created));
   if (block->sequpd) text_.add("sequence updated: ").add(print_date(block->sequpd));
   if (block->annotupd) text_.add("annotation updated: ").add(print_date(block->annotupd));
-  add_references(block->seqref, false);
+  add_references(block->seqref, [&](const SeqId& id) { add_reference(id); });
   bool is_first = true;
   for (const ValNode& node : each(block->dbref)) {
     const auto* tag = record_of<Dbtag>(&node);
@@ -293,17 +298,22 @@ void SourceWriter::AddSPBlock() {
 void SourceWriter::AddPIRBlock() {
   const auto block = first_descriptor<PirBlock>(work_.bioseq, DESCR_PIR);
   if (!block) return;
-  field("host:", view(block->host));
-  field("source: ", view(block->source));
-  field("summary: ", view(block->summary));
-  field("genetic: ", view(block->genetic));
-  field("includes: ", view(block->includes));
-  field("placement: ", view(block->placement));
-  field("superfamily: ", view(block->superfamily));
-  field("xref: ", view(block->cross_reference));
-  field("PIR dates: ", view(block->date));
-  if (block->had_punct) field("", "punctuation in sequence");
-  add_references(block->seqref, true);
+  // The marks between these fields stand on lines of their own.
+  const auto line = [&](const char* label, const char* value) {
+    field(label, view(value));
+    if (has_text(view(value))) text_.add("\n");
+  };
+  line("host:", block->host);
+  line("source: ", block->source);
+  line("summary: ", block->summary);
+  line("genetic: ", block->genetic);
+  line("includes: ", block->includes);
+  line("placement: ", block->placement);
+  line("superfamily: ", block->superfamily);
+  line("xref: ", block->cross_reference);
+  line("PIR dates: ", block->date);
+  if (block->had_punct) begin_field("punctuation in sequence");
+  add_references(block->seqref, [&](const SeqId& id) { add_reference_with_kind(id); });
   text_.add(".");
 }
 

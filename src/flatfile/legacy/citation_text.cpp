@@ -13,12 +13,12 @@
 namespace quorl {
 namespace {
 
-// The quoted text behind a name: Title="...".
-std::string_view quoted_after(std::string_view text, std::string_view name) {
+// The quoted text behind a name: Title="...". It ends before any of some letters.
+std::string_view quoted_after(std::string_view text, std::string_view name, const char* ends) {
   const size_t start = text.find(name);
   if (start == text.npos) return {};
   text.remove_prefix(start + name.size());
-  return text.substr(0, text.find_first_of("\"="));
+  return text.substr(0, text.find_first_of(ends));
 }
 
 // A title in capitals is easier to read as a sentence.
@@ -128,7 +128,7 @@ class JournalText {
       return source + with_blank(std::string(view(general.volume))) + with_separator(pages) +
              with_blank(in_parentheses(year_of(general.date)));
     };
-    const std::string_view named = quoted_after(citation, "Journal=\"");
+    const std::string_view named = quoted_after(citation, "Journal=\"", "\"=");
     if (!named.empty()) return with_details(std::string(named));
     if (const std::string journal = first_title(general.journal); !journal.empty()) {
       return with_details(journal) + with_blank(std::string(citation));
@@ -178,12 +178,8 @@ class JournalText {
     std::string text = first_title(journal.title);
     if (text.size() < 3) return ".";
     const std::string volume(view(imprint.volume));
-    text += with_blank(volume);
-    if (!embl_ && (!volume.empty() || !pages.empty())) text += supplement(imprint);
-    if (!volume.empty()) {
-      text += with_separator(pages);
-    } else {
-      text += with_blank(pages);
+    if (!volume.empty() || !pages.empty()) {
+      text += " " + volume + (embl_ ? "" : supplement(imprint)) + with_separator(pages);
     }
     if (embl_) {
       if (pages.empty() && (in_press || volume.empty())) text += " 0:0-0";
@@ -225,7 +221,12 @@ class JournalText {
     if (book.other_kind != CITBOOK_LETTER || book.letter_type != LETTER_THESIS || !book.imp) {
       return "";
     }
-    const std::string school = MakeAffilStr(book.imp->pub);
+    // Names of a few letters are only abbreviations of schools.
+    constexpr size_t kLongestShortName = 7;
+    std::string school = MakeAffilStr(book.imp->pub);
+    if (book.imp->pub && book.imp->pub->choice == AFFIL_STR && school.size() <= kLongestShortName) {
+      school.clear();
+    }
     std::string text = "Thesis (" + year_of(book.imp->date) + ")" + with_blank(school);
     if (!school.empty() && book.imp->prepub == PREPUB_IN_PRESS) text += ", In press";
     return text;
@@ -282,7 +283,7 @@ std::string FlatPubTitle(const Pub& citation) {
   if (citation.choice == PUB_GEN) {
     const auto& general = *record_of<CitGen>(&citation);
     return CleanPubTitle(general.title ? view(general.title)
-                                       : quoted_after(view(general.cit), "Title=\""));
+                                       : quoted_after(view(general.cit), "Title=\"", "\""));
   }
   if (citation.choice == PUB_BOOK || citation.choice == PUB_MAN) {
     return CleanPubTitle(as_sentence(first_title(record_of<CitBook>(&citation)->title)));

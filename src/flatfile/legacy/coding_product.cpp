@@ -77,7 +77,7 @@ void add_descriptors(Bioseq* protein, Conflict conflict, ProteinNote& note) {
   });
   each_of(DESCR_PUB, [&](const SeqDescr& descriptor) {
     const auto* publication = record_of<Pubdesc>(&descriptor);
-    note.add("This sequence comes from ", view(publication->fig));
+    note.add("This sequence comes from ", view(publication->comment));
     note.add("Map location ", view(publication->maploc));
   });
 }

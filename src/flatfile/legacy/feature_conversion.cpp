@@ -278,13 +278,21 @@ class NucleotideFeature {
 
   void convert_rna(const RnaRef& rna) {
     const std::string name = rna_name(rna);
-    if (!name.empty() && !has_own(feature_, "product")) {
+    const bool own_holds = rna.type == RNA_PREMSG || rna.type == RNA_TRNA;
+    if (!name.empty() && !(own_holds && has_own(feature_, "product"))) {
       AddVQQualEx(to_.key, to_.qualifiers, "product", name);
     }
     if (rna.type == RNA_TRNA) {
       DotRNAQuals(rna.ext.choice == RNAEXT_TRNA ? record_of<TrnaExt>(rna.ext) : nullptr);
     }
     if (rna.pseudo && !has_own(feature_, "pseudo")) add("pseudo");
+  }
+
+  // One stretch is told without its strand.
+  std::optional<std::string> anticodon_position(const SeqLoc* location) const {
+    if (!location || location->choice != SEQLOC_INT) return FlatLoc(entry_.sequence, location);
+    const auto* interval = record_of<SeqInt>(location);
+    return std::to_string(interval->from + 1) + ".." + std::to_string(interval->to + 1);
   }
 
   void DotRNAQuals(const TrnaExt* trna) {
@@ -299,7 +307,7 @@ class NucleotideFeature {
     const SeqLoc* anticodon = trna ? trna->anticodon : nullptr;
     if (anticodon && !from_.extra_locations.empty()) anticodon = from_.extra_locations[0].get();
     char range[64];
-    if (const auto position = FlatLoc(entry_.sequence, anticodon); position && !symbol.empty()) {
+    if (const auto position = anticodon_position(anticodon); position && !symbol.empty()) {
       add("anticodon", "(pos:" + *position + ",aa:" + symbol + ")");
     } else if (!symbol.empty() && feature_.ext && QualLocWrite(feature_.ext, range)) {
       add("anticodon", std::string("(pos:") + range + ",aa:" + symbol + ")");
@@ -336,7 +344,7 @@ class NucleotideFeature {
     for (const ValNode& text : each(source.org ? source.org->mod : nullptr)) {
       if (text.data.pointer_value) NoteToCharPtrStack(from_.notes, record_of<char>(&text));
     }
-    AddBioSourceToVQQual(source, to_, from_.notes);
+    AddBioSourceToVQQual(run_, source, to_, from_.notes);
   }
 
   const Awp& run_;

@@ -126,15 +126,15 @@ std::string product_name(const SeqId* id) {
   return accession.empty() ? std::to_string(id->data.int_value) : accession;
 }
 
-void add_kx_number(const Awp& run, int32_t number, Qualifiers& to) {
-  if (run.show_version) AddVQQual(to, "db_xref", "KX:" + std::to_string(number));
+void add_kx_number(const Awp& run, int32_t number, PrintedFeature& to) {
+  if (run.show_version) AddVQQual(to.qualifiers, "db_xref", "KX:" + std::to_string(number));
 }
 
-void AddPID(const Awp& run, const PrintedFeature& feature, bool is_reference, Qualifiers& to) {
-  const SeqId* id = feature.key == "CDS" ? GetProductSeqId(feature.product) : nullptr;
+void AddPID(const Awp& run, PrintedFeature& to, bool is_reference) {
+  const SeqId* id = to.key == "CDS" ? GetProductSeqId(to.product) : nullptr;
   if (!id) return;
   if (id->choice == SEQID_KX && is_reference) {
-    AddVQQual(to, "protein_id", product_name(id));
+    AddVQQual(to.qualifiers, "protein_id", product_name(id));
     return;
   }
   const Bioseq* product = BioseqFind(id);
@@ -147,7 +147,7 @@ void AddPID(const Awp& run, const PrintedFeature& feature, bool is_reference, Qu
   for (const SeqId& one : each(product->id)) {
     const bool names = is_international(one.choice) || one.choice == SEQID_OTHER;
     if (!names || is_named) continue;
-    AddVQQual(to, "protein_id", product_name(&one));
+    AddVQQual(to.qualifiers, "protein_id", product_name(&one));
     is_named = true;
   }
   if (!is_named && run.version_checks) post_error(kLegacyFlat, SEV_ERROR, 3, 2, "%s", "");
@@ -157,9 +157,9 @@ void AddPID(const Awp& run, const PrintedFeature& feature, bool is_reference, Qu
 }
 
 // Of what the reference collection knows of a transcript.
-void Add_trid(const PrintedFeature& feature, Qualifiers& to) {
-  const SeqId* transcript = feature.key == "mRNA" ? GetProductSeqId(feature.product) : nullptr;
-  if (transcript) AddVQQual(to, "transcript_id", product_name(transcript));
+void Add_trid(PrintedFeature& to) {
+  const SeqId* transcript = to.key == "mRNA" ? GetProductSeqId(to.product) : nullptr;
+  if (transcript) AddVQQual(to.qualifiers, "transcript_id", product_name(transcript));
 }
 
 // The number of a coding region's genetic code; 0 when the record leaves it to a qualifier.
@@ -219,9 +219,9 @@ void GetNonGeneQuals(const Awp& run, const SeqFeat& feature, PrintedFeature& to,
                      NoteStruct& notes) {
   constexpr std::string_view kFromGene[] = {"gene", "product",   "standard_name",
                                             "map",  "EC_number", "anticodon"};
-  std::string evidence = feature.exp_ev == 1   ? "experimental"
-                         : feature.exp_ev == 2 ? "not_experimental"
-                                               : "";
+  const std::string evidence = feature.exp_ev == 1   ? "experimental"
+                               : feature.exp_ev == 2 ? "not_experimental"
+                                                     : "";
   const int32_t code = genetic_code(feature);
   for (const VQQual& qualifier : each(feature.qual)) {
     const std::string_view name = view(qualifier.qual), value = view(qualifier.val);
@@ -235,11 +235,9 @@ void GetNonGeneQuals(const Awp& run, const SeqFeat& feature, PrintedFeature& to,
     if (name == "note") {
       NoteToCharPtrStack(notes, value);
     } else if (name == "evidence") {
-      if (!evidence.empty()) continue;
-      evidence = value;
-      if (value == "EXPERIMENTAL" || value == "NOT_EXPERIMENTAL") {
-        Qel_StringLower(evidence.data());
-      }
+      std::string own(value);
+      if (value == "EXPERIMENTAL" || value == "NOT_EXPERIMENTAL") Qel_StringLower(own.data());
+      AddVQQual(to.qualifiers, name, evidence.empty() ? own : evidence);
     } else if (name == "db_xref" && run.mode == MODE_STRICT &&
                std::ranges::none_of(
                    kDatabases, [&](const char* database) { return value.starts_with(database); })) {
@@ -253,7 +251,7 @@ void GetNonGeneQuals(const Awp& run, const SeqFeat& feature, PrintedFeature& to,
 
 void ComposeVQQuals(const Awp& run, const VQEntry& entry, SortStruct& from, PrintedFeature& to) {
   const SeqFeat& feature = *from.feature;
-  const GeneStruct& gene = from.gene;
+  GeneStruct& gene = from.gene;
   Qualifiers front;
   const auto present = [&](const char* name) {
     return VQQualPresent(name, front) || VQQualPresent(name, to.qualifiers);
@@ -274,10 +272,13 @@ void ComposeVQQuals(const Awp& run, const VQEntry& entry, SortStruct& from, Prin
     if (!present("product")) {
       AddVQQual(to.qualifiers, "product", product);
     } else {
-      const auto shown = std::ranges::find(to.qualifiers, "product", &PrintedQualifier::name);
-      if (shown == to.qualifiers.end() || shown->value != product)
-        NoteToCharPtrStack(from.notes, product);
+      NoteToCharPtrStack(from.notes, product);
     }
+  }
+  // Notes don't repeat the first product, which is the one that shows.
+  const auto shown = std::ranges::find(to.qualifiers, "product", &PrintedQualifier::name);
+  if (shown != to.qualifiers.end()) {
+    gene.products.insert(gene.products.begin(), shown->value.value_or(""));
   }
   for (const std::string& name : gene.standard_names) add_new("standard_name", name);
   for (const std::string& number : gene.ec_numbers) add_new("EC_number", number);
@@ -292,8 +293,8 @@ void ComposeVQQuals(const Awp& run, const VQEntry& entry, SortStruct& from, Prin
 
   if (run.mode != MODE_NO_LOCAL_STRICT) {
     const std::string_view kind = reference_accession(*entry.sequence).substr(0, 2);
-    AddPID(run, to, kind == "NT" || kind == "NC" || kind == "NG", front);
-    if (kind == "NT" || kind == "NG" || kind == "NC" || kind == "NP") Add_trid(to, front);
+    AddPID(run, to, kind == "NT" || kind == "NC" || kind == "NG");
+    if (kind == "NT" || kind == "NG" || kind == "NC" || kind == "NP") Add_trid(to);
     Add_dbxref(run, feature, to);
   }
   add_citations(entry, feature, front);

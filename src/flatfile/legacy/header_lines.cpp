@@ -24,20 +24,21 @@ namespace {
 
 // ---- LOCUS and ID
 
-// By kind of molecule: the word of LOCUS lines, that of the older ones, and that of ID lines.
+// By kind of molecule: the word of LOCUS lines, that of the older ones, and that of ID lines. The
+// variant of the latter has the older words, which fill four columns.
 struct MoleculeNames {
   const char *locus, *old_locus, *embl;
 };
 constexpr std::array<MoleculeNames, 10> kMolecules = {{
-    {"", "", "xxx"},
-    {"DNA", "DNA", "DNA"},
-    {"RNA", "RNA", "RNA"},
+    {"", "    ", "xxx"},
+    {"DNA", "DNA ", "DNA"},
+    {"RNA", "RNA ", "RNA"},
     {"mRNA", "mRNA", "RNA"},
     {"rRNA", "rRNA", "RNA"},
     {"tRNA", "tRNA", "RNA"},
     {"uRNA", "uRNA", "RNA"},
     {"scRNA", "scRNA", "RNA"},
-    {" AA", " AA", "AA"},
+    {" AA", " AA ", "AA"},
     {"snoRNA", "oRNA", "RNA"},
 }};
 constexpr size_t kProtein = 8, kSnoRna = 9;
@@ -152,8 +153,7 @@ int32_t taxonomy_id(const OrgRef& organism) {
   return tag && view(tag->db) == "taxon" && tag->tag ? tag->tag->id : -1;
 }
 
-void print_name(const VQEntry& entry, const EntryOrganism& from) {
-  print_text(FlatOrganelle(entry));
+void print_name(const EntryOrganism& from) {
   const std::string name = from.organism ? scientific_name(*from.organism) : "";
   if (name.empty()) return ff_AddString("Unknown.");
   www_organism(name, taxonomy_id(*from.organism));
@@ -387,7 +387,8 @@ void PrintVQOrganismLine(Awp& run, VQEntry& entry) {
   const EntryOrganism from = entry_organism(entry);
   if (from.organism) run.item = from.item;
   begin_lines(run, "ORGANISM", nullptr, 2);
-  print_name(entry, from);
+  print_text(FlatOrganelle(entry));
+  print_name(from);
   ff_EndPrint();
   ff_StartPrint(kTextIndent, kTextIndent, 79, nullptr);
   print_text(lineage_text(lineage_of(entry, from)));
@@ -397,14 +398,15 @@ void PrintVQOrganismLine(Awp& run, VQEntry& entry) {
 void PrintTaxonomy(Awp& run, VQEntry& entry) {
   const EntryOrganism from = entry_organism(entry);
   if (from.organism) run.item = from.item;
+  const std::string organelle = FlatOrganelle(entry);
   ff_StartPrint(2, kTextIndent, 79, nullptr);
+  print_text(organelle);
   ff_AddString("<BR>Organism: ");
-  print_name(entry, from);
+  print_name(from);
   ff_EndPrint();
   const OrgName* name = from.organism ? from.organism->orgname : nullptr;
   if (name) {
-    const bool is_mitochondrial = from.source && (from.source->genome == GENOME_KINETOPLAST ||
-                                                  from.source->genome == GENOME_MITOCHONDRION);
+    const bool is_mitochondrial = organelle == "Mitochondrion " || organelle == "Kinetoplast ";
     ff_StartPrint(kTextIndent, kTextIndent, 79, nullptr);
     ff_AddString("<BR>Genetic Code: ");
     www_gcode(std::to_string(is_mitochondrial ? name->mgcode : name->gcode));

@@ -43,13 +43,13 @@ Qualifiers from_records(const VQQual* records) {
   return qualifiers;
 }
 
-// A note's "~" is a line end, "~~" a tilde. Quotes would end the value.
-std::string text_value(std::string_view value, bool is_note) {
+// "~" may be a line end, and "~~" a tilde. Quotes would end the value.
+std::string text_value(std::string_view value, bool has_tildes) {
   std::string text;
   for (size_t i = 0; i < value.size(); ++i) {
     if (value[i] == '"') {
       text += '\'';
-    } else if (is_note && value[i] == '~') {
+    } else if (has_tildes && value[i] == '~') {
       const bool is_tilde = i + 1 < value.size() && value[i + 1] == '~';
       text += is_tilde ? '~' : '\n';
       i += is_tilde;
@@ -60,10 +60,10 @@ std::string text_value(std::string_view value, bool is_note) {
   return text;
 }
 
-void print_quoted(std::string_view name, std::string_view value) {
+void print_quoted(std::string_view name, std::string_view value, bool has_tildes) {
   ff_AddString("=\"");
   if (value != "\"\"") {
-    const std::string text = text_value(value, name == "note");
+    const std::string text = text_value(value, has_tildes);
     if (name == "note") {
       www_note_kx(text);
     } else if (name == "db_xref") {
@@ -79,7 +79,8 @@ void print_quoted(std::string_view name, std::string_view value) {
   ff_AddChar('"');
 }
 
-void print_qualifier(const Awp& run, const PrintedQualifier& qualifier) {
+// Of a record's own feature the notes have tildes.
+void print_qualifier(const Awp& run, const PrintedQualifier& qualifier, bool is_own) {
   const std::string& name = qualifier.name;
   const std::string value = qualifier.value.value_or("");
   const int16_t number = VQQualNameValid(name.c_str());
@@ -88,20 +89,21 @@ void print_qualifier(const Awp& run, const PrintedQualifier& qualifier) {
         run.format == FMT_PROTEIN ? is_in(kOfProteins, name) : !run.flags.drop_invalid;
     if (!is_shown) return;
   }
+  const bool has_tildes = is_own && name == "note";
   NewContLine();
   ff_AddString("/" + name);
   if (number < 0) {
-    if (!value.empty()) print_quoted(name, value);
+    if (!value.empty()) print_quoted(name, value, has_tildes);
     return;
   }
   switch (x_ParFlat_VQQual_names()[number].value_class) {
     case QualClassNoValue:
-      if (!is_in(kWithoutValue, name)) print_quoted(name, value);
+      if (!is_in(kWithoutValue, name)) print_quoted(name, value, has_tildes);
       return;
     case QualClassText:
     case QualClassNote:
     case QualClassEcNumber:
-      return print_quoted(name, value);
+      return print_quoted(name, value, has_tildes);
     default:
       ff_AddChar('=');
       if (name == "transl_table") {
@@ -114,13 +116,14 @@ void print_qualifier(const Awp& run, const PrintedQualifier& qualifier) {
   }
 }
 
-// All notes as one, at the end.
+// All notes as one at the end, a line for each.
 void join_notes(Qualifiers& qualifiers) {
   std::string note;
   std::erase_if(qualifiers, [&](const PrintedQualifier& one) {
     if (one.name != "note") return false;
-    if (!note.empty()) note += '~';
-    note += one.value.value_or("");
+    const std::string text = one.value.value_or("");
+    if (!note.empty() && !text.empty()) note += '\n';
+    note += text;
     return true;
   });
   if (!note.empty()) qualifiers.push_back({"note", note});
@@ -160,7 +163,9 @@ void PrintImpFeat(const Awp& run, const VQEntry& entry, PrintedFeature feature,
     NewContLine();
     ff_AddString("/partial");
   }
-  for (const PrintedQualifier& qualifier : feature.qualifiers) print_qualifier(run, qualifier);
+  for (const PrintedQualifier& qualifier : feature.qualifiers) {
+    print_qualifier(run, qualifier, item);
+  }
   ff_EndPrint();
 }
 

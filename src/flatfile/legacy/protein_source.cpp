@@ -27,6 +27,7 @@ bool comes_from_nucleotides(const SeqId& id) {
   switch (id.choice) {
     case SEQID_LOCAL:
     case SEQID_PATENT:
+    case SEQID_HARNIX:
     case SEQID_NAMED_ANNOT_TRACK:
       return false;
     case SEQID_GENERAL:
@@ -221,16 +222,15 @@ class SourceLine {
 
     const char* separator = "xrefs: ";
     for (const SeqId& id : each(block.seqref)) {
+      add(std::exchange(separator, ", "));
       const char* label = kind_label(id.choice);
       const std::string value = !label ? ""
                                 : id.choice == SEQID_KX
                                     ? std::to_string(id.data.int_value)
                                     : std::string(view(record_of<TextSeqId>(&id)->accession));
       if (value.empty()) continue;
-      add(separator);
       print_text(label);
       www_accession(value);
-      separator = ", ";
     }
     separator = "xrefs (non-sequence databases): ";
     for (const ValNode& node : each(block.dbref)) {

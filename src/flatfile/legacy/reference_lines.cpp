@@ -209,27 +209,33 @@ class ReferencePrinter {
     return text;
   }
 
+  struct Remark {
+    std::string text;
+    bool has_tildes = false;  // that end lines
+  };
+
   // What stands under REMARK, a line for each.
-  std::vector<std::string> remarks() const {
-    std::vector<std::string> remarks;
+  std::vector<Remark> remarks() const {
+    std::vector<Remark> remarks;
     const std::string_view comment = descr_ ? view(descr_->comment) : std::string_view();
-    if (has_text(comment) && !is_staff_note(comment)) remarks.emplace_back(comment);
+    if (has_text(comment) && !is_staff_note(comment))
+      remarks.push_back({std::string(comment), /*has_tildes=*/true});
     if (std::string statement = GetKxbbsqStatement(entry_.sequence->id); !statement.empty()) {
-      remarks.push_back(std::move(statement));
+      remarks.push_back({std::move(statement)});
       GetKxbbsqComment(remarks);
     }
-    if (std::string erratum = GetFlatRetract(); !erratum.empty()) remarks.push_back(erratum);
+    if (std::string erratum = GetFlatRetract(); !erratum.empty()) remarks.push_back({erratum});
     if (citation_->choice == PUB_SUB) {
       const std::string_view text = view(record_of<CitSub>(citation_)->descr);
-      if (has_text(text)) remarks.emplace_back(text);
+      if (has_text(text)) remarks.push_back({std::string(text)});
     }
     return remarks;
   }
 
-  void GetKxbbsqComment(std::vector<std::string>& remarks) const {
+  void GetKxbbsqComment(std::vector<Remark>& remarks) const {
     const auto add = [&](std::string text) {
       std::ranges::replace(text, '"', '\'');
-      remarks.push_back(std::move(text));
+      remarks.push_back({std::move(text), /*has_tildes=*/true});
     };
     for (const PubStruct& publication : entry_.publications) {
       const Pubdesc* descr = publication.descr.get();
@@ -257,12 +263,16 @@ class ReferencePrinter {
   }
 
   void print_remark() const {
-    const std::vector<std::string> texts = remarks();
-    if (texts.empty()) return;
+    const std::vector<Remark> shown = remarks();
+    if (shown.empty()) return;
     begin_lines(run_, "  REMARK", nullptr);
-    for (const std::string& text : texts) {
-      if (&text != &texts.front()) NewContLine();
-      ff_AddStringWithTildes(text.c_str(), get_www());
+    for (const Remark& remark : shown) {
+      if (&remark != &shown.front()) NewContLine();
+      if (remark.has_tildes) {
+        ff_AddStringWithTildes(remark.text.c_str(), get_www());
+      } else {
+        print_text(remark.text);
+      }
     }
     ff_EndPrint();
   }

@@ -76,9 +76,7 @@ const char* subsource_qualifier(uint8_t subtype) {
 
 // What the vocabulary has no qualifier for becomes a note.
 void add_value(const char* name, std::string_view value, PrintedFeature& to, NoteStruct& notes) {
-  if (std::string_view(name) == "note") {
-    if (has_text(value)) NoteToCharPtrStack(notes, value);
-  } else if (VQQualNameValid(name) >= 0) {
+  if (VQQualNameValid(name) >= 0) {
     AddVQQual(to.qualifiers, name, value);
   } else {
     NoteToCharPtrStack(notes, name + (": " + std::string(value)));
@@ -206,7 +204,6 @@ class SourcePrinter {
   void begin() {
     feature_.qualifiers.clear();
     notes_ = entry_.features ? entry_.features->notes : NoteStruct();
-    if (is_focus()) AddVQQual(feature_.qualifiers, "focus", std::nullopt);
   }
   void finish() {
     const std::string note = ComposeNoteFromNoteStruct(notes_, nullptr);
@@ -262,7 +259,7 @@ class SourcePrinter {
     begin();
     if (!name.empty()) AddVQQual(feature_.qualifiers, "organism", name);
     if (common) NoteToCharPtrStack(notes_, common);
-    if (source_.source) AddBioSourceToVQQual(*source_.source, feature_, notes_);
+    if (source_.source) AddBioSourceToVQQual(run_, *source_.source, feature_, notes_);
     AddOrgRefModToVQQual(source_.organism, feature_);
     AddModifsToVQQual(entry_, feature_);
     finish();
@@ -287,12 +284,19 @@ std::string organism_name(const OrgRef* organism, bool formal) {
   return std::string(is_virus_name(common) ? common : std::string_view());
 }
 
-void AddBioSourceToVQQual(const BioSource& source, PrintedFeature& to, NoteStruct& notes) {
+void AddBioSourceToVQQual(const Awp& run, const BioSource& source, PrintedFeature& to,
+                          NoteStruct& notes) {
   add_genome(source.genome, to);
   const OrgRef* organism = source.org;
   const OrgName* formal = organism ? organism->orgname : nullptr;
+  // The vocabulary lacks /specific_host, and only lenient reports have what it lacks.
+  const bool shows_host = !run.flags.drop_invalid && run.format != FMT_PROTEIN;
   for (const OrgMod& modifier : each(formal ? formal->mod : nullptr)) {
-    if (const char* name = modifier_qualifier(modifier.subtype)) {
+    const char* name = modifier_qualifier(modifier.subtype);
+    if (!name) continue;
+    if (modifier.subtype == ORGMOD_NAT_HOST && shows_host) {
+      AddVQQual(to.qualifiers, name, view(modifier.subname));
+    } else {
       add_value(name, view(modifier.subname), to, notes);
     }
   }

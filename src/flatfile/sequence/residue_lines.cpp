@@ -19,12 +19,13 @@ void right_aligned(char* start, char* end, int64_t number) {
   std::copy_n(digits, length, std::max(start, end - length));
 }
 
+// Of the blanks at the end, which a gap leaves, one goes.
 char* ExpandSeqLine(char* to, std::string_view line) {
   for (size_t i = 0; i < line.size(); ++i) {
-    if (i > 0 && i % kGroup == 0) *to++ = ' ';
     *to++ = to_lower(line[i]);
+    if ((i + 1) % kGroup == 0 && i + 1 < kLine) *to++ = ' ';
   }
-  return to;
+  return !line.empty() && to[-1] == ' ' ? to - 1 : to;
 }
 
 }  // namespace

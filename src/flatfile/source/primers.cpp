@@ -53,7 +53,9 @@ bool has_sequence(const Primers& primers) {
                      [](const Primer& primer) { return has_text(primer.sequence); });
 }
 
-std::string NextPCRPrimerString(const Primers& forward, const Primers& reverse, PrimerPlace place) {
+// In a qualifier, the name of a primer without a sequence stands only if `names_alone`.
+std::string NextPCRPrimerString(const Primers& forward, const Primers& reverse, PrimerPlace place,
+                                bool names_alone) {
   const bool is_complete = has_sequence(forward) && has_sequence(reverse);
   if (is_complete != (place == PrimerPlace::qualifier)) return "";
   std::string text;
@@ -62,7 +64,7 @@ std::string NextPCRPrimerString(const Primers& forward, const Primers& reverse, 
   };
   const auto add_half = [&](const Primers& primers, const char* name, const char* sequence) {
     for (const Primer& primer : primers) {
-      if (is_complete && !has_text(primer.sequence)) continue;
+      if (is_complete && !names_alone && !has_text(primer.sequence)) continue;
       add(name, primer.name);
       add(sequence, primer.sequence);
     }
@@ -81,8 +83,9 @@ void append(std::vector<std::string>& texts, std::string text) {
 std::vector<std::string> primer_sets(const BioSource& source, PrimerPlace place) {
   std::vector<std::string> texts;
   for (const PCRSet& set : ParsePCRSet(&source)) {
-    append(texts, NextPCRPrimerString(read_primers(set.forward_name, set.forward_seq),
-                                      read_primers(set.reverse_name, set.reverse_seq), place));
+    append(texts,
+           NextPCRPrimerString(read_primers(set.forward_name, set.forward_seq),
+                               read_primers(set.reverse_name, set.reverse_seq), place, true));
   }
   return texts;
 }
@@ -91,7 +94,7 @@ std::vector<std::string> primer_reactions(const BioSource& source, PrimerPlace p
   std::vector<std::string> texts;
   for (const PCRReaction& reaction : each(source.pcr_primers)) {
     append(texts, NextPCRPrimerString(read_primers(reaction.forward),
-                                      read_primers(reaction.reverse), place));
+                                      read_primers(reaction.reverse), place, false));
   }
   return texts;
 }

@@ -101,6 +101,7 @@ constexpr SourceValue kPrinted[] = {
 constexpr SourceValue kModifiers[] = {
     {Source::subsource, SUBSOURCE_METAGENOMIC, "metagenomic"},
     {Source::subsource, SUBSOURCE_LINKAGE_GROUP, "linkage_group"},
+    {Source::subsource, SUBSOURCE_MATING_TYPE, "mating_type"},
     {Source::modifier, ORGMOD_TYPE, "type"},
     {Source::modifier, ORGMOD_SUBTYPE, "subtype"},
     {Source::modifier, ORGMOD_SEROGROUP, "serogroup"},
@@ -227,6 +228,10 @@ class SourceWriter {
     return std::any_of(all.begin(), all.end(),
                        [&](const SubSource& sub) { return sub.subtype == subtype; });
   }
+  // Features tell their mating type twice, descriptors once.
+  bool is_told_apart(const SourceValue& value) const {
+    return feature_ || value.kind != Source::subsource || value.subtype != SUBSOURCE_MATING_TYPE;
+  }
   const char* name_of(const SourceValue& value) const {
     const bool is_derived = value.kind == Source::modifier &&
                             value.subtype == ORGMOD_METAGENOME_SOURCE && !reference_collection_ &&
@@ -330,7 +335,7 @@ void SourceWriter::add_value(const SourceValue& value, std::string_view text) {
 void SourceWriter::print_organism() {
   const std::string_view name = view(organism_ ? organism_->taxname : nullptr);
   if (has_text(name)) {
-    quoted("organism", name);
+    quoted("organism", name, Quotes::keep);
   } else if (job_.has(ModeFlag::unknown_organism)) {
     quoted("organism", "unknown");
   }
@@ -384,7 +389,9 @@ void SourceWriter::add_free_texts(FFString& note) {
 void SourceWriter::print_note() {
   const bool all_in_note = job_.has(ModeFlag::source_modifiers_in_note);
   if (!all_in_note) {
-    for (const SourceValue& value : kModifiers) print_texts(value);
+    for (const SourceValue& value : kModifiers) {
+      if (is_told_apart(value)) print_texts(value);
+    }
   }
   FFString note;
   const auto add = [&](std::string_view text) {
@@ -403,6 +410,7 @@ void SourceWriter::print_note() {
   }
   if (all_in_note) {
     for (const SourceValue& value : kModifiers) {
+      if (!is_told_apart(value)) continue;
       const bool flag = value.kind == Source::subsource && is_flag(value.subtype);
       each_text(value, [&](std::string_view text) {
         if (!flag && !has_text(text)) return;
@@ -415,7 +423,8 @@ void SourceWriter::print_note() {
     }
   }
   if (feature_) add_free_texts(note);
-  if (organism_ && !has_text(view(organism_->taxname)) && job_.has(ModeFlag::unknown_organism)) {
+  if (organism_ && !has_text(view(organism_->taxname)) && has_text(view(organism_->common)) &&
+      job_.has(ModeFlag::unknown_organism)) {
     add(view(organism_->common));
     separator_ = "\n";
   }

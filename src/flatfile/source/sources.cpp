@@ -48,7 +48,6 @@ std::string identity_of(const BioSource& source, const char* comment) {
     add(view(tag ? tag->db : nullptr));
     add(number_text(tag ? tag->tag : nullptr));
   }
-  Qel_StringUpper(identity.data());
   return identity;
 }
 

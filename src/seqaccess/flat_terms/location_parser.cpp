@@ -502,12 +502,10 @@ void Parser::uncertain_number(End* end, bool is_from) {
 void Parser::alternative_numbers(End* end) {
   reading_.keep_raw = true;
   next();
-  bool valid = take(Kind::left_paren) && take_position(&end->position);
-  while (valid && take(Kind::comma)) {
-    int32_t other;
-    valid = take_position(&other);
+  if (take(Kind::left_paren) && take_position(&end->position)) {
+    while (sees(Kind::comma) || sees(Kind::number)) next();
+    if (take(Kind::right_paren)) return;
   }
-  if (valid && take(Kind::right_paren)) return;
   while (!at_end() && !take(Kind::right_paren)) next();
   fault("bad one-of() syntax as number");
 }

@@ -323,9 +323,11 @@ void SplitMultiValQual(VQQual** qualifiers) {
         more->next = std::exchange(at->next, more);
         at = more;
       }
+      const bool is_last = end == rest.size();
+      const std::string piece(rest.substr(0, end));
       Qel_MemFree(at->val);
-      at->val = Qel_StringSave(std::string(rest.substr(0, end)).c_str());
-      if (end == rest.size()) break;
+      at->val = is_last ? Qel_StringSave(piece.c_str()) : Qel_StringSaveNoNull(piece.c_str());
+      if (is_last) break;
       rest.remove_prefix(end + 1);
     }
   }

@@ -142,6 +142,29 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
            kOwnId + " } } } , " + at(45, 60)),
        {"     tRNA            46..61\n", "/product=\"tRNA-Phe\"\n",
         "/anticodon=(pos:51..53,aa:Phe)\n"}},
+      // An anticodon of one stretch lies there whatever its strand.
+      {kFirstFeature,
+       with_feature(
+           "rna { type tRNA , ext tRNA { aa zorveaa 70 , anticodon int { from 50 , to 52 , strand "
+           "minus , " +
+           kOwnId + " } } } , " + at(45, 60)),
+       {"/anticodon=(pos:51..53,aa:Phe)\n"}},
+      // The name is the product; another one becomes a note.
+      {kFirstFeature,
+       with_feature("rna { type rRNA , ext name \"16S\" } , " + at(45, 60) +
+                    " , qual { { qual \"product\" , val \"small subunit\" } }"),
+       {"/note=\"small subunit\"\n                     /product=\"16S\"\n"}},
+      // Evidence keeps its place among the qualifiers.
+      {kFirstFeature,
+       with_feature("imp { key \"misc_feature\" } , " + at(50, 55) +
+                    " , qual { { qual \"evidence\" , val \"\" } , { qual \"phenotype\" , val "
+                    "\"fat\" } } , exp-ev experimental"),
+       {"/evidence=experimental\n                     /phenotype=\"fat\"\n"}},
+      // What a work says of a protein.
+      {"descr { molinfo { biomol peptide , tech concept-trans } }",
+       "descr { molinfo { biomol peptide , tech concept-trans } , pub { pub { lmid 5 } , fig "
+       "\"Fig. 1\" , comment \"a tom\" } }",
+       {"/note=\"This sequence comes from a tom\"\n"}},
       // Three percent around base 50: from 48.5 to 51.5.
       {kFirstFeature,
        with_feature(
@@ -182,6 +205,34 @@ TEST(OlderFlatFile, TellsWhichPartsAReferenceIsAbout) {
            "\"J. Cats\" } , imp { date std { year 2001 , month 3 } , volume \"7\" , pages "
            "\"123-45\" } } } }"),
        {"/citation=[1]\n"}},
+  });
+}
+
+TEST(OlderFlatFile, TellsWhereAWorkWasPublished) {
+  const std::string journal =
+      "from journal { title { iso-jta \"J. Cats\" } ,\n"
+      "        imp { date std { year 2001 , month 3 } , volume \"7\" , pages \"123-45\" } } } } }";
+  const std::string article = journal.substr(0, journal.find("volume"));
+  const std::string first_pub = "pub { pub { article {";
+  const auto another = [&](const std::string& citation) {
+    return "pub { pub { " + citation + " } } , " + first_pub;
+  };
+  const std::string authors = "authors { names str { \"Fox A.\" } } ";
+  const auto thesis = [&](const std::string& school) {
+    return another("man { cit { title { name \"Cats\" } , " + authors +
+                   ", imp { date str \"1999\" , pub str \"" + school + "\" } } , type thesis }");
+  };
+  check({
+      {journal, article + "pages \"123-45\" } } } } }", {"  JOURNAL   J. Cats, 123-145 (2001)\n"}},
+      {first_pub,
+       another("gen { cit \"Journal=\"\"Paws\"\" Title=\"\"One cat = two eyes\"\"\" , " + authors +
+               "}"),
+       {"  TITLE     One cat = two eyes\n  JOURNAL   Paws\n"}},
+      {first_pub, thesis("Oslo"), {"  JOURNAL   Thesis (1999)\n"}},
+      {first_pub, thesis("Cat School"), {"  JOURNAL   Thesis (1999) Cat School\n"}},
+      {first_pub,
+       another("sub { " + authors + ", date std { year 2000 , month 2 , day 3 } , descr \"a~b\" }"),
+       {"  REMARK    a~b\n"}},
   });
 }
 
@@ -261,9 +312,10 @@ TEST(OlderFlatFile, QuotesTheBlockOfAProteinDatabase) {
             created: Feb 3, 1990.
 )";
   EXPECT_NE(page("").find(block + "KEYWORDS"), std::string::npos) << page("");
-  const std::string with_references =
-      page("seqref { embl { accession \"X1\" } , kx 5 } , dbref { { db \"MIM\" , tag id 6 } } ,");
-  EXPECT_NE(with_references.find(block + R"(            xrefs: embl accession X1, kx: 5
+  const std::string with_references = page(
+      "seqref { embl { accession \"X1\" } , local id 1 , kx 5 } , dbref { { db \"MIM\" , tag id 6 "
+      "} } ,");
+  EXPECT_NE(with_references.find(block + R"(            xrefs: embl accession X1, , kx: 5
             xrefs (non-sequence databases): MIM 6
 )"),
             std::string::npos)

@@ -63,10 +63,10 @@ FEATURES             Location/Qualifiers
      CDS             3..14
                      /gene="catA"
                      /EC_number="1.1.1.1"
-                     /protein_id="BAA00001.1"
                      /codon_start=1
                      /transl_table=2
                      /product="purr protein"
+                     /protein_id="BAA00001.1"
                      /translation="MKL"
      repeat_region   complement(join(20..25,30..40))
                      /note="first of two"
@@ -120,6 +120,8 @@ SQ   Sequence 70 BP; 20 A; 15 C; 16 G; 17 T; 2 other;
      acgtnnacgt                                                               70
 //
 )")) << page;
+  EXPECT_TRUE(report(kCatRecord, FMT_EMBL_VARIANT)
+                  .starts_with("ID   AB123456         standard; DNA ; MAM; 70 BP.\n"));
 }
 
 TEST(OlderFlatFile, TellsWhereAProteinComesFrom) {
@@ -288,6 +290,42 @@ TEST(OlderFlatFile, MarksUpTheGenomeReportEvenWithoutLinks) {
   const std::string page =
       report(cat_record_with("Eukaryota; Metazoa", "A <b>; C"), FMT_GENOME_REPORT);
   EXPECT_NE(page.find("            <BR>Lineage: A &lt;b&gt;; C.<BR>\n"), std::string::npos) << page;
+}
+
+TEST(OlderFlatFile, TellsTheCodeOfAnOrganelle) {
+  for (const char* organelle :
+       {"source { genome mitochondrion ,", "modif { mitochondrial } , org {"}) {
+    std::string record = cat_record_with("div \"MAM\"", "gcode 1 , mgcode 2 , div \"MAM\"");
+    if (organelle[0] == 'm') {
+      const size_t start = record.find("source {"), org = record.find("org {", start);
+      record.replace(start, org + 5 - start, organelle);
+      const size_t end = record.find(" } ,\n      subtype");
+      record.replace(end, record.find("pub {", end) - end, " } ,\n    ");
+    }
+    EXPECT_TRUE(report(record, FMT_GENOME_REPORT)
+                    .starts_with("  Mitochondrion <BR>Organism: Felis catus\n"
+                                 "            <BR>Genetic Code: 2\n"))
+        << report(record, FMT_GENOME_REPORT);
+  }
+}
+
+TEST(OlderFlatFile, JoinsTheNotesOfASource) {
+  const auto source = [](uint8_t format, uint8_t mode) {
+    const std::string page =
+        report(cat_record_with("{ subtype strain , subname \"Kitty\" }",
+                               "{ subtype authority , subname \"L.\" } , { subtype other , subname "
+                               "\"a~b\" } "),
+               format, mode);
+    return between(page, "/country=\"Norway\"\n", "     gene");
+  };
+  EXPECT_EQ(source(FMT_NUCLEOTIDE, MODE_STRICT),
+            R"(                     /note="a~b
+                     specific_host: none; authority: L."
+)");
+  EXPECT_EQ(source(FMT_NUCLEOTIDE, MODE_ALL_ENTRIES),
+            R"(                     /note="a~b
+                     authority: L."
+)");
 }
 
 TEST(OlderFlatFile, LinksCrossReferencesToTheirRecords) {
