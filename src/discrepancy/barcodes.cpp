@@ -48,10 +48,10 @@ BarcodeTestResults BarcodeTestResultsForBioseq(Bioseq* sequence, const BarcodeTe
     return !any_record<BioSource>(sequence, DESCR_SOURCE, has);
   };
   if (config.testEnabled[BARCODE_TOO_MANY_NS]) results.percentN = PercentNInBioseq(sequence);
-  results.failed = {sequence
-                        ->length<config.minLength, lacks(HasForwardAndReversePrimers),
-                                 lacks(HasCountry), lacks(HasVoucher), results.percentN>
-                            config.maxPercentN};
+  const bool is_short = sequence->length < config.minLength;
+  const bool has_many_ns = results.percentN > config.maxPercentN;
+  results.failed = {is_short, lacks(HasForwardAndReversePrimers), lacks(HasCountry),
+                    lacks(HasVoucher), has_many_ns};
   for (size_t i = 0; i < kBarcodeTestCount; ++i) results.failed[i] &= config.testEnabled[i];
   return results;
 }

@@ -108,8 +108,8 @@ void ReportBadLocusTagFormat(ItemList* items, const GatheredValues& values) {
 }
 
 std::vector<std::string> FindBadLocusTagsInList(std::vector<std::string> tags) {
-  std::erase_if(tags, [](const std::string& tag) { return !IsLocusTagFormatBad(tag); });
   heap_sort(tags, compare_any_case);
+  std::erase_if(tags, [](const std::string& tag) { return !IsLocusTagFormatBad(tag); });
   return tags;
 }
 

@@ -16,7 +16,9 @@ struct GlobalDiscrepancy {
 };
 using GatheredValues = std::vector<GlobalDiscrepancy>;
 
-void sort_by_value(GatheredValues* values);  // whatever the case; the functions below need it
+// Whatever the case; the functions below need it. Equal values change their order, even where none
+// is given.
+void sort_by_value(GatheredValues* values);
 
 // The number of neighbours from here on that have the first one's value, whatever the case; 0 for a
 // blank one.

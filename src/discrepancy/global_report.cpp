@@ -69,6 +69,7 @@ ItemList locus_tag_items(GlobalDiscrepReport* report) {
   ItemList items;
   if (report->locus_tags.empty()) return items;
   sort_by_value(&report->locus_tags);
+  sort_by_value(&report->missing_locus_tags);
   ReportMissingFields(&items, report->missing_locus_tags, kMissingLocusTags, MISSING_LOCUS_TAGS);
   CollateDiscrepancyReports(&report->adjacent_locus_tags);
   ItemList duplicates = ReportNonUniqueGlobalDiscrepancy(
@@ -84,8 +85,8 @@ ItemList locus_tag_items(GlobalDiscrepReport* report) {
 
 ItemList product_items(GlobalDiscrepReport* report) {
   ProductSetValues& products = report->products;
-  for (GatheredValues* values :
-       {&products.protein_ids, &products.transcript_ids, &report->protein_databases}) {
+  for (GatheredValues* values : {&products.protein_ids, &products.transcript_ids,
+                                 &products.missing_transcripts, &report->protein_databases}) {
     sort_by_value(values);
   }
   ItemList items = ReportNonUniqueGlobalDiscrepancy(

@@ -16,6 +16,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
+#include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
@@ -115,6 +116,8 @@ std::vector<SeqFeat*> genes_without_locus_tag(SeqEntry* entry, bool skip_direct_
       return submissions.IsLocationDirSub(gene->location);
     });
   }
+  // Reports sort genes by their names. Here all are equal, but that sort moves equal ones too.
+  heap_sort(genes.without_tag, [](const SeqFeat*, const SeqFeat*) { return 0; });
   return genes.without_tag;
 }
 

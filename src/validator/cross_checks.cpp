@@ -13,6 +13,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/visitors.h"
 #include "record_utils/feature_findings.h"
+#include "runtime/lists/heap_sort.h"
 #include "validator/data_files.h"
 #include "validator/ec_numbers.h"
 #include "validator/publications.h"
@@ -196,9 +197,8 @@ void ValidateSeqIdCase(ValidStruct* state, SeqEntry* entry) {
           texts.push_back(short_text(&id));
         }
       });
-  std::ranges::sort(texts, [](const std::string& a, const std::string& b) {
-    const int order = Qel_StringICmp(a.c_str(), b.c_str());
-    return order != 0 ? order < 0 : a < b;
+  heap_sort(texts, [](const std::string& a, const std::string& b) {
+    return Qel_StringICmp(a.c_str(), b.c_str());
   });
   texts.erase(std::unique(texts.begin(), texts.end()), texts.end());
   const LookAt nothing(state, ObjectAtHand{});

@@ -41,14 +41,12 @@ class DescriptorCheck {
     ValidErr(state_, severity, DescrError::InvalidForType, "%s", text);
   }
   // The first value is kept, and a later one that differs posted.
-  bool agrees(int32_t* first, int32_t value, const char* kind) {
+  void agrees(int32_t* first, int32_t value, const char* kind) {
     if (*first < 0) {
       *first = value;
     } else if (*first != value) {
       inconsistent_values(kind, *first, value);
-      return false;
     }
-    return true;
   }
   void inconsistent_values(const char* kind, int32_t first, int32_t value) {
     ValidErr(state_, SEV_ERROR, DescrError::Inconsistent, "Inconsistent %s [%d] and [%d]", kind,
@@ -114,8 +112,8 @@ void DescriptorCheck::check_modifier(int32_t value) {
       break;
     case KXBBMOD_PARTIAL:
     case KXBBMOD_COMPLETE:
-      if (agrees(&first[completeness], value, "KXBB-mod") && value == KXBBMOD_COMPLETE &&
-          first[ends] >= 0) {
+      agrees(&first[completeness], value, "KXBB-mod");
+      if (value == KXBBMOD_COMPLETE && first[ends] >= 0) {
         inconsistent_values("KXBB-mod", first[ends], value);
       }
       break;

@@ -11,6 +11,7 @@
 #include "objects/entry.h"
 #include "objects/general.h"
 #include "objmgr/features/ranges.h"
+#include "runtime/lists/heap_sort.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "validator/dates.h"
 #include "validator/records.h"
@@ -396,9 +397,11 @@ void LookForMultiplePubs(ValidStruct* state, const SeqDescr* descriptor) {
   const auto is_repeated = [&](const SeqDescr* others) {
     for (const SeqDescr& one : each(others)) {
       if (one.choice != DESCR_PUB || !one.data.pointer_value) continue;
-      const LiteratureNumbers other = literature_numbers(record_of<Pubdesc>(&one)->pub);
-      if ((own.phuid > 0 && own.phuid == other.phuid) || (own.lmid > 0 && own.lmid == other.lmid)) {
-        return true;
+      for (const Pub& citation : each(record_of<Pubdesc>(&one)->pub)) {
+        const int32_t number = citation.choice == PUB_PHUID  ? own.phuid
+                               : citation.choice == PUB_LMID ? own.lmid
+                                                             : 0;
+        if (number > 0 && citation.data.int_value == number) return true;
       }
     }
     return false;
@@ -426,8 +429,8 @@ void LookForMultipleUnpubPubs(ValidStruct* state, Bioseq* sequence) {
     const auto found = state->publication_labels.find(at.descriptor);
     if (found != state->publication_labels.end()) labels.push_back(&found->second);
   }
-  std::stable_sort(labels.begin(), labels.end(), [](const std::string* a, const std::string* b) {
-    return Qel_StringICmp(a->c_str(), b->c_str()) < 0;
+  heap_sort(labels, [](const std::string* a, const std::string* b) {
+    return Qel_StringICmp(a->c_str(), b->c_str());
   });
   for (size_t i = 1; i < labels.size(); ++i) {
     if (!same_text(labels[i]->c_str(), labels[i - 1]->c_str())) continue;

@@ -1,9 +1,11 @@
 #include "validator/records.h"
 
 #include "objects/entry.h"
+#include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objects/registry_hooks.h"
 #include "objmgr/features/index.h"
+#include "objmgr/features/ranges.h"
 
 namespace quorl {
 
@@ -59,6 +61,20 @@ BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class) {
   BioseqSet* set = sequence ? set_around(sequence->index) : nullptr;
   while (set && set->class_ != set_class) set = set_around(set->index);
   return set;
+}
+
+SeqFeat* gene_named_by(const GeneRef& name, Bioseq* sequence) {
+  if (!sequence) return nullptr;
+  if (has_text(name.locus_tag)) return SeqMgrGetGeneByLocusTag(sequence, name.locus_tag, nullptr);
+  if (!has_text(name.locus)) return nullptr;
+  return SeqMgrGetFeatureByLabel(sequence, name.locus, SEQFEAT_GENE, 0, nullptr);
+}
+
+bool HasTpaUserObject(Bioseq* sequence) {
+  for (const DescriptorIndexContext& at : descriptors_of(sequence, DESCR_USER)) {
+    if (same_text(type_of(record_of<UserObject>(at.descriptor)), "TpaAssembly")) return true;
+  }
+  return false;
 }
 
 bool OverlappingGeneIsPseudo(const SeqFeat* feature) {

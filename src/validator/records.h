@@ -74,10 +74,15 @@ bool has_submission_id(const Bioseq& sequence);  // by a tool with which people 
 // Does an accession of the reference collection (SEQID_OTHER) begin so, whatever the case?
 bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const char*> prefixes);
 
+// Was it put together by others from records of the database?
+bool HasTpaUserObject(Bioseq* sequence);
+
 // The nearest set around a sequence or set, or null.
 BioseqSet* set_around(const IndexBlock& index);
 BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class);  // of a class, at any distance
 
+// The gene of the sequence with this systematic name or, for one that has none, with this locus.
+SeqFeat* gene_named_by(const GeneRef& name, Bioseq* sequence);
 // What the feature says of its gene, else the gene that it lies on, says that it doesn't work.
 bool OverlappingGeneIsPseudo(const SeqFeat* feature);
 // Does the feature claim an exception with this phrase in it, whatever the case?

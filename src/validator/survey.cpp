@@ -92,12 +92,9 @@ void count_sequence(Bioseq& sequence, Tally* tally) {
   for (const FeatureIndexContext& at : features_on(&sequence)) {
     tally->misplaced_features += !belongs_to(at.annot, &sequence);
   }
-  for (const DescriptorIndexContext& at : descriptors_of(&sequence, DESCR_USER)) {
-    if (!same_text(type_of(record_of<UserObject>(at.descriptor)), "TpaAssembly")) continue;
-    ++(sequence.hist && sequence.hist->assembly ? tally->tpa_with_history
-                                                : tally->tpa_without_history);
-    break;
-  }
+  if (!HasTpaUserObject(&sequence)) return;
+  ++(sequence.hist && sequence.hist->assembly ? tally->tpa_with_history
+                                              : tally->tpa_without_history);
 }
 
 void count_graphs(SeqAnnot* annotations, Tally* tally) {

@@ -64,6 +64,9 @@ TEST(LocusTags, HaveOneUnderscoreBetweenLettersAndDigits) {
   for (const char* tag : {"1AB_12", "AB12", "AB_", "A_B_C", "AB-1_2", "AB _1"}) {
     EXPECT_TRUE(IsLocusTagFormatBad(tag)) << tag;
   }
+  // Good ones take part in the sort, and so decide on the order of equal ones.
+  EXPECT_EQ(FindBadLocusTagsInList({"A-1", "AB_1", "a-1"}),
+            (std::vector<std::string>{"A-1", "a-1"}));
 }
 
 TEST(DiscrepancyTexts, CompareNumbersByValue) {

@@ -6,6 +6,7 @@
 #include "discrepancy/barcode_report.h"
 #include "discrepancy/barcodes.h"
 #include "discrepancy/global_report.h"
+#include "discrepancy/item_text.h"
 #include "objects/citation/bibliography.h"
 #include "objects/exchange/submission.h"
 #include "objects/general.h"
@@ -160,6 +161,46 @@ TEST(Submissions, AreComparedAndPutRight) {
   const auto* name = static_cast<NameStd*>(record_of<Author>(names)->name->data);
   EXPECT_STREQ(name->last, "Doe");
   EXPECT_STREQ(name->first, "Jane");
+}
+
+// Sorting moves equal ones, too.
+TEST(Reports, ListEqualObjectsAsTheirSortLeavesThem) {
+  const auto listed = [](DiscrepancyType type, const TextRecord& record) {
+    SeqEntry* entry = record.entry();
+    TestSwitches switches{};
+    switches[type] = true;
+    const ItemList items = CollectDiscrepancies(&switches, Entries(&entry, 1));
+    std::string texts;
+    for (const ClickableItem& item : items) {
+      for (const DiscrepancyObject& one : item.item_list) texts += GetDiscrepancyItemText(one);
+    }
+    return texts;
+  };
+  std::string genes;
+  for (const char* name : {"a", "b", "c"}) {
+    genes += "{ data gene { locus \"" + std::string(name) +
+             "\" }, location int { from 500, to 599, id local str \"dna\" } }, ";
+  }
+  const std::string first = "{ data gene { locus \"abc\"";
+  const TextRecord untagged(with_change(one_gene_record(), first, genes + first));
+  constexpr const char* kGenes[] = {"Gene\tb\tlcl|dna:501-600\t\n", "Gene\tc\tlcl|dna:501-600\t\n",
+                                    "Gene\ta\tlcl|dna:501-600\t\n"};
+  EXPECT_EQ(listed(MISSING_LOCUS_TAGS, untagged), std::string(kGenes[0]) + kGenes[1] + kGenes[2]);
+
+  GlobalDiscrepReport report;
+  report.config.tests_enabled.fill(false);
+  AddSeqEntryToGlobalDiscrepReport(untagged.entry(), &report, "");
+  const std::string text =
+      printed([&](std::FILE* file) { WriteGlobalDiscrepancyReport(&report, file); });
+  EXPECT_NE(text.find(std::string(kGenes[0]) + kGenes[1] + kGenes[2]), text.npos) << text;
+
+  const auto sequence = [](const char* id, const char* molecule) {
+    return sequence_text(id, "dna", 9, std::string("molinfo { biomol ") + molecule + " }");
+  };
+  const TextRecord mixed(
+      set_text({sequence("a", "genomic"), sequence("b", "genomic"), sequence("c", "mRNA")}));
+  EXPECT_EQ(listed(DISC_INCONSISTENT_MOLTYPES, mixed),
+            "b (length 9)\na (length 9)\nc (length 9)\n");
 }
 
 TEST(ManyFiles, AreComparedAfterTheirRecordsAreGone) {

@@ -25,8 +25,9 @@ TEST(LatLonFix, BringsWhatIsClearIntoOneForm) {
 }
 
 TEST(LatLonFix, LeavesWhatIsNot) {
-  for (const char* text : {"", " ", "approx 35 N 120 W", "35.5 N", "35 N 36 S", "N S E W",
-                           "1 2 3 4", "LAT", "LAT LAT LAT", ",,,,", "-", "35 N 120 W 7 E"}) {
+  for (const char* text :
+       {"", " ", "approx 35 N 120 W", "35.5 N", "35 N 36 S", "N S E W", "1 2 3 4", "35, 20 N",
+        "LAT", "LAT LAT LAT", ",,,,", "-", "35 N 120 W 7 E"}) {
     EXPECT_EQ(FixLatLonFormat(text), std::nullopt) << text;
   }
 }

@@ -8,6 +8,7 @@
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/features/feature_label.h"
+#include "objects/features/gene_rna_protein.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
@@ -16,6 +17,7 @@
 #include "record_utils/edit/new_items.h"
 #include "record_utils/edit/replace_text.h"
 #include "record_utils/entries.h"
+#include "record_utils/feature_findings.h"
 #include "record_utils/fields/constraints.h"
 #include "record_utils/fields/field_values.h"
 #include "record_utils/genes.h"
@@ -81,6 +83,20 @@ TEST(Genes, BelongToTheFeaturesThatNameThemOrLieOnThem) {
   EXPECT_TRUE(IsPseudo(all[3]));
   EXPECT_TRUE(IsPseudo(pseudogene));
   EXPECT_FALSE(IsPseudo(all[6]));
+}
+
+TEST(Genes, WithoutTheirNameStandAsReportsListThem) {
+  std::string genes = "{ data gene { locus-tag \"T_1\" }, " + location_on("dna", 0, 9) + " }";
+  for (const char* locus : {"a", "b", "c"}) {
+    genes += ", { data gene { locus \"" + std::string(locus) + "\" }, " +
+             location_on("dna", 20, 29) + " }";
+  }
+  const TextRecord record(sequence_text("dna", "dna", 100, "", annotation(genes)));
+  std::string loci;
+  for (const SeqFeat* gene : genes_without_locus_tag(record.entry(), false)) {
+    loci += gene_of(gene)->locus;
+  }
+  EXPECT_EQ(loci, "bca");
 }
 
 TEST(Sources, TellTheGeneticCode) {

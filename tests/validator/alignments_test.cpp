@@ -13,16 +13,16 @@ namespace quorl {
 namespace {
 
 // The sequences a and b agree, r is their other strand, x has nothing in common with them.
-OwnedEntry entry_with(const std::string& alignments) {
+std::string entry_text(const std::string& alignments) {
   const auto sequence = [](const std::string& name, const std::string& letters) {
     return "\nseq { id { local str \"" + name + "\" } , inst { repr raw , mol dna , length " +
            std::to_string(letters.size()) + " , seq-data iupacna \"" + letters + "\" } }";
   };
-  return read_entry("Seq-entry ::= set { seq-set { " + sequence("a", "ACGTACGTAC") + " , " +
-                    sequence("b", "ACGTACGTAC") + " , " + sequence("r", "GTACGTACGT") + " , " +
-                    sequence("x", "CATGCATGCA") + " } , annot { { data align {\n" + alignments +
-                    " } } } }");
+  return "Seq-entry ::= set { seq-set { " + sequence("a", "ACGTACGTAC") + " , " +
+         sequence("b", "ACGTACGTAC") + " , " + sequence("r", "GTACGTACGT") + " , " +
+         sequence("x", "CATGCATGCA") + " } , annot { { data align {\n" + alignments + " } } } }";
 }
+OwnedEntry entry_with(const std::string& alignments) { return read_entry(entry_text(alignments)); }
 SeqAlign*& alignments_of(const OwnedEntry& entry) {
   return reinterpret_cast<SeqAlign*&>(record_of<BioseqSet>(entry.get())->annot->data);
 }
@@ -90,6 +90,12 @@ TEST(Alignments, NameTheOneThingThatIsWrong) {
        "3 SeqIdProblem: SeqId: The sequence corresponding to SeqId lcl|q could not be found\n"
        "2 FastaLike: Fasta: This may be a fasta-like alignment for SeqId: lcl|a in the context of "
        "a\n"},
+      // A sequence without a row counts, too.
+      {R"({ type partial , segs denseg { dim 3 , numseg 1 , ids { local str "a" , local str "b" , local str "a" , local str "x" } , starts { 0 , 0 , 0 } , lens { 10 } } })",
+       "3 AlignDimSeqIdNotMatch: SeqId: The Seqalign has more or fewer ids than the number of rows "
+       "in the alignment (context a).  Look for possible formatting errors in the ids.\n"
+       "2 FastaLike: Fasta: This may be a fasta-like alignment for SeqId: lcl|a in the context of "
+       "a\n"},
       {dense("abx", "0 , 0 , 0 , 8 , 8 , -1", "8 , 2"),
        "2 FastaLike: Fasta: This may be a fasta-like alignment for SeqId: lcl|a in the context of "
        "a\n"
@@ -112,8 +118,21 @@ TEST(Alignments, NameTheOneThingThatIsWrong) {
        "context a, the alignment claims to contain residue coordinates that are past the end of "
        "the sequence.  Either the sequence is too short, or there are extra characters or "
        "formatting errors in the alignment\n"},
+      // Sequence by sequence.
+      {R"({ type diags , segs std { { dim 2 , loc { int { from 0 , to 2 , strand plus , id local str "a" } , int { from 0 , to 2 , strand plus , id local str "b" } } } , { dim 2 , loc { int { from 3 , to 5 , strand minus , id local str "a" } , int { from 3 , to 5 , strand minus , id local str "b" } } } , { dim 2 , loc { int { from 6 , to 8 , strand minus , id local str "a" } , int { from 6 , to 8 , strand plus , id local str "b" } } } } })",
+       "3 StrandRev: Strand: The strand labels for SeqId lcl|a are inconsistent across the "
+       "alignment; the first inconsistent region is the 2(th) region, near sequence position 3, "
+       "context a\n"
+       "3 StrandRev: Strand: The strand labels for SeqId lcl|a are inconsistent across the "
+       "alignment; the first inconsistent region is the 3(th) region, near sequence position 6, "
+       "context a\n"
+       "3 StrandRev: Strand: The strand labels for SeqId lcl|b are inconsistent across the "
+       "alignment; the first inconsistent region is the 2(th) region, near sequence position 3, "
+       "context a\n"},
       {R"({ type diags , segs std { { dim 2 , loc { null NULL , empty local str "b" } } } })",
-       "3 SegmentGap: Segs: Segment 1 (near alignment position -1) in the context of  contains "
+       "3 SegsDimSeqIdNotMatch: SeqId: In segment 1, there are more or fewer rows than there are "
+       "seqids (context b).  Look for possible formatting errors in the ids.\n"
+       "3 SegmentGap: Segs: Segment 1 (near alignment position -1) in the context of b contains "
        "only gaps.  Each segment must contain at least one actual sequence -- look for columns "
        "with all gaps and delete them.\n"},
       {packed("0 , 0", "'FF'H", "5 , 5"), ""},
@@ -171,6 +190,15 @@ TEST(Alignments, NameTheOneThingThatIsWrong) {
     }
     EXPECT_EQ(lines, row.expected) << row.alignment;
   }
+}
+
+TEST(Alignments, OfThirdPartiesNeedNotBeAlike) {
+  std::string record = entry_text(dense("ax", "0 , 0", "10"));
+  EXPECT_EQ(ValidateSeqAlignFunc(alignments_of(read_entry(record)), {}).size(), 1u);
+  // What the set says holds for its sequences.
+  record.insert(record.find("seq-set"),
+                R"(descr { user { type str "TpaAssembly" , data { } } } , )");
+  EXPECT_TRUE(ValidateSeqAlignFunc(alignments_of(read_entry(record)), {}).empty());
 }
 
 TEST(Alignments, LeaveTheChainWhenTheyAreFaulty) {

@@ -135,6 +135,10 @@ TEST(Descriptors, AgreeWithEachOther) {
           {{with_descriptor("modif { complete , no-left }")},
            "3 Inconsistent: Inconsistent KXBB-mod [11] and [16]\n"
            "3 InvalidForType: Modif descriptor is obsolete\n"},
+          {{with_descriptor("modif { no-left , partial , complete }")},
+           "3 Inconsistent: Inconsistent KXBB-mod [10] and [11]\n"
+           "3 Inconsistent: Inconsistent KXBB-mod [16] and [11]\n"
+           "3 InvalidForType: Modif descriptor is obsolete\n"},
           {{with_descriptor("create-date std { year 2005 , month 3 , day 2 } , update-date std { "
                             "year 2005 , month 3 , day 1 }")},
            "2 Inconsistent: Inconsistent create_date [Mar 2, 2005] and update_date [Mar 1, "

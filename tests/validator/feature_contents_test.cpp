@@ -32,6 +32,10 @@ TEST(ImportFeatures, HaveKnownKeysAndValues) {
            "2 PolyAsiteNotPoint: PolyA_site should be a single point\n"},
           {{with_feature(key("polyA_site"), at(70, 71)), kCurated},
            "3 PolyAsiteNotPoint: PolyA_site should be a single point\n"},
+          {{with_features(
+               {feature(R"(gene { locus "b" })", at(68, 89), " , pseudo TRUE"),
+                feature(key("CDS"), at(70, 80), R"( , xref { { data gene { locus "abcD" } } })")})},
+           ""},
           {{with("variation", "replace", "acgt")}, ""},
           {{with("variation", "replace", "ACGT")},
            "3 InvalidQualifierValue: ACGT is not a legal value for qualifier replace - should only "

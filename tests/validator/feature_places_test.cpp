@@ -187,11 +187,51 @@ TEST(Transcripts, CoverTheirCodingRegions) {
             wide},
            "2 CDSmRNAmismatch: mRNA count (2) does not match CDS (1) count for gene\n"
            "1 CDSwithMultipleMRNAs: CDS overlapped by 2 mRNAs, but product locations are unique\n"},
+          // A name that no gene has leads nowhere, whatever else is said.
+          {{with_features({mrna(20, 67), feature("rna { type mRNA , ext name \"b\" }", at(19, 68),
+                                                 " , xref { { data gene { locus \"abcD\" , "
+                                                 "locus-tag \"EC_9\" } } }")}),
+            wide},
+           "2 GeneXrefWithoutGene: Feature has gene locus_tag cross-reference but no equivalent "
+           "gene "
+           "feature exists\n"
+           "2 UnnecessaryGeneXref: Unnecessary gene cross-reference abcD\n"
+           "1 CDSwithMultipleMRNAs: CDS overlapped by 2 mRNAs, but product locations are unique\n"},
+          // On the minus strand, what is cut off is the right end.
+          {{with_features({feature("rna { type mRNA , ext name \"a\" } , partial TRUE",
+                                   at(70, 85, "minus", " , fuzz-to lim gt")),
+                           feature("imp { key \"exon\" } , partial TRUE",
+                                   at(75, 85, "minus", " , fuzz-to lim gt"))})},
+           "2 PartialProblem: PartialLocation: Start does not include first/last residue of "
+           "sequence\n"
+           "2 CDSwithNoMRNAOverlap: CDS overlapped by 0 mRNAs\n"},
           {{with_features({mrna(21, 67)})},
            "2 CDSmRNArange: mRNA overlaps or contains CDS but does not completely contain "
            "intervals\n"
            "2 CDSwithNoMRNAOverlap: CDS overlapped by 0 mRNAs\n"},
       });
+}
+
+TEST(Exons, HaveSitesWhereTheirTranscriptGoesOn) {
+  const auto problems = [](const std::string& ends) {
+    std::string text = kCleanRecord;
+    const Change change = with_features(
+        {feature("rna { type mRNA , ext name \"a\" } , partial TRUE", at(70, 85, "minus", ends)),
+         feature("imp { key \"exon\" }", at(70, 85, "minus"))});
+    text.replace(text.find(change.from), change.from.size(), change.to);
+    const OwnedEntry entry = read_entry(text);
+    const OwnedState state(ValidStructNew());
+    state->validateExons = true;
+    const std::string all = findings(state.get(), entry.get());
+    const size_t place = all.find("Splice ");
+    return place == all.npos ? "" : all.substr(place, all.find('\n', place) - place);
+  };
+  EXPECT_EQ(problems(""), "");
+  EXPECT_EQ(problems(" , fuzz-to lim gt"),
+            "Splice acceptor consensus (AG) not found before exon starting at position 86 of "
+            "lcl|dna");
+  EXPECT_EQ(problems(" , fuzz-from lim lt"),
+            "Splice donor consensus (GT) not found after exon ending at position 71 of lcl|dna");
 }
 
 // 40 bases, a gap of 50, 40 bases, a gap of unknown length, bases with 60 Ns among them.

@@ -44,6 +44,16 @@ TEST(SegmentedRecords, HaveTheirPartsBesideThem) {
            "2 DuplicateSegmentReferences: Segmented sequence has multiple references to lcl|a that "
            "are not SEQLOC_WHOLE\n"
            "3 PartsOutOfOrder: Parts set does not contain enough Bioseqs\n"},
+          // Of three, the second one becomes the first.
+          {{{"length 40", "length 60"},
+            {R"(null NULL , whole local str "b")",
+             R"(int { from 0 , to 19 , id local str "a" } , whole local str "a")"}},
+           "2 DuplicateSegmentReferences: Segmented sequence has multiple references to lcl|a that "
+           "are not SEQLOC_WHOLE\n"
+           "2 DuplicateSegmentReferences: Segmented sequence has multiple references to lcl|a that "
+           "are not SEQLOC_WHOLE\n"
+           "3 PartsOutOfOrder: Segmented bioseq seq_ext does not correspond to parts packaging "
+           "order\n"},
           {{{"length 40", "length 50"}},
            "4 SeqDataLenWrong: Bioseq.seq_data too short [40] for given length [50]\n"},
           {{{"class parts", "class pop-set"}},
@@ -338,8 +348,20 @@ TEST(Records, AreCheckedAsAWhole) {
            "has a kx number assignment.\n"
            "1 HistAssemblyMissing: TPA record lcl|dna should have Seq-hist.assembly for PRIMARY "
            "block\n"},
+          {{{R"(id { local str "dna" })",
+             R"(id { local str "dna" , general { db "lab" , tag str "A" } ,
+                general { db "LAB" , tag str "a" } })"}},
+           "3 ConflictingIdsOnBioseq: Conflicting ids on a Bioseq: (gnl|lab|A - gnl|LAB|a)\n"
+           "4 CaseDifferenceInSeqID: Sequence identifier differs only by case - gnl|LAB|a and "
+           "gnl|lab|A\n"},
           // Publications by their numbers.
           {{{kCitation, numbered}, cited("lmid 5")}, ""},
+          {{{kCitation, numbered + " , lmid 6"},
+            with_descriptor("pub { pub { " + numbered + " } }")},
+           "2 CollidingPublications: Multiple conflicting lmids in a single publication\n"
+           "2 CollidingPublications: Multiple equivalent publications annotated on this sequence "
+           "[Hansen,L.Unpublished|Ag; Hansen,L.]\n"
+           "2 CollidingPublications: Multiple publications with same identifier\n"},
           {{{kCitation, numbered}, cited("lmid 6")},
            "2 FeatureCitationProblem: Citation on feature refers to uid [6] not on a publication "
            "in the record\n"},

@@ -36,6 +36,13 @@ TEST(GeneOntologyTerms, HaveANumberAndOneText) {
             "1 DuplicateGeneOntologyTerm: Duplicate GO term on feature\n");
   EXPECT_EQ(findings_on_terms({kCell, kWall}),
             "2 InconsistentGeneOntologyTermAndId: Inconsistent GO terms for GO ID 0001\n");
+  // Terms that differ only in case stand together as their sort leaves them.
+  constexpr char kCellInCapitals[] = R"({ label str "text string" , data str "CELL" } ,
+    { label str "go id" , data str "0001" } , { label str "evidence" , data str "IEA" })";
+  EXPECT_EQ(findings_on_terms({kCell, kCellInCapitals, kCell}),
+            "1 DuplicateGeneOntologyTerm: Duplicate GO term on feature\n"
+            "1 DuplicateGeneOntologyTerm: Duplicate GO term on feature\n"
+            "2 InconsistentGeneOntologyTermAndId: Inconsistent GO terms for GO ID 0001\n");
   constexpr char kCellOnly[] = R"({ label str "text string" , data str "cell" })";
   constexpr char kWallOnly[] = R"({ label str "text string" , data str "wall" })";
   const std::string missing =

@@ -79,6 +79,7 @@ void AddDiscrepanciesForMissingOrNonUniqueGeneLocusTags(ItemList* items, Entries
                       [&](SeqFeat* feature) { CheckGeneLocusTag(feature, &tags, &missing); });
   if (tags.empty()) return;
   sort_by_value(&tags);
+  sort_by_value(&missing);
   ReportMissingFields(items, missing, kMissingLocusTags, MISSING_LOCUS_TAGS);
   ItemList duplicates = ReportNonUniqueGlobalDiscrepancy(
       tags, kDuplicateLocusTags, kOneDuplicateLocusTag, DUPLICATE_LOCUS_TAGS, false);

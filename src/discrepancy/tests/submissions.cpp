@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 
+#include "discrepancy/gathered_values.h"
 #include "discrepancy/item_text.h"
 #include "discrepancy/tests/submission_of.h"
 #include "discrepancy/tests/tests.h"
@@ -78,16 +79,23 @@ SeqSubmit* FindSeqSubmitForSeqEntry(const SeqEntry* entry) {
 void CheckMoltypes(ItemList* items, Entries entries) {
   bool is_consistent = true;
   for (size_t i = 0; i < entries.size(); ++i) {
-    std::map<std::string, ObjectList> by_moltype;
+    GatheredValues moltypes;
     each_nucleotide(entries.subspan(i, 1), [&](Bioseq* sequence) {
-      by_moltype[moltype_of(sequence)].push_back(object_of(sequence));
+      moltypes.push_back({moltype_of(sequence), object_of(sequence)});
     });
-    if (by_moltype.size() < 2) continue;
+    heap_sort(moltypes, [](const GlobalDiscrepancy& a, const GlobalDiscrepancy& b) {
+      return a.value.compare(b.value);
+    });
+    if (moltypes.empty() || moltypes.front().value == moltypes.back().value) continue;
     is_consistent = false;
     ItemList parts;
-    for (auto& [moltype, sequences] : by_moltype) {
+    for (size_t at = 0, end; at < moltypes.size(); at = end) {
+      ObjectList sequences;
+      for (end = at; end < moltypes.size() && moltypes[end].value == moltypes[at].value; ++end) {
+        sequences.push_back(moltypes[end].object);
+      }
       add_item(&parts, DISC_INCONSISTENT_MOLTYPES, "%d sequences have moltype %s",
-               std::move(sequences), {moltype});
+               std::move(sequences), {moltypes[at].value});
     }
     items->push_back(parent_item(DISC_INCONSISTENT_MOLTYPES,
                                  "%d sequences have inconsistent moltypes", std::move(parts)));

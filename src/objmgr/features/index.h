@@ -33,6 +33,7 @@ struct FeatureIndexContext {
   // circular sequence.
   int32_t left, right;
   int32_t dna_stop;  // on a protein: where the feature ends on the nucleotide; -1 if unknown
+  // At its start and stop: on the minus strand the start is the right end.
   bool partial_left, partial_right;
   bool far_location;     // it names the sequence only among others
   bool bad_order;        // its intervals run against their strand

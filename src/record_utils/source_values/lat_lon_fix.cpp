@@ -71,6 +71,7 @@ struct Normalised {
   std::string::size_type axes[2], degrees[2], directions[2];
   int axis_count = 0, degree_count = 0, direction_count = 0;
   size_t comma = std::string::npos;  // splits the text
+  bool comma_is_first = false;       // nothing before it told the axis
 
   void write_blank() {
     if (!text.empty() && text.back() != ' ') text += ' ';
@@ -121,7 +122,10 @@ std::optional<Normalised> normalise(std::string_view original) {
       }
       result.write_blank();
       const bool is_between = result.direction_count == 1 || result.axis_count == 0;
-      if (is_between && result.comma == std::string::npos) result.comma = result.text.size();
+      if (is_between && result.comma == std::string::npos) {
+        result.comma = result.text.size();
+        result.comma_is_first = result.direction_count == 0;
+      }
     } else if (c == ';' && at > 0 && at + 1 < clean.size() && is_digit(clean[at - 1]) &&
                is_digit(clean[at + 1])) {
       result.text += ':';
@@ -265,7 +269,7 @@ std::optional<Split> find_split(const Normalised& found) {
   if (found.direction_count == 2) {
     return Split{found.directions[0] == 0 ? found.directions[1] : found.directions[0] + 1, false};
   }
-  if (found.comma != std::string::npos) return Split{found.comma, found.direction_count == 0};
+  if (found.comma != std::string::npos) return Split{found.comma, found.comma_is_first};
   if (found.degree_count == 2) {
     const size_t number = text.find_last_of(' ', found.degrees[1] - 1);
     if (number == text.npos) return std::nullopt;

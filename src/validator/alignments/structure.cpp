@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <functional>
 
 #include "objects/alignment.h"
 #include "objects/general.h"
@@ -61,7 +62,8 @@ class AlignCheck {
     return single_id_text(*id, SEQID_TEXT_FASTA_LONG);
   }
   static std::string context(const AlignRows& rows) {
-    return rows.ids.empty() || !rows.ids[0] ? "" : seqid_text(rows.ids[0], SEQID_TEXT_REPORT);
+    const auto first = std::ranges::find_if(rows.ids, std::identity{});
+    return first == rows.ids.end() ? "" : seqid_text(*first, SEQID_TEXT_REPORT);
   }
   long valmsggetseqpos(long segment, const SeqId* id) const;
   long position_in_row(const AlignRows& rows, size_t row, long segment) const;
@@ -191,6 +193,8 @@ long AlignCheck::valmsggetseqpos(long segment, const SeqId* id) const {
 
 void AlignCheck::ValidateDimSeqIds(const AlignRows& rows, long number) {
   const std::string ids = context(rows);
+  // A location can be a gap that names no sequence.
+  const bool is_complete = rows.dim == std::ranges::count_if(rows.ids, std::identity{});
   if (is_in_pieces()) {
     if (rows.dim == 1) {
       add(SEV_ERROR, AlignError::SegsDimOne, "Segs",
@@ -198,7 +202,7 @@ void AlignCheck::ValidateDimSeqIds(const AlignRows& rows, long number) {
           "at least two sequences.  context %s",
           number, ids.c_str());
     }
-    if (rows.dim != std::ssize(rows.ids)) {
+    if (!is_complete) {
       add(SEV_ERROR, AlignError::SegsDimSeqIdNotMatch, "SeqId",
           "In segment %ld, there are more or fewer rows than there are seqids (context %s).  Look "
           "for possible formatting errors in the ids.",
@@ -212,7 +216,7 @@ void AlignCheck::ValidateDimSeqIds(const AlignRows& rows, long number) {
         "sequences.  context %s",
         ids.c_str());
   }
-  if (rows.dim != std::ssize(rows.ids)) {
+  if (!is_complete) {
     add(SEV_ERROR, AlignError::AlignDimSeqIdNotMatch, "SeqId",
         "The Seqalign has more or fewer ids than the number of rows in the alignment (context %s). "
         " "
@@ -346,32 +350,23 @@ void AlignCheck::ValidateStrandInPack_DenseSeg(const AlignRows& rows) {
 
 // Each sequence must keep its strand wherever segments name it.
 void AlignCheck::ValidateStrandInStdSeg() {
-  struct Seen {
-    const SeqId* id;
-    const AlignRows* rows;  // that named it first
-    uint8_t strand;
-  };
-  std::vector<Seen> seen;
+  std::vector<const SeqId*> seen;
   for (size_t i = 0; i < parts_.size(); ++i) {
-    const AlignRows& rows = parts_[i];
-    for (size_t row = 0; row < rows.ids.size(); ++row) {
-      const SeqId* id = rows.ids[row];
-      const auto is_same = [&](const SeqId* other) {
+    for (const SeqId* id : parts_[i].ids) {
+      const auto is_same = [id](const SeqId* other) {
         return other && SeqIdComp(other, id) == SEQID_COMP_SAME;
       };
-      // The first location on a sequence speaks for the segment.
-      if (!id ||
-          std::ranges::any_of(rows.ids.begin(), rows.ids.begin() + ptrdiff_t(row), is_same)) {
-        continue;
-      }
-      const uint8_t strand = rows.segments[0].strands[row];
-      const auto one = std::ranges::find_if(seen, is_same, &Seen::id);
-      if (one == seen.end()) {
-        seen.push_back({id, &rows, strand});
-      } else if (!is_known(one->strand)) {
-        one->strand = strand;
-      } else if (is_known(strand) && strand != one->strand) {
-        ValMessage(AlignError::StrandRev, *one->rows, id, long(i) + 1);
+      if (!id || std::ranges::any_of(seen, is_same)) continue;
+      seen.push_back(id);
+      uint8_t first = STRAND_UNKNOWN;
+      for (size_t k = i; k < parts_.size(); ++k) {
+        // The first location on a sequence speaks for the segment.
+        const auto row = std::ranges::find_if(parts_[k].ids, is_same);
+        if (row == parts_[k].ids.end()) continue;
+        const uint8_t strand = parts_[k].segments[0].strands[size_t(row - parts_[k].ids.begin())];
+        if (!is_known(strand)) continue;
+        if (!is_known(first)) first = strand;
+        if (strand != first) ValMessage(AlignError::StrandRev, parts_[i], id, long(k) + 1);
       }
     }
   }
@@ -404,7 +399,7 @@ void AlignCheck::Is_Fasta_Seqalign() {
     }
   }
   std::string first;
-  for (size_t row = 0; row < count; ++row) {
+  for (size_t row = 0; row < rows.ids.size(); ++row) {
     const ProductSequence sequence(rows.ids[row], nullptr, true);
     const std::string letters = GetSequenceByBsp(sequence.sequence());
     if (row == 0) first = letters;
@@ -433,11 +428,7 @@ void AlignCheck::Segment_Gap_In_SeqAlign(const AlignRows& rows, long number) {
 
 bool is_third_party(const SeqId* id) {
   const ProductSequence sequence(id, nullptr, true);
-  for (const SeqDescr& one : each(sequence.sequence() ? sequence.sequence()->descr : nullptr)) {
-    if (one.choice != DESCR_USER) continue;
-    if (same_text(type_of(record_of<UserObject>(&one)), "TpaAssembly")) return true;
-  }
-  return false;
+  return sequence.sequence() && HasTpaUserObject(sequence.sequence());
 }
 
 void AlignCheck::check_identity() {

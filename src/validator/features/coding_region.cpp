@@ -165,13 +165,8 @@ void CodingRegionCheck::CheckForBadMRNAOverlap() {
   const GeneRef* xref = SeqMgrGetGeneXref(&feature_);
   if (xref && !SeqMgrGeneIsSuppressed(xref)) {
     if (xref->pseudo) return;
-    const SeqFeat* gene = nullptr;
-    if (sequence_ && has_text(xref->locus_tag)) {
-      gene = SeqMgrGetGeneByLocusTag(sequence_, xref->locus_tag, nullptr);
-    } else if (sequence_ && has_text(xref->locus)) {
-      gene = SeqMgrGetFeatureByLabel(sequence_, xref->locus, SEQFEAT_GENE, 0, nullptr);
-    }
-    is_pseudo |= gene && gene_of(gene) && gene_of(gene)->pseudo;
+    const GeneRef* gene = gene_of(gene_named_by(*xref, sequence_));
+    is_pseudo |= gene && gene->pseudo;
   }
   const auto has_mrna = [&](int16_t overlap) { return overlaps(&feature_, FEATDEF_MRNA, overlap); };
   if (!has_mrna(OVERLAP_EXTREMES) || has_mrna(OVERLAP_INTERNAL_BOUNDARIES) ||

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "objects/general.h"
+#include "runtime/lists/heap_sort.h"
 #include "validator/features/qualifiers.h"
 #include "validator/records.h"
 
@@ -19,14 +20,15 @@ int compare(const std::string& a, const std::string& b) {
   return Qel_StringICmp(a.c_str(), b.c_str());
 }
 // By identifier first, or by term.
-bool comes_before(const GoTerm& a, const GoTerm& b, bool by_id) {
+int order_of(const GoTerm& a, const GoTerm& b, bool by_id) {
   const int order[] = {by_id ? compare(a.id, b.id) : compare(a.term, b.term),
                        by_id ? compare(a.term, b.term) : compare(a.id, b.id),
                        compare(a.evidence, b.evidence)};
   for (const int difference : order) {
-    if (difference != 0) return difference < 0;
+    if (difference != 0) return difference;
   }
-  return a.lmid != b.lmid && (b.lmid == 0 || (a.lmid != 0 && a.lmid < b.lmid));
+  if (a.lmid == b.lmid) return 0;
+  return b.lmid == 0 || (a.lmid != 0 && a.lmid < b.lmid) ? -1 : 1;
 }
 
 void bad_format(ValidStruct* state, const char* text, const char* more = "") {
@@ -85,8 +87,7 @@ std::vector<GoTerm> ValidateGoTermQualifier(ValidStruct* state, const UserField*
     }
     found.push_back(std::move(term));
   }
-  std::stable_sort(found.begin(), found.end(),
-                   [](const GoTerm& a, const GoTerm& b) { return comes_before(a, b, false); });
+  heap_sort(found, [](const GoTerm& a, const GoTerm& b) { return order_of(a, b, false); });
   for (size_t i = 1; i < found.size(); ++i) {
     const GoTerm &a = found[i - 1], &b = found[i];
     const bool is_same = (!a.term.empty() && compare(a.term, b.term) == 0) ||
@@ -117,8 +118,7 @@ void ValidateGoTermUserObject(ValidStruct* state, const UserObject* object) {
       std::ranges::move(terms, std::back_inserter(all));
     }
   }
-  std::stable_sort(all.begin(), all.end(),
-                   [](const GoTerm& a, const GoTerm& b) { return comes_before(a, b, true); });
+  heap_sort(all, [](const GoTerm& a, const GoTerm& b) { return order_of(a, b, true); });
   for (size_t i = 1; i < all.size(); ++i) {
     if (all[i].id.empty() || all[i].id != all[i - 1].id || all[i].term == all[i - 1].term) continue;
     ValidErr(state, SEV_WARNING, FeatError::InconsistentGeneOntologyTermAndId,

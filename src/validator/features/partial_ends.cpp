@@ -75,7 +75,7 @@ class PartialEndCheck {
   bool at_left() const { return is_start_ != (own_.strand == STRAND_MINUS); }
   int32_t edge(const FeatureIndexContext& one) const { return at_left() ? one.left : one.right; }
   bool is_partial(const FeatureIndexContext& one) const {
-    return at_left() ? one.partial_left : one.partial_right;
+    return is_start_ ? one.partial_left : one.partial_right;
   }
   bool ends_with_cds(const FeatureIndexContext& cds) {
     const int32_t longer = SeqLocAinB(cds.feature->location, feature_.location);

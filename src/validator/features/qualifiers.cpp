@@ -342,7 +342,9 @@ void check_coding_region_key(ValidStruct* state, const SeqFeat* feature) {
     ValidErr(state, SEV_ERROR, FeatError::ImpCDShasTranslation,
              "ImpFeat CDS with /translation found");
   }
-  if (!feature->pseudo && !OverlappingGeneIsPseudo(feature)) {
+  // The gene that lies over the feature counts beside the one it names.
+  if (!feature->pseudo && !OverlappingGeneIsPseudo(feature) &&
+      !IsPseudo(SeqMgrGetOverlappingGene(feature->location, nullptr))) {
     ValidErr(state, SEV_INFO, FeatError::ImpCDSnotPseudo, "ImpFeat CDS should be pseudo");
   }
 }

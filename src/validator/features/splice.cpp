@@ -128,12 +128,8 @@ SpliceCheck::Ends SpliceCheck::ends_of_exon() const {
   const bool is_minus = SeqLocStrand(feature_.location) == STRAND_MINUS;
   const bool same_left = SeqLocStart(feature_.location) == mrna.left;
   const bool same_right = SeqLocStop(feature_.location) == mrna.right;
-  if (is_minus ? same_left : same_right) {
-    ends.donor = is_minus ? mrna.partial_left : mrna.partial_right;
-  }
-  if (is_minus ? same_right : same_left) {
-    ends.acceptor = is_minus ? mrna.partial_right : mrna.partial_left;
-  }
+  if (is_minus ? same_left : same_right) ends.donor = mrna.partial_right;
+  if (is_minus ? same_right : same_left) ends.acceptor = mrna.partial_left;
   return ends;
 }
 

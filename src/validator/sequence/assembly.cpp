@@ -10,6 +10,7 @@
 #include "objects/residue_codes.h"
 #include "objects/residue_data.h"
 #include "runtime/byte_store.h"
+#include "runtime/lists/heap_sort.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/residues/alphabet.h"
@@ -42,8 +43,8 @@ void check_repeated_segments(const InstanceCheck& check, const SeqLoc* segments)
     const SeqId* id = SeqLocId(&segment);
     if (id) references.push_back({short_text(id), segment.choice == SEQLOC_WHOLE});
   }
-  std::stable_sort(references.begin(), references.end(), [](const auto& a, const auto& b) {
-    return Qel_StringICmp(a.id.c_str(), b.id.c_str()) < 0;
+  heap_sort(references, [](const Reference& a, const Reference& b) {
+    return Qel_StringICmp(a.id.c_str(), b.id.c_str());
   });
   size_t first = 0;
   for (size_t i = 1; i < references.size(); ++i) {

@@ -9,7 +9,6 @@
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
 #include "objmgr/kx_cache.h"
-#include "record_utils/genes.h"
 #include "seqaccess/locations/seqloc.h"
 #include "validator/records.h"
 #include "validator/sequence/feature_pass.h"
@@ -154,6 +153,12 @@ class Pairing {
   std::vector<std::pair<SeqFeat*, std::vector<SeqFeat*>>> cds_;
 };
 
+SeqFeat* gene_of_transcript(const SeqFeat* feature, Bioseq* sequence) {
+  const GeneRef* xref = SeqMgrGetGeneXref(feature);
+  if (!xref) return SeqMgrGetOverlappingGene(feature->location, nullptr);
+  return SeqMgrGeneIsSuppressed(xref) ? nullptr : gene_named_by(*xref, sequence);
+}
+
 void compare_counts_by_gene(const BioseqValidState& record, const PlacedFeatures& features) {
   struct Counts {
     int cds = 0, mrnas = 0;
@@ -162,7 +167,7 @@ void compare_counts_by_gene(const BioseqValidState& record, const PlacedFeatures
   for (const FeatureIndexContext& one : features) {
     const uint8_t subtype = one.subtype;
     if (subtype != FEATDEF_CDS && subtype != FEATDEF_MRNA) continue;
-    SeqFeat* gene = GetGeneForFeature(one.feature);
+    SeqFeat* gene = gene_of_transcript(one.feature, record.bioseq);
     if (gene) ++(subtype == FEATDEF_CDS ? genes[gene].cds : genes[gene].mrnas);
   }
   for (const FeatureIndexContext& one : features) {
