@@ -36,6 +36,7 @@ std::string load_seq_data(const SeqId* id, int32_t from, int32_t to) {
 
 RowLetters::RowLetters(Bioseq* sequence, int32_t from, int32_t to)
     : first_(from), sequence_length_(sequence->length), is_protein_(!is_nucleotide(sequence->mol)) {
+  to = std::min(to, sequence->length - 1);  // damaged alignments can go far beyond
   if (from <= to) letters_ = read_letters(sequence, from, to, STRAND_PLUS);
 }
 

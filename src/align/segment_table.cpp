@@ -1,6 +1,7 @@
 #include "align/segment_table.h"
 
 #include <algorithm>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -221,6 +222,21 @@ void SegmentTable::fuse(int most) {
     joined = 1;
   }
   if (!empty()) erase(last + 1, size());
+}
+
+bool has_possible_range(const DenseSeg& dense) {
+  constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
+  const int32_t* start = dense.starts;
+  int64_t columns = 0;
+  for (int32_t segment = 0; segment < dense.numseg; ++segment) {
+    const int64_t length = dense.lens[segment];
+    columns += length;
+    if (length < 0 || columns > kMost) return false;
+    for (int row = 0; row < rows_of(dense.dim); ++row) {
+      if (*start++ + length > kMost) return false;
+    }
+  }
+  return true;
 }
 
 SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids) {

@@ -96,6 +96,9 @@ constexpr int32_t first_number(int32_t start, int32_t length, uint8_t strand) {
   return strand == STRAND_MINUS ? -(start + length - 1) : start;
 }
 
+// Files can have segments of any length at any place: do positions and columns fit their numbers?
+bool has_possible_range(const DenseSeg& dense);
+
 // A new partial alignment of these segments, with copies of the identifiers.
 SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids);
 

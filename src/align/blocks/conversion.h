@@ -8,7 +8,7 @@ namespace quorl {
 
 // Each segment becomes a block. Diagonals must be pairs, or there is a warning; each one that has
 // the first row of the first diagonal brings a row of its own. The first row is on the plus strand
-// then, but for standard segments. Empty for other kinds.
+// then, but for standard segments. Empty for other kinds, and for damaged alignments.
 BlockList Blockify(const SeqAlign* align);
 
 // A new alignment of dense segments; null for no blocks.

@@ -222,7 +222,7 @@ bool am_is_ok_block(const SegmentTable& block) {
 
 bool AlnMgrAddBlock(SeqAlign* parent, DenseSeg* block) {
   const std::optional<Blocks> blocks = blocks_of(parent);
-  if (!blocks || !block) return false;
+  if (!blocks || !block || !has_possible_range(*block)) return false;
   const SegmentTable table(*block);
   if (!am_is_ok_block(table) || !lies_within_sequences(table, block->ids)) return false;
   for (size_t place = 0; place <= blocks->size(); ++place) {
@@ -234,7 +234,7 @@ bool AlnMgrAddBlock(SeqAlign* parent, DenseSeg* block) {
 
 bool AlnMgrReplaceBlock(SeqAlign* parent, DenseSeg* block, int32_t number) {
   const std::optional<Blocks> blocks = blocks_of(parent);
-  if (!blocks) return false;
+  if (!blocks || (block && !has_possible_range(*block))) return false;
   if (blocks->empty()) return block && AlnMgrAddBlock(parent, block);
   const AMAlignIndex& index = *parent_index(parent);
   const SegmentTable table = block ? SegmentTable(*block) : SegmentTable(0);

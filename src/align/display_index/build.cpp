@@ -7,6 +7,7 @@
 
 #include "align/display_index/arrange.h"
 #include "align/display_index/child_rows.h"
+#include "align/display_index/shared_columns.h"
 #include "align/index/flatten.h"
 #include "objects/ids/seqid.h"
 #include "runtime/lists/heap_sort.h"
@@ -27,21 +28,11 @@ bool index_alone(SeqAlign* align, Index index) {
   return indexed;
 }
 
-// Files can have segments of any length at any place, and fewer identifiers than rows.
+// Files can have fewer identifiers than rows, and no columns at all.
 bool is_sound(const DenseSeg& dense) {
-  constexpr int64_t kMost = std::numeric_limits<int32_t>::max();
-  if (std::ranges::distance(each(dense.ids)) < rows_of(dense.dim)) return false;
-  const int32_t* start = dense.starts;
-  int64_t columns = 0;
-  for (int32_t segment = 0; segment < dense.numseg; ++segment) {
-    const int64_t length = dense.lens[segment];
-    columns += length;
-    if (length < 0 || columns > kMost) return false;
-    for (int row = 0; row < rows_of(dense.dim); ++row) {
-      if (*start++ + length > kMost) return false;
-    }
-  }
-  return true;
+  const auto has_columns = [](int32_t length) { return length > 0; };
+  return std::any_of(dense.lens, dense.lens + dense.numseg, has_columns) &&
+         std::ranges::distance(each(dense.ids)) >= rows_of(dense.dim) && has_possible_range(dense);
 }
 
 bool index_child(SeqAlign* align) {
@@ -56,9 +47,16 @@ bool index_child(SeqAlign* align) {
   return true;
 }
 
+// One after the other they may have no more columns than can be counted.
+bool can_be_laid_out(const SeqAlign* children) {
+  int64_t columns = 0;
+  for (const SeqAlign& child : each(children)) columns += child_length(&child);
+  return columns <= std::numeric_limits<int32_t>::max();
+}
+
 bool arranged(SeqAlign* parent, bool force) {
   AlnMgrIndexParentSA(parent);
-  if (!AlnMgrMakeFakeMultipleEx(parent, force)) {
+  if (!can_be_laid_out(children_of(parent)) || !AlnMgrMakeFakeMultipleEx(parent, force)) {
     free_index(parent);
     return false;
   }
@@ -66,10 +64,21 @@ bool arranged(SeqAlign* parent, bool force) {
   return true;
 }
 
+// Diagonals become children with scores of their own: those of all together belong to none.
+void forget_common_scores(SeqAlign* children) {
+  for (SeqAlign& child : each(children)) {
+    const bool is_chain = child.segtype == SEGS_DENDIAG && child.segs;
+    if (is_chain && static_cast<const DenseDiag*>(child.segs)->scores) {
+      child.score = ScoreSetFree(child.score);
+    }
+  }
+}
+
 // Makes it a parent of indexed children.
 bool normalise(SeqAlign* align) {
   free_index(align);
   if (!AlnMgr2UnpackSeqAlign(align) || !align->segs) return false;
+  forget_common_scores(children_of(align));
   return AlnMgrIndexLinkedSegs(AlnMgr2ConvertAllToDenseSeg(children_of(align)));
 }
 
@@ -96,6 +105,7 @@ bool AlnMgrReIndexSeqAlign(SeqAlign* parent) {
   free_index(parent);
   for (SeqAlign& child : each(children_of(parent))) {
     if (!child_index(&child) && !index_child(&child)) return false;
+    leave_shared_columns(&child);
   }
   return arranged(parent, false);
 }
@@ -116,6 +126,7 @@ SeqAlign* AlnMgrIndexIndexedChain(SeqAlign* aligns) {
   Owned<SeqAlign, SeqAlignFree> parent(SeqAlignNew());
   parent->segtype = SEGS_DISC;
   parent->segs = aligns;
+  std::ranges::for_each(each(aligns), [](SeqAlign& align) { leave_shared_columns(&align); });
   if (arranged(parent.get(), true)) return parent.release();
   parent->segs = nullptr;
   return nullptr;
@@ -124,7 +135,7 @@ SeqAlign* AlnMgrIndexIndexedChain(SeqAlign* aligns) {
 bool AlnMgrIndexLite(SeqAlign* align) {
   if (!align) return false;
   if (child_index(align) || parent_index(align)) return true;
-  if (!normalise(align)) return false;
+  if (!normalise(align) || !can_be_laid_out(children_of(align))) return false;
   auto* index = new AMAlignIndex;
   index->arrangement = Arrangement::kLite;
   for (SeqAlign& child : each(children_of(align))) {

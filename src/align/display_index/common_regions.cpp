@@ -1,7 +1,7 @@
 #include "align/display_index/common_regions.h"
 
 #include <algorithm>
-#include <tuple>
+#include <limits>
 
 #include "align/alignment_edits.h"
 #include "align/display_index/arrange.h"
@@ -161,10 +161,11 @@ void replace_children(SeqAlign* parent, const std::vector<Piece>& pieces) {
   parent->segs = kept.release();
 }
 
-// Pieces of a run go on in its rows as long as they fit.
+// Pieces of a run go on in its rows as long as they fit, and not all others lie behind them.
 void make_rows(AMAlignIndex* index, const std::vector<Piece>& pieces) {
   auto& rows = index->rowsource;
-  size_t first = 0;  // row of the run
+  size_t first = 0;                                      // row of the run
+  int32_t lowest = std::numeric_limits<int32_t>::max();  // segment so far
   const auto have_same_rows = [&](size_t piece) {
     if (pieces[piece].run != pieces[piece - 1].run) return false;
     const auto ids = [&](size_t place) { return dense_of(index->saps[place])->ids; };
@@ -177,7 +178,9 @@ void make_rows(AMAlignIndex* index, const std::vector<Piece>& pieces) {
     for (int32_t row = 1; row <= child_rows(child); ++row) {
       if (row != child_index(child)->master) sources.push_back({int32_t(piece), row});
     }
-    bool goes_on = piece > 0 && have_same_rows(piece) && first + sources.size() <= rows.size();
+    bool goes_on =
+        lowest < segment && have_same_rows(piece) && first + sources.size() <= rows.size();
+    lowest = std::min(lowest, segment);
     for (size_t i = 0; goes_on && i < sources.size(); ++i) {
       goes_on = can_take(*index, rows[first + i], sources[i], segment);
     }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "align/alignment_edits.h"
+#include "align/display_index/shared_columns.h"
 #include "align/scores.h"
 #include "objects/ids/seqid.h"
 
@@ -97,6 +98,7 @@ SeqAlign* AlnMgrCopyAndIndexSingleAlignment(const SeqAlign* align) {
   if (!copy) return nullptr;
   copy->type = ALIGN_DISC;
   copy->saip = AlnMgrCopyIndexesForChildSeqAlign(align, nullptr);
+  leave_shared_columns(copy);
   return copy;
 }
 

@@ -1,6 +1,7 @@
 #include "align/display_index/master_grid.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "align/display_index/arrange.h"
 #include "align/display_index/child_rows.h"
@@ -43,11 +44,14 @@ bool add_tips(const SeqAlign* align, int32_t child, std::vector<Tip>* tips) {
   return true;
 }
 
-void add_segment(AMAlignIndex* index, int32_t length, int32_t master_start) {
-  index->aligncoords.push_back(
-      index->lens.empty() ? 0 : index->aligncoords.back() + index->lens.back());
+// False for more columns than can be counted.
+bool add_segment(AMAlignIndex* index, int32_t length, int32_t master_start) {
+  const int32_t first = index->lens.empty() ? 0 : index->aligncoords.back() + index->lens.back();
+  if (length > std::numeric_limits<int32_t>::max() - first) return false;
+  index->aligncoords.push_back(first);
   index->lens.push_back(length);
   index->master_starts.push_back(master_start);
+  return true;
 }
 
 void AlnMgrGetRowsForMasterSlave(AMAlignIndex* index, const SeqId* master) {
@@ -99,7 +103,7 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
     for (; tip != tips.end() && tip->position == position; ++tip) {
       for (const int32_t segment : tip->insertions) {
         const SeqAlign* inserting = index->saps[tip->child];
-        add_segment(index, dense_of(inserting)->lens[segment], kNone);
+        if (!add_segment(index, dense_of(inserting)->lens[segment], kNone)) return false;
         for (int32_t child = 0; child < children; ++child) {
           const Span& range = ranges[child];
           const bool around = range.from < position && position <= range.to;
@@ -112,7 +116,7 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
     }
     if (tip == tips.end()) break;
     if (position == kNone) continue;
-    add_segment(index, tip->position - position, position);
+    if (!add_segment(index, tip->position - position, position)) return false;
     for (int32_t child = 0; child < children; ++child) {
       const SeqAlign* align = index->saps[child];
       const int32_t column = column_in_child(align, child_index(align)->master, position);

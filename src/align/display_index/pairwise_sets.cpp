@@ -8,6 +8,7 @@
 #include "align/display_index/child_rows.h"
 #include "align/display_index/id_lists.h"
 #include "align/display_index/segmented.h"
+#include "align/display_index/shared_columns.h"
 #include "runtime/lists/heap_sort.h"
 #include "seqaccess/records/align_scores.h"
 
@@ -19,6 +20,11 @@ namespace {
 bool is_listed(SeqAlign* parent) {
   return AlnMgrCheckAlignForParent(parent) != Indexed::kChild &&
          (parent_index(parent) || AlnMgrIndexLite(parent)) && parent->segs;
+}
+
+// Those that are set aside go without what the others needed.
+void part_children(SeqAlign* parent) {
+  for (SeqAlign& child : each(children_of(parent))) leave_shared_columns(&child);
 }
 
 // Of the same two sequences?
@@ -123,6 +129,7 @@ void RejectedPairs::free() {
 
 bool AlnMgrMakeMultipleByScore(SeqAlign* parent, int32_t fuzz, RejectedPairs* rejected) {
   if (!is_listed(parent) || !are_pairs(parent)) return false;
+  part_children(parent);
   const OwnedSeqId master(
       SeqIdDup(parent->master ? parent->master : child_id(children_of(parent), 1)));
   AlnMgrSetMaster(parent, master.get());
@@ -134,6 +141,7 @@ bool AlnMgrMakeMultipleByScore(SeqAlign* parent, int32_t fuzz, RejectedPairs* re
   std::vector<Pair> kept = consistent(pairs, fuzz, Overlap::kBeginningsCount, rejected);
   std::ranges::stable_sort(kept, {}, [](const Pair& pair) { return pair.on_master.from; });
   keep_children(parent, kept);
+  if (kept.size() == 1) return AlnMgrReIndexSeqAlign(parent);
 
   AMAlignIndex* index = AlnMgrIndexParentSA(parent);
   parent->type = ALIGN_DISC;
@@ -157,6 +165,7 @@ bool AlnMgrMakeMultipleByScore(SeqAlign* parent, int32_t fuzz, RejectedPairs* re
 bool AlnMgrRemoveInconsistentFromPairwiseSet(SeqAlign* parent, int32_t fuzz,
                                              RejectedPairs* rejected) {
   if (!is_listed(parent) || !are_pairs(parent)) return false;
+  part_children(parent);
   const OwnedSeqId first(SeqIdDup(child_id(children_of(parent), 1)));
   std::vector<Pair> pairs;
   for (SeqAlign* child : by_score(parent)) {
@@ -172,7 +181,8 @@ SeqAlign* AlnMgrDupTopNByScore(SeqAlign* parent, int32_t count) {
   const size_t wanted = count < 0 ? children.size() : std::max<size_t>(size_t(count), 1);
   ListBuilder<SeqAlignSetFree, SeqAlign> copies;
   for (size_t i = 0; i < std::min(wanted, children.size()); ++i) {
-    copies.append(SeqAlignDup(children[i]));
+    SeqAlign* copy = copies.append(SeqAlignDup(children[i]));
+    if (const auto& own = child_index(children[i])->own_segments) own->store(dense_of(copy));
   }
   return copies.release();
 }

@@ -67,6 +67,9 @@ int32_t AlnMgrGetNumSeqs(SeqAlign* align) {
 
 SeqId* AlnMgrGetUniqueSeqs(SeqAlign* align, int32_t* count) {
   *count = 0;
+  // The rows of an only child come in its own order.
+  const AMAlignIndex* index = parent_of(align);
+  if (index && index->saps.size() == 1) align = index->saps[0];
   ListBuilder<SeqIdSetFree> unique;
   for (int32_t row = 1; row <= AlnMgrGetNumRows(align); ++row) {
     OwnedSeqId id = AlnMgrGetNthSeqIdPtr(align, row);

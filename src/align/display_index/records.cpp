@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "align/display_index/shared_columns.h"
+
 namespace quorl {
 
 namespace {
@@ -39,7 +41,10 @@ void free_index(SeqAlign* align) { SeqAlignIndexFree(std::exchange(align->saip, 
 
 void AMFreeAllIndexes(SeqAlign* align) {
   const bool is_parent = parent_index(align);
-  for (SeqAlign& one : each(is_parent ? children_of(align) : align)) free_index(&one);
+  for (SeqAlign& one : each(is_parent ? children_of(align) : align)) {
+    leave_shared_columns(&one);
+    free_index(&one);
+  }
   if (is_parent) free_index(align);
 }
 

@@ -6,9 +6,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "align/index/segment_index.h"
+#include "align/segment_table.h"
 #include "align/span.h"
 #include "objects/alignment.h"
 #include "objects/location.h"
@@ -24,6 +26,8 @@ struct SAIndex : AlignIndex {
   SegmentIndex segments;
   int32_t master = kNone;      // the row of the parent's master sequence
   SeqAlign* parent = nullptr;  // null for an alignment by itself
+  // What it had before it shared columns with others, see shared_columns.h.
+  std::optional<SegmentTable> own_segments = {};
 };
 
 // How the children lie in the columns of their parent.

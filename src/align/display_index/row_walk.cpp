@@ -35,8 +35,8 @@ RowPiece piece_of_parent(const AMAlignIndex& index, int32_t row, int32_t column)
     const int32_t start = index.master_starts[segment];
     if (start == kNone) return nothing;
     return {.kind = PieceKind::kResidues,
-            .from = start + column - first,
-            .to = start + last - first,
+            .from = start + (column - first),
+            .to = start + (last - first),
             .strand = STRAND_PLUS,
             .ends_segment = true};
   }

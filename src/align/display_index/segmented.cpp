@@ -124,14 +124,20 @@ bool AlnMgrMakeSegmentedMasterSlave(SeqAlign* parent) {
   size_t first = 0;    // row of the piece's sequence
   size_t current = 0;  // the row that took the piece before
   for (const SlavePiece& piece : slave_pieces(*index, segments)) {
+    const auto is_free = [&](const RowSource& row) {
+      return row.slots[piece.segment].child == kNone;
+    };
     const auto takes = [&](const RowSource& row) {
       return can_take(*index, row, piece.source, piece.segment);
     };
     if (first == 0 || !SeqIdMatch(rows[first].sip.get(), piece.sequence)) {
       first = current = rows.size();
+    } else if (rows[current].strand != strand_of(*index, piece.source)) {
+      current = rows.size();
     } else if (!takes(rows[current])) {
-      current =
-          size_t(std::find_if(rows.begin() + ptrdiff_t(first), rows.end(), takes) - rows.begin());
+      // Only the first row that has nothing there is asked.
+      const auto row = std::find_if(rows.begin() + ptrdiff_t(first), rows.end(), is_free);
+      current = row != rows.end() && takes(*row) ? size_t(row - rows.begin()) : rows.size();
     }
     if (current == rows.size()) rows.push_back(new_row_for(*index, piece.source));
     take(*index, piece.source, piece.segment, &rows[current]);

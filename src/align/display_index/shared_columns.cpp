@@ -1,5 +1,7 @@
 #include "align/display_index/shared_columns.h"
 
+#include <utility>
+
 #include "align/blocks/merged_columns.h"
 #include "align/display_index/build.h"
 #include "align/display_index/child_rows.h"
@@ -26,9 +28,18 @@ void share_columns(const std::vector<SeqAlign*>& children) {
       const bool is_shared = child != children[0] && row == master_of(child);
       rows.push_back(is_shared ? master : next++);
     }
+    SegmentTable own(*dense_of(child));
     table.only_rows(rows).store(dense_of(child));
     reindex_child(child);
+    child_index(child)->own_segments = std::move(own);
   }
+}
+
+void leave_shared_columns(SeqAlign* child) {
+  const SAIndex* index = child_index(child);
+  if (!index || !index->own_segments) return;
+  index->own_segments->store(dense_of(child));
+  reindex_child(child);
 }
 
 }  // namespace quorl

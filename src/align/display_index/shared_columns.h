@@ -10,5 +10,7 @@ namespace quorl {
 // Where one of them goes around the master, the others get gaps in all rows. They have an index
 // that knows the master, and keep it.
 void share_columns(const std::vector<SeqAlign*>& children);
+// Gives a child that goes another way its own segments back.
+void leave_shared_columns(SeqAlign* child);
 
 }  // namespace quorl

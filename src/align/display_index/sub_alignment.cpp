@@ -11,6 +11,7 @@
 #include "align/display_index/build.h"
 #include "align/display_index/queries.h"
 #include "align/display_index/row_walk.h"
+#include "align/display_index/shared_columns.h"
 #include "align/edit/diagonals.h"
 #include "objects/ids/seqid.h"
 
@@ -138,11 +139,13 @@ bool AlnMgrDeleteNthRow(SeqAlign* align, int32_t row) {
     if (slot.child != kNone) sources.emplace_back(index->saps[slot.child], slot.row);
   }
   for (const auto& [child, own_row] : sources) {
+    leave_shared_columns(child);
     const bool is_pair = SegmentTable(*dense_of(child)).rows() <= 2;
     if (!(is_pair ? AlnMgrDeleteChildByPointer(align, child) : delete_row(child, own_row))) {
       return false;
     }
   }
+  for (SeqAlign& child : each(children_of(align))) leave_shared_columns(&child);
   return true;
 }
 

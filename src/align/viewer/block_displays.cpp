@@ -100,6 +100,8 @@ bool OVR_ShowSeqAlign(const SeqAlign* align, int32_t kx_number, int32_t first, i
   first -= first % 10;
   last = last < 1 ? length - 1 : std::min(last, length - 1);
   if (first < 0 || first >= last) return false;
+  const Owned<SeqId, SeqIdSetFree> rows(GetSeqIdList(blocks));
+  if (!can_fill_columns(rows.get(), length)) return false;
   const BlockLayout layout{.format = kTwoLines, .columns = {first, last}};
   OvrDisplayList display;
   if (!OVR_PopDisplay(blocks, layout, &display)) return false;

@@ -146,7 +146,7 @@ std::string OVR_DisplayTopScale(int32_t from, int32_t to, size_t indent, uint32_
 std::string linked_row_name(const SeqId* id, const std::string& name, bool is_protein) {
   std::string address = service_address("RETRIEVAL", "/ostrel/utils/qmap.cgi");
   if (address.empty()) return name;
-  std::string key = name;
+  std::string key = single_id_text(*id, SEQID_TEXT_ACCESSION);  // the name may be "Query:"
   std::erase(key, '_');
   const int32_t number = GetKXForSeqId(id);
   if (id->choice == SEQID_PDB || number > 0) {

@@ -5,6 +5,8 @@
 #include "align/display_index/build.h"
 #include "align/display_index/row_walk.h"
 #include "align/viewer/paragraphs.h"
+#include "objects/ids/seqid.h"
+#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -47,7 +49,35 @@ MsaTxtDisp gap_run(int32_t width, TextStyle style) {
   return {.from = 0, .to = width - 1, .is_unaligned = true, .text_style = style};
 }
 
+// A region can have a column without residues.
+bool can_fill(SeqAlign* align, const std::vector<ColumnStretch>& stretches,
+              const OvrDispStyles& styles) {
+  ListBuilder<SeqIdSetFree> rows;
+  for (int32_t row = 1; row <= AlnMgrGetNumRows(align); ++row) {
+    rows.append(AlnMgrGetNthSeqIdPtr(align, row).release());
+  }
+  int64_t columns = 0;
+  for (const ColumnStretch& stretch : stretches) {
+    if (stretch.kind == ColumnStretch::kAligned) {
+      columns += stretch.width;
+    } else if (styles.ua_mode == UnalignedMode::kLetters) {
+      columns += stretch.width - 1;
+    }
+  }
+  return can_fill_columns(rows.head(), columns);
+}
+
 }  // namespace
+
+bool can_fill_columns(const SeqId* rows, int64_t columns) {
+  int64_t residues = 0;
+  for (const SeqId& id : each(rows)) {
+    const int32_t length = sequence_length(&id, true);
+    if (length < 0) return true;
+    residues += length;
+  }
+  return columns <= residues;
+}
 
 std::vector<MsaTxtDisp> UAMgrInitBitList(const Span& residues, uint8_t strand, int32_t width,
                                          Justify justify) {
@@ -142,22 +172,23 @@ void OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_
 
 bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
                                 const OvrDispStyles& styles, const DisplayColumns& columns) {
-  line_width = usable_line_width(line_width);
   if (AlnMgrCheckAlignForParent(align) == Indexed::kNot) return false;
+  const int32_t length = AlnMgrGetAlnLength(align, false);
   // Parents may have tails, too; a page of an alignment in one block has only its columns.
   const bool is_whole_parent = parent_index(align) && columns.first <= 0 && columns.last < 0;
-  if (is_whole_parent || AlnMgrIsSAPDiscAli(align) || AlnMgrIsSAPNULL(align)) {
-    OVR_PopulateDisplayForDisc(align, display, line_width, styles,
-                               UABuildDescriptor(align, styles, columns.one_column_regions));
-    return true;
+  const bool is_whole = is_whole_parent || AlnMgrIsSAPDiscAli(align) || AlnMgrIsSAPNULL(align);
+  std::vector<ColumnStretch> stretches;
+  if (is_whole) {
+    stretches = UABuildDescriptor(align, styles, columns.one_column_regions);
+  } else {
+    const int32_t first = std::max(columns.first, 0);
+    const int32_t last = columns.last < 0 ? length - 1 : std::min(columns.last, length - 1);
+    if (first > last) return false;
+    stretches = {{.width = last - first + 1, .place = first}};
   }
-  const int32_t length = AlnMgrGetAlnLength(align, false);
-  const int32_t first = std::max(columns.first, 0);
-  const int32_t last = columns.last < 0 ? length - 1 : std::min(columns.last, length - 1);
-  if (first > last) return false;
-  OVR_PopulateDisplayForDisc(align, display, line_width, styles,
-                             {{.width = last - first + 1, .place = first}});
-  display->aln_length = length;
+  if (!can_fill(align, stretches, styles)) return false;
+  OVR_PopulateDisplayForDisc(align, display, usable_line_width(line_width), styles, stretches);
+  if (!is_whole) display->aln_length = length;
   return true;
 }
 

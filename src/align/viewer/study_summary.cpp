@@ -43,6 +43,10 @@ std::string OVR_GetFirstAuthor(const AuthList* authors) {
   return label;
 }
 
+void set_author(const AuthList* authors, ArticleInfo* info) {
+  set(&info->first_author, OVR_GetFirstAuthor(authors).c_str());
+}
+
 std::string OVR_GetPubValues(const Imprint* imprint) {
   if (!imprint) return "";
   std::string text = " " + cut(imprint->volume);
@@ -66,7 +70,7 @@ void set_name(const Title* titles, std::string* field) {
   }
 }
 void set_source(const Title* title, const Imprint* imprint, std::string* field) {
-  *field = (cut(first_text(title), kMostJournal) + OVR_GetPubValues(imprint)).substr(0, kMostText);
+  set(field, (cut(first_text(title), kMostJournal) + OVR_GetPubValues(imprint)).c_str());
 }
 
 void read_article(const CitArt& article, ArticleInfo* info) {
@@ -75,7 +79,7 @@ void read_article(const CitArt& article, ArticleInfo* info) {
     const auto& journal = *static_cast<const CitJour*>(article.source);
     set_source(journal.title, journal.imp, &info->journal);
   }
-  info->first_author = OVR_GetFirstAuthor(article.authors);
+  set_author(article.authors, info);
 }
 
 void OVR_AnalysePubDesc(const Pub* publications, ArticleInfo* info) {
@@ -88,14 +92,14 @@ void OVR_AnalysePubDesc(const Pub* publications, ArticleInfo* info) {
         const auto& general = *static_cast<const CitGen*>(data);
         set(&info->title, general.title);
         set(&info->journal, first_text(general.journal));
-        info->first_author = OVR_GetFirstAuthor(general.authors);
+        set_author(general.authors, info);
         break;
       }
       case PUB_SUB: {
         const auto& submission = *static_cast<const CitSub*>(data);
         set(&info->title, submission.descr);
         info->journal = "direct submission";
-        info->first_author = OVR_GetFirstAuthor(submission.authors);
+        set_author(submission.authors, info);
         break;
       }
       case PUB_PHARLIT:
@@ -110,13 +114,13 @@ void OVR_AnalysePubDesc(const Pub* publications, ArticleInfo* info) {
         const auto& book = *static_cast<const CitBook*>(data);
         set_name(book.title, &info->title);
         set_source(book.title, book.imp, &info->journal);
-        info->first_author = OVR_GetFirstAuthor(book.authors);
+        set_author(book.authors, info);
         break;
       }
       case PUB_PATENT: {
         const auto& patent = *static_cast<const CitPat*>(data);
         set(&info->title, patent.title);
-        info->first_author = OVR_GetFirstAuthor(patent.authors);
+        set_author(patent.authors, info);
         break;
       }
     }

@@ -35,6 +35,17 @@ TEST(CommonRegions, AreWhereChildrenPileUp) {
   EXPECT_EQ(AlnMgrGetNumRows(common.get()), 3);
 }
 
+TEST(CommonRegions, GetNewRowsForWhatLiesBeforeAllOthers) {
+  const auto rows = [](std::vector<SeqAlign*> children) {
+    const OwnedAlign align = set_of(std::move(children));
+    EXPECT_TRUE(AlnMgrMakeMultByIntersectOnMaster(align.get(), false));
+    return AlnMgrGetNumRows(align.get());
+  };
+  const auto pair = [](int32_t start) { return make_dense({"m", "a"}, {start, start}, {5}); };
+  EXPECT_EQ(rows({pair(0), pair(40)}), 2);
+  EXPECT_EQ(rows({pair(40), pair(0)}), 3);
+}
+
 TEST(CommonRegions, MayBeNone) {
   const OwnedAlign align =
       set_of({make_dense({"m", "a"}, {0, 100}, {11}), make_dense({"m", "b"}, {20, 200}, {11})});
@@ -135,6 +146,13 @@ TEST(SegmentedParents, HaveStretchesOfTheMaster) {
   EXPECT_EQ(of_b, (std::set<int32_t>{kNone, 22}));
 
   EXPECT_FALSE(AlnMgrReplaceBlock(align.get(), nullptr, 1));  // no blocks one after the other
+
+  // By position, what comes after a piece on the other strand gets a new row.
+  const OwnedAlign crossing =
+      indexed({make_dense({"m", "a"}, {0, 37}, {3}), make_dense({"m", "a"}, {29, 68}, {4}, {1, 2}),
+               make_dense({"m", "a"}, {50, 120}, {6}), make_dense({"m", "a"}, {76, 82}, {3})});
+  ASSERT_EQ(AlnMgrGetNumRows(crossing.get()), 4);
+  EXPECT_EQ(AlnMgrGetNthSeqRangeInSA(crossing.get(), 2), (Span{37, 125}));
 
   const OwnedAlign overlapping =
       indexed({make_dense({"m", "a"}, {10, 0}, {41}), make_dense({"m", "b"}, {40, 0}, {51})});

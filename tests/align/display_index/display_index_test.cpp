@@ -210,12 +210,24 @@ TEST(DisplayIndex, WhatCannotBeArrangedHasNoIndex) {
   // Damaged ones: a length below 0, a row without an identifier, a master that runs back.
   const OwnedAlign shrinking(make_dense({"a", "b"}, {0, 0, 5, 5}, {5, -2}));
   EXPECT_FALSE(AlnMgrIndexSingleChildSeqAlign(shrinking.get()));
+  const OwnedAlign without_columns(make_dense({"a", "b"}, {0, 0}, {0}));
+  EXPECT_FALSE(AlnMgrIndexSingleChildSeqAlign(without_columns.get()));
   const OwnedAlign nameless(make_dense({"a", "b"}, {0, 0}, {5}));
   SeqId*& second = dense_of(nameless.get())->ids->next;
   second = SeqIdSetFree(second);
   EXPECT_FALSE(AlnMgrIndexSingleChildSeqAlign(nameless.get()));
   const OwnedAlign running_back = set_of({make_dense({"a", "b"}, {10, 0, 0, 5}, {5, 5})});
   EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(running_back.get()));
+  // More columns than can be counted, one after the other or with what lies between them.
+  constexpr int32_t kHalf = 1 << 30;
+  const OwnedAlign too_long = set_of({make_dense({"a", "b"}, {0, 0}, {kHalf}),
+                                      make_dense({"a", "b"}, {kHalf, kHalf}, {kHalf - 1}),
+                                      make_dense({"a", "c"}, {0, 0}, {kHalf})});
+  EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(too_long.get()));
+  const OwnedAlign far_apart = set_of({make_dense({"a", "b"}, {0, 0, -1, 5}, {5, kHalf}),
+                                       make_dense({"a", "c"}, {2 * (kHalf - 10), 0}, {5}),
+                                       make_dense({"a", "d"}, {3, 0}, {5})});
+  EXPECT_FALSE(AlnMgrIndexSingleSeqAlign(far_apart.get()));
   // Sets within the sets of a set stay as they are.
   SeqAlign* inner = set_of({make_dense({"a", "b"}, {0, 10}, {5})}).release();
   const OwnedAlign deep = set_of({set_of({inner}).release()});
@@ -260,6 +272,17 @@ TEST(DisplayIndex, TellsWhatARowHasBesideItsBlocks) {
   EXPECT_EQ(AlnMgrGetMaxTailLength(align.get(), Tail::kBefore), 5);
   EXPECT_EQ(AlnMgrGetMaxTailLength(align.get(), Tail::kAfter), 25);
   EXPECT_EQ(AlnMgrGetStrand(align.get(), parse_id("lcl|a").get()), STRAND_PLUS);
+}
+
+TEST(DisplayIndex, AnOnlyChildNamesItsSequencesInItsOwnOrder) {
+  const OwnedAlign align = set_of({make_dense({"a", "m"}, {0, 10}, {5})});
+  children_of(align.get())->master = local_id_make("m");
+  ASSERT_TRUE(AlnMgrIndexSingleSeqAlign(align.get()));
+  EXPECT_TRUE(SeqIdMatch(AlnMgrGetNthSeqIdPtr(align.get(), 1).get(), parse_id("lcl|m").get()));
+  int32_t count;
+  const OwnedId ids(AlnMgrGetUniqueSeqs(align.get(), &count));
+  EXPECT_EQ(count, 2);
+  EXPECT_TRUE(SeqIdMatch(ids.get(), parse_id("lcl|a").get()));
 }
 
 TEST(DisplayIndex, LeadsFromRowToRow) {

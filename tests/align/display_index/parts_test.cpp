@@ -79,6 +79,72 @@ TEST_F(PairsWithScores, KeepTheBestAndWhatGoesWithIt) {
   EXPECT_EQ(SegmentTable(*dense_of(index->saps[1])).cell(0, 0).start, 200);
 }
 
+TEST_F(PairsWithScores, StandForThemselvesWhenTheyAreLeftAlone) {
+  add(100, 100, 90);
+  add(110, 110, 50);
+  const OwnedAlign parent(make_align(SEGS_DISC, 2, pairs_.release()));
+  RejectedPairs rejected;
+  ASSERT_TRUE(AlnMgrMakeMultipleByScore(parent.get(), 0, &rejected));
+  rejected.free();
+  EXPECT_FALSE(AlnMgrIsSAPDiscAli(parent.get()));
+  EXPECT_EQ(AlnMgrGetNumRows(parent.get()), 2);
+}
+
+// The columns that one pair needs for its insertion go with it.
+TEST_F(PairsWithScores, TakeNoColumnsOfOthersWithThem) {
+  const auto indexed = [this] {
+    add(100, 100, 90);
+    SeqAlign* other = make_dense({"a", "b"}, {100, 300, -1, 310, 110, 313}, {10, 3, 10});
+    other->score = make_score("score", 50);
+    pairs_.append(other);
+    OwnedAlign parent(make_align(SEGS_DISC, 2, pairs_.release()));
+    EXPECT_TRUE(AlnMgrIndexSeqAlign(parent.get()));
+    EXPECT_EQ(AlnMgrGetAlnLength(parent.get(), false), 23);
+    return parent;
+  };
+  const auto is_whole = [](const SeqAlign* pair) {
+    return pair && dense_of(pair)->numseg == 1 && dense_of(pair)->lens[0] == 20;
+  };
+  OwnedAlign parent = indexed();
+  EXPECT_TRUE(is_whole(OwnedAlign(AlnMgrDupTopNByScore(parent.get(), 1)).get()));
+  EXPECT_TRUE(
+      is_whole(OwnedAlign(AlnMgrCopyAndIndexSingleAlignment(children_of(parent.get()))).get()));
+  RejectedPairs rejected;
+  ASSERT_TRUE(AlnMgrMakeMultipleByScore(parent.get(), 0, &rejected));
+  rejected.free();
+  EXPECT_TRUE(is_whole(children_of(parent.get())));
+
+  parent = indexed();
+  AMFreeAllIndexes(parent.get());
+  EXPECT_TRUE(is_whole(children_of(parent.get())));
+  parent = indexed();
+  ASSERT_TRUE(AlnMgrDeleteNthRow(parent.get(), 3));
+  EXPECT_TRUE(is_whole(children_of(parent.get())));
+  parent = indexed();
+  parent_index(parent.get())->saps.pop_back();
+  ASSERT_TRUE(AlnMgrDeleteHidden(parent.get()));
+  EXPECT_TRUE(is_whole(children_of(parent.get())));
+}
+
+TEST(DisplayIndexParts, OfDiagonalsHaveTheirOwnScores) {
+  DenseDiag* first = nullptr;
+  for (const int32_t score : {20, 50, 30}) {
+    DenseDiag* diagonal = DenseDiagNew();
+    diagonal->dim = 2;
+    diagonal->id = ids_of({"a", "b"});
+    diagonal->starts = array_of<int32_t>({score, score});
+    diagonal->len = 5;
+    diagonal->scores = make_score("score", score);
+    diagonal->next = first;
+    first = diagonal;
+  }
+  const OwnedAlign align(make_align(SEGS_DENDIAG, 2, first));
+  align->score = make_score("score", 100);
+  const OwnedAlign best(AlnMgrDupTopNByScore(align.get(), 1));
+  ASSERT_NE(best, nullptr);
+  EXPECT_EQ(dense_of(best.get())->starts[0], 50);
+}
+
 // With an overlap that is allowed, the pairs still have one row for each sequence.
 TEST_F(PairsWithScores, FollowEachOtherAlongTheMaster) {
   add(100, 100, 90);

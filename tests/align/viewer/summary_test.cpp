@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "align/alignment_access.h"
 #include "align/viewer/display_text.h"
 #include "align/viewer/study_summary.h"
@@ -12,6 +14,7 @@
 #include "objects/organism.h"
 #include "objmgr/registry.h"
 #include "runtime/files/printed.h"
+#include "runtime/settings/config_values.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/records.h"
 
@@ -76,6 +79,12 @@ TEST(WholeDisplay, ShowsPagesFromAMultipleOfTen) {
 
   EXPECT_EQ(text_of(align.get(), {.first = 0, .last = 3}, kGappedFasta),
             ">lcl|a No definition line found\nACGT\n>lcl|b No definition line found\nACGT\n\n");
+  const OwnedAlign damaged(make_dense({"a", "b"}, {0, 0, 2000000000, -1}, {5, 5}));
+  EXPECT_EQ(text_of(damaged.get(), {}, 0), "");
+  const OwnedAlign apart =
+      set_of({make_dense({"a", "b"}, {0, 0}, {5}), make_dense({"a", "b"}, {2000000000, 9}, {5})});
+  EXPECT_FALSE(
+      OVR_DisplayDefaultAlign(apart.get(), {}, {.styles = OVR_InitDefSAPdispStyles_QUORL}, stdout));
   const OwnedAlign missing(make_dense({"a", "nobody"}, {0, 0}, {5}));
   EXPECT_EQ(text_of(missing.get(), {}, 0), "");
 }
@@ -112,6 +121,25 @@ TEST(WholeDisplay, ArrangesItsColumnsByFlags) {
             "[   2] second_row 12  acgttttttggg--------  1\n\n");
   EXPECT_EQ(text_of(kListing | kPlainLetters),
             "      2  20\nfirst      acgtacgtacgttttttggg\nsecond_row acgttttttggg--------\n\n");
+}
+
+TEST(WholeDisplay, LinksRowsToTheirRecordsWhateverTheirNames) {
+  const OwnedEntry first = make_sequence("pdb|1ABC|A", "MKVLLA", false),
+                   second = make_sequence("lcl|b", "MKVLLA", false);
+  const OwnedAlign align(make_dense({"a", "b"}, {0, 0}, {6}));
+  SeqId*& query = static_cast<DenseSeg*>(align->segs)->ids;
+  SeqId* const subject = std::exchange(query->next, nullptr);
+  SeqIdFree(query);
+  query = SeqIdDup(sequence_of(first)->id);
+  query->next = subject;
+  Qel_TransientSetAppParam("zorv", "LINKS", "RETRIEVAL", "http://site");
+  const std::string text = printed([&](std::FILE* file) {
+    OVR_DisplayDefaultAlign(align.get(), {}, {.flags = kHtmlDisplay | kQueryAndSubject}, file);
+  });
+  Qel_TransientSetAppParam("zorv", "LINKS", nullptr, nullptr);
+  EXPECT_NE(text.find("http://site/ostrel/utils/qmap.cgi?uid=1ABCA&form=6&db=p&Dopt=g"), text.npos)
+      << text;
+  EXPECT_NE(text.find(">Query:</a>"), text.npos) << text;
 }
 
 TEST(WholeDisplay, PrintsAllAlignmentsOfARecord) {
@@ -152,8 +180,12 @@ TEST(StudySummary, NamesTheJournal) {
   Pubdesc* publication = PubdescNew();
   publication->pub = ValNodeAddPointer(nullptr, PUB_ARTICLE, article);
   ValNodeAddPointer(&members->descr, DESCR_PUB, publication);
+  // Another one says nothing about its author.
+  CitGen* other = CitGenNew();
+  other->title = Qel_StringSave("More frogs");
+  ValNodeAddPointer(&publication->pub, PUB_GEN, other);
   EXPECT_EQ(OVR_PrintStudyName(OVR_GetArticleInfo(entry.get())),
-            "<h2>Frogs (Bray N <i>et al.</i>, <i>Pond 12 (3), 45-67 (1999)</i>)<BR></h2>");
+            "<h2>More frogs (Bray N <i>et al.</i>, <i>Pond 12 (3), 45-67 (1999)</i>)<BR></h2>");
 }
 
 }  // namespace
