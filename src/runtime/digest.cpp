@@ -120,7 +120,7 @@ int32_t Qel_GetChecksum(const char* text) {
   c = std::rotl(c + f(d, a, b) + words[2], 11);
   b = std::rotl(b + f(c, d, a) + words[3], 19);
   a = std::rotl(a + g(b, c, d) + words[4] + k2, 3);
-  d = std::rotl(d + g(a, b, c) + words[5] + k2, 7);
+  d = std::rotl(d + g(a, b, c) + words[5] + k2, 5);
   c = std::rotl(c + g(d, a, b) + words[6] + k2, 9);
   b = std::rotl(b + g(c, d, a) + words[7] + k2, 13);
   b = std::rotl(b + h(c, d, a) + words[8] + k3, 15);

@@ -45,7 +45,9 @@ TEST(Digest, ChecksumLooksAtFortyEightBytes) {
   EXPECT_EQ(Qel_GetChecksum(nullptr), 0);
   EXPECT_EQ(Qel_GetChecksum(""), 0);
   EXPECT_EQ(Qel_GetChecksum((start + "a").c_str()), Qel_GetChecksum((start + "b").c_str()));
-  EXPECT_NE(Qel_GetChecksum("a"), Qel_GetChecksum("b"));
+  // Worked out with another program.
+  EXPECT_EQ(Qel_GetChecksum("a"), 1166777087);
+  EXPECT_EQ(Qel_GetChecksum("The quick brown fox jumps over the lazy dog, twice"), -305125342);
 }
 
 }  // namespace
