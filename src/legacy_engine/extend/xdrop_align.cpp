@@ -1,7 +1,7 @@
 #include "legacy_engine/extend/xdrop_align.h"
 
 #include <algorithm>
-#include <iterator>
+#include <cstring>
 #include <span>
 
 #include "legacy_engine/extend/gapped_extension.h"
@@ -28,11 +28,13 @@ XDropProblem make_problem(const XDropRows& rows, int32_t row_count, const uint8_
 }
 
 // How many letters of a profile's sequence come before one of code 0, in the direction of the walk.
+// Each extension asks for all that lie ahead of it, of which it may need only a few.
 int32_t letters_to_align(std::span<const uint8_t> letters, bool reverse) {
-  const auto count = reverse
-                         ? std::ranges::find(letters.rbegin(), letters.rend(), 0) - letters.rbegin()
-                         : std::ranges::find(letters, 0) - letters.begin();
-  return static_cast<int32_t>(count);
+  const void* const found = reverse ? memrchr(letters.data(), 0, letters.size())
+                                    : std::memchr(letters.data(), 0, letters.size());
+  if (!found) return static_cast<int32_t>(letters.size());
+  const auto* const zero = static_cast<const uint8_t*>(found);
+  return static_cast<int32_t>(reverse ? &letters.back() - zero : zero - letters.data());
 }
 
 // See SEMI_G_ALIGN_EX.
