@@ -169,6 +169,22 @@ void with_search(const EngineQuery& what, QUORL_OptionsBlk* options,
   if (what.batch) what.batch->finish(std::move(search));
 }
 
+// Tells what the next search of a batch has found ahead of its turn.
+SeqAlign* tell_result(const EngineQuery& what, const QUORL_OptionsBlk& options,
+                      std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors,
+                      const QuorlTickCallback& tick) {
+  if (!can_search(what, options, errors)) return nullptr;
+  QueryBatch::Result result = what.batch->next_result();
+  if (result.progress) {
+    result.progress->tick_callback = result.progress->awake_callback = tick;
+    show_progress(result.progress.get(), INT32_MAX);
+  }
+  if (errors) std::ranges::move(result.errors, std::back_inserter(*errors));
+  if (returns) *returns = std::move(result.returns);
+  place_on_sequence(result.alignments.get(), what.query);
+  return result.alignments.release();
+}
+
 }  // namespace
 
 QuorlOtherReturns::~QuorlOtherReturns() {
@@ -221,6 +237,9 @@ SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* opti
     return can_search(what, *options, errors)
                ? search_profile_database(what, options, returns, errors)
                : nullptr;
+  }
+  if (what.batch && what.batch->has_results()) {
+    return tell_result(what, *options, returns, errors, callbacks.tick);
   }
   SeqAlign* alignments = nullptr;
   with_search(what, options, returns, errors, callbacks,

@@ -15,6 +15,7 @@
 #include "runtime/errors/held_posts.h"
 #include "runtime/threads/workers.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqdb/reader.h"
 
 namespace quorl {
 
@@ -27,14 +28,18 @@ bool has_drawn_bases(const SeqLoc* query) {
   return sequence && is_nucleotide(sequence->mol) && sequence->seq_data_type != SEQCODE_ZORV2NA;
 }
 
+// Some queries go over so many in a few milliseconds.
+constexpr uint64_t kQuickBases = 30000000;
+
 }  // namespace
 
-void post_held(QuorlSearchBlk* search) {
-  for (ErrorDescription& post : std::exchange(search->posts, {})) {
+void post_held(std::vector<ErrorDescription> posts) {
+  for (ErrorDescription& post : posts) {
     post.user_strings = error_record().last.user_strings;
     post_again(post);
   }
 }
+void post_held(QuorlSearchBlk* search) { post_held(std::exchange(search->posts, {})); }
 
 bool QueryBatch::can_search(const QUORL_OptionsBlk& options) {
   return QuorlGetProgramNumber(options.program) != kLegacyPsitquorln && !options.from_checkpoint &&
@@ -47,8 +52,8 @@ QueryBatch::~QueryBatch() {
 }
 
 int32_t QueryBatch::threads() const {
-  return is_ahead_ ? std::min<int32_t>(options_.thread_count, idle_workers())
-                   : options_.thread_count;
+  if (!is_ahead_) return options_.thread_count;
+  return is_quick_ ? 1 : std::min<int32_t>(options_.thread_count, idle_workers());
 }
 
 QUORL_OptionsBlk QueryBatch::set_up(size_t query, QUORL_OptionsBlk own) {
@@ -67,6 +72,10 @@ QUORL_OptionsBlk QueryBatch::set_up(size_t query, QUORL_OptionsBlk own) {
 void QueryBatch::begin(const EngineQuery& what, QUORL_OptionsBlk* options) {
   what_ = what;
   what_.shares_words = true;
+  uint64_t letters = 0;
+  int32_t subjects = 0;
+  is_quick_ = QuorlGetProgramNumber(options->program) == kLegacyQuorln &&
+              readdb_get_totals_ex(what.reader, &letters, &subjects, true) && letters < kQuickBases;
   searches_.resize(queries_.size());
   // The first one gives the options their defaults.
   SeqLoc* const lower_case = options->lowercase_mask;
@@ -118,11 +127,30 @@ void QueryBatch::search_ahead() {
   finish_set_up();
   scan_all();
   align_all();
+  for (const auto& search : searches_) {
+    const auto found = std::ranges::find(found_, search.get(), &Found::search);
+    const bool is_valid = found != found_.end();
+    results_.push_back(
+        {.posts = std::move(search->posts),
+         .errors = std::move(search->error_list),
+         .progress = is_valid && !search->query_invalid ? search->thread_info : nullptr,
+         .alignments = is_valid ? std::move(found->alignments) : nullptr,
+         .returns = returns(search.get())});
+  }
+  found_.clear();
+  searches_.clear();
+}
+
+QueryBatch::Result QueryBatch::next_result() {
+  Result result = std::move(results_.front());
+  results_.pop_front();
+  post_held(std::move(result.posts));
+  return result;
 }
 
 std::unique_ptr<QuorlSearchBlk> QueryBatch::next(const EngineQuery& what,
                                                  QUORL_OptionsBlk* options) {
-  if (searches_.empty()) {
+  if (searches_.empty() && !is_ahead_) {
     begin(what, options);
     finish_set_up();
   }

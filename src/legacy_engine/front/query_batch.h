@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -37,6 +38,16 @@ class QueryBatch {
   // other, as filters may draw random numbers, then search_ahead() in any thread.
   void begin(const EngineQuery& what, QUORL_OptionsBlk* options);
   void search_ahead();
+  // What such a search leaves; all else is freed by the thread that needed it.
+  struct Result {
+    std::vector<ErrorDescription> posts;  // none once it is their turn
+    QuorlErrorList errors;
+    std::shared_ptr<QuorlThrInfo> progress;  // null when the query could not be searched
+    Owned<SeqAlign, SeqAlignSetFree> alignments;
+    std::unique_ptr<QuorlOtherReturns> returns;
+  };
+  bool has_results() const { return !results_.empty(); }
+  Result next_result();
 
   // The search of the next query, for which `what` and the options are set; null when there can be
   // none. The first call sets up all of them.
@@ -61,7 +72,7 @@ class QueryBatch {
     Owned<SeqAlign, SeqAlignSetFree> alignments;
     std::unique_ptr<QuorlOtherReturns> returns;
   };
-  int32_t threads() const;  // of a batch that is searched ahead only those that have no other
+  int32_t threads() const;  // of a batch that is searched ahead at most those that have no other
   QUORL_OptionsBlk set_up(size_t query, QUORL_OptionsBlk own);
   void finish_set_up();
   void scan_all();
@@ -75,6 +86,8 @@ class QueryBatch {
   std::vector<std::unique_ptr<QuorlSearchBlk>> searches_;
   size_t next_ = 0;
   std::vector<Found> found_;  // of each valid search
+  std::deque<Result> results_;
+  bool is_quick_ = false;  // the help of others would cost more than it gives
   bool is_ahead_ = false, is_scanned_ = false, is_aligned_ = false;
   std::vector<std::unique_ptr<QuorlSearchBlk>> done_;
 };

@@ -200,7 +200,9 @@ void LegacyReport::write_records(const LegacyHits& hits) {
   if (is_tabular(settings_.view) && output_.file) {
     QuorlPrintTabularResults(
         hits.aligns, hits.query,
-        {.subjects = settings_.alignments, .believe_query = settings_.believe_query}, output_.file);
+        {.subjects = settings_.alignments, .believe_query = settings_.believe_query}, sequences_,
+        output_.file);
+    sequences_.unlock();
   }
 }
 

@@ -23,6 +23,7 @@
 
 #include "legacy_engine/core/search_block.h"
 #include "objects/forward.h"
+#include "search_api/report/aligned_letters.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/report_view.h"
 
@@ -114,6 +115,7 @@ class LegacyReport {
   const uint8_t program_;  // kLegacy...
   uint32_t alignment_options_, description_options_;
   std::optional<SubjectAccess> subjects_;
+  ReportedSequences sequences_;  // of tables
   ReportOutput output_, records_;
   PSIXml* xml_ = nullptr;
 };

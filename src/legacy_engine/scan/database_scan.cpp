@@ -145,9 +145,11 @@ int32_t start_scan(QuorlSearchBlk* search) {
   return threads;
 }
 
-void show_progress(QuorlSearchBlk* search, int32_t oid) {
-  QuorlThrInfo* info = search->thread_info.get();
+void show_progress(QuorlThrInfo* info, int32_t oid) {
   QuorlTickProc(info, std::min(oid, info->final_seq));
+}
+void show_progress(QuorlSearchBlk* search, int32_t oid) {
+  show_progress(search->thread_info.get(), oid);
 }
 
 int32_t threads_for_subject(const QuorlSearchBlk& search, int32_t oid) {

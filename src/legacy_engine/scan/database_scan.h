@@ -21,6 +21,7 @@ void save_subject(QuorlSearchBlk* search);
 // Prepares progress and the division of the subjects, and tells for how many threads.
 int32_t start_scan(QuorlSearchBlk* search);
 // Shows progress up to a subject.
+void show_progress(QuorlThrInfo* info, int32_t oid);
 void show_progress(QuorlSearchBlk* search, int32_t oid);
 // Threads that find no subject of their own help with long ones.
 int32_t threads_for_subject(const QuorlSearchBlk& search, int32_t oid);

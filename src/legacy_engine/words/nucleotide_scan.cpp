@@ -23,19 +23,16 @@ NucleotideExtender extender_of(const QuorlSearchBlk& search, const PackedBases& 
           nullptr};
 }
 
-// The search of one subject. Positions on a diagonal have its running offset added.
-class NucleotideScan {
+// The search of one subject in its index.
+class NucleotideLookup {
  public:
-  NucleotideScan(QuorlSearchBlk* search, const ByteWordTable& table)
+  NucleotideLookup(QuorlSearchBlk* search, const ByteWordTable& table)
       : search_(*search),
         table_(table),
         pair_(extender_of(*search, table.query().bases())),
-        extender_(pair_, table.query().ambiguous()),
-        memory_(extend_word_of(search, pair_.packed_query.length)),
-        diagonals_(*memory_.diagonals->diag_table) {}
+        extender_(pair_, table.query().ambiguous()) {}
 
-  // In an index of the subject.
-  void find_one_hit(const IndexedSubject& subject) {
+  void look_up(const IndexedSubject& subject) {
     const auto piece =
         std::ranges::find(subject.pieces, search_.subject.offset, &IndexedSubject::Piece::offset);
     const QUORL_ParameterBlk& parameters = search_.parameters;
@@ -46,6 +43,37 @@ class NucleotideScan {
     search_.counters.second_pass_extensions += hits.extended;
     for (const auto& [word, ungapped] : hits.good) save(word, ungapped);
   }
+
+ protected:
+  void save(const QuorlWordHit& hit, const QuorlUngappedHit& found) {
+    const auto [query_start, subject_start, length, score] = found;
+    ++search_.counters.second_pass_good_extensions;
+    if (!search_.parameters.gapped) {
+      QuorlSaveCurrentHsp(&search_, score, query_start, subject_start, length,
+                          search_.first_context);
+      return;
+    }
+    // Gapped extension starts inside the word, at the last base of a byte.
+    const int32_t q = hit.query_offset + table_.indexed_bases();
+    const int32_t s = hit.subject_offset + table_.indexed_bases();
+    const int32_t back = std::min(q, s) > kBasesPerByte ? kBasesPerByte + 1 : 1;
+    QuorlNtSaveCurrentHspGapped(&search_, score, query_start, subject_start, length, length,
+                                q - back, s - back, search_.first_context, nullptr);
+  }
+
+  QuorlSearchBlk& search_;
+  const ByteWordTable& table_;
+  const NucleotideExtender pair_;
+  const BaseExtender extender_;
+};
+
+// The same by going over it. Positions on a diagonal have its running offset added.
+class NucleotideScan : NucleotideLookup {
+ public:
+  NucleotideScan(QuorlSearchBlk* search, const ByteWordTable& table)
+      : NucleotideLookup(search, table),
+        memory_(extend_word_of(search, pair_.packed_query.length)),
+        diagonals_(*memory_.diagonals->diag_table) {}
 
   void find_one_hit() {
     visit_hits([this](const QuorlWordHit& hit) {
@@ -110,26 +138,6 @@ class NucleotideScan {
     if (found.score >= search_.parameters.cutoff_s2) save(hit, found);
   }
 
-  void save(const QuorlWordHit& hit, const QuorlUngappedHit& found) {
-    const auto [query_start, subject_start, length, score] = found;
-    ++search_.counters.second_pass_good_extensions;
-    if (!search_.parameters.gapped) {
-      QuorlSaveCurrentHsp(&search_, score, query_start, subject_start, length,
-                          search_.first_context);
-      return;
-    }
-    // Gapped extension starts inside the word, at the last base of a byte.
-    const int32_t q = hit.query_offset + table_.indexed_bases();
-    const int32_t s = hit.subject_offset + table_.indexed_bases();
-    const int32_t back = std::min(q, s) > kBasesPerByte ? kBasesPerByte + 1 : 1;
-    QuorlNtSaveCurrentHspGapped(&search_, score, query_start, subject_start, length, length,
-                                q - back, s - back, search_.first_context, nullptr);
-  }
-
-  QuorlSearchBlk& search_;
-  const ByteWordTable& table_;
-  const NucleotideExtender pair_;
-  const BaseExtender extender_;
   QUORL_ExtendWord& memory_;
   QuorlDiagTable& diagonals_;
 };
@@ -137,8 +145,11 @@ class NucleotideScan {
 }  // namespace
 
 void QuorlNtWordFinder(QuorlSearchBlk* search, const ByteWordTable& table) {
-  NucleotideScan scan(search, table);
-  search->indexed_subject ? scan.find_one_hit(*search->indexed_subject) : scan.find_one_hit();
+  if (search->indexed_subject) {
+    NucleotideLookup(search, table).look_up(*search->indexed_subject);
+  } else {
+    NucleotideScan(search, table).find_one_hit();
+  }
 }
 
 void QuorlNtWordFinder_mh(QuorlSearchBlk* search, const ByteWordTable& table) {

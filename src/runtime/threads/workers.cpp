@@ -102,6 +102,10 @@ class Team {
     const int32_t others = busy_ - current.has_place;
     return open_job() ? 1 : std::max(std::max(places_, wanted_threads_ + 1) - others, 1);
   }
+  int32_t most() {
+    const std::lock_guard hold(lock_);
+    return std::max(places_, wanted_threads_ + 1);
+  }
 
  private:
   static void* wait_for_jobs(void* team) { static_cast<Team*>(team)->serve(); }
@@ -233,6 +237,7 @@ void start_workers(int32_t count) { team().start(count); }
 
 bool workers_idle() { return team().is_idle(); }
 int32_t idle_workers() { return team().idle_count(); }
+int32_t all_workers() { return team().most(); }
 
 void wait_for_other(const std::function<void()>& wait) { team().wait_for_other(wait); }
 

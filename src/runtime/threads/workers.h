@@ -31,6 +31,8 @@ bool workers_idle();
 // for work that nobody has asked to do with several. Of the number that start_workers or a call has
 // wanted before.
 int32_t idle_workers();
+// The same for work that takes so long that others will be done meanwhile.
+int32_t all_workers();
 
 // Calls a function that waits for what another thread does. The caller's place is free meanwhile.
 void wait_for_other(const std::function<void()>& wait);

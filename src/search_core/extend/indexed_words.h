@@ -11,36 +11,51 @@
 
 namespace quorl {
 
+// A query whose words are looked up.
+struct IndexedQuery {
+  const SubjectIndex& index;
+  int32_t word_length;  // of the index
+  PackedBases letters;
+  const BasePlanes& bases;
+  const BasePlanes& ambiguous;  // codes that may score better than a mismatch
+};
+
 // Calls visit(q, places) for the query's words that occur in the subject, in their order, from
-// range.left on and before range.right. starts_word(q) tells where there is a word and word_at(q)
-// which one. Goes through some words step by step, so that the memory works on many of them at the
-// same time.
-template <class StartsWord, class WordAt, class Visit>
-void visit_indexed_words(const SubjectIndex& index, const SSeqRange& range,
-                         const StartsWord& starts_word, const WordAt& word_at, const Visit& visit) {
+// range.left on and before range.right. starts_word(q) tells where there is a word.
+//
+// Goes through some words step by step, so that the memory works on many of them at the same time.
+// A branch for each would mostly wait for it and then be guessed wrongly.
+template <class StartsWord, class Visit>
+void visit_indexed_words(const IndexedQuery& query, const SSeqRange& range,
+                         const StartsWord& starts_word, const Visit& visit) {
   constexpr int32_t kWords = 128;  // that are looked up together
-  const auto& [numbers, indexed] = index.words;
+  const auto& [numbers, lists] = query.index.words;
   struct Found {
     int32_t offset;
     size_t number;
   };
-  for (int32_t q = range.left; q < range.right; q += kWords) {
-    std::array<Found, kWords> words;
+  for (int32_t first = range.left; first < range.right; first += kWords) {
+    const int32_t read = std::min(kWords, range.right - first);
+    std::array<uint32_t, kWords> words;
+    for (int32_t i = 0; i < read; ++i) {
+      words[i] =
+          static_cast<uint32_t>(query.letters.from(first + i) >> (64 - 2 * query.word_length));
+      numbers.prefetch(words[i]);
+    }
+    std::array<Found, kWords> present;
     size_t count = 0;
-    for (int32_t i = q; i < std::min(q + kWords, range.right); ++i) {
-      if (!starts_word(i)) continue;
-      const uint32_t word = word_at(i);
-      if (!numbers.contains(word)) continue;
-      words[count] = {i, numbers[word]};
-      __builtin_prefetch(&indexed.ends[words[count++].number]);
+    for (int32_t i = 0; i < read; ++i) {
+      present[count] = {first + i, numbers[words[i]]};
+      count += starts_word(first + i) & numbers.contains(words[i]);
     }
-    std::array<std::span<const IndexedWord>, kWords> lists;
-    for (size_t i = 0; i < count; ++i) {
-      lists[i] = indexed[words[i].number];
-      __builtin_prefetch(&lists[i].front());
-      __builtin_prefetch(&lists[i].back());  // mostly in the same cache line
+    const std::span found(present.data(), count);
+    for (const Found& word : found) __builtin_prefetch(&lists.ends[word.number]);
+    for (const Found& word : found) {
+      const std::span<const IndexedWord> places = lists[word.number];
+      __builtin_prefetch(&places.front());
+      __builtin_prefetch(&places.back());  // mostly in the same cache line
     }
-    for (size_t i = 0; i < count; ++i) visit(words[i].offset, lists[i]);
+    for (const Found& word : found) visit(word.offset, lists[word.number]);
   }
 }
 

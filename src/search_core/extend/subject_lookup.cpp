@@ -74,12 +74,13 @@ class ContextLookup {
   // Leaves in hits_ what the bases beside the words allow to reach the cutoff.
   void find_words(int32_t start, int32_t end) {
     const QuorlQGLookupTable& table = lookup_.table;
+    const IndexedQuery query = {lookup_.index, word_length_, table.packed_query.bases(),
+                                lookup_.query, lookup_.ambiguous};
 #ifdef __x86_64__
     if (usable_instructions >= Instructions::kAvx512) {
-      const FlankTestCounts counts = test_flanks_avx512(
-          {table, lookup_.index, word_length_, finder_.word_length - word_length_, lookup_.scores,
-           lookup_.query, lookup_.ambiguous},
-          start, end, needed_, &hits_);
+      const FlankTestCounts counts =
+          test_flanks_avx512(query, {start, end}, table.word_starts,
+                             {lookup_.scores, needed_, finder_.word_length - word_length_}, &hits_);
       found += counts.found;
       count_ = counts.kept;
       return;
@@ -87,8 +88,7 @@ class ContextLookup {
 #endif
     count_ = 0;
     visit_indexed_words(
-        lookup_.index, {start, end}, [&](int32_t q) { return table.starts_word(q); },
-        [&](int32_t q) { return table.word_at(q); },
+        query, {start, end}, [&](int32_t q) { return table.starts_word(q); },
         [&](int32_t q, std::span<const IndexedWord> list) { test_words(q, list); });
   }
 

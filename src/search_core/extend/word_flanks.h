@@ -5,18 +5,14 @@
 #include <vector>
 
 #include "search_core/extend/indexed_words.h"
-#include "search_core/lookup/large_words.h"
 
 namespace quorl {
 
-struct IndexedQuery {
-  const QuorlQGLookupTable& table;
-  const SubjectIndex& index;
-  int32_t word_length;  // of the index
-  int32_t missing;      // bases to the length of a match
+// What an extension of a word has to find beside it.
+struct FlankNeeds {
   const FlankScores& scores;
-  const BasePlanes& bases;
-  const BasePlanes& ambiguous;  // codes that may score better than a mismatch
+  int32_t gain;
+  int32_t missing;  // bases to the length of a match
 };
 
 struct FlankTestCounts {
@@ -25,10 +21,12 @@ struct FlankTestCounts {
 };
 
 #ifdef __x86_64__
-// Leaves at the front of `hits`, which grows as needed, those of the words from `start` to `end`
-// that may gain `needed` beside the word. Behind them its contents have no meaning.
-FlankTestCounts test_flanks_avx512(const IndexedQuery& query, int32_t start, int32_t end,
-                                   int32_t needed, std::vector<QuorlWordHit>* hits);
+// Leaves at the front of `hits`, which grows as needed, those of the words from range.left on and
+// before range.right that may have what they need. Behind them its contents have no meaning.
+// `word_starts` has a bit for each query offset.
+FlankTestCounts test_flanks_avx512(const IndexedQuery& query, const SSeqRange& range,
+                                   const std::vector<uint8_t>& word_starts, const FlankNeeds& needs,
+                                   std::vector<QuorlWordHit>* hits);
 #endif
 
 }  // namespace quorl

@@ -76,7 +76,7 @@ class WordNumbers {
 class WordParts {
  public:
   explicit WordParts(int32_t positions)
-      : positions_(positions), threads_(positions < kMany ? 1 : idle_workers()) {}
+      : positions_(positions), threads_(positions < kMany ? 1 : all_workers()) {}
 
   int32_t threads() const { return threads_; }
   size_t count() const { return static_cast<size_t>(threads_); }

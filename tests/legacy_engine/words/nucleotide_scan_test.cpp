@@ -159,7 +159,7 @@ void expect_same_as_plain(QuorlSearchBlk* search, const Rules& rules, const Lett
   const FlankScores scores(1, -3, rules.xdrop);
   const IndexedSubject indexed = {{{0, &index}}, &scores};
   search->indexed_subject = &indexed;
-  expect_same(find_words(search, packed, length, false), plain);
+  with_each_form([&] { expect_same(find_words(search, packed, length, false), plain); });
   search->indexed_subject = nullptr;
 }
 
@@ -214,6 +214,21 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"TwoHitsOf13", 400, {.word_size = 13, .window = 40}},
         Case{"TwoHitsOf17", 400, {.word_size = 17, .window = 60}}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// Each of their words stands in many places of the subject.
+TEST(LegacyNucleotideFinderOfRepeats, FindsWhatThePlainRulesFind) {
+  RandomLetters random(false, 23);
+  for (const int32_t unit_length : {1, 3, 4, 50}) {
+    const Letters unit = random.sequence(unit_length);
+    Letters query = random.sequence(30), subject = random.sequence(50);
+    for (int32_t i = 0; i < 60; ++i) query.push_back(unit[i % unit_length]);
+    for (int32_t i = 0; i < 1001; ++i) subject.push_back(unit[i % unit_length]);
+    const auto search = make_search(kLegacyQuorln, {both_strands(query)});
+    index(search.get(), {});
+    SCOPED_TRACE(unit_length);
+    expect_same_as_plain(search.get(), {}, subject);
+  }
+}
 
 TEST(LegacyNucleotideFinderOfLongSubjects, FindsTheSameWithManyThreads) {
   RandomLetters random(false, 22);
