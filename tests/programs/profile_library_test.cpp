@@ -1,6 +1,7 @@
 // From checkpoints to a matrix library, and from there to a profile database.
 #include <algorithm>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "legacy_engine/iterate/checkpoint.h"
@@ -88,6 +89,21 @@ TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
     run("rm -r lib; mv sound lib");
     EXPECT_EQ(outcome.status, 1) << c.damage;
     EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.damage << outcome.err;
+  }
+}
+
+TEST_F(ProfileLibraries, MayBeEmpty) {
+  write("lib/set.pn", "");
+  write("lib/set.sn", "");
+  ASSERT_EQ(run("mtxbuild -P lib/set -z 7 && mtxprep -P lib/set -r F").status, 0);
+  for (const auto& [option, length] : {std::pair{"0", "0.0"}, {"5", "5.0"}}) {
+    const Outcome found = run(std::string("profscan -P lib/set -i lib/a.csq -z ") + option);
+    EXPECT_EQ(found.status, 0) << found.err;
+    EXPECT_NE(found.out.find("No hits found"), std::string::npos) << found.out;
+    EXPECT_NE(found.out.find(std::string("Effective length of test sequences: ") + length +
+                             "\nEffective search space size: 0.0\n"),
+              std::string::npos)
+        << found.out;
   }
 }
 

@@ -40,16 +40,17 @@ void computeL(const ProfileParameters& library, std::span<const uint8_t> query, 
   }
   demographics->query_length = static_cast<int32_t>(query.size());
   demographics->total_length = total_length;
-  // A query without known letters finds nothing.
-  if (known_letters == 0 || ungapped.H <= 0) return;
-
-  const double adjustment =
-      std::log(static_cast<double>(total_length) * known_letters * ungapped.K) / ungapped.H;
   if (db_length > 0) {
     demographics->effective_length = db_length;
   } else if (db_length < 0 && library.db_length > 0) {
     demographics->effective_length = static_cast<double>(library.db_length);
-  } else {
+  }
+  // Without profiles or known letters there is nothing to find.
+  if (total_length == 0 || known_letters == 0 || ungapped.H <= 0) return;
+
+  const double adjustment =
+      std::log(static_cast<double>(total_length) * known_letters * ungapped.K) / ungapped.H;
+  if (demographics->effective_length == 0) {
     int64_t length_sum = 0;  // each sum loses its fraction
     for (const auto& [length, K] : library.profiles) {
       length_sum = static_cast<int64_t>(static_cast<double>(length_sum) +
