@@ -31,13 +31,49 @@ class FeatureTable final : public Like<kSeqFeatSet> {
 };
 constexpr FeatureTable feature_table;
 
+void report(const char* message) { post_error("zorvobj", SEV_ERROR, 0, 0, "%s", message); }
+
+// An identifier that version 3 can't hold. An annotation without it would be another one, so it
+// isn't written at all.
+template <const auto& record, Literal message>
+class NewerId final : public Like<one<record>> {
+ public:
+  bool write(const void* field, AsnIo* out, AsnType* type) const override {
+    if (out->format_version != 3) return one<record>.write(field, out, type);
+    report(message.text);
+    return false;
+  }
+};
+template <const auto& record, Literal message>
+constexpr NewerId<record, message> newer_id;
+
+// A list that version 3 knows in no annotation. What is left of one is an empty set of graphs.
+template <const auto& items, Literal message>
+class NewerData final : public Like<items> {
+ public:
+  bool read(void* field, AsnIo* in, AsnType* type) const override {
+    if (!items.read(field, in, type)) return false;
+    if (in->format_version != 3) return true;
+    report(message.text);
+    items.free(field);
+    SeqAnnot& annot = RECORD_AROUND(SeqAnnot, data, field);
+    annot.data = nullptr;
+    annot.type = ANNOT_GRAPH;
+    return true;
+  }
+};
+template <const auto& items, Literal message>
+constexpr NewerData<items, message> newer_data;
+
 }  // namespace
 
 RECORD(TextAnnotId, "Textannot-id", FIELD(name), FIELD(accession), FIELD(release),
        FIELD(version).absent_as(kNoVersion))
 CHOICE(AnnotId, "Annot-id", ALTERNATIVE(local, one<kObjectId>), ALTERNATIVE(zorv, number<int32_t>),
-       ALTERNATIVE(general, one<kDbtag>).stripped(3, 3, "ASN3: AnnotIdGeneral stripped"),
-       ALTERNATIVE(other, one<kTextAnnotId>).stripped(3, 3, "ASN3: AnnotIdOther stripped"))
+       ALTERNATIVE(general, newer_id<kDbtag, "ASN3: AnnotIdGeneral stripped">)
+           .dropped(3, 3, "ASN3: AnnotIdGeneral stripped"),
+       ALTERNATIVE(other, newer_id<kTextAnnotId, "ASN3: AnnotIdOther stripped">)
+           .dropped(3, 3, "ASN3: AnnotIdOther stripped"))
 constexpr List annotation_ids(kAnnotId, List::kRefused, SEV_WARNING,
                               "Empty SET OF Annot-id. line %ld");
 SET_FUNCTIONS(AnnotId, AnnotId, annotation_ids)
@@ -47,7 +83,9 @@ DESCRIBE_WITH(AnnotDesc, "Annotdesc", DESCRIPTOR_NODE, ALTERNATIVE(name, text),
               ALTERNATIVE(title, text), ALTERNATIVE(comment, text), ALTERNATIVE(pub, one<kPubdesc>),
               ALTERNATIVE(user, one<kUserObject>), ALTERNATIVE(create_date, one<kDate>),
               ALTERNATIVE(update_date, one<kDate>), ALTERNATIVE(src, one<kSeqId>),
-              ALTERNATIVE(align, one<kAlignDef>).stripped(3, 3, "ASN3: AnnotDescrAlign stripped"),
+              ALTERNATIVE(align, one<kAlignDef>)
+                  .stripped(3, 3, "ASN3: AnnotDescrAlign stripped")
+                  .dropped(3, 3, "ASN3: AnnotDescrAlign stripped"),
               ALTERNATIVE(region, one<kSeqLoc>).stripped(1, 5, "ASN6: AnnotDescrRegion stripped"))
 FUNCTIONS(AnnotDesc, AnnotDesc, kAnnotDesc)
 
@@ -69,8 +107,12 @@ PART_WITH(annotation_data, SeqAnnot, chosen_by(offsetof(SeqAnnot, type)),
           FIELD_AS(data, feature_table).called("ftable"),
           FIELD_AS(data, kSeqAlignSet).called("align"),
           FIELD_AS(data, kSeqGraphSet).called("graph"),
-          FIELD_AS(data, kSeqIdSet).called("ids").stripped(3, 3, kNoSuchData),
-          FIELD_AS(data, kSeqLocSet).called("locs").stripped(3, 3, kNoSuchData),
+          FIELD_AS(data, newer_data<kSeqIdSet, "ASN3: SeqFeat.ids stripped">)
+              .called("ids")
+              .stripped(3, 3, kNoSuchData),
+          FIELD_AS(data, newer_data<kSeqLocSet, "ASN3: SeqFeat.locs stripped">)
+              .called("locs")
+              .stripped(3, 3, kNoSuchData),
           FIELD_AS(data, one<kSeqTable>).called("seq-table").stripped(3, 3, kNoSuchData))
 RECORD_WITH(SeqAnnot, "Seq-annot",
             announced("Read SeqAnnot", "Write SeqAnnot").managed(OBJ_SEQANNOT),

@@ -32,10 +32,18 @@ PART_WITH(name_by_kind, Choice, chosen_by(offsetof(Choice, choice)),
           ALTERNATIVE(hybrid, names), ALTERNATIVE(namedhybrid, one<kBinomialOrgName>),
           ALTERNATIVE(partial, taxa))
 RECORD(OrgName, "OrgName", FIELD_AS(name, name_by_kind), FIELD(attrib), FIELD_AS(mod, modifiers),
-       FIELD(lineage).stripped(3, 3, "ASN3: OrgName.lineage stripped"),
-       FIELD(gcode).stripped(3, 3, "ASN3: OrgName.gcode stripped"),
-       FIELD(mgcode).stripped(3, 3, "ASN3:  OrgName.mgcode stripped"),
-       FIELD(div).stripped(1, 4, "ASN4:  OrgName.div stripped"))
+       FIELD(lineage)
+           .stripped(3, 3, "ASN3: OrgName.lineage stripped")
+           .dropped(3, 3, "ASN3:  OrgName.lineage stripped"),
+       FIELD(gcode)
+           .stripped(3, 3, "ASN3: OrgName.gcode stripped")
+           .dropped(3, 3, "ASN3:  OrgName.gcode stripped"),
+       FIELD(mgcode)
+           .stripped(3, 3, "ASN3:  OrgName.mgcode stripped")
+           .dropped(3, 3, "ASN3:  OrgName.mgcode stripped"),
+       FIELD(div)
+           .stripped(1, 4, "ASN4:  OrgName.div stripped")
+           .dropped(1, 4, "ASN4:  OrgName.div stripped"))
 
 SET_FUNCTIONS(OrgName, OrgName, names)
 SET_FUNCTIONS(OrgMod, OrgMod, modifiers)

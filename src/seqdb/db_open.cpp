@@ -72,6 +72,7 @@ void merge_volumes(Volumes& volumes) {
         continue;
       }
       kept.kx_list = Int4ListConcat(kept.kx_list, other.kx_list);
+      kept.has_alias_size |= other.has_alias_size;
       kept.alias_length += other.alias_length;
       kept.alias_num_seqs += other.alias_num_seqs;
       if (!kept.title.empty() && !other.title.empty()) kept.title += "; ";
@@ -100,6 +101,23 @@ Volumes unchain(OwnedReadDB head) {
   return volumes;
 }
 
+bool is_restricted(const ReadDBFILE& volume) { return volume.oid_mask || volume.kx_list; }
+
+// The size that an alias file states is that of all its volumes.
+template <class Number>
+void set_alias_size(ReadDBFILE* head, Number ReadDBFILE::*size, Number stated) {
+  if (!stated) return;
+  if (is_restricted(*head)) {
+    for (ReadDBFILE& volume : each(head->next)) {
+      if (!is_restricted(volume)) continue;
+      volume.has_alias_size = true;
+      volume.*size = 0;
+    }
+  }
+  head->has_alias_size = true;
+  head->*size = stated;
+}
+
 class Opener {
  public:
   explicit Opener(int options) : options_(options) {}
@@ -114,6 +132,7 @@ class Opener {
   OwnedReadDB open_alias(const std::string& path, bool is_protein);
   OwnedReadDB open_volume(const std::string& path, const std::string& name, bool is_protein);
   void open_tables(ReadDBFILE& volume, const VolumeIndex& index);
+  void count_members(ReadDBFILE& volume);
   std::shared_ptr<const CommonIndex> common_index(const std::string& directory);
 
   const int options_;
@@ -229,9 +248,17 @@ OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
     head->title = alias->title;
   }
   // The sizes of a nucleotide alias count only beside a title.
-  if (is_protein || !alias->title.empty()) {
-    if (alias->length) head->alias_length = alias->length;
-    if (alias->num_seqs) head->alias_num_seqs = alias->num_seqs;
+  const bool has_sizes = is_protein || !alias->title.empty();
+  const bool restricts =
+      alias->first_oid > 0 || !alias->oid_list.empty() || !alias->kx_list.empty();
+  if (restricts && !(has_sizes && alias->length && alias->num_seqs)) {
+    for (ReadDBFILE& volume : each(head.get())) {
+      if (is_restricted(volume)) count_members(volume);
+    }
+  }
+  if (has_sizes) {
+    set_alias_size(head.get(), &ReadDBFILE::alias_length, alias->length);
+    set_alias_size(head.get(), &ReadDBFILE::alias_num_seqs, alias->num_seqs);
     if (alias->max_length) head->max_length = alias->max_length;
     if (alias->stats_length) head->stats_length = alias->stats_length;
     if (alias->stats_num_seqs) head->stats_num_seqs = alias->stats_num_seqs;
@@ -308,6 +335,29 @@ void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
     // Loaded here, by one thread, for the many that read later.
     SeqEntryLoad();
     fdlobjAsnLoad();
+  }
+}
+
+// Finds out what the alias file of a restricted volume doesn't tell: how much there is to search.
+void Opener::count_members(ReadDBFILE& volume) {
+  if (options_ & kReadDbHeadersOnly) {
+    open_tables(volume, *read_volume_index(volume.index_file.bytes));
+  }
+  std::shared_ptr<OIDList> members = volume.oid_mask;
+  if (volume.kx_list) {
+    members = OIDListNew(volume.num_seqs - 1);
+    ReadDBFILE* const next = std::exchange(volume.next, nullptr);
+    for (const int32_t kx : volume.kx_list->values) {
+      const int32_t oid = readdb_kx2seq(&volume, kx);
+      if (oid >= 0) OIDListAdd(members.get(), oid);
+    }
+    volume.next = next;
+  }
+  volume.has_alias_size = true;
+  volume.alias_length = volume.alias_num_seqs = 0;
+  for (int32_t oid = members->next(0); oid >= 0; oid = members->next(oid + 1)) {
+    volume.alias_length += readdb_get_sequence_length(&volume, oid);
+    ++volume.alias_num_seqs;
   }
 }
 

@@ -72,7 +72,7 @@ bool readdb_get_totals_ex3(const ReadDBFILE* reader, uint64_t* length, int32_t* 
       add_members(reader, *volume.oid_mask, approximate, length, count);
       break;
     }
-    if (use_alias && !volume.alias_name.empty() && (volume.oid_mask || volume.kx_list)) {
+    if (use_alias && volume.has_alias_size && (volume.oid_mask || volume.kx_list)) {
       *length += std::max<int64_t>(volume.alias_length, 0);
       *count += volume.alias_num_seqs;
     } else {

@@ -67,7 +67,8 @@ struct ReadDBFILE {
   // allows nothing.
   std::shared_ptr<OIDList> oid_mask;
   std::shared_ptr<Int4List> kx_list;
-  int32_t membership_bit = 0;  // from 1: definition lines without it are not shown; 0 for none
+  int32_t membership_bit = 0;   // from 1: definition lines without it are not shown; 0 for none
+  bool has_alias_size = false;  // in place of the volume's own size while it is restricted
   int64_t alias_length = 0;
   int32_t alias_num_seqs = 0;
   int64_t stats_length = 0;
@@ -136,8 +137,8 @@ using OwnedReadDB = Owned<ReadDBFILE, readdb_destruct>;
 // 0, -1 without a reader, -2 for volumes of both kinds of molecule.
 int readdb_validate(const ReadDBFILE* reader);
 
-// Sizes of the whole database. With `use_alias`, restricted volumes count with the sizes that their
-// alias files state. With `by_mask`, a masked volume counts with its members, whose lengths may be
+// Sizes of the whole database. With `use_alias`, restricted volumes count with the sizes of their
+// alias files. With `by_mask`, a masked volume counts with its members, whose lengths may be
 // approximate: then the first mask is taken to hold for the OIDs of the whole database. False
 // without a reader, and for both at once.
 bool readdb_get_totals(const ReadDBFILE* reader, uint64_t* length, int32_t* count);

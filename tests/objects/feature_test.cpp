@@ -167,6 +167,34 @@ TEST_F(Features, ReadersDropWhatTheStreamsVersionLacks) {
   EXPECT_EQ(annotation->id->choice, ANNOTID_LOCAL);
   EXPECT_FALSE(annotation->id->next);
   SeqAnnotFree(annotation);
+
+  const Owned<SeqAnnot, SeqAnnotFree> locations(
+      read_from("Seq-annot ::= { data locs { null NULL } }", [](AsnIo* in) {
+        in->format_version = 3;
+        return SeqAnnotAsnRead(in, nullptr);
+      }));
+  ASSERT_TRUE(locations);
+  EXPECT_EQ(locations->type, ANNOT_GRAPH);
+  EXPECT_FALSE(locations->data);
+}
+
+// Only some members are taken away; the others have been left out by writers alone.
+TEST_F(Features, ReadersKeepWhatOldVersionsHaveNevertheless) {
+  const std::string text =
+      "BioSource ::= { genome virion , org { taxname \"t\" } , is-focus NULL }";
+  const Owned<BioSource, BioSourceFree> source(read_from(text, [](AsnIo* in) {
+    in->format_version = 4;
+    return BioSourceAsnRead(in, nullptr);
+  }));
+  EXPECT_EQ(text_of(source.get(), BioSourceAsnWrite), text);
+  EXPECT_EQ(text_of(source.get(), BioSourceAsnWrite, 4), "BioSource ::= { org { taxname \"t\" } }");
+}
+
+TEST_F(Features, AnnotationsAreNotWrittenWithoutTheirIdentifiers) {
+  Parsed<SeqAnnot, SeqAnnotFree> annotation(
+      SeqAnnotAsnRead,
+      "Seq-annot ::= { id { general { db \"x\" , tag id 2 } } , data ftable { } }");
+  EXPECT_EQ(text_of(annotation.get(), SeqAnnotAsnWrite, 3), "(failed)");
 }
 
 }  // namespace

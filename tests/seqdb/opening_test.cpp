@@ -184,6 +184,31 @@ TEST_F(Opening, ReadsAliasFilesAsTheyAreWritten) {
   }
 }
 
+TEST_F(Opening, KnowsTheSizeOfASubset) {
+  write_proteins("v", {"MK", "MKV", "MKVL", "MKVLA", "MKVLAG"});
+  write_proteins("w", {"MKVLAGMKVLAG", "M"});
+  write("odd.msk", number(4) + number(0b010101u << 26));
+  write("first.msk", number(1) + number(1u << 31));
+  write("stated.pal", "DBLIST v w\nOIDLIST odd.msk first.msk\nNSEQ 7\nLENGTH 70\n");
+  write("counted.pal", "DBLIST v w\nOIDLIST odd.msk first.msk\n");
+  write("range.pal", "DBLIST v\nFIRST_OID 2\nLAST_OID 3\n");
+  write("nested.pal", "TITLE all\nDBLIST range odd\n");
+  write("odd.pal", "DBLIST v\nOIDLIST odd.msk\nNSEQ 2\nLENGTH 9\n");
+  const auto size = [this](const char* name, int options) {
+    uint64_t length;
+    int32_t count;
+    const OwnedReadDB reader(readdb_new_ex2(name, kProteinDb, options, nullptr, nullptr));
+    EXPECT_TRUE(readdb_get_totals_ex(reader.get(), &length, &count, true));
+    return std::to_string(count) + "/" + std::to_string(length);
+  };
+  for (const int options : {0, int{kReadDbHeadersOnly}}) {
+    EXPECT_EQ(size("stated", options), "7/70") << "of both volumes together";
+    EXPECT_EQ(size("counted", options), "3/20");
+    EXPECT_EQ(size("range", options), "2/7");
+    EXPECT_EQ(size("nested", options), "4/16");
+  }
+}
+
 // Alias files work from any directory, whatever the paths that they were made from.
 TEST_F(Opening, FindsWhatAWrittenAliasFileLists) {
   std::filesystem::create_directories("out dir");

@@ -265,7 +265,8 @@ int16_t PubLabelUnique(const Pub* pub, char* buffer, int16_t length, uint8_t kin
       parts.set_title_text(("Unknown pub[" + std::to_string(pub->choice) + "]").c_str());
   }
   write_parts(label, parts, unique);
-  return label.written() ? label.written() : nothing_to_show();
+  // A member of text alone stands in the buffer, but isn't counted.
+  return label.written() || *buffer ? label.written() : nothing_to_show();
 }
 
 int16_t PubLabel(const Pub* pub, char* buffer, int16_t length, uint8_t kind) {

@@ -38,10 +38,10 @@ void report(Severity severity, const char* format, Values... values) {
 }
 
 // Does the stream's format version lack the member?
-bool strips(const AsnIo* stream, const Member& m) {
+bool strips(const AsnIo* stream, const Member::Versions& lacking) {
   const int16_t version = stream->format_version;
-  if (version < m.stripped_from || version > m.stripped_to || !m.stripped_to) return false;
-  if (m.stripped_message) report(SEV_ERROR, "%s", m.stripped_message);
+  if (version < lacking.from || version > lacking.to || !lacking.to) return false;
+  if (lacking.message) report(SEV_ERROR, "%s", lacking.message);
   return true;
 }
 
@@ -294,7 +294,7 @@ bool Record::read_member(void* record, AsnIo* in, AsnType* first, AsnType* eleme
   }
   void* field = at(record, m.offset);
   if (!m.codec->read(field, in, element)) return false;
-  if (!is_choice() && strips(in, m)) {
+  if (!is_choice() && strips(in, m.not_read)) {
     m.codec->free(field);
     m.codec->prepare(field, m.absent);
   }
@@ -308,16 +308,18 @@ bool Record::write_one(const void* record, AsnIo* out, AsnType* type) const {
     AsnNullValueMsg(out, type);
     return false;
   }
-  return (out->format_version && falls_away(record, out)) || write(record, out, type);
+  return (out->format_version && falls_away(record, out, &Member::not_written)) ||
+         write(record, out, type);
 }
 
-bool Record::falls_away(const void* record, const AsnIo* stream) const {
+bool Record::falls_away(const void* record, const AsnIo* stream,
+                        Member::Versions Member::*lacking) const {
   if (is_choice()) {
     const int place = chosen(record);
-    return place >= 0 && strips(stream, members_[static_cast<size_t>(place)]);
+    return place >= 0 && strips(stream, members_[static_cast<size_t>(place)].*lacking);
   }
   return std::ranges::any_of(members_, [&](const Member& m) {
-    return m.in_place && static_cast<const Record*>(m.codec)->falls_away(record, stream);
+    return m.in_place && static_cast<const Record*>(m.codec)->falls_away(record, stream, lacking);
   });
 }
 
@@ -335,7 +337,7 @@ bool Record::write(const void* record, AsnIo* out, AsnType* type) const {
     const bool wanted = m.always || !(element->flags & (kAsnOptional | kAsnHasDefault)) ||
                         m.codec->is_set(field, m.absent) ||
                         (present && (present & present_bit(first, element)));
-    if (wanted && !strips(out, m) && !m.codec->write(field, out, element)) return false;
+    if (wanted && !strips(out, m.not_written) && !m.codec->write(field, out, element)) return false;
     element = element->next;
   }
   return AsnCloseStruct(out, type, record);
@@ -371,7 +373,7 @@ bool List::read(void* field, AsnIo* in, AsnType* type) const {
   const bool complete = AsnReadList(in, nullptr, type, [&](AsnType* element) {
     void* record = element_.read_new(in, element);
     if (!record) return false;
-    if (in->format_version && element_.falls_away(record, in)) {
+    if (in->format_version && element_.falls_away(record, in, &Member::not_read)) {
       element_.free_one(record);
       return true;
     }

@@ -236,18 +236,23 @@ struct Member {
   int32_t absent = 0;         // the number that stands for "not there"
   int16_t choice = kByPlace;  // the number of an alternative, unless that is its place from 1
   bool always = false;        // written also when it is optional and not there
-  // Versions of the format that lack the member, and what is reported when they make it fall away.
-  int16_t stripped_from = 0, stripped_to = 0;
-  const char* stripped_message = nullptr;
+  // Versions of the format that lack the member, and what is reported when it falls away.
+  struct Versions {
+    int16_t from = 0, to = 0;  // 0: no version
+    const char* message = nullptr;
+  };
+  Versions not_written = {}, not_read = {};
 
   constexpr Member called(const char* element) const { return with(&Member::name, element); }
   constexpr Member absent_as(int32_t value) const { return with(&Member::absent, value); }
   constexpr Member chosen_as(int16_t number) const { return with(&Member::choice, number); }
   constexpr Member always_written() const { return with(&Member::always, true); }
   constexpr Member stripped(int16_t from, int16_t to, const char* message = nullptr) const {
-    return with(&Member::stripped_from, from)
-        .with(&Member::stripped_to, to)
-        .with(&Member::stripped_message, message);
+    return with(&Member::not_written, {from, to, message});
+  }
+  // Without this, readers keep what an old version has nevertheless.
+  constexpr Member dropped(int16_t from, int16_t to, const char* message) const {
+    return with(&Member::not_read, {from, to, message});
   }
   template <class T>
   constexpr Member with(T Member::*field, std::type_identity_t<T> value) const {
@@ -344,7 +349,7 @@ class Record final : public Codec {
 
   // Has the record chosen an alternative that the stream's version lacks? Then it isn't written,
   // nor read as part of a list.
-  bool falls_away(const void* record, const AsnIo* stream) const;
+  bool falls_away(const void* record, const AsnIo* stream, Member::Versions Member::*lacking) const;
 
   void* next_of(const void* record) const;
   void set_next(void* record, void* next) const;

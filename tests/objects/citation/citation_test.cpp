@@ -59,6 +59,8 @@ TEST_F(Citations, ACitationOfTextAloneIsShownButNotCounted) {
   EXPECT_EQ(label("gen { cit \"Smith J, in press|SJ\" }", 1), "Smith J, in press/0");
   EXPECT_EQ(label("gen { cit \"Smith J, in press|SJ\" }", 1, true), "Smith J, in press|SJ/0");
   EXPECT_EQ(label("gen { }", 1), "?/0");
+  EXPECT_EQ(label("equiv { gen { cit \"In press\" } }", 2), "Equiv: In press/7");
+  EXPECT_EQ(label("equiv { gen { cit \"In press\" } }", 1), "In press/0");
 }
 
 TEST_F(Citations, SetsAreLabelledByTheirSize) {
