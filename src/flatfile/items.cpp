@@ -9,7 +9,6 @@
 #include "objects/ids/seqid.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
-#include "objmgr/entries.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/flat_location.h"
@@ -17,9 +16,6 @@
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
-
-EntityInUse::EntityInUse(uint16_t entity)
-    : locked_(entity, true), previous_scope_(SeqEntrySetScope(GetTopSeqEntryForEntityID(entity))) {}
 
 const SeqDescr* descriptor_at(const ItemRef& item) {
   return item.item_type == OBJ_SEQDESC

@@ -13,20 +13,18 @@
 #include "objmgr/locked_entity.h"
 #include "record_utils/entries.h"
 #include "record_utils/id_kinds.h"
+#include "seqaccess/features/index_block.h"
 
 namespace quorl {
 
 // Keeps an entity in memory, and lets identifiers mean its sequences, for the length of a block.
 class EntityInUse {
  public:
-  explicit EntityInUse(uint16_t entity);
-  ~EntityInUse() { SeqEntrySetScope(previous_scope_); }
-  EntityInUse(const EntityInUse&) = delete;
-  EntityInUse& operator=(const EntityInUse&) = delete;
+  explicit EntityInUse(uint16_t entity) : locked_(entity, true), scope_(locked_.record) {}
 
  private:
   const LockedEntity locked_;
-  SeqEntry* previous_scope_;
+  const EntityScope scope_;
 };
 
 inline ItemRef item_of(const FeatureIndexContext& feature) {

@@ -279,7 +279,7 @@ OwnedReport asn2vqbk_setup_ex(Bioseq* bioseq, BioseqSet* set, const SeqLoc* loca
   const void* record = job->bioseq ? static_cast<void*>(job->bioseq) : set;
   if (!record) return nullptr;
   job->entity_id = ObjMgrGetEntityIDForPointer(record);
-  SeqEntry* top = GetTopSeqEntryForEntityID(job->entity_id);
+  SeqEntry* top = top_entry_of(record);
   if (!job->entity_id || !top) return nullptr;
   job->location = std::move(shown.location);
   job->streaming = output;

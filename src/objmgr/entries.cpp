@@ -36,6 +36,14 @@ SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity) {
   const Hold manager;
   return first_entry(ObjMgrFindByEntityID(manager, entity));
 }
+SeqEntry* top_entry_of(const void* record) {
+  const Hold manager;
+  const Registered* at = ObjMgrLookup(manager, record);
+  while (at && at->parentptr && at->parenttype != OBJ_SEQSUB) {
+    at = ObjMgrLookup(manager, at->parentptr);
+  }
+  return at ? static_cast<SeqEntry*>(at->choice) : nullptr;
+}
 uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry) {
   return ObjMgrGetEntityIDForChoice(entry);
 }

@@ -11,6 +11,8 @@ SeqEntry* SeqEntryFind(const SeqId* id);  // the top entry that holds the sequen
 SeqEntry* SeqMgrGetSeqEntryForData(const void* data);
 SeqEntry* SeqMgrGetSeqEntryForEntityID(uint16_t entity);
 SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity);  // of a submission: the first of its entries
+// The entry at the top that holds a sequence or set, be it a later one of a submission.
+SeqEntry* top_entry_of(const void* record);
 // The outermost entry that belongs with the sequence: its nucleotide-protein or segmented set.
 SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence);
 uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry);

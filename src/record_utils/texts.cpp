@@ -28,6 +28,10 @@ std::optional<std::string> MyFGetLine(std::FILE* file) {
   return line;
 }
 
+std::optional<std::string> AbstractReadFunction(std::FILE* const* file) {
+  return file && *file ? MyFGetLine(*file) : std::nullopt;
+}
+
 void TrimSpacesAndJunkFromEnds(char* text, bool allow_ellipsis) {
   if (!text) return;
   constexpr std::string_view kEllipsis = "...";

@@ -11,6 +11,16 @@ namespace quorl {
 // The next line, of any length, without its end: LF, CR or both. None at the end of the file.
 std::optional<std::string> MyFGetLine(std::FILE* file);
 
+// For readers of tables to which their caller gives the functions that they read and report by:
+// lines from a file, and errors to a chain of records, each of which has a `next`.
+std::optional<std::string> AbstractReadFunction(std::FILE* const* file);
+template <class Error>
+void AbstractReportError(Error* error, Error** chain) {
+  if (!error || !chain) return;
+  while (*chain) chain = &(*chain)->next;
+  *chain = error;
+}
+
 // In place: blanks in front; blanks, commas, semicolons and tildes behind. An ellipsis at the end
 // stays if asked for.
 void TrimSpacesAndJunkFromEnds(char* text, bool allow_ellipsis);

@@ -13,11 +13,15 @@
 #include "objects/residue_data.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entity_ids.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "record_utils/edit/replace_text.h"
 #include "runtime/threads/thread_context.h"
+#include "seqaccess/features/index_block.h"
 #include "seqaccess/features/placement.h"
+#include "seqaccess/gather/gather.h"
+#include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/far_sequences.h"
@@ -78,6 +82,29 @@ class ItemPass {
     }
   }
 
+  void check(uint16_t type, void* item) {
+    switch (type) {
+      case OBJ_BIOSEQ:
+        return check_sequence(static_cast<Bioseq*>(item));
+      case OBJ_BIOSEQSET:
+        if (wants(5)) ValidateBioseqSet(state_, static_cast<BioseqSet*>(item));
+        return;
+      case OBJ_SEQDESC:
+        if (in_scope(7)) look_at_descriptor(*static_cast<SeqDescr*>(item));
+        return;
+      case OBJ_SEQANNOT:
+        if (wants(0)) check_annotation(*static_cast<SeqAnnot*>(item));
+        return;
+      case OBJ_SEQFEAT:
+        return check_feature(*static_cast<SeqFeat*>(item));
+      case OBJ_SEQGRAPH:
+        if (wants(4)) check_graph(*static_cast<SeqGraph*>(item));
+        return;
+      default:
+        return;
+    }
+  }
+
  private:
   bool in_scope(int kind) const {
     return state_->validationScope == 0 || state_->validationScope == kind;
@@ -93,12 +120,13 @@ class ItemPass {
 
   void check_descriptors(SeqDescr* descriptors) {
     if (!in_scope(7)) return;
-    for (SeqDescr& one : each(descriptors)) {
-      const LookAt here(state_);
-      state_->currentDescriptor = &one;
-      state_->item = item_number_of(&one);
-      check_descriptor(one);
-    }
+    for (SeqDescr& one : each(descriptors)) look_at_descriptor(one);
+  }
+  void look_at_descriptor(SeqDescr& one) {
+    const LookAt here(state_);
+    state_->currentDescriptor = &one;
+    state_->item = item_number_of(&one);
+    check_descriptor(one);
   }
   void check_descriptor(const SeqDescr& one) {
     const auto obsolete = [&](const char* kind) {
@@ -167,6 +195,7 @@ class ItemPass {
   }
 
   void check_index(const SeqFeat& feature) {
+    if (!state_->useFeatureIndex) return;
     if (SeqMgrGetDesiredFeature(feature.index.entity_id, nullptr, 0, 0, &feature, nullptr) !=
         &feature) {
       const Bioseq* sequence = state_->currentBioseq;
@@ -264,18 +293,43 @@ void check_submitters(ValidStruct* state, uint16_t entity) {
   }
 }
 
+// What the checks of single items ask of the entry around them.
+void enter(ValidStruct* state, SeqEntry* entry) {
+  state->topEntry = entry;
+  note_contents(state, entry);
+  SetPubScratchData(state, entry);
+  walk_entry(
+      entry, [](BioseqSet&) {},
+      [&](Bioseq& sequence) { SetupFeatureScratchData(state, &sequence); });
+}
+
+// The sequence or set that an item belongs to, be it by way of an annotation.
+ObjectAtHand holder_of(const GatherItemContext& item) {
+  for (size_t depth = size_t(item.depth) + 1; depth-- > 0;) {
+    const GatherStackEntry& at = item.stack[depth];
+    if (at.item == item.this_item) continue;
+    if (at.item_type == OBJ_BIOSEQSET) {
+      auto* set = static_cast<BioseqSet*>(at.item);
+      return {.currentSet = set, .item = item_number_of(set)};
+    }
+    if (at.item_type != OBJ_BIOSEQ) continue;
+    auto* sequence = static_cast<Bioseq*>(at.item);
+    return {.currentSet = set_around(sequence->index),
+            .currentBioseq = sequence,
+            .item = item_number_of(sequence)};
+  }
+  return {};
+}
+
 // True when the entry has a sequence.
 bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, bool is_first) {
   const uint16_t entity = ObjMgrGetEntityIDForChoice(entry);
-  SeqEntry* top = GetTopSeqEntryForEntityID(entity);
   ValidStructClear(state);
   state->farFetchFailure = false;
-  state->topEntry = entry;
+  enter(state, entry);
   state->noPubAnywhere = tally.no_publication;
   state->noBioSourceAnywhere = tally.no_source;
   state->item = {entity, entry_item_type(entry), 1};
-  note_contents(state, entry);
-  SetPubScratchData(state, entry);
   if (state->isTovlithInSep && state->isInsdInSep) {
     ValidErr(state, SEV_ERROR, PkgError::INSDTovlithPackaging,
              "INSD and Tovlith records should not be present in the same set");
@@ -297,12 +351,10 @@ bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, boo
     check_whole_record(state, tally, entry, record_of<Bioseq>(first));
   }
 
-  const SearchScope scope(top);
+  const EntityScope scope(ObjMgrGetData(entity));
+  SeqEntry* top = top_entry_of(entry->data.pointer_value);
   ValidateGeneLocusTags(state, top);
   ValidateShortIntrons(state, top);
-  walk_entry(
-      entry, [](BioseqSet&) {},
-      [&](Bioseq& sequence) { SetupFeatureScratchData(state, &sequence); });
   ItemPass(state).visit(entry);
   check_submitters(state, entity);
   look_at(state, {});
@@ -338,6 +390,7 @@ void index_quietly(uint16_t entity) {
 bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
   if (!entry || !state) return false;
   const uint16_t entity = ObjMgrGetEntityIDForChoice(entry);
+  state->useFeatureIndex = true;
   index_quietly(entity);
 
   SeqEntry* first = entry;
@@ -362,6 +415,28 @@ bool ValidateSeqEntry(SeqEntry* entry, ValidStruct* state) {
   look_at(state, {});
   std::ranges::copy(sums, state->errorCounts);
   if (state->validationScope == 0) look_for_scripts(state, entity);
+  set_spelling_state(nullptr);
+  return true;
+}
+
+bool Valid1GatherProc(GatherItemContext* item) {
+  auto* state = static_cast<ValidStruct*>(item->user_data);
+  if (!state) return true;
+  if (!state->topEntry) AssignIDsInEntity(item->entity_id, 0, nullptr);
+  const ObjectAtHand holder = holder_of(*item);
+  const void* record = holder.currentBioseq;
+  if (item->entry) record = item->this_item;
+  SeqEntry* top = top_entry_of(record ? record : holder.currentSet);
+  if (!top) return true;  // an item of the submission itself
+  if (!state->topEntry) {
+    Tally tally = tally_of(top, item->entity_id, false);
+    note_record_kind(state, top, &tally);
+  }
+  if (state->topEntry != top) enter(state, top);
+  const EntityScope scope(ObjMgrGetData(item->entity_id));
+  const LookAt here(state, holder);
+  set_spelling_state(state);
+  ItemPass(state).check(item->this_type, item->this_item);
   set_spelling_state(nullptr);
   return true;
 }

@@ -278,7 +278,10 @@ void SetCheck::ValidateGenProdSet() {
           "Seq-annot packaged directly on genomic product set");
   }
   const SeqEntry* first = set_.seq_set;
-  if (!first || first->choice != ENTRY_SEQ || !first->data.pointer_value) return;
+  if (!state_->useFeatureIndex || !first || first->choice != ENTRY_SEQ ||
+      !first->data.pointer_value) {
+    return;
+  }
   auto* genome = record_of<Bioseq>(first);
   for (const FeatureIndexContext& at : features_on(genome, SEQFEAT_RNA, FEATDEF_MRNA)) {
     const SeqFeat* mrna = at.feature;

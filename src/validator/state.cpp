@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <initializer_list>
+#include <string_view>
 #include <utility>
 
 #include "objects/descriptor.h"
@@ -28,9 +30,9 @@ namespace {
 
 using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
 
-constexpr size_t kLongestPost = 1023;  // with the description of the object
+constexpr size_t kLongestPost = 1022;  // with the description of the object
 constexpr size_t kLongestLocation = 800;
-constexpr int16_t kLabelSize = 1024;
+constexpr int16_t kLabelSize = 3000;
 
 // A label that a function of the data model writes into a buffer.
 template <class Write>
@@ -98,25 +100,34 @@ std::string accession_of(const ObjectAtHand& object) {
                                            : first_sequence(object.currentSet));
 }
 
-std::string description(const ValidStruct& state) {
+// Adds pieces to a post as far as there is room. One that doesn't fit is marked at its end.
+void add(std::string* post, std::initializer_list<std::string_view> pieces) {
+  for (const std::string_view piece : pieces) {
+    const size_t room = kLongestPost - std::min(kLongestPost, post->size());
+    post->append(piece.substr(0, room));
+    if (room > 0 && piece.size() > room) post->back() = '>';
+  }
+}
+
+void add_description(std::string* post, const ValidStruct& state) {
   const bool accessions = state.useAccessionLabels;
-  std::string text;
   if (const SeqFeat* feature = state.currentFeature) {
     const auto print = accessions ? by_accession : printed_location;
-    text = " FEATURE: " + feature_label(feature);
-    if (feature->location) text += " [" + print(feature->location) + "]";
+    add(post, {" FEATURE: ", feature_label(feature)});
+    if (feature->location) add(post, {" [", print(feature->location), "]"});
     const Bioseq* sequence = accessions ? nullptr : BioseqFindFromSeqLoc(feature->location);
-    if (sequence) text += " [" + sequence_label(sequence, false) + "]";
-    if (feature->product) text += " -> [" + print(feature->product) + "]";
-    return text;
+    if (sequence) add(post, {" [", sequence_label(sequence, false), "]"});
+    if (feature->product) add(post, {" -> [", print(feature->product), "]"});
+    return;
   }
-  if (state.currentDescriptor) text = " DESCRIPTOR: " + descriptor_label(state.currentDescriptor);
+  if (state.currentDescriptor) {
+    add(post, {" DESCRIPTOR: ", descriptor_label(state.currentDescriptor)});
+  }
   if (state.currentBioseq) {
-    text += " BIOSEQ: " + sequence_label(state.currentBioseq, accessions);
+    add(post, {" BIOSEQ: ", sequence_label(state.currentBioseq, accessions)});
   } else if (state.currentSet) {
-    text += " BIOSEQ-SET: " + set_label(state.currentSet, accessions ? 1 : 2);
+    add(post, {" BIOSEQ-SET: ", set_label(state.currentSet, accessions ? 1 : 2)});
   }
-  return text;
 }
 
 std::string feature_id_text(const SeqFeat& feature) {
@@ -178,13 +189,6 @@ void hand_over(const ValidStruct& state, int severity, ErrorKind kind, const std
                         state.callbackUserData);
 }
 
-// A text that doesn't fit is marked at its end.
-void cut(std::string* text, size_t longest) {
-  if (text->size() <= longest) return;
-  text->resize(longest);
-  text->back() = '>';
-}
-
 template <class Record>
 ItemNumber number_of(const Record* record) {
   return record
@@ -227,9 +231,8 @@ void ValidErr(ValidStruct* state, int severity, ErrorKind kind, const char* form
   }
   if (state->accessionOnlyMessages) {
     text = accession_of(*state);
-  } else if (text.size() < kLongestPost) {
-    text += description(*state);
-    cut(&text, kLongestPost);
+  } else {
+    add_description(&text, *state);
   }
   const ItemNumber& item = state->item;
   const ErrorSource source("valid", int16_t(item.entity_id), int16_t(item.item_id), item.item_type);

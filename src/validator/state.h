@@ -84,6 +84,9 @@ struct ValidStruct : ValidEntryState {
   // graphs, 5 sets, 6 features, 7 descriptors.
   int16_t validationScope = 0;
   bool descriptorsOnly = false;
+  // Are the record's features indexed? Without, the checks that compare features are left out.
+  // ValidateSeqEntry sees to the index itself.
+  bool useFeatureIndex = false;
   bool validateAlignments = false;
   bool alignLockById = false, alignFindRemote = false, alignHistAssembly = false;
   bool requireIsoJournalAbbrev = false;

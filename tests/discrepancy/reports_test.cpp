@@ -269,6 +269,18 @@ TEST(ManyFiles, ShowEachGeneAsATableOfItsOwn) {
   EXPECT_EQ(count(">Feature"), 3u) << text;
 }
 
+TEST(MisspeltWords, MayBeTheNameOfAnOrganism) {
+  const auto lines = [](const std::string& comment) {
+    const std::string region = "{ frame one, code { id 11 } }";
+    return found(DISC_FLATFILE_FIND_ONCALLER,
+                 with_change(with_change(one_gene_record(), "taxname \"Felix lactis\"",
+                                         "taxname \"Felix colour\""),
+                             region, region + ", comment \"" + comment + "\""));
+  };
+  EXPECT_EQ(lines("of Felix colour"), "");
+  EXPECT_EQ(lines("of Felix colour2"), "1 objects contain colour\n");
+}
+
 TEST(Barcodes, AreTestedMarkedAndReported) {
   const std::string bases = std::string(400, 'A') + std::string(10, 'N');
   const TextRecord record(bases_text("x", bases,

@@ -12,6 +12,7 @@
 #include "objects/citation/lumedo_entry.h"
 #include "objects/citation/pharlit_entry.h"
 #include "objects/exchange/flat_record.h"
+#include "objects/exchange/submission.h"
 #include "objects/features/feature.h"
 #include "objects/ids/seqid.h"
 #include "objmgr/features/index.h"
@@ -36,6 +37,33 @@ FFOptions in(int32_t format, int32_t mode = FLATMODE_TOOL, uint32_t flags = 0) {
 
 std::string cat_page(const FFOptions& options) {
   return printed(read_record(kCatRecord).get(), options);
+}
+
+// The last of its entries is printed as it would be alone, with genes, products and gaps.
+TEST(FlatFile, KnowsWhereInASubmissionAnEntryStands) {
+  std::string cat = cat_record_with("repr raw , mol dna , length 70 , seq-data",
+                                    "repr delta , mol dna , length 90 , ext delta {\n"
+                                    "literal { length 70 , seq-data");
+  const std::string end = "NNACGT\" }";
+  cat.replace(cat.find(end), end.size(), end + " , literal { length 20 } } }");
+  cat.erase(0, cat.find("set {"));
+  const auto last_page = [](const std::string& entries) {
+    SubmitAsnLoad();
+    const Parsed<SeqSubmit, SeqSubmitFree> submission(
+        SeqSubmitAsnRead,
+        "Seq-submit ::= { sub { contact { contact { name str \"A\" } } ,\n"
+        "cit { authors { names str { \"A\" } } , date str \"2001\" } } , data entrys {\n" +
+            entries + " } }");
+    auto* entry = static_cast<SeqEntry*>(submission->data);
+    while (entry->next) entry = entry->next;
+    return printed(entry, in(FLAT_MARDECK));
+  };
+  const std::string alone = last_page(cat);
+  for (const std::string part : {"/gene=\"catA\"", "/translation=\"MKL\"", "gap    "}) {
+    EXPECT_NE(alone.find(part), alone.npos) << alone;
+  }
+  EXPECT_EQ(last_page("seq { id { local str \"x\" } , inst { repr virtual , mol dna } } ,\n" + cat),
+            alone);
 }
 
 TEST(FlatFile, PrintsANucleotideAsBiologistsKnowIt) {

@@ -30,6 +30,32 @@ TEST(RecordTexts, AreReadLineByLine) {
   std::fclose(file);
 }
 
+TEST(TableReaders, GetLinesAndKeepErrorsInOrder) {
+  std::FILE* file = std::tmpfile();
+  ASSERT_TRUE(file);
+  std::fputs("one\ntwo", file);
+  std::rewind(file);
+  EXPECT_EQ(AbstractReadFunction(&file), "one");
+  EXPECT_EQ(AbstractReadFunction(&file), "two");
+  EXPECT_EQ(AbstractReadFunction(&file), std::nullopt);
+  std::fclose(file);
+  file = nullptr;
+  EXPECT_EQ(AbstractReadFunction(&file), std::nullopt);
+
+  struct Error {
+    int line;
+    Error* next;
+  };
+  Error first{1, nullptr}, second{2, nullptr};
+  Error* chain = nullptr;
+  for (Error* one : {&first, static_cast<Error*>(nullptr), &second}) {
+    AbstractReportError(one, &chain);
+  }
+  EXPECT_EQ(chain, &first);
+  EXPECT_EQ(first.next, &second);
+  EXPECT_EQ(second.next, nullptr);
+}
+
 TEST(RecordTexts, AreTrimmed) {
   struct Case {
     const char* text;

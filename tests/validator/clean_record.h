@@ -56,6 +56,17 @@ constexpr const char* kCleanRecord = R"(Seq-entry ::= set {
         location int { from 20 , to 67 , strand plus , id local str "dna" } } } } } }
 )";
 
+// The same with other identifiers, for a place behind it.
+inline std::string renumbered(std::string text, const std::string& number) {
+  for (const std::string name : {"\"dna\"", "\"protein\""}) {
+    const std::string other = name.substr(0, name.size() - 1) + number + "\"";
+    for (size_t i = 0; (i = text.find(name, i)) != text.npos; i += other.size()) {
+      text.replace(i, name.size(), other);
+    }
+  }
+  return text;
+}
+
 // ---- Changes of its text
 
 // An interval, with positions from 0.

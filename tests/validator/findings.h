@@ -25,14 +25,17 @@ inline OwnedEntry read_entry(std::string text) {
   return entry;
 }
 
-inline std::string findings(ValidStruct* state, SeqEntry* entry) {
-  std::string lines;
-  state->callbackUserData = &lines;
+inline void collect_findings(ValidStruct* state, std::string* lines) {
+  state->callbackUserData = lines;
   state->messageCallback = [](const ValidMessage& message, void* data) {
     *static_cast<std::string*>(data) +=
         std::to_string(message.severity) + " " +
         GetValidErrorName(message.kind.category, message.kind.subcode) + ": " + message.text + "\n";
   };
+}
+inline std::string findings(ValidStruct* state, SeqEntry* entry) {
+  std::string lines;
+  collect_findings(state, &lines);
   ValidateSeqEntry(entry, state);
   return lines;
 }

@@ -1,6 +1,13 @@
 // How findings reach the caller, and what the caller's options leave out.
+#include <cstring>
 #include <string>
 
+#include "objects/descriptor.h"
+#include "objects/sequence.h"
+#include "objmgr/features/index.h"
+#include "objmgr/registry.h"
+#include "seqaccess/gather/gather.h"
+#include "seqaccess/records/bioseq_access.h"
 #include "tests/collected_posts.h"
 #include "tests/validator/clean_record.h"
 #include "tests/validator/findings.h"
@@ -59,6 +66,58 @@ TEST(Options, ChooseWhatIsChecked) {
   }
 }
 
+TEST(Items, AreCheckedOneByOne) {
+  const std::string set = "2 BioseqSetClassNotSet: Bioseq_set class not set\n";
+  const std::string source = "2 BadCountryCode: Bad country name [Norge]\n";
+  const std::string key = "2 UnknownImpFeatKey: Unknown feature key odd\n";
+  const std::string product =
+      "3 CDSproductPackagingProblem: Protein product not packaged in nuc-prot set with "
+      "nucleotide\n";
+  const std::string letters = "2 TerminalNs: N at beginning of sequence\n";
+  for (const bool indexed : {false, true}) {
+    const OwnedEntry entry = read_entry(faulty_record());
+    const OwnedState state(ValidStructNew());
+    std::string lines;
+    collect_findings(state.get(), &lines);
+    state->useFeatureIndex = indexed;
+    const uint16_t entity = ObjMgrGetEntityIDForChoice(entry.get());
+    if (indexed) SeqMgrIndexFeatures(entity, nullptr);
+    GatherSeqEntry(entry.get(), state.get(), Valid1GatherProc, nullptr);
+    EXPECT_EQ(lines, set + source + key + (indexed ? product : "") + letters) << indexed;
+    lines.clear();
+    GatherItem(entity, 1, OBJ_SEQDESC, state.get(), Valid1GatherProc);
+    EXPECT_EQ(lines, source) << indexed;
+  }
+}
+
+// What is wrong with a single descriptor or feature is found in any case.
+TEST(Items, AreCheckedInTheirContextWithoutAFeatureIndex) {
+  const std::string no_region =
+      "3 NoCdRegionPtr: No CdRegion in nuc-prot set points to this protein\n";
+  const std::string invalid = "3 InvalidForType: Invalid feature for a nucleotide Bioseq.\n";
+  const std::string no_molinfo = "3 NoMolInfoFound: No Mol-info applies to this Bioseq\n";
+  const std::string title = "2 BadPunctuation: Title descriptor ends in bad punctuation\n";
+  const std::string no_protein =
+      "3 NoProtRefFound: No full length Prot-ref feature applied to this Bioseq\n";
+  const ChangedRecord rows[] = {
+      {{}, ""},
+      {{{"coli gene\"", "coli gene;\""}}, title},
+      {{{"molinfo { biomol genomic }", "comment \"text\""}}, no_molinfo},
+      {{{"product whole local str \"protein\" ,", ""}}, no_region},
+      {{with_feature("psec-str helix")}, invalid},
+      {{{"from 0 , to 14", "from 0 , to 13"}}, no_protein},
+  };
+  for (const ChangedRecord& row : rows) {
+    const OwnedEntry entry = read_entry(changed(kCleanRecord, row.changes));
+    const OwnedState state(ValidStructNew());
+    std::string lines;
+    collect_findings(state.get(), &lines);
+    state->validationScope = 3;
+    GatherSeqEntry(entry.get(), state.get(), Valid1GatherProc, nullptr);
+    EXPECT_EQ(lines, row.expected);
+  }
+}
+
 TEST(Messages, EndWithTheObjectThatTheyAreAbout) {
   std::string parts;
   for (int i = 0; i < 200; ++i) parts += (i ? " , " : "") + at(70, 70 + i % 10) + "\n";
@@ -73,19 +132,40 @@ TEST(Messages, EndWithTheObjectThatTheyAreAbout) {
   EXPECT_EQ(end - start, 2 + 797u);
 }
 
+TEST(Messages, HaveRoomForALongLabel) {
+  std::string comment;
+  while (comment.size() < 2000) comment += "\nwords and words";
+  const OwnedEntry entry =
+      read_entry(changed(kCleanRecord, {with_descriptor("comment \"" + comment + "\"")}));
+  const OwnedState state(ValidStructNew());
+  SeqDescr* descriptor = record_of<Bioseq>(FindNthBioseq(entry.get(), 1))->descr->next->next;
+  const LookAt here(state.get(), descriptor, nullptr);
+  const auto post = [&](size_t length) {
+    ValidErr(state.get(), SEV_ERROR, DescrError::Unknown, "%s", std::string(length, 'x').c_str());
+  };
+  {
+    const CollectedPosts posts;
+    for (const size_t length : {10, 1021, 1022}) post(length);
+    const std::vector<std::string>& texts = CollectedPosts::texts();
+    ASSERT_EQ(texts.size(), 3u);
+    EXPECT_EQ(texts[0].size(), 1022u);
+    EXPECT_TRUE(texts[0].ends_with(">"));
+    EXPECT_EQ(texts[1], std::string(1021, 'x') + ">");
+    EXPECT_EQ(texts[2], std::string(1022, 'x'));
+  }
+  size_t label = 0;
+  state->callbackUserData = &label;
+  state->messageCallback = [](const ValidMessage& message, void* data) {
+    *static_cast<size_t*>(data) = std::strlen(message.label);
+  };
+  post(10);
+  EXPECT_GT(label, 1500u);
+}
+
 TEST(Messages, AreCountedOverAllMembersOfACollection) {
   const std::string member =
       changed(kCleanRecord, {{"Seq-entry ::= ", ""}, {"coli gene\"", "coli gene;\""}});
-  const auto renamed = [&](const std::string& number) {
-    std::string text = member;
-    for (const std::string name : {"\"dna\"", "\"protein\""}) {
-      const std::string other = name.substr(0, name.size() - 1) + number + "\"";
-      for (size_t i = 0; (i = text.find(name, i)) != text.npos; i += other.size()) {
-        text.replace(i, name.size(), other);
-      }
-    }
-    return text;
-  };
+  const auto renamed = [&](const std::string& number) { return renumbered(member, number); };
   const OwnedEntry entry = read_entry("Seq-entry ::= set { class kx , seq-set {\n" + renamed("1") +
                                       " ,\n" + renamed("2") + " ,\n" + renamed("3") + " } }\n");
   const OwnedState state(ValidStructNew());

@@ -396,6 +396,9 @@ data entrys { )" + entry +
       "2 MissingPubInfo: Submission citation affiliation has no country\n";
   const std::string no_state = "2 MissingPubInfo: Submission citation affiliation has no state\n";
   EXPECT_EQ(all_findings("country \"Norway\"", entry), no_country);  // of the contact
+  // Told for each entry, in which there is nothing else to say.
+  EXPECT_EQ(all_findings("country \"Norway\"", entry + " ,\n" + renumbered(entry, "2")),
+            no_country + no_country);
   // For each sequence, and for the submission.
   EXPECT_EQ(all_findings("country \"USA\"", entry), no_state + no_state + no_state + no_country);
 }

@@ -74,7 +74,7 @@ const char* GetTaxnameForObject(const DiscrepancyObject& one) {
 
 void remove_words(std::string* text, std::string_view words) {
   if (words.empty()) return;
-  for (size_t at = 0; (at = find_phrase(*text, words, false, true, at)) != text->npos;) {
+  for (size_t at = 0; (at = find_text(*text, words, {.whole_word = true}, at)) != text->npos;) {
     text->erase(at, words.size());
   }
 }

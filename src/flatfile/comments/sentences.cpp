@@ -131,10 +131,9 @@ struct GeneAndLocus {
 // The last gene of the record that holds the sequence; none when it lacks a name or number.
 std::optional<GeneAndLocus> GetGeneAndLocus(Bioseq* sequence) {
   const SeqFeat* last = nullptr;
-  each_feature_in(GetTopSeqEntryForEntityID(sequence->index.entity_id),
-                  [&](const SeqFeat& feature) {
-                    if (feature.data.choice == SEQFEAT_GENE) last = &feature;
-                  });
+  each_feature_in(top_entry_of(sequence), [&](const SeqFeat& feature) {
+    if (feature.data.choice == SEQFEAT_GENE) last = &feature;
+  });
   const auto* gene = last ? record_of<GeneRef>(last->data) : nullptr;
   if (!gene) return std::nullopt;
   GeneAndLocus found;

@@ -84,7 +84,7 @@ FoundGene find_gene(const ShownFeature& shown) {
   }
   const Placement placement = shown.block.placement;
   if (placement == Placement::coding_on_protein) {
-    SeqEntry* top = GetTopSeqEntryForEntityID(shown.job.entity_id);
+    SeqEntry* top = top_entry_of(shown.section.target);
     if (top && top->choice == ENTRY_SEQ) gene.feature = FindGeneOnIsolatedProtein(top, feature);
   }
   if (!gene.feature && placement == Placement::from_protein) {

@@ -111,7 +111,7 @@ void note_record_kind(ShownFeature& shown) {
     shown.embl_or_ddbj |= id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ ||
                           id.choice == SEQID_TPE || id.choice == SEQID_TPD;
   }
-  const SeqEntry* top = GetTopSeqEntryForEntityID(shown.job.entity_id);
+  const SeqEntry* top = top_entry_of(target);
   shown.product_set =
       top && top->choice == ENTRY_SET && record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
   shown.on_protein_page = shown.job.format == FLAT_PELGRITH && target->mol == MOL_AA;

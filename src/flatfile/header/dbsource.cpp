@@ -171,7 +171,7 @@ class SourceWriter {
       return last;
     }
     // In a larger record the coding sequence should be at hand; then nobody knows which one it is.
-    const SeqEntry* top = GetTopSeqEntryForEntityID(job_.entity_id);
+    const SeqEntry* top = top_entry_of(work_.bioseq);
     const bool is_alone = top && top->choice == ENTRY_SEQ;
     if (!is_alone && !BioseqFindFromSeqLoc(location)) return last;
     std::vector<const SeqId*> written;

@@ -11,11 +11,13 @@
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entity_ids.h"
 #include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/asn/stream.h"
 #include "runtime/byte_store.h"
 #include "runtime/record.h"
+#include "seqaccess/features/index_block.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -86,11 +88,8 @@ const SeqLoc* first_component(const Bioseq& sequence) {
 bool is_contig(Bioseq* sequence) {
   const SeqLoc* first = sequence ? first_component(*sequence) : nullptr;
   if (!first) return false;
-  SeqEntry* const scope =
-      SeqEntrySetScope(GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence)));
-  const bool is_far = !BioseqFindCore(SeqLocId(first));
-  SeqEntrySetScope(scope);
-  return is_far;
+  const EntityScope scope(ObjMgrGetData(ObjMgrGetEntityIDForPointer(sequence)));
+  return !BioseqFindCore(SeqLocId(first));
 }
 
 std::optional<Paragraphs> str_array(SeqEntry* entry, uint8_t format, int32_t kx_number, bool html,

@@ -195,7 +195,7 @@ class SourceWriter {
         text_(text),
         starts_(starts) {
     reference_collection_ = job.reference_conventions || has_id_of(sequence, {SEQID_OTHER});
-    const SeqEntry* top = GetTopSeqEntryForEntityID(job.entity_id);
+    const SeqEntry* top = top_entry_of(sequence);
     product_set_ = top && top->choice == ENTRY_SET &&
                    record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
     const auto info = first_descriptor<MolInfo>(sequence, DESCR_MOLINFO);

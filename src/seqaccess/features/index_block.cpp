@@ -47,7 +47,7 @@ void SeqMgrReapBioseqExtraFunc(ObjMgrData* record) {
 
 EntityScope::EntityScope(const ObjMgrData* top) {
   SeqEntry node{};
-  node.data.pointer_value = top->dataptr;
+  node.data.pointer_value = top ? top->dataptr : nullptr;
   previous_ = SeqEntrySetScope(&node);
 }
 EntityScope::~EntityScope() { SeqEntrySetScope(previous_); }

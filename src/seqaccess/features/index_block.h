@@ -98,7 +98,8 @@ struct BioseqIndexBlock {
   std::vector<FeatureWithId> features_by_feature_id;
 };
 
-// Limits searches for sequences to one entity.
+// Limits searches for sequences to one entity, of which a submission has several entries. To none
+// when there is no record.
 class EntityScope {
  public:
   explicit EntityScope(const ObjMgrData* top);

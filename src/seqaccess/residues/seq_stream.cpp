@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -15,10 +16,11 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
-#include "objmgr/entries.h"
+#include "objmgr/entity_ids.h"
 #include "objmgr/registry.h"
 #include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
+#include "seqaccess/features/index_block.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/alphabet.h"
@@ -57,24 +59,16 @@ const Retries& retries() {
   return settings;
 }
 
-// Components are looked for in the sequence's own entry first.
+// Components are looked for in the sequence's own record first.
 class OwnScope {
  public:
-  explicit OwnScope(Bioseq* sequence)
-      : has_components_(sequence->repr == REPR_SEG || sequence->repr == REPR_DELTA) {
-    if (!has_components_) return;
-    SeqEntry* entry = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence));
-    previous_ = SeqEntrySetScope(entry);
+  explicit OwnScope(Bioseq* sequence) {
+    if (sequence->repr != REPR_SEG && sequence->repr != REPR_DELTA) return;
+    scope_.emplace(ObjMgrGetData(ObjMgrGetEntityIDForPointer(sequence)));
   }
-  ~OwnScope() {
-    if (has_components_) SeqEntrySetScope(previous_);
-  }
-  OwnScope(const OwnScope&) = delete;
-  OwnScope& operator=(const OwnScope&) = delete;
 
  private:
-  const bool has_components_;
-  SeqEntry* previous_ = nullptr;
+  std::optional<EntityScope> scope_;
 };
 
 bool is_known_gap(const SeqLit* literal) { return !literal->fuzz; }

@@ -11,6 +11,7 @@
 #include "validator/features/splice.h"
 #include "validator/features/translation.h"
 #include "validator/records.h"
+#include "validator/sequence/context.h"
 #include "validator/sequence/record_class.h"
 
 namespace quorl {
@@ -126,7 +127,8 @@ void CodingRegionCheck::check_pseudo() {
 }
 
 void CodingRegionCheck::check_genetic_code() {
-  const BioSource* source = sequence_ ? source_descriptor_of(sequence_) : nullptr;
+  const SeqDescr* item = nearest_descriptor(state_, sequence_, DESCR_SOURCE);
+  const BioSource* source = item ? record_of<BioSource>(item) : nullptr;
   const OrgName* organism = organism_name(source);
   if (!organism || state_->submissionParent) return;
   const char* plastid = plastid_name(source->genome);
@@ -306,8 +308,10 @@ void CodingRegionCheck::run() {
   }
   CheckForBadGeneOverlap(state_, &feature_);
   CheckForBadMRNAOverlap();
-  CheckForCommonCDSProduct();
-  CheckCDSPartial();
+  if (state_->useFeatureIndex) {
+    CheckForCommonCDSProduct();
+    CheckCDSPartial();
+  }
   check_comment();
 }
 
@@ -333,7 +337,7 @@ void CheckForBadGeneOverlap(ValidStruct* state, const SeqFeat* feature) {
 
 void CheckForCommonMRNAProduct(ValidStruct* state, const SeqFeat* feature) {
   const SeqId* id = SeqLocId(feature->product);
-  if (feature->pseudo || !id) return;
+  if (!state->useFeatureIndex || feature->pseudo || !id) return;
   const GeneRef* xref = SeqMgrGetGeneXref(feature);
   if (!(xref && SeqMgrGeneIsSuppressed(xref))) {
     const SeqFeat* gene = SeqMgrGetOverlappingGene(feature->location, nullptr);

@@ -143,7 +143,7 @@ void CommonCheck::check_far_location() {
 
 void CommonCheck::check_segmented_location() {
   const Bioseq* sequence = record_.bioseq;
-  if (sequence->repr != REPR_SEG) return;
+  if (sequence->repr != REPR_SEG || !context_.bioseq) return;
   for (const SeqLoc& part : parts_of(feature_.location)) {
     const SeqId* id = SeqLocId(&part);
     if (!id || !SeqIdIn(id, sequence->id)) continue;

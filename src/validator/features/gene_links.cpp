@@ -197,7 +197,9 @@ void check_gene_link(ValidStruct* state, const SeqFeat* feature) {
   const SeqFeat* overlapping = SeqMgrGetOverlappingGene(feature->location, nullptr);
   check_alleles(state, feature, xref ? xref : gene_of(overlapping));
   if (xref) {
-    if (!SeqMgrGeneIsSuppressed(xref)) GeneXrefCheck(state, feature, xref).run(overlapping);
+    if (state->useFeatureIndex && !SeqMgrGeneIsSuppressed(xref)) {
+      GeneXrefCheck(state, feature, xref).run(overlapping);
+    }
   } else if (overlapping) {
     check_overlapping_gene(state, feature, overlapping);
   }

@@ -245,7 +245,8 @@ bool PartialCheck::is_at_splice_site(uint32_t end) {
 }
 
 bool PartialCheck::is_explained(uint32_t end) {
-  if (IsPelmaxFeat(&feature_)) return true;
+  // Without the index nobody knows what its neighbours would explain.
+  if (!state_->useFeatureIndex || IsPelmaxFeat(&feature_)) return true;
   PartialEndCheck ends(state_, &feature_, end);
   if (feature_.data.choice == SEQFEAT_GENE && (ends.SameAsCDS() || ends.SameAsMRNA())) {
     return true;

@@ -9,9 +9,15 @@
 #include "objects/ids/seqid.h"
 #include "record_utils/feature_findings.h"
 #include "record_utils/sources.h"
+#include "seqaccess/gather/gather.h"
+#include "seqaccess/gather/visitor.h"
 #include "seqaccess/ids/accession_class.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_context.h"
 #include "seqaccess/residues/seq_stream.h"
+#include "validator/descriptors.h"
+#include "validator/features/common.h"
+#include "validator/publications.h"
 #include "validator/records.h"
 #include "validator/sequence/feature_pass.h"
 #include "validator/sequence/record_class.h"
@@ -25,7 +31,7 @@ class ContextCheck {
   ContextCheck(ValidStruct* state, Bioseq* sequence)
       : state_(state),
         sequence_(sequence),
-        molinfo_item_(first_descriptor(sequence, DESCR_MOLINFO)),
+        molinfo_item_(nearest_descriptor(state, sequence, DESCR_MOLINFO)),
         source_item_(first_descriptor(sequence, DESCR_SOURCE)),
         info_(molinfo_item_ ? record_of<MolInfo>(molinfo_item_) : nullptr),
         source_(source_item_ ? record_of<BioSource>(source_item_) : nullptr),
@@ -211,10 +217,12 @@ void ContextCheck::check_protein_is_coded() {
   record_.isProtein = sequence_->mol == MOL_AA;
   const BioseqSet* set = state_->currentSet;
   if (!record_.isProtein || !set || set->class_ != SETCLASS_NUC_PROT) return;
-  if (SeqMgrGetCDSgivenProduct(sequence_, nullptr) ||
-      SeqMgrGetPROTgivenProduct(sequence_, nullptr)) {
-    return;
-  }
+  const bool is_coded = state_->useFeatureIndex
+                            ? SeqMgrGetCDSgivenProduct(sequence_, nullptr) ||
+                                  SeqMgrGetPROTgivenProduct(sequence_, nullptr)
+                            : SeqEntryGetSeqFeat(state_->topEntry, SEQFEAT_CDREGION, nullptr,
+                                                 nullptr, FEATURE_PRODUCT, sequence_) != nullptr;
+  if (is_coded) return;
   post(SEV_ERROR, PkgError::NoCdRegionPtr, "No CdRegion in nuc-prot set points to this protein");
 }
 
@@ -351,13 +359,55 @@ void ContextCheck::ValidateTSASequenceForNs() {
   check_end(sequence_->length - kEnd, "last");
 }
 
+// Without the feature index each item is checked by itself only.
+bool ValidateBioseqContextGather(GatherItemContext* item) {
+  auto* record = static_cast<BioseqValidState*>(item->user_data);
+  if (item->this_type == OBJ_SEQDESC) {
+    ValidateSeqDescrCommon(record, static_cast<SeqDescr*>(item->this_item));
+  } else if (item->this_type == OBJ_SEQFEAT) {
+    FeatureIndexContext place{};  // neither intervals nor sequence
+    place.feature = static_cast<SeqFeat*>(item->this_item);
+    place.left = item->extremes.left;
+    place.right = item->extremes.right;
+    place.subtype = FindFeatDefType(place.feature);
+    ValidateSeqFeatCommon(record, place);
+  } else if (item->this_type == OBJ_SEQSUB_CIT) {
+    record->gotPub = true;
+    const LookAt here(record->state, {.currentBioseq = record->bioseq,
+                                      .item = {item->entity_id, OBJ_SEQSUB_CIT, item->item_id}});
+    ValidateCitSub(record->state, static_cast<CitSub*>(item->this_item));
+  }
+  return true;
+}
+
+void gather_context(BioseqValidState* record) {
+  if (!record->bioseq->id) return;  // nothing can lie on it
+  SeqLoc whole{};
+  whole.choice = SEQLOC_WHOLE;
+  whole.data.pointer_value = SeqIdFindBest(record->bioseq->id, 0);
+  GatherParams params{};
+  params.scope = record->state->topEntry;
+  params.target = &whole;
+  params.feats_on_location = params.no_intervals = true;
+  std::ranges::fill(params.ignore, true);
+  for (const int type :
+       {OBJ_SEQDESC, OBJ_SEQANNOT, OBJ_SEQFEAT, OBJ_SUBMIT_BLOCK, OBJ_SEQSUB_CIT}) {
+    params.ignore[type] = false;
+  }
+  GatherSeqEntry(params.scope, record, ValidateBioseqContextGather, &params);
+}
+
 void ContextCheck::run() {
   check_organism();
   check_strands_of_virus();
   check_molecule();
   check_technique();
   check_protein_is_coded();
-  ValidateBioseqContextIndexed(&record_, info_);
+  if (state_->useFeatureIndex) {
+    ValidateBioseqContextIndexed(&record_, info_);
+  } else {
+    gather_context(&record_);
+  }
   check_publications();
   if (has_id(sequence_, SEQID_PATENT)) return;
   check_accessions();
@@ -375,6 +425,11 @@ void ContextCheck::run() {
 }
 
 }  // namespace
+
+SeqDescr* nearest_descriptor(const ValidStruct* state, Bioseq* sequence, uint8_t kind) {
+  return state->useFeatureIndex ? first_descriptor(sequence, kind)
+                                : GetNextDescriptorUnindexed(sequence, kind, nullptr);
+}
 
 void ValidateBioseqContext(ValidStruct* state, Bioseq* sequence) {
   const LookAt here(

@@ -29,6 +29,9 @@ struct BioseqValidState {
   const OrgRef* firstOrg = nullptr;
 };
 
+// The nearest descriptor of a kind that applies to the sequence, with or without the feature index.
+SeqDescr* nearest_descriptor(const ValidStruct* state, Bioseq* sequence, uint8_t kind);
+
 // The checks of one sequence in its context.
 void ValidateBioseqContext(ValidStruct* state, Bioseq* sequence);
 
