@@ -196,7 +196,8 @@ int16_t QUORL_GetAllTranslations(const uint8_t* sequence, int32_t encoding, int3
   }
 
   if (mixed_out) {
-    *mixed_out = core_array<uint8_t>(2 * static_cast<size_t>(length) + 3);
+    // Three sentinels end it: the aligner looks at the codons after the last one.
+    *mixed_out = core_array<uint8_t>(2 * static_cast<size_t>(length) + 5);
     for (int strand = 0; strand < 2; ++strand) {
       const uint8_t* frames[3];
       for (int i = 0; i < 3; ++i) frames[i] = buffer + offsets[3 * strand + i];

@@ -186,17 +186,19 @@ TEST(Traceback, OutOfFrameAlignmentsCrossFrameShifts) {
 
 TEST(Traceback, OutOfFrameAlignmentsReachTheLastCodon) {
   RandomSequences random;
-  const std::string protein = random.protein(60);
+  const std::string protein = random.protein(40);
   for (const int bases_behind : {0, 1, 2}) {
     const std::string gene = coding_dna(protein) + random.dna(bases_behind);
-    for (const auto program : {kTquorln, kQuorlx}) {
-      SearchOptions options(program);
-      options.score->out_of_frame = true;
-      options.score->frame_shift_penalty = 20;
-      const SearchOutcome found = program == kQuorlx ? find_hits(gene, {protein}, options)
-                                                     : find_hits(protein, {gene}, options);
-      ASSERT_FALSE(found.hsps().empty()) << program << bases_behind;
-      EXPECT_EQ(found.hsps()[0]->identities, 60) << program << bases_behind;
+    for (const std::string& genome : {gene, testing::reverse_complement(gene)}) {
+      for (const auto program : {kTquorln, kQuorlx}) {
+        SearchOptions options(program);
+        options.score->out_of_frame = true;
+        options.score->frame_shift_penalty = 20;
+        const SearchOutcome found = program == kQuorlx ? find_hits(genome, {protein}, options)
+                                                       : find_hits(protein, {genome}, options);
+        ASSERT_FALSE(found.hsps().empty()) << program << bases_behind;
+        EXPECT_EQ(found.hsps()[0]->identities, 40) << program << bases_behind;
+      }
     }
   }
 }
