@@ -216,8 +216,7 @@ SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& 
   if (search->score_block->pssm && !use_position_scores(search, options)) return nullptr;
   scan_database(search);
   if (search->query_invalid || search->results_callback) return nullptr;
-  return search->batch ? search->batch->alignments(search)
-                       : QUORLPostSearchLogic(search, options);
+  return search->batch ? search->batch->alignments(search) : QUORLPostSearchLogic(search, options);
 }
 
 std::vector<SeqAlign*> BioseqQgreedyEngineCore(QuorlSearchBlk* search,
