@@ -312,7 +312,8 @@ class Run {
     return SQuorlOptionsGetMaskAtHash(run_.options) ? nullptr : batch.used_masks;
   }
   void make_pages(Batch& batch) const {
-    if (batch.status != 0 || streams() || asn_report_) return;
+    // Where other threads have nothing to do, all print together when it is the batch's turn.
+    if (batch.status != 0 || streams() || asn_report_ || idle_workers() > 1) return;
     batch.pages =
         make_hit_pages(hits_of(batch), batch.queries, shown_masks(batch), report_, batch.summary);
     for (const auto& joined : batch.joined) make_pages(*joined);
