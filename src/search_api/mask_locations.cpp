@@ -69,6 +69,16 @@ QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries
   return mask;
 }
 
+uint8_t FrameToDefine(int16_t frame) {
+  if (frame == 0 || frame < -3 || frame > 3) return 0;
+  return uint8_t(frame > 0 ? frame : 3 - frame);
+}
+
+int16_t DefineToFrame(uint8_t code) {
+  if (code > 6) return 0;
+  return int16_t(code <= 3 ? code : 3 - code);
+}
+
 int16_t frame_on_sequence(const SeqLoc* stretch, int16_t frame) {
   if (frame > 0) return int16_t((SeqLocStart(stretch) + frame - 1) % 3 + 1);
   const Bioseq* sequence = BioseqFindCore(SeqLocId(stretch));
@@ -100,7 +110,7 @@ ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* ma
       if (Quorl_QueryIsTranslated(program)) {
         frame = frame_on_sequence(&query, QUORL_ContextToFrame(program, uint32_t(i)));
       }
-      masks.add(uint8_t(frame < 0 ? 3 - frame : frame), location);
+      masks.add(FrameToDefine(frame), location);
     }
   }
   return masks.release();

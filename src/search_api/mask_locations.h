@@ -13,6 +13,9 @@ QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries
 // The choice of a node is the frame of a translated query, from 1 to 6, else 0.
 ValNode* QuorlMaskLocToSeqLoc(QuorlProgramNumber program, const QuorlMaskLoc* mask,
                               const SeqLoc* queries);
+// Frames 1, 2, 3, -1, -2, -3 as the choices 1 to 6 of a list of masks, and back; 0 for any other.
+uint8_t FrameToDefine(int16_t frame);
+int16_t DefineToFrame(uint8_t code);
 // The frame, -3 to 3, that the whole sequence has where a stretch of it has this one.
 int16_t frame_on_sequence(const SeqLoc* stretch, int16_t frame);
 ValNode* Quorl_ValNodeMaskListFree(ValNode* masks);

@@ -194,7 +194,7 @@ class Run {
   bool search_one_by_one(std::FILE* file) {
     for (;;) {
       const ReadBatch next = next_batches(file);
-      for (const ErrorDescription& post : next.posts) post_again(post);
+      post_again(next.posts);
       if (!next.batch) return true;
       prepare(*next.batch);
       search(*next.batch);

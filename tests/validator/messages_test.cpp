@@ -32,6 +32,15 @@ std::string faulty_record() {
                                 with_feature(R"(imp { key "odd" })")});
 }
 
+// What is said of each.
+const std::string set = "2 BioseqSetClassNotSet: Bioseq_set class not set\n";
+const std::string source = "2 BadCountryCode: Bad country name [Norge]\n";
+const std::string key = "2 UnknownImpFeatKey: Unknown feature key odd\n";
+const std::string product =
+    "3 CDSproductPackagingProblem: Protein product not packaged in nuc-prot set with "
+    "nucleotide\n";
+const std::string letters = "2 TerminalNs: N at beginning of sequence\n";
+
 TEST(Options, ChooseWhatIsChecked) {
   struct Row {
     int16_t scope;
@@ -39,13 +48,6 @@ TEST(Options, ChooseWhatIsChecked) {
     int16_t cutoff;
     std::string expected;
   };
-  const std::string set = "2 BioseqSetClassNotSet: Bioseq_set class not set\n";
-  const std::string source = "2 BadCountryCode: Bad country name [Norge]\n";
-  const std::string key = "2 UnknownImpFeatKey: Unknown feature key odd\n";
-  const std::string product =
-      "3 CDSproductPackagingProblem: Protein product not packaged in nuc-prot set with "
-      "nucleotide\n";
-  const std::string letters = "2 TerminalNs: N at beginning of sequence\n";
   const std::string script = "3 EmbeddedScript: Script tag found in item\n";
   const Row rows[] = {
       {0, false, SEV_NONE, set + source + key + product + letters + script},
@@ -67,13 +69,6 @@ TEST(Options, ChooseWhatIsChecked) {
 }
 
 TEST(Items, AreCheckedOneByOne) {
-  const std::string set = "2 BioseqSetClassNotSet: Bioseq_set class not set\n";
-  const std::string source = "2 BadCountryCode: Bad country name [Norge]\n";
-  const std::string key = "2 UnknownImpFeatKey: Unknown feature key odd\n";
-  const std::string product =
-      "3 CDSproductPackagingProblem: Protein product not packaged in nuc-prot set with "
-      "nucleotide\n";
-  const std::string letters = "2 TerminalNs: N at beginning of sequence\n";
   for (const bool indexed : {false, true}) {
     const OwnedEntry entry = read_entry(faulty_record());
     const OwnedState state(ValidStructNew());

@@ -123,14 +123,4 @@ bool QUORLPerformSearchWithReadDb(QuorlSearchBlk* search, int32_t oid) {
   return residues != nullptr;
 }
 
-uint8_t FrameToDefine(int16_t frame) {
-  if (frame == 0 || frame < -3 || frame > 3) return 0;
-  return uint8_t(frame > 0 ? frame : 3 - frame);
-}
-
-int16_t DefineToFrame(uint8_t code) {
-  if (code > 6) return 0;
-  return int16_t(code <= 3 ? code : 3 - code);
-}
-
 }  // namespace quorl

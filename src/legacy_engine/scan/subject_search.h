@@ -14,8 +14,4 @@ void QUORLPerformSearch(QuorlSearchBlk* search, int32_t length, const uint8_t* r
 // The same for a subject of the search's database. False when it can't be read.
 bool QUORLPerformSearchWithReadDb(QuorlSearchBlk* search, int32_t oid);
 
-// Frames 1, 2, 3, -1, -2, -3 as the choices 1 to 6 of a list of masks, and back; 0 for any other.
-uint8_t FrameToDefine(int16_t frame);
-int16_t DefineToFrame(uint8_t code);
-
 }  // namespace quorl

@@ -11,6 +11,7 @@
 #include "legacy_engine/extend/subject_scoring.h"
 #include "legacy_engine/front/search_setup.h"
 #include "legacy_engine/scan/pieces.h"
+#include "search_api/mask_locations.h"
 #include "search_core/engine/residue_codes.h"
 #include "tests/random_sequences.h"
 #include "tests/seqaccess/records.h"

@@ -4,6 +4,7 @@
 
 #include "objects/location.h"
 #include "runtime/record.h"
+#include "search_api/mask_locations.h"
 
 namespace quorl {
 
@@ -30,9 +31,7 @@ MaskedRanges::MaskedRanges(const ValNode* masks) {
 }
 
 void MaskWithLowComplexity(AlignedRow& query, const MaskedRanges& masks, bool is_protein) {
-  // Masks number the frames from 1 to 6.
-  const int frame = !query.translated() ? 0 : query.frame > 0 ? query.frame : 3 - query.frame;
-  const auto& ranges = masks.by_frame_[frame];
+  const auto& ranges = masks.by_frame_[FrameToDefine(query.frame)];
   auto range = std::ranges::lower_bound(ranges, query.from, {}, &MaskedRanges::Range::to);
   if (range == ranges.end() || range->from > query.to) return;
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "objects/location.h"
+#include "search_api/mask_locations.h"
 #include "search_api/report/display/anchored_rows.h"
 
 namespace quorl {
@@ -49,8 +50,7 @@ AlignNodes frame_rows(Bioseq* query, int32_t from, int32_t to, int16_t frame,
                              .sequence = translated_row(query, from, to, frame)},
                   .others = std::move(proteins),
                   .is_protein = true};
-  // Frames of the other strand count on from the first three.
-  rows.heading = "QUORLX: frame = " + std::to_string(frame > 0 ? frame : 3 - frame);
+  rows.heading = "QUORLX: frame = " + std::to_string(FrameToDefine(frame));
   AlignedRow& translation = rows.master.sequence;
   MaskWithLowComplexity(translation, masks, true);
   std::string amino_acids = std::exchange(translation.letters, "");
