@@ -58,7 +58,8 @@ struct QuorlFormattingInfo : ReportOutput {
   PSIXml* xml = nullptr;
   int32_t queries_done = 0;
   bool nothing_found = true;
-  std::string header = {}, database_lines = {};  // the same for every query, and slow to make
+  std::string header = {}, database_lines = {};   // the same for every query, and slow to make
+  std::optional<EnabledDatabases> subjects = {};  // none without a database
 };
 
 namespace {
@@ -185,13 +186,30 @@ struct HitPages {
 
 namespace {
 
+// Opens the databases once for all batches and threads of a report.
+void open_subjects(QuorlFormattingInfo* info) {
+  if (!info->has_database) return;
+  const QuorlProgramNumber program = info->options->program;
+  const int32_t code =
+      Quorl_SubjectIsTranslated(program) ? info->options->db_options->genetic_code : 0;
+  const SubjectAccess opened(info->database.c_str(), Quorl_SubjectIsNucleotide(program), code);
+  info->subjects.emplace();
+}
+
 // Lets a thread load the subjects of a report while it lives.
-struct ReportedSubjects : SubjectAccess {
-  explicit ReportedSubjects(const QuorlFormattingInfo* info)
-      : SubjectAccess(database_name(info), Quorl_SubjectIsNucleotide(info->options->program),
-                      Quorl_SubjectIsTranslated(info->options->program)
-                          ? info->options->db_options->genetic_code
-                          : 0) {}
+class ReportedSubjects {
+ public:
+  explicit ReportedSubjects(const QuorlFormattingInfo* info) : enabled_(info->subjects) {
+    if (enabled_) info->subjects->enable();
+  }
+  ~ReportedSubjects() {
+    if (enabled_) ReadDBBioseqFetchDisable();
+  }
+  ReportedSubjects(const ReportedSubjects&) = delete;
+  ReportedSubjects& operator=(const ReportedSubjects&) = delete;
+
+ private:
+  const bool enabled_;
 };
 
 // Formats the results of one batch.
@@ -449,6 +467,7 @@ int16_t QuorlFormattingInfoNew(int32_t view, const SQuorlOptions* options, const
     post_error("report", SEV_WARNING, 0, 0, "Unable to open output file %s:", output_file);
     return -1;
   }
+  open_subjects(info.get());
   *out = info.release();
   return 0;
 }
