@@ -343,22 +343,20 @@ void Opener::count_members(ReadDBFILE& volume) {
   if (options_ & kReadDbHeadersOnly) {
     open_tables(volume, *read_volume_index(volume.index_file.bytes));
   }
-  std::shared_ptr<OIDList> members = volume.oid_mask;
+  ReadDBFILE alone = volume;
+  alone.next = nullptr;
   if (volume.kx_list) {
-    members = OIDListNew(volume.num_seqs - 1);
-    ReadDBFILE* const next = std::exchange(volume.next, nullptr);
+    std::shared_ptr<OIDList> members = OIDListNew(volume.num_seqs - 1);
     for (const int32_t kx : volume.kx_list->values) {
-      const int32_t oid = readdb_kx2seq(&volume, kx);
+      const int32_t oid = readdb_kx2seq(&alone, kx);
       if (oid >= 0) OIDListAdd(members.get(), oid);
     }
-    volume.next = next;
+    alone.oid_mask = std::move(members);
   }
+  uint64_t length;
+  readdb_get_totals_ex2(&alone, &length, &volume.alias_num_seqs, false, true);
+  volume.alias_length = int64_t(length);
   volume.has_alias_size = true;
-  volume.alias_length = volume.alias_num_seqs = 0;
-  for (int32_t oid = members->next(0); oid >= 0; oid = members->next(oid + 1)) {
-    volume.alias_length += readdb_get_sequence_length(&volume, oid);
-    ++volume.alias_num_seqs;
-  }
 }
 
 // Null when the directory has none, or the settings want the indexes of the volumes.

@@ -88,6 +88,19 @@ TEST_F(IdLookup, LeavesOutWhatASubsetHasNot) {
   EXPECT_EQ(readdb_acc2fasta(reader.get(), "ab000002"), 1);
 }
 
+TEST_F(IdLookup, CountsWhatEachVolumeHasOfAList) {
+  write_proteins("u", {"MKVLAG", "MKVL"});
+  write_numbers("u.pnd", "u.pni", {{9, 1}});
+  write("some.kxl", "7\n8\n9\n10\n");
+  write("some.pal", "DBLIST u v\nKXLIST some.kxl\n");
+  const OwnedReadDB reader(readdb_new("some", true));
+  uint64_t length;
+  int32_t count;
+  ASSERT_TRUE(readdb_get_totals_ex(reader.get(), &length, &count, true));
+  EXPECT_EQ(count, 3) << "8 and 9 are one sequence of v";
+  EXPECT_EQ(length, 8u);
+}
+
 TEST_F(IdLookup, AnswersFromTheCommonIndex) {
   // kx 8 is in databases 1 and 3; its stored OID is that of database 1.
   std::string index(8 * 8, '\0');

@@ -345,6 +345,23 @@ void Quorl_GetCompositionRange(int32_t* left, int32_t* right, const uint8_t* let
   *right = j == length ? length : std::max(j - kCompositionMargin, finish);
 }
 
+std::optional<Quorl_MatrixInfo> Quorl_MatrixInfoNew(const std::string& matrix_name,
+                                                    double ungapped_lambda) {
+  const _PSIMatrixFrequencyRatios* standard = find_frequency_ratios(matrix_name.c_str());
+  if (!standard) return std::nullopt;
+  Quorl_MatrixInfo info;
+  info.matrix_name = matrix_name;
+  info.ungapped_lambda = ungapped_lambda;
+  info.log_ratios = ScoreTable<double>(kAminoAcidCodes, kAminoAcidCodes);
+  for (int i = 0; i < kAminoAcidCodes; ++i) {
+    for (int j = 0; j < kAminoAcidCodes; ++j) {
+      info.log_ratios[i][j] = std::log(standard->ratios[i][j]);
+    }
+  }
+  Quorl_Int4MatrixFromFreq(&info);
+  return info;
+}
+
 void Quorl_Int4MatrixFromFreq(Quorl_MatrixInfo* info) {
   const size_t rows = info->log_ratios.row_count();
   info->start_matrix = SQuorlScoreMatrix(rows, kAminoAcidCodes);

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -57,6 +58,11 @@ struct Quorl_MatrixInfo {
   bool position_based = false;
   double ungapped_lambda = 0;  // of start_matrix
 };
+
+// Starts from a standard matrix, whose scores get this lambda. Nothing when its frequency ratios
+// are not known.
+std::optional<Quorl_MatrixInfo> Quorl_MatrixInfoNew(const std::string& matrix_name,
+                                                    double ungapped_lambda);
 
 // start_matrix from log_ratios and ungapped_lambda.
 void Quorl_Int4MatrixFromFreq(Quorl_MatrixInfo* info);

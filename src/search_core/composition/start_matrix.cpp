@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "search_core/pssm/pssm_scaling.h"
 #include "search_core/stats/alphabet.h"
@@ -12,23 +13,23 @@ namespace quorl {
 namespace {
 
 // The ratios behind a position-specific matrix: its own where a position has frequencies, else
-// those of the standard matrix.
-ScoreTable<double> s_GetPosBasedStartFreqRatios(const _PSIMatrixFrequencyRatios& standard,
+// those of the standard matrix. All are logarithms.
+ScoreTable<double> s_GetPosBasedStartFreqRatios(const ScoreTable<double>& standard,
                                                 const uint8_t* query,
                                                 const ScoreTable<double>& frequencies) {
   constexpr double kPosEpsilon = 0.0001;
   const auto& std_probs = QUORL_GetStandardAaProbabilities();
-  ScoreTable<double> ratios(frequencies.row_count(), kAminoAcidCodes);
-  for (size_t i = 0; i < ratios.row_count(); ++i) {
-    std::ranges::copy(standard.ratios[query[i]], ratios[i]);
+  ScoreTable<double> log_ratios(frequencies.row_count(), kAminoAcidCodes);
+  for (size_t i = 0; i < log_ratios.row_count(); ++i) {
+    std::copy_n(standard[query[i]], kAminoAcidCodes, log_ratios[i]);
     if (std_probs[query[i]] <= kPosEpsilon) continue;
     for (uint8_t j : trueCharPositions) {
       if (std_probs[j] > kPosEpsilon && frequencies[i][j] > kPosEpsilon) {
-        ratios[i][j] = frequencies[i][j] / std_probs[j];
+        log_ratios[i][j] = std::log(frequencies[i][j] / std_probs[j]);
       }
     }
   }
-  return ratios;
+  return log_ratios;
 }
 
 // The start matrix of a position-specific search, from its frequencies at the scaled resolution.
@@ -46,27 +47,14 @@ int32_t s_ScalePosMatrix(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
 
 int32_t s_MatrixInfoInit(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
                          Quorl_MatrixInfo* info) {
-  info->matrix_name = sbp->matrix_name;
-  info->position_based = sbp->pssm.has_value();
-  const _PSIMatrixFrequencyRatios* standard = find_frequency_ratios(sbp->matrix_name.c_str());
+  auto standard = Quorl_MatrixInfoNew(sbp->matrix_name, sbp->kbp_ideal->Lambda / scale);
   if (!standard) return -1;
-  if (info->position_based) {
-    info->log_ratios = s_GetPosBasedStartFreqRatios(*standard, query, sbp->pssm->freq_ratios);
-    if (s_ScalePosMatrix(query, scale, sbp, &info->start_matrix) != 0) return -1;
-    info->ungapped_lambda = sbp->kbp_psi.front().Lambda / scale;
-  } else {
-    info->log_ratios = ScoreTable<double>(kAminoAcidCodes, kAminoAcidCodes);
-    for (int i = 0; i < kAminoAcidCodes; ++i) {
-      std::ranges::copy(standard->ratios[i], info->log_ratios[i]);
-    }
-    info->ungapped_lambda = sbp->kbp_ideal->Lambda / scale;
-  }
-  for (size_t i = 0; i < info->log_ratios.row_count(); ++i) {
-    for (int j = 0; j < kAminoAcidCodes; ++j) {
-      info->log_ratios[i][j] = std::log(info->log_ratios[i][j]);
-    }
-  }
-  if (!info->position_based) Quorl_Int4MatrixFromFreq(info);
+  *info = std::move(*standard);
+  if (!sbp->pssm) return 0;
+  info->position_based = true;
+  info->log_ratios = s_GetPosBasedStartFreqRatios(info->log_ratios, query, sbp->pssm->freq_ratios);
+  if (s_ScalePosMatrix(query, scale, sbp, &info->start_matrix) != 0) return -1;
+  info->ungapped_lambda = sbp->kbp_psi.front().Lambda / scale;
   return 0;
 }
 

@@ -37,18 +37,7 @@ Quorl_ResidueComposition standard_composition(const AminoAcidFrequencies& backgr
 }
 
 struct Blosum62 {
-  Blosum62() {
-    Quorl_CompositionWorkspaceInit(&workspace, "BLOSUM62");
-    info.matrix_name = "BLOSUM62";
-    info.ungapped_lambda = 0.3176 / kScale;
-    info.log_ratios = ScoreTable<double>(kAminoAcidCodes, kAminoAcidCodes);
-    for (int i = 0; i < kAminoAcidCodes; ++i) {
-      for (int j = 0; j < kAminoAcidCodes; ++j) {
-        info.log_ratios[i][j] = std::log(find_frequency_ratios("BLOSUM62")->ratios[i][j]);
-      }
-    }
-    Quorl_Int4MatrixFromFreq(&info);
-  }
+  Blosum62() { Quorl_CompositionWorkspaceInit(&workspace, "BLOSUM62"); }
 
   int32_t adjust(const Quorl_ResidueComposition& query, const Quorl_ResidueComposition& subject,
                  CompositionMode mode, bool with_p_value = false) {
@@ -57,7 +46,7 @@ struct Blosum62 {
   }
   int32_t score(char a, char b) const { return matrix[protein_code(a)][protein_code(b)]; }
 
-  Quorl_MatrixInfo info;
+  Quorl_MatrixInfo info = *Quorl_MatrixInfoNew("BLOSUM62", 0.3176 / kScale);
   Quorl_CompositionWorkspace workspace;
   SQuorlScoreMatrix matrix{kAminoAcidCodes, kAminoAcidCodes};
   AdjustedPair pair;
@@ -236,6 +225,18 @@ TEST(CompositionBasedStatistics, RescaleOnlyDownwardsAndToAHalfAtMost) {
   ASSERT_EQ(blosum.adjust(tryptophans, globular, kCompoStats, true), 0);
   EXPECT_GT(blosum.pair.lambda_ratio, 1);
   EXPECT_GT(blosum.pair.composition_p_value, 0);
+}
+
+TEST(CompositionBasedStatistics, StartFromMatricesWithKnownFrequencies) {
+  for (const char* name : {"BLOSUM45", "PAM30", "BLOSUM62_20"}) {
+    const auto info = Quorl_MatrixInfoNew(name, 0.01);
+    ASSERT_TRUE(info) << name;
+    const uint8_t W = protein_code('W'), C = protein_code('C');
+    EXPECT_EQ(info->start_matrix[W][C],
+              std::lround(std::log(find_frequency_ratios(name)->ratios[W][C]) / 0.01));
+    EXPECT_EQ(info->start_matrix[W][0], kScoreMin);  // never aligned
+  }
+  EXPECT_FALSE(Quorl_MatrixInfoNew("blosum62", 0.01));
 }
 
 TEST(CompositionBasedStatistics, APairWithoutAminoAcidsIsNotScored) {
