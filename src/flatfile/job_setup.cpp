@@ -21,6 +21,7 @@
 #include "seqaccess/features/placement.h"
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 
@@ -194,8 +195,7 @@ void set_work(FFWork& work, const FFOptions& options, const RecordKinds& kinds, 
   work.primary = flags & FLAT_PRIMARY;
   work.hidden = options.custom;
   work.reference_filter = static_cast<ReferenceFilter>((options.custom & FLATHIDE_REFERENCES) >> 8);
-  work.is_genprod_set = top->choice == ENTRY_SET && top->data.pointer_value &&
-                        record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
+  work.is_genprod_set = Bioseq_set_class(top) == SETCLASS_GEN_PROD_SET;
   work.genprod_coding = work.is_genprod_set && (flags & FLAT_GENPROD_CODING);
   work.genprod_gene = work.is_genprod_set && (flags & FLAT_GENPROD_GENE);
   work.contig_and_sequence = flags & FLAT_CONTIG_AND_SEQUENCE;

@@ -61,11 +61,6 @@ class Positive final : public Like<number<T>> {
 template <class T, Literal message>
 constexpr Positive<T, message> positive;
 
-constexpr Member not_in_version_3(const Member& segments) {
-  constexpr const char* kMessage = "ASN3: SeqAlign.segs > 3 stripped";
-  return segments.stripped(3, 3, kMessage).dropped(3, 3, kMessage);
-}
-
 void free_memory_only_fields(void* record) {
   auto* align = static_cast<SeqAlign*>(record);
   SeqAlignIndexFree(align->saip);
@@ -98,20 +93,19 @@ RECORD(PackSeg, "Packed-seg", FIELD(dim), FIELD(numseg), FIELD_AS(ids, kSeqIdSet
        ARRAY(lens, &segments<PackSeg>, "Too %s lens in Packed-seg"),
        ARRAY(strands, &rows<PackSeg>, "Too %s strands in Packed-seg"), FIELD_AS(scores, kScoreSet))
 
+constexpr const char* kNoSuchSegments = "ASN3: SeqAlign.segs > 3 stripped";
 PART_WITH(align_segs, SeqAlign, chosen_by(offsetof(SeqAlign, segtype)),
           FIELD_AS(segs, list<kDenseDiag>).called("dendiag"),
           FIELD_AS(segs, one<kDenseSeg>).called("denseg"),
           FIELD_AS(segs, list<kStdSeg>).called("std"),
-          not_in_version_3(FIELD_AS(segs, one<kPackSeg>).called("packed")),
-          not_in_version_3(FIELD_AS(segs, kSeqAlignSet).called("disc")),
-          not_in_version_3(FIELD_AS(segs, one<kSplicedSeg>).called("spliced")),
-          not_in_version_3(FIELD_AS(segs, one<kSparseSeg>).called("sparse")))
+          FIELD_AS(segs, one<kPackSeg>).called("packed").not_in(3, 3, kNoSuchSegments),
+          FIELD_AS(segs, kSeqAlignSet).called("disc").not_in(3, 3, kNoSuchSegments),
+          FIELD_AS(segs, one<kSplicedSeg>).called("spliced").not_in(3, 3, kNoSuchSegments),
+          FIELD_AS(segs, one<kSparseSeg>).called("sparse").not_in(3, 3, kNoSuchSegments))
 RECORD_WITH(
     SeqAlign, "Seq-align", managed(OBJ_SEQALIGN).on_freeing(free_memory_only_fields), FIELD(type),
     FIELD(dim), FIELD_AS(score, kScoreSet), PLACED("segs", align_segs),
-    FIELD_AS(bounds, kSeqLocSet)
-        .stripped(3, 3, "ASN3: SeqAlign.bounds stripped")
-        .dropped(3, 3, "ASN3: SeqAlign.bounds stripped"),
+    FIELD_AS(bounds, kSeqLocSet).not_in(3, 3, "ASN3: SeqAlign.bounds stripped"),
     FIELD_AS(id, not_empty<nodes<one<kObjectId>>>).stripped(3, 3, "ASN3: SeqAlign.id stripped"),
     FIELD_AS(ext, list<kUserObject>).stripped(3, 3, "ASN3: SeqAlign.ext stripped"))
 constinit const List kSeqAlignSet(kSeqAlign, List::kAllowed, SEV_NONE, nullptr,

@@ -83,9 +83,7 @@ DESCRIBE_WITH(AnnotDesc, "Annotdesc", DESCRIPTOR_NODE, ALTERNATIVE(name, text),
               ALTERNATIVE(title, text), ALTERNATIVE(comment, text), ALTERNATIVE(pub, one<kPubdesc>),
               ALTERNATIVE(user, one<kUserObject>), ALTERNATIVE(create_date, one<kDate>),
               ALTERNATIVE(update_date, one<kDate>), ALTERNATIVE(src, one<kSeqId>),
-              ALTERNATIVE(align, one<kAlignDef>)
-                  .stripped(3, 3, "ASN3: AnnotDescrAlign stripped")
-                  .dropped(3, 3, "ASN3: AnnotDescrAlign stripped"),
+              ALTERNATIVE(align, one<kAlignDef>).not_in(3, 3, "ASN3: AnnotDescrAlign stripped"),
               ALTERNATIVE(region, one<kSeqLoc>).stripped(1, 5, "ASN6: AnnotDescrRegion stripped"))
 FUNCTIONS(AnnotDesc, AnnotDesc, kAnnotDesc)
 

@@ -38,12 +38,8 @@ RECORD(OrgName, "OrgName", FIELD_AS(name, name_by_kind), FIELD(attrib), FIELD_AS
        FIELD(gcode)
            .stripped(3, 3, "ASN3: OrgName.gcode stripped")
            .dropped(3, 3, "ASN3:  OrgName.gcode stripped"),
-       FIELD(mgcode)
-           .stripped(3, 3, "ASN3:  OrgName.mgcode stripped")
-           .dropped(3, 3, "ASN3:  OrgName.mgcode stripped"),
-       FIELD(div)
-           .stripped(1, 4, "ASN4:  OrgName.div stripped")
-           .dropped(1, 4, "ASN4:  OrgName.div stripped"))
+       FIELD(mgcode).not_in(3, 3, "ASN3:  OrgName.mgcode stripped"),
+       FIELD(div).not_in(1, 4, "ASN4:  OrgName.div stripped"))
 
 SET_FUNCTIONS(OrgName, OrgName, names)
 SET_FUNCTIONS(OrgMod, OrgMod, modifiers)

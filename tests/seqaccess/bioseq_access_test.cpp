@@ -91,6 +91,8 @@ TEST(Entries, AreWalkedFromTheOutsideIn) {
   EXPECT_EQ(walk(BioseqList), "0.1 1");
   EXPECT_EQ(BioseqFindInSeqEntry(parse_id("kx|8").get(), entry.get())->length, 2);
   EXPECT_EQ(BioseqFindInSeqEntry(parse_id("kx|9").get(), entry.get()), nullptr);
+  EXPECT_EQ(BioseqGetLen(record_of<Bioseq>(FindNthBioseq(entry.get(), 2))), 2);
+  EXPECT_EQ(FindNthBioseq(entry.get(), 3), nullptr);
   EXPECT_EQ(MolTypeForKX(entry.get(), 7), 2);
   EXPECT_EQ(MolTypeForKX(entry.get(), 8), 1);
   EXPECT_EQ(MolTypeForKX(entry.get(), 9), 0);

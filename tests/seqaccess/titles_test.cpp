@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "objects/descriptor.h"
+#include "objects/exchange/submission.h"
 #include "objects/organism.h"
 #include "objmgr/entries.h"
 #include "runtime/asn/stream.h"
@@ -332,6 +333,27 @@ TEST(Titles, OfProteinsNeedNoFeatureIndex) {
   names->data.pointer_value = Qel_MemFree(names->data.pointer_value);
   EXPECT_EQ(definition_line(protein, {}), "near gene product");
   EXPECT_EQ(SeqMgrFeaturesAreIndexed(protein->index.entity_id), 0);
+}
+
+TEST(Titles, OfProteinsFindTheirGeneInALaterEntryOfASubmission) {
+  OwnedEntry first = make_sequence("lcl|first", "ACGT"), second = gene_and_protein("");
+  Bioseq* protein = protein_of(second);
+  auto* set = record_of<BioseqSet>(second.get());
+  auto* coding = static_cast<SeqFeat*>(set->annot->data);
+  coding->xref = SeqFeatXrefFree(coding->xref);
+  GeneRef* gene = GeneRefNew();
+  gene->locus = Qel_StringSave("catA");
+  AnnotatedRecord::add(record_of<Bioseq>(set->seq_set), SEQFEAT_GENE, gene,
+                       interval("lcl|dna", 0, 11));
+
+  const Owned<SeqSubmit, SeqSubmitFree> submission(SeqSubmitNew());
+  submission->datatype = SUBMIT_ENTRIES;
+  ObjMgrConnect(OBJ_BIOSEQ, sequence_of(first), OBJ_SEQSUB, submission.get());
+  ObjMgrConnect(OBJ_BIOSEQSET, set, OBJ_SEQSUB, submission.get());
+  first->next = second.release();
+  submission->data = first.release();
+  ObjMgrRegister(OBJ_SEQSUB, submission.get());
+  EXPECT_EQ(definition_line(protein, {}), "catA gene product [Escherichia coli]");
 }
 
 BioSource* source_of(const char* name) {

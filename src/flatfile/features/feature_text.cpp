@@ -20,6 +20,7 @@
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/residues/seq_stream.h"
 
 namespace quorl {
@@ -111,9 +112,7 @@ void note_record_kind(ShownFeature& shown) {
     shown.embl_or_ddbj |= id.choice == SEQID_EMBL || id.choice == SEQID_DDBJ ||
                           id.choice == SEQID_TPE || id.choice == SEQID_TPD;
   }
-  const SeqEntry* top = top_entry_of(target);
-  shown.product_set =
-      top && top->choice == ENTRY_SET && record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
+  shown.product_set = Bioseq_set_class(top_entry_of(target)) == SETCLASS_GEN_PROD_SET;
   shown.on_protein_page = shown.job.format == FLAT_PELGRITH && target->mol == MOL_AA;
   shown.on_nucleotides = is_nucleotide(target->mol);
 }

@@ -17,6 +17,7 @@
 #include "objmgr/entries.h"
 #include "seqaccess/flat_terms/database_names.h"
 #include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/records/bioseq_access.h"
 
 namespace quorl {
 
@@ -195,9 +196,7 @@ class SourceWriter {
         text_(text),
         starts_(starts) {
     reference_collection_ = job.reference_conventions || has_id_of(sequence, {SEQID_OTHER});
-    const SeqEntry* top = top_entry_of(sequence);
-    product_set_ = top && top->choice == ENTRY_SET &&
-                   record_of<BioseqSet>(top)->class_ == SETCLASS_GEN_PROD_SET;
+    product_set_ = Bioseq_set_class(top_entry_of(sequence)) == SETCLASS_GEN_PROD_SET;
     const auto info = first_descriptor<MolInfo>(sequence, DESCR_MOLINFO);
     is_single_read_ = info && (info->tech == TECH_EST || info->tech == TECH_SURVEY);
   }

@@ -47,9 +47,7 @@ NEW_FUNCTION(ArticleId)
 
 PART(structured_affiliation, Affil, FIELD(affil), FIELD(div), FIELD(city), FIELD(sub),
      FIELD(country), FIELD(street), FIELD(email), FIELD(fax), FIELD(phone),
-     FIELD(postal_code)
-         .stripped(3, 3, "ASN3: postal_code stripped")
-         .dropped(3, 3, "ASN3: postal_code stripped"))
+     FIELD(postal_code).not_in(3, 3, "ASN3: postal_code stripped"))
 RECORD_WITH(Affil, "Affil", chosen_by(offsetof(Affil, choice)).chosen_by([](const void* affil) {
   return static_cast<const Affil*>(affil)->choice == AFFIL_STR ? 0 : 1;
 }),

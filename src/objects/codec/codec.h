@@ -254,6 +254,9 @@ struct Member {
   constexpr Member dropped(int16_t from, int16_t to, const char* message) const {
     return with(&Member::not_read, {from, to, message});
   }
+  constexpr Member not_in(int16_t from, int16_t to, const char* message) const {
+    return stripped(from, to, message).dropped(from, to, message);
+  }
   template <class T>
   constexpr Member with(T Member::*field, std::type_identity_t<T> value) const {
     Member changed = *this;

@@ -22,6 +22,7 @@
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/coding_data.h"
 #include "seqaccess/residues/translate.h"
 #include "seqaccess/titles/record_title.h"
@@ -125,7 +126,7 @@ const SeqId* ChooseFastaID(Bioseq* sequence, bool in_any_set) {
   if (set->class_ != SETCLASS_NUC_PROT || !first || (!is_alone && !in_any_set)) {
     return sequence->id;
   }
-  if (first->choice == ENTRY_SET && record_of<BioseqSet>(first)->class_ == SETCLASS_SEGSET) {
+  if (Bioseq_set_class(first) == SETCLASS_SEGSET) {
     first = record_of<BioseqSet>(first)->seq_set;
   }
   return first && first->choice == ENTRY_SEQ ? record_of<Bioseq>(first)->id : sequence->id;

@@ -51,13 +51,18 @@ PartEnds place_part(const SeqLoc* part, Bioseq* sequence) {
   return turned ? PartEnds{to.offset, from.offset, minus} : PartEnds{from.offset, to.offset, minus};
 }
 
-// An end of a location on several sequences, or on one that leads to this one; -1 when the part
-// that should have it lies elsewhere. Only loaded sequences count.
-int32_t offset_by_parts(const SeqLoc* location, Bioseq* sequence, uint8_t end) {
+// For a location on several sequences, or on one that leads to this one. Only loaded sequences
+// count.
+std::vector<PartEnds> place_parts(const SeqLoc* location, Bioseq* sequence) {
   std::vector<PartEnds> parts;
   for (const SeqLoc& part : parts_of(location)) {
     if (BioseqFind(SeqLocId(&part))) parts.push_back(place_part(&part, sequence));
   }
+  return parts;
+}
+
+// An end of all parts together; -1 when the part that should have it lies elsewhere.
+int32_t end_of(const std::vector<PartEnds>& parts, const Bioseq* sequence, uint8_t end) {
   if (parts.empty()) return -1;
   const PartEnds &first = parts.front(), &last = parts.back();
   if (end == OFFSET_BIO_START) return first.minus ? first.right : first.left;
@@ -126,14 +131,15 @@ void GetLeftAndRightOffsetsInNearBioseq(const SeqLoc* location, Bioseq* sequence
     GetLeftAndRightOffsetsInBioseq(location, sequence, left, right, circular);
     if (*left != -1 && *right != -1) return;
   }
-  *left = offset_by_parts(location, sequence, OFFSET_LEFT_END);
-  *right = offset_by_parts(location, sequence, OFFSET_RIGHT_END);
+  const std::vector<PartEnds> parts = place_parts(location, sequence);
+  *left = end_of(parts, sequence, OFFSET_LEFT_END);
+  *right = end_of(parts, sequence, OFFSET_RIGHT_END);
 }
 
 int32_t GetOffsetInNearBioseq(const SeqLoc* location, Bioseq* sequence, uint8_t end) {
   const int32_t offset =
       lies_on(location, sequence) ? GetOffsetInBioseq(location, sequence, end) : -1;
-  return offset != -1 ? offset : offset_by_parts(location, sequence, end);
+  return offset != -1 ? offset : end_of(place_parts(location, sequence), sequence, end);
 }
 
 IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool ignore_order) {

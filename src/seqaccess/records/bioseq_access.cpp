@@ -7,6 +7,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/residue_data.h"
 #include "objects/sequence.h"
+#include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
@@ -26,15 +27,21 @@ SeqDescr* next_descriptor(const SeqDescr* list, int16_t kind, const SeqDescr* cu
 
 char* text_of(const SeqDescr* title) { return title ? record_of<char>(title) : nullptr; }
 
-// Visits every sequence of the tree until the visitor gives true.
-template <class Visit>
-bool any_sequence(const SeqEntry* entry, Visit visit) {
-  if (!entry || !entry->data.pointer_value) return false;
-  if (entry->choice == ENTRY_SEQ) return visit(record_of<Bioseq>(entry));
-  for (const SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) {
-    if (any_sequence(&member, visit)) return true;
+// The entry of the first sequence in the tree that passes the test.
+template <class Test>
+SeqEntry* FindSE(SeqEntry* entry, Test test) {
+  if (!entry || !entry->data.pointer_value) return nullptr;
+  if (entry->choice == ENTRY_SEQ) return test(*record_of<Bioseq>(entry)) ? entry : nullptr;
+  for (SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) {
+    if (SeqEntry* found = FindSE(&member, test)) return found;
   }
-  return false;
+  return nullptr;
+}
+
+template <class Test>
+Bioseq* find_sequence(SeqEntry* entry, Test test) {
+  const SeqEntry* found = FindSE(entry, test);
+  return found ? record_of<Bioseq>(found) : nullptr;
 }
 
 // Counts the segments, or only the gaps, that the sequence is built of.
@@ -68,16 +75,6 @@ void keep_if(SeqEntry* entry, void* data, bool wanted(uint8_t)) {
   if (entry->choice != ENTRY_SEQ) return;
   auto* sequence = record_of<Bioseq>(entry);
   if (wanted(sequence->mol)) *static_cast<Bioseq**>(data) = sequence;
-}
-
-// The sequence at which the count reaches 0.
-SeqEntry* count_down(SeqEntry* entry, int32_t* count) {
-  if (!entry || !entry->data.pointer_value) return nullptr;
-  if (entry->choice == ENTRY_SEQ) return --*count == 0 ? entry : nullptr;
-  for (SeqEntry& member : each(record_of<BioseqSet>(entry)->seq_set)) {
-    if (SeqEntry* found = count_down(&member, count)) return found;
-  }
-  return nullptr;
 }
 
 }  // namespace
@@ -161,37 +158,31 @@ char* SeqEntryGetTitle(const SeqEntry* entry) {
 }
 
 uint8_t Bioseq_set_class(const SeqEntry* entry) {
-  return entry && entry->choice == ENTRY_SET ? record_of<BioseqSet>(entry)->class_ : 0;
+  const bool is_set = entry && entry->choice == ENTRY_SET && entry->data.pointer_value;
+  return is_set ? record_of<BioseqSet>(entry)->class_ : 0;
 }
 
 Bioseq* BioseqFindInSeqEntry(const SeqId* id, SeqEntry* entry) {
-  Bioseq* found = nullptr;
-  any_sequence(entry, [&](Bioseq* sequence) {
-    if (BioseqMatch(sequence, id)) found = sequence;
-    return found != nullptr;
-  });
-  return found;
+  return find_sequence(entry, [id](const Bioseq& sequence) { return BioseqMatch(&sequence, id); });
 }
 
 Bioseq* FindNucBioseq(SeqEntry* entry) {
-  Bioseq* found = nullptr;
-  any_sequence(entry, [&](Bioseq* sequence) {
-    if (is_nucleotide(sequence->mol)) found = sequence;
-    return found != nullptr;
-  });
-  return found;
+  return find_sequence(entry, [](const Bioseq& sequence) { return is_nucleotide(sequence.mol); });
 }
 
 Bioseq* find_big_bioseq(SeqEntry* entry) {
   Bioseq* longest = nullptr;
-  any_sequence(entry, [&](Bioseq* sequence) {
-    if (!longest || sequence->length > longest->length) longest = sequence;
-    return false;
-  });
+  walk_entry(
+      entry, [](BioseqSet&) {},
+      [&](Bioseq& sequence) {
+        if (!longest || sequence.length > longest->length) longest = &sequence;
+      });
   return longest;
 }
 
-SeqEntry* FindNthBioseq(SeqEntry* entry, int32_t n) { return count_down(entry, &n); }
+SeqEntry* FindNthBioseq(SeqEntry* entry, int32_t n) {
+  return FindSE(entry, [&n](const Bioseq&) { return --n == 0; });
+}
 
 void FindNuc(SeqEntry* entry, void* data, int32_t, int16_t) {
   keep_if(entry, data, [](uint8_t molecule) { return is_nucleotide(molecule); });
@@ -202,8 +193,8 @@ void FindProt(SeqEntry* entry, void* data, int32_t, int16_t) {
 }
 
 bool SeqEntryContainsSeqIdOfMolType(SeqEntry* entry, const SeqId* id, bool nucleotide) {
-  return any_sequence(entry, [&](const Bioseq* sequence) {
-    return is_nucleotide(sequence->mol) != nucleotide && (!id || SeqIdMatch(sequence->id, id));
+  return FindSE(entry, [&](const Bioseq& sequence) {
+    return is_nucleotide(sequence.mol) != nucleotide && (!id || SeqIdMatch(sequence.id, id));
   });
 }
 

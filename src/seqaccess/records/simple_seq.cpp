@@ -68,6 +68,20 @@ std::string ConvertToIupac(Bioseq* sequence) {
   return letters;
 }
 
+// For the object manager, which keeps records by their address.
+
+void* SimpleSeqNew() { return new SimpleSeq; }
+
+void* SimpleSeqFree(void* simple) {
+  delete static_cast<SimpleSeq*>(simple);
+  return nullptr;
+}
+
+void* SimpleSeqAsnReadFunc(AsnIo* stream, AsnType*) {
+  std::optional<SimpleSeq> simple = SimpleSeqAsnRead(stream);
+  return simple ? new SimpleSeq(*std::move(simple)) : nullptr;
+}
+
 }  // namespace
 
 bool AllAsnLoad() {
@@ -75,17 +89,9 @@ bool AllAsnLoad() {
   if (ObjMgrTypeFind(manager, OBJ_FASTA, nullptr, nullptr)) return true;
   const ObjMgrType* whole = ObjMgrTypeFind(manager, OBJ_BIOSEQ, nullptr, nullptr);
   if (!whole) return false;
-  const auto make = []() -> void* { return new SimpleSeq; };
-  const auto read = [](AsnIo* stream, AsnType*) -> void* {
-    std::optional<SimpleSeq> simple = SimpleSeqAsnRead(stream);
-    return simple ? new SimpleSeq(*std::move(simple)) : nullptr;
-  };
-  const auto free = [](void* simple) -> void* {
-    delete static_cast<SimpleSeq*>(simple);
-    return nullptr;
-  };
-  return ObjMgrTypeLoad(OBJ_FASTA, whole->asnname, "Simple", "Simple Sequence", whole->atp, make,
-                        read, nullptr, free, nullptr, nullptr) != 0;
+  return ObjMgrTypeLoad(OBJ_FASTA, whole->asnname, "Simple", "Simple Sequence", whole->atp,
+                        SimpleSeqNew, SimpleSeqAsnReadFunc, nullptr, SimpleSeqFree, nullptr,
+                        nullptr) != 0;
 }
 
 std::optional<SimpleSeq> SimpleSeqAsnRead(AsnIo* stream) {

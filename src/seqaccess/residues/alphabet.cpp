@@ -67,12 +67,14 @@ constexpr auto kMembers = [] {
   return table;
 }();
 
-constexpr uint8_t four_bit_of_letter(uint8_t letter) {
-  for (uint8_t value = 1; value < 16; ++value) {
-    if (letter == uint8_t(kLetters4[value])) return value;
-  }
-  return kNoResidue;
+// For each letter the four-bit value that has the same members.
+consteval std::array<uint8_t, 256> InitNaI2Table() {
+  std::array<uint8_t, 256> values;
+  values.fill(kNoResidue);
+  for (uint8_t value = 1; value < 16; ++value) values[uint8_t(kLetters4[value])] = value;
+  return values;
 }
+constexpr auto kFourBitOfLetter = InitNaI2Table();
 
 // The place in the table's arrays, or -1.
 int index_in(const SeqCodeTable* table, uint8_t residue) {
@@ -146,7 +148,7 @@ uint8_t SeqMapTableConvert(const SeqMapTable* map, uint8_t residue) {
   if (!map) return kNoResidue;
   if (map->to == SEQCODE_ZORV2NA &&
       (map->from == SEQCODE_ZORV4NA || map->from == SEQCODE_IUPACNA)) {
-    const uint8_t four_bit = map->from == SEQCODE_ZORV4NA ? residue : four_bit_of_letter(residue);
+    const uint8_t four_bit = map->from == SEQCODE_ZORV4NA ? residue : kFourBitOfLetter[residue];
     if (four_bit > 15) return kNoResidue;
     uint8_t two_bit;
     Convert4NaRandom(four_bit, &two_bit);

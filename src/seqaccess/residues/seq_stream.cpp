@@ -59,18 +59,6 @@ const Retries& retries() {
   return settings;
 }
 
-// Components are looked for in the sequence's own record first.
-class OwnScope {
- public:
-  explicit OwnScope(Bioseq* sequence) {
-    if (sequence->repr != REPR_SEG && sequence->repr != REPR_DELTA) return;
-    scope_.emplace(ObjMgrGetData(ObjMgrGetEntityIDForPointer(sequence)));
-  }
-
- private:
-  std::optional<EntityScope> scope_;
-};
-
 bool is_known_gap(const SeqLit* literal) { return !literal->fuzz; }
 
 class Streamer {
@@ -315,7 +303,10 @@ void append_text(char* text, void* all) { *static_cast<std::string*>(all) += tex
 int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
                          uint32_t flags, void* data, StreamProc proc) {
   if (!sequence || (!data && !proc)) return 0;
-  const OwnScope scope(sequence);
+  std::optional<EntityScope> own_record;  // where components are looked for first
+  if (sequence->repr == REPR_SEG || sequence->repr == REPR_DELTA) {
+    own_record.emplace(ObjMgrGetData(ObjMgrGetEntityIDForPointer(sequence)));
+  }
   Streamer streamer(flags, data, proc);
   return streamer.result(streamer.sequence(sequence, start, stop, strand));
 }

@@ -79,9 +79,8 @@ const GeneRef* coding_gene(Bioseq* protein) {
       indexed ? SeqMgrGetCDSgivenProduct(protein, nullptr) : GatherProtCDS(protein);
   if (!coding) return nullptr;
   if (const GeneRef* named = gene_reference(coding)) return named;
-  const SeqFeat* around =
-      indexed ? SeqMgrGetOverlappingGene(coding->location, nullptr)
-              : GetBestGeneUnindexed(coding->location, ObjMgrGetEntityIDForPointer(protein));
+  const SeqFeat* around = indexed ? SeqMgrGetOverlappingGene(coding->location, nullptr)
+                                  : GetBestGeneUnindexed(coding->location, top_entry_of(protein));
   return around ? record_of<GeneRef>(around->data) : nullptr;
 }
 

@@ -1,9 +1,9 @@
 #include "seqaccess/titles/unindexed_features.h"
 
 #include "objects/entry.h"
+#include "objects/registry_hooks.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
-#include "objmgr/registry.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
 
@@ -46,16 +46,15 @@ const SeqFeat* GetLongestProteinUnindexed(const Bioseq* protein) {
 }
 
 const SeqFeat* GatherProtCDS(const Bioseq* protein) {
-  SeqEntry* top = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(protein));
-  return find_feature_in(top, [protein](const SeqFeat& feature) {
+  return find_feature_in(top_entry_of(protein), [protein](const SeqFeat& feature) {
     return feature.data.choice == SEQFEAT_CDREGION && lies_on(feature.product, protein);
   });
 }
 
-const SeqFeat* GetBestGeneUnindexed(const SeqLoc* location, uint16_t entity) {
+const SeqFeat* GetBestGeneUnindexed(const SeqLoc* location, SeqEntry* entry) {
   const SeqFeat* best = nullptr;
   int32_t least = INT32_MAX;
-  each_feature_in(GetTopSeqEntryForEntityID(entity), [&](const SeqFeat& feature) {
+  each_feature_in(entry, [&](const SeqFeat& feature) {
     if (feature.data.choice != SEQFEAT_GENE) return;
     const int32_t difference = SeqLocAinB(location, feature.location);
     if (difference < 0 || difference >= least) return;

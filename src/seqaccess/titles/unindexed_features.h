@@ -2,8 +2,6 @@
 // not indexed. Nothing in the record is changed.
 #pragma once
 
-#include <cstdint>
-
 #include "objects/forward.h"
 
 namespace quorl {
@@ -11,9 +9,9 @@ namespace quorl {
 // The longest protein feature on the sequence, the first of several. It stands with the sequence,
 // else with the sets that hold the parts of a segmented one.
 const SeqFeat* GetLongestProteinUnindexed(const Bioseq* protein);
-// The first coding region of the record whose product is the protein.
+// The first coding region of the protein's top entry whose product it is.
 const SeqFeat* GatherProtCDS(const Bioseq* protein);
-// The gene of the entity that contains the location most closely, the first of several.
-const SeqFeat* GetBestGeneUnindexed(const SeqLoc* location, uint16_t entity);
+// The gene in the entry that contains the location most closely, the first of several.
+const SeqFeat* GetBestGeneUnindexed(const SeqLoc* location, SeqEntry* entry);
 
 }  // namespace quorl

@@ -16,7 +16,9 @@
 #include "objmgr/registry.h"
 #include "runtime/errors/error_post.h"
 #include "seqaccess/gather/delete_marked.h"
+#include "seqaccess/gather/feature_callbacks.h"
 #include "seqaccess/gather/visitor.h"
+#include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
 
 namespace quorl {
@@ -154,6 +156,33 @@ TEST_F(Gathering, FeaturesOfAWholeSequenceCanComeFromTheIndex) {
   EXPECT_EQ(gather(&params), "annot1 seq2 annot2 feat2 feat4 annot3");
   params.use_feature_index = false;
   EXPECT_EQ(gather(&params), "annot1 seq2 annot2 feat2 annot3 feat4");
+}
+
+TEST_F(Gathering, FeaturesOfOneKindCanBeTakenFromATarget) {
+  const auto add = [](Bioseq* to, uint8_t kind, SeqLoc* location) {
+    return AnnotatedRecord::add(to, kind, nullptr, location);
+  };
+  SeqFeat* const near = static_cast<SeqFeat*>(sequences_[1]->annot->data);
+  SeqFeat* const far = add(sequences_[2], SEQFEAT_GENE, interval("lcl|b", 40, 49));
+  SeqFeat* const protein = add(sequences_[1], SEQFEAT_PROT, interval("lcl|b", 0, 99));
+  add(sequences_[0], SEQFEAT_CDREGION, interval("lcl|a", 0, 29));
+  SeqFeat* const coding = add(sequences_[0], SEQFEAT_CDREGION, interval("lcl|a", 30, 59));
+  coding->product = whole_location(parse_id("lcl|b").get());
+  add(sequences_[2], SEQFEAT_CDREGION, interval("lcl|b", 0, 29));
+
+  const OwnedLocation target(whole_location(parse_id("lcl|b").get()));
+  GatherParams params{};
+  params.target = target.get();
+  params.feats_on_location = params.feats_on_product = true;
+  using Features = std::vector<SeqFeat*>;
+  Features genes, proteins;
+  SeqFeat* first = nullptr;
+  EXPECT_TRUE(GatherEntity(entity_, &genes, GetFeatGenes, &params));
+  EXPECT_TRUE(GatherEntity(entity_, &proteins, GetFeatProt, &params));
+  EXPECT_TRUE(GatherEntity(entity_, &first, GetFeatCDS, &params));
+  EXPECT_EQ(genes, (Features{near, far}));
+  EXPECT_EQ(proteins, Features{protein});
+  EXPECT_EQ(first, coding);
 }
 
 TEST_F(Gathering, OneEntryOfARecordCanBeInFocus) {
