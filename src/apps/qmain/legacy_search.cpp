@@ -363,7 +363,7 @@ class LegacyRun {
                  "Out-of-frame option selected, Expect values are only approximate and calculated "
                  "not assuming out-of-frame alignments");
     }
-    const QuorlTickCallback tick = report_.begin_search(batch && batch->is_scanned());
+    const QuorlTickCallback tick = report_.begin_search(batch && batch->is_searched());
     std::unique_ptr<QuorlOtherReturns> returns;
     QuorlErrorList errors;
     const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));

@@ -17,6 +17,14 @@ constexpr int16_t kPackedWordUnit = 4;  // letters of a byte of a packed subject
 
 }  // namespace
 
+void QuorlSequenceAddSequence(QUORL_SequenceBlk* block, const uint8_t* sequence, int32_t length,
+                              int32_t source_length) {
+  block->sequence = sequence;
+  block->sequence_start = sequence - 1;
+  block->length = length;
+  block->source_length = source_length;
+}
+
 void SearchCounters::add(const SearchCounters& other) {
   first_pass_hits += other.first_pass_hits;
   second_pass_hits += other.second_pass_hits;

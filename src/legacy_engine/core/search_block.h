@@ -37,7 +37,6 @@ struct QUORL_ScoreBlk;       // stats/score_block.h
 struct QUORL_WordFinder;     // words/lookup_table.h
 struct QgreedyParameterBlk;  // greedy/parameters.h
 struct QuorlKxList;          // scan/id_restriction.h
-class QueryBatch;            // front/query_batch.h
 class RegionCulling;         // scan/region_culling.h
 
 struct QUORL_SequenceBlk {
@@ -50,6 +49,9 @@ struct QUORL_SequenceBlk {
   int16_t frame = 0;
   std::vector<uint8_t> buffer;  // the residues, unless they stand elsewhere
 };
+// Makes the block that of residues with a sentinel before them.
+void QuorlSequenceAddSequence(QUORL_SequenceBlk* block, const uint8_t* sequence, int32_t length,
+                              int32_t source_length);
 
 // A strand or reading frame of the query.
 struct QUORLContext {
@@ -266,7 +268,6 @@ struct QuorlSearchBlk {
   SearchCounters counters;
   QuorlErrorList error_list;
   std::vector<ErrorDescription> posts;  // held back, for when it is the query's turn
-  QueryBatch* batch = nullptr;          // whose searches go over the database together
 };
 
 // A search block with contexts and word finders for a query of this length. The database is opened

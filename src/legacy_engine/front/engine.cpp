@@ -1,6 +1,7 @@
 #include "legacy_engine/front/engine.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/extend/subject_scoring.h"
@@ -25,8 +26,6 @@
 namespace quorl {
 
 namespace {
-
-constexpr double kLongSearch = 2e12;  // search space from which on silence is broken
 
 // The databases of the search, with what a restriction left of them in front.
 TxDfDbInfo* database_list(const QuorlSearchBlk& search) {
@@ -112,11 +111,8 @@ void place_on_sequence(SeqAlign* alignments, const SeqLoc* query) {
 }
 
 void scan_database(QuorlSearchBlk* search) {
-  std::unique_ptr<ProgressWatcher> watcher;
-  if (search->search_space > kLongSearch) {
-    watcher = std::make_unique<ProgressWatcher>(search->thread_info, ProgressWatcher::kSearching);
-  }
-  search->batch ? search->batch->scan(search) : do_the_quorl_run(search);
+  const std::jthread watcher = QuorlStartAwakeThread(*search);
+  do_the_quorl_run(search);
 }
 
 bool can_search(const EngineQuery& what, const QUORL_OptionsBlk& options, QuorlErrorList* errors) {
@@ -154,27 +150,30 @@ void with_search(const EngineQuery& what, QUORL_OptionsBlk* options,
     options = usual.get();
   }
   if (!can_search(what, *options, errors)) return;
-  auto search = what.batch ? what.batch->next(what, options)
-                           : QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
+  auto search = QUORLSetUpSearchByLocWithReadDbEx(what, options, callbacks.tick);
   if (!search) return report_missing_database(what, errors);
   search->thread_info->tick_callback = search->thread_info->awake_callback = callbacks.tick;
   search->results_callback = callbacks.results;
   search->output_file = options->greedy_output;
   run(search.get(), *options);
   if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
-  if (returns) {
-    *returns =
-        what.batch ? what.batch->returns(search.get()) : QuorlOtherReturnsPrepare(search.get());
-  }
-  if (what.batch) what.batch->finish(std::move(search));
+  if (returns) *returns = QuorlOtherReturnsPrepare(search.get());
 }
 
-// Tells what the next search of a batch has found ahead of its turn.
-SeqAlign* tell_result(const EngineQuery& what, const QUORL_OptionsBlk& options,
+// Tells what the next search of a batch has found.
+SeqAlign* tell_result(const EngineQuery& what, QUORL_OptionsBlk* options,
                       std::unique_ptr<QuorlOtherReturns>* returns, QuorlErrorList* errors,
                       const QuorlTickCallback& tick) {
-  if (!can_search(what, options, errors)) return nullptr;
+  if (!can_search(what, *options, errors)) return nullptr;
+  if (!what.batch->is_searched()) {
+    what.batch->begin(what, options);
+    what.batch->search(tick);
+  }
   QueryBatch::Result result = what.batch->next_result();
+  if (!result.returns) {
+    report_missing_database(what, errors);
+    return nullptr;
+  }
   if (result.progress) {
     result.progress->tick_callback = result.progress->awake_callback = tick;
     show_progress(result.progress.get(), INT32_MAX);
@@ -216,7 +215,7 @@ SeqAlign* BioseqQuorlEngineCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& 
   if (search->score_block->pssm && !use_position_scores(search, options)) return nullptr;
   scan_database(search);
   if (search->query_invalid || search->results_callback) return nullptr;
-  return search->batch ? search->batch->alignments(search) : QUORLPostSearchLogic(search, options);
+  return QUORLPostSearchLogic(search, options);
 }
 
 std::vector<SeqAlign*> BioseqQgreedyEngineCore(QuorlSearchBlk* search,
@@ -237,9 +236,7 @@ SeqAlign* BioseqQuorlEngineByLoc(const EngineQuery& what, QUORL_OptionsBlk* opti
                ? search_profile_database(what, options, returns, errors)
                : nullptr;
   }
-  if (what.batch && what.batch->has_results()) {
-    return tell_result(what, *options, returns, errors, callbacks.tick);
-  }
+  if (what.batch) return tell_result(what, options, returns, errors, callbacks.tick);
   SeqAlign* alignments = nullptr;
   with_search(what, options, returns, errors, callbacks,
               [&](QuorlSearchBlk* search, const QUORL_OptionsBlk& used) {

@@ -36,9 +36,7 @@ std::vector<Subject> subjects_of(const SeqAlign* chain) {
   while (chain) {
     const SeqId* id = TxGetSubjectIdFromSeqAlign(chain);
     const SeqAlign* end = chain->next;
-    while (end && same_subject(chain, end)) {
-      end = end->next;
-    }
+    while (end && same_subject(chain, end)) end = end->next;
     subjects.push_back({chain, end, Owned<Bioseq, BioseqUnlock>(BioseqLockById(id)),
                         QUORLHSPSegmentFromSeqAlign(*chain), subjects.size()});
     chain = end;

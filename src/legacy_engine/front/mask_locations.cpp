@@ -29,20 +29,30 @@ bool convert_intervals(SeqLoc* intervals, uint8_t strand, Convert convert) {
   return true;
 }
 
+// What a chain of masks covers of a stretch, in their order. Parts with fewer letters than
+// `shortest` are left out.
+std::vector<SSeqRange> AdjustOffsetsInMaskLoc(const SeqLoc* masks, int32_t start, int32_t stop,
+                                              int32_t shortest) {
+  std::vector<SSeqRange> covered;
+  for (const SeqLoc& mask : each(masks)) {
+    for (const SeqLoc& part : parts_of(&mask)) {
+      const int32_t from = std::max(SeqLocStart(&part), start);
+      const int32_t to = std::min(SeqLocStop(&part), stop);
+      if (to - from + 1 >= shortest) covered.push_back({from, to});
+    }
+  }
+  return covered;
+}
+
 }  // namespace
 
 std::vector<SSeqRange> masked_ranges(const SeqLoc* masks, int32_t start, int32_t length,
                                      bool reverse) {
-  const int32_t end = start + length;
-  std::vector<SSeqRange> ranges;
-  for (const SeqLoc& mask : each(masks)) {
-    for (const SeqLoc& part : parts_of(&mask)) {
-      const int32_t from = std::max(SeqLocStart(&part), start);
-      const int32_t to = std::min(SeqLocStop(&part), end - 1);
-      if (from > to) continue;
-      ranges.push_back(reverse ? SSeqRange{end - 1 - to, end - 1 - from}
-                               : SSeqRange{from - start, to - start});
-    }
+  const int32_t stop = start + length - 1;
+  std::vector<SSeqRange> ranges = AdjustOffsetsInMaskLoc(masks, start, stop, 1);
+  for (SSeqRange& range : ranges) {
+    range = reverse ? SSeqRange{stop - range.right, stop - range.left}
+                    : SSeqRange{range.left - start, range.right - start};
   }
   return ranges;
 }
@@ -104,12 +114,9 @@ Owned<SeqLoc, SeqLocSetFree> quorlMergeFilterLocs(const SeqId* id, SSeqRange wit
                                                   int32_t shift, int32_t shortest) {
   ListBuilder<SeqLocSetFree, SeqLoc> intervals;
   for (const SeqLoc* chain : masks) {
-    for (const SeqLoc& mask : each(chain)) {
-      for (const SeqLoc& part : parts_of(&mask)) {
-        const int32_t from = std::max(SeqLocStart(&part) + shift, within.left);
-        const int32_t to = std::min(SeqLocStop(&part) + shift, within.right);
-        if (to - from + 1 >= shortest) intervals.append(SeqLocIntNew(from, to, STRAND_PLUS, id));
-      }
+    for (const auto [from, to] :
+         AdjustOffsetsInMaskLoc(chain, within.left - shift, within.right - shift, shortest)) {
+      intervals.append(SeqLocIntNew(from + shift, to + shift, STRAND_PLUS, id));
     }
   }
   if (intervals.empty()) return nullptr;

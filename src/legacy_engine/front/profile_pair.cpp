@@ -50,23 +50,28 @@ std::vector<uint8_t> whole_query(const QuorlSearchBlk& search, const SeqLoc* que
   return residues;
 }
 
-// Scores from the frequencies of the profile; empty when they can't be had.
-SQuorlScoreMatrix Q2SCalculatePSSM(QuorlSearchBlk* search, const SeqLoc* query,
-                                   const ScoreTable<double>& frequencies) {
-  const QUORL_SequenceBlk& searched = *search->contexts.front().query;
-  const uint8_t* letters = searched.sequence;
-  std::vector<uint8_t> residues;
-  if (frequencies.row_count() != size_t(searched.length)) {
-    residues = whole_query(*search, query);
-    if (frequencies.row_count() != residues.size()) return {};
-    letters = residues.data();
-  }
+// Scores from the frequencies of these letters, as fine as those of the search. Empty when they
+// can't be had.
+SQuorlScoreMatrix Q2SCalculateScaledPSSM(QuorlSearchBlk* search, const uint8_t* letters,
+                                         const ScoreTable<double>& frequencies) {
   _PSIInternalPssmData matrix(frequencies.row_count());
   matrix.freq_ratios = frequencies;
   const double scale = search->parameters.scaling_factor;
   const int32_t status = _PSICreateAndScalePssmFromFrequencyRatios(
       &matrix, letters, search->score_block.get(), scale == 1 ? kPSSM_NoProfscanScaling : scale);
   return status == 0 ? std::move(matrix.pssm) : SQuorlScoreMatrix();
+}
+
+// The same from the frequencies of the query or of its whole sequence.
+SQuorlScoreMatrix Q2SCalculatePSSM(QuorlSearchBlk* search, const SeqLoc* query,
+                                   const ScoreTable<double>& frequencies) {
+  const QUORL_SequenceBlk& searched = *search->contexts.front().query;
+  if (frequencies.row_count() == size_t(searched.length)) {
+    return Q2SCalculateScaledPSSM(search, searched.sequence, frequencies);
+  }
+  const std::vector<uint8_t> residues = whole_query(*search, query);
+  if (frequencies.row_count() != residues.size()) return {};
+  return Q2SCalculateScaledPSSM(search, residues.data(), frequencies);
 }
 
 template <class T>

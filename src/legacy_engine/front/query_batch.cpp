@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
+#include <span>
+#include <thread>
 #include <utility>
 
-#include "legacy_engine/extend/gapped_extension.h"
 #include "legacy_engine/results/post_search.h"
 #include "legacy_engine/scan/database_scan.h"
 #include "legacy_engine/scan/joint_scan.h"
@@ -28,10 +29,15 @@ bool has_drawn_bases(const SeqLoc* query) {
   return sequence && is_nucleotide(sequence->mol) && sequence->seq_data_type != SEQCODE_ZORV2NA;
 }
 
-// Some queries go over so many in a few milliseconds.
-constexpr uint64_t kQuickBases = 30000000;
-
-}  // namespace
+// Some queries go over so few bases in milliseconds. The help of others would cost more than it
+// gives.
+bool is_quick(const EngineQuery& what) {
+  constexpr uint64_t kQuickBases = 30000000;
+  uint64_t letters = 0;
+  int32_t subjects = 0;
+  return QuorlGetProgramNumber(what.program) == kLegacyQuorln &&
+         readdb_get_totals_ex(what.reader, &letters, &subjects, true) && letters < kQuickBases;
+}
 
 void post_held(std::vector<ErrorDescription> posts) {
   for (ErrorDescription& post : posts) {
@@ -39,6 +45,9 @@ void post_held(std::vector<ErrorDescription> posts) {
     post_again(post);
   }
 }
+
+}  // namespace
+
 void post_held(QuorlSearchBlk* search) { post_held(std::exchange(search->posts, {})); }
 
 bool QueryBatch::can_search(const QUORL_OptionsBlk& options) {
@@ -46,136 +55,83 @@ bool QueryBatch::can_search(const QUORL_OptionsBlk& options) {
          can_scan_together(options);
 }
 
-QueryBatch::~QueryBatch() {
-  if (done_.empty()) return;
-  share_work(threads(), done_.size(), [this](size_t i) { done_[i] = nullptr; });
-}
-
 int32_t QueryBatch::threads() const {
   if (!is_ahead_) return options_.thread_count;
-  return is_quick_ ? 1 : std::min<int32_t>(options_.thread_count, idle_workers());
+  return is_quick(what_) ? 1 : std::min<int32_t>(options_.thread_count, idle_workers());
 }
 
-QUORL_OptionsBlk QueryBatch::set_up(size_t query, QUORL_OptionsBlk own) {
+QUORL_OptionsBlk QueryBatch::set_up(Query* query, QUORL_OptionsBlk own) const {
   HeldPosts posts;
   EngineQuery what = what_;
-  what.query = queries_[query].location;
-  own.lowercase_mask = queries_[query].lower_case;
-  auto& search = searches_[query] = QUORLSetUpSearchByLocWithReadDbEx(what, &own);
-  if (search) {
-    search->batch = this;
-    search->posts = posts.take();
-  }
+  what.query = query->location;
+  own.lowercase_mask = query->lower_case;
+  query->search = QUORLSetUpSearchByLocWithReadDbEx(what, &own);
+  query->result.posts = posts.take();
   return own;
 }
 
 void QueryBatch::begin(const EngineQuery& what, QUORL_OptionsBlk* options) {
   what_ = what;
   what_.shares_words = true;
-  uint64_t letters = 0;
-  int32_t subjects = 0;
-  is_quick_ = QuorlGetProgramNumber(options->program) == kLegacyQuorln &&
-              readdb_get_totals_ex(what.reader, &letters, &subjects, true) && letters < kQuickBases;
-  searches_.resize(queries_.size());
   // The first one gives the options their defaults.
   SeqLoc* const lower_case = options->lowercase_mask;
-  *options = options_ = set_up(0, *options);
+  *options = options_ = set_up(&queries_.front(), *options);
   options->lowercase_mask = lower_case;
   options_.thread_count = std::max<int16_t>(options_.thread_count, 1);
-  for (size_t i = 1; i < queries_.size(); ++i) {
-    if (has_drawn_bases(queries_[i].location)) {
-      set_up(i, options_);
+  for (Query& query : std::span(queries_).subspan(1)) {
+    if (has_drawn_bases(query.location)) {
+      set_up(&query, options_);
     } else {
-      in_any_order_.push_back(i);
+      in_any_order_.push_back(&query);
     }
   }
 }
 
-void QueryBatch::finish_set_up() {
+void QueryBatch::search(const QuorlTickCallback& tick) {
   share_work(threads(), in_any_order_.size(),
              [this](size_t i) { set_up(in_any_order_[i], options_); });
-  // Where there can be no search that will be told when it is its turn.
-  searches_.erase(std::find(searches_.begin(), searches_.end(), nullptr), searches_.end());
-  for (const auto& search : searches_) {
-    if (!search->query_invalid) found_.push_back({search.get(), nullptr, nullptr});
+  Query& first = queries_.front();
+  if (!is_ahead_) post_held(std::exchange(first.result.posts, {}));
+  if (first.search) {
+    first.search->thread_info->tick_callback = first.search->thread_info->awake_callback = tick;
   }
-}
-
-void QueryBatch::scan_all() {
   std::vector<QuorlSearchBlk*> valid;
-  for (const Found& found : found_) valid.push_back(found.search);
-  scan_together(valid, memory_);
-  is_scanned_ = true;
-}
-
-void QueryBatch::align_all() {
-  share_work(threads(), found_.size(), [this](size_t i) {
-    auto& [search, alignments, returns] = found_[i];
-    HeldPosts posts;
-    if (!search->query_invalid) {
-      alignments.reset(QUORLPostSearchLogic(search, options_));
-      search->gap_align = nullptr;  // its memory serves the next one
-      returns = QuorlOtherReturnsPrepare(search);
-    }
-    std::ranges::move(posts.take(), std::back_inserter(search->posts));
-  });
-  is_aligned_ = true;
+  for (const Query& query : queries_) {
+    if (query.search && !query.search->query_invalid) valid.push_back(query.search.get());
+  }
+  if (!valid.empty()) {
+    const std::jthread watcher = QuorlStartAwakeThread(*valid.front());
+    if (scan_together(valid, memory_)) show_progress(valid.front(), INT32_MAX);
+  }
+  share_work(threads(), queries_.size(), [this](size_t i) { finish(&queries_[i]); });
+  is_searched_ = true;
 }
 
 void QueryBatch::search_ahead() {
   is_ahead_ = true;
-  finish_set_up();
-  scan_all();
-  align_all();
-  for (const auto& search : searches_) {
-    const auto found = std::ranges::find(found_, search.get(), &Found::search);
-    const bool is_valid = found != found_.end();
-    results_.push_back(
-        {.posts = std::move(search->posts),
-         .errors = std::move(search->error_list),
-         .progress = is_valid && !search->query_invalid ? search->thread_info : nullptr,
-         .alignments = is_valid ? std::move(found->alignments) : nullptr,
-         .returns = returns(search.get())});
+  search({});
+}
+
+// Makes the result of a search and frees all else, whose memory serves the next one.
+void QueryBatch::finish(Query* query) const {
+  const std::unique_ptr<QuorlSearchBlk> search = std::move(query->search);
+  if (!search) return;
+  Result& result = query->result;
+  HeldPosts posts;
+  if (!search->query_invalid) {
+    result.alignments.reset(QUORLPostSearchLogic(search.get(), options_));
+    result.progress = search->thread_info;
   }
-  found_.clear();
-  searches_.clear();
+  result.returns = QuorlOtherReturnsPrepare(search.get());
+  result.errors = std::move(search->error_list);
+  std::ranges::move(search->posts, std::back_inserter(result.posts));
+  std::ranges::move(posts.take(), std::back_inserter(result.posts));
 }
 
 QueryBatch::Result QueryBatch::next_result() {
-  Result result = std::move(results_.front());
-  results_.pop_front();
-  post_held(std::move(result.posts));
+  Result result = std::move(queries_[next_++].result);
+  post_held(std::exchange(result.posts, {}));
   return result;
-}
-
-std::unique_ptr<QuorlSearchBlk> QueryBatch::next(const EngineQuery& what,
-                                                 QUORL_OptionsBlk* options) {
-  if (searches_.empty() && !is_ahead_) {
-    begin(what, options);
-    finish_set_up();
-  }
-  if (next_ == searches_.size()) return QUORLSetUpSearchByLocWithReadDbEx(what, options);
-  std::unique_ptr<QuorlSearchBlk> search = std::move(searches_[next_++]);
-  post_held(search.get());
-  return search;
-}
-
-void QueryBatch::scan(QuorlSearchBlk* search) {
-  if (!is_scanned_) scan_all();
-  show_progress(search, INT32_MAX);
-  post_held(search);
-}
-
-SeqAlign* QueryBatch::alignments(QuorlSearchBlk* search) {
-  if (!is_aligned_) align_all();
-  post_held(search);
-  return std::ranges::find(found_, search, &Found::search)->alignments.release();
-}
-
-std::unique_ptr<QuorlOtherReturns> QueryBatch::returns(QuorlSearchBlk* search) {
-  const auto found = std::ranges::find(found_, search, &Found::search);
-  if (found != found_.end() && found->returns) return std::move(found->returns);
-  return QuorlOtherReturnsPrepare(search);
 }
 
 }  // namespace quorl

@@ -99,10 +99,7 @@ class ContextBuilder {
   void set_context(int32_t context, std::vector<uint8_t> buffer, int32_t length) const {
     QUORL_SequenceBlk& query = *search_->contexts[context].query;
     query.buffer = std::move(buffer);
-    query.sequence_start = query.buffer.data();
-    query.sequence = query.sequence_start + 1;
-    query.length = length;
-    query.source_length = length_;
+    QuorlSequenceAddSequence(&query, query.buffer.data() + 1, length, length_);
   }
 
   void index_only(int32_t context, std::vector<SSeqRange> masked, int32_t length) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <thread>
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/front/query_contexts.h"
@@ -367,7 +368,7 @@ bool QUORLSetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* query,
 
   renew_results(search);
   if (!check_word_length(search, *options)) return false;
-  const ProgressWatcher watcher(search->thread_info, ProgressWatcher::kIndexing);
+  const std::jthread watcher = start_index_thread(*search);
   return index_words(search);
 }
 
@@ -441,9 +442,10 @@ OwnedLocation whole_sequence(const Bioseq* sequence) {
 }
 
 // Both take over the location of a query that was given as a whole sequence.
-std::unique_ptr<QuorlSearchBlk> set_up_with_database(const EngineQuery& what, OwnedLocation own,
-                                                     QUORL_OptionsBlk* options,
-                                                     QuorlTickCallback indexing) {
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchWithReadDbInternalMult(const EngineQuery& what,
+                                                                       OwnedLocation own,
+                                                                       QUORL_OptionsBlk* options,
+                                                                       QuorlTickCallback indexing) {
   OwnedOptions usual;
   if (!options) {
     usual.reset(QUORLOptionNew(what.program, true));
@@ -466,10 +468,10 @@ std::unique_ptr<QuorlSearchBlk> set_up_with_database(const EngineQuery& what, Ow
   return search;
 }
 
-std::unique_ptr<QuorlSearchBlk> set_up_alone(const SeqLoc* query, OwnedLocation own,
-                                             const char* program, int64_t db_length,
-                                             std::unique_ptr<QuorlAllWord> words,
-                                             QUORL_OptionsBlk* options) {
+std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchEx(const SeqLoc* query, OwnedLocation own,
+                                                   const char* program, int64_t db_length,
+                                                   std::unique_ptr<QuorlAllWord> words,
+                                                   QUORL_OptionsBlk* options) {
   OwnedOptions usual;
   if (!options) {
     usual.reset(QUORLOptionNew(program, true));
@@ -493,7 +495,7 @@ std::unique_ptr<QuorlSearchBlk> set_up_alone(const SeqLoc* query, OwnedLocation 
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLocWithReadDbEx(const EngineQuery& what,
                                                                   QUORL_OptionsBlk* options,
                                                                   QuorlTickCallback indexing) {
-  return set_up_with_database(what, nullptr, options, std::move(indexing));
+  return QUORLSetUpSearchWithReadDbInternalMult(what, nullptr, options, std::move(indexing));
 }
 
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchWithReadDb(const Bioseq* query, EngineQuery what,
@@ -502,7 +504,8 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchWithReadDb(const Bioseq* query, 
   if (!query) return nullptr;
   OwnedLocation whole = whole_sequence(query);
   what.query = whole.get();
-  return set_up_with_database(what, std::move(whole), options, std::move(indexing));
+  return QUORLSetUpSearchWithReadDbInternalMult(what, std::move(whole), options,
+                                                std::move(indexing));
 }
 
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const char* program,
@@ -510,7 +513,7 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearchByLoc(const SeqLoc* query, const
                                                       std::unique_ptr<QuorlAllWord> words,
                                                       QUORL_OptionsBlk* options) {
   if (!query) return nullptr;
-  return set_up_alone(query, nullptr, program, db_length, std::move(words), options);
+  return QUORLSetUpSearchEx(query, nullptr, program, db_length, std::move(words), options);
 }
 
 std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearch(const Bioseq* query, const char* program,
@@ -520,7 +523,8 @@ std::unique_ptr<QuorlSearchBlk> QUORLSetUpSearch(const Bioseq* query, const char
   if (!query) return nullptr;
   OwnedLocation whole = whole_sequence(query);
   const SeqLoc* location = whole.get();
-  return set_up_alone(location, std::move(whole), program, db_length, std::move(words), options);
+  return QUORLSetUpSearchEx(location, std::move(whole), program, db_length, std::move(words),
+                            options);
 }
 
 void renew_results(QuorlSearchBlk* search) {

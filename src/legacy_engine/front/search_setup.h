@@ -12,6 +12,7 @@ namespace quorl {
 
 struct QUORL_OptionsBlk;
 struct QuorlDoubleInt4;  // scan/id_restriction.h
+class QueryBatch;        // front/query_batch.h
 
 struct EngineQuery {
   const SeqLoc* query = nullptr;  // a stretch of one sequence; for a greedy search a chain of them

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -166,10 +167,8 @@ class QueryJoiner {
     const uint8_t* letters = first.query->buffer.data() + 1;
     for (int32_t i = search_.first_context; i <= search_.last_context; ++i) {
       const int32_t start = search_.query_offsets[i];
-      QUORL_SequenceBlk& query = *search_.contexts[i].query;
-      query.sequence = letters + start;
-      query.sequence_start = query.sequence - 1;
-      query.length = query.source_length = std::max(search_.query_offsets[i + 1] - start - 1, 0);
+      const int32_t length = std::max(search_.query_offsets[i + 1] - start - 1, 0);
+      QuorlSequenceAddSequence(search_.contexts[i].query.get(), letters + start, length, length);
     }
     first.query->length = total;
   }
@@ -268,7 +267,7 @@ bool finish_greedy_set_up(QuorlSearchBlk* search, const QUORL_OptionsBlk& option
   for (size_t i = 0; i < search->query_ids.size(); ++i) {
     search->query_results.push_back(std::make_shared<QUORLResultsStruct>(search->result_size));
   }
-  const ProgressWatcher watcher(search->thread_info, ProgressWatcher::kIndexing);
+  const std::jthread watcher = start_index_thread(*search);
   if (QgreedyBuildLookupTable(search)) return true;
   complain(search, "Failed to construct a lookup table");
   return false;

@@ -191,34 +191,51 @@ void do_the_quorl_run(QuorlSearchBlk* search) {
   end_scan(search);
 }
 
-struct ProgressWatcher::State {
-  std::mutex mutex;
-  std::condition_variable_any changed;
-  std::jthread thread;
-};
+namespace {
 
-ProgressWatcher::ProgressWatcher(const std::shared_ptr<QuorlThrInfo>& info, Phase phase) {
-  const bool indexing = phase == kIndexing;
-  const QuorlTickCallback& callback = indexing ? info->index_callback : info->awake_callback;
-  if (!callback || !QelThreadsAvailable()) return;
-  info->last_tick_time = seconds_now();
-  state_ = std::make_unique<State>();
-  state_->thread = std::jthread([state = state_.get(), info, indexing,
-                                 &callback](std::stop_token stop) {
-    std::unique_lock waiting(state->mutex);
-    while (!stop.stop_requested()) {
-      const int64_t quiet = seconds_now() - info->last_tick_time;
-      state->changed.wait_for(waiting, stop,
-                              std::chrono::seconds(std::max<int64_t>(kPatience - quiet, 1)),
-                              [] { return false; });
-      if (stop.stop_requested() || seconds_now() - info->last_tick_time < kPatience) continue;
-      std::lock_guard lock(info->callback_lock);
-      callback(indexing ? 0 : info->next_tick_chunk, indexing ? 0 : int32_t(info->positive_count));
-      info->last_tick_time = seconds_now();
-    }
-  });
+// Calls tell() whenever there has been no progress for a minute, until it is to stop.
+template <class Tell>
+void break_silence(const std::stop_token& stop, QuorlThrInfo* info, const Tell& tell) {
+  std::mutex mutex;
+  std::condition_variable_any stopped;
+  std::unique_lock waiting(mutex);
+  while (!stop.stop_requested()) {
+    const int64_t quiet = seconds_now() - info->last_tick_time;
+    stopped.wait_for(waiting, stop, std::chrono::seconds(std::max<int64_t>(kPatience - quiet, 1)),
+                     [] { return false; });
+    if (stop.stop_requested() || seconds_now() - info->last_tick_time < kPatience) continue;
+    std::lock_guard lock(info->callback_lock);
+    tell();
+    info->last_tick_time = seconds_now();
+  }
 }
 
-ProgressWatcher::~ProgressWatcher() = default;
+void index_proc(const std::stop_token& stop, const std::shared_ptr<QuorlThrInfo>& info) {
+  break_silence(stop, info.get(), [&] { info->index_callback(0, 0); });
+}
+void star_proc(const std::stop_token& stop, const std::shared_ptr<QuorlThrInfo>& info) {
+  break_silence(stop, info.get(),
+                [&] { info->awake_callback(info->next_tick_chunk, info->positive_count); });
+}
+
+template <class Proc>
+std::jthread start_thread(const Proc& proc, const QuorlTickCallback& callback,
+                          const std::shared_ptr<QuorlThrInfo>& info) {
+  if (!callback || !QelThreadsAvailable()) return {};
+  info->last_tick_time = seconds_now();
+  return std::jthread(proc, info);
+}
+
+}  // namespace
+
+std::jthread start_index_thread(const QuorlSearchBlk& search) {
+  return start_thread(index_proc, search.thread_info->index_callback, search.thread_info);
+}
+
+std::jthread QuorlStartAwakeThread(const QuorlSearchBlk& search) {
+  constexpr double kLongSearch = 2e12;  // search space
+  if (search.search_space <= kLongSearch) return {};
+  return start_thread(star_proc, search.thread_info->awake_callback, search.thread_info);
+}
 
 }  // namespace quorl

@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <thread>
 
 namespace quorl {
 
@@ -33,19 +33,10 @@ void stop_scan(QuorlThrInfo* info, int32_t oid);
 // Marks a search that was stopped.
 void end_scan(QuorlSearchBlk* search);
 
-// Calls a search's callback when nothing else has shown progress for a minute.
-class ProgressWatcher {
- public:
-  enum Phase { kIndexing, kSearching };
-  // Does nothing without such a callback, or when the program has no threads.
-  ProgressWatcher(const std::shared_ptr<QuorlThrInfo>& info, Phase phase);
-  ~ProgressWatcher();
-  ProgressWatcher(const ProgressWatcher&) = delete;
-  ProgressWatcher& operator=(const ProgressWatcher&) = delete;
-
- private:
-  struct State;
-  std::unique_ptr<State> state_;
-};
+// Start a thread that calls a search's callback when nothing else has shown progress for a minute:
+// while its words are indexed, and while a long search goes over the database. The thread ends with
+// its handle. There is none without such a callback, or when the program has no threads.
+std::jthread start_index_thread(const QuorlSearchBlk& search);
+std::jthread QuorlStartAwakeThread(const QuorlSearchBlk& search);
 
 }  // namespace quorl

@@ -41,11 +41,8 @@ bool SubjectFrames::take_frame(int32_t i) {
 
 void SubjectFrames::set_subject(int16_t frame, const uint8_t* residues, int32_t length) {
   QUORL_SequenceBlk& subject = search_.subject;
+  QuorlSequenceAddSequence(&subject, residues, length, length_);
   subject.frame = frame;
-  subject.sequence = residues;
-  subject.sequence_start = residues - 1;
-  subject.length = length;
-  subject.source_length = length_;
   subject.offset = 0;
 }
 

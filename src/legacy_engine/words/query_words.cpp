@@ -59,6 +59,22 @@ int16_t start_context(const QuorlSearchBlk* search, int32_t context, ProteinTabl
   return has_room ? kAdded : kNoRoom;
 }
 
+// Adds to the context that the table has taken last what scores well against its positions.
+void QuorlNewFindWordsEx(ProteinTable* table, const SQuorlScoreMatrix& rows, int32_t start,
+                         int32_t end, int32_t threshold) {
+  table->add_position_scores(rows);
+  end = std::min(end, static_cast<int32_t>(rows.row_count()));
+  const int32_t word_length = table->cells().word_length;
+  std::vector<RankedRow> ranked;
+  ranked.reserve(std::max(end - start, 0));
+  for (int32_t i = start; i < end; ++i) ranked.emplace_back(rows[i], kProfileLetters);
+  NeighbourWords<CellNumber> neighbours(word_length, 1 << kBits, threshold);
+  for (int32_t i = start; i <= end - word_length; ++i) {
+    for (int32_t k = 0; k < word_length; ++k) neighbours.set_row(k, &ranked[i - start + k]);
+    table->add_word(i, table->add_cells(neighbours.find()));
+  }
+}
+
 }  // namespace
 
 int16_t QuorlNtFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, int32_t context) {
@@ -156,18 +172,7 @@ int16_t QuorlNewFindWords(QuorlSearchBlk* search, int32_t start, int32_t end, in
   if (const int16_t status = start_context(search, context, &table); status != kAdded) {
     return status;
   }
-  const SQuorlScoreMatrix& rows = search->score_block->pssm->pssm;
-  table->add_position_scores(rows);
-  end = std::min(end, static_cast<int32_t>(rows.row_count()));
-  const int32_t word_length = table->cells().word_length;
-  std::vector<RankedRow> ranked;
-  ranked.reserve(std::max(end - start, 0));
-  for (int32_t i = start; i < end; ++i) ranked.emplace_back(rows[i], kProfileLetters);
-  NeighbourWords<CellNumber> neighbours(word_length, 1 << kBits, threshold);
-  for (int32_t i = start; i <= end - word_length; ++i) {
-    for (int32_t k = 0; k < word_length; ++k) neighbours.set_row(k, &ranked[i - start + k]);
-    table->add_word(i, table->add_cells(neighbours.find()));
-  }
+  QuorlNewFindWordsEx(table, search->score_block->pssm->pssm, start, end, threshold);
   return kAdded;
 }
 

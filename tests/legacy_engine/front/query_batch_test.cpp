@@ -42,7 +42,8 @@ class LegacyReads : public InTestDirectory {
   }
 
   // What a report would tell of each read, when so many letters of them are searched together.
-  static std::vector<std::string> search(const char* program, int32_t letters, int16_t threads) {
+  static std::vector<std::string> search(const char* program, int32_t letters, int16_t threads,
+                                         bool ahead = false) {
     Qel_RandomSeed(1);
     const OwnedOptions options(QUORLOptionNew(program, std::string(program) == "quorln"));
     options->filter_spec = Qel_StringSave("T");
@@ -59,16 +60,25 @@ class LegacyReads : public InTestDirectory {
       if (letters == 1) memory = std::make_unique<SubjectMemory>();  // without an index
       QueryBatch batch(memory.get());
       for (const SeqLoc& query : each(read)) batch.add(&query, nullptr);
+      EngineQuery what;
+      what.program = program;
+      what.database = "db";
+      if (ahead) {
+        batch.begin(what, options.get());
+        batch.search_ahead();
+      }
+      what.batch = &batch;
       for (const SeqLoc& query : each(read)) {
         std::unique_ptr<QuorlOtherReturns> returns;
-        EngineQuery what;
         what.query = &query;
-        what.program = program;
-        what.database = "db";
-        what.batch = &batch;
+        std::string& text = found.emplace_back();
+        const auto tick = [&text](int32_t, int32_t) {
+          text += '.';
+          return 0;
+        };
         const Owned<SeqAlign, SeqAlignSetFree> aligns(
-            BioseqQuorlEngineByLoc(what, options.get(), &returns, nullptr));
-        std::string& text = found.emplace_back(returns->parameters);
+            BioseqQuorlEngineByLoc(what, options.get(), &returns, nullptr, {tick, {}}));
+        text += returns->parameters;
         for (const SeqAlign& align : each(aligns.get())) text += testing::text_of(&align);
       }
       FreeSeqLocSetComponents(read);
@@ -80,9 +90,11 @@ class LegacyReads : public InTestDirectory {
   static void expect_the_same_in_batches(const char* program, size_t reads) {
     const std::vector<std::string> alone = search(program, 1, 1);
     ASSERT_EQ(alone.size(), reads);
+    EXPECT_EQ(alone.back().front(), '.') << "no progress";
     EXPECT_NE(alone.back().find(" 0:"), std::string::npos) << "no alignment with the long subject";
     EXPECT_EQ(search(program, 40000, 1), alone);
     EXPECT_EQ(search(program, 40000, 4), alone);
+    EXPECT_EQ(search(program, 40000, 4, /*ahead=*/true), alone);
   }
 };
 
