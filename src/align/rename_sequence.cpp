@@ -12,7 +12,6 @@
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
 #include "objmgr/kx_cache.h"
-#include "objmgr/registry.h"
 #include "runtime/record.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/ids/new_ids.h"
@@ -133,9 +132,9 @@ void ReplaceSeqIdWithSeqId(const SeqId* old_id, const SeqId* new_id, SeqEntry* e
 Bioseq* BioseqReplaceID(Bioseq* sequence, const SeqId* new_id) {
   if (!sequence || !sequence->id || !new_id) return sequence;
   const Owned<SeqId, SeqIdSetFree> old(sequence->id);
-  each_feature_in(
-      GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence)),
-      [&](SeqFeat& feature) { ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature); });
+  each_feature_in(top_entry_of(sequence), [&](SeqFeat& feature) {
+    ReplaceSeqIdWithSeqIdInFeat(old.get(), new_id, &feature);
+  });
   sequence->id = SeqIdDup(new_id);
   SeqMgrReplaceInBioseqIndex(sequence);
   return sequence;

@@ -5,6 +5,7 @@
 #include "discrepancy/feature_counts.h"
 #include "discrepancy/item_text.h"
 #include "discrepancy/report.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/source_table.h"
 #include "discrepancy/walks.h"
 #include "record_utils/fields/field_values.h"
@@ -143,11 +144,12 @@ ClickableItem AnalyzeGlobalSrcVals(const std::vector<std::string>& sources,
   item.item_type = kType;
   add_item(&item.subcategories, kType, "%d sources are missing %s", text_objects(missing), {name});
   size_t groups = 0, largest = 0;
-  for (size_t at = 0, end; at < values.size(); at = end) {
+  const auto have_same_value = [](const GlobalSrcVal& a, const GlobalSrcVal& b) {
+    return a.qual_value == b.qual_value;
+  };
+  for (const auto run : runs_of(values, have_same_value)) {
     std::vector<std::string> group;
-    for (end = at; end < values.size() && values[end].qual_value == values[at].qual_value; ++end) {
-      group.push_back(values[end].item_text);
-    }
+    for (const GlobalSrcVal& one : run) group.push_back(one.item_text);
     if (group.size() == 1) {
       unique.push_back(group[0]);
       continue;
@@ -155,7 +157,7 @@ ClickableItem AnalyzeGlobalSrcVals(const std::vector<std::string>& sources,
     ++groups;
     largest = std::max(largest, group.size());
     add_item(&item.subcategories, kType, "%d sources have '%s' for %s", text_objects(group),
-             {values[at].qual_value, name});
+             {run[0].qual_value, name});
   }
   const char* kind = groups == 0                               ? "all unique"
                      : groups == 1 && largest == values.size() ? "all same"
@@ -182,14 +184,13 @@ ItemList GetMissingAndInconsistentDiscrepanciesFromGlobalSrcValList(GlobalDiscre
   CollateDiscrepancyReports(&report->multiple_source_qualifiers);
   heap_sort(report->sources, compare_any_case);
   heap_sort(report->source_values, SortVnpByGlobalSrcVal);
-  const std::span<const GlobalSrcVal> values = report->source_values;
-  for (size_t at = 0, end; at < values.size(); at = end) {
-    for (end = at; end < values.size() && values[end].field == values[at].field; ++end) {
-    }
+  const auto are_of_same_field = [](const GlobalSrcVal& a, const GlobalSrcVal& b) {
+    return a.field == b.field;
+  };
+  for (const auto values : runs_of(report->source_values, are_of_same_field)) {
     ItemList multiple = ExtractMultiForQualFromList(&report->multiple_source_qualifiers,
-                                                    SummarizeFieldType(values[at].field));
-    items.push_back(
-        AnalyzeGlobalSrcVals(report->sources, values.subspan(at, end - at), std::move(multiple)));
+                                                    SummarizeFieldType(values[0].field));
+    items.push_back(AnalyzeGlobalSrcVals(report->sources, values, std::move(multiple)));
   }
   return items;
 }

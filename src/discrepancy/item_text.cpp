@@ -6,6 +6,7 @@
 #include "objects/exchange/submission.h"
 #include "objects/features/feature_label.h"
 #include "objects/ids/seqid.h"
+#include "objmgr/entries.h"
 #include "record_utils/entries.h"
 #include "record_utils/fields/field_values.h"
 #include "runtime/lists/heap_sort.h"
@@ -21,15 +22,6 @@ std::string entry_label(const SeqEntry* entry) {
   if (!entry || !entry->data.pointer_value) return {};
   return entry->choice == ENTRY_SEQ ? GetBioseqLabel(record_of<Bioseq>(entry))
                                     : GetBioseqSetLabel(record_of<BioseqSet>(entry));
-}
-
-// The sequence that speaks for the record that holds a descriptor.
-Bioseq* sequence_of_descriptor(const SeqDescr* descriptor) {
-  const IndexBlock* index = index_of(descriptor);
-  if (!index || !index->parent) return nullptr;
-  if (index->parent_type == OBJ_BIOSEQ) return static_cast<Bioseq*>(index->parent);
-  if (index->parent_type != OBJ_BIOSEQSET) return nullptr;
-  return GetRepresentativeBioseqFromBioseqSet(static_cast<BioseqSet*>(index->parent));
 }
 
 std::string descriptor_text(const SeqDescr* descriptor) {
@@ -136,6 +128,14 @@ std::string GetBioseqSetLabel(BioseqSet* set) {
     return (set->class_ == SETCLASS_NUC_PROT ? "np|" : "ss|") + GetBioseqLabel(sequence);
   }
   return set->seq_set ? "Set containing " + entry_label(set->seq_set) : "BioseqSet";
+}
+
+Bioseq* sequence_of_descriptor(const SeqDescr* descriptor) {
+  const IndexBlock* index = index_of(descriptor);
+  if (!index) return nullptr;
+  if (index->parent_type == OBJ_BIOSEQ) return static_cast<Bioseq*>(index->parent);
+  BioseqSet* set = set_around(*index);
+  return set ? GetRepresentativeBioseqFromBioseqSet(set) : nullptr;
 }
 
 const char* GetLocusTagForFeature(const SeqFeat* feature) {

@@ -13,6 +13,8 @@ std::string GetBioseqSetLabel(BioseqSet* set);
 std::string best_id_text(const Bioseq* sequence);  // the same as its label, but never cut
 // A gene's own systematic name, or that of the feature's gene; null for none.
 const char* GetLocusTagForFeature(const SeqFeat* feature);
+// The sequence that speaks for the record that holds a descriptor; null for none.
+Bioseq* sequence_of_descriptor(const SeqDescr* descriptor);
 
 // Ends with a line feed. For a feature: type, name, place and locus tag, with tabs between.
 std::string GetDiscrepancyItemText(const DiscrepancyObject& object,

@@ -36,6 +36,16 @@ SeqEntry* GetTopSeqEntryForEntityID(uint16_t entity) {
   const Hold manager;
   return first_entry(ObjMgrFindByEntityID(manager, entity));
 }
+std::vector<SeqEntry*> top_entries(uint16_t entity) {
+  const Hold manager;
+  const ObjMgrData* top = ObjMgrFindByEntityID(manager, entity);
+  std::vector<SeqEntry*> entries;
+  for (SeqEntry* entry = first_entry(top); entry; entry = entry->next) {
+    entries.push_back(entry);
+    if (top->datatype != OBJ_SEQSUB) break;  // what follows is a record of its own
+  }
+  return entries;
+}
 SeqEntry* top_entry_of(const void* record) {
   const Hold manager;
   const Registered* at = ObjMgrLookup(manager, record);
@@ -48,17 +58,18 @@ uint16_t SeqMgrGetEntityIDForSeqEntry(const SeqEntry* entry) {
   return ObjMgrGetEntityIDForChoice(entry);
 }
 
+BioseqSet* set_around(const IndexBlock& index) {
+  return index.parent_type == OBJ_BIOSEQSET ? static_cast<BioseqSet*>(index.parent) : nullptr;
+}
+
 SeqEntry* GetBestTopParentForData(uint16_t entity, Bioseq* sequence) {
   if (!sequence) return GetTopSeqEntryForEntityID(entity);
   SeqEntry* best = sequence->entry;
-  const IndexBlock* at = &sequence->index;
-  while (at->parent && at->parent_type == OBJ_BIOSEQSET) {
-    auto* set = static_cast<BioseqSet*>(at->parent);
+  for (const BioseqSet* set = set_around(sequence->index); set; set = set_around(set->index)) {
     const bool belongs = set->class_ == SETCLASS_NUC_PROT || set->class_ == SETCLASS_SEGSET ||
                          set->class_ == SETCLASS_PARTS;
     if (!belongs) break;
     best = set->entry;
-    at = &set->index;
   }
   return best;
 }

@@ -19,7 +19,7 @@ namespace quorl {
 
 namespace {
 
-const BioseqSet* set_around(const void* record) {
+const BioseqSet* registered_set_around(const void* record) {
   const ObjMgrData* known = SeqMgrGetOmdpForPointer(record);
   return known && known->parenttype == OBJ_BIOSEQSET
              ? static_cast<const BioseqSet*>(known->parentptr)
@@ -60,8 +60,8 @@ Bioseq* GetBioseqGivenSeqLoc(const SeqLoc* location, uint16_t entity) {
 
 bool IsmRNASequenceInGenProdSet(Bioseq* sequence) {
   if (!sequence || sequence->mol != MOL_RNA) return false;
-  const BioseqSet* set = set_around(sequence);
-  if (set && set->class_ == SETCLASS_NUC_PROT) set = set_around(set);
+  const BioseqSet* set = registered_set_around(sequence);
+  if (set && set->class_ == SETCLASS_NUC_PROT) set = registered_set_around(set);
   if (!set || set->class_ != SETCLASS_GEN_PROD_SET) return false;
   const auto* info = first_record<MolInfo>(sequence, DESCR_MOLINFO);
   return info && is_transcript(info->biomol);

@@ -75,7 +75,7 @@ class ItemPass {
     } else {
       auto* set = record_of<BioseqSet>(entry);
       const LookAt here(state_, {.currentSet = set, .item = item_number_of(set)});
-      if (wants(5)) ValidateBioseqSet(state_, set);
+      check_set(set);
       check_descriptors(set->descr);
       check_annotations(set->annot);
       for (SeqEntry& member : each(set->seq_set)) visit(&member);
@@ -87,19 +87,15 @@ class ItemPass {
       case OBJ_BIOSEQ:
         return check_sequence(static_cast<Bioseq*>(item));
       case OBJ_BIOSEQSET:
-        if (wants(5)) ValidateBioseqSet(state_, static_cast<BioseqSet*>(item));
-        return;
+        return check_set(static_cast<BioseqSet*>(item));
       case OBJ_SEQDESC:
-        if (in_scope(7)) look_at_descriptor(*static_cast<SeqDescr*>(item));
-        return;
+        return check_descriptor(*static_cast<SeqDescr*>(item));
       case OBJ_SEQANNOT:
-        if (wants(0)) check_annotation(*static_cast<SeqAnnot*>(item));
-        return;
+        return check_annotation(*static_cast<SeqAnnot*>(item));
       case OBJ_SEQFEAT:
         return check_feature(*static_cast<SeqFeat*>(item));
       case OBJ_SEQGRAPH:
-        if (wants(4)) check_graph(*static_cast<SeqGraph*>(item));
-        return;
+        return check_graph(*static_cast<SeqGraph*>(item));
       default:
         return;
     }
@@ -118,17 +114,18 @@ class ItemPass {
     if (wants(4)) ValidateGraphsOnBioseq(state_, sequence);
   }
 
-  void check_descriptors(SeqDescr* descriptors) {
-    if (!in_scope(7)) return;
-    for (SeqDescr& one : each(descriptors)) look_at_descriptor(one);
+  void check_set(BioseqSet* set) {
+    if (wants(5)) ValidateBioseqSet(state_, set);
   }
-  void look_at_descriptor(SeqDescr& one) {
+
+  void check_descriptors(SeqDescr* descriptors) {
+    for (SeqDescr& one : each(descriptors)) check_descriptor(one);
+  }
+  void check_descriptor(SeqDescr& one) {
+    if (!in_scope(7)) return;
     const LookAt here(state_);
     state_->currentDescriptor = &one;
     state_->item = item_number_of(&one);
-    check_descriptor(one);
-  }
-  void check_descriptor(const SeqDescr& one) {
     const auto obsolete = [&](const char* kind) {
       ValidErr(state_, SEV_ERROR, DescrError::InvalidForType, "%s descriptor is obsolete", kind);
     };
@@ -147,10 +144,10 @@ class ItemPass {
 
   void check_annotations(SeqAnnot* annotations) {
     for (SeqAnnot& annotation : each(annotations)) {
-      if (wants(0)) check_annotation(annotation);
+      check_annotation(annotation);
       if (annotation.type == ANNOT_FTABLE) {
         for (SeqFeat& one : each(static_cast<SeqFeat*>(annotation.data))) check_feature(one);
-      } else if (annotation.type == ANNOT_GRAPH && wants(4)) {
+      } else if (annotation.type == ANNOT_GRAPH) {
         for (const SeqGraph& one : each(static_cast<const SeqGraph*>(annotation.data))) {
           check_graph(one);
         }
@@ -158,6 +155,7 @@ class ItemPass {
     }
   }
   void check_annotation(const SeqAnnot& annotation) {
+    if (!wants(0)) return;
     if (annotation.type == ANNOT_ALIGN) {
       for (const AnnotDesc& one : each(annotation.desc)) {
         if (one.choice != ANNOTDESC_USER ||
@@ -224,6 +222,7 @@ class ItemPass {
   }
 
   void check_graph(const SeqGraph& graph) {
+    if (!wants(4)) return;
     const SeqLoc* first = graph.loc ? SeqLocFindNext(graph.loc, nullptr) : nullptr;
     const SeqId* id = first ? SeqLocId(first) : nullptr;
     if (!id || !is_quality_graph(&graph) || BioseqFindCore(id)) return;

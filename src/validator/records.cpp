@@ -53,10 +53,6 @@ bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const c
   return false;
 }
 
-BioseqSet* set_around(const IndexBlock& index) {
-  return index.parent_type == OBJ_BIOSEQSET ? static_cast<BioseqSet*>(index.parent) : nullptr;
-}
-
 BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class) {
   BioseqSet* set = sequence ? set_around(sequence->index) : nullptr;
   while (set && set->class_ != set_class) set = set_around(set->index);

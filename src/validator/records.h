@@ -13,6 +13,7 @@
 #include "objects/location.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "objmgr/entries.h"
 #include "record_utils/entries.h"
 #include "record_utils/genes.h"
 #include "record_utils/id_kinds.h"
@@ -77,9 +78,8 @@ bool has_curated_accession(const Bioseq* sequence, std::initializer_list<const c
 // Was it put together by others from records of the database?
 bool HasTpaUserObject(Bioseq* sequence);
 
-// The nearest set around a sequence or set, or null.
-BioseqSet* set_around(const IndexBlock& index);
-BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class);  // of a class, at any distance
+// The nearest set of a class around the sequence, at any distance, or null.
+BioseqSet* enclosing_set(const Bioseq* sequence, uint8_t set_class);
 
 // The gene of the sequence with this systematic name or, for one that has none, with this locus.
 SeqFeat* gene_named_by(const GeneRef& name, Bioseq* sequence);

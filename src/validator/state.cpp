@@ -16,6 +16,7 @@
 #include "objects/label.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "objmgr/entries.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/record.h"
 #include "runtime/text/text.h"
@@ -92,9 +93,7 @@ std::string accession_of(const ObjectAtHand& object) {
     if (index->parent_type == OBJ_BIOSEQ) {
       return accession_of(static_cast<Bioseq*>(index->parent));
     }
-    return index->parent_type == OBJ_BIOSEQSET
-               ? accession_of(first_sequence(static_cast<BioseqSet*>(index->parent)))
-               : "";
+    return accession_of(first_sequence(set_around(*index)));
   }
   return accession_of(object.currentBioseq ? object.currentBioseq
                                            : first_sequence(object.currentSet));

@@ -110,10 +110,7 @@ void count_graphs(SeqAnnot* annotations, Tally* tally) {
 
 Tally tally_of(SeqEntry* entry, uint16_t entity, bool with_siblings) {
   Tally tally;
-  const auto each_one = [&](SeqEntry* first, auto visit) {
-    for (SeqEntry* one = first; one; one = with_siblings ? one->next : nullptr) visit(one);
-  };
-  each_one(GetTopSeqEntryForEntityID(entity), [&](SeqEntry* top) {
+  for (SeqEntry* top : top_entries(entity)) {
     count_features(top, &tally);
     walk_entry(
         top, [&](BioseqSet& set) { count_graphs(set.annot, &tally); },
@@ -121,8 +118,10 @@ Tally tally_of(SeqEntry* entry, uint16_t entity, bool with_siblings) {
           count_sequence(sequence, &tally);
           count_graphs(sequence.annot, &tally);
         });
-  });
-  each_one(entry, [&](SeqEntry* one) { LookForAnyPubAndOrg(one, &tally); });
+  }
+  for (SeqEntry* one = entry; one; one = with_siblings ? one->next : nullptr) {
+    LookForAnyPubAndOrg(one, &tally);
+  }
   tally.is_product_set = has_class(entry, SETCLASS_GEN_PROD_SET);
   return tally;
 }

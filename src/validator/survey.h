@@ -19,7 +19,8 @@ struct Tally {
   bool is_product_set = false;  // a genome with all that it makes
 };
 
-// The entry may be a part of a larger record, which decides what is misplaced.
+// Counts all that the entity has. Publications and sources are looked for in the entry and, with
+// its siblings, in those behind it.
 Tally tally_of(SeqEntry* entry, uint16_t entity, bool with_siblings);
 // Which databases and kinds of records there are.
 void note_record_kind(ValidStruct* state, SeqEntry* entry, Tally* tally);

@@ -5,6 +5,7 @@
 #include "objects/graph.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/features/annotated_record.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
@@ -53,6 +54,17 @@ TEST(RenamedSequences, LeaveTheOthersOfTheirRecord) {
   EXPECT_EQ(name_of(gene->location), names_of(record.dna->id));
   EXPECT_EQ(names_of(second->id), "lcl|second ");
   EXPECT_EQ(names_of(protein->id), "lcl|protein ");
+}
+
+TEST(RenamedSequences, KeepTheirFeaturesInLaterEntriesOfASubmission) {
+  SeqEntry* entry = make_sequence("lcl|b", "ACGT").release();
+  auto* sequence = record_of<Bioseq>(entry);
+  const SeqFeat* gene =
+      AnnotatedRecord::add(sequence, SEQFEAT_GENE, GeneRefNew(), interval("lcl|b", 0, 1));
+  const OwnedSubmission submission =
+      submission_of({make_sequence("lcl|a", "ACGT").release(), entry});
+  BioseqReplaceID(sequence, parse_id("lcl|new").get());
+  EXPECT_EQ(name_of(gene->location), "lcl|new ");
 }
 
 TEST(RenamedRows, AreFoundInEveryKindOfSegments) {

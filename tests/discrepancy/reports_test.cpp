@@ -8,12 +8,13 @@
 #include "discrepancy/global_report.h"
 #include "discrepancy/item_text.h"
 #include "objects/citation/bibliography.h"
-#include "objects/exchange/submission.h"
 #include "objects/general.h"
 #include "objects/organism.h"
 #include "objects/sequence.h"
+#include "record_utils/edit/new_items.h"
 #include "runtime/files/printed.h"
 #include "tests/discrepancy/one_gene_record.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
@@ -112,9 +113,57 @@ TEST(Haplotypes, MatchTheirSequences) {
       " 2 sequences are identical but have different haplotypes\n");
 }
 
-using Submission = Owned<SeqSubmit, SeqSubmitFree>;
+TEST(Publications, OfOneTitleHaveOneListOfAuthors) {
+  const auto article = [](const char* id, const char* title, const char* author) {
+    return sequence_text(id, "dna", 300,
+                         "pub { pub { gen { cit \"Unpublished\", authors { names std { { name name "
+                         "{ last \"" +
+                             std::string(author) + "\" } } } }, title \"" + title + "\" } } }");
+  };
+  EXPECT_EQ(found(DISC_TITLE_AUTHOR_CONFLICT,
+                  set_text({article("a", "Cats", "Doe"), article("b", "Cats", "Roe"),
+                            article("c", "Cats", "Doe"), article("d", "Dogs", "Doe"),
+                            article("e", "Dogs", "Roe"), article("f", "Emus", "Doe")})),
+            "Publication Title/Author Inconsistencies\n"
+            " 3 articles have title 'Cats' but do not have the same author list\n"
+            "  2 articles have title 'Cats' and author list 'Doe'\n"
+            "  1 articles have title 'Cats' and author list 'Roe'\n"
+            " 2 articles have title 'Dogs' but do not have the same author list\n"
+            "  1 articles have title 'Dogs' and author list 'Roe'\n"
+            "  1 articles have title 'Dogs' and author list 'Doe'\n");
+}
 
-Submission submission(const char* id, const std::string& author, int year) {
+TEST(Titles, OfSequencesAreUnique) {
+  const auto titled = [](const char* id, const char* title) {
+    return sequence_text(id, "dna", 300, "title \"" + std::string(title) + "\"");
+  };
+  EXPECT_EQ(found(DISC_DUP_DEFLINE,
+                  set_text({titled("a", "A cat"), titled("b", "a dog"), titled("c", "a CAT")})),
+            "Defline Problem Report\n"
+            " 2 definition lines are identical\n"
+            " 1 definition lines are unique\n");
+}
+
+TEST(JoinedFeatures, AreListedByTheirExceptions) {
+  const auto feature = [](const std::string& exception, const std::string& text) {
+    return "{ data rna { type mRNA }, " + exception +
+           "location mix { int { from 0, to 9, id local str \"a\" }, "
+           "int { from 20, to 29, id local str \"a\" } }" +
+           text + " }";
+  };
+  const std::string slips = feature("except TRUE, ", ", except-text \"ribosomal slippage\"");
+  const std::string features =
+      slips + ", " + feature("", "") + ", " + feature("except TRUE, ", "") + ", " + slips;
+  EXPECT_EQ(found(JOINED_FEATURES,
+                  set_text({sequence_text("a", "dna", 300, "",
+                                          ", annot { { data ftable { " + features + " } } }")})),
+            "4 features have joined locations.\n"
+            " 1 features have joined location but a blank exception\n"
+            " 2 features have joined location but exception 'ribosomal slippage'\n"
+            " 1 features have joined location but no exception\n");
+}
+
+OwnedSubmission submission(const char* id, const std::string& author, int year) {
   SeqEntryLoad();
   SubmitAsnLoad();
   const std::string text =
@@ -122,15 +171,15 @@ Submission submission(const char* id, const std::string& author, int year) {
       "names std { { name consortium \"All\" }, " +
       author + " } }, date std { year " + std::to_string(year) + " } } },\n data entrys { " +
       sequence_text(id, "dna", 300) + " } }";
-  return Submission(read_from(text, [](AsnIo* in) { return SeqSubmitAsnRead(in, nullptr); }));
+  return OwnedSubmission(read_from(text, [](AsnIo* in) { return SeqSubmitAsnRead(in, nullptr); }));
 }
 
 TEST(Submissions, AreComparedAndPutRight) {
   const char* author = "{ name name { last \"DOE\", first \"jane\" } }";
-  const Submission records[] = {submission("a", author, 2001), submission("b", author, 2002),
-                                submission("c", "{ name ml \"Doe J\" }", 2001)};
+  const OwnedSubmission records[] = {submission("a", author, 2001), submission("b", author, 2002),
+                                     submission("c", "{ name ml \"Doe J\" }", 2001)};
   std::vector<SeqEntry*> entries;
-  for (const Submission& one : records) entries.push_back(static_cast<SeqEntry*>(one->data));
+  for (const OwnedSubmission& one : records) entries.push_back(static_cast<SeqEntry*>(one->data));
   TestSwitches switches{};
   for (const DiscrepancyType type :
        {DISC_SUBMITBLOCK_CONFLICT, DISC_CHECK_AUTH_CAPS, DISC_MISSING_AFFIL, ONCALLER_CONSORTIUM}) {
@@ -161,6 +210,31 @@ TEST(Submissions, AreComparedAndPutRight) {
   const auto* name = static_cast<NameStd*>(record_of<Author>(names)->name->data);
   EXPECT_STREQ(name->last, "Doe");
   EXPECT_STREQ(name->first, "Jane");
+}
+
+TEST(Submissions, ArePutRightInAllEntries) {
+  const auto entry = [](const std::string& id) {
+    const std::string comment = "comment \"of " + id + "\"";
+    return TextRecord("set { class mardeck, seq-set { set { class pop-set, seq-set { " +
+                      sequence_text(id + "1", "dna", 300, comment) + ", " +
+                      sequence_text(id + "2", "dna", 300, comment) + " } } } }")
+        .release();
+  };
+  SeqEntry* const entries[] = {entry("a"), entry("b")};
+  const OwnedSubmission submission = submission_of({entries[0], entries[1]});
+  TestSwitches switches{};
+  switches[DISC_NONWGS_SETS_PRESENT] = switches[DISC_MISMATCHED_COMMENTS] = true;
+  AutofixDiscrepancies(CollectDiscrepancies(&switches, entries), true, nullptr);
+  for (SeqEntry* one : entries) {
+    auto* set = record_of<BioseqSet>(one);
+    int members = 0;
+    for (const SeqEntry& member : each(set->seq_set)) {
+      ++members;
+      EXPECT_EQ(GetSeqEntryParent(&member).record, set);
+      EXPECT_STREQ(record_of<char>(record_of<Bioseq>(&member)->descr), "of a");
+    }
+    EXPECT_EQ(members, 2);
+  }
 }
 
 // Sorting moves equal ones, too.

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "objects/descriptor.h"
-#include "objects/exchange/submission.h"
 #include "objects/organism.h"
 #include "objmgr/entries.h"
 #include "runtime/asn/stream.h"
@@ -12,6 +11,7 @@
 #include "seqaccess/titles/title_upkeep.h"
 #include "tests/seqaccess/features/annotated_record.h"
 #include "tests/seqaccess/records.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
@@ -346,14 +346,10 @@ TEST(Titles, OfProteinsFindTheirGeneInALaterEntryOfASubmission) {
   AnnotatedRecord::add(record_of<Bioseq>(set->seq_set), SEQFEAT_GENE, gene,
                        interval("lcl|dna", 0, 11));
 
-  const Owned<SeqSubmit, SeqSubmitFree> submission(SeqSubmitNew());
-  submission->datatype = SUBMIT_ENTRIES;
-  ObjMgrConnect(OBJ_BIOSEQ, sequence_of(first), OBJ_SEQSUB, submission.get());
-  ObjMgrConnect(OBJ_BIOSEQSET, set, OBJ_SEQSUB, submission.get());
-  first->next = second.release();
-  submission->data = first.release();
-  ObjMgrRegister(OBJ_SEQSUB, submission.get());
+  const OwnedSubmission submission = submission_of({first.release(), second.release()});
   EXPECT_EQ(definition_line(protein, {}), "catA gene product [Escherichia coli]");
+  EXPECT_TRUE(InstantiateProteinTitles(0, protein));
+  EXPECT_STREQ(BioseqGetTitle(protein), "catA gene product [Escherichia coli]");
 }
 
 BioSource* source_of(const char* name) {

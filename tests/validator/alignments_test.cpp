@@ -5,6 +5,7 @@
 #include "objects/annotation.h"
 #include "objects/entry.h"
 #include "tests/collected_posts.h"
+#include "tests/seqaccess/submission.h"
 #include "tests/validator/findings.h"
 #include "validator/alignments/checks.h"
 #include "validator/alignments/identity.h"
@@ -215,6 +216,14 @@ TEST(Alignments, LeaveTheChainWhenTheyAreFaulty) {
   EXPECT_TRUE(ValidateSeqAlign(&chain, {}, {}));
   SeqAlign* none = nullptr;
   EXPECT_FALSE(ValidateSeqAlign(&none, {}, {}));
+}
+
+TEST(Alignments, OfEachEntryOfASubmissionAreChecked) {
+  SeqEntry* good = entry_with(dense("ab", "0 , 0", "10")).release();
+  SeqEntry* bad = entry_with(dense("a", "0", "10")).release();
+  const OwnedSubmission submission = submission_of({good, bad});
+  EXPECT_TRUE(ValidateSeqAlignInSeqEntry(good, {}, {}, false));
+  EXPECT_FALSE(ValidateSeqAlignInSeqEntry(bad, {}, {}, false));
 }
 
 TEST(Alignments, AreAsAlikeAsTheirColumns) {

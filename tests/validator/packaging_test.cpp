@@ -1,6 +1,6 @@
 // Records of several sequences that belong together: the parts of a segmented one, a genome with
 // its transcripts and proteins, exons. Each row changes one thing of a clean record.
-#include "objects/exchange/submission.h"
+#include "tests/seqaccess/submission.h"
 #include "tests/validator/clean_record.h"
 #include "tests/validator/findings.h"
 
@@ -372,6 +372,23 @@ TEST(Records, AreCheckedAsAWhole) {
       });
 }
 
+// Whichever entry is checked.
+TEST(Submissions, AreCountedAsAWhole) {
+  const auto entry = [](const std::string& id, const std::string& annotation) {
+    return read_entry("Seq-entry ::= seq { id { local str \"" + id +
+                      "\" } , inst { repr raw , mol dna , length 4 , seq-data iupacna \"ACGT\" }" +
+                      annotation + " }")
+        .release();
+  };
+  const std::string named = feature("comment NULL", at(0, 1, "plus", "", "b"),
+                                    R"( , xref { { data gene { locus "q" } } })");
+  SeqEntry* last = entry("b", " , annot { { data ftable { " + named + " } } }");
+  const OwnedSubmission submission = submission_of({entry("a", ""), last});
+  const OwnedState state(ValidStructNew());
+  const std::string lines = findings(state.get(), last);
+  EXPECT_NE(lines.find("There are 1 gene xrefs and no gene features"), lines.npos) << lines;
+}
+
 TEST(Submissions, NameTheirSubmitters) {
   const std::string clean = kCleanRecord;
   const auto all_findings = [&](const std::string& country, const std::string& entry) {
@@ -385,7 +402,7 @@ data entrys { )" + entry +
     SeqEntryLoad();
     SubmitAsnLoad();
     AsnIoMem* in = AsnIoMemOpen("r", text.data(), text.size());
-    const Owned<SeqSubmit, SeqSubmitFree> submission(SeqSubmitAsnRead(in->stream, nullptr));
+    const OwnedSubmission submission(SeqSubmitAsnRead(in->stream, nullptr));
     AsnIoMemClose(in);
     const OwnedState state(ValidStructNew());
     return submission ? findings(state.get(), static_cast<SeqEntry*>(submission->data))

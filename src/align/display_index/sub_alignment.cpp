@@ -138,14 +138,13 @@ bool AlnMgrDeleteNthRow(SeqAlign* align, int32_t row) {
   for (const ChildRow& slot : index->rowsource[row - 1].slots) {
     if (slot.child != kNone) sources.emplace_back(index->saps[slot.child], slot.row);
   }
+  for (SeqAlign& child : each(children_of(align))) leave_shared_columns(&child);
   for (const auto& [child, own_row] : sources) {
-    leave_shared_columns(child);
     const bool is_pair = SegmentTable(*dense_of(child)).rows() <= 2;
     if (!(is_pair ? AlnMgrDeleteChildByPointer(align, child) : delete_row(child, own_row))) {
       return false;
     }
   }
-  for (SeqAlign& child : each(children_of(align))) leave_shared_columns(&child);
   return true;
 }
 

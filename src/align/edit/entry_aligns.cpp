@@ -13,7 +13,6 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
-#include "objmgr/registry.h"
 #include "runtime/record.h"
 #include "seqaccess/gather/visitor.h"
 #include "seqaccess/ids/loaded_ids.h"
@@ -81,7 +80,7 @@ bool ReplaceSeqAlignInSeqEntry(uint16_t entity, uint32_t item, SeqAlign* aligns)
   SeqEntry* parent = GetBestTopParentForItemID(entity, item, OBJ_BIOSEQ);
   if (!parent || !parent->data.pointer_value) return false;
   const bool is_sequence = parent->choice == ENTRY_SEQ;
-  SeqEntry* entry = is_sequence ? GetTopSeqEntryForEntityID(entity) : parent;
+  SeqEntry* entry = is_sequence ? top_entry_of(parent->data.pointer_value) : parent;
   // The sets around a record of a database say nothing of their own.
   while (entry && entry->choice == ENTRY_SET && entry->data.pointer_value &&
          record_of<BioseqSet>(entry)->class_ == SETCLASS_MARDECK) {
@@ -112,9 +111,8 @@ AlignmentInEntry FindSeqAlignInSeqEntry(const SeqEntry* entry) {
       }
     }
   };
-  const uint16_t entity = ObjMgrGetEntityIDForChoice(const_cast<SeqEntry*>(entry));
-  SeqEntry* top = entity ? GetTopSeqEntryForEntityID(entity) : const_cast<SeqEntry*>(entry);
-  walk_entry(top, search, search);
+  SeqEntry* top = top_entry_of(entry->data.pointer_value);
+  walk_entry(top ? top : const_cast<SeqEntry*>(entry), search, search);
   return found;
 }
 

@@ -123,7 +123,7 @@ std::string SeqAlignToBS(uint16_t entity) {
       text += "\n//\n";
     });
   };
-  walk_entry(GetTopSeqEntryForEntityID(entity), add_all, add_all);
+  for (SeqEntry* entry : top_entries(entity)) walk_entry(entry, add_all, add_all);
   return text;
 }
 

@@ -4,6 +4,7 @@
 
 #include "discrepancy/item_text.h"
 #include "discrepancy/neighbours.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "record_utils/genes.h"
@@ -127,25 +128,23 @@ void AddJoinedFeatureDiscrepancies(ItemList* items, Entries entries) {
     const int order = CompareFeaturesByException(a.feature, b.feature);
     return order != 0 ? order < 0 : a.left < b.left;
   });
-  ItemList runs;
-  for (size_t at = 0, end; at < joined.size(); at = end) {
-    const SeqFeat* first = joined[at].feature;
-    ObjectList run;
-    for (end = at;
-         end < joined.size() && CompareFeaturesByException(first, joined[end].feature) == 0;
-         ++end) {
-      run.push_back(object_of(joined[end].feature));
-    }
+  const auto have_same_exception = [](const auto& a, const auto& b) {
+    return CompareFeaturesByException(a.feature, b.feature) == 0;
+  };
+  ItemList by_exception;
+  for (const auto run : runs_of(joined, have_same_exception)) {
+    const SeqFeat* first = run[0].feature;
     const bool has_text = Qel_StringDoesHaveText(first->except_text);
-    add_item(&runs, JOINED_FEATURES,
+    add_item(&by_exception, JOINED_FEATURES,
              !first->except ? "%d features have joined location but no exception"
              : has_text     ? "%d features have joined location but exception '%s'"
                             : "%d features have joined location but a blank exception",
-             std::move(run), {has_text ? first->except_text : ""});
+             objects_in(run, [](const auto& at) { return object_of(at.feature); }),
+             {has_text ? first->except_text : ""});
   }
   items->push_back(
       NewClickableItem(JOINED_FEATURES, "%d features have joined locations.", std::move(all)));
-  items->back().subcategories = std::move(runs);
+  items->back().subcategories = std::move(by_exception);
 }
 
 void CheckIntronAndExonLocations(ItemList* items, Entries entries) {

@@ -1,5 +1,6 @@
 // Misspelt words in what users read: the record as a flat file.
 
+#include "discrepancy/item_text.h"
 #include "discrepancy/phrases.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
@@ -62,12 +63,7 @@ const char* GetTaxnameForObject(const DiscrepancyObject& one) {
   if (one.type == OBJ_SEQFEAT) {
     sequence = BioseqFindFromSeqLoc(static_cast<SeqFeat*>(one.object)->location);
   } else if (one.type == OBJ_SEQDESC) {
-    const IndexBlock* index = index_of(static_cast<SeqDescr*>(one.object));
-    if (index && index->parent_type == OBJ_BIOSEQ) {
-      sequence = static_cast<Bioseq*>(index->parent);
-    } else if (index && index->parent_type == OBJ_BIOSEQSET) {
-      sequence = GetRepresentativeBioseqFromBioseqSet(static_cast<BioseqSet*>(index->parent));
-    }
+    sequence = sequence_of_descriptor(static_cast<SeqDescr*>(one.object));
   }
   return taxname_of(first_record<BioSource>(sequence, DESCR_SOURCE));
 }

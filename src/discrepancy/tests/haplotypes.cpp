@@ -1,7 +1,9 @@
 // Sequences of one haplotype that differ, and equal sequences of different haplotypes.
+#include <algorithm>
 #include <string>
 
 #include "discrepancy/item_text.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "runtime/lists/heap_sort.h"
@@ -48,14 +50,9 @@ bool DoSequencesMatchForHaplotype(const HaplotypeSequence& a, const HaplotypeSeq
 // report(objects, first) for each run of equal neighbours two of which disagree.
 template <class Same, class Agree, class Report>
 void each_conflict(const Sequences& sequences, Same same, Agree agree, Report report) {
-  for (size_t at = 0, end; at < sequences.size(); at = end) {
-    ObjectList objects;
-    bool conflict = false;
-    for (end = at; end < sequences.size() && same(sequences[at], sequences[end]); ++end) {
-      objects.push_back(object_of(sequences[end].sequence));
-      conflict |= end > at && !agree(sequences[end - 1], sequences[end]);
-    }
-    if (conflict) report(std::move(objects), sequences[at]);
+  for (const auto run : runs_of(sequences, same)) {
+    if (std::ranges::adjacent_find(run, std::not_fn(agree)) == run.end()) continue;
+    report(objects_in(run, [](const auto& one) { return object_of(one.sequence); }), run[0]);
   }
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "discrepancy/phrases.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "record_utils/fields/constraints.h"
@@ -49,18 +50,15 @@ void CollectTaxnameConflictDiscrepancies(ItemList* items, Entries entries, Discr
     const int order = Qel_StringICmp(a.value, b.value);
     return order != 0 ? order : Qel_StringICmp(a.taxname, b.taxname);
   });
+  const auto have_same_value = [](const TaxNameConflict& a, const TaxNameConflict& b) {
+    return Qel_StringICmp(a.value, b.value) == 0;
+  };
   ItemList conflicts;
-  for (size_t at = 0, end; at < sources.size(); at = end) {
-    ObjectList run;
-    for (end = at;
-         end < sources.size() && Qel_StringICmp(sources[at].value, sources[end].value) == 0;
-         ++end) {
-      run.push_back(sources[end].object);
-    }
+  for (const auto run : runs_of(sources, have_same_value)) {
     // Sorted by name: if the first and the last one agree, all do.
-    if (Qel_StringICmp(sources[at].taxname, sources[end - 1].taxname) == 0) continue;
+    if (Qel_StringICmp(run.front().taxname, run.back().taxname) == 0) continue;
     add_item(&conflicts, type, "%d biosources have %s %s but do not have the same taxnames",
-             std::move(run), {label, view(sources[at].value)});
+             objects_in(run, &TaxNameConflict::object), {label, view(run[0].value)});
   }
   if (conflicts.size() < 2) {
     append(items, std::move(conflicts));

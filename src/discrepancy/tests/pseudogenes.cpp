@@ -1,5 +1,6 @@
 // Neighbouring pseudogenes that say the same, features that are pseudo while their gene isn't, and
 // introns that are too short.
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "record_utils/feature_findings.h"
@@ -79,18 +80,15 @@ void FindAdjacentPseudoGenes(ItemList* items, Entries entries) {
   if (pairs.empty()) return;
 
   heap_sort(pairs, SortVnpByClickableItemDescription);
+  const auto have_same_text = [](const ClickableItem& a, const ClickableItem& b) {
+    return a.description == b.description;
+  };
   ItemList groups;
-  for (size_t at = 0; at < pairs.size();) {
-    size_t end = at + 1;
-    while (end < pairs.size() && pairs[end].description == pairs[at].description) ++end;
-    ItemList run(std::make_move_iterator(pairs.begin() + ptrdiff_t(at)),
-                 std::make_move_iterator(pairs.begin() + ptrdiff_t(end)));
-    const std::string text = run[0].description;
-    ObjectList genes = ItemListFromSubcategories(run);
-    groups.push_back(
-        NewClickableItem(ADJACENT_PSEUDOGENES, "%d genes: %s", std::move(genes), {text}));
-    groups.back().subcategories = std::move(run);
-    at = end;
+  for (const auto run : runs_of(pairs, have_same_text)) {
+    ItemList group(run.begin(), run.end());
+    groups.push_back(NewClickableItem(ADJACENT_PSEUDOGENES, "%d genes: %s",
+                                      ItemListFromSubcategories(group), {run[0].description}));
+    groups.back().subcategories = std::move(group);
   }
   items->push_back(DiscrepancyForPairs(ADJACENT_PSEUDOGENES,
                                        "%d pseudogenes match an adjacent pseudogene's text",

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "discrepancy/item_text.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/submission_of.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/us_states.h"
@@ -225,28 +226,24 @@ void CheckForTitleAuthorConflicts(ItemList* items, Entries entries) {
       const int order = a.title.compare(b.title);
       return order != 0 ? order : a.authors.compare(b.authors);
     });
-    for (size_t at = 0, end; at < publications.size(); at = end) {
-      const std::string& title = publications[at].title;
-      const std::string shown = title.empty() ? "NULL" : title;
+    const auto shown = [](const std::string& text) { return text.empty() ? "NULL" : text; };
+    const auto have_same = [](std::string Publication::*text) {
+      return [text](const Publication& a, const Publication& b) { return a.*text == b.*text; };
+    };
+    for (const auto articles : runs_of(publications, have_same(&Publication::title))) {
+      const std::string title = shown(articles[0].title);
       ItemList by_authors;
-      for (end = at; end < publications.size() && publications[end].title == title;) {
-        const std::string& authors = publications[end].authors;
-        ObjectList same;
-        for (; end < publications.size() && publications[end].title == title &&
-               publications[end].authors == authors;
-             ++end) {
-          same.push_back(publications[end].object);
-        }
+      for (const auto run : runs_of(articles, have_same(&Publication::authors))) {
         add_item(&by_authors, DISC_TITLE_AUTHOR_CONFLICT,
-                 "%d articles have title '%s' and author list '%s'", std::move(same),
-                 {shown, authors.empty() ? "NULL" : authors});
+                 "%d articles have title '%s' and author list '%s'",
+                 objects_in(run, &Publication::object), {title, shown(run[0].authors)});
       }
       if (by_authors.size() < 2) continue;
       sort_descending(&by_authors);
       found.push_back(
           heading_item(DISC_TITLE_AUTHOR_CONFLICT,
                        described("%d articles have title '%s' but do not have the same author list",
-                                 int64_t(end - at), {shown}),
+                                 int64_t(articles.size()), {title}),
                        std::move(by_authors)));
     }
   }

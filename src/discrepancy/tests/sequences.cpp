@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
+#include "objmgr/entries.h"
 #include "record_utils/entries.h"
 #include "runtime/lists/heap_sort.h"
 #include "runtime/text/text.h"
@@ -19,8 +21,8 @@ bool is_shorter(Bioseq* sequence, int32_t length) {
 }
 
 bool is_part_of_segmented(const Bioseq* sequence) {
-  return sequence->index.parent_type == OBJ_BIOSEQSET && sequence->index.parent &&
-         static_cast<BioseqSet*>(sequence->index.parent)->class_ == SETCLASS_PARTS;
+  const BioseqSet* set = set_around(sequence->index);
+  return set && set->class_ == SETCLASS_PARTS;
 }
 
 // Sources that match have the same, whatever its case.
@@ -199,15 +201,13 @@ void FindDupDeflines(ItemList* items, Entries entries) {
   heap_sort(titles, compare);
   ItemList found;
   ObjectList unique;
-  for (size_t at = 0, end; at < titles.size(); at = end) {
-    ObjectList run;
-    for (end = at; end < titles.size() && compare(titles[at], titles[end]) == 0; ++end) {
-      run.push_back(object_of(titles[end]));
-    }
+  const auto are_same = [&](const SeqDescr* a, const SeqDescr* b) { return compare(a, b) == 0; };
+  for (const auto run : runs_of(titles, are_same)) {
     if (run.size() == 1) {
-      unique.push_back(run[0]);
+      unique.push_back(object_of(run[0]));
     } else {
-      add_item(&found, DISC_DUP_DEFLINE, "%d definition lines are identical", std::move(run));
+      add_item(&found, DISC_DUP_DEFLINE, "%d definition lines are identical",
+               objects_in(run, [](SeqDescr* title) { return object_of(title); }));
     }
   }
   if (found.empty()) {

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "discrepancy/item_text.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
 #include "objects/annotation.h"
@@ -60,12 +61,12 @@ void ReorganizeDoubleMardeckSets(BioseqSet* set) {
 }
 
 void RemoveDoubleMardeckSets(uint16_t entity, std::span<BioseqSet* const> sets) {
-  SeqEntry* top = GetTopSeqEntryForEntityID(entity);
-  if (!top) return;
-  const EntryParent above = GetSeqEntryParent(top);
+  const std::vector<SeqEntry*> entries = top_entries(entity);
+  if (entries.empty()) return;
+  const EntryParent above = GetSeqEntryParent(entries[0]);
   SeqMgrClearFeatureIndexes(entity, nullptr);
   for (BioseqSet* set : sets) ReorganizeDoubleMardeckSets(set);
-  SeqMgrLinkSeqEntry(top, above.type, above.record);
+  for (SeqEntry* entry : entries) SeqMgrLinkSeqEntry(entry, above.type, above.record);
   DeleteMarkedObjects(entity, 0, nullptr);
 }
 
@@ -122,19 +123,17 @@ void FindMismatchedComments(ItemList* items, Entries entries) {
   const auto text_of = [](const DiscrepancyObject& one) {
     return std::string_view(record_of<char>(static_cast<SeqDescr*>(one.object)));
   };
-  ItemList runs;
-  for (size_t at = 0, end; at < comments.size(); at = end) {
-    ObjectList run;
-    for (end = at; end < comments.size() && text_of(comments[end]) == text_of(comments[at]);
-         ++end) {
-      run.push_back(comments[end]);
-    }
-    add_item(&runs, DISC_MISMATCHED_COMMENTS, "%d comments contain %s", std::move(run),
-             {text_of(comments[at])});
+  const auto have_same_text = [&](const auto& a, const auto& b) {
+    return text_of(a) == text_of(b);
+  };
+  ItemList by_text;
+  for (const auto run : runs_of(comments, have_same_text)) {
+    add_item(&by_text, DISC_MISMATCHED_COMMENTS, "%d comments contain %s",
+             ObjectList(run.begin(), run.end()), {text_of(run[0])});
   }
-  if (runs.size() < 2) return;
+  if (by_text.size() < 2) return;
   items->push_back(
-      parent_item(DISC_MISMATCHED_COMMENTS, "Mismatched comments were found", std::move(runs)));
+      parent_item(DISC_MISMATCHED_COMMENTS, "Mismatched comments were found", std::move(by_text)));
 }
 
 // All comments of the entities become the first one that is listed.
@@ -144,8 +143,7 @@ void FixMismatchedComments(const ObjectList& objects, FixLog* log) {
   if (Qel_StringHasNoText(first)) return;
   const std::string text = first;
   for (const uint16_t entity : entities_of(objects)) {
-    SeqEntry* const top = GetTopSeqEntryForEntityID(entity);
-    each_descriptor({&top, 1}, DESCR_COMMENT, [&](SeqDescr* descriptor) {
+    each_descriptor(top_entries(entity), DESCR_COMMENT, [&](SeqDescr* descriptor) {
       Qel_MemFree(descriptor->data.pointer_value);
       descriptor->data.pointer_value = Qel_StringSave(text.c_str());
     });

@@ -1,6 +1,7 @@
 // The source qualifier report: which qualifiers some sources lack, and which values they share.
 
 #include "discrepancy/item_text.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/source_table.h"
 #include "discrepancy/tests/tests.h"
 #include "runtime/lists/heap_sort.h"
@@ -28,12 +29,10 @@ FieldFindings compare_values(const SourceTable& table, size_t field, Discrepancy
 
   FieldFindings found;
   const std::string name = SummarizeFieldType(table.fields()[field]);
-  for (size_t at = 0, end; at < rows.size(); at = end) {
-    ObjectList sources;
-    for (end = at; end < rows.size() && compare(rows[at], rows[end]) == 0; ++end) {
-      sources.push_back(table.sources()[rows[end]]);
-    }
-    const auto& value = table.value(field, rows[at]);
+  const auto have_same_value = [&](size_t a, size_t b) { return compare(a, b) == 0; };
+  for (const auto run : runs_of(rows, have_same_value)) {
+    ObjectList sources = objects_in(run, [&](size_t row) { return table.sources()[row]; });
+    const auto& value = table.value(field, run[0]);
     const bool is_missing = !value || (Qel_StringHasNoText(value->c_str()) &&
                                        !IsNonTextFieldType(table.fields()[field]));
     if (!is_missing && sources.size() == 1) {

@@ -5,6 +5,7 @@
 
 #include "discrepancy/gathered_values.h"
 #include "discrepancy/item_text.h"
+#include "discrepancy/runs.h"
 #include "discrepancy/tests/submission_of.h"
 #include "discrepancy/tests/tests.h"
 #include "discrepancy/walks.h"
@@ -89,13 +90,10 @@ void CheckMoltypes(ItemList* items, Entries entries) {
     if (moltypes.empty() || moltypes.front().value == moltypes.back().value) continue;
     is_consistent = false;
     ItemList parts;
-    for (size_t at = 0, end; at < moltypes.size(); at = end) {
-      ObjectList sequences;
-      for (end = at; end < moltypes.size() && moltypes[end].value == moltypes[at].value; ++end) {
-        sequences.push_back(moltypes[end].object);
-      }
+    const auto are_same = [](const auto& a, const auto& b) { return a.value == b.value; };
+    for (const auto run : runs_of(moltypes, are_same)) {
       add_item(&parts, DISC_INCONSISTENT_MOLTYPES, "%d sequences have moltype %s",
-               std::move(sequences), {moltypes[at].value});
+               objects_in(run, &GlobalDiscrepancy::object), {run[0].value});
     }
     items->push_back(parent_item(DISC_INCONSISTENT_MOLTYPES,
                                  "%d sequences have inconsistent moltypes", std::move(parts)));

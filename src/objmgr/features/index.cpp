@@ -49,7 +49,7 @@ bool SeqMgrClearFeatureIndexes(uint16_t entity, const void* data) {
         [&](Bioseq& sequence) { cleared |= free_block(ObjMgrLookup(manager, &sequence)); });
   };
   if (top->datatype == OBJ_SEQSUB) {
-    for (SeqEntry& entry : each(GetTopSeqEntryForEntityID(entity))) clear_sequences(&entry);
+    for (SeqEntry* entry : top_entries(entity)) clear_sequences(entry);
   } else {
     SeqEntry tree = tree_of(top);
     clear_sequences(&tree);

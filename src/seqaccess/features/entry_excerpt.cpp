@@ -4,12 +4,12 @@
 
 #include "objects/codec/selection.h"
 #include "objects/entry.h"
+#include "objects/registry_hooks.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entries.h"
 #include "objmgr/features/index.h"
-#include "objmgr/registry.h"
 #include "runtime/asn/stream.h"
 #include "runtime/lists/value_node.h"
 
@@ -17,9 +17,6 @@ namespace quorl {
 
 namespace {
 
-BioseqSet* set_around(const IndexBlock& index) {
-  return index.parent_type == OBJ_BIOSEQSET ? static_cast<BioseqSet*>(index.parent) : nullptr;
-}
 BioseqSet* set_around(const SeqEntry* entry) {
   return set_around(entry->choice == ENTRY_SEQ ? record_of<Bioseq>(entry)->index
                                                : record_of<BioseqSet>(entry)->index);
@@ -93,7 +90,7 @@ void add_features_outside(SeqEntry* chosen, Bioseq* sequence, PointerList* featu
 
 bool SeqEntryAsnOut(SeqEntry* entry, const SeqId* id, int16_t level, AsnIo* out) {
   if (!entry || !id || !out) return false;
-  SeqEntry* top = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForChoice(entry));
+  SeqEntry* top = top_entry_of(entry->data.pointer_value);
   if (!top) return false;
   index_features_once(top->data.pointer_value);
   const SearchScope scope(top);

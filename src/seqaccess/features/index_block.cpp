@@ -8,6 +8,7 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/entity_ids.h"
+#include "objmgr/entries.h"
 #include "objmgr/registry.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
@@ -107,12 +108,11 @@ IndexedFeature* SeqMgrFindSMFeatItemPtr(const SeqFeat* feature) {
 
 BioseqIndexContext context_of(const BioseqIndexBlock& block) {
   const Bioseq* sequence = block.bioseq;
-  const bool in_set = sequence->index.parent_type == OBJ_BIOSEQSET;
   return {.entity_id = block.entity_id,
           .item_id = block.bioseq_item_id,
           .bioseq = block.bioseq,
           .entry = sequence->entry,
-          .parent_set = in_set ? static_cast<BioseqSet*>(sequence->index.parent) : nullptr,
+          .parent_set = set_around(sequence->index),
           .segment_count = int32_t(block.segments.size()),
           .user_data = nullptr,
           .data_record = block.data_record,

@@ -63,17 +63,14 @@ class IndexBuilder {
   IndexBuilder(uint16_t entity, ObjMgrData* top, bool flip, const ValNode* extra)
       : entity_(entity),
         top_(top),
-        top_entry_(GetTopSeqEntryForEntityID(entity)),
         extra_(extra),
         first_extra_(first_numbered_feature(extra)),
-        recorder_(entity, top_entry_, flip) {}
+        recorder_(entity, GetTopSeqEntryForEntityID(entity), flip) {}
 
   void build() {
     RecordSegmentsInBioseqs();
     Bioseq* segmented = nullptr;
-    for (SeqEntry* entry = top_entry_; entry; entry = next_top_entry(entry)) {
-      IndexSegmentedParts(entry, false, &segmented);
-    }
+    for (SeqEntry* entry : top_entries(entity_)) IndexSegmentedParts(entry, false, &segmented);
     visit_items(entity_, {OBJ_BIOSEQ, OBJ_BIOSEQSET, OBJ_ANNOTDESC, OBJ_SEQFEAT, OBJ_SEQALIGN},
                 extra_, [this](const VisitedItem& item) { RecordFeaturesInBioseqs(item); });
     for (BioseqIndexBlock* block : sequences_) IndexRecordedFeatures(block);
@@ -82,9 +79,6 @@ class IndexBuilder {
   }
 
  private:
-  SeqEntry* next_top_entry(const SeqEntry* entry) const {
-    return top_->datatype == OBJ_SEQSUB ? entry->next : nullptr;
-  }
   BioseqIndexBlock* block_of(const void* sequence) const {
     return CreateBioseqExtraBlock(SeqMgrGetOmdpForPointer(sequence), entity_);
   }
@@ -105,7 +99,6 @@ class IndexBuilder {
 
   const uint16_t entity_;
   ObjMgrData* const top_;
-  SeqEntry* const top_entry_;
   const ValNode* const extra_;  // holders of more features,
   const uint32_t first_extra_;  // the number of the first of those, or 0
   FeatureRecorder recorder_;
@@ -225,11 +218,9 @@ void IndexBuilder::record_sequence(const VisitedItem& item) {
   record_descriptors(sequence);
 }
 
-uint16_t depth_of(const IndexBlock* item) {
+uint16_t depth_of(const IndexBlock& item) {
   uint16_t depth = 0;
-  for (; item->parent && item->parent_type == OBJ_BIOSEQSET; ++depth) {
-    item = &static_cast<const BioseqSet*>(item->parent)->index;
-  }
+  for (const BioseqSet* set = set_around(item); set; set = set_around(set->index)) ++depth;
   return depth;
 }
 
@@ -239,7 +230,7 @@ void IndexBuilder::record_descriptors(const Holder* holder) {
   if (ObjMgrData* record = SeqMgrGetOmdpForPointer(holder)) {
     record->descbase = int32_t(descriptors_.size());
   }
-  const uint16_t level = depth_of(&holder->index);
+  const uint16_t level = depth_of(holder->index);
   for (SeqDescr& descriptor : each(holder->descr)) {
     const IndexBlock* number = index_of(&descriptor);
     descriptors_.push_back({.descriptor = &descriptor,

@@ -222,10 +222,11 @@ AnnotDesc* SeqMgrGetNextAnnotDesc(Bioseq* sequence, const AnnotDesc* previous, u
 int32_t SeqMgrExploreBioseqs(uint16_t entity, const void* data, void* user_data,
                              BioseqVisitor visit, bool nucleotides, bool proteins, bool parts) {
   if (entity == 0) entity = ObjMgrGetEntityIDForPointer(data);
-  const SeqEntry* top = GetTopSeqEntryForEntityID(entity);
-  if (!top || !visit) return 0;
+  if (!visit) return 0;
   BioseqExplorer explorer{user_data, visit, parts};
-  explorer.explore(top, nucleotides, proteins);
+  for (const SeqEntry* entry : top_entries(entity)) {
+    if (!explorer.explore(entry, nucleotides, proteins)) break;
+  }
   return explorer.count;
 }
 
@@ -285,10 +286,9 @@ int32_t SeqMgrExploreFeaturesRev(Bioseq* sequence, void* user_data, FeatureVisit
 
 int32_t SeqMgrVisitDescriptors(uint16_t entity, void* user_data, DescriptorVisitor visit,
                                const bool* filter) {
-  const SeqEntry* top = GetTopSeqEntryForEntityID(entity);
-  if (!top || !visit) return 0;
+  if (!visit) return 0;
   DescriptorExplorer explorer(entity, user_data, visit, filter);
-  VisitDescriptorsPerSeqEntry(top, &explorer);
+  for (const SeqEntry* entry : top_entries(entity)) VisitDescriptorsPerSeqEntry(entry, &explorer);
   return explorer.count;
 }
 

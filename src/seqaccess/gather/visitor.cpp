@@ -265,15 +265,11 @@ SeqDescr* GetNextDescriptorUnindexed(Bioseq* sequence, uint8_t kind, const SeqDe
   if (!sequence || kind == 0) return nullptr;
   if (SeqDescr* next = next_of_kind(current ? current->next : sequence->descr, kind)) return next;
   // Upward from the record that holds `current`.
-  const IndexBlock* holder = &sequence->index;
   const IndexBlock* place = index_of(current);
-  if (place && place->parent_type == OBJ_BIOSEQSET) {
-    holder = &static_cast<BioseqSet*>(place->parent)->index;
-  }
-  while (holder->parent && holder->parent_type == OBJ_BIOSEQSET) {
-    auto* set = static_cast<BioseqSet*>(holder->parent);
+  const BioseqSet* holder = place ? set_around(*place) : nullptr;
+  const BioseqSet* set = set_around(holder ? holder->index : sequence->index);
+  for (; set; set = set_around(set->index)) {
     if (SeqDescr* found = next_of_kind(set->descr, kind)) return found;
-    holder = &set->index;
   }
   return nullptr;
 }

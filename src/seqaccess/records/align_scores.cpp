@@ -192,7 +192,7 @@ std::vector<SeqAnnot*> FindAlignSeqAnnotsForBioseq(Bioseq* sequence) {
     }
   };
   const uint16_t entity = ObjMgrGetEntityIDForPointer(sequence);
-  walk_entry(GetTopSeqEntryForEntityID(entity), look_in, look_in);
+  for (SeqEntry* entry : top_entries(entity)) walk_entry(entry, look_in, look_in);
   return found;
 }
 

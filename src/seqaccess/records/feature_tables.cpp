@@ -126,9 +126,7 @@ void move_features(SeqFeat** features, const SequenceMove& move) {
 void move_entity_features(const SequenceMove& move) {
   const auto move_all = [&](auto& record) { move_tables(&record.annot, move); };
   const uint16_t entity = ObjMgrGetEntityIDForPointer(move.sequence);
-  for (SeqEntry& top : each(GetTopSeqEntryForEntityID(entity))) {
-    walk_entry(&top, move_all, move_all);
-  }
+  for (SeqEntry* entry : top_entries(entity)) walk_entry(entry, move_all, move_all);
 }
 
 SeqFeat* copied_features(const SequenceMove& move) {
@@ -146,11 +144,8 @@ SeqFeat* copied_features(const SequenceMove& move) {
   }
   each_feature(source->annot, copy);
   // Those of the sets around it may lie on the sequence, too.
-  const IndexBlock* at = &source->index;
-  while (at->parent && at->parent_type == OBJ_BIOSEQSET) {
-    const auto* set = static_cast<const BioseqSet*>(at->parent);
+  for (const BioseqSet* set = set_around(source->index); set; set = set_around(set->index)) {
     each_feature(set->annot, copy);
-    at = &set->index;
   }
   return copies.release();
 }

@@ -25,17 +25,20 @@ namespace {
 
 struct Entity {
   uint16_t number;
-  SeqEntry* top;
+  std::vector<SeqEntry*> entries;
 
   Entity(uint16_t entity, const void* pointer)
       : number(entity != 0 ? entity : ObjMgrGetEntityIDForPointer(pointer)),
-        top(GetTopSeqEntryForEntityID(number)) {}
-  explicit operator bool() const { return top; }
+        entries(top_entries(number)) {}
+  explicit operator bool() const { return !entries.empty(); }
 
+  template <class OnSet, class OnSequence>
+  void walk(OnSet on_set, OnSequence on_sequence) const {
+    for (SeqEntry* entry : entries) walk_entry(entry, on_set, on_sequence);
+  }
   template <class Visit>
   void each_sequence(Visit visit) const {
-    walk_entry(
-        top, [](BioseqSet&) {}, visit);
+    walk([](BioseqSet&) {}, visit);
   }
   // Descriptors of all sequences and sets.
   template <class Visit>
@@ -45,7 +48,7 @@ struct Entity {
         if (descriptor.choice == kind) visit(&descriptor);
       }
     };
-    walk_entry(top, visit_list, visit_list);
+    walk(visit_list, visit_list);
   }
   void delete_marked() const { DeleteMarkedObjects(number, 0, nullptr); }
 };
@@ -116,7 +119,7 @@ bool ClearProteinTitlesInNucProts(uint16_t number, const void* pointer) {
           &member, [](BioseqSet&) {}, mark_titles);
     }
   };
-  walk_entry(entity.top, visit_set, [](Bioseq&) {});
+  entity.walk(visit_set, [](Bioseq&) {});
   entity.delete_marked();
   return true;
 }

@@ -1,7 +1,6 @@
 #include "seqaccess/titles/unindexed_features.h"
 
 #include "objects/entry.h"
-#include "objects/registry_hooks.h"
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
 #include "seqaccess/locations/seqloc.h"
@@ -29,9 +28,9 @@ const SeqFeat* GetLongestProtFeat(SeqAnnot* annotations, const Bioseq* protein) 
 }
 
 const BioseqSet* set_of_parts(const IndexBlock& index) {
-  if (index.parent_type != OBJ_BIOSEQSET || !index.parent) return nullptr;
-  const auto* set = static_cast<const BioseqSet*>(index.parent);
-  return set->class_ == SETCLASS_PARTS || set->class_ == SETCLASS_SEGSET ? set : nullptr;
+  const BioseqSet* set = set_around(index);
+  const bool holds_parts = set && (set->class_ == SETCLASS_PARTS || set->class_ == SETCLASS_SEGSET);
+  return holds_parts ? set : nullptr;
 }
 
 }  // namespace

@@ -112,7 +112,7 @@ bool ValidateSeqAlign(SeqAlign** chain, const AlignValOptions& options,
 bool ValidateSeqAlignInSeqEntry(SeqEntry* entry, const AlignValOptions& options,
                                 const AlignHandling& handling, bool check_history) {
   const uint16_t entity = ObjMgrGetEntityIDForChoice(entry);
-  SeqEntry* top = GetTopSeqEntryForEntityID(entity);
+  SeqEntry* top = entry ? top_entry_of(entry->data.pointer_value) : nullptr;
   bool all_good = true;
   each_alignment_chain(top, check_history, [&](SeqAlign** chain) {
     all_good &= ValidateSeqAlign(chain, options, handling);

@@ -10,8 +10,10 @@
 #include "objects/annotation.h"
 #include "objmgr/registry.h"
 #include "objmgr/types_procs.h"
+#include "seqaccess/records/align_scores.h"
 #include "tests/align/random_alignments.h"
 #include "tests/seqaccess/features/annotated_record.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
@@ -117,6 +119,25 @@ TEST(AlignmentsOfEntries, AreFoundAndReplaced) {
   SeqAlign* other = make_dense({"dna", "z"}, {7, 0}, {4});
   EXPECT_TRUE(ReplaceSeqAlignInSeqEntry(record.entity(), 1, other));
   EXPECT_EQ(annotation->data, other);
+}
+
+TEST(AlignmentsOfEntries, LieInTheirOwnEntryOfASubmission) {
+  SeqEntry* entries[] = {make_sequence("lcl|a", "ACGT").release(),
+                         make_sequence("lcl|b", "ACGT").release()};
+  SeqAlign* aligns[] = {make_dense({"a", "b"}, {0, 0}, {4}), make_dense({"b", "a"}, {0, 0}, {4})};
+  for (int i = 0; i < 2; ++i) {
+    record_of<Bioseq>(entries[i])->annot = SeqAnnotForSeqAlign(aligns[i]);
+  }
+  const OwnedSubmission submission = submission_of({entries[0], entries[1]});
+  EXPECT_EQ(FindSeqAlignInSeqEntry(entries[0]).align, aligns[0]);
+  EXPECT_EQ(FindSeqAlignInSeqEntry(entries[1]).align, aligns[1]);
+  EXPECT_EQ(FindAlignSeqAnnotsForBioseq(record_of<Bioseq>(entries[1])).size(), 2u);
+
+  const uint16_t entity = ObjMgrGetEntityIDForPointer(submission.get());
+  SeqAlign* other = make_dense({"b", "z"}, {0, 0}, {4});
+  EXPECT_TRUE(ReplaceSeqAlignInSeqEntry(entity, 2, other));
+  EXPECT_EQ(FindSeqAlignInSeqEntry(entries[0]).align, aligns[0]);
+  EXPECT_EQ(FindSeqAlignInSeqEntry(entries[1]).align, other);
 }
 
 TEST(Procedures, MergePairsIntoARecordOfTheirOwn) {

@@ -13,6 +13,7 @@
 #include "search_api/report/report_options.h"
 #include "tests/align/alignments.h"
 #include "tests/seqaccess/features/annotated_record.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
@@ -68,6 +69,15 @@ other 1  ttttttttttttttt 15
 dna   1  aaaaaaaaaaaaaaa 18
 CDS   3    $$$~~~~$$$$$$
 )")) << anchored;
+}
+
+TEST(FeatureRows, AreFoundInLaterEntriesOfASubmission) {
+  AnnotatedRecord record(12);
+  record.coding(on_dna(0, 8));
+  const OwnedSubmission submission =
+      submission_of({make_sequence("lcl|other", "AAAAAAAAAAAA").release(), record.release()});
+  const std::string text = show(make_dense({"dna", "other"}, {0, 0}, {12}), kSearchQuorln, kPairs);
+  EXPECT_NE(text.find("CDS"), text.npos) << text;
 }
 
 TEST(FeatureRows, AreThoseThatTheCallerOrTheQueryAsksFor) {

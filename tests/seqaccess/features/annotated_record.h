@@ -81,6 +81,7 @@ class AnnotatedRecord {
   }
 
   SeqEntry* top() const { return top_.get(); }
+  SeqEntry* release() { return top_.release(); }
   BioseqSet* set() const { return set_; }
   uint16_t entity() const { return ObjMgrGetEntityIDForChoice(top_.get()); }
   uint16_t index() const { return SeqMgrIndexFeatures(entity(), nullptr); }

@@ -5,14 +5,15 @@
 #include "objects/descriptor.h"
 #include "runtime/asn/stream.h"
 #include "tests/seqaccess/features/annotated_record.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
 
-OwnedEntry excerpt(const AnnotatedRecord& record, const char* id, int16_t level) {
+OwnedEntry excerpt(SeqEntry* record, const char* id, int16_t level) {
   ByteStore* text = Qel_BSNew(0);
   AsnIoBS* out = AsnIoBSOpen("w", text);
-  const bool written = SeqEntryAsnOut(record.top(), parse_id(id).get(), level, out->stream);
+  const bool written = SeqEntryAsnOut(record, parse_id(id).get(), level, out->stream);
   AsnIoBSClose(out);
   OwnedEntry entry;
   if (written) {
@@ -40,7 +41,7 @@ TEST(EntryExcerpt, TakesAlongWhatAppliesFromOutside) {
   SeqDescrAddPointer(&set->descr, DESCR_TITLE, Qel_StringSave("of the set"));
   SeqDescrAddPointer(&protein->descr, DESCR_TITLE, Qel_StringSave("own"));
 
-  const OwnedEntry alone = excerpt(record, "lcl|protein", EXCERPT_SEQUENCE);
+  const OwnedEntry alone = excerpt(record.top(), "lcl|protein", EXCERPT_SEQUENCE);
   ASSERT_NE(alone, nullptr);
   ASSERT_EQ(alone->choice, ENTRY_SEQ);
   const Bioseq* written = sequence_of(alone);
@@ -51,28 +52,39 @@ TEST(EntryExcerpt, TakesAlongWhatAppliesFromOutside) {
   ASSERT_NE(written->descr->next, nullptr);
   EXPECT_STREQ(static_cast<char*>(written->descr->next->data.pointer_value), "own");
 
-  const OwnedEntry dna = excerpt(record, "lcl|dna", EXCERPT_SEGMENTED_SET);
+  const OwnedEntry dna = excerpt(record.top(), "lcl|dna", EXCERPT_SEGMENTED_SET);
   ASSERT_NE(dna, nullptr);
   EXPECT_EQ(dna->choice, ENTRY_SEQ) << "there is no segmented set";
   EXPECT_EQ(count(sequence_of(dna)->annot, SEQFEAT_CDREGION), 1) << "its own, once";
 
-  const OwnedEntry both = excerpt(record, "lcl|dna", EXCERPT_PUB_SET);
+  const OwnedEntry both = excerpt(record.top(), "lcl|dna", EXCERPT_PUB_SET);
   ASSERT_NE(both, nullptr);
   EXPECT_EQ(both->choice, ENTRY_SET);
   EXPECT_EQ(VisitFeaturesInSep(both.get(), nullptr, nullptr), 2);
-  EXPECT_EQ(excerpt(record, "lcl|unknown", EXCERPT_RECORD), nullptr);
+  EXPECT_EQ(excerpt(record.top(), "lcl|unknown", EXCERPT_RECORD), nullptr);
 }
 
 TEST(EntryExcerpt, TakesTheMakerThatLiesNowhere) {
   AnnotatedRecord record(300);
   record.add_sequence("lcl|protein", 20, false);
   record.coding(interval("lcl|elsewhere", 0, 62), "lcl|protein");
-  const OwnedEntry alone = excerpt(record, "lcl|protein", EXCERPT_SEQUENCE);
+  const OwnedEntry alone = excerpt(record.top(), "lcl|protein", EXCERPT_SEQUENCE);
   ASSERT_NE(alone, nullptr);
   EXPECT_EQ(count(sequence_of(alone)->annot, SEQFEAT_CDREGION), 1);
-  const OwnedEntry all = excerpt(record, "lcl|protein", EXCERPT_RECORD);
+  const OwnedEntry all = excerpt(record.top(), "lcl|protein", EXCERPT_RECORD);
   ASSERT_NE(all, nullptr);
   EXPECT_EQ(VisitFeaturesInSep(all.get(), nullptr, nullptr), 1) << "once";
+}
+
+TEST(EntryExcerpt, IsOfTheRightEntryOfASubmission) {
+  AnnotatedRecord record(300);
+  record.gene(on_dna(0, 99), "abc");
+  SeqEntry* entry = record.release();
+  const OwnedSubmission submission =
+      submission_of({make_sequence("lcl|other", "ACGT").release(), entry});
+  const OwnedEntry all = excerpt(entry, "lcl|dna", EXCERPT_RECORD);
+  ASSERT_NE(all, nullptr);
+  EXPECT_EQ(VisitFeaturesInSep(all.get(), nullptr, nullptr), 1);
 }
 
 }  // namespace

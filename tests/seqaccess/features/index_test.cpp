@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "objects/descriptor.h"
-#include "objects/exchange/submission.h"
 #include "objects/features/feature_definitions.h"
 #include "objects/general.h"
 #include "objmgr/bioseq_lock.h"
@@ -17,6 +16,7 @@
 #include "seqaccess/titles/title.h"
 #include "tests/collected_posts.h"
 #include "tests/seqaccess/features/annotated_record.h"
+#include "tests/seqaccess/submission.h"
 
 namespace quorl {
 namespace {
@@ -295,20 +295,24 @@ TEST(FeatureIndex, TakesAllEntriesOfASubmission) {
   Bioseq* sequences[] = {sequence_of(first), sequence_of(second)};
   AnnotatedRecord::add(sequences[0], SEQFEAT_GENE, GeneRefNew(), interval("lcl|one", 0, 1));
   AnnotatedRecord::add(sequences[1], SEQFEAT_GENE, GeneRefNew(), interval("lcl|two", 2, 3));
-  const Owned<SeqSubmit, SeqSubmitFree> submission(SeqSubmitNew());
-  submission->datatype = SUBMIT_ENTRIES;
   for (Bioseq* sequence : sequences) {
-    ObjMgrConnect(OBJ_BIOSEQ, sequence, OBJ_SEQSUB, submission.get());
+    SeqDescrAddPointer(&sequence->descr, DESCR_TITLE, Qel_StringSave("title"));
   }
-  first->next = second.release();
-  submission->data = first.release();
-  const uint16_t entity = ObjMgrRegister(OBJ_SEQSUB, submission.get());
+  const OwnedSubmission submission = submission_of({first.release(), second.release()});
+  const uint16_t entity = ObjMgrGetEntityIDForPointer(submission.get());
   EXPECT_EQ(GetTopSeqEntryForEntityID(entity), submission->data);
   ASSERT_EQ(SeqMgrIndexFeatures(entity, nullptr), entity);
   for (Bioseq* sequence : sequences) {
     FeatureIndexContext context;
     EXPECT_TRUE(SeqMgrGetNextFeature(sequence, nullptr, 0, 0, &context));
   }
+  const auto explore = [&](BioseqVisitor visit) {
+    return SeqMgrExploreBioseqs(entity, nullptr, nullptr, visit, true, true, true);
+  };
+  EXPECT_EQ(explore([](Bioseq*, BioseqIndexContext*) { return true; }), 2);
+  EXPECT_EQ(explore([](Bioseq*, BioseqIndexContext*) { return false; }), 1);
+  const auto visit = [](SeqDescr*, DescriptorIndexContext*) { return true; };
+  EXPECT_EQ(SeqMgrVisitDescriptors(entity, nullptr, visit, nullptr), 2);
   EXPECT_TRUE(SeqMgrClearFeatureIndexes(entity, nullptr));
   FeatureIndexContext context;
   EXPECT_FALSE(SeqMgrGetNextFeature(sequences[1], nullptr, 0, 0, &context));

@@ -12,7 +12,6 @@
 #include "objects/visitors.h"
 #include "objmgr/entries.h"
 #include "objmgr/features/index.h"
-#include "objmgr/registry.h"
 #include "runtime/text/text.h"
 #include "search_api/report/display/annotation_marks.h"
 #include "seqaccess/locations/seqloc.h"
@@ -90,8 +89,7 @@ FeatNode coding_bases(const SeqFeat* region, int32_t protein_length) {
 }
 
 std::vector<FeatNode> read_features(Bioseq* sequence, const FeatureOrder& order) {
-  SeqEntry* top = GetTopSeqEntryForEntityID(ObjMgrGetEntityIDForPointer(sequence));
-  if (!find_feature_in(top, [](const SeqFeat&) { return true; })) return {};
+  if (!find_feature_in(top_entry_of(sequence), [](const SeqFeat&) { return true; })) return {};
   index_features_once(sequence);
   std::vector<Found> found;
   FeatureIndexContext context = {};
