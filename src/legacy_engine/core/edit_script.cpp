@@ -11,11 +11,16 @@
 
 namespace quorl {
 
-std::unique_ptr<GapXEditBlock> SimpleIntervalToGapXEditBlock(int32_t start1, int32_t start2,
-                                                             int32_t length) {
+std::unique_ptr<GapXEditBlock> GapXEditBlockNew(int32_t start1, int32_t start2) {
   auto block = std::make_unique<GapXEditBlock>();
   block->start1 = start1;
   block->start2 = start2;
+  return block;
+}
+
+std::unique_ptr<GapXEditBlock> SimpleIntervalToGapXEditBlock(int32_t start1, int32_t start2,
+                                                             int32_t length) {
+  auto block = GapXEditBlockNew(start1, start2);
   block->script = {{kPairs, length}};
   return block;
 }
@@ -23,9 +28,7 @@ std::unique_ptr<GapXEditBlock> SimpleIntervalToGapXEditBlock(int32_t start1, int
 std::unique_ptr<GapXEditBlock> TracebackToGapXEditBlock(int32_t length1, int32_t length2,
                                                         std::span<const int32_t> operations,
                                                         int32_t start1, int32_t start2) {
-  auto block = std::make_unique<GapXEditBlock>();
-  block->start1 = start1;
-  block->start2 = start2;
+  auto block = GapXEditBlockNew(start1, start2);
   std::vector<GapXEditScript>& script = block->script;
   int32_t covered1 = 0;
   int32_t covered2 = 0;

@@ -44,6 +44,8 @@ struct GapXEditBlock {
   std::vector<GapXEditScript> script;
 };
 
+// Without runs.
+std::unique_ptr<GapXEditBlock> GapXEditBlockNew(int32_t start1, int32_t start2);
 // One run of pairs.
 std::unique_ptr<GapXEditBlock> SimpleIntervalToGapXEditBlock(int32_t start1, int32_t start2,
                                                              int32_t length);

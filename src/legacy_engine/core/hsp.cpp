@@ -21,20 +21,20 @@ QUORL_HSP* HspPool::take() {
   return hsp;
 }
 
-void HspPool::give(QUORL_HSP* hsp) {
+void HspPool::QUORL_HSPFree(QUORL_HSP* hsp) {
   if (!hsp) return;
   hsp->gap_info.reset();
   free_.push_back(hsp);
 }
 
-void QUORL_HitList::drop(QUORL_HSP*& slot) { pool->give(std::exchange(slot, nullptr)); }
+void QUORL_HitList::drop(QUORL_HSP*& slot) { pool->QUORL_HSPFree(std::exchange(slot, nullptr)); }
 
 QUORL_HitList::~QUORL_HitList() { QuorlHitListPurge(this); }
 
 void HspArrayPurge(std::vector<QUORL_HSP*>* hsps) { std::erase(*hsps, nullptr); }
 
 void QuorlHitListPurge(QUORL_HitList* list) {
-  for (QUORL_HSP* hsp : list->hsp_array) list->pool->give(hsp);
+  for (QUORL_HSP* hsp : list->hsp_array) list->pool->QUORL_HSPFree(hsp);
   list->hsp_array.clear();
   list->exact_matches.clear();
   // Every subject has the same room, whatever the thread has searched before.
@@ -44,19 +44,17 @@ void QuorlHitListPurge(QUORL_HitList* list) {
 
 namespace {
 
-int order(int32_t a, int32_t b) { return (a > b) - (a < b); }
-
 // By score, then by the place in the subject, then by that in the query; longer ones first.
 struct HspRank {
   int32_t score;
   int32_t subject_offset, subject_end, query_offset, query_end;
 };
 int compare(const HspRank& a, const HspRank& b) {
-  if (a.score != b.score) return order(b.score, a.score);
-  if (a.subject_offset != b.subject_offset) return order(a.subject_offset, b.subject_offset);
-  if (a.subject_end != b.subject_end) return order(b.subject_end, a.subject_end);
-  if (a.query_offset != b.query_offset) return order(a.query_offset, b.query_offset);
-  return order(b.query_end, a.query_end);
+  if (a.score != b.score) return Int4Compare(b.score, a.score);
+  if (a.subject_offset != b.subject_offset) return Int4Compare(a.subject_offset, b.subject_offset);
+  if (a.subject_end != b.subject_end) return Int4Compare(b.subject_end, a.subject_end);
+  if (a.query_offset != b.query_offset) return Int4Compare(a.query_offset, b.query_offset);
+  return Int4Compare(b.query_end, a.query_end);
 }
 
 HspRank rank_of(const QUORL_HSP& hsp) {
@@ -70,7 +68,7 @@ HspRank rank_of(const QUORLResultHsp& hsp) {
 }  // namespace
 
 int score_compare_hsps(const QUORL_HSP* a, const QUORL_HSP* b) {
-  if (!a || !b) return order(!a, !b);
+  if (!a || !b) return Int4Compare(!a, !b);
   return compare(rank_of(*a), rank_of(*b));
 }
 
@@ -174,10 +172,10 @@ bool insert(QUORL_HitList* list, std::vector<QUORL_HSP*>::iterator place, QUORL_
   std::vector<QUORL_HSP*>& hsps = list->hsp_array;
   if (list->hspcnt() >= list->hsp_max) {
     if (place == hsps.end()) {
-      list->pool->give(hsp);
+      list->pool->QUORL_HSPFree(hsp);
       return false;
     }
-    list->pool->give(hsps.back());
+    list->pool->QUORL_HSPFree(hsps.back());
     std::move_backward(place, hsps.end() - 1, hsps.end());
     *place = hsp;
   } else {

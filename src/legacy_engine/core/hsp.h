@@ -51,8 +51,8 @@ struct QUORL_HSP {
 // HSP records to use again: a subject's records are those of the subject before it.
 class HspPool {
  public:
-  QUORL_HSP* take();          // a cleared record
-  void give(QUORL_HSP* hsp);  // accepts null
+  QUORL_HSP* take();                   // a cleared record
+  void QUORL_HSPFree(QUORL_HSP* hsp);  // accepts null
 
  private:
   std::deque<QUORL_HSP> records_;
@@ -86,6 +86,9 @@ struct QUORL_HitList {
 void HspArrayPurge(std::vector<QUORL_HSP*>* hsps);
 // Empties the list and clears its marks.
 void QuorlHitListPurge(QUORL_HitList* list);
+
+// Ascending order: -1, 0 or 1.
+inline int Int4Compare(int32_t a, int32_t b) { return (a > b) - (a < b); }
 
 // The order of HSPs: score, then subject offset, subject end, query offset, query end. Below 0 when
 // `a` comes first; absent HSPs come last.

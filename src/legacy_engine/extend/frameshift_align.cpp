@@ -239,9 +239,7 @@ XDropExtent OOF_SEMI_G_ALIGN(const uint8_t* protein, const uint8_t* frames, int3
 std::unique_ptr<GapXEditBlock> OOFTracebackToGapXEditBlock(int32_t letters, int32_t nucleotides,
                                                            std::span<const int32_t> operations,
                                                            int32_t start1, int32_t start2) {
-  auto block = std::make_unique<GapXEditBlock>();
-  block->start1 = start1;
-  block->start2 = start2;
+  auto block = GapXEditBlockNew(start1, start2);
   block->out_of_frame = true;
   std::vector<GapXEditScript>& script = block->script;
   for (const int32_t operation : operations) {

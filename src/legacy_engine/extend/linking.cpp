@@ -152,34 +152,36 @@ void link_hsps(QuorlSearchBlk* search, HspLinkWork* work) {
   }
 }
 
+// Gives each HSP of the subject in hand its own e-value and a set of its own.
+void new_link_hsps_setup(QuorlSearchBlk* search, std::vector<HspSetNode>* sets) {
+  const auto blocks = karlin_blocks(*search);
+  s_RoundDownOddScores(search);
+  QuorlGetNonSumStatsEvalue(search);
+  const double single_divisor = QuorlGapDecayDivisor(search->parameters.gap_decay_rate, 1);
+  sets->clear();
+  for (const QUORL_HSP* hsp : search->hit_list->hsp_array) {
+    const Quorl_KarlinBlk& block = blocks[static_cast<size_t>(hsp->context)];
+    const bool genomic_query = search->program == kLegacyQuorlx;
+    const QUORL_Seg& protein = genomic_query ? hsp->subject : hsp->query;
+    const QUORL_Seg& genome = genomic_query ? hsp->query : hsp->subject;
+    sets->push_back({.group = 3 * hsp->context + frame_sign(genome.frame),
+                     .context = hsp->context,
+                     .score = hsp->score,
+                     .q_start = protein.offset,
+                     .q_end = protein.end,
+                     .s_start = genome.offset,
+                     .s_end = genome.end,
+                     .norm_sum = hsp->score * block.Lambda - block.logK,
+                     .evalue = hsp->evalue / single_divisor});
+  }
+}
+
 // Sets of HSPs that introns may separate on one side: that of the subject, or of a query that is
 // translated.
 void new_link_hsps(QuorlSearchBlk* search, HspLinkWork* work) {
   constexpr int16_t kUnevenGaps = 3;
   const QUORL_ParameterBlk& parameters = search->parameters;
-  const auto blocks = karlin_blocks(*search);
-  std::vector<QUORL_HSP*>& hsps = search->hit_list->hsp_array;
-  s_RoundDownOddScores(search);
-  QuorlGetNonSumStatsEvalue(search);
-  const double single_divisor = QuorlGapDecayDivisor(parameters.gap_decay_rate, 1);
-
-  work->set_nodes.clear();
-  for (const QUORL_HSP* hsp : hsps) {
-    const Quorl_KarlinBlk& block = blocks[static_cast<size_t>(hsp->context)];
-    const bool genomic_query = search->program == kLegacyQuorlx;
-    const QUORL_Seg& protein = genomic_query ? hsp->subject : hsp->query;
-    const QUORL_Seg& genome = genomic_query ? hsp->query : hsp->subject;
-    work->set_nodes.push_back({.group = 3 * hsp->context + frame_sign(genome.frame),
-                               .context = hsp->context,
-                               .score = hsp->score,
-                               .q_start = protein.offset,
-                               .q_end = protein.end,
-                               .s_start = genome.offset,
-                               .s_end = genome.end,
-                               .norm_sum = hsp->score * block.Lambda - block.logK,
-                               .evalue = hsp->evalue / single_divisor});
-  }
-
+  new_link_hsps_setup(search, &work->set_nodes);
   const int32_t query_length = effective_query_length(*search);
   // Even that of a protein: the e-values of all three kinds of search have one scale.
   const int32_t subject_length = effective_subject_length(*search, true);
@@ -192,6 +194,7 @@ void new_link_hsps(QuorlSearchBlk* search, HspLinkWork* work) {
   work->sets.run(work->set_nodes, {kOverlap, parameters.gap_size, parameters.longest_intron},
                  std::cref(evalue));
 
+  std::vector<QUORL_HSP*>& hsps = search->hit_list->hsp_array;
   for (size_t i = 0; i < hsps.size(); ++i) {
     const HspSetNode& node = work->set_nodes[i];
     hsps[i]->start_of_chain = node.next && !node.prev;

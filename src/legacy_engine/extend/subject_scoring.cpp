@@ -102,15 +102,22 @@ namespace {
 
 constexpr int32_t kBasesPerByte = 4;
 
-// Of HSPs with the same place in both sequences the best one stays, of equals the last.
-void drop_duplicates(QUORL_HitList* hits, int32_t QUORL_Seg::*place) {
+// By a place in the query, then by that in the subject. Absent HSPs come last.
+int compare_places(const QUORL_HSP* a, const QUORL_HSP* b, int32_t QUORL_Seg::*place) {
+  if (!a || !b) return Int4Compare(!a, !b);
+  const int by_query = Int4Compare(a->query.*place, b->query.*place);
+  return by_query ? by_query : Int4Compare(a->subject.*place, b->subject.*place);
+}
+int query_offset_compare_hsp(const QUORL_HSP* a, const QUORL_HSP* b) {
+  return compare_places(a, b, &QUORL_Seg::offset);
+}
+int query_end_compare_hsp(const QUORL_HSP* a, const QUORL_HSP* b) {
+  return compare_places(a, b, &QUORL_Seg::end);
+}
+
+// Of HSPs that are equal in this order the best one stays, of equally good ones the last.
+void drop_duplicates(QUORL_HitList* hits, int (*order)(const QUORL_HSP*, const QUORL_HSP*)) {
   std::vector<QUORL_HSP*>& hsps = hits->hsp_array;
-  const auto order = [place](const QUORL_HSP* a, const QUORL_HSP* b) {
-    if (!a || !b) return (a ? 0 : 1) - (b ? 0 : 1);
-    const auto compare = [](int32_t x, int32_t y) { return (x > y) - (x < y); };
-    const int by_query = compare(a->query.*place, b->query.*place);
-    return by_query ? by_query : compare(a->subject.*place, b->subject.*place);
-  };
   heap_sort(hsps, order);
   for (size_t i = 0; i < hsps.size(); ++i) {
     for (size_t j = i + 1; j < hsps.size() && hsps[i]; ++j) {
@@ -126,8 +133,8 @@ void drop_duplicates(QUORL_HitList* hits, int32_t QUORL_Seg::*place) {
 }
 
 void CheckGappedAlignmentsForOverlap(QUORL_HitList* hits) {
-  drop_duplicates(hits, &QUORL_Seg::offset);
-  drop_duplicates(hits, &QUORL_Seg::end);
+  drop_duplicates(hits, query_offset_compare_hsp);
+  drop_duplicates(hits, query_end_compare_hsp);
   sort_by_score(&hits->hsp_array);
   HspArrayPurge(&hits->hsp_array);
 }
@@ -170,7 +177,7 @@ class SubjectScorer {
   }
 
   // Gives the HSPs of the frame, which come first, their gaps and e-values.
-  void score(int16_t frame) {
+  void QuorlGappedScoreInternal(int16_t frame) {
     std::vector<const QUORL_HSP*> scored;
     for (QUORL_HSP*& hsp : hits_.hsp_array) {
       if (frame != 0 && hsp->subject.frame != frame) break;
@@ -300,7 +307,8 @@ void QuorlGetGappedScore(QuorlSearchBlk* search, int32_t subject_length, const u
       hits->hsp_array.begin(), hits->hsp_array.end(),
       [frame](const QUORL_HSP* hsp) { return frame == 0 || hsp->subject.frame == frame; });
   heap_sort(std::span(hits->hsp_array.begin(), others), score_compare_hsps);
-  SubjectScorer(search, subject, subject_length, SubjectScorer::kProtein).score(frame);
+  SubjectScorer(search, subject, subject_length, SubjectScorer::kProtein)
+      .QuorlGappedScoreInternal(frame);
   CheckGappedAlignmentsForOverlap(hits);
 }
 
@@ -309,7 +317,8 @@ void QuorlNTGetGappedScore(QuorlSearchBlk* search, int32_t subject_length,
   if (!deserves_scoring(*search)) return;
   QUORL_HitList* hits = search->hit_list.get();
   sort_by_score(&hits->hsp_array);
-  SubjectScorer(search, packed_subject, subject_length, SubjectScorer::kPackedBases).score(0);
+  SubjectScorer(search, packed_subject, subject_length, SubjectScorer::kPackedBases)
+      .QuorlGappedScoreInternal(0);
   HspArrayPurge(&hits->hsp_array);
 }
 

@@ -69,9 +69,7 @@ Alignment align_greedily(const GreedySequences& sequences, int32_t q, int32_t s,
 }
 
 std::unique_ptr<GapXEditBlock> QgreedyFillHspGapInfo(Alignment* alignment) {
-  auto block = std::make_unique<GapXEditBlock>();
-  block->start1 = alignment->query_start;
-  block->start2 = alignment->subject_start;
+  auto block = GapXEditBlockNew(alignment->query_start, alignment->subject_start);
   block->length1 = alignment->query_length;
   block->length2 = alignment->subject_length;
   block->frame1 = block->frame2 = 1;

@@ -337,7 +337,7 @@ SeqAlign* RedoAlignmentCore(QuorlSearchBlk* search, const QUORL_OptionsBlk& opti
   params.link = parameters.sum_statistics;
   params.cutoff_score = params.link ? static_cast<int32_t>(parameters.cutoff_s2 * scale) : 0;
   params.cutoff_evalue = parameters.cutoff_e;
-  params.score_lambda = &Quorl_KarlinLambdaNR;
+  params.score_lambda = &profscanKarlinLambdaNR;
 
   BestAlignments best(1, options.max_subjects, options.inclusion_evalue);
   rescore_results(rescoring, &best);

@@ -34,6 +34,10 @@ std::optional<int32_t> subject_kx(const SeqAlign& align) {
 
 SeqAlign* QuorlPruneSeqAlignByKxList(SeqAlign* aligns, std::vector<int32_t> kxs) {
   std::ranges::sort(kxs);
+  return QuorlPruneSeqAlignBySortedKxList(aligns, kxs);
+}
+
+SeqAlign* QuorlPruneSeqAlignBySortedKxList(SeqAlign* aligns, std::span<const int32_t> kxs) {
   Alignments kept, dropped;
   for (SeqAlign& align : each(aligns)) {
     align.next = nullptr;

@@ -145,12 +145,7 @@ class SubjectTraceback {
 
   void run() {
     collect_hits();
-    align_hits();
-    HspArrayPurge(&hits_->hsp_array);
-    sort_by_score(&hits_->hsp_array);
-    QUORLCheckHSPInclusion(hits_.get(), search_.parameters.is_ooframe);
-    if (translates_query(search_.program) || translates_subject(search_.program)) judge_again();
-    sort_by_score(&hits_->hsp_array);
+    RealQuorlGetGappedAlignmentTraceback();
     write_back();
   }
 
@@ -158,7 +153,6 @@ class SubjectTraceback {
   void align(std::unique_ptr<QUORL_HitList>* hits) {
     std::swap(*hits, hits_);
     align_hits();
-    HspArrayPurge(&hits_->hsp_array);
     std::swap(*hits, hits_);
   }
 
@@ -186,6 +180,15 @@ class SubjectTraceback {
     std::ranges::copy(set, hits.begin() + first);
   }
 
+  // Aligns the hits and leaves those that still count, the best first.
+  void RealQuorlGetGappedAlignmentTraceback() {
+    align_hits();
+    sort_by_score(&hits_->hsp_array);
+    QUORLCheckHSPInclusion(hits_.get(), search_.parameters.is_ooframe);
+    if (translates_query(search_.program) || translates_subject(search_.program)) judge_again();
+    sort_by_score(&hits_->hsp_array);
+  }
+
   void align_hits() {
     prepare_gap_align(&search_, search_.parameters.gap_x_dropoff_final);
     for (size_t i = 0; i < hits_->hsp_array.size(); ++i) {
@@ -197,6 +200,7 @@ class SubjectTraceback {
         drop_duplicates(hsp, earlier);
       }
     }
+    HspArrayPurge(&hits_->hsp_array);
   }
 
   bool is_covered(const QUORL_HSP& hsp, std::span<QUORL_HSP* const> earlier) const {
@@ -242,19 +246,19 @@ class SubjectTraceback {
     }
     if (align.score < lowest_score()) return false;
     hsp->score = align.score;
-    pairs_ = QuorlHSPGetNumIdentical(align.query + align.query_start,
-                                     align.subject + align.subject_start, *align.edit_block);
+    const uint8_t* subject = align.subject + align.subject_start;
     hsp->query.set_extent(align.query_start, align.query_stop + 1);
     hsp->subject.set_extent(align.subject_start + stretch.shift,
                             align.subject_stop + stretch.shift + 1);
     hsp->gap_info = std::move(align.edit_block);
     hsp->gap_info->start2 += stretch.shift;
     hsp->gap_info->length2 += stretch.shift;
-    if (!aligns_greedily()) return true;
-    const uint8_t* subject = subject_.around(*hsp).letters;
-    if (!ReevaluateScoreWithAmbiguities(search_, subject + hsp->subject.offset, hsp)) return false;
-    pairs_ = QuorlHSPGetNumIdentical(align.query + hsp->query.offset, subject + hsp->subject.offset,
-                                     *hsp->gap_info);
+    if (aligns_greedily()) {
+      const int32_t start = hsp->subject.offset;
+      if (!ReevaluateScoreWithAmbiguities(search_, subject, hsp)) return false;
+      subject += hsp->subject.offset - start;
+    }
+    pairs_ = QuorlHSPGetNumIdentical(align.query + hsp->query.offset, subject, *hsp->gap_info);
     return true;
   }
 

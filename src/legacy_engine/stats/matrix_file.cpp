@@ -82,13 +82,18 @@ void copy_x_to_selenocysteine(SQuorlScoreMatrix* matrix, size_t columns) {
   }
 }
 
+SQuorlScoreMatrix nucleotide_matrix(const QUORL_ScoreBlk& block) {
+  return QuorlScoreBlkMatCreateEx(block.mismatch_penalty, block.match_reward,
+                                  AverageScore::kTowardsZero);
+}
+
 int16_t fill_from(QUORL_ScoreBlk* block, const ScoreMatrixFile& file) {
   if (block->is_protein) {
     for (int row = 0; row < kAminoAcidCodes; ++row) {
       std::fill_n(block->matrix[row], kAminoAcidCodes, kScoreMin);
     }
   } else {
-    QuorlScoreBlkNuclMatrixCreate(block, AverageScore::kTowardsZero);  // the file changes some
+    block->matrix = nucleotide_matrix(*block);  // the file changes some scores
   }
   for (const ScoreMatrixFile::Row& row : file.rows) {
     const auto row_code = code_of(*block, row.letter);
@@ -137,7 +142,7 @@ int16_t QuorlScoreBlkMatRead(QUORL_ScoreBlk* block, FILE* file) {
 }
 
 int16_t QuorlScoreBlkMatCreate(QUORL_ScoreBlk* block) {
-  QuorlScoreBlkNuclMatrixCreate(block, AverageScore::kTowardsZero);
+  block->matrix = nucleotide_matrix(*block);
   block->matrix_name = "quorln matrix:" + std::to_string(block->match_reward) + " " +
                        std::to_string(block->mismatch_penalty);
   return 0;

@@ -34,6 +34,11 @@ bool QuorlScoreChk(int32_t lowest, int32_t highest) {
   return lowest >= 0 || highest <= 0 || lowest < kLowestScore || highest > kHighestScore;
 }
 
+double QuorlKarlinLambdaNR(const ScoreDistribution& scores) {
+  if (QuorlScoreChk(scores.lowest, scores.highest)) return -1;
+  return Quorl_KarlinLambdaNR(scores, kInitialLambda);
+}
+
 int16_t QuorlKarlinBlkCalc(Quorl_KarlinBlk* block, const ScoreDistribution& scores) {
   if (!QuorlScoreChk(scores.lowest, scores.highest)) {
     return Quorl_KarlinBlkUngappedCalc(block, scores);

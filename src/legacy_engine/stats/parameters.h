@@ -13,6 +13,8 @@ namespace quorl {
 // Whether the older engine refuses scores of this range.
 bool QuorlScoreChk(int32_t lowest, int32_t highest);
 
+// The lambda of a score distribution, -1 when it has none.
+double QuorlKarlinLambdaNR(const ScoreDistribution& scores);
 // All parameters of a score distribution. 1 when it has none: Lambda, K and H are -1 then.
 int16_t QuorlKarlinBlkCalc(Quorl_KarlinBlk* block, const ScoreDistribution& scores);
 

@@ -16,7 +16,7 @@ const HspSetNode* last_of(const HspSetNode* node) {
   return node;
 }
 
-bool scores_better(const HspSetNode* a, const HspSetNode* b) {
+bool xsum_compare_hsps(const HspSetNode* a, const HspSetNode* b) {
   if (a->norm_sum != b->norm_sum) return a->norm_sum > b->norm_sum;
   if (a->score != b->score) return a->score > b->score;
   if (a->s_start != b->s_start) return a->s_start < b->s_start;
@@ -33,7 +33,7 @@ bool lies_before(const HspSetNode* a, const HspSetNode* b) {
 
 // Calls the visitor with the members of both sets by query position, until it gives false.
 template <class Visit>
-bool visit_merged(HspSetNode* head, HspSetNode* other, Visit visit) {
+bool QUORL_HSPMergedLinkedSet(HspSetNode* head, HspSetNode* other, Visit visit) {
   while (head || other) {
     const bool take_head = !other || (head && head->q_start < other->q_start);
     HspSetNode*& from = take_head ? head : other;
@@ -44,14 +44,18 @@ bool visit_merged(HspSetNode* head, HspSetNode* other, Visit visit) {
   return true;
 }
 
+// The e-value of both sets joined.
+double SumHSPEvalue(const HspSetNode& head, const HspSetNode& other, const SetEvalue& evalue) {
+  return evalue(head.context, head.count + other.count, head.norm_sum + other.norm_sum);
+}
+
 // Joins both sets and gives the first member.
-HspSetNode* combine(HspSetNode* head, HspSetNode* partner, const SetEvalue& set_evalue) {
+HspSetNode* QUORL_HSPCombineLinkedSets(HspSetNode* head, HspSetNode* partner, double evalue) {
   const double norm_sum = head->norm_sum + partner->norm_sum;
   const int32_t count = head->count + partner->count;
-  const double evalue = set_evalue(head->context, count, norm_sum);
   HspSetNode* first = nullptr;
   HspSetNode* last = nullptr;
-  visit_merged(head, first_of(partner), [&](HspSetNode* node) {
+  QUORL_HSPMergedLinkedSet(head, first_of(partner), [&](HspSetNode* node) {
     (last ? last->next : first) = node;
     node->prev = last;
     node->norm_sum = norm_sum;
@@ -72,20 +76,24 @@ void SetJoining::run(std::span<HspSetNode> nodes, const SetLimits& limits,
   by_score_.clear();
   for (HspSetNode& node : nodes) by_score_.push_back(&node);
   by_offset_ = by_score_;
-  std::stable_sort(by_score_.begin(), by_score_.end(), scores_better);
+  std::stable_sort(by_score_.begin(), by_score_.end(), xsum_compare_hsps);
   std::stable_sort(by_offset_.begin(), by_offset_.end(), lies_before);
+  QUORL_HSPArrayIndexQueryEnds();
+
+  for (HspSetNode* node : by_score_) {
+    if (node->next || node->prev) continue;
+    for (HspSetNode* head = node; HspSetNode* partner = best_partner(head, evalue);) {
+      head = QUORL_HSPCombineLinkedSets(head, partner, SumHSPEvalue(*head, *partner, evalue));
+    }
+  }
+}
+
+void SetJoining::QUORL_HSPArrayIndexQueryEnds() {
   furthest_end_.clear();
   for (size_t i = 0; i < by_offset_.size(); ++i) {
     const bool same_group = i > 0 && by_offset_[i]->group == by_offset_[i - 1]->group;
     const int32_t end = by_offset_[i]->q_end;
     furthest_end_.push_back(same_group ? std::max(end, furthest_end_.back()) : end);
-  }
-
-  for (HspSetNode* node : by_score_) {
-    if (node->next || node->prev) continue;
-    for (HspSetNode* head = node; HspSetNode* partner = best_partner(head, evalue);) {
-      head = combine(head, partner, evalue);
-    }
   }
 }
 
@@ -95,13 +103,13 @@ HspSetNode* SetJoining::best_partner(HspSetNode* head, const SetEvalue& set_eval
   const int32_t latest = last_of(head)->q_end + limits_.query_gap;
   HspSetNode* best = nullptr;
   double best_evalue = head->evalue;
-  for (size_t i = first_ending_at(head->group, earliest); i < by_offset_.size(); ++i) {
+  size_t i = QUORL_HSPOffsetEndBinarySearch(head->group, earliest);
+  for (; i < by_offset_.size(); ++i) {
     HspSetNode* candidate = by_offset_[i];
     if (candidate->group != head->group || candidate->q_start >= latest) break;
     if (candidate->prev && candidate->prev->q_end >= earliest) continue;  // has had its turn
-    if (!admissible(head, candidate)) continue;
-    const double evalue = set_evalue(head->context, head->count + candidate->count,
-                                     head->norm_sum + candidate->norm_sum);
+    if (!QUORL_HSPLinkedSetsAdmissible(head, candidate)) continue;
+    const double evalue = SumHSPEvalue(*head, *candidate, set_evalue);
     if (evalue < best_evalue && evalue < candidate->evalue) {
       best = candidate;
       best_evalue = evalue;
@@ -110,7 +118,8 @@ HspSetNode* SetJoining::best_partner(HspSetNode* head, const SetEvalue& set_eval
   return best;
 }
 
-size_t SetJoining::first_ending_at(int32_t group, int32_t position) const {
+// The first HSP from which on one of the group can end at the position or behind it.
+size_t SetJoining::QUORL_HSPOffsetEndBinarySearch(int32_t group, int32_t position) const {
   size_t low = 0;
   size_t high = by_offset_.size();
   while (low < high) {
@@ -126,7 +135,7 @@ size_t SetJoining::first_ending_at(int32_t group, int32_t position) const {
 }
 
 // Whether all members would follow each other on both sequences, not too far apart.
-bool SetJoining::admissible(HspSetNode* head, HspSetNode* candidate) const {
+bool SetJoining::QUORL_HSPLinkedSetsAdmissible(HspSetNode* head, HspSetNode* candidate) const {
   candidate = first_of(candidate);
   if (head == candidate) return false;
   const auto follows = [this](int32_t start, int32_t end, int32_t next_start, int32_t next_end,
@@ -135,7 +144,7 @@ bool SetJoining::admissible(HspSetNode* head, HspSetNode* candidate) const {
            end >= next_start - longest_gap;
   };
   const HspSetNode* a = nullptr;
-  return visit_merged(head, candidate, [&](const HspSetNode* b) {
+  return QUORL_HSPMergedLinkedSet(head, candidate, [&](const HspSetNode* b) {
     const bool fits =
         !a || (follows(a->q_start, a->q_end, b->q_start, b->q_end, limits_.query_gap) &&
                follows(a->s_start, a->s_end, b->s_start, b->s_end, limits_.subject_gap));

@@ -36,9 +36,10 @@ class SetJoining {
   void run(std::span<HspSetNode> nodes, const SetLimits& limits, const SetEvalue& evalue);
 
  private:
+  void QUORL_HSPArrayIndexQueryEnds();
+  size_t QUORL_HSPOffsetEndBinarySearch(int32_t group, int32_t position) const;
   HspSetNode* best_partner(HspSetNode* head, const SetEvalue& evalue) const;
-  size_t first_ending_at(int32_t group, int32_t position) const;
-  bool admissible(HspSetNode* head, HspSetNode* candidate) const;
+  bool QUORL_HSPLinkedSetsAdmissible(HspSetNode* head, HspSetNode* candidate) const;
 
   SetLimits limits_;
   std::vector<HspSetNode*> by_score_, by_offset_;

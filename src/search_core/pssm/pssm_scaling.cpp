@@ -148,7 +148,7 @@ bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm
     });
     const Quorl_ScoreFreq scores = fillSfp(matrix);
     if (scores.prob_storage.empty()) return std::nullopt;
-    return Quorl_KarlinLambdaNR(scores.observed(), initial_lambda);
+    return profscanKarlinLambdaNR(scores.observed(), initial_lambda);
   };
   if (search && !seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial)) {
     *pssm = std::move(matrix);

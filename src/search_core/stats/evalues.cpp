@@ -74,36 +74,6 @@ double inner_integrand(double y, void* user) {
   return QUORL_RombergIntegrate(outer_integrand, user, 0, limit, kSumAccuracy, 0, 1);
 }
 
-double sum_p_by_integration(int32_t count, double sum) {
-  // Below these sums the chance is 1 to within the accuracy.
-  struct Limit {
-    int32_t count;
-    double factor;
-  };
-  for (const Limit& limit : {Limit{7, 2.3}, {14, 2.5}, {26, 3.0}, {50, 3.4}, {100, 4.0}}) {
-    if (count > limit.count) continue;
-    if (sum <= -limit.factor * count) return 1;
-    break;
-  }
-  const double r = count;
-  const double sigma = std::sqrt(r);
-  if (count > 100 && sum <= -r * (r - 1) - 4 * sigma) return 1;
-  const double mean = r * (1 - std::log(r)) - 0.5;
-  if (sum <= mean - 4 * sigma) return 1;
-
-  const bool above_mean = sum >= mean;
-  const double limit = (above_mean ? sum : mean) + 6 * sigma;
-  SumIntegral args{
-      count, (r - 2) * std::log(r) - QUORL_LnGammaInt(count - 1) - QUORL_LnGammaInt(count), 0, 0};
-  double p;
-  int32_t min_rounds = above_mean ? 1 : 2;
-  do {
-    p = QUORL_RombergIntegrate(inner_integrand, &args, sum, limit, kSumAccuracy, 0, min_rounds);
-    if (std::isinf(p)) return p;
-  } while (sum < mean && p < 0.4 && min_rounds++ < 4);
-  return std::min(p, 1.0);
-}
-
 // The e-value of a chain whose score sum has been corrected for the choice of its members.
 double chain_evalue(int32_t count, double corrected_sum, double pair, double search_space) {
   // An integral that does not converge must not make the chain look significant.
@@ -190,7 +160,7 @@ double QUORL_LargeGapSumE(int32_t count, double score_sum, int32_t query_length,
 double s_QuorlSumP(int32_t count, double score_sum) {
   if (count < 1) return 0;
   if (count == 1) return -QUORL_Expm1(-std::exp(-score_sum));
-  if (count > 4) return sum_p_by_integration(count, score_sum);
+  if (count > 4) return QuorlSumPCalc(count, score_sum);
   const double r = count;
   if (score_sum >= r * r + r - 1) {
     const double a = QUORL_LnGammaInt(count + 1);
@@ -203,6 +173,38 @@ double s_QuorlSumP(int32_t count, double score_sum) {
   const double f = t - i;
   const int j = table.last - i;
   return f * table.values[j - 1] + (1 - f) * table.values[j];
+}
+
+double QuorlSumPCalc(int32_t count, double sum) {
+  if (count < 1) return 0;
+  if (count == 1) return sum > 8 ? std::exp(-sum) : -QUORL_Expm1(-std::exp(-sum));
+  // Below these sums the chance is 1 to within the accuracy.
+  struct Limit {
+    int32_t count;
+    double factor;
+  };
+  for (const Limit& limit : {Limit{7, 2.3}, {14, 2.5}, {26, 3.0}, {50, 3.4}, {100, 4.0}}) {
+    if (count > limit.count) continue;
+    if (sum <= -limit.factor * count) return 1;
+    break;
+  }
+  const double r = count;
+  const double sigma = std::sqrt(r);
+  if (count > 100 && sum <= -r * (r - 1) - 4 * sigma) return 1;
+  const double mean = r * (1 - std::log(r)) - 0.5;
+  if (sum <= mean - 4 * sigma) return 1;
+
+  const bool above_mean = sum >= mean;
+  const double limit = (above_mean ? sum : mean) + 6 * sigma;
+  SumIntegral args{
+      count, (r - 2) * std::log(r) - QUORL_LnGammaInt(count - 1) - QUORL_LnGammaInt(count), 0, 0};
+  double p;
+  int32_t min_rounds = above_mean ? 1 : 2;
+  do {
+    p = QUORL_RombergIntegrate(inner_integrand, &args, sum, limit, kSumAccuracy, 0, min_rounds);
+    if (std::isinf(p)) return p;
+  } while (sum < mean && p < 0.4 && min_rounds++ < 4);
+  return std::min(p, 1.0);
 }
 
 }  // namespace quorl

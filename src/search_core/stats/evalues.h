@@ -38,5 +38,7 @@ double QUORL_LargeGapSumE(int32_t count, double score_sum, int32_t query_length,
 
 // The chance that the normalised scores of `count` alignments sum to `score_sum` or more.
 double s_QuorlSumP(int32_t count, double score_sum);
+// The same by integration for any count, which takes longer.
+double QuorlSumPCalc(int32_t count, double score_sum);
 
 }  // namespace quorl

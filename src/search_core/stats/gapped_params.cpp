@@ -166,8 +166,13 @@ char* QUORL_PrintMatrixMessage(const char* matrix) {
 }
 
 char* QUORL_PrintAllowedValues(const char* matrix, int32_t gap_open, int32_t gap_extend) {
-  std::string text =
-      unsupported_costs(matrix, gap_open, gap_extend, kNoGaps) + "\nsupported values are:\n";
+  return PrintAllowedValuesMessage(matrix, gap_open, gap_extend, kNoGaps);
+}
+
+char* PrintAllowedValuesMessage(const char* matrix, int32_t gap_open, int32_t gap_extend,
+                                int32_t decline) {
+  std::string text = unsupported_costs(matrix, gap_open, gap_extend, decline) +
+                     (decline == kNoGaps ? "\n" : "\n ") + "supported values are:\n";
   for (const GappedParameters& row : Quorl_GetMatrixValues(matrix)) {
     text += std::to_string(row.open) + ", " + std::to_string(row.extend) + "\n";
   }

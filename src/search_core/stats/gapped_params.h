@@ -37,6 +37,9 @@ std::vector<std::string> QuorlKarlinReportAllowedValues(const char* matrix, int3
 // Texts for option checks; the caller frees them.
 char* QUORL_PrintMatrixMessage(const char* matrix);
 char* QUORL_PrintAllowedValues(const char* matrix, int32_t gap_open, int32_t gap_extend);
+// The same for searches with a cost of declining to align.
+char* PrintAllowedValuesMessage(const char* matrix, int32_t gap_open, int32_t gap_extend,
+                                int32_t decline);
 
 // Left as they are when the gap costs are not in the table.
 void QUORL_GetAlphaBeta(const char* matrix, double* alpha, double* beta, bool gapped,

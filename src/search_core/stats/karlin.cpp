@@ -175,6 +175,14 @@ double Quorl_KarlinLambdaNR(const ScoreDistribution& scores, double initial_lamb
   return QelKarlinLambdaNR(scores, score_step(scores), initial_lambda);
 }
 
+double profscanKarlinLambdaNR(const ScoreDistribution& scores, double initial_lambda) {
+  if (scores.average >= 0) return -1;
+  int32_t positive = 1;
+  while (positive <= scores.highest && scores[positive] <= 0) ++positive;
+  if (positive > scores.highest) return -1;
+  return QelKarlinLambdaNR(scores, 1, initial_lambda);
+}
+
 double QuorlKarlinLtoH(const ScoreDistribution& scores, double lambda) {
   if (lambda < 0 || !score_range_is_valid(scores.lowest, scores.highest)) return -1;
   const double e = std::exp(-lambda);

@@ -74,6 +74,9 @@ bool has_lambda(const ScoreDistribution& scores);
 // the range is not valid.
 double Quorl_KarlinLambdaNR(const ScoreDistribution& scores, double initial_lambda);
 inline constexpr double kInitialLambda = 0.5;  // unless a better guess is at hand
+// By this one the older engine fits profiles and matrices: it takes any range with a score above 0
+// that occurs, and no account of a common divisor.
+double profscanKarlinLambdaNR(const ScoreDistribution& scores, double initial_lambda);
 double QuorlKarlinLtoH(const ScoreDistribution& scores, double lambda);
 double QuorlKarlinLHtoK(const ScoreDistribution& scores, double lambda, double H);
 

@@ -64,9 +64,13 @@ int16_t Quorl_ScoreBlkMatrixFill(QuorlScoreBlk* block, QuorlMatrixPath find_path
   return 0;
 }
 
-void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block, AverageScore average) {
-  const int32_t reward = block->match_reward;
-  const int32_t penalty = block->mismatch_penalty;
+void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block) {
+  block->matrix = QuorlScoreBlkMatCreateEx(block->mismatch_penalty, block->match_reward,
+                                           AverageScore::kNearest);
+}
+
+SQuorlScoreMatrix QuorlScoreBlkMatCreateEx(int32_t penalty, int32_t reward, AverageScore average) {
+  SQuorlScoreMatrix matrix(kQuorlnaCodes, kQuorlnaCodes);
   for (int a = 0; a < kQuorlnaCodes; ++a) {
     for (int b = a; b < kQuorlnaCodes; ++b) {
       const uint8_t bases = QUORLNA_TO_ZORV4NA[b];
@@ -78,13 +82,14 @@ void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block, AverageScore average) {
         score = average == AverageScore::kNearest ? QUORL_Nint(double(sum) / degeneracy)
                                                   : sum / degeneracy;
       }
-      block->matrix[a][b] = block->matrix[b][a] = score;
+      matrix[a][b] = matrix[b][a] = score;
     }
   }
   constexpr int kGap = kQuorlnaCodes - 1;
   for (int a = 0; a < kQuorlnaCodes; ++a) {
-    block->matrix[a][kGap] = block->matrix[kGap][a] = kNucleotideGapScore;
+    matrix[a][kGap] = matrix[kGap][a] = kNucleotideGapScore;
   }
+  return matrix;
 }
 
 int16_t QuorlScoreBlkProteinMatrixLoad(QuorlScoreBlk* block) {

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "search_core/stats/score_table.h"
+
 namespace quorl {
 
 struct QuorlScoreBlk;
@@ -17,13 +19,14 @@ using QuorlMatrixPath = char* (*)(const char* matrix, bool protein);
 // 2 for a malformed file. `find_path` may be null.
 int16_t Quorl_ScoreBlkMatrixFill(QuorlScoreBlk* block, QuorlMatrixPath find_path);
 
-// A code that stands for several bases matches with the average of its scores: the nearest number,
-// or in the older engine the next one towards zero.
-enum class AverageScore { kNearest, kTowardsZero };
-void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block,
-                                   AverageScore average = AverageScore::kNearest);
+void QuorlScoreBlkNuclMatrixCreate(QuorlScoreBlk* block);
 int16_t QuorlScoreBlkProteinMatrixLoad(QuorlScoreBlk* block);              // 1: not built in
 int16_t QuorlScoreBlkProteinMatrixRead(QuorlScoreBlk* block, FILE* file);  // 2: malformed
 void QuorlScoreBlkMaxScoreSet(QuorlScoreBlk* block);
+
+// The scores of all pairs of nucleotide codes. One that stands for several bases matches with their
+// average: the nearest number, or in the older engine the next one towards zero.
+enum class AverageScore { kNearest, kTowardsZero };
+SQuorlScoreMatrix QuorlScoreBlkMatCreateEx(int32_t penalty, int32_t reward, AverageScore average);
 
 }  // namespace quorl

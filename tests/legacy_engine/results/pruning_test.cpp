@@ -44,6 +44,9 @@ TEST(Pruning, KeepsSubjectsOfAList) {
   };
   EXPECT_EQ(subjects(OwnedAlign(QuorlPruneSeqAlignByKxList(aligns(), {8, 9, 7}))),
             (std::vector<std::string>{"kx|7", "lcl|named", "kx|7"}));
+  const int32_t sorted[] = {5, 8};
+  EXPECT_EQ(subjects(OwnedAlign(QuorlPruneSeqAlignBySortedKxList(aligns(), sorted))),
+            (std::vector<std::string>{"lcl|named", "kx|5"}));
   EXPECT_EQ(QuorlPruneSeqAlignByKxList(aligns(), {}), nullptr);
 }
 

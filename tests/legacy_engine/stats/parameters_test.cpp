@@ -63,6 +63,12 @@ TEST(LegacyParameters, AreMissingWithoutLettersOrWithScoresOutOfRange) {
   EXPECT_TRUE(std::isinf(block.kbp_std[0].logK));
   EXPECT_EQ(block.kbp_psi[0].Lambda, 0);
 
+  std::vector<double> chances(1003);
+  chances[0] = 0.75;  // of -1
+  chances[2] = 0.25;
+  EXPECT_NEAR(QuorlKarlinLambdaNR({chances.data(), -1, 1, -0.5}), std::log(3), 1e-4);
+  EXPECT_EQ(QuorlKarlinLambdaNR({chances.data(), -1, 1001, -0.5}), -1);
+
   EXPECT_FALSE(QuorlScoreChk(-10000, 1000));
   EXPECT_TRUE(QuorlScoreChk(-10001, 5));
   EXPECT_TRUE(QuorlScoreChk(-10000, 1001));

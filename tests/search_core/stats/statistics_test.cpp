@@ -104,6 +104,16 @@ TEST(KarlinParameters, SpecialDistributionsHaveTheirClosedForms) {
   EXPECT_TRUE(std::isinf(kbp.logK));
 }
 
+TEST(KarlinParameters, OfProfilesNeedAScoreAboveZeroThatOccurs) {
+  const Quorl_ScoreFreq doubled = distribution(-4, {0.5, 0, 0.2, 0, 0, 0, 0.3});
+  const double lambda = profscanKarlinLambdaNR(doubled.observed(), 0.2);
+  EXPECT_NEAR(
+      0.5 * std::exp(-4 * lambda) + 0.2 * std::exp(-2 * lambda) + 0.3 * std::exp(2 * lambda), 1,
+      1e-5);
+  EXPECT_EQ(profscanKarlinLambdaNR(distribution(-1, {0.5, 0.5, 0, 0}).observed(), 0.2), -1);
+  EXPECT_EQ(profscanKarlinLambdaNR(distribution(-1, {0.2, 0.5, 0.3}).observed(), 0.2), -1);
+}
+
 TEST(KarlinParameters, AContextWithoutCountedLettersIsSwitchedOffAndTheOthersGoOn) {
   Queries query({"XXXXXX", "MKTAYIAKQRQISFVKSHFSRQLEERLGLIEVQ"});
   QuorlScoreBlk block(kZorvstdaa, 2);
@@ -193,6 +203,11 @@ TEST(GapCosts, MessagesListWhatIsSupported) {
   char* text = QUORL_PrintMatrixMessage(long_name.c_str());
   EXPECT_EQ(std::string(text).substr(5000, 64),
             " is not a supported matrix, supported matrices are:\nBLOSUM80 \nBL");
+  free(text);
+  text = PrintAllowedValuesMessage("PAM30", 7, 3, 15);
+  EXPECT_EQ(std::string(text).substr(0, 143),
+            "Gap existence, extension and decline-to-align values of 7, 3 and 15 not supported for "
+            "PAM30\n supported values are:\n32767, 32767\n7, 2\n6, 2\n5, 2\n");
   free(text);
 }
 
@@ -299,6 +314,17 @@ TEST(Evalues, TheChanceOfASumOfScoresFallsSmoothly) {
     }
   }
   EXPECT_NEAR(s_QuorlSumP(4, 18.99) / s_QuorlSumP(4, 19), 1, 0.05);
+}
+
+TEST(Evalues, TheChanceOfASumIsTheSameByIntegration) {
+  for (int32_t count : {1, 2, 3, 4}) {
+    for (double sum = -2 * count + 0.5; sum < 20; sum += 0.5) {
+      const double p = s_QuorlSumP(count, sum);
+      EXPECT_NEAR(QuorlSumPCalc(count, sum) / p, 1, 0.05) << count << " " << sum;
+    }
+  }
+  EXPECT_EQ(QuorlSumPCalc(10, -25), 1);
+  EXPECT_EQ(QuorlSumPCalc(0, 3), 0);
 }
 
 // Far out the chance of a sum s of r scores is s^(r-1) exp(-s) / (r! (r-1)!).
