@@ -115,20 +115,21 @@ struct ReadQueries {
     locations.reset(read);
     lower_case.reset(masks);
     for (const SeqLoc& query : each(read)) {
-      queries.emplace_back(&query, masks ? record_of<SeqLoc>(masks) : nullptr);
-      batch.add(queries.back().first, queries.back().second);
+      batch.add(&query, masks ? record_of<SeqLoc>(masks) : nullptr);
       if (masks) masks = masks->next;
     }
   }
-  ~ReadQueries() { FreeSeqLocSetComponents(locations.get()); }
-  ReadQueries(const ReadQueries&) = delete;
-  ReadQueries& operator=(const ReadQueries&) = delete;
 
-  Owned<SeqLoc, SeqLocSetFree> locations;
+  static void free_sequences(SeqLoc* queries) {
+    FreeSeqLocSetComponents(queries);
+    SeqLocSetFree(queries);
+  }
+
+  Owned<SeqLoc, free_sequences> locations;
   Owned<ValNode, Quorl_ValNodeMaskListFree> lower_case;
-  std::vector<std::pair<const SeqLoc*, SeqLoc*>> queries;  // with their masks or null
   QueryBatch batch;
   bool is_searched_ahead = false;
+  std::vector<LegacyReport::Text> reports;  // of each query, when they could be made ahead, too
 };
 
 // The run of the program: queries go over the database in batches, and are reported one by one.
@@ -168,7 +169,8 @@ class LegacyRun {
     return {.program = text(kArgProgram),
             .database = text(kArgDatabase),
             .reader = database_.get(),
-            .allowed = {}};
+            .allowed = {},
+            .has_statistics = report_.has_statistics()};
   }
 
   // False when one of them ends the run.
@@ -186,7 +188,7 @@ class LegacyRun {
       const bool is_first = counter == 1;
       HeldPosts posts;
       auto next = std::make_unique<ReadQueries>(queries_, batches, &counter, &memory);
-      if (next->queries.empty()) next = nullptr;
+      if (next->batch.queries().empty()) next = nullptr;
       // The progress of a single batch can be watched: it is searched when it is its turn.
       if (next && can_overlap && !(is_first && !has_further_queries(queries_))) {
         next->batch.begin(what_to_search(), options_.get());
@@ -195,13 +197,17 @@ class LegacyRun {
       return ReadBatch<ReadQueries>{std::move(next), posts.take()};
     };
     const auto report = [&](ReadQueries& next) {
-      return std::ranges::all_of(next.queries, [&](const auto& query) {
-        options_->lowercase_mask = query.second;
-        return search(query.first, together ? &next.batch : nullptr);
-      });
+      const std::span<QueryBatch::Query> queries = next.batch.queries();
+      for (size_t i = 0; i < queries.size(); ++i) {
+        options_->lowercase_mask = queries[i].lower_case;
+        const LegacyReport::Text* made = next.reports.empty() ? nullptr : &next.reports[i];
+        if (!search(queries[i], together ? &next.batch : nullptr, made)) return false;
+      }
+      return true;
     };
     if (can_overlap) {
       const auto threads = static_cast<size_t>(options_->thread_count);
+      const auto search_ahead = [this](ReadQueries& next) { this->search_ahead(next); };
       if (!overlap_batches(threads, 2 * threads, read, search_ahead, report)) return false;
     } else {
       for (;;) {
@@ -222,10 +228,28 @@ class LegacyRun {
     QuorlErrorList errors;  // are told with each query
     return QUORLOptionValidateEx(options_.get(), text(kArgProgram), &errors) == 0;
   }
-  static void search_ahead(ReadQueries& queries) {
-    if (!queries.is_searched_ahead) return;
+  // Makes the reports, too, if that can be done now.
+  void search_ahead(ReadQueries& read) const {
+    if (!read.is_searched_ahead) return;
     const WorkerPlace place(integer(kArgThreads));
-    queries.batch.search_ahead();
+    read.batch.search_ahead();
+    if (clusters_hits()) return;
+    const std::span<QueryBatch::Query> queries = read.batch.queries();
+    std::vector<LegacyHits> hits;
+    for (const QueryBatch::Query& query : queries) {
+      hits.push_back(hits_of(query, query.result.alignments.get(), query.result.returns.get()));
+    }
+    read.reports = report_.make_ahead(hits);
+    if (read.reports.empty()) return;
+    // Their memory serves the next search.
+    for (QueryBatch::Query& query : queries) query.result.alignments.reset();
+  }
+  static LegacyHits hits_of(const QueryBatch::Query& query, SeqAlign* aligns,
+                            const QuorlOtherReturns* returns) {
+    return {.query = query.sequence.get(),
+            .aligns = aligns,
+            .masks = returns ? returns->masks : nullptr,
+            .returns = returns};
   }
 
   // The same with many queries at a time.
@@ -351,13 +375,13 @@ class LegacyRun {
     return PrintDbInformation(text(kArgDatabase), !database_is_nucleotide_, 70, file, html);
   }
 
-  // Searches and reports one query, the next one of the batch if there is one. False when the
-  // program can't go on.
-  bool search(const SeqLoc* whole, QueryBatch* batch) {
-    const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(whole)));
-    Bioseq* const named = query.get();
-    const Owned<SeqLoc, SeqLocFree> part(text(kArgQueryLocation) ? selected_part(whole) : nullptr);
-    if ((text(kArgQueryLocation) && !part) || !print_head({&named, 1})) return false;
+  // Searches and reports one query, the next one of the batch if there is one. Its report may be
+  // made already. False when the program can't go on.
+  bool search(const QueryBatch::Query& query, QueryBatch* batch, const LegacyReport::Text* made) {
+    Bioseq* const sequence = query.sequence.get();
+    const Owned<SeqLoc, SeqLocFree> part(text(kArgQueryLocation) ? selected_part(query.location)
+                                                                 : nullptr);
+    if ((text(kArgQueryLocation) && !part) || !print_head({&sequence, 1})) return false;
     if (options_->frame_shift_alignment) {
       post_error("qmain", SEV_WARNING, 0, 0,
                  "Out-of-frame option selected, Expect values are only approximate and calculated "
@@ -366,9 +390,9 @@ class LegacyRun {
     const QuorlTickCallback tick = report_.begin_search(batch && batch->is_searched());
     std::unique_ptr<QuorlOtherReturns> returns;
     QuorlErrorList errors;
-    const int32_t name = QuorlSetUserErrorString(nullptr, query->id, integer(kArgBelieveQuery));
+    const int32_t name = QuorlSetUserErrorString(nullptr, sequence->id, integer(kArgBelieveQuery));
     EngineQuery what = what_to_search();
-    what.query = part ? part.get() : whole;
+    what.query = part ? part.get() : query.location;
     what.batch = batch;
     const Owned<SeqAlign, SeqAlignSetFree> aligns(
         BioseqQuorlEngineByLoc(what, options_.get(), &returns, &errors, {tick, {}}));
@@ -378,18 +402,21 @@ class LegacyRun {
     if (!returns) return false;
     report_.end_search();
     cluster_hits(aligns.get());
-    report_.add({.query = query.get(),
-                 .aligns = aligns.get(),
-                 .masks = returns->masks,
-                 .returns = returns.get(),
-                 .message = aligns || errors.empty() ? nullptr : errors.front().msg.c_str()});
+    if (made) {
+      report_.add(*made);
+    } else {
+      LegacyHits hits = hits_of(query, aligns.get(), returns.get());
+      if (!aligns && !errors.empty()) hits.message = errors.front().msg.c_str();
+      report_.add(hits);
+    }
     end_report(*returns);
     return true;
   }
 
   // Only to measure the clustering: the report shows all hits.
+  static bool clusters_hits() { return std::getenv("POST_QUORL_CLUSTER_HITS"); }
   void cluster_hits(const SeqAlign* aligns) const {
-    if (!std::getenv("POST_QUORL_CLUSTER_HITS")) return;
+    if (!clusters_hits()) return;
     SeqAlignSetFree(
         QuorlClusterHitsFromSeqAlign(aligns, text(kArgProgram), text(kArgDatabase), *options_));
   }

@@ -157,7 +157,7 @@ void with_search(const EngineQuery& what, QUORL_OptionsBlk* options,
   search->output_file = options->greedy_output;
   run(search.get(), *options);
   if (errors) std::ranges::move(search->error_list, std::back_inserter(*errors));
-  if (returns) *returns = QuorlOtherReturnsPrepare(search.get());
+  if (returns) *returns = QuorlOtherReturnsPrepare(search.get(), what.has_statistics);
 }
 
 // Tells what the next search of a batch has found.
@@ -192,8 +192,12 @@ QuorlOtherReturns::~QuorlOtherReturns() {
   SeqLocSetFree(greedy_masks);
 }
 
-std::unique_ptr<QuorlOtherReturns> QuorlOtherReturnsPrepare(QuorlSearchBlk* search) {
+std::unique_ptr<QuorlOtherReturns> QuorlOtherReturnsPrepare(QuorlSearchBlk* search,
+                                                            bool has_statistics) {
   auto returns = std::make_unique<QuorlOtherReturns>();
+  returns->masks = std::exchange(search->residue_masks, nullptr);
+  returns->greedy_masks = std::exchange(search->greedy_masks, nullptr);
+  if (!has_statistics) return returns;
   returns->databases.reset(database_list(*search));
   const int32_t first = search->first_context;
   if (!search->score_block->kbp.empty()) returns->ungapped = search->score_block->kbp[first];
@@ -202,11 +206,9 @@ std::unique_ptr<QuorlOtherReturns> QuorlOtherReturnsPrepare(QuorlSearchBlk* sear
   }
   if (!search->query_invalid) returns->parameters = FormatQuorlParameters(*search);
   returns->matrix = QUORL_MatrixFill(*search->score_block);
-  returns->masks = std::exchange(search->residue_masks, nullptr);
   returns->search_space =
       double(search->db_length_eff) * search->contexts[first].query->effective_length;
   returns->length_adjustment = search->length_adjustment;
-  returns->greedy_masks = std::exchange(search->greedy_masks, nullptr);
   return returns;
 }
 

@@ -32,8 +32,9 @@ struct QuorlOtherReturns {
   ValNode* masks = nullptr;        // overwritten stretches of the query: locations by frame, owned
   SeqLoc* greedy_masks = nullptr;  // the same of the queries of a greedy search, owned
 };
-// Takes the masks of the search.
-std::unique_ptr<QuorlOtherReturns> QuorlOtherReturnsPrepare(QuorlSearchBlk* search);
+// Takes the masks of the search. Reports without statistics need no more than these.
+std::unique_ptr<QuorlOtherReturns> QuorlOtherReturnsPrepare(QuorlSearchBlk* search,
+                                                            bool has_statistics = true);
 
 struct EngineCallbacks {
   QuorlTickCallback tick;                       // progress

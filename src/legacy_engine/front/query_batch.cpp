@@ -12,7 +12,6 @@
 #include "legacy_engine/scan/joint_scan.h"
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
-#include "objmgr/bioseq_lock.h"
 #include "runtime/errors/held_posts.h"
 #include "runtime/threads/workers.h"
 #include "seqaccess/locations/seqloc.h"
@@ -24,9 +23,8 @@ namespace {
 
 // For each ambiguous base a filter draws one that it may be, and all draw from one sequence of
 // random numbers.
-bool has_drawn_bases(const SeqLoc* query) {
-  const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(query)));
-  return sequence && is_nucleotide(sequence->mol) && sequence->seq_data_type != SEQCODE_ZORV2NA;
+bool has_drawn_bases(const Bioseq* query) {
+  return query && is_nucleotide(query->mol) && query->seq_data_type != SEQCODE_ZORV2NA;
 }
 
 // Some queries go over so few bases in milliseconds. The help of others would cost more than it
@@ -55,6 +53,11 @@ bool QueryBatch::can_search(const QUORL_OptionsBlk& options) {
          can_scan_together(options);
 }
 
+void QueryBatch::add(const SeqLoc* query, SeqLoc* lower_case) {
+  queries_.push_back(
+      {query, lower_case, Owned<Bioseq, BioseqUnlock>(BioseqLockById(SeqLocId(query)))});
+}
+
 int32_t QueryBatch::threads() const {
   if (!is_ahead_) return options_.thread_count;
   return is_quick(what_) ? 1 : std::min<int32_t>(options_.thread_count, idle_workers());
@@ -79,7 +82,7 @@ void QueryBatch::begin(const EngineQuery& what, QUORL_OptionsBlk* options) {
   options->lowercase_mask = lower_case;
   options_.thread_count = std::max<int16_t>(options_.thread_count, 1);
   for (Query& query : std::span(queries_).subspan(1)) {
-    if (has_drawn_bases(query.location)) {
+    if (has_drawn_bases(query.sequence.get())) {
       set_up(&query, options_);
     } else {
       in_any_order_.push_back(&query);
@@ -122,7 +125,7 @@ void QueryBatch::finish(Query* query) const {
     result.alignments.reset(QUORLPostSearchLogic(search.get(), options_));
     result.progress = search->thread_info;
   }
-  result.returns = QuorlOtherReturnsPrepare(search.get());
+  result.returns = QuorlOtherReturnsPrepare(search.get(), what_.has_statistics);
   result.errors = std::move(search->error_list);
   std::ranges::move(search->posts, std::back_inserter(result.posts));
   std::ranges::move(posts.take(), std::back_inserter(result.posts));

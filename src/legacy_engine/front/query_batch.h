@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "legacy_engine/core/options.h"
@@ -11,6 +12,8 @@
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/front/search_setup.h"
 #include "objects/alignment.h"
+#include "objmgr/bioseq_lock.h"
+#include "runtime/record.h"
 
 namespace quorl {
 
@@ -29,8 +32,9 @@ class QueryBatch {
   // Whether there are such searches.
   static bool can_search(const QUORL_OptionsBlk& options);
 
-  // Both are borrowed; the mask may be null.
-  void add(const SeqLoc* query, SeqLoc* lower_case) { queries_.push_back({query, lower_case}); }
+  // Both are borrowed; the mask may be null. The query's sequence stays locked as long as the batch
+  // lives.
+  void add(const SeqLoc* query, SeqLoc* lower_case);
 
   // Prepares the searches, for one batch after the other, as filters may draw random numbers.
   void begin(const EngineQuery& what, QUORL_OptionsBlk* options);
@@ -52,13 +56,16 @@ class QueryBatch {
   // That of the next query.
   Result next_result();
 
- private:
   struct Query {
     const SeqLoc* location;
     SeqLoc* lower_case;
+    Owned<Bioseq, BioseqUnlock> sequence;              // null when it can't be had
     std::unique_ptr<QuorlSearchBlk> search = nullptr;  // until it has its result
-    Result result = {};
+    Result result = {};                                // until it is its turn
   };
+  std::span<Query> queries() { return queries_; }
+
+ private:
   int32_t threads() const;
   QUORL_OptionsBlk set_up(Query* query, QUORL_OptionsBlk own) const;
   void finish(Query* query) const;

@@ -37,13 +37,6 @@ std::vector<uint8_t> coded(const std::string& letters, const std::array<uint8_t,
   return residues;
 }
 
-// As many as the location has. Those that can't be read have been reported and are unknown.
-std::string letters_of(const SeqLoc* location, char unknown) {
-  std::string letters = streamed_letters(location, STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
-  letters.resize(SeqLocLen(location), unknown);
-  return letters;
-}
-
 // Letters of a lower-case stretch that masks. On a location single ones count for nothing; a query
 // that is given as a whole sequence has them masked, too.
 int32_t shortest_lower_case(const QuorlSearchBlk& search) {
@@ -53,12 +46,14 @@ int32_t shortest_lower_case(const QuorlSearchBlk& search) {
 // One query on its way into the contexts of a search.
 class ContextBuilder {
  public:
-  ContextBuilder(QuorlSearchBlk* search, const SeqLoc* query, const QUORL_OptionsBlk& options)
+  ContextBuilder(QuorlSearchBlk* search, const SeqLoc* query, Bioseq* sequence,
+                 const QUORL_OptionsBlk& options)
       : search_(search),
         query_(query),
+        sequence_(sequence),
         id_(SeqLocId(query)),
         start_(SeqLocStart(query)),
-        stop_(SeqLocStop(query)),
+        stop_(query->choice == SEQLOC_WHOLE ? sequence->length - 1 : SeqLocStop(query)),
         length_(stop_ - start_ + 1),
         filter_(options.filter_spec),
         lower_case_(quorlMergeFilterLocs(id_, {start_, stop_}, {options.lowercase_mask}, 0,
@@ -78,14 +73,18 @@ class ContextBuilder {
   bool searches(int32_t context) const {
     return context >= search_->first_context && context <= search_->last_context;
   }
-  OwnedLoc stretch(uint8_t strand) const {
-    return OwnedLoc(SeqLocIntNew(start_, stop_, strand, id_));
+  // Those that can't be read have been reported and are unknown.
+  std::string letters(uint8_t strand, char unknown) const {
+    std::string letters = streamed_letters(sequence_, start_, stop_, strand,
+                                           STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+    letters.resize(length_, unknown);
+    return letters;
   }
 
   // What the filters and the user mask, on the query's own positions.
   OwnedLoc masks(bool* words_only) const {
-    const OwnedLoc whole = stretch(STRAND_PLUS);
-    const OwnedLoc found(QuorlSeqLocFilterEx(whole.get(), filter_, words_only));
+    const OwnedLoc whole(SeqLocIntNew(start_, stop_, STRAND_PLUS, id_));
+    const OwnedLoc found(QuorlSeqLocFilterEx(whole.get(), filter_, words_only, sequence_));
     return quorlMergeFilterLocs(id_, {start_, stop_}, {found.get(), lower_case_.get()});
   }
 
@@ -108,8 +107,7 @@ class ContextBuilder {
   }
 
   void build_protein() {
-    std::vector<uint8_t> residues =
-        coded(letters_of(stretch(STRAND_UNKNOWN).get(), 'X'), AMINOACID_TO_ZORVSTDAA, 0);
+    std::vector<uint8_t> residues = coded(letters(STRAND_PLUS, 'X'), AMINOACID_TO_ZORVSTDAA, 0);
     for (size_t i = 1; i + 1 < residues.size(); ++i) {
       if (residues[i] != kResidueU) continue;
       residues[i] = kResidueX;
@@ -140,9 +138,8 @@ class ContextBuilder {
     for (int32_t context : {0, 1}) {
       if (searches(context)) {
         const bool minus = context == 1;
-        std::vector<uint8_t> strand =
-            coded(letters_of(stretch(minus ? STRAND_MINUS : STRAND_PLUS).get(), 'N'),
-                  IUPACNA_TO_QUORLNA, kNuclSentinel);
+        std::vector<uint8_t> strand = coded(letters(minus ? STRAND_MINUS : STRAND_PLUS, 'N'),
+                                            IUPACNA_TO_QUORLNA, kNuclSentinel);
         const int32_t offset = int32_t(joined.size()) - 1;
         if (words_only) {
           for (SSeqRange range : masked_ranges(mask.get(), start_, length_, minus)) {
@@ -164,8 +161,7 @@ class ContextBuilder {
   }
 
   void build_frames() {
-    const std::vector<uint8_t> plus =
-        coded(letters_of(stretch(STRAND_PLUS).get(), 'N'), IUPACNA_TO_ZORV4NA, 0);
+    const std::vector<uint8_t> plus = coded(letters(STRAND_PLUS, 'N'), IUPACNA_TO_ZORV4NA, 0);
     uint8_t* reversed = nullptr;
     GetReverseNuclSequence(plus.data() + 1, length_, &reversed);
     const Owned<uint8_t, std::free> minus(reversed);
@@ -206,6 +202,7 @@ class ContextBuilder {
 
   QuorlSearchBlk* search_;
   const SeqLoc* query_;
+  Bioseq* sequence_;
   const SeqId* id_;
   int32_t start_, stop_, length_;
   const char* filter_;
@@ -213,39 +210,41 @@ class ContextBuilder {
 };
 
 // The sequence of the query, when a search of this kind can have it.
-bool check_molecule(QuorlSearchBlk* search, const SeqLoc* query) {
-  Bioseq* sequence = BioseqLockById(SeqLocId(query));
+Owned<Bioseq, BioseqUnlock> lock_query(const QuorlSearchBlk& search, const SeqLoc* query) {
+  Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(query)));
   if (!sequence) {
     post_error("", SEV_WARNING, 0, 0, "No valid query sequence, BioseqLockById returned NULL\n");
-    return false;
+    return nullptr;
   }
-  const bool nucleotide = is_nucleotide(sequence->mol);
-  const bool is_virtual = sequence->repr == REPR_VIRTUAL;
-  BioseqUnlock(sequence);
-  if (nucleotide != (search->program == kLegacyQuorln || translates_query(search->program))) {
+  const bool takes_bases = search.program == kLegacyQuorln || translates_query(search.program);
+  if (is_nucleotide(sequence->mol) != takes_bases) {
     post_error("", SEV_WARNING, 0, 0, "Query molecule is incompatible with %s program",
-               search->program_name.c_str());
-    return false;
+               search.program_name.c_str());
+    return nullptr;
   }
-  if (is_virtual) post_error("", SEV_WARNING, 0, 0, "Virtual sequence detected\n");
-  return !is_virtual;
+  if (sequence->repr == REPR_VIRTUAL) {
+    post_error("", SEV_WARNING, 0, 0, "Virtual sequence detected\n");
+    return nullptr;
+  }
+  return sequence;
 }
 
 }  // namespace
 
-bool set_query_contexts(QuorlSearchBlk* search, const SeqLoc* query,
+bool set_query_contexts(QuorlSearchBlk* search, const SeqLoc* query, int32_t length,
                         const QUORL_OptionsBlk& options) {
-  if (SeqLocLen(query) <= 0) {
+  if (length <= 0) {
     QuorlConstructErrorMessage("Quorl", "No valid query sequence", kQuorlError,
                                &search->error_list);
     return false;
   }
-  if (!check_molecule(search, query)) return false;
+  const auto sequence = lock_query(*search, query);
+  if (!sequence) return false;
   search->query_location = query;
   search->query_id.reset(SeqIdDup(SeqIdFindBest(SeqLocId(query), 12)));
-  ContextBuilder(search, query, options).build();
+  ContextBuilder(search, query, sequence.get(), options).build();
   if (options.frame_shift_alignment && translates_query(search->program)) {
-    search->query_dnap = QuorlCreateQueryDNAP(*search, SeqLocLen(query));
+    search->query_dnap = QuorlCreateQueryDNAP(*search, length);
   }
   return true;
 }

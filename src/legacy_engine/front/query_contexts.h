@@ -12,8 +12,9 @@ struct QUORL_OptionsBlk;
 struct QuorlSearchBlk;
 
 // Fills the contexts, the masks, the identifier and the strand offsets of the search from a
-// location of one sequence. False, with a message, when there is nothing to search.
-bool set_query_contexts(QuorlSearchBlk* search, const SeqLoc* query,
+// location of one sequence, whose length is given. False, with a message, when there is nothing to
+// search.
+bool set_query_contexts(QuorlSearchBlk* search, const SeqLoc* query, int32_t length,
                         const QUORL_OptionsBlk& options);
 
 // The contexts of a program that are searched, by the strand of the query (null: both) or, from 1

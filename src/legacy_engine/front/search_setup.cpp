@@ -340,8 +340,8 @@ bool QUORLSetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* query,
       return false;
     }
   }
-  if (!set_query_contexts(search, query, *options)) return false;
   const int32_t query_length = SeqLocLen(query);
+  if (!set_query_contexts(search, query, query_length, *options)) return false;
   search->context_factor = context_factor(*search);
   if (!set_scores(search->score_block.get(), *options, query_length)) return false;
   copy_parameters(search, *options);

@@ -22,6 +22,7 @@ struct EngineQuery {
   std::span<const QuorlDoubleInt4> allowed;  // only these subjects; none: all
   bool shares_words = false;    // the search will only scan with others, see scan/joint_scan.h
   QueryBatch* batch = nullptr;  // whose next query this is
+  bool has_statistics = true;   // QuorlOtherReturns, or only its masks
 };
 
 // Both take the usual options for null, and give null only when there can be no search at all: a

@@ -132,6 +132,7 @@ bool LegacyReport::open(const char* name, const char* asn_name) {
   const bool translated = translates_subject(program_);
   subjects_.emplace(settings_.database, translated || program_ == kLegacyQuorln,
                     translated ? settings_.options->subject_gencode : 0);
+  if (settings_.database) databases_.emplace();
   return quorl::open(output_, settings_.view, name) &&
          quorl::open(records_, kViewAsnText, asn_name);
 }
@@ -164,25 +165,74 @@ void LegacyReport::end_search(const char* text) const {
 void LegacyReport::add(std::span<const LegacyHits> queries) {
   for (const LegacyHits& hits : queries) write_records(hits);
   if (is_text()) {
-    Parts parts;
-    for (const LegacyHits& hits : queries) {
-      if (!hits.aligns) {
-        parts.push_back(write_no_hits);
-      } else if (settings_.database) {  // a single subject needs no table
-        parts.push_back([this, &hits](std::FILE* file) {
-          PrintDefLinesFromSeqAlign(hits.aligns, file, descriptions());
-        });
-      }
-    }
-    for (const LegacyHits& hits : queries) {
-      if (hits.aligns) add_alignments(hits, &parts);
-    }
-    print(parts);
+    print(parts_of(queries));
+  } else if (output_.file) {
+    for (const LegacyHits& hits : queries) print_table(hits, sequences_, output_.file);
+    sequences_.unlock();
   }
   ObjMgrFreeCache(kAllLoaded);
 }
 
-// What isn't text for people.
+std::vector<LegacyReport::Text> LegacyReport::make_ahead(
+    std::span<const LegacyHits> queries) const {
+  constexpr ptrdiff_t kMostAlignments = 1000;  // a line of a table is shorter than its alignment
+  ptrdiff_t alignments = 0;
+  for (const LegacyHits& hits : queries) alignments += std::ranges::distance(each(hits.aligns));
+  if (!output_.file || records_.stream || (is_text() && alignments > kMostAlignments)) return {};
+  std::vector<Text> texts(queries.size());
+  ObjMgrSetHold();
+  databases_->enable();
+  {
+    ReportedSequences sequences;
+    for (size_t i = 0; i < texts.size(); ++i) {
+      HeldPosts posts;
+      texts[i].letters = printed([&](std::FILE* file) {
+        if (!is_text()) return print_table(queries[i], sequences, file);
+        for (const auto& part : parts_of(queries.subspan(i, 1))) part(file);
+      });
+      texts[i].posts = posts.take();
+    }
+  }
+  ReadDBBioseqFetchDisable();
+  ObjMgrClearHold();
+  return texts;
+}
+
+void LegacyReport::add(const Text& made_ahead) {
+  print({&made_ahead, 1});
+  ObjMgrFreeCache(kAllLoaded);
+}
+
+LegacyReport::Parts LegacyReport::parts_of(std::span<const LegacyHits> queries) const {
+  Parts parts;
+  for (const LegacyHits& hits : queries) {
+    if (!hits.aligns) {
+      parts.push_back(write_no_hits);
+    } else if (settings_.database) {  // a single subject needs no table
+      parts.push_back([this, &hits](std::FILE* file) {
+        PrintDefLinesFromSeqAlign(hits.aligns, file, descriptions());
+      });
+    }
+  }
+  for (const LegacyHits& hits : queries) {
+    if (hits.aligns) add_alignments(hits, &parts);
+  }
+  return parts;
+}
+
+void LegacyReport::print_table(const LegacyHits& hits, ReportedSequences& sequences,
+                               std::FILE* file) const {
+  if (settings_.view == kViewTabularComments) {
+    PrintTabularOutputHeader(settings_.database, hits.query, nullptr, settings_.program, hits.round,
+                             settings_.believe_query, file);
+  }
+  QuorlPrintTabularResults(
+      hits.aligns, hits.query,
+      {.subjects = settings_.alignments, .believe_query = settings_.believe_query}, sequences,
+      file);
+}
+
+// What isn't lines.
 void LegacyReport::write_records(const LegacyHits& hits) {
   if (hits.aligns) {
     const uint8_t type = search_type(program_);
@@ -191,19 +241,7 @@ void LegacyReport::write_records(const LegacyHits& hits) {
       write_alignments(hits.aligns, type, output_.stream);
     }
   }
-  if (settings_.view == kViewXml) {
-    write_iteration(hits);
-  } else if (settings_.view == kViewTabularComments && output_.file) {
-    PrintTabularOutputHeader(settings_.database, hits.query, nullptr, settings_.program, hits.round,
-                             settings_.believe_query, output_.file);
-  }
-  if (is_tabular(settings_.view) && output_.file) {
-    QuorlPrintTabularResults(
-        hits.aligns, hits.query,
-        {.subjects = settings_.alignments, .believe_query = settings_.believe_query}, sequences_,
-        output_.file);
-    sequences_.unlock();
-  }
+  if (settings_.view == kViewXml) write_iteration(hits);
 }
 
 void LegacyReport::add_no_hits(const LegacyHits& query) {
@@ -232,10 +270,9 @@ void LegacyReport::print(const Parts& parts) const {
 std::vector<LegacyReport::Text> LegacyReport::make_texts(
     std::span<const Parts::value_type> parts) const {
   std::vector<Text> texts(parts.size());
-  const EnabledDatabases databases;
   share_work(settings_.options->thread_count, parts.size(), [&](size_t i) {
     HeldPosts posts;
-    databases.enable();
+    databases_->enable();
     texts[i].letters = printed(parts[i]);
     ReadDBBioseqFetchDisable();
     texts[i].posts = posts.take();

@@ -26,6 +26,7 @@
 #include "search_api/report/aligned_letters.h"
 #include "search_api/report/description_table.h"
 #include "search_api/report/report_view.h"
+#include "seqdb/fetch_procedure.h"
 
 namespace quorl {
 
@@ -71,6 +72,7 @@ class LegacyReport {
 
   std::FILE* file() const { return output_.file; }  // null for views that are records
   bool is_text() const { return output_.file && quorl::is_text(settings_.view); }
+  bool has_statistics() const { return is_text() || settings_.view == kViewXml; }
   void print_html(const char* tags) const;  // nothing in plain reports
 
   // "Searching", and a callback that prints a dot for each step. Text views only. Nobody waits for
@@ -82,6 +84,17 @@ class LegacyReport {
   void add(const LegacyHits& hits) { add(std::span(&hits, 1)); }
   // The same for queries that were searched together: all descriptions come before the alignments.
   void add(std::span<const LegacyHits> queries);
+
+  struct Text {
+    std::string letters;
+    std::vector<ErrorDescription> posts;
+  };
+  // What add() will print for each of these queries, made in another thread while earlier ones are
+  // reported. Nothing when the report isn't lines alone, or when they are so many that they would
+  // need much more memory than the hits. Only for searches of a database.
+  std::vector<Text> make_ahead(std::span<const LegacyHits> queries) const;
+  void add(const Text& made_ahead);
+
   // For a batch of queries without any hits, of which this is the first one.
   void add_no_hits(const LegacyHits& query);
   // What add() does in text views. Parts are printed in their order, each to the file that it is
@@ -89,10 +102,6 @@ class LegacyReport {
   using Parts = std::vector<std::function<void(std::FILE*)>>;
   void print(const Parts& parts) const;
   // The same in two steps, with which several threads make the texts of different prints together.
-  struct Text {
-    std::string letters;
-    std::vector<ErrorDescription> posts;
-  };
   std::vector<Text> make_texts(std::span<const Parts::value_type> parts) const;
   void print(std::span<const Text> texts) const;
   // So few parts that their texts can stay in memory until all are done. 0: not with threads.
@@ -108,6 +117,8 @@ class LegacyReport {
 
  private:
   bool ungapped() const;
+  Parts parts_of(std::span<const LegacyHits> queries) const;
+  void print_table(const LegacyHits& hits, ReportedSequences& sequences, std::FILE* file) const;
   void write_records(const LegacyHits& hits);
   void write_iteration(const LegacyHits& hits);
 
@@ -115,7 +126,8 @@ class LegacyReport {
   const uint8_t program_;  // kLegacy...
   uint32_t alignment_options_, description_options_;
   std::optional<SubjectAccess> subjects_;
-  ReportedSequences sequences_;  // of tables
+  std::optional<EnabledDatabases> databases_;  // the same for other threads
+  ReportedSequences sequences_;                // of tables
   ReportOutput output_, records_;
   PSIXml* xml_ = nullptr;
 };

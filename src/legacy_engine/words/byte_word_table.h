@@ -22,6 +22,7 @@ class ByteWordTable {
   int32_t word_size() const { return word_size_; }
   int32_t exact_bases() const { return exact_bases_; }      // of a hit
   int32_t indexed_bases() const { return indexed_bases_; }  // the first ones, never ambiguous
+  int32_t bases_around() const { return needed_around_; }  // which must match beside the exact ones
 
   // Takes the whole query.
   void set_query(std::span<const uint8_t> letters);
@@ -54,9 +55,9 @@ class ByteWordTable {
   int32_t word_size_;
   int32_t exact_bases_;
   int32_t indexed_bases_;
-  int32_t cell_bases_;     // of the words by which cells are numbered
-  int32_t needed_around_;  // bases that must match beside the exact ones
-  int32_t step_;           // bytes: every hit holds a whole word that begins at one of the steps
+  int32_t cell_bases_;  // of the words by which cells are numbered
+  int32_t needed_around_;
+  int32_t step_;  // bytes: every hit holds a whole word that begins at one of the steps
   PackedQuery query_;
   std::vector<int32_t> added_;  // where hits may begin
 

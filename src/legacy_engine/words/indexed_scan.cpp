@@ -103,14 +103,14 @@ class IndexScan {
         bases_(table.query().bases()),
         query_(bases_),
         ambiguous_(table.query().ambiguous()),
-        begins_hit_(static_cast<size_t>(bases_.length) + 1),
-        rules_{scores, cutoff - kWord * match, table.word_size() - kWord,
-               extender.subject_length() - table.word_size(), begins_hit_.data()},
+        begins_hit_(static_cast<size_t>(bases_.length) + 2 * kBasesPerByte),
+        rules_(scores, cutoff - kWord * match, table.bases_around(),
+               extender.subject_length() - kWord, begins_hit_.data() + kBasesPerByte),
         match_(match),
         xdrop_(xdrop),
         cutoff_(cutoff),
         hits_([this](std::span<const MatchHit> hits) { extend_in_order(hits); }) {
-    for (const int32_t position : table.added_words()) begins_hit_[position + 1] = true;
+    for (const int32_t position : table.added_words()) begins_hit_[position + kBasesPerByte] = true;
   }
 
   IndexedHits run() {
@@ -139,22 +139,14 @@ class IndexScan {
   void test_word(int32_t q, std::span<const IndexedWord> places) {
     const IndexedWord word(query_, q, kWord);
     const uint32_t unknown = IndexedWord::flanks_of(ambiguous_.from(q - kFlank).high, kWord);
-    const uint32_t bases_behind = rules_.bases_behind();
-    const uint8_t* const begins_hit = rules_.begins_hit + 1 + q;
-    const bool covers = begins_hit[-1] & rules_.covers_next();
     MatchHit* out = hits_.room(places.size() + 1);
     for (const IndexedWord place : places) {
       const int32_t s = place.offset();
-      const int32_t before = -s & (kBasesPerByte - 1);
+      const int32_t before = MatchRules::bases_before_hit(s);
       const uint32_t differences = place.differences(word);
-      const uint32_t mismatches = differences | unknown;
-      const bool goes_back = (std::min(q, s) > 0) & ((mismatches & MatchRules::kBaseBefore) == 0);
-      const bool is_next = goes_back & ((before < kBasesPerByte - 1) | covers);
-      const bool is_long_enough = (rules_.more_bases <= before + 1) &
-                                  ((mismatches & bases_behind) == 0) & (s <= rules_.last);
       *out = {static_cast<uint32_t>(q + before),
               rules_.scores.most(differences & ~unknown) >= rules_.needed, s + before};
-      out += !is_next & is_long_enough & begins_hit[before];
+      out += rules_.has_hit(q, s, differences | unknown);
     }
     hits_.set_end(out);
   }
@@ -223,7 +215,7 @@ class IndexScan {
   const SubjectIndex& index_;
   const PackedBases bases_;
   const BasePlanes query_, ambiguous_;
-  std::vector<uint8_t> begins_hit_;  // by query position, from -1 on
+  std::vector<uint8_t> begins_hit_;  // see rules_
   const MatchRules rules_;
   const int32_t match_;  // score of a base
   const int32_t xdrop_, cutoff_;
@@ -235,7 +227,7 @@ class IndexScan {
 }  // namespace
 
 bool has_indexed_words(const ByteWordTable& table) {
-  return table.exact_bases() == kExactBases && table.word_size() >= kWord;
+  return table.exact_bases() == kExactBases && table.bases_around() > 2;
 }
 
 IndexedHits find_indexed_words(const ByteWordTable& table, const BaseExtender& extender,

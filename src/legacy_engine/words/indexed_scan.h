@@ -21,9 +21,9 @@ struct IndexedSubject {
 };
 
 // Which words the index must have.
-inline constexpr ScannedWords kIndexedWords = {.length = 11, .step = 1, .also_last = false};
-// Whether they find the hits of such a search: by single hits that have at least as many bases, but
-// no more whole bytes than two.
+inline constexpr ScannedWords kIndexedWords = {.length = 10, .step = 2, .also_last = false};
+// Whether they find the hits of such a search: by single hits of two whole bytes, with so many
+// bases beside them that each lies in such a word.
 bool has_indexed_words(const ByteWordTable& table);
 
 struct IndexedHits {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -52,23 +53,40 @@ class MatchHits {
   size_t count_ = 0;
 };
 
-// Each indexed word holds one hit, which begins with its first whole byte. A hit lies in up to four
-// words of a match and is taken from the first one. The next hits of the match would lie in its
-// extension. The bases that a longer match needs stand behind the word, four at most behind the
-// hit.
+// Which places of a query's word have a hit. Hits begin with whole bytes of the subject and indexed
+// words at every other base, so each word holds one hit, which begins with it or two bases behind.
+// A match that is long enough for a hit has a word that holds it. Where two do, the hit is taken
+// from the one that it begins. The next hits of a match would lie in the extension of the first
+// one.
 struct MatchRules {
-  const FlankScores& scores;
-  int32_t needed;             // beside an indexed word, to reach the cutoff
-  int32_t more_bases;         // of a match than an indexed word has
-  int32_t last;               // place of a word on the subject
-  const uint8_t* begins_hit;  // by query position, from -1 on
+  // A hit needs so many matching bases beside its own eight, of which three before and four behind
+  // count.
+  MatchRules(const FlankScores& flank_scores, int32_t needed_score, int32_t around,
+             int32_t last_word, const uint8_t* query_hits);
 
-  bool covers_next() const { return more_bases <= 1; }  // four bases behind a hit are enough
-  // Of an indexed word's flanks.
-  uint32_t bases_behind() const {
-    return ((1u << more_bases) - 1) << (IndexedWord::kFlank - more_bases);
+  static int32_t bases_before_hit(int32_t s) { return s & 2; }  // of the word at this place
+  bool has_hit(int32_t q, int32_t s, uint32_t mismatches) const {
+    const int32_t before = bases_before_hit(s);
+    mismatches |= kAllBefore << std::min({q, s, kFlank}) | kTwoBehind >> std::min(last - s, kFlank);
+    const uint32_t nearest = (mismatches >> kNearest & 31) | static_cast<uint32_t>(before) << 4;
+    const uint8_t* const begins = begins_hit + q + before;
+    const bool is_next = begins[-kBasesPerByte] & ((mismatches & earlier[before / 2]) == 0);
+    return (sufficient >> nearest & 1) & begins[0] & !is_next;
   }
-  static constexpr uint32_t kBaseBefore = 1 << IndexedWord::kFlank;
+
+  // Of an IndexedWord's flanks: the bases before the word and the first two behind it. Three of the
+  // former and the latter tell whether there is a hit.
+  static constexpr int32_t kFlank = IndexedWord::kFlank;
+  static constexpr uint32_t kAllBefore = ((1 << kFlank) - 1) << kFlank;
+  static constexpr uint32_t kTwoBehind = 3 << (kFlank - 2);
+  static constexpr int32_t kNearest = kFlank - 2;
+
+  const FlankScores& scores;
+  int32_t needed;                   // beside an indexed word, to reach the cutoff
+  int32_t last;                     // place of a word on the subject
+  const uint8_t* begins_hit;        // by query position, from -4 to two behind the last one
+  uint64_t sufficient = 0;          // a bit for each combination of mismatches and bases_before_hit
+  std::array<uint32_t, 2> earlier;  // bases that an earlier hit needs, by bases_before_hit / 2
 };
 
 #ifdef __x86_64__

@@ -19,33 +19,40 @@ class MatchTest {
   }
 
  private:
+  // MatchRules::has_hit for eight places at a time.
   QUORL_AVX512_INLINE MatchHit* test(const FoundWord& word, MatchHit* out) const {
     const int32_t q = word.offset;
     const uint8_t* const begins_hit = rules_.begins_hit + q;
-    const __m512i begins =
-        all(begins_hit[1] | begins_hit[2] << 1 | begins_hit[3] << 2 | begins_hit[4] << 3);
-    const __mmask8 has_base_before = q > 0 ? 0xFF : 0;
-    const __mmask8 covers = begins_hit[0] & rules_.covers_next() ? 0xFF : 0;
+    const __m512i unknown =
+        all(word.ambiguous | MatchRules::kAllBefore << std::min(q, MatchRules::kFlank));
     for (size_t i = 0; i < word.places.size(); i += kLanes) {
       const __m512i eight = word.eight(i);
       const __m512i s = offsets_of(eight);
-      const __m512i before =
-          _mm512_and_si512(_mm512_sub_epi64(_mm512_setzero_si512(), s), all(kBasesPerByte - 1));
+      const __m512i before = _mm512_and_si512(s, all(2));
+      const __mmask8 is_inside =
+          _mm512_test_epi64_mask(before, before);  // hits behind the first base
+      const auto by_place = [is_inside](uint8_t begins, uint8_t inside)
+          __attribute__((always_inline)) {
+        return static_cast<__mmask8>((-begins & ~is_inside) | (-inside & is_inside));
+      };
       const __m512i differences = word.differences(eight);
-      const __m512i mismatches = _mm512_or_si512(differences, all(word.ambiguous));
-      const __mmask8 is_next = has_base_before & _mm512_test_epi64_mask(s, s) &
-                               _mm512_testn_epi64_mask(mismatches, all(MatchRules::kBaseBefore)) &
-                               (covers | _mm512_cmplt_epi64_mask(before, all(kBasesPerByte - 1)));
+      const __m512i outside = _mm512_or_si512(
+          _mm512_sllv_epi64(all(MatchRules::kAllBefore), s),
+          _mm512_srlv_epi64(all(MatchRules::kTwoBehind), _mm512_sub_epi64(all(rules_.last), s)));
+      const __m512i mismatches = _mm512_or_si512(_mm512_or_si512(differences, unknown), outside);
+      const __m512i nearest = _mm512_or_si512(
+          _mm512_and_si512(_mm512_srli_epi64(mismatches, MatchRules::kNearest), all(31)),
+          _mm512_slli_epi64(before, 4));
       const __mmask8 is_long_enough =
-          _mm512_cmpge_epi64_mask(before, _mm512_set1_epi64(rules_.more_bases - 1)) &
-          _mm512_testn_epi64_mask(mismatches, all(rules_.bases_behind())) &
-          _mm512_cmple_epi64_mask(s, _mm512_set1_epi64(rules_.last));
-      const __mmask8 begins_here =
-          _mm512_test_epi64_mask(begins, _mm512_sllv_epi64(all(1), before));
+          _mm512_test_epi64_mask(all(rules_.sufficient), _mm512_sllv_epi64(all(1), nearest));
+      const __m512i earlier =
+          _mm512_mask_blend_epi64(is_inside, all(rules_.earlier[0]), all(rules_.earlier[1]));
+      const __mmask8 is_next =
+          _mm512_testn_epi64_mask(mismatches, earlier) & by_place(begins_hit[-4], begins_hit[-2]);
       const __mmask8 may_be_good =
           may_be_good_(_mm512_andnot_si512(all(word.ambiguous), differences));
-      const auto kept =
-          static_cast<__mmask8>(word.present(i) & is_long_enough & begins_here & ~is_next);
+      const auto kept = static_cast<__mmask8>(word.present(i) & is_long_enough &
+                                              by_place(begins_hit[0], begins_hit[2]) & ~is_next);
       // A MatchHit has the query's offset in its low half, with the flag above it.
       const __m512i query_offsets = _mm512_add_epi64(_mm512_set1_epi64(q), before);
       const __m512i flagged =
