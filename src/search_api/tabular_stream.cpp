@@ -1,7 +1,9 @@
 #include "search_api/tabular_stream.h"
 
+#include <algorithm>
 #include <cstring>
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -14,6 +16,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/asn/stream.h"
 #include "runtime/record.h"
+#include "runtime/threads/workers.h"
 #include "search_api/db_source.h"
 #include "search_api/frameshift_alignments.h"
 #include "search_api/hit_alignments.h"
@@ -175,29 +178,43 @@ class Formatter {
     }
     if (label.empty() && title) label = first_word(title);
     const int32_t length = QuorlSeqSrcGetSeqLen(data_.source, &oid);
-    for (int32_t i = 0; i < hits->hsp_count; ++i) {
-      const Quorl_HSP* hsp = hits->hsps[i];
-      const Query& query = queries_[Quorl_GetQueryIndexFromContext(hsp->context, data_.program)];
-      if (data_.kind == kTabularAlignments) {
-        SeqAlign* align = data_.score_options->out_of_frame
-                              ? OOFQuorlHSPToSeqAlign(data_.program, hsp, query.ids.get(), found,
-                                                      query.length, length)
-                              : QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(),
-                                                   query.length, length);
-        if (query.location->choice != SEQLOC_WHOLE) {
-          AdjustOffSetsInSeqAlign(align, query.location, nullptr);
-        }
-        align->score = GetScoreSetFromQuorlHsp(hsp);
-        aligns_.append(align);
-        if (++pending_ == kAlignmentsPerRecord) write_alignments();
-      } else {
-        print_hit(hsp, query, label, length);
+    if (data_.kind != kTabularAlignments) return print_lines(hits, label, length);
+    for (const Quorl_HSP* hsp : std::span(hits->hsps, hits->hsp_count)) {
+      const Query& query = query_of(hsp);
+      SeqAlign* align = data_.score_options->out_of_frame
+                            ? OOFQuorlHSPToSeqAlign(data_.program, hsp, query.ids.get(), found,
+                                                    query.length, length)
+                            : QuorlHSPToSeqAlign(data_.program, hsp, found, query.ids.get(),
+                                                 query.length, length);
+      if (query.location->choice != SEQLOC_WHOLE) {
+        AdjustOffSetsInSeqAlign(align, query.location, nullptr);
       }
+      align->score = GetScoreSetFromQuorlHsp(hsp);
+      aligns_.append(align);
+      if (++pending_ == kAlignmentsPerRecord) write_alignments();
     }
   }
+  const Query& query_of(const Quorl_HSP* hsp) const {
+    return queries_[Quorl_GetQueryIndexFromContext(hsp->context, data_.program)];
+  }
 
-  void print_hit(const Quorl_HSP* hsp, const Query& query, const std::string& subject_label,
-                 int32_t subject_length) const {
+  // Threads without other work help with many.
+  void print_lines(const Quorl_HSPList* hits, const std::string& subject_label,
+                   int32_t subject_length) const {
+    constexpr size_t kLines = 250;
+    const std::span hsps(hits->hsps, hits->hsp_count);
+    std::vector<std::string> parts((hsps.size() + kLines - 1) / kLines);
+    share_work(parts.size() > 1 ? idle_workers() : 1, parts.size(), [&](size_t i) {
+      for (const Quorl_HSP* hsp :
+           hsps.subspan(i * kLines, std::min(kLines, hsps.size() - i * kLines))) {
+        parts[i] += tabular_line(line_of(hsp, query_of(hsp), subject_label, subject_length));
+      }
+    });
+    for (const std::string& lines : parts) fwrite(lines.data(), 1, lines.size(), data_.file);
+  }
+
+  TabularLine line_of(const Quorl_HSP* hsp, const Query& query, const std::string& subject_label,
+                      int32_t subject_length) const {
     TabularLine line{};
     line.labels = query.label + "\t" + subject_label;
     line.identities = hsp->identities;
@@ -209,7 +226,7 @@ class Formatter {
     line.query_start += query.start;
     line.query_end += query.start;
     if (data_.kind == kTabularWithSequences) line.sequences = aligned_bases(hsp);
-    print_tabular_line(line, data_.file);
+    return line;
   }
 
   // Both rows of a nucleotide hit, the query's plus strand forwards.

@@ -117,7 +117,8 @@ void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::str
   GetBestScoreAndEvalueFromScorePtr(find_score_in_align(&hit), &score, &line->bit_score,
                                     &line->evalue, &number);
   line->labels = labels;
-  print_tabular_line(*line, file);
+  const std::string text = tabular_line(*line);
+  fwrite(text.data(), 1, text.size(), file);
 }
 
 void add_query_line(Bioseq* query, bool believe_query) {
@@ -154,11 +155,6 @@ std::string tabular_line(const TabularLine& line) {
     add_number(text, number);
   }
   return text + '\t' + texts.evalue + '\t' + texts.bit_score + line.sequences + '\n';
-}
-
-void print_tabular_line(const TabularLine& line, std::FILE* file) {
-  const std::string text = tabular_line(line);
-  fwrite(text.data(), 1, text.size(), file);
 }
 
 std::string FillSequenceBuffers(std::span<const BaseRun> runs, const uint8_t* query,

@@ -28,7 +28,6 @@ struct TabularLine {
   std::string sequences = {};  // two more columns, each with a tab before it, or nothing
 };
 std::string tabular_line(const TabularLine& line);
-void print_tabular_line(const TabularLine& line, std::FILE* file);
 
 // Letters of both sequences against each other, or of one against a gap.
 struct BaseRun {

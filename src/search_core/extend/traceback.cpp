@@ -33,6 +33,8 @@ namespace quorl {
 
 namespace {
 
+constexpr size_t kSharedHsps = 500;  // threads without other work help with so many
+
 // Interleaved translations begin with a sentinel for each frame.
 constexpr int32_t kMixedFrameStart = 3;
 
@@ -379,7 +381,6 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
     return HspListTracer(program, *query_blk, subject_blk, query_info, workspace, sbp, score_params,
                          *ext_options, hit_params, genetic_code, whole_subject, workers_fence_hit);
   };
-  constexpr size_t kSharedHsps = 500;  // threads without other work help with so many
   std::vector<Quorl_HSP*> hsps(list->hsps, list->hsps + list->hsp_count);
   list->hsp_count = 0;
   const bool may_share = program == kQuorln && hsps.size() >= kSharedHsps &&
@@ -410,11 +411,17 @@ void Quorl_HSPListCountIdentities(QuorlProgramNumber program, Quorl_HSPList* lis
                                   const uint8_t* genetic_code) {
   const AlignedSequences sequences(program, *query_blk, subject_blk, *query_info,
                                    score_options->out_of_frame, genetic_code);
-  for (int32_t i = 0; i < list->hsp_count; ++i) {
-    Quorl_HSP* hsp = list->hsps[i];
-    Quorl_HSPGetNumIdentities(sequences.query(hsp->context).letters,
-                              sequences.subject(*hsp, false).letters, hsp, score_options, nullptr);
-  }
+  constexpr size_t kPart = kSharedHsps;
+  const std::span hsps(list->hsps, list->hsp_count);
+  // A translation is made for one HSP after the other.
+  const bool may_share = hsps.size() > kPart && !sequences.subject_is_translated();
+  share_work(may_share ? idle_workers() : 1, (hsps.size() + kPart - 1) / kPart, [&](size_t part) {
+    for (Quorl_HSP* hsp : hsps.subspan(part * kPart, std::min(kPart, hsps.size() - part * kPart))) {
+      Quorl_HSPGetNumIdentities(sequences.query(hsp->context).letters,
+                                sequences.subject(*hsp, false).letters, hsp, score_options,
+                                nullptr);
+    }
+  });
 }
 
 // ---- All subjects

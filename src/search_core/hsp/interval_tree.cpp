@@ -1,6 +1,7 @@
 #include "search_core/hsp/interval_tree.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/hsp.h"
@@ -9,20 +10,32 @@ namespace quorl {
 
 namespace {
 
-// Positions are comparable within a strand: the offset of its first context in the queries.
-int32_t strand_offset(const Quorl_HSP& hsp, const QuorlQueryInfo& query_info) {
-  int32_t context = hsp.context;
+// Positions are comparable within a strand.
+int32_t first_of_strand(int32_t context, const QuorlQueryInfo& query_info) {
   const int strand = frame_sign(query_info.contexts[context].frame);
   if (strand != 0) {
     while (context > 0 && frame_sign(query_info.contexts[context - 1].frame) == strand) --context;
   }
-  return query_info.contexts[context].query_offset;
+  return context;
+}
+
+struct Range {
+  int32_t start;
+  int32_t end;
+};
+Range range_of_strand(int32_t first, const QuorlQueryInfo& query_info) {
+  int32_t last = first;
+  while (last < query_info.last_context && first_of_strand(last + 1, query_info) == first) ++last;
+  const QuorlContextInfo& end = query_info.contexts[last];
+  return {query_info.contexts[first].query_offset, end.query_offset + end.query_length};
 }
 
 using Item = QuorlIntervalItem;
 
 Item make_item(const Quorl_HSP& hsp, const QuorlQueryInfo& query_info) {
-  return {strand_offset(hsp, query_info),
+  const int32_t context = first_of_strand(hsp.context, query_info);
+  return {context,
+          query_info.contexts[context].query_offset,
           hsp.query.offset,
           hsp.query.end,
           hsp.subject.offset,
@@ -30,11 +43,6 @@ Item make_item(const Quorl_HSP& hsp, const QuorlQueryInfo& query_info) {
           frame_sign(hsp.subject.frame),
           hsp.score};
 }
-
-struct Range {
-  int32_t start;
-  int32_t end;
-};
 
 Range query_range(const Item& item) {
   return {item.strand + item.query_start, item.strand + item.query_end};
@@ -85,15 +93,62 @@ Winner compare_endpoint(const Item& added, const Item& held, Endpoint which) {
   return subject_excess < 0 ? Winner::kNew : Winner::kTree;
 }
 
-// Walks and changes the nodes of one tree. Node 0 is the root; as a link, 0 means none.
+constexpr int32_t kFewItems = 8;  // that are looked through faster than a tree is made
+bool are_few(const QuorlStrandItems& strand) { return strand.count <= kFewItems; }
+
+// Walks and changes the nodes of one strand. As a link, 0 means none.
 class Nodes {
  public:
-  explicit Nodes(Quorl_IntervalTree* tree) : tree_(*tree), nodes_(tree->nodes) {}
+  Nodes(Quorl_IntervalTree* tree, const QuorlQueryInfo& query_info, int32_t strand)
+      : tree_(*tree), nodes_(tree->nodes), query_info_(query_info), first_context_(strand) {
+    const auto i = static_cast<size_t>(strand);
+    if (tree->strands.size() <= i) tree->strands.resize(i + 1);
+    strand_ = &tree->strands[i];
+  }
 
   void add(const Item& item, QuorlIndexMethod method) {
     const int32_t leaf = new_leaf(item);
+    ++strand_->count;
+    if (are_few(*strand_)) {
+      nodes_[leaf].middle = std::exchange(strand_->root, leaf);
+      return;
+    }
+    if (strand_->count == kFewItems + 1) make_tree(method);
+    place(leaf, method);
+  }
+
+  // Whether a held HSP that shares the endpoint beats the new one. Held HSPs that lose are
+  // unlinked.
+  bool loses_endpoint(const Item& item, Endpoint which) {
+    if (are_few(*strand_)) return loses_in_list(&strand_->root, item, which);
+    const Range range = query_range(item);
+    const int32_t point = which == Endpoint::kStart ? range.start : range.end;
+    for (int32_t at = strand_->root;;) {
+      if (nodes_[at].middle != 0 && loses_in_subject_tree(nodes_[at].middle, item, which)) {
+        return true;
+      }
+      if (point == midpoint(at)) return false;
+      int32_t& child = link(at, point < midpoint(at));
+      if (child == 0) return false;
+      if (nodes_[child].item >= 0) return loses_to_leaf(child, item, which);
+      at = child;
+    }
+  }
+
+ private:
+  void make_tree(QuorlIndexMethod method) {
+    const auto [start, end] = range_of_strand(first_context_, query_info_);
+    int32_t leaf = std::exchange(strand_->root, new_node({start, end, 0, 0, 0, -1}));
+    while (leaf != 0) {
+      const int32_t next = std::exchange(nodes_[leaf].middle, 0);
+      place(std::exchange(leaf, next), method);
+    }
+  }
+
+  void place(int32_t leaf, QuorlIndexMethod method) {
     bool in_subject_tree = false;
-    int32_t at = 0;
+    int32_t at = strand_->root;
+    const Item item = item_of(leaf);
     Range range = query_range(item);
     for (;;) {
       const int32_t middle = midpoint(at);
@@ -122,24 +177,6 @@ class Nodes {
     }
   }
 
-  // Whether a held HSP that shares the endpoint beats the new one. Held HSPs that lose are
-  // unlinked.
-  bool loses_endpoint(const Item& item, Endpoint which) {
-    const Range range = query_range(item);
-    const int32_t point = which == Endpoint::kStart ? range.start : range.end;
-    for (int32_t at = 0;;) {
-      if (nodes_[at].middle != 0 && loses_in_subject_tree(nodes_[at].middle, item, which)) {
-        return true;
-      }
-      if (point == midpoint(at)) return false;
-      int32_t& child = link(at, point < midpoint(at));
-      if (child == 0) return false;
-      if (nodes_[child].item >= 0) return loses_to_leaf(child, item, which);
-      at = child;
-    }
-  }
-
- private:
   int32_t midpoint(int32_t at) const {
     return static_cast<int32_t>((int64_t{nodes_[at].low} + nodes_[at].high) / 2);
   }
@@ -210,19 +247,24 @@ class Nodes {
     return winner == Winner::kTree;
   }
 
+  bool loses_in_list(int32_t* place, const Item& item, Endpoint which) {
+    while (*place != 0) {
+      const Winner winner = compare_endpoint(item, item_of(*place), which);
+      if (winner == Winner::kTree) return true;
+      if (winner == Winner::kNew) {
+        *place = nodes_[*place].middle;
+      } else {
+        place = &nodes_[*place].middle;
+      }
+    }
+    return false;
+  }
+
   bool loses_in_subject_tree(int32_t root, const Item& item, Endpoint which) {
     const Range range = subject_range(item);
     const int32_t point = which == Endpoint::kStart ? range.start : range.end;
     for (int32_t at = root;;) {
-      for (int32_t* place = &nodes_[at].middle; *place != 0;) {
-        const Winner winner = compare_endpoint(item, item_of(*place), which);
-        if (winner == Winner::kTree) return true;
-        if (winner == Winner::kNew) {
-          *place = nodes_[*place].middle;
-        } else {
-          place = &nodes_[*place].middle;
-        }
-      }
+      if (loses_in_list(&nodes_[at].middle, item, which)) return true;
       if (point == midpoint(at)) return false;
       int32_t& child = link(at, point < midpoint(at));
       if (child == 0) return false;
@@ -233,7 +275,15 @@ class Nodes {
 
   Quorl_IntervalTree& tree_;
   std::vector<QuorlIntervalNode>& nodes_;
+  const QuorlQueryInfo& query_info_;
+  int32_t first_context_;
+  QuorlStrandItems* strand_;
 };
+
+QuorlStrandItems items_of_strand(const Quorl_IntervalTree& tree, const Item& item) {
+  const auto i = static_cast<size_t>(item.context);
+  return i < tree.strands.size() ? tree.strands[i] : QuorlStrandItems{};
+}
 
 // Visits what can cover the range below one root: the middle of every node on the way, then the
 // leaf where the way ends. Stops, and gives true, when a visit does.
@@ -268,6 +318,7 @@ Quorl_IntervalTree* Quorl_IntervalTreeFree(Quorl_IntervalTree* tree) {
 
 void Quorl_IntervalTreeRestart(Quorl_IntervalTree* tree, int32_t q_start, int32_t q_end,
                                int32_t s_start, int32_t s_end) {
+  for (const Item& item : tree->items) tree->strands[item.context] = {};
   tree->nodes.assign(1, {q_start, q_end, 0, 0, 0, -1});
   tree->items.clear();
   tree->subject_min = s_start;
@@ -282,7 +333,7 @@ void Quorl_IntervalTreeReset(Quorl_IntervalTree* tree) {
 void QuorlIntervalTreeAddHSP(const Quorl_HSP* hsp, Quorl_IntervalTree* tree,
                              const QuorlQueryInfo* query_info, QuorlIndexMethod method) {
   const Item item = make_item(*hsp, *query_info);
-  Nodes nodes(tree);
+  Nodes nodes(tree, *query_info, item.context);
   if (method == QuorlIndexMethod::kQueryAndSubject &&
       (nodes.loses_endpoint(item, Endpoint::kStart) || nodes.loses_endpoint(item, Endpoint::kEnd)))
     return;
@@ -293,6 +344,7 @@ bool QuorlIntervalTreeContainsHSP(const Quorl_IntervalTree* tree, const Quorl_HS
                                   const QuorlQueryInfo* query_info, int32_t min_diag_separation) {
   const std::vector<QuorlIntervalNode>& nodes = tree->nodes;
   const Item item = make_item(*hsp, *query_info);
+  const QuorlStrandItems strand = items_of_strand(*tree, item);
   const auto contained_in_leaf = [&](const QuorlIntervalNode& leaf) {
     return is_contained(item, tree->items[leaf.item], min_diag_separation);
   };
@@ -302,16 +354,19 @@ bool QuorlIntervalTreeContainsHSP(const Quorl_IntervalTree* tree, const Quorl_HS
     }
     return false;
   };
-  const auto contained_in_subject_tree = [&](int32_t root) {
-    return walk_down(nodes, root, subject_range(item), contained_in_list, contained_in_leaf);
+  if (are_few(strand)) return contained_in_list(strand.root);
+  const auto contained_in_subject_tree = [&](int32_t subjects) {
+    return walk_down(nodes, subjects, subject_range(item), contained_in_list, contained_in_leaf);
   };
-  return walk_down(nodes, 0, query_range(item), contained_in_subject_tree, contained_in_leaf);
+  return walk_down(nodes, strand.root, query_range(item), contained_in_subject_tree,
+                   contained_in_leaf);
 }
 
 int32_t QuorlIntervalTreeNumRedundant(const Quorl_IntervalTree* tree, const Quorl_HSP* hsp,
                                       const QuorlQueryInfo* query_info) {
   const std::vector<QuorlIntervalNode>& nodes = tree->nodes;
   const Item item = make_item(*hsp, *query_info);
+  const QuorlStrandItems strand = items_of_strand(*tree, item);
   int32_t count = 0;
   const auto count_leaf = [&](const QuorlIntervalNode& leaf) {
     count += is_redundant(item, tree->items[leaf.item]);
@@ -321,7 +376,11 @@ int32_t QuorlIntervalTreeNumRedundant(const Quorl_IntervalTree* tree, const Quor
     for (; leaf != 0; leaf = nodes[leaf].middle) count_leaf(nodes[leaf]);
     return false;
   };
-  walk_down(nodes, 0, query_range(item), count_list, count_leaf);
+  if (are_few(strand)) {
+    count_list(strand.root);
+  } else {
+    walk_down(nodes, strand.root, query_range(item), count_list, count_leaf);
+  }
   return count;
 }
 

@@ -12,7 +12,8 @@ struct QuorlQueryInfo;
 
 // What the tree keeps of an HSP, which need not outlive its entry.
 struct QuorlIntervalItem {
-  int32_t strand;  // offset of the HSP's query strand in the concatenated queries
+  int32_t context;  // the first one of the HSP's query strand
+  int32_t strand;   // offset of the HSP's query strand in the concatenated queries
   int32_t query_start, query_end;
   int32_t subject_start, subject_end;
   int32_t subject_sign;  // of the subject's frame
@@ -30,8 +31,16 @@ struct QuorlIntervalNode {
   int32_t item;  // a leaf's item, -1 in inner nodes
 };
 
+// HSPs of different query strands have nothing in common. Those of one are a list of leaves while
+// they are few, then a tree.
+struct QuorlStrandItems {
+  int32_t root;  // the first leaf, or the root of the tree; 0 for none
+  int32_t count;
+};
+
 struct Quorl_IntervalTree {
-  std::vector<QuorlIntervalNode> nodes;  // the root is node 0
+  std::vector<QuorlIntervalNode> nodes;   // the first one only has the range of all queries
+  std::vector<QuorlStrandItems> strands;  // by their first context
   std::vector<QuorlIntervalItem> items;
   int32_t subject_min;  // range of every subject tree
   int32_t subject_max;

@@ -1,6 +1,11 @@
 #include "search_core/extend/greedy_align.h"
 
+#include <algorithm>
+#include <set>
+#include <string>
+
 #include "search_core/extend/gapped_extension.h"
+#include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/alignment_fixture.h"
 
 namespace quorl {
@@ -85,6 +90,42 @@ TEST_F(GreedyAlignTest, LongSequencesKeepTheirScoreAndSeed) {
   ASSERT_NE(workspace->edit_script, nullptr);
   EXPECT_EQ(workspace->edit_script->size, 1);
   EXPECT_EQ(workspace->edit_script->counts[0], 20000);
+}
+
+// With ends and other letters anywhere, and runs that are longer than what is compared at once.
+TEST_F(GreedyAlignTest, EveryFormFindsTheSame) {
+  use_nucleotides(1, -2);
+  for (int round = 0; round < 400; ++round) {
+    set_gap_costs(round % 5 == 0 ? 5 : 0, round % 5 == 0 ? 2 : 0);
+    workspace->gap_x_dropoff = random(5, 60);
+    testing::Letters query = random_letters(random(1, 400), 0, 3);
+    testing::Letters subject = mutate(query, random(1, 60), 0, 3);
+    if (subject.empty()) continue;
+    if (round % 3 == 0) query[random(0, static_cast<int>(query.size()) - 1)] = kBaseN;
+    const bool packed = round % 2 == 0;
+    if (round % 7 == 3) subject[random(0, static_cast<int>(subject.size()) - 1)] = kFenceCode;
+    const int32_t q = random(0, static_cast<int>(query.size()));
+    const int32_t s = std::clamp<int32_t>(q + random(-2, 2), 0, static_cast<int>(subject.size()));
+    std::set<std::string> found;
+    testing::with_each_form([&] {
+      bool fence = false;
+      align(query, subject, q, s, packed, !packed, packed ? nullptr : &fence);
+      std::string result = std::to_string(fence);
+      if (!fence) {
+        for (const int32_t number :
+             {workspace->score, workspace->query_start, workspace->query_stop,
+              workspace->subject_start, workspace->subject_stop, workspace->greedy_query_seed}) {
+          result += " " + std::to_string(number);
+        }
+        const GapEditScript* script = packed ? nullptr : workspace->edit_script;
+        for (int32_t i = 0; script && i < script->size; ++i) {
+          result += " " + std::to_string(script->ops[i]) + "x" + std::to_string(script->counts[i]);
+        }
+      }
+      found.insert(result);
+    });
+    EXPECT_EQ(found.size(), 1) << round << ": " << *found.begin() << " or " << *found.rbegin();
+  }
 }
 
 TEST_F(GreedyAlignTest, AFenceInTheSubjectIsReported) {
