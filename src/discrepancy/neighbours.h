@@ -10,14 +10,16 @@
 
 namespace quorl {
 
-// Holds on to features in the order of the index. Those that cross the origin of a circle, or lie
-// on other sequences, too, may touch anything.
+// Holds on to features in the order of the index. Some may touch anything: those that cross the
+// origin of a circle, lie on other sequences, too, or have parts beyond their own ends, as when a
+// circle's exons are spliced out of order.
 class NearbyFeatures {
  public:
   explicit NearbyFeatures(std::span<const FeatureIndexContext> features) : features_(features) {
     int32_t reach = INT32_MIN;
     for (size_t i = 0; i < features.size(); ++i) {
-      if (lies_anywhere(features[i])) odd_.push_back(i);
+      is_odd_.push_back(lies_anywhere(features[i]));
+      if (is_odd_[i]) odd_.push_back(i);
       reaches_.push_back(reach = std::max(reach, features[i].right));
     }
   }
@@ -37,17 +39,21 @@ class NearbyFeatures {
     auto odd = std::lower_bound(odd_.begin(), odd_.end(), start);
     for (; odd != odd_.end() && *odd < place; ++odd) visit(*odd);
     for (; place < features_.size() && features_[place].left <= to.right; ++place) {
-      if (features_[place].right >= to.left || lies_anywhere(features_[place])) visit(place);
+      if (features_[place].right >= to.left || is_odd_[place]) visit(place);
     }
     for (odd = std::lower_bound(odd, odd_.end(), place); odd != odd_.end(); ++odd) visit(*odd);
   }
 
  private:
   static bool lies_anywhere(const FeatureIndexContext& at) {
-    return at.left < 0 || at.far_location;
+    if (at.left < 0 || at.far_location) return true;
+    const std::span ends(at.intervals, size_t(2 * at.interval_count));
+    return std::any_of(ends.begin(), ends.end(),
+                       [&](int32_t end) { return end < at.left || end > at.right; });
   }
   std::span<const FeatureIndexContext> features_;
   std::vector<int32_t> reaches_;  // the rightmost end up to here
+  std::vector<bool> is_odd_;
   std::vector<size_t> odd_;
 };
 

@@ -7,7 +7,7 @@
 #include "discrepancy/end_extension.h"
 #include "objects/sequence.h"
 #include "seqaccess/locations/seqloc.h"
-#include "tests/record_utils/small_records.h"
+#include "tests/discrepancy/one_gene_record.h"
 
 namespace quorl {
 namespace {
@@ -33,15 +33,8 @@ constexpr const char* kMitochondrion =
     "source { genome mitochondrion, org { taxname \"A b\", orgname { lineage \"Eukaryota\" } } }";
 
 // The lines of one test, with those below them.
-std::string found(DiscrepancyType type, const std::vector<Feature>& features,
-                  const char* descriptors = kBacteria) {
-  std::string text;
-  for (const Feature& one : features) {
-    text +=
-        (text.empty() ? "{ data " : ", { data ") + std::string(one.data) + ", " + place(one) + " }";
-  }
-  const TextRecord record(sequence_text("dna", "dna", 2000, descriptors,
-                                        ", annot { { data ftable { " + text + " } } }"));
+std::string found(DiscrepancyType type, const std::string& text) {
+  const TextRecord record(text);
   SeqEntry* entry = record.entry();
   TestSwitches switches{};
   switches[type] = true;
@@ -54,6 +47,16 @@ std::string found(DiscrepancyType type, const std::vector<Feature>& features,
   };
   add(add, CollectDiscrepancies(&switches, Entries(&entry, 1)));
   return lines;
+}
+std::string found(DiscrepancyType type, const std::vector<Feature>& features,
+                  const char* descriptors = kBacteria) {
+  std::string text;
+  for (const Feature& one : features) {
+    text +=
+        (text.empty() ? "{ data " : ", { data ") + std::string(one.data) + ", " + place(one) + " }";
+  }
+  return found(type, sequence_text("dna", "dna", 2000, descriptors,
+                                   ", annot { { data ftable { " + text + " } } }"));
 }
 
 constexpr const char *kGene = "gene { locus \"abc\" }", *kOther = "gene { locus \"xyz\" }",
@@ -84,6 +87,23 @@ TEST(FeaturePlaces, OverlapsAreFoundByStrandAndKind) {
             "1 coding region locations exactly match an RNA location|"
             "1 coding regions overlap RNAs (no containment)|"
             "1 coding regions overlap RNAs on the opposite strand (no containment)|");
+}
+
+// Plant mitochondria splice exons from anywhere on their circle.
+TEST(FeaturePlaces, PartsOutOfOrderTouchWhatLiesOnThem) {
+  const auto part = [](int from, int to) {
+    return "int { from " + std::to_string(from) + ", to " + std::to_string(to) +
+           ", strand plus, id local str \"dna\" }";
+  };
+  const std::string record =
+      sequence_text("dna", "dna", 2000, kMitochondrion,
+                    ", annot { { data ftable { { data cdregion { }, except TRUE, location mix { " +
+                        part(100, 199) + ", " + part(1400, 1499) + ", " + part(300, 399) +
+                        " }, except-text \"trans-splicing\" }, { data " + kRna + ", location " +
+                        part(1410, 1420) + " } } } }");
+  EXPECT_EQ(
+      found(RNA_CDS_OVERLAP, with_change(record, "length 2000", "length 2000, topology circular")),
+      "1 coding regions overlap RNA features|1 coding regions completely contain RNAs|");
 }
 
 TEST(FeaturePlaces, ExonsAndIntronsAbut) {

@@ -163,23 +163,31 @@ TEST(JoinedFeatures, AreListedByTheirExceptions) {
             " 1 features have joined location but no exception\n");
 }
 
-OwnedSubmission submission(const char* id, const std::string& author, int year) {
+OwnedSubmission submission(std::initializer_list<const char*> ids, const std::string& author,
+                           int year) {
   SeqEntryLoad();
   SubmitAsnLoad();
+  std::string entries;
+  for (const char* id : ids) {
+    entries += (entries.empty() ? "" : ",\n") + sequence_text(id, "dna", 300);
+  }
   const std::string text =
       "Seq-submit ::= { sub { contact { contact { name consortium \"All\" } },\n cit { authors { "
       "names std { { name consortium \"All\" }, " +
       author + " } }, date std { year " + std::to_string(year) + " } } },\n data entrys { " +
-      sequence_text(id, "dna", 300) + " } }";
+      entries + " } }";
   return OwnedSubmission(read_from(text, [](AsnIo* in) { return SeqSubmitAsnRead(in, nullptr); }));
 }
 
 TEST(Submissions, AreComparedAndPutRight) {
   const char* author = "{ name name { last \"DOE\", first \"jane\" } }";
-  const OwnedSubmission records[] = {submission("a", author, 2001), submission("b", author, 2002),
-                                     submission("c", "{ name ml \"Doe J\" }", 2001)};
+  const OwnedSubmission records[] = {submission({"a"}, author, 2001),
+                                     submission({"b"}, author, 2002),
+                                     submission({"c", "d"}, "{ name ml \"Doe J\" }", 2001)};
   std::vector<SeqEntry*> entries;
-  for (const OwnedSubmission& one : records) entries.push_back(static_cast<SeqEntry*>(one->data));
+  for (const OwnedSubmission& one : records) {
+    for (SeqEntry& entry : each(static_cast<SeqEntry*>(one->data))) entries.push_back(&entry);
+  }
   TestSwitches switches{};
   for (const DiscrepancyType type :
        {DISC_SUBMITBLOCK_CONFLICT, DISC_CHECK_AUTH_CAPS, DISC_MISSING_AFFIL, ONCALLER_CONSORTIUM}) {
@@ -196,7 +204,7 @@ TEST(Submissions, AreComparedAndPutRight) {
   EXPECT_EQ(lines(),
             "SubmitBlock Conflicts\n"
             " 2 records have identical submit-blocks\n"  // but for their dates
-            " 1 records have identical submit-blocks\n"
+            " 2 records have identical submit-blocks\n"
             "2 pubs have incorrect author capitalization\n"
             "3 citsubs are missing affiliation\n"
             "3 publications/submitter blocks have consortium\n");
@@ -204,7 +212,7 @@ TEST(Submissions, AreComparedAndPutRight) {
   EXPECT_EQ(lines(),
             "SubmitBlock Conflicts\n"
             " 2 records have identical submit-blocks\n"
-            " 1 records have identical submit-blocks\n"
+            " 2 records have identical submit-blocks\n"
             "3 citsubs are missing affiliation\n");
   const auto* names = records[0]->sub->cit->authors->names;
   const auto* name = static_cast<NameStd*>(record_of<Author>(names)->name->data);

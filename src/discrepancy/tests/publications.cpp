@@ -173,7 +173,7 @@ Author* contact_of(const SeqSubmit* submission) {
   return block && block->contact ? block->contact->contact : nullptr;
 }
 
-// The submissions of entries, each once.
+// The submission of each entry. Entries that came in together have the same one.
 template <class Test>
 ObjectList collect_submissions(Entries entries, Test test) {
   ObjectList found;
@@ -338,6 +338,7 @@ void FindMissingAffiliations(ItemList* items, Entries entries) {
       append(&found, publications);
     }
   }
+  RemoveDuplicateItems(&found);
   add_item(items, DISC_MISSING_AFFIL, "%d citsubs are missing affiliation", std::move(found));
 }
 
@@ -357,6 +358,7 @@ void FindConsortiums(ItemList* items, Entries entries) {
     return AuthorIsConsortium(contact_of(submission)) ||
            AuthListHasConsortium(submitters_of(submission));
   }));
+  RemoveDuplicateItems(&found);
   add_item(items, ONCALLER_CONSORTIUM, "%d publications/submitter blocks have consortium",
            std::move(found));
 }
