@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <limits>
+#include <utility>
 
 #include "objects/features/feature.h"
 #include "objects/features/feature_definitions.h"
@@ -79,9 +80,21 @@ ItemRef item_of(const Bioseq* sequence) {
 void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* stretch) {
   bool partial5 = false, partial3 = false;
   CheckSeqLocForPartial(location, &partial5, &partial3);
-  partial5 |= GetOffsetInLoc(location, stretch, OFFSET_BIO_START) < 0;
-  partial3 |= GetOffsetInLoc(location, stretch, OFFSET_BIO_STOP) < 0;
+  // The location may name the parts that the sequence of the stretch is built from.
+  Bioseq* sequence = BioseqFindFromSeqLoc(stretch);
+  const auto is_cut_off = [&](OffsetEnd end) {
+    const int32_t position = GetOffsetInBioseq(location, sequence, end);
+    return position < 0 || CheckOffsetInLoc(stretch, position, sequence, nullptr) < 0;
+  };
+  partial5 |= is_cut_off(OFFSET_BIO_START);
+  partial3 |= is_cut_off(OFFSET_BIO_STOP);
+  // What lies on both strands begins at the left, from wherever it is seen.
+  const uint8_t strand = SeqLocStrand(location);
+  if (strand == STRAND_BOTH || strand == STRAND_BOTH_REV) std::swap(partial5, partial3);
+  const SeqLoc *first = nullptr, *last = nullptr;
   for (SeqLoc& part : parts_of(mapped)) {
+    if (!first) first = &part;
+    last = &part;
     if (part.choice == SEQLOC_PNT) {
       IntFuzz* fuzz = record_of<SeqPnt>(&part)->fuzz;
       if (!fuzz || fuzz->choice != FUZZ_LIM) continue;
@@ -93,7 +106,9 @@ void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* str
       }
     }
   }
-  if (mapped->choice != SEQLOC_PNT) SetSeqLocPartial(mapped, partial5, partial3);
+  if (!first || mapped->choice == SEQLOC_PNT) return;
+  SetSeqLocPartial(mapped, partial5 && first->choice == SEQLOC_INT,
+                   partial3 && last->choice == SEQLOC_INT);
 }
 
 Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* location) {

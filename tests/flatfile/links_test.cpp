@@ -37,8 +37,9 @@ class FlatFileLinks : public testing::Test {
       Qel_TransientSetAppParam("zorv", section, nullptr, nullptr);
     }
   }
-  static std::string page_of(const std::string& record) {
+  static std::string page_of(const std::string& record, FlatFormat format = FLAT_MARDECK) {
     FFOptions options;
+    options.format = format;
     options.mode = FLATMODE_SERVICE;
     options.flags = FLAT_HTML;
     return printed(read_record(record).get(), options);
@@ -94,6 +95,7 @@ TEST_F(FlatFileLinks, LeadToPatents) {
         R"(<a href="http://lens/simple.cgi?patnum=US5234567#list">5234567</a>)"}) {
     EXPECT_NE(page.find(line), page.npos) << line << page;
   }
+  EXPECT_NE(page_of(record, FLAT_EMBL).find(R"(US<a href="http://patents/nph-Parser?)"), page.npos);
 }
 
 TEST_F(FlatFileLinks, KnowTheWaysOfDatabases) {

@@ -323,6 +323,86 @@ TEST(FlatFile, ShowsAStretchInItsOwnCoordinates) {
   EXPECT_EQ(printed(nullptr, in(FLAT_MARDECK), whole.get()), cat_page(in(FLAT_MARDECK)));
 }
 
+TEST(FlatFile, WhatLiesOnBothStrandsIsCutWhereTheStretchBegins) {
+  const OwnedEntry record =
+      read_record(cat_record_with("to 13 , strand plus", "to 13 , strand both"));
+  const Owned<SeqLoc, SeqLocFree> stretch(
+      SeqLocIntNew(0, 7, STRAND_MINUS, FindNucBioseq(record.get())->id));
+  const std::string page = printed(nullptr, in(FLAT_MARDECK), stretch.get());
+  EXPECT_NE(page.find("     gene            <1..6\n"), page.npos) << page;
+}
+
+TEST(FlatFile, ShowsStretchesOfACircle) {
+  const auto interval = [](const std::string& range) {
+    return " , location int { " + range + " , id local str \"x\" } ";
+  };
+  const auto gene = [](const std::string& name) {
+    return "{ data gene { locus \"" + name + "\" }";
+  };
+  const OwnedEntry record = read_record(
+      "Seq-entry ::= seq { id { local str \"x\" } , inst { repr raw , mol dna , length 40 ,\n"
+      "topology circular , seq-data iupacna \"ACGTACGTACACGTACGTACACGTACGTACACGTACGTAC\" } ,\n"
+      "annot { { data ftable {\n" +
+      gene("before") + interval("from 32 , to 34") + "} ,\n" + gene("behind") +
+      interval("from 4 , to 12") + "} ,\n" + gene("elsewhere") + interval("from 15 , to 20") +
+      "} ,\n" + gene("over") +
+      " , location packed-int {\n{ from 36 , to 39 , id local str \"x\" } ,\n"
+      "{ from 0 , to 1 , id local str \"x\" } } } ,\n"
+      "{ data pub { pub { gen { cit \"Unpublished\" , authors { names str { \"A\" } } } } }\n" +
+      interval("from 15 , to 20") + "} } } } }");
+  const SeqId* id = record_of<Bioseq>(record.get())->id;
+  Owned<SeqLoc, SeqLocFree> over_origin(new_record<SeqLoc>());
+  over_origin->choice = SEQLOC_MIX;
+  SeqLoc* parts = SeqLocIntNew(30, 39, STRAND_PLUS, id);
+  parts->next = SeqLocIntNew(0, 9, STRAND_PLUS, id);
+  over_origin->data.pointer_value = parts;
+  std::string page = printed(nullptr, in(FLAT_MARDECK), over_origin.get());
+  for (const char* location : {"3..5", "7..12", "15..>20"}) {
+    EXPECT_NE(page.find(std::string("     gene            ") + location + "\n"), page.npos)
+        << location << page;
+  }
+  for (const char* other : {"elsewhere", "REFERENCE"})
+    EXPECT_EQ(page.find(other), page.npos) << page;
+  // Before the origin, of what runs over it.
+  const Owned<SeqLoc, SeqLocFree> at_end(SeqLocIntNew(30, 38, STRAND_PLUS, id));
+  page = printed(nullptr, in(FLAT_MARDECK), at_end.get());
+  EXPECT_NE(page.find("     gene            7..>9\n"), page.npos) << page;
+}
+
+// The whole is built from two parts; its gene lies on the second one.
+TEST(FlatFile, ShowsWhatLiesOnPartsInPositionsOfTheWhole) {
+  const auto record_of_parts = [](const std::string& whole) {
+    const auto part = [](const std::string& accession) {
+      return "seq { id { mardeck { accession \"" + accession +
+             "\" } } , inst { repr raw , mol dna , length 10 , seq-data iupacna \"ACGTACGTAC\" } }";
+    };
+    return read_record(
+        "Seq-entry ::= set { class segset , seq-set {\n"
+        "seq { id { mardeck { accession \"AH000001\" } } , inst {\n" +
+        whole + " } } , set { class parts , seq-set {\n" + part("AB000001") + " ,\n" +
+        part("AB000002") +
+        " } } } ,\n"
+        "annot { { data ftable { { data gene { locus \"a\" } ,\n"
+        "location int { from 2 , to 5 , id mardeck { accession \"AB000002\" } } } } } } }");
+  };
+  const std::string first = "int { from 0 , to 9 , id mardeck { accession \"AB000001\" } }",
+                    second = "int { from 0 , to 9 , id mardeck { accession \"AB000002\" } }";
+  const OwnedEntry segmented = record_of_parts("repr seg , mol dna , length 20 , ext seg { " +
+                                               first + " ,\n" + second + " }");
+  // Its end is cut off, and that alone.
+  const Owned<SeqLoc, SeqLocFree> stretch(
+      SeqLocIntNew(9, 14, STRAND_MINUS, FindNucBioseq(segmented.get())->id));
+  const std::string page = printed(nullptr, in(FLAT_MARDECK), stretch.get());
+  EXPECT_NE(page.find("     gene            complement(<1..3)\n"), page.npos) << page;
+
+  FFOptions options = in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_CONTIG_FEATURES);
+  options.style = FLATSTYLE_MASTER;
+  const OwnedEntry assembled = record_of_parts(
+      "repr delta , mol dna , length 20 , ext delta { loc " + first + " ,\nloc " + second + " }");
+  const std::string whole = printed(assembled.get(), options);
+  EXPECT_NE(whole.find("     gene            13..16\n"), whole.npos) << whole;
+}
+
 // What a caller fetches for a protein: a site of it.
 ValNode* fetch_site(int32_t number, void* data) {
   if (number != 78) return nullptr;
@@ -421,6 +501,36 @@ TEST(FlatFile, ATableOfAGenomeNamesItsProducts) {
             ">Feature tvl|NC_000001|\n1\t12\tmRNA\n"
             "\t\t\ttranscript_id\ttvl|NM_000001|\n"
             "\t\t\tprotein_id\ttvl|NP_000001|\n");
+}
+
+// A record whose only reference is with its nucleotides, or another text in its place.
+std::string record_with_publication(const std::string& publication) {
+  std::string record = kCatRecord;
+  const size_t start = record.find("pub { pub { article {"), end = record.find("update-date");
+  record.erase(start, end - start);
+  const std::string title = "title \"Felis catus genes\" ,";
+  return record.replace(record.find(title), title.size(), title + "\n" + publication + " ,\n");
+}
+
+TEST(FlatFile, AProteinTakesTheReferencesOfItsNucleotides) {
+  const std::string page = printed(
+      read_record(record_with_publication(
+                      "pub { pub { gen { cit \"Unpublished\" , authors { names str { \"Rex\" "
+                      "} } } } }"))
+          .get(),
+      in(FLAT_PELGRITH));
+  EXPECT_NE(page.find("\nREFERENCE   1  (residues 1 to 3)\n  AUTHORS   Rex.\n"), page.npos) << page;
+}
+
+TEST(FlatFile, OwnersOfAPatentStandBeforeTheirAddress) {
+  const std::string page =
+      printed(read_record(record_with_publication(R"(pub { pub { patent { title "Cats" ,
+          authors { names str { "Smith" } } , country "EP" , doc-type "A" , number "5" ,
+          assignees { names std { { name name { last "Rex" } } , { name consortium "Cat Club" } } ,
+            affil std { affil "Purr Ltd" , city "Oslo" , street "1 Main St" } } } } })"))
+                  .get(),
+              in(FLAT_MARDECK));
+  EXPECT_NE(page.find("\n            Rex;Cat Club;Purr Ltd; 1 Main St; Oslo\n"), page.npos) << page;
 }
 
 struct Change {
@@ -556,6 +666,29 @@ TEST(FlatFile, OddRecordsReadAsTheirUsersExpect) {
          "} } , location int { from 0 , to 9 , id kx 77 } } , { data gene { locus \"catA\""}},
        in(FLAT_MARDECK, FLATMODE_RELEASE),
        "/mating_type=\"a\"\n                     /note=\"mating_type: a\"\n"},
+      {"secondary accessions come in the order of their blocks",
+       {{"molinfo { biomol genomic }",
+         "molinfo { biomol genomic } , embl { creation-date str \"x\" , update-date str \"x\" , "
+         "extra-acc { \"X00002\" } } , mardeck { extra-accessions { \"U00001\" } }"}},
+       in(FLAT_MARDECK),
+       "\nACCESSION   AB123456 X00002 U00001\n"},
+      {"a track of annotations is no accession",
+       {{"mardeck { accession \"AB123456\" , version 2 }",
+         "named-annot-track { accession \"NA000001\" , version 1 }"}},
+       in(FLAT_MARDECK),
+       "\nACCESSION   \nVERSION       KX:77\n"},
+      {"projects of third parties name their sequences, too",
+       {{"mardeck { accession \"AB123456\" , version 2 }",
+         "tpv { accession \"DAAB01000000\" , version 1 }"},
+        {"repr raw , mol dna , length 70 , seq-data iupacna\n"
+         "\"ACATGAAACTTTAAGGACGTACGTACGTACGTACGTACGTACGTACGTACGTACGTACGTACGTNNACGT\"",
+         "repr virtual , mol dna , length 70"},
+        {"molinfo { biomol genomic }",
+         "molinfo { biomol genomic , tech wgs } , user { type str \"WGSProjects\" , data {\n"
+         "{ label str \"Accession_first\" , data str \"DAAB01000001\" } ,\n"
+         "{ label str \"Accession_last\" , data str \"DAAB01000007\" } } }"}},
+       in(FLAT_MARDECK),
+       "\nWGS         DAAB01000001-DAAB01000007\n//\n"},
       {"a primer that is only named stands among those of its direction",
        {{"{ subtype country , name \"Norway\" }",
          "{ subtype fwd-primer-seq , name \"ac::gt\" } , { subtype rev-primer-seq , name \"cc\" } "
@@ -679,6 +812,17 @@ TEST(FlatFile, GivesOtherProgramsARecordOfThePage) {
             " db_xref=KX:78 translation=MKL\n"
             "repeat_region complement(join(20..25,30..40)): note=x; /y=z rpt_type=tandem"
             " rpt_type=inverted\n");
+}
+
+TEST(FlatFile, OtherProgramsGetTheWordsOfTheRecord) {
+  const OwnedEntry record = read_record(
+      changed_record({{"Felis catus genes", "5\"\" end"}, {"biomol genomic", "biomol tmRNA"}}));
+  const auto page = exchanged(record.get(), in(FLAT_EMBL, FLATMODE_TOOL, FLAT_ASN1));
+  ASSERT_TRUE(page);
+  EXPECT_STREQ(page->definition, "5\" end");
+  EXPECT_STREQ(page->moltype, "tmRNA ");
+  EXPECT_STREQ(page->strandedness, "single");
+  EXPECT_STREQ(record_of<char>(page->references->authors), "Smith,J.R.");
 }
 
 TEST(FlatFile, GivesOtherProgramsARecordOfEachPage) {

@@ -38,6 +38,7 @@ TEST(FlatText, TildesBecomeWhatTheirPlaceAsks) {
   EXPECT_EQ(converted("a~b~~c", Tildes::to_newline), "a\nb~c");
   EXPECT_EQ(converted("a~b~~c`~d~~ ~~e", Tildes::classic), "a\nb\n\nc~d\n\ne");
   EXPECT_EQ(converted("a~b;~c~~d", Tildes::to_semicolon), "a;\nb;\nc~d");
+  EXPECT_EQ(converted("~a", Tildes::to_semicolon), ";\na");
 }
 
 TEST(FlatText, APeriodStandsOnce) {

@@ -96,17 +96,19 @@ std::string upper_title(const CitBook& book) {
   return title;
 }
 
-std::string patent_address(const Affil* affiliation) {
-  if (!affiliation) return "";
-  std::string text;
+std::string patent_address(const Affil* affiliation, std::string text) {
+  if (!affiliation) return text;
   const auto add = [&](const char* part, const char* end) {
     if (!has_text(view(part))) return false;
     if (!text.empty()) text += " ";
     text += part + std::string(end);
     return true;
   };
-  add(affiliation->affil, affiliation->choice == AFFIL_STR ? "" : ";");
-  if (affiliation->choice == AFFIL_STR) return text;
+  const bool is_structured = affiliation->choice != AFFIL_STR;
+  if (has_text(view(affiliation->affil))) {
+    text += std::string(affiliation->affil) + (is_structured ? ";" : "");
+  }
+  if (!is_structured) return text;
   add(affiliation->street, ";");
   add(affiliation->div, ";");
   const bool has_city = add(affiliation->city, "");

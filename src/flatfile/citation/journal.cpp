@@ -1,6 +1,7 @@
 #include "flatfile/citation/journal.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "flatfile/citation/citation_parts.h"
 #include "flatfile/items.h"
@@ -154,10 +155,8 @@ std::string FormatCitPat(const JournalRules& rules, const CitPat& patent) {
     const FlatAuthors owners = GetAuthorsString(patent.assignees, embl);
     std::string lines;
     if (!owners.text.empty()) lines += owners.text + ";";
-    if (!owners.consortium.empty()) lines += (lines.empty() ? "" : " ") + owners.consortium + ";";
-    const std::string address = patent_address(patent.assignees->affil);
-    if (!address.empty()) lines += (lines.empty() ? "" : " ") + address;
-    add_lines(lines);
+    if (!owners.consortium.empty()) lines += owners.consortium + ";";
+    add_lines(patent_address(patent.assignees->affil, std::move(lines)));
   }
   return text;
 }

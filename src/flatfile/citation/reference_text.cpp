@@ -177,9 +177,9 @@ class ReferenceWriter {
     }
     if (exchange_) {
       for (const std::string& name : authors.names) {
-        ValNodeCopyStr(&exchange_->authors, 0, one_line(name).c_str());
+        ValNodeCopyStr(&exchange_->authors, 0, name.c_str());
       }
-      set_text(exchange_->consortium, one_line(authors.consortium));
+      set_text(exchange_->consortium, authors.consortium);
     }
     std::string_view end;
     if (!names.empty() || authors.consortium.empty()) {
@@ -205,7 +205,7 @@ class ReferenceWriter {
   void add_title() {
     const std::string title = StrStripSpaces(
         CleanPubTitle(GetPubTitle(publication_.citations(), publication_.submission, embl_)));
-    if (exchange_) set_text(exchange_->title, one_line(title));
+    if (exchange_) set_text(exchange_->title, title);
     if (embl_) {
       Paragraph lines = sub_paragraph("", "RT");
       if (has_text(title)) lines.add("\"").FFAddOneString(title, Tildes::to_space).add("\"");
@@ -254,14 +254,16 @@ class ReferenceWriter {
   void add_with_patent(Paragraph& lines, std::string_view journal) const {
     const CitPat* found = patent();
     const std::string_view number = found ? view(found->number) : std::string_view();
-    const size_t at = found ? journal.find("US " + std::string(number)) : journal.npos;
+    const std::string_view country = embl_ ? "US" : "US ";
+    size_t at = found ? journal.find(std::string(country).append(number)) : journal.npos;
     if (at == journal.npos) {
       lines.add(journal);
       return;
     }
-    lines.add(journal.substr(0, at + 3));
+    at += country.size();
+    lines.add(journal.substr(0, at));
     lines.add_link(page_address(job_, Page::patent, MakeURLSafe(number)), number);
-    lines.add(journal.substr(at + 3 + number.size()));
+    lines.add(journal.substr(at + number.size()));
   }
   void add_patent_remark() {
     const CitPat* found = job_.mode == FLATMODE_SERVICE ? patent() : nullptr;
@@ -280,7 +282,7 @@ class ReferenceWriter {
         if (id.choice != ARTICLEID_DOI) continue;
         VQXref* xref = VQXrefNew();
         set_text(xref->dbname, "doi");
-        set_text(xref->id, one_line(view(record_of<char>(&id))));
+        set_text(xref->id, view(record_of<char>(&id)));
         xref->next = std::exchange(exchange_->xref, xref);
       }
     }
@@ -307,7 +309,7 @@ class ReferenceWriter {
     write(lines);
     if (exchange_) {
       const std::string before = has_remark_ ? exchange_->remark + std::string("; ") : "";
-      set_text(exchange_->remark, one_line(before + lines.text().substr(start)));
+      set_text(exchange_->remark, before + lines.text().substr(start));
     }
     finish(lines);
     has_remark_ = true;

@@ -108,25 +108,30 @@ bool meets_range(const FeatureIndexContext& context, int32_t from, int32_t to) {
   return false;
 }
 
+// A stretch over the origin of a circular sequence has two parts, with all else between them.
+bool meets_stretch(const FeatureIndexContext& context, const SeqLoc* stretch) {
+  for (const SeqLoc& part : parts_of(stretch)) {
+    if (meets_range(context, SeqLocStart(&part), SeqLocStop(&part))) return true;
+  }
+  return false;
+}
+
 class Collector {
  public:
   explicit Collector(FFWork& work) : work_(work) {}
 
   // The references of one sequence, as they apply to the target. With a coding region, also those
-  // that lie within it.
+  // that lie within it; they are about all of its protein.
   void GetRefsOnBioseq(Bioseq* target, Bioseq* sequence, int32_t from, int32_t to,
                        const SeqLoc* coding_region) {
     const FFJob& job = work_.job;
-    if (job.location) {
-      from = SeqLocStart(job.location.get());
-      to = SeqLocStop(job.location.get());
-    }
-    const auto whole = whole_stretch(job, sequence);
+    Bioseq* covered = coding_region ? work_.bioseq : target;
+    const auto whole = whole_stretch(job, coding_region ? work_.bioseq : sequence);
     const auto add_whole = [&](const Pubdesc& publication, const ItemRef& item) {
       auto reference = add(publication, item);
       if (!reference) return;
-      reference->location.reset(SeqLocMerge(target, whole.get(), nullptr, kFused));
-      reference->right = last_position(target);
+      reference->location.reset(SeqLocMerge(covered, whole.get(), nullptr, kFused));
+      reference->right = last_position(covered);
     };
     each_descriptor<Pubdesc>(target, DESCR_PUB,
                              [&](const Pubdesc& publication, const ItemRef& item) {
@@ -142,9 +147,10 @@ class Collector {
       if (!at.annot_desc->data.pointer_value) continue;
       add_whole(*record_of<Pubdesc>(at.annot_desc), {at.entity_id, OBJ_ANNOTDESC, at.item_id});
     }
-    Bioseq* parent = coding_region ? sequence : work_.parent;
-    for (const FeatureIndexContext& at : features_on(parent, SEQFEAT_PUB)) {
-      if (meets_range(at, from, to)) add_feature(target, *at.feature, at);
+    for (const FeatureIndexContext& at : features_on(work_.parent, SEQFEAT_PUB)) {
+      const bool is_shown =
+          job.location ? meets_stretch(at, job.location.get()) : meets_range(at, from, to);
+      if (is_shown) add_feature(target, *at.feature, at);
     }
   }
 

@@ -64,6 +64,13 @@ void AddIntervalsToVqfeat(VQFeature& feature, const SeqLoc* location) {
   }
 }
 
+std::string without_line_ends(std::string_view text) {
+  std::string line(text);
+  std::replace_if(
+      line.begin(), line.end(), [](char c) { return uint8_t(c) < ' '; }, ' ');
+  return line;
+}
+
 // A sequence of letters that was made readable.
 bool holds_residues(std::string_view name) {
   return name == "translation" || name == "transcription" || name == "peptide";
@@ -119,21 +126,20 @@ std::string one_line(std::string_view text) {
 
 void set_text(char*& field, std::string_view text) {
   Qel_MemFree(field);
-  field = text.empty() ? nullptr : Qel_StringSave(std::string(text).c_str());
+  field = text.empty() ? nullptr : Qel_StringSave(without_line_ends(text).c_str());
 }
 
 void ExchangeRecord::set(char* VQSeq::*field, std::string_view text) {
-  set_text(record_.get()->*field, one_line(text));
+  set_text(record_.get()->*field, text);
 }
 
 void ExchangeRecord::add(ValNode* VQSeq::*list, std::string_view text) {
-  ValNodeCopyStr(&(record_.get()->*list), 0, one_line(text).c_str());
+  ValNodeCopyStr(&(record_.get()->*list), 0, without_line_ends(text).c_str());
 }
 
 void ExchangeRecord::CatenateCommentInVqseq(std::string_view text) {
   const std::string_view old = view(record_->comment);
-  set(&VQSeq::comment,
-      old.empty() ? std::string(text) : std::string(old) + "; " + std::string(text));
+  set(&VQSeq::comment, old.empty() ? one_line(text) : std::string(old) + "; " + one_line(text));
 }
 
 VQReference& ExchangeRecord::AddReferenceToVqseq() {

@@ -18,7 +18,7 @@ class ExchangeRecord {
  public:
   ExchangeRecord() : record_(VQSeqNew()) {}
 
-  // Texts on one line, with single blanks and no double quotes.
+  // Texts as they stand, but on one line.
   void set(char* VQSeq::*field, std::string_view text);
   void set_length(int32_t length) { record_->length = length; }
   void add(ValNode* VQSeq::*list, std::string_view text);
@@ -45,7 +45,8 @@ class ExchangeRecord {
   VQReference** last_reference_ = &record_->references;
 };
 
-std::string one_line(std::string_view text);  // as set() stores it
-void set_text(char*& field, std::string_view text);
+// What was laid out for people: with single blanks, and without double quotes.
+std::string one_line(std::string_view text);
+void set_text(char*& field, std::string_view text);  // line ends and tabs become blanks
 
 }  // namespace quorl

@@ -90,6 +90,8 @@ AccessionIds find_ids(const Bioseq& sequence) {
       case SEQID_PDB:
         found.accession = &id;
         break;
+      case SEQID_NAMED_ANNOT_TRACK:  // names annotations, not a record
+        break;
       default:
         if (const TextSeqId* text = text_id(&id)) {
           found.accession = &id;
@@ -233,20 +235,19 @@ void AddAccessionBlock(FFWork& work) {
         text.add(" ").add_link(page_address(job, Page::record_search, master), master).add(end);
       }
     }
-    const auto add_all = [&](const ValNode* accessions, const ItemRef& from) {
+    for (const DescriptorIndexContext& at : descriptors_of(&sequence)) {
+      const SeqDescr& block = *at.descriptor;
+      const bool is_embl = block.choice == DESCR_EMBL;
+      if (!block.data.pointer_value || (block.choice != DESCR_MARDECK && !is_embl)) continue;
+      const ValNode* accessions = is_embl ? record_of<EMBLBlock>(&block)->extra_acc
+                                          : record_of<VQBlock>(&block)->extra_accessions;
       for (const std::string& secondary : GetSecondaryAccessions(accessions)) {
         add_another(secondary);
         if (work.exchange()) work.exchange()->add(&VQSeq::secondary_accessions, secondary);
         if (work.index()) work.index()->secondary_accessions.push_back(secondary);
       }
-      item = from;
-    };
-    each_descriptor<VQBlock>(
-        &sequence, DESCR_MARDECK,
-        [&](const VQBlock& block, const ItemRef& at) { add_all(block.extra_accessions, at); });
-    each_descriptor<EMBLBlock>(
-        &sequence, DESCR_EMBL,
-        [&](const EMBLBlock& block, const ItemRef& at) { add_all(block.extra_acc, at); });
+      item = item_of(at);
+    }
   }
   if (work.exchange()) work.exchange()->set(&VQSeq::primary_accession, accession);
   if (work.index()) work.index()->accession = accession;

@@ -51,7 +51,7 @@ NamedId WriteDbsourceID(const SeqId& id) {
     case SEQID_PDB:
       return pdb_name(*record_of<PDBSeqId>(&id));
   }
-  const TextSeqId* text = text_id(&id);
+  const TextSeqId* text = id.choice == SEQID_NAMED_ANNOT_TRACK ? nullptr : text_id(&id);
   if (!text) return {};
   NamedId name;
   const char* separator = "";
@@ -349,7 +349,7 @@ void AddDbsourceBlock(FFWork& work) {
   Paragraph text = work.job.FFStartPrint({.label = "DBSOURCE", .code_again = false});
   const size_t start = text.size();
   if (!SourceWriter(work, text).write()) text.add("UNKNOWN");
-  if (work.exchange()) work.exchange()->set(&VQSeq::source_db, text.text().substr(start));
+  if (work.exchange()) work.exchange()->set(&VQSeq::source_db, one_line(text.text().substr(start)));
   Asn2vqAddBlock(work, BLOCK_DBSOURCE, {}, text.FFEndPrint());
 }
 

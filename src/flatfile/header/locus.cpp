@@ -21,27 +21,27 @@ namespace quorl {
 
 namespace {
 
-// By biomolecule: the word of the LOCUS line and that of the EMBL style.
+// By biomolecule: the word of the LOCUS line, and those of the EMBL style and of exchange records.
 struct MoleculeWords {
-  const char *locus, *embl;
+  const char *locus, *embl, *exchange;
 };
 constexpr std::array<MoleculeWords, 16> kMolecules = {{
-    {"    ", "xxx"},
-    {"DNA ", "DNA"},
-    {"RNA ", "RNA"},
-    {"mRNA", "RNA"},
-    {"rRNA", "RNA"},
-    {"tRNA", "RNA"},
-    {"snRNA", "RNA"},
-    {"scRNA", "RNA"},
-    {" AA ", "AA "},
-    {"DNA ", "DNA"},
-    {"DNA ", "DNA"},
-    {"cRNA ", "RNA"},
-    {"snoRNA", "RNA"},
-    {"RNA ", "RNA"},
-    {"RNA ", "RNA"},
-    {"tmRNA ", "RNA"},
+    {"    ", "xxx", "?"},
+    {"DNA ", "DNA", "DNA"},
+    {"RNA ", "RNA", "RNA"},
+    {"mRNA", "RNA", "mRNA"},
+    {"rRNA", "RNA", "rRNA"},
+    {"tRNA", "RNA", "tRNA"},
+    {"snRNA", "RNA", "snRNA"},
+    {"scRNA", "RNA", "scRNA"},
+    {" AA ", "AA ", "AA"},
+    {"DNA ", "DNA", "DNA"},
+    {"DNA ", "DNA", "DNA"},
+    {"cRNA ", "RNA", "cRNA"},
+    {"snoRNA", "RNA", "snoRNA"},
+    {"RNA ", "RNA", "RNA"},
+    {"RNA ", "RNA", "ncRNA"},
+    {"tmRNA ", "RNA", "tmRNA "},
 }};
 constexpr const char* kStrands[] = {"   ", "ss-", "ds-", "ms-"};
 
@@ -293,33 +293,37 @@ const char* embl_division(uint8_t number) {
   return number < std::size(kNames) ? kNames[number] : nullptr;
 }
 
+namespace {
+
+bool ends_in_zeros(std::string_view accession, size_t length, size_t start) {
+  return accession.size() == length &&
+         accession.find_first_not_of('0', start) == std::string_view::npos;
+}
+// "ABCD01000000"
+bool names_project(std::string_view accession) {
+  return ends_in_zeros(accession, 12, 6) || ends_in_zeros(accession, 13, 6);
+}
+
+}  // namespace
+
 bool is_wgs_master_accession(const SeqId* id) {
   const TextSeqId* text = text_id(id);
-  if (!text) return false;
-  const std::string_view accession = view(text->accession);
-  const auto ends_in_zeros = [&](size_t length, size_t start) {
-    return accession.size() == length &&
-           accession.find_first_not_of('0', start) == std::string_view::npos;
-  };
-  switch (id->choice) {
-    case SEQID_MARDECK:
-    case SEQID_EMBL:
-    case SEQID_DDBJ:
-      return ends_in_zeros(12, 6) || ends_in_zeros(13, 6);
-    case SEQID_OTHER:
-      return ends_in_zeros(15, 9) || ends_in_zeros(16, 9);
-    default:
-      return false;
+  const std::string_view accession = view(text ? text->accession : nullptr);
+  if (id->choice == SEQID_OTHER) {
+    return ends_in_zeros(accession, 15, 9) || ends_in_zeros(accession, 16, 9);
   }
+  return is_archive_id(id->choice) && names_project(accession);
 }
 
 MasterKind master_kind(Bioseq* sequence) {
   if (sequence->repr != REPR_VIRTUAL) return MasterKind::none;
   for (const SeqId& id : each(sequence->id)) {
-    const std::string_view accession =
-        id.choice == SEQID_OTHER ? view(text_id(&id)->accession) : "";
-    if (accession.starts_with("NS_")) return MasterKind::genome;
-    if (accession.starts_with("NC_") || is_wgs_master_accession(&id)) {
+    const TextSeqId* text = text_id(&id);
+    const std::string_view accession = view(text ? text->accession : nullptr);
+    const bool is_collection = id.choice == SEQID_OTHER;
+    if (is_collection && accession.starts_with("NS_")) return MasterKind::genome;
+    if (names_project(accession) || is_wgs_master_accession(&id) ||
+        (is_collection && accession.starts_with("NC_"))) {
       const auto info = first_descriptor<MolInfo>(sequence, DESCR_MOLINFO);
       return info && info->tech == TECH_WGS ? MasterKind::wgs : MasterKind::none;
     }
@@ -405,13 +409,13 @@ void fill_exchange(const FFWork& work, const LocusFacts& facts, size_t molecule)
   const MoleculeWords& words = kMolecules[molecule];
   record.set(&VQSeq::locus, facts.name);
   record.set_length(work.location() ? SeqLocLen(work.location()) : sequence.length);
-  record.set(&VQSeq::division, facts.division);
-  record.set(&VQSeq::moltype, molecule == BIOMOL_NCRNA ? "ncRNA" : words.locus);
+  record.set(&VQSeq::division, flat_trimmed(facts.division));
+  record.set(&VQSeq::moltype, words.exchange);
   if (sequence.strand >= STRANDEDNESS_SS && sequence.strand <= STRANDEDNESS_MIXED) {
     record.set(&VQSeq::strandedness, kStrandedness[sequence.strand - 1]);
-  } else if (words.locus == std::string_view("DNA ")) {
+  } else if (words.exchange == std::string_view("DNA")) {
     record.set(&VQSeq::strandedness, "double");
-  } else if (sequence.mol != MOL_AA) {
+  } else if (molecule != BIOMOL_PEPTIDE) {
     record.set(&VQSeq::strandedness, "single");
   }
   record.set(&VQSeq::topology, sequence.topology == TOPOLOGY_CIRCULAR ? "circular" : "linear");

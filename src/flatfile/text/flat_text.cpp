@@ -24,6 +24,10 @@ bool precedes_number(std::string_view text, size_t at) {
   return is_digit(at_or_nul(text, at));
 }
 
+bool is_separated(std::string_view before) {
+  return before.ends_with(';') || before.ends_with(' ');
+}
+
 // Appends what the tilde or backquote at `at` becomes, and gives the place behind it.
 size_t FFProcessTildes(std::string& to, std::string_view text, size_t at, Tildes tildes) {
   const bool is_tilde = text[at] == '~';
@@ -49,9 +53,7 @@ size_t FFProcessTildes(std::string& to, std::string_view text, size_t at, Tildes
         to += '~';
         return at + 2;
       }
-      if (tildes == Tildes::to_semicolon && at > 0 && text[at - 1] != ';' && text[at - 1] != ' ') {
-        to += ';';
-      }
+      if (tildes == Tildes::to_semicolon && !is_separated(text.substr(0, at))) to += ';';
       to += '\n';
       return at + 1;
   }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <set>
 #include <utility>
 
 #include "objects/entry.h"
@@ -57,6 +58,15 @@ struct FeatureFilter {
 struct Range {
   int32_t left = std::numeric_limits<int32_t>::min();
   int32_t right = std::numeric_limits<int32_t>::max();
+  // The length of a circular sequence: each place is there again one turn before and behind it. A
+  // range or a feature over the origin begins before 0.
+  int32_t turn = 0;
+
+  bool touches(const IndexedFeature& item) const {
+    return (item.left <= right && item.right >= left) ||
+           (turn != 0 && ((item.left <= right - turn && item.right >= left - turn) ||
+                          (item.left <= right + turn && item.right >= left + turn)));
+  }
 };
 
 Range range_of(const SeqLoc* location, Bioseq* sequence) {
@@ -66,6 +76,12 @@ Range range_of(const SeqLoc* location, Bioseq* sequence) {
   const int32_t right = GetOffsetInBioseq(location, sequence, OFFSET_RIGHT_END);
   if (left != -1) range.left = left;
   if (right != -1) range.right = right;
+  constexpr int32_t kLongestCircle = std::numeric_limits<int32_t>::max() / 2;
+  if (sequence->topology == TOPOLOGY_CIRCULAR && std::min(left, right) >= 0 &&
+      std::max(left, right) < sequence->length && sequence->length <= kLongestCircle) {
+    range.turn = sequence->length;
+    if (right < left) range.left -= range.turn;
+  }
   if (range.right < range.left) std::swap(range.left, range.right);
   return range;
 }
@@ -263,8 +279,19 @@ int32_t SeqMgrExploreFeatures(Bioseq* sequence, void* user_data, FeatureVisitor 
   const Range range = range_of(location, sequence);
   const FeatureSelection& features = block->features_by_position;
   FeatureExplorer explorer{*block, {types, subtypes}, user_data, visit};
-  visit_touching(features, 0, range.left, range.right,
-                 [&](int32_t place) { return explorer.explore(*features.items[place]); });
+  if (range.turn == 0) {
+    visit_touching(features, 0, range.left, range.right,
+                   [&](int32_t place) { return explorer.explore(*features.items[place]); });
+    return explorer.count;
+  }
+  std::set<int32_t> places;
+  for (const int32_t turn : {-range.turn, 0, range.turn}) {
+    visit_touching(features, 0, range.left + turn, range.right + turn,
+                   [&](int32_t place) { return places.insert(place), true; });
+  }
+  for (const int32_t place : places) {
+    if (!explorer.explore(*features.items[place])) break;
+  }
   return explorer.count;
 }
 
@@ -278,8 +305,8 @@ int32_t SeqMgrExploreFeaturesRev(Bioseq* sequence, void* user_data, FeatureVisit
   const Range range = range_of(location, sequence);
   FeatureExplorer explorer{*block, {types, subtypes}, user_data, visit};
   for (const IndexedFeature* item : block->features_by_reverse) {
-    if (item->right < range.left) break;
-    if (item->left <= range.right && !explorer.explore(*item)) break;
+    if (item->right < range.left && range.turn == 0) break;
+    if (range.touches(*item) && !explorer.explore(*item)) break;
   }
   return explorer.count;
 }

@@ -23,27 +23,24 @@ std::string without_quotes(std::string_view text) {
   return clean;
 }
 
-// One author: "Smith,J.R. Jr.", or "Smith J.R. Jr." in the EMBL styles.
-std::string MakeSingleAuthorString(const char* name, const char* initials, const char* suffix,
-                                   bool embl_style) {
+// One author: "Smith,J.R. Jr.".
+std::string MakeSingleAuthorString(const char* name, const char* initials, const char* suffix) {
   std::string text(view(name));
   if (Qel_StringDoesHaveText(initials)) text += "," + std::string(initials);
   if (Qel_StringDoesHaveText(suffix)) text += " " + std::string(suffix);
-  if (embl_style) std::replace(text.begin(), text.end(), ',', ' ');
   return text;
 }
 
-std::string person_text(const PersonId& person, bool embl_style) {
+std::string person_text(const PersonId& person) {
   if (person.choice == PERSON_ML || person.choice == PERSON_STR) {
-    return MakeSingleAuthorString(static_cast<const char*>(person.data), nullptr, nullptr,
-                                  embl_style);
+    return MakeSingleAuthorString(static_cast<const char*>(person.data), nullptr, nullptr);
   }
   if (person.choice != PERSON_NAME || !person.data) return "";
   const auto& name = *static_cast<const NameStd*>(person.data);
   if (Qel_StringDoesHaveText(name.last)) {
-    return MakeSingleAuthorString(name.last, name.initials, name.suffix, embl_style);
+    return MakeSingleAuthorString(name.last, name.initials, name.suffix);
   }
-  return MakeSingleAuthorString(name.full, nullptr, nullptr, embl_style);
+  return MakeSingleAuthorString(name.full, nullptr, nullptr);
 }
 
 bool is_et_al(const std::string& name) {
@@ -114,21 +111,26 @@ const AuthList* GetAuthListPtr(const Pubdesc* publication, const CitSub* submiss
 FlatAuthors GetAuthorsString(const AuthList* authors, bool embl_style) {
   FlatAuthors result;
   if (!authors) return result;
+  // Only commas between authors are printed in the EMBL styles.
+  const auto printed = [&](std::string name) {
+    if (embl_style) std::replace(name.begin(), name.end(), ',', ' ');
+    return name;
+  };
   std::vector<std::string> persons, consortia;
   for (const ValNode& node : each(authors->names)) {
     if (!node.data.pointer_value) continue;
     std::string text;
     if (authors->choice != AUTHLIST_STD) {
-      text = MakeSingleAuthorString(record_of<char>(&node), nullptr, nullptr, embl_style);
+      text = MakeSingleAuthorString(record_of<char>(&node), nullptr, nullptr);
     } else if (const PersonId* person = record_of<Author>(&node)->name) {
       if (person->choice == PERSON_CONSORTIUM) {
-        const std::string name = MakeSingleAuthorString(static_cast<const char*>(person->data),
-                                                        nullptr, nullptr, embl_style);
-        append(result.consortium, "; ", name.c_str());
-        consortia.push_back(name);
+        std::string name =
+            MakeSingleAuthorString(static_cast<const char*>(person->data), nullptr, nullptr);
+        append(result.consortium, "; ", printed(name).c_str());
+        consortia.push_back(std::move(name));
         continue;
       }
-      text = person_text(*person, embl_style);
+      text = person_text(*person);
     }
     if (!text.empty()) persons.push_back(std::move(text));
   }
@@ -139,7 +141,7 @@ FlatAuthors GetAuthorsString(const AuthList* authors, bool embl_style) {
     } else if (i > 0) {
       result.text += ", ";
     }
-    result.text += persons[i];
+    result.text += printed(persons[i]);
     result.names.push_back(std::move(persons[i]));
   }
   result.names.insert(result.names.end(), consortia.begin(), consortia.end());

@@ -19,7 +19,7 @@ const AuthList* GetAuthListPtr(const Pubdesc* publication, const CitSub* submiss
 struct FlatAuthors {
   std::string text;                // "Smith,J., Miller,A. and Jones,B."
   std::string consortium;          // "; " between several
-  std::vector<std::string> names;  // each author, then each consortium
+  std::vector<std::string> names;  // each author, then each consortium, as "Smith,J."
 };
 FlatAuthors GetAuthorsString(const AuthList* authors, bool embl_style);
 std::string GetAuthorsPlusConsortium(const AuthList* authors, bool embl_style);

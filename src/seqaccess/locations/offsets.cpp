@@ -8,6 +8,7 @@
 #include "objects/registry_hooks.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
+#include "objmgr/features/index.h"
 #include "objmgr/registry.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
@@ -156,12 +157,27 @@ struct Entered {
   }
 };
 
+// The feature index knows the pieces of a delta sequence.
+PlaceInBioseq place_in_delta(const LocationPoint& point, Bioseq* sequence) {
+  SegmentIndexContext piece = {};
+  const auto lies_on = [&](const Bioseq* part) {
+    return GenomePartToSegmentMap(sequence, part, point.position, point.position, &piece);
+  };
+  // Only what is loaded is known by other identifiers than this one.
+  Bioseq named = {};
+  named.id = point.id;
+  if (!lies_on(&named) && !lies_on(BioseqFindCore(point.id))) return {};
+  const bool minus = piece.strand == STRAND_MINUS;
+  return {piece.offset + (minus ? piece.to - point.position : point.position - piece.from), minus};
+}
+
 PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
                                 const Entered* outer) {
   if (!sequence || !point.id || (outer && outer->holds(sequence))) return {};
   const Entered entered{sequence, outer, outer ? outer->depth + 1 : 0};
   if (entered.depth > kMaxSequenceDepth) return {};
   if (SeqIdIn(point.id, sequence->id)) return {point.position, false};
+  if (sequence->repr == REPR_DELTA) return place_in_delta(point, sequence);
   if (!sequence_segments(sequence)) return {};
 
   const SeqLoc segments = segments_of(sequence);
