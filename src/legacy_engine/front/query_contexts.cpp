@@ -73,10 +73,14 @@ class ContextBuilder {
   bool searches(int32_t context) const {
     return context >= search_->first_context && context <= search_->last_context;
   }
-  // Those that can't be read have been reported and are unknown.
+  // Those that can't be read have been reported and are unknown. Only a stream by location refuses
+  // identifiers that mean nothing; reads are too many to look up each again.
   std::string letters(uint8_t strand, char unknown) const {
-    std::string letters = streamed_letters(sequence_, start_, stop_, strand,
-                                           STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL);
+    constexpr uint32_t kFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
+    const OwnedLoc stretch(SeqLocIntNew(start_, stop_, strand, id_));
+    std::string letters = search_->program == kLegacyQuorln
+                              ? streamed_letters(sequence_, start_, stop_, strand, kFlags)
+                              : streamed_letters(stretch.get(), kFlags);
     letters.resize(length_, unknown);
     return letters;
   }
