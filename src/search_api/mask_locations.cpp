@@ -4,6 +4,7 @@
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
@@ -44,12 +45,17 @@ QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries
     count += per_query;
   }
   QuorlMaskLoc* mask = QuorlMaskLocNew(count);
+  // Where each list ends: a chromosome has masked stretches by the hundred thousand.
+  std::vector<QuorlSeqLoc**> ends;
+  for (int32_t i = 0; i < count; ++i) ends.push_back(&mask->context_locs[i]);
   for (const ValNode& node : each(masks)) {
     for (const SeqLoc& location : each(record_of<SeqLoc>(&node))) {
       const auto query = contexts.find(key_of(&location));
       if (query == contexts.end()) continue;
+      QuorlSeqLoc**& end = ends[query->second];
       for (const SeqLoc& part : parts_of(&location)) {
-        QuorlSeqLocNew(&mask->context_locs[query->second], SeqLocStart(&part), SeqLocStop(&part));
+        QuorlSeqLocNew(end, SeqLocStart(&part), SeqLocStop(&part));
+        end = &(*end)->next;
       }
     }
   }

@@ -60,6 +60,7 @@ ValNode* covered_by_hits(const SeqLoc* queries, const Quorl_HSPResults* results)
   for (const SeqLoc& query : each(queries)) {
     const int32_t length = SeqLocLen(&query);
     QuorlSeqLoc** ranges = &mask->context_locs[2 * index];
+    QuorlSeqLoc** end = ranges;  // a chromosome has repeats by the hundred thousand
     const Quorl_HitList* hits = results->hit_lists[index++];
     for (int32_t i = 0; hits && i < hits->list_count; ++i) {
       const Quorl_HSPList* list = hits->lists[i];
@@ -67,10 +68,11 @@ ValNode* covered_by_hits(const SeqLoc* queries, const Quorl_HSPResults* results)
         const Quorl_HSP* hsp = list->hsps[j];
         const int32_t from = hsp->query.offset, to = hsp->query.end - 1;
         if (hsp->query.frame == hsp->subject.frame) {
-          QuorlSeqLocNew(ranges, from, to);
+          QuorlSeqLocNew(end, from, to);
         } else {
-          QuorlSeqLocNew(ranges, length - 1 - to, length - 1 - from);
+          QuorlSeqLocNew(end, length - 1 - to, length - 1 - from);
         }
+        end = &(*end)->next;
       }
     }
     QuorlSeqLocCombine(ranges, kRepeatLink);

@@ -95,7 +95,7 @@ struct DiagChainCell {
 
 // The diagonals of long nucleotide queries: only those that were hit take memory.
 struct QuorlDiagHash {
-  static constexpr int32_t kBuckets = 512;
+  static constexpr int32_t kBuckets = 8192;
   // Neighbouring diagonals fall into neighbouring buckets.
   static uint32_t bucket(int32_t diag) { return static_cast<uint32_t>(diag) % kBuckets; }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "runtime/record.h"
+#include "search_core/engine/containers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/query_split.h"
@@ -250,6 +251,21 @@ void QuorlHSPStreamTBackClose(QuorlHSPStream* stream, Quorl_HSPResults* results)
 
 // ---- Split queries
 
+namespace {
+
+// Where a context of the full query begins in a chunk; -1 when the chunk doesn't have it.
+int32_t start_in_chunk(const SplitQueryBlk& split, uint32_t chunk, int32_t context) {
+  const DynamicInt4Array& contexts = *split.chunk_contexts[chunk];
+  for (uint32_t i = 0; i < contexts.count; ++i) {
+    if (contexts.values[i] == context) {
+      return static_cast<int32_t>(split.chunk_context_offsets[chunk]->values[i]);
+    }
+  }
+  return -1;
+}
+
+}  // namespace
+
 int QuorlHSPStreamMerge(const SplitQueryBlk* split_blk, uint32_t chunk_num, QuorlHSPStream* stream,
                         QuorlHSPStream* combined_stream) {
   if (!stream || !combined_stream) return kQuorlHSPStream_Error;
@@ -274,9 +290,18 @@ int QuorlHSPStreamMerge(const SplitQueryBlk* split_blk, uint32_t chunk_num, Quor
     std::fill(split_offsets.begin(), split_offsets.end(), -1);
     for (int32_t i = 0; i < contexts_per_query; ++i) {
       const int32_t local = query * contexts_per_query + i;
-      if (contexts[local] < 0) continue;
-      split_offsets[contexts[local] % contexts_per_query] =
-          static_cast<int32_t>(context_offsets[local]);
+      const int32_t context = contexts[local];
+      if (context < 0) continue;
+      // The overlap with the chunk before begins where this chunk does; on the minus strand, where
+      // the later chunk comes first, it begins where the one before does.
+      const bool minus =
+          QUORL_ContextToFrame(combined_stream->program, static_cast<uint32_t>(context)) < 0;
+      int32_t& split_offset = split_offsets[context % contexts_per_query];
+      if (!minus) {
+        split_offset = static_cast<int32_t>(context_offsets[local]);
+      } else if (chunk_num > 0) {
+        split_offset = start_in_chunk(*split_blk, chunk_num - 1, context);
+      }
     }
 
     const auto full_query = static_cast<int32_t>(queries[query]);

@@ -86,7 +86,7 @@ int QuorlHSPStreamBatchRead(QuorlHSPStream* stream, QuorlHSPStreamResultBatch* b
 
 // Runs the steps that follow the traceback over the final results.
 void QuorlHSPStreamTBackClose(QuorlHSPStream* stream, Quorl_HSPResults* results);
-// Adds the results of one chunk of a split query to those of the whole query.
+// Adds the results of one chunk of a split query to those of the whole query. Chunks come in order.
 int QuorlHSPStreamMerge(const SplitQueryBlk* split_blk, uint32_t chunk_num, QuorlHSPStream* stream,
                         QuorlHSPStream* combined_stream);
 

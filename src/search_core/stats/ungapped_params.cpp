@@ -72,6 +72,7 @@ int16_t Quorl_ScoreBlkKbpUngappedCalc(QuorlProgramNumber program, QuorlScoreBlk*
       context.valid = false;
       if (!Quorl_QueryIsTranslated(program)) {
         Quorl_MessageWrite(messages, kMessageWarning, c, kNoParameters);
+        if (messages) messages = &(*messages)->next;  // thousands of reads may be at fault
       }
       continue;
     }

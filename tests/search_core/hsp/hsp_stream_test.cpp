@@ -192,5 +192,38 @@ TEST_F(HspStreamTest, ChunksOfASplitQueryComeTogether) {
   SplitQueryBlkFree(split);
 }
 
+// On the minus strand the later chunk of a query comes first.
+TEST_F(HspStreamTest, ChunksComeTogetherOnTheMinusStrandToo) {
+  SplitQueryBlk* split = SplitQueryBlkNew(2);
+  SplitQueryBlk_SetChunkOverlapSize(split, 100);
+  constexpr uint32_t kOffsets[2][2] = {{0, 400}, {500, 0}};  // of both strands in 1,000 bases
+  for (uint32_t chunk = 0; chunk < 2; ++chunk) {
+    SplitQueryBlk_AddQueryToChunk(split, 0, chunk);
+    for (int32_t strand = 0; strand < 2; ++strand) {
+      SplitQueryBlk_AddContextToChunk(split, strand, chunk);
+      SplitQueryBlk_AddContextOffsetToChunk(split, kOffsets[chunk][strand], chunk);
+    }
+  }
+  QuorlHSPStream* combined = open(kQuorln, 1);
+  for (uint32_t chunk = 0; chunk < 2; ++chunk) {
+    QuorlHSPStream* part = open(kQuorln, 1);
+    if (chunk == 0) {
+      write(3, {{80, 0, 300, 200, 500, 1}});
+    } else {
+      write(3, {{90, 300, 500, 100, 300, 1}});
+    }
+    EXPECT_EQ(QuorlHSPStreamMerge(split, chunk, part, combined), 0);
+    QuorlHSPStreamFree(part);
+  }
+  stream = combined;
+  Quorl_HSPList* list;
+  ASSERT_EQ(QuorlHSPStreamRead(stream, &list), 0);
+  EXPECT_EQ(scores(list), (std::vector<int32_t>{90}));
+  EXPECT_EQ(list->hsps[0]->query.offset, 300);
+  EXPECT_EQ(list->hsps[0]->query.end, 700);
+  Quorl_HSPListFree(list);
+  SplitQueryBlkFree(split);
+}
+
 }  // namespace
 }  // namespace quorl
