@@ -541,6 +541,7 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
     }
     gap_align->edit_script = script;
   }
+  // A gap that both halves begin with is one in the script, but was opened twice.
   gap_align->score = left + right;
   return 0;
 }

@@ -48,6 +48,9 @@ class HitFinder {
   //
   // A diagonal's entry is the position up to which its last event matters: a window behind the last
   // hit or, with the flag, the end of an extension. A hit behind that is the new last hit.
+  //
+  // The last hit may lie in the query before. The extension then ends between the queries, and may
+  // be a weak hit that the query doesn't have when it is searched alone.
   template <bool kMayWait, class Visit>
   void visit_two_hits(std::span<const QuorlWordHit> hits, const Visit& visit) {
     const int32_t offset = diagonals.offset;

@@ -91,7 +91,11 @@ double weighted_evalue(double evalue, double weight_divisor) {
 int32_t QuorlKarlinEtoS_simple(double evalue, const Quorl_KarlinBlk* block, double search_space) {
   if (block->Lambda < 0 || block->K < 0 || block->H < 0) return kScoreMin;
   evalue = std::max(evalue, kSmallestEvalue);
-  const double score = std::ceil(std::log(block->K * search_space / evalue) / block->Lambda);
+  const double expected = block->K * search_space;  // alignments of score 0
+  const double ratio = expected / evalue;           // infinite for the largest spaces
+  const double log_ratio =
+      std::isinf(ratio) ? std::log(expected) - std::log(evalue) : std::log(ratio);
+  const double score = std::ceil(log_ratio / block->Lambda);
   return static_cast<int32_t>(std::max<double>(score, kScoreMin));  // no search space: -infinity
 }
 

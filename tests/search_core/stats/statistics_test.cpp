@@ -298,6 +298,8 @@ TEST(Evalues, ScoresAndEvaluesConvertIntoEachOther) {
   EXPECT_EQ(QUORL_KarlinPtoE(1.5), -2147483648.0);
   EXPECT_NEAR(QUORL_KarlinPtoE(QUORL_KarlinEtoP(1e-12)), 1e-12, 1e-25);
   EXPECT_EQ(QuorlKarlinEtoS_simple(10, &kbp, 0), -32768);
+  EXPECT_EQ(QuorlKarlinEtoS_simple(1e-290, &kbp, 1e15), 2619);
+  EXPECT_EQ(QuorlKarlinEtoS_simple(1e-300, &kbp, 1e15), 2679);  // for 1e-297
 }
 
 TEST(Evalues, TheChanceOfASumOfScoresFallsSmoothly) {
