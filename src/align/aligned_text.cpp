@@ -31,8 +31,9 @@ std::string row_text(const SegmentTable& table, int row, Bioseq* sequence) {
 }  // namespace
 
 AlignedText read_rows(const DenseSeg& dense) {
-  const SegmentTable table(dense);
   AlignedText text;
+  if (!has_possible_range(dense)) return text;
+  const SegmentTable table(dense);
   for (const SeqId& id : each(dense.ids)) {
     const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(&id));
     const int row = int(text.rows.size());

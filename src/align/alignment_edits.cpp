@@ -51,7 +51,7 @@ bool remove_rows(SeqAlign* align, const SeqId* id) {
   auto* segments = static_cast<DenseSeg*>(align->segs);
   SegmentTable table(*segments);
   int row = 0;
-  for (SeqId** link = &segments->ids; *link;) {
+  for (SeqId** link = &segments->ids; *link && row < table.rows();) {
     if (!SeqIdForSameBioseq(*link, id)) {
       link = &(*link)->next;
       ++row;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <span>
 #include <utility>
 
 #include "align/alignment_access.h"
@@ -237,6 +238,19 @@ bool has_possible_range(const DenseSeg& dense) {
     }
   }
   return true;
+}
+
+bool has_possible_range(const DenseDiag& pair) {
+  constexpr int32_t kMost = std::numeric_limits<int32_t>::max();
+  return pair.len > 0 && std::ranges::all_of(std::span(pair.starts, 2), [&](int32_t start) {
+           return start >= 0 && start <= kMost - pair.len;
+         });
+}
+
+bool is_sound(const DenseSeg& dense) {
+  const auto has_columns = [](int32_t length) { return length > 0; };
+  return std::any_of(dense.lens, dense.lens + dense.numseg, has_columns) &&
+         std::ranges::distance(each(dense.ids)) == rows_of(dense.dim) && has_possible_range(dense);
 }
 
 SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids) {

@@ -98,6 +98,10 @@ constexpr int32_t first_number(int32_t start, int32_t length, uint8_t strand) {
 
 // Files can have segments of any length at any place: do positions and columns fit their numbers?
 bool has_possible_range(const DenseSeg& dense);
+// In both rows of a pair, with at least one column.
+bool has_possible_range(const DenseDiag& pair);
+// An identifier for each row, and at least one column, too: nothing else gets an index.
+bool is_sound(const DenseSeg& dense);
 
 // A new partial alignment of these segments, with copies of the identifiers.
 SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids);

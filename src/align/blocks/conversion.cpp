@@ -1,8 +1,6 @@
 #include "align/blocks/conversion.h"
 
 #include <algorithm>
-#include <limits>
-#include <span>
 #include <utility>
 
 #include "align/blocks/edits.h"
@@ -71,21 +69,14 @@ void lay_over(Diagonal diagonal, BlockList* blocks) {
   *blocks = std::move(laid);
 }
 
-// In both rows, at positions that there can be.
-bool has_residues(const DenseDiag& diagonal) {
-  constexpr int32_t kMost = std::numeric_limits<int32_t>::max();
-  return diagonal.len > 0 && std::ranges::all_of(std::span(diagonal.starts, 2), [&](int32_t start) {
-           return start >= 0 && start <= kMost - diagonal.len;
-         });
-}
-
 BlockList blocks_of(const DenseDiag* diagonals) {
   const auto is_pair = [](const DenseDiag& diagonal) { return rows_of(diagonal.dim) == 2; };
   if (!std::ranges::all_of(each(diagonals), is_pair)) {
     post_error("ALIGN", SEV_WARNING, 0, 0, "Need pairwise alignment as input\n");
     return {};
   }
-  if (!std::ranges::all_of(each(diagonals), has_residues)) return {};
+  const auto is_possible = [](const DenseDiag& diagonal) { return has_possible_range(diagonal); };
+  if (!std::ranges::all_of(each(diagonals), is_possible)) return {};
   BlockList blocks;
   for (const DenseDiag& diagonal : each(diagonals)) {
     Diagonal added(diagonal);

@@ -28,13 +28,6 @@ bool index_alone(SeqAlign* align, Index index) {
   return indexed;
 }
 
-// Files can have fewer identifiers than rows, and no columns at all.
-bool is_sound(const DenseSeg& dense) {
-  const auto has_columns = [](int32_t length) { return length > 0; };
-  return std::any_of(dense.lens, dense.lens + dense.numseg, has_columns) &&
-         std::ranges::distance(each(dense.ids)) >= rows_of(dense.dim) && has_possible_range(dense);
-}
-
 bool index_child(SeqAlign* align) {
   free_index(align);
   if (align->segtype != SEGS_DENSEG || !align->segs || !is_sound(*dense_of(align))) {
@@ -101,8 +94,9 @@ bool AlnMgrIndexSingleChildSeqAlign(SeqAlign* align) {
 }
 
 bool AlnMgrReIndexSeqAlign(SeqAlign* parent) {
-  if (!parent_index(parent) || parent->segtype != SEGS_DISC || !parent->segs) return false;
+  if (!parent_index(parent)) return false;
   free_index(parent);
+  if (!parent->segs) return false;
   for (SeqAlign& child : each(children_of(parent))) {
     if (!child_index(&child) && !index_child(&child)) return false;
     leave_shared_columns(&child);

@@ -182,7 +182,8 @@ SeqAlign* AlnMgrDupTopNByScore(SeqAlign* parent, int32_t count) {
   ListBuilder<SeqAlignSetFree, SeqAlign> copies;
   for (size_t i = 0; i < std::min(wanted, children.size()); ++i) {
     SeqAlign* copy = copies.append(SeqAlignDup(children[i]));
-    if (const auto& own = child_index(children[i])->own_segments) own->store(dense_of(copy));
+    const SAIndex* index = child_index(children[i]);  // none in a neat parent
+    if (index && index->own_segments) index->own_segments->store(dense_of(copy));
   }
   return copies.release();
 }

@@ -30,7 +30,11 @@ AMAlignIndex::AMAlignIndex() : AlignIndex{kParentIndex, free_as<AMAlignIndex>} {
 
 SAIndex* child_index(const SeqAlign* align) { return index_as<SAIndex>(align); }
 AMAlignIndex* parent_index(const SeqAlign* align) {
-  return align && align->segtype == SEGS_DISC ? index_as<AMAlignIndex>(align) : nullptr;
+  AMAlignIndex* index =
+      align && align->segtype == SEGS_DISC ? index_as<AMAlignIndex>(align) : nullptr;
+  // A neat index can list a chain that begins with a set.
+  const bool is_of_chain = index && !index->saps.empty() && index->saps[0] == align;
+  return is_of_chain ? nullptr : index;
 }
 AMAlignIndex* neat_index(const SeqAlign* align) {
   AMAlignIndex* index = index_as<AMAlignIndex>(align);

@@ -14,7 +14,7 @@ namespace quorl {
 
 namespace {
 
-// Calls edit(table, row) for each row of the sequence in alignments of dense segments.
+// Calls edit(dense, table, row) for each row of the sequence in alignments of dense segments.
 template <class Edit>
 SeqAlign* edit_rows(const SeqLoc* location, SeqAlign* aligns, Edit edit) {
   const SeqId* sequence = location ? SeqLocId(location) : nullptr;
@@ -27,7 +27,7 @@ SeqAlign* edit_rows(const SeqLoc* location, SeqAlign* aligns, Edit edit) {
     for (const SeqId& id : each(dense->ids)) {
       if (row == table.rows()) break;
       if (SeqIdForSameBioseq(&id, sequence)) {
-        edit(&table, row);
+        edit(dense, &table, row);
         edited = true;
       }
       ++row;
@@ -72,7 +72,7 @@ void remove(SegmentTable* table, int row, const Span& range) {
 SeqAlign* SeqAlignInsertByLoc(const SeqLoc* location, SeqAlign* aligns) {
   const int32_t position = SeqLocStart(location), count = SeqLocLen(location);
   if (position < 0 || count <= 0) return aligns;
-  return edit_rows(location, aligns, [&](SegmentTable* table, int row) {
+  return edit_rows(location, aligns, [&](const DenseSeg*, SegmentTable* table, int row) {
     if (!table->range(row).empty()) insert(table, row, position, count);
   });
 }
@@ -80,8 +80,11 @@ SeqAlign* SeqAlignInsertByLoc(const SeqLoc* location, SeqAlign* aligns) {
 SeqAlign* SeqAlignDeleteByLoc(const SeqLoc* location, SeqAlign* aligns) {
   const Span range{SeqLocStart(location), SeqLocStop(location)};
   if (range.from < 0 || range.empty()) return aligns;
-  return edit_rows(location, aligns,
-                   [&](SegmentTable* table, int row) { remove(table, row, range); });
+  return edit_rows(location, aligns, [&](DenseSeg* dense, SegmentTable* table, int row) {
+    remove(table, row, range);
+    // Each segment had one.
+    if (table->size() != size_t(dense->numseg)) dense->scores = ScoreSetFree(dense->scores);
+  });
 }
 
 SeqAlign* DeleteRegion(const Span& columns, const SeqAlign* aligns) {

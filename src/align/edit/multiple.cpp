@@ -392,9 +392,10 @@ bool SeqAlignIDCache(SeqAlign* aligns, const SeqId* id) {
     if (!has_partner(align, id)) continue;
     const auto is_it = [id](const SeqId& other) { return SeqIdForSameBioseq(&other, id); };
     const auto rows = std::ranges::count_if(each(SeqIdPtrFromSeqAlign(&align)), is_it);
-    if (is_pair_or_diagonal(align) || align.dim - rows < 2) {
+    const DenseSeg* dense = align.segtype == SEGS_DENSEG ? dense_of(align) : nullptr;
+    if (is_pair_or_diagonal(align) || (dense ? rows_of(dense->dim) : align.dim) - rows < 2) {
       align.type = ALIGN_NOT_SET;
-    } else if (align.segtype == SEGS_DENSEG) {
+    } else if (dense) {
       SeqAlign* next = std::exchange(align.next, nullptr);
       SeqAlignBioseqDeleteById(&align, id);
       align.next = next;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "align/index/flatten.h"
+#include "align/segment_table.h"
 #include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
@@ -33,13 +34,14 @@ void AlnMgr2SetUnaln(const DenseSeg& dense, SAIndex2* index) {
 SeqAlign* AlnMgr2IndexSingleDenseSegSA(SeqAlign* align) {
   if (!align || align->segtype != SEGS_DENSEG || !align->segs) return align;
   auto* dense = static_cast<DenseSeg*>(align->segs);
+  AMAlignIndexFreeEitherIndex(align);
+  if (!is_sound(*dense)) return align;
   fill_strands(dense);
   SegmentIndex segments = index_segments(*dense);
   auto* index = new SAIndex2;
   index->aligncoords = std::move(segments.aligncoords);
   for (RowSegments& row : segments.rows) index->rowdata.push_back({std::move(row), {}, {}});
   AlnMgr2SetUnaln(*dense, index);
-  AMAlignIndexFreeEitherIndex(align);
   align->saip = index;
   return align;
 }

@@ -215,13 +215,15 @@ SeqAlign* AlnMgr2PadConservatively(SeqAlign* align) {
     cells[row].start = tail.from;
     padded.append(tail.length(), cells);
   };
+  std::vector<Tails> tails(table.rows());
   for (int row = 0; row < table.rows(); ++row) {
-    add(row, tails_of(table, row, lengths[row]).before);
+    const uint8_t strand = table.strand(row);
+    const bool runs_one_way = strand == STRAND_PLUS || strand == STRAND_MINUS;
+    if (runs_one_way) tails[row] = tails_of(table, row, lengths[row]);
   }
+  for (int row = 0; row < table.rows(); ++row) add(row, tails[row].before);
   padded.append(table);
-  for (int row = 0; row < table.rows(); ++row) {
-    add(row, tails_of(table, row, lengths[row]).behind);
-  }
+  for (int row = 0; row < table.rows(); ++row) add(row, tails[row].behind);
   if (padded.size() == table.size()) return nullptr;
   SeqAlign* whole = new_dense_align(padded, segments.dense->ids);
   whole->type = ALIGN_NOT_SET;
@@ -334,7 +336,8 @@ SeqAlign* AlnMgr2FuseSet(SeqAlign* parent, bool return_all) {
   AlnMgr2IndexLite(parent);
   auto* children = static_cast<SeqAlign*>(parent->segs);
   const auto& listed = parent_index2(parent)->saps;
-  if (return_all || listed.empty()) return children;
+  if (return_all) return children;
+  if (listed.empty()) return nullptr;
   SeqAlign* best = *std::ranges::max_element(listed, {}, score_of_child);
   SAM_SeqAlignExtract(&children, best);
   AMAlignIndexFreeEitherIndex(parent);

@@ -16,7 +16,7 @@ SeqAlign* AlnMgr2MergeTwoAlignments(const SeqAlign* first, const SeqAlign* secon
 // sequence), as far as all rows reach. Nothing happens when a sequence can't be had.
 void AlnMgr2ExtendToCoords(SeqAlign* child, int32_t from, int32_t to, int32_t row);
 // A new alignment with all of every sequence: what is not aligned at the ends has segments of its
-// own. Null when nothing is missing.
+// own. Rows of unknown strand stay as they are. Null when nothing is missing.
 SeqAlign* AlnMgr2PadConservatively(SeqAlign* align);
 // What two rows have, as a new alignment without columns in which both have gaps.
 SeqAlign* AlnMgr2ExtractPairwiseSeqAlign(const SeqAlign* align, int32_t row1, int32_t row2);

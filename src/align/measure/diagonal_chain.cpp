@@ -195,7 +195,7 @@ ChainedDiagonals FilterSeqAlign(const SeqAlign* align, const SeqId* sequence) {
   Chain diagonals;
   int row = kNoRow;
   for (const DenseDiag& diagonal : each(static_cast<const DenseDiag*>(align->segs))) {
-    if (rows_of(diagonal.dim) != 2 || diagonal.len <= 0) continue;
+    if (rows_of(diagonal.dim) != 2 || !has_possible_range(diagonal)) continue;
     int place = 0;
     for (const SeqId& id : each(row == kNoRow ? diagonal.id : nullptr)) {
       if (SeqIdMatch(&id, sequence)) row = place;

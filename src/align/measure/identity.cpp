@@ -31,6 +31,11 @@ bool is_unsupported(const SeqAlign& align) {
 const DenseSeg* dense_of(const SeqAlign& align) {
   return align.segtype == SEGS_DENSEG ? static_cast<const DenseSeg*>(align.segs) : nullptr;
 }
+// With a second row to compare the first one with, at positions that there can be.
+const DenseSeg* pair_of(const SeqAlign& align) {
+  const DenseSeg* dense = dense_of(align);
+  return dense && rows_of(dense->dim) >= 2 && has_possible_range(*dense) ? dense : nullptr;
+}
 
 bool share_base(char a, char b) {
   return IUPACNA_TO_ZORV4NA[uint8_t(a)] & IUPACNA_TO_ZORV4NA[uint8_t(b)];
@@ -80,7 +85,7 @@ IdentityCounts DenseSegStats(const DenseSeg& dense, Bioseq* first, Bioseq* secon
 IdentityCounts SeqAlignSimpleStats(const SeqAlign* align, Bioseq* first, Bioseq* second) {
   IdentityCounts counts;
   if (!align || !align->segs) return counts;
-  if (const DenseSeg* dense = dense_of(*align)) return DenseSegStats(*dense, first, second);
+  if (const DenseSeg* dense = pair_of(*align)) return DenseSegStats(*dense, first, second);
   if (align->segtype == SEGS_DISC) {
     for (const SeqAlign& member : each(static_cast<const SeqAlign*>(align->segs))) {
       counts += SeqAlignSimpleStats(&member, first, second);
@@ -130,7 +135,7 @@ std::optional<IdentityCounts> BestSeqAlignStats(const SeqAlign* aligns, Bioseq* 
 std::vector<int32_t> SeqAlignGapList(const SeqAlign* align) {
   std::vector<int32_t> gaps;
   if (!align) return gaps;
-  if (const DenseSeg* dense = dense_of(*align)) {
+  if (const DenseSeg* dense = pair_of(*align)) {
     const SegmentTable table(*dense);
     for (size_t i = 0; i < table.size(); ++i) {
       if (table.cell(i, 0).is_gap() || table.cell(i, 1).is_gap()) gaps.push_back(table.length(i));
@@ -171,9 +176,10 @@ std::optional<LongestSegment> SeqAlignLongestSegment(const SeqAlign* align) {
   if (!align || !align->segs) return longest;
   if (align->segtype == SEGS_DENDIAG) {
     for (const DenseDiag& diagonal : each(static_cast<const DenseDiag*>(align->segs))) {
+      if (rows_of(diagonal.dim) < 2) continue;
       offer(diagonal_piece(diagonal, 0), diagonal_piece(diagonal, 1));
     }
-  } else if (const DenseSeg* dense = dense_of(*align)) {
+  } else if (const DenseSeg* dense = pair_of(*align)) {
     const DenseTable table{*dense};
     for (int i = 0; i < dense->numseg; ++i) offer(table.piece(i, 0), table.piece(i, 1));
   }

@@ -11,6 +11,7 @@
 #include "align/segment_table.h"
 #include "objects/ids/seqid.h"
 #include "runtime/record.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -19,7 +20,7 @@ namespace {
 const DenseSeg* pairwise_segments(const SeqAlign* align) {
   if (!align || align->segtype != SEGS_DENSEG || !align->segs) return nullptr;
   const auto* dense = static_cast<const DenseSeg*>(align->segs);
-  return SegmentTable(*dense).rows() == 2 ? dense : nullptr;
+  return rows_of(dense->dim) == 2 && has_possible_range(*dense) ? dense : nullptr;
 }
 
 bool are_same_pair(const DenseSeg& a, const DenseSeg& b) {

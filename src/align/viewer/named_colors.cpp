@@ -24,7 +24,7 @@ bool can_have_structure_colors(const OVR_ColorGlobal* colors) {
 
 bool OVR_SetPaletteColor(OVR_ColorGlobal* colors, const std::string& name, const char* file,
                          const OVR_ColorCell& color) {
-  if (!colors) return false;
+  if (!colors || !file) return false;
   OVR_RequestColorbyName(&colors->named, {color, name});
   return SetAppParamLong(file, kSection, name.c_str(),
                          color.red << 16 | color.green << 8 | color.blue);
@@ -34,10 +34,8 @@ bool OVR_GetPaletteColor(OVR_ColorGlobal* colors, const std::string& name, const
                          const OVR_ColorCell& usual) {
   if (!colors) return false;
   const int32_t value = GetAppParamLong(file, kSection, name.c_str(), -1);
-  if (value == -1) return OVR_SetPaletteColor(colors, name, file, usual);
-  const OVR_ColorCell color{uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value)};
-  OVR_RequestColorbyName(&colors->named, {color, name});
-  return true;
+  const OVR_ColorCell known{uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value)};
+  return OVR_SetPaletteColor(colors, name, file, value == -1 ? usual : known);
 }
 
 bool OVR_DefaultSSColor(OVR_ColorGlobal* colors, const char* file) {

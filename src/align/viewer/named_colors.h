@@ -9,8 +9,8 @@
 
 namespace quorl {
 
-// Both give a color its name. The first one writes it to the settings, the second one takes it from
-// there when they have it. False when it could not be written.
+// Both give a color its name and write it to the settings; the second one takes it from there when
+// they have it. False when it could not be written.
 bool OVR_SetPaletteColor(OVR_ColorGlobal* colors, const std::string& name, const char* file,
                          const OVR_ColorCell& color);
 bool OVR_GetPaletteColor(OVR_ColorGlobal* colors, const std::string& name, const char* file,

@@ -6,6 +6,8 @@
 
 #include "align/display_index/block_edits.h"
 #include "align/display_index/build.h"
+#include "align/display_index/copies.h"
+#include "align/display_index/pairwise_sets.h"
 #include "align/display_index/queries.h"
 #include "align/display_index/segmented.h"
 #include "tests/align/display_index/indexed_sets.h"
@@ -99,6 +101,17 @@ TEST(CommonRegions, AlignTheSameResidues) {
       }
     }
   }
+}
+
+TEST(CommonRegions, NeatRowsCanBeSets) {
+  const auto pair = [] { return make_dense({"a", "b"}, {0, 0}, {5}); };
+  const OwnedAlign chain = set_of({pair()});
+  chain->next = pair();
+  ASSERT_TRUE(AlnMgrNeatlyIndex(chain.get()));
+  EXPECT_EQ(AlnMgrCopyIndexedParentSeqAlign(chain.get()), nullptr);  // a chain is no parent
+  const OwnedAlign set = set_of({pair(), pair()});
+  ASSERT_TRUE(AlnMgrNeatlyIndex(set.get()));
+  EXPECT_NE(OwnedAlign(AlnMgrDupTopNByScore(set.get(), 1)), nullptr);
 }
 
 TEST(CommonRegions, NeatRowsCanBeLeftOut) {

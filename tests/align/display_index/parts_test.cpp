@@ -43,6 +43,14 @@ TEST(DisplayIndexParts, KeepTheirColumnsAndLoseOnlyTheDeletedRow) {
             nullptr);
 }
 
+TEST(DisplayIndexParts, GoWithTheLastChild) {
+  const OwnedAlign set = set_of({make_dense({"a", "b"}, {0, 0}, {5})});
+  ASSERT_TRUE(AlnMgrIndexSeqAlign(set.get()));
+  ASSERT_TRUE(AlnMgrDeleteNthRow(set.get(), 2));
+  EXPECT_FALSE(AlnMgrReIndexSeqAlign(set.get()));
+  EXPECT_EQ(AlnMgrGetNumRows(set.get()), kNone);
+}
+
 class PairsWithScores : public ::testing::Test {
  protected:
   void add(int32_t a, int32_t b, int32_t score, uint8_t strand = STRAND_PLUS) {

@@ -67,6 +67,17 @@ TEST(AlignmentEditing, FollowsResiduesThatComeAndGo) {
   }
 }
 
+TEST(AlignmentEditing, DropsScoresOfSegmentsThatAreCut) {
+  const OwnedAlign align(make_dense({"a", "b"}, {0, 0}, {30}));
+  auto* dense = static_cast<DenseSeg*>(align->segs);
+  dense->scores = make_score("score", 7);
+  SeqAlignDeleteByLoc(OwnedLocation(interval("lcl|a", 30, 34)).get(), align.get());
+  EXPECT_NE(dense->scores, nullptr);
+  SeqAlignDeleteByLoc(OwnedLocation(interval("lcl|a", 10, 14)).get(), align.get());
+  EXPECT_EQ(dense->numseg, 3);
+  EXPECT_EQ(dense->scores, nullptr);
+}
+
 TEST(AlignmentEditing, JoinsWhatTouches) {
   std::mt19937 random(9);
   for (int round = 0; round < 200; ++round) {

@@ -46,6 +46,14 @@ TEST(HiddenAlignments, ComeBack) {
   EXPECT_EQ(SeqAlignIDUncacheAll(aligns.get())->type, ALIGN_PARTIAL);
 }
 
+// Files can tell another number of rows for the alignment than for its segments.
+TEST(HiddenAlignments, AreNeverFreed) {
+  const OwnedAlign align(make_dense({"a", "b"}, {0, 0}, {4}));
+  align->dim = 3;
+  EXPECT_TRUE(SeqAlignIDCache(align.get(), parse_id("lcl|b").get()));
+  EXPECT_EQ(align->type, ALIGN_NOT_SET);
+}
+
 TEST(SortedAlignments, HaveEachPartnerOnce) {
   const OwnedEntry sequences[] = {make_sequence("lcl|b", "ACGT"), make_sequence("lcl|c", "ACGT")};
   OwnedAlign aligns =

@@ -362,6 +362,26 @@ TEST_F(AlignmentIndex, PaddingShowsWholeSequences) {
   }
 }
 
+TEST_F(AlignmentIndex, PaddingNeedsStrands) {
+  const OwnedAlign align(make_dense({"row1", "row2"}, {5, 5}, {10}, {0, 1}));
+  const OwnedAlign padded(AlnMgr2PadConservatively(align.get()));
+  ASSERT_NE(padded, nullptr);
+  EXPECT_EQ(residues_of(columns_of(padded.get()), 0).size(), 10u);
+  EXPECT_EQ(residues_of(columns_of(padded.get()), 1).size(), size_t(kSequenceLength));
+}
+
+TEST_F(AlignmentIndex, IsRefusedToDamagedSegments) {
+  const OwnedAlign damaged[] = {OwnedAlign(make_dense({"row1", "row2", "row3"}, {0, 0, 0}, {5})),
+                                OwnedAlign(make_dense({"row1", "row2"}, {0, 0, 5, 5}, {5, -100})),
+                                OwnedAlign(make_dense({"row1", "row2"}, {0, INT32_MAX}, {5}))};
+  static_cast<DenseSeg*>(damaged[0]->segs)->dim = 2;  // one identifier more than rows
+  for (const OwnedAlign& align : damaged) {
+    EXPECT_TRUE(AlnMgr2IndexSingleChildSeqAlign(align.get()));
+    EXPECT_EQ(child_index2(align.get()), nullptr);
+  }
+  EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(damaged[1].get()), kNone);
+}
+
 TEST_F(AlignmentIndex, JoinsAndExtendsAtTheRightEnds) {
   // The second row runs backwards.
   const OwnedAlign first(make_dense({"row1", "row2"}, {100, 300}, {10}, {1, 2}));

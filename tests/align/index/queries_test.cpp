@@ -211,6 +211,12 @@ TEST(ParentIndexes, JoinWhatAbuts) {
   const OwnedAlign best(AlnMgr2FuseSet(all.get(), false));
   EXPECT_EQ(AlnMgr2GetAlnLength(best.get()), 30);
   EXPECT_EQ(best->next, nullptr);
+
+  // Standard segments stay where they are.
+  all = set_of({make_standard({{interval("lcl|a", 0, 9), interval("lcl|b", 0, 9)}})});
+  ASSERT_TRUE(AlnMgr2IndexLite(all.get()));
+  EXPECT_EQ(AlnMgr2FuseSet(all.get(), false), nullptr);
+  EXPECT_NE(all->segs, nullptr);
 }
 
 TEST(AlignmentScores, CountPairsAndGaps) {

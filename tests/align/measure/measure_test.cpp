@@ -30,6 +30,16 @@ class PairMeasures : public ::testing::Test {
       make_dense({"q", "s"}, {0, 5, 10, -1, 13, 0}, {10, 3, 5}, {1, 2, 1, 2, 1, 2})};
 };
 
+TEST_F(PairMeasures, NeedTwoRows) {
+  const OwnedAlign row(make_dense({"q"}, {0, 5}, {5, 5}));
+  Bioseq *query = sequence_of(query_), *subject = sequence_of(subject_);
+  EXPECT_EQ(SeqAlignSimpleStats(row.get(), query, subject).align_len, 0);
+  EXPECT_TRUE(SeqAlignGapList(row.get()).empty());
+  EXPECT_FALSE(SeqAlignLongestSegment(row.get()));
+  EXPECT_EQ(SeqAlignWindowStats(row.get(), query, subject, 3, false).align_len, 0);
+  EXPECT_TRUE(SeqAlignWindowScore(row.get(), query, subject, {.window = 3}).scores.empty());
+}
+
 TEST_F(PairMeasures, CountIdentities) {
   const IdentityCounts counts =
       SeqAlignSimpleStats(pair_.get(), sequence_of(query_), sequence_of(subject_));

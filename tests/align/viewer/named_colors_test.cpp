@@ -16,7 +16,7 @@ class NamedColorsTest : public InTestDirectory {
 };
 
 TEST_F(NamedColorsTest, SettingsComeBeforeTheUsualColors) {
-  write(".viewrc", "[COLORS]\nHelix=16776960\n");
+  write(".viewrc", "[COLORS]\nHelix=33554176\n");  // 16776960 with a bit too many
   const Owned<OVR_ColorGlobal, OVR_DeleteColorGlobal> colors(OVR_CreateColorGlobal(false, nullptr));
   const auto has_color = [&](const char* name, const OVR_ColorCell& color) {
     const OVR_ColorEntry* entry = OVR_SearchColorbyName(colors->named, name);
@@ -24,6 +24,7 @@ TEST_F(NamedColorsTest, SettingsComeBeforeTheUsualColors) {
   };
   ASSERT_TRUE(OVR_LoadSSColor(colors.get(), "view"));
   EXPECT_TRUE(has_color("Helix", {255, 255, 0}));
+  EXPECT_EQ(GetAppParamLong("view", "COLORS", "Helix", 0), 16776960);
   EXPECT_TRUE(has_color("Strand", {255, 165, 0}));
   EXPECT_FALSE(has_color("helix", {255, 255, 0}));
   EXPECT_EQ(GetAppParamLong("view", "COLORS", "Turn", 0), 255 << 16 | 69 << 8);
