@@ -158,6 +158,10 @@ bool is_type(const UserObject& object, const char* type) {
   return object.type && Qel_StringICmp(object.type->str, type) == 0;
 }
 
+std::string_view label_of(const UserField& field) {
+  return view(field.label ? field.label->str : nullptr);
+}
+
 bool has_label(const UserField& field, const char* label) {
   return field.label && Qel_StringICmp(field.label->str, label) == 0;
 }

@@ -88,10 +88,11 @@ bool covers_all(const SeqLoc* location, const Bioseq* sequence);
 bool LookForFuzz(const SeqLoc* location);
 
 // User objects.
-bool is_type(const UserObject& object, const char* type);  // whatever its case
-bool has_label(const UserField& field, const char* label);
-std::string_view text_of(const UserField& field);   // of a text field
-const UserField* fields_of(const UserField* list);  // that it consists of; null for none
+bool is_type(const UserObject& object, const char* type);   // whatever its case
+std::string_view label_of(const UserField& field);          // empty for a number
+bool has_label(const UserField& field, const char* label);  // whatever its case
+std::string_view text_of(const UserField& field);           // of a text field
+const UserField* fields_of(const UserField* list);          // that it consists of; null for none
 // The text of the last field of that name, and empty for none.
 std::string_view field_text(const UserObject& object, const char* label);
 

@@ -6,7 +6,6 @@
 #include "flatfile/comments/comment_text.h"
 #include "flatfile/comments/sentences.h"
 #include "flatfile/comments/tracking.h"
-#include "flatfile/header/locus.h"
 #include "flatfile/items.h"
 #include "flatfile/text/links.h"
 #include "objects/annotation.h"
@@ -97,6 +96,13 @@ class CommentBuilder {
   void look_at_user_objects();
   void add_for_id(const SeqId& id);
   void add_for_reference_id(const TextSeqId& id);
+  // A contig of a genome project; the number behind its prefix is 0 for the project itself.
+  void note_wgs(const TextSeqId& id, size_t prefix) {
+    ids_.is_wgs = true;
+    if (view(id.accession).find_first_not_of('0', prefix) == std::string_view::npos) {
+      ids_.wgs_master = &id;
+    }
+  }
   void add_own_names();
   void add_user_objects();
   void add_history();
@@ -132,8 +138,7 @@ void CommentBuilder::add_for_reference_id(const TextSeqId& id) {
   if (kind == "NC_" || is_contig) {
     if (is_contig && encode_) {
       return add_by({}, [&](Paragraph& text) {
-        add_collection(job_, text);
-        text.add(":  This record was provided by the ");
+        text.add(kReferenceCollection).add(":  This record was provided by the ");
         text.add_link(page_address(job_, Page::encode), "ENCODE").add(" project.");
         const std::string sentence = GetEncodeString(*encode_, sequence_);
         if (!sentence.empty()) text.add("  ").FFAddOneString(sentence, Tildes::to_newline);
@@ -156,7 +161,7 @@ void CommentBuilder::add_for_reference_id(const TextSeqId& id) {
     return add_by({},
                   [&](Paragraph& text) { add_model_sentence(job_, text, sequence_, evidence); });
   }
-  ids_.is_wgs |= accession.size() == 15;
+  if (accession.size() == 15) note_wgs(id, 9);
 }
 
 void CommentBuilder::add_for_id(const SeqId& id) {
@@ -169,7 +174,6 @@ void CommentBuilder::add_for_id(const SeqId& id) {
   }
   const TextSeqId* text = text_id(&id);
   if (!text) return;
-  if (is_wgs_master_accession(&id)) ids_.wgs_master = text;
   if (id.choice == SEQID_OTHER) {
     ids_.reference_collection = true;
     return add_for_reference_id(*text);
@@ -177,7 +181,7 @@ void CommentBuilder::add_for_id(const SeqId& id) {
   if (!is_international(id.choice)) return;
   ids_.database = true;
   const std::string_view accession = view(text->accession);
-  ids_.is_wgs |= accession.size() == 12 || accession.size() == 13;
+  if (accession.size() == 12 || accession.size() == 13) note_wgs(*text, 6);
   ids_.old_accession |=
       job_.database_style && accession.size() == 6 && accession.find_first_of("JKLM") == 0;
 }
@@ -366,7 +370,8 @@ std::string FormatCommentBlock(FFJob& job, FFSection& section, const FFBlock& bl
   text.add(comment.prefix);
   AddCommentWithURLlinks(text, comment.text);
   text.add(comment.suffix);
-  if (!without_period(comment.text).ends_with('.')) text.FFAddPeriod();  // "..." stays
+  const std::string_view sentence = without_period(comment.text);
+  if (!sentence.empty() && !sentence.ends_with('.')) text.FFAddPeriod();  // "..." and "." stay
   return text.FFEndPrint();
 }
 

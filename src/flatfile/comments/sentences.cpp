@@ -14,6 +14,7 @@
 #include "objmgr/entries.h"
 #include "runtime/text/text.h"
 #include "search_api/report/report_links.h"
+#include "seqaccess/ids/accession_class.h"
 #include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/records/record_texts.h"
 
@@ -77,15 +78,16 @@ ModelEvidence DoGetAnnotationComment(Bioseq* sequence) {
   each_descriptor<UserObject>(sequence, DESCR_USER, [&](UserObject& object, const ItemRef&) {
     if (!FindUopByTag(&object, "ModelEvidence")) return;
     for (const UserField& field : each(object.data)) {
-      if (has_label(field, "Contig Name")) evidence.contig = text_of(field);
-      if (has_label(field, "Method")) evidence.method = text_of(field);
-      evidence.has_mrna |= has_label(field, "mRNA");
-      evidence.has_est |= has_label(field, "EST");
-      if (!has_label(field, "Counts")) continue;
+      const std::string_view label = label_of(field);
+      if (label == "Contig Name") evidence.contig = text_of(field);
+      if (label == "Method") evidence.method = text_of(field);
+      evidence.has_mrna |= label == "mRNA";
+      evidence.has_est |= label == "EST";
+      if (label != "Counts") continue;
       for (const UserField& count : each(fields_of(&field))) {
         if (count.choice != USERFIELD_INT || count.data.int_value <= 0) continue;
-        evidence.has_mrna |= has_label(count, "mRNA");
-        evidence.has_est |= has_label(count, "EST");
+        evidence.has_mrna |= label_of(count) == "mRNA";
+        evidence.has_est |= label_of(count) == "EST";
       }
     }
   });
@@ -228,8 +230,11 @@ void AddWGSMasterCommentString(FFString& text, Bioseq* sequence, std::string_vie
   std::string_view first, last;
   each_descriptor<UserObject>(sequence, DESCR_USER, [&](const UserObject& object, const ItemRef&) {
     if (!is_type(object, "WGSProjects")) return;
-    first = field_text(object, "WGS_accession_first");
-    last = field_text(object, "WGS_accession_last");
+    for (const UserField& field : each(object.data)) {
+      if (field.choice != USERFIELD_STR) continue;
+      if (has_label(field, "WGS_accession_first")) first = text_of(field);
+      if (has_label(field, "WGS_accession_last")) last = text_of(field);
+    }
   });
   if (!has_text(first)) first = last;
   if (!has_text(last)) last = first;
@@ -333,7 +338,9 @@ void add_model_sentence(const FFJob& job, FFString& text, Bioseq* sequence,
   const std::string contig = MakeURLSafe(evidence.contig);
   const int32_t number = job.html ? GetKxFromAccnDotVer(evidence.contig) : 0;
   const std::string page = number > 0 ? std::to_string(number) : contig;
-  text.add_link(page_address(job, Page::nucleotide, page + "?report=graph"), evidence.contig);
+  const std::string accession = evidence.contig.substr(0, evidence.contig.find('.'));
+  const Page kind = IS_ntdb_accession(accession.c_str()) ? Page::nucleotide : Page::protein;
+  text.add_link(page_address(job, kind, page + "?report=graph"), evidence.contig);
   text.add(")");
   if (has_text(evidence.method)) {
     text.add(" annotated using gene prediction method: ").add(evidence.method);

@@ -20,6 +20,16 @@ bool has_type(const UserObject& object, std::string_view type) {
   return object.type && view(object.type->str) == type;
 }
 
+// The text of the last field of that very name that has any. What the objects' lists hold is named
+// in any case.
+std::string_view last_text(const UserObject& object, std::string_view label) {
+  std::string_view text;
+  for (const UserField& field : each(object.data)) {
+    if (label_of(field) == label && has_text(text_of(field))) text = text_of(field);
+  }
+  return text;
+}
+
 enum TrackStatus {
   inferred,
   provisional,
@@ -51,7 +61,7 @@ constexpr StatusRow kStatus[] = {
 
 TrackStatus status_of(const UserObject& object) {
   for (const UserField& field : each(object.data)) {
-    if (!has_label(field, "Status")) continue;
+    if (label_of(field) != "Status") continue;
     for (size_t i = 0; i < std::size(kStatus); ++i) {
       if (Qel_StringICmp(std::string(text_of(field)).c_str(), kStatus[i].value) == 0) {
         return static_cast<TrackStatus>(i);
@@ -179,8 +189,8 @@ std::string GetStrForTPA(const UserObject& object, Bioseq* sequence) {
 
 std::string GetStrForDorvex(const UserObject& object) {
   if (!has_type(object, "Submission")) return "";
-  const std::string explanation(field_text(object, "KestrelComment"));
-  const std::string comment(field_text(object, "AdditionalComment"));
+  const std::string explanation(last_text(object, "KestrelComment"));
+  const std::string comment(last_text(object, "AdditionalComment"));
   std::string text;
   if (!explanation.empty()) text = "Vector Explanation: " + explanation;
   if (!comment.empty()) text += (text.empty() ? "" : "~") + ("Dorvex Comment: " + comment);
@@ -200,16 +210,17 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
   const UserField* list = nullptr;
   bool is_identical = false, is_generated = false;
   for (const UserField& field : each(object.data)) {
-    if (has_label(field, "Assembly") || has_label(field, "IdenticalTo")) list = &field;
-    is_identical |= has_label(field, "IdenticalTo");
-    if (has_label(field, "Generated") && field.choice == USERFIELD_BOOL) {
+    const std::string_view label = label_of(field);
+    if (label == "Assembly" || label == "IdenticalTo") list = &field;
+    is_identical |= label == "IdenticalTo";
+    if (label == "Generated" && field.choice == USERFIELD_BOOL) {
       is_generated = field.data.bool_value;
     }
   }
   add_collection(job, text, status == pipeline ? " INFORMATION" : "");
   text.add(":");
-  std::string_view curator = field_text(object, "Collaborator");
-  if (!has_text(curator)) curator = status == reviewed ? "ZORV staff" : "";
+  std::string_view curator = last_text(object, "Collaborator");
+  if (curator.empty()) curator = status == reviewed ? "ZORV staff" : "";
   if (status == provisional && !curator.empty()) {
     text.add(" This record is based on preliminary annotation provided by ");
   } else {
@@ -217,13 +228,13 @@ void AddStrForRefTrack(const FFJob& job, FFString& text, const UserObject& objec
     if (!curator.empty()) text.add(" This record has been curated by ");
   }
   if (!curator.empty()) {
-    std::string address(field_text(object, "CollaboratorURL"));
+    std::string address(last_text(object, "CollaboratorURL"));
     if (address.starts_with("www.")) address.insert(0, "http://");
     const bool is_web = (address.starts_with("http://") || address.starts_with("https://")) &&
                         !CommentHasSuspiciousHtml(address);
     text.add_link(is_web ? address : "", curator).add(".");
   }
-  const std::string_view genomic = field_text(object, "GenomicSource");
+  const std::string_view genomic = last_text(object, "GenomicSource");
   if (has_text(genomic)) {
     text.add(" This record is derived from an annotated genomic sequence (");
     const bool is_valid = ValidateAccnDotVer(std::string(genomic).c_str()) == ACCN_VALID;
@@ -249,7 +260,7 @@ FFString GetStrForStructuredComment(const FFJob& job, const UserObject& object) 
   std::vector<std::pair<std::string_view, std::string_view>> rows;
   size_t longest = 0;
   for (const UserField& field : each(object.data)) {
-    const std::string_view label = view(field.label ? field.label->str : nullptr);
+    const std::string_view label = label_of(field);
     const std::string_view value = text_of(field);
     if (field.choice != USERFIELD_STR || !has_text(label)) continue;
     if (label == "StructuredCommentPrefix") {

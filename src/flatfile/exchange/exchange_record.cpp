@@ -31,6 +31,9 @@ std::string accession_of(const SeqId* id) {
 }
 
 VQInterval* make_interval(const SeqLoc& part) {
+  if (part.choice != SEQLOC_WHOLE && part.choice != SEQLOC_INT && part.choice != SEQLOC_PNT) {
+    return nullptr;  // the record has no form for others
+  }
   const SeqId* id = SeqLocId(&part);
   const std::string accession = id ? accession_of(id) : "";
   if (accession.empty()) return nullptr;

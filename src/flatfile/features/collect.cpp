@@ -163,9 +163,11 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
   const int32_t stop =
       context.interval_count > 0 ? context.intervals[2 * context.interval_count - 1] : 0;
   if (!lies_within(context, stop, from_, to_)) {
-    Bioseq* protein = is_coding ? loaded_product(feature) : nullptr;
-    if (protein) GetFeatsOnCdsProduct(feature, protein);
-    if (!work_.is_part || context.left > to_ || context.right < from_) return;
+    if (!work_.is_part || context.left > to_ || context.right < from_) {
+      Bioseq* protein = is_coding ? loaded_product(feature) : nullptr;
+      if (protein) GetFeatsOnCdsProduct(feature, protein);
+      return;
+    }
   } else if (context.far_location && !is_on_this_record(feature)) {
     return;
   }

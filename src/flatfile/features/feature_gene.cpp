@@ -1,5 +1,7 @@
 #include "flatfile/features/feature_gene.h"
 
+#include <optional>
+
 #include "flatfile/features/value_texts.h"
 #include "flatfile/items.h"
 #include "objects/features/feature.h"
@@ -10,6 +12,7 @@
 #include "objmgr/entries.h"
 #include "record_utils/genes.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/placement.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -55,6 +58,12 @@ const SeqFeat* FindGeneOnIsolatedProtein(SeqEntry* entry, const SeqFeat& coding_
   return ambiguous ? nullptr : found;
 }
 
+// Does the feature belong to another record, that of a component?
+bool is_far(const ShownFeature& shown) {
+  const uint16_t entity = shown.context.entity_id;
+  return entity != 0 && entity != shown.job.entity_id;
+}
+
 struct FoundGene {
   const GeneRef* record = nullptr;
   const SeqFeat* feature = nullptr;
@@ -72,7 +81,11 @@ FoundGene find_gene(const ShownFeature& shown) {
     if (gene.suppressed) return gene;
     gene.record = named;
     gene.pseudo = named->pseudo;
-    Bioseq* sequence = shown.section.bioseq;
+    // The gene of a protein's coding region, or of a feature on a far component, isn't on the page.
+    const bool is_elsewhere =
+        shown.block.placement == Placement::coding_on_protein || is_far(shown);
+    const SeqFeat& on_gene = shown.coding_region ? *shown.coding_region : feature;
+    Bioseq* sequence = is_elsewhere ? BioseqFindFromSeqLoc(on_gene.location) : shown.section.bioseq;
     if (has_text(view(named->locus_tag))) {
       gene.feature = SeqMgrGetGeneByLocusTag(sequence, named->locus_tag, nullptr);
     } else if (has_text(view(named->locus))) {
@@ -107,7 +120,7 @@ FoundGene find_gene(const ShownFeature& shown) {
 
 // The first name that the gene has, in this order, and what else goes with it.
 void set_names(const GeneRef& gene, QualValueArray& values, bool with_description) {
-  const ValNode* synonyms = gene.syn;
+  const ValNode* synonyms = values.gene_synonyms = gene.syn;
   if (has_text(view(gene.locus)) || has_text(view(gene.locus_tag))) {
     values.set_text(Slot::gene, gene.locus);
     values.set_text(Slot::locus_tag, gene.locus_tag);
@@ -144,6 +157,8 @@ const VQQual* old_locus_tag(const SeqFeat* gene) {
 }  // namespace
 
 bool gather_gene(const ShownFeature& shown, QualValueArray& values) {
+  std::optional<EntityInUse> other_record;  // whose genes are looked up
+  if (is_far(shown)) other_record.emplace(shown.context.entity_id);
   const SeqFeat& feature = shown.feature;
   const uint8_t subtype = shown.block.subtype;
   if (const GeneRef* own = gene_of(&feature)) {

@@ -67,6 +67,7 @@ class NoteWriter {
   FFString note_;
   std::string_view separator_;
   bool ends_sentence_ = false;  // the last text had a period, which was taken off
+  bool has_description_ = false;
   bool keeps_open_ = false;
   bool has_codons_ = false;  // of a tRNA
 };
@@ -87,7 +88,8 @@ void NoteWriter::add_text(Slot slot) {
   if (slot == Slot::figure) text = "This sequence comes from " + text;
   if (slot == Slot::maploc) text = "Map location " + text;
   // A description is no sentence, so what follows it doesn't end one.
-  keeps_open_ |= is_comment && values_.has(Slot::prot_desc) && note_.size() > 0;
+  keeps_open_ |= is_comment && has_description_;
+  has_description_ |= slot == Slot::prot_desc && has_text(text);
   add(text);
 }
 
@@ -163,7 +165,7 @@ void NoteWriter::add_slot(Slot slot, const SlotRow& row) {
     case PrintRule::more_products:
       return add_more_products(slot);
     case PrintRule::region:
-      add(note_.empty() ? "" : "; ", "Region: " + std::string(text));
+      if (has_text(text)) add({}, (note_.empty() ? "Region: " : "; Region: ") + std::string(text));
       separator_ = "; ";
       return;
     case PrintRule::method:

@@ -275,7 +275,7 @@ void Gatherer::gather_protein(const ProtRef& protein) {
 
 void Gatherer::gather_trna(const TrnaExt& trna) {
   const std::string symbol = Get3LetterSymbol(trna.aatype, trna.aa);
-  if (!symbol.empty()) {
+  if (std::ranges::any_of(symbol, is_letter)) {  // a gap carries nothing
     values_.keep_text(product, "tRNA-" + symbol);
     values_.keep_text(trna_aa, symbol);
   }
@@ -364,7 +364,9 @@ void Gatherer::gather_annotation_comment() {
   for (const AnnotDesc& descriptor :
        each(shown_.context.annot ? shown_.context.annot->desc : nullptr)) {
     if (!descriptor.data.pointer_value) continue;
-    if (descriptor.choice == ANNOTDESC_COMMENT) comment = record_of<char>(&descriptor);
+    if (descriptor.choice == ANNOTDESC_COMMENT && has_text(record_of<char>(&descriptor))) {
+      comment = record_of<char>(&descriptor);
+    }
     if (descriptor.choice != ANNOTDESC_USER) continue;
     const auto& object = *record_of<UserObject>(&descriptor);
     // Then the comment stands at the head of the page.
@@ -500,13 +502,12 @@ void Gatherer::drop_repetitions() {
     if (!same_text(view(qualifier.qual), "standard_name")) break;
     if (both_same(values_.text(prot_desc), view(qualifier.val))) values_.clear(prot_desc);
   }
-  for (const Slot slot : {gene_syn, gene_syn_joined}) {
-    for (const std::string& synonym : values_.texts(slot)) {
-      if (values_.has(cds_product) && synonym == values_.text(prot_desc)) values_.clear(prot_desc);
-      if (job_.format != FLAT_PELGRITH && shown_.block.placement != Placement::coding_on_protein &&
-          both_same(values_.text(seqfeat_note), synonym)) {
-        values_.clear(seqfeat_note);
-      }
+  for (const ValNode& node : each(values_.gene_synonyms)) {
+    const std::string_view synonym = view(record_of<char>(&node));
+    if (values_.has(cds_product) && synonym == values_.text(prot_desc)) values_.clear(prot_desc);
+    if (job_.format != FLAT_PELGRITH && shown_.block.placement != Placement::coding_on_protein &&
+        both_same(values_.text(seqfeat_note), synonym)) {
+      values_.clear(seqfeat_note);
     }
   }
   if (equal(prot_comment, prot_note)) values_.clear(prot_comment);

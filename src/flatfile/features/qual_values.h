@@ -54,9 +54,10 @@ class QualValueArray {
   void keep_list(Slot slot, TextList texts);
   TextList texts(Slot slot) const;  // of a list, those that have text
 
-  Owned<Bioseq, BioseqUnlock> fetched;  // for the life of the values
-  Bioseq* product = nullptr;            // that the identifiers and the translation come from
-  int32_t product_number = 0;           // its kx number
+  Owned<Bioseq, BioseqUnlock> fetched;     // for the life of the values
+  Bioseq* product = nullptr;               // that the identifiers and the translation come from
+  int32_t product_number = 0;              // its kx number
+  const ValNode* gene_synonyms = nullptr;  // all of them, also one that serves as the name
 
  private:
   std::array<QualValue, static_cast<size_t>(Slot::count)> cells_;

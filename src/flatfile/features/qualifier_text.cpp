@@ -56,10 +56,18 @@ bool is_one_word(std::string_view text) {
   return has_text(text) && flat_trimmed(text).find_first_of(" \t\n\r") == text.npos;
 }
 
+bool is_direction(std::string_view text) { return StringInStringList(text, kDirections); }
+
 // Only digits: the number of something is no label for it.
 bool begins_with_number(std::string_view text) {
   const std::string_view word = text.substr(0, text.find(' '));
   return word.find_first_not_of("0123456789") == word.npos;
+}
+
+// Digits, "-" and ".", maybe between quotes.
+bool is_ec_text(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of('"'), text.size()));
+  return text.substr(0, text.find('"')).find_first_not_of("0123456789-.") == text.npos;
 }
 
 // Are all identifiers those of databases, and one of them worth showing?
@@ -143,6 +151,12 @@ class QualifierPrinter {
       if (Qel_StringICmp(qualifier.qual, first->qual) == 0) print(view(qualifier.val));
     }
   }
+  // Prints the values as they stand. Where values are checked, the first one decides for all.
+  void bare_if_first(Slot slot, bool (*is_right)(std::string_view)) {
+    const VQQual* first = values_.get<const VQQual*>(slot);
+    if (checks_values() && first && !is_right(view(first->val))) return;
+    each_value(slot, [&](std::string_view value) { bare(slot_row(slot).name, value); });
+  }
   // The same for each piece of values such as "(tandem,inverted)".
   template <class Print>
   void each_piece(Slot slot, Print print) {
@@ -222,9 +236,7 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
     }
     case PrintRule::ec_texts:
       for (const std::string& value : values_.texts(slot)) {
-        if (!drops_illegal() || value.find_first_not_of("0123456789-.") == value.npos) {
-          print_ec_number(name, value);
-        }
+        if (!drops_illegal() || is_ec_text(value)) print_ec_number(name, value);
       }
       return;
     case PrintRule::ec_quals:
@@ -245,22 +257,19 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       return each_value(slot, [&](std::string_view value) { bare(name, value, Quotes::keep); });
     case PrintRule::bare_quals:
       return each_value(slot, [&](std::string_view value) { bare(name, value); });
-    case PrintRule::label:
+    case PrintRule::label: {
+      bool is_over = false;  // behind the first that is none
       return each_value(slot, [&](std::string_view value) {
-        if (!checks_values() || !begins_with_number(value)) bare(name, value);
+        is_over |= checks_values() && has_text(value) && begins_with_number(value);
+        if (!is_over) bare(name, value);
       });
+    }
     case PrintRule::word:
-      return each_value(slot, [&](std::string_view value) {
-        if (!checks_values() || is_one_word(value)) bare(name, value);
-      });
+      return bare_if_first(slot, is_one_word);
     case PrintRule::splice_site:
-      return each_value(slot, [&](std::string_view value) {
-        if (!checks_values() || is_splice_site_text(value)) bare(name, value);
-      });
+      return bare_if_first(slot, is_splice_site_text);
     case PrintRule::direction:
-      return each_value(slot, [&](std::string_view value) {
-        if (!checks_values() || StringInStringList(value, kDirections)) bare(name, value);
-      });
+      return bare_if_first(slot, is_direction);
     case PrintRule::quoted_pieces:
       return each_piece(slot, [&](std::string_view value) { quoted(name, value); });
     case PrintRule::bare_pieces:
@@ -280,7 +289,7 @@ void QualifierPrinter::print_slot(Slot slot, const SlotRow& row) {
       return each_value(slot, [&](std::string_view value) {
         begin()
             .add("replace=\"")
-            .FFAddOneString(flat_trimmed(value), Tildes::to_space, Quotes::to_apostrophes);
+            .FFAddOneString(has_text(value) ? value : "", Tildes::to_space, Quotes::to_apostrophes);
         text_.add("\"\n");
       });
     case PrintRule::repeat_unit:

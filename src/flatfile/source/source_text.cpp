@@ -129,6 +129,15 @@ constexpr SourceValue kModifiers[] = {
     {Source::subsource, SUBSOURCE_ENDOGENOUS_VIRUS_NAME, "endogenous_virus"},
 };
 
+// Of no known kind; they come last.
+constexpr SourceValue kUnnamed[] = {
+    {Source::modifier, 0, "?"},
+    {Source::modifier, 1, "?"},
+    {Source::subsource, 0, "?"},
+};
+
+constexpr size_t kLongestXref = 79;  // characters of the database and the identifier together
+
 // By genome: the qualifier, or the name of one that tells more when the source has it.
 const char* organelle_qualifier(uint8_t genome) {
   switch (genome) {
@@ -362,8 +371,10 @@ void SourceWriter::print_cross_references(const ValNode* tags) {
   for (const ValNode& node : each(tags)) {
     const auto* tag = record_of<Dbtag>(&node);
     if (!tag || !has_text(view(tag->db)) || !tag->tag || !is_shown_database(tag->db)) continue;
+    const std::string number = number_text(tag->tag);
+    if (view(tag->db).size() + number.size() > kLongestXref) continue;
     begin().add("db_xref=\"");
-    FF_www_db_xref(job_, text_, tag->db, number_text(tag->tag), sequence_);
+    FF_www_db_xref(job_, text_, tag->db, number, sequence_);
     text_.add("\"\n");
   }
 }
@@ -391,6 +402,7 @@ void SourceWriter::print_note() {
     for (const SourceValue& value : kModifiers) {
       if (is_told_apart(value)) print_texts(value);
     }
+    for (const SourceValue& value : kUnnamed) print_texts(value);
   }
   FFString note;
   const auto add = [&](std::string_view text) {
@@ -407,20 +419,20 @@ void SourceWriter::print_note() {
   for (const ValNode& old : each(feature_ && organism_ ? organism_->mod : nullptr)) {
     add(view(record_of<char>(&old)));
   }
-  if (all_in_note) {
-    for (const SourceValue& value : kModifiers) {
-      if (!is_told_apart(value)) continue;
-      const bool flag = value.kind == Source::subsource && is_flag(value.subtype);
-      each_text(value, [&](std::string_view text) {
-        if (!flag && !has_text(text)) return;
-        note.add(separator_).add(name_of(value));
-        if (!flag)
-          note.add(": ").FFAddOneString(without_period(text), Tildes::keep, Quotes::to_apostrophes);
-        separator_ = "; ";
-        ends_sentence_ = !flag && text.ends_with('.');
-      });
-    }
-  }
+  const auto add_named = [&](const SourceValue& value) {
+    const bool flag = value.kind == Source::subsource && is_flag(value.subtype);
+    if (!all_in_note || !is_told_apart(value)) return;
+    each_text(value, [&](std::string_view text) {
+      if (!flag && !has_text(text)) return;
+      note.add(separator_).add(name_of(value));
+      if (!flag) {
+        note.add(": ").FFAddOneString(without_period(text), Tildes::keep, Quotes::to_apostrophes);
+        ends_sentence_ = text.ends_with('.');
+      }
+      separator_ = "; ";
+    });
+  };
+  std::ranges::for_each(kModifiers, add_named);
   if (feature_) add_free_texts(note);
   if (organism_ && !has_text(view(organism_->taxname)) && has_text(view(organism_->common)) &&
       job_.has(ModeFlag::unknown_organism)) {
@@ -429,6 +441,7 @@ void SourceWriter::print_note() {
   }
   for (const std::string& primers : primer_sets(source_, PrimerPlace::note)) add(primers);
   for (const std::string& primers : primer_reactions(source_, PrimerPlace::note)) add(primers);
+  std::ranges::for_each(kUnnamed, add_named);
   if (note.empty()) return;
   std::string all = note.text();
   if (ends_sentence_ && !all.ends_with('.')) all += '.';

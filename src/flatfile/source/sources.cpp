@@ -75,6 +75,10 @@ class Collector {
   bool empty() const { return sources_.empty(); }
 
  private:
+  // The parts of a sequence have the sources of the whole, too.
+  bool has(const ItemRef& item) const {
+    return std::ranges::any_of(sources_, [&](const auto& other) { return other->item == item; });
+  }
   FFSourceBlock& AddSource(const BioSource& source, const char* comment, const ItemRef& item);
   void add_feature(Bioseq* target, const SeqFeat& feature, const FeatureIndexContext& context);
 
@@ -126,10 +130,9 @@ void Collector::GetSourcesOnBioseq(Bioseq* target, Bioseq* sequence, int32_t fro
     bool is_done = false;
     each_descriptor<BioSource>(
         sequence, DESCR_SOURCE, [&](const BioSource& source, const ItemRef& item) {
-          const bool is_there = std::any_of(sources_.begin(), sources_.end(),
-                                            [&](const auto& other) { return other->item == item; });
-          if (is_there || is_done) return;
+          if (is_done) return;
           is_done = !takes_all;
+          if (has(item)) return;
           FFSourceBlock& block = AddSource(source, nullptr, item);
           block.location.reset(SeqLocMerge(target, whole.get(), nullptr, kFused));
           block.right = last_position(sequence);
@@ -139,7 +142,7 @@ void Collector::GetSourcesOnBioseq(Bioseq* target, Bioseq* sequence, int32_t fro
   for (const FeatureIndexContext& at : features_on(work_.parent, SEQFEAT_BIOSRC)) {
     const SeqFeat& feature = *at.feature;
     const int32_t stop = at.interval_count > 0 ? at.intervals[2 * at.interval_count - 1] : -1;
-    if (stop < from || stop > to || !feature.data.value.pointer_value) continue;
+    if (stop < from || stop > to || !feature.data.value.pointer_value || has(item_of(at))) continue;
     if (!work_.location() ||
         SeqLocCompare(feature.location, work_.location()) != SEQLOC_COMP_NONE) {
       add_feature(target, feature, at);
@@ -263,10 +266,13 @@ void AddSourceFeatBlock(FFWork& work) {
     return;
   }
   merge_sources(work, target, sources);
-  std::stable_sort(sources.begin(), sources.end(), [](const auto& a, const auto& b) {
-    return std::tuple(!is_descriptor(*a), a->left, a->right) <
-           std::tuple(!is_descriptor(*b), b->left, b->right);
-  });
+  // In a shown stretch all have its extremes, so their places there decide.
+  const auto place = [](const auto& block) {
+    return std::tuple(!is_descriptor(*block), block->left, block->right,
+                      SeqLocStart(block->location.get()));
+  };
+  std::stable_sort(sources.begin(), sources.end(),
+                   [&](const auto& a, const auto& b) { return place(a) < place(b); });
   trim_focus(work.job, sources);
   for (auto& block : sources) Asn2vqAddBlock(work, std::move(block));
 }

@@ -96,7 +96,8 @@ SeqLoc* TrimLocInSegment(Bioseq* segmented, const SeqLoc* location, bool* partia
     const auto* interval = record_of<SeqInt>(&part);
     const Bioseq* sequence = BioseqFind(interval->id);
     const bool minus = is_minus(interval->strand);
-    for (const SeqId& id : each(sequence ? sequence->id : nullptr)) {
+    // A far piece can lie outside of the thread's scope.
+    for (const SeqId& id : each(sequence ? sequence->id : interval->id)) {
       for (const IndexedSegment* segment : segments_from(*block, &id)) {
         const Piece piece{std::max(interval->from, segment->from),
                           std::min(interval->to, segment->to),

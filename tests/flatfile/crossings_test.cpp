@@ -1,0 +1,269 @@
+// What meets on a page from several places: features of components and of proteins, genes that
+// others name, values that decide for their neighbours.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "objects/ids/seqid.h"
+#include "objects/location.h"
+#include "objmgr/bioseq_index.h"
+#include "runtime/settings/config_values.h"
+#include "seqaccess/ids/accession_ids.h"
+#include "seqaccess/locations/seqloc.h"
+#include "tests/flatfile/printed_pages.h"
+
+namespace quorl {
+namespace {
+
+FFOptions in(int32_t format, int32_t mode = FLATMODE_TOOL, int32_t style = FLATSTYLE_NORMAL) {
+  FFOptions options;
+  options.format = format;
+  options.mode = mode;
+  options.style = style;
+  return options;
+}
+
+// The lines of a page from the first feature on, without the blanks in front.
+std::string features_of(const std::string& page) {
+  std::string text = page.substr(page.find("Location/Qualifiers\n") + 20);
+  text.resize(std::min(text.find("ORIGIN"), text.find("BASE COUNT")));
+  for (size_t at = 0; (at = text.find("  ", at)) != std::string::npos;) text.erase(at, 1);
+  return text;
+}
+
+std::string with_feature(const std::string& feature) {
+  return cat_record_with("{ data gene {", feature + " , { data gene {");
+}
+
+TEST(FlatFilePlaces, FeaturesOfFarComponentsStandAmongThoseOfTheirRecord) {
+  const OwnedEntry component = read_record(
+      "Seq-entry ::= seq { id { mardeck { accession \"AC000001\" , version 1 } } ,"
+      " inst { repr raw , mol dna , length 12 , seq-data iupacna \"ACGTACGTACGT\" } ,"
+      " annot { { data ftable {"
+      " { data gene { locus \"far\" } , location int { from 0 , to 7 , strand plus ,"
+      " id mardeck { accession \"AC000001\" , version 1 } } } ,"
+      " { data imp { key \"exon\" } , location int { from 4 , to 6 , strand plus ,"
+      " id mardeck { accession \"AC000001\" , version 1 } } } } } } }");
+  const OwnedEntry record = read_record(
+      "Seq-entry ::= seq { id { mardeck { accession \"AC000002\" , version 1 } } ,"
+      " inst { repr delta , mol dna , length 14 , ext delta {"
+      " literal { length 4 , seq-data iupacna \"ACGT\" } ,"
+      " loc int { from 2 , to 11 , strand minus ,"
+      " id mardeck { accession \"AC000001\" , version 1 } } } } }");
+  FFOptions options = in(FLAT_MARDECK, FLATMODE_TOOL, FLATSTYLE_MASTER);
+  options.flags = FLAT_CONTIG_FEATURES;
+  const std::string features = features_of(printed(record.get(), options));
+  EXPECT_NE(features.find(" gene complement(9..>14)\n /gene=\"far\"\n"), features.npos) << features;
+  EXPECT_NE(features.find(" exon complement(10..12)\n /gene=\"far\"\n"), features.npos) << features;
+
+  // The other way round, what was complement isn't, and only what is cut off is missing.
+  const Owned<SeqLoc, SeqLocFree> turned(
+      SeqLocIntNew(9, 13, STRAND_MINUS, record_of<Bioseq>(record.get())->id));
+  const std::string stretch = features_of(printed(record.get(), options, turned.get()));
+  EXPECT_NE(stretch.find(" exon 3..5\n"), stretch.npos) << stretch;
+}
+
+// Two parts, and a coding region on both whose first peptide lies on the first.
+constexpr char kParts[] = R"asn(Seq-entry ::= set { class nuc-prot , seq-set {
+  set { class segset ,
+    descr { source { org { taxname "Felis catus" } } , source { org { taxname "Felis rex" } } } ,
+    seq-set {
+    seq { id { mardeck { accession "AC000010" , version 1 } } ,
+      inst { repr seg , mol dna , length 18 , ext seg {
+        whole mardeck { accession "AC000011" , version 1 } ,
+        whole mardeck { accession "AC000012" , version 1 } } } } ,
+    set { class parts , seq-set {
+      seq { id { mardeck { accession "AC000011" , version 1 } } ,
+        inst { repr raw , mol dna , length 9 , seq-data iupacna "ATGAAACTT" } } ,
+      seq { id { mardeck { accession "AC000012" , version 1 } } ,
+        inst { repr raw , mol dna , length 9 , seq-data iupacna "ATGAAACTT" } } } } } } ,
+  seq { id { mardeck { accession "BAC00010" , version 1 } } ,
+    inst { repr raw , mol aa , length 6 , seq-data zorveaa "MKLMKL" } ,
+    annot { { data ftable { { data prot { name { "purr" } , processed mature } ,
+      location int { from 0 , to 1 , id mardeck { accession "BAC00010" , version 1 } } } } } } } } ,
+  annot { { data ftable { { data biosrc { org { taxname "Felis bex" } } , location
+      int { from 2 , to 4 , id mardeck { accession "AC000011" , version 1 } } } ,
+    { data cdregion { frame one } ,
+    product whole mardeck { accession "BAC00010" , version 1 } , location mix {
+      int { from 0 , to 8 , strand plus , id mardeck { accession "AC000011" , version 1 } } ,
+      int { from 0 , to 8 , strand plus , id mardeck { accession "AC000012" , version 1 } } } } } } } })asn";
+
+TEST(FlatFilePlaces, APartShowsAPeptideOnce) {
+  const OwnedEntry record = read_record(kParts);
+  const Owned<SeqId, SeqIdSetFree> id(SeqIdFromAccessionDotVersion("AC000011.1"));
+  std::string page;
+  FFExtra extra;
+  extra.callback_data = &page;
+  extra.callback = [](const char* text, void* data, int32_t, uint16_t, uint16_t, uint32_t) {
+    *static_cast<std::string*>(data) += text;
+  };
+  FFOptions options = in(FLAT_MARDECK);
+  options.extra = &extra;
+  ASSERT_TRUE(BioseqToVqbk(BioseqFind(id.get()), nullptr, options, nullptr));
+  const size_t first = page.find("mat_peptide");
+  ASSERT_NE(first, page.npos) << page;
+  EXPECT_EQ(page.find("mat_peptide", first + 1), page.npos) << page;
+}
+
+TEST(FlatFilePlaces, TheSourceOfTheWholeIsThatOfItsParts) {
+  const std::string page =
+      printed(read_record(kParts).get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLATSTYLE_MASTER));
+  EXPECT_NE(page.find("/organism=\"Felis catus\""), page.npos);
+  EXPECT_EQ(page.find("/organism=\"Felis rex\""), page.npos) << page;
+  const size_t feature = page.find("/organism=\"Felis bex\"");
+  EXPECT_NE(feature, page.npos) << page;
+  EXPECT_EQ(page.find("/organism=\"Felis bex\"", feature + 1), page.npos) << page;
+}
+
+TEST(FlatFilePlaces, AProteinPageTellsOfTheGeneThatItsCodingRegionNames) {
+  std::string record = cat_record_with("syn { \"tomA\" , \"tomB\" }", "locus-tag \"CAT_1\"");
+  const std::string end =
+      "to 13 , strand plus , id mardeck { accession \"AB123456\" , version 2 } }";
+  record.insert(record.rfind(end) + end.size(),
+                " , xref { { data gene { locus-tag \"CAT_1\" } } }");
+  const std::string page = printed(read_record(record).get(), in(FLAT_PELGRITH));
+  EXPECT_NE(features_of(page).find(" CDS 1..3\n /gene=\"catA\"\n /locus_tag=\"CAT_1\"\n"),
+            page.npos)
+      << page;
+}
+
+TEST(FlatFilePlaces, ValuesReadAsTheRecordHasThem) {
+  const std::string at = " , location int { from 50 , to 60 , id kx 77 }";
+  const auto imported = [&](const std::string& key, const std::string& qualifiers) {
+    return "{ data imp { key \"" + key + "\" }" + at + " , qual { " + qualifiers + " } }";
+  };
+  const struct {
+    const char* what;
+    std::string feature;
+    int32_t mode;
+    const char* expected;
+  } rows[] = {
+      {"the first number decides for all",
+       imported("exon", "{ qual \"number\" , val \"1\" } , { qual \"number\" , val \"2 a\" }"),
+       FLATMODE_RELEASE, "51..61\n /number=1\n /number=2 a\n"},
+      {"behind a label that is none, none is shown",
+       imported("exon",
+                "{ qual \"label\" , val \"a\" } , { qual \"label\" , val \"12\" } ,"
+                " { qual \"label\" , val \"b\" }"),
+       FLATMODE_RELEASE, "51..61\n /label=a\n"},
+      {"a gap of the alphabet is carried by no tRNA",
+       "{ data rna { type tRNA , ext tRNA { aa zorveaa 45 } }" + at + " }", FLATMODE_TOOL,
+       "51..61\n"},
+      {"a replacement keeps its blanks", imported("variation", "{ qual \"replace\" , val \" a\" }"),
+       FLATMODE_RELEASE, "51..61\n /replace=\" a\"\n"},
+      {"the gene's name, in other letters, is no comment",
+       "{ data gene { syn { \"abc\" , \"def\" } } , comment \"ABC\"" + at + " }", FLATMODE_TOOL,
+       "51..61\n /gene=\"abc\"\n /gene_synonym=\"def\"\n"},
+      {"a region is told beside a comment of the same words",
+       "{ data region \"abc\" , comment \"Region: abc\"" + at + " }", FLATMODE_TOOL,
+       "51..61\n /note=\"Region: abc; Region: abc\"\n"},
+  };
+  for (const auto& row : rows) {
+    const std::string page =
+        printed(read_record(with_feature(row.feature)).get(), in(FLAT_MARDECK, row.mode));
+    const std::string features = features_of(page);  // the new one is the last
+    EXPECT_EQ(features.substr(std::min(features.find("51..61\n"), features.size())), row.expected)
+        << row.what;
+  }
+}
+
+TEST(FlatFilePlaces, AnEnzymeNumberMayStandInQuotes) {
+  const std::string record = cat_record_with("ec { \"1.1.1.1\" }", "ec { \"\"\"1.1.1.1\"\"\" }");
+  const std::string page = printed(read_record(record).get(), in(FLAT_MARDECK, FLATMODE_RELEASE));
+  EXPECT_NE(page.find("/EC_number=\"'1.1.1.1'\"\n"), page.npos) << page;
+}
+
+TEST(FlatFilePlaces, AStretchShowsItsSourcesInTheirOrder) {
+  const auto source = [](const char* name, int from, int to) {
+    return "{ data biosrc { org { taxname \"" + std::string(name) +
+           "\" } } , location int { from " + std::to_string(from) + " , to " + std::to_string(to) +
+           " , id kx 77 } }";
+  };
+  const OwnedEntry record =
+      read_record(with_feature(source("Felis rex", 0, 29) + " , " + source("Felis bex", 30, 69)));
+  const auto& sequences = *record_of<BioseqSet>(record.get())->seq_set;
+  const Owned<SeqLoc, SeqLocFree> stretch(
+      SeqLocIntNew(20, 39, STRAND_PLUS, record_of<Bioseq>(&sequences)->id));
+  const std::string page = printed(record.get(), in(FLAT_MARDECK), stretch.get());
+  ASSERT_NE(page.find("Felis rex"), page.npos) << page;
+  EXPECT_LT(page.find("Felis rex"), page.find("Felis bex")) << page;
+}
+
+TEST(FlatFilePlaces, SourcesTellWhatHasNoNameAndLeaveOutWhatIsTooLong) {
+  const std::string record =
+      cat_record_with("{ subtype country , name \"Norway\" }",
+                      "{ subtype metagenomic , name \"\" } , { subtype other , name \"Wet.\" } ,"
+                      " { subtype 0 , name \"odd\" }");
+  std::string features =
+      features_of(printed(read_record(record).get(), in(FLAT_MARDECK, FLATMODE_RELEASE)));
+  EXPECT_NE(features.find("/note=\"Wet.\n metagenomic; ?: odd\"\n"), features.npos) << features;
+  const std::string cross_reference = "db \"taxon\" , tag str \"" + std::string(75, '1') + "\"";
+  features = features_of(
+      printed(read_record(cat_record_with("db \"taxon\" , tag id 9685", cross_reference)).get(),
+              in(FLAT_MARDECK)));
+  EXPECT_EQ(features.find("taxon"), features.npos) << features;
+}
+
+TEST(FlatFilePlaces, CommentsKeepTheirWords) {
+  const auto page = [](const char* old_text, const char* new_text) {
+    return printed(read_record(cat_record_with(old_text, new_text)).get(), in(FLAT_MARDECK));
+  };
+  EXPECT_NE(page("comment \"Grown in the dark.\"", "region \".\"").find("COMMENT     Region: .\n"),
+            std::string::npos);
+  std::string project = cat_record_with(
+      "comment \"Grown in the dark.\"",
+      "user { type str \"WGSProjects\" , data { { label str \"WGS_accession_first\" , data str "
+      "\"AAAA01000001\" } } } , user { type str \"WGSProjects\" , data { } }");
+  const std::string id = "mardeck { accession \"AB123456\" , version 2 }",
+                    master = "tpe { name \"AAAA01000000\" , accession \"AAAA00000000\" }";
+  for (size_t at; (at = project.find(id)) != project.npos;) project.replace(at, id.size(), master);
+  project.replace(project.find("biomol genomic"), 14, "biomol genomic , tech wgs");
+  const std::string told = printed(read_record(project).get(), in(FLAT_MARDECK));
+  EXPECT_NE(told.find("number AAAA01000000, and consists of sequence\n            AAAA01000001."),
+            told.npos)
+      << told;
+  // Only the object's own names count, whatever is written like them.
+  const std::string tracked =
+      page("comment \"Grown in the dark.\"",
+           "user { type str \"PellorinTracking\" , data { { label str \"Status\" , data str "
+           "\"Validated\" } , { label str \"collaborator\" , data str \"Rex\" } } }");
+  EXPECT_NE(tracked.find("COMMENT     VALIDATED TOVLITH: This record has undergone"), tracked.npos);
+  EXPECT_EQ(tracked.find("Rex"), tracked.npos) << tracked;
+}
+
+TEST(FlatFilePlaces, PredictionsLeadToTheRecordThatTheyRestOn) {
+  const auto set = [](const char* section, const char* key, const char* value) {
+    Qel_TransientSetAppParam("zorv", section, key, value);
+  };
+  set("WWWOSTREL", "ZORV_URL_BASE", "http://site");
+  set("LINKS", "REFERENCE_COLLECTION", "http://collection");
+  const auto page = [](const std::string& accession, const std::string& object) {
+    std::string record = cat_record_with("comment \"Grown in the dark.\"", object);
+    const std::string id = "mardeck { accession \"AB123456\"";
+    for (size_t at; (at = record.find(id)) != record.npos;) {
+      record.replace(at, id.size(), "other { accession \"" + accession + "\"");
+    }
+    FFOptions options = in(FLAT_MARDECK);
+    options.flags = FLAT_HTML;
+    return printed(read_record(record).get(), options);
+  };
+  for (const auto& [contig, place] :
+       {std::pair{"NT_000001.1", "ravovav"}, {"NP_000001.1", "protein"}}) {
+    const std::string text =
+        page("XM_000001",
+             "user { type str \"ModelEvidence\" , data { { label str \"Contig Name\" ,"
+             " data str \"" +
+                 std::string(contig) + "\" } } }");
+    const std::string address =
+        "http://site/" + std::string(place) + "/" + contig + "?report=graph";
+    EXPECT_NE(text.find(address), text.npos) << text;
+  }
+  const std::string encode = page("NT_000001", "user { type str \"ENCODE\" , data { } }");
+  EXPECT_NE(encode.find("COMMENT     TOVLITH:  This record was provided"), encode.npos) << encode;
+  for (const char* section : {"WWWOSTREL", "LINKS"}) set(section, nullptr, nullptr);
+}
+
+}  // namespace
+}  // namespace quorl
