@@ -63,8 +63,7 @@ class PartOfId {
 };
 
 bool has_fields_to_choose(const SeqId* id) {
-  return is_text_seqid(id->choice) && id->choice != SEQID_NAMED_ANNOT_TRACK &&
-         id->data.pointer_value;
+  return is_known_by_accession(id->choice) && id->data.pointer_value;
 }
 
 template <class Use>

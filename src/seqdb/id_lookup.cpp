@@ -1,6 +1,7 @@
 // From identifiers to OIDs, through the sorted indexes of each volume.
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 #include <string>
 
 #include "objects/definition_line.h"
@@ -115,7 +116,7 @@ std::string sparse_key(const SeqId* ids) {
       name = tag->tag ? tag->tag->str : nullptr;
     } else if (id.choice == SEQID_PDB) {
       name = record_of<PDBSeqId>(&id)->mol;
-    } else if (is_text_seqid(id.choice)) {
+    } else if (is_known_by_accession(id.choice)) {
       text = record_of<TextSeqId>(&id);
     }
     if (name) key = name;
@@ -125,7 +126,7 @@ std::string sparse_key(const SeqId* ids) {
 }
 
 std::string full_key(const SeqId* id) {
-  if (!is_text_seqid(id->choice)) return seqid_text(id, SEQID_TEXT_FASTA_SHORT);
+  if (!is_known_by_accession(id->choice)) return seqid_text(id, SEQID_TEXT_FASTA_SHORT);
   int32_t number;
   char* text = nullptr;
   GetAccessionVersionFromSeqId(id, &number, &text, true);
@@ -248,9 +249,10 @@ int32_t readdb_acc2fastaEx(const ReadDBFILE* reader, const char* text, std::vect
     if (!volume.string_index) continue;
     std::vector<int32_t> places;
     SISAMFindAllData(volume.string_index.get(), text, &places);
+    std::set<int32_t> seen;  // "1abc" is also found as "1abc  ", where a chain has no letter
     for (const int32_t place : places) {
       const int32_t oid = global_oid(volume, place);
-      if (oid >= 0) oids->push_back(oid);
+      if (oid >= 0 && seen.insert(oid).second) oids->push_back(oid);
     }
     if (oids->empty()) continue;
     if (oids->size() > 1) {

@@ -54,7 +54,7 @@ SDFAccession make_entry(const std::string& given) {
   if (text.find('|') == text.npos) return entry;
   const Owned<SeqId, SeqIdSetFree> ids(SeqIdParse(text.c_str()));
   const SeqId* best = SeqIdFindBestAccession(ids.get());
-  if (best && is_text_seqid(best->choice)) {
+  if (best && is_known_by_accession(best->choice)) {
     entry.text = entry.given = seqid_text(best, SEQID_TEXT_REPORT);
   }
   for (const SeqId& id : each(static_cast<const SeqId*>(ids.get()))) {

@@ -26,22 +26,6 @@ constexpr auto kUnpacked = [] {
   return table;
 }();
 
-// Scores are looked up by residue, so a damaged file must not get through.
-bool are_amino_acids(const uint8_t* residues, size_t count) {
-  using Block = uint8_t __attribute__((vector_size(16)));
-  Block highest = {};
-  size_t i = 0;
-  for (; i + sizeof(Block) <= count; i += sizeof(Block)) {
-    Block block;
-    std::memcpy(&block, residues + i, sizeof block);
-    highest = block > highest ? block : highest;
-  }
-  uint8_t all = 0;
-  for (size_t j = 0; j < sizeof highest; ++j) all = std::max<uint8_t>(all, highest[j]);
-  for (; i < count; ++i) all = std::max(all, residues[i]);
-  return all < kAminoAcidCodes;
-}
-
 int32_t report_damage(const ReadDBFILE& volume, int32_t oid) {
   post_error("readdb", SEV_ERROR, 0, 0, "Sequence number %d of %s is damaged",
              oid - volume.start_oid + 1, volume.full_path.c_str());

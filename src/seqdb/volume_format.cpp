@@ -1,6 +1,10 @@
 #include "seqdb/volume_format.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstring>
+
+#include "search_core/engine/residue_codes.h"
 
 namespace quorl {
 
@@ -108,6 +112,21 @@ std::optional<VolumeIndex> read_volume_index(std::span<const uint8_t> index_file
   if (!header.is_protein) index.ambiguities = in.table(entries);
   if (!in.complete()) return std::nullopt;
   return index;
+}
+
+bool are_amino_acids(const uint8_t* residues, size_t count) {
+  using Block = uint8_t __attribute__((vector_size(16)));
+  Block highest = {};
+  size_t i = 0;
+  for (; i + sizeof(Block) <= count; i += sizeof(Block)) {
+    Block block;
+    std::memcpy(&block, residues + i, sizeof block);
+    highest = block > highest ? block : highest;
+  }
+  uint8_t all = 0;
+  for (size_t j = 0; j < sizeof highest; ++j) all = std::max<uint8_t>(all, highest[j]);
+  for (; i < count; ++i) all = std::max(all, residues[i]);
+  return all < kAminoAcidCodes;
 }
 
 uint32_t readdb_sequence_hash(const void* bytes, int64_t count) {

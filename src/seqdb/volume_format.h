@@ -78,6 +78,9 @@ uint32_t volume_version(std::span<const uint8_t> index_file);
 // None when the version is not known or the file ends too early.
 std::optional<VolumeIndex> read_volume_index(std::span<const uint8_t> index_file);
 
+// Scores are looked up by residue, so others must neither be stored nor get through when read.
+bool are_amino_acids(const uint8_t* residues, size_t count);
+
 // A 32-bit hash of stored residues, or of any text.
 uint32_t readdb_sequence_hash(const void* bytes, int64_t count);
 

@@ -81,6 +81,15 @@ TEST_F(Seqdbfetch, PrefersTheSpellingThatIsAskedFor) {
   EXPECT_TRUE(run("seqdbfetch -d a.fa -s GENE1 -a T").out.starts_with(">lcl|GENE1 "));
 }
 
+TEST_F(Seqdbfetch, FindsEachKindOfIdentifier) {
+  write("kinds.fa", ">nat|AB000001.2|TRACK a\nMA\n>pdb|1ABC| b\nMC\n");
+  ASSERT_EQ(run("seqdbmake -i kinds.fa -o T").status, 0);
+  EXPECT_EQ(run("seqdbfetch -d kinds.fa -s 'nat|AB000001.2|TRACK'").out,
+            ">nat|AB000001.2|TRACK a\nMA\n");
+  // The index has it with its blank chain, too.
+  EXPECT_EQ(run("seqdbfetch -d kinds.fa -s 1ABC -a T").out, ">pdb|1ABC|  b\nMC\n");
+}
+
 TEST_F(Seqdbfetch, DumpsWhatBelongsToASubset) {
   write_volume("all", true,
                {{{{"lcl|a", "one", 0, 1}, {"lcl|b", "two", 0, 2}}, protein("MK"), ""},

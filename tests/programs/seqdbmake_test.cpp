@@ -101,6 +101,15 @@ TEST_F(Seqdbmake, LosesNoSequenceOfARecordUnnoticed) {
   EXPECT_EQ(fetched("-d segments -D 1"), ">lcl|y No definition line found\nGGGGCCCC\n");
 }
 
+TEST_F(Seqdbmake, RefusesResiduesThatAreNoAminoAcids) {
+  for (const auto& [residue, status] : {std::pair("1B", 0), std::pair("1C", 1)}) {
+    write("one.asn", std::string("Seq-entry ::= seq { id { local str \"a\" } , inst { repr raw , "
+                                 "mol aa , length 2 , seq-data zorvstdaa '01") +
+                         residue + "'H } }");
+    EXPECT_EQ(run("seqdbmake -i one.asn -a T -e T -n one").status, status) << residue;
+  }
+}
+
 TEST_F(Seqdbmake, ReportsNamesThatOccurTwiceWhenAsked) {
   write("once.fa", ">lcl|a\nMA\n>lcl|b\nMAA\n");
   write("twice.fa", ">lcl|a\nMA\n>lcl|b\nMAA\n>lcl|a\nMAAA\n");

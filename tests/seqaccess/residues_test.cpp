@@ -76,6 +76,14 @@ TEST(TwoBitForm, CountsTheResiduesInItsLastByteAndListsTheAmbiguousOnes) {
   EXPECT_EQ(rebuilt, original);
 }
 
+TEST(TwoBitForm, ListsGapsFromTheFirstResidueOn) {
+  const std::vector<uint8_t> residues = {0, 0, 1, 0};
+  std::vector<uint8_t> compressed;
+  std::vector<uint32_t> list;
+  ASSERT_TRUE(compress_nucleotides(residues, false, &compressed, &list));
+  EXPECT_EQ(list, (std::vector<uint32_t>{2, 0x01000000, 0x00000003}));
+}
+
 TEST(TwoBitForm, GetsItsAmbiguitiesBackAsLetters) {
   const std::string original = "ACNNGTRYA";
   uint32_t* list = nullptr;

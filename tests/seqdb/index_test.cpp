@@ -148,6 +148,15 @@ TEST_F(SortedIndex, FindsAllRecordsOfAKeyOnWhateverPagesTheyAre) {
   EXPECT_EQ(SISAMFindAllData(index.get(), "d", &numbers), kIsamFound);
   EXPECT_EQ(numbers, (std::vector<int32_t>{6, 7, 8, 9, 10, 11, 12}));
   EXPECT_EQ(SISAMFindAllData(index.get(), "e", &numbers), kIsamNotFound);
+
+  const Index samples_only = strings(
+      "a\x02"
+      "1\na\x02"
+      "2\nb\x02"
+      "3\n",
+      1);
+  EXPECT_EQ(SISAMFindAllData(samples_only.get(), "a", &numbers), kIsamFound);
+  EXPECT_EQ(numbers, (std::vector<int32_t>{1, 2}));
 }
 
 TEST_F(SortedIndex, IsSearchedByManyThreads) {

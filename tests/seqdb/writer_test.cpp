@@ -8,6 +8,7 @@
 #include "objects/residue_codes.h"
 #include "objects/sequence.h"
 #include "seqdb/reader.h"
+#include "seqdb/volume_format.h"
 #include "seqdb/write/dump_info.h"
 #include "seqdb/write/sequence_input.h"
 #include "seqdb/write/stored_lines.h"
@@ -275,6 +276,16 @@ TEST_F(DatabaseWriter, MarksLinesForSubsets) {
       "db.pdi", mice, [&](const SDMDumpInfo& info) { seen.push_back(info.accession); }, stderr,
       -1));
   EXPECT_EQ(seen, (std::vector<std::string>{"NP_123456"}));
+}
+
+TEST_F(DatabaseWriter, HashesWhatItStores) {
+  ASSERT_EQ(make(">a\nACGTACGT\n>b\nACGTA\n", {.is_protein = false, .dump_info = true}),
+            kInputDone);
+  std::vector<uint32_t> hashes;
+  EXPECT_TRUE(ScanDIFile(
+      "db.ndi", {}, [&](const SDMDumpInfo& info) { hashes.push_back(info.hash); }, stderr, -1));
+  EXPECT_EQ(hashes, (std::vector{readdb_sequence_hash("\x1b\x1b\x00", 3),
+                                 readdb_sequence_hash("\x1b\x01", 2)}));
 }
 
 TEST_F(DatabaseWriter, FindsProteinsByTheirGroup) {

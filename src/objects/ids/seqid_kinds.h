@@ -46,6 +46,11 @@ constexpr bool is_text_seqid(uint8_t choice) {
          (choice >= SEQID_TPV && choice <= SEQID_NAMED_ANNOT_TRACK);
 }
 
+// Kinds that indexes know by accession or name alone, others by their text form.
+constexpr bool is_known_by_accession(uint8_t choice) {
+  return is_text_seqid(choice) && choice != SEQID_NAMED_ANNOT_TRACK;
+}
+
 // Kinds whose accessions are drawn from one common pool, so that they compare with each other.
 constexpr bool shares_accessions(uint8_t choice) {
   return choice == SEQID_MARDECK || choice == SEQID_EMBL || choice == SEQID_DDBJ ||

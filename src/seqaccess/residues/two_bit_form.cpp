@@ -49,7 +49,7 @@ class AmbiguityList {
   const bool long_form_;
   std::vector<uint32_t> words_ = {0};
   size_t run_word_ = 0;
-  uint32_t next_position_ = 0;
+  uint32_t next_position_ = UINT32_MAX;  // behind the last run; there is none yet
   uint32_t value_ = 0;
   uint32_t run_ = 0;
 };

@@ -200,12 +200,17 @@ int32_t SISAMFindAllData(ISAMObject* object, const char* term, std::vector<int32
   int32_t last = record / files->page_size;
   const int32_t first = record % files->page_size == 0 && last > 0 ? last - 1 : last;
   while (last + 1 < files->num_samples && compare(term, pages.sample(last + 1).key) == 0) ++last;
-  for (std::string_view lines = pages.lines(first, last); !lines.empty();) {
-    const Record at(take_record(lines));
-    if (compare(term, at.key) != 0) continue;
+  const auto add = [&](const Record& at) {
+    if (compare(term, at.key) != 0) return;
     int32_t number = -1;
     std::from_chars(at.data.data(), at.data.data() + at.data.size(), number);
     numbers->push_back(number);
+  };
+  if (files->page_size == 1) {
+    for (int32_t page = first; page <= last; ++page) add(pages.sample(page));
+  }
+  for (std::string_view lines = pages.lines(first, last); !lines.empty();) {
+    add(Record(take_record(lines)));
   }
   return kIsamFound;
 }

@@ -43,6 +43,19 @@ int64_t write_headers(void* file, const void* bytes, size_t size) {
   return int64_t(size);
 }
 
+// The hash of the first block of stored bytes that has one. A nucleotide's last byte counts, the
+// zero behind a protein doesn't.
+uint32_t hash_of(const StoredResidues& residues, bool is_protein) {
+  constexpr size_t kBlock = 1024;
+  std::vector<uint8_t> stored(residues.bytes().begin(), residues.bytes().end());
+  if (!is_protein) stored.push_back(residues.last_byte());
+  uint32_t hash = 0;
+  for (size_t at = 0; hash == 0 && at < stored.size(); at += kBlock) {
+    hash = readdb_sequence_hash(&stored[at], int64_t(std::min(kBlock, stored.size() - at)));
+  }
+  return hash;
+}
+
 // One volume while it is written.
 class Volume {
  public:
@@ -118,15 +131,7 @@ bool Volume::add(const SDMSequence& sequence, const StoredResidues& residues) {
   sequence_offsets_.push_back(uint32_t(sequences_.position()));
   write_residues(residues);
 
-  uint32_t hash = 0;
-  if (options_.dump_info) {
-    constexpr size_t kHashed = 1024;  // of the first block that has a hash
-    for (auto rest = residues.bytes(); hash == 0 && !rest.empty();) {
-      const size_t size = std::min(rest.size(), kHashed);
-      hash = readdb_sequence_hash(rest.data(), int64_t(size));
-      rest = rest.subspan(size);
-    }
-  }
+  const uint32_t hash = options_.dump_info ? hash_of(residues, options_.is_protein) : 0;
   QuorlDefLine* lines = sequence.lines
                             ? lines_.FDLCreateAsnDF(sequence.lines, num_seqs_)
                             : lines_.FDLCreateAsnDF(sequence.ids, sequence.title, num_seqs_);
@@ -388,10 +393,9 @@ SDMStatus SDMAddSequence(SDMWriter* writer, const SDMSequence& sequence) {
     return kSdmNoResidues;
   }
   if (!writer->residues.set(sequence.alphabet, sequence.residues, sequence.length)) {
-    if (!options.is_protein) {
-      post_error("seqdb", SEV_ERROR, 0, 0,
-                 "Error converting zorv4na to zorv2na. Formating failed.\n");
-    }
+    post_error("seqdb", SEV_ERROR, 0, 0, "%s",
+               options.is_protein ? "Error converting residues to amino acids. Formating failed.\n"
+                                  : "Error converting zorv4na to zorv2na. Formating failed.\n");
     return kSdmBadResidues;
   }
   if (writer->volume->is_full(writer->residues, sequence.length) && !writer->start_next_volume()) {

@@ -6,6 +6,7 @@
 #include "seqaccess/residues/convert.h"
 #include "seqaccess/residues/packing.h"
 #include "seqaccess/residues/two_bit_form.h"
+#include "seqdb/volume_format.h"
 
 namespace quorl {
 
@@ -39,7 +40,7 @@ bool StoredResidues::set_protein(uint8_t alphabet, std::span<const uint8_t> resi
   }
   if (residues.size() < size_t(length)) return false;
   bytes_ = residues.first(length);
-  return true;
+  return are_amino_acids(bytes_.data(), bytes_.size());
 }
 
 bool StoredResidues::set_nucleotide(uint8_t alphabet, std::span<const uint8_t> residues,
