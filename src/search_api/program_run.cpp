@@ -251,8 +251,8 @@ class Run {
     if (!batch->queries) return nullptr;
     batch->number = batch_count_++;
     query_count_ += int32_t(std::ranges::distance(each(batch->queries)));
-    // Batches of proteins may be joined, and whether they can shows only then.
-    if (run_.options->program == kQuorlp) prepare(*batch);
+    // Batches for proteins and profiles may be joined, and whether they can shows only then.
+    if (run_.options->program == kQuorlp || profiles_) prepare(*batch);
     return batch;
   }
 

@@ -129,8 +129,8 @@ class Search {
   // The search does it itself when it wasn't done before.
   int16_t build_lookup_table() {
     if (lookup_ || joint_words_) return 0;
-    if (!joined_.empty()) return build_joint_table();
     const QuorlProgramNumber program = options_->program;
+    if (!joined_.empty() && !Quorl_ProgramIsQdomain(program)) return build_joint_table();
     int16_t status = LookupTableWrapInit(query_, options_->lookup_options, options_->query_options,
                                          lookup_segments_, score_block_, &lookup_, profile_info(),
                                          &engine_messages_, subject_indexes());
@@ -221,8 +221,9 @@ class Search {
     return status;
   }
 
-  // Lets the other one's words be found with those of this search, whose run comes first. Both have
-  // the same database and options. False when that can't be, or is of no use.
+  // Lets the other one's words be found with those of this search, whose run comes first, or both
+  // read the profiles together. They have the same database and options. False when that can't be,
+  // or is of no use.
   bool join(Search* other) {
     if (!can_join() || !other->can_join()) return false;
     joined_.push_back(other);
@@ -234,6 +235,7 @@ class Search {
     return letters <= JointWords::kMostLetters;
   }
   bool can_join() const {
+    if (Quorl_ProgramIsQdomain(options_->program)) return score_block_ != nullptr;
     constexpr int32_t kLongSubject = 200000;  // letters: several threads share it
     return options_->program == kQuorlp && options_->lookup_options->table_kind == eProteinTable &&
            options_->word_options->window > 0 && options_->score_options->gapped &&
@@ -415,6 +417,13 @@ class Search {
     }
     QuorlSeqSrcResetChunkIterator(source_);
     std::atomic<int16_t> failure = 0;
+    if (Quorl_ProgramIsQdomain(options_->program)) {
+      failure = Quorl_RunJointProfileSearch(
+          options_->program, searches, lookup_, source_, options_->score_options,
+          options_->word_options, options_->ext_options, options_->hit_options,
+          options_->eff_len_options, options_->db_options, thread_count());
+      return failure == 0 ? 0 : fail_search(failure, "Preliminary search engine failed\n");
+    }
     run_workers(thread_count(), [&](int32_t) {
       const Owned<QuorlSeqSrc, QuorlSeqSrcFree> source(QuorlSeqSrcCopy(source_));
       const int16_t status = Quorl_RunJointSearch(

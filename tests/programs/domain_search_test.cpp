@@ -247,18 +247,23 @@ TEST_F(DomainSearches, OfTheOlderEngineNameProfilesThatTheyCantScore) {
   EXPECT_EQ(places_of(found.get()).substr(0, 8), "d1 from ");
 }
 
-TEST_F(DomainSearches, ThreadsAndVolumesChangeNothing) {
+TEST_F(DomainSearches, ThreadsVolumesAndOtherQueriesChangeNothing) {
   make_domains(std::vector<int>(40, 200));
-  std::string queries;
+  std::string queries, one_by_one;  // there are enough letters for two batches
   for (size_t i = 0; i < domains_.size(); ++i) {
-    queries += ">q" + std::to_string(i) + "\n" + random_.protein(random_.below(200)) +
-               random_.mutate(domains_[i], 50, 10) + random_.mutate(domains_[i / 2], 60, 10) + "\n";
+    const std::string query =
+        ">q" + std::to_string(i) + "\n" + random_.protein(random_.below(200)) +
+        random_.mutate(domains_[i], 50, 10) + random_.mutate(domains_[i / 2], 60, 10) + "\n";
+    queries += query;
+    write("query.fa", query);
+    one_by_one += run("qdomain -d domains -i query.fa -m 8").out;
   }
   write("queries.fa", queries);
   const Outcome one = run("qdomain -d domains -i queries.fa");
   ASSERT_EQ(one.status, 0) << one.err;
   EXPECT_GT(read_hits(one.out).size(), 60u);
   EXPECT_EQ(run("qdomain -d domains -i queries.fa -a 5").out, one.out);
+  EXPECT_EQ(run("qdomain -d domains -i queries.fa -m 8").out, one_by_one);
 
   // More than the quarter of a million letters that a protein volume takes.
   std::string list;

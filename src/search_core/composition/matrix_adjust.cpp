@@ -30,8 +30,6 @@ constexpr double kReMatrixAdjustmentPseudocounts = 20;
 constexpr double kLeastLambdaRatio = 0.5;
 constexpr double kLambdaForNone = 0.034;  // stands for compositions without a lambda
 
-using LetterProbabilities = std::array<double, kAminoAcidCodes>;
-
 AminoAcidFrequencies true_amino_acids(const LetterProbabilities& letters) {
   AminoAcidFrequencies freqs;
   for (int i = 0; i < N; ++i) freqs[i] = letters[kOrderedResidues[i]];
@@ -179,67 +177,26 @@ void s_ScoresStdAlphabet(const PairVector& frequencies, const AminoAcidFrequenci
   round_matrix(*scores, info.start_matrix, matrix);
 }
 
-// The lowest and the highest score between amino acids, and 0.
-struct ScoreRange {
-  int32_t lowest, highest;
-};
-[[gnu::always_inline]] inline ScoreRange score_range(const SQuorlScoreMatrix& matrix) {
-  alignas(Scores) std::array<int32_t, kAminoAcidCodes> counts{};  // all bits where a column does
-  for (uint8_t j : trueCharPositions) counts[j] = -1;
-  Scores lowest{}, highest{};
-  for (size_t i = 0; i < matrix.row_count(); ++i) {
-    for (int j = 0; j < kAminoAcidCodes; j += kColumns) {
-      Scores scores, columns;
-      std::memcpy(&scores, matrix[i] + j, sizeof scores);
-      std::memcpy(&columns, &counts[j], sizeof columns);
-      scores &= columns & (scores > kScoreMin);
-      lowest = scores < lowest ? scores : lowest;
-      highest = scores > highest ? scores : highest;
-    }
-  }
-  ScoreRange range = {0, 0};
-  for (int j = 0; j < kColumns; ++j) {
-    range = {std::min(range.lowest, lowest[j]), std::max(range.highest, highest[j])};
-  }
-  return range;
-}
-
 #ifdef __x86_64__
 __attribute__((target("avx2"))) void scale_rows_avx2(const Quorl_MatrixInfo& info, double lambda,
                                                      const LetterProbabilities& subject,
                                                      SQuorlScoreMatrix* matrix) {
   scale_rows(info, lambda, subject, matrix);
 }
-__attribute__((target("avx2"))) ScoreRange score_range_avx2(const SQuorlScoreMatrix& matrix) {
-  return score_range(matrix);
-}
 #endif
 
-ScoreRange range_of_scores(const SQuorlScoreMatrix& matrix) {
-#ifdef __x86_64__
-  if (usable_instructions >= Instructions::kAvx2) return score_range_avx2(matrix);
-#endif
-  return score_range(matrix);
-}
-
-// How likely each score of the start matrix is for the pair.
-ScoreDistribution score_probabilities(const Quorl_MatrixInfo& info,
+// How likely each score of a standard matrix is for the pair.
+ScoreDistribution score_probabilities(const SQuorlScoreMatrix& matrix,
                                       const LetterProbabilities& query,
                                       const LetterProbabilities& subject,
                                       std::vector<double>* storage) {
-  const SQuorlScoreMatrix& matrix = info.start_matrix;
-  const size_t rows = matrix.row_count();
   const auto [lowest, highest] = range_of_scores(matrix);
-
   storage->assign(highest - lowest + 1, 0.0);
   double* prob = storage->data() - lowest;
-  LetterProbabilities shares;  // of each letter in a row
-  for (int j = 0; j < kAminoAcidCodes; ++j) shares[j] = subject[j] / rows;
-  for (size_t i = 0; i < rows; ++i) {
-    if (!info.position_based && query[i] == 0) continue;
+  for (uint8_t i : trueCharPositions) {
+    if (query[i] == 0) continue;
     for (uint8_t j : trueCharPositions) {
-      if (matrix[i][j] < lowest) continue;
-      prob[matrix[i][j]] += info.position_based ? shares[j] : query[i] * subject[j];
+      if (matrix[i][j] >= lowest) prob[matrix[i][j]] += query[i] * subject[j];
     }
   }
   double average = 0;
@@ -425,8 +382,11 @@ void Quorl_CompositionBasedStats(SQuorlScoreMatrix* matrix, double* lambda_ratio
                                  const Quorl_ResidueComposition& query,
                                  const Quorl_ResidueComposition& subject, ScoreLambda lambda,
                                  bool with_p_value, Quorl_CompositionWorkspace* workspace) {
+  std::vector<double>* const storage = &workspace->score_probabilities;
   const ScoreDistribution distribution =
-      score_probabilities(info, query.prob, subject.prob, &workspace->score_probabilities);
+      info.position_based
+          ? info.profile_scores.distribution(subject.prob, storage)
+          : score_probabilities(info.start_matrix, query.prob, subject.prob, storage);
   double ratio = lambda(distribution, info.ungapped_lambda) / info.ungapped_lambda;
   if (!with_p_value) ratio = std::min(ratio, 1.0);
   *lambda_ratio = ratio = std::max(ratio, kLeastLambdaRatio);

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "search_core/composition/freq_optimizer.h"
+#include "search_core/composition/profile_scores.h"
 #include "search_core/stats/frequency_data.h"
 #include "search_core/stats/karlin.h"
 #include "search_core/stats/score_table.h"
@@ -39,8 +40,8 @@ enum QuorlCompo_AdjustRule : int32_t {
 };
 
 struct Quorl_ResidueComposition {
-  std::array<double, kAminoAcidCodes> prob{};  // by letter code; 0 for all but the 20 amino acids
-  int32_t true_count = 0;                      // amino acids counted
+  LetterProbabilities prob{};  // by letter code; 0 for all but the 20 amino acids
+  int32_t true_count = 0;      // amino acids counted
 };
 
 Quorl_ResidueComposition Quorl_ReadAaComposition(const uint8_t* letters, int32_t length);
@@ -56,7 +57,8 @@ struct Quorl_MatrixInfo {
   SQuorlScoreMatrix start_matrix;  // 28 rows, or one for each query position
   ScoreTable<double> log_ratios;   // logarithms of its frequency ratios; -infinity for a ratio of 0
   bool position_based = false;
-  double ungapped_lambda = 0;  // of start_matrix
+  ProfileScores profile_scores;  // of a position-based start_matrix
+  double ungapped_lambda = 0;    // of start_matrix
 };
 
 // Starts from a standard matrix, whose scores get this lambda. Nothing when its frequency ratios

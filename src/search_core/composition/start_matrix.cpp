@@ -54,6 +54,7 @@ int32_t s_MatrixInfoInit(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
   info->position_based = true;
   info->log_ratios = s_GetPosBasedStartFreqRatios(info->log_ratios, query, sbp->pssm->freq_ratios);
   if (s_ScalePosMatrix(query, scale, sbp, &info->start_matrix) != 0) return -1;
+  info->profile_scores = ProfileScores(info->start_matrix);
   info->ungapped_lambda = sbp->kbp_psi.front().Lambda / scale;
   return 0;
 }

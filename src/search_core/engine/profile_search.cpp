@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <mutex>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "runtime/record.h"
@@ -50,23 +52,26 @@ class StretchShares {
 
 // What all threads share.
 struct SharedSearch {
-  const ProfileSearch& search;
+  std::span<const ProfileSearch> searches;
   const RPSLookupTable& table;
   std::vector<ProfileStretch> stretches;
-  std::vector<std::atomic<bool>> has_hits;  // by query
+  std::deque<std::vector<std::atomic<bool>>> has_hits;  // by search and query
   StretchShares shares;
   std::atomic<int16_t> status = 0;  // the last failure
-  std::mutex lock;                  // of what all write to: the stream and the diagnostics
+  std::mutex lock;                  // of what all write to: the streams and the diagnostics
 
-  explicit SharedSearch(const ProfileSearch& search)
-      : search(search),
-        table(*lookup_table<RPSLookupTable>(search.lookup_wrap)),
-        stretches(cut_profiles(table.profiles.starts, search.word_params->options->window,
-                               std::max(search.thread_count, 1))),
-        has_hits(static_cast<size_t>(search.query_info->query_count)),
+  SharedSearch(std::span<const ProfileSearch> searches, int32_t thread_count)
+      : searches(searches),
+        table(*lookup_table<RPSLookupTable>(searches.front().lookup_wrap)),
+        stretches(cut_profiles(table.profiles.starts, searches.front().word_params->options->window,
+                               std::max(thread_count, 1))),
         shares(stretches.size(),
-               std::clamp(search.thread_count, 1,
-                          static_cast<int32_t>(std::clamp<size_t>(stretches.size(), 1, 1024)))) {}
+               std::clamp(thread_count, 1,
+                          static_cast<int32_t>(std::clamp<size_t>(stretches.size(), 1, 1024)))) {
+    for (const ProfileSearch& search : searches) {
+      has_hits.emplace_back(static_cast<size_t>(search.query_info->query_count));
+    }
+  }
 
   int32_t longest_stretch() const {
     int32_t longest = 0;
@@ -79,21 +84,27 @@ struct SharedSearch {
 // the cache.
 class StretchSearcher {
  public:
-  StretchSearcher(SharedSearch* shared, QUORL_GapAlignStruct* gap_align)
-      : shared_(*shared),
-        search_(shared->search),
-        gap_align_(gap_align),
-        words_(shared->table),
-        diagnostics_(Quorl_DiagnosticsInit()) {
-    s_QuorlSetUpAuxStructures(search_.lookup_wrap, search_.word_params, search_.ext_params->options,
+  // The first thread has the workspaces of the searches, each other one its own.
+  StretchSearcher(SharedSearch* shared, bool is_first) : shared_(*shared), words_(shared->table) {
+    for (const ProfileSearch& search : shared->searches) {
+      OwnedWorkspace own(is_first ? nullptr : new_workspace_like(*search.gap_align).release());
+      QUORL_GapAlignStruct* const gap_align = is_first ? search.gap_align : own.get();
+      members_.push_back(
+          {search, std::move(own), gap_align,
+           Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree>(Quorl_DiagnosticsInit())});
+    }
+    const ProfileSearch& first = shared->searches.front();
+    s_QuorlSetUpAuxStructures(first.lookup_wrap, first.word_params, first.ext_params->options,
                               shared->longest_stretch(), &aux_);
   }
   ~StretchSearcher() {
-    RPSPsiMatrixDetach(gap_align_);
-    diagnostics_->gapped_stats->subjects_with_hsps = 0;  // a query counts once
-    if (!search_.diagnostics) return;
-    const std::lock_guard hold(shared_.lock);
-    Quorl_DiagnosticsUpdate(search_.diagnostics, diagnostics_.get());
+    for (const Member& member : members_) {
+      RPSPsiMatrixDetach(member.gap_align);
+      member.diagnostics->gapped_stats->subjects_with_hsps = 0;  // a query counts once
+      if (!member.search.diagnostics) continue;
+      const std::lock_guard hold(shared_.lock);
+      Quorl_DiagnosticsUpdate(member.search.diagnostics, member.diagnostics.get());
+    }
   }
   StretchSearcher(const StretchSearcher&) = delete;
   StretchSearcher& operator=(const StretchSearcher&) = delete;
@@ -101,17 +112,28 @@ class StretchSearcher {
   int16_t search(const ProfileStretch& stretch) {
     select(stretch);
     int16_t status = 0;
-    for (int32_t i = 0; i < search_.query_info->query_count; ++i) {
-      if (const int16_t failure = search_query(i)) status = failure;
+    for (size_t i = 0; i < members_.size(); ++i) {
+      for (int32_t query = 0; query < members_[i].search.query_info->query_count; ++query) {
+        if (const int16_t failure = search_query(i, query)) status = failure;
+      }
     }
     return status;
   }
 
  private:
+  struct Member {
+    const ProfileSearch& search;
+    OwnedWorkspace own_workspace;
+    QUORL_GapAlignStruct* gap_align;
+    Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics;
+  };
+
   // Its profiles become the contexts that are searched.
   void select(const ProfileStretch& stretch) {
     words_.select(stretch);
-    RPSPsiMatrixAttach(gap_align_, words_.rows().all());
+    for (const Member& member : members_) {
+      RPSPsiMatrixAttach(member.gap_align, words_.rows().all());
+    }
     profiles_.length = stretch.length();
     contexts_.reset(QuorlQueryInfoNew(kQdomain, stretch.profile_count));
     OffsetArrayToContextOffsets(contexts_.get(),
@@ -122,52 +144,52 @@ class StretchSearcher {
     aux_.profile_contexts = contexts_.get();
   }
 
-  int16_t search_query(int32_t index) {
+  int16_t search_query(size_t of, int32_t index) {
+    const Member& member = members_[of];
+    const ProfileSearch& search = member.search;
     QuorlQueryInfo* info = info_.release();
     QuorlSequenceBlk* query = query_.release();
-    Quorl_GetOneQueryStructs(&info, &query, search_.query_info, search_.query, index);
+    Quorl_GetOneQueryStructs(&info, &query, search.query_info, search.query, index);
     info_.reset(info);
     query_.reset(query);
     Quorl_HSPList* found = nullptr;
     const LookupTableWrap words = {eProfileDbTable, &words_, nullptr};
-    int16_t status = s_QuorlSearchEngineCore(search_.program, &profiles_, info, query, &words,
-                                             gap_align_, search_.score_params, search_.word_params,
-                                             search_.ext_params, search_.hit_params,
-                                             diagnostics_.get(), &aux_, &found, nullptr, nullptr);
+    int16_t status = s_QuorlSearchEngineCore(
+        search.program, &profiles_, info, query, &words, member.gap_align, search.score_params,
+        search.word_params, search.ext_params, search.hit_params, member.diagnostics.get(), &aux_,
+        &found, nullptr, nullptr);
     if (found) {
-      shared_.has_hits[static_cast<size_t>(index)] = true;
+      shared_.has_hits[of][static_cast<size_t>(index)] = true;
       found->query_index = index;
       for (Quorl_HSP* hsp : std::span(found->hsps, found->hsp_count)) {
         hsp->context += words_.stretch().first_profile;
       }
       const std::lock_guard hold(shared_.lock);
-      status = static_cast<int16_t>(QuorlHSPStreamWrite(search_.hsp_stream, &found));
+      status = static_cast<int16_t>(QuorlHSPStreamWrite(search.hsp_stream, &found));
     }
     Quorl_HSPListFree(found);
     return status;
   }
 
   SharedSearch& shared_;
-  const ProfileSearch& search_;
-  QUORL_GapAlignStruct* gap_align_;
+  std::vector<Member> members_;  // one for each search
   ProfileWords words_;
   QuorlSequenceBlk profiles_ = {};  // stands for the letters that they don't have
   QuorlCoreAuxStruct aux_;
   Owned<QuorlQueryInfo, QuorlQueryInfoFree> contexts_;  // the profiles of the stretch
   Owned<QuorlQueryInfo, QuorlQueryInfoFree> info_;
   Owned<QuorlSequenceBlk, QuorlSequenceBlkFree> query_;
-  Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree> diagnostics_;
 };
 
 // Only the first thread, the caller's, asks whether to go on.
-void search_stretches(SharedSearch* shared, int32_t thread, QUORL_GapAlignStruct* gap_align) {
-  const ProfileSearch& search = shared->search;
-  StretchSearcher searcher(shared, gap_align);
+void search_stretches(SharedSearch* shared, int32_t thread) {
+  const ProfileSearch& first = shared->searches.front();
+  StretchSearcher searcher(shared, thread == 0);
   while (shared->status != kStatusInterrupted) {
     const std::optional<size_t> next = shared->shares.next(static_cast<size_t>(thread));
     if (!next) return;
     if (const int16_t status = searcher.search(shared->stretches[*next])) shared->status = status;
-    if (thread == 0 && search.interrupt && search.interrupt(search.progress)) {
+    if (thread == 0 && first.interrupt && first.interrupt(first.progress)) {
       shared->status = kStatusInterrupted;
     }
   }
@@ -175,16 +197,16 @@ void search_stretches(SharedSearch* shared, int32_t thread, QUORL_GapAlignStruct
 
 }  // namespace
 
-int16_t search_profiles(const ProfileSearch& search) {
-  SharedSearch shared(search);
-  run_workers(static_cast<int32_t>(shared.shares.thread_count()), [&](int32_t thread) {
-    if (thread == 0) return search_stretches(&shared, thread, search.gap_align);
-    const OwnedWorkspace gap_align = new_workspace_like(*search.gap_align);
-    search_stretches(&shared, thread, gap_align.get());
-  });
-  if (search.diagnostics && search.diagnostics->gapped_stats) {
-    search.diagnostics->gapped_stats->subjects_with_hsps +=
-        static_cast<int32_t>(std::count(shared.has_hits.begin(), shared.has_hits.end(), true));
+int16_t search_profiles(std::span<const ProfileSearch> searches, int32_t thread_count) {
+  SharedSearch shared(searches, thread_count);
+  run_workers(static_cast<int32_t>(shared.shares.thread_count()),
+              [&](int32_t thread) { search_stretches(&shared, thread); });
+  for (size_t i = 0; i < searches.size(); ++i) {
+    const Quorl_Diagnostics* diagnostics = searches[i].diagnostics;
+    if (!diagnostics || !diagnostics->gapped_stats) continue;
+    const auto& has_hits = shared.has_hits[i];
+    diagnostics->gapped_stats->subjects_with_hsps +=
+        static_cast<int32_t>(std::count(has_hits.begin(), has_hits.end(), true));
   }
   return shared.status;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "search_core/engine/messages.h"
 #include "search_core/engine/program_kind.h"
@@ -33,10 +34,11 @@ struct ProfileSearch {
   Quorl_Diagnostics* diagnostics;  // may be null
   QuorlInterrupt interrupt;
   SQuorlProgress* progress;
-  int32_t thread_count;
 };
 
-// Writes the HSPs of all queries to the stream. 0 or a failure status.
-int16_t search_profiles(const ProfileSearch& search);
+// Writes the HSPs of all queries to the streams. Several searches with the same database and
+// options are done together, which reads the profiles only once. The first one has the interrupt. 0
+// or a failure status.
+int16_t search_profiles(std::span<const ProfileSearch> searches, int32_t thread_count);
 
 }  // namespace quorl

@@ -102,6 +102,10 @@ struct PreliminarySearch {
   int16_t prepare(const QuorlInitialWordOptions* word_options);
   int16_t search_subjects();
   int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
+  ProfileSearch of_profiles() const {
+    return {program,    query,      query_info, gap_align,   score_params, lookup_wrap, word_params,
+            ext_params, hit_params, hsp_stream, diagnostics, interrupt,    progress};
+  }
 
  private:
   int16_t fetch_unpacked(const Quorl_HSPList& hsps, QuorlSequenceBlk* subject) const;
@@ -225,11 +229,8 @@ int16_t run_preliminary_search(PreliminarySearch* search,
   const int16_t status = search->prepare(word_options);
   if (status != 0) return status;
   if (Quorl_ProgramIsQdomain(search->program)) {
-    return search_profiles({search->program, search->query, search->query_info, search->gap_align,
-                            search->score_params, search->lookup_wrap, search->word_params,
-                            search->ext_params, search->hit_params, search->hsp_stream,
-                            search->diagnostics, search->interrupt, search->progress,
-                            search->aux.thread_count});
+    const ProfileSearch profiles = search->of_profiles();
+    return search_profiles({&profiles, 1}, search->aux.thread_count);
   }
   return search->search_subjects();
 }
@@ -241,6 +242,42 @@ struct JointMember {
   SearchRecords made;
   std::optional<PreliminarySearch> search;
 };
+
+// Makes them, lets go(members) search, which gives a status, and hands over what was counted.
+template <class Go>
+int16_t search_jointly(QuorlProgramNumber program, std::span<const JointSearch> searches,
+                       const LookupTableWrap* words, const QuorlSeqSrc* seq_src,
+                       const QuorlScoringOptions* score_options,
+                       const QuorlInitialWordOptions* word_options,
+                       const QuorlExtensionOptions* ext_options,
+                       const QuorlHitSavingOptions* hit_options,
+                       const QuorlEffectiveLengthsOptions* eff_len_options,
+                       const QuorlDatabaseOptions* db_options, const Go& go) {
+  std::deque<JointMember> members;
+  for (const JointSearch& joined : searches) {
+    JointMember& member = members.emplace_back();
+    member.query_info.reset(QuorlQueryInfoDup(joined.query_info));
+    member.counted.reset(Quorl_DiagnosticsInit());
+    SearchRecords& made = member.made;
+    int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
+                                 hit_options, member.query_info.get(), joined.sbp);
+    if (status != 0) return status;
+    PreliminarySearch& search = member.search.emplace(
+        program, joined.query, member.query_info.get(), seq_src, made.gap_align, made.score_params,
+        words, made.ext_params, made.hit_params, made.eff_len_params, db_options, joined.hsp_stream,
+        member.counted.get(), nullptr, nullptr);
+    status = search.prepare(word_options);
+    if (status != 0) return status;
+  }
+  const int16_t status = go(members);
+  for (size_t i = 0; i < members.size(); ++i) {
+    const JointMember& member = members[i];
+    s_FillReturnCutoffsInfo(member.made.score_params, member.search->word_params,
+                            member.made.ext_params, member.made.hit_params, member.counted.get());
+    Quorl_DiagnosticsUpdate(searches[i].diagnostics, member.counted.get());
+  }
+  return status;
+}
 
 // Failures of memory end a search with a status; nothing else below the drivers looks for them.
 template <class Search>
@@ -308,31 +345,16 @@ int16_t Quorl_RunJointSearch(QuorlProgramNumber program, std::span<const JointSe
                              const QuorlHitSavingOptions* hit_options,
                              const QuorlEffectiveLengthsOptions* eff_len_options,
                              const QuorlDatabaseOptions* db_options) {
-  return with_memory_status([&] {
-    std::deque<JointMember> members;
+  const auto go = [&](std::deque<JointMember>& members) {
     std::vector<const QuorlInitialWordParameters*> word_params;
-    for (const JointSearch& joined : searches) {
-      JointMember& member = members.emplace_back();
-      member.query_info.reset(QuorlQueryInfoDup(joined.query_info));
-      member.counted.reset(Quorl_DiagnosticsInit());
-      SearchRecords& made = member.made;
-      int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
-                                   hit_options, member.query_info.get(), joined.sbp);
-      if (status != 0) return status;
-      PreliminarySearch& search = member.search.emplace(
-          program, joined.query, member.query_info.get(), seq_src, made.gap_align,
-          made.score_params, words.table(), made.ext_params, made.hit_params, made.eff_len_params,
-          db_options, joined.hsp_stream, member.counted.get(), nullptr, nullptr);
-      status = search.prepare(word_options);
-      if (status != 0) return status;
-      search.aux.has_hits = true;
-      word_params.push_back(search.word_params);
+    for (JointMember& member : members) {
+      member.search->aux.has_hits = true;
+      word_params.push_back(member.search->word_params);
     }
-
     JointWordFinder finder(words, word_params, members.front().made.gap_align->scores.rows);
     QuorlUngappedStats* const stats = members.front().counted->ungapped_stats;
     const int64_t db_length = QuorlSeqSrcGetTotLen(seq_src);
-    const int16_t status = visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
+    return visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
       finder.find(subject, stats);
       for (size_t i = 0; i < members.size(); ++i) {
         PreliminarySearch& search = *members[i].search;
@@ -342,13 +364,32 @@ int16_t Quorl_RunJointSearch(QuorlProgramNumber program, std::span<const JointSe
       }
       return int16_t{0};
     });
-    for (size_t i = 0; i < members.size(); ++i) {
-      const JointMember& member = members[i];
-      s_FillReturnCutoffsInfo(member.made.score_params, word_params[i], member.made.ext_params,
-                              member.made.hit_params, member.counted.get());
-      Quorl_DiagnosticsUpdate(searches[i].diagnostics, member.counted.get());
+  };
+  return with_memory_status([&] {
+    return search_jointly(program, searches, words.table(), seq_src, score_options, word_options,
+                          ext_options, hit_options, eff_len_options, db_options, go);
+  });
+}
+
+int16_t Quorl_RunJointProfileSearch(QuorlProgramNumber program,
+                                    std::span<const JointSearch> searches,
+                                    const LookupTableWrap* lookup_wrap, const QuorlSeqSrc* seq_src,
+                                    const QuorlScoringOptions* score_options,
+                                    const QuorlInitialWordOptions* word_options,
+                                    const QuorlExtensionOptions* ext_options,
+                                    const QuorlHitSavingOptions* hit_options,
+                                    const QuorlEffectiveLengthsOptions* eff_len_options,
+                                    const QuorlDatabaseOptions* db_options, int32_t thread_count) {
+  const auto go = [&](const std::deque<JointMember>& members) {
+    std::vector<ProfileSearch> profile_searches;
+    for (const JointMember& member : members) {
+      profile_searches.push_back(member.search->of_profiles());
     }
-    return status;
+    return search_profiles(profile_searches, thread_count);
+  };
+  return with_memory_status([&] {
+    return search_jointly(program, searches, lookup_wrap, seq_src, score_options, word_options,
+                          ext_options, hit_options, eff_len_options, db_options, go);
   });
 }
 

@@ -77,6 +77,17 @@ int16_t Quorl_RunJointSearch(QuorlProgramNumber program, std::span<const JointSe
                              const QuorlEffectiveLengthsOptions* eff_len_options,
                              const QuorlDatabaseOptions* db_options);
 
+// The same in a profile database, with all threads.
+int16_t Quorl_RunJointProfileSearch(QuorlProgramNumber program,
+                                    std::span<const JointSearch> searches,
+                                    const LookupTableWrap* lookup_wrap, const QuorlSeqSrc* seq_src,
+                                    const QuorlScoringOptions* score_options,
+                                    const QuorlInitialWordOptions* word_options,
+                                    const QuorlExtensionOptions* ext_options,
+                                    const QuorlHitSavingOptions* hit_options,
+                                    const QuorlEffectiveLengthsOptions* eff_len_options,
+                                    const QuorlDatabaseOptions* db_options, int32_t thread_count);
+
 // The preliminary search with parameters that stand already.
 int16_t QUORL_PreliminarySearchEngine(
     QuorlProgramNumber program, const QuorlSequenceBlk* query, QuorlQueryInfo* query_info,

@@ -4,9 +4,9 @@
 #include <array>
 #include <cmath>
 #include <mutex>
-#include <optional>
 #include <set>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "search_core/engine/memory.h"
@@ -159,17 +159,16 @@ class ProfileTracer {
 
   // False when the profile's scores have no meaning for the query.
   bool align(Quorl_HSPList* list, const ScoreRows& rows, double factor) {
-    std::optional<SQuorlScoreMatrix> rescaled;
     if (stage_.program == kQdomain) {
       if (factor < 0) {
         stage_.unscorable->add(list->oid);
         return false;
       }
-      rescaled = scale_profile(rows, fetch_.seq->length, factor);
+      rescaled_ = scale_profile(rows, fetch_.seq->length, factor, std::move(rescaled_));
       own_block().K = 1.2 * stage_.profile_db->karlin_k[static_cast<size_t>(list->oid)];
       own_block().logK = std::log(own_block().K);
     }
-    RPSPsiMatrixAttach(gap_align_, rescaled ? ScoreRows(*rescaled) : rows);
+    RPSPsiMatrixAttach(gap_align_, stage_.program == kQdomain ? ScoreRows(rescaled_) : rows);
     Quorl_TracebackFromHSPList(stage_.program, list, fetch_.seq, query_, query_info_, gap_align_,
                                &statistics_, stage_.score_params, stage_.ext_params->options,
                                stage_.hit_params, nullptr, nullptr);
@@ -187,6 +186,7 @@ class ProfileTracer {
   WorkBuffer cells_;
   std::array<ScoreRows, kLambdasAtOnce> rows_;
   std::array<double, kLambdasAtOnce> factors_ = {};
+  SQuorlScoreMatrix rescaled_;  // of the one that is aligned
 };
 
 std::vector<Quorl_HSPList*> read_stream(QuorlHSPStream* stream) {

@@ -31,6 +31,7 @@ class VectorAligner {
         memory_(*memory),
         blocks_(memory->blocks),
         range_(problem, kHighest, Lanes::kHighestScore, kLanes),
+        longest_gap_(problem.longest_gap()),
         base_(-range_.lowest),
         best_(range_.lowest) {}
 
@@ -69,7 +70,27 @@ class VectorAligner {
   static constexpr int32_t kHighest = std::numeric_limits<Cell>::max();
   static constexpr Cell kDead = std::numeric_limits<Cell>::min();
 
+  // What all rows have in common.
+  struct Costs {
+    Vector gap_first, gap_next, gap_over_block, dropoff;
+    // Measured against a line that falls like a gap, gaps keep their height. From the score of a
+    // cell to the gap that it opens, and from that to the score of the cell that it leads to:
+    Vector to_line, from_line;
+  };
+  QUORL_XDROP_INLINE Costs costs() const {
+    const int32_t first = problem_.gap_first, next = problem_.gap_next;
+    alignas(Vector) Cell to_line[kLanes], from_line[kLanes];
+    for (int32_t i = 0; i < kLanes; ++i) {
+      to_line[i] = static_cast<Cell>(i * next - first);
+      from_line[i] = static_cast<Cell>(next - i * next);
+    }
+    return {Lanes::all(first),         Lanes::all(next),
+            Lanes::all(kLanes * next), Lanes::all(problem_.x_dropoff),
+            Lanes::load(to_line),      Lanes::load(from_line)};
+  }
+
   QUORL_XDROP bool fill_rows(int32_t first_row, XDropResult* result) {
+    const Costs costs = this->costs();
     for (int32_t row = first_row; row <= problem_.row_count; ++row) {
       const int32_t last_column =
           row == 1 ? last_live_ : std::min(last_live_ + 1, problem_.column_count);
@@ -80,8 +101,8 @@ class VectorAligner {
       }
       const int32_t* scores = problem_.rows[row];
       const bool row_gaps = kMode != XDropMode::kRestricted || row % kRestrictedMultiple == 0;
-      if (!(row_gaps ? fill_row<true>(row, last_column, scores)
-                     : fill_row<false>(row, last_column, scores))) {
+      if (!(row_gaps ? fill_row<true>(row, last_column, scores, costs)
+                     : fill_row<false>(row, last_column, scores, costs))) {
         break;
       }
       if (best_ > range_.highest) rebase();
@@ -110,31 +131,32 @@ class VectorAligner {
   // Makes the blocks up to a column ready: no live cells yet, and a copy of the letters, which need
   // not have anything readable around them.
   void prepare_blocks(int32_t column) {
+    while (ready_ <= column / kLanes) [[unlikely]] prepare_block();
+  }
+  [[gnu::noinline]] void prepare_block() {
     const int32_t count = problem_.column_count;
-    for (; ready_ <= column / kLanes; ++ready_) {
-      if (blocks_.size() <= static_cast<size_t>(ready_)) {
-        blocks_.resize(2 * static_cast<size_t>(ready_) + 16);
+    if (blocks_.size() <= static_cast<size_t>(ready_)) {
+      blocks_.resize(2 * static_cast<size_t>(ready_) + 16);
+    }
+    GapDPBlock& block = blocks_[static_cast<size_t>(ready_)];
+    std::fill_n(cells(block.best), kLanes, kDead);
+    std::fill_n(cells(block.best_gap), kLanes, kDead);
+    const int32_t begin = ready_++ * kLanes;
+    const int32_t from = std::max(begin, 1);
+    const int32_t to = std::min(begin + kLanes - 1, count);
+    if (from > begin || to < begin + kLanes - 1) std::fill_n(block.letters, kLanes, uint8_t{0});
+    for (int32_t k = from; k <= to; ++k) {
+      block.letters[k - begin] = problem_.columns[problem_.column_step * k];
+    }
+    if constexpr (kMode == XDropMode::kTraceback) {
+      const auto* fence = static_cast<const uint8_t*>(
+          std::memchr(block.letters, kFenceCode, static_cast<size_t>(kLanes)));
+      if (fence) {
+        fence_column_ =
+            std::min(fence_column_, begin + static_cast<int32_t>(fence - block.letters));
       }
-      GapDPBlock& block = blocks_[static_cast<size_t>(ready_)];
-      std::fill_n(cells(block.best), kLanes, kDead);
-      std::fill_n(cells(block.best_gap), kLanes, kDead);
-      const int32_t begin = ready_ * kLanes;
-      const int32_t from = std::max(begin, 1);
-      const int32_t to = std::min(begin + kLanes - 1, count);
-      if (from > begin || to < begin + kLanes - 1) std::fill_n(block.letters, kLanes, uint8_t{0});
-      for (int32_t k = from; k <= to; ++k) {
-        block.letters[k - begin] = problem_.columns[problem_.column_step * k];
-      }
-      if constexpr (kMode == XDropMode::kTraceback) {
-        const auto* fence = static_cast<const uint8_t*>(
-            std::memchr(block.letters, kFenceCode, static_cast<size_t>(kLanes)));
-        if (fence) {
-          fence_column_ =
-              std::min(fence_column_, begin + static_cast<int32_t>(fence - block.letters));
-        }
-        if (to == count && problem_.columns[problem_.column_step * (count + 1)] == kFenceCode) {
-          fence_column_ = std::min(fence_column_, count + 1);
-        }
+      if (to == count && problem_.columns[problem_.column_step * (count + 1)] == kFenceCode) {
+        fence_column_ = std::min(fence_column_, count + 1);
       }
     }
   }
@@ -162,21 +184,17 @@ class VectorAligner {
   // The columns from first_block_ to last_column, and further as far as a gap leads. False when no
   // cell is live.
   template <bool kRowGaps>
-  QUORL_XDROP bool fill_row(int32_t row, int32_t last_column, const int32_t* score_row) {
+  QUORL_XDROP_INLINE bool fill_row(int32_t row, int32_t last_column, const int32_t* score_row,
+                                   const Costs& costs) {
     const Scores scores(score_row);
     if (scores.too_high) {
       score_too_high_ = true;
       return false;
     }
     const Vector dead = Lanes::all(kDead);
-    const Vector gap_first = Lanes::all(problem_.gap_first);
-    const Vector gap_next = Lanes::all(problem_.gap_next);
-    const Vector gap_over_block = Lanes::all(kLanes * problem_.gap_next);
     const Vector lane = Lanes::lane_numbers();
-    const Vector gap_to_lane = gap_to_lane_vector();
-    const Vector dropoff = Lanes::all(problem_.x_dropoff);
     Vector best = Lanes::all(best_);
-    Vector limit = Lanes::subtract(best, dropoff);
+    Vector limit = Lanes::subtract(best, costs.dropoff);
 
     Vector left_block = dead;  // the previous row's scores, one block to the left
     Vector gap_before = dead;  // the best gap that leads into the block, see below
@@ -186,8 +204,8 @@ class VectorAligner {
     uint8_t* trace = nullptr;
     uint8_t* trace_start = nullptr;
     if constexpr (kMode == XDropMode::kTraceback) {
-      trace = trace_start = memory_.state_list.reserve(static_cast<size_t>(
-          last_column - first_block_ * kLanes + problem_.longest_gap() + 3 * kLanes));
+      trace = trace_start = memory_.state_list.reserve(
+          static_cast<size_t>(last_column - first_block_ * kLanes + longest_gap_ + 3 * kLanes));
       memory_.trace_rows.push_back({trace, first_block_ * kLanes});
     }
 
@@ -210,13 +228,11 @@ class VectorAligner {
       const Vector without_row_gap = score;
       Vector row_gap = dead;
       if constexpr (kRowGaps) {
-        // Measured against a line that falls like a gap, gaps keep their height.
-        const Vector opened =
-            Lanes::running_max(Lanes::add(Lanes::subtract(score, gap_first), gap_to_lane));
-        row_gap = Lanes::max(Lanes::shift_up(opened, dead), gap_before);
-        row_gap = Lanes::add(Lanes::subtract(row_gap, gap_to_lane), gap_next);
-        gap_before =
-            Lanes::subtract(Lanes::max(Lanes::broadcast_last(opened), gap_before), gap_over_block);
+        const Vector opened = Lanes::running_max(Lanes::add(score, costs.to_line));
+        row_gap =
+            Lanes::add(Lanes::max(Lanes::shift_up(opened, dead), gap_before), costs.from_line);
+        gap_before = Lanes::subtract(Lanes::max(Lanes::broadcast_last(opened), gap_before),
+                                     costs.gap_over_block);
         score = Lanes::max(score, row_gap);
       }
       if (begin + kLanes > problem_.column_count) {
@@ -230,13 +246,13 @@ class VectorAligner {
         best = Lanes::broadcast_last(running);
         result_.row = row;
         result_.column = begin + Lanes::first(Lanes::equal(score, best));
-        limit = Lanes::subtract(running, dropoff);
+        limit = Lanes::subtract(running, costs.dropoff);
       }
       const auto dropped = Lanes::greater(limit, score);
-      limit = Lanes::subtract(best, dropoff);
+      limit = Lanes::subtract(best, costs.dropoff);
 
-      const Vector opened = Lanes::subtract(score, gap_first);
-      const Vector continued = Lanes::subtract(column_gap, gap_next);
+      const Vector opened = Lanes::subtract(score, costs.gap_first);
+      const Vector continued = Lanes::subtract(column_gap, costs.gap_next);
       Vector next_column_gap = Lanes::max(continued, opened);
       if constexpr (kMode == XDropMode::kRestricted) {
         next_column_gap = Lanes::select(dead, next_column_gap, Lanes::restricted_columns(begin));
@@ -252,7 +268,7 @@ class VectorAligner {
         const auto takes_column_gap = Lanes::greater(column_gap, diagonal);
         const auto takes_row_gap = Lanes::greater(row_gap, without_row_gap);
         const auto column_opens = Lanes::greater(opened, continued);
-        const auto row_opens = Lanes::greater(opened, Lanes::subtract(row_gap, gap_next));
+        const auto row_opens = Lanes::greater(opened, Lanes::subtract(row_gap, costs.gap_next));
         static_assert(OpDel == 0);
         Vector cell = Lanes::select(Lanes::all(OpSub), Lanes::all(OpIns), takes_column_gap);
         cell = Lanes::clear(cell, takes_row_gap);
@@ -265,7 +281,7 @@ class VectorAligner {
       const int32_t next = begin + kLanes;
       if (next > last_column) {
         if (!kRowGaps || next > problem_.column_count ||
-            Lanes::any(Lanes::greater(limit, Lanes::add(gap_before, gap_next)))) {
+            Lanes::any(Lanes::greater(limit, Lanes::add(gap_before, costs.gap_next)))) {
           break;
         }
         prepare_blocks(next);
@@ -283,13 +299,6 @@ class VectorAligner {
     first_block_ = first_live_block;
     last_live_ = last_live;
     return true;
-  }
-
-  // What a gap has lost from the first lane to each other one.
-  QUORL_XDROP_INLINE Vector gap_to_lane_vector() const {
-    alignas(Vector) Cell losses[kLanes];
-    for (int32_t i = 0; i < kLanes; ++i) losses[i] = static_cast<Cell>(i * problem_.gap_next);
-    return Lanes::load(losses);
   }
 
   // Without row gaps the first row goes on with what the diagonal would have given past its end.
@@ -324,6 +333,7 @@ class VectorAligner {
   GapDPMemory& memory_;
   std::vector<GapDPBlock>& blocks_;
   const XDropRange range_;
+  const int32_t longest_gap_;
   XDropResult result_{};
   int32_t ready_ = 0;        // blocks that are ready for use
   int32_t first_block_ = 0;  // the first one with a live cell

@@ -81,19 +81,16 @@ GapEditScript* Quorl_PrelimEditBlockToGapEditScript(const GapPrelimEditBlock* le
   return script;
 }
 
-uint8_t* GapStateList::reserve(size_t needed) {
+void GapStateList::advance(size_t needed) {
   constexpr size_t kFirstChunk = 1 << 16;
   constexpr size_t kLargeChunk = 1 << 21;
-  while (current_ < chunks_.size() && chunks_[current_].length - chunks_[current_].used < needed) {
-    ++current_;
-  }
+  while (current_ < chunks_.size() && chunks_[current_].room() < needed) ++current_;
   if (current_ == chunks_.size()) {
     const size_t next =
         chunks_.empty() ? kFirstChunk : std::min(2 * chunks_.back().length, kLargeChunk);
     const size_t length = std::max(needed + needed / 3, next);
     chunks_.push_back({length, 0, std::make_unique_for_overwrite<uint8_t[]>(length)});
   }
-  return chunks_[current_].state_array.get() + chunks_[current_].used;
 }
 
 void GapStateList::purge() {

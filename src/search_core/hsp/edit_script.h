@@ -77,7 +77,11 @@ GapEditScript* Quorl_PrelimEditBlockToGapEditScript(const GapPrelimEditBlock* le
 class GapStateList {
  public:
   // Room for at least `needed` bytes in one piece; take() hands out the part that was used.
-  uint8_t* reserve(size_t needed);
+  uint8_t* reserve(size_t needed) {
+    if (current_ == chunks_.size() || chunks_[current_].room() < needed) [[unlikely]]
+      advance(needed);
+    return chunks_[current_].state_array.get() + chunks_[current_].used;
+  }
   void take(size_t used) { chunks_[current_].used += used; }
   void purge();
 
@@ -86,7 +90,11 @@ class GapStateList {
     size_t length;
     size_t used;
     std::unique_ptr<uint8_t[]> state_array;
+
+    size_t room() const { return length - used; }
   };
+  void advance(size_t needed);  // to a chunk with as much room
+
   std::vector<Chunk> chunks_;
   size_t current_ = 0;  // the chunk of the last reserve()
 };

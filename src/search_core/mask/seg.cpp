@@ -29,6 +29,7 @@ class FactorialLogarithms {
     }
   }
   int64_t millionths(int32_t n) const { return millionths_[n]; }
+  int64_t step(int32_t n) const { return millionths_[n] - millionths_[n - 1]; }  // from n - 1
   double operator[](int32_t n) const { return static_cast<double>(millionths_[n]) / 1000000; }
 
   static constexpr int32_t kTabulated = 10001;
@@ -132,7 +133,7 @@ class Chance {
  public:
   Chance(const FactorialLogarithms& logarithms, std::span<const uint8_t, 256> index,
          int alphabet_size, int32_t longest)
-      : logarithms_(logarithms),
+      : logarithms_(&logarithms),
         index_(index),
         alphabet_size_(alphabet_size),
         letters_with_(longest + 1) {
@@ -142,10 +143,13 @@ class Chance {
   void add(uint8_t letter) { change(letter, 1); }
   void remove(uint8_t letter) { change(letter, -1); }
 
+  // That of a single sequence of some length.
+  double of_one(int32_t length) const { return -length * ln_alphabet_size_; }
+
   // Whether the chance is below `lowest`, which then becomes it.
   bool lowers(double* lowest) const {
     constexpr double kTooClose = 1e-6;  // far more than the rounding of a sum
-    const double about = static_cast<double>(sum_ + logarithms_.millionths(length_)) / 1000000 -
+    const double about = static_cast<double>(sum_ + logarithms_->millionths(length_)) / 1000000 -
                          length_ * ln_alphabet_size_;
     if (about > *lowest + kTooClose) return false;
     const double exact = exactly();
@@ -159,30 +163,30 @@ class Chance {
     length_ += by;
     if (index_[letter] == alphabet_size_) return;
     int32_t& count = counts_[index_[letter]];
-    sum_ += logarithms_.millionths(letters_with_[count]--) + logarithms_.millionths(count);
-    sum_ -= logarithms_.millionths(letters_with_[count]);
+    sum_ += logarithms_->step(letters_with_[count]--);
+    if (by < 0) sum_ += logarithms_->step(count);
     count += by;
-    sum_ += logarithms_.millionths(letters_with_[count]++);
-    sum_ -= logarithms_.millionths(letters_with_[count]) + logarithms_.millionths(count);
+    if (by > 0) sum_ -= logarithms_->step(count);
+    sum_ -= logarithms_->step(++letters_with_[count]);
   }
 
   // The ways to give the counts to letters times the ways to order the letters, over all sequences.
   double exactly() const {
     Counts counts = counts_;
     std::sort(counts.begin(), counts.begin() + alphabet_size_, std::greater<>());
-    double assignments = logarithms_[alphabet_size_];
-    double orders = logarithms_[length_];
+    double assignments = (*logarithms_)[alphabet_size_];
+    double orders = (*logarithms_)[length_];
     for (int i = 0; i < alphabet_size_;) {
       int same = 0;
       for (const int32_t count = counts[i]; i < alphabet_size_ && counts[i] == count; ++i, ++same) {
-        orders -= logarithms_[count];
+        orders -= (*logarithms_)[count];
       }
-      assignments -= logarithms_[same];
+      assignments -= (*logarithms_)[same];
     }
     return assignments + orders - length_ * ln_alphabet_size_;
   }
 
-  const FactorialLogarithms& logarithms_;
+  const FactorialLogarithms* logarithms_;
   std::span<const uint8_t, 256> index_;
   int alphabet_size_;
   double ln_alphabet_size_ = std::log(alphabet_size_);
@@ -245,10 +249,12 @@ class Segmenter {
     const int32_t shortest = std::max(1, length - params_.max_trim);
     Chance first(*logarithms_, index_, alphabet_size_, length);  // of the part at the beginning
     for (int32_t i = segment.begin; i <= segment.end; ++i) first.add(letters[i]);
+    Chance part = first;
     SegSegment best = segment;
     double lowest = 1.0;
-    for (int32_t size = length; size > shortest; --size) {
-      Chance part = first;
+    // It ends where a part would have to be less likely than one single sequence of its length.
+    for (int32_t size = length; size > shortest && lowest > first.of_one(size + 1); --size) {
+      part = first;
       for (int32_t begin = segment.begin;; ++begin) {
         if (part.lowers(&lowest)) best = {begin, begin + size - 1};
         if (begin + size > segment.end) break;

@@ -26,13 +26,13 @@ struct Vectors<8> {
 
 // `kVector` scores of a row at once. The last ones may overlap those before.
 template <int kVector>
-[[gnu::always_inline]] inline void scale_rows(const ScoreRows& profile, double factor,
-                                              SQuorlScoreMatrix* scaled) {
+[[gnu::always_inline]] inline void scale_rows(const ScoreRows& profile, int32_t length,
+                                              double factor, SQuorlScoreMatrix* scaled) {
   using Scores = Vectors<kVector>::Scores;
   using Products = Vectors<kVector>::Products;
   // Profiles of older databases have rows of 26 letters.
   const int letters = static_cast<int>(std::min<size_t>(profile.stride, kAminoAcidCodes));
-  for (size_t i = 0; i < scaled->row_count(); ++i) {
+  for (size_t i = 0; i < static_cast<size_t>(length); ++i) {
     const int32_t* const from = profile[i];
     int32_t* const to = (*scaled)[i];
     for (int code = 0; code < letters; code += kVector) {
@@ -53,12 +53,12 @@ template <int kVector>
 
 #ifdef __x86_64__
 __attribute__((target("avx512f,avx512bw,avx512vl"))) void scale_rows_avx512(
-    const ScoreRows& profile, double factor, SQuorlScoreMatrix* scaled) {
-  scale_rows<8>(profile, factor, scaled);
+    const ScoreRows& profile, int32_t length, double factor, SQuorlScoreMatrix* scaled) {
+  scale_rows<8>(profile, length, factor, scaled);
 }
-__attribute__((target("avx2"))) void scale_rows_avx2(const ScoreRows& profile, double factor,
-                                                     SQuorlScoreMatrix* scaled) {
-  scale_rows<4>(profile, factor, scaled);
+__attribute__((target("avx2"))) void scale_rows_avx2(const ScoreRows& profile, int32_t length,
+                                                     double factor, SQuorlScoreMatrix* scaled) {
+  scale_rows<4>(profile, length, factor, scaled);
 }
 #else
 constexpr auto scale_rows_avx512 = scale_rows<4>, scale_rows_avx2 = scale_rows<4>;
@@ -71,13 +71,15 @@ double RPSfindUngappedLambda(const char* matrix) {
   return rows.empty() ? 0 : rows.front().Lambda;
 }
 
-SQuorlScoreMatrix scale_profile(const ScoreRows& profile, int32_t profile_length, double factor) {
-  SQuorlScoreMatrix scaled(profile_length, kAminoAcidCodes);
+SQuorlScoreMatrix scale_profile(const ScoreRows& profile, int32_t profile_length, double factor,
+                                SQuorlScoreMatrix memory) {
+  const auto rows = static_cast<size_t>(profile_length);
+  if (memory.row_count() < rows) memory = SQuorlScoreMatrix(rows, kAminoAcidCodes);
   const auto scale = usable_instructions >= Instructions::kAvx512 ? scale_rows_avx512
                      : usable_instructions >= Instructions::kAvx2 ? scale_rows_avx2
                                                                   : scale_rows<4>;
-  scale(profile, factor, &scaled);
-  return scaled;
+  scale(profile, profile_length, factor, &memory);
+  return memory;
 }
 
 void find_profile_factors(std::span<const ProfileAndQuery> pairs, double scale_factor,

@@ -16,8 +16,10 @@ struct QuorlScoreBlk;
 // The ungapped lambda of a built-in matrix, 0 for any other.
 double RPSfindUngappedLambda(const char* matrix);
 
-// The profile's scores times a factor; those of unknown residues stay.
-SQuorlScoreMatrix scale_profile(const ScoreRows& profile, int32_t profile_length, double factor);
+// The profile's scores times a factor; those of unknown residues stay. They go into a matrix that
+// is no longer needed, if it has as many rows.
+SQuorlScoreMatrix scale_profile(const ScoreRows& profile, int32_t profile_length, double factor,
+                                SQuorlScoreMatrix memory = {});
 
 // For each profile the ratio of its lambda under the query's composition to that of the matrix it
 // was built with. Negative when the query leaves no lambda or a score is out of range.

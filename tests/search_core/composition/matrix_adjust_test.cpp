@@ -193,6 +193,7 @@ TEST(CompositionBasedStatistics, ProfilesAreRescaledLikeSequences) {
     std::copy_n(sequence.info.start_matrix[letters[i]], kAminoAcidCodes,
                 profile.info.start_matrix[i]);
   }
+  profile.info.profile_scores = ProfileScores(profile.info.start_matrix);
   const auto query = composition_of(kLysineRich);
   ASSERT_EQ(sequence.adjust(query, query, kCompoStats), 0);
   testing::with_each_form([&] {
