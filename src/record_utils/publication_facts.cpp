@@ -59,9 +59,13 @@ class Reader {
       case PUB_ARTICLE:
         read_article(*record_of<CitArt>(&citation));
         break;
-      case PUB_PHARLIT:
-        if (const CitArt* article = record_of<PharlitEntry>(&citation)->cit) read_article(*article);
+      case PUB_PHARLIT: {
+        const auto* entry = record_of<PharlitEntry>(&citation);
+        if (entry->uid > 0) note_published(&facts.phuid, entry->uid);
+        if (entry->lmid > 0) note_published(&facts.lmid, entry->lmid);
+        if (entry->cit) read_article(*entry->cit);
         break;
+      }
       case PUB_BOOK:
       case PUB_PROC:
       case PUB_MAN:

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "objects/citation/bibliography.h"
 #include "objects/features/feature.h"
 #include "record_utils/publication_facts.h"
 #include "runtime/asn/stream_copy.h"
@@ -29,6 +30,29 @@ Pub* copy_of(const Pub* citations) {
   return all;
 }
 
+// The title of a work that has no pages yet. Labels have the initials of titles only, which then
+// don't tell two works of the same authors apart.
+const char* title_without_pages(const Pub& citation) {
+  if (citation.choice == PUB_GEN) {
+    const auto& general = *record_of<const CitGen>(&citation);
+    return general.pages ? nullptr : general.title;
+  }
+  if (citation.choice != PUB_ARTICLE) return nullptr;
+  const auto& article = *record_of<const CitArt>(&citation);
+  const Imprint* imprint = imprint_of(article);
+  return article.title && !(imprint && imprint->pages) ? record_of<const char>(article.title)
+                                                       : nullptr;
+}
+
+bool is_same_citation(const Pub& one, const Pub& other) {
+  const std::string a = unique_label(&one, kLabelLength);
+  const std::string b = unique_label(&other, kLabelLength);
+  const size_t shorter = std::min(a.size(), b.size());
+  if (shorter == 0 || Qel_StringNICmp(a.c_str(), b.c_str(), ptrdiff_t(shorter)) != 0) return false;
+  const char *title = title_without_pages(one), *other_title = title_without_pages(other);
+  return !title || !other_title || Qel_StringICmp(title, other_title) == 0;
+}
+
 // Records of the same work have one of these in common: a number, or the label of a citation.
 std::vector<std::string> keys_of(const Pub* publication) {
   std::vector<std::string> keys;
@@ -41,8 +65,10 @@ std::vector<std::string> keys_of(const Pub* publication) {
   for (const Pub& citation : each(several ? record_of<Pub>(publication) : &alone)) {
     if (citation.choice == PUB_PHUID || citation.choice == PUB_LMID) continue;
     std::string label = unique_label(&citation, kLabelLength);
+    if (label.empty()) continue;
+    if (const char* title = title_without_pages(citation)) label += title;
     Qel_StringUpper(label.data());
-    if (!label.empty()) keys.push_back("T" + label);
+    keys.push_back("T" + label);
   }
   return keys;
 }
@@ -158,12 +184,11 @@ bool PubLabelMatch(const Pub* citation, const Pub* publication) {
       return std::ranges::any_of(each(record_of<Pub>(citation)), [&](const Pub& member) {
         return PubLabelMatch(&member, publication);
       });
-    default: {
-      const std::string a = unique_label(citation, kLabelLength);
-      const std::string b = unique_label(publication, kLabelLength);
-      const size_t shorter = std::min(a.size(), b.size());
-      return shorter > 0 && Qel_StringNICmp(a.c_str(), b.c_str(), ptrdiff_t(shorter)) == 0;
-    }
+    default:
+      if (publication->choice != PUB_EQUIV) return is_same_citation(*citation, *publication);
+      return std::ranges::any_of(each(record_of<Pub>(publication)), [&](const Pub& member) {
+        return is_same_citation(*citation, member);
+      });
   }
 }
 

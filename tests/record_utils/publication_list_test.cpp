@@ -71,5 +71,27 @@ TEST(PublicationLists, NumberEachWorkOnce) {
   EXPECT_EQ(matching(features[2]), "2 ");
 }
 
+TEST(PublicationLists, TellUnpublishedWorksApartByTheirTitles) {
+  const auto work = [](const std::string& title) {
+    return "pub { pub { gen { cit \"Unpublished\", authors { names str { \"Fox A.\" } }, title \"" +
+           title + "\" } } }";
+  };
+  const auto in_press = [](const char* title) {
+    return "pub { pub { " + article("Old", 1990, title) + " } }";
+  };
+  const TextRecord record(sequence_text("dna", "dna", 100,
+                                        work("On cats") + ", " + work("Our cows") + ", " +
+                                            work("On Cats") + ", " + in_press("On cats") + ", " +
+                                            in_press("Our cows")));
+  PubList list;
+  for (const SeqDescr& descriptor : each(record_of<Bioseq>(record.entry())->descr)) {
+    StorePub(&list, record_of<Pubdesc>(&descriptor), nullptr, PUBSTART_WHOLE, {});
+  }
+  UniquePubs(&list);
+  ASSERT_EQ(list.size(), 4u);
+  EXPECT_TRUE(PubLabelMatch(list[1].pub.get(), list[1].pub.get()));
+  EXPECT_FALSE(PubLabelMatch(list[1].pub.get(), list[0].pub.get()));
+}
+
 }  // namespace
 }  // namespace quorl

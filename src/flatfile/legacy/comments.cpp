@@ -86,6 +86,10 @@ std::string GetStrForUserObject(const UserObject& object) {
   return sources.empty() ? text : text + ".~~";
 }
 
+std::string with_label(const char* label, std::string_view text) {
+  return has_text(text) ? label + std::string(text) : "";
+}
+
 std::string GetStrForMap(const Dbtag& tag) {
   if (!tag.tag) return "";
   const int32_t number = tag.tag->str ? 0 : tag.tag->id;
@@ -93,7 +97,7 @@ std::string GetStrForMap(const Dbtag& tag) {
     return "Map location: (Database " + std::string(tag.db) + "; id # " + std::to_string(number) +
            ")";
   }
-  return tag.tag->str ? "Map location: " + std::string(tag.tag->str) : "";
+  return with_label("Map location: ", view(tag.tag->str));
 }
 
 std::string method_text(const char* name) {
@@ -186,7 +190,7 @@ class CommentCollector {
       if (id.choice != SEQID_GENERAL) continue;
       const auto* tag = record_of<Dbtag>(&id);
       if (view(tag->db) != "GSDB" || !tag->tag) continue;
-      return add("GSDB:S:" + std::to_string(tag->tag->id), {}, /*keep_as_is=*/true);
+      return add("GSDB:S:" + number_text(tag->tag), {}, /*keep_as_is=*/true);
     }
   }
 
@@ -222,8 +226,7 @@ class CommentCollector {
       case DESCR_MAPLOC:
         return GetStrForMap(*record_of<Dbtag>(&descriptor));
       case DESCR_REGION:
-        return CheckEndPunctuation("Region: " + std::string(view(record_of<char>(&descriptor))),
-                                   '.');
+        return with_label("Region: ", view(record_of<char>(&descriptor)));
       case DESCR_METHOD: {
         const auto method = int16_t(descriptor.data.int_value);
         return method > 1 ? method_text(StringForSeqMethod(method)) : "";

@@ -1,6 +1,7 @@
 #include "flatfile/legacy/entries.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "flatfile/items.h"
 #include "flatfile/legacy/entry_descriptors.h"
@@ -39,10 +40,13 @@ class EntryMaker {
         suits_format(run_, record_of<Bioseq>(set->seq_set)->mol)) {
       run_.parts_set = set;
     }
+    const bool was_in_parts = std::exchange(in_parts_, set->class_ == SETCLASS_PARTS);
+    bool goes_on = true;
     for (SeqEntry& member : each(set->seq_set)) {
-      if (!visit(&member)) return false;
+      goes_on = goes_on && visit(&member);
     }
-    return true;
+    in_parts_ = was_in_parts;
+    return goes_on;
   }
 
   VQEntry& CreateVQEntry(Bioseq* sequence) {
@@ -55,17 +59,22 @@ class EntryMaker {
   }
 
  private:
-  void add_numbered(Bioseq* sequence) {
-    CreateVQEntry(sequence).segment_number = ++run_.segment_count;
+  // Segments are numbered. Others may stand beside them, as the products of their genes.
+  void add(Bioseq* sequence, bool is_part = false) {
+    VQEntry& entry = CreateVQEntry(sequence);
+    if (is_part || in_parts_ || SeqMgrGetParentOfPart(sequence, nullptr)) {
+      entry.segment_number = ++run_.segment_count;
+    }
   }
 
   bool visit(Bioseq* sequence) {
     if (sequence->repr == REPR_SEG) {
-      if (run_.whole_view || run_.genome_view) {
+      const bool is_wanted = suits_format(run_, sequence->mol);
+      if (is_wanted && (run_.whole_view || run_.genome_view)) {
         CreateVQEntry(sequence);
         if (run_.whole_view && !run_.show_map_entries) return false;
       }
-      if (suits_format(run_, sequence->mol)) run_.segmented_master = sequence;
+      if (is_wanted) run_.segmented_master = sequence;
     }
     if (run_.flags.segment_parts) {
       add_with_parts(sequence);
@@ -73,7 +82,7 @@ class EntryMaker {
       add_protein(sequence);
     } else if (suits_format(run_, sequence->mol)) {
       if (is_printable(*sequence)) {
-        if (has_wanted_id(*sequence)) add_numbered(sequence);
+        if (has_wanted_id(*sequence)) add(sequence);
       } else if (sequence->repr == REPR_MAP && run_.show_map_entries) {
         CreateVQEntry(sequence).is_map = true;
       }
@@ -86,14 +95,14 @@ class EntryMaker {
     const bool has_residues = is_printable(*sequence) && sequence->repr != REPR_VIRTUAL;
     const bool is_allowed =
         sequence->repr == REPR_VIRTUAL && (run_.mode != MODE_STRICT || get_www());
-    if (has_residues || is_allowed) add_numbered(sequence);
+    if (has_residues || is_allowed) add(sequence);
   }
 
   void add_with_parts(Bioseq* sequence) {
     const SeqLoc* segments = sequence_segments(sequence);
-    if (!segments) return add_once(sequence);
+    if (!segments) return add_once(sequence, false);
     for (const SeqLoc& segment : each(segments)) {
-      if (Bioseq* part = BioseqFindFromSeqLoc(&segment)) add_once(part);
+      if (Bioseq* part = BioseqFindFromSeqLoc(&segment)) add_once(part, true);
     }
   }
 
@@ -103,10 +112,10 @@ class EntryMaker {
                                [&](const auto& entry) { return entry->sequence == sequence; });
   }
 
-  void add_once(Bioseq* sequence) {
+  void add_once(Bioseq* sequence, bool is_part) {
     if (!CompareToAwpList(sequence) && suits_format(run_, sequence->mol) &&
         is_printable(*sequence) && has_wanted_id(*sequence)) {
-      add_numbered(sequence);
+      add(sequence, is_part);
     }
   }
 
@@ -117,6 +126,7 @@ class EntryMaker {
   }
 
   Awp& run_;
+  bool in_parts_ = false;  // within a set of parts
 };
 
 }  // namespace
@@ -129,8 +139,8 @@ void SeqToAwp(Awp& run) {
     return;
   }
   maker.visit(run.entry ? run.entry : GetTopSeqEntryForEntityID(run.entity_id));
-  // Numbers are for segments only.
-  if ((!run.segmented_master && !run.parts_set) || run.entries.size() == 1) {
+  // A single one needs no number.
+  if ((!run.segmented_master && !run.parts_set) || run.segment_count == 1) {
     run.segment_count = 0;
     for (const auto& entry : run.entries) entry->segment_number = 0;
   }
@@ -189,7 +199,11 @@ SeqId* GetProductSeqId(const SeqLoc* location) {
 }
 
 std::string MakeAnAccession(const SeqId* ids) {
-  return seqid_text(SeqIdFindBest(ids, SEQID_MARDECK), SEQID_TEXT_ACC_ONLY);
+  const SeqId* best = SeqIdFindBest(ids, SEQID_MARDECK);
+  // Accessions of the other databases go before numbers, too.
+  const SeqId* named = SeqIdFindBestAccession(ids);
+  if (best && best->choice == SEQID_KX && text_id(named)) best = named;
+  return seqid_text(best, SEQID_TEXT_ACC_ONLY);
 }
 
 }  // namespace quorl

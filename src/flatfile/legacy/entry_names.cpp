@@ -84,21 +84,26 @@ std::string base_of_master(std::string_view name, const SeqId* first_segment, si
 std::string MakeBaseLocusAwp(const Awp& run) {
   const size_t digits = digits_of(run.segment_count);
   const SeqId* master = run.segmented_master ? preferred_id(run.segmented_master->id) : nullptr;
-  const SeqId* first = run.entries.empty() ? nullptr : id_of(run.entries[0]->sequence);
+  const auto segment = std::ranges::find_if(
+      run.entries, [](const auto& entry) { return entry->segment_number == 1; });
+  const SeqId* first = segment == run.entries.end() ? nullptr : id_of((*segment)->sequence);
   std::string base;
   if (names_segments(master)) {
     base = base_of_master(name_of(master), first, digits);
   } else {
     for (const auto& entry : run.entries) {
       const SeqId* id = id_of(entry->sequence);
-      if (!names_segments(id)) continue;
+      if (entry->segment_number == 0 || !names_segments(id)) continue;
       base = name_of(id);
       base.resize(base.size() - std::min(digits, base.size() - 1));
       break;
     }
     if (base.empty() && first) {
-      base = first->choice == SEQID_LOCAL ? local_name(first) : seqid_text(first, SEQID_TEXT_LOCUS);
+      base = first->choice == SEQID_LOCAL ? local_name(first)
+             : first->choice == SEQID_PDB ? seqid_text(first, SEQID_TEXT_LOCUS)
+                                          : std::string(name_of(first));
     }
+    if (base.empty()) return base;  // without a name each goes by its accession
   }
   return CheckLocusLength(run, std::move(base), kLongestLocus - digits, run.segment_count);
 }
@@ -128,7 +133,7 @@ std::string ValidateLocus(const Awp& run, const VQEntry& entry, std::string_view
     }
     if (run.flags.tagged_locus) return std::string(tagged).substr(0, kLongestLocus);
   }
-  if (run.segment_count == 0 || run.base_locus.empty()) {
+  if (entry.segment_number == 0 || run.base_locus.empty()) {
     return CheckLocusLength(run, name.empty() ? accession : std::string(name), kLongestLocus, 0);
   }
   std::string number = std::to_string(entry.segment_number);
@@ -173,7 +178,8 @@ void name_entry(const Awp& run, const std::string& base_accession, VQEntry& entr
   } else if (has_accessions(id->choice) || is_protein) {
     name = name_of(id);
     accession = valid_accession(id);
-    if (accession.empty()) accession = base_accession;
+    const bool is_part = SeqMgrGetParentOfPart(entry.sequence, nullptr);
+    if (accession.empty() && is_part) accession = base_accession;
     if (accession.empty()) accession = MakeAnAccession(entry.sequence->id);
   } else {
     name = accession = MakeAnAccession(entry.sequence->id);
@@ -223,29 +229,32 @@ struct DivisionFacts {
   void take_source(const BioSource& source) {
     const std::string_view division =
         view(source.org && source.org->orgname ? source.org->orgname->div : nullptr);
-    if (!has_text(division)) return;
+    if (!has_text(division) || division == taxonomy) return;
     taxonomy = division;
     is_synthetic = source.origin == ORIGIN_SYNTHETIC;
   }
 };
 
-// Only what is nearest to the sequence counts.
-DivisionFacts IndexedGetDescrForDiv(const VQEntry& entry) {
+// Only the first of each kind counts, from the sequence outward.
+DivisionFacts IndexedGetDescrForDiv(Bioseq* sequence) {
   DivisionFacts facts;
-  if (const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO)) {
+  if (const auto info = first_descriptor<MolInfo>(sequence, DESCR_MOLINFO)) {
     facts.technique = info->tech;
   }
-  for (const DescrStruct& one : GatherDescrListByChoice(entry, DESCR_SOURCE)) {
-    facts.take_source(*record_of<const BioSource>(one.descriptor));
-  }
-  if (const auto block = nearest_descriptor<VQBlock>(entry, DESCR_MARDECK)) {
+  each_descriptor<BioSource>(sequence, DESCR_SOURCE, [&](const BioSource& source, const ItemRef&) {
+    if (facts.taxonomy.empty()) facts.take_source(source);
+  });
+  if (const auto block = first_descriptor<VQBlock>(sequence, DESCR_MARDECK)) {
     facts.block = view(block->div);
   }
   return facts;
 }
 
 // What is nearest holds here, too, but all that applies to the sequence should say the same.
-DivisionFacts GetDescrForDiv(const VQEntry& entry, bool post) {
+DivisionFacts GetDescrForDiv(Bioseq* sequence, bool post) {
+  VQEntry entry;
+  entry.sequence = sequence;
+  load_descriptors(entry);
   DivisionFacts facts;
   const auto dispute = [&](const std::string& text) {
     facts.is_disputed = true;
@@ -288,7 +297,7 @@ std::string division_of(const Bioseq* sequence, const DivisionFacts& facts) {
 }
 
 std::string GetDivision(const Awp& run, const VQEntry& entry) {
-  std::string division = division_of(entry.sequence, IndexedGetDescrForDiv(entry));
+  std::string division = division_of(entry.sequence, IndexedGetDescrForDiv(entry.sequence));
   if (is_embl_layout(run)) {
     const auto block = nearest_descriptor<EMBLBlock>(entry, DESCR_EMBL);
     if (block && block->div != 255) {
@@ -314,10 +323,8 @@ std::string GetDivision(const Awp& run, const VQEntry& entry) {
 VQDivision BioseqGetVQDivCodeEx(Bioseq* sequence, bool post, bool by_index) {
   if (!sequence) return {};
   index_features_once(sequence);
-  VQEntry entry;
-  entry.sequence = sequence;
-  load_descriptors(entry);
-  const DivisionFacts facts = by_index ? IndexedGetDescrForDiv(entry) : GetDescrForDiv(entry, post);
+  const DivisionFacts facts =
+      by_index ? IndexedGetDescrForDiv(sequence) : GetDescrForDiv(sequence, post);
   std::string code = division_of(sequence, facts);
   return {std::move(code), facts.is_disputed && !has_id_of(sequence, {SEQID_PATENT})};
 }

@@ -31,29 +31,47 @@ bool is_collection(const SeqEntry& entry) {
   return kind == SETCLASS_MARDECK || (kind >= SETCLASS_MUT_SET && kind <= SETCLASS_ECO_SET);
 }
 
-// Calls with the job for each record.
 template <class Visit>
-void each_record(Doz2azJob job, Visit visit) {
-  if (!job.entry || !job.entry->data.pointer_value) return;
+void each_member(Doz2azJob job, const Visit& visit) {
+  if (!job.entry->data.pointer_value) return;
   if (!is_collection(*job.entry)) return visit(job);
   if (is_protein_layout(job) && !job.record_dates)
     job.record_dates = dates_of_record(job.entity_id);
   for (SeqEntry& member : each(record_of<BioseqSet>(job.entry)->seq_set)) {
     job.entry = &member;
-    each_record(job, visit);
+    each_member(job, visit);
   }
 }
 
-// Prints each record with the options of the job. A single failure counts.
+// Calls with the job for each record. A submission may have several.
+template <class Visit>
+void each_record(const Doz2azJob& job, const Visit& visit) {
+  if (!job.entry) return;
+  if (!job.submission || job.entry != job.submission->data) return each_member(job, visit);
+  Doz2azJob one = job;
+  for (SeqEntry& entry : each(job.entry)) {
+    one.entry = &entry;
+    each_member(one, visit);
+  }
+}
+
+bool write_submission_block(const SeqSubmit& submission, std::FILE* output) {
+  AsnIo* stream = AsnIoNew(kAsnText | kAsnOutput, output, nullptr, nullptr, nullptr);
+  const bool written = SubmitBlockAsnWrite(submission.sub, stream, nullptr) && AsnIoFlush(stream);
+  AsnIoFree(stream, false);
+  return written;
+}
+
+// Prints each record with the options of the job. Some may have nothing to print, but no write may
+// fail.
 bool print_records(const std::optional<Doz2azJob>& job) {
   if (!job) return false;
   if (job->location) return doz2az_print(*job);
-  bool any = false, all = true;
-  each_record(*job, [&](const Doz2azJob& one) {
-    any = true;
-    all &= doz2az_print(one);
-  });
-  return any && all;
+  const bool has_block = job->submission && job->format == FMT_EMBL && job->output;
+  if (has_block && !write_submission_block(*job->submission, job->output)) return false;
+  bool any = false;
+  each_record(*job, [&](const Doz2azJob& one) { any |= doz2az_print(one); });
+  return any && !(job->output && std::ferror(job->output));
 }
 
 void collect(const Doz2azJob& job, Paragraphs& paragraphs) {
@@ -65,13 +83,6 @@ Paragraphs paragraphs_of(const Doz2azJob& job) {
   Paragraphs paragraphs;
   collect(job, paragraphs);
   return paragraphs;
-}
-
-bool write_submission_block(const SeqSubmit& submission, std::FILE* output) {
-  AsnIo* stream = AsnIoNew(kAsnText | kAsnOutput, output, nullptr, nullptr, nullptr);
-  const bool written = SubmitBlockAsnWrite(submission.sub, stream, nullptr) && AsnIoFlush(stream);
-  AsnIoFree(stream, false);
-  return written;
 }
 
 std::optional<Doz2azJob> job_for(SeqEntry* entry, std::FILE* output, uint8_t format, uint8_t mode) {
@@ -156,7 +167,11 @@ bool SeqEntryToFlatEx(SeqEntry* entry, std::FILE* output, uint8_t format, uint8_
   job->show_sequence = view != FlatView::genome;
   job->only_id = id;
   const Bioseq* sequence = id ? BioseqFind(id) : nullptr;
-  if (sequence && sequence->repr != REPR_SEG) job->entry = SeqMgrGetSeqEntryForData(sequence);
+  if (sequence && sequence->repr != REPR_SEG) {
+    job->entry = SeqMgrGetSeqEntryForData(sequence);
+  } else if (sequence && view == FlatView::entries) {
+    job->only_id = nullptr;  // its parts have entries
+  }
   return print_records(job);
 }
 
@@ -172,15 +187,8 @@ bool SeqEntryToPartRpt(SeqEntry* entry, std::FILE* output) {
 
 bool SeqSubmitToFlat(SeqSubmit* submission, std::FILE* output, uint8_t mode, uint8_t format) {
   if (!submission || submission->datatype != SUBMIT_ENTRIES) return false;
-  std::optional<Doz2azJob> job =
-      Doz2azJobCreate(nullptr, submission, nullptr, output, format, mode);
-  if (!job || !output) return false;
-  bool printed = format != FMT_EMBL || write_submission_block(*submission, output);
-  for (SeqEntry& entry : each(job->entry)) {
-    job->entry = &entry;
-    printed &= print_records(job);
-  }
-  return printed;
+  return output &&
+         print_records(Doz2azJobCreate(nullptr, submission, nullptr, output, format, mode));
 }
 
 bool SeqGenomeToFlat(SeqEntry* entry, std::FILE* output, uint8_t format, uint8_t mode) {

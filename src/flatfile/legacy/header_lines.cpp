@@ -59,9 +59,12 @@ Molecule molecule_of(const VQEntry& entry) {
   if (const auto info = nearest_descriptor<MolInfo>(entry, DESCR_MOLINFO)) {
     if (info->biomol < kSnoRna) kind = info->biomol;
     if (info->biomol == BIOMOL_SNORNA) kind = kSnoRna;
-  } else if (const DescrStruct* type = GatherDescrByChoice(entry, DESCR_MOL_TYPE)) {
-    if (type->descriptor->data.int_value <= int(kProtein)) {
-      kind = size_t(std::max(type->descriptor->data.int_value, 0));
+  } else {
+    // An older record tells it on the sequence itself.
+    for (const SeqDescr& own : each(sequence.descr)) {
+      if (own.choice != DESCR_MOL_TYPE) continue;
+      if (own.data.int_value <= int(kProtein)) kind = size_t(std::max(own.data.int_value, 0));
+      break;
     }
   }
   if (kind < 2) {
@@ -124,7 +127,7 @@ std::vector<std::string> GetKeywordLine(Awp& run, const VQEntry& entry) {
     const bool is_checked = kind == DESCR_MARDECK || kind == DESCR_EMBL;
     for (const ValNode& node : each(keywords)) {
       const std::string_view word = view(record_of<const char>(&node));
-      if (word.empty() || std::ranges::find(words, word) != words.end()) continue;
+      if (!has_text(word) || std::ranges::find(words, word) != words.end()) continue;
       if (!is_checked || CheckSpecialKeyword(tag_kind(technique), word)) words.emplace_back(word);
     }
     run.item = block->item;
@@ -159,9 +162,14 @@ void print_name(const EntryOrganism& from) {
   www_organism(name, taxonomy_id(*from.organism));
 }
 
-// A common name with its modifiers: "cat (mixed breed)."
+// A common name, or else the scientific one.
+std::string_view source_name(const OrgRef& organism) {
+  return view(has_text(view(organism.common)) ? organism.common : organism.taxname);
+}
+
+// The name with its modifiers: "cat (mixed breed)."
 void print_source(const OrgRef& organism) {
-  std::string text(view(organism.common ? organism.common : organism.taxname));
+  std::string text(source_name(organism));
   for (const ValNode& modifier : each(organism.mod)) {
     (text += ' ') += view(record_of<const char>(&modifier));
   }
@@ -170,27 +178,36 @@ void print_source(const OrgRef& organism) {
 }
 
 // The first two of an entry, as a hybrid or a pathogen with its host has them.
-std::vector<const OrgRef*> two_organisms(const VQEntry& entry) {
-  std::vector<const OrgRef*> found;
-  const auto add = [&](const OrgRef* organism) {
-    if (organism && found.size() < 2) found.push_back(organism);
+std::vector<EntryOrganism> two_organisms(const VQEntry& entry) {
+  std::vector<EntryOrganism> found;
+  const auto add = [&](const OrgRef* organism, const BioSource* source, const ItemRef& item) {
+    if (organism && found.size() < 2) found.push_back({organism, source, item});
+  };
+  const auto add_source = [&](const BioSource* source, const ItemRef& item) {
+    if (source) add(source->org, source, item);
   };
   for (const DescrStruct& one : GatherDescrListByChoice(entry, DESCR_SOURCE)) {
-    add(record_of<const BioSource>(one.descriptor)->org);
+    add_source(record_of<const BioSource>(one.descriptor), one.item);
   }
   if (!found.empty()) return found;
   for (const DescrStruct& one : GatherDescrListByChoice(entry, DESCR_ORG)) {
-    add(record_of<const OrgRef>(one.descriptor));
+    add(record_of<const OrgRef>(one.descriptor), nullptr, one.item);
   }
-  if (found.empty()) add(entry_organism(entry).organism);
+  if (!found.empty() || !entry.features) return found;
+  for (const SortStruct& one : entry.features->organisms) {
+    add(record_of<const OrgRef>(one.feature->data), nullptr, one.item);
+  }
+  for (const SortStruct& one : entry.features->biological_sources) {
+    add_source(record_of<const BioSource>(one.feature->data), one.item);
+  }
   return found;
 }
 
 void print_embl_organism(const OrgRef* organism) {
   ff_StartPrint(5, 5, 78, "OS");
-  if (organism && organism->taxname) {
+  if (organism && has_text(view(organism->taxname))) {
     print_text(organism->taxname);
-    if (organism->common) print_text(" (" + std::string(organism->common) + ")");
+    if (has_text(view(organism->common))) print_text(" (" + std::string(organism->common) + ")");
   } else {
     ff_AddString("Unclassified.");
   }
@@ -319,7 +336,7 @@ void PrintNID(Awp& run, VQEntry& entry) {
 }
 
 void PrintSegmentLine(Awp& run, VQEntry& entry) {
-  if (run.segment_count <= 1) return;
+  if (run.segment_count <= 1 || entry.segment_number == 0) return;
   begin_lines(run, "SEGMENT", nullptr);
   ff_AddString(std::to_string(entry.segment_number) + " of " + std::to_string(run.segment_count));
   ff_EndPrint();
@@ -373,7 +390,7 @@ void PrintVQSourceLine(Awp& run, VQEntry& entry) {
   if (block && has_text(view(block->source))) {
     run.item = block.item;
     print_text(CheckEndPunctuation(block->source, '.'));
-  } else if (from.organism && (from.organism->common || from.organism->taxname)) {
+  } else if (from.organism && has_text(source_name(*from.organism))) {
     run.item = from.item;
     print_source(*from.organism);
   } else {
@@ -406,7 +423,9 @@ void PrintTaxonomy(Awp& run, VQEntry& entry) {
   ff_EndPrint();
   const OrgName* name = from.organism ? from.organism->orgname : nullptr;
   if (name) {
-    const bool is_mitochondrial = organelle == "Mitochondrion " || organelle == "Kinetoplast ";
+    const uint8_t genome = from.source ? from.source->genome : uint8_t{GENOME_UNKNOWN};
+    const bool is_mitochondrial = organelle == "Mitochondrion " || organelle == "Kinetoplast " ||
+                                  genome == GENOME_MITOCHONDRION || genome == GENOME_KINETOPLAST;
     ff_StartPrint(kTextIndent, kTextIndent, 79, nullptr);
     ff_AddString("<BR>Genetic Code: ");
     www_gcode(std::to_string(is_mitochondrial ? name->mgcode : name->gcode));
@@ -420,16 +439,16 @@ void PrintTaxonomy(Awp& run, VQEntry& entry) {
 }
 
 void PrintOrganismLine(Awp& run, VQEntry& entry) {
-  const std::vector<const OrgRef*> organisms = two_organisms(entry);
-  const EntryOrganism from = entry_organism(entry);
-  if (from.organism) run.item = from.item;
-  print_embl_organism(organisms.empty() ? nullptr : organisms[0]);
+  const std::vector<EntryOrganism> organisms = two_organisms(entry);
+  const EntryOrganism first = organisms.empty() ? EntryOrganism() : organisms[0];
+  if (first.organism) run.item = first.item;
+  print_embl_organism(first.organism);
   ff_StartPrint(5, 5, 78, "OC");
-  print_text(lineage_text(lineage_of(entry, from)));
+  print_text(lineage_text(lineage_of(entry, first)));
   ff_EndPrint();
-  if (organisms.size() > 1 && organisms[1]->taxname) {
+  if (organisms.size() > 1 && has_text(view(organisms[1].organism->taxname))) {
     PrintXX();
-    print_embl_organism(organisms[1]);
+    print_embl_organism(organisms[1].organism);
   }
   std::string organelle = FlatOrganelle(entry);
   if (!organelle.empty()) {

@@ -143,9 +143,10 @@ using LinePrinter = void (*)(Awp& run, VQEntry& entry);
 struct Pap {
   LinePrinter print;
   VQEntry* entry;
-  int32_t index = 0;      // for Doz2azJob::paragraph_index, of the first one
-  int32_t count = 1;      // so many in a row; the last one has Doz2azJob::last_block
-  bool xx_after = false;  // a line "XX" follows
+  int32_t index = 0;         // for Doz2azJob::paragraph_index, of the first one
+  int32_t count = 1;         // so many in a row
+  bool xx_after = false;     // a line "XX" follows
+  bool is_residues = false;  // the last one has Doz2azJob::last_block
   ItemRef item;
 };
 

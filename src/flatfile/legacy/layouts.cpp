@@ -82,6 +82,7 @@ class EntryLayout {
     if (count == 0) return add(PrintTerminator);
     add(PrintSeqBlk, entry_.item);
     paragraphs_.back().count = count;
+    paragraphs_.back().is_residues = true;
   }
 
   void add_counted_residues() {

@@ -102,7 +102,7 @@ class Report {
       }
       for (int32_t i = 0; i < paragraph.count; ++i) {
         run.paragraph_index = paragraph.index + i;
-        run.last_block = i == paragraph.count - 1;
+        run.last_block = paragraph.is_residues && i == paragraph.count - 1;
         run.item = paragraph.item;
         paragraph.print(run, entry);
         if (paragraph.xx_after) PrintXX();

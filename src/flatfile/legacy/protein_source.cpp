@@ -63,6 +63,11 @@ class SourceLine {
   }
 
   void print_ids() {
+    if (!print_known_ids()) ff_AddString("UNKNOWN");
+  }
+
+  // False when none of them has a text.
+  bool print_known_ids() {
     const SeqId* best = source_id(entry_.sequence->id);
     if (best && is_protein_database(best->choice)) {
       const Bioseq& named = run_.segmented_master ? *run_.segmented_master : *entry_.sequence;
@@ -76,19 +81,21 @@ class SourceLine {
       bare.mol = named.mol;
       bare.length = named.length;
       const char* name = run_.segmented_master ? "TableIdPrintProcStdBioseqId" : "StdBioseqId";
-      www_dbsource(written(&bare, BioseqAsnWrite, name), true, best->choice);
-    } else if (best && comes_from_nucleotides(*best)) {
-      bool is_first = true;
-      for (const Owned<SeqId, SeqIdFree>& id : GetDBSourceForNuclDB()) {
-        if (!is_first) NewContLine();
-        www_dbsource(
-            written(id.get(), SeqIdAsnWrite, run_.show_version ? "VersionSeqId" : "StdSeqId"), true,
-            id->choice);
-        is_first = false;
-      }
-    } else {
-      ff_AddString("UNKNOWN");
+      const std::string text = written(&bare, BioseqAsnWrite, name);
+      www_dbsource(text, true, best->choice);
+      return !text.empty();
     }
+    bool any = false;
+    if (!best || !comes_from_nucleotides(*best)) return any;
+    for (const Owned<SeqId, SeqIdFree>& id : GetDBSourceForNuclDB()) {
+      const std::string text =
+          written(id.get(), SeqIdAsnWrite, run_.show_version ? "VersionSeqId" : "StdSeqId");
+      if (text.empty()) continue;
+      if (any) NewContLine();
+      www_dbsource(text, true, id->choice);
+      any = true;
+    }
+    return any;
   }
 
   // The best names of the sequences that code for the protein.
@@ -150,7 +157,7 @@ class SourceLine {
       std::string text = written(record_of<Block>(found.descriptor), writer, name);
       if (text.empty()) text = "Empty Data\n";
       if (!all.empty()) {
-        all.pop_back();
+        if (all.ends_with('.') || all.ends_with('\n')) all.pop_back();
         all += ";~New" + database + "block:~";
       }
       all += text;

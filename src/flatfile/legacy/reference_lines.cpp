@@ -10,8 +10,10 @@
 #include "objects/citation/publication.h"
 #include "objects/features/feature.h"
 #include "objects/general.h"
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
 #include "record_utils/publication_facts.h"
+#include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/flat_terms/person_names.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -22,12 +24,19 @@ struct Range {
   int64_t from, to;  // from 1
 };
 
-// The parts of a location that have a range.
-std::vector<Range> GetBaseRangeForCitation(const SeqLoc* location) {
+// The parts of a location that have a range on the sequence. It may name segments of that one.
+std::vector<Range> GetBaseRangeForCitation(const Bioseq& sequence, const SeqLoc* location) {
   std::vector<Range> ranges;
+  const Owned<SeqLoc, SeqLocFree> whole(whole_location(sequence.id));
   for (const SeqLoc& part : parts_of(location)) {
     if (part.choice != SEQLOC_INT && part.choice != SEQLOC_WHOLE) continue;
-    const int64_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
+    Owned<SeqLoc, SeqLocFree> mapped;
+    if (!SeqIdIn(SeqLocId(&part), sequence.id)) {
+      mapped.reset(SeqLocReMapEx(sequence.id, whole.get(), &part, 0, false, true));
+      if (!mapped) continue;
+    }
+    const SeqLoc* own = mapped ? mapped.get() : &part;
+    const int64_t start = SeqLocStart(own), stop = SeqLocStop(own);
     if (start >= 0 && stop >= start) ranges.push_back({start + 1, stop + 1});
   }
   return ranges;
@@ -170,14 +179,19 @@ class ReferencePrinter {
     if (publication_.start == PUBSTART_SITES) return "(sites)";
     if (publication_.start == PUBSTART_FEATURES) {
       for (const SeqFeat* feature : publication_.features) {
-        std::ranges::copy(GetBaseRangeForCitation(feature->location), std::back_inserter(ranges));
+        std::ranges::copy(GetBaseRangeForCitation(*entry_.sequence, feature->location),
+                          std::back_inserter(ranges));
       }
     } else if (!descr_) {
       return "";
     } else if (descr_->reftype != 0) {
       return "(sites)";
     } else if (run_.location) {
-      ranges = {{SeqLocStart(run_.location) + 1, SeqLocStop(run_.location) + 1}};
+      // Two of them when it runs over the origin of a circular sequence.
+      ranges = GetBaseRangeForCitation(*entry_.sequence, run_.location);
+      if (ranges.empty()) {
+        ranges = {{SeqLocStart(run_.location) + 1, SeqLocStop(run_.location) + 1}};
+      }
     } else {
       ranges = {{1, entry_.sequence->length}};
     }
@@ -185,6 +199,7 @@ class ReferencePrinter {
     for (const auto& [from, to] : ranges) {
       text += (text.empty() ? "" : "; ") + std::to_string(from) + " to " + std::to_string(to);
     }
+    if (text.empty()) return "";  // points have no range
     return (run_.format == FMT_PROTEIN ? "(residues " : "(bases ") + text + ")";
   }
 
@@ -198,7 +213,7 @@ class ReferencePrinter {
     int64_t longest = 0;
     for (const SeqFeat* feature : publication_.features) {
       bool is_first = true;
-      for (const auto& [from, to] : GetBaseRangeForCitation(feature->location)) {
+      for (const auto& [from, to] : GetBaseRangeForCitation(*entry_.sequence, feature->location)) {
         const bool is_short = is_first && to - from < longest;
         if (is_first) longest = std::max(longest, to - from);
         is_first = false;

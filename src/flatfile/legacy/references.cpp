@@ -11,7 +11,9 @@
 #include "objects/citation/publication.h"
 #include "objects/exchange/submission.h"
 #include "objects/features/feature.h"
+#include "objects/ids/seqid.h"
 #include "objects/sequence.h"
+#include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -22,6 +24,15 @@ bool is_site_reference(const SeqFeat& feature) {
          view(record_of<ImpFeat>(feature.data)->key) == "Site-ref";
 }
 
+// Does a feature lie in the stretch? It may name the parts of the stretch's sequence.
+bool meets(const SeqLoc* location, const SeqLoc* stretch, const Bioseq& sequence) {
+  if (SeqLocCompare(location, stretch) != SEQLOC_COMP_NONE) return true;
+  const Owned<SeqLoc, SeqLocFree> whole(whole_location(sequence.id));
+  const Owned<SeqLoc, SeqLocFree> mapped(
+      SeqLocReMapEx(sequence.id, whole.get(), location, 0, false, true));
+  return mapped && SeqLocCompare(mapped.get(), stretch) != SEQLOC_COMP_NONE;
+}
+
 PubList collect(const Awp& run, Bioseq* sequence) {
   PubList list;
   each_descriptor<Pubdesc>(sequence, DESCR_PUB, [&](const Pubdesc& descr, const ItemRef& item) {
@@ -29,11 +40,12 @@ PubList collect(const Awp& run, Bioseq* sequence) {
              {item.entity_id, item.item_id, item.item_type});
   });
   each_feature_on(sequence, [&](SeqFeat& feature, const FeatureIndexContext& context) {
-    if (run.location && SeqLocCompare(feature.location, run.location) == SEQLOC_COMP_NONE) return;
+    if (run.location && !meets(feature.location, run.location, *sequence)) return;
     const PubItem item = {context.entity_id, context.item_id, OBJ_SEQFEAT};
     if (feature.data.choice == SEQFEAT_PUB) {
       const auto* descr = record_of<Pubdesc>(feature.data);
-      const bool whole = covers_all(feature.location, sequence);
+      const bool whole = covers_all(feature.location, sequence) &&
+                         SeqIdIn(SeqLocId(feature.location), sequence->id);
       StorePub(&list, descr, &feature, whole ? PUBSTART_WHOLE : PUBSTART_FEATURES, item);
     } else if (is_site_reference(feature)) {
       StorePub(&list, nullptr, &feature, PUBSTART_SITES, item);

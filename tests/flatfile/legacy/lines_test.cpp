@@ -74,6 +74,10 @@ TEST(OlderFlatFile, KnowsTheDivisionOfASequence) {
        ", "
        "div \"ROD\" } } } ,",
        "ROD", "ROD", "Different Taxonomy divisions in one entry: ROD|MAM"},
+      {"title \"Felis catus genes\" ,",
+       "source { org { taxname \"Mus\" , orgname { name virus \"x\" , div \"ROD\" } } } , "
+       "source { org { taxname \"Pan\" , orgname { name virus \"x\" , div \"PRI\" } } } ,",
+       "ROD", "PRI", "Different Taxonomy divisions in one entry: PRI|ROD"},
   };
   for (const auto& row : rows) {
     const OwnedEntry record = read_record(cat_record_with(row.old_text, row.new_text));
@@ -198,6 +202,9 @@ TEST(OlderFlatFile, TellsWhichPartsAReferenceIsAbout) {
        {"REFERENCE   2  (bases 10 to 20; 30 to 40)\n  AUTHORS   Fox A. et al.\n  TITLE     Parts\n"
         "  JOURNAL   Unpublished\n"}},
       {kFirstFeature,
+       with_feature(other + " , location pnt { point 9 , " + kOwnId + " }"),
+       {"REFERENCE   2\n  AUTHORS   Fox A. et al.\n"}},
+      {kFirstFeature,
        with_feature(
            "imp { key \"misc_feature\" } , comment \"cites\" , " + at(50, 55) +
            " , cit pub { article { title { name \"On cats\" } , authors { names std { { name "
@@ -263,6 +270,41 @@ TEST(OlderFlatFile, TellsWhichCitationsItCannotPrint) {
       << CollectedPosts::lines();
 }
 
+TEST(OlderFlatFile, ReadsTheHeaderFromWhereItIsTold) {
+  const std::string molecule = "molinfo { biomol genomic }";
+  const std::string id = "id { mardeck { accession \"AB123456\" , version 2 } , kx 77 }";
+  check({
+      // Older records tell the molecule on the sequence; the first one counts.
+      {molecule, "mol-type mRNA , mol-type tRNA", {" mRNA    linear "}},
+      {"update-date std", "mol-type tRNA , update-date std", {" DNA     linear "}},
+      // An accession of the newer kinds is no reason to print a number in its place.
+      {id, "id { other { accession \"NM_0012345678\" } , kx 77 }", {"ACCESSION   NM_0012345678\n"}},
+      // Names without letters are none.
+      {"common \"cat\" ,", "common \" \" ,", {"SOURCE      Felis catus.\n"}},
+      {"common \"cat\" ,", "common \"\" ,", {"OS   Felis catus\n"}, {}, FMT_EMBL},
+      {kComment,
+       with_descriptor("region \"\" , maploc { db \"\" , tag str \"\" }"),
+       {},
+       {"Region", "Map location"}},
+      // The lineage is that of the organism above it.
+      {"title \"Felis catus genes\" ,",
+       "source { org { taxname \"Mus\" , orgname { name virus \"x\" , lineage \"Rodentia\" } } } ,",
+       {"OS   Felis catus (cat)\nOC   Eukaryota; Metazoa.\nXX\nOS   Mus\n"},
+       {},
+       FMT_EMBL},
+  });
+}
+
+TEST(OlderFlatFile, NamesTheDatabaseNumbersOfAPharlitEntry) {
+  const std::string article = "pub { pub { article {", end = "pages \"123-45\" } } } } }";
+  std::string record =
+      cat_record_with(article, "pub { pub { pharlit { uid 12 , em std { year 2001 } , cit {");
+  record.replace(record.find(end), end.size(), "pages \"123-45\" } } } , lmid 34 } } }");
+  EXPECT_NE(report(record, FMT_NUCLEOTIDE).find("  PHARLIT   12\n   LUMEDO   34\n"),
+            std::string::npos)
+      << report(record, FMT_NUCLEOTIDE);
+}
+
 TEST(OlderFlatFile, CommentsOnTheHistoryAndStateOfARecord) {
   const std::string ids = "kx 77 }";
   check({
@@ -320,6 +362,22 @@ TEST(OlderFlatFile, QuotesTheBlockOfAProteinDatabase) {
 )"),
             std::string::npos)
       << with_references;
+}
+
+TEST(OlderFlatFile, JoinsSeveralBlocksOfAProteinDatabase) {
+  const auto page = [](const std::string& id, const std::string& blocks) {
+    return report("Seq-entry ::= seq { id { " + id + " } , descr { title \"Cat protein\"" + blocks +
+                      " } , inst { repr raw , mol aa , length 3 , seq-data iupacaa \"MKL\" } }",
+                  FMT_PROTEIN, MODE_ALL_ENTRIES);
+  };
+  EXPECT_NE(
+      page("pir { name \"CAT\" }", " , pir { host \"cat\" } , pir { host \"dog\" , date \"1990\" }")
+          .find("DBSOURCE    UniProtKB: locus CAT;\n            host:cat;\n            "
+                "NewPIRblock:\n            host:dog;\n            PIR dates: 1990.\n"),
+      std::string::npos);
+  // A protein that nothing here codes for, and whose own identifier isn't printed.
+  EXPECT_NE(page("general { db \"PIDe\" , tag id 5 }", "").find("DBSOURCE    UNKNOWN\n"),
+            std::string::npos);
 }
 
 TEST(OlderFlatFile, TellsWhichFeaturesCanBePrinted) {

@@ -223,6 +223,86 @@ TEST(OlderFlatFile, PrintsASegmentedSequenceAsAWhole) {
   EXPECT_TRUE(genome.ends_with("CONTIG      join(X00001:1..10,complement(X00002:1..20))\n//\n"));
 }
 
+TEST(OlderFlatFile, NamesSegmentsByTheirAccessionsWhenNoneHasAName) {
+  std::string record = kSegments;
+  for (const char* name :
+       {"name \"SEG_HSGLOB01\" , ", "name \"HSGLOB01\" , ", "name \"HSGLOB02\" , "}) {
+    record.erase(record.find(name), std::string_view(name).size());
+  }
+  EXPECT_NE(report(record, FMT_NUCLEOTIDE).find("LOCUS       X00002 "), std::string::npos);
+}
+
+// A segmented sequence with a publication about a stretch of its second part, and a protein.
+std::string segments_with_protein() {
+  std::string record = kSegments;
+  const std::string feature = "{ data imp { key \"misc_feature\" }";
+  record.insert(
+      record.find(feature),
+      "{ data pub { pub { gen { cit \"Unpublished\" , authors { names str { \"Fox A.\" } } , "
+      "title \"Parts\" } } } , location int { from 2 , to 12 , id mardeck { accession "
+      "\"X00002\" } } } , ");
+  const size_t start = record.find("set {");
+  return "Seq-entry ::= set { class nuc-prot , seq-set { " + record.substr(start) +
+         " , seq { id { mardeck { accession \"BAA00001\" } } , inst { repr raw , mol aa , length 3 "
+         ", "
+         "seq-data iupacaa \"MKL\" } } } }";
+}
+
+TEST(OlderFlatFile, TellsWhereAReferenceToAPartLiesInTheWhole) {
+  const std::string record = segments_with_protein();
+  EXPECT_NE(report(record, FMT_NUCLEOTIDE).find("REFERENCE   1  (bases 3 to 13)\n"),
+            std::string::npos);
+  const auto whole = [&](uint8_t format) {
+    return report_with(record, format, [](Doz2azJob& job) { job.whole_view = true; });
+  };
+  EXPECT_NE(whole(FMT_NUCLEOTIDE).find("REFERENCE   1  (bases 18 to 28)\n"), std::string::npos);
+  EXPECT_NE(whole(FMT_EMBL).find("\nRP   18-28\n"), std::string::npos);
+  const OwnedEntry entry = read_record(record);
+  const Owned<SeqId, SeqIdSetFree> id(SeqIdParse("vq|X00000"));
+  const auto has_reference = [&](int32_t from, int32_t to) {
+    const Owned<SeqLoc, SeqLocFree> stretch(SeqLocIntNew(from, to, STRAND_PLUS, id.get()));
+    const auto job =
+        Doz2azJobCreate(nullptr, nullptr, stretch.get(), nullptr, FMT_NUCLEOTIDE, MODE_STRICT);
+    return joined(AjpToStrArray(*job)).find("(bases 18 to 28)") != std::string::npos;
+  };
+  EXPECT_TRUE(has_reference(2, 17));
+  EXPECT_FALSE(has_reference(2, 16));
+  // The nucleotides are none of a protein report's.
+  EXPECT_TRUE(whole(FMT_PROTEIN).starts_with("LOCUS       BAA00001 ")) << whole(FMT_PROTEIN);
+}
+
+TEST(OlderFlatFile, PrintsThePartsOfTheSequenceThatIsAskedFor) {
+  const OwnedEntry entry = read_record(segments_with_protein());
+  const Owned<SeqId, SeqIdSetFree> id(SeqIdParse("vq|X00000"));
+  const auto page = [&](FlatView view) {
+    return printed([&](std::FILE* file) {
+      EXPECT_TRUE(SeqEntryToFlatEx(entry.get(), file, FMT_NUCLEOTIDE, MODE_STRICT, id.get(), view));
+    });
+  };
+  EXPECT_NE(page(FlatView::entries).find("SEGMENT     2 of 2\n"), std::string::npos);
+  EXPECT_NE(page(FlatView::whole).find("ACCESSION   X00000\n"), std::string::npos);
+}
+
+TEST(OlderFlatFile, CountsNoTranscriptAmongTheSegments) {
+  const std::string record = kSegments;
+  const std::string pages = report(
+      "Seq-entry ::= set { class gen-prod-set , seq-set { " + record.substr(record.find("set {")) +
+          " , seq { id { other { accession \"NM_0123456789\" } } , inst { "
+          "repr raw , mol rna , length 4 , "
+          "seq-data iupacna \"ACGT\" } } } }",
+      FMT_NUCLEOTIDE);
+  EXPECT_NE(pages.find("SEGMENT     2 of 2\n"), std::string::npos) << pages;
+  EXPECT_NE(pages.find("\nACCESSION   NM_0123456789\n"), std::string::npos);
+}
+
+TEST(OlderFlatFile, NamesASegmentedSequenceBesideItsParts) {
+  const std::string pages =
+      report_with(kSegments, FMT_NUCLEOTIDE, [](Doz2azJob& job) { job.genome_view = true; });
+  EXPECT_TRUE(pages.starts_with("LOCUS       SEG_HSGLOB01 ")) << pages;
+  EXPECT_EQ(pages.find("SEGMENT     0"), std::string::npos);
+  EXPECT_NE(pages.find("LOCUS       HSGLOB2 "), std::string::npos);
+}
+
 TEST(OlderFlatFile, LinksPartsFromClusterDatabasesByTheirNumbers) {
   std::string record = kSegments;
   for (const auto& [accession, tag] : {std::pair("X00001", "FlyBase"), {"X00002", "Other"}}) {
@@ -269,6 +349,23 @@ TEST(OlderFlatFile, PrintsAStretchInItsOwnCoordinates) {
   EXPECT_NE(page.find("     gene            complement(32..>41)\n"), std::string::npos) << page;
   EXPECT_EQ(between(page, "ORIGIN      \n", "//"),
             "        1 tacgtacgta cgtacgtacg tacgtacgtc cttaaagttt c\n");
+}
+
+TEST(OlderFlatFile, PrintsAStretchOverTheOrigin) {
+  const OwnedEntry entry =
+      read_record(cat_record_with("length 70 ,", "length 70 , topology circular ,"));
+  const Owned<SeqId, SeqIdSetFree> id(SeqIdParse("vq|AB123456"));
+  const Owned<SeqLoc, SeqLocFree> stretch(new_record<SeqLoc>());
+  stretch->choice = SEQLOC_MIX;
+  SeqLoc* end = SeqLocIntNew(50, 69, STRAND_PLUS, id.get());
+  end->next = SeqLocIntNew(0, 24, STRAND_PLUS, id.get());
+  stretch->data.pointer_value = end;
+  const auto job =
+      Doz2azJobCreate(nullptr, nullptr, stretch.get(), nullptr, FMT_NUCLEOTIDE, MODE_STRICT);
+  ASSERT_TRUE(job);
+  const std::string page = joined(AjpToStrArray(*job));
+  EXPECT_NE(page.find("REGION: join(51..70,1..25)\n"), std::string::npos) << page;
+  EXPECT_NE(page.find("REFERENCE   1  (bases 51 to 70; 1 to 25)\n"), std::string::npos);
 }
 
 TEST(OlderFlatFile, HoldsWhatARecordSaysAsTextInHtml) {
@@ -409,6 +506,24 @@ TEST(OlderFlatFile, PrintsAllEntriesOfASubmissionBehindItsBlock) {
   EXPECT_NE(pages.find("RA   Miller A.;\n"), std::string::npos);
   EXPECT_NE(pages.find("ID   two "), std::string::npos);
   EXPECT_NE(pages.find("FT   misc_feature    2..3\n"), std::string::npos);
+
+  const auto job = Doz2azJobCreate(nullptr, submission.get(), nullptr, nullptr, FMT_NUCLEOTIDE,
+                                   MODE_ALL_ENTRIES);
+  ASSERT_TRUE(job);
+  EXPECT_NE(joined(AjpToStrArray(*job)).find("LOCUS       two "), std::string::npos);
+}
+
+TEST(OlderFlatFile, SucceedsWhenSomeMembersOfASetHaveNothingToPrint) {
+  const std::string record = kCatRecord;
+  const OwnedEntry entry = read_record(
+      "Seq-entry ::= set { class mardeck , seq-set { seq { id { mardeck { accession \"U12345\" } } "
+      ", "
+      "inst { repr raw , mol dna , length 4 , seq-data iupacna \"ACGT\" } } , " +
+      record.substr(record.find("set {")) + " } }");
+  ASSERT_TRUE(entry);
+  std::FILE* output = std::tmpfile();
+  EXPECT_TRUE(SeqEntryToFlat(entry.get(), output, FMT_PROTEIN, MODE_STRICT));
+  std::fclose(output);
 }
 
 struct Case {
