@@ -26,10 +26,10 @@ void flip(std::span<uint8_t> strands) {
   for (uint8_t& strand : strands) strand = strand == STRAND_MINUS ? STRAND_PLUS : STRAND_MINUS;
 }
 
-void reverse_segments(DenseSeg* segments) {
-  SegmentTable table(*segments);
+void reverse_segments(SeqAlign* align) {
+  SegmentTable table(*static_cast<DenseSeg*>(align->segs));
   table.reverse();
-  table.store(segments);
+  table.store(align);
 }
 
 DenseDiag* reversed(DenseDiag* diagonals) {
@@ -63,7 +63,7 @@ bool remove_rows(SeqAlign* align, const SeqId* id) {
     SeqIdFree(removed);
     table.remove_row(row);
   }
-  table.store(segments);
+  table.store(align);
   align->dim = segments->dim;
   return true;
 }
@@ -73,7 +73,7 @@ bool remove_rows(SeqAlign* align, const SeqId* id) {
 SeqAlign* SeqAlignListReverseStrand(SeqAlign* aligns) {
   for (SeqAlign& align : each(aligns)) {
     if (align.segtype == SEGS_DENSEG) {
-      reverse_segments(static_cast<DenseSeg*>(align.segs));
+      reverse_segments(&align);
     } else if (align.segtype == SEGS_DENDIAG) {
       auto* diagonals = static_cast<DenseDiag*>(align.segs);
       for (DenseDiag& diagonal : each(diagonals)) {
@@ -88,8 +88,8 @@ SeqAlign* SeqAlignListReverseStrand(SeqAlign* aligns) {
 }
 
 void SeqAlignReverse(SeqAlign* align, int row) {
-  DenseSeg* segments = align ? pairwise_segments(*align) : nullptr;
-  if (segments && SegmentTable(*segments).is_minus(row)) reverse_segments(segments);
+  const DenseSeg* segments = align ? pairwise_segments(*align) : nullptr;
+  if (segments && SegmentTable(*segments).is_minus(row)) reverse_segments(align);
 }
 
 void SeqAlignSwapOrder(SeqAlign* aligns) {
@@ -101,7 +101,7 @@ void SeqAlignSwapOrder(SeqAlign* aligns) {
     first->next = std::exchange(segments->ids->next, first);
     SegmentTable table(*segments);
     table.swap_rows(0, 1);
-    table.store(segments);
+    table.store(&align);
   }
 }
 

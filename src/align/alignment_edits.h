@@ -1,4 +1,5 @@
-// Alignments turned round, copied, and without some of their rows.
+// Alignments turned round, copied, and without some of their rows. What changes has no index then,
+// and a set that holds it must be indexed again.
 #pragma once
 
 #include <cstdint>

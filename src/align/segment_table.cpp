@@ -42,6 +42,11 @@ void SegmentTable::store(DenseSeg* dense) const {
   std::ranges::transform(cells_, dense->strands, &Cell::strand);
 }
 
+void SegmentTable::store(SeqAlign* align) const {
+  store(static_cast<DenseSeg*>(align->segs));
+  align->saip = SeqAlignIndexFree(align->saip);
+}
+
 int32_t SegmentTable::columns() const {
   return std::accumulate(lengths_.begin(), lengths_.end(), 0);
 }

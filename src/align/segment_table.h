@@ -39,6 +39,8 @@ class SegmentTable {
   explicit SegmentTable(const DenseSeg& dense);
   // Puts the table in the place of the segments that the record has. Identifiers stay.
   void store(DenseSeg* dense) const;
+  // The same for an alignment of dense segments. It has no index then: that told the old ones.
+  void store(SeqAlign* align) const;
 
   int rows() const { return int(rows_); }
   size_t size() const { return lengths_.size(); }  // segments

@@ -6,6 +6,7 @@
 #include "objects/genetic_code.h"
 #include "runtime/files/printed.h"
 #include "seqaccess/locations/location_parts.h"
+#include "seqaccess/locations/location_text.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/records/coding_regions.h"
 #include "seqaccess/records/codon_display.h"
@@ -198,6 +199,24 @@ TEST(ProductMapping, KeepsPartialEnds) {
   EXPECT_EQ(SeqLocStart(mapped.get()), 100);
   EXPECT_EQ(SeqLocStop(mapped.get()), 115);
   EXPECT_EQ(SeqLocPartialCheck(mapped.get()) & PARTIAL_START, PARTIAL_START);
+}
+
+// The last exon has only the beginning of a codon.
+TEST(ProductMapping, TakesTheRestOfAPartialRegionWithoutItsIntron) {
+  const OwnedEntry dna = make_sequence("lcl|dna", std::string(100, 'A'));
+  const OwnedEntry protein = make_sequence("lcl|protein", std::string(4, 'K'), false);
+  const OwnedFeature feature = coding_region(
+      several(SEQLOC_MIX, interval("lcl|dna", 10, 21), interval("lcl|dna", 50, 51)).release(), 1, 1,
+      "lcl|protein");
+  const OwnedLocation end(interval("lcl|protein", 2, 3));
+  SetSeqLocPartial(end.get(), false, true);
+  const auto mapped = [&] {
+    return location_text(OwnedLocation(aaFeatLoc_to_dnaFeatLoc(feature.get(), end.get())).get());
+  };
+  EXPECT_EQ(mapped(), "lcl|dna:17->22");
+  SetSeqLocPartial(feature->location, false, true);
+  feature->partial = true;
+  EXPECT_EQ(mapped(), "(lcl|dna:17-22, 51->52)");
 }
 
 TEST(CodingRegions, TellWhereTheyAreSpliced) {

@@ -168,8 +168,8 @@ TEST(Locations, HaveOffsetsAlongTheirParts) {
   EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_BIO_START), 20);
   EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_BIO_STOP), 10);
   EXPECT_EQ(GetOffsetInBioseq(minus.get(), bioseq, OFFSET_LEFT_END), 10);
-  const auto with_gaps =
-      several(SEQLOC_MIX, null_location(), interval(kA, 10, 20), null_location());
+  const auto with_gaps = several(SEQLOC_MIX, null_location(), interval(kA, 10, 20),
+                                 ValNodeAddPointer(nullptr, SEQLOC_EMPTY, parse_id(kA).release()));
   for (uint8_t end : {OFFSET_LEFT_END, OFFSET_BIO_START}) {
     EXPECT_EQ(GetOffsetInBioseq(with_gaps.get(), bioseq, end), 10);
   }

@@ -178,6 +178,12 @@ TEST(Ports, TellAboutEndsAndSegments) {
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_VIRT);
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), 2);
   EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), -SEQPORT_EOF);
+
+  // What was held back is of no use elsewhere.
+  SeqPortSeek(port.get(), 5, 0);
+  EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), 1);
+  SeqPortSeek(port.get(), 4, 0);
+  EXPECT_EQ(SeqPortRead(port.get(), buffer, 20), 2);
 }
 
 // Also when nothing is converted.

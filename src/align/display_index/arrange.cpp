@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "align/alignment_edits.h"
 #include "align/display_index/build.h"
 #include "align/display_index/child_rows.h"
 #include "align/display_index/id_lists.h"
 #include "align/display_index/master_grid.h"
 #include "align/display_index/row_places.h"
 #include "align/display_index/segmented.h"
+#include "align/segment_table.h"
 #include "objects/ids/seqid.h"
 #include "runtime/lists/heap_sort.h"
 
@@ -240,10 +240,10 @@ bool AlnMgrMakeMasterPlus(SeqAlign* parent) {
     const int32_t master = child_index(&child)->master;
     if (master == kNone) return false;
     if (strand_in_child(&child, master) != STRAND_MINUS) continue;
-    SeqAlign* next = std::exchange(child.next, nullptr);
-    SeqAlignListReverseStrand(&child);
+    SegmentTable table(*dense_of(&child));
+    table.reverse();
+    table.store(dense_of(&child));
     reindex_child(&child);
-    child.next = next;
   }
   return true;
 }

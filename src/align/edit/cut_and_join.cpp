@@ -113,18 +113,18 @@ bool append_touching(SegmentTable* table, SegmentTable next) {
 }  // namespace
 
 SeqAlign* SeqAlignTrunc(SeqAlign* align, int32_t first, int32_t last) {
-  if (DenseSeg* dense = segments_of(align)) {
+  if (const DenseSeg* dense = segments_of(align)) {
     SegmentTable table(*dense);
     const int32_t columns = table.columns();
     const auto is_inside = [columns](int32_t column) { return column > 0 && column < columns; };
     table.keep(is_inside(first) ? first : 0, is_inside(last) ? last : columns - 1);
-    table.store(dense);
+    table.store(align);
   }
   return align;
 }
 
 SeqAlign* SeqAlignTrunc2(SeqAlign* align, int32_t front, int32_t more) {
-  DenseSeg* dense = segments_of(align);
+  const DenseSeg* dense = segments_of(align);
   if (!dense) return align;
   SegmentTable table(*dense);
   if (front > 0) table.erase(0, table.split(front));
@@ -144,24 +144,24 @@ SeqAlign* SeqAlignTrunc2(SeqAlign* align, int32_t front, int32_t more) {
     table.erase(last, last + 1);
     table.append(length, cells);
   }
-  table.store(dense);
+  table.store(align);
   return align;
 }
 
 SeqAlign* SeqAlignEndExtend(SeqAlign* align, const Span& first_row, const Span& second_row) {
-  DenseSeg* dense = segments_of(align);
+  const DenseSeg* dense = segments_of(align);
   if (!dense) return align;
   SegmentTable table(*dense);
   if (table.rows() != 2) return align;
   const Gain gains[] = {gain_of(table, 0, first_row), gain_of(table, 1, second_row)};
   add_end(&table, {gains[0].before, gains[1].before}, true);
   add_end(&table, {gains[0].behind, gains[1].behind}, false);
-  table.store(dense);
+  table.store(align);
   return align;
 }
 
 SeqAlign* SeqAlignAddSeg(SeqAlign* align, int32_t start0, int32_t start1, int32_t length) {
-  DenseSeg* dense = segments_of(align);
+  const DenseSeg* dense = segments_of(align);
   if (!dense || length <= 0) return align;
   SegmentTable table(*dense);
   if (table.rows() != 2) return align;
@@ -169,13 +169,13 @@ SeqAlign* SeqAlignAddSeg(SeqAlign* align, int32_t start0, int32_t start1, int32_
   cells[0].start = start0;
   cells[1].start = start1;
   table.append(length, cells);
-  table.store(dense);
+  table.store(align);
   return align;
 }
 
 SeqAlign* SeqAlignMapOnFirstSeq(SeqAlign* aligns) {
   for (SeqAlign& align : each(aligns)) {
-    DenseSeg* dense = segments_of(&align);
+    const DenseSeg* dense = segments_of(&align);
     if (!dense) continue;
     SegmentTable table(*dense);
     size_t first = 0, end = table.size();
@@ -183,14 +183,14 @@ SeqAlign* SeqAlignMapOnFirstSeq(SeqAlign* aligns) {
     while (end > first && table.cell(end - 1, 0).is_gap()) --end;
     table.erase(end, table.size());
     table.erase(0, first);
-    table.store(dense);
+    table.store(&align);
   }
   return aligns;
 }
 
 SeqAlign* SeqAlignMerge(SeqAlign* first, const SeqAlign* second, bool first_leads) {
   if (!first || !second) return first ? first : const_cast<SeqAlign*>(second);
-  DenseSeg* dense = segments_of(first);
+  const DenseSeg* dense = segments_of(first);
   const DenseSeg* other = segments_of(second);
   if (!dense || !other || SegmentTable(*dense).rows() != SegmentTable(*other).rows()) {
     return first_leads ? const_cast<SeqAlign*>(second) : first;
@@ -211,12 +211,12 @@ SeqAlign* SeqAlignMerge(SeqAlign* first, const SeqAlign* second, bool first_lead
       table.erase(junction - 1, junction);
       table.append(ends);
       table.append(rest);
-      table.store(dense);
+      table.store(first);
       return first;
     }
   }
   table.append(behind);
-  table.store(dense);
+  table.store(first);
   return first;
 }
 
@@ -229,7 +229,7 @@ SeqAnnot* SeqAnnotMerge(SeqAnnot* first, SeqAnnot* second, bool first_leads) {
 }
 
 SeqAlign* SeqAlignExtend(SeqAlign* target, const SeqAlign* aligns) {
-  DenseSeg* dense = segments_of(target);
+  const DenseSeg* dense = segments_of(target);
   if (!dense) return target;
   SegmentTable table(*dense);
   if (table.rows() != 2) return target;
@@ -250,7 +250,7 @@ SeqAlign* SeqAlignExtend(SeqAlign* target, const SeqAlign* aligns) {
     waiting.erase(waiting.begin() + ptrdiff_t(i));
     i = 0;
   }
-  table.store(dense);
+  table.store(target);
   return target;
 }
 

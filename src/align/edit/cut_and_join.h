@@ -9,7 +9,7 @@
 
 namespace quorl {
 
-// These change the alignment in place, and give it.
+// These change the alignment in place, and give it. It has no index then.
 SeqAlign* SeqAlignTrunc(SeqAlign* align, int32_t first, int32_t last);  // leaves these columns
 // Takes columns from the front, and lets the last segment go on for some more. Rows end with their
 // first position.

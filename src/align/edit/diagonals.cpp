@@ -125,10 +125,9 @@ SeqAlign* DenseDiagToDenseSeg(const SeqAlign* aligns) {
 
 SeqAlign* Compact(SeqAlign* align) {
   if (!align || align->segtype != SEGS_DENSEG || !align->segs) return align;
-  auto* dense = static_cast<DenseSeg*>(align->segs);
-  SegmentTable table(*dense);
+  SegmentTable table(*static_cast<DenseSeg*>(align->segs));
   table.fuse(2);
-  table.store(dense);
+  table.store(align);
   return align;
 }
 

@@ -49,6 +49,7 @@ void clean_strands(SeqAlign* align) {
   for (int row = 0; row < table.rows(); ++row) has_minus |= table.is_minus(row);
   if (!has_minus) {
     dense->strands = static_cast<uint8_t*>(Qel_MemFree(dense->strands));
+    align->saip = SeqAlignIndexFree(align->saip);  // indexes need strands
   } else if (table.is_minus(0)) {
     SeqAlign* next = std::exchange(align->next, nullptr);
     SeqAlignListReverseStrand(align);
@@ -155,7 +156,7 @@ SeqAlign* aaSeqAlign_to_dnaSeqAlign(SeqAlign* aligns, const SeqId* ids,
       }
       coding.append(3 * table.length(i), cells);
     }
-    coding.store(dense);
+    coding.store(&align);
   }
   return aligns;
 }

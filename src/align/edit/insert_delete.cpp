@@ -32,7 +32,7 @@ SeqAlign* edit_rows(const SeqLoc* location, SeqAlign* aligns, Edit edit) {
       }
       ++row;
     }
-    if (edited) table.store(dense);
+    if (edited) table.store(&align);
   }
   return aligns;
 }

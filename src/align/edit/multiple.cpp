@@ -279,6 +279,7 @@ SeqAlign* multseqalign_to_pairseqalign(SeqAlign* align) {
   // The record itself becomes the first pair; what followed it still does.
   SeqAlign* first = pairs.release();
   std::swap(align->segs, first->segs);
+  std::swap(align->saip, first->saip);
   align->type = ALIGN_PARTIAL;
   align->dim = 2;
   ScoreSetFree(std::exchange(align->score, nullptr));

@@ -152,11 +152,10 @@ std::optional<SegmentPlace> LocateInSeqAlign(int32_t column, const BoolSeg& segm
 
 void CleanUpSegGap(SeqAlign* align) {
   if (!align || align->segtype != SEGS_DENSEG) return;
-  auto* dense = static_cast<DenseSeg*>(align->segs);
-  SegmentTable table(*dense);
+  SegmentTable table(*static_cast<DenseSeg*>(align->segs));
   const size_t segments = table.size();
   table.drop_empty();
-  if (table.size() != segments) table.store(dense);
+  if (table.size() != segments) table.store(align);
 }
 
 }  // namespace quorl

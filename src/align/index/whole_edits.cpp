@@ -253,8 +253,7 @@ void AlnMgr2FillInUnaligned(SeqAlign* align) {
   if (!align || align->segtype != SEGS_DENSEG || !align->segs || parent_index2(align)) return;
   SegmentTable table(*segments_of(align));
   fill_in_unaligned(&table);
-  table.store(segments_of(align));
-  AMAlignIndexFreeEitherIndex(align);
+  table.store(align);
 }
 
 void AlnMgr2RemoveInconsistentAlnsFromSet(SeqAlign* parent, int32_t fuzz) {

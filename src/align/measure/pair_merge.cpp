@@ -94,7 +94,7 @@ bool merge_two_align(SeqAlign* first, const SeqAlign* second, const Span& region
   end.keep((own_end ? x : y) + 1, end.columns() - 1);
   merged.append(end);
   merged.fuse();
-  merged.store(static_cast<DenseSeg*>(first->segs));
+  merged.store(first);
   if (SeqAlignScoreRead(first).score < SeqAlignScoreRead(second).score) {
     ScoreSetFree(std::exchange(first->score, ScoreListDup(second->score)));
   }

@@ -5,23 +5,13 @@ namespace quorl {
 void link_overlaps(FeatureSelection* selection) {
   const IndexedFeatures& items = selection->items;
   const auto count = int32_t(items.size());
-  // The end of the run of features that lie at the same place, from each.
-  std::vector<int32_t> same_place_end(items.size());
-  for (int32_t i = count - 1; i >= 0; --i) {
-    const bool goes_on = i + 1 < count && items[i]->left == items[i + 1]->left &&
-                         items[i]->right == items[i + 1]->right;
-    same_place_end[i] = goes_on ? same_place_end[i + 1] : i + 1;
-  }
-  // The first feature behind item i that it doesn't overlap. One base at its very end still counts.
+  // The first feature behind item i that it doesn't overlap. One base in common is enough: else the
+  // search at that base would miss the item.
   const auto reach = [&](int32_t i) {
-    const IndexedFeature& item = *items[i];
-    const auto first_beyond =
-        std::partition_point(items.begin() + i + 1, items.end(),
-                             [&](const IndexedFeature* other) { return other->left < item.right; });
-    const auto end = int32_t(first_beyond - items.begin());
-    const bool base_at_end = end < count && item.left < item.right &&
-                             items[end]->left == item.right && items[end]->right == item.right;
-    return base_at_end ? same_place_end[end] : end;
+    const auto first_beyond = std::partition_point(
+        items.begin() + i + 1, items.end(),
+        [right = items[i]->right](const IndexedFeature* other) { return other->left <= right; });
+    return int32_t(first_beyond - items.begin());
   };
   struct Open {
     int32_t item, reach;

@@ -54,8 +54,8 @@ bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, 
   int32_t passed = 0;  // length of the reference's parts before this one
   span->left_cut = span->right_cut = true;
   for (const SeqLoc& part : parts_of(reference)) {
-    const int32_t length = SeqLocLen(&part);
-    if (lies_on(&part, location)) {
+    const int32_t length = std::max(SeqLocLen(&part), 0);
+    if (length > 0 && lies_on(&part, location)) {
       // Where the location's own ends fall, unless they lie outside of the part and are cut.
       int32_t left_end = passed, right_end = passed + length - 1;
       if (SeqLocStrand(&part) == STRAND_MINUS) std::swap(left_end, right_end);
@@ -147,8 +147,9 @@ class ReMapper {
     auto* made = record_of<SeqInt>(location);
     made->if_from = from;
     made->if_to = to;
-    if (span.left_cut) set_limit(&made->if_from, LIM_LT);
-    if (span.right_cut) set_limit(&made->if_to, LIM_GT);
+    // The flags tell of the old ends, which change places when the location is turned round.
+    if (reversed ? span.right_cut : span.left_cut) set_limit(&made->if_from, LIM_LT);
+    if (reversed ? span.left_cut : span.right_cut) set_limit(&made->if_to, LIM_GT);
     return location;
   }
 
@@ -213,7 +214,6 @@ class ReMapper {
 
     const bool alternatives = location->choice == SEQLOC_EQUIV, one = kept.size() == 1;
     if (!alternatives) {
-      if (one && reversed) std::swap(start_lost, end_lost);
       if (start_lost) mark_cut(kept.front().get(), true);
       if (end_lost) mark_cut(kept.back().get(), false);
     }

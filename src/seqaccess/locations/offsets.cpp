@@ -54,7 +54,7 @@ bool comes_first(SeqId* candidate, SeqId* kept) {
 Ends find_ends(const SeqLoc* location) {
   Ends ends;
   for (const SeqLoc& part : parts_of(location)) {
-    if (part.choice == SEQLOC_NULL) continue;  // a gap has no position
+    if (part.choice == SEQLOC_NULL || part.choice == SEQLOC_EMPTY) continue;  // without a position
     LocationPoint start{SeqLocStart(&part), SeqLocId(&part)};
     LocationPoint stop{SeqLocStop(&part), start.id};
     if (!ends.first) {

@@ -92,10 +92,18 @@ SeqLoc* stretch_of(const SeqLoc* location, int32_t first, int32_t last) {
   return intervals;
 }
 
-SeqLoc* map_part(const SeqFeat* feature, const SeqLoc* part, bool starts_partial) {
+// `with_rest`: the last residue takes the bases behind its codon with it.
+SeqLoc* map_part(const SeqFeat* feature, const SeqLoc* part, bool starts_partial, bool with_rest) {
   const int32_t start = SeqLocStart(part), stop = SeqLocStop(part);
   if (start < 0 || stop < 0) return nullptr;
   SeqLoc* intervals = productInterval_to_locationIntervals(feature, start, stop, starts_partial);
+  if (intervals && with_rest) {
+    const int32_t behind = bases_before_codons(coding_data(feature)->frame) + 3 * (stop + 1);
+    for (SeqLoc& rest : each(stretch_of(feature->location, behind, INT32_MAX))) {
+      rest.next = nullptr;
+      SeqLocAdd(&intervals, &rest, true);
+    }
+  }
   if (intervals) {
     carry_partial_end(part, intervals, End::start);
     carry_partial_end(part, last_of(intervals), End::stop);
@@ -110,16 +118,28 @@ SeqLoc* map_point(const SeqFeat* feature, const SeqPnt* point) {
 
 SeqLoc* null_part() { return ValNodeAddPointer(nullptr, SEQLOC_NULL, nullptr); }
 
-// Moves one end of an interval to the same end of another.
-void extend(SeqLoc* part, const SeqLoc* to, End end) {
-  if (!part || !to || part->choice != SEQLOC_INT || to->choice != SEQLOC_INT) return;
-  auto* interval = record_of<SeqInt>(part);
-  const auto* target = record_of<SeqInt>(to);
-  if (is_on_left(target->strand, end)) {
-    interval->from = target->from;
-  } else {
-    interval->to = target->to;
+SeqLoc* map_location(const SeqFeat* feature, const SeqLoc* on_product, bool with_rest) {
+  if (!feature || !feature->product || !on_product) return nullptr;
+  if (!SeqIdForSameBioseq(SeqLocId(on_product), SeqLocId(feature->product))) return nullptr;
+  ListBuilder<SeqLocSetFree> mapped;
+  if (on_product->choice == SEQLOC_BOND) {
+    const auto* bond = record_of<SeqBond>(on_product);
+    mapped.append(map_point(feature, bond->a));
+    if (SeqLoc* second = map_point(feature, bond->b)) {
+      mapped.append(null_part());
+      mapped.append(second);
+    }
+    return SeqLocPackage(mapped.release());
   }
+  bool starts_partial, stops_partial;
+  CheckSeqLocForPartial(on_product, &starts_partial, &stops_partial);
+  const SeqLoc* last = last_part(on_product);
+  for (const SeqLoc& part : parts_of(on_product)) {
+    mapped.append(part.choice == SEQLOC_NULL
+                      ? null_part()
+                      : map_part(feature, &part, starts_partial, with_rest && &part == last));
+  }
+  return SeqLocPackage(mapped.release());
 }
 
 // The first and last offset along the part where the location lies on it.
@@ -170,41 +190,20 @@ SeqLoc* productInterval_to_locationIntervals(const SeqFeat* feature, int32_t fro
 }
 
 SeqLoc* productLoc_to_locationLoc(const SeqFeat* feature, const SeqLoc* on_product) {
-  if (!feature || !feature->product || !on_product) return nullptr;
-  if (!SeqIdForSameBioseq(SeqLocId(on_product), SeqLocId(feature->product))) return nullptr;
-  ListBuilder<SeqLocSetFree> mapped;
-  if (on_product->choice == SEQLOC_BOND) {
-    const auto* bond = record_of<SeqBond>(on_product);
-    mapped.append(map_point(feature, bond->a));
-    if (SeqLoc* second = map_point(feature, bond->b)) {
-      mapped.append(null_part());
-      mapped.append(second);
-    }
-    return SeqLocPackage(mapped.release());
-  }
-  bool starts_partial, stops_partial;
-  CheckSeqLocForPartial(on_product, &starts_partial, &stops_partial);
-  for (const SeqLoc& part : parts_of(on_product)) {
-    mapped.append(part.choice == SEQLOC_NULL ? null_part()
-                                             : map_part(feature, &part, starts_partial));
-  }
-  return SeqLocPackage(mapped.release());
+  return map_location(feature, on_product, false);
 }
 
 SeqLoc* aaFeatLoc_to_dnaFeatLoc(const SeqFeat* coding_region, const SeqLoc* on_protein) {
-  SeqLoc* location = productLoc_to_locationLoc(coding_region, on_protein);
-  const CdRegion* region = coding_data(coding_region);
-  if (!location || !region || !coding_region->partial) return location;
+  if (!coding_data(coding_region) || !on_protein) {
+    return productLoc_to_locationLoc(coding_region, on_protein);
+  }
   bool starts_partial, stops_partial;
   CheckSeqLocForPartial(on_protein, &starts_partial, &stops_partial);
-  if (starts_partial && SeqLocStart(on_protein) == 0 && bases_before_codons(region->frame) > 0) {
-    extend(first_part(location), first_part(coding_region->location), End::start);
-  }
-  if (stops_partial && SeqLocPartialCheck(coding_region->location) & PARTIAL_STOP &&
-      SeqLocStop(on_protein) == sequence_length(SeqLocId(on_protein), false) - 1) {
-    extend(last_part(location), last_part(coding_region->location), End::stop);
-  }
-  return location;
+  // An incomplete last codon codes for nothing, but belongs to what goes on behind it.
+  const bool with_rest = coding_region->partial && stops_partial &&
+                         SeqLocPartialCheck(coding_region->location) & PARTIAL_STOP &&
+                         SeqLocStop(on_protein) == sequence_length(SeqLocId(on_protein), false) - 1;
+  return map_location(coding_region, on_protein, with_rest);
 }
 
 SeqLoc* dnaLoc_to_aaLoc(const SeqFeat* coding_region, const SeqLoc* on_dna, bool merge,

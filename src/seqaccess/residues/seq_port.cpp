@@ -428,6 +428,7 @@ int16_t SeqPortSeek(SeqPort* port, int32_t offset, int16_t origin) {
   if (target < 0 || target > port->length) return 1;
   port->cur_pos = int32_t(target);
   port->null_told = false;
+  port->pending = 0;  // that told of the place that the port leaves
   // The piece that holds the target; pieces without residues hold none.
   port->piece = 0;
   port->in_piece = int32_t(target);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "align/alignment_edits.h"
 #include "align/boolean_segments.h"
 #include "align/edit/cut_and_join.h"
@@ -7,6 +9,7 @@
 #include "align/edit/entry_aligns.h"
 #include "align/edit/insert_delete.h"
 #include "align/edit/multiple.h"
+#include "align/index/index_build.h"
 #include "objects/annotation.h"
 #include "tests/align/random_alignments.h"
 #include "tests/seqaccess/records.h"
@@ -65,6 +68,41 @@ TEST(AlignmentEditing, FollowsResiduesThatComeAndGo) {
     });
     EXPECT_EQ(found, columns_of(table));
   }
+}
+
+// It would lead to segments that are gone.
+TEST(AlignmentEditing, LeavesNoOldIndex) {
+  const OwnedLocation two(interval("lcl|a", 12, 13));
+  const OwnedAlign behind(make_dense({"a", "b"}, {20, 20}, {5}));
+  using Edit = std::function<void(SeqAlign*)>;
+  const Edit edits[] = {
+      [](SeqAlign* align) { SeqAlignListReverseStrand(align); },
+      [](SeqAlign* align) { SeqAlignSwapOrder(align); },
+      [](SeqAlign* align) { SeqAlignTrunc(align, 2, 6); },
+      [](SeqAlign* align) { SeqAlignTrunc2(align, 6, 0); },
+      [](SeqAlign* align) {
+        SeqAlignEndExtend(align, {0, 19}, {0, 19});
+      },
+      [](SeqAlign* align) { SeqAlignAddSeg(align, 20, 20, 5); },
+      [](SeqAlign* align) { SeqAlignMapOnFirstSeq(align); },
+      [&](SeqAlign* align) { SeqAlignMerge(align, behind.get(), true); },
+      [&](SeqAlign* align) { SeqAlignExtend(align, behind.get()); },
+      [&](SeqAlign* align) { SeqAlignInsertByLoc(two.get(), align); },
+      [&](SeqAlign* align) { SeqAlignDeleteByLoc(two.get(), align); },
+      [](SeqAlign* align) { aaSeqAlign_to_dnaSeqAlign(align, nullptr, {}); },
+      [](SeqAlign* align) { CleanStrandsSeqAlign(align); },
+      [](SeqAlign* align) { Compact(align); },
+  };
+  for (const Edit& edit : edits) {
+    const OwnedAlign align(make_dense({"a", "b"}, {10, 10, 15, 15}, {5, 5}));
+    ASSERT_TRUE(AlnMgr2IndexSingleChildSeqAlign(align.get()));
+    edit(align.get());
+    EXPECT_EQ(align->saip, nullptr) << "edit " << &edit - edits;
+  }
+  const OwnedAlign three(make_dense({"a", "b", "c"}, {0, 0, 0}, {5}));
+  ASSERT_TRUE(AlnMgr2IndexSingleChildSeqAlign(three.get()));
+  multseqalign_to_pairseqalign(three.get());
+  EXPECT_EQ(three->saip, nullptr);
 }
 
 TEST(AlignmentEditing, DropsScoresOfSegmentsThatAreCut) {

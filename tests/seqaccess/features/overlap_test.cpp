@@ -20,15 +20,14 @@ struct Stretch {
   SeqFeat* gene = nullptr;
 };
 
-// Genes and questions for them. Their ends never coincide.
+// Genes and questions for them.
 class RandomGenes {
  public:
   RandomGenes(uint32_t seed, int32_t length) : random_(seed), length_(length) {}
 
   int32_t below(int32_t limit) { return int32_t(random_() % uint32_t(limit)); }
-  Stretch stretch(int32_t longest, int32_t offset) {
-    const int32_t left = below(length_ / 4) * 4 + offset;
-    const int32_t right = left + below(longest / 4) * 4 + 2;
+  Stretch stretch(int32_t longest) {
+    const int32_t left = below(length_), right = left + below(longest);
     const bool minus = below(2) == 0;
     return right < length_ ? Stretch{left, right, minus}
                            : Stretch{left - length_, right - length_, minus};
@@ -36,7 +35,9 @@ class RandomGenes {
   // In one piece, with a gap, or in two pieces over the origin.
   SeqLoc* location(const Stretch& place) {
     const uint8_t strand = place.minus ? STRAND_MINUS : STRAND_PLUS;
-    if (place.left >= 0 && below(3) != 0) return on_dna(place.left, place.right, strand);
+    if (place.left == place.right || (place.left >= 0 && below(3) != 0)) {
+      return on_dna(place.left, place.right, strand);
+    }
     const bool over_origin = place.left < 0;
     const int32_t cut = over_origin ? 0 : (place.left + place.right) / 2;
     SeqLoc* first = over_origin ? on_dna(place.left + length_, length_ - 1, strand)
@@ -69,19 +70,19 @@ int32_t plain_search(const std::vector<Stretch>& genes, const Stretch& query, in
 
 TEST(OverlappingFeatures, AreThoseOfAPlainSearch) {
   for (uint32_t seed = 0; seed < 60; ++seed) {
-    const int32_t length = 4000;
+    const int32_t length = seed % 2 ? 4000 : 400;
     RandomGenes random(seed, length);
     const AnnotatedRecord record(length, true);
     std::vector<Stretch> genes;
     for (int32_t count = random.below(80); count >= 0; --count) {
-      const int32_t longest = random.below(4) == 0 ? 2000 : 200;
-      Stretch place = random.stretch(longest, 0);
+      const int32_t longest = length / (random.below(4) == 0 ? 2 : 20);
+      Stretch place = random.stretch(longest);
       place.gene = record.gene(random.location(place), "x");
       genes.push_back(place);
     }
     ASSERT_NE(record.index(), 0);
     for (int question = 0; question < 200; ++question) {
-      const Stretch query = random.stretch(random.below(2) ? 40 : 400, 1);
+      const Stretch query = random.stretch(random.below(2) ? 4 : length / 10);
       const OwnedLocation location(random.location(query));
 
       FeatureIndexContext context;
@@ -125,9 +126,7 @@ TEST(OverlappingFeatures, AreLinkedToTheLastOneThatReachesThem) {
       const IndexedFeature& outer = *selection.items[i];
       for (size_t j = i + 1; j < links.size(); ++j) {
         const IndexedFeature& item = *selection.items[j];
-        const bool starts_inside = outer.left <= item.left && item.left < outer.right;
-        const bool ends_inside = outer.left < item.right && item.right <= outer.right;
-        if (!starts_inside && !ends_inside) break;
+        if (item.left > outer.right) break;
         links[j] = int32_t(i);
       }
     }

@@ -43,6 +43,16 @@ TEST(LocationOffsets, CountAlongTheReference) {
   EXPECT_EQ(offset(joined, place(52, 53)), "16..17+");
 }
 
+TEST(LocationOffsets, NeedAReferenceWithALength) {
+  SeqBond* ends = SeqBondNew();
+  ends->a = SeqPntNew();
+  ends->a->id = parse_id("lcl|a").release();
+  ends->a->point = 7;
+  const OwnedLocation bond(ValNodeAddPointer(nullptr, SEQLOC_BOND, ends)), gap(null_location());
+  EXPECT_EQ(offset(bond, place(0, 9)), "outside");
+  EXPECT_EQ(offset(gap, gap), "outside");
+}
+
 TEST(LocationOffsets, CoverAllPartsOfAReferenceOnTheMinusStrand) {
   const auto exons = [] {
     return several(SEQLOC_MIX, interval("lcl|a", 48, 61, STRAND_MINUS),
@@ -92,6 +102,19 @@ TEST(RemappedLocations, KeepTheirShapeAndMarkWhatWasLost) {
   EXPECT_EQ(whole->if_from->a, LIM_LT);
   EXPECT_EQ(whole->if_to, nullptr);
   EXPECT_EQ(remap(reference, place(0, 10)), "none");
+}
+
+// What is cut off before the reference begins lies behind its end once that is turned round.
+TEST(RemappedLocations, AreCutAtTheSameResidueWhenTheyAreTurnedRound) {
+  const OwnedLocation plus = place(100, 199), minus = place(100, 199, STRAND_MINUS);
+  EXPECT_EQ(remap(plus, place(90, 109)), "lcl|new:<1-10");
+  EXPECT_EQ(remap(minus, place(90, 109), true), "lcl|new:c>100-91");
+  EXPECT_EQ(remap(minus, place(190, 209), true), "lcl|new:c10-<1");
+  // The first part is lost: the second begins with a cut, whichever way it is read.
+  const OwnedLocation parts =
+      several(SEQLOC_MIX, interval("lcl|a", 10, 20), interval("lcl|a", 110, 119));
+  EXPECT_EQ(remap(plus, parts), "lcl|new:<11-20");
+  EXPECT_EQ(remap(minus, parts, true), "lcl|new:c>90-81");
 }
 
 TEST(RemappedLocations, PointsTurnRoundWithTheReference) {
