@@ -96,11 +96,11 @@ std::string upper_title(const CitBook& book) {
   return title;
 }
 
-std::string patent_address(const Affil* affiliation, std::string text) {
+std::string patent_address(const Affil* affiliation, std::string text, char between) {
   if (!affiliation) return text;
   const auto add = [&](const char* part, const char* end) {
     if (!has_text(view(part))) return false;
-    if (!text.empty()) text += " ";
+    if (!text.empty()) text += between;
     text += part + std::string(end);
     return true;
   };

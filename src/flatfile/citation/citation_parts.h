@@ -19,7 +19,7 @@ std::string DoSup(const Imprint& imprint);  // " Suppl 1 (3)"
 std::string upper_title(const CitBook& book);
 
 // Where inventors or owners of a patent are, each part closed by a semicolon, behind their names.
-std::string patent_address(const Affil* affiliation, std::string names = "");
+std::string patent_address(const Affil* affiliation, std::string names = "", char between = ' ');
 
 // Does a text say that nobody can read the work yet?
 bool is_not_yet_published(std::string_view text);

@@ -1,6 +1,7 @@
 #include "flatfile/legacy/citation_text.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "flatfile/citation/citation_parts.h"
 #include "flatfile/items.h"
@@ -59,6 +60,17 @@ std::string GetAffiliation(const Affil* affiliation) {
   return with_blank(text);
 }
 
+std::string FlatDateFromCreate(const Date* date) {
+  std::string day = DateToFF(date, true);
+  return Qel_StringICmp(day.c_str(), "Not given") == 0 ? "" : day;
+}
+
+void warn_of_kind(const Awp& run, const char* what, const Pub& citation) {
+  if (!run.error_messages) return;
+  post_error(kLegacyFlat, SEV_WARNING, 5, 10, "%s: Unimplemented pub type=%d\n", what,
+             citation.choice);
+}
+
 class JournalText {
  public:
   JournalText(const Awp& run, int32_t patent_sequence, std::vector<CitationFault>* faults)
@@ -81,10 +93,7 @@ class JournalText {
       case PUB_MAN:
         return format_thesis(*record_of<CitBook>(&citation));
       default:
-        if (run_.error_messages) {
-          post_error(kLegacyFlat, SEV_WARNING, 5, 10, "FlatJournal: Unimplemented pub type=%d\n",
-                     citation.choice);
-        }
+        warn_of_kind(run_, "FlatJournal", citation);
         return "";
     }
   }
@@ -149,9 +158,7 @@ class JournalText {
     static constexpr std::string_view kReceiver = " to the EMBL/Mardeck/DDBJ databases.";
     const Imprint* imprint = submission.imp;
     const Date* date = submission.date || !imprint ? submission.date : imprint->date;
-    std::string day = DateToFF(date, true);
-    if (Qel_StringICmp(day.c_str(), "Not given") == 0) day.clear();
-    std::string text = "Submitted (" + day + ")";
+    std::string text = "Submitted (" + FlatDateFromCreate(date) + ")";
     const Affil* affiliation = imprint && imprint->pub ? imprint->pub
                                : submission.authors    ? submission.authors->affil
                                                        : nullptr;
@@ -247,9 +254,10 @@ class JournalText {
     } else {
       text += " ";
     }
-    text += DateToFF(patent.date_issue ? patent.date_issue : patent.app_date, true);
+    text += FlatDateFromCreate(patent.date_issue ? patent.date_issue : patent.app_date);
     text += embl_ ? "." : ";";
-    const std::string address = patent_address(patent.authors ? patent.authors->affil : nullptr);
+    const std::string address =
+        patent_address(patent.authors ? patent.authors->affil : nullptr, "", '\n');
     return address.empty() ? text : text + "\n" + address;
   }
 
@@ -268,6 +276,12 @@ std::string with_apostrophes(std::string text) {
 
 std::string FlatAuthor(const Awp& run, const Pub& citation) {
   if (!citation.data.pointer_value) return "";
+  constexpr uint8_t kWithAuthors[] = {PUB_GEN,  PUB_SUB,    PUB_PHARLIT, PUB_ARTICLE,
+                                      PUB_BOOK, PUB_PATENT, PUB_MAN};
+  if (std::ranges::find(kWithAuthors, citation.choice) == std::end(kWithAuthors)) {
+    warn_of_kind(run, "FlatAuthor", citation);
+    return "";
+  }
   const CitArt* entry =
       citation.choice == PUB_PHARLIT ? record_of<PharlitEntry>(&citation)->cit : nullptr;
   const FlatAuthors authors =

@@ -12,6 +12,7 @@
 #include "flatfile/legacy/protein_features.h"
 #include "flatfile/legacy/source_feature.h"
 #include "flatfile/text/flat_text.h"
+#include "objects/descriptor.h"
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
 #include "objects/ids/seqid.h"
@@ -96,34 +97,46 @@ const char* GetNAFeatKey(const Awp& run, const SeqFeat& feature) {
   }
 }
 
-namespace {
-
-// The sequence that a cross-reference about the whole of this one names, unless it is a record of
-// the three databases itself.
-const SeqId* CheckXrefFeat(const VQEntry& entry, const SeqFeat& feature) {
+const SeqId* CheckXrefFeat(const Bioseq& sequence, const SeqFeat& feature) {
   const auto* other = record_of<SeqLoc>(feature.data);
   const SeqId* id = other ? SeqLocId(other) : nullptr;
   if (!id || is_archive_id(id->choice)) return nullptr;
-  const Owned<SeqLoc, SeqLocFree> whole(whole_location(SeqIdFindBest(entry.sequence->id, 0)));
+  const Owned<SeqLoc, SeqLocFree> whole(whole_location(SeqIdFindBest(sequence.id, 0)));
   return SeqLocCompare(feature.location, whole.get()) == SEQLOC_COMP_NONE ? nullptr : id;
 }
+
+namespace {
 
 // Shared by both conversions: what every feature hands over.
 void begin_conversion(SortStruct& from, PrintedFeature& to) {
   const SeqFeat& feature = *from.feature;
   to.location = from.location();
-  to.product = feature.product;
   to.comment = view(feature.comment);
   to.partial = feature.partial;
   to.pseudo = feature.pseudo;
   to.evidence = feature.exp_ev;
+  // The text that an imported feature came with is about the whole sequence.
+  if (feature.data.choice == SEQFEAT_IMP && !from.mapped_location) {
+    to.location_text = view(record_of<ImpFeat>(feature.data)->loc);
+  }
 }
 
 bool add_cross_reference(const VQEntry& entry, SortStruct& from) {
-  const SeqId* id = CheckXrefFeat(entry, *from.feature);
-  if (id)
+  const SeqId* id = CheckXrefFeat(*entry.sequence, *from.feature);
+  if (id) {
     NoteToCharPtrStack(from.notes, "Cross-reference: " + seqid_text(id, SEQID_TEXT_FASTA_LONG));
+  }
   return id;
+}
+
+bool has_modifier(const Bioseq& sequence, int32_t modifier) {
+  for (const SeqDescr& own : each(sequence.descr)) {
+    if (own.choice != DESCR_MODIF) continue;
+    for (const ValNode& one : each(record_of<ValNode>(&own))) {
+      if (one.data.int_value == modifier) return true;
+    }
+  }
+  return false;
 }
 
 class NucleotideFeature {
@@ -136,6 +149,7 @@ class NucleotideFeature {
     if (!key) return Conversion::drop;
     begin_conversion(from_, to_);
     to_.key = key;
+    to_.product = feature_.product;
     const Conversion result = convert_by_kind();
     if (result != Conversion::print) return result;
     if (from_.gene.reference) GetDBXrefFromGene(*from_.gene.reference, to_);
@@ -166,7 +180,7 @@ class NucleotideFeature {
       case SEQFEAT_SEQ:
         return add_cross_reference(entry_, from_) ? Conversion::print : Conversion::nothing;
       case SEQFEAT_IMP:
-        return convert_import(*record_of<ImpFeat>(feature_.data));
+        return convert_import();
       case SEQFEAT_REGION:
         NoteToCharPtrStack(from_.notes,
                            "Region: " + std::string(view(record_of<char>(feature_.data))));
@@ -282,7 +296,7 @@ class NucleotideFeature {
     if (!name.empty() && !(own_holds && has_own(feature_, "product"))) {
       AddVQQualEx(to_.key, to_.qualifiers, "product", name);
     }
-    if (rna.type == RNA_TRNA) {
+    if (own_holds) {
       DotRNAQuals(rna.ext.choice == RNAEXT_TRNA ? record_of<TrnaExt>(rna.ext) : nullptr);
     }
     if (rna.pseudo && !has_own(feature_, "pseudo")) add("pseudo");
@@ -306,12 +320,13 @@ class NucleotideFeature {
     }
     const SeqLoc* anticodon = trna ? trna->anticodon : nullptr;
     if (anticodon && !from_.extra_locations.empty()) anticodon = from_.extra_locations[0].get();
+    const bool has_texts = !from_.mapped_location;  // which are about the whole sequence
     char range[64];
     if (const auto position = anticodon_position(anticodon); position && !symbol.empty()) {
       add("anticodon", "(pos:" + *position + ",aa:" + symbol + ")");
-    } else if (!symbol.empty() && feature_.ext && QualLocWrite(feature_.ext, range)) {
+    } else if (has_texts && !symbol.empty() && feature_.ext && QualLocWrite(feature_.ext, range)) {
       add("anticodon", std::string("(pos:") + range + ",aa:" + symbol + ")");
-    } else if (has_own(feature_, "anticodon")) {
+    } else if (has_texts && has_own(feature_, "anticodon")) {
       add("anticodon", own_value(feature_, "anticodon"));
     }
     if (trna) ComposetRNANote(*trna);
@@ -325,8 +340,7 @@ class NucleotideFeature {
                        count == 1 ? "codon recognized:" : "codons recognized:");
   }
 
-  Conversion convert_import(const ImpFeat& import) {
-    to_.location_text = view(import.loc);
+  Conversion convert_import() {
     if (to_.key != "CDS" || is_pseudo()) return Conversion::print;
     if (run_.error_messages) {
       post_error(kLegacyFlat, SEV_INFO, 6, 10, "ConvertToNAImpFeat: Non-pseudo ImpFeat CDS found");
@@ -417,6 +431,7 @@ Conversion ConvertToAAImpFeat(const Awp& run, const VQEntry& entry, SortStruct& 
       const char* key = peptide_key(protein.processed);
       to.key = key ? key : "Protein";
       if (!key) GetProtRefInfo(run, protein, from.gene, from.notes);
+      to.partial |= has_modifier(*entry.sequence, KXBBMOD_PARTIAL);
       return Conversion::print;
     }
     case SEQFEAT_SEQ:

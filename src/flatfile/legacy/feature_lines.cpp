@@ -94,8 +94,6 @@ void PrintNAFeatByNumber(Awp& run, VQEntry& entry) {
   PrintedFeature to;
   if (ConvertToNAImpFeat(run, entry, *from, to) != Conversion::print) return;
   FeatureInMessages about(to.key.c_str());
-  // The text that an imported feature came with is about the whole sequence.
-  if (from->mapped_location) to.location_text.clear();
   const bool has_location = CheckAndGetNAFeatLoc(run, entry, to);
   about.set(to.key.c_str(), to.location_text.c_str());
   if (!has_location) return warn(run, 10, "Unparsable location");
@@ -107,7 +105,7 @@ void PrintNAFeatByNumber(Awp& run, VQEntry& entry) {
     if (run.flags.genetic_code) GetGeneticCode(feature, to);
   }
   GetNonGeneQuals(run, feature, to, from->notes);
-  LookForPartialImpFeat(to, false);
+  LookForPartialImpFeat(to);
   ComposeVQQuals(run, entry, *from, to);
   const bool is_valid = ValidateNAImpFeat(run, &feature, to);
   order_qualifiers(feature, to.qualifiers);
@@ -133,16 +131,16 @@ void PrintAAFeatByNumber(Awp& run, VQEntry& entry) {
   ComposeVQQuals(run, entry, *from, to);
 
   // A coding region covers its product here, and tells where it lies itself.
-  const bool is_coding = kind == SEQFEAT_CDREGION;
-  if (is_coding) {
-    if (feature.product) to.location = feature.product;
-    Bioseq* coding = BioseqFindFromSeqLoc(feature.location);
+  if (kind == SEQFEAT_CDREGION) {
+    if (!from->mapped_location && feature.product) to.location = feature.product;
     const auto place = FlatLoc(entry.sequence, feature.location);
-    if (coding && place) AddVQQual(to.qualifiers, "coded_by", *place);
+    if (place) AddVQQual(to.qualifiers, "coded_by", *place);
     if (run.flags.genetic_code) GetGeneticCode(feature, to);
   }
-  to.location_text = FlatLoc(entry.sequence, to.location, run.error_messages).value_or("");
-  LookForPartialImpFeat(to, is_coding);
+  if (to.location_text.empty()) {
+    to.location_text = FlatLoc(entry.sequence, to.location, run.error_messages).value_or("");
+  }
+  LookForPartialImpFeat(to);
   PrintImpFeat(run, entry, std::move(to), nullptr);
 }
 

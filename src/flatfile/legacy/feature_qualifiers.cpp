@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "flatfile/features/value_texts.h"
 #include "flatfile/items.h"
@@ -100,13 +101,8 @@ void add_citations(const VQEntry& entry, const SeqFeat& feature, Qualifiers& to)
   if (!feature.cit) return;
   bool found = false;
   for (const Pub& citation : each(record_of<Pub>(feature.cit))) {
-    const Pub* members = citation.choice == PUB_EQUIV ? record_of<Pub>(&citation) : &citation;
     const auto match = std::ranges::find_if(entry.publications, [&](const PubStruct& one) {
-      for (const Pub* member = members; member; member = member->next) {
-        if (PubLabelMatch(member, one.pub.get())) return true;
-        if (members == &citation) break;
-      }
-      return false;
+      return PubLabelMatch(&citation, one.pub.get());
     });
     if (match == entry.publications.end()) continue;
     add(*match);
@@ -173,10 +169,10 @@ int32_t genetic_code(const SeqFeat& feature) {
 }
 
 // Does the location leave it to a qualifier to tell that the feature is partial?
-bool FlatAnnotPartial(const PrintedFeature& feature, bool use_product) {
+bool FlatAnnotPartial(const PrintedFeature& feature) {
   const std::string& text = feature.location_text;
   const bool is_told = text.find_first_of("<>") != text.npos || text.find("replace") != text.npos;
-  return !is_told && !LookForFuzz(use_product ? feature.product : feature.location);
+  return !is_told && !LookForFuzz(feature.location);
 }
 
 }  // namespace
@@ -187,12 +183,7 @@ std::string reference_text(const Dbtag& tag) {
   const std::string database(view(tag.db));
   if (database.empty() || !tag.tag) return "";
   if (tag.tag->str) return database + ":" + tag.tag->str;
-  if (tag.tag->id == 0) return "";
-  const std::string number = std::to_string(tag.tag->id);
-  if (database == "PIDe" || database == "PIDd" || database == "PIDv") {
-    return "PID:" + database.substr(3) + number;
-  }
-  return database + ":" + number;
+  return tag.tag->id == 0 ? "" : database + ":" + std::to_string(tag.tag->id);
 }
 
 void Add_dbxref(const Awp& run, const SeqFeat& feature, PrintedFeature& to) {
@@ -202,8 +193,11 @@ void Add_dbxref(const Awp& run, const SeqFeat& feature, PrintedFeature& to) {
     const auto& tag = *record_of<Dbtag>(&node);
     const int place = place_in_databases(view(tag.db));
     const bool is_wanted = place < 0 ? run.mode != MODE_STRICT : place >= kProteinDatabases;
-    const std::string text = reference_text(tag);
-    if ((is_coding || is_wanted) && !text.empty()) AddVQQual(to.qualifiers, "db_xref", text);
+    std::string text = reference_text(tag);
+    if (text.empty() || !(is_coding || is_wanted)) continue;
+    // The numbers of three of them share a name: "PIDe:12" is "PID:e12".
+    if (place >= 0 && place < kProteinDatabases - 1 && !tag.tag->str) std::swap(text[3], text[4]);
+    AddVQQual(to.qualifiers, "db_xref", text);
   }
 }
 
@@ -317,6 +311,7 @@ void ComposeCodeBreakQuals(const Awp& run, const VQEntry& entry, SortStruct& fro
     if (from.mapped_location) {
       if (number == from.extra_locations.size()) break;
       location = from.extra_locations[number++].get();
+      if (!location) continue;
     }
     for (const SeqLoc& part : parts_of(location)) {
       const auto position = FlatLoc(entry.sequence, &part);
@@ -337,10 +332,10 @@ void GetGeneticCode(const SeqFeat& coding_region, PrintedFeature& to) {
   if (code > 1) AddVQQual(to.qualifiers, "transl_table", std::to_string(code));
 }
 
-void LookForPartialImpFeat(PrintedFeature& feature, bool use_product) {
+void LookForPartialImpFeat(PrintedFeature& feature) {
   const size_t removed = std::erase_if(
       feature.qualifiers, [](const PrintedQualifier& one) { return one.name == "partial"; });
-  if (removed > 0 || feature.partial) feature.partial = FlatAnnotPartial(feature, use_product);
+  if (removed > 0 || feature.partial) feature.partial = FlatAnnotPartial(feature);
 }
 
 }  // namespace quorl

@@ -16,7 +16,7 @@ void ComposeCodeBreakQuals(const Awp& run, const VQEntry& entry, SortStruct& fro
                            PrintedFeature& to);
 void GetGeneticCode(const SeqFeat& coding_region, PrintedFeature& to);
 // Makes the mark of a partial feature tell only what its location doesn't.
-void LookForPartialImpFeat(PrintedFeature& feature, bool use_product);
+void LookForPartialImpFeat(PrintedFeature& feature);
 
 // Cross-references, "FLYBASE:FBgn0000001".
 bool is_known_database(const char* name);

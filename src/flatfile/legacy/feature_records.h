@@ -36,8 +36,9 @@ struct SortStruct {
   const SeqFeat* feature = nullptr;
   Owned<SeqFeat, SeqFeatFree> made;           // the same, when this generator made it
   Owned<SeqLoc, SeqLocFree> mapped_location;  // on the printed sequence; null for the feature's
-  std::vector<Owned<SeqLoc, SeqLocFree>> extra_locations;  // of code breaks or an anticodon, mapped
-  int32_t start = 0;                                       // on the printed sequence
+  // Of code breaks or an anticodon, mapped; null for those that lie elsewhere.
+  std::vector<Owned<SeqLoc, SeqLocFree>> extra_locations;
+  int32_t start = 0;  // on the printed sequence
   ItemRef item;
   bool duplicate = false;
   GeneStruct gene;

@@ -1,9 +1,11 @@
 #include "flatfile/legacy/feature_store.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "flatfile/items.h"
+#include "flatfile/legacy/feature_conversion.h"
 #include "flatfile/legacy/feature_genes.h"
 #include "flatfile/legacy/messages.h"
 #include "flatfile/legacy/protein_features.h"
@@ -11,6 +13,7 @@
 #include "objects/features/feature.h"
 #include "objects/features/gene_rna_protein.h"
 #include "objects/ids/seqid.h"
+#include "objects/residue_data.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "objmgr/features/ranges.h"
@@ -20,6 +23,7 @@
 #include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/gather/loc_remap.h"
 #include "seqaccess/ids/loaded_ids.h"
+#include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -88,13 +92,27 @@ class FeatureCollector {
   }
 
   void collect_sequence() {
-    each_feature_on(sequence_, [&](SeqFeat& feature, const FeatureIndexContext& context) {
-      consider(feature, context);
-    });
+    const auto consider_all = [&](Bioseq* sequence) {
+      each_feature_on(sequence, [&](SeqFeat& feature, const FeatureIndexContext& context) {
+        consider(feature, context);
+      });
+    };
+    consider_all(sequence_);
+    // The index knows the features of segments on the whole, but not those of other parts.
+    if (run_.whole_view && run_.features_from_parts) {
+      std::set<Bioseq*> parts = {sequence_};
+      for (const DeltaSeq& piece : each(sequence_delta_parts(sequence_))) {
+        const SeqId* id = piece.choice == DELTA_LOC ? SeqLocId(record_of<SeqLoc>(&piece)) : nullptr;
+        Bioseq* part = id ? BioseqFind(id) : nullptr;
+        if (part && parts.insert(part).second) consider_all(part);
+      }
+    }
     FeatureIndexContext context;
     if (is_protein_layout(run_)) {
       if (SeqFeat* region = SeqMgrGetCDSgivenProduct(sequence_, &context)) {
-        put(store_->main, placed(*region, item_of(context), 0));
+        SortStruct stored = placed(*region, item_of(context), 0);
+        if (run_.location) stored.mapped_location = on_page(region->product);
+        put(store_->main, std::move(stored));
       }
     } else {
       add_gene_of_transcript();
@@ -145,7 +163,7 @@ class FeatureCollector {
       location = mapped.get();
     }
     if (!run_.location || !location) return mapped;
-    OwnedLocation shown(SeqLocReMap(id_, run_.location, location, 0, false));
+    OwnedLocation shown(SeqLocReMapEx(id_, run_.location, location, 0, false, false));
     if (shown && is_minus(SeqLocStrand(run_.location))) {
       turn_partial_ends(shown.get(), location, run_.location);
     }
@@ -160,10 +178,7 @@ class FeatureCollector {
     if (!stored.mapped_location) return false;
     stored.start = SeqLocStart(stored.mapped_location.get());
     const auto map_extra = [&](const SeqLoc* location) {
-      if (!location) return;
-      if (OwnedLocation mapped = on_page(location)) {
-        stored.extra_locations.push_back(std::move(mapped));
-      }
+      if (location) stored.extra_locations.push_back(on_page(location));
     };
     if (feature.data.choice == SEQFEAT_CDREGION) {
       const auto* region = record_of<CdRegion>(feature.data);
@@ -180,9 +195,10 @@ class FeatureCollector {
     const bool overhangs = context.right >= sequence_->length && !keeps_overhanging_;
     const uint8_t kind = feature.data.choice;
     if (overhangs && kind != SEQFEAT_GENE && kind != SEQFEAT_CDREGION) return;
-    const auto stored = [&] { return placed(feature, item_of(context), context.left); };
+    // What crosses the origin of a circle stands where it begins.
+    const int32_t start = context.left + (context.left < 0 ? sequence_->length : 0);
     const auto store_in = [&](FeatureList& list) {
-      SortStruct added = stored();
+      SortStruct added = placed(feature, item_of(context), start);
       if (move_to_page(added)) put(list, std::move(added));
     };
     switch (kind) {
@@ -199,7 +215,9 @@ class FeatureCollector {
       case SEQFEAT_RSITE:
         return;
       case SEQFEAT_SEQ:
-        return store_in(store_->cross_references);
+        // Those to records of the three databases are secondary accessions.
+        return store_in(CheckXrefFeat(*sequence_, feature) ? store_->main
+                                                           : store_->cross_references);
       case SEQFEAT_IMP:
         return consider_import(feature, store_in);
       case SEQFEAT_COMMENT:
@@ -238,7 +256,8 @@ class FeatureCollector {
     for (const FeatureIndexContext& at : features_on(protein)) {
       Owned<SeqFeat, SeqFeatFree> made(CreateImpFeatFromProt(at.feature, &coding_region));
       if (!made || !CheckNewSfpLoc(*made)) continue;
-      SortStruct stored = placed(*made, item_of(at), SeqLocStart(made->location));
+      SortStruct stored =
+          placed(*made, item_of(at), GetOffsetInBioseq(made->location, sequence_, OFFSET_LEFT_END));
       stored.made = std::move(made);
       if (move_to_page(stored)) put(store_->main, std::move(stored));
     }
@@ -252,7 +271,7 @@ class FeatureCollector {
            SeqLocLen(last) <= sequence_->length;
   }
 
-  // All of a transcript belongs to the gene that it comes from.
+  // All of a transcript belongs to the gene that it comes from, and reads along it.
   void add_gene_of_transcript() {
     FeatureIndexContext context;
     const SeqFeat* rna = SeqMgrGetRNAgivenProduct(sequence_, &context);
@@ -263,8 +282,7 @@ class FeatureCollector {
       Owned<SeqFeat, SeqFeatFree> copy(AsnIoMemCopy(gene, SeqFeatAsnRead, SeqFeatAsnWrite));
       if (!copy) return;
       SeqLocFree(copy->location);
-      copy->location =
-          SeqLocIntNew(0, sequence_->length - 1, SeqLocStrand(gene->location), sequence_->id);
+      copy->location = SeqLocIntNew(0, sequence_->length - 1, STRAND_PLUS, sequence_->id);
       SortStruct stored = placed(*copy, item_of(context), 0);
       stored.made = std::move(copy);
       if (move_to_page(stored)) put(*list, std::move(stored));

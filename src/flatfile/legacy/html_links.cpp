@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <initializer_list>
 #include <map>
 #include <string>
 #include <utility>
@@ -66,7 +67,6 @@ struct LinkedDatabase {
   const char* after = "";
 };
 constexpr LinkedDatabase kLinkedDatabases[] = {
-    {"FLYBASE:", "LINK_FLY"},
     {"ZUZ:", "LINK_ZUZ"},
     {"PID:v", "LINK_SEQ", "val="},
     {"Hovrent:", "LINK_Hovrent"},
@@ -109,6 +109,8 @@ std::string address(const char* key, const std::string& rest) {
   return links ? "\"" + html_text(base->second + rest) + "\"" : "";
 }
 
+bool leads_somewhere(const char* key) { return !address(key, "").empty(); }
+
 void anchor(const std::string& address, std::string_view shown) {
   if (!address.empty()) AddLink("<a href=" + address + ">");
   print_text(shown);
@@ -149,8 +151,8 @@ std::string gdb_number(std::string_view identifier) {
                                               : digits_at(identifier.substr(next + 1)));
 }
 
-// Several identifiers of flies may stand in one text.
-void link_flies(std::string_view text, std::string_view tag) {
+// Several identifiers of flies may stand in one text. Returns what follows them.
+std::string_view link_flies(std::string_view text, std::string_view tag) {
   for (size_t at; (at = text.find(tag)) != text.npos;) {
     print_text(text.substr(0, at + tag.size()));
     text = without_blanks(text.substr(at + tag.size()));
@@ -159,13 +161,14 @@ void link_flies(std::string_view text, std::string_view tag) {
     ff_AddChar(';');
     text.remove_prefix(std::min(id.size() + 1, text.size()));
   }
-  print_text(text);
+  return text;
 }
 
 void link_identifier(const LinkedDatabase& row, std::string_view text, size_t at) {
   const std::string_view identifier = without_blanks(text.substr(at + row.tag.size()));
-  // These show the identifier alone.
-  if (row.tag != "CK:" && row.tag != "RiceGenes:") print_text(text.substr(0, at + row.tag.size()));
+  // The links of these show the identifier alone.
+  const bool is_alone = row.tag == "CK:" || row.tag == "RiceGenes:";
+  if (!is_alone || !leads_somewhere(row.key)) print_text(text.substr(0, at + row.tag.size()));
   const std::string safe = MakeURLSafe(identifier);
   if (row.tag == "PID:v") {
     const std::string_view number = digits_at(identifier);
@@ -185,21 +188,34 @@ void link_identifier(const LinkedDatabase& row, std::string_view text, size_t at
   }
 }
 
-// Links the number behind each tag; with `shown`, that stands in place of tag and number.
-void link_numbers(std::string_view text, std::string_view tag, const char* key, const char* query,
-                  std::string_view shown = {}) {
-  for (size_t at; (at = text.find(tag)) != text.npos;) {
-    print_text(text.substr(0, at + (shown.empty() ? tag.size() : 0)));
-    text.remove_prefix(at + tag.size());
+// A number behind a tag that leads somewhere. With `shown`, that stands in place of both.
+struct NumberLink {
+  std::string_view tag;
+  const char *key, *before;
+  std::string_view shown = {};
+};
+constexpr NumberLink kTranscript = {"Jendral:", "LINK_JEN", "l=", "Jendral"};
+
+void link_numbers(std::string_view text, std::initializer_list<NumberLink> links) {
+  for (;;) {
+    const NumberLink* link = nullptr;
+    size_t at = text.npos;
+    for (const NumberLink& one : links) {
+      if (!leads_somewhere(one.key)) continue;
+      if (const size_t place = text.find(one.tag); place < at) at = place, link = &one;
+    }
+    if (!link) return print_text(text);
+    print_text(text.substr(0, at + (link->shown.empty() ? link->tag.size() : 0)));
+    text.remove_prefix(at + link->tag.size());
     const std::string_view number = digits_at(without_blanks(text));
     if (number.empty()) {
-      if (!shown.empty()) print_text(tag);
+      if (!link->shown.empty()) print_text(link->tag);
       continue;
     }
-    anchor(key, query + std::string(number), shown.empty() ? number : shown);
+    anchor(link->key, link->before + std::string(number),
+           link->shown.empty() ? number : link->shown);
     text = without_blanks(text).substr(number.size());
   }
-  print_text(text);
 }
 
 bool is_word_letter(char c) { return is_letter(c) || is_digit(c) || c == '.' || c == '_'; }
@@ -233,10 +249,8 @@ void link_comment(const std::string& text) {
     const bool has_colon = text.size() > end && text[end] == ':';
     anchor("LINK_TOVLITH", "", collection + ":");
     link_sources(std::string_view(text).substr(end + has_colon));
-  } else if (text.find("Jendral:") != text.npos) {
-    link_numbers(text, "Jendral:", "LINK_JEN", "l=", "Jendral");
   } else {
-    link_numbers(text, "kx:", "LINK_SEQ", "val=");
+    link_numbers(text, {kTranscript, {"kx:", "LINK_SEQ", "val="}});
   }
 }
 
@@ -342,10 +356,11 @@ void www_featkey(std::string_view key, int32_t kx_number, const ItemRef& feature
 
 void www_db_xref(std::string_view text) {
   if (!get_www()) return print_text(text);
+  text = link_flies(text, "FLYBASE:");
   for (const LinkedDatabase& row : kLinkedDatabases) {
-    const size_t at = text.find(row.tag);
-    if (at == text.npos) continue;
-    return row.tag == "FLYBASE:" ? link_flies(text, row.tag) : link_identifier(row, text, at);
+    if (const size_t at = text.find(row.tag); at != text.npos) {
+      return link_identifier(row, text, at);
+    }
   }
   print_text(text);
 }
@@ -357,11 +372,7 @@ void www_database_entry(std::string_view database, std::string_view identifier) 
 
 void www_note_kx(std::string_view note) {
   if (!get_www()) return print_text(note);
-  if (note.find("FlyBase: ") != note.npos) return link_flies(note, "FlyBase: ");
-  if (note.find("Jendral:") != note.npos) {
-    return link_numbers(note, "Jendral:", "LINK_JEN", "l=", "Jendral");
-  }
-  link_numbers(note, "ZORV kx: ", "LINK_SEQ", "val=");
+  link_numbers(link_flies(note, "FlyBase: "), {kTranscript, {"ZORV kx: ", "LINK_SEQ", "val="}});
 }
 
 // Accessions stand before a colon.

@@ -108,10 +108,8 @@ void print_qualifier(const Awp& run, const PrintedQualifier& qualifier, bool is_
       ff_AddChar('=');
       if (name == "transl_table") {
         www_gcode(value);
-      } else if (name == "db_xref") {
-        www_db_xref(value);
       } else {
-        ff_AddOutsideText(value, get_www());
+        ff_AddOutsideText(text_value(value, false), get_www());
       }
   }
 }

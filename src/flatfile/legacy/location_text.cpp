@@ -27,11 +27,6 @@ class LocationWriter : public FlatLocationWriter {
 
  private:
   static std::string name_of(const SeqId* id) {
-    constexpr size_t kLongestLocalName = 12;
-    if (id->choice == SEQID_LOCAL) {
-      const auto* local = record_of<ObjectId>(id);
-      if (local->str) return std::string(local->str).substr(0, kLongestLocalName);
-    }
     std::string text = seqid_text(id, SEQID_TEXT_ACC_VERSION);
     if (text.empty()) text = seqid_text(id, SEQID_TEXT_FASTA_LONG);
     return text.empty() ? "?00000" : text;

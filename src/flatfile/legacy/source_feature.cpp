@@ -259,6 +259,10 @@ class SourcePrinter {
     begin();
     if (!name.empty()) AddVQQual(feature_.qualifiers, "organism", name);
     if (common) NoteToCharPtrStack(notes_, common);
+    const OrgName* formal = source_.organism ? source_.organism->orgname : nullptr;
+    if (formal && formal->mod && formal->mod->subtype == 0) {
+      NoteToCharPtrStack(notes_, view(formal->mod->subname));  // tells nothing but its text
+    }
     if (source_.source) AddBioSourceToVQQual(run_, *source_.source, feature_, notes_);
     AddOrgRefModToVQQual(source_.organism, feature_);
     AddModifsToVQQual(entry_, feature_);

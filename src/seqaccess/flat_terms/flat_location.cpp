@@ -1,7 +1,9 @@
 #include "seqaccess/flat_terms/flat_location.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <utility>
+#include <vector>
 
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
@@ -288,12 +290,84 @@ std::string FFFlatLoc(Bioseq* sequence, const SeqLoc* location, bool master_styl
   return merged ? writer.write(*merged) : "?";
 }
 
+namespace {
+
+// Where the parts of a stretch begin, when it runs over the origin of a circle; else nothing.
+std::vector<int32_t> turning_points(const SeqLoc* stretch) {
+  std::vector<int32_t> starts;
+  bool steps_back = false;
+  const bool minus = SeqLocStrand(stretch) == STRAND_MINUS;
+  for (const SeqLoc& part : parts_of(stretch)) {
+    const int32_t start = SeqLocStart(&part);
+    steps_back |= !starts.empty() && (minus ? start > starts.back() : start < starts.back());
+    starts.push_back(start);
+  }
+  if (!steps_back || !SeqLocId(stretch)) return {};
+  std::ranges::sort(starts);
+  return starts;
+}
+
+// The interval in pieces that each lie on one side of all points, in its own direction.
+void append_pieces(ListBuilder<SeqLocSetFree>& pieces, const SeqLoc& location,
+                   const std::vector<int32_t>& points) {
+  const OwnedLocation copy(SeqLocCopy(&location));  // gives its ends away
+  auto& interval = *record_of<SeqInt>(copy.get());
+  std::vector<OwnedLocation> cut;
+  const auto add = [&](int32_t from, int32_t to) {
+    cut.emplace_back(SeqLocIntNew(from, to, interval.strand, interval.id));
+  };
+  int32_t from = interval.from;
+  for (const int32_t point : points) {
+    if (point <= from || point > interval.to) continue;
+    add(from, point - 1);
+    from = point;
+  }
+  add(from, interval.to);
+  std::swap(record_of<SeqInt>(cut.front().get())->if_from, interval.if_from);
+  std::swap(record_of<SeqInt>(cut.back().get())->if_to, interval.if_to);
+  if (interval.strand == STRAND_MINUS) std::ranges::reverse(cut);
+  for (OwnedLocation& piece : cut) pieces.append(piece.release());
+}
+
+// What lies on both ends of a stretch over the origin isn't one piece there. Null for the rest.
+OwnedLocation cut_for_stretch(const SeqLoc* location, const SeqLoc* stretch) {
+  const bool has_intervals = location->choice == SEQLOC_INT ||
+                             location->choice == SEQLOC_PACKED_INT ||
+                             location->choice == SEQLOC_MIX;
+  const std::vector<int32_t> points =
+      has_intervals ? turning_points(stretch) : std::vector<int32_t>();
+  if (points.empty()) return nullptr;
+  const int32_t first = SeqLocStart(stretch), last = SeqLocStop(stretch);
+  ListBuilder<SeqLocSetFree> pieces;
+  for (const SeqLoc& part : parts_of(location)) {
+    const auto* interval = part.choice == SEQLOC_INT ? record_of<SeqInt>(&part) : nullptr;
+    const bool covers_all = interval && interval->from <= first && interval->to >= last;
+    if (interval && interval->id && !covers_all) {
+      append_pieces(pieces, part, points);
+    } else {
+      pieces.append(SeqLocCopy(&part));
+    }
+  }
+  OwnedLocation cut(new_record<SeqLoc>());
+  cut->choice = SEQLOC_MIX;
+  cut->data.pointer_value = pieces.release();
+  return cut;
+}
+
+SeqLoc* map_to_stretch(const SeqId* new_id, const SeqLoc* stretch, const SeqLoc* location,
+                       int32_t offset, bool reverse) {
+  const OwnedLocation cut = cut_for_stretch(location, stretch);
+  return SeqLocReMap(new_id, stretch, cut ? cut.get() : location, offset, reverse);
+}
+
+}  // namespace
+
 SeqLoc* SeqLocReMapEx(const SeqId* new_id, const SeqLoc* segment, const SeqLoc* location,
                       int32_t offset, bool reverse, bool master_style) {
   if (!new_id || !segment || !location) return nullptr;
   if (!master_style) {
     const SearchScope everywhere(nullptr);
-    return SeqLocReMap(new_id, segment, location, offset, reverse);
+    return map_to_stretch(new_id, segment, location, offset, reverse);
   }
   const SeqId* id = SeqLocId(segment);
   Bioseq* master = id ? BioseqFind(id) : nullptr;
@@ -302,7 +376,7 @@ SeqLoc* SeqLocReMapEx(const SeqId* new_id, const SeqLoc* segment, const SeqLoc* 
   if (!master) return nullptr;
   const OwnedLocation merged = on_master(master, location, true);
   if (!merged) return nullptr;
-  SeqLoc* mapped = SeqLocReMap(new_id, segment, merged.get(), offset, reverse);
+  SeqLoc* mapped = map_to_stretch(new_id, segment, merged.get(), offset, reverse);
   const Owned<SeqId, SeqIdFree> best(SeqIdStripLocus(SeqIdDup(SeqIdFindBest(master->id, 0))));
   return SeqLocReplaceID(mapped, best.get());
 }

@@ -120,25 +120,26 @@ SeqLoc segments_of(const Bioseq* sequence) {
   return segments;
 }
 
+// Damaged locations may be longer than any sequence.
+int32_t as_offset(int64_t offset) {
+  return static_cast<int32_t>(std::min<int64_t>(offset, INT32_MAX));
+}
+
 // Counts along the parts of a location.
 PlaceInBioseq place_in_location(const SeqLoc* location, int32_t position, const Bioseq* sequence,
                                 const SeqId* id) {
   int64_t offset = 0;
-  // Damaged locations may be longer than any sequence.
-  const auto behind = [&offset](int64_t position) {
-    return static_cast<int32_t>(std::min<int64_t>(offset + position, INT32_MAX));
-  };
   for (const SeqLoc& part : parts_of(location)) {
     const SeqId* part_id = SeqLocId(&part);
     const bool matches =
         sequence ? SeqIdIn(part_id, sequence->id) : SeqIdForSameBioseq(part_id, id);
     if (matches) {
-      if (part.choice == SEQLOC_WHOLE) return {behind(position), false};
+      if (part.choice == SEQLOC_WHOLE) return {as_offset(offset + position), false};
       const bool interval = part.choice == SEQLOC_INT, point = part.choice == SEQLOC_PNT;
       const int64_t from = SeqLocStart(&part), to = SeqLocStop(&part);
       if ((interval || point) && position >= from && position <= to) {
         const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
-        return {behind(minus ? to - position : position - from), minus};
+        return {as_offset(offset + (minus ? to - position : position - from)), minus};
       }
     }
     offset += std::max(SeqLocLen(&part), 0);
@@ -185,7 +186,7 @@ PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
   const PlaceInBioseq direct = place_in_location(&segments, point.position, own.get(), point.id);
   if (direct.offset >= 0) return direct;
 
-  int32_t offset = 0;
+  int64_t offset = 0;
   for (const SeqLoc& part : parts_of(&segments)) {
     const FoundSequence inner(SeqLocId(&part));
     if (inner.get()) {
@@ -193,7 +194,7 @@ PlaceInBioseq place_in_sequence(const LocationPoint& point, Bioseq* sequence,
       const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
       if (within.offset >= start && within.offset <= stop && within.offset >= 0) {
         const bool minus = SeqLocStrand(&part) == STRAND_MINUS;
-        return {offset + (minus ? stop - within.offset : within.offset - start),
+        return {as_offset(offset + (minus ? stop - within.offset : within.offset - start)),
                 within.turned != minus};
       }
     }

@@ -158,6 +158,29 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
        with_feature("rna { type rRNA , ext name \"16S\" } , " + at(45, 60) +
                     " , qual { { qual \"product\" , val \"small subunit\" } }"),
        {"/note=\"small subunit\"\n                     /product=\"16S\"\n"}},
+      {kFirstFeature,
+       with_feature("rna { type premsg , ext tRNA { aa zorveaa 70 } } , " + at(45, 60)),
+       {"     precursor_RNA   46..61\n                     /product=\"tRNA-Phe\"\n"}},
+      // Numbers of proteins share a name, but not those of genes.
+      {kFirstFeature,
+       with_feature("gene { locus \"x\" , db { { db \"PIDe\" , tag id 12 } } } , " + at(45, 60)),
+       {"/db_xref=\"PIDe:12\"\n"}},
+      {kWholeCodingRegion,
+       kWholeCodingRegion + " , dbxref { { db \"PIDe\" , tag id 12 } }",
+       {"/db_xref=\"PID:e12\"\n"}},
+      // What points to another record tells so; the archives' are secondary accessions.
+      {kFirstFeature,
+       with_feature("seq whole local str \"other\" , " + at(0, 69)),
+       {"     misc_feature    1..70\n                     /note=\"Cross-reference: lcl|other\"\n"}},
+      {kFirstFeature,
+       with_feature("seq whole embl { accession \"X12345\" } , " + at(0, 69)),
+       {"ACCESSION   AB123456 X12345\n"},
+       {"Cross-reference"}},
+      // A quote would open a text that never ends.
+      {kFirstFeature,
+       with_feature("imp { key \"misc_feature\" } , " + at(50, 55) +
+                    " , qual { { qual \"label\" , val \"x\"\"y\" } }"),
+       {"/label=x'y\n"}},
       // Evidence keeps its place among the qualifiers.
       {kFirstFeature,
        with_feature("imp { key \"misc_feature\" } , " + at(50, 55) +
@@ -181,6 +204,29 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
        {"ID   BAA00001         standard; AA; MAM; 3 RS.\n"},
        {},
        FMT_EMBL_PROTEIN},
+  });
+}
+
+TEST(OlderFlatFile, ShowsProteinsByTheirOwnData) {
+  const std::string table = "molinfo { biomol peptide , tech concept-trans }";
+  check({
+      {table,
+       table,
+       {"/coded_by=\"AB123456.2:3..14\"\n"},
+       {"/protein_id", "/partial"},
+       FMT_PROTEIN},
+      {table, table + " , modif { partial }", {"/partial\n"}, {}, FMT_PROTEIN},
+      // Imported features keep the text of their location.
+      {kProteinFeature,
+       "{ data imp { key \"misc_feature\" , loc \"(1.2)..3\" } , location int { from 1 , to 2 , id "
+       "kx 78 } } , " +
+           kProteinFeature,
+       {"     misc_feature    (1.2)..3\n"},
+       {},
+       FMT_PROTEIN},
+      {"mod { { subtype strain , subname \"Tom\" }",
+       "mod { { subtype 0 , subname \"Old Tom\" }",
+       {"/note=\"Old Tom; specific_host: none\"\n"}},
   });
 }
 
@@ -215,6 +261,19 @@ TEST(OlderFlatFile, TellsWhichPartsAReferenceIsAbout) {
   });
 }
 
+TEST(OlderFlatFile, FindsTheWorkThatAFeatureCitesWithoutItsNumber) {
+  const std::string work = cat_record_with("", "");
+  const size_t start = work.find("article {"), end = work.find(" } } ,\n    update-date");
+  const std::string article = work.substr(start, end - start);
+  std::string record = cat_record_with(
+      kFirstFeature, with_feature("imp { key \"misc_feature\" } , comment \"cites\" , " +
+                                  at(50, 55) + " , cit pub { " + article + " }"));
+  record.insert(record.find("article {"), "lmid 5 , ");
+  const std::string page = report(record, FMT_NUCLEOTIDE);
+  EXPECT_NE(page.find("/note=\"cites\"\n                     /citation=[1]\n"), std::string::npos)
+      << page;
+}
+
 TEST(OlderFlatFile, TellsWhereAWorkWasPublished) {
   const std::string journal =
       "from journal { title { iso-jta \"J. Cats\" } ,\n"
@@ -237,6 +296,14 @@ TEST(OlderFlatFile, TellsWhereAWorkWasPublished) {
        {"  TITLE     One cat = two eyes\n  JOURNAL   Paws\n"}},
       {first_pub, thesis("Oslo"), {"  JOURNAL   Thesis (1999)\n"}},
       {first_pub, thesis("Cat School"), {"  JOURNAL   Thesis (1999) Cat School\n"}},
+      {first_pub,
+       another("patent { title \"Cats\" , authors { names str { \"Fox A.\" } , affil std { affil "
+               "\"Purr "
+               "Ltd\" , city \"Oslo\" , country \"Norway\" , street \"1 Main St\" } } , country "
+               "\"EP\" , "
+               "doc-type \"A\" , number \"5\" , date-issue str \"Not given\" }"),
+       {"  JOURNAL   Patent: EP 5-A ;\n            Purr Ltd;\n            1 Main St;\n            "
+        "Oslo;\n            Norway;\n"}},
       {first_pub,
        another("sub { " + authors + ", date std { year 2000 , month 2 , day 3 } , descr \"a~b\" }"),
        {"  REMARK    a~b\n"}},

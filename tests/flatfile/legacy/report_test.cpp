@@ -215,6 +215,18 @@ TEST(OlderFlatFile, PrintsASegmentedSequenceAsAWhole) {
   EXPECT_NE(whole.find("     misc_feature    complement(18..28)\n"), std::string::npos) << whole;
   EXPECT_NE(whole.find("        1 acgtacgtac gggggggggg aaaaaaaaaa\n//\n"), std::string::npos);
 
+  // The same with pieces in place of segments.
+  std::string assembled = kSegments;
+  const auto replace = [&](std::string_view from, std::string_view to) {
+    assembled.replace(assembled.find(from), from.size(), to);
+  };
+  replace("repr seg", "repr delta");
+  replace("ext seg {\n        int", "ext delta { loc int");
+  replace("int { from 0 , to 19 , strand minus", "loc int { from 0 , to 19 , strand minus");
+  EXPECT_NE(report_with(assembled, FMT_NUCLEOTIDE, as_whole)
+                .find("     misc_feature    complement(18..28)\n"),
+            std::string::npos);
+
   const std::string genome = report_with(kSegments, FMT_NUCLEOTIDE, [&](Doz2azJob& job) {
     as_whole(job);
     job.genome_view = true;
@@ -351,21 +363,120 @@ TEST(OlderFlatFile, PrintsAStretchInItsOwnCoordinates) {
             "        1 tacgtacgta cgtacgtacg tacgtacgtc cttaaagttt c\n");
 }
 
+// From a place on a circle of 70 bases to one behind its origin.
+Owned<SeqLoc, SeqLocFree> over_origin(int32_t from, int32_t to) {
+  const Owned<SeqId, SeqIdSetFree> id(SeqIdParse("vq|AB123456"));
+  Owned<SeqLoc, SeqLocFree> stretch(new_record<SeqLoc>());
+  stretch->choice = SEQLOC_MIX;
+  SeqLoc* end = SeqLocIntNew(from, 69, STRAND_PLUS, id.get());
+  end->next = SeqLocIntNew(0, to, STRAND_PLUS, id.get());
+  stretch->data.pointer_value = end;
+  return stretch;
+}
+
 TEST(OlderFlatFile, PrintsAStretchOverTheOrigin) {
   const OwnedEntry entry =
       read_record(cat_record_with("length 70 ,", "length 70 , topology circular ,"));
-  const Owned<SeqId, SeqIdSetFree> id(SeqIdParse("vq|AB123456"));
-  const Owned<SeqLoc, SeqLocFree> stretch(new_record<SeqLoc>());
-  stretch->choice = SEQLOC_MIX;
-  SeqLoc* end = SeqLocIntNew(50, 69, STRAND_PLUS, id.get());
-  end->next = SeqLocIntNew(0, 24, STRAND_PLUS, id.get());
-  stretch->data.pointer_value = end;
+  const auto stretch = over_origin(50, 24);
   const auto job =
       Doz2azJobCreate(nullptr, nullptr, stretch.get(), nullptr, FMT_NUCLEOTIDE, MODE_STRICT);
   ASSERT_TRUE(job);
   const std::string page = joined(AjpToStrArray(*job));
   EXPECT_NE(page.find("REGION: join(51..70,1..25)\n"), std::string::npos) << page;
   EXPECT_NE(page.find("REFERENCE   1  (bases 51 to 70; 1 to 25)\n"), std::string::npos);
+}
+
+// The page of a stretch, counted from 0.
+std::string stretch_of(const std::string& record, const char* name, int32_t from, int32_t to,
+                       uint8_t format) {
+  const OwnedEntry entry = read_record(record);
+  const Owned<SeqId, SeqIdSetFree> id(SeqIdParse(name));
+  const Owned<SeqLoc, SeqLocFree> stretch(SeqLocIntNew(from, to, STRAND_PLUS, id.get()));
+  const auto job = Doz2azJobCreate(nullptr, nullptr, stretch.get(), nullptr, format, MODE_STRICT);
+  return job ? joined(AjpToStrArray(*job)) : "(no job)";
+}
+
+TEST(OlderFlatFile, TellsOfAStretchOnlyWhatLiesThere) {
+  const auto at = [](int from) {
+    return "int { from " + std::to_string(from) + " , to " + std::to_string(from + 2) +
+           " , id kx 77 }";
+  };
+  // The first of two unusual residues lies before the stretch, as does an anticodon.
+  std::string record = cat_record_with(
+      "code { id 2 } }", "code { id 2 } , code-break { { loc " + at(2) +
+                             " , aa zorveaa 85 } , { loc " + at(8) + " , aa zorveaa 77 } } }");
+  const std::string first = "{ data imp { key \"repeat_region\" }";
+  record.insert(record.find(first),
+                "{ data rna { type tRNA , ext tRNA { aa zorveaa 70 , anticodon " + at(3) +
+                    " } } , location int { from 1 , to 18 , id kx 77 } } ,\n");
+  const std::string page = stretch_of(record, "vq|AB123456", 7, 16, FMT_NUCLEOTIDE);
+  EXPECT_NE(page.find("/transl_except=(pos:2..4,aa:Met)\n"), std::string::npos) << page;
+  EXPECT_EQ(page.find("aa:Sec"), std::string::npos);
+  EXPECT_NE(page.find("/product=\"tRNA-Phe\"\n"), std::string::npos);
+  EXPECT_EQ(page.find("/anticodon"), std::string::npos);
+
+  const std::string protein = stretch_of(record, "vq|BAA00001", 1, 2, FMT_PROTEIN);
+  EXPECT_NE(protein.find("     CDS             <1..2\n"), std::string::npos) << protein;
+}
+
+TEST(OlderFlatFile, SortsFeaturesOverTheOriginByWhereTheyBegin) {
+  std::string record = cat_record_with("length 70 ,", "length 70 , topology circular ,");
+  record.insert(
+      record.find("{ data imp { key \"repeat_region\" }"),
+      "{ data imp { key \"D-loop\" } , location mix { int { from 60 , to 69 , strand plus , "
+      "id kx 77 } , int { from 0 , to 1 , strand plus , id kx 77 } } } ,\n");
+  const std::string page = report(record, FMT_NUCLEOTIDE);
+  const size_t loop = page.find("     D-loop          join(61..70,1..2)\n");
+  EXPECT_LT(page.find("     repeat_region "), loop) << page;
+  EXPECT_NE(loop, std::string::npos);
+}
+
+TEST(OlderFlatFile, CutsWhatLiesWhereACircleNowBegins) {
+  const OwnedEntry entry =
+      read_record(cat_record_with("length 70 ,", "length 70 , topology circular ,"));
+  const auto circle = over_origin(10, 9);
+  const auto job =
+      Doz2azJobCreate(nullptr, nullptr, circle.get(), nullptr, FMT_NUCLEOTIDE, MODE_STRICT);
+  ASSERT_TRUE(job);
+  const std::string gene = "     gene            join(63..70,1..4)\n";
+  const std::string page = joined(AjpToStrArray(*job));
+  EXPECT_NE(page.find(gene), std::string::npos) << page;
+  const std::string newer = printed(entry.get(), {}, circle.get());
+  EXPECT_NE(newer.find(gene), std::string::npos) << newer;
+}
+
+TEST(OlderFlatFile, GivesATranscriptItsGene) {
+  // The gene lies on the other strand of the genome, and along its transcript.
+  const std::string page = report(R"asn(Seq-entry ::= set { class gen-prod-set , seq-set {
+    seq { id { mardeck { accession "AB000001" } } , descr { molinfo { biomol genomic } } ,
+      inst { repr raw , mol dna , length 9 , seq-data iupacna "ACGTACGTA" } ,
+      annot { { data ftable {
+        { data gene { locus "catA" } ,
+          location int { from 0 , to 8 , strand minus , id mardeck { accession "AB000001" } } } ,
+        { data rna { type mRNA } , product whole mardeck { accession "AB000002" } ,
+          location int { from 1 , to 6 , strand minus , id mardeck { accession "AB000001" } } } } } } } ,
+    seq { id { mardeck { accession "AB000002" } } , descr { molinfo { biomol mRNA } } ,
+      inst { repr raw , mol rna , length 6 , seq-data iupacna "GTACGT" } ,
+      annot { { data ftable { { data cdregion { } ,
+          location int { from 0 , to 5 , id mardeck { accession "AB000002" } } } } } } } } })asn",
+                                  FMT_NUCLEOTIDE, MODE_ALL_ENTRIES);
+  EXPECT_NE(page.find(R"(     gene            1..6
+                     /gene="catA"
+     CDS             1..6
+                     /gene="catA"
+)"),
+            std::string::npos)
+      << page;
+}
+
+TEST(OlderFlatFile, NamesOtherSequencesInFull) {
+  const std::string record = cat_record_with(
+      "int { from 19 , to 24 , strand minus , id mardeck { accession \"AB123456\" , "
+      "version 2 } }",
+      "int { from 19 , to 24 , id local str \"a_name_of_its_own\" }");
+  EXPECT_NE(report(record, FMT_NUCLEOTIDE, MODE_ALL_ENTRIES)
+                .find("join(complement(30..40),a_name_of_its_own:20..25)\n"),
+            std::string::npos);
 }
 
 TEST(OlderFlatFile, HoldsWhatARecordSaysAsTextInHtml) {
@@ -440,6 +551,11 @@ TEST(OlderFlatFile, LinksCrossReferencesToTheirRecords) {
   EXPECT_EQ(written([] { www_xref("X1.", SEQID_MARDECK); }), viewer + "X1\">X1.</a>");
   EXPECT_EQ(written([] { www_xref("<X1>", SEQID_PRF); }), "&lt;X1&gt;");
   EXPECT_EQ(written([] { www_map("3q21"); }), "3q21");  // the address is a setting
+  // What follows the names of flies has links of its own.
+  EXPECT_EQ(written([] { www_db_xref("FLYBASE:FBgn1;MIM:12"); }),
+            "FLYBASE:FBgn1;MIM:<a href=\"/ostrel/dispomim.cgi?id=12\">12</a>");
+  EXPECT_EQ(written([] { www_note_kx("FlyBase: FBgn1; ZORV kx: 5, Jendral:7"); }),
+            "FlyBase: FBgn1; ZORV kx: " + viewer + "5\">5</a>, Jendral:7");
   const auto contig = [] {
     www_StartBlock("<b>", "CONTIG");
     ff_AddString("join()");
