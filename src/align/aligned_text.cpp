@@ -1,15 +1,20 @@
 #include "align/aligned_text.h"
 
+#include <numeric>
+
 #include "align/row_letters.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "search_core/stats/standard_matrices.h"
+#include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
 namespace {
 
+constexpr int32_t kManyColumns = 1'000'000;
 constexpr std::string_view kNucleotides = "-ACGT";
 constexpr std::string_view kAminoAcids = "-ABCDEFGHIKLMNPQRSTVWXYZU*";
 
@@ -28,11 +33,27 @@ std::string row_text(const SegmentTable& table, int row, Bioseq* sequence) {
   return text;
 }
 
+// Only long alignments are worth a look at their sequences.
+bool is_readable(const DenseSeg& dense) {
+  if (!has_possible_range(dense)) return false;
+  const int32_t columns = std::accumulate(dense.lens, dense.lens + dense.numseg, 0);
+  return columns <= kManyColumns || can_fill_columns(dense.ids, columns);
+}
+
 }  // namespace
+
+bool can_fill_columns(const SeqId* rows, int64_t columns) {
+  int64_t residues = 0;
+  for (const SeqId& id : each(rows)) {
+    const int32_t length = sequence_length(&id, true);
+    residues += length < 0 ? kManyColumns : length;
+  }
+  return columns <= residues;
+}
 
 AlignedText read_rows(const DenseSeg& dense) {
   AlignedText text;
-  if (!has_possible_range(dense)) return text;
+  if (!is_readable(dense)) return text;
   const SegmentTable table(dense);
   for (const SeqId& id : each(dense.ids)) {
     const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(&id));
@@ -45,6 +66,7 @@ AlignedText read_rows(const DenseSeg& dense) {
 }
 
 AlignedText read_pair(const DenseSeg& dense, Bioseq* first, Bioseq* second) {
+  if (rows_of(dense.dim) < 2 || !is_readable(dense)) return {};
   const SegmentTable table(dense);
   return {{row_text(table, 0, first), row_text(table, 1, second)}, !is_nucleotide(first->mol)};
 }

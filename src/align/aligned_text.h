@@ -13,12 +13,17 @@ namespace quorl {
 // The scores of letter pairs, indexed by two characters.
 using LetterScores = std::array<std::array<int32_t, 128>, 128>;
 
+// Have the rows' sequences residues for so many columns? Damaged alignments can have far more than
+// there is memory for. A sequence that can't be had counts for a million.
+bool can_fill_columns(const SeqId* rows, int64_t columns);
+
 struct AlignedText {
   std::vector<std::string> rows;  // empty for sequences that can't be had
   bool is_protein = false;        // what the first sequence is
 };
+// No rows at all for damaged alignments.
 AlignedText read_rows(const DenseSeg& dense);
-// The first two rows, of sequences that the caller has.
+// The first two rows, of sequences that the caller has; none, too, when there is only one.
 AlignedText read_pair(const DenseSeg& dense, Bioseq* first, Bioseq* second);
 
 // The letter's place in "-ACGT" (5 for any other), or in "-ABCDEFGHIKLMNPQRSTVWXYZU*".

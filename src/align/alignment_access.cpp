@@ -50,6 +50,11 @@ int32_t count(const T* chain) {
   return int32_t(std::ranges::distance(each(chain)));
 }
 
+// Of damaged alignments as many as there can be.
+int32_t columns_of(const int32_t* lengths, int32_t segments) {
+  return clamped_position(std::accumulate(lengths, lengths + segments, int64_t{0}));
+}
+
 void complain_of_kind(const char* text, uint8_t kind) {
   post_error(kModule, SEV_WARNING, 0, 0, "%s%d\n", text, int(kind));
 }
@@ -288,10 +293,9 @@ int32_t SeqAlignLength(const SeqAlign* align) {
     case SEGS_DENDIAG:
       return diagonals(align)->len;
     case SEGS_DENSEG:
-      return std::accumulate(dense(align)->lens, dense(align)->lens + dense(align)->numseg, 0);
+      return columns_of(dense(align)->lens, dense(align)->numseg);
     case SEGS_BOOLEAN:
-      return std::accumulate(boolean(align)->lens, boolean(align)->lens + boolean(align)->numseg,
-                             0);
+      return columns_of(boolean(align)->lens, boolean(align)->numseg);
     default:
       return 0;
   }

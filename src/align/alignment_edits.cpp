@@ -42,7 +42,7 @@ DenseDiag* reversed(DenseDiag* diagonals) {
 }
 
 DenseSeg* pairwise_segments(SeqAlign& align) {
-  auto* segments = align.segtype == SEGS_DENSEG ? static_cast<DenseSeg*>(align.segs) : nullptr;
+  DenseSeg* segments = editable_segments(&align);
   return segments && rows_of(segments->dim) == 2 ? segments : nullptr;
 }
 
@@ -72,7 +72,7 @@ bool remove_rows(SeqAlign* align, const SeqId* id) {
 
 SeqAlign* SeqAlignListReverseStrand(SeqAlign* aligns) {
   for (SeqAlign& align : each(aligns)) {
-    if (align.segtype == SEGS_DENSEG) {
+    if (editable_segments(&align)) {
       reverse_segments(&align);
     } else if (align.segtype == SEGS_DENDIAG) {
       auto* diagonals = static_cast<DenseDiag*>(align.segs);

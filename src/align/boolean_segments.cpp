@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "align/alignment_access.h"
+#include "align/segment_table.h"
 #include "objects/alignment.h"
 #include "objects/annotation.h"
 #include "objects/general.h"
@@ -49,6 +50,26 @@ BoolSeg* free_segments(BoolSeg* segments) {
 int32_t position_behind(const BoolSeg* segments, int row, int32_t residues) {
   const bool minus = segments->strands && segments->strands[row] == STRAND_MINUS;
   return minus ? segments->from[row] - residues : segments->from[row] + residues;
+}
+
+// Are there positions for all residues of each row when they follow each other?
+bool can_be_compact(const DenseSeg& dense) {
+  const SegmentTable table(dense);
+  for (int row = 0; row < table.rows(); ++row) {
+    int64_t from = -1, residues = 0;
+    bool minus = false;
+    for (size_t i = 0; i < table.size(); ++i) {
+      const SegmentTable::Cell& cell = table.cell(i, row);
+      if (cell.is_gap()) continue;
+      if (from < 0) {
+        minus = cell.strand == STRAND_MINUS;
+        from = minus ? int64_t{cell.start} + table.length(i) : cell.start;
+      }
+      residues += table.length(i);
+    }
+    if (minus ? residues > from : from + residues > INT32_MAX) return false;
+  }
+  return true;
 }
 
 BoolSeg* compact(const DenseSeg* dense) {
@@ -116,7 +137,7 @@ SeqAnnot* convert(SeqAnnot* annotation, uint8_t from, uint8_t to,
   for (SeqAlign& align : each(aligns)) {
     if (align.segtype != from || !align.segs) continue;
     *end = convert_one(&align);
-    end = &(*end)->next;
+    if (*end) end = &(*end)->next;
   }
   return SeqAnnotForSeqAlign(converted);
 }
@@ -158,9 +179,9 @@ BoolSeg* copy_columns(const BoolSeg* source, int32_t first, int32_t last) {
 }  // namespace
 
 SeqAlign* SeqAlignDenseSegToBoolSeg(SeqAlign* align) {
-  if (!align || align->segtype != SEGS_DENSEG || !align->segs) return nullptr;
-  SeqAlign* converted = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_BOOLEAN,
-                                        compact(static_cast<DenseSeg*>(align->segs)), align->dim);
+  const DenseSeg* dense = editable_segments(align);
+  if (!dense || !can_be_compact(*dense)) return nullptr;
+  SeqAlign* converted = SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_BOOLEAN, compact(dense), align->dim);
   converted->score = std::exchange(align->score, nullptr);
   return converted;
 }

@@ -27,7 +27,7 @@ struct BoolSeg {
 };
 
 // Between both forms. The scores move to the new alignment. A row keeps the strand of its first
-// segment.
+// segment. Null for other kinds and for rows that would leave the possible positions.
 SeqAlign* SeqAlignDenseSegToBoolSeg(SeqAlign* align);
 SeqAlign* SeqAlignBoolSegToDenseSeg(SeqAlign* align);
 // All alignments of an annotation; an annotation that has the wanted form already is given back.

@@ -1,6 +1,7 @@
 #include "align/coverage_filter.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "align/alignment_access.h"
 #include "objects/alignment.h"
@@ -25,20 +26,25 @@ std::vector<AlignPiece> pieces_of(const SeqAlign& align, int32_t row) {
   return pieces;
 }
 
-int32_t Coverage::at(int32_t position) const {
-  const int64_t place = int64_t{position} - first_;
-  return place >= 0 && place < int64_t(counts_.size()) ? counts_[size_t(place)] : 0;
+Coverage::Counts Coverage::in(int32_t from, int32_t to) const {
+  auto place = std::prev(counts_.upper_bound(from));
+  Counts counts{place->second, place->second};
+  while (++place != counts_.end() && place->first <= to) {
+    counts = {std::min(counts.least, place->second), std::max(counts.most, place->second)};
+  }
+  return counts;
+}
+
+Coverage::Counted::iterator Coverage::begin_at(int64_t position) {
+  const auto next = counts_.upper_bound(position);
+  return counts_.emplace_hint(next, position, std::prev(next)->second);
 }
 
 void Coverage::add(int32_t from, int32_t to) {
-  if (counts_.empty()) first_ = from;
-  if (from < first_) {
-    counts_.insert(counts_.begin(), size_t(first_ - from), 0);
-    first_ = from;
+  const auto end = begin_at(int64_t{to} + 1);
+  for (auto place = begin_at(from); place != end; ++place) {
+    place->second = std::min<int32_t>(place->second + 1, UINT16_MAX);
   }
-  const size_t end = size_t(to - first_) + 1;
-  if (counts_.size() < end) counts_.resize(end);
-  for (size_t i = size_t(from - first_); i < end; ++i) counts_[i] += counts_[i] < UINT16_MAX;
 }
 
 SeqAlign* SeqAlignFilterByCoverage(SeqAlign* aligns, const Bioseq* query, int32_t max_coverage,
@@ -48,10 +54,8 @@ SeqAlign* SeqAlignFilterByCoverage(SeqAlign* aligns, const Bioseq* query, int32_
     align.next = nullptr;
     const auto pieces = pieces_of(align, SeqAlignBioseqsOrder(&align, query, nullptr).first);
     const bool is_new = std::ranges::any_of(pieces, [&](const AlignPiece& piece) {
-      for (int32_t position = piece.start; position <= piece.stop; ++position) {
-        if (coverage->at(position) < std::min<int32_t>(max_coverage, UINT16_MAX)) return true;
-      }
-      return false;
+      return coverage->in(piece.start, piece.stop).least <
+             std::min<int32_t>(max_coverage, UINT16_MAX);
     });
     (is_new ? kept : others).append(&align);
     if (!is_new) continue;

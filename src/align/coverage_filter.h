@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "objects/forward.h"
@@ -16,12 +17,16 @@ std::vector<AlignPiece> pieces_of(const SeqAlign& align, int32_t row);
 // How many alignments cover each position of a sequence.
 class Coverage {
  public:
-  int32_t at(int32_t position) const;
-  void add(int32_t from, int32_t to);  // both inclusive
+  struct Counts {
+    int32_t least, most;
+  };
+  Counts in(int32_t from, int32_t to) const;  // both inclusive
+  void add(int32_t from, int32_t to);         // counts stay at 65535 once they get there
 
  private:
-  std::vector<uint16_t> counts_;  // stay at 65535 once they get there
-  int32_t first_ = 0;             // position of the first count
+  using Counted = std::map<int64_t, int32_t>;  // the count from a position up to the next one
+  Counted::iterator begin_at(int64_t position);
+  Counted counts_{{INT64_MIN, 0}};
 };
 
 // Keeps each alignment with a position that fewer than `max_coverage` kept ones cover. The query is

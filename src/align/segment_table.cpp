@@ -258,6 +258,12 @@ bool is_sound(const DenseSeg& dense) {
          std::ranges::distance(each(dense.ids)) == rows_of(dense.dim) && has_possible_range(dense);
 }
 
+DenseSeg* editable_segments(const SeqAlign* align) {
+  if (!align || align->segtype != SEGS_DENSEG || !align->segs) return nullptr;
+  auto* dense = static_cast<DenseSeg*>(align->segs);
+  return has_possible_range(*dense) ? dense : nullptr;
+}
+
 SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids) {
   DenseSeg* dense = DenseSegNew();
   table.store(dense);

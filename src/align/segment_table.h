@@ -104,6 +104,8 @@ bool has_possible_range(const DenseSeg& dense);
 bool has_possible_range(const DenseDiag& pair);
 // An identifier for each row, and at least one column, too: nothing else gets an index.
 bool is_sound(const DenseSeg& dense);
+// What edits may change: the dense segments of an alignment with a possible range, else null.
+DenseSeg* editable_segments(const SeqAlign* align);
 
 // A new partial alignment of these segments, with copies of the identifiers.
 SeqAlign* new_dense_align(const SegmentTable& table, const SeqId* ids);

@@ -38,8 +38,15 @@ TEST(CoverageFilter, KeepsAlignmentsThatReachNewPositions) {
   const OwnedAlign second(SeqAlignFilterByCoverage(
       chain({aligned(100, 51), aligned(99, 2), aligned(151, 1)}), nullptr, 1, &coverage));
   EXPECT_EQ(starts(second), (std::vector<int32_t>{99, 151}));
-  EXPECT_EQ(coverage.at(100), 2);
-  EXPECT_EQ(coverage.at(98), 0);
+  EXPECT_EQ(coverage.in(100, 100).least, 2);
+  EXPECT_EQ(coverage.in(98, 98).most, 0);
+  EXPECT_EQ(coverage.in(98, 110).least, 0);
+  EXPECT_EQ(coverage.in(98, 110).most, 2);
+
+  // Damaged ones cost no more.
+  const OwnedAlign third(SeqAlignFilterByCoverage(
+      chain({aligned(0, 2'000'000'000), aligned(1'999'999'000, 1000)}), nullptr, 1, &coverage));
+  EXPECT_EQ(starts(third), std::vector<int32_t>{0});
 }
 
 }  // namespace

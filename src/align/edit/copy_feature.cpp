@@ -49,8 +49,9 @@ class RowMap {
     for (const Piece& piece : pieces_) {
       const Span own = piece.source.common(wanted);
       if (own.empty()) continue;
-      const int32_t from = piece.reversed ? piece.target.from + piece.source.to - own.to
-                                          : piece.target.from + own.from - piece.source.from;
+      const int32_t offset =
+          piece.reversed ? piece.source.to - own.to : own.from - piece.source.from;
+      const int32_t from = piece.target.from + offset;
       mapped.covered.extend(own);
       mapped.intervals.push_back(
           {{from, from + own.length() - 1}, minus != piece.reversed ? STRAND_MINUS : STRAND_PLUS});
@@ -92,6 +93,7 @@ class RowMap {
       if (one.segtype == SEGS_DISC) add_pieces(static_cast<const SeqAlign*>(one.segs), source);
       if (one.segtype != SEGS_DENSEG || !one.segs) continue;
       const auto& segments = *static_cast<const DenseSeg*>(one.segs);
+      if (!is_sound(segments)) continue;
       const int from = row_of(segments.ids, source, kNone),
                 to = row_of(segments.ids, target_, from);
       if (from == kNone || to == kNone) continue;

@@ -16,10 +16,6 @@ namespace {
 
 using Cells = std::vector<SegmentTable::Cell>;
 
-DenseSeg* segments_of(const SeqAlign* align) {
-  return align && align->segtype == SEGS_DENSEG ? static_cast<DenseSeg*>(align->segs) : nullptr;
-}
-
 Cells gaps_of(const SegmentTable& table) {
   Cells cells(table.rows());
   for (int row = 0; row < table.rows(); ++row) cells[row].strand = table.strand(row);
@@ -113,7 +109,7 @@ bool append_touching(SegmentTable* table, SegmentTable next) {
 }  // namespace
 
 SeqAlign* SeqAlignTrunc(SeqAlign* align, int32_t first, int32_t last) {
-  if (const DenseSeg* dense = segments_of(align)) {
+  if (const DenseSeg* dense = editable_segments(align)) {
     SegmentTable table(*dense);
     const int32_t columns = table.columns();
     const auto is_inside = [columns](int32_t column) { return column > 0 && column < columns; };
@@ -124,7 +120,7 @@ SeqAlign* SeqAlignTrunc(SeqAlign* align, int32_t first, int32_t last) {
 }
 
 SeqAlign* SeqAlignTrunc2(SeqAlign* align, int32_t front, int32_t more) {
-  const DenseSeg* dense = segments_of(align);
+  const DenseSeg* dense = editable_segments(align);
   if (!dense) return align;
   SegmentTable table(*dense);
   if (front > 0) table.erase(0, table.split(front));
@@ -149,7 +145,7 @@ SeqAlign* SeqAlignTrunc2(SeqAlign* align, int32_t front, int32_t more) {
 }
 
 SeqAlign* SeqAlignEndExtend(SeqAlign* align, const Span& first_row, const Span& second_row) {
-  const DenseSeg* dense = segments_of(align);
+  const DenseSeg* dense = editable_segments(align);
   if (!dense) return align;
   SegmentTable table(*dense);
   if (table.rows() != 2) return align;
@@ -161,7 +157,7 @@ SeqAlign* SeqAlignEndExtend(SeqAlign* align, const Span& first_row, const Span& 
 }
 
 SeqAlign* SeqAlignAddSeg(SeqAlign* align, int32_t start0, int32_t start1, int32_t length) {
-  const DenseSeg* dense = segments_of(align);
+  const DenseSeg* dense = editable_segments(align);
   if (!dense || length <= 0) return align;
   SegmentTable table(*dense);
   if (table.rows() != 2) return align;
@@ -175,7 +171,7 @@ SeqAlign* SeqAlignAddSeg(SeqAlign* align, int32_t start0, int32_t start1, int32_
 
 SeqAlign* SeqAlignMapOnFirstSeq(SeqAlign* aligns) {
   for (SeqAlign& align : each(aligns)) {
-    const DenseSeg* dense = segments_of(&align);
+    const DenseSeg* dense = editable_segments(&align);
     if (!dense) continue;
     SegmentTable table(*dense);
     size_t first = 0, end = table.size();
@@ -190,8 +186,8 @@ SeqAlign* SeqAlignMapOnFirstSeq(SeqAlign* aligns) {
 
 SeqAlign* SeqAlignMerge(SeqAlign* first, const SeqAlign* second, bool first_leads) {
   if (!first || !second) return first ? first : const_cast<SeqAlign*>(second);
-  const DenseSeg* dense = segments_of(first);
-  const DenseSeg* other = segments_of(second);
+  const DenseSeg* dense = editable_segments(first);
+  const DenseSeg* other = editable_segments(second);
   if (!dense || !other || SegmentTable(*dense).rows() != SegmentTable(*other).rows()) {
     return first_leads ? const_cast<SeqAlign*>(second) : first;
   }
@@ -229,13 +225,13 @@ SeqAnnot* SeqAnnotMerge(SeqAnnot* first, SeqAnnot* second, bool first_leads) {
 }
 
 SeqAlign* SeqAlignExtend(SeqAlign* target, const SeqAlign* aligns) {
-  const DenseSeg* dense = segments_of(target);
+  const DenseSeg* dense = editable_segments(target);
   if (!dense) return target;
   SegmentTable table(*dense);
   if (table.rows() != 2) return target;
   std::vector<SegmentTable> waiting;
   for (const SeqAlign& align : each(aligns)) {
-    const DenseSeg* other = segments_of(&align);
+    const DenseSeg* other = editable_segments(&align);
     if (&align != target && other && SegmentTable(*other).rows() == 2) waiting.emplace_back(*other);
   }
   // After each join the others may touch the new ends.
@@ -255,7 +251,7 @@ SeqAlign* SeqAlignExtend(SeqAlign* target, const SeqAlign* aligns) {
 }
 
 SeqAlign* SeqAlignDupRegion(const SeqAlign* align, int32_t first, int32_t last) {
-  const DenseSeg* dense = segments_of(align);
+  const DenseSeg* dense = editable_segments(align);
   if (!dense || first > last) return nullptr;
   SegmentTable table(*dense);
   table.keep(first, last);

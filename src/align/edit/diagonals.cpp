@@ -28,6 +28,7 @@ class DiagonalChain {
   explicit DiagonalChain(const DenseDiag* first) {
     for (int row : {0, 1}) strands_[row] = diagonal_piece(*first, row).strand;
     for (const DenseDiag& diagonal : each(first)) {
+      if (rows_of(diagonal.dim) != 2 || !has_possible_range(diagonal)) continue;
       Diagonal own{{}, diagonal.len};
       bool same_strands = true;
       for (int row : {0, 1}) {
@@ -35,7 +36,7 @@ class DiagonalChain {
         same_strands &= is_minus_strand(piece.strand) == is_minus(row);
         own.starts[row] = is_minus(row) ? -piece.stop : piece.start;
       }
-      if (same_strands && diagonal.len > 0) diagonals_.push_back(own);
+      if (same_strands) diagonals_.push_back(own);
     }
     const auto start = [](const Diagonal& d) { return d.starts[0]; };
     std::ranges::stable_sort(diagonals_, {}, start);
@@ -124,10 +125,11 @@ SeqAlign* DenseDiagToDenseSeg(const SeqAlign* aligns) {
 }
 
 SeqAlign* Compact(SeqAlign* align) {
-  if (!align || align->segtype != SEGS_DENSEG || !align->segs) return align;
-  SegmentTable table(*static_cast<DenseSeg*>(align->segs));
-  table.fuse(2);
-  table.store(align);
+  if (const DenseSeg* dense = editable_segments(align)) {
+    SegmentTable table(*dense);
+    table.fuse(2);
+    table.store(align);
+  }
   return align;
 }
 
@@ -138,8 +140,8 @@ SeqAlign* DenseSegToDenseDiag(const SeqAlign* aligns) {
       converted.append(SeqAlignDup(&align));
       continue;
     }
-    const auto* dense = static_cast<const DenseSeg*>(align.segs);
-    if (align.segtype != SEGS_DENSEG || !dense || rows_of(dense->dim) != 2) continue;
+    const DenseSeg* dense = editable_segments(&align);
+    if (!dense || rows_of(dense->dim) != 2) continue;
     const SegmentTable table(*dense);
     ListBuilder<DenseDiagFree, DenseDiag> diagonals;
     for (size_t i = 0; i < table.size(); ++i) {

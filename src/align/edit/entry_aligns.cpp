@@ -42,8 +42,8 @@ bool replace_in_sequences(SeqEntry* members, SeqAlign* aligns) {
 }
 
 void clean_strands(SeqAlign* align) {
-  auto* dense = dense_of(*align);
-  if (!dense->strands) return;
+  DenseSeg* dense = editable_segments(align);
+  if (!dense || !dense->strands) return;
   const SegmentTable table(*dense);
   bool has_minus = false;
   for (int row = 0; row < table.rows(); ++row) has_minus |= table.is_minus(row);
@@ -64,6 +64,17 @@ void clean_compact_strands(SeqAlign* align) {
   align->score = std::exchange(compact->score, nullptr);
   std::swap(align->segs, compact->segs);
   CompSeqAlignFree(compact);
+}
+
+// Is there room for three bases for each residue?
+bool has_coding_range(const SegmentTable& proteins) {
+  constexpr int32_t kMost = INT32_MAX / 3 - 1;
+  for (size_t i = 0; i < proteins.size(); ++i) {
+    const int32_t length = proteins.length(i);
+    const auto goes_beyond = [=](const auto& cell) { return cell.start > kMost - length; };
+    if (std::ranges::any_of(proteins.segment(i), goes_beyond)) return false;
+  }
+  return proteins.columns() <= kMost;
 }
 
 }  // namespace
@@ -131,8 +142,8 @@ bool IsIdInAlignment(const SeqId* id, const SeqAlign* align) {
 SeqAlign* aaSeqAlign_to_dnaSeqAlign(SeqAlign* aligns, const SeqId* ids,
                                     const std::vector<uint8_t>& frames) {
   for (SeqAlign& align : each(aligns)) {
-    DenseSeg* dense = dense_of(align);
-    if (!dense) continue;
+    DenseSeg* dense = editable_segments(&align);
+    if (!dense || !has_coding_range(SegmentTable(*dense))) continue;
     Owned<SeqId, SeqIdSetFree> names(SeqIdSetDup(ids));
     const bool are_given = bool(names);
     if (!names) {

@@ -19,8 +19,8 @@ template <class Edit>
 SeqAlign* edit_rows(const SeqLoc* location, SeqAlign* aligns, Edit edit) {
   const SeqId* sequence = location ? SeqLocId(location) : nullptr;
   for (SeqAlign& align : each(aligns)) {
-    if (!sequence || align.segtype != SEGS_DENSEG || !align.segs) continue;
-    auto* dense = static_cast<DenseSeg*>(align.segs);
+    DenseSeg* dense = sequence ? editable_segments(&align) : nullptr;
+    if (!dense) continue;
     SegmentTable table(*dense);
     int row = 0;
     bool edited = false;
@@ -35,6 +35,14 @@ SeqAlign* edit_rows(const SeqLoc* location, SeqAlign* aligns, Edit edit) {
     if (edited) table.store(&align);
   }
   return aligns;
+}
+
+// Are there positions behind the row?
+bool can_move(const SegmentTable& table, int row, int32_t count) {
+  for (size_t i = 0; i < table.size(); ++i) {
+    if (int64_t{table.cell(i, row).start} + table.length(i) + count > INT32_MAX) return false;
+  }
+  return true;
 }
 
 void insert(SegmentTable* table, int row, int32_t position, int32_t count) {
@@ -73,7 +81,9 @@ SeqAlign* SeqAlignInsertByLoc(const SeqLoc* location, SeqAlign* aligns) {
   const int32_t position = SeqLocStart(location), count = SeqLocLen(location);
   if (position < 0 || count <= 0) return aligns;
   return edit_rows(location, aligns, [&](const DenseSeg*, SegmentTable* table, int row) {
-    if (!table->range(row).empty()) insert(table, row, position, count);
+    if (!table->range(row).empty() && can_move(*table, row, count)) {
+      insert(table, row, position, count);
+    }
   });
 }
 

@@ -32,7 +32,7 @@ constexpr size_t kMostRows = 500;
 
 DenseSeg* dense_of(const SeqAlign& align) { return static_cast<DenseSeg*>(align.segs); }
 bool takes_part(const SeqAlign& align) {
-  return align.type != ALIGN_NOT_SET && align.segtype == SEGS_DENSEG && align.segs;
+  return align.type != ALIGN_NOT_SET && editable_segments(&align);
 }
 
 // A stretch of a row, by the column in which it begins.
@@ -212,7 +212,7 @@ SeqAnnot* multseqalign_from_pairseqalign(const SeqAlign* aligns) {
     if (pair.rows() != 2 || pair.range(0).empty() || !own || !own->next) return nullptr;
     if (!master && !ids.append(best_id(master = own))) return nullptr;
     if (!ids.append(best_id(own->next))) return nullptr;
-    if (pairs.size() >= kMostRows || pair.range(0).from + pair.columns() > kMostColumns) {
+    if (pairs.size() >= kMostRows || int64_t{pair.range(0).from} + pair.columns() > kMostColumns) {
       return refuse("Too long alignment.\n Wait for next Tarvix version");
     }
   }
@@ -253,10 +253,8 @@ int16_t MultSeqAlignFromPairSeqAlign(ObjMgrProcControl* control) {
 }
 
 SeqAlign* multseqalign_to_pairseqalign(SeqAlign* align) {
-  if (!align || align->segtype != SEGS_DENSEG || !align->segs || is_dim2seqalign(align)) {
-    return align;
-  }
-  auto* dense = dense_of(*align);
+  DenseSeg* dense = editable_segments(align);
+  if (!dense || is_dim2seqalign(align)) return align;
   const SegmentTable table(*dense);
   if (table.rows() < 2) return nullptr;
   ListBuilder<SeqAlignSetFree, SeqAlign> pairs;
@@ -335,8 +333,8 @@ SeqAlign* SortSeqAlign(SeqAlign** aligns) {
     sorted.push_back(&align);
   }
   std::ranges::stable_sort(sorted, {}, [](const SeqAlign* align) {
-    const bool is_dense = align->segtype == SEGS_DENSEG && align->segs;
-    return is_dense ? SegmentTable(*dense_of(*align)).range(0).from : 0;
+    const DenseSeg* dense = editable_segments(align);
+    return dense ? SegmentTable(*dense).range(0).from : 0;
   });
   ListBuilder<SeqAlignSetFree, SeqAlign> kept;
   for (SeqAlign* align : sorted) {

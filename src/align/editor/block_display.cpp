@@ -30,9 +30,8 @@ std::vector<ColumnStretch> UABuildDescriptorForBlockEditor(SeqAlign* align, int3
 
 bool populate(SeqAlign* align, const std::vector<ColumnStretch>& stretches, int32_t line_width,
               OvrDisplayList* display) {
-  if (stretches.empty()) return false;
-  OVR_PopulateDisplayForDisc(align, display, line_width, OVR_InitPLAXORSAPdispStyles, stretches);
-  return true;
+  return !stretches.empty() && OVR_PopulateDisplayForDisc(align, display, line_width,
+                                                          OVR_InitPLAXORSAPdispStyles, stretches);
 }
 
 constexpr int32_t kOneParagraph = std::numeric_limits<int32_t>::max();

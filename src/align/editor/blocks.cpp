@@ -195,11 +195,11 @@ void PLAXOR_RemoveAlignedGapsFromEnds(PLAXOR_Model* model) {
     const auto has_gap = [&](int32_t column) {
       return std::ranges::any_of(rows, [&](const EditedRow* row) { return row->is_gap(column); });
     };
-    while (!columns.empty() && has_gap(columns.from)) {
-      PLAXOR_ShiftLeftBoundaryRight1(model, columns.from++);
-    }
-    while (!columns.empty() && has_gap(columns.to)) {
-      PLAXOR_ShiftRightBoundaryLeft1(model, columns.to--);
+    while (!columns.empty()) {  // from both ends, so that what is left meets in the middle
+      const bool at_start = has_gap(columns.from), at_end = has_gap(columns.to);
+      if (!at_start && !at_end) break;
+      if (at_start) PLAXOR_ShiftLeftBoundaryRight1(model, columns.from++);
+      if (at_end && !columns.empty()) PLAXOR_ShiftRightBoundaryLeft1(model, columns.to--);
     }
     if (!columns.empty()) ++block;
   }

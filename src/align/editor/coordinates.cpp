@@ -9,6 +9,7 @@
 #include "runtime/record.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 namespace {
@@ -21,6 +22,7 @@ class Row {
     const auto* segments = static_cast<const BoolSeg*>(align.segs);
     int row = 0;
     for (const SeqId& one : each(segments->ids)) {
+      if (row == segments->dim) return;
       if (SeqIdForSameBioseq(&one, id)) {
         segments_ = segments;
         row_ = row;
@@ -38,7 +40,7 @@ class Row {
   bool is_minus() const { return segments_->strands && segments_->strands[row_] == STRAND_MINUS; }
   // Behind so many residues of the row; on the minus strand, one above the next one.
   int32_t position(int32_t residues) const {
-    return segments_->from[row_] + (is_minus() ? -residues : residues);
+    return clamped_position(int64_t{segments_->from[row_]} + (is_minus() ? -residues : residues));
   }
 
  private:
@@ -47,8 +49,8 @@ class Row {
 };
 
 bool holds(const Row& row, int segment, int32_t position, int32_t residues, bool accept_end) {
-  const int32_t from = row.position(residues), length = row.length(segment);
-  const int32_t low = row.is_minus() ? from - length : from;
+  const int64_t from = row.position(residues), length = row.length(segment);
+  const int64_t low = row.is_minus() ? from - length : from;
   return position >= low && position < low + length + accept_end;
 }
 
@@ -72,7 +74,7 @@ int32_t chkloc(const SeqId* id, int32_t position, const SeqLoc* locations, int32
 int32_t SeqCoordToAlignCoord(int32_t position, const SeqId* id, const SeqAlign* aligns,
                              int32_t offset, bool accept_end) {
   if (position < 0) return position;
-  int32_t column = 0;
+  int64_t column = 0;
   for (const SeqAlign& align : each(aligns)) {
     const Row row(align, id);
     if (!row.is_found()) return -1;
@@ -81,7 +83,8 @@ int32_t SeqCoordToAlignCoord(int32_t position, const SeqId* id, const SeqAlign* 
       if (row.has(i)) {
         const int32_t from = row.position(residues);
         if (holds(row, i, position, residues, accept_end)) {
-          return column + std::max(row.is_minus() ? from - 1 - position : position - from, 0);
+          const int32_t before = row.is_minus() ? from - 1 - position : position - from;
+          return clamped_position(column + std::max(before, 0));
         }
         residues += row.length(i);
       }
@@ -151,8 +154,9 @@ std::optional<SegmentPlace> LocateInSeqAlign(int32_t column, const BoolSeg& segm
 }
 
 void CleanUpSegGap(SeqAlign* align) {
-  if (!align || align->segtype != SEGS_DENSEG) return;
-  SegmentTable table(*static_cast<DenseSeg*>(align->segs));
+  const DenseSeg* dense = editable_segments(align);
+  if (!dense) return;
+  SegmentTable table(*dense);
   const size_t segments = table.size();
   table.drop_empty();
   if (table.size() != segments) table.store(align);

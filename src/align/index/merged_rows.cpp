@@ -204,7 +204,7 @@ bool MergedRows::add(const DenseSeg& pair, const SeqId* along) {
         }
         if (found->length > end - at) split(found, end - at);
       }
-      if (has_other) pieces.push_back({other + at - first, found->length, found});
+      if (has_other) pieces.push_back({other + (at - first), found->length, found});
       at += found->length;
       last = found;
       for (; complete < pieces.size(); ++complete) pieces[complete].behind = found;

@@ -105,11 +105,13 @@ std::optional<SequenceInSegment> AlnMgr2GetSeqRangeForSipInStdSeg(const StdSeg& 
     }
     if (!found) found.emplace();
     if (!has_residues) continue;
-    found->range.extend({SeqLocStart(&location), SeqLocStop(&location)});
+    found->range = {SeqLocStart(&location), SeqLocStop(&location)};
     found->strand = SeqLocStrand(&location);
   }
-  if (found && !found->range.empty()) {
-    found->kind = has_others ? SequenceInSegment::kAligned : SequenceInSegment::kAlone;
+  if (found && !has_others) {
+    found->kind = SequenceInSegment::kAlone;
+  } else if (found && !found->range.empty()) {
+    found->kind = SequenceInSegment::kAligned;
   }
   return found;
 }

@@ -25,10 +25,12 @@ int32_t AlnMgr2GetAlnLengthStdSeg(const SeqAlign* align);  // kNone for other ki
 int32_t AlnMgr2MapBioseqToSeqAlignStdSeg(const SeqAlign* align, int32_t row, int32_t position);
 int32_t AlnMgr2MapSeqAlignToBioseqStdSeg(const SeqAlign* align, int32_t row, int32_t column);
 
-// What a sequence has in one segment, or in all: their common strand, or 0.
+// What a sequence has in one segment, in the last of its rows with residues, or in all segments:
+// their common strand, or 0.
 struct SequenceInSegment {
   Span range;
   uint8_t strand = STRAND_UNKNOWN;
+  // Do others have residues there? kGap: only they.
   enum Kind : uint8_t { kAligned = 1, kAlone = 2, kGap = 3 } kind = kGap;
 };
 std::optional<SequenceInSegment> AlnMgr2GetSeqRangeForSipInStdSeg(const StdSeg& segment,

@@ -69,6 +69,7 @@ IdentityCounts DenseSegStats(const DenseSeg& dense, Bioseq* first, Bioseq* secon
   }
   if (!first || !second) return counts;
   const AlignedText text = read_pair(dense, first, second);
+  if (text.rows.empty()) return counts;
   for (size_t i = 0; i < text.rows[0].size(); ++i) {
     const char a = text.rows[0][i], b = text.rows[1][i];
     if (a == '-' || b == '-') continue;
@@ -156,15 +157,15 @@ std::vector<int32_t> SeqAlignListGapList(const SeqAlign* aligns) {
 }
 
 int32_t SeqAlignGapCount(const SeqAlign* align) {
-  const DenseSeg* dense = align ? dense_of(*align) : nullptr;
+  const DenseSeg* dense = editable_segments(align);
   if (!dense) return 0;
   const SegmentTable table(*dense);
-  int32_t gaps = 0;
+  int64_t gaps = 0;
   for (size_t i = 0; i < table.size(); ++i) {
     gaps += table.length(i) *
-            int32_t(std::ranges::count_if(table.segment(i), &SegmentTable::Cell::is_gap));
+            int64_t(std::ranges::count_if(table.segment(i), &SegmentTable::Cell::is_gap));
   }
-  return gaps;
+  return clamped_position(gaps);
 }
 
 std::optional<LongestSegment> SeqAlignLongestSegment(const SeqAlign* align) {
@@ -198,13 +199,16 @@ std::optional<LongestSegment> SeqAlignListLongestSegment(const SeqAlign* aligns)
 int32_t overlap_length(const SeqAlign* align, const Span& first, const Span& second) {
   const auto segment = SeqAlignLongestSegment(align);
   if (!segment) return 0;
+  const auto placed = [](int64_t from, int64_t to) {
+    return Span{clamped_position(from), clamped_position(to)};
+  };
   Span shared;  // the second stretch on the first sequence
   if ((segment->strand1 == STRAND_MINUS) == (segment->strand2 == STRAND_MINUS)) {
-    const int32_t distance = segment->start1 - segment->start2;
-    shared = {second.from + distance, second.to + distance};
+    const int64_t distance = segment->start1 - segment->start2;
+    shared = placed(second.from + distance, second.to + distance);
   } else {
-    const int32_t sum = segment->start1 + segment->start2 + segment->length - 1;
-    shared = {sum - second.to, sum - second.from};
+    const int64_t sum = int64_t{segment->start1} + segment->start2 + segment->length - 1;
+    shared = placed(sum - second.to, sum - second.from);
   }
   return std::max(first.common(shared).length(), 0);
 }

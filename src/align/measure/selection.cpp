@@ -31,17 +31,14 @@ class UsedResidues {
       if (strands_[i] == kNotSet && !pieces[i].empty()) strands_[i] = is_minus(pieces[i][0].strand);
       for (const AlignPiece& piece : pieces[i]) {
         if (is_minus(piece.strand) != strands_[i]) return false;
-        for (int32_t at = piece.start; at <= piece.stop; ++at) {
-          if (uses_[i].at(at) >= most_) return false;
-        }
+        if (uses_[i].in(piece.start, piece.stop).most >= most_) return false;
       }
     }
     bool uses_once = true;
     for (int i : {0, 1}) {
       for (const AlignPiece& piece : pieces[i]) {
         uses_[i].add(piece.start, piece.stop);
-        for (int32_t at = piece.start; at <= piece.stop; ++at)
-          uses_once &= uses_[i].at(at) <= most_;
+        uses_once &= uses_[i].in(piece.start, piece.stop).most <= most_;
       }
     }
     if (!uses_once) {
@@ -116,8 +113,8 @@ SeqAlign* SeqAlignNonRedundant(SeqAlign* aligns, const Bioseq* first, const Bios
 std::array<int32_t, 2> SeqAlignStartStopOverlap(const RangePair& a, const RangePair& b) {
   std::array<int32_t, 2> lengths;
   for (int i : {0, 1}) {
-    const Span range{a[i].start, a[i].stop};
-    lengths[i] = std::max(range.common({b[i].start, b[i].stop}).length(), 0);
+    const Span shared = Span{a[i].start, a[i].stop}.common({b[i].start, b[i].stop});
+    lengths[i] = std::max(clamped_position(int64_t{shared.to} - shared.from + 1), 0);
   }
   return lengths;
 }

@@ -150,8 +150,8 @@ WindowStats SeqAlignWindowStats(const SeqAlign* align, Bioseq* first, Bioseq* se
   WindowStats stats;
   if (!align || align->segtype != SEGS_DENSEG || !align->segs || !first || !second) return stats;
   const auto& dense = *static_cast<const DenseSeg*>(align->segs);
-  if (rows_of(dense.dim) < 2 || !has_possible_range(dense)) return stats;
   const AlignedText text = read_pair(dense, first, second);
+  if (text.rows.empty()) return stats;
   const SegmentTable table(dense);
   for (size_t i = 0; i < table.size(); ++i) {
     stats.gap_segments += !table.is_aligned(i);
@@ -208,9 +208,9 @@ WindowScores SeqAlignWindowScoreFN(const SeqAlign* align, Bioseq* query, Bioseq*
   scoring.step = std::max(scoring.step, 1);
   const int query_row = SeqAlignBioseqsOrder(align, query, subject).first == 1 ? 1 : 0;
   const auto& dense = *static_cast<const DenseSeg*>(align->segs);
-  if (rows_of(dense.dim) < 2 || !has_possible_range(dense)) return {};
   const AlignedText text =
       query_row == 0 ? read_pair(dense, query, subject) : read_pair(dense, subject, query);
+  if (text.rows.empty()) return {};
   const WindowScorer scorer(SegmentTable(dense), query_row, text, query->length, scoring);
   if (!scorer.is_local()) {
     return refuse(SEV_ERROR, "Invalid non-local Seq-Align cannot be used with this routine\n");

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "align/aligned_text.h"
 #include "align/display_index/build.h"
 #include "align/display_index/row_walk.h"
 #include "align/viewer/paragraphs.h"
 #include "objects/ids/seqid.h"
-#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -69,16 +69,6 @@ bool can_fill(SeqAlign* align, const std::vector<ColumnStretch>& stretches,
 
 }  // namespace
 
-bool can_fill_columns(const SeqId* rows, int64_t columns) {
-  int64_t residues = 0;
-  for (const SeqId& id : each(rows)) {
-    const int32_t length = sequence_length(&id, true);
-    if (length < 0) return true;
-    residues += length;
-  }
-  return columns <= residues;
-}
-
 std::vector<MsaTxtDisp> UAMgrInitBitList(const Span& residues, uint8_t strand, int32_t width,
                                          Justify justify) {
   const int32_t count = std::max(residues.length(), 0);
@@ -140,9 +130,10 @@ std::vector<ColumnStretch> UABuildDescriptor(SeqAlign* align, const OvrDispStyle
   return stretches;
 }
 
-void OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
+bool OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
                                 const OvrDispStyles& styles,
                                 const std::vector<ColumnStretch>& stretches) {
+  if (!can_fill(align, stretches, styles)) return false;
   // A part of a single block keeps the columns that it has in the alignment.
   const bool is_part = stretches.size() == 1 && stretches[0].kind == ColumnStretch::kAligned;
   const int32_t first_column = is_part ? stretches[0].place : 0;
@@ -168,6 +159,7 @@ void OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_
         {AlnMgrGetNthSeqIdPtr(align, row), cut_into_paragraphs(runs, line_width, first_column)});
   }
   OVR_LocateParaG(&display->rows);
+  return true;
 }
 
 bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
@@ -186,8 +178,8 @@ bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_
     if (first > last) return false;
     stretches = {{.width = last - first + 1, .place = first}};
   }
-  if (!can_fill(align, stretches, styles)) return false;
-  OVR_PopulateDisplayForDisc(align, display, usable_line_width(line_width), styles, stretches);
+  const int32_t width = usable_line_width(line_width);
+  if (!OVR_PopulateDisplayForDisc(align, display, width, styles, stretches)) return false;
   if (!is_whole) display->aln_length = length;
   return true;
 }

@@ -43,19 +43,15 @@ struct DisplayColumns {
 // Blocks that would be too narrow get the usual width.
 constexpr int32_t usable_line_width(int32_t wanted) { return wanted <= 50 ? 70 : wanted; }
 
-// Have the rows' sequences residues for so many columns, as far as they can be had? Damaged
-// alignments can have far more than there is memory for.
-bool can_fill_columns(const SeqId* rows, int64_t columns);
-
 // Lays out an alignment in blocks of a usable width. False when it can't be indexed, or is damaged.
 bool OVR_CreateDisplayFromIndex(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
                                 const OvrDispStyles& styles, const DisplayColumns& columns = {});
 
-// The steps: what the columns hold, and the rows laid out against that.
+// The steps: what the columns hold, and the rows laid out against that; false when it is damaged.
 std::vector<ColumnStretch> UABuildDescriptor(SeqAlign* align, const OvrDispStyles& styles,
                                              bool one_column_regions);
 ColumnStretch unaligned_stretch(SeqAlign* align, ColumnStretch stretch);  // fits its longest row
-void OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
+bool OVR_PopulateDisplayForDisc(SeqAlign* align, OvrDisplayList* display, int32_t line_width,
                                 const OvrDispStyles& styles,
                                 const std::vector<ColumnStretch>& stretches);
 

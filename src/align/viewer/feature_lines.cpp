@@ -75,7 +75,13 @@ class Lines {
  public:
   Lines(const FeatureLines& settings, int32_t offset, const Bioseq& sequence,
         std::vector<ParaG>* paragraphs)
-      : settings_(settings), offset_(offset), sequence_(sequence), paragraphs_(*paragraphs) {}
+      : settings_(settings), offset_(offset), sequence_(sequence) {
+    for (ParaG& paragraph : *paragraphs) {
+      const Span letters = letters_in(paragraph);
+      if (!letters.empty()) places_.push_back({letters, &paragraph});
+    }
+    std::ranges::stable_sort(places_, {}, [](const Place& place) { return place.letters.from; });
+  }
 
   void ZENTIK_ParaGFTableFeatures(const FeatureIndexContext& feature) {
     const bool says_nothing = (feature.annot && feature.annot->desc) ||
@@ -87,9 +93,12 @@ class Lines {
     if (extent.from < 0) extent = {0, sequence_.length - 1};
     const int16_t needed = feature.feature_type == SEQFEAT_CDREGION ? 2 : 1;
     int16_t shared_line = 0, lines = 0;  // of the first paragraph, and the others have as many
-    for (ParaG& paragraph : paragraphs_) {
-      const Span letters = letters_in(paragraph);
-      if (letters.empty() || letters.to < extent.from || letters.from > extent.to) continue;
+    // No later feature begins in what lies before this one.
+    while (first_ < places_.size() && places_[first_].letters.to < extent.from) ++first_;
+    for (size_t i = first_; i < places_.size() && places_[i].letters.from <= extent.to; ++i) {
+      const Span& letters = places_[i].letters;
+      ParaG& paragraph = *places_[i].paragraph;
+      if (letters.to < extent.from) continue;
       int16_t line;
       if (settings_.own_lines) {
         const bool translated =
@@ -109,6 +118,11 @@ class Lines {
   }
 
  private:
+  struct Place {
+    Span letters;
+    ParaG* paragraph;
+  };
+
   int16_t own_line(const FeatureIndexContext& feature, const Span& extent, bool translated,
                    ParaG* paragraph) const {
     paragraph->translation_lines += translated;
@@ -139,7 +153,8 @@ class Lines {
   const FeatureLines& settings_;
   const int32_t offset_;
   const Bioseq& sequence_;
-  std::vector<ParaG>& paragraphs_;
+  std::vector<Place> places_;       // the paragraphs with letters, by these
+  size_t first_ = 0;                // of those that features can still lie in
   std::vector<int32_t> line_ends_;  // of the last feature on each line
 };
 

@@ -49,9 +49,10 @@ void set_author(const AuthList* authors, ArticleInfo* info) {
 
 std::string OVR_GetPubValues(const Imprint* imprint) {
   if (!imprint) return "";
+  const std::string issue = cut(imprint->issue), pages = cut(imprint->pages);
   std::string text = " " + cut(imprint->volume);
-  if (imprint->issue) text += " (" + cut(imprint->issue) + ")";
-  if (imprint->pages) text += ", " + cut(imprint->pages);
+  if (!issue.empty()) text += " (" + issue + ")";
+  if (!pages.empty()) text += ", " + pages;
   int16_t year = 0, month, day;
   char season[64];
   if (imprint->date && DateRead(imprint->date, &year, &month, &day, season, sizeof season) &&

@@ -83,6 +83,13 @@ TEST_F(FeatureCopies, GoThroughSetsOfAlignments) {
   EXPECT_EQ(places(copied.get()), "+102..105 ");
 }
 
+TEST_F(FeatureCopies, NeedAnIdentifierForEachRow) {
+  const OwnedAlign align(make_dense({"other", "from", "to"}, {0, 10, 50, 60}, {20, 20}));
+  static_cast<DenseSeg*>(align->segs)->dim = 2;
+  const OwnedFeature source = feature(SEQFEAT_COMMENT, interval("lcl|from", 12, 15));
+  EXPECT_EQ(CopyFeatureFromAlign(source.get(), to_id_.get(), nullptr, align.get(), {}), nullptr);
+}
+
 // A protein of one residue; the alignment begins with the stop codon.
 TEST_F(FeatureCopies, OfAStopCodonNameTheLastResidue) {
   const OwnedEntry protein = make_sequence("lcl|protein", "M", false);

@@ -116,6 +116,26 @@ TEST(AlignmentEditing, DropsScoresOfSegmentsThatAreCut) {
   EXPECT_EQ(dense->scores, nullptr);
 }
 
+TEST(AlignmentEditing, LeavesDamagedAlignmentsAsTheyAre) {
+  const std::vector<int32_t> starts = {0, 5, 100, 200}, lengths = {INT32_MAX, 100};
+  const OwnedAlign align(make_dense({"a", "b"}, starts, lengths));
+  const auto* dense = static_cast<const DenseSeg*>(align->segs);
+  SeqAlignListReverseStrand(align.get());
+  SeqAlignTrunc(align.get(), 3, 8);
+  SeqAlignInsertByLoc(OwnedLocation(interval("lcl|a", 2, 4)).get(), align.get());
+  Compact(align.get());
+  EXPECT_EQ(std::vector<int32_t>(dense->starts, dense->starts + 4), starts);
+  EXPECT_EQ(std::vector<int32_t>(dense->lens, dense->lens + 2), lengths);
+
+  // These would reach beyond the last position.
+  const OwnedAlign high(make_dense({"a", "b"}, {INT32_MAX - 20, 0}, {10}));
+  SeqAlignInsertByLoc(OwnedLocation(interval("lcl|a", 0, 30)).get(), high.get());
+  aaSeqAlign_to_dnaSeqAlign(high.get(), nullptr, {});
+  EXPECT_EQ(static_cast<const DenseSeg*>(high->segs)->starts[0], INT32_MAX - 20);
+  const OwnedAlign far(make_dense({"a", "b"}, {INT32_MAX - 20, 0, 0, 10}, {10, 20}));
+  EXPECT_EQ(SeqAlignDenseSegToBoolSeg(far.get()), nullptr);
+}
+
 TEST(AlignmentEditing, JoinsWhatTouches) {
   std::mt19937 random(9);
   for (int round = 0; round < 200; ++round) {

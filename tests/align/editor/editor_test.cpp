@@ -106,6 +106,14 @@ TEST(AlignmentEditor, BoundariesKeepResiduesNextToTheirBlock) {
   EXPECT_FALSE(PLAXOR_LeftJustify(&model));
 }
 
+TEST(AlignmentEditor, BlocksShrinkFromBothEnds) {
+  PLAXOR_Model model = PLAXOR_New(display_of("..====..", {"ab-cd-ef", "abc--def"}));
+  PLAXOR_RemoveAlignedGapsFromEnds(&model);
+  EXPECT_EQ(columns_of(model), "........");
+  EXPECT_EQ(row_of(model, 0), "-abcdef-");
+  EXPECT_EQ(row_of(model, 1), "-abcdef-");
+}
+
 TEST(AlignmentEditor, BlocksBecomeSegments) {
   const PLAXOR_Model model = PLAXOR_New(display_of(".======.", {"abcdefgh", "abcd--ef"}));
   const SegmentTable table = PLAXOR_CreateArraysForDenseSeg(model, 0);
@@ -243,6 +251,12 @@ TEST_F(EditedDisplay, ShowsABlockBetweenWhatIsNotAligned) {
   EXPECT_FALSE(PLAXOR_CreateDisplayForBlock(align_.get(), 2, &display));
   EXPECT_TRUE(OVR_BuildDisp_BlockEditor(align_.get(), &display, 1));
   EXPECT_EQ(display.aln_length, 2 + 6 + 5);  // with the region in front and the longer tail
+}
+
+TEST_F(EditedDisplay, IsRefusedToDamagedAlignments) {
+  const OwnedAlign damaged(make_dense({"row1", "row2"}, {0, 0, 5, -1}, {5, 2'000'000'000}));
+  OvrDisplayList display;
+  EXPECT_FALSE(PLAXOR_CreateDisplay(damaged.get(), 0, false, &display));
 }
 
 TEST_F(EditedDisplay, ShowsWhatEditsMadeOfIt) {

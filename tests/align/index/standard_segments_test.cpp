@@ -38,6 +38,26 @@ TEST(StandardSegments, StretchEachRowToTheLongestOne) {
   EXPECT_FALSE(AlnMgr2GetSeqRangeForSipInSAStdSeg(align.get(), other.get()));
 }
 
+TEST(StandardSegments, TellWhatASequenceHasBesideOthers) {
+  const OwnedAlign align(make_standard(
+      {{interval("a", 10, 19), interval("a", 40, 49, STRAND_MINUS), interval("b", 0, 9)}}));
+  const StdSeg& segment = *AlnMgr2GetNthStdSeg(align.get(), 1);
+  const Owned<SeqId, SeqIdFree> a(local_id_make("a")), b(local_id_make("b"));
+  const auto last = AlnMgr2GetSeqRangeForSipInStdSeg(segment, a.get());
+  ASSERT_TRUE(last);
+  EXPECT_EQ(last->range, (Span{40, 49}));
+  EXPECT_EQ(last->strand, STRAND_MINUS);
+  EXPECT_EQ(last->kind, SequenceInSegment::kAligned);
+
+  SeqLoc* gap = new_record<SeqLoc>();
+  gap->choice = SEQLOC_EMPTY;
+  gap->data.pointer_value = SeqIdDup(b.get());
+  const OwnedAlign alone(make_standard({{interval("a", 10, 19), gap}}));
+  const StdSeg& with_gap = *AlnMgr2GetNthStdSeg(alone.get(), 1);
+  EXPECT_EQ(AlnMgr2GetSeqRangeForSipInStdSeg(with_gap, a.get())->kind, SequenceInSegment::kAlone);
+  EXPECT_EQ(AlnMgr2GetSeqRangeForSipInStdSeg(with_gap, b.get())->kind, SequenceInSegment::kGap);
+}
+
 TEST(StandardSegments, OnePositionHasOneColumn) {
   const OwnedAlign align(make_standard({{interval("a", 7, 7), interval("b", 3, 3)}}));
   EXPECT_EQ(AlnMgr2MapBioseqToSeqAlignStdSeg(align.get(), 1, 7), 0);

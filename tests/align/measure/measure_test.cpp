@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "align/index/sub_align.h"
 #include "align/measure/diagonal_chain.h"
 #include "align/measure/identity.h"
 #include "align/measure/pair_merge.h"
@@ -38,6 +39,15 @@ TEST_F(PairMeasures, NeedTwoRows) {
   EXPECT_FALSE(SeqAlignLongestSegment(row.get()));
   EXPECT_EQ(SeqAlignWindowStats(row.get(), query, subject, 3, false).align_len, 0);
   EXPECT_TRUE(SeqAlignWindowScore(row.get(), query, subject, {.window = 3}).scores.empty());
+}
+
+TEST_F(PairMeasures, RefuseColumnsThatNoSequenceFills) {
+  const OwnedAlign damaged(make_dense({"q", "s"}, {0, 0, 5, -1}, {5, 2'000'000'000}));
+  Bioseq *query = sequence_of(query_), *subject = sequence_of(subject_);
+  EXPECT_EQ(SeqAlignSimpleStats(damaged.get(), query, subject).mismatches, 0);
+  EXPECT_EQ(SeqAlignWindowStats(damaged.get(), query, subject, 3, false).align_len, 0);
+  EXPECT_TRUE(SeqAlignWindowScore(damaged.get(), query, subject, {.window = 3}).scores.empty());
+  EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(damaged.get()), kNone);
 }
 
 TEST_F(PairMeasures, CountIdentities) {

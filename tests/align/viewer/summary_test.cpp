@@ -186,6 +186,8 @@ TEST(StudySummary, NamesTheJournal) {
   ValNodeAddPointer(&publication->pub, PUB_GEN, other);
   EXPECT_EQ(OVR_PrintStudyName(OVR_GetArticleInfo(entry.get())),
             "<h2>More frogs (Bray N <i>et al.</i>, <i>Pond 12 (3), 45-67 (1999)</i>)<BR></h2>");
+  journal->imp->issue[0] = '\0';
+  EXPECT_EQ(OVR_GetArticleInfo(entry.get()).journal, "Pond 12, 45-67 (1999)");
 }
 
 }  // namespace
