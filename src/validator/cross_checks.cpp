@@ -66,12 +66,13 @@ struct Publications {
   std::map<int32_t, int> serials;  // how often each is used
 
   void add(const Pubdesc& publication) {
-    bool has_number = false;
+    int32_t lmid = 0, phuid = 0;  // the last ones count
     const Pub* named = nullptr;
     for (const Pub& citation : each(publication.pub)) {
-      if (citation.choice == PUB_LMID || citation.choice == PUB_PHUID) {
-        has_number = true;
-        numbers.insert(citation.data.int_value);
+      if (citation.choice == PUB_LMID) {
+        lmid = citation.data.int_value;
+      } else if (citation.choice == PUB_PHUID) {
+        phuid = citation.data.int_value;
       } else if (citation.choice == PUB_GEN && citation.data.pointer_value) {
         const int32_t serial = record_of<CitGen>(&citation)->serial_number;
         if (serial > 0) ++serials[serial];
@@ -80,7 +81,10 @@ struct Publications {
           citation.next && (citation.choice == PUB_PHUID || is_only_serial_number(&citation));
       if (!named && !is_skipped) named = &citation;
     }
-    (has_number ? published : unpublished).add(publication_label(named));
+    for (const int32_t number : {lmid, phuid}) {
+      if (number != 0) numbers.insert(number);
+    }
+    (lmid != 0 || phuid != 0 ? published : unpublished).add(publication_label(named));
   }
 };
 

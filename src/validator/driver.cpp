@@ -156,7 +156,11 @@ class ItemPass {
   }
   void check_annotation(const SeqAnnot& annotation) {
     if (!wants(0)) return;
+    const IndexBlock& index = annotation.index;
+    const ItemNumber item{index.entity_id, OBJ_SEQANNOT, index.item_id};
     if (annotation.type == ANNOT_ALIGN) {
+      const LookAt here(state_);
+      state_->item = item;
       for (const AnnotDesc& one : each(annotation.desc)) {
         if (one.choice != ANNOTDESC_USER ||
             !equal_text(type_of(record_of<UserObject>(&one)), "Quorl Type")) {
@@ -166,8 +170,7 @@ class ItemPass {
       }
       return;
     }
-    const IndexBlock& index = annotation.index;
-    const LookAt here(state_, {.item = {index.entity_id, OBJ_SEQANNOT, index.item_id}});
+    const LookAt here(state_, {.item = item});
     if (annotation.type == ANNOT_IDS) {
       ValidErr(state_, SEV_ERROR, AnnotError::AnnotIDs, "Record contains Seq-annot.data.ids");
     } else if (annotation.type == ANNOT_LOCS) {

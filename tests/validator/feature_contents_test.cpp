@@ -161,6 +161,9 @@ TEST(TransferRnas, FitTheGeneticCode) {
           {{rna("aa zorveaa 79 , codon { 1 }")},
            "2 TrnaCodonWrong: Codon recognized by tRNA (UUC) does not match amino acid (O/Pyl) "
            "specified by genetic code (11/Bacterial, Archaeal and Plant Plastid)\n"},
+          {{rna("aa zorveaa 42 , codon { 1 }")},
+           "3 TrnaCodonWrong: Codon recognized by tRNA (UUC) does not match amino acid (*/TERM) "
+           "specified by genetic code (11/Bacterial, Archaeal and Plant Plastid)\n"},
           {{excepted("aa zorveaa 67 , codon { 14 }", "RNA editing")}, ""},
           {{excepted("aa zorveaa 67 , codon { 14 }", "RNA editing, reasons given in citation")},
            "3 TrnaCodonWrong: Codon recognized by tRNA (UGA) does not match amino acid (C/Cys) "

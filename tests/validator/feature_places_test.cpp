@@ -234,6 +234,79 @@ TEST(Exons, HaveSitesWhereTheirTranscriptGoesOn) {
             "Splice donor consensus (GT) not found after exon ending at position 71 of lcl|dna");
 }
 
+// The clean record with its nucleotides in two parts of 45 bases, and other features.
+std::string in_two_parts(const std::string& features, const std::string& cds) {
+  const auto part = [](const std::string& id, const std::string& bases) {
+    return "seq { id { local str \"" + id + "\" } , descr { molinfo { biomol genomic } } ,\n" +
+           "inst { repr raw , mol dna , length 45 , seq-data iupacna \"" + bases + "\" } }";
+  };
+  std::string text = kCleanRecord;
+  const size_t start = text.find("seq {\n      id { local str \"dna\" }");
+  const size_t bases = text.find("iupacna \"") + 9,
+               end = text.find("seq {\n      id { local str \"protein");
+  const std::string letters = text.substr(bases, 90);
+  text.replace(start, end - start,
+               R"(set { class segset , seq-set {
+    seq { id { local str "dna" } , descr { title "Escherichia coli gene" , molinfo { biomol genomic } } ,
+      inst { repr seg , mol dna , length 90 , ext seg { whole local str "a" , whole local str "b" } } ,
+      annot { { data ftable { )" +
+                   features + R"( } } } } ,
+    set { class parts , seq-set { )" +
+                   part("a", letters.substr(0, 45)) + " ,\n" + part("b", letters.substr(45)) +
+                   " } } } } , ");
+  const std::string location = at(20, 67);
+  return text.replace(text.rfind(location), location.size(), cds);
+}
+std::string on_parts(int from, int to, const std::string& end = "") {
+  return "mix { " + at(from, 44, "plus", "", "a") + " , " + at(0, to, "plus", end, "b") + " }";
+}
+
+TEST(SegmentedSequences, AreOnePlaceForTheirFeatures) {
+  const auto says = [](const std::string& text, const char* what) {
+    const OwnedEntry entry = read_entry(text);
+    const OwnedState state(ValidStructNew());
+    state->validateExons = true;
+    return findings(state.get(), entry.get()).find(what) != std::string::npos;
+  };
+  // A gene on both parts has a strand, too.
+  const auto strands_differ = [&](const char* strand) {
+    const std::string features = feature(named_gene("abcD"), on_parts(20, 22)) + " , " +
+                                 feature("comment NULL", at(30, 40, strand, "", "a"),
+                                         " , xref { { data gene { locus \"abcD\" } } }");
+    return says(in_two_parts(features, on_parts(20, 22)), "GeneXrefStrandProblem");
+  };
+  EXPECT_FALSE(strands_differ("plus"));
+  EXPECT_TRUE(strands_differ("minus"));
+
+  // The last exon of a complete transcript ends with it.
+  const auto goes_on = [&](int last) {
+    const std::string features = feature("rna { type mRNA , ext name \"a\" }", on_parts(20, 30)) +
+                                 " , " +
+                                 feature("imp { key \"exon\" }", at(10, last, "plus", "", "b"));
+    return says(in_two_parts(features, on_parts(20, 22)), "NotSpliceConsensusDonor");
+  };
+  EXPECT_FALSE(goes_on(30));
+  EXPECT_TRUE(goes_on(29));
+
+  // Where the parts meet there is no intron, whose sites could be in order.
+  const std::string slips = on_parts(20, 22) + " , except-text \"ribosomal slippage\"";
+  std::string text = in_two_parts(feature(kMisc, at(1, 9, "plus", "", "a")), slips);
+  const std::string product = "product whole local str \"protein\"";
+  text.replace(text.find(product), 0, "except TRUE , ");
+  EXPECT_FALSE(says(text, "UnnecessaryException"));
+
+  // A coding region may be cut off where its last part ends.
+  const auto is_error = [&](int last) {
+    std::string text = in_two_parts(feature(kMisc, at(1, 9, "plus", "", "a")),
+                                    on_parts(20, last, " , fuzz-to lim gt"));
+    const std::string tech = "tech concept-trans";
+    text.replace(text.find(tech), tech.size(), tech + " , completeness no-left");
+    return says(text, "3 PartialProblem: CDS is 3' partial but protein is NH2 partial");
+  };
+  EXPECT_FALSE(is_error(44));
+  EXPECT_TRUE(is_error(43));
+}
+
 // 40 bases, a gap of 50, 40 bases, a gap of unknown length, bases with 60 Ns among them.
 std::string with_gaps(const std::string& features) {
   const std::string bases = "ACGTACGTACGTACGTACGTACGTACGTACGTACGTACGT", ns(60, 'N');

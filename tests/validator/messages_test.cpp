@@ -127,6 +127,23 @@ TEST(Messages, EndWithTheObjectThatTheyAreAbout) {
   EXPECT_EQ(end - start, 2 + 797u);
 }
 
+TEST(Messages, NameTheAnnotationToShow) {
+  const OwnedEntry entry = read_entry(changed(
+      kCleanRecord, {{"{ data ftable", R"({ desc { user { type str "Quorl Type" , data { } } } ,
+        data align { { type partial , dim 2 , segs denseg { dim 2 , numseg 1 ,
+          ids { local str "dna" , local str "dna" } , starts { 0 , 0 } , lens { 40 } } } } } ,
+      { data ftable)"}}));
+  const OwnedState state(ValidStructNew());
+  std::string items;
+  state->callbackUserData = &items;
+  state->messageCallback = [](const ValidMessage& message, void* data) {
+    *static_cast<std::string*>(data) +=
+        message.text + (" " + std::to_string(message.item.item_type)) + "\n";
+  };
+  ValidateSeqEntry(entry.get(), state.get());
+  EXPECT_EQ(items, "Record contains QUORL alignments " + std::to_string(OBJ_SEQANNOT) + "\n");
+}
+
 TEST(Messages, HaveRoomForALongLabel) {
   std::string comment;
   while (comment.size() < 2000) comment += "\nwords and words";

@@ -362,6 +362,11 @@ TEST(Records, AreCheckedAsAWhole) {
            "2 CollidingPublications: Multiple equivalent publications annotated on this sequence "
            "[Hansen,L.Unpublished|Ag; Hansen,L.]\n"
            "2 CollidingPublications: Multiple publications with same identifier\n"},
+          // Of two numbers the last one counts.
+          {{{kCitation, numbered + " , lmid 6"}, cited("lmid 5")},
+           "2 CollidingPublications: Multiple conflicting lmids in a single publication\n"
+           "2 FeatureCitationProblem: Citation on feature refers to uid [5] not on a publication "
+           "in the record\n"},
           {{{kCitation, numbered}, cited("lmid 6")},
            "2 FeatureCitationProblem: Citation on feature refers to uid [6] not on a publication "
            "in the record\n"},

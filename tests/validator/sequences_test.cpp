@@ -47,6 +47,8 @@ TEST(SequenceIds, HaveTheFormOfTheirDatabase) {
           {{with_id(R"(general { db "a" , tag id 1 } , general { db "b" , tag id 1 })")}, ""},
           {{with_id(R"(general { db "a" , tag id 1 } , general { db "a" , tag id 2 })")},
            "3 ConflictingIdsOnBioseq: Conflicting ids on a Bioseq: (gnl|a|1 - gnl|a|2)\n"},
+          {{with_id(R"(general { db "LRG" , tag str "LRG_1" })")},
+           "4 ConflictingIdsOnBioseq: LRG sequence needs NG_ accession\n"},
           {{with_id("kx 5")}, "3 KxWithoutAccession: No accession on sequence with kx number\n"},
           {{with_id("kx 0")},
            "4 ZeroKxNumber: Invalid KX number\n"
@@ -100,7 +102,24 @@ TEST(SequenceInstances, HoldWhatTheyAnnounce) {
        "3 MolOther: Bioseq.mol is type other\n"},
       {alone("", "repr raw , mol dna , length 9 , seq-data iupacna \"ACGTACGTA\""),
        "2 ShortSeq: Sequence only 9 residues\n"},
+      {alone("", "repr virtual , mol dna"), ""},  // of unknown length
   });
+}
+
+TEST(ProteinTitles, SayWhatOneMadeNowWould) {
+  const auto with_title = [](const std::string& title) -> std::vector<Change> {
+    return {{R"(name { "shining enzyme" })", R"(name { "shining enzyme" , "glow maker" })"},
+            {"descr { molinfo { biomol peptide",
+             "descr { title \"" + title + "\" , molinfo { biomol peptide"}};
+  };
+  const std::string differs =
+      "2 InconsistentProteinTitle: Instantiated protein title does not match automatically "
+      "generated title\n";
+  expect_findings(kCleanRecord,
+                  {{with_title("shining enzyme [Escherichia coli]"), ""},
+                   {with_title("shining enzyme [Escherichia coli]."), ""},
+                   {with_title("shining enzyme; glow maker [Escherichia coli]"), ""},
+                   {with_title("shining enzyme; glow maker [Escherichia coli]."), differs}});
 }
 
 TEST(SequenceLetters, AreThoseOfTheAlphabet) {

@@ -228,16 +228,18 @@ void CodingRegionCheck::CheckForCommonCDSProduct() {
            "Same product Bioseq from multiple CDS features");
 }
 
-// Does the coding region begin, or end, where its sequence does?
+// Does the coding region begin, or end, where the sequence below it does?
 bool CodingRegionCheck::is_at_end(bool start) const {
   if (!sequence_) return false;
   const SeqLoc* part = SeqLocFindNext(feature_.location, nullptr);
   if (!start) {
     for (const SeqLoc& one : parts_of(feature_.location)) part = &one;
   }
-  if (!part) return false;
+  // A part of a segmented sequence ends where that does.
+  const Bioseq* sequence = part ? BioseqFind(SeqLocId(part)) : nullptr;
+  if (!sequence) return false;
   const bool is_minus = SeqLocStrand(part) == STRAND_MINUS;
-  return start == is_minus ? SeqLocStop(part) == last_position(sequence_) : SeqLocStart(part) == 0;
+  return start == is_minus ? SeqLocStop(part) == last_position(sequence) : SeqLocStart(part) == 0;
 }
 
 void CodingRegionCheck::CheckCDSPartial() {

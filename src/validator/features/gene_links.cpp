@@ -79,6 +79,20 @@ void check_alleles(ValidStruct* state, const SeqFeat* feature, const GeneRef* ge
   }
 }
 
+// A location on several parts of a sequence has no strand by itself: the index knows the one that
+// it has on the whole.
+bool LocationStrandsIncompatible(const SeqFeat* a, const SeqFeat* b) {
+  if (SeqLocId(a->location) && SeqLocId(b->location)) {
+    return SeqLocStrand(a->location) != SeqLocStrand(b->location);
+  }
+  const auto strand_of = [](const SeqFeat* feature) {
+    FeatureIndexContext context{};
+    SeqMgrGetDesiredFeature(feature->index.entity_id, nullptr, 0, 0, feature, &context);
+    return context.strand;
+  };
+  return strand_of(a) != strand_of(b);
+}
+
 class GeneXrefCheck {
  public:
   GeneXrefCheck(ValidStruct* state, const SeqFeat* feature, const GeneRef* xref)
@@ -111,7 +125,7 @@ void GeneXrefCheck::check_found(const SeqFeat* gene, const char* name) {
   }
   gene_ = gene;
   is_dicistronic_ |= contains(gene->except_text, "dicistronic gene");
-  if (SeqLocStrand(gene->location) != SeqLocStrand(feature_.location)) {
+  if (LocationStrandsIncompatible(gene, &feature_)) {
     ValidErr(state_, SEV_WARNING, FeatError::GeneXrefStrandProblem,
              "Gene cross-reference is not on expected strand");
   }

@@ -5,11 +5,11 @@
 #include <vector>
 
 #include "objects/features/feature_definitions.h"
-#include "objects/features/feature_label.h"
 #include "objects/genetic_code.h"
 #include "objects/residue_codes.h"
 #include "record_utils/sources.h"
 #include "seqaccess/features/placement.h"
+#include "seqaccess/flat_terms/amino_acid_names.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/alphabet.h"
 #include "seqaccess/residues/seq_stream.h"
@@ -107,8 +107,8 @@ class CodonCheck {
         trna_(trna),
         residue_(carried_residue(trna)),
         is_known_(residue_ != 0 && residue_ != 255) {
-    const char* symbol = is_known_ ? amino_acid_symbol(trna) : nullptr;
-    if (has_text(symbol)) symbol_ = symbol;
+    const std::string symbol = is_known_ ? Get3LetterSymbol(trna.aatype, trna.aa) : "";
+    if (!symbol.empty()) symbol_ = symbol;
   }
 
   void run() {

@@ -8,6 +8,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/threads/thread_context.h"
 #include "seqaccess/features/placement.h"
+#include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/seq_stream.h"
 #include "validator/locations.h"
@@ -103,7 +104,8 @@ class SpliceCheck {
   std::unique_ptr<SpliceReader> reader_;
   const SeqId* part_id_ = nullptr;
   bool is_new_sequence_ = false;  // the part lies on another one than the part before it
-  bool is_relaxed_ = false, report_ = true, has_problem_ = false;
+  bool is_relaxed_ = false, report_ = true;
+  bool has_site_ = false, has_problem_ = false;
 };
 
 bool SpliceCheck::is_reported() const {
@@ -125,11 +127,13 @@ SpliceCheck::Ends SpliceCheck::ends_of_exon() const {
   Ends ends{true, true};
   FeatureIndexContext mrna{};
   if (!SeqMgrGetOverlappingmRNA(feature_.location, &mrna)) return ends;
-  const bool is_minus = SeqLocStrand(feature_.location) == STRAND_MINUS;
-  const bool same_left = SeqLocStart(feature_.location) == mrna.left;
-  const bool same_right = SeqLocStop(feature_.location) == mrna.right;
-  if (is_minus ? same_left : same_right) ends.donor = mrna.partial_right;
-  if (is_minus ? same_right : same_left) ends.acceptor = mrna.partial_left;
+  // Both may lie on parts of the sequence, and the mRNA across the origin of a circular one.
+  const auto coincide = [&](uint8_t end) {
+    return GetOffsetInBioseq(feature_.location, mrna.bioseq, end) ==
+           GetOffsetInBioseq(mrna.feature->location, mrna.bioseq, end);
+  };
+  if (coincide(OFFSET_BIO_STOP)) ends.donor = mrna.partial_right;
+  if (coincide(OFFSET_BIO_START)) ends.acceptor = mrna.partial_left;
   return ends;
 }
 
@@ -146,6 +150,7 @@ std::string SpliceCheck::label() const {
 }
 
 void SpliceCheck::report(Site site, bool is_donor, bool is_end, int32_t position) {
+  has_site_ = true;
   if (site == Site::consensus) return;
   if (site == Site::rare && !RareConsensusNotExpected(&feature_)) return;
   has_problem_ = true;
@@ -218,7 +223,8 @@ void SpliceCheck::run() {
       report(judge(bases_before(*reader_, exon), "AG", nullptr), false, ends.acceptor, exon.start);
     }
   }
-  if (!report_ && !has_problem_) {
+  // Intervals that meet at the origin, or where two parts of a sequence do, have no intron between.
+  if (!report_ && has_site_ && !has_problem_) {
     ValidErr(state_, SEV_WARNING, FeatError::UnnecessaryException,
              "feature has exception but passes splice site test");
   }

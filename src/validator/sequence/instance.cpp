@@ -214,7 +214,7 @@ void IdCheck::run() {
     check_id(id);
   }
   if (is_locus_reference && !has_curated_accession(&sequence_, {"NG_"})) {
-    ValidErr(state_, SEV_ERROR, InstError::ConflictingIdsOnBioseq,
+    ValidErr(state_, SEV_REJECT, InstError::ConflictingIdsOnBioseq,
              "LRG sequence needs NG_ accession");
   }
   if (kx_count > 0) {

@@ -20,16 +20,14 @@ bool is_in_nuc_prot(const Bioseq* sequence) {
 
 // Does the stored title say what one made now would?
 bool is_current(Bioseq* protein, const std::string& stored) {
-  for (const bool all_names : {false, true}) {
-    std::string made = record_title(protein, true, all_names);
-    if (same_text(made.c_str(), stored.c_str())) return true;
-    // A period at the end makes no difference.
-    if (stored.size() > 3 && stored.size() == made.size() + 1 && stored.ends_with('.') &&
-        !stored.ends_with("..") && same_text((made + ".").c_str(), stored.c_str())) {
-      return true;
-    }
+  std::string made = record_title(protein, true, false);
+  // A period behind the usual title makes no difference.
+  if (stored.size() > 3 && stored.size() == made.size() + 1 && stored.ends_with('.') &&
+      !stored.ends_with("..")) {
+    made += '.';
   }
-  return false;
+  return same_text(made.c_str(), stored.c_str()) ||
+         same_text(record_title(protein, true, true).c_str(), stored.c_str());
 }
 
 void check_completeness(const InstanceCheck& check) {
@@ -88,7 +86,8 @@ void check_phase_and_length(InstanceCheck& check) {
                "HTGS 3 sequence should not have HTGS_%s keyword", keyword);
     }
   }
-  if (has_id(sequence, SEQID_PDB)) return;
+  // Maps and virtual sequences may have no known length.
+  if (has_id(sequence, SEQID_PDB) || sequence->length < 0) return;
   const bool is_short = sequence->mol == MOL_AA
                             ? sequence->length <= kShortProtein &&
                                   !(check.info && is_partial(check.info->completeness))
