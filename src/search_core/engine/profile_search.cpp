@@ -133,6 +133,7 @@ class StretchSearcher {
     words_.select(stretch);
     for (const Member& member : members_) {
       RPSPsiMatrixAttach(member.gap_align, words_.rows().all());
+      member.gap_align->scores.are_checked = words_.rows().are_valid();
     }
     profiles_.length = stretch.length();
     contexts_.reset(QuorlQueryInfoNew(kQdomain, stretch.profile_count));

@@ -199,7 +199,8 @@ class ProfileRows {
   // longer than many a search.
   bool are_valid(int32_t count) const {
     const ScoreRows& rows = gap_align_->scores.rows;
-    return are_valid_scores({rows.first, static_cast<size_t>(count) * rows.stride});
+    return all_.are_checked ||
+           are_valid_scores({rows.first, static_cast<size_t>(count) * rows.stride});
   }
 
  private:

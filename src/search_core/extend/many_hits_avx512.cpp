@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "search_core/extend/many_hits.h"
+#include "search_core/extend/profile_finder.h"
 #include "search_core/extend/word_lists.h"
 
 #ifdef __x86_64__
@@ -77,6 +78,9 @@ class alignas(kLanes) ManyHits {
  private:
   static constexpr int32_t kSomeWait = Finder::kSomeWait;
   static constexpr HitRules kRules = Finder::kRules;
+  using Extender = ByteExtender<decltype(Finder::extender.scores), kRules>;
+  using Score = Extender::Score;
+  static constexpr int32_t kHighestSum = LaneSums<Score>::kHighest;
 
   // The diagonal table as vectors.
   struct Diagonals {
@@ -125,14 +129,14 @@ class alignas(kLanes) ManyHits {
   QUORL_AVX512 void visit_later();
 
   Finder& plain_;
-  ByteExtender<decltype(Finder::extender.scores), kRules> extender_;
+  Extender extender_;
   ContextCutoffs::Limits limits_;
   const int8_t* xdrops_ = nullptr;  // by query offset, where they differ
-  int8_t cutoff_;                   // what reaches it is left to the plain finder
+  Score cutoff_;                    // what reaches it is left to the plain finder
 
   // The waiting hits that found their diagonals free, what those held, and the hits behind them on
   // the same diagonals.
-  Lanes& first_ = extender_.hits();
+  Extender::Lanes& first_ = extender_.hits();
   alignas(kLanes) int32_t levels_[kMostLanes];
   int32_t later_count_ = 0;
   alignas(kLanes) int32_t later_diagonals_[kMostLanes];
@@ -144,7 +148,7 @@ ManyHits<Finder>::ManyHits(Finder* plain)
     : plain_(*plain), extender_(plain->extender), limits_(plain->cutoffs.limits()) {
   // With a larger X-drop all go the plain way.
   const bool fits = limits_.highest_xdrop <= kHighestSum;
-  cutoff_ = static_cast<int8_t>(fits ? std::min(limits_.lowest_cutoff, kHighestSum) : 0);
+  cutoff_ = static_cast<Score>(fits ? std::min(limits_.lowest_cutoff, kHighestSum) : 0);
   if (fits && limits_.lowest_xdrop != limits_.highest_xdrop) xdrops_ = plain_.cutoffs.xdrops();
   first_.count = 0;
 }
@@ -331,7 +335,7 @@ void ManyHits<Finder>::extend_waiting() {
   };
   // What may be worth keeping, or is too long, is left to the plain finder.
   const auto is_plain = [&](int32_t lane) QUORL_AVX512 {
-    return _mm512_cmpge_epi8_mask(load(first_.best + lane), bytes(cutoff_)) |
+    return ~is_above(LaneSums<Score>::all(cutoff_), load_sums(first_.best + lane)) |
            _mm512_cmpeq_epi8_mask(load(first_.stop + lane), bytes(kBlock * kBlocks));
   };
   HitSet plain = {}, right = {}, others = {};
@@ -360,7 +364,7 @@ template <class Finder>
 void ManyHits<Finder>::set_xdrops() {
   if (!xdrops_) {
     std::fill_n(first_.xdrop, first_.count,
-                static_cast<int8_t>(std::min(limits_.lowest_xdrop, kHighestSum)));
+                static_cast<Score>(std::min(limits_.lowest_xdrop, kHighestSum)));
     return;
   }
   for (int32_t i = 0; i < first_.count; ++i) first_.xdrop[i] = xdrops_[first_.q[i]];
@@ -426,10 +430,10 @@ void ManyHits<Finder>::store_levels(const HitSet& right, const HitSet& plain) {
 
 template <class Finder>
 void ManyHits<Finder>::count_extensions(const HitSet& hits) {
-  for (const uint64_t part : hits) plain_.counts.extended += std::popcount(part);
-  if (plain_.extensions) {
-    visit_set(hits, [&](int32_t i) { ++plain_.extensions[first_.q[i]]; });
+  if (plain_.extensions || plain_.first_counted > 0) {
+    return visit_set(hits, [&](int32_t i) { plain_.count_extension(first_.q[i]); });
   }
+  for (const uint64_t part : hits) plain_.counts.extended += std::popcount(part);
 }
 
 template <class Finder>
@@ -489,6 +493,14 @@ template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceB
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
                                     std::span<QuorlWordHit>, PositionHitFinder*);
 
+bool find_in_profiles_avx512(const QuorlSequenceBlk& query, ProfileWords* words,
+                             ProfileHitFinder* finder) {
+  ManyHits<ProfileHitFinder> many(finder);
+  if (!many.can_score()) return false;
+  find_in_profiles<uint16_t>(query, words, &many);
+  return true;
+}
+
 }  // namespace quorl
 
 #else
@@ -505,6 +517,9 @@ template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceB
                                     std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
                                     std::span<QuorlWordHit>, PositionHitFinder*);
+bool find_in_profiles_avx512(const QuorlSequenceBlk&, ProfileWords*, ProfileHitFinder*) {
+  return false;
+}
 }  // namespace quorl
 
 #endif

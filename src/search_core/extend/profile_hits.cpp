@@ -5,11 +5,12 @@
 #include <limits>
 #include <span>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/messages.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
-#include "search_core/extend/hit_finder.h"
+#include "search_core/extend/profile_finder.h"
 #include "search_core/extend/waiting_hits.h"
 #include "search_core/lookup/profile_words.h"
 
@@ -29,42 +30,35 @@ QuorlUngappedCutoffs cutoffs_of(const QuorlSequenceBlk& query,
   return cutoffs;
 }
 
-// Before the stretch nothing is found.
-class StretchCutoffs {
- public:
-  StretchCutoffs(const QuorlUngappedCutoffs& cutoffs, int32_t begin)
-      : run_up_(cutoffs), stretch_(cutoffs), begin_(begin) {
-    run_up_.cutoff_score = kNoCutoff;
-  }
-  const QuorlUngappedCutoffs& operator()(int32_t q) const {
-    return q < begin_ ? run_up_ : stretch_;
-  }
+// Extends each hit at once.
+template <class Offset>
+struct SingleHits {
+  ProfileHitFinder& finder;
 
- private:
-  QuorlUngappedCutoffs run_up_, stretch_;
-  int32_t begin_;
+  void add_words(std::span<const std::span<const Offset>> words, int32_t s) {
+    for (const std::span<const Offset> offsets : words) {
+      for (const Offset q : offsets) {
+        const QuorlWordHit hit = {static_cast<int32_t>(q), s};
+        finder.add({&hit, 1});
+      }
+      ++s;
+    }
+  }
+  void finish() {}
 };
 
-// `Offset` is a type for positions in the stretch and for diagonals.
-template <class Offset, class Finder>
-void find_in_profiles(const QuorlSequenceBlk& query, ProfileWords* words, Finder* finder) {
-  ManyHits<Finder, Offset> many(finder);
-  ProfileWords::Lists<Offset> lists;
-  for (int32_t offset = 0; offset + words->table().wordsize <= query.length;) {
-    const int32_t s = offset;
-    const size_t count = words->QuorlRPSScanSubject(query, &offset, &lists);
-    if (finder->diagonals.multiple_hits) {
-      many.add_words(std::span(lists).first(count), s);
-      continue;
-    }
-    for (size_t i = 0; i < count; ++i) {
-      for (const Offset q : lists[i]) {
-        const QuorlWordHit hit = {static_cast<int32_t>(q), s + static_cast<int32_t>(i)};
-        finder->add({&hit, 1});
-      }
-    }
+template <class Offset>
+void find_hits(const QuorlSequenceBlk& query, ProfileWords* words, ProfileHitFinder* finder) {
+  if (!finder->diagonals.multiple_hits) {
+    SingleHits<Offset> single{*finder};
+    return find_in_profiles<Offset>(query, words, &single);
   }
-  many.finish();
+  if (sizeof(Offset) == sizeof(uint16_t) && usable_instructions >= Instructions::kAvx512 &&
+      find_in_profiles_avx512(query, words, finder)) {
+    return;
+  }
+  ManyHits<ProfileHitFinder, Offset> many(finder);
+  find_in_profiles<Offset>(query, words, &many);
 }
 
 }  // namespace
@@ -78,15 +72,18 @@ int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceB
   const ProfileStretch& stretch = words.stretch();
   const int32_t word_length = words.table().wordsize;
   const int32_t begin = stretch.begin - stretch.run_up;  // from where positions count
-  HitFinder finder(Extender<ShortRowScores>{ShortRowScores{words.rows().data()}, subject->sequence,
-                                            subject->length, stretch.length(), word_length},
-                   StretchCutoffs(cutoffs_of(*subject, *word_params), begin),
-                   extend_word->diag_table.get(), init_hits);
+  static_assert(StretchRows::kStride == ProfileRowScores::kStride &&
+                StretchRows::kMargin >= ShortRowScores::kMargin);
+  const ProfileRowScores scores = {words.rows().data(), words.rows().highest()};
+  ProfileHitFinder finder(
+      {scores, subject->sequence, subject->length, stretch.length(), word_length},
+      StretchCutoffs(cutoffs_of(*subject, *word_params), begin), extend_word->diag_table.get(),
+      init_hits);
   finder.first_counted = begin;
   if (finder.diagonals.length - 1 <= std::numeric_limits<uint16_t>::max()) {
-    find_in_profiles<uint16_t>(*subject, &words, &finder);
+    find_hits<uint16_t>(*subject, &words, &finder);
   } else {
-    find_in_profiles<uint32_t>(*subject, &words, &finder);
+    find_hits<uint32_t>(*subject, &words, &finder);
   }
 
   Quorl_InitHitListSortByScore(init_hits);

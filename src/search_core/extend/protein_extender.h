@@ -47,6 +47,19 @@ struct ShortRowScores {
   }
 };
 
+// Those of a profile database, which are larger.
+struct ProfileRowScores {
+  static constexpr int32_t kStride = 32;
+  static constexpr int32_t kHighest = 10000;  // so that 16 bits hold a word's
+
+  const int16_t* rows;  // as the bytes above: with a margin, and the lowest score at last
+  int32_t highest;
+
+  int32_t operator()(ptrdiff_t position, uint8_t letter) const {
+    return rows[position * kStride + letter];
+  }
+};
+
 struct Extension {
   QuorlUngappedHit hit;
   bool to_the_right;

@@ -220,8 +220,8 @@ template void SideBySideExtender<LetterScores>::extend<HitRules::kCore>(std::spa
                                                                         Result*);
 template void SideBySideExtender<LetterScores>::extend<HitRules::kOlder>(std::span<const TwoWords>,
                                                                          Result*);
-template void SideBySideExtender<ShortRowScores>::extend<HitRules::kCore>(std::span<const TwoWords>,
-                                                                          Result*);
+template void SideBySideExtender<ProfileRowScores>::extend<HitRules::kCore>(
+    std::span<const TwoWords>, Result*);
 template void SideBySideExtender<ShortRowScores>::extend<HitRules::kOlder>(
     std::span<const TwoWords>, Result*);
 

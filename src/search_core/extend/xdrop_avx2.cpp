@@ -100,7 +100,7 @@ struct ScoreRow {
 // Cells of one byte, enough for matrices that are not scaled: the live cells of a row lie close
 // together.
 struct Bytes : Avx2Lanes<int8_t> {
-  static constexpr int32_t kHighestScore = 20;  // of a pair; others need words
+  static constexpr int32_t kHighestScore = kHighestByteScore;
 
   QUORL_XDROP_INLINE static Vector all(int32_t value) {
     return _mm256_set1_epi8(static_cast<int8_t>(value));
@@ -248,8 +248,8 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
   }
 }
 
-XDropResult xdrop_go_on_avx2(const XDropProblem& problem, const XDropState& state,
-                             GapDPMemory* memory) {
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t>& state,
+                        GapDPMemory* memory) {
   XDropResult result;
   if (VectorAligner<XDropMode::kScore, Bytes>(problem, memory).go_on(state, &result)) return result;
   return xdrop_align(problem, XDropMode::kScore, memory);

@@ -5,6 +5,7 @@
 #include <bit>
 
 #include "search_core/engine/avx512.h"
+#include "search_core/extend/lane_sums_avx512.h"
 
 #define QUORL_XDROP QUORL_AVX512
 #define QUORL_XDROP_INLINE QUORL_AVX512_INLINE
@@ -54,23 +55,12 @@ struct Words {
   QUORL_XDROP_INLINE static int32_t last_outside(Mask mask) { return 31 - std::countl_zero(~mask); }
 
   QUORL_XDROP_INLINE static Vector shift_up(Vector v, Vector before) {
-    // The words of a quarter that is moved up as a whole lie before those of the vector.
-    return _mm512_alignr_epi8(v, _mm512_alignr_epi64(v, before, 6), 14);
+    return shift_numbers_up(v, before);
   }
   QUORL_XDROP_INLINE static Vector broadcast_last(Vector v) {
     return _mm512_permutexvar_epi16(all(31), v);
   }
-  QUORL_XDROP_INLINE static Vector running_max(Vector v) {
-    const Vector lowest = all(INT16_MIN);
-    v = max(v, _mm512_alignr_epi8(v, lowest, 14));
-    v = max(v, _mm512_alignr_epi8(v, lowest, 12));
-    v = max(v, _mm512_alignr_epi8(v, lowest, 8));
-    // The highest of each quarter of the vector counts for those behind it.
-    const Vector highest = _mm512_shuffle_epi8(v, all(0x0F0E));
-    const Vector before = _mm512_alignr_epi64(highest, lowest, 6);
-    v = max(v, before);
-    return max(v, _mm512_alignr_epi64(max(highest, before), lowest, 4));
-  }
+  QUORL_XDROP_INLINE static Vector running_max(Vector v) { return running_max_of_numbers(v); }
 
   struct Scores {
     bool too_high;
@@ -102,6 +92,13 @@ bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory
   return mode == XDropMode::kScore
              ? VectorAligner<XDropMode::kScore, Words>(problem, memory).run(result)
              : VectorAligner<XDropMode::kTraceback, Words>(problem, memory).run(result);
+}
+
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& state,
+                        GapDPMemory* memory) {
+  XDropResult result;
+  if (VectorAligner<XDropMode::kScore, Words>(problem, memory).go_on(state, &result)) return result;
+  return xdrop_align(problem, XDropMode::kScore, memory);
 }
 
 }  // namespace quorl

@@ -109,11 +109,16 @@ struct XDropRange {
   }
 };
 
-// An alignment behind one of its rows, in cells of a byte: all its live ones are among them.
+// The highest score of a pair that cells of a byte and of two are used for.
+inline constexpr int32_t kHighestByteScore = 20;
+inline constexpr int32_t kHighestWordScore = 8000;
+
+// An alignment behind one of its rows, in cells of a byte or two: all its live ones are among them.
+template <class Cell>
 struct XDropState {
   int32_t row;           // at least 1
   int32_t first_column;  // of the first cell, and may lie before the sequence
-  alignas(64) std::array<int8_t, 64> best, best_gap;  // as in GapDPCell, relative to base
+  alignas(64) std::array<Cell, 64> best, best_gap;  // as in GapDPCell, relative to base
   int32_t base;
   int32_t best_score;  // relative to it, too
   XDropResult result;  // where that is
@@ -161,9 +166,11 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
                       XDropResult* result);
 bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                         XDropResult* result);  // not for kRestricted
-// Goes on with an alignment that needs only the score.
-XDropResult xdrop_go_on_avx2(const XDropProblem& problem, const XDropState& state,
-                             GapDPMemory* memory);
+// Goes on with an alignment that needs only the score, with AVX2 or AVX-512 instructions.
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t>& state,
+                        GapDPMemory* memory);
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& state,
+                        GapDPMemory* memory);
 XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
 
 // The scores of both halves of an extension, the left one backward.

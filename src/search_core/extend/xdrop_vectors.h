@@ -20,8 +20,6 @@
 namespace quorl {
 namespace {
 
-constexpr int32_t kHighestWordScore = 8000;  // of a pair, in cells of two bytes
-
 // `Lanes` is a vector of cells, one for each column, and what can be done with it.
 template <XDropMode kMode, class Lanes>
 class VectorAligner {
@@ -42,7 +40,7 @@ class VectorAligner {
     return fill_rows(1, result);
   }
   // The same from behind a row on.
-  QUORL_XDROP bool go_on(const XDropState& state, XDropResult* result) {
+  QUORL_XDROP bool go_on(const XDropState<typename Lanes::Cell>& state, XDropResult* result) {
     if (!range_.fits) return false;
     const int32_t first = std::max(state.first_column, 0);
     const int32_t end = std::min(state.first_column + static_cast<int32_t>(state.best.size()),

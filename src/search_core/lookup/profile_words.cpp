@@ -28,7 +28,7 @@ constexpr ptrdiff_t kHitsFetched = 64;  // of each
 constexpr ptrdiff_t kHitsInLine = 16;   // of the cache
 
 // So many can be read behind those of a word.
-constexpr size_t kHitsToSpare = 32;
+constexpr size_t kHitsToSpare = 64;
 
 // Positions in a stretch. Shorter ones cost more time for each than the cache saves.
 constexpr int32_t kStretch = 32768;
@@ -147,7 +147,7 @@ std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_
 }
 
 void StretchRows::fill(const RPSLookupTable& table, const ProfileStretch& stretch) {
-  const auto count = static_cast<size_t>(stretch.length());
+  const size_t count = static_cast<size_t>(stretch.length()) + 2 * kMargin;
   if (rows_.capacity() < count) rows_ = large_vector<Row>(count, count / 4);
   rows_.resize(count);
   const size_t cell_count = table.profiles.cells_of(stretch.length());
@@ -166,16 +166,23 @@ void StretchRows::fill(const RPSLookupTable& table, const ProfileStretch& stretc
   constexpr size_t kHalf = kStride / 2;
   using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
   using ShortScores = int16_t __attribute__((vector_size(kHalf * sizeof(int16_t))));
+  Scores lowest = {}, highest = {};
   const int32_t* row = all_.first;
-  for (Row& to : rows_) {
+  for (Row& to : std::span(rows_).subspan(kMargin, rows_.size() - 2 * kMargin)) {
     // The halves overlap.
     for (const size_t first : {size_t{0}, all_.stride - kHalf}) {
       Scores scores;
       std::memcpy(&scores, row + first, sizeof scores);
       const auto short_scores = __builtin_convertvector(scores, ShortScores);
       std::memcpy(to.scores + first, &short_scores, sizeof short_scores);
+      lowest = scores < lowest ? scores : lowest;
+      highest = scores > highest ? scores : highest;
     }
     row += all_.stride;
+  }
+  highest_ = 0;
+  for (size_t i = 0; i < kHalf; ++i) {
+    highest_ = std::max(highest_, lowest[i] < kScoreMin ? INT32_MAX : highest[i]);
   }
 }
 

@@ -60,18 +60,24 @@ std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_
                                          int32_t threads);
 
 // The score rows of a stretch, as they are and in half of their size, where each lies on a cache
-// line.
+// line. There kMargin rows before and behind them can be read, too, and no letter has the last
+// score of a row, which is the lowest.
 class StretchRows {
  public:
   static constexpr int32_t kStride = 32;
+  static constexpr size_t kMargin = 64;
 
   void fill(const RPSLookupTable& table, const ProfileStretch& stretch);
   const ScoreRows& all() const { return all_; }
-  const int16_t* data() const { return rows_.empty() ? nullptr : rows_.front().scores; }
+  const int16_t* data() const { return rows_.empty() ? nullptr : rows_[kMargin].scores; }
+  int32_t highest() const { return highest_; }  // score, or INT32_MAX when one is too low
+  // Whether all lie between kScoreMin and kScoreMax, as those of a sound file.
+  bool are_valid() const { return highest_ <= kScoreMax; }
 
  private:
   struct alignas(64) Row {
-    int16_t scores[kStride];
+    int16_t scores[kStride] = {};
+    Row() { scores[kStride - 1] = kScoreMin; }
   };
   void shorten();
   void shorten_avx512();
@@ -79,6 +85,7 @@ class StretchRows {
   ScoreRows all_;
   UnclearedVector<int32_t> cells_;  // of these
   std::vector<Row> rows_;
+  int32_t highest_ = 0;
 };
 
 // The scores and words of one stretch after another. Each thread has its own.

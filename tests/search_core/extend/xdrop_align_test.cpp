@@ -113,8 +113,13 @@ TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
     const testing::Letters a = join(left_a, right_a), b = join(left_b, right_b);
 
     SQuorlScoreMatrix profile(a.size(), 28);
-    for (size_t i = 0; i < a.size(); ++i) std::copy_n(proteins.matrix[a[i]], 28, profile[i]);
     const bool by_position = random(0, 1);
+    const int32_t scale = by_position && random(0, 1) ? 100 : 1;  // as that of profile databases
+    for (size_t i = 0; i < a.size(); ++i) {
+      for (size_t j = 0; j < 28; ++j) {
+        profile[i][j] = std::max(scale * proteins.matrix[a[i]][j], kScoreMin);
+      }
+    }
     XDropProblem left;
     left.rows = {by_position ? ScoreRows(profile) : ScoreRows(proteins.matrix), a.data(),
                  static_cast<int32_t>(left_a.size()) + 1, -1,
@@ -123,10 +128,10 @@ TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
     left.columns = b.data() + left_b.size() + 1;
     left.column_step = -1;
     left.column_count = static_cast<int32_t>(left_b.size());
-    left.gap_next = random(0, 9) ? 1 : random(0, 3);
-    left.gap_first = random(1, 12) + left.gap_next;
+    left.gap_next = scale * (random(0, 9) ? 1 : random(0, 3));
+    left.gap_first = scale * random(1, 12) + left.gap_next;
     // Gaps of thirty letters fit into a register, but not what follows from them.
-    left.x_dropoff = random(0, 1) ? std::max(left.gap_first, random(10, 60))
+    left.x_dropoff = random(0, 1) ? std::max(left.gap_first, scale * random(10, 60))
                                   : left.gap_first + 28 * left.gap_next;
     if (round % 100 == 0) left.gap_first = left.gap_next = left.x_dropoff = 1 << 27;
     XDropProblem right = left;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "search_core/extend/profile_hits.h"
+#include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/profile_database.h"
 #include "tests/search_core/word_search.h"
@@ -11,9 +12,10 @@
 namespace quorl::testing {
 namespace {
 
-constexpr int32_t kXdrop = 16, kCutoff = 41;
+constexpr int32_t kXdrop = 16, kCutoff = 41;  // in unscaled scores
 
-// What the word finder finds in a database that is cut into about so many stretches.
+// What the word finder finds in a database that is cut into about so many stretches. The scores
+// become unscaled.
 WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int32_t stretch_count,
                              int32_t window) {
   QuorlSequenceBlk subject = {};
@@ -32,7 +34,8 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
   for (const ProfileStretch& stretch : stretches) longest = std::max(longest, stretch.length());
 
   const QuorlInitialWordOptions word = {22.0, window, 0, 7.0, kQdomain};
-  QuorlUngappedCutoffs cutoffs = {kXdrop, kXdrop, kCutoff, 0};
+  const auto scale = static_cast<int32_t>(database.info.scale_factor);
+  QuorlUngappedCutoffs cutoffs = {kXdrop * scale, kXdrop * scale, kCutoff * scale, 0};
   QuorlInitialWordParameters params = {};
   params.options = &word;
   params.context_cutoffs = &cutoffs;
@@ -50,6 +53,7 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
     for (QuorlInitialHit& hit : hits->hits) {
       hit.query_offset += stretch.run_up;
       hit.ungapped->query_start += stretch.run_up;
+      hit.ungapped->score /= scale;
     }
     outcome.hits.insert(outcome.hits.end(), hits->hits.begin(), hits->hits.end());
   }
@@ -96,6 +100,7 @@ TEST_P(ProfileWordFinder, FindsWhatASearchWithTheSequencesFinds) {
   search.word.window = c.window;
   search.build();
   const ProfileDatabase database(profiles, search.matrix(), {});
+  const ProfileDatabase scaled(profiles, search.matrix(), {.scale = 100});
   size_t found = 0;
   for (int32_t round = 0; round < 30; ++round) {
     Letters query = random.sequence(random.below(200));
@@ -110,7 +115,10 @@ TEST_P(ProfileWordFinder, FindsWhatASearchWithTheSequencesFinds) {
     found += expected.hits.size();
     for (const int32_t stretches : c.stretch_counts) {
       SCOPED_TRACE(stretches);
-      expect_same_hits(find_in_profiles(database, query, stretches, c.window), expected);
+      with_each_form([&] {
+        expect_same_hits(find_in_profiles(database, query, stretches, c.window), expected);
+        expect_same_hits(find_in_profiles(scaled, query, stretches, c.window), expected);
+      });
       if (HasFatalFailure()) return;
     }
   }

@@ -1,0 +1,58 @@
+// The word finder of searches against a profile database, and its way through the words.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/extend/context_cutoffs.h"
+#include "search_core/extend/hit_finder.h"
+#include "search_core/lookup/profile_words.h"
+
+namespace quorl {
+
+// Before the stretch nothing is found.
+class StretchCutoffs {
+ public:
+  StretchCutoffs(const QuorlUngappedCutoffs& cutoffs, int32_t begin)
+      : run_up_(cutoffs),
+        stretch_(cutoffs),
+        limits_{cutoffs.cutoff_score, cutoffs.xdrop, cutoffs.xdrop},
+        begin_(begin) {
+    run_up_.cutoff_score = kNoCutoff;
+  }
+  const QuorlUngappedCutoffs& operator()(int32_t q) const {
+    return q < begin_ ? run_up_ : stretch_;
+  }
+  const ContextCutoffs::Limits& limits() const { return limits_; }
+  static const int8_t* xdrops() { return nullptr; }  // they don't differ
+
+ private:
+  QuorlUngappedCutoffs run_up_, stretch_;
+  ContextCutoffs::Limits limits_;
+  int32_t begin_;
+};
+
+using ProfileHitFinder = HitFinder<ProfileRowScores, StretchCutoffs>;
+
+// Gives all hits to many->add_words, and calls many->finish() after the last one. `Offset` is a
+// type for positions in the stretch and for diagonals.
+template <class Offset, class Many>
+void find_in_profiles(const QuorlSequenceBlk& query, ProfileWords* words, Many* many) {
+  ProfileWords::Lists<Offset> lists;
+  for (int32_t offset = 0; offset + words->table().wordsize <= query.length;) {
+    const int32_t s = offset;
+    const size_t count = words->QuorlRPSScanSubject(query, &offset, &lists);
+    many->add_words(std::span<const std::span<const Offset>>(lists).first(count), s);
+  }
+  many->finish();
+}
+
+// The same with AVX-512 instructions, for two hits. False, with nothing done, when the scores are
+// out of its reach.
+bool find_in_profiles_avx512(const QuorlSequenceBlk& query, ProfileWords* words,
+                             ProfileHitFinder* finder);
+
+}  // namespace quorl
