@@ -1,5 +1,7 @@
 #include "search_api/program_start.h"
 
+#include <algorithm>
+
 #include "objects/entry.h"
 #include "runtime/errors/error_log.h"
 #include "runtime/errors/error_post.h"
@@ -31,6 +33,11 @@ bool start_program(const std::string& banner, std::span<Arg> options) {
 
 bool start_logged_program(const std::string& banner, std::span<Arg> options, const Arg& log_file) {
   if (!read_arguments(banner, options) || !SeqEntryLoad()) return false;
+  for (const Arg& option : options) {
+    if (option.type == kArgFileIn && !keeps_files({log_file.strvalue}, {option.strvalue})) {
+      return false;
+    }
+  }
   if (Qel_ErrSetLogfile(log_file.strvalue, kLogAppend | kLogBanner)) {
     Qel_ErrSetOpts(1, 1);
   } else {
@@ -42,14 +49,18 @@ bool start_logged_program(const std::string& banner, std::span<Arg> options, con
   return true;
 }
 
-const char* endangered_input(std::initializer_list<const char*> outputs,
-                             std::initializer_list<const char*> inputs) {
-  for (const char* output : outputs) {
-    for (const char* input : inputs) {
-      if (is_same_file(output, input)) return input;
+bool keeps_files(std::initializer_list<const char*> outputs,
+                 std::initializer_list<const char*> inputs) {
+  for (auto output = outputs.begin(); output != outputs.end(); ++output) {
+    const auto is_written = [output](const char* file) { return is_same_file(*output, file); };
+    if (std::none_of(output + 1, outputs.end(), is_written) &&
+        std::ranges::none_of(inputs, is_written)) {
+      continue;
     }
+    post_error("", SEV_FATAL, 1, 0, "An output would replace the file %s", *output);
+    return false;
   }
-  return nullptr;
+  return true;
 }
 
 }  // namespace quorl

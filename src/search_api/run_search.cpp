@@ -110,6 +110,7 @@ class Search {
     }
     status = QUORL_SetUpQuery(program, queries_, options_->query_options, &query_info_, &query_);
     if (status != 0) return fail(status, "QUORL_SetUpQuery returned non-zero status\n");
+    if (options_->hit_options->identity_percent > 0) keep_unmasked_query();
     set_masks(masks);
     QuorlMaskLoc* mask = nullptr;
     status = QUORL_MainSetUp(program, options_->query_options, options_->score_options, query_,
@@ -257,6 +258,14 @@ class Search {
         options.query_options, options.score_options, search.score_block_, options.eff_len_options,
         options.ext_options, options.hit_options, options.db_options);
     return Quorl_TabularFormatThread(tabular);
+  }
+
+  // Masked letters are as identical as the others.
+  void keep_unmasked_query() {
+    const QuorlContextInfo& last = query_info_->contexts[query_info_->last_context];
+    unmasked_query_.assign(query_->sequence,
+                           query_->sequence + last.query_offset + last.query_length);
+    query_->unmasked_sequence = unmasked_query_.data();
   }
 
   // The caller's, and those for stretches of low complexity.
@@ -445,6 +454,7 @@ class Search {
   Quorl_Message* engine_messages_ = nullptr;
   QuorlQueryInfo* query_info_ = nullptr;
   QuorlSequenceBlk* query_ = nullptr;
+  std::vector<uint8_t> unmasked_query_;
   QuorlSeqLoc* lookup_segments_ = nullptr;
   QuorlScoreBlk* score_block_ = nullptr;
   LookupTableWrap* lookup_ = nullptr;

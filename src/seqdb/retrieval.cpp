@@ -1,5 +1,6 @@
 #include "seqdb/retrieval.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 
@@ -269,6 +270,12 @@ bool has_taxonomy(const ReadDBFILE* reader) {
   return false;
 }
 
+bool has_index(const ReadDBFILE* reader) {
+  return std::ranges::any_of(each(reader), [](const ReadDBFILE& volume) {
+    return volume.string_index || volume.numeric_index;
+  });
+}
+
 // The OIDs of one entry of the request, or a negative number.
 int32_t look_up(const ReadDBFILE* reader, const SDFAccession& entry, bool all,
                 std::vector<int32_t>* oids) {
@@ -325,6 +332,11 @@ int fetch_entries(const SeqdbfetchRequest& request, ReadDBFILE* reader, Printer&
     for (const int32_t oid : oids) {
       if (!printer.print(oid)) status = kFetchNotFound;
     }
+  }
+  if (status == kFetchNotFound && !has_index(reader)) {
+    post_error("seqdbfetch", SEV_ERROR, 0, 0,
+               "%s has no index of names: make the database with seqdbmake -o T",
+               request.databases);
   }
   return status;
 }

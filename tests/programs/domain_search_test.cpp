@@ -299,7 +299,7 @@ TEST_F(DomainSearches, SayWhatIsWrong) {
            Case{"qdomain -d bad -i query.fa", 1, "Missing Karlin parameters"},
            Case{"qdomain -d none -i query.fa", 1, "Unable to open none"},
            Case{"qdomain -d domains -i none", 1, "Unable to open input file none"},
-           Case{"qdomain -d domains -i query.fa -o query.fa", 1, "would replace the queries"},
+           Case{"qdomain -d domains -i query.fa -o query.fa", 1, "would replace the file query.fa"},
            Case{"qdomain -d domains -i query.fa -L 20,10", 1, "Invalid subject sequence location"},
            Case{"qdomain -d domains -i query.fa -p F -L 1,9", 1, "No query range allowed"},
            Case{"qdomain -d domains -i query.fa -m 12", 1, "Unknown alignment view: -m 12"},
@@ -443,7 +443,7 @@ TEST_F(FamilyLibraries, AreNotScannedWhenTheyAreDamaged) {
   };
   for (const Case& c : {
            Case{"profscan -P library -i one.fa -O aligns.asn", "-J option must be TRUE"},
-           Case{"profscan -P library -i one.fa -o one.fa", "would replace the query"},
+           Case{"profscan -P library -i one.fa -o one.fa", "would replace the file one.fa"},
            Case{"profscan -P none -i one.fa", "Unable to open auxiliary file none.aux"},
            Case{"profscan -P library -i one.fa -e 0", "expect value must be greater than zero"},
            Case{"echo A >>two.csq; profscan -P library -i one.fa",

@@ -176,7 +176,10 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
   ASSERT_EQ(run("ln p.fa linked.fa").status, 0);
   for (const char* line :
        {"qmain -p quorlp -d p -i p.fa -o ./p.fa", "qmain -p quorlp -d p -i p.fa -O linked.fa",
-        "seqdbfetch -d p -i names -o names"}) {
+        "qmain -p quorlp -d p -i p.fa -l names -o names", "qgreedy -d n -i p.fa -l names -o names",
+        "qprofile -d p -i p.fa -l names -o names", "qdomain -d p -i p.fa -l p.fa",
+        "qmain -p quorlp -d p -i p.fa -J T -o report -O report",
+        "seqdbmake -i p.fa -n other -l p.fa", "seqdbfetch -d p -i names -o names"}) {
     const Outcome outcome = run(line);
     EXPECT_EQ(outcome.status, 1) << line;
     EXPECT_NE(outcome.err.find("would replace"), std::string::npos) << line << outcome.err;

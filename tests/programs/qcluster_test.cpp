@@ -235,6 +235,13 @@ TEST_F(Qcluster, TellsItsProgress) {
   EXPECT_NE(read("progress").find(" Start clustering of 210 queries\n"), std::string::npos);
 }
 
+TEST_F(Qcluster, TellsWhichOptionsHaveNoEffect) {
+  write("dna.fa", ">a\n" + random_.dna(50) + "\n");
+  EXPECT_NE(run("qcluster -i in.fa -l in.fa").err.find("-l has no effect"), std::string::npos);
+  EXPECT_NE(run("qcluster -i dna.fa -p F -C T -s pairs").err.find("-C has no effect"),
+            std::string::npos);
+}
+
 TEST_F(Qcluster, RefusesWhatItCannotDo) {
   write("twice.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|a\n" + random_.protein(50) + "\n");
   write("other.fa", ">a\n" + random_.protein(50) + "\n>b\n" + random_.protein(50) + "\n");

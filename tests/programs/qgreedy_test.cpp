@@ -210,6 +210,13 @@ TEST_F(Qgreedy, PrintsMaskedQueries) {
   EXPECT_NE(read("report").find("No hits found"), std::string::npos);
 }
 
+TEST_F(Qgreedy, CountsIdenticalLettersBehindMasks) {
+  write("low.fa", ">low\n" + random_.dna(500) + std::string(16, 'A') + random_.dna(500) + "\n");
+  ASSERT_EQ(run("seqdbmake -i low.fa -p F").status, 0);
+  const std::string found = run("qgreedy -d low.fa -i low.fa -D 3 -S 1 -p 99").out;
+  EXPECT_NE(found.find("low\t100.00\t1016\t"), std::string::npos) << found;
+}
+
 TEST_F(Qgreedy, LimitsTheHitsOfASubject) {
   const std::string unit = random_.dna(100);
   write("twice.fa", ">twice\n" + unit + random_.dna(200) + unit + "\n");
@@ -237,7 +244,7 @@ TEST_F(Qgreedy, FailsWithAMessage) {
       {"-W 16 -t 16 -D 0", "Failed to construct a lookup table"},
       {"-W 1000 -D 0", "All queries are shorter than word size"},
       {"-D 0 -L 5000,6000", "outside of the query sequence range"},
-      {"-o reads.fa", "would replace the queries"},
+      {"-o reads.fa", "would replace the file reads.fa"},
   };
   const std::string reads = read("reads.fa");
   for (const auto& [options, message] : cases) {

@@ -283,6 +283,12 @@ TEST_F(QmainLegacy, OddScoresCountAsTheEvenOnesBelow) {
   EXPECT_EQ(search("-V T " + line), search(line));
 }
 
+TEST_F(QmainLegacy, OneWordHitIsEnoughWithoutAWindow) {
+  const std::string line = "-V T -p quorlp -d proteins -i protein.q -m 8 ";
+  EXPECT_EQ(search(line + "-A -1"), search(line + "-P 1"));
+  EXPECT_NE(search(line + "-A -1"), "");
+}
+
 TEST_F(QmainLegacy, MessagesKeepTheirFormBehindAFilter) {
   write("short.q", ">s short\nACGTACG\n");
   EXPECT_EQ(run("qmain -V T -p quorln -d genes -i short.q -o x").err,
@@ -311,6 +317,8 @@ TEST_F(QmainLegacy, ImpossibleWishesAreRefused) {
                         {"-p quorlp -i protein.q -L 300,400", "outside of the query sequence"},
                         {"-p quorlp -i protein.q -L 30,20", "ends before it begins"},
                         {"-p quorlp -i protein.q -M NONE", "NONE"},
+                        {"-p tquorlx -d genes -i gene.q -M NONE", "There is no score matrix NONE"},
+                        {"-p quorln -d genes -i gene.q -n T -M NONE", "no score matrix NONE"},
                         {"-p quorlx -i gene.q -Q 99", "There is no genetic code 99"},
                         {"-p quorlp -i protein.q -f -1", "non-zero threshold required"},
                         {"-p quorlp -i protein.q -G 1 -E 1", "Gap existence"},

@@ -263,7 +263,7 @@ TEST_F(Qpair, WhatCannotBeComparedEndsInAMessage) {
         {"-i first.fa -j second.fa -p quorln -S 4", "The strands of a query"},
         {"-i first.fa -j second.fa -p quorlp -o /none/x", "Unable to open output file /none/x"},
         {"-i first.fa -j second.fa -p quorlp -a /none/x", "Unable to open output file /none/x"},
-        {"-i first.fa -j second.fa -p quorlp -o second.fa", "would replace the sequence"}}) {
+        {"-i first.fa -j second.fa -p quorlp -o second.fa", "would replace the file second.fa"}}) {
     const Outcome outcome = run(std::string("qpair ") + c.options);
     EXPECT_EQ(outcome.status, 1) << c.options;
     EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.options << "\n" << outcome.err;

@@ -228,7 +228,7 @@ TEST_F(ProfileSearches, RefuseWhatCantBeDone) {
       {"-i query.fa -W 65539", "Valid wordsize range is 2 to 3"},
       {"-i query.fa -t 9", "invalid argument for composition-based statistics"},
       {"-q 1", "No restart file specified"},
-      {"-i query.fa -C query.fa", "would replace the input file query.fa"},
+      {"-i query.fa -C query.fa", "would replace the file query.fa"},
       {"-i query.fa -j 2 -C /dev/full", "File write error"},
       {"-i query.fa -R family", "Error recovering from checkpoint"},
       {"-i query.fa -B family", "Error recovering from checkpoint"},

@@ -127,6 +127,9 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
   EXPECT_EQ(rest.out, run("seqdbfetch -d p -s 7").out);
   EXPECT_EQ(rest.err, "[seqdbfetch] WARNING: Unable to open none\n");
   EXPECT_EQ(rest.status, 0);
+  write("bare.fa", ">a\nMKVLAW\n");
+  ASSERT_EQ(run("seqdbmake -i bare.fa").status, 0);
+  EXPECT_NE(run("seqdbfetch -d bare.fa -s a").err.find("seqdbmake -o T"), std::string::npos);
   // Whatever else is asked for is still printed.
   EXPECT_EQ(run("seqdbfetch -d p -s '5,7'").out, run("seqdbfetch -d p -s 7").out);
   // A range that the sequence doesn't have gives the whole of it.

@@ -246,9 +246,9 @@ int16_t Qel_Main() {
     if (!file) refuse(std::string("seed: Unable to open ") + what + " file " + name);
     return file;
   };
-  const char* output_name = options[kOutput].strvalue;
-  if (endangered_input({output_name}, {options[kQuery].strvalue, options[kPatterns].strvalue})) {
-    return refuse(std::string("The output would replace the input in ") + output_name);
+  if (!keeps_files({options[kOutput].strvalue},
+                   {options[kQuery].strvalue, options[kPatterns].strvalue})) {
+    return 1;
   }
   const OwnedFile query_file(open(kQuery, "r", "input"));
   const OwnedFile pattern_file(open(kPatterns, "r", "pattern"));

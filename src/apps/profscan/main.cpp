@@ -248,10 +248,7 @@ int16_t Qel_Main() {
     return 1;
   }
 
-  if (const char* query =
-          endangered_input({text(kArgOutput), text(kArgAsnOutput)}, {text(kArgQuery)})) {
-    stop_with(std::string("The report would replace the query in ") + query);
-  }
+  if (!keeps_files({text(kArgOutput), text(kArgAsnOutput)}, {text(kArgQuery)})) return 1;
   std::FILE* query_file =
       open_or_stop(text(kArgQuery), "r", "profiles: Unable to open input file ");
   const MatrixLibraryNames names = profscanMakeFileNames(text(kArgLibrary));

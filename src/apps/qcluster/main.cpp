@@ -2,7 +2,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <iterator>
 #include <optional>
 #include <span>
 #include <sstream>
@@ -76,6 +75,17 @@ int16_t refuse(const std::string& text) {
   return 1;
 }
 
+void warn_of_idle_options() {
+  const auto warn = [](const char* text) {
+    post_error("qcluster", SEV_WARNING, 0, 0, "The option %s", text);
+  };
+  if (options[kRestore].strvalue) return;
+  if (options[kIdList].strvalue) warn("-l has no effect without -r");
+  if (options[kComplete].intvalue && !options[kProteins].intvalue) {
+    warn("-C has no effect with -p F: all sequences are searched again");
+  }
+}
+
 // Null after a message, where `what` stands before the name and `purpose` behind it.
 OwnedFile open_file(int option, const char* mode, const char* what, const char* purpose = "") {
   const char* name = options[option].strvalue;
@@ -89,21 +99,6 @@ std::string read_text(std::FILE* file) {
   char buffer[4096];
   while (const size_t size = std::fread(buffer, 1, sizeof buffer, file)) text.append(buffer, size);
   return text;
-}
-
-// Opening a file for writing empties it, so none of those may have another part as well.
-bool outputs_are_free() {
-  constexpr int kFiles[] = {kOutput, kProgress, kSave, kInput, kRestore, kIdList, kConfiguration};
-  constexpr size_t kOutputs = 3;
-  for (size_t i = 0; i < kOutputs; ++i) {
-    for (size_t k = i + 1; k < std::size(kFiles); ++k) {
-      const char* name = options[kFiles[i]].strvalue;
-      if (!is_same_file(name, options[kFiles[k]].strvalue)) continue;
-      refuse(std::string("qcluster: An output would replace the file ") + name);
-      return false;
-    }
-  }
-  return true;
 }
 
 // The options of the configuration file as one text; lines that begin with "#" are comments.
@@ -272,9 +267,14 @@ int16_t search(std::FILE* progress, std::FILE* output) {
 
 int16_t Qel_Main() {
   if (!start_program(with_version("qcluster"), options)) return 1;
-  if (!outputs_are_free()) return 1;
+  const auto name = [](int option) { return options[option].strvalue; };
+  const bool is_silent = Qel_StringCmp(name(kProgress), "F") == 0;
+  if (!keeps_files({name(kOutput), is_silent ? nullptr : name(kProgress), name(kSave)},
+                   {name(kInput), name(kRestore), name(kIdList), name(kConfiguration)})) {
+    return 1;
+  }
+  warn_of_idle_options();
 
-  const bool is_silent = Qel_StringCmp(options[kProgress].strvalue, "F") == 0;
   OwnedFile progress;
   if (!is_silent) progress = open_file(kProgress, "w", "qcluster: Unable to open progress file");
   OwnedFile output = open_file(kOutput, "w", "qcluster: Unable to open output file");

@@ -170,6 +170,9 @@ int16_t search(const SQuorlOptions& options, const char* program) {
 
 int16_t Qel_Main() {
   if (!Qel_GetArgs(with_version("qdomain").c_str(), std::size(myargs), myargs)) return 1;
+  if (!keeps_files({text(kArgOutput), text(kArgAsnOutput), text(kArgLogFile)}, {text(kArgQuery)})) {
+    return 1;
+  }
   if (Qel_StringCmp(text(kArgLogFile), "stderr") != 0 &&
       !Qel_ErrSetLogfile(text(kArgLogFile), kLogAppend | kLogBanner)) {
     ErrSetMessageLevel(SEV_INFO);  // that of files that can't be opened
@@ -179,10 +182,6 @@ int16_t Qel_Main() {
   ErrSetMessageLevel(SEV_WARNING);
   if (const int32_t view = integer(kArgView); view < kViewPairwise || view > kViewAsnBinary) {
     return stop("Unknown alignment view: -m " + std::to_string(view));
-  }
-  if (const char* queries =
-          endangered_input({text(kArgOutput), text(kArgAsnOutput)}, {text(kArgQuery)})) {
-    return stop(std::string("The report would replace the queries in ") + queries);
   }
   if (!OwnedReadDB(readdb_new(text(kArgDatabase), true))) {
     return stop(std::string("Unable to open ") + text(kArgDatabase));

@@ -33,9 +33,9 @@ int16_t Qel_Main() {
   if (kind < kOutputEndpoints || kind > kOutputAsnBinary) {
     return stop("Unknown type of output: -D " + std::to_string(kind));
   }
-  if (const char* queries = endangered_input(
-          {text(kArgOutput), text(kArgAsnOutput), text(kArgMaskedQuery)}, {text(kArgQuery)})) {
-    return stop(std::string("The output would replace the queries in ") + queries);
+  if (!keeps_files({text(kArgOutput), text(kArgAsnOutput), text(kArgMaskedQuery)},
+                   {text(kArgQuery), text(kArgKxList)})) {
+    return 1;
   }
   const OwnedReadDB database(readdb_new(text(kArgDatabase), /*protein=*/false));
   if (!database) return stop(std::string("Unable to open ") + text(kArgDatabase));

@@ -46,14 +46,14 @@ void set_scores(QUORL_OptionsBlk* options, uint8_t program) {
 }
 
 void set_word_search(QUORL_OptionsBlk* options, uint8_t program) {
+  if (integer(kArgWindow) != 0) options->two_hit_window = integer(kArgWindow);
   if (program != kLegacyQuorln) {
     if (int32_t(real(kArgThreshold)) != 0) options->word_threshold = int32_t(real(kArgThreshold));
-    options->two_hit_only = true;
+    options->two_hit_only = options->two_hit_window > 0;  // without a window one hit is enough
   }
   options->two_passes = false;
   if (integer(kArgSingleHit) == 1) options->two_hit_only = false;
   if (integer(kArgWordSize) != 0) options->word_length = limited<int16_t>(integer(kArgWordSize));
-  if (integer(kArgWindow) != 0) options->two_hit_window = integer(kArgWindow);
   if (options->greedy) options->ungapped_cutoff_s = options->word_length * options->match_score;
   if (const double xdrop = real(kArgXdropUngapped); xdrop != 0) {
     options->ungapped_xdrop = xdrop;

@@ -270,6 +270,7 @@ class LegacyRun {
       const std::vector<SeqAlign*> alignments =
           BioseqQgreedyEngine(batch.queries(), what_to_search(), options_.get(), &returns, &errors,
                               {report_.begin_search(), {}});
+      (alignments.empty() && has_errors(errors) ? any_refused_ : any_searched_) = true;
       QuorlErrorPrint(errors);
       if (!returns) return false;
       report_.end_search("done\n\n");

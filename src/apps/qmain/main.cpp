@@ -27,9 +27,9 @@ void warn_of_other_kind(const char* name, bool wants_nucleotides) {
 
 int16_t Qel_Main() {
   if (!start_program(with_version("qmain"), myargs)) return 1;
-  if (const char* queries =
-          endangered_input({text(kArgOutput), text(kArgAsnOutput)}, {text(kArgQuery)})) {
-    return stop(std::string("The report would replace the queries in ") + queries);
+  if (!keeps_files({text(kArgOutput), text(kArgAsnOutput)},
+                   {text(kArgQuery), text(kArgKxList), text(kArgCheckpoint)})) {
+    return 1;
   }
   const char* program = text(kArgProgram);
   if (Qel_StringCmp(program, "filter") == 0) return Main_old();  // which needs no database

@@ -11,10 +11,11 @@ namespace quorl {
 
 int16_t Qel_Main() {
   if (!start_program(with_version("qpair"), myargs)) return 1;
-  const char* file = endangered_input({text(kArgOutput), text(kArgAsnOutput)},
-                                      {text(kArgFirst), text(kArgSecond)});
-  if (file && !integer(kArgAccessions)) {
-    return stop(std::string("The report would replace the sequence in ") + file);
+  const bool has_files = !integer(kArgAccessions);
+  if (!keeps_files(
+          {text(kArgOutput), text(kArgAsnOutput)},
+          {has_files ? text(kArgFirst) : nullptr, has_files ? text(kArgSecond) : nullptr})) {
+    return 1;
   }
   return integer(kArgForceOld) ? Main_old() : Main_new();
 }

@@ -8,9 +8,9 @@
 
 #include "legacy_engine/front/option_text.h"
 #include "runtime/errors/error_post.h"
-#include "runtime/files/files.h"
 #include "runtime/text/text.h"
 #include "search_api/checkpoint_reader.h"
+#include "search_api/program_start.h"
 #include "search_api/search_options.h"
 
 namespace quorl {
@@ -154,21 +154,6 @@ void warn_of_missing_profile() {
   }
 }
 
-// Writing one of the results must not destroy what the search reads.
-bool keeps_inputs() {
-  for (const ProfileArgument output :
-       {kArgOutput, kArgAsnOutput, kArgCheckpoint, kArgMatrixOutput}) {
-    for (const ProfileArgument input :
-         {kArgQuery, kArgRestart, kArgAlignmentRestart, kArgPatternFile}) {
-      if (input == kArgPatternFile && !searches_pattern()) continue;
-      if (is_same_file(text(output), text(input))) {
-        return refuse(std::string("The results would replace the input file ") + text(output));
-      }
-    }
-  }
-  return true;
-}
-
 // "-t": a digit or letter for the method, and U for p-values that count compositions too.
 bool set_composition(QUORL_OptionsBlk* options) {
   constexpr std::array<std::string_view, 4> kModeLetters = {"0Ff", "1", "2Tt", "3"};
@@ -213,7 +198,10 @@ bool check_arguments() {
   if (!believe_query && (text(kArgAsnOutput) || integer(kArgView) >= 10)) {
     return refuse("-J option must be TRUE for ASN.1 output");
   }
-  return keeps_inputs();
+  return keeps_files(
+      {text(kArgOutput), text(kArgAsnOutput), text(kArgCheckpoint), text(kArgMatrixOutput)},
+      {text(kArgQuery), text(kArgRestart), text(kArgAlignmentRestart), text(kArgKxList),
+       searches_pattern() ? text(kArgPatternFile) : nullptr});
 }
 
 OwnedOptions MarvuReadQuorlOptions() {

@@ -67,16 +67,18 @@ int16_t context_factor(const QuorlSearchBlk& search) {
   }
 }
 
-bool set_scores(QUORL_ScoreBlk* block, const QUORL_OptionsBlk& options, int32_t query_length) {
+bool set_scores(QUORL_ScoreBlk* block, const QUORL_OptionsBlk& options, int32_t query_length,
+                QuorlErrorList* errors) {
   QuorlScoreSetAmbigRes(block, block->is_protein ? 'X' : 'N');
   block->matrix_from_file = block->is_protein || (options.matrix_name && *options.matrix_name);
   block->mismatch_penalty = options.mismatch_score;
   block->match_reward = options.match_score;
   block->query_length = query_length;
-  if (QuorlScoreBlkMatFill(block, options.matrix_name ? options.matrix_name : "BLOSUM62") == 0) {
-    return true;
-  }
+  const char* matrix = options.matrix_name ? options.matrix_name : "BLOSUM62";
+  if (QuorlScoreBlkMatFill(block, matrix) == 0) return true;
   post_error("", SEV_WARNING, 0, 0, "QuorlScoreBlkMatFill returned non-zero status");
+  QuorlConstructErrorMessage(nullptr, std::string("There is no score matrix ") + matrix,
+                             kQuorlError, errors);
   return false;
 }
 
@@ -312,7 +314,7 @@ bool QgreedySetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* queri
                                      const QUORL_OptionsBlk& options) {
   set_greedy_contexts(search, queries, options);
   const int32_t letters = search->contexts[search->first_context].query->length;
-  if (!set_scores(search->score_block.get(), options, letters)) return false;
+  if (!set_scores(search->score_block.get(), options, letters, &search->error_list)) return false;
   copy_parameters(search, options);
   return finish_greedy_set_up(search, options);
 }
@@ -343,7 +345,8 @@ bool QUORLSetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* query,
   const int32_t query_length = SeqLocLen(query);
   if (!set_query_contexts(search, query, query_length, *options)) return false;
   search->context_factor = context_factor(*search);
-  if (!set_scores(search->score_block.get(), *options, query_length)) return false;
+  if (!set_scores(search->score_block.get(), *options, query_length, &search->error_list))
+    return false;
   copy_parameters(search, *options);
   bool valid = true;
   for (int32_t i = search->first_context; i <= search->last_context; ++i) {
@@ -547,7 +550,7 @@ double QUORLCalculateSearchSpace(const QUORL_OptionsBlk* options, int32_t sequen
   if (!options) return 0;
   const uint8_t program = QuorlGetProgramNumber(options->program);
   QUORL_ScoreBlk scores(program == kLegacyQuorln ? kQuorlna : kZorvstdaa, 1);
-  if (!set_scores(&scores, *options, query_length)) return 0;
+  if (!set_scores(&scores, *options, query_length, nullptr)) return 0;
   const Quorl_KarlinBlk ungapped = QuorlKarlinBlkStandardCalcEx(scores);
   Quorl_KarlinBlk gapped = {};
   if (options->gapped &&

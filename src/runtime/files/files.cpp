@@ -127,10 +127,11 @@ int64_t Qel_FileLengthEx(const char* path) {
 int64_t Qel_FileLength(const char* path) { return std::max<int64_t>(Qel_FileLengthEx(path), 0); }
 
 bool is_same_file(const char* path, const char* other) {
-  if (standard_stream(path) || standard_stream(other)) return false;
+  if (!path || !other || standard_stream(path) || standard_stream(other)) return false;
   struct stat first, second;
-  return path && other && stat(path, &first) == 0 && stat(other, &second) == 0 &&
-         S_ISREG(first.st_mode) && first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+  if (stat(path, &first) != 0) return std::strcmp(path, other) == 0;
+  return stat(other, &second) == 0 && S_ISREG(first.st_mode) && first.st_dev == second.st_dev &&
+         first.st_ino == second.st_ino;
 }
 
 bool Qel_FileRemove(const char* path) { return path && *path && std::remove(path) == 0; }

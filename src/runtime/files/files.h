@@ -32,7 +32,7 @@ char* Qel_FilePathFind(const char* path);        // a new text: the part before 
 int64_t Qel_FileLengthEx(const char* path);  // -1 when there is no such file
 int64_t Qel_FileLength(const char* path);    // 0 when there is none
 
-// The same regular file, maybe under two names: writing the one would empty the other.
+// The same regular file, be it there yet or not: writing the one would empty the other.
 bool is_same_file(const char* path, const char* other);
 
 bool Qel_FileRemove(const char* path);

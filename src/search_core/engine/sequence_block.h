@@ -40,8 +40,9 @@ struct QuorlSequenceBlk {
   bool owns_buffer;
   uint8_t* mixed_frame_sequence;  // the frames of a strand interleaved, for out-of-frame alignment
   bool owns_mixed_frame;
-  uint8_t* packed_windows;         // byte i holds bases i..i+3 of a nucleotide query; from i = -3
-  uint8_t* packed_windows_buffer;  // start of that buffer; owned
+  uint8_t* packed_windows;           // byte i holds bases i..i+3 of a nucleotide query; from i = -3
+  uint8_t* packed_windows_buffer;    // start of that buffer; owned
+  const uint8_t* unmasked_sequence;  // of a query whose identities count; null: as `sequence`
   QuorlMaskLoc* lowercase_mask;
   bool owns_lowercase_mask;
   int32_t chunk_index;          // of the subject chunk being searched

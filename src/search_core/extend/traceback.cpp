@@ -111,6 +111,12 @@ class AlignedSequences {
             strand[2].query_offset + strand[2].query_length - strand[0].query_offset};
   }
 
+  // With the letters that masks hide, if there.
+  const uint8_t* unmasked_query(int32_t context) const {
+    if (!query_.unmasked_sequence) return query(context).letters;
+    return query_.unmasked_sequence + contexts_[context].query_offset;
+  }
+
   bool subject_is_translated() const { return target_ || frame_offsets_; }
 
   // With `whole_frame` the translation has no fences.
@@ -316,8 +322,9 @@ class HspListTracer {
                                                  score_params_, sbp_)) {
       return false;
     }
-    if (Quorl_HSPTestIdentityAndLength(program_, hsp, query.letters, subject.letters,
-                                       score_params_->options, hit_params_->options)) {
+    if (Quorl_HSPTestIdentityAndLength(program_, hsp, sequences_.unmasked_query(hsp->context),
+                                       subject.letters, score_params_->options,
+                                       hit_params_->options)) {
       return false;
     }
     Quorl_HSPAdjustSubjectOffset(hsp, start_shift);

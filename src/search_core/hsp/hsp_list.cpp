@@ -307,12 +307,15 @@ int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
   for (int32_t i = 0; i < list->hsp_count; ++i) {
     Quorl_HSP*& hsp = list->hsps[i];
     if (!hsp) continue;
-    const uint8_t* query = query_blk->sequence + query_info->contexts[hsp->context].query_offset;
+    const int32_t start = query_info->contexts[hsp->context].query_offset;
+    const uint8_t* query = query_blk->sequence + start;
+    const uint8_t* unmasked =
+        query_blk->unmasked_sequence ? query_blk->unmasked_sequence + start : query;
     const uint8_t* subject = translated ? Quorl_HSPGetTargetTranslation(target, hsp, nullptr)
                                         : subject_blk->letters_around(hsp->subject.offset);
     if (Quorl_HSPReevaluateWithAmbiguitiesUngapped(hsp, query, subject, word_params, sbp,
                                                    translated) ||
-        Quorl_HSPTestIdentityAndLength(program, hsp, query, subject, score_params->options,
+        Quorl_HSPTestIdentityAndLength(program, hsp, unmasked, subject, score_params->options,
                                        hit_params->options)) {
       hsp = Quorl_HSPFree(hsp);
     }
