@@ -20,6 +20,7 @@
 #include "legacy_engine/front/query_batch.h"
 #include "legacy_engine/report/greedy_batch.h"
 #include "legacy_engine/report/legacy_report.h"
+#include "legacy_engine/scan/id_restriction.h"
 #include "legacy_engine/scan/joint_scan.h"
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
@@ -165,11 +166,12 @@ class LegacyRun {
 
  private:
   // But for the query.
-  EngineQuery what_to_search() const {
+  EngineQuery what_to_search() {
     return {.program = text(kArgProgram),
             .database = text(kArgDatabase),
             .reader = database_.get(),
             .allowed = {},
+            .restriction = &restriction_,
             .has_statistics = report_.has_statistics()};
   }
 
@@ -433,6 +435,7 @@ class LegacyRun {
   const OwnedOptions options_;
   LegacyReport report_;
   OwnedReadDB database_;
+  SharedRestriction restriction_;
   bool query_is_nucleotide_ = false, database_is_nucleotide_ = false;
   bool any_searched_ = false, any_refused_ = false;  // queries without a usable letter, say
 };

@@ -8,6 +8,7 @@
 #include "apps/qprofile/query.h"
 #include "apps/qprofile/query_rounds.h"
 #include "apps/qprofile/round_report.h"
+#include "legacy_engine/scan/id_restriction.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
 #include "runtime/process_main.h"
@@ -84,7 +85,8 @@ int16_t Qel_Main() {
   if (options->pattern_search && !read_pattern_request(&pattern)) return 1;
   const PatternRequest* wanted = options->pattern_search ? &pattern : nullptr;
   const SubjectAccess subjects(name, false, 0);
-  const ProfileSettings settings = {options.get(), database.get(), wanted};
+  SharedRestriction restriction;
+  const ProfileSettings settings = {options.get(), database.get(), &restriction, wanted};
   const auto next_group = [&](std::unique_ptr<ProfileQuery> first) {
     return first ? std::make_unique<ProfileGroup>(std::move(first), &queries, settings) : nullptr;
   };

@@ -58,7 +58,8 @@ QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSetti
                                         .database = text(kArgDatabase),
                                         .reader = settings.database,
                                         .allowed = {},
-                                        .shares_words = together},
+                                        .shares_words = together,
+                                        .restriction = settings.restriction},
                                        settings.options);
   std::ranges::move(posts.take(), std::back_inserter(query_->posts));
   settings.options->lowercase_mask = nullptr;

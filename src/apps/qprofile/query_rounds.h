@@ -18,11 +18,13 @@
 namespace quorl {
 
 struct QUORL_OptionsBlk;
+class SharedRestriction;  // legacy_engine/scan/id_restriction.h
 
 // What the searches of all queries share.
 struct ProfileSettings {
   QUORL_OptionsBlk* options;
   const ReadDBFILE* database;
+  SharedRestriction* restriction;
   const PatternRequest* pattern;  // null for an ordinary search
 };
 

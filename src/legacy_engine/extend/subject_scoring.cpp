@@ -6,6 +6,7 @@
 
 #include "legacy_engine/extend/frameshift_align.h"
 #include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/extend/hsps_by_place.h"
 #include "legacy_engine/stats/parameters.h"
 #include "runtime/lists/heap_sort.h"
 #include "search_core/extend/gapped_extension.h"
@@ -178,13 +179,14 @@ class SubjectScorer {
 
   // Gives the HSPs of the frame, which come first, their gaps and e-values.
   void QuorlGappedScoreInternal(int16_t frame) {
-    std::vector<const QUORL_HSP*> scored;
-    for (QUORL_HSP*& hsp : hits_.hsp_array) {
+    HspsByPlace scored(hits_.hsp_array);
+    for (size_t i = 0; i < hits_.hsp_array.size(); ++i) {
+      QUORL_HSP*& hsp = hits_.hsp_array[i];
       if (frame != 0 && hsp->subject.frame != frame) break;
-      const auto contains = [&](const QUORL_HSP* other) {
-        return other->score >= hsp->score && lies_within(*hsp, *other);
+      const auto contains = [&](const QUORL_HSP& other) {
+        return other.score >= hsp->score && lies_within(*hsp, other);
       };
-      if (std::ranges::any_of(scored, contains)) {
+      if (scored.any_over(hsp->subject.offset, contains)) {
         hits_.drop(hsp);
         continue;
       }
@@ -198,7 +200,7 @@ class SubjectScorer {
         continue;
       }
       hsp->evalue = evalue(hsp->score, *hsp);
-      scored.push_back(hsp);
+      scored.add(i);
     }
     align_.tried.clear();
   }
@@ -331,13 +333,15 @@ bool QuorlGetGappedScoreWithReaddb(QuorlSearchBlk* search, int32_t oid) {
 
 void QUORLCheckHSPInclusion(QUORL_HitList* hits, bool out_of_frame) {
   std::vector<QUORL_HSP*>& hsps = hits->hsp_array;
-  for (size_t i = 1; i < hsps.size(); ++i) {
-    const auto contains = [&](const QUORL_HSP* other) {
-      return other && (out_of_frame || other->context == hsps[i]->context) &&
-             lies_within(*hsps[i], *other);
+  HspsByPlace kept(hsps);
+  for (size_t i = 0; i < hsps.size(); ++i) {
+    const auto contains = [&](const QUORL_HSP& other) {
+      return (out_of_frame || other.context == hsps[i]->context) && lies_within(*hsps[i], other);
     };
-    if (std::any_of(hsps.begin(), hsps.begin() + static_cast<ptrdiff_t>(i), contains)) {
+    if (kept.any_over(hsps[i]->subject.offset, contains)) {
       hits->drop(hsps[i]);
+    } else {
+      kept.add(i);
     }
   }
   HspArrayPurge(&hits->hsp_array);

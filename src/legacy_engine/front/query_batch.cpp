@@ -37,16 +37,9 @@ bool is_quick(const EngineQuery& what) {
          readdb_get_totals_ex(what.reader, &letters, &subjects, true) && letters < kQuickBases;
 }
 
-void post_held(std::vector<ErrorDescription> posts) {
-  for (ErrorDescription& post : posts) {
-    post.user_strings = error_record().last.user_strings;
-    post_again(post);
-  }
-}
-
 }  // namespace
 
-void post_held(QuorlSearchBlk* search) { post_held(std::exchange(search->posts, {})); }
+void post_held(QuorlSearchBlk* search) { post_under_own_name(std::exchange(search->posts, {})); }
 
 bool QueryBatch::can_search(const QUORL_OptionsBlk& options) {
   return QuorlGetProgramNumber(options.program) != kLegacyPsitquorln && !options.from_checkpoint &&
@@ -94,7 +87,7 @@ void QueryBatch::search(const QuorlTickCallback& tick) {
   share_work(threads(), in_any_order_.size(),
              [this](size_t i) { set_up(in_any_order_[i], options_); });
   Query& first = queries_.front();
-  if (!is_ahead_) post_held(std::exchange(first.result.posts, {}));
+  if (!is_ahead_) post_under_own_name(std::exchange(first.result.posts, {}));
   if (first.search) {
     first.search->thread_info->tick_callback = first.search->thread_info->awake_callback = tick;
   }
@@ -133,7 +126,7 @@ void QueryBatch::finish(Query* query) const {
 
 QueryBatch::Result QueryBatch::next_result() {
   Result result = std::move(queries_[next_++].result);
-  post_held(std::exchange(result.posts, {}));
+  post_under_own_name(std::exchange(result.posts, {}));
   return result;
 }
 

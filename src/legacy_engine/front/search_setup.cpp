@@ -383,14 +383,11 @@ bool restrict_database(QuorlSearchBlk* search, const EngineQuery& what,
   readdb_get_totals_ex(search->database.get(), &length, &search->db_seq_count, true);
   search->db_length = int64_t(length);
   if (!options.skip_restriction) {
-    const std::optional<bool> restricted = QuorlProcessKxLists(search, &options, what.allowed);
+    SharedRestriction own;
+    const std::optional<bool> restricted =
+        (what.restriction ? what.restriction : &own)->apply(search, options, what.allowed);
     if (!restricted) return false;
-    const QuorlThrInfo& info = *search->thread_info;
-    if (info.allowed_oids && info.kx_list && !options.keep_db_size) {
-      QuorlAdjustDbNumbers(search->database.get(), *info.allowed_oids, &search->db_length,
-                           &search->db_seq_count);
-    }
-    if (*restricted && !info.kx_list) {
+    if (*restricted && !search->thread_info->kx_list) {
       post_error("", SEV_WARNING, 0, 0, "%s",
                  options.greedy ? "Intersection of kxlist and database IDs is empty"
                                 : "Intersection of kxlist and QUORL database ID's empty");

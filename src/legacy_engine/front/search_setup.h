@@ -11,8 +11,9 @@
 namespace quorl {
 
 struct QUORL_OptionsBlk;
-struct QuorlDoubleInt4;  // scan/id_restriction.h
-class QueryBatch;        // front/query_batch.h
+struct QuorlDoubleInt4;   // scan/id_restriction.h
+class QueryBatch;         // front/query_batch.h
+class SharedRestriction;  // scan/id_restriction.h
 
 struct EngineQuery {
   const SeqLoc* query = nullptr;  // a stretch of one sequence; for a greedy search a chain of them
@@ -22,7 +23,8 @@ struct EngineQuery {
   std::span<const QuorlDoubleInt4> allowed;  // only these subjects; none: all
   bool shares_words = false;    // the search will only scan with others, see scan/joint_scan.h
   QueryBatch* batch = nullptr;  // whose next query this is
-  bool has_statistics = true;   // QuorlOtherReturns, or only its masks
+  SharedRestriction* restriction = nullptr;  // that of all queries, if there are several
+  bool has_statistics = true;                // QuorlOtherReturns, or only its masks
 };
 
 // Both take the usual options for null, and give null only when there can be no search at all: a

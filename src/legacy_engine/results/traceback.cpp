@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <limits>
 
 #include "legacy_engine/core/score_set.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/extend/frameshift_align.h"
 #include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/extend/hsps_by_place.h"
 #include "legacy_engine/extend/linking.h"
 #include "legacy_engine/extend/reaping.h"
 #include "legacy_engine/extend/subject_scoring.h"
@@ -191,22 +193,23 @@ class SubjectTraceback {
 
   void align_hits() {
     prepare_gap_align(&search_, search_.parameters.gap_x_dropoff_final);
+    HspsByPlace earlier(hits_->hsp_array);
     for (size_t i = 0; i < hits_->hsp_array.size(); ++i) {
       QUORL_HSP*& hsp = hits_->hsp_array[i];
-      const std::span<QUORL_HSP*> earlier(hits_->hsp_array.data(), i);
       if (is_covered(*hsp, earlier) || !align(hsp) || !passes(hsp)) {
         hits_->drop(hsp);
       } else {
         drop_duplicates(hsp, earlier);
+        if (hsp) earlier.add(i);
       }
     }
     HspArrayPurge(&hits_->hsp_array);
   }
 
-  bool is_covered(const QUORL_HSP& hsp, std::span<QUORL_HSP* const> earlier) const {
-    return std::ranges::any_of(earlier, [&](const QUORL_HSP* other) {
-      return other && (search_.parameters.is_ooframe || other->context == hsp.context) &&
-             other->score >= hsp.score && lies_within(hsp, *other);
+  bool is_covered(const QUORL_HSP& hsp, const HspsByPlace& earlier) const {
+    return earlier.any_over(hsp.subject.offset, [&](const QUORL_HSP& other) {
+      return (search_.parameters.is_ooframe || other.context == hsp.context) &&
+             other.score >= hsp.score && lies_within(hsp, other);
     });
   }
 
@@ -313,8 +316,12 @@ class SubjectTraceback {
   }
 
   // Of alignments with the same start or the same end the better one stays, or else the later.
-  void drop_duplicates(QUORL_HSP*& hsp, std::span<QUORL_HSP*> earlier) {
-    for (QUORL_HSP*& other : earlier) {
+  void drop_duplicates(QUORL_HSP*& hsp, const HspsByPlace& earlier) {
+    std::vector<size_t> candidates;
+    std::ranges::set_union(earlier.over(hsp->subject.offset), earlier.over(hsp->subject.end),
+                           std::back_inserter(candidates));
+    for (const size_t i : candidates) {
+      QUORL_HSP*& other = hits_->hsp_array[i];
       if (!other || other->context != hsp->context || other->subject.frame != hsp->subject.frame) {
         continue;
       }

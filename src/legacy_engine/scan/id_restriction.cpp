@@ -8,6 +8,7 @@
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/core/search_block.h"
 #include "runtime/errors/error_post.h"
+#include "runtime/errors/held_posts.h"
 #include "seqdb/kx_list_file.h"
 #include "seqdb/reader.h"
 
@@ -204,6 +205,30 @@ void QuorlAdjustDbNumbers(const ReadDBFILE* database, const OIDList& allowed, in
     *length += members == volume.num_seqs ? static_cast<int64_t>(volume.total_length) : letters;
     *count += members;
   }
+}
+
+std::optional<bool> SharedRestriction::apply(QuorlSearchBlk* search,
+                                             const QUORL_OptionsBlk& options,
+                                             std::span<const QuorlDoubleInt4> records) {
+  QuorlThrInfo& info = *search->thread_info;
+  std::call_once(once_, [&] {
+    HeldPosts posts;
+    is_restricted_ = QuorlProcessKxLists(search, &options, records);
+    left_ = {info.allowed_oids, info.kx_list};
+    db_length_ = search->db_length;
+    db_seq_count_ = search->db_seq_count;
+    if (left_.allowed_oids && left_.kx_list && !options.keep_db_size) {
+      QuorlAdjustDbNumbers(search->database.get(), *left_.allowed_oids, &db_length_,
+                           &db_seq_count_);
+    }
+    posts_ = posts.take();
+  });
+  post_under_own_name(posts_);
+  info.allowed_oids = left_.allowed_oids;
+  info.kx_list = left_.kx_list;
+  search->db_length = db_length_;
+  search->db_seq_count = db_seq_count_;
+  return is_restricted_;
 }
 
 }  // namespace quorl

@@ -7,9 +7,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
+
+#include "runtime/errors/error_record.h"
 
 namespace quorl {
 
@@ -53,5 +56,23 @@ std::optional<bool> QuorlProcessKxLists(QuorlSearchBlk* search, const QUORL_Opti
 // are searched whole, else without a look at the sequences.
 void QuorlAdjustDbNumbers(const ReadDBFILE* database, const OIDList& allowed, int64_t* length,
                           int32_t* count);
+
+// Restricts searches of one database with the same lists. The first one finds out what they leave,
+// which takes longer than many a search.
+class SharedRestriction {
+ public:
+  // As QuorlProcessKxLists, with the same messages for each search. Sets the size of the database,
+  // too, unless the options keep it.
+  std::optional<bool> apply(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
+                            std::span<const QuorlDoubleInt4> records);
+
+ private:
+  std::once_flag once_;
+  std::optional<bool> is_restricted_;
+  VirtualOIDList left_;
+  int64_t db_length_ = 0;
+  int32_t db_seq_count_ = 0;
+  std::vector<ErrorDescription> posts_;
+};
 
 }  // namespace quorl

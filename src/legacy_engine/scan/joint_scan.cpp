@@ -39,6 +39,18 @@ int32_t next_subject(Searches searches, int32_t oid) {
   return nearest;
 }
 
+// All that matter to the function above: as a rule the searches have the same subjects.
+std::vector<QuorlSearchBlk*> with_different_subjects(Searches searches) {
+  const auto have_same = [](const QuorlSearchBlk* a, const QuorlSearchBlk* b) {
+    return a->thread_info->allowed_oids == b->thread_info->allowed_oids &&
+           a->parameters.first_db_seq == b->parameters.first_db_seq &&
+           a->parameters.final_db_seq == b->parameters.final_db_seq;
+  };
+  std::vector<QuorlSearchBlk*> different;
+  std::ranges::unique_copy(searches, std::back_inserter(different), have_same);
+  return different;
+}
+
 bool search_subject(QuorlSearchBlk* search, int32_t oid, int32_t length, const uint8_t* subject) {
   if (next_subject(*search, oid) != oid) return true;
   HeldPosts posts;
@@ -100,7 +112,8 @@ bool scan_together(Searches searches, SubjectMemory* memory) {
   for (QuorlSearchBlk* search : searches) start_scan(search);
   const QuorlSearchBlk& first = *searches.front();
   const int32_t count = readdb_get_num_entries_total(first.database.get());
-  const int32_t begin = next_subject(searches, 0);
+  const std::vector<QuorlSearchBlk*> different = with_different_subjects(searches);
+  const int32_t begin = next_subject(different, 0);
   if (begin >= count) return true;
   const std::unique_ptr<const JointWordTable> words = first.program == kLegacyQuorln
                                                           ? join_nucleotide_words(searches, memory)
@@ -117,7 +130,8 @@ bool scan_together(Searches searches, SubjectMemory* memory) {
          start = next.fetch_add(chunk)) {
       show_progress(searches.front(), start);
       const int32_t stop = std::min(start + chunk, count);
-      for (int32_t oid = next_subject(own, start); oid < stop; oid = next_subject(own, oid + 1)) {
+      for (int32_t oid = next_subject(different, start); oid < stop;
+           oid = next_subject(different, oid + 1)) {
         if (search_subject(own, oid, finder.get())) continue;
         unreadable = oid;
         return;

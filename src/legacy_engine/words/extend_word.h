@@ -20,6 +20,13 @@ struct QUORL_ExtendWord {
   // For proteins.
   std::vector<QuorlWordHit> word_hits;  // room for those that a scan finds at a time
   QuorlInitHitList found;
+  // What the cutoffs depend on within a search.
+  struct CutoffSource {
+    int32_t query_length, word_length, dropoff, cutoff;
+    bool two_hits;
+    bool operator==(const CutoffSource&) const = default;
+  };
+  CutoffSource cutoff_source = {};
   std::vector<QuorlContextInfo> stretches;    // of the query
   std::vector<QuorlUngappedCutoffs> cutoffs;  // of each of them
 

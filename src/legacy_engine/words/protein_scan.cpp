@@ -88,6 +88,11 @@ class ProteinScan {
   // which is that of the word's last letter.
   void set_cutoffs() {
     const QUORL_ParameterBlk& parameters = search_.parameters;
+    const QUORL_ExtendWord::CutoffSource source = {
+        query_length(), cells_.word_length, parameters.dropoff, parameters.cutoff_s2, two_hits_};
+    if (source == memory_.cutoff_source) return;
+    memory_.cutoff_source = source;
+    memory_.diagonals->context_index.clear();
     const auto set = [&](size_t i, int32_t start, int32_t dropoff) {
       memory_.stretches[i].query_offset = start;
       memory_.stretches[i].query_length = query_length() - start;

@@ -53,4 +53,11 @@ void post_again(const std::vector<ErrorDescription>& posts) {
   for (const ErrorDescription& post : posts) post_again(post);
 }
 
+void post_under_own_name(std::vector<ErrorDescription> posts) {
+  for (ErrorDescription& post : posts) {
+    post.user_strings = error_record().last.user_strings;
+    post_again(post);
+  }
+}
+
 }  // namespace quorl

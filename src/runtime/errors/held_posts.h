@@ -31,5 +31,7 @@ void print_remark(const std::string& text);
 // Posts as if the problem had come up now.
 void post_again(const ErrorDescription& post);
 void post_again(const std::vector<ErrorDescription>& posts);
+// The same under the name of what the thread is at now, where another one was at work then.
+void post_under_own_name(std::vector<ErrorDescription> posts);
 
 }  // namespace quorl

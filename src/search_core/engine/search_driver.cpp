@@ -158,6 +158,7 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
         program, static_cast<uint32_t>(subject->length), score_params->options, query_info,
         gap_align->score_block, hit_params, word_params, eff_len_params);
     if (status != 0) return status;
+    aux.word_state->context_index.clear();
   }
   if (!gapped() && !compares_nucleotides(program)) {
     CalculateLinkHSPCutoffs(program, query_info, gap_align->score_block, hit_params->link_params,

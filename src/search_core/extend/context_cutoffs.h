@@ -15,14 +15,15 @@ namespace quorl {
 
 class ContextCutoffs {
  public:
-  // There are as many cutoffs as contexts. `index` is scratch memory. All must outlive this object.
+  // There are as many cutoffs as contexts. `index` is empty or was used with the same ones. All
+  // must outlive this object.
   ContextCutoffs(std::span<const QuorlContextInfo> contexts, const QuorlUngappedCutoffs* cutoffs,
                  ContextIndex* index)
       : contexts_(contexts.data()),
         last_context_(static_cast<int32_t>(contexts.size()) - 1),
         cutoffs_(cutoffs),
         index_(*index) {
-    if (last_context_ == 0) return;
+    if (last_context_ == 0 || !index_.contexts.empty()) return;
     const QuorlContextInfo& last = contexts_[last_context_];
     std::vector<int32_t>& found = index_.contexts;
     found.resize((last.query_offset + last.query_length) / kStep + 1);
@@ -45,6 +46,7 @@ class ContextCutoffs {
   // The X-drop of each query offset, where many are asked for. None may be above 127.
   const int8_t* xdrops() const {
     std::vector<int8_t>& xdrops = index_.xdrops;
+    if (!xdrops.empty()) return xdrops.data();
     const QuorlContextInfo& last = contexts_[last_context_];
     xdrops.resize(last.query_offset + last.query_length);
     auto end = xdrops.end();
@@ -56,13 +58,9 @@ class ContextCutoffs {
     return xdrops.data();
   }
 
-  // Over the contexts with letters.
-  struct Limits {
-    int32_t lowest_cutoff = INT32_MAX;
-    int32_t lowest_xdrop = INT32_MAX, highest_xdrop = 0;
-  };
-  Limits limits() const {
-    Limits limits;
+  const ContextIndex::Limits& limits() const {
+    if (index_.limits) return *index_.limits;
+    ContextIndex::Limits& limits = index_.limits.emplace();
     for (int32_t i = 0; i <= last_context_; ++i) {
       if (contexts_[i].query_length == 0) continue;
       limits.lowest_cutoff = std::min(limits.lowest_cutoff, cutoffs_[i].cutoff_score);

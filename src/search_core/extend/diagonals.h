@@ -105,10 +105,23 @@ struct QuorlDiagHash {
   int32_t window;
 };
 
-// Scratch memory of ContextCutoffs.
+// What ContextCutoffs has found out about the cutoffs of all contexts. It serves subject after
+// subject, for there may be a thousand short queries; whoever changes the cutoffs clears it.
 struct ContextIndex {
+  // Over the contexts with letters.
+  struct Limits {
+    int32_t lowest_cutoff = INT32_MAX;
+    int32_t lowest_xdrop = INT32_MAX, highest_xdrop = 0;
+  };
   std::vector<int32_t> contexts;  // of some query offsets
   std::vector<int8_t> xdrops;     // of each query offset
+  std::optional<Limits> limits;
+
+  void clear() {
+    contexts.clear();
+    xdrops.clear();
+    limits.reset();
+  }
 };
 
 // Either the table or the hash is there.
@@ -116,7 +129,8 @@ struct QuorlExtendWord {
   std::unique_ptr<QuorlDiagTable> diag_table;
   std::unique_ptr<QuorlDiagHash> diag_hash;
   ContextIndex context_index;
-  int32_t thread_count = 1;  // that may search the next subject together
+  std::vector<QuorlWordHit> late_room;  // for word hits, where the given room is too small
+  int32_t thread_count = 1;             // that may search the next subject together
 };
 
 // `query_length` is that of the concatenated query. Returns 0.

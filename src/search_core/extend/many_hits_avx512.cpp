@@ -121,6 +121,7 @@ class alignas(kLanes) ManyHits {
   bool enough_wait() const { return std::max(first_.count, later_count_) >= kEnoughWait; }
 
   QUORL_AVX512 void extend_waiting();
+  void extend_one_by_one();
   void set_xdrops();
   QUORL_AVX512 void find_distances(int8_t* distance, HitSet* in_hsp) const;
   QUORL_AVX512 void store_levels(const HitSet& right, const HitSet& plain);
@@ -130,7 +131,7 @@ class alignas(kLanes) ManyHits {
 
   Finder& plain_;
   Extender extender_;
-  ContextCutoffs::Limits limits_;
+  const ContextIndex::Limits& limits_;
   const int8_t* xdrops_ = nullptr;  // by query offset, where they differ
   Score cutoff_;                    // what reaches it is left to the plain finder
 
@@ -305,10 +306,15 @@ typename ManyHits<Finder>::Visited ManyHits<Finder>::visit(const Diagonals& diag
   return {static_cast<__mmask16>(waits & hits), level};
 }
 
-// A few hits are extended one by one.
 template <class Finder>
 void ManyHits<Finder>::finish() {
-  while (first_.count + later_count_ >= kFewWait) extend_waiting();
+  while (first_.count > 0) extend_waiting();
+}
+
+// For few diagonals. Where two sequences agree over long stretches, most hits lie on one, and going
+// through all of them again after each extension would take long.
+template <class Finder>
+void ManyHits<Finder>::extend_one_by_one() {
   for (int32_t i = 0; i < first_.count; ++i) {
     const QuorlWordHit hit = {first_.q[i], first_.s[i]};
     plain_.diagonals.at(hit).value = levels_[i];
@@ -324,6 +330,7 @@ void ManyHits<Finder>::finish() {
 
 template <class Finder>
 void ManyHits<Finder>::extend_waiting() {
+  if (first_.count < kFewWait) return extend_one_by_one();
   alignas(kLanes) int8_t distance[kMostLanes];
   HitSet in_hsp = {};
   find_distances(distance, &in_hsp);

@@ -445,12 +445,12 @@ class SharedSearch {
 void scan_regions(NucleotideHits* finder, const LookupTableWrap* lookup_wrap,
                   const QuorlSequenceBlk* subject, int32_t table_word_length,
                   std::span<QuorlWordHit> room, int64_t* found, int64_t* extended) {
-  std::vector<QuorlWordHit> late_room;
   if (lookup_wrap->kind == eLargeWordNaTable) {
     fill_late(lookup_table<QuorlQGLookupTable>(lookup_wrap));
     const auto needed = static_cast<size_t>(GetOffsetArraySize(lookup_wrap));
     if (room.size() < needed) {  // it was measured before the table stood
-      late_room.resize(needed);
+      std::vector<QuorlWordHit>& late_room = finder->extend_word->late_room;
+      if (late_room.size() < needed) late_room.resize(needed);
       room = late_room;
     }
   }

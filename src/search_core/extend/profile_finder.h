@@ -26,12 +26,12 @@ class StretchCutoffs {
   const QuorlUngappedCutoffs& operator()(int32_t q) const {
     return q < begin_ ? run_up_ : stretch_;
   }
-  const ContextCutoffs::Limits& limits() const { return limits_; }
+  const ContextIndex::Limits& limits() const { return limits_; }
   static const int8_t* xdrops() { return nullptr; }  // they don't differ
 
  private:
   QuorlUngappedCutoffs run_up_, stretch_;
-  ContextCutoffs::Limits limits_;
+  ContextIndex::Limits limits_;
   int32_t begin_;
 };
 

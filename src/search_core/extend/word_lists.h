@@ -51,6 +51,7 @@ void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& t
     }
     for (int32_t s = first; s <= last; s += most_words) {
       const int32_t count = std::min(most_words, last - s + 1);
+      const int64_t found_before = found;
       for (int32_t i = 0; i < count; ++i) {
         index = (index << table.charsize | last_letter[s + i]) & table.mask;
         words[i] = backbone[index];
@@ -59,9 +60,11 @@ void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& t
       }
       const std::span<Offsets> found_words = std::span(words).first(count);
       if constexpr (kLongQuery) {
+        // The few words of a short subject need only a few of the diagonals.
+        const bool needs_most = found - found_before >= query_length / kEntriesFetched;
         for (int32_t start = 0; start < query_length; start += kStretch) {
           const int32_t end = start + std::min(query_length - start, kStretch);
-          for (int32_t diagonal = start - s - count; diagonal < end - s;
+          for (int32_t diagonal = start - s - count; needs_most && diagonal < end - s;
                diagonal += kEntriesFetched) {
             __builtin_prefetch(&diagonals.hit_levels[diagonal & diagonals.mask]);
           }

@@ -1,5 +1,8 @@
 #include "legacy_engine/extend/subject_scoring.h"
 
+#include <algorithm>
+#include <random>
+
 #include "legacy_engine/extend/frameshift_align.h"
 #include "legacy_engine/extend/gapped_extension.h"
 #include "legacy_engine/stats/score_block.h"
@@ -274,6 +277,24 @@ TEST_F(SubjectScoringTest, RangesOfHitsLieOnThePlusStrand) {
   EXPECT_EQ(ranges[0].right, 29);
   EXPECT_EQ(ranges[1].left, 70);
   EXPECT_EQ(ranges[1].right, 89);
+}
+
+// They are looked for by their place in the subject.
+TEST_F(SubjectScoringTest, OfManyHspsThoseInsideBetterOnesAreDropped) {
+  std::mt19937 random(1);
+  const auto below = [&](uint32_t end) { return static_cast<int32_t>(random() % end); };
+  for (int32_t i = 0; i < 1000; ++i) {
+    const int32_t length = below(10) == 0 ? below(50000) : below(500);
+    add_hsp(below(2000), below(100000), length, 100);
+  }
+  std::vector<QUORL_HSP*> expected;
+  for (QUORL_HSP* hsp : hits()) {
+    const auto contains = [&](const QUORL_HSP* other) { return lies_within(*hsp, *other); };
+    if (std::ranges::none_of(expected, contains)) expected.push_back(hsp);
+  }
+  ASSERT_LT(expected.size(), 900);
+  QUORLCheckHSPInclusion(search.hit_list.get(), false);
+  EXPECT_EQ(hits(), expected);
 }
 
 }  // namespace

@@ -133,6 +133,25 @@ TEST_F(IdRestriction, UsesStoredOrdinalIdsOnRequest) {
   EXPECT_EQ(reported(), (Numbers{1000, 1001}));
 }
 
+TEST_F(IdRestriction, IsFoundOnceForAllQueries) {
+  write_alias("98\n");
+  open("a some");
+  write("list", "2\n4\n");
+  options_->kx_file = Qel_StringSave("list");
+  SharedRestriction shared;
+  for (int32_t query = 0; query < 2; ++query) {
+    const CollectedPosts posts;
+    search_.thread_info = std::make_shared<QuorlThrInfo>();
+    search_.db_length = search_.db_seq_count = 1000;
+    EXPECT_EQ(shared.apply(&search_, *options_, {}), true);
+    EXPECT_EQ(reported(), (Numbers{2, 4}));
+    EXPECT_EQ(search_.db_seq_count, 2);
+    EXPECT_LT(search_.db_length, 1000);
+    EXPECT_EQ(posts.texts().size(), 1) << "each query has the message about the alias";
+    write("list", "");
+  }
+}
+
 TEST_F(IdRestriction, MeasuresWhatIsSearched) {
   open("a b");
   const std::shared_ptr<OIDList> mask = OIDListNew(6);
