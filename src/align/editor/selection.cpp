@@ -12,6 +12,7 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/files/files.h"
 #include "seqaccess/gather/gather.h"
+#include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -46,11 +47,13 @@ std::vector<const SelEdStruct*> selected_coding_regions(const EditedItems& featu
   return found;
 }
 
-// Another region of the item, further on in the list, that overlaps or touches this one.
+// Another region of the item, further on in the list, that overlaps or touches this one on the same
+// sequence.
 const SelStruct* neighbour_of(const SelStruct& item) {
   const int32_t start = SeqLocStart(item.region), stop = SeqLocStop(item.region);
   for (const SelStruct* other = item.next; other; other = other->next) {
     if (checkssp_for_editor(*other) && is_samessp(item, *other) &&
+        SeqIdForSameBioseq(SeqLocId(item.region), SeqLocId(other->region)) &&
         SeqLocStart(other->region) <= stop + 1 && SeqLocStop(other->region) >= start - 1) {
       return other;
     }

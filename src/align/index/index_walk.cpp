@@ -79,8 +79,7 @@ AlnInterrupt lengths_of(const std::vector<InterruptPart>& parts) {
   return interrupt;
 }
 
-// What interrupts the row's residues behind a segment: nothing when it has a gap next, unless
-// that is what it jumps over.
+// The nearest segment of the index in which the row has residues; segments() and -1 for none.
 int32_t next_with_residues(const RowReader& reader, int32_t segment) {
   do ++segment;
   while (segment < reader.segments() && !reader.has_residues(segment));

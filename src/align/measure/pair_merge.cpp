@@ -75,6 +75,16 @@ std::optional<std::pair<int32_t, int32_t>> meeting(const SegmentTable& a, const 
   return std::nullopt;
 }
 
+// In the first row, as it runs.
+bool begins_before(const SegmentTable& table, const SegmentTable& other) {
+  const Span own = table.range(0), range = other.range(0);
+  return table.is_minus(0) ? own.to > range.to : own.from < range.from;
+}
+bool ends_behind(const SegmentTable& table, const SegmentTable& other) {
+  const Span own = table.range(0), range = other.range(0);
+  return table.is_minus(0) ? own.from < range.from : own.to > range.to;
+}
+
 }  // namespace
 
 bool merge_two_align(SeqAlign* first, const SeqAlign* second, const Span& region, int row) {
@@ -86,15 +96,18 @@ bool merge_two_align(SeqAlign* first, const SeqAlign* second, const Span& region
   }
   const auto columns = meeting(a, b, region, row);
   if (!columns) return false;
-  // The longer front, and the longer end.
-  const auto [x, y] = *columns;
-  const bool own_end = a.columns() - x >= b.columns() - y;
-  SegmentTable merged = x >= y ? a : b, end = own_end ? a : b;
-  merged.keep(0, std::max(x, y));
-  end.keep((own_end ? x : y) + 1, end.columns() - 1);
-  merged.append(end);
-  merged.fuse();
-  merged.store(first);
+  auto [shared, other_shared] = *columns;
+  if (begins_before(b, a)) {
+    std::swap(a, b);
+    std::swap(shared, other_shared);
+  }
+  if (!ends_behind(a, b)) {
+    a.keep(0, shared);
+    b.keep(other_shared + 1, b.columns() - 1);
+    a.append(b);
+  }
+  a.fuse();
+  a.store(first);
   if (SeqAlignScoreRead(first).score < SeqAlignScoreRead(second).score) {
     ScoreSetFree(std::exchange(first->score, ScoreListDup(second->score)));
   }

@@ -8,9 +8,9 @@
 
 namespace quorl {
 
-// `first` goes on with the segments of `second` from where they meet in the region of a row, unless
-// its own reach further. False, and nothing changes, when they don't meet. `second` stays the
-// caller's.
+// The one that begins first on the first sequence goes on with the segments of the other from where
+// they meet in the region of a row, unless its own reach further. `first` receives that. False, and
+// nothing changes, when they don't meet. `second` stays the caller's.
 bool merge_two_align(SeqAlign* first, const SeqAlign* second, const Span& region, int row);
 // The same between two lists, those with most residues in the region first. Alignments with 20 or
 // fewer take no part. What was merged leaves the second list.

@@ -97,9 +97,10 @@ bool OVR_ShowSeqAlign(const SeqAlign* align, int32_t kx_number, int32_t first, i
     return true;
   }
   const int32_t length = GetBlockInfo(blocks).length;
-  first -= first % 10;
   last = last < 1 ? length - 1 : std::min(last, length - 1);
-  if (first < 0 || first >= last) return false;
+  if (first < 0) return false;
+  first -= first % 10;
+  if (first >= last) return false;
   const Owned<SeqId, SeqIdSetFree> rows(GetSeqIdList(blocks));
   if (!can_fill_columns(rows.get(), length)) return false;
   const BlockLayout layout{.format = kTwoLines, .columns = {first, last}};

@@ -66,8 +66,9 @@ void mark_letters(const OvrDisplayList& display, const OvrColorSchema& scheme, c
 void OVR_InitColourSAP(const OvrDisplayList& display, uint8_t layout, const MarkStyle& aligned,
                        const MarkStyle& unaligned, OVR_ColorGlobal* colors) {
   const auto color_run = [&](const MsaTxtDisp& run, const RowLetters& letters, RowMarker* marker) {
-    std::string text;
-    if (layout & kStandardColors) letters.add(run.from, run.to, STRAND_PLUS, &text);
+    std::string text;  // of each position, the letter that the strand shows
+    if (layout & kStandardColors) letters.add(run.from, run.to, run.strand, &text);
+    if (run.strand == STRAND_MINUS) std::ranges::reverse(text);
     MarkStyle own = run.is_unaligned ? unaligned : aligned;
     for (int32_t position = run.from; position <= run.to; ++position) {
       if (layout & kStandardColors) {

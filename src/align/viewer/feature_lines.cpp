@@ -169,17 +169,14 @@ std::string protein_of(const SeqFeat* region) {
 }
 
 // Letters for the positions of a paragraph: each codon's amino acid at its second base.
-void OVR_WWW_get_CDS_plus(const SeqFeat* region, const std::vector<Span>& intervals, bool minus,
+void OVR_WWW_get_CDS_plus(const SeqFeat* region, const std::vector<Span>& intervals,
                           const std::vector<int32_t>& positions, std::string* line) {
   const std::string protein = protein_of(region);
-  const int32_t skipped = bases_before_codons(coding_data(region)->frame);
-  int32_t before = 0;  // bases of the intervals in front
+  int32_t before = -bases_before_codons(coding_data(region)->frame);  // bases in front
   for (const Span& interval : intervals) {
     for (size_t column = 0; column < positions.size(); ++column) {
       if (!interval.holds(positions[column])) continue;
-      const int32_t base =
-          before - skipped +
-          (minus ? interval.to - positions[column] : positions[column] - interval.from);
+      const int32_t base = before + positions[column] - interval.from;
       if (base >= 0 && base % 3 == 1 && size_t(base / 3) < protein.size()) {
         (*line)[column + column / 10] = protein[base / 3];
       }
@@ -254,8 +251,8 @@ std::string OVR_DispFeaturesForPGP(const ParaG& paragraph, Bioseq* sequence, siz
         ZENTIK_ConvertFeatContext(context, indexed.offset, *sequence).intervals;
     if (!reaches(intervals, letters)) continue;
     std::string line(positions.size() + positions.size() / 10, '.');
-    if (coding_data(feature)) {
-      OVR_WWW_get_CDS_plus(feature, intervals, context.strand == STRAND_MINUS, positions, &line);
+    if (coding_data(feature) && context.strand != STRAND_MINUS) {
+      OVR_WWW_get_CDS_plus(feature, intervals, positions, &line);
     }
     text += "\n" + std::string(indent, ' ') + line;
   }

@@ -29,7 +29,8 @@ int32_t ZENTIK_PopParaGFeaturesEx(Bioseq* sequence, const Span& range, const Fea
                                   std::vector<ParaG>* paragraphs);
 
 // A line of dots for each feature that has something in the paragraph, with a blank after ten
-// columns as grouped letters have it. Amino acids stand under the middle of their codons.
+// columns as grouped letters have it. Amino acids stand under the middle of their codons, but for
+// coding regions of the minus strand.
 std::string OVR_DispFeaturesForPGP(const ParaG& paragraph, Bioseq* sequence, size_t indent);
 
 }  // namespace quorl

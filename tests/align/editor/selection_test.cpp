@@ -48,6 +48,11 @@ TEST(EditorSelection, RegionsOfAnItemThatOverlapOrTouchBecomeOne) {
   for (const SelStruct& item : each(ObjMgrGetSelected())) {
     EXPECT_EQ(SeqLocStop(item.region), item.itemID == 1 ? 50 : 60);
   }
+  // Equal positions of two sequences are two regions.
+  ObjMgrSelect(entity, 1, OBJ_SEQFEAT, REGION_LOCATION, interval("lcl|a", 10, 20));
+  ObjMgrAlsoSelect(entity, 1, OBJ_SEQFEAT, REGION_LOCATION, interval("lcl|b", 15, 30));
+  EXPECT_FALSE(AfterAlsoSelect());
+  EXPECT_EQ(GetNumberObjMgrSelect(), 2);
   ObjMgrDeSelectAll();
   EXPECT_FALSE(AfterAlsoSelect());
   EXPECT_EQ(is_selectedbyID(entity, 1, OBJ_BIOSEQ), nullptr);

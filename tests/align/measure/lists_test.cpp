@@ -101,6 +101,16 @@ TEST(PairMerge, JoinsListsWhereTheyShareMost) {
   EXPECT_EQ(find_matching_position(dense, 20, 0), kNone);
 }
 
+TEST(PairMerge, GoesOnWithTheOneThatReachesFurtherOnTheFirstSequence) {
+  const OwnedAlign first(make_dense({"q", "s"}, {0, 0, -1, 10}, {10, 20}, {1, 1, 1, 1})),
+      second(make_dense({"q", "s"}, {0, 0, 10, -1}, {10, 6}, {1, 1, 1, 1}));
+  ASSERT_TRUE(merge_two_align(first.get(), second.get(), {0, 99}, 0));
+  EXPECT_EQ(lengths_of(first.get()), std::vector<int32_t>{16});
+  const OwnedAlign inner(pair(2, 2, 5));
+  ASSERT_TRUE(merge_two_align(first.get(), inner.get(), {0, 99}, 0));
+  EXPECT_EQ(lengths_of(first.get()), std::vector<int32_t>{16});
+}
+
 TEST(ScoreChains, AreCopiedWhole) {
   Owned<Score, ScoreSetFree> scores(make_score("score", 5));
   const Owned<Score, ScoreSetFree> other(make_score("bits", 6));

@@ -97,7 +97,7 @@ TEST(BlockDisplays, ArePrintedInPages) {
             ">lcl|row2 No definition line found\nCCCCCCCCCC\n\n");
   const std::string whole = shown(0, 0, kWholeSequences);
   EXPECT_EQ(std::ranges::count(whole, 'A'), 150);
-  EXPECT_EQ(shown(-20, 100, 0, false), "");
+  EXPECT_EQ(shown(-5, 100, 0, false), "");
   EXPECT_EQ(shown(150, 0, 0, false), "");
 }
 

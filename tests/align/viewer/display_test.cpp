@@ -106,6 +106,26 @@ TEST(Display, ShowsAPairAsItsIndexAndColorsDo) {
   EXPECT_GT(pairs, 20);
 }
 
+TEST(Display, ColorsBasesAsTheirStrandShowsThem) {
+  const OwnedEntry entry = make_sequence("lcl|letters", "AACC");
+  OvrDisplayList display;
+  for (const uint8_t strand : {STRAND_PLUS, STRAND_MINUS}) {
+    display.rows.push_back({Owned<SeqId, SeqIdFree>(SeqIdParse("lcl|letters")),
+                            cut_into_paragraphs({{.from = 0, .to = 3, .strand = strand}}, 60, 0)});
+    display.letters.emplace_back(sequence_of(entry), 0, 3);
+  }
+  const Owned<OVR_ColorGlobal, OVR_DeleteColorGlobal> colors(OVR_CreateColorGlobal(true, nullptr));
+  OVR_InitColour_When_Start(display, false, colors.get());
+  const auto color_of = [&](int32_t row, int32_t position) {
+    const OVR_ColorCell* cell = OVR_GetColor(colors.get(), nullptr, row, position);
+    return cell->red << 16 | cell->green << 8 | cell->blue;
+  };
+  EXPECT_EQ(color_of(1, 0), 0x00c000);  // A
+  EXPECT_EQ(color_of(2, 0), 0xff0000);  // T
+  EXPECT_EQ(color_of(1, 3), 0x0000ff);  // C
+  EXPECT_EQ(color_of(2, 3), 0x000000);  // G
+}
+
 TEST(Display, PlacesResiduesInTheirRegion) {
   const auto text = [](const std::vector<MsaTxtDisp>& runs) {
     std::string text;

@@ -51,7 +51,7 @@ TEST(FeatureLines, ShowAminoAcidsUnderTheirCodons) {
   // Proteins begin with "-" where the first codon starts none.
   EXPECT_EQ(OVR_DispFeaturesForPGP(paragraphs[0], record.dna, 2),
             "\n  ............-..K..K..........K.............."
-            "\n  ...................................F..-.....");
+            "\n  ............................................");
   EXPECT_EQ(OVR_DispFeaturesForPGP(paragraphs[1], record.dna, 2), "");
 }
 
