@@ -39,6 +39,15 @@ std::string cat_page(const FFOptions& options) {
   return printed(read_record(kCatRecord).get(), options);
 }
 
+using OwnedSubmission = Parsed<SeqSubmit, SeqSubmitFree>;
+OwnedSubmission submission_of(const std::string& entries) {
+  SubmitAsnLoad();
+  return {SeqSubmitAsnRead,
+          "Seq-submit ::= { sub { contact { contact { name str \"A\" } } ,\n"
+          "cit { authors { names str { \"A\" } } , date str \"2001\" } } , data entrys {\n" +
+              entries + " } }"};
+}
+
 // The last of its entries is printed as it would be alone, with genes, products and gaps.
 TEST(FlatFile, KnowsWhereInASubmissionAnEntryStands) {
   std::string cat = cat_record_with("repr raw , mol dna , length 70 , seq-data",
@@ -48,12 +57,7 @@ TEST(FlatFile, KnowsWhereInASubmissionAnEntryStands) {
   cat.replace(cat.find(end), end.size(), end + " , literal { length 20 } } }");
   cat.erase(0, cat.find("set {"));
   const auto last_page = [](const std::string& entries) {
-    SubmitAsnLoad();
-    const Parsed<SeqSubmit, SeqSubmitFree> submission(
-        SeqSubmitAsnRead,
-        "Seq-submit ::= { sub { contact { contact { name str \"A\" } } ,\n"
-        "cit { authors { names str { \"A\" } } , date str \"2001\" } } , data entrys {\n" +
-            entries + " } }");
+    const OwnedSubmission submission = submission_of(entries);
     auto* entry = static_cast<SeqEntry*>(submission->data);
     while (entry->next) entry = entry->next;
     return printed(entry, in(FLAT_MARDECK));
@@ -64,6 +68,16 @@ TEST(FlatFile, KnowsWhereInASubmissionAnEntryStands) {
   }
   EXPECT_EQ(last_page("seq { id { local str \"x\" } , inst { repr virtual , mol dna } } ,\n" + cat),
             alone);
+}
+
+TEST(FlatFile, ATableNamesReferencesByTheirNumbers) {
+  std::string cat = cat_record_with("pub { pub { article {", "pub { pub { lmid 5 , article {");
+  cat.erase(0, cat.find("set {"));
+  const OwnedSubmission submission = submission_of(cat);
+  FFOptions options = in(FLAT_TABLE);
+  options.custom = FLATTABLE_REFERENCES;
+  const std::string table = printed(static_cast<SeqEntry*>(submission->data), options);
+  EXPECT_NE(table.find("\n1\t70\tREFERENCE\n\t\t\tlmid\t5\n3\t14\tgene\n"), table.npos) << table;
 }
 
 TEST(FlatFile, PrintsANucleotideAsBiologistsKnowIt) {
@@ -666,6 +680,32 @@ TEST(FlatFile, OddRecordsReadAsTheirUsersExpect) {
          "} } , location int { from 0 , to 9 , id kx 77 } } , { data gene { locus \"catA\""}},
        in(FLAT_MARDECK, FLATMODE_RELEASE),
        "/mating_type=\"a\"\n                     /note=\"mating_type: a\"\n"},
+      {"only the last piece of a note may end a sentence",
+       {{"first of two", "First of two."},
+        {"\"(tandem,inverted)\" }",
+         "\"tandem\" } , { qual \"product\" , val \"a\" } , { qual \"product\" , val \"b\" }"}},
+       in(FLAT_MARDECK),
+       "/note=\"First of two; b\"\n"},
+      {"points may be uncertain",
+       {{"{ data gene { locus \"catA\"",
+         "{ data imp { key \"misc_feature\" } , location packed-pnt { id kx 77 , fuzz p-m 1 , "
+         "points { "
+         "50 , 54 } } } , { data gene { locus \"catA\""}},
+       in(FLAT_MARDECK),
+       "\n     misc_feature    (50.52),(54.56)\n"},
+      {"an empty keyword is none",
+       {{"molinfo { biomol genomic }",
+         "molinfo { biomol genomic } , mardeck { keywords { \"a\" , \"\" , \"b\" } }"}},
+       in(FLAT_MARDECK),
+       "\nKEYWORDS    a; b.\n"},
+      {"neither is an empty part of an address",
+       {{"pub { pub { article {",
+         "pub { pub { sub { authors { names str { \"Rex\" } , affil std { affil \"Lab\" , div \"\" "
+         ", city "
+         "\"Oslo\" , sub \" \" } } , date str \"2001\" } } } ,\n"
+         "pub { pub { article {"}},
+       in(FLAT_MARDECK),
+       "  JOURNAL   Submitted (2001) Lab, Oslo\n"},
       {"secondary accessions come in the order of their blocks",
        {{"molinfo { biomol genomic }",
          "molinfo { biomol genomic } , embl { creation-date str \"x\" , update-date str \"x\" , "

@@ -52,6 +52,11 @@ TEST(FlatText, AWordIsSaidOnce) {
   text.FFAddString_NoRedund("; ", "tRNA-Phe", "", Quotes::keep)
       .FFAddString_NoRedund("; ", "Met", "", Quotes::keep);
   EXPECT_EQ(text.text(), "codes for Phe, Metal; Met");
+  FFString quoted;
+  for (int i = 0; i < 2; ++i) {
+    quoted.FFAddString_NoRedund("; ", "the \"first\"", "", Quotes::to_apostrophes);
+  }
+  EXPECT_EQ(quoted.text(), "; the 'first'");
 }
 
 TEST(FlatText, LinksGoOverLineEnds) {

@@ -280,7 +280,9 @@ void merge_references(const FFWork& work, bool is_reference_collection, Referenc
 
 void add_submission(const FFWork& work, References& references) {
   const SubmitBlock* block = work.submission ? work.submission->sub : nullptr;
-  if (!block || !block->cit || work.reference_filter == ReferenceFilter::only_virus_reviews ||
+  // The table of features names references by numbers, which a submission has none of.
+  if (!block || !block->cit || work.job.format == FLAT_TABLE ||
+      work.reference_filter == ReferenceFilter::only_virus_reviews ||
       work.reference_filter == ReferenceFilter::only_reviews) {
     return;
   }

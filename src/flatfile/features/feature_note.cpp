@@ -42,6 +42,7 @@ class NoteWriter {
   void add(std::string_view prefix, std::string_view text, std::string_view suffix = {}) {
     if (!has_text(text)) return;
     note_.FFAddString_NoRedund(prefix, text, suffix, Quotes::to_apostrophes);
+    ends_sentence_ = false;
   }
   void add(std::string_view text) {
     if (!has_text(text)) return;
@@ -59,6 +60,7 @@ class NoteWriter {
     note_.add(separator_ == "; " ? ";\n" : separator_).add(name).add(": ");
     note_.FFAddOneString(text, Tildes::keep, Quotes::to_apostrophes);
     separator_ = "; ";
+    ends_sentence_ = false;
   }
 
   const ShownFeature& shown_;
@@ -66,7 +68,7 @@ class NoteWriter {
   const QualValueArray& values_;
   FFString note_;
   std::string_view separator_;
-  bool ends_sentence_ = false;  // the last text had a period, which was taken off
+  bool ends_sentence_ = false;  // the last piece had a period, which was taken off
   bool has_description_ = false;
   bool keeps_open_ = false;
   bool has_codons_ = false;  // of a tRNA
@@ -84,13 +86,13 @@ void NoteWriter::add_text(Slot slot) {
   if (!has_text(text)) return;
   const bool had_period = !IsEllipsis(text) && text.ends_with('.');
   if (had_period) text.pop_back();
-  ends_sentence_ = is_free && had_period;
   if (slot == Slot::figure) text = "This sequence comes from " + text;
   if (slot == Slot::maploc) text = "Map location " + text;
   // A description is no sentence, so what follows it doesn't end one.
   keeps_open_ |= is_comment && has_description_;
   has_description_ |= slot == Slot::prot_desc && has_text(text);
   add(text);
+  ends_sentence_ = is_free && had_period;
 }
 
 void NoteWriter::add_codons(const TrnaExt* trna) {

@@ -22,6 +22,7 @@ class KeywordList {
     for (const char* keyword : keywords) add(keyword);
   }
   void add(const char* keyword) {
+    if (!Qel_StringDoesHaveText(keyword)) return;
     const bool is_there = std::any_of(words_.begin(), words_.end(), [&](const std::string& word) {
       return Qel_StringICmp(word.c_str(), keyword) == 0;
     });

@@ -200,7 +200,11 @@ class JournalText {
     const Imprint& imprint = *book.imp;
     const std::string pages = pages_of(imprint.pages, imprint.prepub == 0);
     std::string text = "(in) ";
-    const FlatAuthors editors = GetAuthorsString(book.authors, false);
+    FlatAuthors editors = GetAuthorsString(book.authors, false);
+    // The EMBL styles have no commas within names, but here "and" before the last.
+    for (size_t i = 1; embl_ && i < editors.text.size(); ++i) {
+      if (editors.text[i - 1] == ',' && editors.text[i] != ' ') editors.text[i - 1] = ' ';
+    }
     if (!editors.text.empty()) {
       text += editors.text + (editors.names.size() > 1 ? " (Eds.);\n" : " (Ed.);\n");
     }

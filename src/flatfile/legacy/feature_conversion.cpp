@@ -233,6 +233,7 @@ class NucleotideFeature {
         if (!is_pseudo()) add("translation", *residues);
       }
     }
+    if (feature_.pseudo) add("pseudo");
     add_exception();
     GatherProductGeneInfo(run_, from_, conflict);
     return Conversion::print;

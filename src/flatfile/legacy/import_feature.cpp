@@ -108,8 +108,8 @@ void print_qualifier(const Awp& run, const PrintedQualifier& qualifier, bool is_
       ff_AddChar('=');
       if (name == "transl_table") {
         www_gcode(value);
-      } else {
-        ff_AddOutsideText(text_value(value, false), get_www());
+      } else {  // (seq:"cug",aa:Ser)
+        ff_AddOutsideText(name == "codon" ? value : text_value(value, false), get_www());
       }
   }
 }

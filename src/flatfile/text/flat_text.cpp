@@ -149,7 +149,9 @@ FFString& FFString::FFAddPeriod() {
 FFString& FFString::FFAddString_NoRedund(std::string_view prefix, std::string_view text,
                                          std::string_view suffix, Quotes quotes) {
   if (!has_text(prefix) && !has_text(text) && !has_text(suffix)) return *this;
-  std::string_view word = text;
+  // As it would stand there.
+  const std::string shown(FFString().FFAddOneString(text, Tildes::keep, quotes).text());
+  std::string_view word = shown;
   if (word.size() >= 5 &&
       Qel_StringNICmp(std::string(word.substr(0, 5)).c_str(), "tRNA-", 5) == 0) {
     word.remove_prefix(5);
@@ -157,7 +159,7 @@ FFString& FFString::FFAddString_NoRedund(std::string_view prefix, std::string_vi
   for (size_t at = 0; !word.empty() && (at = text_.find(word, at)) != std::string::npos; ++at) {
     if (IsWholeWordSubstr(text_, at, word.size())) return *this;
   }
-  return add(prefix).FFAddOneString(text, Tildes::keep, quotes).add(suffix);
+  return add(prefix).add(shown).add(suffix);
 }
 
 void FFString::FFTrim(size_t start) {

@@ -184,7 +184,7 @@ std::string FlatLocationWriter::FlatLocElement(const SeqLoc& element) {
       std::string text;
       for (const PackSeqPnt& block : each(points)) {
         for (int i = 0; i < block.used; ++i) {
-          append_part(text, FlatLocPoint(points->id, block.pnts[i], points->fuzz, true));
+          append_part(text, FlatLocPoint(points->id, block.pnts[i], points->fuzz, false));
         }
       }
       return text;

@@ -49,7 +49,7 @@ bool is_et_al(const std::string& name) {
 }
 
 void append(std::string& text, const char* separator, const char* part) {
-  if (!part) return;
+  if (!Qel_StringDoesHaveText(part)) return;
   if (!text.empty()) text += separator;
   text += part;
 }

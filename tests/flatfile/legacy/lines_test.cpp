@@ -181,6 +181,16 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
        with_feature("imp { key \"misc_feature\" } , " + at(50, 55) +
                     " , qual { { qual \"label\" , val \"x\"\"y\" } }"),
        {"/label=x'y\n"}},
+      // A codon has its own.
+      {kFirstFeature,
+       with_feature(
+           "imp { key \"CDS\" } , " + at(50, 55) +
+           " , qual { { qual \"codon\" , val \"(seq:\"\"cug\"\",aa:Ser)\" } } , pseudo TRUE"),
+       {"/codon=(seq:\"cug\",aa:Ser)\n"}},
+      {kWholeCodingRegion,
+       kCodingRegion + " except TRUE ," + kWholeCodingRegion.substr(kCodingRegion.size()) +
+           " , pseudo TRUE , except-text \"odd\"",
+       {"/pseudo\n                     /exception=\"odd\"\n"}},
       // Evidence keeps its place among the qualifiers.
       {kFirstFeature,
        with_feature("imp { key \"misc_feature\" } , " + at(50, 55) +
@@ -294,6 +304,14 @@ TEST(OlderFlatFile, TellsWhereAWorkWasPublished) {
        another("gen { cit \"Journal=\"\"Paws\"\" Title=\"\"One cat = two eyes\"\"\" , " + authors +
                "}"),
        {"  TITLE     One cat = two eyes\n  JOURNAL   Paws\n"}},
+      {journal,
+       "from book { title { name \"Paws\" } , authors { names std { { name name { last \"Fox\" , "
+       "initials \"A.\" } } , { name name { last \"Owl\" , initials \"B.\" } } } } , imp { date "
+       "str "
+       "\"1999\" } } } } }",
+       {"RL   (in) Fox A. and Owl B. (Eds.);\nRL   PAWS;\nRL   (1999).\n"},
+       {},
+       FMT_EMBL},
       {first_pub, thesis("Oslo"), {"  JOURNAL   Thesis (1999)\n"}},
       {first_pub, thesis("Cat School"), {"  JOURNAL   Thesis (1999) Cat School\n"}},
       {first_pub,
