@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "objects/alignment.h"
@@ -74,24 +75,25 @@ StdSeg* standard_segment(const Row& query, const Row& subject, int32_t query_sta
 // The runs of an edit script, each with its place in both sequences; -1 for a gap.
 struct Run {
   int32_t query_start, subject_start, count;
+  bool declined;  // the pairs stay unaligned
 };
 
-std::vector<Run> runs_of(const Quorl_HSP* hsp, const Row& query, const Row& subject) {
+std::vector<Run> runs_of(const GapEditScript& script, const Quorl_HSP* hsp, const Row& query,
+                         const Row& subject) {
   std::vector<Run> runs;
   int32_t query_at = hsp->query.offset, subject_at = hsp->subject.offset;
-  const GapEditScript* script = hsp->edit_script;
-  for (int32_t i = 0; i < script->size; ++i) {
-    const int32_t count = script->counts[i];
-    const bool in_query = script->ops[i] != OpDel, in_subject = script->ops[i] != OpIns;
+  for (int32_t i = 0; i < script.size; ++i) {
+    const int32_t op = script.ops[i], count = script.counts[i];
+    const bool in_query = op != OpDel, in_subject = op != OpIns;
     runs.push_back({in_query ? query.start(query_at, count) : -1,
-                    in_subject ? subject.start(subject_at, count) : -1, count});
+                    in_subject ? subject.start(subject_at, count) : -1, count, op == OpDeclined});
     if (in_query) query_at += count;
     if (in_subject) subject_at += count;
   }
   return runs;
 }
 
-DenseSeg* dense_segments(const std::vector<Run>& runs, const Row& query, const Row& subject,
+DenseSeg* dense_segments(std::span<const Run> runs, const Row& query, const Row& subject,
                          const SeqId* query_id, const SeqId* subject_id) {
   DenseSeg* segments = DenseSegNew();
   segments->dim = 2;
@@ -118,6 +120,26 @@ Row query_row(QuorlProgramNumber program, const Quorl_HSP* hsp, int32_t length) 
 }
 Row subject_row(QuorlProgramNumber program, const Quorl_HSP* hsp, int32_t length) {
   return {hsp->subject.frame, length, Quorl_SubjectIsTranslated(program)};
+}
+
+SeqAlign* continuous_alignment(std::span<const Run> runs, const Row& query, const Row& subject,
+                               const SeqId* query_id, const SeqId* subject_id) {
+  SeqAlign* align = SeqAlignNew();
+  align->type = ALIGN_PARTIAL;
+  align->dim = 2;
+  if (!query.translated && !subject.translated) {
+    align->segtype = SEGS_DENSEG;
+    align->segs = dense_segments(runs, query, subject, query_id, subject_id);
+    return align;
+  }
+  align->segtype = SEGS_STD;
+  StdSeg** next = reinterpret_cast<StdSeg**>(&align->segs);
+  for (const Run& run : runs) {
+    *next = standard_segment(query, subject, run.query_start, run.subject_start, run.count,
+                             query_id, subject_id);
+    next = &(*next)->next;
+  }
+  return align;
 }
 
 DenseDiag* diagonal(const Quorl_HSP* hsp, const Row& query, const Row& subject,
@@ -299,23 +321,37 @@ SeqAlign* QuorlHSPToSeqAlign(QuorlProgramNumber program, const Quorl_HSP* hsp,
                              int32_t subject_length) {
   const Row query = query_row(program, hsp, query_length);
   const Row subject = subject_row(program, hsp, subject_length);
-  const std::vector<Run> runs = runs_of(hsp, query, subject);
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->dim = 2;
-  if (!query.translated && !subject.translated) {
-    align->segtype = SEGS_DENSEG;
-    align->segs = dense_segments(runs, query, subject, query_id, subject_id);
-    return align;
+  const auto aligned = [&](std::span<const Run> runs) {
+    return continuous_alignment(runs, query, subject, query_id, subject_id);
+  };
+  const GapEditScript* script = hsp->edit_script;
+  const std::span<const int32_t> ops(script->ops, size_t(script->size));
+  if (std::ranges::find(ops, int32_t{OpDeclined}) == ops.end()) {
+    return aligned(runs_of(*script, hsp, query, subject));
   }
-  align->segtype = SEGS_STD;
-  StdSeg** next = reinterpret_cast<StdSeg**>(&align->segs);
-  for (const Run& run : runs) {
-    *next = standard_segment(query, subject, run.query_start, run.subject_start, run.count,
-                             query_id, subject_id);
-    next = &(*next)->next;
+
+  const Owned<GapEditScript, GapEditScriptDelete> moved(GapEditScriptDup(script));
+  for (int32_t i = 1; i < moved->size; ++i) {
+    // A gap before declined pairs belongs behind them.
+    if (moved->ops[i] != OpDeclined || (moved->ops[i - 1] != OpDel && moved->ops[i - 1] != OpIns)) {
+      continue;
+    }
+    std::swap(moved->ops[i - 1], moved->ops[i]);
+    std::swap(moved->counts[i - 1], moved->counts[i]);
   }
-  return align;
+  const std::vector<Run> runs = runs_of(*moved, hsp, query, subject);
+  ListBuilder<SeqAlignSetFree, SeqAlign> parts;
+  for (auto run = runs.begin(); run != runs.end();) {
+    const auto end = std::find_if(run, runs.end(), [](const Run& one) { return one.declined; });
+    if (run != end) parts.append(aligned({run, end}));
+    run = end == runs.end() ? end : end + 1;
+  }
+  SeqAlign* whole = SeqAlignNew();
+  whole->type = ALIGN_PARTIAL;
+  whole->dim = 2;
+  whole->segtype = SEGS_DISC;
+  whole->segs = parts.release();
+  return whole;
 }
 
 Score* new_score_set(const HitScores& scores) {

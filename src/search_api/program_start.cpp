@@ -8,6 +8,7 @@
 #include "runtime/files/files.h"
 #include "runtime/settings/data_directory.h"
 #include "runtime/version.h"
+#include "seqdb/reader.h"
 
 namespace quorl {
 
@@ -50,11 +51,11 @@ bool start_logged_program(const std::string& banner, std::span<Arg> options, con
 }
 
 bool keeps_files(std::initializer_list<const char*> outputs,
-                 std::initializer_list<const char*> inputs) {
+                 std::initializer_list<const char*> inputs, const char* databases) {
   for (auto output = outputs.begin(); output != outputs.end(); ++output) {
     const auto is_written = [output](const char* file) { return is_same_file(*output, file); };
     if (std::none_of(output + 1, outputs.end(), is_written) &&
-        std::ranges::none_of(inputs, is_written)) {
+        std::ranges::none_of(inputs, is_written) && !is_database_file(*output, databases)) {
       continue;
     }
     post_error("", SEV_FATAL, 1, 0, "An output would replace the file %s", *output);

@@ -22,9 +22,9 @@ bool start_program(const std::string& banner, std::span<Arg> options);
 // names, and none ends the program by itself.
 bool start_logged_program(const std::string& banner, std::span<Arg> options, const Arg& log_file);
 
-// False after a message when writing an output would destroy an input or another output. Names may
-// be null.
+// False after a message when writing an output would destroy an input, a database that is read or
+// another output. Names may be null.
 bool keeps_files(std::initializer_list<const char*> outputs,
-                 std::initializer_list<const char*> inputs);
+                 std::initializer_list<const char*> inputs, const char* databases = nullptr);
 
 }  // namespace quorl

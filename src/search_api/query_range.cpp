@@ -3,13 +3,28 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
+
+#include "runtime/errors/error_post.h"
 
 namespace quorl {
 
 namespace {
 
-int32_t number(const char* text) {
-  return int32_t(std::clamp<long>(strtol(text, nullptr, 10), INT32_MIN, INT32_MAX));
+int32_t read_number(const char** text) {
+  char* end;
+  const long number = strtol(*text, &end, 10);
+  *text = end;
+  return int32_t(std::clamp<long>(number, INT32_MIN, INT32_MAX));
+}
+
+// Of "10-200" only the first number counts.
+void warn_of_rest(const char* text, int32_t from, int32_t to) {
+  static const char* told = nullptr;  // each query may ask for the same text again
+  if (std::exchange(told, text) == text) return;
+  post_error("range", SEV_WARNING, 1, 0,
+             "The range \"%s\" is read as %d,%d: a comma stands between its numbers", text, from,
+             to);
 }
 
 }  // namespace
@@ -19,10 +34,16 @@ bool sGetLoc(const char* text, int32_t* from, int32_t* to) {
   *from = *to = 0;
   if (!text) return true;
   constexpr char kSeparators[] = " ,;";
-  const char* first = text + strspn(text, kSeparators);
-  const char* end = first + strcspn(first, kSeparators);
-  *from = number(first);
-  if (*end) *to = number(end + 1);
+  const char* rest = text + strspn(text, kSeparators);
+  const char* const end = rest + strcspn(rest, kSeparators);
+  *from = read_number(&rest);
+  bool is_whole = rest == end;
+  if (*end) {
+    rest = end + 1;
+    *to = read_number(&rest);
+    is_whole &= rest[strspn(rest, kSeparators)] == 0;
+  }
+  if (!is_whole) warn_of_rest(text, *from, *to);
   return true;
 }
 

@@ -409,4 +409,25 @@ ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const c
   return head.release();
 }
 
+bool is_database_file(const char* path, const char* names) {
+  // Those behind a dot and the letter of the molecule, and those of profile databases.
+  static constexpr std::string_view kEndings[] = {"in", "sq", "hr", "nd", "ni",
+                                                  "sd", "si", "pd", "pi", "al"};
+  static constexpr std::string_view kProfileEndings[] = {".rps", ".loo", ".aux"};
+  const char* ending = path ? std::strrchr(path, '.') : nullptr;
+  if (!ending || Qel_FileLengthEx(path) < 0) return false;
+  const bool is_volume_file =
+      (ending[1] == 'p' || ending[1] == 'n') && std::ranges::count(kEndings, ending + 2);
+  if (!is_volume_file && !std::ranges::count(kProfileEndings, ending)) return false;
+  for (const bool is_protein : {true, false}) {
+    const OwnedReadDB database(readdb_new(names, is_protein));
+    for (const ReadDBFILE& volume : each<const ReadDBFILE>(database.get())) {
+      for (const std::string& base : {volume.full_path, readdb_get_full_filename(&volume)}) {
+        if (is_same_file(path, (base + ending).c_str())) return true;
+      }
+    }
+  }
+  return false;
+}
+
 }  // namespace quorl

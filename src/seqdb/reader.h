@@ -132,6 +132,9 @@ ReadDBFILE* readdb_destruct(ReadDBFILE* reader);  // null
 
 using OwnedReadDB = Owned<ReadDBFILE, readdb_destruct>;
 
+// Would writing to this path destroy a file of the databases of a list of names?
+bool is_database_file(const char* path, const char* names);
+
 // Facts (db_reader.cpp)
 
 // 0, -1 without a reader, -2 for volumes of both kinds of molecule.

@@ -75,7 +75,9 @@ Range parse_range(const char* text) {
     text += std::strspn(text, kSeparators);
     const size_t length = std::strcspn(text, kSeparators);
     int32_t value = 0;
-    std::from_chars(text, text + length, value);
+    if (std::from_chars(text, text + length, value).ptr != text + length) {
+      post_error("seqdbfetch", SEV_ERROR, 0, 0, "%s location is not a number: %s", which, text);
+    }
     text += length;
     if (value >= 0) return value;
     post_error("seqdbfetch", SEV_WARNING, 0, 0, "%s location is negative, setting to 0", which);

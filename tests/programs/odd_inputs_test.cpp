@@ -179,7 +179,9 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
         "qmain -p quorlp -d p -i p.fa -l names -o names", "qgreedy -d n -i p.fa -l names -o names",
         "qprofile -d p -i p.fa -l names -o names", "qdomain -d p -i p.fa -l p.fa",
         "qmain -p quorlp -d p -i p.fa -J T -o report -O report",
-        "seqdbmake -i p.fa -n other -l p.fa", "seqdbfetch -d p -i names -o names"}) {
+        "seqdbmake -i p.fa -n other -l p.fa", "seqdbfetch -d p -i names -o names",
+        "qmain -p quorlp -d p -i p.fa -o ./p.psq", "qgreedy -d n -i n.fa -o n.nin",
+        "seqdbfetch -d 'n p' -s p1 -o p.phr"}) {
     const Outcome outcome = run(line);
     EXPECT_EQ(outcome.status, 1) << line;
     EXPECT_NE(outcome.err.find("would replace"), std::string::npos) << line << outcome.err;
@@ -187,6 +189,8 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
   EXPECT_EQ(read("p.fa"), queries);
   EXPECT_EQ(read("names"), "p1\n");
   EXPECT_EQ(run("qmain -p quorlp -d p -i /dev/null -o /dev/null").status, 0);
+  // A report may stand beside the database, and replace another one.
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(run("seqdbfetch -d p -s p1 -o p.txt").status, 0);
 }
 
 TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {
@@ -196,7 +200,8 @@ TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {
       {"-p quorlp -d p -i aligned.fa", "Sequence number 1, 3 illegal characters were removed"},
       {"-p quorln -d n -i p.fa", "illegal characters were removed"},
       {"-p quorlp -d p -i nul.fa", "lines are read only up to there"},
-      {"-p quorlp -d p -i p.fa -L 9000,9100", "Sequence number 2 has no letters in the range"}};
+      {"-p quorlp -d p -i p.fa -L 9000,9100", "Sequence number 2 has no letters in the range"},
+      {"-p quorlp -d p -i p.fa -L 10-20", "The range \"10-20\" is read as 10,0"}};
   for (const auto& [options, message] : cases) {
     const Outcome outcome = run(std::string("qmain -m 8 ") + options);
     EXPECT_EQ(outcome.status, 0) << options;

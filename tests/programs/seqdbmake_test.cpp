@@ -166,6 +166,21 @@ TEST_F(Seqdbmake, ReportsRemovedCharacters) {
       std::string::npos);
 }
 
+TEST_F(Seqdbmake, WarnsOfNucleotidesAmongProteins) {
+  const std::string bases = "ACGTTGCANNRTACGGATTACAGATTACACCGTTAACGGTGTGACATGCAACGT";
+  const std::string protein = "MKWVTFISLLFLFSSAYSRGVFRRDAHKSEVAHRFKDLGEENFKALVLIAFAQYLQQ";
+  const std::string warning = "a.fa seems to hold nucleotides, but was read as proteins";
+  const std::pair<std::string, const char*> cases[] = {
+      {bases, ""}, {bases, " -p F"}, {protein, ""}, {"GGAGAGNGT", ""}};
+  for (const auto& [letters, options] : cases) {
+    write("a.fa", ">a\n" + letters + "\n");
+    const Outcome outcome = run(std::string("seqdbmake -i a.fa") + options);
+    EXPECT_EQ(outcome.status, 0);
+    const bool is_wrong = letters == bases && !*options;
+    EXPECT_EQ(outcome.err.find(warning) != std::string::npos, is_wrong) << letters << outcome.err;
+  }
+}
+
 TEST_F(Seqdbmake, TellsWhatItDropsOfAName) {
   write("a.fa", ">sp|P12345|ABC_HUMAN|f1\nMKV\n>sp|P12345|ABC_HUMAN|\nMK\n>kx|5|lcl|a\nMK\n");
   const Outcome outcome = run("seqdbmake -i a.fa -o T");

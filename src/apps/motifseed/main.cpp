@@ -247,7 +247,8 @@ int16_t Qel_Main() {
     return file;
   };
   if (!keeps_files({options[kOutput].strvalue},
-                   {options[kQuery].strvalue, options[kPatterns].strvalue})) {
+                   {options[kQuery].strvalue, options[kPatterns].strvalue},
+                   options[kDatabase].strvalue)) {
     return 1;
   }
   const OwnedFile query_file(open(kQuery, "r", "input"));

@@ -270,7 +270,8 @@ int16_t Qel_Main() {
   const auto name = [](int option) { return options[option].strvalue; };
   const bool is_silent = Qel_StringCmp(name(kProgress), "F") == 0;
   if (!keeps_files({name(kOutput), is_silent ? nullptr : name(kProgress), name(kSave)},
-                   {name(kInput), name(kRestore), name(kIdList), name(kConfiguration)})) {
+                   {name(kInput), name(kRestore), name(kIdList), name(kConfiguration)},
+                   name(kDatabase))) {
     return 1;
   }
   warn_of_idle_options();

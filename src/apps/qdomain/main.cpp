@@ -170,7 +170,8 @@ int16_t search(const SQuorlOptions& options, const char* program) {
 
 int16_t Qel_Main() {
   if (!Qel_GetArgs(with_version("qdomain").c_str(), std::size(myargs), myargs)) return 1;
-  if (!keeps_files({text(kArgOutput), text(kArgAsnOutput), text(kArgLogFile)}, {text(kArgQuery)})) {
+  if (!keeps_files({text(kArgOutput), text(kArgAsnOutput), text(kArgLogFile)}, {text(kArgQuery)},
+                   text(kArgDatabase))) {
     return 1;
   }
   if (Qel_StringCmp(text(kArgLogFile), "stderr") != 0 &&

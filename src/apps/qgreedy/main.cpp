@@ -34,7 +34,7 @@ int16_t Qel_Main() {
     return stop("Unknown type of output: -D " + std::to_string(kind));
   }
   if (!keeps_files({text(kArgOutput), text(kArgAsnOutput), text(kArgMaskedQuery)},
-                   {text(kArgQuery), text(kArgKxList)})) {
+                   {text(kArgQuery), text(kArgKxList)}, text(kArgDatabase))) {
     return 1;
   }
   const OwnedReadDB database(readdb_new(text(kArgDatabase), /*protein=*/false));

@@ -28,7 +28,7 @@ void warn_of_other_kind(const char* name, bool wants_nucleotides) {
 int16_t Qel_Main() {
   if (!start_program(with_version("qmain"), myargs)) return 1;
   if (!keeps_files({text(kArgOutput), text(kArgAsnOutput)},
-                   {text(kArgQuery), text(kArgKxList), text(kArgCheckpoint)})) {
+                   {text(kArgQuery), text(kArgKxList), text(kArgCheckpoint)}, text(kArgDatabase))) {
     return 1;
   }
   const char* program = text(kArgProgram);

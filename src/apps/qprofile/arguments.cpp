@@ -201,7 +201,8 @@ bool check_arguments() {
   return keeps_files(
       {text(kArgOutput), text(kArgAsnOutput), text(kArgCheckpoint), text(kArgMatrixOutput)},
       {text(kArgQuery), text(kArgRestart), text(kArgAlignmentRestart), text(kArgKxList),
-       searches_pattern() ? text(kArgPatternFile) : nullptr});
+       searches_pattern() ? text(kArgPatternFile) : nullptr},
+      text(kArgDatabase));
 }
 
 OwnedOptions MarvuReadQuorlOptions() {

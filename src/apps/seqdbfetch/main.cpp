@@ -114,11 +114,7 @@ int16_t Qel_Main() {
     post_error("seqdbfetch", SEV_WARNING, 0, 0, "%s", message);
     ErrSetMessageLevel(shown);
   }
-  if (is_same_file(options[kOutput].strvalue, request.id_file)) {
-    post_error("seqdbfetch", SEV_ERROR, 0, 0, "The output would replace the list in %s",
-               request.id_file);
-    return 1;
-  }
+  if (!keeps_files({options[kOutput].strvalue}, {request.id_file}, request.databases)) return 1;
   std::FILE* out = Qel_FileOpen(options[kOutput].strvalue, "w");
   if (!out) {
     post_error("seqdbfetch", SEV_ERROR, 0, 0, "Could not open %s", options[kOutput].strvalue);

@@ -16,7 +16,6 @@
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "runtime/text/number_text.h"
-#include "runtime/text/paragraph_printer.h"
 #include "runtime/version.h"
 #include "search_api/report/aligned_letters.h"
 #include "search_api/report/alignment_summary.h"
@@ -121,7 +120,7 @@ void print_hit(const SeqAlign& hit, ReportedSequences& sequences, const std::str
   fwrite(text.data(), 1, text.size(), file);
 }
 
-void add_query_line(Bioseq* query, bool believe_query) {
+std::string query_line(Bioseq* query, bool believe_query) {
   std::string line = "# Query: ";
   if (believe_query) {
     line += without_local_tag(seqid_text(query->id, SEQID_TEXT_FASTA_LONG)) + " ";
@@ -132,8 +131,7 @@ void add_query_line(Bioseq* query, bool believe_query) {
   } else if (!believe_query) {  // its label in the table
     line += without_local_tag(seqid_text(query->id, SEQID_TEXT_FASTA_LONG));
   }
-  ff_AddString(std::string_view(line).substr(0, kLongestLine));
-  NewContLine();
+  return line.substr(0, kLongestLine) + "\n";
 }
 
 }  // namespace
@@ -218,38 +216,31 @@ int32_t QuorlPrintTabulatedResults(SeqAlign* aligns, const TabularSettings& sett
 void PrintTabularOutputHeader(const char* database, Bioseq* query, const SeqLoc* queries,
                               const char* program, int32_t iteration, bool believe_query,
                               std::FILE* file) {
-  const FileParagraph paragraph(file, kLongestLine);
+  std::string text;
   if (program) {
     std::string name = program;
     std::ranges::transform(name, name.begin(), [](unsigned char c) { return toupper(c); });
-    ff_AddString("# " + name + " " + QuorlGetVersionNumber() + " [" + QuorlGetReleaseDate() + "]");
-    NewContLine();
+    text += "# " + name + " " + QuorlGetVersionNumber() + " [" + QuorlGetReleaseDate() + "]\n";
   }
   if (iteration > 0) {
-    ff_AddString("# Iteration: ");
-    ff_AddString(Qel_Ltostr(iteration, kCommasWhenLarge));
-    NewContLine();
+    text += std::string("# Iteration: ") + Qel_Ltostr(iteration, kCommasWhenLarge) + "\n";
   }
   if (query) {
-    add_query_line(query, believe_query);
+    text += query_line(query, believe_query);
   } else if (queries && queries->next) {
-    ff_AddString("# Query: " + std::to_string(std::ranges::distance(each(queries))) + " sequences");
-    NewContLine();
+    text += "# Query: " + std::to_string(std::ranges::distance(each(queries))) + " sequences\n";
   } else if (queries) {
-    if (Bioseq* sequence = BioseqLockById(SeqLocId(queries))) {
-      add_query_line(sequence, believe_query);
-      BioseqUnlock(sequence);
-    }
+    const Owned<Bioseq, BioseqUnlock> sequence(BioseqLockById(SeqLocId(queries)));
+    if (sequence) text += query_line(sequence.get(), believe_query);
   }
-  if (database) {
-    ff_AddString("# Database: ");
-    ff_AddString(database);
-    NewContLine();
-  }
-  ff_AddString(
+  // However many databases there are, their names stay on the line that is marked as a comment.
+  if (database) text += std::string("# Database: ") + database + "\n";
+  text +=
       "# Fields: Query id, Subject id, % identity, alignment length, mismatches, gap openings, "
-      "q. start, q. end, s. start, s. end, e-value, bit score");
-  if (getenv("PRINT_SEQUENCES")) ff_AddString(", query seq., subject seq.");
+      "q. start, q. end, s. start, s. end, e-value, bit score";
+  if (getenv("PRINT_SEQUENCES")) text += ", query seq., subject seq.";
+  text += "\n";
+  fwrite(text.data(), 1, text.size(), file);
 }
 
 }  // namespace quorl

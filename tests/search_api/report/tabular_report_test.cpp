@@ -71,5 +71,17 @@ TEST_F(TabularReport, CountsTheGapsOfAnAlignment) {
   EXPECT_TRUE(line.starts_with("a\ts\t72.73\t11\t0\t2\t1\t8\t1\t11\t")) << line;
 }
 
+TEST_F(TabularReport, HeadersHaveNoLineThatIsNoComment) {
+  std::string databases;
+  while (databases.size() < 1000) databases += "folder/database ";
+  const std::string header = printed([&](std::FILE* file) {
+    PrintTabularOutputHeader(databases.c_str(), nullptr, nullptr, "quorlp", 12345, false, file);
+  });
+  EXPECT_TRUE(header.starts_with(
+      "# QUORLP 2.2.22 [Sep-27-2009]\n# Iteration: 12,345\n# Database: " + databases +
+      "\n# Fields: "))
+      << header;
+}
+
 }  // namespace
 }  // namespace quorl
