@@ -90,17 +90,17 @@ TEST(CodingRegions, TranslateWithEveryGeneticCode) {
 TEST(CodingRegions, ExceptionsReplaceSingleCodons) {
   const OwnedEntry entry = make_sequence("lcl|dna", "ATGTGAGCTTA");
   const OwnedFeature feature = coding_region(interval("lcl|dna", 0, 10), 1, 1, nullptr);
-  auto add = [&](int32_t from, int32_t to, char letter) {
+  auto add = [&](int32_t from, int32_t to, uint8_t alphabet, uint8_t residue) {
     auto* exception = CodeBreakNew();
     exception->loc = interval("lcl|dna", from, to);
-    exception->aa.choice = CODEBREAK_ZORVEAA;
-    exception->aa.value.int_value = letter;
+    exception->aa.choice = alphabet;
+    exception->aa.value.int_value = residue;
     auto* region = record_of<CdRegion>(feature->data);
     exception->next = region->code_break;
     region->code_break = exception;
   };
-  add(3, 5, 'U');   // selenocysteine in the place of a stop
-  add(9, 10, '*');  // a stop that is completed later
+  add(3, 5, CODEBREAK_ZORVSTDAA, 24);  // selenocysteine in the place of a stop
+  add(9, 10, CODEBREAK_ZORVEAA, '*');  // a stop that is completed later
   EXPECT_EQ(text_of(ProteinFromCdRegion(feature.get(), true)), "MUA*");
   EXPECT_EQ(text_of(ProteinFromCdRegion(feature.get(), false)), "MUA");
 }

@@ -11,6 +11,7 @@
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqaccess/records/codon_display.h"
 #include "seqaccess/records/delta_gaps.h"
 #include "seqaccess/records/turn_sequence.h"
 #include "seqaccess/residues/convert.h"
@@ -103,6 +104,15 @@ TEST(DamagedRecords, MayCodeForever) {
   EXPECT_EQ(SeqLocLen(mapped.get()), 21);
   EXPECT_NE(record.index(), 0);
   EXPECT_EQ(SeqMgrGetCDSgivenProduct(protein, nullptr), coding);
+}
+
+TEST(DamagedRecords, MayCodeFromLongBeforeTheirStart) {
+  AnnotatedRecord record(100);
+  record.add_sequence("lcl|protein", 20, false);
+  const SeqFeat* coding = record.coding(on_dna(INT32_MIN, 59), "lcl|protein");
+  const OwnedLocation codons(on_dna(3, 8));
+  EXPECT_EQ(dnaLoc_to_aaLoc(coding, codons.get(), true, nullptr, false), nullptr);
+  EXPECT_EQ(aa_to_dnaloc(coding, 1, 2), nullptr);
 }
 
 }  // namespace

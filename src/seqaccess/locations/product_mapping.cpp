@@ -149,6 +149,7 @@ struct Overlap {
 Overlap overlap_of(const SeqLoc* part, const SeqLoc* location) {
   Overlap overlap;
   const int32_t start = SeqLocStart(part), stop = SeqLocStop(part);
+  if (start < 0) return overlap;  // no sequence goes that far
   const bool minus = SeqLocStrand(part) == STRAND_MINUS;
   for (const SeqLoc& piece : parts_of(location)) {
     const int32_t from = std::max(SeqLocStart(&piece), start);

@@ -68,9 +68,10 @@ std::vector<Exon> exons_of(const SeqFeat* feature, const CdRegion* region) {
   int16_t number = 0;
   for (const SeqLoc& part : parts_of(feature->location)) {
     ++number;
-    if (SeqLocLen(&part) <= 0) continue;
-    exons.push_back(
-        {&part, number, SeqLocStart(&part), SeqLocStop(&part), place, SeqLocStrand(&part)});
+    const int32_t start = SeqLocStart(&part), stop = SeqLocStop(&part);
+    if (SeqLocLen(&part) <= 0 || start < 0 || stop == INT32_MAX) continue;  // on no sequence
+    if (int64_t{place} + stop - start >= INT32_MAX) break;  // longer than any sequence
+    exons.push_back({&part, number, start, stop, place, SeqLocStrand(&part)});
     place = exons.back().coding_end();
   }
   return exons;

@@ -20,6 +20,7 @@
 #include "seqaccess/flat_terms/location_parser.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/residues/alphabet.h"
+#include "seqaccess/residues/translate.h"
 
 namespace quorl {
 
@@ -110,28 +111,6 @@ bool is_same_place(const SeqLoc* a, const SeqLoc* b) {
     }
   }
   return !one && !other;
-}
-
-// The residue as an extended amino-acid letter; 0 when it has none.
-uint8_t extended_letter(uint8_t alphabet, uint8_t residue) {
-  if (alphabet == SEQCODE_ZORVEAA) return residue;
-  const SeqMapTable* map = SeqMapTableFind(SEQCODE_ZORVEAA, alphabet);
-  const uint8_t letter = map ? SeqMapTableConvert(map, residue) : kNoResidue;
-  return letter == kNoResidue ? uint8_t{0} : letter;
-}
-
-uint8_t letter_of(const CodeBreak& exception) {
-  const auto residue = uint8_t(exception.aa.value.int_value);
-  switch (exception.aa.choice) {
-    case CODEBREAK_ZORVEAA:
-      return residue;
-    case CODEBREAK_ZORV8AA:
-      return extended_letter(SEQCODE_ZORV8AA, residue);
-    case CODEBREAK_ZORVSTDAA:
-      return extended_letter(SEQCODE_ZORVSTDAA, residue);
-    default:
-      return 0;
-  }
 }
 
 uint8_t letter_of(const TrnaExt& trna) {

@@ -158,6 +158,12 @@ uint8_t SeqMapTableConvert(const SeqMapTable* map, uint8_t residue) {
   return index >= 0 && index < map->num ? map->table[index] : kNoResidue;
 }
 
+uint8_t extended_letter(uint8_t alphabet, uint8_t residue) {
+  if (alphabet == SEQCODE_ZORVEAA) return residue;
+  const uint8_t letter = SeqMapTableConvert(SeqMapTableFind(SEQCODE_ZORVEAA, alphabet), residue);
+  return letter == kNoResidue ? uint8_t{0} : letter;
+}
+
 bool IsNASeqCode(uint8_t code) {
   return code == SEQCODE_IUPACNA || (code >= SEQCODE_ZORV2NA && code <= SEQCODE_ZORVPNA);
 }

@@ -27,6 +27,8 @@ uint8_t SeqCodeTableComp(const SeqCodeTable* table, uint8_t residue);
 // The residue in the map's target alphabet, 255 for none. Where the target has two bits, an
 // ambiguous nucleotide becomes one of its members, drawn by Qel_RandomNum once for each residue.
 uint8_t SeqMapTableConvert(const SeqMapTable* map, uint8_t residue);
+// The extended amino-acid letter of a residue, 0 when it has none.
+uint8_t extended_letter(uint8_t alphabet, uint8_t residue);
 // The two-bit value of a four-bit one; false when it had to be drawn.
 bool Convert4NaRandom(uint8_t four_bit, uint8_t* two_bit);
 

@@ -122,12 +122,27 @@ std::string ReadCodingRegionBases(const SeqLoc* location, uint8_t frame, int32_t
   return bases;
 }
 
+uint8_t letter_of(const CodeBreak& exception) {
+  const auto residue = uint8_t(exception.aa.value.int_value);
+  switch (exception.aa.choice) {
+    case CODEBREAK_ZORVEAA:
+      return residue;
+    case CODEBREAK_ZORV8AA:
+      return extended_letter(SEQCODE_ZORV8AA, residue);
+    case CODEBREAK_ZORVSTDAA:
+      return extended_letter(SEQCODE_ZORVSTDAA, residue);
+    default:
+      return 0;
+  }
+}
+
 std::map<int32_t, char> MakeCodeBreakList(const SeqLoc* location, const CodeBreak* exceptions,
                                           uint8_t frame) {
   std::map<int32_t, char> letters;
   const int32_t length = SeqLocLen(location);
   for (const CodeBreak& exception : each(exceptions)) {
-    if (exception.aa.choice != CODEBREAK_ZORVEAA) continue;
+    const uint8_t letter = letter_of(exception);
+    if (letter == 0) continue;
     int64_t first = INT_MAX, last = -10;
     for (const SeqLoc& part : parts_of(exception.loc)) {
       first = std::min<int64_t>(first, GetOffsetInLoc(&part, location, OFFSET_BIO_START));
@@ -135,8 +150,7 @@ std::map<int32_t, char> MakeCodeBreakList(const SeqLoc* location, const CodeBrea
     }
     const bool short_at_end = (last == first || last == first + 1) && last + 1 == length;
     if (last != first + 2 && !short_at_end) continue;
-    letters.emplace(int32_t((first - bases_before_codons(frame)) / 3),
-                    char(exception.aa.value.int_value));
+    letters.emplace(int32_t((first - bases_before_codons(frame)) / 3), char(letter));
   }
   return letters;
 }

@@ -40,7 +40,9 @@ ByteStore* ProteinFromCdRegionExWithTrailingCodonHandling(const SeqFeat* coding_
 // What a translation starts from. The bases begin with the first whole codon and are filled up with
 // N to whole codons; *count receives their number without those, and may be null.
 std::string ReadCodingRegionBases(const SeqLoc* location, uint8_t frame, int32_t* count);
-// The letters that exceptions put in the place of codons, by the codon's number from 0.
+// The letter that an exception puts in the place of a codon; 0 when it names none.
+uint8_t letter_of(const CodeBreak& exception);
+// The letters of all that cover a codon, by its number from 0.
 std::map<int32_t, char> MakeCodeBreakList(const SeqLoc* location, const CodeBreak* exceptions,
                                           uint8_t frame);
 

@@ -58,7 +58,11 @@ RecordKind::RecordKind(const SeqId* ids) {
         patent = record_of<PatentSeqId>(&id);
         break;
       case SEQID_GENERAL:
-        if (!IsSkippableDbtag(record_of<Dbtag>(&id))) general_tag = record_of<Dbtag>(&id)->tag;
+        if (IsSkippableDbtag(record_of<Dbtag>(&id))) break;
+        general_tag = record_of<Dbtag>(&id)->tag;
+        if (general_tag && Qel_StringDoesHaveText(general_tag->str)) {
+          general_text = general_tag->str;
+        }
         break;
       default:
         break;

@@ -18,7 +18,8 @@ struct RecordKind {
   bool is_structure = false;
   const PDBSeqId* structure = nullptr;  // the first with a chain of its own
   const PatentSeqId* patent = nullptr;
-  const ObjectId* general_tag = nullptr;
+  const ObjectId* general_tag = nullptr;  // the last
+  const char* general_text = nullptr;     // the last that is a text
 
   explicit RecordKind(const SeqId* ids);
 };

@@ -114,8 +114,7 @@ class RecordTitle {
       return SimpleSegSeqTitle(sequence_, source_, kRules);
     }
     if (technique_ == TECH_TSA || (technique_ == TECH_WGS && !kind_.whole_genome_master)) {
-      const char* tag = kind_.general_tag ? kind_.general_tag->str : nullptr;
-      return UseOrgMods(source_, tag, technique_, is_pooled(), kRules);
+      return UseOrgMods(source_, kind_.general_text, technique_, is_pooled(), kRules);
     }
     return "";
   }

@@ -9,19 +9,19 @@ namespace quorl {
 
 namespace {
 
-// The last qualifier of a kind.
+// The last qualifier of a kind that says anything.
 std::string qualifier(const BioSource* source, uint8_t subtype) {
   std::string found;
   for (const SubSource& entry : each(source->subtype)) {
-    if (entry.subtype == subtype) found = or_empty(entry.name);
+    if (entry.subtype == subtype && Qel_StringDoesHaveText(entry.name)) found = entry.name;
   }
   return found;
 }
 
 std::string strain_of(const OrgRef* organism, const std::string& name, TitleRules rules) {
   for (const OrgMod& modifier : each(organism->orgname ? organism->orgname->mod : nullptr)) {
-    const std::string strain = or_empty(modifier.subname);
-    if (modifier.subtype != ORGMOD_STRAIN || strain.empty()) continue;
+    if (modifier.subtype != ORGMOD_STRAIN || Qel_StringHasNoText(modifier.subname)) continue;
+    const std::string strain = modifier.subname;
     if (!StrainNotAtEndOfTaxname(name, strain, rules)) {
       if (rules == TitleRules::record) break;  // only the first strain counts
       continue;
