@@ -188,6 +188,43 @@ TEST(FeaturePlaces, GeneAndFeatureAgreeOnStrandsAndPartialEnds) {
             "1 feature locations conflict with partialness of overlapping gene|"
             "1 coding region locations conflict with partialness of overlapping gene|"
             "coding region feature partialness conflicts with gene on 5' end|");
+  // Over the origin of a circle.
+  const auto conflicts = [](int from) {
+    const auto over_origin = [](const std::string& data, int start, const std::string& more) {
+      const std::string id = ", strand plus, id local str \"dna\"";
+      return "{ data " + data + ", location mix { int { from " + std::to_string(start) +
+             ", to 1999" + id + more + " }, int { from 0, to 99" + id + " } } }";
+    };
+    const std::string features =
+        over_origin(kGene, 1900, "") + ", " + over_origin(kCds, from, ", fuzz-from lim lt");
+    const std::string record = sequence_text("dna", "dna", 2000, kBacteria,
+                                             ", annot { { data ftable { " + features + " } } }");
+    return found(DISC_GENE_PARTIAL_CONFLICT,
+                 with_change(record, "length 2000", "length 2000, topology circular"));
+  };
+  EXPECT_NE(conflicts(1900), "");
+  EXPECT_EQ(conflicts(1950), "");
+}
+
+// A stop codon that lacks bases is completed behind the coding region's end, and a note says so.
+TEST(TranslationExceptions, OfShortenedStopsHaveANote) {
+  const auto lines = [](int to, int first, int last, const char* frame = "one") {
+    const std::string data = "cdregion { frame " + std::string(frame) + ", code-break { { " +
+                             place({"", first, last}).replace(0, 8, "loc") +
+                             ", aa zorveaa 42 } } }";
+    std::string text;
+    for (const DiscrepancyType type : {TRANSL_NO_NOTE, TRANSL_TOO_LONG}) {
+      text += found(type, {{data.c_str(), 1, to}});
+    }
+    return text;
+  };
+  const std::string no_note = "1 features have a translation exception but no note|";
+  EXPECT_EQ(lines(100, 100, 100), no_note);
+  EXPECT_EQ(lines(101, 100, 101), no_note);
+  EXPECT_EQ(lines(99, 99, 99), "");  // whole codons
+  EXPECT_EQ(lines(100, 97, 97), "");
+  EXPECT_EQ(lines(100, 97, 100), "1 features have translation exceptions longer than 3 bp|");
+  EXPECT_EQ(lines(-2147483647, 1, 1, "three"), "");  // a damaged record
 }
 
 TEST(OrganelleRNAs, AreCountedAndCompared) {

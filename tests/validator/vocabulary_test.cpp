@@ -62,7 +62,7 @@ TEST(Vouchers, NameInstitutionsOfTheList) {
   std::filesystem::create_directory(directory);
   std::ofstream(directory + "/institution_codes.txt")
       << "ATCC\tc\tcultures\nUAM\ts\tAlaska\nUAM:Mamm\ts\tmammals\nBANK\tb\tseeds\n"
-         "XYZ<USA>\ts\tone of two\n";
+         "XYZ<USA>\ts\tone of two\nMacb\ts\tan herbarium\nMACB\ts\tanother\n";
   Qel_TransientSetAppParam("zorv", "zorv", "data", directory.c_str());
   ECNumberFSAFreeAll();
 
@@ -73,6 +73,8 @@ TEST(Vouchers, NameInstitutionsOfTheList) {
       {"culture-collection", "ATCC:12345", ""},
       {"specimen-voucher", "UAM:Mamm:52179", ""},
       {"specimen-voucher", "personal:Smith 12", ""},
+      {"specimen-voucher", "MACB:7", ""},
+      {"specimen-voucher", "Macb:7", ""},
       {"specimen-voucher", "12345", ""},
       {"culture-collection", "12345",
        "3 UnstructuredVoucher: Culture_collection should be structured, but is not\n"},

@@ -11,6 +11,7 @@
 #include "runtime/record.h"
 #include "runtime/text/text.h"
 #include "seqaccess/locations/merge.h"
+#include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
@@ -65,8 +66,9 @@ struct Ends {
     CheckSeqLocForPartial(location, &partial5, &partial3);
     const Owned<SeqLoc, SeqLocFree> merged(SeqLocMerge(sequence, location, nullptr, {}));
     if (!merged) return;
-    five = SeqLocStart(merged.get());
-    three = SeqLocStop(merged.get());
+    // On a circular sequence the location may run over the origin.
+    GetLeftAndRightOffsetsInBioseq(location, sequence, &five, &three,
+                                   sequence->topology == TOPOLOGY_CIRCULAR);
     if (is_minus_strand(SeqLocStrand(merged.get()))) std::swap(five, three);
   }
 };

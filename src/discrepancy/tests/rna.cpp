@@ -166,7 +166,7 @@ bool CodingRegionHasTranslExcept(const SeqFeat* feature) {
   const CdRegion* region = coding_data(feature);
   if (!region || !region->code_break) return false;
   const int32_t length = SeqLocLen(feature->location);
-  if ((length - std::max(region->frame - 1, 0)) % 3 == 0) return false;
+  if (length < 1 || (length - std::max(region->frame - 1, 0)) % 3 == 0) return false;
   for (const CodeBreak& one : each(region->code_break)) {
     if (!is_stop_exception(one)) continue;
     int32_t smallest = INT32_MAX, largest = -10;

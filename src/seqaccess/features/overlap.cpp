@@ -179,11 +179,11 @@ SeqFeat* SeqMgrGetBestOverlappingFeat(const SeqLoc* location, uint8_t subtype,
   int64_t best_score = INT64_MAX;
   int32_t best = 0;
   bool calls = visitor != nullptr;
-  visit_near(*selection, query, [&](int32_t place) {
+  const auto consider = [&](int32_t place, const Query& at) {
     const IndexedFeature& item = *selection->items[place];
     // A visitor wants each feature once.
     if (!item.feature || (visitor && item.ignore)) return;
-    const int64_t its_score = accepted_score(item, query, overlap, accept);
+    const int64_t its_score = accepted_score(item, at, overlap, accept);
     if (its_score < 0) return;
     if (its_score < best_score) {
       best_score = its_score;
@@ -194,7 +194,20 @@ SeqFeat* SeqMgrGetBestOverlappingFeat(const SeqLoc* location, uint8_t subtype,
     hand_out(item, *block, item.position + 1, &its_context, visitor->user_data);
     ++visitor->count;
     calls = visitor->call(item.feature, &its_context);
-  });
+  };
+  visit_near(*selection, query, [&](int32_t place) { consider(place, query); });
+  // What runs over the origin of a circle lies in front of its start, all else behind that.
+  if (query.left < 0 || selection->items.front()->left < 0) {
+    const int32_t length = block->bioseq->length;
+    Query turned = query;
+    turned.left += query.left < 0 ? length : -length;
+    turned.right += query.left < 0 ? length : -length;
+    visit_near(*selection, turned, [&](int32_t place) {
+      const bool is_known =
+          accepted_score(*selection->items[place], query, overlap, accept) != kNoOverlap;
+      if (!is_known) consider(place, turned);
+    });
+  }
   if (best_score == INT64_MAX) return nullptr;
   if (position) *position = best + 1;
   const IndexedFeature& item = *selection->items[best];

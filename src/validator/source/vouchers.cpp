@@ -1,5 +1,6 @@
 #include "validator/source/vouchers.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <string_view>
@@ -19,7 +20,7 @@ struct TextOrder {
     return Qel_StringICmp(a.c_str(), b.c_str()) < 0;
   }
 };
-using Institutions = std::map<std::string, uint8_t, TextOrder>;
+using Institutions = std::multimap<std::string, uint8_t, TextOrder>;
 
 std::unique_ptr<Institutions> g_institutions;
 
@@ -49,7 +50,10 @@ struct Known {
   uint8_t holdings = 0;
 };
 Known CheckInstCollName(const std::string& code) {
-  const auto found = SetupInstCollTable().lower_bound(code);
+  const auto [first, last] = SetupInstCollTable().equal_range(code);
+  // Codes of different institutions may differ only in case.
+  const auto exact = std::find_if(first, last, [&](const auto& one) { return one.first == code; });
+  const auto found = exact != last ? exact : first;
   return found == SetupInstCollTable().end() ? Known() : Known{found->first, found->second};
 }
 

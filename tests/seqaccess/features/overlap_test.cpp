@@ -100,7 +100,11 @@ TEST(OverlappingFeatures, AreThoseOfAPlainSearch) {
             return true;
           });
       for (const Stretch& gene : genes) {
-        const bool touches = gene.right >= query.left && gene.left <= query.right;
+        const auto lies_on = [&](int32_t shift) {
+          return gene.right + shift >= query.left && gene.left + shift <= query.right;
+        };
+        const bool touches = lies_on(0) || ((gene.left < 0) != (query.left < 0) &&
+                                            lies_on(gene.left < 0 ? length : -length));
         if (touches && gene.minus == query.minus) touched.insert(gene.gene);
       }
       ASSERT_EQ(visited, touched) << "seed " << seed;
@@ -178,6 +182,21 @@ TEST(OverlappingFeatures, AreFoundByKindOfOverlap) {
   }
   EXPECT_EQ(TestFeatOverlap(single, first, OVERLAP_CONTAINED), 220 + 219);
   EXPECT_EQ(TestFeatOverlap(first, single, OVERLAP_CONTAINED), -1);
+}
+
+// Only some kinds have a second item in the index for what lies behind the origin.
+TEST(OverlappingFeatures, MayRunOverTheOriginOfACircle) {
+  const AnnotatedRecord record(1000, true);
+  const SeqFeat* coding = record.coding(joined(on_dna(900, 999), on_dna(0, 99)));
+  const SeqFeat* mrna =
+      record.rna(joined(on_dna(0, 199, STRAND_MINUS), on_dna(850, 999, STRAND_MINUS)), RNA_MRNA);
+  record.index();
+  const OwnedLocation end(on_dna(950, 960)), start(on_dna(50, 60)), outside(on_dna(890, 960)),
+      end_on_minus(on_dna(900, 999, STRAND_MINUS));
+  EXPECT_EQ(SeqMgrGetOverlappingCDS(end.get(), nullptr), coding);
+  EXPECT_EQ(SeqMgrGetOverlappingCDS(start.get(), nullptr), coding);
+  EXPECT_EQ(SeqMgrGetOverlappingCDS(outside.get(), nullptr), nullptr);
+  EXPECT_EQ(SeqMgrGetOverlappingmRNA(end_on_minus.get(), nullptr), mrna);
 }
 
 // A gene on both strands is no gene of what merely lies between its parts.
