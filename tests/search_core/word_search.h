@@ -192,6 +192,12 @@ class WordSearch {
     return init_hits_->hits;
   }
 
+  // For proteins: false where a row is not faster.
+  bool find_in_row(const QuorlSequenceBlk& row, QuorlInitHitList* hits, WordHitCounts* counts) {
+    return find_hits_in_row(row, &query_, &info_, wrap_, sbp_->matrix, &params_, extend_word_, hits,
+                            counts);
+  }
+
   // As if another subject had been searched.
   void skip_subject(int32_t length) { Quorl_ExtendWordExit(extend_word_, length); }
 

@@ -39,15 +39,16 @@ class FrequentWords {
     table_.longest_chain = 0;
     for (int32_t i = 0; i <= table_.two_templates; ++i) {
       OffsetLists& lists = table_.offsets[i].offsets;
+      int32_t* const ends = lists.bounds.data() + 1;
       int32_t begin = 0, kept = 0;
       for (size_t word = 0; word < lists.size(); ++word) {
-        const auto first = lists.offsets.begin() + std::exchange(begin, lists.ends[word]);
+        const auto first = lists.offsets.begin() + std::exchange(begin, ends[word]);
         if (!frequent[i][word]) {
           kept = int32_t(
               std::copy(first, lists.offsets.begin() + begin, lists.offsets.begin() + kept) -
               lists.offsets.begin());
         }
-        lists.ends[word] = kept;
+        ends[word] = kept;
       }
       table_.longest_chain += lists.longest();
     }

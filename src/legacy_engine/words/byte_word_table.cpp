@@ -45,7 +45,7 @@ class ByteWords {
   bool may_occur(uint32_t word) const {
     return presence_[cell(word) >> 5] >> (cell(word) & 31) & 1;
   }
-  void prefetch(uint32_t word) const { __builtin_prefetch(&table_.words_.ends[cell(word)]); }
+  void prefetch(uint32_t word) const { __builtin_prefetch(&table_.words_.bounds[cell(word)]); }
   // The word began a byte behind that place.
   QuorlWordHit* copy_hits(uint32_t word, int32_t s, QuorlWordHit* out) const {
     const std::span<const int32_t> offsets = table_.words_[cell(word)];

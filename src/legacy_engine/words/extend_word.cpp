@@ -1,5 +1,7 @@
 #include "legacy_engine/words/extend_word.h"
 
+#include <algorithm>
+
 #include "legacy_engine/core/search_block.h"
 #include "search_core/engine/parameters.h"
 
@@ -11,7 +13,7 @@ std::unique_ptr<QuorlExtendWord> new_diagonals(int32_t query_length, int32_t win
   QuorlInitialWordParameters parameters = {};
   parameters.options = &options;
   QuorlExtendWord* made;
-  QuorlExtendWordNew(query_length, &parameters, &made);
+  QuorlExtendWordNew(std::max(query_length, kFewestLetters), &parameters, &made);
   std::unique_ptr<QuorlExtendWord> diagonals(made);
   made->diag_table->hsp_ends.resize(made->diag_table->length);
   return diagonals;

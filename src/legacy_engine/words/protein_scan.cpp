@@ -121,7 +121,7 @@ class ProteinScan {
                      std::span<QuorlWordHit> buffer, QuorlInitHitList* hits) const {
     Finder finder = make_finder(subject, diagonals, hits);
     const LookupTableWrap wrap = {eProteinTable, const_cast<QuorlAaLookupTable*>(&cells_), nullptr};
-    if (find_many_hits(&wrap, &subject, buffer, &finder)) return finder.counts;
+    if (find_many_hits(&wrap, &subject, &finder)) return finder.counts;
     for (int32_t offset = 0; offset <= subject.length - cells_.word_length;) {
       const int32_t count = cells_.scan_routine(&wrap, &subject, &offset, buffer.data(),
                                                 static_cast<int32_t>(buffer.size()));
@@ -159,7 +159,7 @@ void find_hsps(QuorlSearchBlk* search, const ProteinTable& table, bool two_hits)
   const auto find = [&](auto scores) {
     return ProteinScan(*search, table, scores, two_hits, &memory).run();
   };
-  const auto [found, extended] =
+  const WordHitCounts counts =
       search->position_based
           ? find(table.position_scores())
           : find(LetterScores{search->score_block->matrix.data(), table.letters().data()});
@@ -168,8 +168,8 @@ void find_hsps(QuorlSearchBlk* search, const ProteinTable& table, bool two_hits)
   SearchCounters& counters = search->counters;
   const auto saved = static_cast<int64_t>(memory.found.hits.size());
   const bool first = search->first_pass_running;
-  (first ? counters.first_pass_hits : counters.second_pass_hits) += found;
-  (first ? counters.first_pass_extensions : counters.second_pass_extensions) += extended;
+  (first ? counters.first_pass_hits : counters.second_pass_hits) += counts.found;
+  (first ? counters.first_pass_extensions : counters.second_pass_extensions) += counts.extended;
   (first ? counters.first_pass_good_extensions : counters.second_pass_good_extensions) += saved;
   save_hits(search, table, &memory.found.hits);
 }

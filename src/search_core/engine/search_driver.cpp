@@ -18,7 +18,9 @@
 #include "search_core/engine/subject_search.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
+#include "search_core/extend/joined_subjects.h"
 #include "search_core/extend/joint_words.h"
+#include "search_core/extend/protein_hits.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
@@ -101,6 +103,8 @@ struct PreliminarySearch {
   ~PreliminarySearch() { QuorlInitialWordParametersFree(word_params); }
   int16_t prepare(const QuorlInitialWordOptions* word_options);
   int16_t search_subjects();
+  template <class Search>
+  int16_t search_row(JoinedSubjects* joined, bool* is_worth_joining, const Search& search);
   int16_t search_subject(QuorlSequenceBlk* subject, int64_t db_length);
   ProfileSearch of_profiles() const {
     return {program,    query,      query_info, gap_align,   score_params, lookup_wrap, word_params,
@@ -206,11 +210,63 @@ int16_t visit_subjects(const QuorlSeqSrc* seq_src, const Visit& visit) {
 
 int16_t PreliminarySearch::search_subjects() {
   const int64_t db_length = QuorlSeqSrcGetTotLen(seq_src);
-  return visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
+  const auto search = [&](QuorlSequenceBlk* subject) {
     const int16_t status = search_subject(subject, db_length);
     if (status != 0) return status;
     return interrupt && interrupt(progress) ? kStatusInterrupted : int16_t{0};
+  };
+  // With any other kind of search what is done for a subject depends on its length or comes before
+  // its word hits.
+  const bool can_join = gapped() && db_length > 0 && Quorl_SubjectIsProtein(program) &&
+                        aux.word_finder == &QuorlAaWordFinder;
+  if (!can_join) return visit_subjects(seq_src, search);
+
+  JoinedSubjects joined(word_params->options->window);
+  bool is_worth_joining = true;
+  const auto search_joined = [&] {
+    const int16_t status = search_row(&joined, &is_worth_joining, search);
+    joined.clear();
+    return status;
+  };
+  const int16_t status = visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
+    const bool is_short = subject->length < JoinedSubjects::kEnoughLetters;
+    if (!is_worth_joining || !is_short || subject->range_count > 0) return search(subject);
+    joined.add(*subject);
+    return joined.is_full() ? search_joined() : int16_t{0};
   });
+  return status != 0 || joined.empty() ? status : search_joined();
+}
+
+// Finds the word hits of all joined subjects, or none, and searches each of them.
+template <class Search>
+int16_t PreliminarySearch::search_row(JoinedSubjects* joined, bool* is_worth_joining,
+                                      const Search& search) {
+  QuorlInitHitList found;
+  WordHitCounts counts;
+  aux.has_hits = *is_worth_joining =
+      find_hits_in_row(joined->row(), query, query_info, lookup_wrap, gap_align->scores.rows,
+                       word_params, aux.word_state, &found, &counts);
+  Subject subject(seq_src);
+  int32_t passed = 0;
+  const int16_t status =
+      joined->visit(found, [&](int32_t ordinal_id, const QuorlInitHitList& hits) {
+        if (aux.has_hits && hits.hits.empty()) {
+          return interrupt && interrupt(progress) ? kStatusInterrupted : int16_t{0};
+        }
+        ++passed;
+        *aux.init_hits = hits;
+        return subject.fetch(ordinal_id) ? search(subject.block()) : int16_t{0};
+      });
+  if (aux.has_hits && diagnostics && diagnostics->ungapped_stats) {
+    QuorlUngappedStats& stats = *diagnostics->ungapped_stats;
+    stats.lookup_hits += counts.found;
+    stats.subjects_with_hits += counts.stretches;
+    stats.extensions += counts.extended;
+    stats.good_extensions += static_cast<int32_t>(found.hits.size());
+    stats.subjects_passed += passed;
+  }
+  aux.has_hits = false;
+  return status;
 }
 
 int16_t PreliminarySearch::prepare(const QuorlInitialWordOptions* word_options) {

@@ -133,7 +133,11 @@ struct QuorlExtendWord {
   int32_t thread_count = 1;             // that may search the next subject together
 };
 
-// `query_length` is that of the concatenated query. Returns 0.
+// Hits of many diagonals wait together to be extended. With a table for fewer letters most others
+// would have to wait for them.
+inline constexpr int32_t kFewestLetters = 1 << 12;
+
+// `query_length` is that of the concatenated query, or more. Returns 0.
 int16_t QuorlExtendWordNew(int32_t query_length, const QuorlInitialWordParameters* word_params,
                            QuorlExtendWord** extend_word_out);
 QuorlExtendWord* QuorlExtendWordFree(QuorlExtendWord* extend_word);  // always null

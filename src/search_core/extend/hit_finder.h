@@ -14,6 +14,7 @@ namespace quorl {
 struct WordHitCounts {
   int64_t found;
   int64_t extended;
+  int32_t stretches;  // between the subject's ranges that have hits, where many are found at once
 };
 
 // `Cutoffs` gives the ungapped cutoffs for a query offset.
@@ -37,22 +38,12 @@ class HitFinder {
     }
   }
 
-  void add_two_hit(std::span<const QuorlWordHit> hits) {
-    visit_two_hits<false>(
-        hits, [&](const QuorlWordHit& hit, DiagEntry level) { return extend_two_hit(hit, level); });
-  }
-
-  // Calls visit(hit, level) for each hit that starts an extension and puts its result in the place
-  // of the diagonal's level. With `kMayWait` it does so, too, for each hit on a diagonal whose
-  // level is kSomeWait.
-  //
   // A diagonal's entry is the position up to which its last event matters: a window behind the last
   // hit or, with the flag, the end of an extension. A hit behind that is the new last hit.
   //
   // The last hit may lie in the query before. The extension then ends between the queries, and may
   // be a weak hit that the query doesn't have when it is searched alone.
-  template <bool kMayWait, class Visit>
-  void visit_two_hits(std::span<const QuorlWordHit> hits, const Visit& visit) {
+  void add_two_hit(std::span<const QuorlWordHit> hits) {
     const int32_t offset = diagonals.offset;
     const int32_t mask = diagonals.mask;
     const int32_t window = diagonals.window;
@@ -62,9 +53,8 @@ class HitFinder {
       DiagEntry& level = levels[(hit.query_offset - hit.subject_offset) & mask];
       const int32_t position = hit.subject_offset + offset;
       const auto behind = static_cast<int32_t>(2u * position - level.value);
-      const bool waits = kMayWait && level.value == kSomeWait;
-      if ((behind + reach < reach && !level.flag()) || waits) [[unlikely]] {
-        level = visit(hit, level);
+      if (behind + reach < reach && !level.flag()) [[unlikely]] {
+        level = extend_two_hit(hit, level);
       } else {
         // Whether it is the new last hit or changes nothing is a toss-up, so this is no branch.
         const int32_t last_hit = 2 * (position + window);
@@ -73,7 +63,7 @@ class HitFinder {
     }
   }
 
-  // No position has this level.
+  // The level of a diagonal whose extension waits for others. No position has it.
   static constexpr int32_t kSomeWait = INT32_MIN;
 
   // As far before the entry's position a hit neither overlaps the last one nor lies behind the
@@ -106,7 +96,7 @@ class HitFinder {
   const Cutoffs cutoffs;
   QuorlDiagTable& diagonals;
   uint32_t* const extensions;  // by query offset; null: not counted so
-  WordHitCounts counts = {0, 0};
+  WordHitCounts counts = {};
   int32_t first_counted = 0;  // query offset: extensions before it were counted elsewhere
 
   void count_extension(int32_t q) {

@@ -49,7 +49,7 @@ void visit_indexed_words(const IndexedQuery& query, const SSeqRange& range,
       count += starts_word(first + i) & numbers.contains(words[i]);
     }
     const std::span found(present.data(), count);
-    for (const Found& word : found) __builtin_prefetch(&lists.ends[word.number]);
+    for (const Found& word : found) __builtin_prefetch(&lists.bounds[word.number]);
     for (const Found& word : found) {
       const std::span<const IndexedWord> places = lists[word.number];
       __builtin_prefetch(&places.front());

@@ -108,7 +108,7 @@ class FoundWords {
     }
     for (size_t i = 0; i < count_; ++i) {
       numbers_[i] += static_cast<uint64_t>(_mm_popcnt_u64(words_before_[i]));
-      __builtin_prefetch(query_.index.words.offsets.ends.data() + numbers_[i]);
+      __builtin_prefetch(query_.index.words.offsets.bounds.data() + numbers_[i]);
     }
     return q;
   }

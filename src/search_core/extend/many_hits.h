@@ -1,22 +1,20 @@
 // The two-hit method for many word hits at once.
 #pragma once
 
-#include <span>
-
 #include "search_core/extend/hit_finder.h"
 
 namespace quorl {
 
 // Finds for a whole subject what `finder` would find in the hits of that table, and counts it
-// there. False, with nothing done, where that is not possible or no faster. `buffer` is for the
-// scanner. For a PlainHitFinder or a PositionHitFinder.
+// there. False, with nothing done, where that is not possible or no faster. For a PlainHitFinder or
+// a PositionHitFinder.
 template <class Finder>
 bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                    std::span<QuorlWordHit> buffer, Finder* finder);
+                    Finder* finder);
 
 // The same with AVX-512 instructions. False when the scores or the diagonals are out of its reach.
 template <class Finder>
 bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                           std::span<QuorlWordHit> buffer, Finder* finder);
+                           Finder* finder);
 
 }  // namespace quorl

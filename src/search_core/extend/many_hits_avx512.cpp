@@ -8,6 +8,7 @@
 #include <limits>
 #include <utility>
 
+#include "search_core/extend/few_hits.h"
 #include "search_core/extend/many_hits.h"
 #include "search_core/extend/profile_finder.h"
 #include "search_core/extend/word_lists.h"
@@ -22,9 +23,6 @@ constexpr int32_t kEnoughWait = 512;  // hits, to be extended together
 constexpr int32_t kFewWait = 32;      // fewer are faster one by one
 constexpr int32_t kRow = 1024;        // hits that are visited together, and may all have to wait
 static_assert(kEnoughWait + kRow <= kMostLanes);
-
-// Up to so many hits a word it is as fast to look up each alone.
-constexpr double kFewHits = 1.5;
 
 constexpr size_t kLongList = 1024;  // bytes of a list that are fetched ahead
 
@@ -71,8 +69,9 @@ class alignas(kLanes) ManyHits {
                               int32_t query_end);
   // The same with all hits. Each entry of the diagonal table must have a number of that type.
   QUORL_AVX512 void add_words(std::span<const std::span<const uint16_t>> words, int32_t s);
-  // Adds hits of any words, one by one.
-  void add(std::span<const QuorlWordHit> hits);
+  // The same where most words have none or few. Returns how many there were.
+  QUORL_AVX512 int64_t add_few_hits(const QuorlAaLookupTable& table, const uint8_t* letters,
+                                    int32_t s, int32_t count);
   void finish();
 
  private:
@@ -107,8 +106,9 @@ class alignas(kLanes) ManyHits {
     Index diagonal[kRow];  // its entry in the table
     uint16_t word[kRow];   // from the first one in the row
   };
-  template <class Index>
-  QUORL_AVX512 void visit(const Row<Index>& row, int32_t length, int32_t first_word);
+  template <class Hits>
+  QUORL_AVX512 void visit(const Hits& row, int32_t length, int32_t first_word);
+  void visit_few();
 
   struct Visited {
     __mmask16 waits;
@@ -134,6 +134,8 @@ class alignas(kLanes) ManyHits {
   const ContextIndex::Limits& limits_;
   const int8_t* xdrops_ = nullptr;  // by query offset, where they differ
   Score cutoff_;                    // what reaches it is left to the plain finder
+
+  HitRow<kRow> few_;
 
   // The waiting hits that found their diagonals free, what those held, and the hits behind them on
   // the same diagonals.
@@ -212,16 +214,14 @@ void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> word
 }
 
 template <class Finder>
-void ManyHits<Finder>::add(std::span<const QuorlWordHit> hits) {
-  while (!hits.empty()) {
-    const auto some = hits.first(std::min<size_t>(hits.size(), kRow));
-    hits = hits.subspan(some.size());
-    plain_.template visit_two_hits<true>(some, [&](const QuorlWordHit& hit, DiagEntry level) {
-      wait(plain_.diagonals.index(hit), hit.subject_offset, level.value);
-      return DiagEntry{kSomeWait};
-    });
-    while (enough_wait()) extend_waiting();
-  }
+int64_t ManyHits<Finder>::add_few_hits(const QuorlAaLookupTable& table, const uint8_t* letters,
+                                       int32_t s, int32_t count) {
+  return few_.add(table, letters, s, count, plain_.diagonals.mask, [this] { visit_few(); });
+}
+
+template <class Finder>
+void ManyHits<Finder>::visit_few() {
+  visit(few_, std::exchange(few_.length, 0), few_.first_word);
 }
 
 template <class Finder>
@@ -238,8 +238,8 @@ inline void ManyHits<Finder>::wait(int32_t diagonal, int32_t s, int32_t level) {
 }
 
 template <class Finder>
-template <class Index>
-void ManyHits<Finder>::visit(const Row<Index>& row, int32_t length, int32_t first_word) {
+template <class Hits>
+void ManyHits<Finder>::visit(const Hits& row, int32_t length, int32_t first_word) {
   const Diagonals diagonals(plain_);
   alignas(kLanes) int32_t levels[kRow];
   uint16_t waiting[kRow + kNumbers];  // their places in the row
@@ -261,7 +261,7 @@ void ManyHits<Finder>::visit(const Row<Index>& row, int32_t length, int32_t firs
   while (enough_wait()) extend_waiting();
 }
 
-// As PlainHitFinder::visit_two_hits, for up to sixteen of `count` hits.
+// As PlainHitFinder::add_two_hit, for up to sixteen of `count` hits.
 template <class Finder>
 template <class Index>
 typename ManyHits<Finder>::Visited ManyHits<Finder>::visit(const Diagonals& diagonals,
@@ -308,6 +308,7 @@ typename ManyHits<Finder>::Visited ManyHits<Finder>::visit(const Diagonals& diag
 
 template <class Finder>
 void ManyHits<Finder>::finish() {
+  visit_few();
   while (first_.count > 0) extend_waiting();
 }
 
@@ -472,20 +473,14 @@ void ManyHits<Finder>::visit_later() {
 
 template <class Finder>
 bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* subject,
-                           std::span<QuorlWordHit> buffer, Finder* finder) {
+                           Finder* finder) {
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
   const bool is_narrow = table.cell_width == eNarrowCells;
   if (is_narrow && finder->diagonals.mask > std::numeric_limits<uint16_t>::max()) return false;
   ManyHits<Finder> many(finder);
   if (!many.can_score()) return false;
-  if (static_cast<double>(table.offset_count) / table.backbone_size < kFewHits) {
-    for (int32_t offset = 0; offset <= subject->length - table.word_length;) {
-      const int32_t count = table.scan_routine(lookup_wrap, subject, &offset, buffer.data(),
-                                               static_cast<int32_t>(buffer.size()));
-      finder->counts.found += count;
-      many.add(buffer.first(count));
-    }
-    many.finish();
+  if (has_few_hits(table)) {
+    find_few_hits(table, subject, finder, &many);
   } else if (is_narrow) {
     find_in_words(table.narrow, table, subject, finder, &many);
   } else {
@@ -494,11 +489,11 @@ bool find_many_hits_avx512(const LookupTableWrap* lookup_wrap, const QuorlSequen
   return true;
 }
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
-                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
+                                    PlainHitFinder<HitRules::kCore>*);
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
-                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
+                                    PlainHitFinder<HitRules::kOlder>*);
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
-                                    std::span<QuorlWordHit>, PositionHitFinder*);
+                                    PositionHitFinder*);
 
 bool find_in_profiles_avx512(const QuorlSequenceBlk& query, ProfileWords* words,
                              ProfileHitFinder* finder) {
@@ -514,16 +509,15 @@ bool find_in_profiles_avx512(const QuorlSequenceBlk& query, ProfileWords* words,
 
 namespace quorl {
 template <class Finder>
-bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*, std::span<QuorlWordHit>,
-                           Finder*) {
+bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*, Finder*) {
   return false;
 }
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
-                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kCore>*);
+                                    PlainHitFinder<HitRules::kCore>*);
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
-                                    std::span<QuorlWordHit>, PlainHitFinder<HitRules::kOlder>*);
+                                    PlainHitFinder<HitRules::kOlder>*);
 template bool find_many_hits_avx512(const LookupTableWrap*, const QuorlSequenceBlk*,
-                                    std::span<QuorlWordHit>, PositionHitFinder*);
+                                    PositionHitFinder*);
 bool find_in_profiles_avx512(const QuorlSequenceBlk&, ProfileWords*, ProfileHitFinder*) {
   return false;
 }

@@ -58,7 +58,7 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                      cutoffs, diagonals->diag_table.get(), hits);
     bool done = false;
     if constexpr (std::is_same_v<decltype(scores), LetterScores>) {
-      done = find_many_hits(lookup_wrap, &part, buffer, &finder);
+      done = find_many_hits(lookup_wrap, &part, &finder);
     }
     for (int32_t offset = 0; !done && offset <= part.length - table.word_length;) {
       const int32_t count = table.scan(lookup_wrap, &part, &offset, buffer.data(),
@@ -87,6 +87,28 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
   }
   finish(subject, counts, extend_word, init_hits, ungapped_stats);
   return 0;
+}
+
+bool find_hits_in_row(const QuorlSequenceBlk& row, const QuorlSequenceBlk* query,
+                      const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
+                      ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                      QuorlExtendWord* extend_word, QuorlInitHitList* init_hits,
+                      WordHitCounts* counts) {
+  const ProteinTable table = protein_table(lookup_wrap);
+  const ContextCutoffs cutoffs(query_info, word_params, &extend_word->context_index);
+  // With a larger X-drop extensions would get past a sentinel.
+  if (table.by_position || cutoffs.limits().highest_xdrop > kScoreMax) return false;
+  HitFinder finder(Extender<LetterScores>{{matrix.first, query->sequence},
+                                          row.sequence,
+                                          row.length,
+                                          query->length,
+                                          table.word_length},
+                   cutoffs, extend_word->diag_table.get(), init_hits);
+  if (!find_many_hits(lookup_wrap, &row, &finder)) return false;
+  Quorl_ExtendWordExit(extend_word, row.length);
+  Quorl_InitHitListSortByScore(init_hits);
+  *counts = finder.counts;
+  return true;
 }
 
 }  // namespace quorl

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "search_core/extend/diagonals.h"
+#include "search_core/extend/hit_finder.h"
 
 namespace quorl {
 
@@ -15,5 +16,13 @@ int16_t QuorlAaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                           QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
                           int32_t max_hits, QuorlInitHitList* init_hits,
                           QuorlUngappedStats* ungapped_stats);
+
+// The same for a row of subjects with sentinels between them, which are its ranges. False, with
+// nothing done, where it is as fast to search one after the other.
+bool find_hits_in_row(const QuorlSequenceBlk& row, const QuorlSequenceBlk* query,
+                      const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
+                      ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                      QuorlExtendWord* extend_word, QuorlInitHitList* init_hits,
+                      WordHitCounts* counts);
 
 }  // namespace quorl

@@ -14,6 +14,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "search_core/extend/few_hits.h"
 #include "search_core/extend/hit_finder.h"
 #include "search_core/extend/side_by_side.h"
 #include "search_core/lookup/offset_lists.h"
@@ -32,7 +33,13 @@ class ManyHits {
 
   // Adds the hits of successive subject words, the first one at s.
   void add_words(std::span<const std::span<const Offset>> words, int32_t s);
+  // The same where most words have none or few. Returns how many there were.
+  int64_t add_few_hits(const QuorlAaLookupTable& table, const uint8_t* letters, int32_t s,
+                       int32_t count) {
+    return few_.add(table, letters, s, count, plain_.diagonals.mask, [this] { visit_few(); });
+  }
   void finish() {
+    visit_few();
     if (first_count_ + later_count_ != 0) extend_waiting();
   }
 
@@ -43,7 +50,13 @@ class ManyHits {
   static constexpr int32_t kCopied = 32;  // hits at a time
   static_assert(kCopied <= OffsetLists::kSpare);
 
-  void visit_row(int32_t first_word);
+  struct Row {
+    Offset diagonal[kRow];  // its entry in the table
+    Offset word[kRow];      // of the subject, from the first one in the row
+  };
+  template <class Hits>
+  void visit(const Hits& row, int32_t length, int32_t first_word);
+  void visit_few() { visit(few_, std::exchange(few_.length, 0), few_.first_word); }
   [[gnu::noinline]] void wait(int32_t q, int32_t s, DiagEntry* level);
   void extend_waiting();
 
@@ -53,8 +66,8 @@ class ManyHits {
   Extenders extender_;
 
   int32_t row_length_ = 0;
-  Offset diagonals_[kRow];  // entries of the diagonal table
-  Offset words_[kRow];      // of the subject, from the first one in the row
+  Row row_;
+  HitRow<kRow> few_;
 
   int32_t first_count_ = 0, later_count_ = 0;
   QuorlWordHit first_[kWaiting];  // those that found their diagonal free
@@ -71,43 +84,43 @@ void ManyHits<Finder, Offset>::add_words(std::span<const std::span<const Offset>
   for (size_t word = 0; word < words.size(); ++word) {
     const auto position = static_cast<Offset>(s + word);
     for (std::span<const Offset> rest = words[word]; !rest.empty();) {
-      if (row_length_ + kCopied > kRow) visit_row(s);
+      if (row_length_ + kCopied > kRow) visit(row_, std::exchange(row_length_, 0), s);
       const auto count = std::min<int32_t>(kCopied, static_cast<int32_t>(rest.size()));
 #pragma GCC unroll 4
       for (int32_t i = 0; i < kCopied; i += kOffsets) {
         Offsets offsets;
         std::memcpy(&offsets, rest.data() + i, sizeof offsets);
         const Offsets diagonals = (offsets - position) & mask;
-        std::memcpy(diagonals_ + row_length_ + i, &diagonals, sizeof diagonals);
+        std::memcpy(row_.diagonal + row_length_ + i, &diagonals, sizeof diagonals);
         const Offsets numbers = Offsets{} + static_cast<Offset>(word);
-        std::memcpy(words_ + row_length_ + i, &numbers, sizeof numbers);
+        std::memcpy(row_.word + row_length_ + i, &numbers, sizeof numbers);
       }
       row_length_ += count;
       rest = rest.subspan(count);
     }
   }
-  visit_row(s);
+  visit(row_, std::exchange(row_length_, 0), s);
 }
 
-// As PlainHitFinder::visit_two_hits.
+// As PlainHitFinder::add_two_hit.
 template <class Finder, class Offset>
-void ManyHits<Finder, Offset>::visit_row(int32_t first_word) {
+template <class Hits>
+void ManyHits<Finder, Offset>::visit(const Hits& row, int32_t length, int32_t first_word) {
   const int32_t reach = plain_.reach();
   const int32_t window = 2 * plain_.diagonals.window;
   const int32_t first_position = 2 * (first_word + plain_.diagonals.offset);
   DiagEntry* const levels = plain_.diagonals.hit_levels.data();
-  const int32_t length = std::exchange(row_length_, 0);
 #pragma GCC unroll 4
   for (int32_t i = 0; i < length; ++i) {
-    DiagEntry* const entry = &levels[diagonals_[i]];
+    DiagEntry* const entry = &levels[row.diagonal[i]];
     const int32_t level = entry->value;
-    const int32_t position = first_position + 2 * words_[i];
+    const int32_t position = first_position + 2 * row.word[i];
     const uint32_t behind = static_cast<uint32_t>(position + reach) - static_cast<uint32_t>(level);
     // Rolled by a bit, what an extension left is larger than any reach.
     const bool extends = std::rotr(behind, 1) < static_cast<uint32_t>(reach) / 2;
     if (extends || level == kSomeWait) [[unlikely]] {
-      const int32_t s = first_word + words_[i];
-      wait((diagonals_[i] + s) & plain_.diagonals.mask, s, entry);
+      const int32_t s = first_word + row.word[i];
+      wait((row.diagonal[i] + s) & plain_.diagonals.mask, s, entry);
     } else {
       entry->value = static_cast<int32_t>(behind) >= reach ? position + window : level;
     }

@@ -42,9 +42,9 @@ void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& t
   const int32_t query_length = finder->extender.query_length;
   const int32_t most_words = std::min(kWords, diagonals.length - query_length);
   const uint8_t* const last_letter = subject->sequence + table.word_length - 1;
-  int64_t found = 0;
   int32_t offset = 0;
   scan_stretches(subject, table.word_length, &offset, [&](int32_t first, int32_t last) {
+    int64_t found = 0;
     int32_t index = 0;
     for (int32_t s = first - table.word_length + 1; s < first; ++s) {
       index = index << table.charsize | last_letter[s];
@@ -74,9 +74,10 @@ void find_in_words(const AaBackbone<Cell>& backbone, const QuorlAaLookupTable& t
         many->add_words(found_words, s);
       }
     }
+    finder->counts.found += found;
+    finder->counts.stretches += found > 0;
     return last + 1;
   });
-  finder->counts.found += found;
   many->finish();
 }
 

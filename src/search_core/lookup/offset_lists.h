@@ -19,13 +19,12 @@ template <class Offset>
 struct BasicOffsetLists {
   static constexpr size_t kSpare = 64;  // more offsets that `offsets` has room for
 
-  UnclearedVector<int32_t> ends;  // of each cell's list; the next one begins there
+  UnclearedVector<int32_t> bounds;  // where each cell's list begins, and the end of the last one
   UnclearedVector<Offset> offsets;
 
-  size_t size() const { return ends.size(); }
+  size_t size() const { return bounds.empty() ? 0 : bounds.size() - 1; }
   std::span<const Offset> operator[](size_t cell) const {
-    const int32_t begin = cell == 0 ? 0 : ends[cell - 1];
-    return {offsets.data() + begin, static_cast<size_t>(ends[cell] - begin)};
+    return {offsets.data() + bounds[cell], static_cast<size_t>(bounds[cell + 1] - bounds[cell])};
   }
   int32_t longest() const {
     size_t longest = 0;
@@ -40,19 +39,20 @@ using OffsetLists = BasicOffsetLists<int32_t>;
 template <class Offset = int32_t, class AddAll>
 BasicOffsetLists<Offset> make_offset_lists(size_t cells, AddAll add_all) {
   BasicOffsetLists<Offset> lists;
-  lists.ends = uncleared_vector<int32_t>(cells);
-  std::ranges::fill(lists.ends, 0);
-  add_all([&](size_t cell, int32_t) { ++lists.ends[cell]; });
+  lists.bounds = uncleared_vector<int32_t>(cells + 1);
+  std::ranges::fill(lists.bounds, 0);
+  int32_t* const ends = lists.bounds.data() + 1;
+  add_all([&](size_t cell, int32_t) { ++ends[cell]; });
   int64_t total = 0;
-  for (int32_t& end : lists.ends) {
-    const int32_t count = end;
-    end = static_cast<int32_t>(total);  // becomes the end again as the list fills
+  for (size_t cell = 0; cell < cells; ++cell) {
+    const int32_t count = ends[cell];
+    ends[cell] = static_cast<int32_t>(total);  // becomes the end as the list fills
     total += count;
     if (total > INT32_MAX) throw std::bad_alloc();
   }
   lists.offsets = uncleared_vector<Offset>(total, lists.kSpare);
   add_all([&](size_t cell, int32_t offset) {
-    lists.offsets[lists.ends[cell]++] = static_cast<Offset>(offset);
+    lists.offsets[ends[cell]++] = static_cast<Offset>(offset);
   });
   return lists;
 }

@@ -86,12 +86,13 @@ BasicOffsetLists<Offset> index_by_letters(const QuorlAaLookupTable& table, Score
 
   FoundIn<CellNumber> found_in(table, matrix);
   BasicOffsetLists<CellNumber> cells;  // of each query word
-  cells.ends.resize(table.backbone_size);
+  cells.bounds = {0};
+  cells.bounds.reserve(table.backbone_size + 1);
   cells.offsets.reserve(kUsualCells * std::ranges::count(occurs, true));
-  for (size_t word = 0; word < cells.size(); ++word) {
+  for (size_t word = 0; word < occurs.size(); ++word) {
     if (occurs[word]) found_in.append_to(&cells.offsets, word);
     if (cells.offsets.size() > INT32_MAX) throw std::bad_alloc();
-    cells.ends[word] = static_cast<int32_t>(cells.offsets.size());
+    cells.bounds.push_back(static_cast<int32_t>(cells.offsets.size()));
   }
 
   return make_offset_lists<Offset>(table.backbone_size, [&](auto add) {
@@ -134,6 +135,11 @@ void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
   table->longest_chain = table->direct ? table->direct->query_length() : backbone->longest();
   table->offset_count = static_cast<int64_t>(backbone->offsets.size());
   table->presence_bits.resize(cells / 32 + 1);
+  table->short_bounds.clear();
+  if (sizeof(Cell) == sizeof(AaLookupNarrowCell) && cells <= UINT16_MAX &&
+      table->offset_count <= UINT16_MAX) {
+    table->short_bounds.assign(backbone->bounds.begin(), backbone->bounds.end());
+  }
   backbone->packed_cells = large_vector<Cell>(cells);
   backbone->offsets.resize(backbone->offsets.size() + OffsetLists::kSpare);
   for (size_t i = 0; i < cells; ++i) {

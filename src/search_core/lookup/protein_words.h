@@ -74,7 +74,10 @@ struct QuorlAaLookupTable {
   AaBackbone<AaLookupCell> wide;
   AaBackbone<AaLookupNarrowCell> narrow;
   std::vector<uint32_t> presence_bits;  // one for each cell with offsets
+  std::vector<uint16_t> short_bounds;   // those of the lists, if they are that small
   ProteinScanRoutine scan_routine;
+
+  double hits_of_cell() const { return static_cast<double>(offset_count) / backbone_size; }
 };
 
 QuorlAaLookupTable* QuorlAaLookupTableNew(const LookupTableOptions* lookup_options);

@@ -31,7 +31,7 @@ SubjectIndex::SubjectIndex(const PackedBases& subject, const ScannedWords& scann
           [&](int32_t s) { return IndexedWord(planes, s, scanned.length); }) {}
 
 size_t SubjectIndex::memory() const {
-  return planes.memory() + words.numbers.memory() + words.offsets.ends.size() * sizeof(int32_t) +
+  return planes.memory() + words.numbers.memory() + words.offsets.bounds.size() * sizeof(int32_t) +
          words.offsets.offsets.size() * sizeof(IndexedWord);
 }
 

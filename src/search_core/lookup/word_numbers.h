@@ -151,7 +151,8 @@ struct BasicSparseOffsetLists {
       for (const Entry& entry : own) numbers.add(entry.word);
     });
     const size_t count = numbers.finish();
-    offsets.ends = uncleared_vector<int32_t>(count);
+    offsets.bounds = uncleared_vector<int32_t>(count + 1);
+    offsets.bounds[0] = 0;
     visit_ranges([&](size_t range, size_t begin, std::span<const Entry> own) {
       std::vector<Entry> copy;
       if (kInPlace) {
@@ -161,7 +162,7 @@ struct BasicSparseOffsetLists {
       const size_t next_range = (range + 1) * kRange;
       const size_t first = numbers[range * kRange];
       const size_t last = next_range < possible_words ? numbers[next_range] : count;
-      const std::span ends(offsets.ends.data() + first, last - first);
+      const std::span ends(offsets.bounds.data() + 1 + first, last - first);
       std::ranges::fill(ends, 0);
       for (const Entry& entry : own) ++ends[numbers[entry.word] - first];
       auto place = static_cast<int32_t>(begin);
@@ -175,7 +176,7 @@ struct BasicSparseOffsetLists {
 
   // For a word whose list will be asked for soon. As a call it would be left out: it gives nothing.
   [[gnu::always_inline]] void prefetch(size_t word) const {
-    __builtin_prefetch(offsets.ends.data() + numbers[word]);
+    __builtin_prefetch(offsets.bounds.data() + numbers[word]);
   }
   // Empty for a word that does not occur.
   std::span<const Offset> operator[](size_t word) const {

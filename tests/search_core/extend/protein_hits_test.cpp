@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "search_core/extend/joined_subjects.h"
 #include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/long_alignments.h"
@@ -222,6 +223,51 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"ManyHitsInALargeWindow", {900}, 2, 7, 150, 40, 60},
         Case{"ManyHitsAndALargeDrop", {900}, 2, 8, 40, 120, 130}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// Subjects that end within an alignment stand beside each other, and equal ones too.
+TEST(ProteinSubjectsInARow, HaveTheHitsThatEachHasAlone) {
+  RandomLetters random(true, 9);
+  for (const std::vector<int32_t>& lengths : {std::vector{300}, {2500, 1800}, {9000, 400, 12000}}) {
+    std::vector<Letters> queries, subjects;
+    for (const int32_t length : lengths) queries.push_back(random.sequence(length));
+    for (int32_t i = 0; i < 60; ++i) {
+      const int32_t start = random.below(200);
+      subjects.push_back(i % 7 == 3 ? subjects.back()
+                                    : random.relative(queries[0], start, random.below(90), 4));
+    }
+    WordSearch search(true, queries);
+    search.cutoff = 25;
+    search.build();
+    JoinedSubjects joined(search.word.window);
+    for (size_t i = 0; i < subjects.size(); ++i) {
+      QuorlSequenceBlk block = {};
+      block.sequence = subjects[i].data();
+      block.length = static_cast<int32_t>(subjects[i].size());
+      block.ordinal_id = static_cast<int32_t>(i);
+      joined.add(block);
+    }
+    int32_t forms = 0;
+    with_each_form([&] {
+      QuorlInitHitList found;
+      WordHitCounts counts;
+      if (!search.find_in_row(joined.row(), &found, &counts)) return;
+      ++forms;
+      QuorlUngappedStats stats = {};
+      joined.visit(found, [&](int32_t i, const QuorlInitHitList& hits) {
+        const WordOutcome alone = search.find(subjects[i]);
+        stats.lookup_hits += alone.stats.lookup_hits;
+        stats.extensions += alone.stats.extensions;
+        stats.subjects_with_hits += alone.stats.subjects_with_hits;
+        expect_same_hits({hits.hits, alone.stats}, alone);
+        return int16_t{0};
+      });
+      EXPECT_EQ(counts.found, stats.lookup_hits);
+      EXPECT_EQ(counts.extended, stats.extensions);
+      EXPECT_EQ(counts.stretches, stats.subjects_with_hits);
+    });
+    EXPECT_GT(forms, 0);
+  }
+}
 
 // A long query is gone through stretch by stretch. Here its end and its start are found on
 // diagonals that share an entry of their table, which has almost no room to spare.
