@@ -66,10 +66,10 @@ inline int32_t nearest_integer(double x) {
 
 // Of a >= 0 and any b.
 inline int32_t greatest_common_divisor(int32_t a, int32_t b) {
-  b = std::abs(b);
-  if (b > a) std::swap(a, b);
-  while (b != 0) a = std::exchange(b, a % b);
-  return a;
+  auto first = static_cast<uint32_t>(a);
+  auto second = b < 0 ? 0u - static_cast<uint32_t>(b) : static_cast<uint32_t>(b);
+  while (second != 0) first = std::exchange(second, first % second);
+  return static_cast<int32_t>(first);
 }
 
 // x^n by repeated squaring. std::pow rounds otherwise, and stored numbers would change.

@@ -204,14 +204,17 @@ QuorlExtensionParameters* QuorlExtensionParametersFree(QuorlExtensionParameters*
 int16_t QuorlScoringParametersNew(const QuorlScoringOptions* score_options,
                                   const QuorlScoreBlk* sbp, QuorlScoringParameters** out) {
   if (!score_options) return 1;
-  const int32_t scale = static_cast<int32_t>(sbp->scale_factor);
+  const auto raw_cost = [scale = static_cast<int64_t>(sbp->scale_factor)](int32_t cost) {
+    constexpr int64_t kLargest = 100000000;  // no gap is worth it, and sums cannot wrap around
+    return static_cast<int32_t>(std::min(cost * scale, kLargest));
+  };
   auto* params = *out = core_new<QuorlScoringParameters>();
   params->options = score_options;
   params->reward = score_options->reward;
   params->penalty = score_options->penalty;
-  params->gap_open = score_options->gap_open * scale;
-  params->gap_extend = score_options->gap_extend * scale;
-  params->frame_shift_penalty = score_options->frame_shift_penalty * scale;
+  params->gap_open = raw_cost(score_options->gap_open);
+  params->gap_extend = raw_cost(score_options->gap_extend);
+  params->frame_shift_penalty = raw_cost(score_options->frame_shift_penalty);
   params->scale_factor = sbp->scale_factor;
   return 0;
 }
@@ -278,7 +281,7 @@ int16_t QuorlHitSavingParametersNew(QuorlProgramNumber program,
     const bool one_side_translated = program != kTquorlx && (Quorl_QueryIsTranslated(program) ||
                                                              Quorl_SubjectIsTranslated(program));
     if (one_side_translated) {
-      const int32_t intron = (hit_options->intron_max - 2) / 3;  // in amino acids
+      const int32_t intron = (std::max(hit_options->intron_max, -1) - 2) / 3;  // in amino acids
       if (!gapped) {
         params->link_params->intron_max = std::max(intron, 0);
       } else if (hit_options->intron_max == 0) {

@@ -252,6 +252,12 @@ Identities identities_in_frame(const uint8_t* q, const uint8_t* s, const GapEdit
 Identities identities_out_of_frame(const uint8_t* protein, const uint8_t* translated,
                                    const GapEditScript& script) {
   Identities result{0, 0};
+  const auto take_pairs = [&](int32_t count) {
+    for (int32_t i = 0; i < count; ++i) result.count += protein[i] == translated[3 * i];
+    protein += count;
+    translated += 3 * count;
+    result.align_length += count;
+  };
   for (int32_t run = 0; run < script.size; ++run) {
     const int32_t count = script.counts[run];
     switch (script.ops[run]) {
@@ -264,13 +270,11 @@ Identities identities_out_of_frame(const uint8_t* protein, const uint8_t* transl
         result.align_length += count;
         break;
       case OpSub:
-        for (int32_t i = 0; i < count; ++i) result.count += protein[i] == translated[3 * i];
-        protein += count;
-        translated += 3 * count;
-        result.align_length += count;
+        take_pairs(count);
         break;
-      default:  // a frame shift
+      default:  // a frame shift leads to a pair, which a run of pairs that follows has counted
         translated += script.ops[run] - OpSub;
+        if (run + 1 == script.size || script.ops[run + 1] != OpSub) take_pairs(1);
         break;
     }
   }

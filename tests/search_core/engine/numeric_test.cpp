@@ -29,6 +29,7 @@ TEST(Numeric, ThreeNumbersAreDividedByTheirCommonDivisor) {
     EXPECT_EQ(c[4], b);
     EXPECT_EQ(c[5], d);
   }
+  EXPECT_EQ(4, QUORL_Gcd(12, INT32_MIN));
 }
 
 TEST(Numeric, IntegratesToTheToleranceOrGivesInfinity) {

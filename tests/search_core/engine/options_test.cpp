@@ -229,7 +229,7 @@ TEST(Parameters, NucleotideCutoffsFollowFromTheShorterSequence) {
 }
 
 TEST(Parameters, IntronsDecideOnLinking) {
-  const std::pair<int32_t, int32_t> cases[] = {{0, 40}, {302, 100}, {2, -1}};
+  const std::pair<int32_t, int32_t> cases[] = {{0, 40}, {302, 100}, {2, -1}, {INT32_MIN, -1}};
   for (const auto& [intron, expected] : cases) {
     SearchOptions options(kQuorlx);
     options.hit->intron_max = intron;
@@ -242,6 +242,16 @@ TEST(Parameters, IntronsDecideOnLinking) {
     EXPECT_EQ(expected > 0, hit->sum_statistics);
     QuorlHitSavingParametersFree(hit);
   }
+}
+
+TEST(Parameters, GapCostsBeyondAnyScoreStillCost) {
+  const std::string query = "GATTACAGGCTTAACCGTATCGGATCCTTAGCAAGTCTGA";
+  SearchOptions options(kQuorln);
+  testing::MemoryDatabase database({query.substr(0, 20) + "T" + query.substr(20)}, false);
+  options.score->gap_extend = INT32_MAX;
+  const testing::SearchOutcome found = testing::search({query}, database, options);
+  ASSERT_FALSE(found.hsps().empty());
+  EXPECT_EQ(found.hsps()[0]->score, 21);  // up to the letter that is too many
 }
 
 TEST(EffectiveLengths, AUserDatabaseLengthIsNotAdjusted) {

@@ -266,6 +266,15 @@ TEST(HspTest, IdentitiesFollowTheScript) {
   EXPECT_EQ(Quorl_HSPGetNumIdentities(protein.data(), frames.data(), hsp, &options, &length), 0);
   EXPECT_EQ(hsp->identities, 3);
   EXPECT_EQ(length, 5);
+
+  // A pair between two shifts, and one between a shift and a gap, stand in no run of their own.
+  const std::vector<uint8_t> shifted{0, 1, 0, 0, 0, 2, 0, 0, 0, 0, 0, 3};
+  GapEditScriptDelete(hsp->edit_script);
+  hsp->edit_script =
+      new_script({{OpShiftFwd1, 1}, {OpShiftFwd1, 1}, {OpDel, 1}, {OpIns, 1}, {OpSub, 1}});
+  EXPECT_EQ(Quorl_HSPGetNumIdentities(protein.data(), shifted.data(), hsp, &options, &length), 0);
+  EXPECT_EQ(hsp->identities, 3);
+  EXPECT_EQ(length, 5);
   Quorl_HSPFree(hsp);
 }
 
