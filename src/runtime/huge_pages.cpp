@@ -1,6 +1,7 @@
 #include "runtime/huge_pages.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstdlib>
@@ -16,6 +17,13 @@ uintptr_t next_huge_page(uintptr_t address) {
   return (address + kHugePage - 1) / kHugePage * kHugePage;
 }
 
+// The first thread's heap is the data segment; others have aligned ones of a fixed size.
+uintptr_t end_of_heap(uintptr_t address) {
+  constexpr uintptr_t kThreadHeap = 64 << 20;
+  const auto data_end = reinterpret_cast<uintptr_t>(sbrk(0));
+  return address < data_end ? data_end : (address / kThreadHeap + 1) * kThreadHeap;
+}
+
 }  // namespace
 
 void prefer_huge_pages(void* block, size_t size) {
@@ -26,17 +34,18 @@ void prefer_huge_pages(void* block, size_t size) {
 }
 
 void prefer_huge_pages_for_thread() {
-  constexpr size_t kSize = 24 << 20;
-  // The block comes from the free end of the thread's heap and goes back there.
-  void* volatile block = std::malloc(kSize);
+  // Comes from the free end of the thread's heap, which has to grow for it, and goes back there.
+  // The heap notes where it ends, so a large one would leave small pages in the middle.
+  constexpr size_t kBlock = 256 << 10;
+  void* volatile block = std::malloc(kBlock);
   if (!block) return;
-  prefer_huge_pages(block, kSize);
   const uintptr_t start = reinterpret_cast<uintptr_t>(block);
+  prefer_huge_pages(block, end_of_heap(start) - start);
   std::free(block);
-  // The heap's beginning is in use, and so in small pages up to the first whole huge page. That
-  // rest is held back, or the thread's first blocks would lie there.
+  // What lies around the block is in use, and so in small pages up to the next whole huge page.
+  // That rest is held back, or the thread's first blocks would lie there.
   thread_local std::unique_ptr<char[]> rest;
-  rest = std::make_unique_for_overwrite<char[]>(next_huge_page(start) - start);
+  rest = std::make_unique_for_overwrite<char[]>(next_huge_page(start + kBlock) - start);
 }
 
 }  // namespace quorl

@@ -27,7 +27,7 @@ namespace {
 void prepare_heap() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 256 << 20);
-  mallopt(M_TOP_PAD, 64 << 20);
+  mallopt(M_TOP_PAD, 128 << 20);
   prefer_huge_pages_for_thread();
 }
 

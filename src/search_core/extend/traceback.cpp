@@ -249,20 +249,14 @@ class HspListTracer {
     return hsp;
   }
 
-  // Alignments may have grown into each other.
-  void drop_contained(Quorl_HSPList* list) {
-    Quorl_HSPListPurgeHSPsWithCommonEndpoints(program_, list);
-    Quorl_HSPListSortByScore(list);
-    Quorl_IntervalTreeReset(gap_align_->hsp_tree);
-    for (int32_t i = 0; i < list->hsp_count; ++i) {
-      if (is_contained(list->hsps[i])) {
-        list->hsps[i] = Quorl_HSPFree(list->hsps[i]);
-      } else {
-        add_to_tree(list->hsps[i]);
-      }
-    }
-    Quorl_HSPListPurgeNullHSPs(list);
+  // Frees an HSP and gives null when a better one contains it. They come by score.
+  Quorl_HSP* uncontained(Quorl_HSP* hsp) {
+    if (is_contained(hsp)) return Quorl_HSPFree(hsp);
+    add_to_tree(hsp);
+    return hsp;
   }
+
+  void forget_hsps() { Quorl_IntervalTreeReset(gap_align_->hsp_tree); }
 
  private:
   bool subject_ended() const { return fence_hit_ && *fence_hit_; }
@@ -344,11 +338,12 @@ class HspListTracer {
   bool* fence_hit_;
 };
 
-// Aligns many HSPs of nucleotides with several threads, each of which gets a tracer from
-// make_tracer(workspace, fence_hit). Only those of one query depend on each other.
-template <class MakeTracer>
-void align_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
-                    const MakeTracer& make_tracer, std::span<Quorl_HSP*> hsps, bool* fence_hit) {
+// Calls step(tracer, hsp) for many HSPs of nucleotides with several threads, each of which gets a
+// tracer from make_tracer(workspace, fence_hit). Only those of one query depend on each other.
+template <class MakeTracer, class Step>
+void visit_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
+                    const MakeTracer& make_tracer, std::span<Quorl_HSP*> hsps, bool* fence_hit,
+                    Step step) {
   std::vector<std::vector<Quorl_HSP**>> parts(4 * static_cast<size_t>(threads));
   for (Quorl_HSP*& hsp : hsps) {
     const int32_t query = Quorl_GetQueryIndexFromContext(hsp->context, kQuorln);
@@ -361,7 +356,7 @@ void align_together(int32_t threads, const QUORL_GapAlignStruct& gap_align,
     bool own_fence_hit = false;
     HspListTracer tracer = make_tracer(workspace.get(), fence_hit ? &own_fence_hit : nullptr);
     for (size_t part; (part = next++) < parts.size();) {
-      for (Quorl_HSP** hsp : parts[part]) *hsp = tracer.aligned(*hsp, nullptr);
+      for (Quorl_HSP** hsp : parts[part]) *hsp = step(tracer, *hsp);
     }
     if (own_fence_hit) any_fence_hit = true;
   });
@@ -394,11 +389,14 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
                          ext_options->traceback_method != kExtendSmithWatermanFull;
   const int32_t threads = may_share ? idle_workers() : 1;
   HspListTracer tracer = make_tracer(gap_align, fence_hit);
-  if (threads > 1) {
-    align_together(threads, *gap_align, make_tracer, hsps, fence_hit);
-  } else {
-    for (Quorl_HSP*& hsp : hsps) hsp = tracer.aligned(hsp, list);
-  }
+  const auto visit_each = [&](std::span<Quorl_HSP*> some, auto step) {
+    if (threads > 1) {
+      visit_together(threads, *gap_align, make_tracer, some, fence_hit, step);
+    } else {
+      for (Quorl_HSP*& hsp : some) hsp = step(tracer, hsp);
+    }
+  };
+  visit_each(hsps, [list](HspListTracer& own, Quorl_HSP* hsp) { return own.aligned(hsp, list); });
   for (Quorl_HSP* hsp : hsps) {
     if (hsp) Quorl_HSPListPushBack(list, hsp);
   }
@@ -406,7 +404,13 @@ int16_t Quorl_TracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* li
     Quorl_HSPListSwap(list, original.get());
     return 0;
   }
-  tracer.drop_contained(list);
+  // Alignments may have grown into each other.
+  Quorl_HSPListPurgeHSPsWithCommonEndpoints(program, list);
+  Quorl_HSPListSortByScore(list);
+  tracer.forget_hsps();
+  visit_each({list->hsps, static_cast<size_t>(list->hsp_count)},
+             [](HspListTracer& own, Quorl_HSP* hsp) { return own.uncontained(hsp); });
+  Quorl_HSPListPurgeNullHSPs(list);
   finish_statistics(program, list, query_info, score_params, hit_params, sbp, subject_blk->length);
   return 0;
 }

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
+#include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
@@ -33,10 +35,35 @@ bool null_decides(const Quorl_HSP* a, const Quorl_HSP* b, int* result) {
   return true;
 }
 
-// The fuzzy comparison of e-values is not transitive, so the sort has to bear that.
+int compare_by_evalue(const Quorl_HSP* a, const Quorl_HSP* b);
+
+// As std::stable_sort, with threads that have nothing else to do.
+template <class Less>
+void sort_together(std::span<Quorl_HSP*> hsps, Less less) {
+  constexpr size_t kParts = 8;
+  constexpr size_t kSharedHsps = 5000;  // fewer are sorted before another thread has begun
+  const int32_t threads = hsps.size() < kSharedHsps ? 1 : idle_workers();
+  if (threads == 1) return std::stable_sort(hsps.begin(), hsps.end(), less);
+  const auto place = [&](size_t part) { return hsps.begin() + part * hsps.size() / kParts; };
+  share_work(threads, kParts,
+             [&](size_t part) { std::stable_sort(place(part), place(part + 1), less); });
+  for (size_t width = 1; width < kParts; width *= 2) {
+    share_work(threads, kParts / (2 * width), [&](size_t i) {
+      const size_t first = 2 * i * width;
+      std::inplace_merge(place(first), place(first + width), place(first + 2 * width), less);
+    });
+  }
+}
+
 void sort_hsps(Quorl_HSPList* list, HSPOrder compare) {
-  std::stable_sort(list->hsps, list->hsps + list->hsp_count,
-                   [compare](const Quorl_HSP* a, const Quorl_HSP* b) { return compare(a, b) < 0; });
+  const std::span hsps(list->hsps, static_cast<size_t>(list->hsp_count));
+  const auto less = [compare](const Quorl_HSP* a, const Quorl_HSP* b) { return compare(a, b) < 0; };
+  // The fuzzy comparison of e-values is not transitive: there the steps of the sort decide.
+  if (compare == compare_by_evalue) {
+    std::stable_sort(hsps.begin(), hsps.end(), less);
+  } else {
+    sort_together(hsps, less);
+  }
   list->is_heap = false;
 }
 

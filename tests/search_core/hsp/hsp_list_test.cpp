@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
+#include "runtime/threads/workers.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/hit_list.h"
@@ -49,6 +51,25 @@ TEST(HspListTest, EvaluesThatAreNearlyEqualLeaveTheOrderToTheScore) {
   options.expect_value = 1.00000001e-10;
   Quorl_HSPListReapByEvalue(list, &options);
   EXPECT_EQ(scores(list), (Scores{7, 5}));
+  Quorl_HSPListFree(list);
+}
+
+TEST(HspListTest, EqualHspsKeepTheirOrderWhenThreadsSortTogether) {
+  start_workers(4);
+  Quorl_HSPList* list = new_list(1, {});
+  for (int32_t i = 0; i < 20001; ++i) {
+    Quorl_HSPListSaveHSP(list, new_hsp({i * 7919 % 101, 0, 1, 0, 1}));
+    list->hsps[i]->identities = i;
+  }
+  Quorl_HSPListSortByScore(list);
+  const std::span hsps(list->hsps, static_cast<size_t>(list->hsp_count));
+  EXPECT_EQ(
+      std::ranges::adjacent_find(hsps,
+                                 [](const Quorl_HSP* a, const Quorl_HSP* b) {
+                                   return a->score < b->score ||
+                                          (a->score == b->score && a->identities >= b->identities);
+                                 }),
+      hsps.end());
   Quorl_HSPListFree(list);
 }
 
