@@ -213,8 +213,21 @@ TEST_F(Qgreedy, PrintsMaskedQueries) {
 TEST_F(Qgreedy, CountsIdenticalLettersBehindMasks) {
   write("low.fa", ">low\n" + random_.dna(500) + std::string(16, 'A') + random_.dna(500) + "\n");
   ASSERT_EQ(run("seqdbmake -i low.fa -p F").status, 0);
-  const std::string found = run("qgreedy -d low.fa -i low.fa -D 3 -S 1 -p 99").out;
-  EXPECT_NE(found.find("low\t100.00\t1016\t"), std::string::npos) << found;
+  for (const std::string options : {"-D 3", "-V T -n T -G 5 -E 2 -D 3", "-V T -n T -G 5 -E 2 -m 8",
+                                    "-V T -G 5 -E 2 -D 3", "-V T -G 5 -E 2 -m 8"}) {
+    const std::string found = run("qgreedy -d low.fa -i low.fa -S 1 -p 99 -X 90 " + options).out;
+    EXPECT_NE(found.find("low\t100.00\t1016\t"), std::string::npos) << options << found;
+  }
+  const std::string segments =
+      run("qgreedy -d low.fa -i low.fa -S 1 -p 99 -X 90 -D 1 -G 5 -E 2").out;
+  EXPECT_NE(segments.find("l 1 1 1016 1016 (100)"), std::string::npos) << segments;
+}
+
+TEST_F(Qgreedy, HoldsXDropsToWhatAlignmentsCanLose) {
+  for (const std::string engine : {"-V F ", "-V T "}) {
+    EXPECT_EQ(search(engine + "-D 3 -X -5000"), search(engine + "-D 3 -X -1"));
+    EXPECT_EQ(pairs(search(engine + "-D 3 -X 2000000000")), pairs(search(engine + "-D 3")));
+  }
 }
 
 TEST_F(Qgreedy, LimitsTheHitsOfASubject) {

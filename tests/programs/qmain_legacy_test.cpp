@@ -287,6 +287,11 @@ TEST_F(QmainLegacy, OneWordHitIsEnoughWithoutAWindow) {
   const std::string line = "-V T -p quorlp -d proteins -i protein.q -m 8 ";
   EXPECT_EQ(search(line + "-A -1"), search(line + "-P 1"));
   EXPECT_NE(search(line + "-A -1"), "");
+  const auto extensions = [&](const std::string& option) {
+    const std::string report = search(line + "-m 0 " + option);
+    return report.substr(report.find("Number of extensions"), 30);
+  };
+  EXPECT_EQ(extensions("-A -200"), extensions("-P 1"));
 }
 
 TEST_F(QmainLegacy, MessagesKeepTheirFormBehindAFilter) {

@@ -69,7 +69,7 @@ std::string records(const QuorlSearchBlk& search, const Record& record) {
 std::string segments(const QuorlSearchBlk& search, const QUORL_HSP& hsp, SubjectBases* bases) {
   const uint8_t* subject = bases->read(search, hsp.subject.offset, hsp.subject.length);
   if (!subject) return "";
-  const uint8_t* query = search.contexts[hsp.context].query->sequence;
+  const uint8_t* query = search.contexts[hsp.context].query->letters_to_compare();
   const int32_t strand_length = search.contexts[hsp.context].query->source_length;
   std::string text;
   int32_t q = hsp.query.offset, s = hsp.subject.offset;

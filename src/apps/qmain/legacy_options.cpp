@@ -47,9 +47,8 @@ void set_scores(QUORL_OptionsBlk* options, uint8_t program) {
 
 void set_word_search(QUORL_OptionsBlk* options, uint8_t program) {
   if (integer(kArgWindow) != 0) options->two_hit_window = integer(kArgWindow);
-  if (program != kLegacyQuorln) {
-    if (int32_t(real(kArgThreshold)) != 0) options->word_threshold = int32_t(real(kArgThreshold));
-    options->two_hit_only = options->two_hit_window > 0;  // without a window one hit is enough
+  if (program != kLegacyQuorln && int32_t(real(kArgThreshold)) != 0) {
+    options->word_threshold = int32_t(real(kArgThreshold));
   }
   options->two_passes = false;
   if (integer(kArgSingleHit) == 1) options->two_hit_only = false;

@@ -216,7 +216,7 @@ OwnedOptions MarvuReadQuorlOptions() {
   options->expect_value = options->user_expect_value = real(kArgEvalue);
   options->max_subjects = std::max(integer(kArgDescriptions), integer(kArgAlignments));
   options->two_passes = false;
-  options->two_hit_only = integer(kArgSingleHit) != 1 && options->two_hit_window > 0;
+  options->two_hit_only = integer(kArgSingleHit) != 1;
   options->gap_open_cost = integer(kArgGapOpen);
   options->gap_extend_cost = integer(kArgGapExtend);
   options->decline_enabled = integer(kArgDeclineCost) != 0;

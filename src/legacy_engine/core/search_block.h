@@ -48,6 +48,12 @@ struct QUORL_SequenceBlk {
   int32_t offset = 0;            // of the piece in hand in a long subject
   int16_t frame = 0;
   std::vector<uint8_t> buffer;  // the residues, unless they stand elsewhere
+  // The same with those that masks hide, where identities are to count them; else empty.
+  std::vector<uint8_t> unmasked;
+
+  const uint8_t* letters_to_compare() const {
+    return unmasked.empty() ? sequence : unmasked.data();
+  }
 };
 // Makes the block that of residues with a sentinel before them.
 void QuorlSequenceAddSequence(QUORL_SequenceBlk* block, const uint8_t* sequence, int32_t length,

@@ -77,10 +77,13 @@ class ContextBuilder {
   // identifiers that mean nothing; reads are too many to look up each again.
   std::string letters(uint8_t strand, char unknown) const {
     constexpr uint32_t kFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
-    const OwnedLoc stretch(SeqLocIntNew(start_, stop_, strand, id_));
-    std::string letters = search_->program == kLegacyQuorln
-                              ? streamed_letters(sequence_, start_, stop_, strand, kFlags)
-                              : streamed_letters(stretch.get(), kFlags);
+    std::string letters;
+    if (search_->program == kLegacyQuorln) {
+      letters = streamed_letters(sequence_, start_, stop_, strand, kFlags);
+    } else {
+      const OwnedLoc stretch(SeqLocIntNew(start_, stop_, strand, id_));
+      letters = streamed_letters(stretch.get(), kFlags);
+    }
     letters.resize(length_, unknown);
     return letters;
   }

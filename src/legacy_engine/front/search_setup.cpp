@@ -224,7 +224,6 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.fixed_second_cutoff = options.linking_option;
   parameters.large_gaps_only = options.param_flag_c;
   parameters.two_pass = options.two_passes;
-  parameters.multiple_hits = options.two_hit_only;
   parameters.gap_open = options.gap_open_cost;
   parameters.gap_extend = options.gap_extend_cost;
   parameters.decline_align = options.decline_cost;
@@ -237,7 +236,9 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.compo_flag = options.compo_flag;
   parameters.all_subject_ids = options.all_subject_ids;
   parameters.threshold_second = options.word_threshold;
-  parameters.window_size = options.two_hit_window;
+  parameters.window_size = std::max(options.two_hit_window, 0);
+  // Without a window one hit is enough.
+  parameters.multiple_hits = options.two_hit_only && parameters.window_size > 0;
 }
 
 // X-drops and trigger of the gapped extension, from bits to raw scores.

@@ -150,7 +150,12 @@ class QueryJoiner {
     const size_t count = std::min(letters.size(), codes.size());
     std::ranges::fill(codes.subspan(count), kBaseN);
     for (size_t i = 0; i < count; ++i) codes[i] = IUPACNA_TO_QUORLNA[uint8_t(letters[i])];
-    for (auto [from, to] : masked_ranges(query->mask.get(), query->start, query->length, reverse)) {
+    const auto masked = masked_ranges(query->mask.get(), query->start, query->length, reverse);
+    // Hidden letters don't score, but are as identical as others.
+    if (!masked.empty() && !query->words_only) {
+      search_.contexts[query->context + reverse].query->unmasked.assign(codes.begin(), codes.end());
+    }
+    for (const auto [from, to] : masked) {
       if (query->words_only) {
         query->without_words.push_back({offset + from, offset + to});
       } else {
@@ -226,10 +231,14 @@ void set_effective_lengths(QuorlSearchBlk* search) {
 // X-drops are raw scores here.
 void set_extension(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   QUORL_ParameterBlk& parameters = search->parameters;
-  parameters.gap_x_dropoff = int32_t(options.gapped_xdrop);
-  parameters.gap_x_dropoff_final = int32_t(std::max(options.final_xdrop, options.gapped_xdrop));
+  const auto raw = [](double xdrop) {
+    constexpr double kLargest = 1000000;  // no alignment loses that much
+    return int32_t(std::clamp(xdrop, 0.0, kLargest));
+  };
+  parameters.gap_x_dropoff = raw(options.gapped_xdrop);
+  parameters.gap_x_dropoff_final = std::max(raw(options.final_xdrop), parameters.gap_x_dropoff);
   parameters.dropoff = parameters.dropoff_first = parameters.dropoff_second =
-      -int32_t(options.ungapped_xdrop);
+      -raw(options.ungapped_xdrop);
 
   constexpr double kHugeSearch = 1e20;
   constexpr int32_t kHspsPerStrand = 50;

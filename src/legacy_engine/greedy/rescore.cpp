@@ -87,8 +87,10 @@ class BestPart {
     block.script.erase(block.script.begin(), block.script.begin() + ptrdiff_t(start_.run));
     if (block.script.front().count == 0) block.script.erase(block.script.begin());
 
+    const uint8_t* query = search_.contexts[hsp->context].query->letters_to_compare();
     hsp->num_ident =
-        QuorlHSPGetNumIdentical(query_ + start_.query, subject_ + start_.subject, block).identical;
+        QuorlHSPGetNumIdentical(query + hsp->query.offset, subject_ + start_.subject, block)
+            .identical;
   }
 
  private:

@@ -261,7 +261,8 @@ class SubjectTraceback {
       if (!ReevaluateScoreWithAmbiguities(search_, subject, hsp)) return false;
       subject += hsp->subject.offset - start;
     }
-    pairs_ = QuorlHSPGetNumIdentical(align.query + hsp->query.offset, subject, *hsp->gap_info);
+    const uint8_t* query = search_.contexts[hsp->context].query->letters_to_compare();
+    pairs_ = QuorlHSPGetNumIdentical(query + hsp->query.offset, subject, *hsp->gap_info);
     return true;
   }
 

@@ -173,7 +173,7 @@ QuorlInitialWordParameters* QuorlInitialWordParametersFree(QuorlInitialWordParam
 
 int32_t gapped_xdrop_score(double bits, double lambda) {
   constexpr double kLargest = 1000000;
-  return static_cast<int32_t>(std::clamp(bits, -kLargest, kLargest) * kLn2 / lambda);
+  return static_cast<int32_t>(std::clamp(bits, 0.0, kLargest) * kLn2 / lambda);
 }
 
 int16_t QuorlExtensionParametersNew(QuorlProgramNumber, const QuorlExtensionOptions* ext_options,
