@@ -65,7 +65,8 @@ class Subject {
 // not matter.
 uint32_t subjects_at_a_time(const QuorlSeqSrc* source) {
   constexpr int32_t kPortions = 1000;
-  return static_cast<uint32_t>(std::max(QuorlSeqSrcGetNumSeqs(source) / kPortions, 1));
+  const int32_t row = JoinedSubjects::kEnoughLetters / std::max(QuorlSeqSrcGetAvgSeqLen(source), 1);
+  return static_cast<uint32_t>(std::max({QuorlSeqSrcGetNumSeqs(source) / kPortions, row, 1}));
 }
 
 void s_FillReturnCutoffsInfo(const QuorlScoringParameters* score_params,
@@ -192,20 +193,27 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
 }
 
 // Hands all subjects of a source, or those that no other thread has taken, to visit(subject), which
-// gives a status.
-template <class Visit>
-int16_t visit_subjects(const QuorlSeqSrc* seq_src, const Visit& visit) {
+// gives a status. Calls finish(), which gives one, too, before more are taken: by then all hits of
+// the others must be written, or they lose their order.
+template <class Visit, class Finish>
+int16_t visit_subjects(const QuorlSeqSrc* seq_src, const Visit& visit, const Finish& finish) {
   const Owned<QuorlSeqSrcIterator, QuorlSeqSrcIteratorFree> iterator(
       QuorlSeqSrcIteratorNewEx(subjects_at_a_time(seq_src)));
   Subject subject(seq_src);
   for (;;) {
+    if (iterator->position == kFetchNewChunk) {
+      if (const int16_t status = finish()) return status;
+    }
     const int32_t oid = QuorlSeqSrcIteratorNext(seq_src, iterator.get());
-    if (oid == kSeqSrcEnd) return 0;
+    if (oid == kSeqSrcEnd) return finish();
     if (oid < 0) return kStatusFailed;
     if (!subject.fetch(oid)) continue;
-    const int16_t status = visit(subject.block());
-    if (status != 0) return status;
+    if (const int16_t status = visit(subject.block())) return status;
   }
+}
+template <class Visit>
+int16_t visit_subjects(const QuorlSeqSrc* seq_src, const Visit& visit) {
+  return visit_subjects(seq_src, visit, [] { return int16_t{0}; });
 }
 
 int16_t PreliminarySearch::search_subjects() {
@@ -217,24 +225,26 @@ int16_t PreliminarySearch::search_subjects() {
   };
   // With any other kind of search what is done for a subject depends on its length or comes before
   // its word hits.
-  const bool can_join = gapped() && db_length > 0 && Quorl_SubjectIsProtein(program) &&
+  const bool is_narrow = word_params->options->window < JoinedSubjects::kWidestGap;
+  const bool can_join = is_narrow && gapped() && db_length > 0 && Quorl_SubjectIsProtein(program) &&
                         aux.word_finder == &QuorlAaWordFinder;
   if (!can_join) return visit_subjects(seq_src, search);
 
   JoinedSubjects joined(word_params->options->window);
   bool is_worth_joining = true;
   const auto search_joined = [&] {
+    if (joined.empty()) return int16_t{0};
     const int16_t status = search_row(&joined, &is_worth_joining, search);
     joined.clear();
     return status;
   };
-  const int16_t status = visit_subjects(seq_src, [&](QuorlSequenceBlk* subject) {
+  const auto join = [&](QuorlSequenceBlk* subject) {
     const bool is_short = subject->length < JoinedSubjects::kEnoughLetters;
     if (!is_worth_joining || !is_short || subject->range_count > 0) return search(subject);
     joined.add(*subject);
     return joined.is_full() ? search_joined() : int16_t{0};
-  });
-  return status != 0 || joined.empty() ? status : search_joined();
+  };
+  return visit_subjects(seq_src, join, search_joined);
 }
 
 // Finds the word hits of all joined subjects, or none, and searches each of them.

@@ -15,13 +15,16 @@ class JoinedSubjects {
   // Longer rows would hardly save time. Longer subjects are as well searched alone.
   static constexpr int32_t kEnoughLetters = 1 << 15;
 
+  // With a larger window the gaps between them would cost more than joining saves.
+  static constexpr int32_t kWidestGap = 256;
+
   explicit JoinedSubjects(int32_t window) : window_(window) {}
 
   // A subject without ranges. Its letters are copied.
   void add(const QuorlSequenceBlk& subject);
   void clear();
   bool empty() const { return subjects_.empty(); }
-  bool is_full() const { return letters_.size() >= kEnoughLetters; }
+  bool is_full() const { return letters_.size() >= 2 * kEnoughLetters; }
 
   // What is searched in their place.
   QuorlSequenceBlk row();
