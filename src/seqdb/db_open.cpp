@@ -125,6 +125,8 @@ class Opener {
   // All databases of a list; null when none is found.
   OwnedReadDB open_list(std::string_view names, int molecule, const std::string& mask_names,
                         const std::string& kx_file);
+  // Of all alias files that were read, without their endings.
+  const std::vector<std::string>& alias_paths() const { return alias_paths_; }
 
  private:
   OwnedReadDB open_name(const std::string& name, int molecule);
@@ -136,7 +138,8 @@ class Opener {
   std::shared_ptr<const CommonIndex> common_index(const std::string& directory);
 
   const int options_;
-  std::vector<std::string> open_aliases_;                                     // outermost first
+  std::vector<std::string> open_aliases_;  // outermost first
+  std::vector<std::string> alias_paths_;
   std::map<std::string, std::shared_ptr<const CommonIndex>> common_indexes_;  // by directory
   std::shared_ptr<const RDBTaxInfo> tax_names_;
   bool tax_names_tried_ = false;
@@ -224,6 +227,7 @@ OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
   const auto alias =
       readdb_read_alias_file(volume_file_name(path, is_protein, volume_file::kAlias));
   if (!alias) return nullptr;
+  alias_paths_.push_back(path);
   open_aliases_.push_back(path);
   OwnedReadDB head;
   if (!CheckForRecursion(open_aliases_, alias->db_list)) {
@@ -415,17 +419,24 @@ bool is_database_file(const char* path, const char* names) {
                                                   "sd", "si", "pd", "pi", "al"};
   static constexpr std::string_view kProfileEndings[] = {".rps", ".loo", ".aux"};
   const char* ending = path ? std::strrchr(path, '.') : nullptr;
-  if (!ending || Qel_FileLengthEx(path) < 0) return false;
+  if (!names || !ending || Qel_FileLengthEx(path) < 0) return false;
   const bool is_volume_file =
       (ending[1] == 'p' || ending[1] == 'n') && std::ranges::count(kEndings, ending + 2);
   if (!is_volume_file && !std::ranges::count(kProfileEndings, ending)) return false;
+  const auto is_file_of = [&](const std::string& base) {
+    return is_same_file(path, (base + ending).c_str());
+  };
   for (const bool is_protein : {true, false}) {
-    const OwnedReadDB database(readdb_new(names, is_protein));
-    for (const ReadDBFILE& volume : each<const ReadDBFILE>(database.get())) {
-      for (const std::string& base : {volume.full_path, readdb_get_full_filename(&volume)}) {
-        if (is_same_file(path, (base + ending).c_str())) return true;
-      }
+    Opener opener(kReadDbHeadersOnly);
+    OwnedReadDB database;
+    try {
+      database = opener.open_list(names, is_protein, "", "");
+    } catch (const OpenFailure&) {  // the search will end with it, too
     }
+    for (const ReadDBFILE& volume : each<const ReadDBFILE>(database.get())) {
+      if (is_file_of(volume.full_path)) return true;
+    }
+    if (std::ranges::any_of(opener.alias_paths(), is_file_of)) return true;
   }
   return false;
 }

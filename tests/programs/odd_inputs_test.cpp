@@ -174,6 +174,8 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
   const std::string queries = read("p.fa");
   write("names", "p1\n");
   ASSERT_EQ(run("ln p.fa linked.fa").status, 0);
+  write("inner.pal", "DBLIST p\n");
+  write("outer.pal", "DBLIST inner\n");
   for (const char* line :
        {"qmain -p quorlp -d p -i p.fa -o ./p.fa", "qmain -p quorlp -d p -i p.fa -O linked.fa",
         "qmain -p quorlp -d p -i p.fa -l names -o names", "qgreedy -d n -i p.fa -l names -o names",
@@ -181,7 +183,7 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
         "qmain -p quorlp -d p -i p.fa -J T -o report -O report",
         "seqdbmake -i p.fa -n other -l p.fa", "seqdbfetch -d p -i names -o names",
         "qmain -p quorlp -d p -i p.fa -o ./p.psq", "qgreedy -d n -i n.fa -o n.nin",
-        "seqdbfetch -d 'n p' -s p1 -o p.phr"}) {
+        "seqdbfetch -d 'n p' -s p1 -o p.phr", "qmain -p quorlp -d outer -i p.fa -o inner.pal"}) {
     const Outcome outcome = run(line);
     EXPECT_EQ(outcome.status, 1) << line;
     EXPECT_NE(outcome.err.find("would replace"), std::string::npos) << line << outcome.err;

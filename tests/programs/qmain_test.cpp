@@ -288,12 +288,21 @@ TEST_F(Qmain, RecordsOfQueriesWithoutHitsHaveStatistics) {
 
 TEST_F(Qmain, PrintsLinesWhileItSearches) {
   std::vector<std::string> many;
-  for (int i = 0; i < 3000; ++i) many.push_back(random_.mutate(genes_[i % 3], 60));
+  for (int i = 0; i < 3000; ++i) {
+    many.push_back(random_.mutate(genes_[i % 3], 60));
+    if (i % 100 == 50) many.back() += random_.protein(33000);  // is searched alone
+  }
   add("many.fa", "p", many);
   ASSERT_EQ(run("seqdbmake -i many.fa -o T -n many").status, 0);
   const std::string line = "qmain -n T -m 8 -p quorlp -d many -i prot.q";
   const std::string streamed = run(line).out;
-  EXPECT_GT(split(streamed, '\n').size(), 1000u);
+  std::vector<int> subjects;
+  for (const std::string& hit : split(streamed, '\n')) {
+    const size_t label = hit.find("\tlcl|p");
+    if (label != hit.npos) subjects.push_back(std::stoi(hit.substr(label + 6)));
+  }
+  EXPECT_GT(subjects.size(), 1000u);
+  EXPECT_TRUE(std::is_sorted(subjects.begin(), subjects.end()));
   EXPECT_TRUE(run(line + " -a 4").out == streamed);
 
   // The same lines as those of a finished search, in another order.

@@ -133,10 +133,10 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
   // Whatever else is asked for is still printed.
   EXPECT_EQ(run("seqdbfetch -d p -s '5,7'").out, run("seqdbfetch -d p -s 7").out);
   // A range that the sequence doesn't have gives the whole of it.
-  for (const auto& [range, message] :
-       {std::pair("5,2", "The range 5,2 ends before it begins."),
-        std::pair("7,0", "From location cannot be greater than 6."),
-        std::pair("1,7", "From location cannot be greater than 6.")}) {
+  for (const auto& [range, message] : {std::pair("5,2", "The range 5,2 ends before it begins."),
+                                       std::pair("7,0", "From location cannot be greater than 6."),
+                                       std::pair("1,7", "From location cannot be greater than 6."),
+                                       std::pair("x", "Starting location is not a number: x")}) {
     const Outcome result = run(std::string("seqdbfetch -d p -s 7 -L ") + range);
     EXPECT_NE(result.out.find("MKVLAW"), std::string::npos) << range;
     EXPECT_NE(result.err.find(message), std::string::npos) << range;

@@ -225,12 +225,13 @@ int16_t PreliminarySearch::search_subjects() {
   };
   // With any other kind of search what is done for a subject depends on its length or comes before
   // its word hits.
-  const bool is_narrow = word_params->options->window < JoinedSubjects::kWidestGap;
-  const bool can_join = is_narrow && gapped() && db_length > 0 && Quorl_SubjectIsProtein(program) &&
+  const int32_t window = word_params->options->window;
+  const bool can_join = window > 0 && window < JoinedSubjects::kWidestGap && gapped() &&
+                        db_length > 0 && Quorl_SubjectIsProtein(program) &&
                         aux.word_finder == &QuorlAaWordFinder;
   if (!can_join) return visit_subjects(seq_src, search);
 
-  JoinedSubjects joined(word_params->options->window);
+  JoinedSubjects joined(window);
   bool is_worth_joining = true;
   const auto search_joined = [&] {
     if (joined.empty()) return int16_t{0};
@@ -240,7 +241,10 @@ int16_t PreliminarySearch::search_subjects() {
   };
   const auto join = [&](QuorlSequenceBlk* subject) {
     const bool is_short = subject->length < JoinedSubjects::kEnoughLetters;
-    if (!is_worth_joining || !is_short || subject->range_count > 0) return search(subject);
+    if (!is_worth_joining || !is_short || subject->range_count > 0) {
+      const int16_t status = search_joined();  // those before it come first
+      return status != 0 ? status : search(subject);
+    }
     joined.add(*subject);
     return joined.is_full() ? search_joined() : int16_t{0};
   };

@@ -136,7 +136,7 @@ void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
   table->offset_count = static_cast<int64_t>(backbone->offsets.size());
   table->presence_bits.resize(cells / 32 + 1);
   table->short_bounds.clear();
-  if (sizeof(Cell) == sizeof(AaLookupNarrowCell) && cells <= UINT16_MAX &&
+  if (std::is_same_v<Cell, AaLookupNarrowCell> && cells <= UINT16_MAX &&
       table->offset_count <= UINT16_MAX) {
     table->short_bounds.assign(backbone->bounds.begin(), backbone->bounds.end());
   }
