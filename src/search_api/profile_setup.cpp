@@ -120,6 +120,11 @@ ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences, const ProfileParam
   // databases.
   const std::string base = readdb_get_full_filename(sequences);
   const auto path = [&](const char* ending) { return FindQuorlDBFile(base + ending); };
+  if (!has_content(path(".loo"))) {
+    post_error("SearchAPI", SEV_WARNING, 0, 0,
+               "%s holds sequences, but no domains: domdbmake makes databases of them",
+               base.c_str());
+  }
   files_->lookup = map_words(path(".loo"), usual ? kOlderLookupMessages : kLookupMessages);
   files_->profiles = map_words(path(".rps"), usual ? kOlderProfileMessages : kProfileMessages);
   files_->info.lookup_file = words_of(files_->lookup);

@@ -8,7 +8,6 @@
 #include "runtime/files/files.h"
 #include "runtime/settings/data_directory.h"
 #include "runtime/version.h"
-#include "seqdb/reader.h"
 
 namespace quorl {
 
@@ -62,6 +61,26 @@ bool keeps_files(std::initializer_list<const char*> outputs,
     return false;
   }
   return true;
+}
+
+OwnedReadDB open_searched(const char* names, bool is_protein) {
+  OwnedReadDB database(readdb_new(names, is_protein));
+  if (database) return database;
+  const std::string list = names, whole = '"' + list + '"';
+  if (OwnedReadDB(readdb_new(names, !is_protein))) {
+    post_error("", SEV_WARNING, 0, 0,
+               is_protein ? "%s holds nucleotides, but this search needs proteins"
+                          : "%s holds proteins, but this search needs nucleotides",
+               names);
+  } else if (list.find(' ') != list.npos && OwnedReadDB(readdb_new(whole.c_str(), is_protein))) {
+    post_error("", SEV_WARNING, 0, 0,
+               "%s was taken for several names: for a database with a blank in its name write '%s'",
+               names, whole.c_str());
+  } else if (Qel_FileLength(names) > 0) {
+    post_error("", SEV_WARNING, 0, 0,
+               "%s is a file, but no database: seqdbmake makes one of FASTA files", names);
+  }
+  return nullptr;
 }
 
 }  // namespace quorl

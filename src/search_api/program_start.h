@@ -8,6 +8,7 @@
 #include <string>
 
 #include "runtime/settings/arguments.h"
+#include "seqdb/reader.h"
 
 namespace quorl {
 
@@ -26,5 +27,9 @@ bool start_logged_program(const std::string& banner, std::span<Arg> options, con
 // another output. Names may be null.
 bool keeps_files(std::initializer_list<const char*> outputs,
                  std::initializer_list<const char*> inputs, const char* databases = nullptr);
+
+// Opens the databases that a search names. Null when that fails, after a warning when it is plain
+// why: they hold the other molecule, a name with a blank was taken for two, or a file for one.
+OwnedReadDB open_searched(const char* names, bool is_protein);
 
 }  // namespace quorl

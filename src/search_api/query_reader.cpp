@@ -11,11 +11,14 @@
 #include "objects/organism.h"
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
+#include "runtime/byte_store.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/record.h"
 #include "search_api/mask_locations.h"
 #include "seqaccess/fasta/fasta_reader.h"
+#include "seqaccess/fasta/molecule_check.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/residues/alphabet.h"
 
 namespace quorl {
 
@@ -82,6 +85,7 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
     if (removed) {  // positions in the reports don't count them
       post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld, %s", place, removed);
     }
+    if (place == 1) warn_of_nucleotides(sequence, "The query file");
     if (sequence->length < 1) {
       post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld had length %ld", place,
                  long(sequence->length));
@@ -124,6 +128,14 @@ void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched
     post_error("SearchAPI", SEV_WARNING, 1, 0, "Only the first %d queries of %s are searched",
                searched, name);
   }
+}
+
+void warn_of_nucleotides(const Bioseq* sequence, const char* source) {
+  const auto* residues = static_cast<const ByteStore*>(sequence->seq_data);
+  if (!residues || !IsAASeqCode(sequence->seq_data_type)) return;
+  MoleculeCheck molecule(sequence->seq_data_type);
+  molecule.add(residues->bytes(), 0);
+  molecule.warn(source);
 }
 
 }  // namespace quorl

@@ -33,4 +33,7 @@ bool has_further_queries(std::FILE* file);
 // For searches that take the first queries only: warns when the file goes on behind them.
 void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched);
 
+// Warns when a protein seems to be a nucleotide sequence that was read as one.
+void warn_of_nucleotides(const Bioseq* sequence, const char* source);
+
 }  // namespace quorl

@@ -77,14 +77,22 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   write("broken.fa", ">a\nMKV\n{ \"not\": \"FASTA\" }\n>b\nMKV\n");
   write("text.asn", "Seq-entry ::= set {");
   write("zero.fa", ">kx|0|vq|Z1.1|\n" + proteins_[5] + "\n");  // numbers begin with 1
+  write("reads.fq", "@a\nACGTACGT\n+\nCCCCAAAA\n");
+  write("packed.gz", "\x1f\x8b\x08");
+  ASSERT_EQ(run("seqdbmake -i p.fa -n 'my db'").status, 0);
   std::filesystem::create_directories("taken.phr/full");
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"qmain -p quorlp -d p -i missing.fa", "missing.fa"},
       {"qmain -p quorlp -d p -i .", "not in FASTA format"},
       {"qmain -p quorlp -d p -i zero.fa -J T -V T", "ignoring Bioseq kx|0"},
       {"qmain -p quorlp -d p -i broken.fa", "not in FASTA format"},
+      {"qgreedy -d n -i reads.fq", "not in FASTA format"},
       {"qmain -p quorlp -d missing -i p.fa", "Unable to open missing"},
       {"qmain -p quorlp -d n -i p.fa", "n holds nucleotides, but this search needs proteins"},
+      {"qgreedy -d p -i n.fa", "p holds proteins, but this search needs nucleotides"},
+      {"qprofile -d 'my db' -i p.fa", "write '\"my db\"'"},
+      {"qmain -p quorlp -d p.fa -i p.fa", "p.fa is a file, but no database"},
+      {"qdomain -d p -i p.fa", "p holds sequences, but no domains"},
       {"qmain -p quorly -d p -i p.fa", "quorly"},
       {"qmain -p quorlx -d p -i n.fa -Q 99", "no genetic code 99"},
       {"qmain -p tquorln -d n -i p.fa -D 99", "no genetic code 99"},
@@ -96,6 +104,8 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
       {"qmain -p quorlp -d p -i p.fa -m 11 -o /dev/full", "written"},
       {"qmain -p quorlp -d p -i p.fa > /dev/full", "write"},
       {"seqdbmake -i text.asn -a T", "text.asn"},
+      {"seqdbmake -i packed.gz", "packed.gz is not in FASTA format"},
+      {"seqdbmake -n db", "-i names no file"},
       {"seqdbmake -i p.fa -n no/such/db", "no/such/db"},
       {"seqdbmake -i p.fa -n taken", "Could not write taken.phr: Is a directory"},
       {"seqdbfetch -d p -s missing", "missing"},
@@ -104,6 +114,26 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   for (const auto& [line, message] : cases) {
     const Outcome outcome = run(line);
     EXPECT_GT(outcome.status, 0) << line;
+    EXPECT_NE(outcome.err.find(message), std::string::npos) << line << "\n" << outcome.err;
+  }
+}
+
+TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
+  write("none.fa", "");
+  write("no_pattern", "A-C-D\n");
+  const std::string molecule = " seems to hold nucleotides, but was read as proteins\n";
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"qmain -p quorlp -d p -i n.fa -F F", "The query file" + molecule},
+      {"qprofile -d p -i n.fa -F F", "n.fa" + molecule},
+      {"qpair -p quorlp -i p.fa -j n.fa", "n.fa" + molecule},
+      {"motifseed -p patseedp -d p -i n.fa -k no_pattern", "n.fa" + molecule},
+      {"motifseed -p patseedp -d p -i p.fa -k no_pattern", "The pattern file holds no pattern"},
+      {"motifseed -p patseedp -d p -i none.fa -k no_pattern", "No query in none.fa"},
+      {"seqdbmake -i none.fa", "none.fa holds no sequences"},
+  };
+  for (const auto& [line, message] : cases) {
+    const Outcome outcome = run(line);
+    EXPECT_EQ(outcome.status, 0) << line << "\n" << outcome.err;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << line << "\n" << outcome.err;
   }
 }

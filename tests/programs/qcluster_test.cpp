@@ -241,6 +241,7 @@ TEST_F(Qcluster, TellsItsProgress) {
 TEST_F(Qcluster, TellsWhichOptionsHaveNoEffect) {
   write("dna.fa", ">a\n" + random_.dna(50) + "\n");
   EXPECT_NE(run("qcluster -i in.fa -l in.fa").err.find("-l has no effect"), std::string::npos);
+  EXPECT_NE(run("qcluster -i in.fa -L 90").err.find("-L is a part of 1"), std::string::npos);
   EXPECT_NE(run("qcluster -i dna.fa -p F -C T -s pairs").err.find("-C has no effect"),
             std::string::npos);
 }

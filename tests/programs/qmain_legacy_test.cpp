@@ -168,7 +168,7 @@ TEST_F(QmainLegacy, ShowsProgressThroughTheWholeDatabase) {
   ASSERT_EQ(run("seqdbmake -i many.fa -n many -o T").status, 0);
   write("one.kx", "150\n");
   const auto dots = [](const std::string& options) {
-    const std::string report = search("-p quorlp -d many -i gene.q " + options);
+    const std::string report = search("-p quorlp -d many -i protein.q " + options);
     const size_t start = report.find("Searching") + 9;
     return report.find("done", start) - start;
   };

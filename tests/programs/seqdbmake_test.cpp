@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <tuple>
 
 #include "tests/programs/run_program.h"
 
@@ -166,18 +167,22 @@ TEST_F(Seqdbmake, ReportsRemovedCharacters) {
       std::string::npos);
 }
 
-TEST_F(Seqdbmake, WarnsOfNucleotidesAmongProteins) {
+TEST_F(Seqdbmake, WarnsOfFilesOfTheOtherMolecule) {
   const std::string bases = "ACGTTGCANNRTACGGATTACAGATTACACCGTTAACGGTGTGACATGCAACGT";
   const std::string protein = "MKWVTFISLLFLFSSAYSRGVFRRDAHKSEVAHRFKDLGEENFKALVLIAFAQYLQQ";
-  const std::string warning = "a.fa seems to hold nucleotides, but was read as proteins";
-  const std::pair<std::string, const char*> cases[] = {
-      {bases, ""}, {bases, " -p F"}, {protein, ""}, {"GGAGAGNGT", ""}};
-  for (const auto& [letters, options] : cases) {
+  const std::string gaps(200, '-');
+  const std::tuple<std::string, const char*, const char*> cases[] = {
+      {bases, "", "a.fa seems to hold nucleotides, but was read as proteins\n"},
+      {bases + gaps, " -p F", ""},
+      {"GGAGAGNGT", "", ""},
+      {protein, "", ""},
+      {protein, " -p F", "a.fa seems to hold proteins, but was read as nucleotides\n"}};
+  for (const auto& [letters, options, warning] : cases) {
     write("a.fa", ">a\n" + letters + "\n");
     const Outcome outcome = run(std::string("seqdbmake -i a.fa") + options);
     EXPECT_EQ(outcome.status, 0);
-    const bool is_wrong = letters == bases && !*options;
-    EXPECT_EQ(outcome.err.find(warning) != std::string::npos, is_wrong) << letters << outcome.err;
+    const size_t at = outcome.err.find("a.fa seems");
+    EXPECT_EQ(at == std::string::npos ? "" : outcome.err.substr(at), warning) << letters;
   }
 }
 

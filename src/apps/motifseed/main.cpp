@@ -169,7 +169,7 @@ int16_t MotifSearch::run(SeedProgram program, std::FILE* query_file, std::FILE* 
 }
 
 bool MotifSearch::open_database() {
-  database_.reset(readdb_new(options[kDatabase].strvalue, !search_.params.is_nucleotide));
+  database_ = open_searched(options[kDatabase].strvalue, !search_.params.is_nucleotide);
   if (!database_) {
     refuse(std::string("seed: Unable to find or open database ") + options[kDatabase].strvalue);
     return false;
@@ -191,8 +191,11 @@ bool MotifSearch::read_query(std::FILE* file) {
       refuse("Unable to obtain bioseq");
       return false;
     }
+    warn_of_nucleotides(sequence, options[kQuery].strvalue);
     query_ = read_seed_query(sequence, options[kFilter].intvalue ? "T" : "F", search_.params);
     warn_of_further_queries(file, options[kQuery].strvalue, 1);
+  } else {
+    post_error("motifseed", SEV_WARNING, 0, 0, "No query in %s", options[kQuery].strvalue);
   }
   return true;
 }

@@ -259,7 +259,10 @@ int16_t Qel_Main() {
   }
   const Owned<SeqEntry, SeqEntryFree> entry(
       FastaToSeqEntryEx(query_file, false, nullptr, integer(kArgBelieveQuery)));
-  if (entry) warn_of_further_queries(query_file, text(kArgQuery), 1);
+  if (entry) {
+    warn_of_nucleotides(record_of<Bioseq>(entry.get()), text(kArgQuery));
+    warn_of_further_queries(query_file, text(kArgQuery), 1);
+  }
   Qel_FileClose(query_file);
 
   const OwnedOptions options = make_options();

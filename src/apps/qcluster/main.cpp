@@ -79,6 +79,7 @@ void warn_of_idle_options() {
   const auto warn = [](const char* text) {
     post_error("qcluster", SEV_WARNING, 0, 0, "The option %s", text);
   };
+  if (options[kCoverage].floatvalue > 1) warn("-L is a part of 1, such as 0.9: nothing reaches more");
   if (options[kRestore].strvalue) return;
   if (options[kIdList].strvalue) warn("-l has no effect without -r");
   if (options[kComplete].intvalue && !options[kProteins].intvalue) {
@@ -185,7 +186,7 @@ OwnedReadDB open_database(bool is_protein) {
   const std::string name = given ? given
                                  : make_temporary_database(options[kInput].strvalue, is_protein,
                                                            options[kParseIds].intvalue != 0);
-  OwnedReadDB database(readdb_new(name.c_str(), is_protein));
+  OwnedReadDB database = open_searched(name.c_str(), is_protein);
   if (!database) refuse("qcluster: Unable to open database " + name);
   for (const ReadDBFILE& volume : each<const ReadDBFILE>(database.get())) {
     if (volume.oid_mask || volume.kx_list) {

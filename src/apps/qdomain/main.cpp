@@ -184,7 +184,7 @@ int16_t Qel_Main() {
   if (const int32_t view = integer(kArgView); view < kViewPairwise || view > kViewAsnBinary) {
     return stop("Unknown alignment view: -m " + std::to_string(view));
   }
-  if (!OwnedReadDB(readdb_new(text(kArgDatabase), true))) {
+  if (!open_searched(text(kArgDatabase), true)) {
     return stop(std::string("Unable to open ") + text(kArgDatabase));
   }
 

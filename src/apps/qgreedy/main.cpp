@@ -37,7 +37,7 @@ int16_t Qel_Main() {
                    {text(kArgQuery), text(kArgKxList)}, text(kArgDatabase))) {
     return 1;
   }
-  const OwnedReadDB database(readdb_new(text(kArgDatabase), /*protein=*/false));
+  const OwnedReadDB database = open_searched(text(kArgDatabase), /*is_protein=*/false);
   if (!database) return stop(std::string("Unable to open ") + text(kArgDatabase));
   const bool for_core = kind >= kOutputReport && !text(kArgMaskedQuery) && !integer(kArgForceOld) &&
                         !text(kArgKxList) && readdb_use_new_quorl(database.get());

@@ -13,18 +13,6 @@
 
 namespace quorl {
 
-namespace {
-
-// A database that can't be opened may only be one of the other kind.
-void warn_of_other_kind(const char* name, bool wants_nucleotides) {
-  if (!OwnedReadDB(readdb_new(name, wants_nucleotides))) return;
-  warn(std::string(name) + (wants_nucleotides
-                                ? " holds proteins, but this search needs nucleotides"
-                                : " holds nucleotides, but this search needs proteins"));
-}
-
-}  // namespace
-
 int16_t Qel_Main() {
   if (!start_program(with_version("qmain"), myargs)) return 1;
   if (!keeps_files({text(kArgOutput), text(kArgAsnOutput)},
@@ -36,11 +24,8 @@ int16_t Qel_Main() {
   bool query_is_nucleotide = false, database_is_nucleotide = false;
   if (!QuorlGetTypes(program, &query_is_nucleotide, &database_is_nucleotide)) return 1;
   const char* name = text(kArgDatabase);
-  const OwnedReadDB database(readdb_new(name, !database_is_nucleotide));
-  if (!database) {
-    warn_of_other_kind(name, database_is_nucleotide);
-    return stop(std::string("Unable to open ") + name);
-  }
+  const OwnedReadDB database = open_searched(name, !database_is_nucleotide);
+  if (!database) return stop(std::string("Unable to open ") + name);
   const bool needs_old =
       integer(kArgForceOld) || text(kArgKxList) || !readdb_use_new_quorl(database.get());
   return needs_old ? Main_old() : Main_new();

@@ -15,6 +15,7 @@
 #include "runtime/files/files.h"
 #include "runtime/text/text.h"
 #include "search_api/query_range.h"
+#include "search_api/query_reader.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
@@ -44,6 +45,7 @@ SeqEntry* read_sequence(const char* file_name, bool is_nucleotide, bool parse_id
   if (removed) {  // positions in the report don't count them
     post_error("qpair", SEV_WARNING, 0, 0, "%s, %s", file_name, removed);
   }
+  if (entry) warn_of_nucleotides(record_of<Bioseq>(entry), file_name);
   if (entry && record_of<Bioseq>(entry)->length < 1) {
     post_error("qpair", SEV_WARNING, 0, 0, "The sequence in %s has no letters", file_name);
   }

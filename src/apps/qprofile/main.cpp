@@ -72,7 +72,7 @@ int16_t Qel_Main() {
   const OwnedOptions options = MarvuReadQuorlOptions();
   if (!options) return 1;
   const char* name = text(kArgDatabase);
-  const OwnedReadDB database(readdb_new(name, true));
+  const OwnedReadDB database = open_searched(name, true);
   if (!database) {
     post_error("qprofile", SEV_FATAL, 1, 0, "quorl: Unable to open database %s\n", name);
     return 1;

@@ -84,6 +84,7 @@ std::unique_ptr<ProfileQuery> QueryReader::read_first() {
   if (!file_) return refuse("quorl: Unable to open input file %s\n", name);
   auto query = read_fasta_query();
   if (!query) return refuse("Unable to read input FASTA file\n");
+  warn_of_nucleotides(query->query(), name);
   if (text(kArgMatrixOutput) || text(kArgRestart) || text(kArgAlignmentRestart)) {
     warn_of_further_queries(file_, name, 1);
   }

@@ -156,6 +156,9 @@ int16_t Qel_Main() {
   if (const char* reason = conflict(*options, alias)) return refuse(reason);
   if (!options->kx_list_binary.empty()) return make_binary_list(*options);
   if (!alias.empty()) return make_kx_alias(*options, options->input, alias);
+  if (inputs.empty()) {
+    post_error("seqdbmake", SEV_WARNING, 0, 0, "-i names no file to make a database of");
+  }
   return format_inputs(*options, inputs, options_table[kTaxidFile].strvalue);
 }
 

@@ -184,6 +184,10 @@ std::vector<SeedPattern> read_patterns(std::FILE* file, SeedMode mode) {
   } else {
     while (get_pat(file, &pattern)) patterns.push_back(std::move(pattern));
   }
+  if (patterns.empty()) {
+    post_error("seed", SEV_WARNING, 0, 0,
+               "The pattern file holds no pattern (a line that begins with \"PA\")");
+  }
   return patterns;
 }
 

@@ -27,6 +27,7 @@ class FastaFile {
   // One residue a byte, in the alphabet SEQCODE_ZORVSTDAA or SEQCODE_ZORV8NA.
   std::span<const uint8_t> residues() const { return residues_.residues(); }
   std::string removal_report() const { return residues_.removal_report(); }
+  int64_t removed_letters() const { return residues_.removed_letters(); }
 
  private:
   std::FILE* file_;

@@ -22,9 +22,10 @@ constexpr bool ends_fasta_record(int c) {
 }
 
 // Does a record begin with the character, with or without a definition line? Control characters
-// stand at the start of compressed files and programs.
+// stand at the start of compressed files and programs, "@" at that of FASTQ files, whose quality
+// values would pass for residues.
 constexpr bool begins_fasta_record(int c) {
-  return c == '>' || (c >= ' ' && c <= '~' && !ends_fasta_record(c));
+  return c == '>' || (c >= ' ' && c <= '~' && c != '@' && !ends_fasta_record(c));
 }
 
 // Before a record, blanks mean nothing, nor does what is not ASCII, such as a byte order mark.

@@ -1,6 +1,7 @@
 #include "seqaccess/fasta/residue_reader.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "objects/residue_codes.h"
 #include "runtime/byte_store.h"
@@ -146,6 +147,10 @@ std::string ResidueReader::removal_report() const {
   add_entry('?');
   return std::to_string(total) + " illegal " + (total == 1 ? "character was" : "characters were") +
          " removed:\n" + entries;
+}
+
+int64_t ResidueReader::removed_letters() const {
+  return any_removed_ ? std::accumulate(&removed_['A'], &removed_['Z'] + 1, int64_t{0}) : 0;
 }
 
 ByteStore* ResidueReader::store() const {

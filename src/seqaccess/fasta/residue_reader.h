@@ -39,6 +39,7 @@ class ResidueReader {
   const std::vector<Range>& lower_case() const { return lower_case_; }
   // "3 illegal characters were removed:\n2 Js, 1 -"; empty when nothing was removed.
   std::string removal_report() const;
+  int64_t removed_letters() const;  // without gaps
 
   // The residues as stored data: one byte for an amino acid, four bits for a nucleotide.
   ByteStore* store() const;

@@ -12,10 +12,10 @@
 #include "runtime/files/files.h"
 #include "runtime/files/owned_file.h"
 #include "runtime/record.h"
-#include "search_core/engine/residue_codes.h"
 #include "seqaccess/fasta/fasta_file.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/fasta/fasta_writer.h"
+#include "seqaccess/fasta/molecule_check.h"
 #include "seqaccess/residues/alphabet.h"
 
 namespace quorl {
@@ -88,26 +88,6 @@ bool take_piece(Bioseq* sequence, int16_t piece, const char* text, int32_t lengt
   }
 }
 
-// Tells by the first proteins of a file whether they are nucleotides that were taken for proteins.
-class ProteinCheck {
- public:
-  void add(std::span<const uint8_t> residues) {
-    constexpr int64_t kEnough = 10000;
-    if (letters_ >= kEnough) return;
-    letters_ += std::ssize(residues);
-    for (const char base : {'A', 'C', 'G', 'T', 'U', 'N'}) {
-      bases_ += std::ranges::count(residues, AMINOACID_TO_ZORVSTDAA[uint8_t(base)]);
-    }
-  }
-  bool are_nucleotides() const {
-    constexpr int64_t kFewest = 50;
-    return letters_ >= kFewest && bases_ > letters_ * 9 / 10;  // the others may be ambiguous
-  }
-
- private:
-  int64_t letters_ = 0, bases_ = 0;
-};
-
 }  // namespace
 
 SDMStatus SDMAddSeqEntry(SDMWriter* writer, SeqEntry* entry) {
@@ -131,8 +111,11 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
     return kInputNotOpened;
   }
   FastaFile input(file.get(), !options.is_protein, options.parse_ids);
-  ProteinCheck proteins;
+  const uint8_t alphabet = options.is_protein ? SEQCODE_ZORVSTDAA : SEQCODE_ZORV8NA;
+  MoleculeCheck molecule(alphabet);
+  bool is_empty = true;
   for (int32_t number = options.total_seqs + 1; input.next(); ++number) {
+    is_empty = false;
     const std::string removed = input.removal_report();
     const bool has_message = !removed.empty() || input.residues().empty();
     Owned<SeqId, SeqIdSetFree> ids(id_of_definition(input.id().c_str()));
@@ -150,20 +133,21 @@ SDMInputStatus SDMAddFasta(SDMWriter* writer, const char* path, bool skip_empty)
       post_error("seqdb", SEV_ERROR, 0, 0, "Sequence number %d is too long", number);
       return kInputNotAdded;
     }
-    if (options.is_protein) proteins.add(input.residues());
-    const SDMStatus status = SDMAddSequence(
-        writer, {.alphabet = options.is_protein ? SEQCODE_ZORVSTDAA : SEQCODE_ZORV8NA,
-                 .residues = input.residues(),
-                 .length = int32_t(input.residues().size()),
-                 .ids = ids.get(),
-                 .title = input.title()});
+    molecule.add(input.residues(), input.removed_letters());
+    const SDMStatus status = SDMAddSequence(writer, {.alphabet = alphabet,
+                                                     .residues = input.residues(),
+                                                     .length = int32_t(input.residues().size()),
+                                                     .ids = ids.get(),
+                                                     .title = input.title()});
     if (status != kSdmAdded && !(status == kSdmNoResidues && skip_empty)) return kInputNotAdded;
   }
-  if (proteins.are_nucleotides()) {
-    post_error("seqdb", SEV_WARNING, 0, 0, "%s seems to hold nucleotides, but was read as proteins",
-               path);
+  molecule.warn(path);
+  if (input.at_end()) {
+    if (is_empty) post_error("seqdb", SEV_WARNING, 0, 0, "%s holds no sequences", path);
+    return kInputDone;
   }
-  if (input.at_end()) return kInputDone;
+  post_error("seqdb", SEV_WARNING, 0, 0,
+             "%s is not in FASTA format (unpack it first if it is compressed)", path);
   post_error("seqdb", SEV_ERROR, 0, 0, "Error in readind Bioseq Formating failed.\n");
   return kInputNoSequence;
 }
