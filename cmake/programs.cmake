@@ -7,9 +7,9 @@ function(quorl_program name threads)
                  ${PROJECT_SOURCE_DIR}/src/runtime/threads/threads_${threads}.cpp)
   target_link_libraries(${name} PRIVATE quorl)
   if(NOT QUORL_SANITIZE)
-    # Programs start faster with a C++ library of their own, and run where there is an older one.
-    # (With -static-libgcc, too, a thread that ends itself would abort.)
-    target_link_options(${name} PRIVATE -static-libstdc++)
+    # Programs start faster with a C++ library of their own, less what they don't use of it, and run
+    # where there is an older one. (With -static-libgcc, too, a thread that ends itself would abort.)
+    target_link_options(${name} PRIVATE -static-libstdc++ -Wl,--gc-sections)
   endif()
 endfunction()
 

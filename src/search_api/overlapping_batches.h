@@ -17,12 +17,13 @@ template <class Batch>
 struct ReadBatch {
   std::unique_ptr<Batch> batch;         // null at the end of the file
   std::vector<ErrorDescription> posts;  // what reading it had to say
+  bool is_last = false;                 // known to be: the file is at its end
 };
 
 // Calls read() for one ReadBatch<Batch> after the other, search(batch) in one of so many threads
 // and report(batch), which gives false to end the run. So does this function then. Not more than
 // `most_ahead` batches are ahead of the one that is reported. With twice the threads, one that
-// takes long doesn't hold up the others.
+// takes long doesn't hold up the others. A batch that is alone is searched in the calling thread.
 template <class Read, class Search, class Report>
 bool overlap_batches(size_t search_threads, size_t most_ahead, const Read& read,
                      const Search& search, const Report& report) {
@@ -39,7 +40,7 @@ bool overlap_batches(size_t search_threads, size_t most_ahead, const Read& read,
     return std::move(first.batch);
   };
   for (;;) {
-    auto [next, posts] = read();
+    auto [next, posts, is_last] = read();
     if (!next || !posts.empty()) {
       // What reading it had to say comes behind the reports of the batches before.
       while (!started.empty()) {
@@ -47,6 +48,11 @@ bool overlap_batches(size_t search_threads, size_t most_ahead, const Read& read,
       }
       post_again(posts);
       if (!next) return true;
+    }
+    if (is_last && started.empty()) {
+      search(*next);
+      if (!report(*next)) return false;
+      continue;
     }
     decltype(read().batch) done;
     if (started.size() > most_ahead) done = oldest();

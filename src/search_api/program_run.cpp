@@ -236,6 +236,7 @@ class Run {
       }
       first.batch->joined.push_back(std::move(next.batch));
     }
+    first.is_last = !(read_ahead_ && read_ahead_->batch) && !has_further_queries(file);
     return first;
   }
   bool can_join(const Batch* batch) const {

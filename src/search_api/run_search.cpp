@@ -1,5 +1,6 @@
 #include "search_api/run_search.h"
 
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <optional>
@@ -40,6 +41,7 @@
 #include "search_core/lookup/profile_file.h"
 #include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
+#include "seqaccess/locations/seqloc.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -82,9 +84,7 @@ class Search {
         source_(source),
         options_(options),
         summary_(summary),
-        profiles_(std::move(profiles)) {
-    start_workers(thread_count());
-  }
+        profiles_(std::move(profiles)) {}
   ~Search() {
     QuorlHSPStreamFree(stream_);
     LookupTableWrapFree(lookup_);
@@ -99,6 +99,8 @@ class Search {
   // Everything that needs the queries' records.
   int16_t set_up(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                  ValNode** masks_out) {
+    for (const SeqLoc& query : each(queries_)) letters_ += SeqLocLen(&query);
+    start_workers(thread_count());
     const QuorlProgramNumber program = options_->program;
     int16_t status = QUORL_ValidateOptions(program, options_->ext_options, options_->score_options,
                                            options_->lookup_options, options_->word_options,
@@ -232,8 +234,12 @@ class Search {
     for (const Search* search : all_together()) {
       letters += search->query_->length + options_->word_options->window;
     }
-    if (letters > JointWords::kMostLetters) joined_.pop_back();
-    return letters <= JointWords::kMostLetters;
+    if (letters > JointWords::kMostLetters) {
+      joined_.pop_back();
+      return false;
+    }
+    letters_ += other->letters_;
+    return true;
   }
   bool can_join() const {
     if (Quorl_ProgramIsQdomain(options_->program)) return score_block_ != nullptr;
@@ -278,8 +284,15 @@ class Search {
                     query_);
   }
 
+  // Fewer than the options allow where the work is done sooner than more of them are started, even
+  // if all subjects must be aligned.
   int32_t thread_count() const {
-    return QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
+    constexpr int64_t kManyLetters = 5000;        // whose set-up is shared, too
+    constexpr int64_t kPairsForOne = 20'000'000;  // of letters
+    const int32_t allowed = QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
+    if (allowed == 1 || letters_ >= kManyLetters) return allowed;
+    const int64_t useful = letters_ * QuorlSeqSrcGetTotLen(source_) / kPairsForOne;
+    return int32_t(std::clamp<int64_t>(useful, 1, allowed));
   }
 
   // Some reads are looked up in a genome's index within milliseconds. To share that takes longer
@@ -346,8 +359,8 @@ class Search {
   }
 
   Quorl_Diagnostics* new_diagnostics() const {
-    return thread_count() > 1 ? Quorl_DiagnosticsInitMT(Quorl_MT_LOCKInit())
-                              : Quorl_DiagnosticsInit();
+    return options_->num_cpus > 1 ? Quorl_DiagnosticsInitMT(Quorl_MT_LOCKInit())
+                                  : Quorl_DiagnosticsInit();
   }
 
   int16_t trace_back(const Quorl_Diagnostics* diagnostics, Quorl_HSPResults** results_out) {
@@ -446,6 +459,7 @@ class Search {
   }
 
   const SeqLoc* queries_;
+  int64_t letters_ = 0;  // of the queries, and of those of joined searches
   const QuorlSeqSrc* source_;
   const SQuorlOptions* options_;
   Quorl_SummaryReturn* summary_;

@@ -213,10 +213,10 @@ class LegacyRun {
       if (!overlap_batches(threads, 2 * threads, read, search_ahead, report)) return false;
     } else {
       for (;;) {
-        const auto [next, posts] = read();
-        post_again(posts);
-        if (!next) break;
-        if (!report(*next)) return false;
+        const auto next = read();
+        post_again(next.posts);
+        if (!next.batch) break;
+        if (!report(*next.batch)) return false;
       }
     }
     if (counter == 1) warn_of_no_queries();

@@ -1,5 +1,7 @@
 #include "runtime/errors/error_texts.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -29,15 +31,18 @@ std::string next_token(std::string_view& line, std::string_view separators) {
   return std::string(token);
 }
 
-std::ifstream open_message_file(const std::string& module) {
+// The message file of a module, which most don't have: then it is "".
+std::string find_message_file(const std::string& module) {
   std::string name = module.substr(0, kMaxModuleName) + ".msg";
   std::ranges::transform(name, name.begin(), to_lower);
-  std::error_code error;
-  if (std::filesystem::is_regular_file(name, error) &&
-      std::filesystem::file_size(name, error) > 0) {
-    if (std::ifstream file(name, std::ios::binary); file) return file;
+  for (const std::string& path : {name, error_record().message_directory + name}) {
+    std::error_code error;
+    if (std::filesystem::is_regular_file(path, error) &&
+        std::filesystem::file_size(path, error) > 0 && access(path.c_str(), R_OK) == 0) {
+      return path;
+    }
   }
-  return std::ifstream(error_record().message_directory + name, std::ios::binary);
+  return "";
 }
 
 // The line with the name of the module, behind the comments at the top. Gives the lines read, 0
@@ -83,8 +88,9 @@ Text* define(std::map<int32_t, Text>& texts, std::string_view line, int line_num
 }
 
 void read_table(ErrorTextTable& table) {
-  std::ifstream file = open_message_file(table.module);
-  if (!file) return;
+  const std::string path = find_message_file(table.module);
+  if (path.empty()) return;
+  std::ifstream file(path, std::ios::binary);
   int line_number = read_header(file, table.module);
   if (line_number == 0) return;
 
@@ -137,7 +143,7 @@ const char* ErrGetExplanation(const ErrorTextTable* table, ErrorText* entry) {
   if (!table || !entry || entry->size <= 0) return nullptr;
   if (entry->explanation.empty()) {
     std::string text(static_cast<size_t>(entry->size), '\0');
-    std::ifstream file = open_message_file(table->module);
+    std::ifstream file(find_message_file(table->module), std::ios::binary);
     file.seekg(entry->start);
     if (!file.read(text.data(), entry->size)) return nullptr;
     entry->explanation = std::move(text);

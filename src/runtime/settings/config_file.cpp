@@ -38,9 +38,11 @@ std::string in_home(const std::string& name) {
   return Qel_GetHome(home, sizeof home) ? std::string(home) + "/" + name : name;
 }
 
+// Mostly there is no such file. Then no stream is made: a program's first one has much to set up.
 bool is_readable(const std::string& path) {
   std::error_code error;
-  return !fs::is_directory(path, error) && std::ifstream(path).is_open();
+  const fs::file_status status = fs::status(path, error);
+  return fs::exists(status) && !fs::is_directory(status) && std::ifstream(path).is_open();
 }
 
 }  // namespace

@@ -62,6 +62,8 @@ void load(const char* base, bool to_write = false) {
   save();
   all.base = base;
   all.path = to_write ? config_file_to_write(base) : find_config_file(base);
+  all.file = {};
+  if (all.path.empty()) return;
   std::ifstream in(all.path);
   all.file = read_config(in);
 }

@@ -57,8 +57,8 @@ const DisplayMatrix* display_matrix(const char* name) {
   static auto& matrices = *new std::map<const PackedScoreMatrix*, std::unique_ptr<DisplayMatrix>>;
   MutexGuard hold(matrices_mutex);
   auto& matrix = matrices[standard];
-  if (!matrix) {
-    matrix = std::make_unique<DisplayMatrix>(from_standard(*standard, PackedScoreMatrix::symbols));
+  if (!matrix) {  // made in its place; make_unique would have to copy it there
+    matrix.reset(new DisplayMatrix(from_standard(*standard, PackedScoreMatrix::symbols)));
   }
   return matrix.get();
 }

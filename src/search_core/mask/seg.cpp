@@ -18,13 +18,13 @@ constexpr int kMaxAlphabet = 20;
 // compares sums of its entries.
 class FactorialLogarithms {
  public:
-  explicit FactorialLogarithms(int32_t highest) : millionths_(std::max(highest + 1, kTabulated)) {
+  explicit FactorialLogarithms(int32_t highest) : millionths_(highest + 1) {
     long double sum = 0;
-    for (int32_t n = 2; n < kTabulated; ++n) {
+    for (int32_t n = 2; n <= std::min(highest, kHighestSummed); ++n) {
       sum += std::log(static_cast<long double>(n));
       millionths_[n] = std::llround(sum * 1000000);
     }
-    for (int32_t n = kTabulated; n <= highest; ++n) {  // Stirling's formula
+    for (int32_t n = kHighestSummed + 1; n <= highest; ++n) {  // Stirling's formula
       millionths_[n] = std::llround(((n + 0.5) * std::log(n) - n + 0.9189385332) * 1000000);
     }
   }
@@ -32,11 +32,23 @@ class FactorialLogarithms {
   int64_t step(int32_t n) const { return millionths_[n] - millionths_[n - 1]; }  // from n - 1
   double operator[](int32_t n) const { return static_cast<double>(millionths_[n]) / 1000000; }
 
-  static constexpr int32_t kTabulated = 10001;
+  static constexpr int32_t kHighestSummed = 10000;
 
  private:
   std::vector<int64_t> millionths_;
 };
+
+// Those for stretches of up to `longest` letters, at most 10000. Most are short, and the whole
+// table takes longer to make than a small search.
+const FactorialLogarithms& kept_logarithms(int32_t longest) {
+  // Never destroyed: a fatal message ends the program while other threads still search.
+  constexpr int32_t kShort = 500;
+  static const FactorialLogarithms& few = *new FactorialLogarithms(kShort);
+  if (longest <= kShort) return few;
+  static const FactorialLogarithms& all =
+      *new FactorialLogarithms(FactorialLogarithms::kHighestSummed);
+  return all;
+}
 
 using Counts = std::array<int32_t, kMaxAlphabet + 1>;  // by letter; the last one of other letters
 
@@ -198,21 +210,14 @@ class Chance {
 
 class Segmenter {
  public:
-  Segmenter(int32_t longest, std::span<const uint8_t, 256> index, int alphabet_size,
-            const SegParameters& params, double ln2)
+  Segmenter(std::span<const uint8_t, 256> index, int alphabet_size, const SegParameters& params,
+            double ln2)
       : index_(index),
         alphabet_size_(alphabet_size),
         params_(params),
         below_((params.window + 1) / 2 - 1),
         above_(params.window - below_),
-        rater_(index, alphabet_size, params, ln2) {
-    // Never destroyed: a fatal message ends the program while other threads still search.
-    static const FactorialLogarithms& common = *new FactorialLogarithms(0);
-    if (longest >= FactorialLogarithms::kTabulated) own_logarithms_.emplace(longest);
-    logarithms_ = own_logarithms_ ? &*own_logarithms_ : &common;
-  }
-  Segmenter(const Segmenter&) = delete;
-  Segmenter& operator=(const Segmenter&) = delete;
+        rater_(index, alphabet_size, params, ln2) {}
 
   // Appends the segments of a stretch that begins at `offset` of the whole sequence.
   void find(std::span<const uint8_t> letters, int32_t offset, std::vector<SegSegment>* segments) {
@@ -247,7 +252,10 @@ class Segmenter {
   SegSegment trim(std::span<const uint8_t> letters, SegSegment segment) const {
     const int32_t length = segment.end - segment.begin + 1;
     const int32_t shortest = std::max(1, length - params_.max_trim);
-    Chance first(*logarithms_, index_, alphabet_size_, length);  // of the part at the beginning
+    std::optional<FactorialLogarithms> own;
+    if (length > FactorialLogarithms::kHighestSummed) own.emplace(length);
+    const FactorialLogarithms& logarithms = own ? *own : kept_logarithms(length);
+    Chance first(logarithms, index_, alphabet_size_, length);  // of the part at the beginning
     for (int32_t i = segment.begin; i <= segment.end; ++i) first.add(letters[i]);
     Chance part = first;
     SegSegment best = segment;
@@ -272,8 +280,6 @@ class Segmenter {
   int32_t below_;  // positions of a window before its centre
   int32_t above_;  // and from the centre on
   EntropyRater rater_;
-  std::optional<FactorialLogarithms> own_logarithms_;  // of a very long sequence
-  const FactorialLogarithms* logarithms_;
 };
 
 // Joins overlapping segments, from the last one to the first.
@@ -343,7 +349,7 @@ std::vector<SegSegment> seg_segments(std::span<const uint8_t> sequence,
   const bool is_older = form == SegForm::kOlderEngine;
   const auto length = static_cast<int32_t>(sequence.size());
   std::vector<SegSegment> segments;
-  Segmenter(length, index, alphabet_size, params, is_older ? 0.693147180559945 : std::numbers::ln2)
+  Segmenter(index, alphabet_size, params, is_older ? 0.693147180559945 : std::numbers::ln2)
       .find(sequence, 0, &segments);
   if (params.overlaps && is_older) mergesegs(&segments);
   if (params.overlaps && !is_older) merge_segments(&segments, length);
