@@ -25,11 +25,15 @@ namespace {
 
 bool restarts() { return text(kArgRestart) || text(kArgAlignmentRestart); }
 
+bool can_share_words(const ProfileSettings& settings) {
+  const QUORL_OptionsBlk& options = *settings.options;
+  return !settings.pattern && options.query_from == 0 && options.query_to == -1 &&
+         can_scan_together(options);
+}
 // Files that are written between rounds are those of the query whose turn it is.
 bool can_search_together(const ProfileSettings& settings) {
-  const QUORL_OptionsBlk& options = *settings.options;
-  return !settings.pattern && !restarts() && !text(kArgCheckpoint) && !text(kArgMatrixOutput) &&
-         options.query_from == 0 && options.query_to == -1 && can_scan_together(options);
+  return can_share_words(settings) && !restarts() && !text(kArgCheckpoint) &&
+         !text(kArgMatrixOutput);
 }
 
 bool is_fatal(const std::vector<ErrorDescription>& posts) {
@@ -42,8 +46,7 @@ void print_messages(QuorlSearchBlk* search) {
 
 }  // namespace
 
-QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSettings& settings,
-                         bool together)
+QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSettings& settings)
     : settings_(settings),
       query_(std::move(query)),
       checkpoint_{.filename = text(kArgCheckpoint),
@@ -58,7 +61,7 @@ QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSetti
                                         .database = text(kArgDatabase),
                                         .reader = settings.database,
                                         .allowed = {},
-                                        .shares_words = together,
+                                        .shares_words = can_share_words(settings),
                                         .restriction = settings.restriction},
                                        settings.options);
   std::ranges::move(posts.take(), std::back_inserter(query_->posts));
@@ -167,7 +170,7 @@ ProfileGroup::ProfileGroup(std::unique_ptr<ProfileQuery> first, QueryReader* rea
   int64_t letters = 0;
   for (auto query = std::move(first); query; query = reader->MarvuReadNextQuerySequence()) {
     letters += query->query()->length;
-    queries_.push_back(std::make_unique<QueryRounds>(std::move(query), settings, is_together_));
+    queries_.push_back(std::make_unique<QueryRounds>(std::move(query), settings));
     queries_.back()->query().end_turn();
     const auto next = static_cast<int64_t>(size()) + 1;
     if (!is_together_ || letters >= kMostLetters || next * subjects > kMostSubjects) break;

@@ -49,7 +49,7 @@ struct ProfileRound {
 class QueryRounds {
  public:
   // The search is set up, to go on with others or alone.
-  QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSettings& settings, bool together);
+  QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSettings& settings);
 
   ProfileQuery& query() const { return *query_; }
   const ValNode* masks() const { return search_->residue_masks; }

@@ -110,8 +110,8 @@ class NucleotideFinder : public JointFinder {
   NucleotideFinder(const NucleotideFinder&) = delete;
   NucleotideFinder& operator=(const NucleotideFinder&) = delete;
 
-  std::span<const int32_t> find(int32_t oid, const uint8_t* subject, int32_t length,
-                                int32_t threads) override {
+  bool find(int32_t oid, const uint8_t* subject, int32_t length, int32_t threads,
+            const GoOn& go_on) override {
     for (const int32_t i : found_) {
       hits_[i].all.clear();
       hits_[i].pieces.clear();
@@ -124,7 +124,7 @@ class NucleotideFinder : public JointFinder {
     if (is_indexed) {
       found_.resize(searches_.size());
       std::iota(found_.begin(), found_.end(), 0);
-      return found_;
+      return go_on(oid, found_);
     }
     frames.any([&] {
       frames.each_piece([&] { find_in_piece(threads); });
@@ -136,7 +136,7 @@ class NucleotideFinder : public JointFinder {
       for (const int32_t i : found_) finish_words(searches_[i]->second_pass_finder.get());
     }
     std::ranges::sort(found_);
-    return found_;
+    return go_on(oid, found_);
   }
 
  private:

@@ -18,6 +18,7 @@
 #include "legacy_engine/words/word_finders.h"
 #include "legacy_engine/words/word_tables.h"
 #include "runtime/threads/workers.h"
+#include "search_core/extend/joined_subjects.h"
 
 namespace quorl {
 
@@ -148,15 +149,25 @@ class FrameFinder {
     found_.clear();
   }
   void find_in_piece() {
-    const QUORL_SequenceBlk& piece = finder_->subject;
-    if (!words_.empty()) count_words(piece);
-    QuorlWordFinder_mh(finder_.get());
-    for (const QUORL_HSP* hsp : finder_->hit_list->hsp_array) {
-      const auto [search, context] = queries_.contexts()[hsp->context];
-      if (hsps_[search].empty()) found_.push_back(search);
-      hsps_[search].push_back({piece.frame, context, piece.offset, hsp->score, hsp->query.offset,
-                               hsp->subject.offset, hsp->query.length});
+    for (const QUORL_HSP* hsp : find_hsps()) add(*hsp, 0);
+  }
+  // Calls visit(oid) for each subject of the row that has any HSPs, with only those in hand. False
+  // when that gave it. The gaps need no care: no word with a sentinel finds anything.
+  template <class Visit>
+  bool find_in_row(JoinedSubjects* joined, const Visit& visit) {
+    const QuorlSequenceBlk row = joined->row();
+    finder_->subject.sequence = row.sequence;
+    finder_->subject.length = row.length;
+    finder_->subject.offset = 0;
+    const std::vector<QUORL_HSP*>& hsps = find_hsps();
+    for (auto hsp = hsps.begin(); hsp != hsps.end();) {
+      const auto subject_of = [&] { return &joined->subject_at((*hsp)->subject.offset); };
+      const JoinedSubjects::Subject* const subject = subject_of();
+      clear();
+      for (; hsp != hsps.end() && subject_of() == subject; ++hsp) add(**hsp, subject->start);
+      if (!visit(subject->ordinal_id)) return false;
     }
+    return true;
   }
   // The searches that have any HSPs since the last clear().
   std::span<const int32_t> found() const { return found_; }
@@ -186,6 +197,20 @@ class FrameFinder {
     int32_t piece;  // where it begins
     int32_t score, query_offset, subject_offset, length;
   };
+
+  // Those of the piece in hand, in the order of their words.
+  const std::vector<QUORL_HSP*>& find_hsps() {
+    if (!words_.empty()) count_words(finder_->subject);
+    QuorlWordFinder_mh(finder_.get());
+    return finder_->hit_list->hsp_array;
+  }
+  void add(const QUORL_HSP& hsp, int32_t subject_start) {
+    const QUORL_SequenceBlk& piece = finder_->subject;
+    const auto [search, context] = queries_.contexts()[hsp.context];
+    if (hsps_[search].empty()) found_.push_back(search);
+    hsps_[search].push_back({piece.frame, context, piece.offset, hsp.score, hsp.query.offset,
+                             hsp.subject.offset - subject_start, hsp.query.length});
+  }
 
   // Those of a long piece in parts, one for each thread.
   void count_words(const QUORL_SequenceBlk& piece) {
@@ -224,7 +249,11 @@ class FrameFinder {
 class ProteinFinder : public JointFinder {
  public:
   ProteinFinder(const JointProteins& queries, JointSearches searches)
-      : queries_(queries), searches_(searches), counts_(!searches.front()->results_callback) {
+      : queries_(queries),
+        searches_(searches),
+        counts_(!searches.front()->results_callback),
+        can_join_(can_join(searches)),
+        joined_(searches.front()->parameters.window_size) {
     finders_.push_back(new_frame_finder());
     for (size_t i = 0; i < searches.size(); ++i) {
       searches[i]->subject_frames = &finders_.front()->search()->translator;
@@ -242,8 +271,17 @@ class ProteinFinder : public JointFinder {
   ProteinFinder(const ProteinFinder&) = delete;
   ProteinFinder& operator=(const ProteinFinder&) = delete;
 
-  std::span<const int32_t> find(int32_t, const uint8_t* subject, int32_t length,
-                                int32_t threads) override {
+  bool find(int32_t oid, const uint8_t* subject, int32_t length, int32_t threads,
+            const GoOn& go_on) override {
+    if (can_join_ && length < JoinedSubjects::kEnoughLetters) {
+      QuorlSequenceBlk block = {};
+      block.sequence = const_cast<uint8_t*>(subject);
+      block.length = length;
+      block.ordinal_id = oid;
+      joined_.add(block);
+      return !joined_.is_full() || find_in_row(go_on);
+    }
+    if (!find_in_row(go_on)) return false;
     for (const auto& finder : finders_) finder->clear();
     share_frames(subject, length, threads);
     if (frames_ && threads > 1) {
@@ -254,6 +292,41 @@ class ProteinFinder : public JointFinder {
       SubjectFrames frames(finder->search(), length, subject);
       frames.any([&] { return find_in_frame(finder, &frames), false; });
     }
+    return go_on(oid, found());
+  }
+
+  void finish(const GoOn& go_on) override {
+    if (find_in_row(go_on) && counts_) count();
+  }
+
+ private:
+  std::unique_ptr<FrameFinder> new_frame_finder() const {
+    return std::make_unique<FrameFinder>(queries_, searches_.size(),
+                                         counts_ && searches_.size() > 1);
+  }
+
+  // With translations, and without gaps, what is done depends on the subject. With a larger X-drop
+  // extensions would get past the sentinels between subjects.
+  static bool can_join(JointSearches searches) {
+    return std::ranges::all_of(searches, [](const QuorlSearchBlk* search) {
+      const QUORL_ParameterBlk& parameters = search->parameters;
+      return !translates_subject(search->program) && parameters.gapped &&
+             parameters.window_size < JoinedSubjects::kWidestGap &&
+             -parameters.dropoff_second <= kScoreMax;
+    });
+  }
+  bool find_in_row(const GoOn& go_on) {
+    if (joined_.empty()) return true;
+    FrameFinder* const finder = finders_.front().get();
+    finder->search()->subject_threads = 1;
+    const bool goes_on =
+        finder->find_in_row(&joined_, [&](int32_t oid) { return go_on(oid, found()); });
+    joined_.clear();
+    return goes_on;
+  }
+
+  // The searches that have any HSPs of the subject in hand.
+  std::span<const int32_t> found() {
     found_.clear();
     for (const auto& finder : finders_) {
       found_.insert(found_.end(), finder->found().begin(), finder->found().end());
@@ -263,8 +336,16 @@ class ProteinFinder : public JointFinder {
     return found_;
   }
 
-  void count() override {
-    if (!counts_) return;
+  void count() {
+    if (searches_.size() == 1) {  // all that was found is its own
+      SearchCounters& counters = searches_.front()->counters;
+      for (const auto& finder : finders_) {
+        const SearchCounters& all = finder->search()->counters;
+        counters.second_pass_hits += all.second_pass_hits;
+        counters.second_pass_extensions += all.second_pass_extensions;
+      }
+      return;
+    }
     const ProteinTable& table = queries_.table();
     std::vector<int64_t> words(table.cells().backbone_size);
     std::vector<int64_t> hits(table.letters().size());  // by offset in the row of all contexts
@@ -284,11 +365,6 @@ class ProteinFinder : public JointFinder {
       counters.second_pass_hits += hits[offset];
       counters.second_pass_extensions += extensions[offset];
     }
-  }
-
- private:
-  std::unique_ptr<FrameFinder> new_frame_finder() const {
-    return std::make_unique<FrameFinder>(queries_, searches_.size(), counts_);
   }
 
   // All searches have the same frames of the subject. Those of a long one are kept: the memory that
@@ -342,10 +418,12 @@ class ProteinFinder : public JointFinder {
   const JointProteins& queries_;
   const JointSearches searches_;
   const bool counts_;
+  const bool can_join_;                                // short subjects
+  JoinedSubjects joined_;                              // those that wait
   std::vector<std::unique_ptr<FrameFinder>> finders_;  // more than one: each has its own frame
   std::shared_ptr<const FrameTranslator> frames_;      // of a long subject
   std::mutex cutoffs_lock_;                            // those of the searches
-  std::vector<int32_t> found_;                         // the searches that have any HSPs
+  std::vector<int32_t> found_;
 };
 
 std::unique_ptr<JointFinder> JointProteins::new_finder(JointSearches searches) const {

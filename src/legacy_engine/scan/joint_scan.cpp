@@ -61,16 +61,14 @@ bool search_subject(QuorlSearchBlk* search, int32_t oid, int32_t length, const u
   return readable;
 }
 
-// Takes one subject through all searches of a thread. False when it can't be read.
-bool search_subject(Searches searches, int32_t oid, JointFinder* finder) {
+// Takes one subject through some searches of a thread. False when it can't be read.
+bool search_subject(Searches searches, int32_t oid, std::span<const int32_t> found) {
+  if (found.empty()) return true;
   const QuorlSearchBlk& first = *searches.front();
   const uint8_t* subject = nullptr;
   const int32_t length = readdb_get_sequence(first.database.get(), oid, &subject);
-  if (!subject) return false;
-  const int32_t threads = threads_for_subject(first, oid);
-  const std::span<const int32_t> found = finder->find(oid, subject, length, threads);
-  std::atomic<bool> readable = true;
-  share_work(threads, found.size(), [&](size_t i) {
+  std::atomic<bool> readable = subject != nullptr;
+  share_work(threads_for_subject(first, oid), readable ? found.size() : 0, [&](size_t i) {
     if (!search_subject(searches[found[i]], oid, length, subject)) readable = false;
   });
   return readable;
@@ -126,18 +124,28 @@ bool scan_together(Searches searches, SubjectMemory* memory) {
   std::atomic<int32_t> unreadable = -1;
   const auto scan = [&](Searches own) {
     const std::unique_ptr<JointFinder> finder = words->new_finder(own);
+    const JointFinder::GoOn go_on = [&](int32_t oid, std::span<const int32_t> found) {
+      const bool readable = search_subject(own, oid, found);
+      if (!readable) unreadable = oid;
+      return readable;
+    };
+    const auto find = [&](int32_t oid) {
+      const QuorlSearchBlk& any = *own.front();
+      const uint8_t* subject = nullptr;
+      const int32_t length = readdb_get_sequence(any.database.get(), oid, &subject);
+      if (!subject) unreadable = oid;
+      return subject && finder->find(oid, subject, length, threads_for_subject(any, oid), go_on);
+    };
     for (int32_t start = next.fetch_add(chunk); start < count && unreadable < 0;
          start = next.fetch_add(chunk)) {
       show_progress(searches.front(), start);
       const int32_t stop = std::min(start + chunk, count);
       for (int32_t oid = next_subject(different, start); oid < stop;
            oid = next_subject(different, oid + 1)) {
-        if (search_subject(own, oid, finder.get())) continue;
-        unreadable = oid;
-        return;
+        if (!find(oid)) return;
       }
     }
-    finder->count();
+    finder->finish(go_on);
   };
   std::vector<Copies> copies;
   for (int32_t worker = 1; worker < threads; ++worker) copies.emplace_back(searches);

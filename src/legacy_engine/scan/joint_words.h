@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -16,13 +17,18 @@ using JointSearches = std::span<QuorlSearchBlk* const>;
 // word finders would.
 class JointFinder {
  public:
+  // Takes a subject through the searches with these numbers, which are in order. False ends the
+  // scan.
+  using GoOn = std::function<bool(int32_t oid, std::span<const int32_t> searches)>;
+
   virtual ~JointFinder() = default;
-  // Looks up a subject with so many threads, and gives the numbers of the searches, in order, that
-  // must go on with it.
-  virtual std::span<const int32_t> find(int32_t oid, const uint8_t* subject, int32_t length,
-                                        int32_t threads) = 0;
-  // Adds to the searches' counters what was done for them.
-  virtual void count() {}
+  // Looks up a subject with so many threads and goes on with it. It may have to wait for the next
+  // ones, but none overtakes another. False when go_on() gave that.
+  virtual bool find(int32_t oid, const uint8_t* subject, int32_t length, int32_t threads,
+                    const GoOn& go_on) = 0;
+  // Goes on with the subjects that still wait, and adds to the searches' counters what was done for
+  // them.
+  virtual void finish(const GoOn&) {}
 };
 
 class JointWordTable {

@@ -1,6 +1,7 @@
 #include "search_core/extend/joined_subjects.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace quorl {
 
@@ -31,14 +32,18 @@ QuorlSequenceBlk JoinedSubjects::row() {
   return row;
 }
 
+const JoinedSubjects::Subject& JoinedSubjects::subject_at(int32_t place) const {
+  return *std::prev(std::ranges::upper_bound(subjects_, place, {}, &Subject::start));
+}
+
 void JoinedSubjects::sort(const QuorlInitHitList& found) {
   sorted_.clear();
   for (const QuorlInitialHit& hit : found.hits) {
-    const auto next = std::ranges::upper_bound(subjects_, hit.subject_offset, {}, &Subject::start);
-    const auto subject = static_cast<size_t>(next - subjects_.begin()) - 1;
-    QuorlInitialHit& own = sorted_.emplace_back(subject, hit).hit;
-    own.subject_offset -= subjects_[subject].start;
-    own.ungapped->subject_start -= subjects_[subject].start;
+    const Subject& subject = subject_at(hit.subject_offset);
+    const auto number = static_cast<size_t>(&subject - subjects_.data());
+    QuorlInitialHit& own = sorted_.emplace_back(number, hit).hit;
+    own.subject_offset -= subject.start;
+    own.ungapped->subject_start -= subject.start;
   }
   std::ranges::stable_sort(sorted_, {}, &Sorted::subject);
 }

@@ -12,6 +12,11 @@ namespace quorl {
 
 class JoinedSubjects {
  public:
+  struct Subject {
+    int32_t ordinal_id;
+    int32_t start;  // in the row
+  };
+
   // Longer rows would hardly save time. Longer subjects are as well searched alone.
   static constexpr int32_t kEnoughLetters = 1 << 15;
 
@@ -28,6 +33,8 @@ class JoinedSubjects {
 
   // What is searched in their place.
   QuorlSequenceBlk row();
+  // The one that has this place of the row.
+  const Subject& subject_at(int32_t place) const;
   // Calls visit(ordinal_id, hits) for each subject with those of the row's hits that lie in it, in
   // the same order, until that gives a status other than 0, and returns the last one.
   template <class Visit>
@@ -44,10 +51,6 @@ class JoinedSubjects {
   }
 
  private:
-  struct Subject {
-    int32_t ordinal_id;
-    int32_t start;  // in the row
-  };
   struct Sorted {
     size_t subject;
     QuorlInitialHit hit;  // in the subject's positions

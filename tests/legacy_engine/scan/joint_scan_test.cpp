@@ -15,14 +15,17 @@
 #include "seqaccess/locations/seqloc.h"
 #include "seqdb/write/sequence_input.h"
 #include "tests/random_sequences.h"
+#include "tests/search_core/each_form.h"
 #include "tests/test_directory.h"
 
 namespace quorl {
 namespace {
 
-// A database of families, each sequence of which is a query, too.
+// A database of families, each sequence of which is a query, too. A very long and a very short
+// sequence stand behind them.
 class JointScan : public InTestDirectory {
  protected:
+  static constexpr int32_t kQueries = 240;
   using Hit = std::tuple<int, int, int, int, int, int, int, int>;
 
   JointScan() {
@@ -34,6 +37,8 @@ class JointScan : public InTestDirectory {
                      random_.mutate(ancestor, percent, 10) + random_.protein(30) + "\n";
       }
     }
+    sequences += ">lcl|long\n" + random_.protein(40000) + "\n>lcl|short\nMKV\n" +
+                 sequences.substr(0, sequences.find('>', 1)).replace(0, 5, ">lcl|again_");
     write("in.fa", sequences);
     auto options = SDMOptionsNew({.input = "in.fa", .base_name = "db", .parse_ids = true});
     FastaToQuorlDB(&*options);
@@ -77,7 +82,8 @@ class JointScan : public InTestDirectory {
     SQuorlScoreMatrix& rows = block.pssm.emplace(query.length).pssm;
     for (int32_t i = 0; i < query.length; ++i) {
       for (int32_t letter = 0; letter < kAminoAcidCodes; ++letter) {
-        rows[i][letter] = block.matrix[query.sequence[i]][letter] + (i + letter) % 3 - 1;
+        const int32_t score = block.matrix[query.sequence[i]][letter];
+        rows[i][letter] = score == kScoreMin ? score : score + (i + letter) % 3 - 1;
       }
     }
     block.kbp_psi = block.kbp_std;
@@ -101,20 +107,50 @@ class JointScan : public InTestDirectory {
 };
 
 TEST_F(JointScan, FindsWhatEachSearchFindsAlone) {
-  const int32_t count = readdb_get_num_entries_total(database_.get());
   for (const bool by_position : {false, true}) {
-    for (int32_t i = 0; i < count; ++i) do_the_quorl_run(set_up(i, false, by_position).get());
+    for (int32_t i = 0; i < kQueries; ++i) do_the_quorl_run(set_up(i, false, by_position).get());
     const std::vector<Hit> alone = take_hits();
     EXPECT_GT(alone.size(), 300);
     for (const int32_t together : {1, 7, 50}) {
-      for (int32_t i = 0; i < count; i += together) {
+      for (int32_t i = 0; i < kQueries; i += together) {
         std::vector<std::unique_ptr<QuorlSearchBlk>> searches;
-        for (int32_t k = i; k < std::min(i + together, count); ++k) {
+        for (int32_t k = i; k < std::min(i + together, kQueries); ++k) {
           searches.push_back(set_up(k, true, by_position));
         }
         EXPECT_TRUE(scan(searches));
       }
       EXPECT_EQ(take_hits(), alone) << together << " " << by_position;
+    }
+  }
+}
+
+TEST_F(JointScan, CountsWhatEachSearchDoesAlone) {
+  const auto set_up_to_count = [this](int32_t query, bool shares_words, bool by_position) {
+    auto search = set_up(query, shares_words, by_position);
+    search->results_callback = nullptr;
+    search->parameters.first_db_seq = 0;
+    return search;
+  };
+  const auto counts = [](const QuorlSearchBlk& search) {
+    const SearchCounters& all = search.counters;
+    return std::tuple(all.second_pass_hits, all.second_pass_extensions,
+                      all.second_pass_good_extensions, all.sequences_better);
+  };
+  for (const bool by_position : {false, true}) {
+    for (const int32_t together : {1, 3}) {
+      testing::with_each_form([&] {
+        std::vector<std::unique_ptr<QuorlSearchBlk>> searches;
+        for (int32_t i = 0; i < together; ++i) {
+          searches.push_back(set_up_to_count(100 + i, true, by_position));
+        }
+        EXPECT_TRUE(scan(searches));
+        for (int32_t i = 0; i < together; ++i) {
+          const auto alone = set_up_to_count(100 + i, false, by_position);
+          do_the_quorl_run(alone.get());
+          EXPECT_GT(alone->counters.second_pass_extensions, 0);
+          EXPECT_EQ(counts(*searches[i]), counts(*alone)) << together << " " << by_position;
+        }
+      });
     }
   }
 }
