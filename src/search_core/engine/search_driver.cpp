@@ -113,6 +113,8 @@ struct PreliminarySearch {
   }
 
  private:
+  bool join(QuorlSequenceBlk* subject, JoinedSubjects* joined);
+  bool set_genetic_code(QuorlSequenceBlk* subject) const;
   int16_t fetch_unpacked(const Quorl_HSPList& hsps, QuorlSequenceBlk* subject) const;
   int16_t finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPList* hsps);
   bool gapped() const { return score_params->options->gapped; }
@@ -157,6 +159,14 @@ int16_t PreliminarySearch::finish_ungapped(QuorlSequenceBlk* subject, Quorl_HSPL
   return Quorl_HSPListGetBitScores(hsps, false, sbp);
 }
 
+// The options' one, unless the subject has its own. False when there is none.
+bool PreliminarySearch::set_genetic_code(QuorlSequenceBlk* subject) const {
+  if (!subject->genetic_code) {
+    subject->genetic_code = GenCodeSingletonFind(static_cast<uint32_t>(db_options->genetic_code));
+  }
+  return subject->genetic_code != nullptr;
+}
+
 int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_length) {
   if (db_length == 0) {
     const int16_t status = QUORL_OneSubjectUpdateParameters(
@@ -174,10 +184,7 @@ int16_t PreliminarySearch::search_subject(QuorlSequenceBlk* subject, int64_t db_
       subject->ranges[i].left /= 3;
       subject->ranges[i].right /= 3;
     }
-    if (!subject->genetic_code) {
-      subject->genetic_code = GenCodeSingletonFind(static_cast<uint32_t>(db_options->genetic_code));
-      if (!subject->genetic_code) return kStatusFailed;
-    }
+    if (!set_genetic_code(subject)) return kStatusFailed;
   }
 
   Quorl_HSPList* found = nullptr;
@@ -223,11 +230,9 @@ int16_t PreliminarySearch::search_subjects() {
     if (status != 0) return status;
     return interrupt && interrupt(progress) ? kStatusInterrupted : int16_t{0};
   };
-  // With any other kind of search what is done for a subject depends on its length or comes before
-  // its word hits.
+  // Without the database's length the cutoffs for word hits follow from each subject's.
   const int32_t window = word_params->options->window;
-  const bool can_join = window > 0 && window < JoinedSubjects::kWidestGap && gapped() &&
-                        db_length > 0 && Quorl_SubjectIsProtein(program) &&
+  const bool can_join = window > 0 && window < JoinedSubjects::kWidestGap && db_length > 0 &&
                         aux.word_finder == &QuorlAaWordFinder;
   if (!can_join) return visit_subjects(seq_src, search);
 
@@ -239,16 +244,30 @@ int16_t PreliminarySearch::search_subjects() {
     joined.clear();
     return status;
   };
-  const auto join = [&](QuorlSequenceBlk* subject) {
-    const bool is_short = subject->length < JoinedSubjects::kEnoughLetters;
-    if (!is_worth_joining || !is_short || subject->range_count > 0) {
+  const auto search_or_join = [&](QuorlSequenceBlk* subject) {
+    if (!is_worth_joining || !join(subject, &joined)) {
       const int16_t status = search_joined();  // those before it come first
       return status != 0 ? status : search(subject);
     }
-    joined.add(*subject);
     return joined.is_full() ? search_joined() : int16_t{0};
   };
-  return visit_subjects(seq_src, join, search_joined);
+  return visit_subjects(seq_src, search_or_join, search_joined);
+}
+
+// False when the subject has to be searched alone.
+bool PreliminarySearch::join(QuorlSequenceBlk* subject, JoinedSubjects* joined) {
+  const bool translated = Quorl_SubjectIsTranslated(program);
+  // The frames have two letters for each base.
+  const int32_t longest = JoinedSubjects::kEnoughLetters / (translated ? 2 : 1);
+  if (subject->length >= longest || subject->range_count > 0) return false;
+  if (!translated) {
+    joined->add(*subject);
+    return true;
+  }
+  if (subject->strand_choice != 0 || !set_genetic_code(subject)) return false;
+  aux.translator.translate(subject->sequence, subject->length, subject->genetic_code);
+  joined->add(subject->ordinal_id, aux.translator);
+  return true;
 }
 
 // Finds the word hits of all joined subjects, or none, and searches each of them.
@@ -257,21 +276,23 @@ int16_t PreliminarySearch::search_row(JoinedSubjects* joined, bool* is_worth_joi
                                       const Search& search) {
   QuorlInitHitList found;
   WordHitCounts counts;
-  aux.has_hits = *is_worth_joining =
+  const bool has_hits = *is_worth_joining =
       find_hits_in_row(joined->row(), query, query_info, lookup_wrap, gap_align->scores.rows,
                        word_params, aux.word_state, &found, &counts);
   Subject subject(seq_src);
   int32_t passed = 0;
   const int16_t status =
-      joined->visit(found, [&](int32_t ordinal_id, const QuorlInitHitList& hits) {
-        if (aux.has_hits && hits.hits.empty()) {
+      joined->visit(found, [&](int32_t ordinal_id, const JoinedSubjects::Hits& hits) {
+        const auto with_hits = std::ranges::count_if(
+            hits, [](const QuorlInitHitList& of_context) { return !of_context.hits.empty(); });
+        if (has_hits && with_hits == 0) {
           return interrupt && interrupt(progress) ? kStatusInterrupted : int16_t{0};
         }
-        ++passed;
-        *aux.init_hits = hits;
+        passed += static_cast<int32_t>(with_hits);
+        if (has_hits) aux.context_hits = hits;
         return subject.fetch(ordinal_id) ? search(subject.block()) : int16_t{0};
       });
-  if (aux.has_hits && diagnostics && diagnostics->ungapped_stats) {
+  if (has_hits && diagnostics && diagnostics->ungapped_stats) {
     QuorlUngappedStats& stats = *diagnostics->ungapped_stats;
     stats.lookup_hits += counts.found;
     stats.subjects_with_hits += counts.stretches;
@@ -279,7 +300,7 @@ int16_t PreliminarySearch::search_row(JoinedSubjects* joined, bool* is_worth_joi
     stats.good_extensions += static_cast<int32_t>(found.hits.size());
     stats.subjects_passed += passed;
   }
-  aux.has_hits = false;
+  aux.context_hits = {};
   return status;
 }
 

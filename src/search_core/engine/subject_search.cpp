@@ -119,7 +119,10 @@ void SubjectSearch::move_hits_to_mixed_frames(int32_t chunk_start) {
 // Both stages over the subject as it stands; the HSPs are in aux->spare_list.
 int16_t SubjectSearch::search_letters(int32_t chunk_start) {
   QuorlInitHitList* init_hits = aux->init_hits;
-  if (!aux->has_hits) {
+  if (!aux->context_hits.empty()) {
+    const bool translated = Quorl_SubjectIsTranslated(program);
+    *init_hits = aux->context_hits[translated ? QUORL_FrameToContext(subject->frame, program) : 0];
+  } else if (!aux->has_hits) {
     QuorlInitHitListReset(init_hits);
     if (aux->word_finder) {
       aux->word_finder(subject, query, query_info, lookup_wrap, gap_align->scores.rows, word_params,
@@ -299,6 +302,7 @@ class SubjectContexts {
 const FrameTranslator& translated(const QuorlSequenceBlk& subject, QuorlCoreAuxStruct* aux) {
   const int32_t threads = aux->word_state->thread_count;
   if (threads > 1) {
+    aux->shared_frames.reset();  // the next ones can have their memory
     aux->shared_frames =
         shared_translation(subject.sequence, subject.length, subject.genetic_code, threads);
     return *aux->shared_frames;

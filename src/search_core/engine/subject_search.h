@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "search_core/engine/messages.h"
@@ -22,8 +23,9 @@ struct QuorlCoreAuxStruct {
   QuorlExtendWord* word_state = nullptr;    // owned
   WordFinderRoutine word_finder = nullptr;  // null when every subject goes to the gapped stage
   QuorlGetGappedScoreFunction gapped_score = nullptr;
-  QuorlInitHitList* init_hits = nullptr;  // owned
-  bool has_hits = false;                  // the caller puts each subject's hits into it
+  QuorlInitHitList* init_hits = nullptr;           // owned
+  bool has_hits = false;                           // the caller puts each subject's hits into it
+  std::span<const QuorlInitHitList> context_hits;  // or here, those of all contexts; else empty
   std::vector<QuorlWordHit> offset_pairs;
   FrameTranslator translator;
   std::shared_ptr<const FrameTranslator> shared_frames;  // of a long subject

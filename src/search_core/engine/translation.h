@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/program_kind.h"
@@ -48,6 +49,10 @@ class FrameTranslator {
                  int32_t thread_count = 1);
   uint8_t* buffer() const { return buffer_.bytes() + kPadding; }
   const std::array<int32_t, kFrameCount + 1>& offsets() const { return offsets_; }
+  // One frame without its sentinels.
+  std::span<const uint8_t> frame(int32_t context) const {
+    return {buffer() + offsets_[context] + 1, buffer() + offsets_[context + 1]};
+  }
 
  private:
   static constexpr int kPadding = 16;  // aligners may read a letter past either end

@@ -63,8 +63,6 @@ struct HitRow {
     const uint16_t* const bounds = table.short_bounds.data();
     const uint16_t* const offsets = table.narrow.offsets.data();
     const Numbers masks = Numbers{} + static_cast<uint16_t>(mask);
-    Numbers position = Numbers{} + static_cast<uint16_t>(s);
-    Numbers number = Numbers{} + static_cast<uint16_t>(s - first_word);
     int64_t hits = 0;
     int32_t end_of_row = length;
     const auto make_room = [&] {
@@ -74,7 +72,8 @@ struct HitRow {
       visit();
       end_of_row = 0;
     };
-    for (int32_t i = 0; i < count; ++i) {
+    const auto add_word = [&](int32_t i, const Numbers& position, const Numbers& number)
+        __attribute__((always_inline)) {
       const uint16_t* const list = bounds + cells[i];
       int32_t left = list[1] - list[0];
       hits += left;
@@ -93,8 +92,23 @@ struct HitRow {
       }
       end_of_row += left;
       make_room();
-      position += 1;
-      number += 1;
+    };
+    const Numbers first = Numbers{} + static_cast<uint16_t>(s);
+    const Numbers first_number = Numbers{} + static_cast<uint16_t>(s - first_word);
+    if (table.occurs.empty()) {
+      Numbers i = {};
+      for (int32_t k = 0; k < count; ++k, i += 1) add_word(k, first + i, first_number + i);
+    } else {  // those that have hits are picked out first
+      uint16_t with_hits[kWordsInRow];
+      int32_t words = 0;
+      for (int32_t k = 0; k < count; ++k) {
+        with_hits[words] = static_cast<uint16_t>(k);
+        words += table.occurs[cells[k]];
+      }
+      for (int32_t k = 0; k < words; ++k) {
+        const Numbers i = Numbers{} + with_hits[k];
+        add_word(with_hits[k], first + i, first_number + i);
+      }
     }
     length = end_of_row;
     return hits;

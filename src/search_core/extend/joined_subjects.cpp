@@ -6,6 +6,16 @@
 namespace quorl {
 
 void JoinedSubjects::add(const QuorlSequenceBlk& subject) {
+  add(subject.ordinal_id, 0, {subject.sequence, static_cast<size_t>(subject.length)});
+}
+
+void JoinedSubjects::add(int32_t ordinal_id, const FrameTranslator& frames) {
+  for (int32_t context = 0; context < kFrameCount; ++context) {
+    add(ordinal_id, context, frames.frame(context));
+  }
+}
+
+void JoinedSubjects::add(int32_t ordinal_id, int32_t context, std::span<const uint8_t> letters) {
   if (!empty()) {
     // No two hits of different subjects are so near that they count as a pair, and no extension
     // gets past the sentinels.
@@ -13,8 +23,8 @@ void JoinedSubjects::add(const QuorlSequenceBlk& subject) {
     letters_.insert(letters_.end(), static_cast<size_t>(window_), kProtSentinel);
     gaps_.push_back({end, end + window_});
   }
-  subjects_.push_back({subject.ordinal_id, static_cast<int32_t>(letters_.size())});
-  letters_.insert(letters_.end(), subject.sequence, subject.sequence + subject.length);
+  subjects_.push_back({ordinal_id, context, static_cast<int32_t>(letters_.size())});
+  letters_.insert(letters_.end(), letters.begin(), letters.end());
 }
 
 void JoinedSubjects::clear() {

@@ -1,5 +1,8 @@
 #include "search_core/lookup/nucleotide_scan.h"
 
+#include <algorithm>
+#include <bit>
+
 #include "search_core/lookup/template_scan.h"
 #include "search_core/lookup/word_scan.h"
 
@@ -56,6 +59,41 @@ class StandardWords {
   const uint32_t* presence_;
 };
 
+// For words of two bytes that begin at every byte. Hardly any occurs in a short query, so most of
+// the time goes into finding that out, which takes two loads for each.
+template <class Table, class Words>
+int32_t scan_bytes(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
+                   QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
+  constexpr int32_t batch = 64;
+  const Table& table = *lookup_table<Table>(lookup_wrap);
+  const Words words(table);
+  const uint8_t* const occurs = table.byte_pairs.data();
+  QuorlWordHit* out = offset_pairs;
+  const QuorlWordHit* const last_out = out + (max_hits - words.longest_chain());
+  int32_t byte = start / kBasesPerByte;
+  const int32_t last = *end_offset / kBasesPerByte;
+  for (int32_t count; byte <= last; byte += count) {
+    const uint8_t* const bytes = subject.bytes + byte;
+    count = std::min(last - byte + 1, batch);
+    uint64_t found = 0;  // a bit for each word, the first one lowest
+#pragma GCC unroll 8
+    for (int32_t i = count - 1; i >= 0; --i) {
+      found = 2 * found + occurs[load_byte_pair(bytes + i)];
+    }
+    for (; found != 0; found &= found - 1) {
+      const int32_t i = std::countr_zero(found);
+      const int32_t s = (byte + i) * kBasesPerByte;
+      if (out > last_out) {
+        *end_offset = s;
+        return static_cast<int32_t>(out - offset_pairs);
+      }
+      out = words.copy_hits(bytes[i] << 8 | bytes[i + 1], s, out);
+    }
+  }
+  *end_offset = byte * kBasesPerByte;
+  return static_cast<int32_t>(out - offset_pairs);
+}
+
 // A width or step of 0 is read from the table.
 template <class Table, class Words, int32_t kWidth, int32_t kStep, bool kAlsoLast>
 int32_t scan_subject(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
@@ -73,6 +111,7 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const PackedBases& subj
 template <class Table, class Words>
 NaScanRoutine choose(const NucleotideTable& table, bool also_last) {
   if (also_last) return &scan_subject<Table, Words, 0, 0, true>;
+  if (!table.byte_pairs.empty()) return &scan_bytes<Table, Words>;
   if (table.table_word_length == 8 && table.scan_step == 4) {
     return &scan_subject<Table, Words, 8, 4, false>;
   }

@@ -18,6 +18,13 @@ inline uint64_t load_bases(const uint8_t* bytes) {
   return __builtin_bswap64(value);
 }
 
+// Two bytes as a number for tables, whatever their order in it.
+inline uint16_t load_byte_pair(const uint8_t* bytes) {
+  uint16_t value;
+  std::memcpy(&value, bytes, sizeof value);
+  return value;
+}
+
 struct PackedBases {
   static constexpr int32_t kAtOnce = 32;
 

@@ -129,6 +129,9 @@ BasicOffsetLists<Offset> index_query(const QuorlAaLookupTable& table, ScoreRows 
              : index_by_letters<int32_t, Offset>(table, matrix, query, ranges);
 }
 
+// With fewer in a cell it is faster to pick out the words that have any.
+constexpr double kHardlyAnyHits = 0.25;
+
 template <class Cell>
 void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
   const size_t cells = backbone->size();
@@ -136,9 +139,13 @@ void finalize(QuorlAaLookupTable* table, AaBackbone<Cell>* backbone) {
   table->offset_count = static_cast<int64_t>(backbone->offsets.size());
   table->presence_bits.resize(cells / 32 + 1);
   table->short_bounds.clear();
+  table->occurs.clear();
   if (std::is_same_v<Cell, AaLookupNarrowCell> && cells <= UINT16_MAX &&
       table->offset_count <= UINT16_MAX) {
     table->short_bounds.assign(backbone->bounds.begin(), backbone->bounds.end());
+    if (table->hits_of_cell() < kHardlyAnyHits) {
+      for (size_t i = 0; i < cells; ++i) table->occurs.push_back(!(*backbone)[i].empty());
+    }
   }
   backbone->packed_cells = large_vector<Cell>(cells);
   backbone->offsets.resize(backbone->offsets.size() + OffsetLists::kSpare);

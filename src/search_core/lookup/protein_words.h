@@ -75,6 +75,7 @@ struct QuorlAaLookupTable {
   AaBackbone<AaLookupNarrowCell> narrow;
   std::vector<uint32_t> presence_bits;  // one for each cell with offsets
   std::vector<uint16_t> short_bounds;   // those of the lists, if they are that small
+  std::vector<uint8_t> occurs;          // 1 for each cell with offsets, where those are rare
   ProteinScanRoutine scan_routine;
 
   double hits_of_cell() const { return static_cast<double>(offset_count) / backbone_size; }

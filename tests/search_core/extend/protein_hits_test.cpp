@@ -7,6 +7,7 @@
 #include "tests/search_core/each_form.h"
 #include "tests/search_core/extend/same_hits.h"
 #include "tests/search_core/long_alignments.h"
+#include "tests/search_core/memory_search.h"
 #include "tests/search_core/word_search.h"
 
 namespace quorl::testing {
@@ -253,12 +254,12 @@ TEST(ProteinSubjectsInARow, HaveTheHitsThatEachHasAlone) {
       if (!search.find_in_row(joined.row(), &found, &counts)) return;
       ++forms;
       QuorlUngappedStats stats = {};
-      joined.visit(found, [&](int32_t i, const QuorlInitHitList& hits) {
+      joined.visit(found, [&](int32_t i, const JoinedSubjects::Hits& hits) {
         const WordOutcome alone = search.find(subjects[i]);
         stats.lookup_hits += alone.stats.lookup_hits;
         stats.extensions += alone.stats.extensions;
         stats.subjects_with_hits += alone.stats.subjects_with_hits;
-        expect_same_hits({hits.hits, alone.stats}, alone);
+        expect_same_hits({hits[0].hits, alone.stats}, alone);
         return int16_t{0};
       });
       EXPECT_EQ(counts.found, stats.lookup_hits);
@@ -267,6 +268,49 @@ TEST(ProteinSubjectsInARow, HaveTheHitsThatEachHasAlone) {
     });
     EXPECT_GT(forms, 0);
   }
+}
+
+// The query is a piece of the third frame of the minus strand of one of them.
+TEST(TranslatedSubjectsInARow, HaveTheHitsThatEachFrameHasAlone) {
+  const std::vector<uint8_t> code = standard_genetic_code();
+  RandomLetters random(false, 5);
+  std::vector<Letters> packed;
+  const std::vector<int32_t> lengths = {5, 900, 0, 301, 1400, 302};
+  for (const int32_t length : lengths) packed.push_back(WordSearch::pack(random.sequence(length)));
+  FrameTranslator frames;
+  const auto translate = [&](int32_t i) {
+    frames.translate(packed[i].data(), lengths[i], code.data());
+    std::vector<Letters> all;
+    for (int32_t c = 0; c < kFrameCount; ++c) {
+      all.emplace_back(frames.frame(c).begin(), frames.frame(c).end());
+    }
+    return all;
+  };
+  const Letters related = translate(4)[5];
+  WordSearch search(true, {Letters(related.begin() + 50, related.begin() + 150)});
+  search.cutoff = 20;
+  search.build();
+  JoinedSubjects joined(search.word.window);
+  for (int32_t i = 0; i < static_cast<int32_t>(lengths.size()); ++i) {
+    translate(i);
+    joined.add(i, frames);
+  }
+  size_t found_in_related = 0;
+  with_each_form([&] {
+    QuorlInitHitList found;
+    WordHitCounts counts;
+    if (!search.find_in_row(joined.row(), &found, &counts)) return;
+    joined.visit(found, [&](int32_t i, const JoinedSubjects::Hits& hits) {
+      const std::vector<Letters> alone = translate(i);
+      for (int32_t c = 0; c < kFrameCount; ++c) {
+        const WordOutcome expected = search.find(alone[c]);
+        expect_same_hits({hits[c].hits, expected.stats}, expected);
+      }
+      if (i == 4) found_in_related += hits[5].hits.size();
+      return int16_t{0};
+    });
+  });
+  EXPECT_GT(found_in_related, 0u);
 }
 
 // A long query is gone through stretch by stretch. Here its end and its start are found on
