@@ -93,7 +93,7 @@ void check_sequences(const ReadDBFILE* sequences, const QuorlProfileDbInfo& info
 
 struct ProfileDatabase::Files {
   OwnedMap lookup, profiles;
-  std::optional<PartReader> profile_parts;
+  std::optional<PartReader> lookup_parts, profile_parts;
   std::string matrix;
   std::vector<double> karlin_k;
   QuorlProfileDbInfo info{};
@@ -129,6 +129,7 @@ ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences, const ProfileParam
   files_->profiles = map_words(path(".rps"), usual ? kOlderProfileMessages : kProfileMessages);
   files_->info.lookup_file = words_of(files_->lookup);
   files_->info.profile_file = words_of(files_->profiles);
+  files_->info.lookup_parts = &files_->lookup_parts.emplace(path(".loo"));
   files_->info.profile_parts = &files_->profile_parts.emplace(path(".rps"));
   const std::string parameters = path(".aux");
   if (has_content(parameters)) {

@@ -15,7 +15,6 @@
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/subject_search.h"
 #include "search_core/extend/gap_workspace.h"
-#include "search_core/extend/profile_traceback.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/lookup/profile_words.h"
@@ -50,10 +49,17 @@ class StretchShares {
   std::vector<std::atomic<size_t>> next_;  // by share
 };
 
+std::vector<const QuorlSequenceBlk*> queries_of(std::span<const ProfileSearch> searches) {
+  std::vector<const QuorlSequenceBlk*> queries;
+  for (const ProfileSearch& search : searches) queries.push_back(search.query);
+  return queries;
+}
+
 // What all threads share.
 struct SharedSearch {
   std::span<const ProfileSearch> searches;
   const RPSLookupTable& table;
+  const ProfileWordHits word_hits;
   std::vector<ProfileStretch> stretches;
   std::deque<std::vector<std::atomic<bool>>> has_hits;  // by search and query
   StretchShares shares;
@@ -63,6 +69,7 @@ struct SharedSearch {
   SharedSearch(std::span<const ProfileSearch> searches, int32_t thread_count)
       : searches(searches),
         table(*lookup_table<RPSLookupTable>(searches.front().lookup_wrap)),
+        word_hits(table, queries_of(searches), std::max(thread_count, 1)),
         stretches(cut_profiles(table.profiles.starts, searches.front().word_params->options->window,
                                std::max(thread_count, 1))),
         shares(stretches.size(),
@@ -85,10 +92,12 @@ struct SharedSearch {
 class StretchSearcher {
  public:
   // The first thread has the workspaces of the searches, each other one its own.
-  StretchSearcher(SharedSearch* shared, bool is_first) : shared_(*shared), words_(shared->table) {
+  StretchSearcher(SharedSearch* shared, bool is_first)
+      : shared_(*shared), words_(shared->table, shared->word_hits) {
     for (const ProfileSearch& search : shared->searches) {
       OwnedWorkspace own(is_first ? nullptr : new_workspace_like(*search.gap_align).release());
       QUORL_GapAlignStruct* const gap_align = is_first ? search.gap_align : own.get();
+      gap_align->profiles = &words_.rows();
       members_.push_back(
           {search, std::move(own), gap_align,
            Owned<Quorl_Diagnostics, Quorl_DiagnosticsFree>(Quorl_DiagnosticsInit())});
@@ -99,7 +108,7 @@ class StretchSearcher {
   }
   ~StretchSearcher() {
     for (const Member& member : members_) {
-      RPSPsiMatrixDetach(member.gap_align);
+      member.gap_align->profiles = nullptr;
       member.diagnostics->gapped_stats->subjects_with_hsps = 0;  // a query counts once
       if (!member.search.diagnostics) continue;
       const std::lock_guard hold(shared_.lock);
@@ -131,10 +140,6 @@ class StretchSearcher {
   // Its profiles become the contexts that are searched.
   void select(const ProfileStretch& stretch) {
     words_.select(stretch);
-    for (const Member& member : members_) {
-      RPSPsiMatrixAttach(member.gap_align, words_.rows().all());
-      member.gap_align->scores.are_checked = words_.rows().are_valid();
-    }
     profiles_.length = stretch.length();
     contexts_.reset(QuorlQueryInfoNew(kQdomain, stretch.profile_count));
     OffsetArrayToContextOffsets(contexts_.get(),

@@ -15,12 +15,14 @@ struct QuorlExtensionParameters;
 struct QuorlGreedyAlignMem;
 struct QuorlScoringParameters;
 struct Quorl_IntervalTree;
+class StretchRows;
 
 struct QUORL_GapAlignStruct {
-  QuorlScoreBlk* score_block;  // not owned
-  PairScores scores;           // of the next alignments: the score block's, or a profile's
-  int32_t gap_x_dropoff;       // how far a path may fall below the best score
-  int32_t thread_count = 1;    // that may share the hits of one subject
+  QuorlScoreBlk* score_block;       // not owned
+  PairScores scores;                // of the next alignments: the score block's, or a profile's
+  StretchRows* profiles = nullptr;  // that a stretch of a profile database has, in its first stage
+  int32_t gap_x_dropoff;            // how far a path may fall below the best score
+  int32_t thread_count = 1;         // that may share the hits of one subject
 
   // The result of the last alignment. Positions are 0-based, stops exclusive.
   int32_t score;

@@ -18,6 +18,7 @@
 #include "search_core/extend/xdrop_align.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/interval_tree.h"
+#include "search_core/lookup/profile_words.h"
 #include "search_core/stats/valid_scores.h"
 
 namespace quorl {
@@ -186,26 +187,23 @@ void s_QuorlDynProgNtGappedAlignment(const Extension& ext, StartPoint start) {
 class ProfileRows {
  public:
   explicit ProfileRows(QUORL_GapAlignStruct* gap_align)
-      : gap_align_(gap_align), all_(gap_align->scores) {}
-  ~ProfileRows() { gap_align_->scores = all_; }
+      : gap_align_(gap_align), others_(gap_align->scores) {}
+  ~ProfileRows() { gap_align_->scores = others_; }
   ProfileRows(const ProfileRows&) = delete;
   ProfileRows& operator=(const ProfileRows&) = delete;
 
-  void select(int32_t query_offset) {
-    gap_align_->scores =
-        PairScores::of_positions(all_.rows.from(static_cast<size_t>(query_offset)));
-  }
-  // Whether the selected rows may be summed. To check all rows of a large database would take
-  // longer than many a search.
-  bool are_valid(int32_t count) const {
-    const ScoreRows& rows = gap_align_->scores.rows;
-    return all_.are_checked ||
+  // False when they can't be summed.
+  bool select(int32_t context, int32_t count) {
+    StretchRows& profiles = *gap_align_->profiles;
+    const ScoreRows rows = profiles.whole_rows(context);
+    gap_align_->scores = PairScores::of_positions(rows);
+    return profiles.are_valid() ||
            are_valid_scores({rows.first, static_cast<size_t>(count) * rows.stride});
   }
 
  private:
   QUORL_GapAlignStruct* gap_align_;
-  PairScores all_;
+  PairScores others_;
 };
 
 // The restricted first pass takes hits to be hopeless below this part of their cutoff.
@@ -295,14 +293,13 @@ Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted) {
   int16_t query_frame = query_info->contexts[context].frame;
   const Extension ext{stage_.program, local_query(*stage_.query, *query_info, context), subject,
                       gap_align_, stage_.score_params};
-  if (profile_rows_) profile_rows_->select(ext.query.offset);
   StartPoint start{hit.query_offset - ext.query.offset, hit.subject_offset};
   const Quorl_HSP provisional = provisional_hsp(hit, context, query_frame, subject.frame, start);
   if (QuorlIntervalTreeContainsHSP(tree, &provisional, query_info,
                                    stage_.hit_params->options->min_diag_separation)) {
     return nullptr;
   }
-  if (profile_rows_ && !profile_rows_->are_valid(ext.query.length)) {
+  if (profile_rows_ && !profile_rows_->select(context, ext.query.length)) {
     status_ = kStatusDamagedProfiles;
     return nullptr;
   }

@@ -9,7 +9,6 @@ namespace quorl {
 struct PairScores {
   ScoreRows rows;
   bool by_position = false;
-  bool are_checked = false;  // all are those of a sound file
 
   PairScores() = default;
   // By the position-specific matrix when the block has one.

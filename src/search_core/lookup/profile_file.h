@@ -14,8 +14,9 @@ class PartReader;
 struct QuorlProfileDbInfo {
   std::span<const int32_t> lookup_file;   // mapped, in words
   std::span<const int32_t> profile_file;  // mapped, in words
-  const PartReader* profile_parts;        // the same file; null when it is only in memory
-  const char* matrix;                     // that the profiles were built with
+  const PartReader* lookup_parts;         // the same files; null when they are only in memory
+  const PartReader* profile_parts;
+  const char* matrix;  // that the profiles were built with
   int32_t gap_open;
   int32_t gap_extend;
   double scale_factor;               // of the profiles' scores

@@ -1,6 +1,5 @@
-// The word table of a search against a profile database. The words of all profiles were indexed
-// when the database was built, and the table lies over the mapped files. The database is searched
-// in stretches whose scores, words and diagonals fit into the cache.
+// The words of a search against a profile database. It is searched in stretches whose scores, words
+// and diagonals fit into the cache.
 #pragma once
 
 #include <array>
@@ -13,35 +12,11 @@
 #include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/lookup_table.h"
-#include "search_core/lookup/profile_file.h"
+#include "search_core/lookup/profile_table.h"
+#include "search_core/lookup/profile_word_hits.h"
 #include "search_core/stats/score_table.h"
 
 namespace quorl {
-
-// As the lookup file stores it. Up to three hits stand in the cell; of more, the first one does,
-// and the second entry is the byte offset of the others in the overflow area. A hit is the position
-// of the word's last letter. They stand in their order.
-struct RPSLookupCell {
-  int32_t num_used;
-  int32_t entries[3];
-};
-
-struct RPSLookupTable {
-  static constexpr int32_t wordsize = 3;
-  static constexpr int32_t charsize = 5;
-  static constexpr int32_t backbone_size = 1 << (charsize * wordsize);
-  static constexpr int32_t mask = backbone_size - 1;
-
-  int32_t alphabet_size;
-  std::span<const int32_t> lookup_file;
-  std::span<const RPSLookupCell> profile_cells;  // in the lookup file
-  std::span<const int32_t> overflow;             // the same
-  ProfileFileView profiles;
-};
-
-// Null when one of the files is damaged.
-RPSLookupTable* RPSLookupTableNew(const QuorlProfileDbInfo* rps_info);
-RPSLookupTable* RPSLookupTableDestruct(RPSLookupTable* table);  // always null
 
 // Whole profiles that are searched together.
 struct ProfileStretch {
@@ -59,46 +34,51 @@ struct ProfileStretch {
 std::vector<ProfileStretch> cut_profiles(std::span<const int32_t> starts, int32_t window,
                                          int32_t threads);
 
-// The score rows of a stretch, as they are and in half of their size, where each lies on a cache
-// line. There kMargin rows before and behind them can be read, too, and no letter has the last
-// score of a row, which is the lowest.
+// The score rows of a stretch in half of their size, where each lies on a cache line. There kMargin
+// rows before and behind them can be read, too, and no letter has the last score of a row, which is
+// the lowest.
 class StretchRows {
  public:
   static constexpr int32_t kStride = 32;
   static constexpr size_t kMargin = 64;
 
-  void fill(const RPSLookupTable& table, const ProfileStretch& stretch);
-  const ScoreRows& all() const { return all_; }
-  const int16_t* data() const { return rows_.empty() ? nullptr : rows_[kMargin].scores; }
+  void read(const ProfileFileView& profiles, const ProfileStretch& stretch);
+  const int16_t* data() const { return rows_[kMargin].scores; }
   int32_t highest() const { return highest_; }  // score, or INT32_MAX when one is too low
   // Whether all lie between kScoreMin and kScoreMax, as those of a sound file.
   bool are_valid() const { return highest_ <= kScoreMax; }
+
+  // The rows of one of its profiles in their full size, until another one's are wanted.
+  ScoreRows whole_rows(int32_t profile);
 
  private:
   struct alignas(64) Row {
     int16_t scores[kStride] = {};
     Row() { scores[kStride - 1] = kScoreMin; }
   };
-  void shorten();
-  void shorten_avx512();
+  void shorten(const ScoreRows& from, std::span<Row> to);
+  void shorten_avx512(const ScoreRows& from, std::span<Row> to);
 
-  ScoreRows all_;
-  UnclearedVector<int32_t> cells_;  // of these
+  const ProfileFileView* profiles_ = nullptr;
+  int32_t first_position_ = 0, first_profile_ = 0;
   std::vector<Row> rows_;
   int32_t highest_ = 0;
+  std::vector<int32_t> cells_;            // of a few rows, as they are in the file
+  UnclearedVector<int32_t> whole_cells_;  // of the profiles that were wanted
+  std::vector<size_t> whole_cells_of_;    // where a profile's begin there; 0: not read
 };
 
 // The scores and words of one stretch after another. Each thread has its own.
 class ProfileWords {
  public:
-  explicit ProfileWords(const RPSLookupTable& table);
+  ProfileWords(const RPSLookupTable& table, const ProfileWordHits& hits);
   ~ProfileWords();
   ProfileWords(const ProfileWords&) = delete;
   ProfileWords& operator=(const ProfileWords&) = delete;
 
   const RPSLookupTable& table() const { return table_; }
   const ProfileStretch& stretch() const { return stretch_; }
-  const StretchRows& rows() const { return memory_.rows; }  // from the run-up on
+  StretchRows& rows() { return memory_.rows; }  // from the run-up on
   // It is fastest when each stretch follows the one before.
   void select(const ProfileStretch& stretch);
 
@@ -120,19 +100,20 @@ class ProfileWords {
   // Which hits of a word lie in the selected stretch, run-up and all.
   struct FoundHits {
     uint32_t begin, end;      // in the copied hits
-    uint32_t next, list_end;  // in the lookup file: where those of the next stretch begin
+    uint32_t next, list_end;  // in all hits: where those of the next stretch begin
     // The first hit of all stands apart.
     uint32_t is_past_first : 1;
     uint32_t stretch : 31;  // its number, 0 for a word that was not needed yet
   };
-  const RPSLookupCell& cell_of(const FoundHits& found) const {
-    return table_.profile_cells[static_cast<size_t>(&found - memory_.found.data())];
+  int32_t word_of(const FoundHits& found) const {
+    return static_cast<int32_t>(&found - memory_.found.data());
   }
   void guess_first_hit(FoundHits* found);
   template <class Offset>
   void find_hits(FoundHits* found);
 
   const RPSLookupTable& table_;
+  const ProfileWordHits& all_hits_;
   ProfileStretch stretch_ = {};
   uint32_t stretch_number_ = 0;
   size_t hit_count_ = 0;

@@ -41,7 +41,9 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
   params.context_cutoffs = &cutoffs;
   QuorlExtendWord* extend_word;
   QuorlExtendWordNew(longest, &params, &extend_word);
-  ProfileWords words(table);
+  const QuorlSequenceBlk* const searched = &subject;
+  const ProfileWordHits word_hits(table, {&searched, 1}, 1);
+  ProfileWords words(table, word_hits);
   const LookupTableWrap of_stretch = {eProfileDbTable, &words, nullptr};
   QuorlInitHitList* hits = QUORL_InitHitListNew();
   WordOutcome outcome = {};
