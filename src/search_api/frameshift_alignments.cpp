@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "align/alignment_access.h"
 #include "objects/alignment.h"
 #include "objects/location.h"
 #include "runtime/lists/value_node.h"
@@ -142,12 +143,7 @@ class SegmentWriter {
 SeqAlign* frameshift_alignment(const FrameshiftRows& rows, std::span<const GapPrelimEditOp> runs) {
   SegmentWriter writer(rows);
   for (const auto& [op, count] : runs) writer.add(op, count);
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->dim = 2;
-  align->segtype = SEGS_STD;
-  align->segs = writer.finish();
-  return align;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_STD, writer.finish(), 2);
 }
 
 SeqAlign* OOFQuorlHSPToSeqAlign(QuorlProgramNumber program, const Quorl_HSP* hsp,

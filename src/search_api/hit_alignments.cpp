@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "align/alignment_access.h"
 #include "objects/alignment.h"
 #include "objects/general.h"
 #include "objects/ids/seqid.h"
@@ -124,22 +125,16 @@ Row subject_row(QuorlProgramNumber program, const Quorl_HSP* hsp, int32_t length
 
 SeqAlign* continuous_alignment(std::span<const Run> runs, const Row& query, const Row& subject,
                                const SeqId* query_id, const SeqId* subject_id) {
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->dim = 2;
   if (!query.translated && !subject.translated) {
-    align->segtype = SEGS_DENSEG;
-    align->segs = dense_segments(runs, query, subject, query_id, subject_id);
-    return align;
+    DenseSeg* segments = dense_segments(runs, query, subject, query_id, subject_id);
+    return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, segments, 2);
   }
-  align->segtype = SEGS_STD;
-  StdSeg** next = reinterpret_cast<StdSeg**>(&align->segs);
+  ListBuilder<StdSegFree, StdSeg> segments;
   for (const Run& run : runs) {
-    *next = standard_segment(query, subject, run.query_start, run.subject_start, run.count,
-                             query_id, subject_id);
-    next = &(*next)->next;
+    segments.append(standard_segment(query, subject, run.query_start, run.subject_start, run.count,
+                                     query_id, subject_id));
   }
-  return align;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_STD, segments.release(), 2);
 }
 
 DenseDiag* diagonal(const Quorl_HSP* hsp, const Row& query, const Row& subject,
@@ -346,12 +341,7 @@ SeqAlign* QuorlHSPToSeqAlign(QuorlProgramNumber program, const Quorl_HSP* hsp,
     if (run != end) parts.append(aligned({run, end}));
     run = end == runs.end() ? end : end + 1;
   }
-  SeqAlign* whole = SeqAlignNew();
-  whole->type = ALIGN_PARTIAL;
-  whole->dim = 2;
-  whole->segtype = SEGS_DISC;
-  whole->segs = parts.release();
-  return whole;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DISC, parts.release(), 2);
 }
 
 Score* new_score_set(const HitScores& scores) {

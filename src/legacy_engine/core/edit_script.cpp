@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "align/alignment_access.h"
 #include "objects/alignment.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
@@ -130,9 +131,6 @@ SeqAlign* GXEMakeSeqAlign(const SeqId* query_id, const SeqId* subject_id, bool r
     std::swap(query_id, subject_id);
     std::swap(translate1, translate2);
   }
-  SeqAlign* align = SeqAlignNew();
-  align->type = ALIGN_PARTIAL;
-  align->dim = 2;
   if (!translate1 && !translate2) {
     DenseSeg* dense = DenseSegNew();
     dense->dim = 2;
@@ -141,26 +139,23 @@ SeqAlign* GXEMakeSeqAlign(const SeqId* query_id, const SeqId* subject_id, bool r
     dense->starts = array_of(segments.starts);
     dense->lens = array_of(segments.lengths);
     dense->strands = array_of(segments.strands);
-    align->segtype = SEGS_DENSEG;
-    align->segs = dense;
-    return align;
+    return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DENSEG, dense, 2);
   }
 
-  align->segtype = SEGS_STD;
-  auto** next = reinterpret_cast<StdSeg**>(&align->segs);
+  ListBuilder<StdSegFree, StdSeg> parts;
   for (size_t i = 0; i < segments.lengths.size(); ++i) {
     const int32_t length = segments.lengths[i];
     const int32_t* starts = &segments.starts[2 * i];
     const uint8_t* strands = &segments.strands[2 * i];
-    StdSeg* segment = *next = StdSegNew();
-    next = &segment->next;
+    StdSeg* segment = StdSegNew();
+    parts.append(segment);
     segment->dim = 2;
     segment->ids = two_ids(query_id, subject_id);
     segment->loc = stretch(starts[0], translate1 ? 3 * length : length, strands[0], query_id);
     segment->loc->next =
         stretch(starts[1], translate2 ? 3 * length : length, strands[1], subject_id);
   }
-  return align;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_STD, parts.release(), 2);
 }
 
 void GXECorrectUASequence(GapXEditBlock* block) {
@@ -200,12 +195,7 @@ SeqAlign* GapXEditBlockToSeqAlign(GapXEditBlock* block, const SeqId* subject_id,
     parts.append(align({run, next}));
     run = next;
   }
-  SeqAlign* whole = SeqAlignNew();
-  whole->type = ALIGN_PARTIAL;
-  whole->dim = 2;
-  whole->segtype = SEGS_DISC;
-  whole->segs = parts.release();
-  return whole;
+  return SAM_NewSeqAlign(ALIGN_PARTIAL, SEGS_DISC, parts.release(), 2);
 }
 
 }  // namespace quorl

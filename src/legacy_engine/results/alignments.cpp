@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "align/alignment_access.h"
 #include "legacy_engine/core/score_set.h"
 #include "legacy_engine/core/search_block.h"
 #include "legacy_engine/results/subject_ids.h"
@@ -132,33 +133,18 @@ class RecordBuilder {
       while (end < hsps.size() && hsps[end].hspset_cnt == hsps[start].hspset_cnt) ++end;
       parts.append(FillInSegsInfo(hsps.subspan(start, end - start), id));
     }
-    SeqAlign* whole = SeqAlignNew();
-    whole->type = kPartialAlignment;
-    whole->dim = 2;
-    whole->segtype = SEGS_DISC;
-    whole->segs = parts.release();
-    return whole;
+    return SAM_NewSeqAlign(kPartialAlignment, SEGS_DISC, parts.release(), 2);
   }
 
   SeqAlign* FillInSegsInfo(std::span<const QUORLResultHsp> hsps, const SeqId* id) const {
-    const bool translated =
-        translates_query(search_.program) || translates_subject(search_.program);
-    SeqAlign* alignment = SeqAlignNew();
-    alignment->type = kPartialAlignment;
-    alignment->dim = 2;
-    if (translated) {
+    if (translates_query(search_.program) || translates_subject(search_.program)) {
       ListBuilder<StdSegFree, StdSeg> segments;
       for (const QUORLResultHsp& hsp : hsps) segments.append(segments_.FillInStdSegInfo(hsp, id));
-      alignment->segtype = SEGS_STD;
-      alignment->segs = segments.release();
-    } else {
-      ListBuilder<DenseDiagFree, DenseDiag> diagonals;
-      for (const QUORLResultHsp& hsp : hsps)
-        diagonals.append(segments_.FillInDenseDiagInfo(hsp, id));
-      alignment->segtype = SEGS_DENDIAG;
-      alignment->segs = diagonals.release();
+      return SAM_NewSeqAlign(kPartialAlignment, SEGS_STD, segments.release(), 2);
     }
-    return alignment;
+    ListBuilder<DenseDiagFree, DenseDiag> diagonals;
+    for (const QUORLResultHsp& hsp : hsps) diagonals.append(segments_.FillInDenseDiagInfo(hsp, id));
+    return SAM_NewSeqAlign(kPartialAlignment, SEGS_DENDIAG, diagonals.release(), 2);
   }
 
   const QuorlSearchBlk& search_;
