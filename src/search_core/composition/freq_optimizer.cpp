@@ -7,8 +7,8 @@
 
 #include "search_core/engine/instructions.h"
 
-// The iteration is compiled twice from one source, for every processor and for those with wider
-// registers. Both do the same operations in the same order.
+// The iteration is compiled from one source for every processor and for those with wider registers.
+// All do the same operations in the same order.
 #define QUORL_INLINE __attribute__((always_inline)) inline
 
 namespace quorl {
@@ -18,40 +18,49 @@ constexpr int N = kTrueAminoAcids;
 constexpr int kQuads = N / 4;
 
 typedef double Quad __attribute__((vector_size(32)));
-typedef uint64_t QuadBits __attribute__((vector_size(32)));
+
+// As many numbers as a processor works on at once.
+template <int kCount>
+struct Several {
+  typedef double Doubles __attribute__((vector_size(8 * kCount)));
+  typedef uint64_t Bits __attribute__((vector_size(8 * kCount)));
+};
 
 // out = ln(a b), to the last digit or the one before, for positive numbers.
 //
 // With a b = 2^k m, and m near 1, ln m follows from a series in s = (m - 1) / (m + 1).
+template <int kCount>
 QUORL_INLINE void take_log_products(const PairVector& a, const PairVector& b, PairVector* out) {
+  using Doubles = typename Several<kCount>::Doubles;
+  using Bits = typename Several<kCount>::Bits;
   constexpr uint64_t kOne = 0x3ff0000000000000;
   constexpr uint64_t kRootOfHalf = 0x3fe6a09e667f3bcd;
   constexpr uint64_t kMantissa = 0x000fffffffffffff;
   constexpr uint64_t kTwoTo52 = 0x4330000000000000;
-  for (int i = 0; i < N * N; i += 4) {
-    Quad x, y;
+  for (int i = 0; i < N * N; i += kCount) {
+    Doubles x, y;
     std::memcpy(&x, &a[i], sizeof x);
     std::memcpy(&y, &b[i], sizeof y);
     x *= y;
-    QuadBits bits;
+    Bits bits;
     std::memcpy(&bits, &x, sizeof bits);
     bits += kOne - kRootOfHalf;
-    const QuadBits exponent_bits = (bits >> 52) | kTwoTo52;
-    const QuadBits m_bits = (bits & kMantissa) + kRootOfHalf;
-    Quad k, m;
+    const Bits exponent_bits = (bits >> 52) | kTwoTo52;
+    const Bits m_bits = (bits & kMantissa) + kRootOfHalf;
+    Doubles k, m;
     std::memcpy(&k, &exponent_bits, sizeof k);
     std::memcpy(&m, &m_bits, sizeof m);
     k -= 4503599627370496.0 + 1023;
-    const Quad f = m - 1;
-    const Quad s = f / (2 + f);
-    const Quad z = s * s;
-    const Quad w = z * z;
-    const Quad even =
+    const Doubles f = m - 1;
+    const Doubles s = f / (2 + f);
+    const Doubles z = s * s;
+    const Doubles w = z * z;
+    const Doubles even =
         w * (0.3999999999940941908 + w * (0.2222219843214978396 + w * 0.1531383769920937332));
-    const Quad odd =
+    const Doubles odd =
         z * (0.6666666666666735130 +
              w * (0.2857142874366239149 + w * (0.1818357216161805012 + w * 0.1479819860511658591)));
-    const Quad half_square = 0.5 * f * f;
+    const Doubles half_square = 0.5 * f * f;
     // ln 2 in two parts, the first without error when it is multiplied by k.
     x = s * (half_square + (even + odd)) + k * 1.90821492927058770002e-10 - half_square + f +
         k * 6.93147180369123816490e-01;
@@ -59,11 +68,21 @@ QUORL_INLINE void take_log_products(const PairVector& a, const PairVector& b, Pa
   }
 }
 
-QUORL_INLINE void add_products(const double* a, const double* b, Quad* sum) {
-  Quad x, y;
+template <class Doubles>
+QUORL_INLINE void add_products(const double* a, const double* b, Doubles* sum) {
+  Doubles x, y;
   std::memcpy(&x, a, sizeof x);
   std::memcpy(&y, b, sizeof y);
   *sum += x * y;
+}
+
+QUORL_INLINE void multiply(const double* a, const AminoAcidFrequencies& b,
+                           AminoAcidFrequencies* out) {
+  Quad x[kQuads], y[kQuads];
+  std::memcpy(x, a, sizeof x);
+  std::memcpy(y, &b, sizeof y);
+  for (int q = 0; q < kQuads; ++q) x[q] *= y[q];
+  std::memcpy(out, x, sizeof x);
 }
 
 QUORL_INLINE double dot(const PairVector& a, const PairVector& b) {
@@ -78,21 +97,48 @@ QUORL_INLINE double dot(const PairVector& a, const PairVector& b) {
   return (sum[0] + sum[1]) + (sum[2] + sum[3]);
 }
 
+// Turns four rows into four columns.
+QUORL_INLINE void transpose(const Quad* rows, Quad* columns) {
+  const Quad even01 = __builtin_shufflevector(rows[0], rows[1], 0, 4, 2, 6);
+  const Quad odd01 = __builtin_shufflevector(rows[0], rows[1], 1, 5, 3, 7);
+  const Quad even23 = __builtin_shufflevector(rows[2], rows[3], 0, 4, 2, 6);
+  const Quad odd23 = __builtin_shufflevector(rows[2], rows[3], 1, 5, 3, 7);
+  columns[0] = __builtin_shufflevector(even01, even23, 0, 1, 4, 5);
+  columns[1] = __builtin_shufflevector(odd01, odd23, 0, 1, 4, 5);
+  columns[2] = __builtin_shufflevector(even01, even23, 2, 3, 6, 7);
+  columns[3] = __builtin_shufflevector(odd01, odd23, 2, 3, 6, 7);
+}
+QUORL_INLINE void transpose(const JointProbabilities& from, JointProbabilities* to) {
+  for (int r = 0; r < N; r += 4) {
+    for (int c = 0; c < N; c += 4) {
+      Quad rows[4], columns[4];
+      for (int i = 0; i < 4; ++i) std::memcpy(&rows[i], &from[r + i][c], sizeof(Quad));
+      transpose(rows, columns);
+      for (int i = 0; i < 4; ++i) std::memcpy(&(*to)[c + i][r], &columns[i], sizeof(Quad));
+    }
+  }
+}
+
 // y += factor * A x, where A adds up the columns and the rows 1 to 19.
 template <class Constraints>
 QUORL_INLINE void add_sums(const PairVector& x, double factor, Constraints* y) {
   Quad columns[kQuads] = {};
   AminoAcidFrequencies rows;
-  for (int i = 0; i < N; ++i) {
-    Quad row = {};
+  for (int i = 0; i < N; i += 4) {
+    Quad parts[4] = {}, places[4];
+#pragma GCC unroll 4
+    for (int r = 0; r < 4; ++r) {
 #pragma GCC unroll 5
-    for (int q = 0; q < kQuads; ++q) {
-      Quad part;
-      std::memcpy(&part, &x[i * N + 4 * q], sizeof part);
-      columns[q] += part;
-      row += part;
+      for (int q = 0; q < kQuads; ++q) {
+        Quad part;
+        std::memcpy(&part, &x[(i + r) * N + 4 * q], sizeof part);
+        columns[q] += part;
+        parts[r] += part;
+      }
     }
-    rows[i] = (row[0] + row[1]) + (row[2] + row[3]);
+    transpose(parts, places);
+    const Quad sums = (places[0] + places[1]) + (places[2] + places[3]);
+    std::memcpy(&rows[i], &sums, sizeof sums);
   }
   for (int j = 0; j < N; ++j) y->columns[j] += factor * columns[j / 4][j % 4];
   for (int i = 1; i < N; ++i) y->rows[i - 1] += factor * rows[i];
@@ -128,23 +174,45 @@ QUORL_INLINE void subtract_products(const JointProbabilities& rows, JointProbabi
   }
 }
 
-// Factors M, given as its upper triangle, as transposed(U) D U. That of U takes its place, except
-// for the diagonal, which is 1. A negative pivot gives NaN, which ends the iteration.
+// Twenty numbers in registers.
+struct Vector {
+  Quad quads[kQuads];
+
+  explicit Vector(const AminoAcidFrequencies& from) { std::memcpy(quads, &from, sizeof quads); }
+  void store(AminoAcidFrequencies* to) const { std::memcpy(to, quads, sizeof quads); }
+  double operator[](int i) const { return quads[i / 4][i % 4]; }
+
+  // Subtracts y times what `row` has from one group of four to another.
+  QUORL_INLINE void subtract(const AminoAcidFrequencies& row, double y, int first = 0,
+                             int last = kQuads - 1) {
+#pragma GCC unroll 5
+    for (int q = first; q <= last; ++q) {
+      Quad factors;
+      std::memcpy(&factors, &row[4 * q], sizeof factors);
+      quads[q] -= factors * y;
+    }
+  }
+  QUORL_INLINE void multiply(const AminoAcidFrequencies& factors) {
+    const Vector by(factors);
+#pragma GCC unroll 5
+    for (int q = 0; q < kQuads; ++q) quads[q] *= by.quads[q];
+  }
+};
+
+// Factors M, given as its upper triangle, as transposed(U) D U. What U has right of its diagonal
+// takes its place, with zeros elsewhere. A negative pivot gives NaN, which ends the iteration.
 QUORL_INLINE void factor_upper(JointProbabilities* upper, AminoAcidFrequencies* inverse_d) {
-  for (int k = 0; k < N; ++k) {
-    const AminoAcidFrequencies pivot = (*upper)[k];
-    const double inverse = pivot[k] > 0 ? 1 / pivot[k] : std::numeric_limits<double>::quiet_NaN();
-    (*inverse_d)[k] = inverse;
-    AminoAcidFrequencies& row = (*upper)[k];
-    for (int c = 0; c < N; ++c) row[c] = pivot[c] * inverse;
-    for (int r = k + 1; r < N; ++r) {
-      for (int c = r & ~3; c < N; c += 4) {
-        Quad cells, factors;
-        std::memcpy(&cells, &(*upper)[r][c], sizeof cells);
-        std::memcpy(&factors, &pivot[c], sizeof factors);
-        cells -= factors * row[r];
-        std::memcpy(&(*upper)[r][c], &cells, sizeof cells);
-      }
+  JointProbabilities pivots;
+#pragma GCC unroll 5
+  for (int first = 0; first < kQuads; ++first) {
+    for (int k = 4 * first; k < 4 * first + 4; ++k) {
+      Vector cells((*upper)[k]);
+      for (int i = 0; i < k; ++i) cells.subtract(pivots[i], (*upper)[i][k], first);
+      cells.store(&pivots[k]);
+      const double pivot = pivots[k][k];
+      const double inverse = pivot > 0 ? 1 / pivot : std::numeric_limits<double>::quiet_NaN();
+      (*inverse_d)[k] = inverse;
+      for (int c = 0; c < N; ++c) (*upper)[k][c] = c > k ? pivots[k][c] * inverse : 0;
     }
   }
 }
@@ -169,9 +237,10 @@ QUORL_INLINE void FrequencyOptimizer::start(const Problem& problem) {
 }
 
 // Sets the residuals of the optimality conditions at x_ and gives their norm.
+template <int kCount>
 QUORL_INLINE double FrequencyOptimizer::evaluate(const Problem& problem) {
   PairVector log_ratios;
-  take_log_products(x_, problem.start.inverses, &log_ratios);
+  take_log_products<kCount>(x_, problem.start.inverses, &log_ratios);
   for (int k = 0; k < N * N; ++k) step_[k] = -(log_ratios[k] + 1);
   add_transposed(multipliers_, &step_);
 
@@ -203,7 +272,7 @@ QUORL_INLINE void FrequencyOptimizer::factor() {
   Constraints sums{};
   add_sums(weights_, 1, &sums);
   for (int j = 0; j < N; ++j) inverse_diagonal_[j] = 1 / std::sqrt(sums.columns[j]);
-  for (int r = 0; r < N - 1; ++r) std::copy_n(&weights_[(r + 1) * N], N, by_row_[r].begin());
+  for (int r = 0; r < N - 1; ++r) multiply(&weights_[(r + 1) * N], inverse_diagonal_, &by_row_[r]);
   upper_ = {};
   for (int r = 0; r < N - 1; ++r) upper_[r][r] = sums.rows[r];
   if (constrained_) {
@@ -211,19 +280,13 @@ QUORL_INLINE void FrequencyOptimizer::factor() {
     for (int k = 0; k < N * N; ++k) weighted_slope[k] = weights_[k] * entropy_slope_[k];
     Constraints slopes{};
     add_sums(weighted_slope, 1, &slopes);
-    by_row_[N - 1] = slopes.columns;
+    multiply(slopes.columns.data(), inverse_diagonal_, &by_row_[N - 1]);
     for (int r = 0; r < N - 1; ++r) upper_[r][N - 1] = slopes.rows[r];
     upper_[N - 1][N - 1] = dot(entropy_slope_, weighted_slope);
   } else {
     by_row_[N - 1] = {};
   }
-  const AminoAcidFrequencies inverses = inverse_diagonal_;  // a copy cannot overlap with by_row_
-  for (AminoAcidFrequencies& row : by_row_) {
-    for (int j = 0; j < N; ++j) row[j] *= inverses[j];
-  }
-  for (int j = 0; j < N; ++j) {
-    for (int r = 0; r < N; ++r) by_column_[j][r] = by_row_[r][j];
-  }
+  transpose(by_row_, &by_column_);
   subtract_products(by_column_, &upper_);
   if (!constrained_) upper_[N - 1][N - 1] = 1;  // so that the entropy's multiplier stays 0
   factor_upper(&upper_, &inverse_pivots_);
@@ -237,21 +300,23 @@ QUORL_INLINE void FrequencyOptimizer::solve_step() {
   add_sums(weighted, -1, &z);
   if (constrained_) z.entropy() -= dot(entropy_slope_, weighted);
 
-  for (int j = 0; j < N; ++j) {
-    const double y = z.columns[j] *= inverse_diagonal_[j];
-    for (int r = 0; r < N; ++r) z.rows[r] -= by_column_[j][r] * y;
-  }
-  for (int k = 0; k < N; ++k) {
-    const double y = z.rows[k];
-    for (int r = k + 1; r < N; ++r) z.rows[r] -= upper_[k][r] * y;
-  }
-  for (int k = 0; k < N; ++k) z.rows[k] *= inverse_pivots_[k];
+  Vector columns(z.columns), rows(z.rows);
+  columns.multiply(inverse_diagonal_);
+#pragma GCC unroll 20
+  for (int j = 0; j < N; ++j) rows.subtract(by_column_[j], columns[j]);
+#pragma GCC unroll 20
+  for (int k = 0; k < N; ++k) rows.subtract(upper_[k], rows[k], k / 4);
+  rows.multiply(inverse_pivots_);
+  JointProbabilities lower;
+  transpose(upper_, &lower);
+#pragma GCC unroll 20
   for (int k = N - 1; k >= 0; --k) {
-    const double y = z.rows[k];
-    for (int r = 0; r < k; ++r) z.rows[r] -= upper_[r][k] * y;
-    for (int j = 0; j < N; ++j) z.columns[j] -= by_row_[k][j] * y;
+    rows.subtract(lower[k], rows[k], 0, k / 4);
+    columns.subtract(by_row_[k], rows[k]);
   }
-  for (int j = 0; j < N; ++j) z.columns[j] *= inverse_diagonal_[j];
+  columns.multiply(inverse_diagonal_);
+  columns.store(&z.columns);
+  rows.store(&z.rows);
 
   if (constrained_) {
     const double eta_step = z.entropy();
@@ -264,26 +329,32 @@ QUORL_INLINE void FrequencyOptimizer::solve_step() {
 
 // The part of the step, up to `bound`, at which the first frequency would reach 0.
 QUORL_INLINE double FrequencyOptimizer::step_bound(double bound) const {
-  for (int k = 0; k < N * N; k += 4) {
-    // Most frequencies are far from 0: a product tells so without a division.
-    Quad x, step;
-    std::memcpy(&x, &x_[k], sizeof x);
-    std::memcpy(&step, &step_[k], sizeof step);
-    const auto near = x <= step * (-bound * (1 + 1e-12));
+  // Most frequencies are far from 0: products tell so without a division.
+  for (int row = 0; row < N * N; row += N) {
+    const double factor = -bound * (1 + 1e-12);
+    decltype(Quad{} <= Quad{}) near = {};
+#pragma GCC unroll 5
+    for (int k = row; k < row + N; k += 4) {
+      Quad x, step;
+      std::memcpy(&x, &x_[k], sizeof x);
+      std::memcpy(&step, &step_[k], sizeof step);
+      near |= x <= step * factor;
+    }
     if ((near[0] | near[1] | near[2] | near[3]) == 0) continue;
-    for (int i = k; i < k + 4; ++i) {
-      const double length = -x_[i] / step_[i];
+    for (int k = row; k < row + N; ++k) {
+      const double length = -x_[k] / step_[k];
       if (length >= 0 && length < bound) bound = length;
     }
   }
   return bound;
 }
 
+template <int kCount>
 QUORL_INLINE bool FrequencyOptimizer::iterate(const Problem& problem, double tolerance,
                                               int max_iterations) {
   constexpr double kStepFraction = 0.95;  // of the way to the first frequency of 0
   start(problem);
-  double norm = evaluate(problem);
+  double norm = evaluate<kCount>(problem);
   while (norm > tolerance) {
     if (++iterations_ > max_iterations) break;
     factor();
@@ -294,7 +365,7 @@ QUORL_INLINE bool FrequencyOptimizer::iterate(const Problem& problem, double tol
       multipliers_.columns[k] += length * multiplier_step_.columns[k];
       multipliers_.rows[k] += length * multiplier_step_.rows[k];
     }
-    norm = evaluate(problem);
+    norm = evaluate<kCount>(problem);
   }
   return iterations_ <= max_iterations && norm <= tolerance &&
          (!constrained_ || multipliers_.entropy() < 1);
@@ -304,17 +375,22 @@ QUORL_INLINE bool FrequencyOptimizer::iterate(const Problem& problem, double tol
 __attribute__((target("avx2"))) bool FrequencyOptimizer::iterate_avx2(const Problem& problem,
                                                                       double tolerance,
                                                                       int max_iterations) {
-  return iterate(problem, tolerance, max_iterations);
+  return iterate<4>(problem, tolerance, max_iterations);
 }
-bool FrequencyOptimizer::has_avx2() { return usable_instructions >= Instructions::kAvx2; }
-#else
-bool FrequencyOptimizer::iterate_avx2(const Problem&, double, int) { return false; }
-bool FrequencyOptimizer::has_avx2() { return false; }
+__attribute__((target("avx512f,avx512bw,avx512vl,prefer-vector-width=512"))) bool
+FrequencyOptimizer::iterate_avx512(const Problem& problem, double tolerance, int max_iterations) {
+  return iterate<8>(problem, tolerance, max_iterations);
+}
 #endif
 
 bool FrequencyOptimizer::solve(const Problem& problem, double tolerance, int max_iterations) {
-  return use_avx2 ? iterate_avx2(problem, tolerance, max_iterations)
-                  : iterate(problem, tolerance, max_iterations);
+#ifdef __x86_64__
+  if (instructions >= Instructions::kAvx512) {
+    return iterate_avx512(problem, tolerance, max_iterations);
+  }
+  if (instructions >= Instructions::kAvx2) return iterate_avx2(problem, tolerance, max_iterations);
+#endif
+  return iterate<4>(problem, tolerance, max_iterations);
 }
 
 }  // namespace quorl

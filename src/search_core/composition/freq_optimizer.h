@@ -5,6 +5,7 @@
 #include <array>
 #include <optional>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/stats/frequency_data.h"
 
 namespace quorl {
@@ -36,7 +37,7 @@ class FrequencyOptimizer {
   const PairVector& frequencies() const { return x_; }
   int iterations() const { return iterations_; }
 
-  bool use_avx2 = has_avx2();  // the results are the same without
+  Instructions instructions = usable_instructions;  // the results are the same with any
 
  private:
   // The constraints: a sum for each column, for each row but the first (which they imply), and the
@@ -47,10 +48,12 @@ class FrequencyOptimizer {
     double& entropy() { return rows[kTrueAminoAcids - 1]; }
   };
 
-  static bool has_avx2();
+  bool iterate_avx512(const Problem& problem, double tolerance, int max_iterations);
   bool iterate_avx2(const Problem& problem, double tolerance, int max_iterations);
+  template <int kCount>  // of the numbers that are worked on at once
   bool iterate(const Problem& problem, double tolerance, int max_iterations);
   void start(const Problem& problem);
+  template <int kCount>
   double evaluate(const Problem& problem);
   void factor();
   void solve_step();

@@ -1,6 +1,7 @@
 // Score matrices fitted to the compositions of a pair.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <string_view>
@@ -92,10 +93,12 @@ TEST(FrequencyOptimizer, MeetsEveryConstraint) {
     if (entropy) {
       EXPECT_NEAR(found_entropy, *entropy, 1e-7);
     }
-    FrequencyOptimizer plain;
-    plain.use_avx2 = false;
-    plain.solve({blosum.workspace.joint, rows, columns, entropy}, 1e-8, 2000);
-    EXPECT_EQ(plain.frequencies(), x);
+    for (const Instructions fewer : {Instructions::kPlain, Instructions::kAvx2}) {
+      FrequencyOptimizer other;
+      other.instructions = std::min(fewer, other.instructions);
+      other.solve({blosum.workspace.joint, rows, columns, entropy}, 1e-8, 2000);
+      EXPECT_EQ(other.frequencies(), x);
+    }
   }
 }
 
