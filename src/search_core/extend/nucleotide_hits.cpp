@@ -256,14 +256,20 @@ int32_t s_QuorlNaExtend(NucleotideHits* finder, const QuorlWordHit* offset_pairs
   const PackedBases unmatchable = kAmbiguousMatch ? finder->table.packed_query.sentinels()
                                                   : finder->table.packed_query.ambiguous();
   const bool has_masks = !finder->table.masked_locations.empty();
+  const auto differ = [&](int32_t q, int32_t s) { return pair.packed_query[q] != pair.subject[s]; };
   return with_word_hits(finder, [&](auto word_hits) {
     int32_t saved = 0;
     for (int32_t i = 0; i < count; ++i) {
       auto [q, s] = offset_pairs[i];
-      const int32_t before = matches_before(pair.packed_query, unmatchable, pair.subject, q, s,
-                                            std::min({missing, s - finder->range_start, q}));
       const int32_t q_end = q + table_word_length;
       const int32_t s_end = s + table_word_length;
+      // Most words end on both sides.
+      if (q > 0 && s > 0 && q_end < pair.packed_query.length && s_end < pair.subject.length &&
+          differ(q - 1, s - 1) && differ(q_end, s_end)) {
+        continue;
+      }
+      const int32_t before = matches_before(pair.packed_query, unmatchable, pair.subject, q, s,
+                                            std::min({missing, s - finder->range_start, q}));
       const int32_t needed = missing - before;
       if (needed > finder->range_end - s_end || needed > pair.packed_query.length - q_end ||
           matches_after(pair.packed_query, unmatchable, pair.subject, q_end, s_end, needed) <

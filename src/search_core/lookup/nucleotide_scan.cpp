@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "search_core/engine/instructions.h"
+#include "search_core/lookup/large_word_scan.h"
 #include "search_core/lookup/template_scan.h"
 #include "search_core/lookup/word_scan.h"
 
@@ -129,8 +131,11 @@ NaScanRoutine choose(const LookupTableWrap* lookup_wrap, bool also_last) {
       break;
   }
   const auto& large = *lookup_table<QuorlQGLookupTable>(lookup_wrap);
-  return large.discontiguous ? choose_template_scan(large)
-                             : choose<QuorlQGLookupTable, LargeWords>(table, also_last);
+  if (large.discontiguous) return choose_template_scan(large);
+  if (usable_instructions >= Instructions::kAvx512) {
+    if (const NaScanRoutine scan = large_word_scan_avx512(table, also_last)) return scan;
+  }
+  return choose<QuorlQGLookupTable, LargeWords>(table, also_last);
 }
 
 }  // namespace

@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "search_core/lookup/large_words.h"
 
@@ -20,24 +22,40 @@ struct WordSteps {
   int32_t step;
 };
 
-// Writes the hits of the words that word_at(s, i) gives for i = 0 .. kWords - 1. `table` tells with
-// may_occur(word) whether a word is worth a look, with prefetch(word) that it will be looked up
-// soon, and copy_hits(word, s, out) writes its hits and returns the end of them. Returns where it
+// A subject word that may occur in the query.
+struct FoundWord {
+  uint32_t word;
+  int32_t s;
+};
+
+// Writes the hits of some words. `table` tells with may_occur(word) whether a word is worth a look,
+// with prefetch(word) that it will be looked up soon, and copy_hits(word, s, out) writes its hits
+// and returns the end of them. Returns where it stopped as the output was full, or `end`.
+template <class Table>
+int32_t copy_found(const Table& table, std::span<const FoundWord> found, int32_t end,
+                   QuorlWordHit** out, const QuorlWordHit* last_out) {
+  for (const FoundWord& word : found) table.prefetch(word.word);
+  for (size_t i = 0; i < found.size(); ++i) {
+    const auto [word, s] = found[i];
+    const bool new_place = i == 0 || s != found[i - 1].s;
+    if (new_place && *out > last_out) return s;
+    *out = table.copy_hits(word, s, *out);
+  }
+  return end;
+}
+
+// Writes the hits of the words that word_at(s, i) gives for i = 0 .. kWords - 1. Returns where it
 // stopped: past `last`, or before it when the output is full.
 template <int32_t kWords, class Table, class WordAt>
 int32_t scan_words(const Table& table, const WordSteps& steps, const WordAt& word_at,
                    QuorlWordHit** out, const QuorlWordHit* last_out) {
-  struct Found {
-    uint32_t word;
-    int32_t s;
-  };
   constexpr int32_t batch = 64;
-  std::array<Found, batch * kWords> found;
+  std::array<FoundWord, batch * kWords> found;
 
   int32_t s = steps.first;
   while (s <= steps.last) {
     const int32_t count = std::min((steps.last - s) / steps.step + 1, batch);
-    int32_t found_count = 0;
+    size_t found_count = 0;
     for (int32_t i = 0; i < count; ++i, s += steps.step) {
       for (int32_t k = 0; k < kWords; ++k) {
         const uint32_t word = word_at(s, k);
@@ -45,12 +63,8 @@ int32_t scan_words(const Table& table, const WordSteps& steps, const WordAt& wor
         found_count += table.may_occur(word);
       }
     }
-    for (int32_t i = 0; i < found_count; ++i) table.prefetch(found[i].word);
-    for (int32_t i = 0; i < found_count; ++i) {
-      const bool new_word = i == 0 || found[i].s != found[i - 1].s;
-      if (new_word && *out > last_out) return found[i].s;
-      *out = table.copy_hits(found[i].word, found[i].s, *out);
-    }
+    const int32_t stop = copy_found(table, std::span(found).first(found_count), s, out, last_out);
+    if (stop != s) return stop;
   }
   return s;
 }
@@ -69,8 +83,9 @@ int32_t scan_packed(const Table& table, const PackedBases& subject, WordSteps st
   int32_t s = scan_words<kWords>(
       table, steps,
       [&](int32_t s, int32_t i) {
-        const uint64_t bases = load_bases(subject.bytes + s / kBasesPerByte);
-        return word_of(kByteSteps ? bases : bases << 2 * (s % kBasesPerByte), i);
+        const auto start = static_cast<uint32_t>(s);
+        const uint64_t bases = load_bases(subject.bytes + start / kBasesPerByte);
+        return word_of(kByteSteps ? bases : bases << 2 * (start % kBasesPerByte), i);
       },
       &out, last_out);
   const auto word_near_end = [&](int32_t s, int32_t i) { return word_of(subject.from(s), i); };
