@@ -34,6 +34,7 @@
 #include "search_core/engine/setup.h"
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/hit_subject.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/edit_script.h"
 #include "search_core/hsp/hsp.h"
@@ -105,7 +106,10 @@ struct OrderedQueue {
 class Formatter {
  public:
   explicit Formatter(QuorlTabularFormatData& data)
-      : data_(data), is_database_(QuorlSeqSrcGetTotLen(data.source) > 0) {
+      : data_(data),
+        is_database_(QuorlSeqSrcGetTotLen(data.source) > 0),
+        subject_(data.program, data.source, *data.query_info, *data.score_options,
+                 *data.ext_options, data.genetic_code) {
     for (const SeqLoc& location : each(data.queries)) {
       Bioseq* sequence = BioseqLockById(SeqLocId(&location));
       Query& query = queries_.emplace_back(Query{.location = &location});
@@ -116,25 +120,20 @@ class Formatter {
       BioseqUnlock(sequence);
     }
   }
-  ~Formatter() {
-    write_alignments();
-    QuorlSequenceBlkFree(subject_.seq);
-  }
+  ~Formatter() { write_alignments(); }
   Formatter(const Formatter&) = delete;
   Formatter& operator=(const Formatter&) = delete;
 
   // 0, or the status of what went wrong; the hits are not printed then.
   int16_t add(Quorl_HSPList* hits) {
-    subject_.oid = hits->oid;
-    subject_.encoding = Quorl_TracebackGetEncoding(data_.program);
-    if (QuorlSeqSrcGetSequence(data_.source, &subject_) < 0) return -1;
+    if (!subject_.fetch(*hits)) return -1;
     const int16_t status = data_.perform_traceback ? trace_back(hits) : int16_t(0);
     if (status == 0) {
-      Quorl_HSPListCountIdentities(data_.program, hits, data_.unmasked_query, subject_.seq,
+      Quorl_HSPListCountIdentities(data_.program, hits, data_.unmasked_query, subject_.letters(),
                                    data_.query_info, data_.score_options, data_.genetic_code);
       print(hits);
     }
-    QuorlSeqSrcReleaseSequence(data_.source, &subject_);
+    subject_.release();
     if (data_.file) fflush(data_.file);
     return status;
   }
@@ -149,15 +148,18 @@ class Formatter {
     const QuorlScoringOptions* options = data_.score_params->options;
     int16_t status = 0;
     if (!is_database_) {
-      status = QUORL_OneSubjectUpdateParameters(data_.program, subject_.seq->length, options,
+      status = QUORL_OneSubjectUpdateParameters(data_.program, subject_.letters()->length, options,
                                                 data_.query_info, sbp, data_.hit_params, nullptr,
                                                 data_.eff_len_params);
     }
     if (status == 0) {
-      status = Quorl_TracebackFromHSPList(data_.program, hits, data_.query, subject_.seq,
-                                          data_.query_info, data_.gap_align, sbp,
-                                          data_.score_params, data_.ext_params->options,
-                                          data_.hit_params, data_.genetic_code, nullptr);
+      const auto align = [&](bool* fence_hit) {
+        status = Quorl_TracebackFromHSPList(data_.program, hits, data_.query, subject_.letters(),
+                                            data_.query_info, data_.gap_align, sbp,
+                                            data_.score_params, data_.ext_options, data_.hit_params,
+                                            data_.genetic_code, fence_hit);
+      };
+      if (!subject_.align(*hits, align)) return -1;
     }
     if (status == 0) Quorl_HSPListGetBitScores(hits, options->gapped, sbp);
     return status;
@@ -242,7 +244,7 @@ class Formatter {
     const uint8_t* query = data_.query->sequence +
                            data_.query_info->contexts[hsp->context].query_offset +
                            hsp->query.offset;
-    return FillSequenceBuffers(runs, query, subject_.seq->sequence + hsp->subject.offset,
+    return FillSequenceBuffers(runs, query, subject_.letters()->sequence + hsp->subject.offset,
                                hsp->query.frame != hsp->subject.frame);
   }
 
@@ -262,7 +264,7 @@ class Formatter {
   QuorlTabularFormatData& data_;
   const bool is_database_;
   std::vector<Query> queries_;
-  QuorlSeqSrcGetSeqArg subject_{};
+  HitSubject subject_;
   ListBuilder<SeqAlignSetFree, SeqAlign> aligns_;  // not written yet
   size_t pending_ = 0;
 };
@@ -335,6 +337,7 @@ int16_t Quorl_TabularFormatDataSetUp(
   tabular->source = QuorlSeqSrcCopy(source);
   tabular->query_info = QuorlQueryInfoDup(query_info);
   tabular->score_options = score_options;
+  tabular->ext_options = ext_options;
   if (const int16_t status = set_up_unmasked_query(tabular, query_options)) return status;
   if (!tabular->perform_traceback) return 0;
   const int16_t status = QUORL_GapAlignSetUp(

@@ -47,6 +47,7 @@ struct QuorlTabularFormatData {
   QuorlHitSavingParameters* hit_params;
   QuorlEffectiveLengthsParameters* eff_len_params;
   const QuorlScoringOptions* score_options;
+  const QuorlExtensionOptions* ext_options;
   const uint8_t* genetic_code;
   QUORL_GapAlignStruct* gap_align;
   const SeqLoc* queries;

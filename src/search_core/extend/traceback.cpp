@@ -19,6 +19,7 @@
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
 #include "search_core/extend/greedy_align.h"
+#include "search_core/extend/hit_subject.h"
 #include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/smith_waterman.h"
 #include "search_core/extend/trace_lists.h"
@@ -488,13 +489,11 @@ struct Stage {
 class SubjectTracer {
  public:
   SubjectTracer(const Stage& stage, const QuorlSeqSrc* seq_src, QUORL_GapAlignStruct* gap_align)
-      : stage_(stage), seq_src_(seq_src), gap_align_(gap_align) {
-    fetch_.encoding = Quorl_TracebackGetEncoding(stage.program);
-    fetch_.traceback_fetch = true;
-  }
-  ~SubjectTracer() { QuorlSequenceBlkFree(fetch_.seq); }
-  SubjectTracer(const SubjectTracer&) = delete;
-  SubjectTracer& operator=(const SubjectTracer&) = delete;
+      : stage_(stage),
+        gap_align_(gap_align),
+        subject_(stage.program, seq_src, *stage.query_info, *stage.score_params->options,
+                 *stage.ext_params->options,
+                 GenCodeSingletonFind(static_cast<uint32_t>(stage.genetic_code))) {}
 
   // The list is freed when its subject cannot be fetched.
   int16_t trace(std::span<Quorl_HSPList*> lists, size_t i) {
@@ -503,74 +502,41 @@ class SubjectTracer {
       Quorl_HSPListGetBitScores(list, false, gap_align_->score_block);
       return 0;
     }
-    fetch_.oid = list->oid;
-    if (!fetch(*list, kUsualGrowth)) {
+    if (!subject_.fetch(*list)) {
       list = Quorl_HSPListFree(list);
       return 0;
     }
     int16_t status = 0;
     if (!stage_.is_database) {
       status = QUORL_OneSubjectUpdateParameters(
-          stage_.program, static_cast<uint32_t>(fetch_.seq->length), stage_.score_params->options,
-          stage_.query_info, gap_align_->score_block, stage_.hit_params, nullptr,
-          stage_.eff_len_params);
+          stage_.program, static_cast<uint32_t>(subject_.letters()->length),
+          stage_.score_params->options, stage_.query_info, gap_align_->score_block,
+          stage_.hit_params, nullptr, stage_.eff_len_params);
     }
     if (status == 0) trace_list(list);
-    QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
+    subject_.release();
     return status;
   }
 
  private:
-  std::vector<SSeqRange> wanted_bases(const Quorl_HSPList& list, int32_t growth) {
-    if (stage_.score_params->options->out_of_frame ||
-        stage_.ext_params->options->traceback_method == kExtendSmithWatermanFull) {
-      return {};
-    }
-    return bases_to_align(stage_.program, list, *stage_.query_info,
-                          QuorlSeqSrcGetSeqLen(seq_src_, &fetch_.oid), growth);
-  }
-
-  // Gets the subject as far as alignments that grow so much need it.
-  bool fetch(const Quorl_HSPList& list, int32_t growth) {
-    wanted_ = wanted_bases(list, growth);
-    fetch_.wanted = wanted_.data();
-    fetch_.wanted_count = static_cast<uint32_t>(wanted_.size());
-    QuorlSequenceBlkClean(fetch_.seq);
-    if (QuorlSeqSrcGetSequence(seq_src_, &fetch_) < 0) return false;
-    if (Quorl_SubjectIsTranslated(stage_.program) && !fetch_.seq->genetic_code) {
-      fetch_.seq->genetic_code = GenCodeSingletonFind(static_cast<uint32_t>(stage_.genetic_code));
-    }
-    return true;
-  }
-
   void trace_list(Quorl_HSPList* list) {
     if (Quorl_ProgramIsPhiQuorl(stage_.program)) {
-      s_PHITracebackFromHSPList(stage_.program, list, stage_.query, fetch_.seq, stage_.query_info,
-                                gap_align_, gap_align_->score_block, stage_.score_params,
-                                stage_.hit_params, stage_.pattern_blk);
+      s_PHITracebackFromHSPList(stage_.program, list, stage_.query, subject_.letters(),
+                                stage_.query_info, gap_align_, gap_align_->score_block,
+                                stage_.score_params, stage_.hit_params, stage_.pattern_blk);
       return;
     }
-    bool fence_hit = false;
-    const auto align = [&] {
-      Quorl_TracebackFromHSPList(stage_.program, list, stage_.query, fetch_.seq, stage_.query_info,
-                                 gap_align_, gap_align_->score_block, stage_.score_params,
-                                 stage_.ext_params->options, stage_.hit_params,
-                                 fetch_.seq->genetic_code, &fence_hit);
-    };
-    align();
-    if (!fence_hit) return;
-    // A nucleotide alignment cannot grow out of the longer stretches; a translated one may.
-    fetch_.whole_sequence = Quorl_SubjectIsTranslated(stage_.program);
-    QuorlSeqSrcReleaseSequence(seq_src_, &fetch_);
-    if (fetch(*list, INT32_MAX)) align();
-    fetch_.whole_sequence = false;
+    subject_.align(*list, [&](bool* fence_hit) {
+      Quorl_TracebackFromHSPList(stage_.program, list, stage_.query, subject_.letters(),
+                                 stage_.query_info, gap_align_, gap_align_->score_block,
+                                 stage_.score_params, stage_.ext_params->options, stage_.hit_params,
+                                 subject_.letters()->genetic_code, fence_hit);
+    });
   }
 
   const Stage& stage_;
-  const QuorlSeqSrc* seq_src_;
   QUORL_GapAlignStruct* gap_align_;
-  QuorlSeqSrcGetSeqArg fetch_{};
-  std::vector<SSeqRange> wanted_;  // by the fetch
+  HitSubject subject_;
 };
 
 // All lists, those of one subject side by side.
