@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -30,20 +31,26 @@ namespace {
 constexpr uint32_t kLetterFlags = STREAM_EXPAND_GAPS | STREAM_CORRECT_INVAL;
 constexpr size_t kPadding = 8;  // aligners may read a letter past either sentinel
 
-// The letters of a location, on one strand of a nucleotide.
-std::string letters_of(const SeqLoc* location, uint8_t strand) {
+// All of a location from its first to its last letter, on one strand of a nucleotide.
+struct Stretch {
   SeqInt interval{};
-  interval.from = SeqLocStart(location);
-  interval.to = SeqLocStop(location);
-  interval.strand = strand;
-  interval.id = SeqLocId(location);
-  SeqLoc stretch{};
-  stretch.choice = SEQLOC_INT;
-  stretch.data.pointer_value = &interval;
-  return streamed_letters(&stretch, kLetterFlags);
-}
+  SeqLoc location{};
 
-void encode(const std::string& letters, const std::array<uint8_t, 256>& codes, uint8_t* out) {
+  Stretch(const SeqLoc* of, uint8_t strand) {
+    interval.from = SeqLocStart(of);
+    interval.to = SeqLocStop(of);
+    interval.strand = strand;
+    interval.id = SeqLocId(of);
+    location.choice = SEQLOC_INT;
+    location.data.pointer_value = &interval;
+  }
+  Stretch(const Stretch&) = delete;
+  Stretch& operator=(const Stretch&) = delete;
+
+  std::string letters() const { return streamed_letters(&location, kLetterFlags); }
+};
+
+void encode(std::string_view letters, const std::array<uint8_t, 256>& codes, uint8_t* out) {
   std::transform(letters.begin(), letters.end(), out,
                  [&codes](char letter) { return codes[uint8_t(letter)]; });
 }
@@ -94,7 +101,7 @@ QuorlQueryInfo* lay_out_contexts(QuorlProgramNumber program, const SeqLoc* queri
 
 int16_t translate_query(const SeqLoc* query, const QuorlContextInfo* contexts, const uint8_t* code,
                         uint8_t* residues) {
-  const std::string letters = letters_of(query, STRAND_PLUS);
+  const std::string letters = Stretch(query, STRAND_PLUS).letters();
   const int32_t length = int32_t(letters.size());
   std::vector<uint8_t> plus(length + 2);
   encode(letters, IUPACNA_TO_ZORV4NA, plus.data() + 1);
@@ -116,7 +123,7 @@ int16_t fill_contexts(QuorlProgramNumber program, const SeqLoc* query, Bioseq* h
                       const QuorlContextInfo* contexts, const uint8_t* code, uint8_t* residues) {
   if (Quorl_QueryIsTranslated(program)) return translate_query(query, contexts, code, residues);
   if (!compares_nucleotides(program)) {
-    encode(letters_of(query, STRAND_UNKNOWN), AMINOACID_TO_ZORVSTDAA,
+    encode(Stretch(query, STRAND_UNKNOWN).letters(), AMINOACID_TO_ZORVSTDAA,
            residues + contexts[0].query_offset);
     return 0;
   }
@@ -196,17 +203,20 @@ int16_t QUORL_SetUpSubject(QuorlProgramNumber program, const SeqLoc* subject,
                            QuorlSequenceBlk** subject_out) {
   const bool translated = Quorl_SubjectIsTranslated(program);
   const bool nucleotide = Quorl_SubjectIsNucleotide(program);
-  const std::string letters =
-      letters_of(subject, nucleotide ? SeqLocStrand(subject) : uint8_t(STRAND_UNKNOWN));
-  const int32_t length = int32_t(letters.size());
+  const Stretch stretch(subject, nucleotide ? SeqLocStrand(subject) : uint8_t(STRAND_UNKNOWN));
   const int32_t first = translated ? 0 : 1;  // translations are made without sentinels
-  uint8_t* buffer = core_array<uint8_t>(length + 2 + kPadding);
-  if (nucleotide && !translated) buffer[0] = buffer[length + 1] = kNuclSentinel;
+  const int32_t room = std::max(SeqLocLen(&stretch.location), 0);
+  uint8_t* buffer = core_array<uint8_t>(size_t(room) + 2 + kPadding);
+  // A chromosome is long: its letters become codes where they are.
+  SeqPortStreamLoc(&stretch.location, kLetterFlags, buffer + first, nullptr);
+  const std::string_view letters(reinterpret_cast<const char*>(buffer + first));
+  const auto length = int32_t(letters.size());
   encode(letters,
          translated   ? IUPACNA_TO_ZORV4NA
          : nucleotide ? IUPACNA_TO_QUORLNA
                       : AMINOACID_TO_ZORVSTDAA,
          buffer + first);
+  if (nucleotide && !translated) buffer[0] = buffer[length + 1] = kNuclSentinel;
   int16_t status = QuorlSetUp_SeqBlkNew(buffer, length, subject_out, true);
   if (status == 0 && nucleotide) {
     uint8_t* packed = nullptr;

@@ -298,6 +298,14 @@ bool fill(StreamCache* cache) {
 
 void append_text(char* text, void* all) { *static_cast<std::string*>(all) += text; }
 
+// An empty text with room for so many letters: a chromosome would be copied each time that it
+// grows.
+std::string text_for(int64_t length) {
+  std::string text;
+  text.reserve(size_t(std::max<int64_t>(length, 0)));
+  return text;
+}
+
 }  // namespace
 
 int32_t SeqPortStreamInt(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
@@ -327,21 +335,20 @@ int32_t SeqPortStreamLoc(const SeqLoc* location, uint32_t flags, void* data, Str
 }
 
 std::string streamed_letters(const SeqLoc* location, uint32_t flags) {
-  std::string letters;
+  std::string letters = text_for(SeqLocLen(location));
   SeqPortStreamLoc(location, flags, &letters, append_text);
   return letters;
 }
 
 std::string streamed_letters(Bioseq* sequence, uint32_t flags) {
-  std::string letters;
-  if (sequence) letters.reserve(size_t(std::max(sequence->length, 0)));
+  std::string letters = text_for(sequence ? sequence->length : 0);
   SeqPortStream(sequence, flags, &letters, append_text);
   return letters;
 }
 
 std::string streamed_letters(Bioseq* sequence, int32_t start, int32_t stop, uint8_t strand,
                              uint32_t flags) {
-  std::string letters;
+  std::string letters = text_for(int64_t(stop) - start + 1);
   SeqPortStreamInt(sequence, start, stop, strand, flags, &letters, append_text);
   return letters;
 }
