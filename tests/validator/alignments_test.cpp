@@ -155,6 +155,14 @@ TEST(Alignments, NameTheOneThingThatIsWrong) {
        "10) context a, the alignment claims to contain residue coordinates that are past the end "
        "of the sequence.  Either the sequence is too short, or there are extra characters or "
        "formatting errors in the alignment\n"},
+      {packed("0 , 1", "'70'H", "2147483647 , 5"),
+       "3 SumLenStart: Start: In sequence lcl|b, segment 2 (near sequence position 2147483652) "
+       "context a, the alignment claims to contain residue coordinates that are past the end of "
+       "the sequence.  Either the sequence is too short, or there are extra characters or "
+       "formatting errors in the alignment\n3 SumLenStart: Start: In sequence lcl|b, segment 2 "
+       "(near sequence position 2147483652) context a, the alignment claims to contain residue "
+       "coordinates that are past the end of the sequence.  Either the sequence is too short, or "
+       "there are extra characters or formatting errors in the alignment\n"},
       {packed("0 , 0", "'C0'H", "5 , 5"),
        "3 SegmentGap: Segs: Segment 2 (near alignment position 5) in the context of a contains "
        "only gaps.  Each segment must contain at least one actual sequence -- look for columns "
@@ -258,6 +266,8 @@ TEST(Alignments, AreAsAlikeAsTheirColumns) {
   EXPECT_DOUBLE_EQ(shares[0], 2.0 / 3);
   EXPECT_DOUBLE_EQ(shares[1], 1.0 / 3);  // A, a gap, C
   EXPECT_EQ(shares[8], 0);               // behind the last column
+  // A column is the same, wherever one begins to look.
+  EXPECT_EQ(GetAlignmentColumnPercentIdentities(alignments_of(entry), 4, 4, true)[0], shares[1]);
 }
 
 }  // namespace

@@ -90,6 +90,7 @@ struct Normalised {
         if (!note(directions, &direction_count)) return false;
         break;
       case Word::degree:
+        if (text.ends_with(' ')) text.pop_back();
         if (!note(degrees, &degree_count)) return false;
         write_blank();
         return true;
@@ -158,14 +159,21 @@ std::string_view MakeToken(std::string_view text) {
 std::optional<Part> parse_number(std::string_view part) {
   constexpr size_t kLongest = 60;
   if (part.empty() || part.size() > kLongest) return std::nullopt;
+  if (std::ranges::any_of(part, is_letter)) return std::nullopt;  // "1E5" is no number here
   const std::string text(part);
-  const auto is_whole = [&](int end) { return end == int(text.size()); };
+  // Only degrees have a sign, and it is that of their minutes and seconds. A "-" before those
+  // stands between two numbers.
+  const double sign = text.front() == '-' ? -1 : 1;
+  const auto is_sixtieth = [](double number) { return number >= 0 && number <= 60; };
+  const auto is_right = [&](int end, double minutes, double seconds = 0) {
+    return end == int(text.size()) && is_sixtieth(minutes) && is_sixtieth(seconds);
+  };
 
   int a, b, c;
   for (const char* form : {"%d.%d.%d%n", "%d.%d.%d'%n"}) {
     int end = 0;
-    if (std::sscanf(text.c_str(), form, &a, &b, &c, &end) == 3 && is_whole(end)) {
-      return Part{a + b / 60.0 + c / 3600.0, 0, 4};
+    if (std::sscanf(text.c_str(), form, &a, &b, &c, &end) == 3 && is_right(end, b, c)) {
+      return Part{a + sign * b / 60.0 + sign * c / 3600.0, 0, 4};
     }
   }
   float x, y, z;
@@ -173,23 +181,23 @@ std::optional<Part> parse_number(std::string_view part) {
        {"%f:%f:%f%n", "%f %f:%f%n", "%f %f %f%n", "%f %f'%f''%n", "%f %f'%f\"%n", "%f %f'%f%n",
         "%f %f'%f'%n", "%f'%f'%f%n", "%f'%f'%f'%n", "%f-%f-%f%n", "%f %f-%f%n"}) {
     int end = 0;
-    if (std::sscanf(text.c_str(), form, &x, &y, &z, &end) == 3 && is_whole(end)) {
-      return Part{x + y / 60.0 + z / 3600.0, 0, 4};
+    if (std::sscanf(text.c_str(), form, &x, &y, &z, &end) == 3 && is_right(end, y, z)) {
+      return Part{x + sign * y / 60.0 + sign * z / 3600.0, 0, 4};
     }
   }
   const size_t point = text.find('.');
   const int decimals = point == text.npos ? 0 : int(text.size() - point - 1);
   for (const char* form : {"%f %f%n", "%f:%f%n", "%f %f'%n", "%f'%f'%n", "%f'%f%n"}) {
     int end = 0;
-    if (std::sscanf(text.c_str(), form, &x, &y, &end) == 2 && is_whole(end)) {
+    if (std::sscanf(text.c_str(), form, &x, &y, &end) == 2 && is_right(end, y)) {
       const int precision = 2 + decimals - (decimals > 0 && text.back() == '\'');
-      return Part{x < 0 ? x - y / 60.0 : x + y / 60.0, 0, precision};
+      return Part{x + sign * y / 60.0, 0, precision};
     }
   }
   double value;
   for (const char* form : {"%lf%n", "%lf'%n"}) {
     int end = 0;
-    if (std::sscanf(text.c_str(), form, &value, &end) == 1 && is_whole(end)) {
+    if (std::sscanf(text.c_str(), form, &value, &end) == 1 && end == int(text.size())) {
       return Part{value, 0, std::max(2, decimals)};
     }
   }
@@ -240,10 +248,9 @@ std::string MakeLatLonFromParts(Part first, Part second) {
   if (!first.letter) first.letter = is_latitude(second.letter) ? 'E' : 'N';
   if (!second.letter) second.letter = is_latitude(first.letter) ? 'E' : 'N';
   for (Part* part : {&first, &second}) {
-    if (part->value >= 0) continue;
-    part->value = -part->value;
-    if (part->letter == 'N') part->letter = 'S';
-    if (part->letter == 'E') part->letter = 'W';
+    if (part->value < 0 && part->letter == 'N') part->letter = 'S';
+    if (part->value < 0 && part->letter == 'E') part->letter = 'W';
+    part->value = std::abs(part->value);
   }
   if (!is_latitude(first.letter)) std::swap(first, second);
   char text[200];
@@ -269,11 +276,15 @@ std::optional<Split> find_split(const Normalised& found) {
   if (found.direction_count == 2) {
     return Split{found.directions[0] == 0 ? found.directions[1] : found.directions[0] + 1, false};
   }
-  if (found.comma != std::string::npos) return Split{found.comma, found.comma_is_first};
+  if (found.comma != std::string::npos) {
+    // The blank in place of the last comma is gone.
+    return Split{std::min(found.comma, text.size()), found.comma_is_first};
+  }
   if (found.degree_count == 2) {
-    const size_t number = text.find_last_of(' ', found.degrees[1] - 1);
-    if (number == text.npos) return std::nullopt;
-    return Split{number + 1, false};
+    const size_t blank = text.substr(0, found.degrees[1]).rfind(' ');
+    // The first degrees must be what the text begins with.
+    if (blank == text.npos || text.find(' ') != found.degrees[0]) return std::nullopt;
+    return Split{blank + 1, false};
   }
   if (std::count(text.begin(), text.end(), ' ') == 1) return Split{text.find(' '), true};
   if (found.direction_count == 1 && found.directions[0] > 0 &&

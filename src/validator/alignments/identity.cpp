@@ -151,33 +151,16 @@ bool is_identical(std::string_view column, bool internal_gaps) {
   return true;
 }
 
-// The shares of columns that are read in order.
-class ColumnShares {
- public:
-  ColumnShares(bool count_gaps) : count_gaps_(count_gaps) {}
-
-  double operator()(std::string_view column) {
-    int32_t counts[4] = {}, gaps = 0;
-    has_begun_.resize(column.size());
-    for (size_t row = 0; row < column.size(); ++row) {
-      const char letter = column[row];
-      if (letter == kOutside) continue;
-      if (letter == kGap) {
-        gaps += count_gaps_ && has_begun_[row];
-        continue;
-      }
-      has_begun_[row] = true;
-      const size_t base = std::string_view("ACGT").find(letter);
-      if (base < 4) ++counts[base];
-    }
-    const int32_t total = counts[0] + counts[1] + counts[2] + counts[3] + gaps;
-    return total > 0 ? double(std::ranges::max(counts)) / total : 0;
+double share_of(std::string_view column, bool count_gaps) {
+  int32_t counts[4] = {}, gaps = 0;
+  for (const char letter : column) {
+    const size_t base = std::string_view("ACGT").find(letter);
+    if (base < 4) ++counts[base];
+    gaps += count_gaps && letter == kGap;
   }
-
- private:
-  const bool count_gaps_;
-  std::vector<bool> has_begun_;
-};
+  const int32_t total = counts[0] + counts[1] + counts[2] + counts[3] + gaps;
+  return total > 0 ? double(std::ranges::max(counts)) / total : 0;
+}
 
 }  // namespace
 
@@ -196,8 +179,8 @@ std::vector<double> GetAlignmentColumnPercentIdentities(const SeqAlign* align, i
   if (start < 0 || stop < start) return shares;
   ColumnReader columns(align, false);
   if (columns.length() == 0) return shares;
-  ColumnShares share_of(count_gaps);
-  columns.read(start, stop, [&](std::string_view column) { shares.push_back(share_of(column)); });
+  columns.read(start, stop,
+               [&](std::string_view column) { shares.push_back(share_of(column, count_gaps)); });
   shares.resize(size_t(int64_t{stop} - start + 1));
   return shares;
 }
@@ -205,9 +188,9 @@ std::vector<double> GetAlignmentColumnPercentIdentities(const SeqAlign* align, i
 int WeightedAlignmentPercentIdentity(const SeqAlign* align, bool count_gaps) {
   ColumnReader columns(align, false);
   if (columns.length() == 0) return -1;
-  ColumnShares share_of(count_gaps);
   double sum = 0;
-  columns.read(0, columns.length() - 1, [&](std::string_view column) { sum += share_of(column); });
+  columns.read(0, columns.length() - 1,
+               [&](std::string_view column) { sum += share_of(column, count_gaps); });
   return int(100 * sum / double(columns.length()));
 }
 

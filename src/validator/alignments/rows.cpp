@@ -60,7 +60,7 @@ AlignRows from_standard(const StdSeg& standard) {
 AlignRows from_packed(const PackSeg& packed) {
   AlignRows rows{list_of(packed.ids), {}, rows_in(packed.dim)};
   if (!packed.starts || !packed.lens) return rows;
-  std::vector<int32_t> next(packed.starts, packed.starts + rows.dim);
+  std::vector<int64_t> next(packed.starts, packed.starts + rows.dim);
   const auto is_present = [&](int64_t bit) {  // missing bits are 0
     const size_t byte = size_t(bit / 8);
     return packed.present && byte < packed.present->content.size() &&
@@ -70,7 +70,9 @@ AlignRows from_packed(const PackSeg& packed) {
     AlignSegment segment{packed.lens[i], {}, {}};
     for (int32_t row = 0; row < rows.dim; ++row) {
       const bool is_there = is_present(int64_t(i) * rows.dim + row);
-      segment.starts.push_back(is_there ? next[size_t(row)] : -1);
+      // Damaged lengths can lead past every position.
+      const int64_t start = std::min<int64_t>(next[size_t(row)], INT32_MAX);
+      segment.starts.push_back(is_there ? int32_t(start) : -1);
       segment.strands.push_back(packed.strands ? packed.strands[row] : uint8_t(STRAND_UNKNOWN));
       if (is_there) next[size_t(row)] += std::max(packed.lens[i], 0);
     }
