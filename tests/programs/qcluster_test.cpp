@@ -225,8 +225,8 @@ TEST_F(Qcluster, ReadsFurtherOptionsFromAFile) {
   EXPECT_EQ(clusters("-i in.fa -c options"), usual);
   write("options", comment + "-e 1e-100\n");
   EXPECT_NE(clusters("-i in.fa -c options"), usual);
-  // Searches for single hits can't share their words.
-  for (const char* options : {"-P 1\n", "-A 0\n", "-A -3\n"}) {
+  // Searches for single hits can't share their words; proteins have no frames to shift.
+  for (const char* options : {"-P 1\n", "-A 0\n", "-A -3\n", "-w 2\n"}) {
     write("options", options);
     EXPECT_EQ(clusters("-i in.fa -c options"), usual) << options;
   }

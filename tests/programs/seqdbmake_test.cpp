@@ -212,8 +212,9 @@ TEST_F(Seqdbmake, ListsPartsOfADatabase) {
   write("none.kx", "1000\n");
   EXPECT_EQ(run("seqdbmake -i db -F none.kx -L empty").status, 1);
   EXPECT_EQ(count_databases(), 3);
-  for (const char* options : {"-i db -F some.kx", "-i db -L x", "-i db -B x", "-i x.fa -v 16001",
-                              "-i db -F some.kx -L a -B b", "-i none -F some.kx -L x"}) {
+  for (const char* options :
+       {"-i db -F some.kx", "-i db -L x", "-i db -B x", "-i x.fa -v 16001",
+        "-i db -F some.kx -L a -B b", "-i none -F some.kx -L x", "-i db -F some.kx -L db"}) {
     EXPECT_EQ(run(std::string("seqdbmake ") + options).status, 1) << options;
   }
   EXPECT_EQ(count_databases(), 3);
@@ -225,6 +226,7 @@ TEST_F(Seqdbmake, FailsWithoutLeavingADatabase) {
   write("empty.fa", ">a\nMKV\n>b\n>c\nMK\n");
   write("broken.fa", ">a\nMKV\n{\n>b\nMK\n");
   write("twice.fa", ">kx|7 a\nMKV\n>kx|7 b\nMK\n");
+  write("set.asn", "Bioseq-set ::= {\n  seq-set {\n");
   std::string many;
   for (int i = 0; i < 20000; ++i) {
     many += ">name_" + std::to_string(i) + " a title\nMKV\n";
@@ -237,6 +239,7 @@ TEST_F(Seqdbmake, FailsWithoutLeavingADatabase) {
       {"seqdbmake -i empty.fa -n x", 1},
       {"seqdbmake -i empty.fa -n db", 1},
       {"seqdbmake -i broken.fa -n db", 4},
+      {"seqdbmake -i set.asn -n db", 4},
       {"seqdbmake -i twice.fa -o T -n db", 9},
       {"seqdbmake -i good.fa -n no/such/directory", 2},
       {"seqdbmake", 2},

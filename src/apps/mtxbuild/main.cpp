@@ -67,8 +67,6 @@ int64_t database_length() {
   return static_cast<int64_t>(length);
 }
 
-bool is_scaled(double scale) { return scale < 0.99 || scale > 1.01; }
-
 // The profile of a checkpoint as the library holds it.
 LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string& checkpoint,
                             QUORL_ScoreBlk* block) {
@@ -77,7 +75,7 @@ LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string
   if (!profscanReadCheckpoint(&scores, query.data(), block, checkpoint.c_str(), scale)) {
     stop_with("Unable to recover checkpoint from " + checkpoint + "\n");
   }
-  const bool scaled = is_scaled(scale);
+  const bool scaled = has_scaled_scores(scale);
   LibraryProfile profile{.query = {},
                          .standard = block->kbp_gap_std[0],
                          .own = block->kbp_gap_psi[0],
@@ -85,8 +83,7 @@ LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string
                          .rows = std::move(scaled ? scores.scaled_pssm : scores.pssm)};
   for (size_t i = 0; i < query.size(); ++i) {
     profile.query += getRes(query[i]);
-    // An unknown residue costs the same everywhere.
-    profile.rows[i][kResidueX] = scaled ? static_cast<int32_t>(-scale) : -1;
+    profile.rows[i][kResidueX] = unknown_residue_score(scale);
   }
   if (scaled) {
     for (Quorl_KarlinBlk* block : {&profile.standard, &profile.own, &profile.ideal}) {

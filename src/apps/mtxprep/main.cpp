@@ -57,8 +57,7 @@ class Library {
     const std::string path = names_.directory + matrices_[k];
     Qel_FileClose(open_or_stop(path, "r", "profiles: Unable to open matrix file "));
     LibraryProfile profile;
-    if (!read_library_profile(path, &profile) ||
-        profile.rows.row_count() != static_cast<size_t>(parameters_.profiles[k].length)) {
+    if (!read_library_profile(path, &profile) || !belongs_to(profile, parameters_, k)) {
       stop_with("profiles: Matrix file " + path + " is damaged or not the one of this library\n");
     }
     return std::move(profile.rows);

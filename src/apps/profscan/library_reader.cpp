@@ -10,6 +10,7 @@
 
 #include "legacy_engine/profile_library/profile_database.h"
 #include "runtime/threads/workers.h"
+#include "search_core/engine/residue_codes.h"
 #include "search_core/stats/valid_scores.h"
 
 namespace quorl {
@@ -60,7 +61,9 @@ int32_t count_letters(std::string_view text) {
 
 // Checks a profile's own files against each other and gives its statistics. Returns what is wrong.
 std::string read_statistics(const std::string& sequence_path, const std::string& matrix_path,
-                            int32_t length, SmallFiles* files, Quorl_KarlinBlk* statistics) {
+                            const ProfileParameters& library, size_t number, SmallFiles* files,
+                            Quorl_KarlinBlk* statistics) {
+  const int32_t length = library.profiles[number].length;
   const auto letters = static_cast<size_t>(std::max(length, 0));
   std::string_view text;
   if (!files->read(sequence_path, SmallFiles::kWhole, 2 * letters + kBesides, &text)) {
@@ -79,6 +82,10 @@ std::string read_statistics(const std::string& sequence_path, const std::string&
     return "profile: for file " + sequence_path + " length in sequence file is " +
            std::to_string(found) + ", length in matrix file is " + std::to_string(stated) +
            ", probably due to a blank in sequence file\n";
+  }
+  if (!belongs_to(profile, library, number)) {
+    return "profiles: Matrix file " + matrix_path +
+           " was made for another library: run mtxbuild and mtxprep again\n";
   }
   *statistics = profile.own;
   statistics->K *= 1.2;
@@ -112,6 +119,12 @@ void LibraryReader::open(int32_t threads) {
     stop_with("profiles: The file with all matrices " + names_.mat +
               " does not have the matrices of the library\n");
   }
+  int32_t first_row[kColumns];
+  if (rows > 0 && rows_file_.read(0, sizeof first_row, first_row) &&
+      first_row[kResidueX] != unknown_residue_score(parameters_.scale_factor)) {
+    stop_with("profiles: The file with all matrices " + names_.mat +
+              " is not that of the last mtxbuild: run mtxprep again\n");
+  }
 
   statistics_.resize(count());
   std::vector<std::string> problems(count() / kProfilesInPiece + 1);  // the first one of each piece
@@ -120,7 +133,7 @@ void LibraryReader::open(int32_t threads) {
     const size_t end = std::min((piece + 1) * kProfilesInPiece, count());
     for (size_t i = piece * kProfilesInPiece; i < end && problems[piece].empty(); ++i) {
       problems[piece] = read_statistics(sequence_path(i), names_.directory + matrices_[i],
-                                        length(i), &files, &statistics_[i]);
+                                        parameters_, i, &files, &statistics_[i]);
     }
   });
   for (const std::string& problem : problems) {

@@ -1,6 +1,7 @@
 #include "apps/seqdbmake/alias_modes.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "runtime/errors/error_log.h"
@@ -26,6 +27,13 @@ std::string alias_path(const std::string& base, bool is_protein) {
 bool not_written(const std::string& alias) {
   post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", (kNotWritten + alias).c_str());
   return false;
+}
+
+// An alias file goes before the volume of its name, even when it lists that volume.
+bool would_hide_database(const std::string& alias, bool is_protein) {
+  return std::ranges::any_of(std::array{alias, volume_name(alias, 0)}, [&](const auto& name) {
+    return Qel_FileLength(volume_file_name(name, is_protein, volume_file::kIndex).c_str()) > 0;
+  });
 }
 
 struct FoundSequences {
@@ -103,6 +111,9 @@ int16_t make_kx_alias(const SDMOptions& options, const std::string& input,
     post_error("seqdbmake", SEV_FATAL, 1, 0, "%s", message.c_str());
     return int16_t{1};
   };
+  if (would_hide_database(alias, is_protein)) {
+    return fail("-L must not name a database that is there: " + alias + "\n");
+  }
   const OwnedReadDB database(readdb_new(quoted_db_name(input).c_str(), is_protein));
   if (!database) return fail("Unable to open QUORL db " + input + "\n");
   if (FindQuorlDBFile(options.kx_list_file).empty()) {

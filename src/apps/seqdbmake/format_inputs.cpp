@@ -2,6 +2,9 @@
 
 #include <unistd.h>
 
+#include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <optional>
 
 #include "apps/seqdbmake/alias_modes.h"
@@ -33,6 +36,7 @@ enum ExitStatus : int16_t {
   kFailed = 1,
   kNoWriter = 2,
   kNoFastaInput = 3,
+  kNoFasta = 4,
   kNoModules = 5,
   kNoSetType = 6,
   kNoMemberType = 7,
@@ -46,12 +50,27 @@ int16_t no_asn_input() {
   return kNoAsnInput;
 }
 
-// Before anything is written, so that a wrong name costs no earlier database.
-int16_t check_readable(const SDMOptions& options, const std::vector<std::string>& inputs) {
+// Text such as "Seq-entry ::= set {", which would pass for the letters of a protein.
+bool is_asn_text(const std::string& path) {
+  if (!std::filesystem::is_regular_file(path)) return false;  // a pipe is read only once
+  char start[100] = "";
+  std::ifstream(path).getline(start, sizeof start);
+  return start[0] != '>' && std::strstr(start, "::=");
+}
+
+// Before anything is written, so that a wrong input costs no earlier database.
+int16_t check_inputs(const SDMOptions& options, const std::vector<std::string>& inputs) {
   for (const std::string& input : inputs) {
-    if (input == "stdin" || ::access(input.c_str(), R_OK) == 0) continue;
-    post_error("seqdbmake", SEV_ERROR, 0, 0, "Could not open %s\n", input.c_str());
-    return options.input_is_asn ? kNoAsnInput : kNoFastaInput;
+    if (input == "stdin") continue;
+    if (::access(input.c_str(), R_OK) != 0) {
+      post_error("seqdbmake", SEV_ERROR, 0, 0, "Could not open %s\n", input.c_str());
+      return options.input_is_asn ? kNoAsnInput : kNoFastaInput;
+    }
+    if (!options.input_is_asn && is_asn_text(input)) {
+      post_error("seqdbmake", SEV_ERROR, 0, 0, "%s is in ASN.1 format: read it with -a T",
+                 input.c_str());
+      return kNoFasta;
+    }
   }
   return kDone;
 }
@@ -156,7 +175,7 @@ bool SDMCheckFastaInputs(const std::vector<std::string>& inputs, const SDMOption
 int16_t format_inputs(SDMOptions& options, const std::vector<std::string>& inputs,
                       const char* taxid_file) {
   if (!SDMCheckFastaInputs(inputs, options)) return kFailed;
-  if (const int16_t status = check_readable(options, inputs)) return status;
+  if (const int16_t status = check_inputs(options, inputs)) return status;
   std::optional<SDMTaxidDeflineTable> taxids;
   if (taxid_file && *taxid_file) {
     taxids = SDMTaxidDeflineTableNew(taxid_file);

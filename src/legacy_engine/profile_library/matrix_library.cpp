@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdlib>
 #include <iterator>
 #include <string_view>
@@ -12,6 +13,7 @@
 #include "runtime/files/mapped_file.h"
 #include "runtime/record.h"
 #include "search_core/engine/residue_codes.h"
+#include "search_core/stats/profile_rescale.h"
 #include "search_core/stats/valid_scores.h"
 
 namespace quorl {
@@ -103,6 +105,12 @@ std::FILE* open_or_stop(const std::string& path, const char* mode, const std::st
   return file;
 }
 
+bool has_scaled_scores(double scale_factor) { return scale_factor < 0.99 || scale_factor > 1.01; }
+
+int32_t unknown_residue_score(double scale_factor) {
+  return has_scaled_scores(scale_factor) ? static_cast<int32_t>(-scale_factor) : -1;
+}
+
 bool write_library_profile(std::FILE* file, const LibraryProfile& profile) {
   std::string text;
   char number[64];
@@ -153,6 +161,14 @@ bool parse_library_profile(std::string_view content, bool with_rows, LibraryProf
     if (count < kLeastColumns || !are_valid_scores({scores, kAminoAcidCodes})) return false;
   }
   return true;
+}
+
+bool belongs_to(const LibraryProfile& profile, const ProfileParameters& library, size_t number) {
+  const auto& [length, K] = library.profiles[number];
+  const double lambda = RPSfindUngappedLambda(library.matrix.c_str());
+  const double scaled_lambda = profile.ideal.Lambda * library.scale_factor;
+  return profile.query.size() == static_cast<size_t>(length) && profile.own.K == K &&
+         (lambda == 0 || std::abs(scaled_lambda / lambda - 1) < 0.05);
 }
 
 }  // namespace quorl

@@ -38,6 +38,11 @@ std::FILE* open_or_stop(const std::string& path, const char* mode, const std::st
 // The names of a list, which stand between blanks.
 std::vector<std::string> read_name_list(const std::string& path, const std::string& problem);
 
+// Libraries with a scale factor near 1 hold plain scores.
+bool has_scaled_scores(double scale_factor);
+// What an unknown residue scores at every position of a library.
+int32_t unknown_residue_score(double scale_factor);
+
 // A profile as its matrix file holds it. Scores and the Lambdas are those at the library's scale.
 struct LibraryProfile {
   std::string query;         // letters
@@ -51,5 +56,7 @@ bool write_library_profile(std::FILE* file, const LibraryProfile& profile);
 bool read_library_profile(const std::string& path, LibraryProfile* profile);
 // From the text of a file, of which only the part before the rows is needed without them.
 bool parse_library_profile(std::string_view text, bool with_rows, LibraryProfile* profile);
+// Is this the profile of that number? Another library may have written the same file since.
+bool belongs_to(const LibraryProfile& profile, const ProfileParameters& library, size_t number);
 
 }  // namespace quorl
