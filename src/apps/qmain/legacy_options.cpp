@@ -39,7 +39,7 @@ void set_scores(QUORL_OptionsBlk* options, uint8_t program) {
   }
   if (integer(kArgGapOpen) >= 0) options->gap_open_cost = integer(kArgGapOpen);
   if (integer(kArgGapExtend) >= 0) options->gap_extend_cost = integer(kArgGapExtend);
-  if (integer(kArgFrameShiftPenalty) > 0 && program == kLegacyQuorlx) {
+  if (integer(kArgFrameShiftPenalty) > 0 && program == kLegacyQuorlx && options->gapped) {
     options->frame_shift_alignment = true;
     options->frame_shift_cost = integer(kArgFrameShiftPenalty);
   }

@@ -108,10 +108,11 @@ int32_t CountNodes(TreeNode* node) {
 }
 
 int32_t GetDeepestLevel(TreeNode* node) {
-  int32_t deepest = -1;
-  for (int32_t depth = 0; node; node = node->right, ++depth) {
-    deepest = std::max({deepest, depth, depth + 1 + GetDeepestLevel(node->left)});
-  }
+  if (!node) return -1;
+  int32_t deepest = 0;
+  each_node(node, [&](const TreeNode& one) {
+    if (one.left || one.right) deepest = std::max(deepest, one.level + 1);
+  });
   return deepest;
 }
 

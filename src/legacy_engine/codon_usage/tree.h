@@ -50,8 +50,9 @@ int32_t SetAllNumberNodes(TreeNode* node);                    // gives how many 
 TreeNode* ExploreTreeNumber(TreeNode* node, int32_t number);  // -1: the last one
 TreeNode* LastNode(TreeNode* node);
 TreeNode* ExploreUnrootedTreeNumber(TreeNode* node, int32_t number);
-int32_t CountNodes(TreeNode* node);       // of the subtree
-int32_t GetDeepestLevel(TreeNode* node);  // below the node; 0 for a leaf, -1 for none
+int32_t CountNodes(TreeNode* node);  // of the subtree
+// The greatest level of the nodes below, once levels are set; 0 for a leaf, -1 for none.
+int32_t GetDeepestLevel(TreeNode* node);
 
 // Puts an unnamed head above the node with this number of an unrooted tree, and gives it. The head
 // has the node to its left, unless `beside` numbers a child of it: then that child stands there,

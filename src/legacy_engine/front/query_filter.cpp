@@ -1,6 +1,8 @@
 #include "legacy_engine/front/query_filter.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstdlib>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -79,12 +81,15 @@ Filters read_filters(std::string_view text) {
   return filters;
 }
 
-// Numbers between blanks. What the text doesn't have stays as it is.
+// Numbers between blanks. What the text doesn't have, or has as no number, stays as it is.
 void read_numbers(const std::string& text, auto*... numbers) {
   const char* at = text.c_str();
   const auto read = [&at](auto* number) {
     at = SkipSpaces(at);
-    if (*at) *number = number_of<std::remove_pointer_t<decltype(number)>>(at);
+    char* end;
+    if (std::isfinite(std::strtod(at, &end)) && end != at) {
+      *number = number_of<std::remove_pointer_t<decltype(number)>>(at);
+    }
     at = SkipToSpace(at);
   };
   (read(numbers), ...);

@@ -190,7 +190,8 @@ int32_t longest_intron(const QUORL_OptionsBlk& options) {
 void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   QUORL_ParameterBlk& parameters = search->parameters;
   parameters.filter_string = options.filter_spec ? options.filter_spec : "";
-  parameters.is_ooframe = options.frame_shift_alignment && translates_query(search->program);
+  parameters.is_ooframe =
+      options.frame_shift_alignment && options.gapped && search->program == kLegacyQuorlx;
   parameters.shift_pen = options.frame_shift_cost;
 
   parameters.perform_culling = options.cull;

@@ -35,7 +35,11 @@ using OwnedLoc = Owned<SeqLoc, SeqLocFree>;
 
 constexpr size_t kPadding = 8;  // aligners may read a letter past either end
 
-bool is_on_one_strand(uint8_t strand) { return strand == STRAND_PLUS || strand == STRAND_MINUS; }
+// Of nucleotides; an unknown strand is the plus strand.
+uint8_t strand_of(const SeqLoc* location) {
+  const uint8_t strand = SeqLocStrand(location);
+  return strand == STRAND_MINUS || strand == STRAND_BOTH ? strand : uint8_t(STRAND_PLUS);
+}
 
 // The plus strand of a stretch, or both strands.
 OwnedLoc stretch_of(const SeqLoc* location, uint8_t strand) {
@@ -177,15 +181,16 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
   OwnedLoc query_stretch, target_stretch;
   bool reversed = false;
   if (number == kLegacyQuorln) {
-    uint8_t query_strand = SeqLocStrand(query), target_strand = SeqLocStrand(target);
-    if (is_on_one_strand(query_strand) && !is_on_one_strand(target_strand)) {
-      std::swap(query_strand, target_strand);
-    }
+    uint8_t query_strand = strand_of(query), target_strand = strand_of(target);
+    if (target_strand == STRAND_BOTH) std::swap(query_strand, target_strand);
     reversed = target_strand == STRAND_MINUS;
-    if (reversed && is_on_one_strand(query_strand)) query_strand = StrandCmp(query_strand);
+    if (reversed && query_strand != STRAND_BOTH) query_strand = StrandCmp(query_strand);
     query_stretch = stretch_of(query, query_strand);
     target_stretch = stretch_of(target, STRAND_PLUS);
     query = query_stretch.get();
+    target = target_stretch.get();
+  } else if (translates_subject(number)) {
+    target_stretch = stretch_of(target, STRAND_PLUS);  // whose frames are those of both strands
     target = target_stretch.get();
   }
 
@@ -232,6 +237,7 @@ SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const cha
 
 std::unique_ptr<QuorlSearchBlk> QuorlQuerySequenceSetUp(const Bioseq* query,
                                                         QUORL_OptionsBlk* options) {
+  if (QUORLOptionValidateEx(options, options->program, nullptr) != 0) return nullptr;
   search_in_one_pass(QuorlGetProgramNumber(options->program), options);
   return QUORLSetUpSearch(query, options->program, 0, nullptr, options);
 }
@@ -241,8 +247,8 @@ namespace {
 // The next subject of a search that has no results for it yet; none when the search is not
 // possible.
 std::optional<Subject> next_subject(QuorlSearchBlk* search, const SeqLoc* subject) {
-  const bool is_possible = search->program == kLegacyQuorln || search->program == kLegacyQuorlp;
-  if (search->query_invalid || !is_possible) return std::nullopt;
+  if (!search || search->query_invalid) return std::nullopt;
+  if (search->program != kLegacyQuorln && search->program != kLegacyQuorlp) return std::nullopt;
   renew_results(search);
   const OwnedLoc stretch = stretch_of(subject, STRAND_PLUS);
   std::optional<Subject> letters(std::in_place, stretch.get(), search->program);

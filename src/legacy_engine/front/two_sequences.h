@@ -27,7 +27,7 @@ SeqAlign* QuorlTwoSequences(const Bioseq* first, const Bioseq* second, const cha
 
 // The same for many subjects, with a query that is set up only once: "quorln" or "quorlp", as the
 // options say. E-values are those of a database as large as the query, unless the options give its
-// size.
+// size. Null for options that no search can have; then nothing is found.
 std::unique_ptr<QuorlSearchBlk> QuorlQuerySequenceSetUp(const Bioseq* query,
                                                         QUORL_OptionsBlk* options);
 // Aligns the query with the next subject. Null for no hits, and always when the query is invalid.

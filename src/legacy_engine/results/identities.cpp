@@ -1,5 +1,7 @@
 #include "legacy_engine/results/identities.h"
 
+#include <utility>
+
 #include "legacy_engine/extend/frameshift_align.h"
 
 namespace quorl {
@@ -26,27 +28,36 @@ AlignedPairs QuorlHSPGetNumIdentical(const uint8_t* query, const uint8_t* subjec
 
 AlignedPairs OOFQuorlHSPGetNumIdentical(const uint8_t* protein, const uint8_t* frames,
                                         const GapXEditBlock& alignment) {
+  constexpr int32_t kCodonLength = 3;
   AlignedPairs pairs;
+  const auto add_pairs = [&](int32_t count) {
+    for (int32_t i = 0; i < count; ++i, ++protein, frames += kCodonLength) {
+      pairs.identical += *protein == *frames;
+    }
+    pairs.length += count;
+  };
+  // A frame shift leads to a pair. A run of pairs that follows has counted it.
+  bool shifted = false;
   for (const GapXEditScript& run : alignment.script) {
+    if (std::exchange(shifted, false) && run.op_type != kInFrame) add_pairs(1);
     switch (run.op_type) {
       case kInFrame:
-        for (int32_t i = 0; i < run.count; ++i) pairs.identical += protein[i] == frames[3 * i];
-        protein += run.count;
-        frames += 3 * run.count;
-        pairs.length += run.count;
+        add_pairs(run.count);
         break;
       case kLetterGap:
         protein += run.count;
         pairs.length += run.count;
         break;
       case kCodonGap:
-        frames += 3 * run.count;
+        frames += kCodonLength * run.count;
         pairs.length += run.count;
         break;
-      default:  // a frame shift of one or two bases
+      default:  // of one or two bases
         frames += run.op_type - kInFrame;
+        shifted = true;
     }
   }
+  if (shifted) add_pairs(1);
   return pairs;
 }
 

@@ -75,6 +75,8 @@ TEST(UsageTree, FindsNodesByTheirPlace) {
   EXPECT_EQ(GetLevelLeftNode(head.get(), 2), left);
   EXPECT_EQ(GetWidestLevelLeftNode(head.get(), 1)->name, "a");
   EXPECT_EQ(GetWidestLevelLeftNode(head.get(), 3), nullptr);
+  EXPECT_EQ(GetDeepestLevel(left), 3);
+  EXPECT_EQ(GetDeepestLevel(left->left), 0);
   EXPECT_EQ(LastNode(left)->name, "d");
   EXPECT_EQ(SetAllPivotNodes(left), head.get());
   EXPECT_EQ(FindPivotNode(left, nullptr), head.get());

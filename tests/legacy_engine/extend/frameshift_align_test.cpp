@@ -1,6 +1,7 @@
 #include "legacy_engine/extend/frameshift_align.h"
 
 #include "legacy_engine/extend/gapped_extension.h"
+#include "legacy_engine/results/identities.h"
 #include "tests/legacy_engine/alignment_text.h"
 #include "tests/search_core/extend/alignment_fixture.h"
 
@@ -127,13 +128,14 @@ TEST_F(LegacyFrameshiftTest, AlignmentRecordsHoldThePairsThatWereScored) {
     align.q_start = random(0, 89);
     align.s_start = codons[static_cast<size_t>(align.q_start)];
     align.subject_frame = 1;
+    align.shift_penalty = round % 3 == 0 ? 1 : 10;  // cheap ones follow each other
     ASSERT_TRUE(PerformGappedAlignmentWithTraceback(&align));
     GapXEditBlock& block = *align.edit_block;
     block.original_length2 = 90;
     const testing::OwnedAlign made(
         OOFGapXEditBlockToSeqAlign(block, subject.get(), query.get(), nucleotides));
 
-    int32_t score = 0;
+    int32_t score = 0, identical = 0;
     for (const GapXEditScript& run : block.script) {
       if (run.op_type != kInFrame && run.op_type != kLetterGap && run.op_type != kCodonGap) {
         score -= align.shift_penalty;
@@ -151,10 +153,16 @@ TEST_F(LegacyFrameshiftTest, AlignmentRecordsHoldThePairsThatWereScored) {
         continue;
       }
       for (int32_t i = 0; i < SeqLocLen(residues); ++i) {
-        score += proteins.matrix[align.query[SeqLocStart(residues) + i]]
-                                [align.subject[SeqLocStart(dna) + 3 * i]];
+        const uint8_t a = align.query[SeqLocStart(residues) + i];
+        const uint8_t b = align.subject[SeqLocStart(dna) + 3 * i];
+        score += proteins.matrix[a][b];
+        identical += a == b;
       }
     }
+    EXPECT_EQ(OOFQuorlHSPGetNumIdentical(align.query + align.query_start,
+                                         align.subject + align.subject_start, block)
+                  .identical,
+              identical);
     EXPECT_EQ(score, align.score) << testing::text_of(made.get());
     const int32_t traced = align.score;
     PerformGappedAlignment(&align);

@@ -67,6 +67,15 @@ TEST_F(QueryFilter, RunsTheFiltersThatSuitTheMolecule) {
   }
 }
 
+TEST_F(QueryFilter, KeepsItsLimitsWhereATextHasNoNumber) {
+  const OwnedEntry protein =
+      make_sequence("lcl|two", kVaried + "QEEQQEQEQQQEEQEQEQEE" + kVaried, false);
+  const std::string usual = masks(protein, "S 12", nullptr);
+  EXPECT_NE(usual, "");
+  EXPECT_EQ(masks(protein, "S 12 2,2 nan", nullptr), masks(protein, "S 12 2", nullptr));
+  EXPECT_EQ(masks(protein, "S 12 low high", nullptr), usual);
+}
+
 TEST_F(QueryFilter, MasksAPartOfASequenceInItsOwnCoordinates) {
   const OwnedLocation part(interval("lcl|protein", 30, 80));
   const Owned<SeqLoc, SeqLocSetFree> masks(QuorlSeqLocFilter(part.get(), "S"));
@@ -108,6 +117,11 @@ TEST_F(RepeatFilter, MasksWhatASearchFindsOnEitherStrand) {
   }
   EXPECT_EQ(mixes, 3);
   EXPECT_EQ(posts.lines(), "");
+
+  // Bases have no reading frame that an alignment could change.
+  const Owned<SeqLoc, SeqLocSetFree> same(
+      QuorlBioseqFilter(sequence_of(query), "R -d repeats -w 10"));
+  EXPECT_EQ(SeqLocStart(same.get()), 100);
 
   EXPECT_EQ(QuorlBioseqFilter(sequence_of(query), "R -d none"), nullptr);
   EXPECT_EQ(posts.lines(), "Database none was not found or does not exist\n");
