@@ -26,7 +26,7 @@ uintptr_t end_of_heap(uintptr_t address) {
 
 }  // namespace
 
-void prefer_huge_pages(void* block, size_t size) {
+void prefer_huge_pages(const void* block, size_t size) {
   const auto first = reinterpret_cast<uintptr_t>(block);
   const uintptr_t start = next_huge_page(first);
   const uintptr_t end = (first + size) / kHugePage * kHugePage;

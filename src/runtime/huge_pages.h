@@ -8,7 +8,7 @@ namespace quorl {
 
 // Asks for the parts of a new block in huge pages, where the system has them. Only a wish: without
 // it all works, too.
-void prefer_huge_pages(void* block, size_t size);
+void prefer_huge_pages(const void* block, size_t size);
 
 // The same for what the calling thread will allocate, in programs that process_main starts.
 void prefer_huge_pages_for_thread();

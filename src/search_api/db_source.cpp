@@ -4,9 +4,11 @@
 #include <cstdlib>
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
+#include "runtime/huge_pages.h"
 #include "runtime/threads/locks.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_summary.h"
@@ -15,6 +17,7 @@
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "seqdb/reader.h"
+#include "seqdb/residue_window.h"
 
 namespace quorl {
 
@@ -32,7 +35,8 @@ struct DbSource {
   // All copies of a source share them, under ReaddbMutex.
   std::shared_ptr<std::map<int32_t, int32_t>> unfinished =
       std::make_shared<std::map<int32_t, int32_t>>();
-  int32_t own_stretch = -1;  // the copy's own
+  int32_t own_stretch = -1, own_end = 0;  // the copy's own
+  ResidueWindow window;                   // of proteins there
   int32_t num_seqs = 0, num_seqs_stats = 0, max_length = 0;
   int64_t total_length = 0, total_length_stats = 0;
 
@@ -111,7 +115,11 @@ int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
     if (!sentinels) arg->seq->sequence = arg->seq->buffer_start;
   } else {
     const uint8_t* residues = nullptr;
-    const int32_t length = readdb_get_sequence(reader, arg->oid, &residues);
+    DbSource* const source = source_of(data);
+    const bool is_next = arg->oid >= source->own_stretch && arg->oid < source->own_end;
+    const int32_t length = is_next
+                               ? source->window.get(reader, arg->oid, source->own_end, &residues)
+                               : readdb_get_sequence(reader, arg->oid, &residues);
     if (length <= 0) return kSeqSrcError;
     QuorlSetUp_SeqBlkNew(const_cast<uint8_t*>(residues), length, &arg->seq, false);
   }
@@ -166,6 +174,8 @@ int32_t take_chunk(DbSource* source, QuorlSeqSrcIterator* iterator) {
 int32_t next_chunk(DbSource* source, QuorlSeqSrcIterator* iterator) {
   MutexGuard hold(ReaddbMutex);
   source->unfinished->erase(source->own_stretch);
+  source->own_end = 0;
+  source->window.clear();
   const int32_t status = take_chunk(source, iterator);
   if (status != kSeqSrcSuccess) return status;
   int32_t begin = iterator->range_start, end = iterator->range_end;
@@ -174,6 +184,7 @@ int32_t next_chunk(DbSource* source, QuorlSeqSrcIterator* iterator) {
     end = iterator->oid_list[end - 1] + 1;
   }
   source->own_stretch = begin;
+  source->own_end = end;
   source->unfinished->emplace(begin, end);
   return status;
 }
@@ -213,7 +224,17 @@ auto member(void* data, void*) {
   return source_of(data)->*Member;
 }
 
+// A search reads all of a nucleotide file in place. What the system brings into memory for that in
+// large pages is mapped sooner, by later searches, too.
+void prepare_files(const ReadDBFILE* reader) {
+  for (const ReadDBFILE* volume = reader; volume; volume = volume->next) {
+    const std::span<const uint8_t> bytes = volume->sequence_file.bytes;
+    if (!volume->is_protein) prefer_huge_pages(bytes.data(), bytes.size());
+  }
+}
+
 void install(QuorlSeqSrc* source, ReadDBFILE* reader) {
+  prepare_files(reader);
   source->DeleteFnPtr = free_source;
   source->CopyFnPtr = copy_source;
   source->GetNumSeqs = member<&DbSource::num_seqs>;

@@ -12,6 +12,7 @@
 #include "objects/entry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/part_reader.h"
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "search_core/lookup/subject_index.h"
@@ -317,6 +318,10 @@ void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
     };
     volume.header_file = open(volume_file::kHeaders, index.headers[volume.num_seqs]);
     volume.sequence_file = open(volume_file::kSequences, index.sequences[volume.num_seqs]);
+    if (volume.is_protein) {
+      volume.sequence_parts = std::make_shared<PartReader>(
+          volume_file_name(volume.full_path, true, volume_file::kSequences));
+    }
   }
   volume.numeric_index =
       open_index(volume, kNumericIsam, volume_file::kNumericData, volume_file::kNumericIndex);

@@ -14,6 +14,7 @@
 #include "legacy_engine/words/protein_table.h"
 #include "runtime/errors/held_posts.h"
 #include "runtime/threads/workers.h"
+#include "seqdb/residue_window.h"
 
 namespace quorl {
 
@@ -129,10 +130,11 @@ bool scan_together(Searches searches, SubjectMemory* memory) {
       if (!readable) unreadable = oid;
       return readable;
     };
-    const auto find = [&](int32_t oid) {
+    ResidueWindow window;
+    const auto find = [&](int32_t oid, int32_t stop) {
       const QuorlSearchBlk& any = *own.front();
       const uint8_t* subject = nullptr;
-      const int32_t length = readdb_get_sequence(any.database.get(), oid, &subject);
+      const int32_t length = window.get(any.database.get(), oid, stop, &subject);
       if (!subject) unreadable = oid;
       return subject && finder->find(oid, subject, length, threads_for_subject(any, oid), go_on);
     };
@@ -142,7 +144,7 @@ bool scan_together(Searches searches, SubjectMemory* memory) {
       const int32_t stop = std::min(start + chunk, count);
       for (int32_t oid = next_subject(different, start); oid < stop;
            oid = next_subject(different, oid + 1)) {
-        if (!find(oid)) return;
+        if (!find(oid, stop)) return;
       }
     }
     finder->finish(go_on);

@@ -1,0 +1,63 @@
+#include "seqdb/residue_window.h"
+
+#include <algorithm>
+
+#include "runtime/files/part_reader.h"
+#include "seqdb/reader.h"
+#include "seqdb/volume_format.h"
+
+namespace quorl {
+
+namespace {
+
+constexpr int64_t kBytes =
+    128 << 10;                   // read at once; they stay in the cache until they are searched
+constexpr int64_t kMargin = 64;  // that searches may read on both sides of a sequence
+
+}  // namespace
+
+int32_t ResidueWindow::get(const ReadDBFILE* reader, int32_t oid, int32_t end,
+                           const uint8_t** residues) {
+  const bool is_new = oid >= end_oid_;
+  if (is_new || oid >= first_oid_) {
+    const ReadDBFILE* volume = readdb_get_link(reader, oid);
+    if (volume && (!is_new || read(*volume, oid, end))) {
+      const int32_t i = oid - volume->start_oid;
+      const int64_t begin = volume->sequence_offsets[i];
+      const int64_t length = volume->sequence_offsets[i + 1] - begin - 1;
+      const uint8_t* const stored = &bytes_[size_t(begin - start_)];
+      if (are_amino_acids(stored, size_t(length))) {
+        *residues = stored;
+        return int32_t(length);
+      }
+    }
+  }
+  return readdb_get_sequence(reader, oid, residues);
+}
+
+// False when the window is not for this sequence.
+bool ResidueWindow::read(const ReadDBFILE& volume, int32_t oid, int32_t end) {
+  if (!volume.sequence_parts) return false;
+  const int64_t file_size = volume.sequence_parts->size();
+  const auto offset = [&](int32_t of) {
+    return int64_t(volume.sequence_offsets[of - volume.start_oid]);
+  };
+  const int64_t first = offset(oid);
+  end = std::min(end, volume.start_oid + volume.num_seqs);
+  int32_t behind = oid;
+  int64_t last = first;
+  // Each has a letter at least, and a zero behind it.
+  while (behind < end && offset(behind + 1) > last + 1 && offset(behind + 1) <= first + kBytes) {
+    last = offset(++behind);
+  }
+  if (behind == oid || last > file_size) return false;
+  start_ = std::max<int64_t>(first - kMargin, 0);
+  const auto size = size_t(std::min(last + kMargin, file_size) - start_);
+  bytes_.resize(size_t(kBytes + 2 * kMargin));
+  if (!volume.sequence_parts->read(start_, size, bytes_.data())) return false;
+  first_oid_ = oid;
+  end_oid_ = behind;
+  return true;
+}
+
+}  // namespace quorl
