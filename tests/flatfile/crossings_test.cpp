@@ -107,6 +107,33 @@ TEST(FlatFilePlaces, APartShowsAPeptideOnce) {
   EXPECT_EQ(page.find("mat_peptide", first + 1), page.npos) << page;
 }
 
+// The genome's coding region has the same protein as the transcript's.
+TEST(FlatFilePlaces, APeptideLiesOnTheGenomeAndOnItsTranscript) {
+  const auto coding = [](const char* accession, int from) {
+    return "annot { { data ftable { { data cdregion { } ,"
+           " product whole other { accession \"NP_000001\" } , location int { from " +
+           std::to_string(from) + " , to " + std::to_string(from + 11) +
+           " , id other { accession \"" + accession + "\" } } } } } }";
+  };
+  const OwnedEntry record = read_record(
+      "Seq-entry ::= set { class gen-prod-set , seq-set {"
+      " seq { id { other { accession \"NC_000001\" } } ,"
+      " inst { repr raw , mol dna , length 18 , seq-data iupacna \"CCCCCCATGAAACTTTAA\" } , " +
+      coding("NC_000001", 6) +
+      " } , set { class nuc-prot , seq-set {"
+      " seq { id { other { accession \"NM_000001\" } } ,"
+      " inst { repr raw , mol rna , length 12 , seq-data iupacna \"ATGAAACTTTAA\" } } ,"
+      " seq { id { other { accession \"NP_000001\" } } ,"
+      " inst { repr raw , mol aa , length 3 , seq-data zorveaa \"MKL\" } ,"
+      " annot { { data ftable { { data prot { name { \"purr\" } , processed mature } ,"
+      " location int { from 1 , to 2 , id other { accession \"NP_000001\" } } } } } } } } , " +
+      coding("NM_000001", 0) + " } } }");
+  const std::string pages = printed(record.get(), in(FLAT_MARDECK));
+  const size_t second = pages.find("\nLOCUS");
+  EXPECT_LT(pages.find("     mat_peptide     10..15\n"), second) << pages;
+  EXPECT_NE(pages.find("     mat_peptide     4..9\n", second), pages.npos) << pages;
+}
+
 TEST(FlatFilePlaces, TheSourceOfTheWholeIsThatOfItsParts) {
   const std::string page =
       printed(read_record(kParts).get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLATSTYLE_MASTER));

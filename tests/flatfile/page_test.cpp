@@ -706,6 +706,12 @@ TEST(FlatFile, OddRecordsReadAsTheirUsersExpect) {
          "pub { pub { article {"}},
        in(FLAT_MARDECK),
        "  JOURNAL   Submitted (2001) Lab, Oslo\n"},
+      {"an old submission has its date in the imprint",
+       {{"pub { pub { article {",
+         "pub { pub { sub { authors { names str { \"Rex\" } } ,"
+         " imp { date std { year 1993 , month 5 , day 7 } } } } } ,\npub { pub { article {"}},
+       in(FLAT_MARDECK),
+       "  JOURNAL   Submitted (07-MAY-1993)\n"},
       {"secondary accessions come in the order of their blocks",
        {{"molinfo { biomol genomic }",
          "molinfo { biomol genomic } , embl { creation-date str \"x\" , update-date str \"x\" , "

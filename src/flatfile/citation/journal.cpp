@@ -204,7 +204,9 @@ std::string FormatCitGen(const JournalRules& rules, const CitGen& general) {
 
 std::string FormatCitSub(const JournalRules& rules, const CitSub& submission) {
   static constexpr char kReceiver[] = " to the EMBL/Mardeck/DDBJ databases.";
-  std::string date = DateToFF(submission.date, true);
+  // Old records have the date in the imprint.
+  const bool in_imprint = !submission.date && submission.imp;
+  std::string date = DateToFF(in_imprint ? submission.imp->date : submission.date, true);
   if (date.empty())
     date =
         "??"

@@ -18,6 +18,7 @@
 #include "runtime/asn/stream_copy.h"
 #include "runtime/clock.h"
 #include "runtime/text/text.h"
+#include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/merge.h"
@@ -92,9 +93,10 @@ class Collector {
   bool is_on_this_record(const SeqFeat& feature) const;
   bool lies_in_shown_stretch(const SeqLoc* location) const;
   bool names_parent(const SeqFeat& feature) const;
-  void GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein);
-  void GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein);
-  void DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein);
+  void GetFeatsOnCdsProduct(const FeatureIndexContext& coding_region, Bioseq* protein);
+  void GetRemoteFeatsOnCdsProduct(const FeatureIndexContext& coding_region, Bioseq* protein);
+  void DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein,
+                                      const ItemRef& coding_region);
   bool is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const;
   bool lies_in_shown_stretch(const SeqFeat& coding_region, const SeqFeat& of_protein) const;
   void explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
@@ -102,7 +104,8 @@ class Collector {
   bool collect_component(const SeqLoc& segment, const SegmentIndexContext& context);
   void collect_for_protein();
   void collect_gene_of_transcript();
-  void add(const FeatureIndexContext& context, Placement placement);
+  void add(const FeatureIndexContext& context, Placement placement,
+           const ItemRef& coding_region = {});
 
   FFWork& work_;
   int32_t from_, to_;  // of the sequence whose features are considered
@@ -116,10 +119,12 @@ class Collector {
   std::map<std::string, Project> projects_;
 };
 
-void Collector::add(const FeatureIndexContext& context, Placement placement) {
+void Collector::add(const FeatureIndexContext& context, Placement placement,
+                    const ItemRef& coding_region) {
   auto block = std::make_unique<FFFeatBlock>(item_of(context));
   block->placement = placement;
   block->subtype = context.subtype;
+  block->coding_region = coding_region;
   Asn2vqAddBlock(work_, std::move(block));
 }
 
@@ -165,7 +170,7 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
   if (!lies_within(context, stop, from_, to_)) {
     if (!work_.is_part || context.left > to_ || context.right < from_) {
       Bioseq* protein = is_coding ? loaded_product(feature) : nullptr;
-      if (protein) GetFeatsOnCdsProduct(feature, protein);
+      if (protein) GetFeatsOnCdsProduct(context, protein);
       return;
     }
   } else if (context.far_location && !is_on_this_record(feature)) {
@@ -190,8 +195,8 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
     }
   } else if (work_.job.format != FLAT_TABLE && product->mol == MOL_AA) {
     Bioseq* parent = SeqMgrGetParentOfPart(product, nullptr);
-    GetFeatsOnCdsProduct(feature, parent ? parent : product);
-    GetRemoteFeatsOnCdsProduct(feature, parent ? parent : product);
+    GetFeatsOnCdsProduct(context, parent ? parent : product);
+    GetRemoteFeatsOnCdsProduct(context, parent ? parent : product);
   }
 }
 
@@ -222,21 +227,28 @@ bool Collector::lies_in_shown_stretch(const SeqFeat& coding_region,
 }
 
 // Sites and peptides of a protein are shown on the nucleotides, too.
-void Collector::GetFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein) {
+void Collector::GetFeatsOnCdsProduct(const FeatureIndexContext& coding_region, Bioseq* protein) {
   if (protein->mol != MOL_AA || work_.hides(FLATHIDE_PRODUCT_FEATURES)) return;
+  // The index knows one coding region of each protein, but a genome with its transcripts has two.
+  const SeqFeat* coding = coding_region.feature;
+  const bool is_indexed = SeqMgrGetCDSgivenProduct(protein, nullptr) == coding;
   LastFeature last;
   for (const FeatureIndexContext& at : features_on(protein)) {
     if (!is_shown_with_product(*at.feature, at.subtype)) continue;
-    if (at.dna_stop < from_ || at.dna_stop > to_) continue;
+    const int32_t stop =
+        is_indexed ? at.dna_stop
+                   : stop_on_nucleotides(coding, coding_region.bioseq, at.feature->location);
+    if (stop < from_ || stop > to_) continue;
     const bool is_repeated = last.is_repeated_by(*at.feature, at);
     last = at;
-    if (is_repeated || !lies_in_shown_stretch(coding_region, *at.feature)) continue;
-    add(at, Placement::from_protein);
+    if (is_repeated || !lies_in_shown_stretch(*coding, *at.feature)) continue;
+    add(at, Placement::from_protein, item_of(coding_region));
   }
 }
 
 // Those that the caller fetches for the protein. They go again at once, so their texts are kept.
-void Collector::GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq* protein) {
+void Collector::GetRemoteFeatsOnCdsProduct(const FeatureIndexContext& coding_region,
+                                           Bioseq* protein) {
   FFJob& job = work_.job;
   const int32_t number = kx_number(protein->id);
   if (!job.fetch_annotations || number <= 0 || protein->mol != MOL_AA ||
@@ -248,15 +260,16 @@ void Collector::GetRemoteFeatsOnCdsProduct(const SeqFeat& coding_region, Bioseq*
     each_feature(record_of<Bioseq>(&holder)->annot, [&](SeqFeat& feature) {
       CleanUpSeqFeat(&feature);
       if (is_shown_with_product(feature, FindFeatDefType(&feature)) &&
-          lies_in_shown_stretch(coding_region, feature)) {
-        DoImmediateRemoteFeatureFormat(feature, protein);
+          lies_in_shown_stretch(*coding_region.feature, feature)) {
+        DoImmediateRemoteFeatureFormat(feature, protein, item_of(coding_region));
       }
     });
   }
   job.release_fetched(fetched);
 }
 
-void Collector::DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein) {
+void Collector::DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein,
+                                               const ItemRef& coding_region) {
   FeatureIndexContext context = {};
   context.feature = &feature;
   context.bioseq = protein;
@@ -264,6 +277,7 @@ void Collector::DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein
   auto block = std::make_unique<FFFeatBlock>(ItemRef{0, OBJ_SEQFEAT, 0});
   block->placement = Placement::from_protein;
   block->subtype = context.subtype;
+  block->coding_region = coding_region;
   block->text = FormatFeatureBlockEx(work_.job, *work_.section, *block, feature, context);
   if (!block->text.empty()) Asn2vqAddBlock(work_, std::move(block));
 }

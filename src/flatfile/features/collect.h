@@ -18,7 +18,8 @@ enum class Placement : uint8_t {
 struct FFFeatBlock : FFBlock {
   explicit FFFeatBlock(const ItemRef& from) : FFBlock(BLOCK_FEATURE) { item = from; }
   Placement placement = Placement::own;
-  uint8_t subtype = 0;  // FEATDEF_...
+  uint8_t subtype = 0;    // FEATDEF_...
+  ItemRef coding_region;  // that a protein's feature is shown with
 };
 
 // The text of a feature that is at hand.

@@ -37,7 +37,7 @@ bool place(ShownFeature& shown) {
     case Placement::own:
       break;
     case Placement::from_protein:
-      shown.coding_region = SeqMgrGetCDSgivenProduct(shown.context.bioseq, nullptr);
+      shown.coding_region = feature_at(shown.block.coding_region);
       if (shown.coding_region) {
         shown.placed.reset(aaFeatLoc_to_dnaFeatLoc(shown.coding_region, feature.location));
       }

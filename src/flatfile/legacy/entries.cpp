@@ -200,9 +200,10 @@ SeqId* GetProductSeqId(const SeqLoc* location) {
 
 std::string MakeAnAccession(const SeqId* ids) {
   const SeqId* best = SeqIdFindBest(ids, SEQID_MARDECK);
-  // Accessions of the other databases go before numbers, too.
+  // The names of the other databases go before numbers, too.
   const SeqId* named = SeqIdFindBestAccession(ids);
-  if (best && best->choice == SEQID_KX && text_id(named)) best = named;
+  const bool has_name = text_id(named) || (named && named->choice == SEQID_PDB);
+  if (best && best->choice == SEQID_KX && has_name) best = named;
   return seqid_text(best, SEQID_TEXT_ACC_ONLY);
 }
 

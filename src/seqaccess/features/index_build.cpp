@@ -23,8 +23,6 @@
 #include "seqaccess/features/record_features.h"
 #include "seqaccess/gather/visitor.h"
 #include "seqaccess/locations/location_parts.h"
-#include "seqaccess/locations/merge.h"
-#include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/record_cleanup.h"
 
@@ -269,11 +267,7 @@ void find_dna_stops(const BioseqIndexBlock& protein) {
   Bioseq* nucleotide = BioseqFindFromSeqLoc(coding->location);
   if (!nucleotide) return;
   for (IndexedFeature* item : protein.features_by_position.items) {
-    const Owned<SeqLoc, SeqLocFree> on_dna(
-        aaFeatLoc_to_dnaFeatLoc(coding, item->feature->location));
-    const auto parts = merged_parts(nucleotide, on_dna.get(), nullptr,
-                                    {.fuse = true, .mixed_strands = true, .any_order = true});
-    if (!parts.empty()) item->dna_stop = parts.back().to;
+    item->dna_stop = stop_on_nucleotides(coding, nucleotide, item->feature->location);
   }
 }
 

@@ -13,7 +13,9 @@
 #include "objmgr/registry.h"
 #include "seqaccess/features/index_block.h"
 #include "seqaccess/ids/loaded_ids.h"
+#include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/offsets.h"
+#include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/delta_gaps.h"
 
@@ -140,6 +142,14 @@ int32_t GetOffsetInNearBioseq(const SeqLoc* location, Bioseq* sequence, uint8_t 
   const int32_t offset =
       lies_on(location, sequence) ? GetOffsetInBioseq(location, sequence, end) : -1;
   return offset != -1 ? offset : end_of(place_parts(location, sequence), sequence, end);
+}
+
+int32_t stop_on_nucleotides(const SeqFeat* coding_region, Bioseq* nucleotides,
+                            const SeqLoc* on_protein) {
+  const Owned<SeqLoc, SeqLocFree> mapped(aaFeatLoc_to_dnaFeatLoc(coding_region, on_protein));
+  const auto parts = merged_parts(nucleotides, mapped.get(), nullptr,
+                                  {.fuse = true, .mixed_strands = true, .any_order = true});
+  return parts.empty() ? -1 : parts.back().to;
 }
 
 IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool ignore_order) {

@@ -22,6 +22,9 @@ bool IsNonGappedLiteral(const Bioseq* sequence);  // a delta sequence with all i
 void GetLeftAndRightOffsetsInNearBioseq(const SeqLoc* location, Bioseq* sequence, int32_t* left,
                                         int32_t* right);
 int32_t GetOffsetInNearBioseq(const SeqLoc* location, Bioseq* sequence, uint8_t end);
+// Where a location on its protein ends on the nucleotides that a coding region lies on.
+int32_t stop_on_nucleotides(const SeqFeat* coding_region, Bioseq* nucleotides,
+                            const SeqLoc* on_protein);
 
 struct IntervalFaults {
   bool bad_order;     // an interval runs against its strand

@@ -133,6 +133,14 @@ TEST(OlderFlatFile, TellsWhereAProteinComesFrom) {
   EXPECT_NE(page.find("/coded_by=\"AB123456.2:3..14\"\n"), std::string::npos);
 }
 
+TEST(OlderFlatFile, CallsAProteinOfAKnownStructureByItsName) {
+  const std::string page = report(R"asn(Seq-entry ::= seq { id { pdb { mol "1CAT" } , kx 79 } ,
+    inst { repr raw , mol aa , length 3 , seq-data iupacaa "MKL" } })asn",
+                                  FMT_PROTEIN);
+  EXPECT_TRUE(page.starts_with("LOCUS       1CAT  ")) << page;
+  EXPECT_NE(page.find("\nACCESSION   1CAT\n"), std::string::npos) << page;
+}
+
 // Two segments; the second lies on the other strand, and has a feature.
 constexpr char kSegments[] = R"asn(Seq-entry ::= set { class segset ,
   descr { update-date std { year 1995 , month 2 , day 7 } } ,
