@@ -306,11 +306,11 @@ int32_t SeqAlignLengthForId(const SeqAlign* align, const SeqId* id) {
   const DenseTable table{*dense(align)};
   const int row = row_of(table.dense.ids, id, table.rows);
   if (row == kNoRow) return 0;
-  int32_t length = 0;
+  int64_t length = 0;
   for (int i = 0; i < table.dense.numseg; ++i) {
     if (table.has_letters(i, row)) length += table.length(i);
   }
-  return length;
+  return clamped_position(length);
 }
 
 int32_t SeqAlignCountSegs(const SeqAlign* align) {

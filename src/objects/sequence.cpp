@@ -124,6 +124,13 @@ int how_deleted(const void* record) {
   return history->deleted ? 0 : history->deleted_date ? 1 : -1;
 }
 
+// Edits may leave nothing of an extension.
+int kept_extension(const void* record) {
+  const auto* sequence = static_cast<const Bioseq*>(record);
+  return sequence->seq_ext && sequence->seq_ext_type <= SEQEXT_DELTA ? sequence->seq_ext_type - 1
+                                                                     : -1;
+}
+
 void register_sequence(void* bsp) { SeqMgrAdd(OBJ_BIOSEQ, bsp); }
 // Before anything of it goes, so that nobody finds a sequence that is half freed.
 void forget_sequence(void* bsp) {
@@ -142,7 +149,7 @@ PART_WITH(deletion, SeqHist, chosen_by(how_deleted), FIELD(deleted).called("bool
 RECORD(SeqHist, "Seq-hist", FIELD_AS(assembly, replaced_alignments), PLACED("replaces", replaces),
        PLACED("replaced-by", replaced_by), PLACED("deleted", deletion))
 
-PART_WITH(extension, Bioseq, chosen_by(offsetof(Bioseq, seq_ext_type)),
+PART_WITH(extension, Bioseq, chosen_by(offsetof(Bioseq, seq_ext_type)).chosen_by(kept_extension),
           FIELD_AS(seq_ext, kSeqLocSet).called("seg"),
           FIELD_AS(seq_ext, one<kSeqLoc>).called("ref"),
           FIELD_AS(seq_ext, not_empty<kSeqFeatSet>).called("map"),

@@ -68,6 +68,16 @@ TEST_F(Sequences, AnEmptyDeltaExtensionIsRefused) {
   EXPECT_EQ(messages(), "Empty SET OF Delta-seq.  line 1\n");
 }
 
+// It could not be read again.
+TEST_F(Sequences, AnExtensionThatEditsHaveEmptiedIsNotWritten) {
+  Sequence bsp(BioseqAsnRead,
+               bioseq("repr map , mol dna , length 5 , ext map { { data comment NULL , "
+                      "location whole kx 5 } }"));
+  ASSERT_TRUE(bsp);
+  bsp->seq_ext = SeqFeatFree(static_cast<SeqFeat*>(bsp->seq_ext));
+  EXPECT_EQ(text_of(bsp.get(), BioseqAsnWrite), bioseq("repr map , mol dna , length 5"));
+}
+
 TEST_F(Sequences, LabelsSummariseTheSequence) {
   Sequence bsp(BioseqAsnRead,
                "Bioseq ::= { id { local str \"a\" } , inst { repr raw , mol dna , length 1200 } }");

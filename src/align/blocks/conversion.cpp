@@ -123,10 +123,16 @@ BlockList blocks_of(const DenseSeg& dense) {
   return blocks;
 }
 
+bool is_possible(const AlignPiece& piece) {
+  return piece.start >= 0 && piece.start <= piece.stop && piece.stop < INT32_MAX;
+}
+
 BlockList blocks_of(const StdSeg* segments) {
   BlockList blocks;
+  int64_t columns = 0;
   for (const StdSeg& standard : each(segments)) {
     AlignBlock& block = blocks.emplace_back();
+    int32_t longest = 0;
     for (const SeqLoc& location : each(standard.loc)) {
       BlockSegment& segment = block.segments.emplace_back();
       segment.id = shared_copy(SeqLocId(&location));
@@ -135,11 +141,15 @@ BlockList blocks_of(const StdSeg* segments) {
         continue;
       }
       const AlignPiece piece = piece_of(&location);
+      if (!is_possible(piece)) return {};
       segment.start = piece.start;
       segment.stop = piece.stop;
       segment.strand = piece.strand;
+      longest = std::max(longest, piece.length());
     }
+    columns += longest;
   }
+  if (columns > INT32_MAX) return {};
   IndexBlocks(&blocks);
   return blocks;
 }

@@ -159,7 +159,7 @@ SegmentTable MergedColumns::table() const {
         if (next[i] == row.runs.size()) continue;
         const Run& run = row.runs[next[i]];
         if (column < run.column || column >= run.column + run.length) continue;
-        cells[i].start = first_number(run.first + column - run.column, length, row.strand);
+        cells[i].start = first_number(run.first + (column - run.column), length, row.strand);
         has_residues = true;
         if (stop == run.column + run.length) ++next[i];
       }
@@ -179,6 +179,7 @@ SeqAlign* SeqAlignListMergeAll(const SeqAlign* aligns) {
   for (const SeqAlign& align : each(copies.get())) {
     if (align.segtype != SEGS_DENSEG || !align.segs) return nullptr;
     const auto& dense = *static_cast<const DenseSeg*>(align.segs);
+    if (!has_possible_range(dense)) return nullptr;
     SegmentTable table(dense);
     table.drop_empty();
     std::vector<const SeqId*> added = ids_of(dense);

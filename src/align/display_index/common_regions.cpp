@@ -101,7 +101,7 @@ Span columns_over(const SegmentTable& table, int row, const Span& range) {
   for (size_t i = 0; i < table.size(); ++i) {
     const int32_t start = table.cell(i, row).start, length = table.length(i);
     const Span part = range.common({start, start + length - 1});
-    if (start >= 0) columns.extend({column + part.from - start, column + part.to - start});
+    if (start >= 0) columns.extend({column + (part.from - start), column + (part.to - start)});
     column += length;
   }
   return columns;

@@ -56,7 +56,7 @@ int32_t column_in_parent(const AMAlignIndex& index, int32_t row, int32_t positio
     const auto place = number == kNone ? source.places.end() : first_reaching(number);
     if (place == source.places.end()) return kNone;
     const int32_t start = start_in_merged(index, source, place->segment);
-    return number < start ? kNone : index.aligncoords[place->segment] + number - start;
+    return number < start ? kNone : index.aligncoords[place->segment] + (number - start);
   }
   const bool minus = source.strand == STRAND_MINUS;
   for (auto place = first_reaching(minus ? -position : position); place != source.places.end();

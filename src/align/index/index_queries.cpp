@@ -71,13 +71,13 @@ int32_t AlnMgr2GetAlnLength(const SeqAlign* align) {
 }
 
 int32_t length_with_unaligned(const SeqAlign* align) {
-  int32_t length = AlnMgr2GetAlnLength(align);
-  const IndexedSegments segments = indexed_segments(align);
-  if (!segments) return length;
-  for (const int32_t segment : segments.index->unaln) {
-    length += AlnMgr2GetMaxUnalignedLength(align, segment);
+  int64_t length = AlnMgr2GetAlnLength(align);
+  if (const IndexedSegments segments = indexed_segments(align)) {
+    for (const int32_t segment : segments.index->unaln) {
+      length += AlnMgr2GetMaxUnalignedLength(align, segment);
+    }
   }
-  return length;
+  return clamped_position(length);
 }
 
 Owned<SeqId, SeqIdFree> AlnMgr2GetNthSeqIdPtr(const SeqAlign* align, int32_t row) {

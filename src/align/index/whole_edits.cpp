@@ -98,7 +98,7 @@ int32_t row_in(const SeqAlign* other, const SeqAlign* align, int32_t row) {
 enum class Side { kUnknown, kBefore, kBehind };
 
 // Does a worse child contradict a better one? It may lose a part first.
-bool contradicts(const Candidate& better, Candidate* worse, int32_t fuzz, bool trims) {
+bool contradicts(const Candidate& better, Candidate* worse, int64_t fuzz, bool trims) {
   Side side = Side::kUnknown;
   for (int32_t row = 1; row <= AlnMgr2GetNumRows(better.align); ++row) {
     const int32_t own_row = row_in(worse->align, better.align, row);

@@ -1,6 +1,8 @@
 #include "align/measure/diagonal_chain.h"
 
 #include <algorithm>
+#include <iterator>
+#include <map>
 #include <optional>
 #include <set>
 #include <utility>
@@ -52,18 +54,27 @@ using Chain = std::vector<Diagonal>;
 class Marks {
  public:
   int32_t count(const Diagonal& diagonal, int row) const {
-    const auto& marks = marks_[row];
-    const size_t end = std::min(marks.size(), size_t(diagonal.end(row)) + 1);
-    const size_t start = std::min(end, size_t(diagonal.starts[row]));
-    return int32_t(
-        std::count(marks.begin() + ptrdiff_t(start), marks.begin() + ptrdiff_t(end), true));
+    const Stretches& marked = marked_[row];
+    const int64_t begin = diagonal.starts[row], end = begin + diagonal.length;
+    auto at = marked.upper_bound(begin);
+    if (at != marked.begin()) --at;
+    int64_t count = 0;
+    for (; at != marked.end() && at->first < end; ++at) {
+      count += std::max<int64_t>(0, std::min(at->second, end) - std::max(at->first, begin));
+    }
+    return int32_t(count);
   }
   void set(const Diagonal& diagonal) {
     for (int row : {0, 1}) {
-      auto& marks = marks_[row];
-      const size_t end = size_t(diagonal.end(row)) + 1;
-      if (marks.size() < end) marks.resize(end);
-      std::fill(marks.begin() + diagonal.starts[row], marks.begin() + ptrdiff_t(end), true);
+      Stretches& marked = marked_[row];
+      int64_t begin = diagonal.starts[row], end = begin + diagonal.length;
+      auto at = marked.upper_bound(begin);
+      if (at != marked.begin() && std::prev(at)->second >= begin) begin = (--at)->first;
+      while (at != marked.end() && at->first <= end) {
+        end = std::max(end, at->second);
+        at = marked.erase(at);
+      }
+      marked.emplace_hint(at, begin, end);
     }
   }
   bool overlap(const Diagonal& diagonal) const {
@@ -74,10 +85,15 @@ class Marks {
     return std::max(shares[0], shares[1]) >= 0.95 || std::min(shares[0], shares[1]) > 0.7 ||
            diagonal.length - most < std::min(diagonal.length - 10, 50);
   }
-  int32_t total(int row) const { return int32_t(std::ranges::count(marks_[row], true)); }
+  int64_t total(int row) const {
+    int64_t total = 0;
+    for (const auto& [begin, end] : marked_[row]) total += end - begin;
+    return total;
+  }
 
  private:
-  std::vector<bool> marks_[2];
+  using Stretches = std::map<int64_t, int64_t>;  // begin and end of each, which don't touch
+  Stretches marked_[2];
 };
 
 // Where a diagonal would stand in a chain that is ordered on both rows; nothing when it doesn't

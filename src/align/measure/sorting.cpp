@@ -114,7 +114,7 @@ SeqAlign* SeqAlignSortByRegion(SeqAlign* aligns, int16_t row) {
     AlignedRange range;
     uint8_t strand;
     const bool found = id && SeqAlignStartStopById(&align, id, &range, &strand);
-    return found ? (range.start + range.stop) / 2 : -1;
+    return found ? int32_t((int64_t{range.start} + range.stop) / 2) : -1;
   });
 }
 

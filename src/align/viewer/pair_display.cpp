@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "align/segment_table.h"
 #include "align/viewer/paragraphs.h"
 #include "objects/alignment.h"
 #include "seqaccess/records/align_pieces.h"
@@ -14,11 +15,11 @@ namespace {
 
 class PairLayout {
  public:
-  // False for a part that is of another kind or doesn't lie behind the one before.
+  // False for a part that is of another kind, damaged, or doesn't lie behind the one before.
   bool add(const SeqAlign& part) {
     if (part.segtype != SEGS_DENSEG || !part.segs) return false;
     const DenseTable table{*static_cast<const DenseSeg*>(part.segs)};
-    return table.rows == 2 && add_unaligned(table) && add_aligned(table);
+    return table.rows == 2 && is_sound(table.dense) && add_unaligned(table) && add_aligned(table);
   }
   const std::vector<MsaTxtDisp>& runs(int row) const { return runs_[row]; }
 

@@ -120,11 +120,16 @@ bool measure(const SeqLoc* location, const BioseqIndexBlock& block, int16_t over
   const SeqId* id = SeqLocId(location);
   const bool circular = sequence->topology == TOPOLOGY_CIRCULAR;
   std::optional<EntityScope> scope;
+  Owned<SeqLoc, SeqLocFree> cut;
+  query->location = location;
   if (id && SeqIdIn(id, sequence->id)) {
     GetLeftAndRightOffsetsInBioseq(location, sequence, &query->left, &query->right, circular);
   } else {
     // Other sequences of the record lead there.
     scope.emplace(ObjMgrGetData(block.entity_id));
+    bool partial5 = false, partial3 = false;
+    cut.reset(cut_to_segments(location, sequence, &partial5, &partial3));
+    if (cut) location = cut.get();
     query->left = GetOffsetInNearBioseq(location, sequence, OFFSET_LEFT_END);
     query->right = GetOffsetInNearBioseq(location, sequence, OFFSET_RIGHT_END);
   }
@@ -133,7 +138,6 @@ bool measure(const SeqLoc* location, const BioseqIndexBlock& block, int16_t over
   if (query->left > query->right) std::swap(query->left, query->right);
 
   const auto parts = merged_parts(sequence, location, nullptr, {});
-  query->location = location;
   query->strand = strand_of(parts);
   if (overlap == OVERLAP_INTERNAL_BOUNDARIES) query->intervals = start_stop_pairs(parts);
   return true;

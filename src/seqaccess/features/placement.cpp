@@ -1,6 +1,8 @@
 #include "seqaccess/features/placement.h"
 
 #include <algorithm>
+#include <climits>
+#include <utility>
 #include <vector>
 
 #include "objects/entry.h"
@@ -88,6 +90,20 @@ bool lies_on(const SeqLoc* location, const Bioseq* sequence) {
   return id && SeqIdIn(id, sequence->id);
 }
 
+// Does an end lie on a part, but outside of what the segmented sequence takes from it?
+bool overhangs(const SeqLoc* part, Bioseq* segmented) {
+  SeqId* id = SeqLocId(part);
+  if (!id) return false;
+  Bioseq named{};  // for a part that isn't loaded
+  named.id = id;
+  const Bioseq* loaded = BioseqFind(id);
+  if (!GenomePartToSegmentMap(segmented, loaded ? loaded : &named, 0, INT32_MAX, nullptr)) {
+    return false;
+  }
+  const PartEnds ends = place_part(part, segmented);
+  return ends.left < 0 || ends.right < 0;
+}
+
 }  // namespace
 
 Bioseq* FindAppropriateBioseq(const SeqLoc* location, Bioseq* hint) {
@@ -150,6 +166,28 @@ int32_t stop_on_nucleotides(const SeqFeat* coding_region, Bioseq* nucleotides,
   const auto parts = merged_parts(nucleotides, mapped.get(), nullptr,
                                   {.fuse = true, .mixed_strands = true, .any_order = true});
   return parts.empty() ? -1 : parts.back().to;
+}
+
+SeqLoc* cut_to_segments(const SeqLoc* location, Bioseq* segmented, bool* partial5, bool* partial3) {
+  if (!location || !segmented || lies_on(location, segmented)) return nullptr;
+  ListBuilder<SeqLocSetFree> chain;
+  bool is_cut = false, is_first = true, cut3 = false;
+  for (const SeqLoc& part : parts_of(location)) {
+    bool cut5 = cut3 = false;
+    if (overhangs(&part, segmented)) {
+      const Owned<SeqLoc, SeqLocFree> range(SeqLocIntNew(SeqLocStart(&part), SeqLocStop(&part),
+                                                         SeqLocStrand(&part), SeqLocId(&part)));
+      SeqLoc* used = TrimLocInSegment(segmented, range.get(), &cut5, &cut3);
+      chain.append(used);
+      is_cut = true;
+      if (!used) cut5 = cut3 = true;
+    } else {
+      chain.append(SeqLocCopy(&part));
+    }
+    if (std::exchange(is_first, false)) *partial5 |= cut5;
+  }
+  *partial3 |= cut3;
+  return is_cut ? SeqLocPackage(chain.release()) : nullptr;
 }
 
 IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool ignore_order) {

@@ -26,6 +26,11 @@ int32_t GetOffsetInNearBioseq(const SeqLoc* location, Bioseq* sequence, uint8_t 
 int32_t stop_on_nucleotides(const SeqFeat* coding_region, Bioseq* nucleotides,
                             const SeqLoc* on_protein);
 
+// A segmented sequence may use only a stretch of a part. Of a location that overhangs it, this
+// gives what the segments have, as a new location on the parts, and sets the flags of the ends that
+// were cut. Null for a location that doesn't overhang, and when nothing of it is left.
+SeqLoc* cut_to_segments(const SeqLoc* location, Bioseq* segmented, bool* partial5, bool* partial3);
+
 struct IntervalFaults {
   bool bad_order;     // an interval runs against its strand
   bool mixed_strand;  // neighbours lie on different strands

@@ -106,6 +106,8 @@ struct FeatureRecorder::Placed {
   SeqAnnot* annot;
   uint32_t item_id;
   uint8_t subtype;
+  const SeqLoc* location = nullptr;  // the feature's, or what a segmented sequence uses of it
+  bool partial5 = false, partial3 = false;
   BioseqIndexBlock* block = nullptr;
   bool far_location = false;
   IntervalFaults faults = {};
@@ -173,8 +175,12 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
   if (!placed.block) return;
   expected_ = sequence;
 
+  CheckSeqLocForPartial(feature->location, &placed.partial5, &placed.partial3);
+  const Owned<SeqLoc, SeqLocFree> cut(
+      cut_to_segments(location, sequence, &placed.partial5, &placed.partial3));
+  placed.location = cut ? cut.get() : feature->location;
   int32_t left, right;
-  GetLeftAndRightOffsetsInNearBioseq(location, sequence, &left, &right);
+  GetLeftAndRightOffsetsInNearBioseq(cut ? cut.get() : location, sequence, &left, &right);
   if (left == -1 || right == -1) return warn("mapping", feature, item_id);
 
   if (type == SEQFEAT_PROT) {
@@ -215,8 +221,9 @@ void FeatureRecorder::RecordOneFeature(const Placed& placed, int32_t left, int32
   item.subtype = placed.subtype;
   item.item_id = placed.item_id;
   item.ignore = ignore;
-  CheckSeqLocForPartial(placed.feature->location, &item.partial_left, &item.partial_right);
-  auto parts = merged_parts(sequence, placed.feature->location, nullptr, {});
+  item.partial_left = placed.partial5;
+  item.partial_right = placed.partial3;
+  auto parts = merged_parts(sequence, placed.location, nullptr, {});
   if (flip_) {
     for (PlacedPart& part : parts) {
       std::tie(part.from, part.to) = std::pair(last - part.to, last - part.from);

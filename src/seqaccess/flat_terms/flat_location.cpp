@@ -265,11 +265,8 @@ OwnedLocation on_master(Bioseq* master, const SeqLoc* location, bool merge_overl
   CheckSeqLocForPartial(location, &partial5, &partial3);
   const LocationMerge how = {
       .fuse = true, .merge_overlaps = merge_overlaps, .nulls = LocationHasNullsBetween(location)};
-  OwnedLocation merged(SeqLocMerge(master, location, nullptr, how));
-  if (!merged) {
-    const OwnedLocation clipped(TrimLocInSegment(master, location, &partial5, &partial3));
-    if (clipped) merged.reset(SeqLocMerge(master, clipped.get(), nullptr, how));
-  }
+  const OwnedLocation cut(cut_to_segments(location, master, &partial5, &partial3));
+  OwnedLocation merged(SeqLocMerge(master, cut ? cut.get() : location, nullptr, how));
   if (!merged) return nullptr;
   FreeAllFuzz(merged.get());
   SetSeqLocPartial(merged.get(), partial5, partial3);

@@ -112,7 +112,8 @@ class Region {
     return piece.start <= whole_.stop && piece.stop >= whole_.start;
   }
   Trims trims(const Piece& piece) const {
-    return {std::max(0, whole_.start - piece.start), std::max(0, piece.stop - whole_.stop)};
+    return {std::max(0, clamped_position(int64_t{whole_.start} - piece.start)),
+            std::max(0, clamped_position(int64_t{piece.stop} - whole_.stop))};
   }
 
  private:
@@ -141,10 +142,10 @@ class LetterRatio {
     }
   }
   int32_t to_master(int32_t length) const {
-    return other_is_longer_ ? length / ratio_ : length * ratio_;
+    return other_is_longer_ ? length / ratio_ : clamped_position(int64_t{length} * ratio_);
   }
   int32_t to_other(int32_t length) const {
-    return other_is_longer_ ? length * ratio_ : length / ratio_;
+    return other_is_longer_ ? clamped_position(int64_t{length} * ratio_) : length / ratio_;
   }
 
  private:
@@ -296,8 +297,8 @@ void RowList::add(const SeqAlign* alignment) {
 // What is cut off from the master goes from the other rows, too.
 Piece trimmed(Piece piece, Trims trims, bool against_master) {
   if (against_master) std::swap(trims.left, trims.right);
-  piece.start += trims.left;
-  piece.stop -= trims.right;
+  piece.start = clamped_position(int64_t{piece.start} + trims.left);
+  piece.stop = clamped_position(int64_t{piece.stop} - trims.right);
   return piece;
 }
 
@@ -385,7 +386,7 @@ void RowList::add_dense(const ShownDense& shown) {
       MappedSpan place;
       if (!region_.show({anchor, anchor, own.strand}, offset, &place)) continue;
       place.left = place.right + 1;
-      place.right += length;
+      place.right = clamped_position(int64_t{place.right} + length);
       if (other_rows_only_) {
         record_insertions(shown, segment, place);
         continue;
@@ -497,8 +498,8 @@ void RowList::add_continuous(const StdSeg* first) {
       break;
     }
     if (!other_rows_only_) {
-      display.right += width;
-      offset += width;
+      display.right = clamped_position(int64_t{display.right} + width);
+      offset = clamped_position(int64_t{offset} + width);
     }
     record_inserted(*segment, own, width, display, reversed);
   }

@@ -18,6 +18,7 @@
 #include "seqaccess/gather/measure_feature.h"
 #include "seqaccess/gather/target_parts.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -145,7 +146,7 @@ class GatherWalk {
   bool sequence_is_passed_ = false;
   bool sequence_is_on_target_ = false;
   int32_t part_number_ = 0;
-  int32_t part_offset_ = 0;
+  int64_t part_offset_ = 0;
   bool alignments_apply_ = true;  // false in the history of a sequence off the target
   // Of the descriptors that are being walked:
   const void* descriptor_holder_ = nullptr;
@@ -306,7 +307,8 @@ bool GatherWalk::measure_part(const WalkedItem& item) {
     length = std::max(SeqLocLen(location), 0);
     strand = SeqLocStrand(location);
   }
-  context_.extremes = {part_offset_, part_offset_ + length - 1, false, false, strand};
+  context_.extremes = {clamped_position(part_offset_), clamped_position(part_offset_ + length - 1),
+                       false, false, strand};
   part_offset_ += length;
   return true;
 }

@@ -12,6 +12,7 @@
 #include "seqaccess/locations/mapped_fuzz.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -50,14 +51,14 @@ bool any_part_lies_on(const SeqLoc* reference, const SeqLoc* location) {
 }
 
 bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, int32_t shift) {
-  int32_t left = std::numeric_limits<int32_t>::max(), right = kNowhere;
-  int32_t passed = 0;  // length of the reference's parts before this one
+  int64_t left = std::numeric_limits<int64_t>::max(), right = kNowhere;
+  int64_t passed = 0;  // length of the reference's parts before this one
   span->left_cut = span->right_cut = true;
   for (const SeqLoc& part : parts_of(reference)) {
     const int32_t length = std::max(SeqLocLen(&part), 0);
     if (length > 0 && lies_on(&part, location)) {
       // Where the location's own ends fall, unless they lie outside of the part and are cut.
-      int32_t left_end = passed, right_end = passed + length - 1;
+      int64_t left_end = passed, right_end = passed + length - 1;
       if (SeqLocStrand(&part) == STRAND_MINUS) std::swap(left_end, right_end);
       if (const int32_t end = GetOffsetInLoc(location, &part, OFFSET_LEFT_END); end != kNowhere) {
         left_end = passed + end;
@@ -79,8 +80,8 @@ bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, 
   } else {
     span->strand = strand == STRAND_UNKNOWN ? uint8_t{STRAND_PLUS} : strand;
   }
-  span->left = left + shift;
-  span->right = right + shift;
+  span->left = clamped_position(left + shift);
+  span->right = clamped_position(right + shift);
   return true;
 }
 

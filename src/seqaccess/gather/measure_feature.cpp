@@ -51,7 +51,6 @@ void rewrite(const SeqFeat* feature, const SeqLoc* location, const GatherParams&
   };
   context->mapped_location = remap(location);
   if (!params.feats_on_location) return;
-  context->extra_locations.clear();
   if (feature->data.choice == SEQFEAT_CDREGION) {
     for (const CodeBreak& code_break : each(record_of<CdRegion>(feature->data)->code_break)) {
       context->extra_locations.push_back(remap(code_break.loc));
@@ -73,6 +72,7 @@ bool measure_feature(const SeqFeat* feature, const GatherParams& params, const T
   context->ranges.clear();
   context->from_product = false;
   context->mapped_location = nullptr;
+  context->extra_locations.clear();
   auto lies_there = [&](const SeqLoc* location) {
     return SeqLocOffset(target.location, location, &context->extremes, params.offset);
   };

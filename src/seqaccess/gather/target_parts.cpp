@@ -8,6 +8,7 @@
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/regions.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -28,10 +29,10 @@ TargetParts::TargetParts(const SeqLoc* target, Bioseq* sequence, int32_t offset)
   if (!location_) return;
   if (turned) std::swap(first_, last);
 
-  int32_t begin = offset;
+  int64_t begin = offset;
   for (const SeqLoc& piece : each(parts_chain(location_.get()))) {
     const int32_t length = std::max(SeqLocLen(&piece), 0);
-    pieces_.push_back({&piece, begin, length});
+    pieces_.push_back({&piece, clamped_position(begin), length});
     begin += length;
   }
 

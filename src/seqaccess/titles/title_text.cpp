@@ -166,9 +166,9 @@ bool is_viral_name(std::string_view name) {
 std::string patent_title(const PatentSeqId* patent) {
   const IdPat* citation = patent->cit;
   const char* country = citation && citation->country ? citation->country : "";
-  const char* number = !citation          ? nullptr
-                       : citation->number ? citation->number
-                                          : citation->app_number;
+  const char* number = !citation                               ? nullptr
+                       : citation->number && *citation->number ? citation->number
+                                                               : citation->app_number;
   return "Sequence " + std::to_string(patent->seqid) + " from Patent " + country + " " +
          (number ? number : "");
 }

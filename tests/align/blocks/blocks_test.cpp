@@ -162,6 +162,9 @@ TEST(BlockLists, OfStandardSegmentsHaveTheirLocations) {
   const BlockList blocks = Blockify(align.get());
   EXPECT_EQ(text_of(blocks), "0-9: 0-9 30-39; 10-14: 10-14 0-4; ");
   EXPECT_EQ(GetBlockInfo(blocks).inconsistent, 2);
+
+  const OwnedAlign damaged(make_standard({{interval(9, 0, "a"), interval(30, 39, "b")}}));
+  EXPECT_TRUE(Blockify(damaged.get()).empty());
 }
 
 class BlockEdits : public ::testing::Test {

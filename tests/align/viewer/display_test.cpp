@@ -106,6 +106,13 @@ TEST(Display, ShowsAPairAsItsIndexAndColorsDo) {
   EXPECT_GT(pairs, 20);
 }
 
+TEST(Display, IsRefusedToPairsThatRunOverTheLastPosition) {
+  const OwnedAlign pair(make_dense({"one", "other"}, {INT32_MAX - 5, 0}, {200}));
+  OvrDisplayList display;
+  EXPECT_FALSE(lay_out_pair(*pair, 60, &display));
+  EXPECT_TRUE(display.rows.empty());
+}
+
 TEST(Display, ColorsBasesAsTheirStrandShowsThem) {
   const OwnedEntry entry = make_sequence("lcl|letters", "AACC");
   OvrDisplayList display;

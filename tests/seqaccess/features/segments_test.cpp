@@ -5,6 +5,7 @@
 
 #include "objects/residue_data.h"
 #include "seqaccess/features/placement.h"
+#include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/locations/location_text.h"
 #include "tests/collected_posts.h"
 #include "tests/seqaccess/features/annotated_record.h"
@@ -119,6 +120,48 @@ TEST_F(SegmentedSet, FeaturesThatEndElsewhereAreLeftOut) {
   EXPECT_TRUE(SeqMgrGetNextFeature(record_.dna, nullptr, 0, 0, &context));
   EXPECT_EQ(context.left, 10);
   EXPECT_EQ(context.right, 39);
+}
+
+// The whole takes only a stretch of each part.
+TEST_F(SegmentedSet, FeaturesAreCutToTheUsedStretch) {
+  SeqLocSetFree(static_cast<SeqLoc*>(record_.dna->seq_ext));
+  make_segmented(record_.dna,
+                 joined(interval("lcl|a", 20, 79), interval("lcl|b", 10, 29, STRAND_MINUS)), 80);
+  struct Case {
+    SeqLoc* location;
+    int32_t left, right;
+    bool partial5, partial3;
+    const char* text;
+    SeqFeat* gene = nullptr;
+  };
+  Case cases[] = {
+      {interval("lcl|a", 10, 39), 0, 19, true, false, "<1..20"},
+      {interval("lcl|a", 70, 99, STRAND_MINUS), 50, 59, true, false, "complement(51..>60)"},
+      {whole_location(a_->id), 0, 59, true, true, "<1..>60"},
+      {interval("lcl|b", 20, 39), 60, 69, false, true, "complement(<61..70)"},
+      // Of three exons the last one is cut, or the first one isn't there.
+      {joined(interval("lcl|a", 30, 39), interval("lcl|a", 50, 59), interval("lcl|a", 70, 89)), 10,
+       59, false, true, "join(11..20,31..40,51..>60)"},
+      {joined(interval("lcl|a", 0, 9), interval("lcl|a", 50, 59)), 30, 39, true, false, "<31..40"},
+  };
+  for (Case& test : cases) {
+    test.gene = AnnotatedRecord::add(a_, SEQFEAT_GENE, GeneRefNew(), test.location);
+  }
+  SeqFeat* unused = AnnotatedRecord::add(a_, SEQFEAT_GENE, GeneRefNew(), interval("lcl|a", 0, 9));
+  record_.index();
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.text);
+    FeatureIndexContext context;
+    ASSERT_EQ(SeqMgrGetDesiredFeature(0, record_.dna, 0, 0, test.gene, &context), test.gene);
+    EXPECT_EQ(context.left, test.left);
+    EXPECT_EQ(context.right, test.right);
+    EXPECT_EQ(context.partial_left, test.partial5);
+    EXPECT_EQ(context.partial_right, test.partial3);
+    EXPECT_EQ(FFFlatLoc(record_.dna, test.location, true, nullptr), test.text);
+  }
+  EXPECT_EQ(SeqMgrGetDesiredFeature(0, record_.dna, 0, 0, unused, nullptr), nullptr);
+  const OwnedLocation exon(interval("lcl|a", 12, 30));
+  EXPECT_EQ(SeqMgrGetOverlappingGene(exon.get(), nullptr), cases[0].gene);
 }
 
 TEST_F(SegmentedSet, PositionsAreMappedBetweenPartsAndTheWhole) {
