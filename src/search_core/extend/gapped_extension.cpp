@@ -523,8 +523,9 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
     const int32_t nucleotides = query_translated
                                     ? gap_align->query_stop - gap_align->query_start
                                     : gap_align->subject_stop - gap_align->subject_start;
+    // The stop leaves out the last nucleotide, which may be the only one that the last pair adds.
     gap_align->edit_script =
-        s_QuorlOOFTracebackToGapEditScript(left_block, right_block, nucleotides);
+        s_QuorlOOFTracebackToGapEditScript(left_block, right_block, nucleotides + 1);
   } else if (GapEditScript* script =
                  Quorl_PrelimEditBlockToGapEditScript(left_block, right_block)) {
     int32_t query_letters;
@@ -576,13 +577,14 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
                                         int32_t subject_length) {
   constexpr int32_t kWindow = 11;
   if (query_length <= kWindow) return query_start + query_length / 2;
+  if (subject_length < kWindow) return query_start + subject_length / 2;
 
   const auto pair_score = [&](int32_t i) {
     return scores(query, query_start + i, subject[subject_start + i]);
   };
-  int32_t sum = 0;
+  int64_t sum = 0;  // gap codes score half of the lowest 32-bit number
   for (int32_t i = 0; i < kWindow; ++i) sum += pair_score(i);
-  int32_t best_sum = sum;
+  int64_t best_sum = sum;
   int32_t best_end = kWindow - 1;
   const int32_t length = std::min(query_length, subject_length);
   for (int32_t end = kWindow; end < length; ++end) {

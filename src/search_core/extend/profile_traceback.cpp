@@ -70,13 +70,12 @@ class ProfileTracer {
         seq_src_(seq_src),
         gap_align_(gap_align),
         statistics_(gap_align->score_block->alphabet_code, gap_align->score_block->context_count) {
-    const QuorlScoreBlk& common = *gap_align->score_block;
-    std::ranges::copy(common.kbp_gap, statistics_.kbp_gap_std.begin());
+    // They are the same for all contexts, also for those in which another query has none.
+    const auto& blocks = gap_align->score_block->kbp_gap;
+    const auto known =
+        std::ranges::find_if(blocks, [](const Quorl_KarlinBlk& block) { return block.Lambda > 0; });
+    if (known != blocks.end()) std::ranges::fill(statistics_.kbp_gap_std, *known);
     statistics_.kbp_gap = statistics_.kbp_gap_std;
-    for (const Quorl_KarlinBlk& block : common.kbp_gap) {
-      if (own_block().Lambda > 0) break;
-      own_block() = block;
-    }
     fetch_.encoding = Quorl_TracebackGetEncoding(stage.program);
     fetch_.traceback_fetch = true;
   }

@@ -49,7 +49,7 @@ bool QUORL_CheckStartForGappedAlignment(const Quorl_HSP* hsp, const uint8_t* que
   const QuorlHSPSegment& s = hsp->subject;
   const int32_t left = -std::min({5, q.seed - q.offset, s.seed - s.offset});
   const int32_t right = std::min({6, q.end - q.seed, s.end - s.seed});
-  int32_t sum = 0;
+  int64_t sum = 0;  // gap codes score half of the lowest 32-bit number
   for (int32_t i = left; i < right; ++i) sum += scores(query, q.seed + i, subject[s.seed + i]);
   return sum > 0;
 }
@@ -452,8 +452,8 @@ int16_t s_PHITracebackFromHSPList(QuorlProgramNumber program, Quorl_HSPList* lis
     Quorl_HSP*& hsp = list->hsps[i];
     const int32_t occurrence = hsp->pattern_info->index;
     PHIGappedAlignmentWithTraceback(query->sequence, subject->sequence, gap_align, score_params,
-                                    hsp->query.seed, hsp->subject.seed, query->length,
-                                    subject->length,
+                                    hsp->query.seed, hsp->subject.seed,
+                                    query_info->contexts[0].query_length, subject->length,
                                     query_info->pattern_info->occurrences[occurrence].length,
                                     hsp->pattern_info->length, pattern_blk);
     if (gap_align->score >= hit_params->cutoff_min) {

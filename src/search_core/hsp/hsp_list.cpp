@@ -174,10 +174,16 @@ int compare_by_evalue(const Quorl_HSP* a, const Quorl_HSP* b) {
   return ScoreCompareHSPs(a, b);
 }
 
+// Positions on opposite strands of a translated subject have nothing to do with each other.
+int compare_strands(const Quorl_HSP* a, const Quorl_HSP* b) {
+  if (a->context != b->context) return a->context < b->context ? -1 : 1;
+  return compare_numbers(frame_sign(a->subject.frame), frame_sign(b->subject.frame));
+}
+
 int compare_by_start(const Quorl_HSP* a, const Quorl_HSP* b) {
   int result;
   if (null_decides(a, b, &result)) return result;
-  if ((result = compare_numbers(a->context, b->context))) return result;
+  if ((result = compare_strands(a, b))) return result;
   if ((result = compare_numbers(a->query.offset, b->query.offset))) return result;
   if ((result = compare_numbers(a->subject.offset, b->subject.offset))) return result;
   if ((result = compare_numbers(b->score, a->score))) return result;
@@ -188,7 +194,7 @@ int compare_by_start(const Quorl_HSP* a, const Quorl_HSP* b) {
 int compare_by_end(const Quorl_HSP* a, const Quorl_HSP* b) {
   int result;
   if (null_decides(a, b, &result)) return result;
-  if ((result = compare_numbers(a->context, b->context))) return result;
+  if ((result = compare_strands(a, b))) return result;
   if ((result = compare_numbers(a->query.end, b->query.end))) return result;
   if ((result = compare_numbers(a->subject.end, b->subject.end))) return result;
   if ((result = compare_numbers(b->score, a->score))) return result;
@@ -290,7 +296,7 @@ int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Qu
     const Quorl_HSP* kept = nullptr;
     for (int32_t i = 0; i < list->hsp_count && list->hsps[i]; ++i) {
       Quorl_HSP*& hsp = list->hsps[i];
-      if (kept && kept->context == hsp->context && same_point(*kept, *hsp)) {
+      if (kept && compare_strands(kept, hsp) == 0 && same_point(*kept, *hsp)) {
         hsp = Quorl_HSPFree(hsp);
       } else {
         kept = hsp;
@@ -306,6 +312,29 @@ int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Qu
   });
   return list->hsp_count;
 }
+
+namespace {
+
+// Of several equal alignments one remains. The list is sorted by score.
+void purge_repeated_hsps(Quorl_HSPList* list) {
+  int32_t kept = 0;
+  for (int32_t i = 0; i < list->hsp_count; ++i) {
+    Quorl_HSP* hsp = list->hsps[i];
+    bool repeated = false;
+    for (int32_t j = kept; j-- > 0 && !repeated && ScoreCompareHSPs(list->hsps[j], hsp) == 0;) {
+      repeated = list->hsps[j]->context == hsp->context &&
+                 list->hsps[j]->subject.frame == hsp->subject.frame;
+    }
+    if (repeated) {
+      Quorl_HSPFree(hsp);
+    } else {
+      list->hsps[kept++] = hsp;
+    }
+  }
+  list->hsp_count = kept;
+}
+
+}  // namespace
 
 int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
     QuorlProgramNumber program, Quorl_HSPList* list, const QuorlSequenceBlk* query_blk,
@@ -350,6 +379,8 @@ int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
   QuorlTargetTranslationFree(target);
   Quorl_HSPListPurgeNullHSPs(list);
   Quorl_HSPListSortByScore(list);
+  // HSPs that reached beyond the same stretch may have shrunk to it.
+  purge_repeated_hsps(list);
   return 0;
 }
 
@@ -496,7 +527,10 @@ int16_t Quorl_HSPListsMerge(Quorl_HSPList** list, Quorl_HSPList** combined, int3
     Quorl_HSP* first = (*combined)->hsps[i];
     for (int32_t j = 0; j < later; ++j) {
       Quorl_HSP*& second = (*list)->hsps[j];
-      if (!second || second->context != first->context) continue;
+      if (!second || second->context != first->context ||
+          second->subject.frame != first->subject.frame) {
+        continue;
+      }
       const int32_t distance = !cut.subject_was_cut() && first->query.frame < 0
                                    ? end_diagonal(*second) - start_diagonal(*first)
                                    : end_diagonal(*first) - start_diagonal(*second);

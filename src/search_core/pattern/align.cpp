@@ -83,7 +83,8 @@ int16_t PHIGetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* qu
 
   const SPHIQueryInfo* pattern = query_info->pattern_info;
   for (int32_t i = 0; i < pattern->count; ++i) {
-    const PatternOccurrence in_query{query->sequence, query->length, pattern->occurrences[i].offset,
+    const PatternOccurrence in_query{query->sequence, query_info->contexts[0].query_length,
+                                     pattern->occurrences[i].offset,
                                      pattern->occurrences[i].length};
     for (const QuorlInitialHit& hit : init_hits->hits) {
       // A pattern hit holds the occurrence's first and last subject position.

@@ -137,6 +137,7 @@ int32_t PHIGetPatternOccurrences(const SPHIPatternSearchBlk* pattern_blk,
   std::vector<PatternHit> hits;
   for (const QuorlSeqLoc* location = locations; location; location = location->next) {
     const int32_t from = location->range.left;
+    if (from >= query_length) continue;  // another query or strand
     FindPatternHits(hits, query->sequence + from, location->range.right - from + 1, false,
                     pattern_blk);
     for (const PatternHit& hit : hits) {

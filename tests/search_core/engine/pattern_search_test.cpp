@@ -115,6 +115,17 @@ TEST(PatternSearch, FindsTheAlignmentsAroundThePattern) {
   }
 }
 
+TEST(PatternSearch, LooksAtTheFirstQueryOnly) {
+  testing::RandomSequences random;
+  const std::string query = random.protein(60) + "HGAC" + random.protein(60);
+  testing::MemoryDatabase database({random.mutate(query, 20) + "HGAC", query}, true);
+  testing::SearchOptions options(kPhiQuorlp);
+  options.lookup->pattern = core_text("H-G-A-C");
+  const testing::SearchOutcome alone = testing::search({query}, database, options);
+  ASSERT_FALSE(alone.hsps().empty()) << alone.message;
+  EXPECT_EQ(testing::search({query, query}, database, options).describe(), alone.describe());
+}
+
 TEST(PatternSearch, SaysWhyAPatternCannotBeSearched) {
   testing::RandomSequences random;
   testing::MemoryDatabase database({random.protein(100)}, true);

@@ -105,15 +105,16 @@ TEST_P(ProfileSearch, ProteinsFindTheProfilesOfTheirRelatives) {
 TEST_P(ProfileSearch, GenesFindTheProfilesOfTheirProteins) {
   const std::string relative = random_.mutate(sequences_[11], 25, 10);
   const std::string gene = random_.dna(100) + coding_dna(relative) + random_.dna(77);
+  // The first query is too short for any statistics.
   const testing::SearchOutcome found =
-      search(kRpsTquorln, {gene, testing::reverse_complement(gene)});
+      search(kRpsTquorln, {"AC", gene, testing::reverse_complement(gene)});
   ASSERT_EQ(found.status, 0) << found.message;
-  for (int32_t query = 0; query < 2; ++query) {
+  for (const int32_t query : {1, 2}) {
     ASSERT_EQ(found.lists(query).size(), 1u) << query;
     EXPECT_EQ(found.lists(query)[0]->oid, 11);
     const Quorl_HSP& hsp = *found.hsps(query)[0];
     EXPECT_EQ(hsp.score, exhaustive_score(relative, sequences_[11], blosum62, kGap)) << query;
-    EXPECT_EQ(hsp.query.frame, query == 0 ? 2 : -2) << query;
+    EXPECT_EQ(hsp.query.frame, query == 1 ? 2 : -2) << query;
     EXPECT_NEAR(hsp.query.offset, 33, 5) << query;
   }
 }

@@ -277,6 +277,24 @@ TEST(Search, LongSubjectsAreSearchedInChunks) {
   }
 }
 
+// The short match behind a gap in the long one is extended over it, and falls off again.
+TEST(Search, UngappedAlignmentsAreReportedOnce) {
+  RandomSequences random;
+  const std::string query = random.dna(300);
+  std::string subject = random.dna(500);
+  subject.replace(100, 111, query, 50, 111);
+  for (const size_t i : {200, 201, 202}) subject[i] = subject[i] == 'A' ? 'C' : 'A';
+  MemoryDatabase database({subject, random.dna(5000)}, false);
+  SearchOptions options(kQuorln);
+  options.ungapped();
+  QUORL_FillLookupTableOptions(options.lookup, kQuorln, false, 0, 7);
+  const SearchOutcome found = testing::search({query}, database, options);
+  ASSERT_EQ(0, found.status);
+  const auto long_matches = std::ranges::count_if(
+      found.hsps(), [](const Quorl_HSP* hsp) { return hsp->subject.end == 200; });
+  EXPECT_EQ(1, long_matches) << found.describe();
+}
+
 TEST(Search, SingleSubjectsHaveStatisticsOfTheirOwn) {
   RandomSequences random;
   const std::string query = random.protein(120);

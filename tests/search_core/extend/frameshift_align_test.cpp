@@ -107,5 +107,43 @@ TEST_F(FrameshiftAlignTest, ScoresWithAndWithoutTracebackAgree) {
   }
 }
 
+// With cheap shifts an alignment may end with one, which can add a single nucleotide to it.
+TEST_F(FrameshiftAlignTest, ScriptsAreWorthTheScore) {
+  score_params.frame_shift_penalty = 2;
+  int32_t ends_with_shift = 0;
+  for (int round = 0; round < 300; ++round) {
+    const testing::Letters protein = random_letters(40, 1, 20);
+    std::vector<int32_t> frames(25);  // of the first residues
+    for (int32_t i = 0; i < 25; ++i) frames[i] = 20 + 3 * i;
+    const testing::Letters subject = translated(protein, frames, 160);
+    const uint8_t* const codons = subject.data() + 3;
+    QUORL_GappedAlignmentWithTraceback(kTquorln, protein.data(), codons, workspace, &score_params,
+                                       20, frames[20], 40, 160, nullptr);
+    const GapEditScript& script = *workspace->edit_script;
+    int32_t residue = workspace->query_start;
+    int32_t nucleotide = workspace->subject_start;
+    int32_t score = 0;
+    for (int32_t run = 0; run < script.size; ++run) {
+      const int32_t op = script.ops[run];
+      const int32_t count = script.counts[run];
+      int32_t pairs = op == OpSub ? count : 0;
+      if (op == OpDel || op == OpIns) {
+        (op == OpDel ? residue : nucleotide) += op == OpDel ? count : 3 * count;
+        score -= score_params.gap_open + count * score_params.gap_extend;
+      } else if (op != OpSub) {  // a shift leads to a pair, which pairs that follow have counted
+        nucleotide += op - OpSub;
+        score -= score_params.frame_shift_penalty;
+        pairs = run + 1 == script.size || script.ops[run + 1] != OpSub;
+        ends_with_shift += run + 1 == script.size && op == OpShiftBack2;
+      }
+      for (; pairs > 0; --pairs, ++residue, nucleotide += 3) {
+        score += proteins.matrix[protein[residue]][codons[nucleotide]];
+      }
+    }
+    ASSERT_EQ(score, workspace->score) << round;
+  }
+  EXPECT_GT(ends_with_shift, 0);
+}
+
 }  // namespace
 }  // namespace quorl

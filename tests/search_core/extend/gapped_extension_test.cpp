@@ -3,6 +3,7 @@
 #include "search_core/engine/messages.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/extend/diagonals.h"
+#include "search_core/extend/traceback.h"
 #include "search_core/hsp/hsp_list.h"
 #include "tests/search_core/extend/alignment_fixture.h"
 
@@ -110,6 +111,18 @@ TEST_F(GappedExtensionTest, StartPointsLieInTheBestWindow) {
   const testing::Letters other(50, 16);
   EXPECT_EQ(QuorlGetStartForGappedAlignment(query.data(), other.data(), &proteins, 5, 20, 5, 20),
             5);
+  // A shorter subject has no room for a window.
+  EXPECT_EQ(QuorlGetStartForGappedAlignment(query.data(), other.data(), &proteins, 5, 20, 5, 6), 8);
+}
+
+TEST_F(GappedExtensionTest, NoAlignmentStartsAmongGapCodes) {
+  const testing::Letters query(20, 0);
+  testing::Letters subject = query;
+  subject[9] = subject[11] = 15;
+  Quorl_HSP hsp{};
+  hsp.query = hsp.subject = {0, 0, 20, 10};
+  EXPECT_FALSE(
+      QUORL_CheckStartForGappedAlignment(&hsp, query.data(), subject.data(), &nucleotides));
 }
 
 TEST_F(GappedExtensionTest, LongSubjectsAreCutToAWindow) {

@@ -75,14 +75,15 @@ TEST(HspListTest, EqualHspsKeepTheirOrderWhenThreadsSortTogether) {
 
 TEST(HspListTest, OneHspRemainsAtEachEndpoint) {
   Quorl_HSPList* list = new_list(1, {{50, 10, 60, 10, 60},
-                                     {40, 10, 50, 10, 50},       // starts like the first
-                                     {30, 20, 60, 20, 60},       // ends like the first
-                                     {20, 10, 60, 12, 62},       // neither
-                                     {45, 10, 60, 10, 60, 1}});  // another context
-  EXPECT_EQ(Quorl_HSPListPurgeHSPsWithCommonEndpoints(kPhiQuorlp, list), 5);
-  EXPECT_EQ(Quorl_HSPListPurgeHSPsWithCommonEndpoints(kQuorlp, list), 3);
+                                     {40, 10, 50, 10, 50},           // starts like the first
+                                     {30, 20, 60, 20, 60},           // ends like the first
+                                     {20, 10, 60, 12, 62},           // neither
+                                     {45, 10, 60, 10, 60, 1},        // another context
+                                     {35, 10, 60, 10, 60, 0, -1}});  // the subject's minus strand
+  EXPECT_EQ(Quorl_HSPListPurgeHSPsWithCommonEndpoints(kPhiQuorlp, list), 6);
+  EXPECT_EQ(Quorl_HSPListPurgeHSPsWithCommonEndpoints(kQuorlp, list), 4);
   Quorl_HSPListSortByScore(list);
-  EXPECT_EQ(scores(list), (Scores{50, 45, 20}));
+  EXPECT_EQ(scores(list), (Scores{50, 45, 35, 20}));
   Quorl_HSPListFree(list);
 }
 
@@ -121,6 +122,18 @@ TEST(HspListTest, ChunksJoinWithinTenDiagonals) {
     }
     Quorl_HSPListFree(combined);
   }
+}
+
+// Where a frame shift lies in the overlap, the frames before and after it have the same positions.
+TEST(HspListTest, ChunksJoinOnlyWithinAFrameOfTheSubject) {
+  Quorl_HSPList* combined = new_list(1, {{50, 100, 200, 100, 200, 0, 1}});
+  Quorl_HSPList* next =
+      new_list(1, {{70, 150, 300, 150, 300, 0, 2}, {60, 150, 300, 150, 300, 0, 1}});
+  const int32_t chunk_start = 150;
+  Quorl_HSPListsMerge(&next, &combined, INT32_MAX, &chunk_start, 1, 100);
+  EXPECT_EQ(scores(combined), (Scores{70, 60}));
+  EXPECT_EQ(combined->hsps[1]->query.offset, 100);
+  Quorl_HSPListFree(combined);
 }
 
 TEST(HspListTest, ScalingLeavesTheSharedStatisticsAlone) {
