@@ -132,6 +132,25 @@ TEST_F(PlantedHits, AProteinIsFoundInEveryReadingFrame) {
   }
 }
 
+// RAY may be the codon of D or N, and scores as X.
+TEST_F(PlantedHits, AmbiguousCodonsCountAsTheyScore) {
+  const std::string before = random_.protein(80), behind = random_.protein(80);
+  write("protein.fa", ">protein\n" + before + "D" + behind + "\n");
+  write("gene.fa", ">gene\n" + coding_dna(before) + "RAY" + coding_dna(behind) + "\n");
+  ASSERT_EQ(run("seqdbmake -i gene.fa -p F").status, 0);
+  for (const std::string engine : {"F", "T"}) {
+    const std::string line = "qmain -F F -p tquorln -C F -d gene.fa -i protein.fa -V " + engine;
+    const std::string report = run(line).out;
+    const std::vector<ReportedHit> hits = read_hits(report);
+    ASSERT_GE(hits.size(), 1u);
+    EXPECT_EQ(hits[0].score, own_score(before + behind) - 1);
+    EXPECT_NE(report.find("Identities = 160/161 (99%), Positives = 160/161 (99%)"),
+              std::string::npos)
+        << report;
+    EXPECT_NE(run(line + " -m 7").out.find(">" + before + "X" + behind + "<"), std::string::npos);
+  }
+}
+
 TEST_F(PlantedHits, BothStrandsAndGapsAreWhereTheyWerePlanted) {
   const std::string start = random_.dna(150) + "A", extra = "CGC", rest = "T" + random_.dna(120);
   const std::string shorter = start + rest, longer = start + extra + rest;

@@ -167,6 +167,18 @@ TEST_F(Qgreedy, ShowsTheEndsOfHits) {
   EXPECT_EQ(record("-D 1 -S 1 -p 99.6"), "");
 }
 
+// Each of the matches between the gaps leads to the whole hit.
+TEST_F(Qgreedy, ShowsTheEndsOfAHitOnce) {
+  const std::string letters = random_.dna(600);
+  std::string read = letters;
+  for (size_t at = 560; at > 30; at -= 40) read.erase(at, 1);
+  write("whole.fa", ">whole\n" + letters + "\n");
+  write("read.fa", ">read\n" + read + "\n");
+  ASSERT_EQ(run("seqdbmake -i whole.fa -p F -o T -n whole").status, 0);
+  EXPECT_EQ(run("qgreedy -d whole -i read.fa -F F -W 12 -D 0 -G 5 -E 2").out,
+            "'whole'=='+read' (1 1 600 586) 488\n");
+}
+
 TEST_F(Qgreedy, SearchesAPartOfTheQueries) {
   // Both ways of writing lines count positions on the whole query.
   const auto starts = [](const std::string& table) {

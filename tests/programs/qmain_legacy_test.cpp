@@ -215,6 +215,35 @@ TEST_F(QmainLegacy, ReportsHaveTheirOwnFrame) {
   EXPECT_EQ(read("hits.asn"), records);
 }
 
+// The only words in common lie where the subject is masked when its hits are scored again.
+TEST_F(QmainLegacy, HitsHaveLetters) {
+  write("masked.fa", ">s\nAQKSNPAGMNAAGHVTGPSPWRNGVLKRDGSAMAVAEQPPAWKIQARSSEGGGSGGGGH\n");
+  write(
+      "query.fa",
+      ">q\nIDVGFMQLYNENGTQTICHLIPREVVIYWEKNTDSKIFHGGTHGCAIDPIFEKTWMINQRSFSWCTAWPSVPDGFHPRYSAVSRGYR"
+      "YYFLAPGNTVAMHEAAQEVLGRHDFSTFARVGDRNP\n");
+  ASSERT_EQ(run("seqdbmake -i masked.fa -n masked").status, 0);
+  const std::string line = "qmain -p quorlp -d masked -i query.fa -F F -e 1000 -V T -m 7 -C ";
+  EXPECT_NE(run(line + "F").out.find("<Hsp>"), std::string::npos);
+  const std::string rescored = run(line + "1").out;
+  EXPECT_EQ(rescored.find("<Hit>"), std::string::npos) << rescored;
+}
+
+// Words at the end of a hit lead to it again.
+TEST_F(QmainLegacy, HitsWithoutGapsAreShownOnce) {
+  for (const char* options :
+       {"-p quorlp -d proteins -i protein.q -g F", "-p tquorlx -d genes -i gene.q",
+        "-p quorlx -d proteins -i gene.q -g F", "-p tquorln -d genes -i protein.q -g F"}) {
+    std::istringstream lines(run(std::string("qmain -V T -F F -C F -m 8 ") + options).out);
+    std::set<std::string> places;
+    for (std::string line; std::getline(lines, line);) {
+      for (int i = 0; i < 2; ++i) line.erase(line.rfind('\t'));  // statistics
+      EXPECT_TRUE(places.insert(line).second) << options << "\n" << line;
+    }
+    EXPECT_GT(places.size(), 10u) << options;
+  }
+}
+
 TEST_F(QmainLegacy, JoinedQueriesHaveTheHitsThatTheyHaveAlone) {
   // Parts of the genes and proteins, so that a subject has hits of several queries, and a query
   // without any.

@@ -150,6 +150,13 @@ TEST_F(ProfileSearches, AreOrdinarySearchesInTheFirstRound) {
   }
 }
 
+TEST_F(ProfileSearches, ShowAsManySubjectsInEveryView) {
+  const std::string xml = run("qprofile -d family -i query.fa -m 7 -j 2 -b 3").out;
+  int subjects = 0;
+  for (size_t at = 0; (at = xml.find("<Hit>", at)) != std::string::npos; ++at) ++subjects;
+  EXPECT_EQ(subjects, 6) << xml;
+}
+
 // What a profile has found may score badly against the query's own letters.
 TEST_F(ProfileSearches, ShowRowsWithoutAJudgementOfTheirLetters) {
   const std::string report = run("qprofile -d family -i query.fa -m 2 -j 2").out;

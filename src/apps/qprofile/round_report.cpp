@@ -131,11 +131,22 @@ void RoundReport::prepare(const QueryRounds& query) {
   }
 }
 
+void RoundReport::add_iteration(LegacyHits hits) {
+  const int32_t count = integer(kArgAlignments);
+  const QuorlPruneSapStruct shown = QuorlPruneHitsFromSeqAlign(hits.aligns, count);
+  if (count <= 0) {
+    hits.aligns = nullptr;
+    if (!hits.message) hits.message = "";  // there were hits
+  }
+  report_.add(hits);
+}
+
 void RoundReport::MarvuFormatMainOutput(const QueryRounds& query, const ProfileRound& round) {
   const LegacyHits hits = hits_of(query, round);
   if (records_.stream && round.alignments) {
     write_alignments(round.alignments.get(), kSearchQuorlp, records_.stream);
   }
+  if (integer(kArgView) == kViewXml && round.alignments) return add_iteration(hits);
   if (!report_.is_text() || !round.alignments) return report_.add(hits);
 
   if (options_.max_rounds != 1) {

@@ -38,6 +38,8 @@ class RoundReport {
   LegacyReport::Parts parts_of(const LegacyHits& hits, const ProfileRound& round) const;
   void add_descriptions(const LegacyHits& hits, const ProfileRound& round,
                         LegacyReport::Parts* parts) const;
+  // For XML: as many subjects as other views align.
+  void add_iteration(LegacyHits hits);
   void print_pattern_alignments(const LegacyHits& hits, const PatternHits& pattern) const;
   // In place of the usual ones when pairs may be declined.
   void print_discontinuous_alignments(const LegacyHits& hits) const;

@@ -1,7 +1,9 @@
 #include "legacy_engine/core/hsp.h"
 
 #include <algorithm>
+#include <array>
 #include <numbers>
+#include <set>
 #include <utility>
 
 #include "legacy_engine/core/search_block.h"
@@ -32,6 +34,17 @@ void QUORL_HitList::drop(QUORL_HSP*& slot) { pool->QUORL_HSPFree(std::exchange(s
 QUORL_HitList::~QUORL_HitList() { QuorlHitListPurge(this); }
 
 void HspArrayPurge(std::vector<QUORL_HSP*>* hsps) { std::erase(*hsps, nullptr); }
+
+void drop_repeated(QUORL_HitList* list) {
+  std::set<std::array<int32_t, 7>> seen;
+  for (QUORL_HSP*& hsp : list->hsp_array) {
+    const QUORL_Seg &query = hsp->query, &subject = hsp->subject;
+    const auto [place, is_new] = seen.insert({hsp->context, subject.frame, hsp->score, query.offset,
+                                              query.end, subject.offset, subject.end});
+    if (!is_new) list->drop(hsp);
+  }
+  HspArrayPurge(&list->hsp_array);
+}
 
 void QuorlHitListPurge(QUORL_HitList* list) {
   for (QUORL_HSP* hsp : list->hsp_array) list->pool->QUORL_HSPFree(hsp);

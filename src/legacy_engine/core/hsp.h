@@ -84,6 +84,8 @@ struct QUORL_HitList {
 };
 // Removes the null slots.
 void HspArrayPurge(std::vector<QUORL_HSP*>* hsps);
+// Several words can lead to the same HSP, of which one is enough.
+void drop_repeated(QUORL_HitList* list);
 // Empties the list and clears its marks.
 void QuorlHitListPurge(QUORL_HitList* list);
 

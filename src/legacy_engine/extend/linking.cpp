@@ -209,6 +209,7 @@ void new_link_hsps(QuorlSearchBlk* search, HspLinkWork* work) {
 
 void QuorlLinkHsps(QuorlSearchBlk* search) {
   if (!search->hit_list || search->hit_list->hsp_array.empty()) return;
+  if (!search->parameters.gapped) drop_repeated(search->hit_list.get());
   // Both strands of a nucleotide query were searched as one sequence, in which one may be empty.
   if (search->program == kLegacyQuorln && search->last_context > 0) {
     const int32_t minus_strand = search->query_offsets[static_cast<size_t>(search->last_context)];

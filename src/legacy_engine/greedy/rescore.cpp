@@ -246,6 +246,8 @@ bool QgreedyReevaluateWithAmbiguities(QuorlSearchBlk* search) {
   if (greedy.makes_alignments() || greedy.dynamic_programming) {
     QuorlSortUniqHspArray(hits);
     reap_again(search);
+  } else {
+    drop_repeated(hits);
   }
   if (!search->results_callback) return true;
   // Nothing will align and limit the HSPs later.

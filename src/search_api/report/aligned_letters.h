@@ -24,6 +24,12 @@ struct AlignedRow {
   int16_t frame = kNoFrame;  // 1 to 3 and -1 to -3 when it is translated
   bool translated() const { return frame != kNoFrame; }
   bool reversed() const { return translated() ? frame < 0 : strand == STRAND_MINUS; }
+  // As the search has scored it: a codon that may stand for several amino acids is an X there.
+  char scored_letter(size_t column) const {
+    const char letter = letters[column];
+    if (!translated()) return letter;
+    return letter == 'B' || letter == 'J' || letter == 'Z' ? 'X' : letter;
+  }
 };
 
 // Bases of a translated sequence that are passed over before a column or, below 0, read twice.

@@ -16,7 +16,7 @@ TxAlignSum count_columns(const AlignedPair& pair, const DisplayMatrix* matrix,
   int32_t position = pair.master.from;
   sum.len = int32_t(pair.master.letters.size());
   for (int32_t i = 0; i < sum.len; ++i) {
-    const char a = pair.master.letters[i], b = pair.target.letters[i];
+    const char a = pair.master.scored_letter(i), b = pair.target.scored_letter(i);
     if (a == '-' || b == '-') {
       ++sum.gaps;
     } else if (a == b) {

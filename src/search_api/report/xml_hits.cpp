@@ -142,6 +142,9 @@ Hsp* QXMLGetHspFromSeqAlign(const SeqAlign* align, ReportedSequences& sequences,
   if (!pair) return nullptr;
   AlignedRow &master = pair->master, &target = pair->target;
   MaskWithLowComplexity(master, masks, pair->is_protein);
+  for (AlignedRow* row : {&master, &target}) {
+    for (size_t i = 0; i < row->letters.size(); ++i) row->letters[i] = row->scored_letter(i);
+  }
 
   Hsp* hsp = HspNew();
   FillHspScoreInfo(hsp, scores);

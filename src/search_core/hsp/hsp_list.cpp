@@ -469,6 +469,8 @@ struct Cut {
 int32_t start_diagonal(const Quorl_HSP& hsp) { return hsp.query.offset - hsp.subject.offset; }
 int32_t end_diagonal(const Quorl_HSP& hsp) { return hsp.query.end - hsp.subject.end; }
 
+bool has_gaps(const Quorl_HSP& hsp) { return start_diagonal(hsp) != end_diagonal(hsp); }
+
 // Extends the first HSP over the second when that one starts or ends inside it.
 bool absorb(Quorl_HSP* into, const Quorl_HSP& hsp) {
   const auto contains = [into](int32_t q, int32_t s) {
@@ -534,6 +536,8 @@ int16_t Quorl_HSPListsMerge(Quorl_HSPList** list, Quorl_HSPList** combined, int3
       const int32_t distance = !cut.subject_was_cut() && first->query.frame < 0
                                    ? end_diagonal(*second) - start_diagonal(*first)
                                    : end_diagonal(*first) - start_diagonal(*second);
+      // Neighbours without gaps can touch, but are one HSP on one diagonal only.
+      if (distance != 0 && !has_gaps(*first) && !has_gaps(*second)) continue;
       if (std::abs(distance) < kDiagonalTolerance && absorb(first, *second)) {
         second = Quorl_HSPFree(second);
       }

@@ -136,6 +136,18 @@ TEST(HspListTest, ChunksJoinOnlyWithinAFrameOfTheSubject) {
   Quorl_HSPListFree(combined);
 }
 
+// The second one goes on in the next chunk, and begins where the first one ends.
+TEST(HspListTest, NeighboursWithoutGapsStayApart) {
+  Quorl_HSPList* combined = new_list(1, {{50, 50, 100, 1904, 1954}, {47, 100, 147, 1953, 2000}});
+  Quorl_HSPList* next = new_list(1, {{400, 100, 500, 1953, 2353}, {50, 50, 100, 1904, 1954}});
+  const int32_t chunk_start = 1900;
+  Quorl_HSPListsMerge(&next, &combined, INT32_MAX, &chunk_start, INT32_MIN, 100);
+  EXPECT_EQ(scores(combined), (Scores{400, 50}));
+  EXPECT_EQ(combined->hsps[0]->query.offset, 100);
+  EXPECT_EQ(combined->hsps[0]->query.end, 500);
+  Quorl_HSPListFree(combined);
+}
+
 TEST(HspListTest, ScalingLeavesTheSharedStatisticsAlone) {
   QuorlScoreBlk sbp(11, 1);
   sbp.kbp_gap_std.assign(1, {0.267, 0.041, std::log(0.041), 0.14, 0});
