@@ -318,10 +318,8 @@ void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
     };
     volume.header_file = open(volume_file::kHeaders, index.headers[volume.num_seqs]);
     volume.sequence_file = open(volume_file::kSequences, index.sequences[volume.num_seqs]);
-    if (volume.is_protein) {
-      volume.sequence_parts = std::make_shared<PartReader>(
-          volume_file_name(volume.full_path, true, volume_file::kSequences));
-    }
+    volume.sequence_parts = std::make_shared<PartReader>(
+        volume_file_name(volume.full_path, volume.is_protein, volume_file::kSequences));
   }
   volume.numeric_index =
       open_index(volume, kNumericIsam, volume_file::kNumericData, volume_file::kNumericIndex);

@@ -85,7 +85,7 @@ struct ReadDBFILE {
 
   // The files. Table entries and file contents are checked against each other as they are used.
   MFILE index_file, header_file, sequence_file;
-  std::shared_ptr<const PartReader> sequence_parts;  // the same file; null for nucleotides
+  std::shared_ptr<const PartReader> sequence_parts;                    // the same file
   NumberTable header_offsets, sequence_offsets, ambiguity_offsets;     // by OID less start_oid
   std::shared_ptr<ISAMObject> numeric_index, string_index, pig_index;  // null when not built
   std::shared_ptr<const RDBTaxInfo> tax_names;                         // null unless asked for

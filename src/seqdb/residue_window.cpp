@@ -37,7 +37,7 @@ int32_t ResidueWindow::get(const ReadDBFILE* reader, int32_t oid, int32_t end,
 
 // False when the window is not for this sequence.
 bool ResidueWindow::read(const ReadDBFILE& volume, int32_t oid, int32_t end) {
-  if (!volume.sequence_parts) return false;
+  if (!volume.is_protein || !volume.sequence_parts) return false;
   const int64_t file_size = volume.sequence_parts->size();
   const auto offset = [&](int32_t of) {
     return int64_t(volume.sequence_offsets[of - volume.start_oid]);

@@ -74,6 +74,7 @@ const uint8_t* QuorlSequenceBlk::letters_around(int32_t position) const {
 QuorlSequenceBlk* QuorlSequenceBlkClean(QuorlSequenceBlk* block) {
   if (!block) return nullptr;
   __sfree(&block->parts);
+  block->file = nullptr;
   if (block->owns_sequence) {
     __sfree(&block->sequence);
     block->owns_sequence = false;

@@ -10,6 +10,7 @@
 
 namespace quorl {
 
+class PartReader;      // runtime/files/part_reader.h
 struct QuorlMaskLoc;   // mask/mask_locations.h
 struct SPHIQueryInfo;  // pattern/phi_pattern.h
 
@@ -52,6 +53,8 @@ struct QuorlSequenceBlk {
   bool owns_ranges;
   PresentPart* parts;  // from left to right; null for a whole sequence; owned
   uint32_t part_count;
+  const PartReader* file;  // that has the letters as they are here, or null
+  int64_t file_offset;     // of the first one
 
   // The letters by position, as far as they are there around this one.
   const uint8_t* letters_around(int32_t position) const;

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "runtime/files/part_reader.h"
 #include "runtime/record.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
@@ -20,6 +21,7 @@
 #include "search_core/extend/smith_waterman.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/linking.h"
+#include "search_core/lookup/packed_bases.h"
 #include "search_core/pattern/align.h"
 #include "search_core/pattern/phi_pattern.h"
 #include "search_core/stats/score_block.h"
@@ -165,14 +167,30 @@ std::vector<SSeqRange> ranges_in_chunk(const QuorlSequenceBlk& whole, int32_t st
   return ranges;
 }
 
+// Packed nucleotides of a chunk. To copy them from their file costs less than to map its pages,
+// which can take longer than the scan.
+uint8_t* letters_of_chunk(const QuorlSequenceBlk& whole, int32_t start, int32_t length,
+                          WorkBuffer* buffer) {
+  constexpr int32_t kShort = 1 << 16;
+  const int32_t byte = start / kBasesPerByte;
+  const auto size = static_cast<size_t>((length + kBasesPerByte - 1) / kBasesPerByte);
+  if (whole.file && length >= kShort) {
+    buffer->reserve(size);
+    if (whole.file->read(whole.file_offset + byte, size, buffer->bytes())) return buffer->bytes();
+  }
+  return whole.sequence + byte;
+}
+
 // The HSPs are in aux->spare_list.
 int16_t SubjectSearch::search_chunk(const SubjectContext& context, int32_t chunk) {
   const QuorlSequenceBlk whole = *subject;
   const int32_t start = chunk * kChunkStep;
   subject->frame = context.frame;
   subject->chunk_index = chunk;
-  subject->sequence = context.sequence + (compares_nucleotides(program) ? start / 4 : start);
   subject->length = std::min(context.length - start, kChunkLength);
+  subject->sequence = compares_nucleotides(program)
+                          ? letters_of_chunk(whole, start, subject->length, &aux->chunk_letters)
+                          : context.sequence + start;
   std::vector<SSeqRange> chunk_ranges;
   if (context.length > kChunkLength && whole.range_count > 0) {
     chunk_ranges = ranges_in_chunk(whole, start, subject->length);

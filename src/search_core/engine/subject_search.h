@@ -27,6 +27,7 @@ struct QuorlCoreAuxStruct {
   bool has_hits = false;                           // the caller puts each subject's hits into it
   std::span<const QuorlInitHitList> context_hits;  // or here, those of all contexts; else empty
   std::vector<QuorlWordHit> offset_pairs;
+  WorkBuffer chunk_letters;
   FrameTranslator translator;
   std::shared_ptr<const FrameTranslator> shared_frames;  // of a long subject
   Quorl_HSPList* spare_list = nullptr;               // owned: an empty list for the next subject
