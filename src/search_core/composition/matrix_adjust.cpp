@@ -5,11 +5,10 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <limits>
 
 #include "search_core/composition/adjust_rule.h"
-#include "search_core/engine/instructions.h"
+#include "search_core/composition/profile_scaling.h"
 #include "search_core/engine/numeric.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/standard_matrices.h"
@@ -24,7 +23,6 @@ constexpr int kLambdaIterationLimit = 100;
 constexpr double kCompoAdjustErrTolerance = 1e-8;
 constexpr int kCompoAdjustIterationLimit = 2000;
 constexpr double kFixedReBlosum62 = 0.44;  // nats, as BLOSUM62 has in standard compositions
-constexpr double kMaximumXscore = -1.0;
 constexpr int32_t kCompositionMargin = 20;
 constexpr double kReMatrixAdjustmentPseudocounts = 20;
 constexpr double kLeastLambdaRatio = 0.5;
@@ -52,48 +50,6 @@ void round_matrix(const ScoreTable<double>& scores, const SQuorlScoreMatrix& sta
     (*matrix)[i][kResidueStop] = start_matrix[i][kResidueStop];
   }
   std::copy_n(start_matrix[kResidueStop], kAminoAcidCodes, (*matrix)[kResidueStop]);
-}
-
-// Four columns of a position-specific matrix. That is scaled and counted for every subject.
-constexpr int kColumns = 4;
-static_assert(kAminoAcidCodes % kColumns == 0);
-typedef double Reals __attribute__((vector_size(kColumns * sizeof(double))));
-typedef int64_t Truths __attribute__((vector_size(kColumns * sizeof(int64_t))));
-typedef int32_t Scores __attribute__((vector_size(kColumns * sizeof(int32_t))));
-
-[[gnu::always_inline]] inline void scale_row(const double* log_ratios, double lambda,
-                                             const LetterProbabilities& subject, int32_t* row) {
-  constexpr double kLowest = std::numeric_limits<int32_t>::min();
-  std::array<double, kAminoAcidCodes> scores;
-  for (int j = 0; j < kAminoAcidCodes; j += kColumns) {
-    Reals ratios;
-    std::memcpy(&ratios, log_ratios + j, sizeof ratios);
-    const Reals scaled = ratios / lambda;
-    const Truths impossible = ratios < -std::numeric_limits<double>::max();
-    const Reals all = impossible ? Reals{} + kScoreMin : scaled;
-    std::memcpy(&scores[j], &all, sizeof all);
-  }
-  double average = 0;
-  for (uint8_t j : trueCharPositions) average += scores[j] * subject[j];
-  const double unknown = std::min(average, kMaximumXscore);
-  for (uint8_t j : {kResidueX, kResidueU, kResidueO}) scores[j] = unknown;
-  for (int j = 0; j < kAminoAcidCodes; j += kColumns) {
-    Reals all;
-    std::memcpy(&all, &scores[j], sizeof all);
-    all = all < kLowest ? Reals{} + kLowest : all;
-    const Scores rounded =
-        __builtin_convertvector(all + (all < 0 ? Reals{} - 0.5 : Reals{} + 0.5), Scores);
-    std::memcpy(row + j, &rounded, sizeof rounded);
-  }
-}
-
-[[gnu::always_inline]] inline void scale_rows(const Quorl_MatrixInfo& info, double lambda,
-                                              const LetterProbabilities& subject,
-                                              SQuorlScoreMatrix* matrix) {
-  for (size_t i = 0; i < info.start_matrix.row_count(); ++i) {
-    scale_row(info.log_ratios[i], lambda, subject, (*matrix)[i]);
-    (*matrix)[i][kResidueStop] = info.start_matrix[i][kResidueStop];
-  }
 }
 
 // X, U and O get the score that is to be expected of an unknown letter, but never a good one.
@@ -176,14 +132,6 @@ void s_ScoresStdAlphabet(const PairVector& frequencies, const AminoAcidFrequenci
   s_SetXUOScores(rows, columns, scores);
   round_matrix(*scores, info.start_matrix, matrix);
 }
-
-#ifdef __x86_64__
-__attribute__((target("avx2"))) void scale_rows_avx2(const Quorl_MatrixInfo& info, double lambda,
-                                                     const LetterProbabilities& subject,
-                                                     SQuorlScoreMatrix* matrix) {
-  scale_rows(info, lambda, subject, matrix);
-}
-#endif
 
 // How likely each score of a standard matrix is for the pair.
 ScoreDistribution score_probabilities(const SQuorlScoreMatrix& matrix,
@@ -403,12 +351,8 @@ void Quorl_CompositionBasedStats(SQuorlScoreMatrix* matrix, double* lambda_ratio
     round_matrix(scores, info.start_matrix, matrix);
     return;
   }
-#ifdef __x86_64__
-  if (usable_instructions >= Instructions::kAvx2) {
-    return scale_rows_avx2(info, scaled_lambda, subject.prob, matrix);
-  }
-#endif
-  scale_rows(info, scaled_lambda, subject.prob, matrix);
+  scale_profile({info.log_ratios, info.close_ratios, info.start_matrix}, scaled_lambda,
+                subject.prob, matrix);
 }
 
 int32_t Quorl_CompositionMatrixAdj(SQuorlScoreMatrix* matrix, QuorlCompo_AdjustRule rule,

@@ -57,8 +57,9 @@ struct Quorl_MatrixInfo {
   SQuorlScoreMatrix start_matrix;  // 28 rows, or one for each query position
   ScoreTable<double> log_ratios;   // logarithms of its frequency ratios; -infinity for a ratio of 0
   bool position_based = false;
-  ProfileScores profile_scores;  // of a position-based start_matrix
-  double ungapped_lambda = 0;    // of start_matrix
+  ProfileScores profile_scores;    // of a position-based start_matrix
+  ScoreTable<float> close_ratios;  // log_ratios of a position-based one
+  double ungapped_lambda = 0;      // of start_matrix
 };
 
 // Starts from a standard matrix, whose scores get this lambda. Nothing when its frequency ratios

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "search_core/composition/profile_scaling.h"
 #include "search_core/pssm/pssm_scaling.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/residue_freqs.h"
@@ -55,6 +56,7 @@ int32_t s_MatrixInfoInit(const uint8_t* query, double scale, QuorlScoreBlk* sbp,
   info->log_ratios = s_GetPosBasedStartFreqRatios(info->log_ratios, query, sbp->pssm->freq_ratios);
   if (s_ScalePosMatrix(query, scale, sbp, &info->start_matrix) != 0) return -1;
   info->profile_scores = ProfileScores(info->start_matrix);
+  info->close_ratios = close_ratios(info->log_ratios);
   info->ungapped_lambda = sbp->kbp_psi.front().Lambda / scale;
   return 0;
 }

@@ -248,7 +248,7 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
   }
 }
 
-XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t>& state,
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 128>& state,
                         GapDPMemory* memory) {
   XDropResult result;
   if (VectorAligner<XDropMode::kScore, Bytes>(problem, memory).go_on(state, &result)) return result;

@@ -114,11 +114,11 @@ inline constexpr int32_t kHighestByteScore = 20;
 inline constexpr int32_t kHighestWordScore = 8000;
 
 // An alignment behind one of its rows, in cells of a byte or two: all its live ones are among them.
-template <class Cell>
+template <class Cell, size_t kCount = 64>
 struct XDropState {
   int32_t row;           // at least 1
   int32_t first_column;  // of the first cell, and may lie before the sequence
-  alignas(64) std::array<Cell, 64> best, best_gap;  // as in GapDPCell, relative to base
+  alignas(64) std::array<Cell, kCount> best, best_gap;  // as in GapDPCell, relative to base
   int32_t base;
   int32_t best_score;  // relative to it, too
   XDropResult result;  // where that is
@@ -167,7 +167,7 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
 bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                         XDropResult* result);  // not for kRestricted
 // Goes on with an alignment that needs only the score, with AVX2 or AVX-512 instructions.
-XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t>& state,
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 128>& state,
                         GapDPMemory* memory);
 XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& state,
                         GapDPMemory* memory);

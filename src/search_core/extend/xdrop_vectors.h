@@ -40,7 +40,8 @@ class VectorAligner {
     return fill_rows(1, result);
   }
   // The same from behind a row on.
-  QUORL_XDROP bool go_on(const XDropState<typename Lanes::Cell>& state, XDropResult* result) {
+  template <class State>
+  QUORL_XDROP bool go_on(const State& state, XDropResult* result) {
     if (!range_.fits) return false;
     const int32_t first = std::max(state.first_column, 0);
     const int32_t end = std::min(state.first_column + static_cast<int32_t>(state.best.size()),

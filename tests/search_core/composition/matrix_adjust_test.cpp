@@ -9,6 +9,7 @@
 
 #include "search_core/composition/adjust_rule.h"
 #include "search_core/composition/matrix_adjust.h"
+#include "search_core/composition/profile_scaling.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/residue_freqs.h"
 #include "tests/search_core/each_form.h"
@@ -197,6 +198,7 @@ TEST(CompositionBasedStatistics, ProfilesAreRescaledLikeSequences) {
                 profile.info.start_matrix[i]);
   }
   profile.info.profile_scores = ProfileScores(profile.info.start_matrix);
+  profile.info.close_ratios = close_ratios(profile.info.log_ratios);
   const auto query = composition_of(kLysineRich);
   ASSERT_EQ(sequence.adjust(query, query, kCompoStats), 0);
   testing::with_each_form([&] {

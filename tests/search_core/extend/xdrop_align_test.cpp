@@ -105,11 +105,13 @@ TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
     return framed(left);
   };
   for (int round = 0; round < 3000; ++round) {
-    const testing::Letters left_a = random_letters(random(1, random(1, 400)), 1, 22);
-    const testing::Letters right_a = random_letters(random(0, random(0, 400)), 1, 22);
+    // Where few letters occur, much is alike far away from there, too.
+    const int32_t last = random(0, 5) ? 22 : random(2, 5);
+    const testing::Letters left_a = random_letters(random(1, random(1, 400)), 1, last);
+    const testing::Letters right_a = random_letters(random(0, random(0, 400)), 1, last);
     const int32_t every = random(2, 12);
-    const testing::Letters left_b = mutate(left_a, every, 1, 22);
-    const testing::Letters right_b = mutate(right_a, every, 1, 22);
+    const testing::Letters left_b = mutate(left_a, every, 1, last);
+    const testing::Letters right_b = mutate(right_a, every, 1, last);
     const testing::Letters a = join(left_a, right_a), b = join(left_b, right_b);
 
     SQuorlScoreMatrix profile(a.size(), 28);
