@@ -1,7 +1,8 @@
 #include "search_core/lookup/nucleotide_scan.h"
 
 #include <algorithm>
-#include <bit>
+#include <array>
+#include <span>
 
 #include "search_core/engine/instructions.h"
 #include "search_core/lookup/large_word_scan.h"
@@ -61,30 +62,25 @@ class StandardWords {
   const uint32_t* presence_;
 };
 
-// For words of two bytes that begin at every byte. Hardly any occurs in a short query, so most of
-// the time goes into finding that out, which takes two loads for each.
+// For words of two bytes that begin at every byte.
 template <class Table, class Words>
 int32_t scan_bytes(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
                    QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
-  constexpr int32_t batch = 64;
+  constexpr int32_t kBatch = 4096;
   const Table& table = *lookup_table<Table>(lookup_wrap);
   const Words words(table);
-  const uint8_t* const occurs = table.byte_pairs.data();
   QuorlWordHit* out = offset_pairs;
   const QuorlWordHit* const last_out = out + (max_hits - words.longest_chain());
   int32_t byte = start / kBasesPerByte;
   const int32_t last = *end_offset / kBasesPerByte;
+  std::array<uint32_t, kBatch + BytePairs::kSpare> found;
   for (int32_t count; byte <= last; byte += count) {
     const uint8_t* const bytes = subject.bytes + byte;
-    count = std::min(last - byte + 1, batch);
-    uint64_t found = 0;  // a bit for each word, the first one lowest
-#pragma GCC unroll 8
-    for (int32_t i = count - 1; i >= 0; --i) {
-      found = 2 * found + occurs[load_byte_pair(bytes + i)];
-    }
-    for (; found != 0; found &= found - 1) {
-      const int32_t i = std::countr_zero(found);
-      const int32_t s = (byte + i) * kBasesPerByte;
+    count = std::min(last - byte + 1, kBatch);
+    const size_t found_count =
+        table.byte_pairs->find(bytes, static_cast<size_t>(count), found.data());
+    for (const uint32_t i : std::span(found).first(found_count)) {
+      const int32_t s = (byte + static_cast<int32_t>(i)) * kBasesPerByte;
       if (out > last_out) {
         *end_offset = s;
         return static_cast<int32_t>(out - offset_pairs);
@@ -113,7 +109,7 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const PackedBases& subj
 template <class Table, class Words>
 NaScanRoutine choose(const NucleotideTable& table, bool also_last) {
   if (also_last) return &scan_subject<Table, Words, 0, 0, true>;
-  if (!table.byte_pairs.empty()) return &scan_bytes<Table, Words>;
+  if (table.byte_pairs) return &scan_bytes<Table, Words>;
   if (table.table_word_length == 8 && table.scan_step == 4) {
     return &scan_subject<Table, Words, 8, 4, false>;
   }

@@ -51,11 +51,11 @@ OffsetLists index_words(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges
     if (!lists[i].empty()) table->presence_bits[i / 32] |= 1u << i % 32;
   }
   if (table->table_word_length == 2 * kBasesPerByte && table->scan_step == kBasesPerByte) {
-    table->byte_pairs.resize(lists.size());
+    BytePairs& pairs = table->byte_pairs.emplace();
     for (size_t i = 0; i < lists.size(); ++i) {
-      const uint8_t bytes[] = {static_cast<uint8_t>(i >> 8), static_cast<uint8_t>(i)};
-      table->byte_pairs[load_byte_pair(bytes)] = !lists[i].empty();
+      if (!lists[i].empty()) pairs.add(static_cast<uint8_t>(i >> 8), static_cast<uint8_t>(i));
     }
+    pairs.finish();
   }
   return lists;
 }

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
+#include "search_core/lookup/byte_pairs.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/packed_bases.h"
 
@@ -51,9 +53,7 @@ struct NucleotideTable {
   // A set bit tells that a word may occur: bit (word & 31) of entry word >> presence_shift.
   std::vector<uint32_t> presence_bits;
   int32_t presence_shift;
-  // The same for words that are looked up at every byte of a subject: 1 for those that occur, by
-  // their two bytes as they are read from memory. Empty for others.
-  std::vector<uint8_t> byte_pairs;
+  std::optional<BytePairs> byte_pairs;      // the same for words that are looked up at every byte
   std::vector<SSeqRange> masked_locations;  // of the query, with masking for the lookup alone
   PackedQuery packed_query;
   NaScanRoutine scan_routine;
