@@ -111,6 +111,14 @@ void ByteWordTable::finish() {
   for (size_t cell = 0; cell < words_.size(); ++cell) {
     if (!words_[cell].empty()) presence_bits_[cell / 32] |= 1u << cell % 32;
   }
+  if (step_ == 1 && cell_bases_ == 2 * kBasesPerByte) {
+    pairs_.emplace();
+    for (size_t cell = 0; cell < words_.size(); ++cell) {
+      if (words_[cell].empty()) continue;
+      pairs_->add(static_cast<uint8_t>(cell >> 8), static_cast<uint8_t>(cell));
+    }
+    pairs_->finish();
+  }
   neighbours_.reserve(words_.offsets.size());
   for (const int32_t position : words_.offsets) {
     neighbours_.push_back(static_cast<uint16_t>(words.neighbours(words.word_at(query, position))));
@@ -148,6 +156,21 @@ void ByteWordTable::find(const PackedBases& subject, int32_t first, int32_t coun
     if (words.may_occur(word)) end = words.copy_hits(word, next, buffer);
     add_hits(subject, {buffer, end}, &hits->found);
     next += distance;
+  }
+  if (pairs_) {
+    // These are found by their own first bytes.
+    const auto copy_hits = [&](int32_t byte, QuorlWordHit* out) {
+      const int32_t s = byte * kBasesPerByte;
+      return words.copy_hits(words.word_at(subject, s), s - kBasesPerByte, out);
+    };
+    const int32_t last_byte = last / kBasesPerByte + 1;
+    for (int32_t byte = next / kBasesPerByte + 1; byte <= last_byte;) {
+      const int32_t found =
+          scan_byte_pairs(*pairs_, subject, last_byte, copy_hits, longest_chain_, buffer,
+                          static_cast<int32_t>(hits->words.size()), &byte);
+      add_hits(subject, {buffer, static_cast<size_t>(found)}, &hits->found);
+    }
+    return;
   }
   while (next <= last) {
     const int32_t found = scan_packed<1, true>(

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -66,6 +67,7 @@ class ByteWordTable {
   std::vector<uint16_t> neighbours_;  // of each of these words
   int32_t longest_chain_ = 0;
   std::vector<uint32_t> presence_bits_;  // one for each cell with words
+  std::optional<BytePairs> pairs_;       // the same for words of two bytes at every byte
   std::vector<uint32_t> sufficient_;     // one for each difference of neighbours that may do
 };
 

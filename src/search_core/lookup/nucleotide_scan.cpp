@@ -4,8 +4,6 @@
 #include <array>
 #include <span>
 
-#include "search_core/engine/instructions.h"
-#include "search_core/lookup/large_word_scan.h"
 #include "search_core/lookup/template_scan.h"
 #include "search_core/lookup/word_scan.h"
 
@@ -66,54 +64,61 @@ class StandardWords {
 template <class Table, class Words>
 int32_t scan_bytes(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
                    QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
-  constexpr int32_t kBatch = 4096;
   const Table& table = *lookup_table<Table>(lookup_wrap);
   const Words words(table);
-  QuorlWordHit* out = offset_pairs;
-  const QuorlWordHit* const last_out = out + (max_hits - words.longest_chain());
-  int32_t byte = start / kBasesPerByte;
-  const int32_t last = *end_offset / kBasesPerByte;
-  std::array<uint32_t, kBatch + BytePairs::kSpare> found;
-  for (int32_t count; byte <= last; byte += count) {
-    const uint8_t* const bytes = subject.bytes + byte;
-    count = std::min(last - byte + 1, kBatch);
-    const size_t found_count =
-        table.byte_pairs->find(bytes, static_cast<size_t>(count), found.data());
-    for (const uint32_t i : std::span(found).first(found_count)) {
-      const int32_t s = (byte + static_cast<int32_t>(i)) * kBasesPerByte;
-      if (out > last_out) {
-        *end_offset = s;
-        return static_cast<int32_t>(out - offset_pairs);
-      }
-      out = words.copy_hits(bytes[i] << 8 | bytes[i + 1], s, out);
-    }
-  }
-  *end_offset = byte * kBasesPerByte;
-  return static_cast<int32_t>(out - offset_pairs);
+  int32_t next = start / kBasesPerByte;
+  const int32_t count = scan_byte_pairs(
+      *table.byte_pairs, subject, *end_offset / kBasesPerByte,
+      [&](int32_t byte, QuorlWordHit* out) {
+        const uint8_t* const bytes = subject.bytes + byte;
+        return words.copy_hits(bytes[0] << 8 | bytes[1], byte * kBasesPerByte, out);
+      },
+      words.longest_chain(), offset_pairs, max_hits, &next);
+  *end_offset = next * kBasesPerByte;
+  return count;
 }
 
-// A width or step of 0 is read from the table.
-template <class Table, class Words, int32_t kWidth, int32_t kStep, bool kAlsoLast>
+template <class Table, class Words, bool kAlsoLast>
 int32_t scan_subject(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
                      QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
   const Table& table = *lookup_table<Table>(lookup_wrap);
-  const int32_t width = kWidth ? kWidth : table.table_word_length;
-  const int32_t step = kStep ? kStep : table.scan_step;
-  constexpr bool byte_steps = kStep != 0 && kStep % kBasesPerByte == 0;
-  return scan_packed<1, byte_steps>(
-      Words(table), subject, {start, *end_offset, step}, kAlsoLast,
+  const int32_t width = table.table_word_length;
+  return scan_packed<1, false>(
+      Words(table), subject, {start, *end_offset, table.scan_step}, kAlsoLast,
       [=](uint64_t bases, int32_t) { return static_cast<uint32_t>(bases >> (64 - 2 * width)); },
       offset_pairs, max_hits, end_offset);
 }
 
+// The same, sixteen words at a time but for the last ones.
+template <class Table, class Words, bool kAlsoLast>
+int32_t scan_avx512(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
+                    QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
+  const Table& table = *lookup_table<Table>(lookup_wrap);
+  const Words words(table);
+  QuorlWordHit* out = offset_pairs;
+  const QuorlWordHit* const last_out = out + (max_hits - words.longest_chain());
+  std::array<FoundWord, 1024> found;
+  for (int32_t next = start;; start = next) {
+    const size_t count = find_words_avx512(table, subject, *end_offset, &next, found);
+    if (next == start) break;
+    const int32_t stop = copy_found(words, std::span(found).first(count), next, &out, last_out);
+    if (stop == next) continue;
+    *end_offset = stop;
+    return static_cast<int32_t>(out - offset_pairs);
+  }
+  const auto count = static_cast<int32_t>(out - offset_pairs);
+  return count + scan_subject<Table, Words, kAlsoLast>(lookup_wrap, subject, start, out,
+                                                       max_hits - count, end_offset);
+}
+
 template <class Table, class Words>
 NaScanRoutine choose(const NucleotideTable& table, bool also_last) {
-  if (also_last) return &scan_subject<Table, Words, 0, 0, true>;
-  if (table.byte_pairs) return &scan_bytes<Table, Words>;
-  if (table.table_word_length == 8 && table.scan_step == 4) {
-    return &scan_subject<Table, Words, 8, 4, false>;
+  const bool wide = can_find_words_avx512(table);
+  if (also_last) {
+    return wide ? &scan_avx512<Table, Words, true> : &scan_subject<Table, Words, true>;
   }
-  return &scan_subject<Table, Words, 0, 0, false>;
+  if (table.byte_pairs) return &scan_bytes<Table, Words>;
+  return wide ? &scan_avx512<Table, Words, false> : &scan_subject<Table, Words, false>;
 }
 
 NaScanRoutine choose(const LookupTableWrap* lookup_wrap, bool also_last) {
@@ -128,9 +133,6 @@ NaScanRoutine choose(const LookupTableWrap* lookup_wrap, bool also_last) {
   }
   const auto& large = *lookup_table<QuorlQGLookupTable>(lookup_wrap);
   if (large.discontiguous) return choose_template_scan(large);
-  if (usable_instructions >= Instructions::kAvx512) {
-    if (const NaScanRoutine scan = large_word_scan_avx512(table, also_last)) return scan;
-  }
   return choose<QuorlQGLookupTable, LargeWords>(table, also_last);
 }
 

@@ -12,6 +12,7 @@
 #include <span>
 
 #include "search_core/lookup/large_words.h"
+#include "search_core/lookup/packed_words.h"
 
 namespace quorl {
 
@@ -20,12 +21,6 @@ struct WordSteps {
   int32_t first;
   int32_t last;
   int32_t step;
-};
-
-// A subject word that may occur in the query.
-struct FoundWord {
-  uint32_t word;
-  int32_t s;
 };
 
 // Writes the hits of some words. `table` tells with may_occur(word) whether a word is worth a look,
@@ -96,6 +91,33 @@ int32_t scan_packed(const Table& table, const PackedBases& subject, WordSteps st
     s = scan_words<kWords>(table, {last, last, 1}, word_near_end, &out, last_out);
   }
   *end_offset = s;
+  return static_cast<int32_t>(out - begin);
+}
+
+// The same for words of two bytes that begin at the bytes `*next` to `last` of a subject.
+// copy_hits(byte, out) writes the hits of such a word, of which there are `longest_chain` at most,
+// and returns the end of them. `*next` becomes the byte to go on with.
+template <class CopyHits>
+int32_t scan_byte_pairs(const BytePairs& pairs, const PackedBases& subject, int32_t last,
+                        const CopyHits& copy_hits, int32_t longest_chain, QuorlWordHit* out,
+                        int32_t max_hits, int32_t* next) {
+  constexpr int32_t kBatch = 4096;
+  std::array<uint32_t, kBatch + BytePairs::kSpare> found;
+  const QuorlWordHit* const begin = out;
+  const QuorlWordHit* const last_out = out + (max_hits - longest_chain);
+  for (int32_t count; *next <= last; *next += count) {
+    count = std::min(last - *next + 1, kBatch);
+    const size_t found_count =
+        pairs.find(subject.bytes + *next, static_cast<size_t>(count), found.data());
+    for (const uint32_t i : std::span(found).first(found_count)) {
+      const int32_t byte = *next + static_cast<int32_t>(i);
+      if (out > last_out) {
+        *next = byte;
+        return static_cast<int32_t>(out - begin);
+      }
+      out = copy_hits(byte, out);
+    }
+  }
   return static_cast<int32_t>(out - begin);
 }
 
