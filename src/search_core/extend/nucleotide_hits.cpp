@@ -256,18 +256,27 @@ int32_t s_QuorlNaExtend(NucleotideHits* finder, const QuorlWordHit* offset_pairs
   const PackedBases unmatchable = kAmbiguousMatch ? finder->table.packed_query.sentinels()
                                                   : finder->table.packed_query.ambiguous();
   const bool has_masks = !finder->table.masked_locations.empty();
+  // Most words lie in matches that are too short, which shows at one look at the bases around them.
+  const bool one_look = table_word_length + 2 * missing <= PackedBases::kAtOnce;
   const auto differ = [&](int32_t q, int32_t s) { return pair.packed_query[q] != pair.subject[s]; };
+  const auto is_short_match = [&](int32_t q, int32_t s) __attribute__((always_inline)) {
+    if (missing == 1) {
+      return s + table_word_length < pair.subject.length && differ(q - 1, s - 1) &&
+             differ(q + table_word_length, s + table_word_length);
+    }
+    const uint64_t differences =
+        pair.packed_query.from(q - missing) ^ pair.subject.from(s - missing);
+    const uint64_t before = differences >> 2 * (PackedBases::kAtOnce - missing);
+    const uint64_t behind = differences << 2 * (missing + table_word_length);
+    return std::countr_zero(before) / 2 + std::countl_zero(behind) / 2 < missing;
+  };
   return with_word_hits(finder, [&](auto word_hits) {
     int32_t saved = 0;
     for (int32_t i = 0; i < count; ++i) {
       auto [q, s] = offset_pairs[i];
       const int32_t q_end = q + table_word_length;
       const int32_t s_end = s + table_word_length;
-      // Most words end on both sides.
-      if (q > 0 && s > 0 && q_end < pair.packed_query.length && s_end < pair.subject.length &&
-          differ(q - 1, s - 1) && differ(q_end, s_end)) {
-        continue;
-      }
+      if (one_look && q >= missing && s >= missing && is_short_match(q, s)) continue;
       const int32_t before = matches_before(pair.packed_query, unmatchable, pair.subject, q, s,
                                             std::min({missing, s - finder->range_start, q}));
       const int32_t needed = missing - before;
