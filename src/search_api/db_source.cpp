@@ -124,7 +124,7 @@ int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
     QuorlSetUp_SeqBlkNew(const_cast<uint8_t*>(residues), length, &arg->seq, false);
     const ReadDBFILE* volume = readdb_get_link(reader, arg->oid);
     if (!volume->is_protein) {
-      arg->seq->file = volume->sequence_parts.get();
+      arg->seq->file = volume->sequence_file.parts.get();
       arg->seq->file_offset = residues - volume->sequence_file.bytes.data();
     }
   }

@@ -12,7 +12,6 @@
 #include "objects/entry.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
-#include "runtime/files/part_reader.h"
 #include "runtime/record.h"
 #include "runtime/settings/config_values.h"
 #include "search_core/lookup/subject_index.h"
@@ -49,8 +48,8 @@ void warn_of_missing(const std::string& name) {
   post_error("readdb", SEV_WARNING, 0, 0, "Unable to open %s", name.c_str());
 }
 
-MFILE open_part(const std::string& path, uint32_t needed_size) {
-  MFILE file = QelOpenMFILE(path);
+MFILE open_part(const std::string& path, uint32_t needed_size, bool in_parts = false) {
+  MFILE file = QelOpenMFILE(path, in_parts);
   if (!file || file.bytes.size() < needed_size) refuse(path);
   return file;
 }
@@ -313,13 +312,12 @@ void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
   volume.sequence_offsets = index.sequences;
   volume.ambiguity_offsets = index.ambiguities;
   if (volume.num_seqs > 0) {  // an empty volume has an index file only
-    const auto open = [&volume](const char* ending, uint32_t size) {
-      return open_part(volume_file_name(volume.full_path, volume.is_protein, ending), size);
+    const auto open = [&volume](const char* ending, uint32_t size, bool in_parts) {
+      return open_part(volume_file_name(volume.full_path, volume.is_protein, ending), size,
+                       in_parts);
     };
-    volume.header_file = open(volume_file::kHeaders, index.headers[volume.num_seqs]);
-    volume.sequence_file = open(volume_file::kSequences, index.sequences[volume.num_seqs]);
-    volume.sequence_parts = std::make_shared<PartReader>(
-        volume_file_name(volume.full_path, volume.is_protein, volume_file::kSequences));
+    volume.header_file = open(volume_file::kHeaders, index.headers[volume.num_seqs], false);
+    volume.sequence_file = open(volume_file::kSequences, index.sequences[volume.num_seqs], true);
   }
   volume.numeric_index =
       open_index(volume, kNumericIsam, volume_file::kNumericData, volume_file::kNumericIndex);

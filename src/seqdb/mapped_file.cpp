@@ -8,6 +8,7 @@
 
 #include "runtime/files/mapped_file.h"
 #include "runtime/files/owned_file.h"
+#include "runtime/files/part_reader.h"
 
 namespace quorl {
 
@@ -17,12 +18,22 @@ MFILE open_file(const std::string& path) {
   if (MemMap* map = Qel_MemMapInit(path.c_str())) {
     const auto* start = reinterpret_cast<const uint8_t*>(map->map_start);
     return {{start, static_cast<size_t>(map->file_size)},
-            std::shared_ptr<const void>(map, [map](const void*) { Qel_MemMapFini(map); })};
+            std::shared_ptr<const void>(map, [map](const void*) { Qel_MemMapFini(map); }),
+            nullptr};
   }
   const OwnedFile file(std::fopen(path.c_str(), "rb"));
   const auto content = file ? read_stream(file.get()) : nullptr;
   if (!content) return {};
-  return {{reinterpret_cast<const uint8_t*>(content->data()), content->size()}, content};
+  return {{reinterpret_cast<const uint8_t*>(content->data()), content->size()}, content, nullptr};
+}
+
+// Null when it isn't that file any more, and when too many are open: a database can have hundreds
+// of volumes.
+std::shared_ptr<const PartReader> open_parts(const std::string& path, size_t size) {
+  constexpr int kHighestNumber = 512;  // others need files, too
+  auto parts = std::make_shared<const PartReader>(path);
+  const bool is_right = parts->size() == static_cast<int64_t>(size);
+  return is_right && parts->number() < kHighestNumber ? parts : nullptr;
 }
 
 // Tells a file from another one that has taken its name, and from its earlier content.
@@ -39,6 +50,7 @@ struct OpenFile {
   Identity identity;
   std::span<const uint8_t> bytes;
   std::weak_ptr<const void> content;
+  std::weak_ptr<const PartReader> parts;
 };
 
 }  // namespace
@@ -52,18 +64,22 @@ std::shared_ptr<const std::string> read_stream(std::FILE* stream) {
 
 // Programs open a database again and again, for each batch of queries and for each report. As long
 // as one reader has it, the others share its pages.
-MFILE QelOpenMFILE(const std::string& path) {
+MFILE QelOpenMFILE(const std::string& path, bool in_parts) {
   static std::mutex lock;
   // Never destroyed: other threads may still open files while the program ends.
   static auto& open_files = *new std::map<std::string, OpenFile>;
   const Identity identity = identity_of(path);
   const std::lock_guard hold(lock);
   OpenFile& known = open_files[path];
-  if (known.identity == identity) {
-    if (auto content = known.content.lock()) return {known.bytes, std::move(content)};
+  MFILE file;
+  if (known.identity == identity) file = {known.bytes, known.content.lock(), known.parts.lock()};
+  if (!file) {
+    file = open_file(path);
+    known = {identity, file.bytes, file.content, {}};
   }
-  MFILE file = open_file(path);
-  known = {identity, file.bytes, file.content};
+  if (in_parts && file && !file.parts) {
+    known.parts = file.parts = open_parts(path, file.bytes.size());
+  }
   return file;
 }
 

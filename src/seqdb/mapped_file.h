@@ -12,10 +12,13 @@
 
 namespace quorl {
 
+class PartReader;  // runtime/files/part_reader.h
+
 // A cheap value: copies share the content, which lives as long as any of them.
 struct MFILE {
   std::span<const uint8_t> bytes;
-  std::shared_ptr<const void> content;  // null when there is no file
+  std::shared_ptr<const void> content;      // null when there is no file
+  std::shared_ptr<const PartReader> parts;  // the same file, to be copied from; may be null
 
   explicit operator bool() const { return content != nullptr; }
   // A stretch of the file; empty when it doesn't lie inside.
@@ -37,8 +40,9 @@ inline std::string_view take_line(std::string_view& text) {
   return line;
 }
 
-// No message when the file can't be read.
-MFILE QelOpenMFILE(const std::string& path);
+// No message when the file can't be read. What is read from its beginning to its end comes faster
+// in parts.
+MFILE QelOpenMFILE(const std::string& path, bool in_parts = false);
 
 // All that is left of a stream; null when reading fails.
 std::shared_ptr<const std::string> read_stream(std::FILE* stream);

@@ -25,7 +25,6 @@
 
 namespace quorl {
 
-class PartReader;      // runtime/files/part_reader.h
 class SubjectIndexes;  // search_core/lookup/subject_index.h
 struct CommonIndex;    // seqdb/common_index.h
 struct ISAMObject;     // seqdb/index/sorted_index.h
@@ -85,7 +84,6 @@ struct ReadDBFILE {
 
   // The files. Table entries and file contents are checked against each other as they are used.
   MFILE index_file, header_file, sequence_file;
-  std::shared_ptr<const PartReader> sequence_parts;                    // the same file
   NumberTable header_offsets, sequence_offsets, ambiguity_offsets;     // by OID less start_oid
   std::shared_ptr<ISAMObject> numeric_index, string_index, pig_index;  // null when not built
   std::shared_ptr<const RDBTaxInfo> tax_names;                         // null unless asked for

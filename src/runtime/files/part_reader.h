@@ -16,6 +16,7 @@ class PartReader {
   PartReader& operator=(const PartReader&) = delete;
 
   int64_t size() const { return size_; }  // bytes; -1 when the file can't be read
+  int number() const { return file_; }    // of the open file
   // False when the file does not have that part.
   bool read(int64_t offset, size_t size, void* to) const;
 
