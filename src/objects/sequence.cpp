@@ -234,10 +234,13 @@ int16_t BioseqLabel(const Bioseq* bsp, char* buffer, int16_t length, uint8_t kin
     if (kind == 1) return label.written();
     label.add(": ");
   }
-  label.add(AsnEnumStr("Seq-inst.repr", bsp->repr));
-  label.add(", ");
-  label.add(AsnEnumStr("Seq-inst.mol", bsp->mol));
-  label.add(" len= " + std::to_string(bsp->length));
+  const auto name_of = [](const char* path, uint8_t value) {
+    const char* name = AsnEnumStr(path, value);
+    return std::string(name ? name : "");
+  };
+  // In one piece, so that a cut anywhere is marked.
+  label.add(name_of("Seq-inst.repr", bsp->repr) + ", " + name_of("Seq-inst.mol", bsp->mol) +
+            " len= " + std::to_string(bsp->length));
   return label.written();
 }
 

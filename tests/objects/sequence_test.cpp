@@ -81,11 +81,13 @@ TEST_F(Sequences, AnExtensionThatEditsHaveEmptiedIsNotWritten) {
 TEST_F(Sequences, LabelsSummariseTheSequence) {
   Sequence bsp(BioseqAsnRead,
                "Bioseq ::= { id { local str \"a\" } , inst { repr raw , mol dna , length 1200 } }");
-  const auto label = [&](uint8_t kind) {
+  const auto label = [&](uint8_t kind, int16_t size = 200) {
     return label_text(
-        [&](char* buffer, int16_t size) { return BioseqLabel(bsp.get(), buffer, size, kind); });
+        [&](char* buffer, int16_t room) { return BioseqLabel(bsp.get(), buffer, room, kind); },
+        size);
   };
   EXPECT_EQ(label(0), "raw, dna len= 1200/18");
+  EXPECT_EQ(label(0, 6), "raw,>/5");
   EXPECT_EQ(label(1), "lcl|a/5");
   EXPECT_EQ(label(2), "lcl|a: raw, dna len= 1200/25");
 }
