@@ -12,17 +12,20 @@ namespace {
 constexpr int32_t kMaxWindow = 64;
 constexpr uint8_t kGap = 15;
 
-// The triplets that begin at each position. A gap ends a triplet early.
+// A number for three bases. A gap ends them early; the base before one in the middle still stands
+// in second place.
+uint8_t triplet(const uint8_t* bases) {
+  if (bases[0] == kGap) return 0;
+  int code = (bases[0] & 3) << 2;
+  if (bases[1] != kGap) code |= bases[1] & 3;
+  if (bases[1] != kGap && bases[2] != kGap) code = code << 2 | (bases[2] & 3);
+  return static_cast<uint8_t>(code);
+}
+
+// Those that begin at each position.
 std::vector<uint8_t> triplets_of(std::span<const uint8_t> sequence) {
   std::vector<uint8_t> triplets(std::max<size_t>(sequence.size(), 2) - 2);
-  for (size_t i = 0; i < triplets.size(); ++i) {
-    uint8_t code = 0;
-    for (int k = 0; k < 3; ++k) {
-      if (sequence[i + k] == kGap) break;
-      code = static_cast<uint8_t>(code << 2 | (sequence[i + k] & 3));
-    }
-    triplets[i] = code;
-  }
+  for (size_t i = 0; i < triplets.size(); ++i) triplets[i] = triplet(&sequence[i]);
   return triplets;
 }
 

@@ -49,8 +49,8 @@ int32_t Kappa_profscanScaling(_PSIInternalPssmData* internal, const uint8_t* que
 Quorl_ScoreFreq _PSIComputeScoreProbabilities(const SQuorlScoreMatrix& pssm, const uint8_t* query);
 
 // Seeks the factor by which a matrix must be stretched to have the target lambda: trial(factor)
-// makes the matrix and gives its lambda, or none to give up. The last trial stands. False on
-// failure, also for a matrix that has the lambda at no factor.
+// makes the matrix and gives its lambda, if it has one. The last trial stands. False when no two
+// factors with a lambda have the target between them.
 template <class Trial>
 bool seek_scale(double target_lambda, Trial trial) {
   constexpr double kPositScalingPercent = 0.05;
@@ -69,8 +69,8 @@ bool seek_scale(double target_lambda, Trial trial) {
   }
   for (int i = 0; i < kPositScalingNumIterations; ++i) {
     const double factor = (low + high) / 2;
-    if (!(lambda = trial(factor))) return false;
-    (*lambda > target_lambda ? low : high) = factor;
+    lambda = trial(factor);  // rounding can leave a small matrix without one in between
+    (lambda && *lambda > target_lambda ? low : high) = factor;
   }
   return true;
 }

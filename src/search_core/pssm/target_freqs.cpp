@@ -31,6 +31,7 @@ class LetterColumns {
   const uint8_t* operator[](int32_t column) const {
     return letters_.data() + static_cast<size_t>(column) * rows_;
   }
+  int32_t count() const { return static_cast<int32_t>(letters_.size() / rows_); }
 
  private:
   uint32_t rows_;
@@ -50,9 +51,9 @@ std::vector<double> _PSICalculateNormalizedSequenceWeights(const LetterColumns& 
   std::array<double, 256> shares;     // of each row with such a letter
   bool distinct_seen = false;
   double sigma = 0;
-  // A block that no sequence bounds has no columns.
-  const int32_t left = block.left < 0 ? block.right + 1 : block.left;
-  for (int32_t column = left; column <= block.right; ++column) {
+  // A block that no sequence bounds on one of its sides has no columns.
+  const bool is_bounded = block.left >= 0 && block.right < columns.count();
+  for (int32_t column = block.left; is_bounded && column <= block.right; ++column) {
     const uint8_t* letters = columns[column];
     int32_t distinct = 0;
     for (uint32_t row : rows) {

@@ -372,6 +372,11 @@ TEST(Dust, FindsRepeatedTriplets) {
   EXPECT_EQ(dust(varied + std::string(30, 'T'), 1, 100, 0), dust(varied + std::string(30, 'T')));
 }
 
+TEST(Dust, ABaseBetweenGapsIsNotTheSameAsOneBehindABase) {
+  EXPECT_TRUE(dust("AC-AC-AC-AC-").empty());  // AC-, C-A and -AC: three that differ
+  EXPECT_EQ((Ranges{{0, 11}}), dust("AA-AA-AA-AA-"));
+}
+
 TEST(Dust, FindsWhatThePlainRuleFinds) {
   testing::RandomSequences random;
   for (int round = 0; round < 100; ++round) {

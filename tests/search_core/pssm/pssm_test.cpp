@@ -109,6 +109,23 @@ TEST(PssmFromFrequencies, AMatrixWithoutLambdaFailsInsteadOfScalingForEver) {
   }
 }
 
+TEST(PssmFromFrequencies, ASmallMatrixIsScaledPastFactorsWithoutLambda) {
+  constexpr int kHundredths[] = {-102, -155, -334, -218, 2,    -292, -564, 123, -148, 559,
+                                 588,  183,  -270, -46,  -149, 20,   -72,  44,  -156, 320};
+  Block block;
+  const std::vector<uint8_t> query = protein("M");
+  ScoreTable<double> freqs(1, kAminoAcidCodes);
+  for (int i = 0; i < kTrueAminoAcids; ++i) {
+    const uint8_t r = trueCharPositions[i];
+    freqs[0][r] = QUORL_GetStandardAaProbabilities()[r] *
+                  std::exp(kHundredths[i] / 100.0 * block.kbp_ideal->Lambda);
+  }
+  PSIMatrix pssm;
+  ASSERT_EQ(PSICreatePssmFromFrequencyRatios(query.data(), 1, &block, freqs, 1, &pssm),
+            kPssmSuccess);
+  EXPECT_GT(pssm.lambda_ungapped, 0);
+}
+
 // Rows as letters: '-' is a gap, '.' not aligned. Row 0 is the query.
 PSIMsa alignment(const std::vector<std::string_view>& rows) {
   PSIMsa msa(static_cast<uint32_t>(rows[0].size()), static_cast<uint32_t>(rows.size()) - 1);
@@ -121,9 +138,10 @@ PSIMsa alignment(const std::vector<std::string_view>& rows) {
 }
 
 int32_t create(const std::vector<std::string_view>& rows, PSIMatrix* pssm,
-               PSIDiagnosticsResponse* diagnostics = nullptr) {
+               PSIDiagnosticsResponse* diagnostics = nullptr, bool structure_group = false) {
   Block block;
   PSIQuorlOptions options{};
+  options.compatibility_mode = structure_group;
   options.scaling_factor = kPSSM_NoProfscanScaling;
   const PSIMsa msa = alignment(rows);
   const PSIDiagnosticsRequest request = PSIDiagnosticsRequestNewEx(true);
@@ -149,6 +167,14 @@ TEST(PssmFromAlignment, ConservedPositionsScoreHigherThanVariedOnes) {
   EXPECT_NEAR(diagnostics.gapless_column_weights[4], 1, 1e-9);
   EXPECT_NEAR(diagnostics.weighted_residue_freqs[10][C], 1, 1e-9);
   EXPECT_TRUE(diagnostics.residue_freqs.empty());
+}
+
+TEST(PssmFromAlignment, ABlockThatEndsInGapsHasNoColumns) {
+  PSIMatrix pssm;
+  PSIDiagnosticsResponse diagnostics;
+  ASSERT_EQ(create({"MKTAVIAKQR", "LKTPEVAHN-"}, &pssm, &diagnostics, true), kPssmSuccess);
+  EXPECT_EQ(diagnostics.sigma, std::vector<double>(10, 0.0));
+  EXPECT_EQ(diagnostics.weighted_residue_freqs[0][protein_code('L')], 1);
 }
 
 TEST(PssmFromAlignment, RefusesFaultyAlignments) {
