@@ -76,6 +76,16 @@ QuorlDatabaseStats* database_statistics(QuorlProgramNumber program,
   return stats;
 }
 
+QuorlQuerySpace* spaces_of_queries(const QuorlQueryInfo* query_info) {
+  auto* spaces = new_array<QuorlQuerySpace>(static_cast<size_t>(query_info->query_count));
+  for (int32_t i = query_info->last_context; i >= query_info->first_context; --i) {
+    const QuorlContextInfo& context = query_info->contexts[i];
+    if (!context.valid) continue;
+    spaces[context.query_index] = {context.length_adjustment, context.search_space};
+  }
+  return spaces;
+}
+
 QuorlSearchParameters* Quorl_SearchParamsFill(QuorlProgramNumber program,
                                               const QuorlScoringOptions* score_options,
                                               const LookupTableOptions* lookup_options,
@@ -198,6 +208,7 @@ void Quorl_SummaryReturnClean(Quorl_SummaryReturn* summary) {
   Qel_MemFree(summary->ka_params);
   Qel_MemFree(summary->ka_params_gap);
   Qel_MemFree(summary->db_stats);
+  Qel_MemFree(summary->query_spaces);
   Quorl_DiagnosticsFree(summary->diagnostics);
   SQuorlMessageFree(summary->error);
   SPHIQueryInfoFree(summary->pattern_info);
@@ -224,6 +235,7 @@ int16_t Quorl_SummaryReturnFill(
   summary->ka_params = find_parameters(sbp->kbp, query_info, false);
   summary->ka_params_gap = find_parameters(sbp->kbp_gap, query_info, true);
   summary->db_stats = database_statistics(program, eff_len_options, query_info, source);
+  summary->query_spaces = spaces_of_queries(query_info);
   summary->search_params = Quorl_SearchParamsFill(program, score_options, lookup_options,
                                                   word_options, hit_options, filter);
   if (diagnostics) summary->diagnostics = std::exchange(*diagnostics, nullptr);

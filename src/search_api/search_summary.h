@@ -35,6 +35,12 @@ struct QuorlDatabaseStats {
   int64_t eff_searchsp, eff_searchsp_used;
 };
 
+// What the e-values of one query rest on.
+struct QuorlQuerySpace {
+  int32_t length_adjustment;
+  int64_t eff_searchsp;
+};
+
 struct QuorlSearchParameters {
   bool gapped_search;
   int32_t gap_open, gap_extension;
@@ -52,6 +58,7 @@ struct Quorl_SummaryReturn {
   QuorlKAParameters* ka_params;  // owned, like all members
   QuorlKAParameters* ka_params_gap;
   QuorlDatabaseStats* db_stats;
+  QuorlQuerySpace* query_spaces;  // one for each query; null in the summary of all batches
   QuorlSearchParameters* search_params;
   Quorl_Diagnostics* diagnostics;
   SQuorlMessage* error;

@@ -128,6 +128,7 @@ TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
       {"qpair -p quorlp -i p.fa -j n.fa", "n.fa" + molecule},
       {"motifseed -p patseedp -d p -i n.fa -k no_pattern", "n.fa" + molecule},
       {"motifseed -p patseedp -d p -i p.fa -k no_pattern", "The pattern file holds no pattern"},
+      {"motifseed -p seedp -d p -i p.fa -k no_pattern", "The hit file tells no place"},
       {"motifseed -p patseedp -d p -i none.fa -k no_pattern", "No query in none.fa"},
       {"seqdbmake -i none.fa", "none.fa holds no sequences"},
   };

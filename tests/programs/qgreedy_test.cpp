@@ -247,7 +247,7 @@ TEST_F(Qgreedy, LimitsTheHitsOfASubject) {
   write("twice.fa", ">twice\n" + unit + random_.dna(200) + unit + "\n");
   write("units.fa", ">unit1\n" + unit + "\n>unit2\n" + unit.substr(0, 80) + "\n");
   ASSERT_EQ(run("seqdbmake -i twice.fa -p F -o T -n twice").status, 0);
-  for (const char* output : {"-D 0", "-D 3 -V T", "-m 8 -V T"}) {
+  for (const char* output : {"-D 0", "-D 3 -V T", "-m 8 -V T", "-m 8 -D 2"}) {
     const std::string search = std::string("qgreedy -d twice -i units.fa -F F ") + output;
     EXPECT_EQ(lines_of(run(search).out).size(), 4u) << output;
     EXPECT_EQ(lines_of(run(search + " -H 1").out).size(), 2u) << output;

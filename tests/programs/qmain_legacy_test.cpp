@@ -292,6 +292,9 @@ TEST_F(QmainLegacy, JoinedQueriesShareOneReport) {
   EXPECT_EQ(two.out.find("Query= h half"), std::string::npos);
   EXPECT_EQ(two.err, "[qmain] WARNING: Only the first 2 queries of both.q are searched\n");
   EXPECT_NE(run(line + "-B 1 -m 8").out, "");
+  const Outcome others = run("qmain -p quorln -d genes -i both.q -B 2");
+  EXPECT_NE(others.err.find("-B has no effect"), std::string::npos);
+  EXPECT_NE(others.out.find("Query= h half"), std::string::npos);
   for (const auto& [options, message] : {std::pair("-B 4", "Only 3 queries found!"),
                                          {"-B 2 -m 8", "not supported with -m > 7"},
                                          {"-B 2 -g F", "inconsistent with ungapped"},

@@ -286,6 +286,20 @@ TEST_F(Qmain, RecordsOfQueriesWithoutHitsHaveStatistics) {
   }
 }
 
+TEST_F(Qmain, RecordsTellTheSearchSpaceOfEachQuery) {
+  write("q.fa", ">a\n" + genes_[0] + "\n>b\n" + genes_[1].substr(20) + "\n");
+  for (const char* program : {"quorlp -d prot", "tquorln -d nucl"}) {
+    const std::string line = std::string("qmain -i q.fa -m 7 -p ") + program;
+    const std::string together = run(line).out, alone = run("QUORL_MAXQUERY_SIZE=1 " + line).out;
+    for (const char* element : {"Statistics_hsp-len", "Statistics_eff-space"}) {
+      const std::vector<std::string> values = elements(together, element);
+      ASSERT_EQ(values.size(), 2u) << program;
+      EXPECT_GT(std::stod(values[1]), 0) << program;
+      EXPECT_EQ(values, elements(alone, element)) << program;
+    }
+  }
+}
+
 TEST_F(Qmain, PrintsLinesWhileItSearches) {
   std::vector<std::string> many;
   for (int i = 0; i < 3000; ++i) {

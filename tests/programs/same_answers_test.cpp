@@ -171,6 +171,23 @@ TEST_F(SameAnswers, MessagesWaitForTheQueriesBeforeThem) {
   EXPECT_TRUE(threaded.out == plain.out);
 }
 
+// Searches without gaps keep 400 hits of a subject, and a repeat has more.
+TEST_F(SameAnswers, BesideAQueryWithManyHits) {
+  testing::RandomSequences random;
+  const std::string repeat = random.dna(90), gene = random.dna(60);
+  std::string chromosome = gene;
+  for (int i = 0; i < 500; ++i) chromosome += random.dna(30) + repeat;
+  write("chromosome.fa", ">chromosome\n" + chromosome + "\n");
+  ASSERT_EQ(run("seqdbmake -i chromosome.fa -p F").status, 0);
+  write("queries.fa", ">repeat\n" + repeat + "\n>gene\n" + gene + "\n");
+  for (const char* options : {"-p quorln -g F", "-p tquorlx"}) {
+    const std::string line = "qmain -d chromosome.fa -i queries.fa -F F -e 1e-5 ";
+    const std::vector<ReportedHit> hits = read_hits(run(line + options).out);
+    EXPECT_GE(std::ranges::count(hits, "repeat", &ReportedHit::query), 400) << options;
+    EXPECT_GE(std::ranges::count(hits, "gene", &ReportedHit::query), 1) << options;
+  }
+}
+
 // Of a chromosome only the surroundings of the hits are read again for their alignments; this one
 // grows far out of them. Its two parts are a mismatch every tenth base and a stretch of mismatches
 // apart that stops the first look.

@@ -249,6 +249,9 @@ void s_FillOptions(SQuorlOptions* options) {
                              std::max(integer(kArgDescriptions), integer(kArgAlignments)),
                              options->score_options->gapped, integer(kArgCulling), 0);
   if (integer(kArgCulling) > 0) warn("The option -K has no effect without -V T: all hits are kept");
+  if (integer(kArgConcatenated) > 0) {
+    warn("The option -B has no effect without -V T: all queries are searched");
+  }
   options->hit_options->intron_max = std::min(integer(kArgLongestIntron), kLongestIntron);
 
   if (real(kArgSearchSpace) < 0 || real(kArgDbLength) < 0) {

@@ -186,7 +186,9 @@ std::vector<SeedPattern> read_patterns(std::FILE* file, SeedMode mode) {
   }
   if (patterns.empty()) {
     post_error("seed", SEV_WARNING, 0, 0,
-               "The pattern file holds no pattern (a line that begins with \"PA\")");
+               mode == SeedMode::kHitFile
+                   ? "The hit file tells no place of a pattern (a line that begins with \"HI\")"
+                   : "The pattern file holds no pattern (a line that begins with \"PA\")");
   }
   return patterns;
 }

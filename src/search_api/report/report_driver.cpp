@@ -408,12 +408,14 @@ class BatchReport {
   void write_xml(const ReportedQuery& reported, const SeqAlign* aligns) {
     if (!info_->xml) return;
     const Owned<Bioseq, BioseqUnlock> query(BioseqLockById(SeqLocId(reported.location)));
+    const QuorlQuerySpace* spaces = summary_->query_spaces;
     MQXMLWriteIteration(info_->xml, {.number = info_->queries_done,
                                      .query = query.get(),
                                      .aligns = aligns,
                                      .masks = reported.masks.get(),
                                      .message = aligns ? nullptr : "No hits found",
                                      .summary = summary_,
+                                     .space = spaces ? spaces + reported.number : nullptr,
                                      .ungapped = ungapped()});
   }
 

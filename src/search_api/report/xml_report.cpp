@@ -150,6 +150,10 @@ Iteration* QXMLBuildOneQueryIteration(const XmlIteration& content) {
   }
   iteration->hits = QXMLSeqAlignToHits(content.aligns, content.masks);
   iteration->stat = QXMLBuildStatistics(content.summary, content.ungapped);
+  if (iteration->stat && content.space) {
+    iteration->stat->hsp_len = content.space->length_adjustment;
+    iteration->stat->eff_space = double(content.space->eff_searchsp);
+  }
   iteration->message = Qel_StringSave(content.message);
   return iteration;
 }

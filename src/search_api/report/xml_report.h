@@ -10,6 +10,7 @@ namespace quorl {
 
 struct Iteration;
 struct PSIXml;
+struct QuorlQuerySpace;
 struct Quorl_SummaryReturn;
 struct QuorlOutput;
 struct Statistics;
@@ -33,6 +34,7 @@ struct XmlIteration {
   const ValNode* masks = nullptr;  // of the query
   const char* message = nullptr;
   const Quorl_SummaryReturn* summary = nullptr;
+  const QuorlQuerySpace* space = nullptr;  // of the query, when the summary is that of several
   bool ungapped = false;
 };
 void MQXMLWriteIteration(PSIXml* report, const XmlIteration& iteration);

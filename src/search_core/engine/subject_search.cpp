@@ -72,8 +72,7 @@ struct SubjectSearch {
   QuorlCoreAuxStruct* aux;
   QuorlInterrupt interrupt;
   SQuorlProgress* progress;
-  int32_t nucleotide_length;  // of a translated subject
-  int32_t hsp_limit;
+  int32_t nucleotide_length;          // of a translated subject
   std::span<ChunkResult> ahead = {};  // of the chunks that come next; empty when none was searched
 
   int16_t search_chunk(const SubjectContext& context, int32_t chunk);
@@ -135,8 +134,7 @@ int16_t SubjectSearch::search_letters(int32_t chunk_start) {
   }
   if (aux->word_finder && init_hits->hits.empty()) return 0;
   if (!gapped()) {
-    return QUORL_GetUngappedHSPList(init_hits, query_info, subject, hit_params->options,
-                                    &aux->spare_list);
+    return QUORL_GetUngappedHSPList(init_hits, query_info, subject, &aux->spare_list);
   }
 
   const int32_t chunk_length = subject->length;
@@ -227,7 +225,7 @@ int16_t SubjectSearch::search_context(const SubjectContext& context, Quorl_HSPLi
     if (!in_nucleotides()) Quorl_HSPListAdjustOffsets(hsps, start);
     const int32_t split = in_nucleotides() ? nucleotide_position(start) : start;
     status =
-        Quorl_HSPListsMerge(&aux->spare_list, found, hsp_limit, &split, INT32_MIN, kChunkOverlap);
+        Quorl_HSPListsMerge(&aux->spare_list, found, INT32_MAX, &split, INT32_MIN, kChunkOverlap);
   }
   return status;
 }
@@ -429,12 +427,10 @@ int16_t s_QuorlSearchEngineCore(
   const QuorlSequenceBlk whole = *subject;
   const bool profiles = Quorl_ProgramIsQdomain(program);
   const bool gapped = score_params->options->gapped;
-  const int32_t hsp_limit = QuorlHspNumMax(gapped, hit_params->options);
   const QuorlQueryInfo* searched = profiles ? aux->profile_contexts : query_info;
-  SubjectSearch search = {program,     query,      searched,     subject,
-                          lookup_wrap, gap_align,  score_params, word_params,
-                          ext_params,  hit_params, diagnostics,  aux,
-                          interrupt,   progress,   whole.length, hsp_limit};
+  SubjectSearch search = {program,     query,        searched,    subject,    lookup_wrap,
+                          gap_align,   score_params, word_params, ext_params, hit_params,
+                          diagnostics, aux,          interrupt,   progress,   whole.length};
 
   const bool shared = aux->thread_count > 1 && whole.length >= kSharedLength;
   share_hits(shared ? aux->thread_count : 1, aux, gap_align);
@@ -450,7 +446,7 @@ int16_t s_QuorlSearchEngineCore(
     Quorl_HSPList* found = nullptr;
     subject->frame = context.frame;
     status = search.search_context(context, &found);
-    if (status == 0 && found && Quorl_HSPListAppend(&found, &combined, hsp_limit) != 0) {
+    if (status == 0 && found && Quorl_HSPListAppend(&found, &combined, INT32_MAX) != 0) {
       status = kStatusAppendFailed;
     }
     Quorl_HSPListFree(found);
@@ -461,6 +457,7 @@ int16_t s_QuorlSearchEngineCore(
     Quorl_HSPListFree(combined);
     return status;
   }
+  Quorl_HSPListKeepBest(searched, combined, QuorlHspNumMax(gapped, hit_params->options));
 
   const QuorlScoreBlk* sbp = gap_align->score_block;
   if (hit_params->link_params) {

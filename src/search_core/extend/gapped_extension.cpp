@@ -415,10 +415,7 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
                     !stage.out_of_frame() && hits[0].ungapped &&
                     hits[0].ungapped->score < restricted_cutoff(hit_params->cutoff_min);
   const auto save = [&](Quorl_HSP* hsp) {
-    if (!*hsp_list) {
-      *hsp_list =
-          Quorl_HSPListNew(QuorlHspNumMax(score_params->options->gapped, hit_params->options));
-    }
+    if (!*hsp_list) *hsp_list = Quorl_HSPListNew(0);
     Quorl_HSPListSaveHSP(*hsp_list, hsp);
   };
 
@@ -549,13 +546,12 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
 
 int16_t QUORL_GetUngappedHSPList(const QuorlInitHitList* init_hits,
                                  const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
-                                 const QuorlHitSavingOptions* hit_options,
                                  Quorl_HSPList** hsp_list) {
   *hsp_list = Quorl_HSPListFree(*hsp_list);
   if (!init_hits) return 0;
   for (const QuorlInitialHit& hit : init_hits->hits) {
     if (!hit.ungapped) continue;
-    if (!*hsp_list) *hsp_list = Quorl_HSPListNew(QuorlHspNumMax(false, hit_options));
+    if (!*hsp_list) *hsp_list = Quorl_HSPListNew(0);
     const int32_t context = BSearchContextInfo(hit.query_offset, query_info);
     const QuorlContextInfo& context_info = query_info->contexts[context];
     const int32_t query_start = hit.ungapped->query_start - context_info.query_offset;

@@ -50,7 +50,6 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
 // For searches without gaps: the ungapped alignments of the initial hits as HSPs.
 int16_t QUORL_GetUngappedHSPList(const QuorlInitHitList* init_hits,
                                  const QuorlQueryInfo* query_info, const QuorlSequenceBlk* subject,
-                                 const QuorlHitSavingOptions* hit_options,
                                  Quorl_HSPList** hsp_list);
 
 // The query offset in an ungapped alignment from which gapped extension starts best.

@@ -53,7 +53,7 @@ int16_t QUORL_SmithWatermanGetGappedScore(
   if (!query || !subject || !gap_align || !score_params || !ext_params || !init_hits || !hsp_list) {
     return 1;
   }
-  if (!*hsp_list) *hsp_list = Quorl_HSPListNew(QuorlHspNumMax(true, hit_params->options));
+  if (!*hsp_list) *hsp_list = Quorl_HSPListNew(0);
 
   const bool nucleotide = compares_nucleotides(program);
   const PairScores& scores = gap_align->scores;

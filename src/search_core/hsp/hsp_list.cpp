@@ -4,6 +4,7 @@
 #include <cmath>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
@@ -284,6 +285,22 @@ int16_t Quorl_HSPListReapByEvalue(Quorl_HSPList* list, const QuorlHitSavingOptio
     }
   }
   return Quorl_HSPListPurgeNullHSPs(list);
+}
+
+void Quorl_HSPListKeepBest(const QuorlQueryInfo* query_info, Quorl_HSPList* list,
+                           int32_t max_hsps) {
+  if (list->hsp_count <= max_hsps) return;
+  Quorl_HSPListSortByScore(list);
+  std::vector<int32_t> kept(static_cast<size_t>(query_info->query_count));
+  for (Quorl_HSP*& hsp : std::span(list->hsps, static_cast<size_t>(list->hsp_count))) {
+    int32_t& count = kept[static_cast<size_t>(query_info->contexts[hsp->context].query_index)];
+    if (count == max_hsps) {
+      hsp = Quorl_HSPFree(hsp);
+    } else {
+      ++count;
+    }
+  }
+  Quorl_HSPListPurgeNullHSPs(list);
 }
 
 int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Quorl_HSPList* list) {

@@ -51,6 +51,8 @@ void Quorl_HSPListPHIGetEvalues(Quorl_HSPList* list, const QuorlScoreBlk* sbp,
 // Drops HSPs above the expect value of the options.
 int16_t Quorl_HSPListReapByEvalue(Quorl_HSPList* list, const QuorlHitSavingOptions* hit_options);
 int16_t Quorl_HSPListPurgeNullHSPs(Quorl_HSPList* list);
+// Leaves each query its `max_hsps` best HSPs, however many the queries beside it have.
+void Quorl_HSPListKeepBest(const QuorlQueryInfo* query_info, Quorl_HSPList* list, int32_t max_hsps);
 // Keeps the best of the HSPs that start or end at the same point; returns how many remain.
 int32_t Quorl_HSPListPurgeHSPsWithCommonEndpoints(QuorlProgramNumber program, Quorl_HSPList* list);
 // Scores ungapped HSPs again on the subject with its ambiguity codes, which is fetched for it.

@@ -70,10 +70,7 @@ int16_t PHIGetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk* qu
     return -1;
   }
   if (init_hits->hits.empty()) return 0;
-  if (!*hsp_list) {
-    *hsp_list =
-        Quorl_HSPListNew(QuorlHspNumMax(score_params->options->gapped, hit_params->options));
-  }
+  if (!*hsp_list) *hsp_list = Quorl_HSPListNew(0);
   std::vector<uint8_t> unpacked;
   const uint8_t* letters = subject->sequence;
   if (program == kPhiQuorln) {
