@@ -1,8 +1,10 @@
 // Residues and lengths, straight from the mapped files.
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <ranges>
 
 #include "runtime/errors/error_post.h"
 #include "runtime/run_status.h"
@@ -52,24 +54,52 @@ void unpack(const uint8_t* packed, ResidueRange stretch, bool for_engine, uint8_
   for (i += 4 * std::max(whole, 0); i <= stretch.to; ++i) unpack_base(i);
 }
 
+// The stored ambiguity words of a nucleotide; none when it has none. False when they are damaged.
+bool find_ambiguities(const ReadDBFILE* reader, int32_t oid, std::span<const uint8_t>* stored) {
+  const ReadDBFILE* volume = readdb_get_link(reader, oid);
+  *stored = {};
+  if (!volume || volume->is_protein) return true;
+  *stored = volume->stored_ambiguities(oid);
+  if (stored->empty()) return true;
+  constexpr uint32_t kCount = 0x7FFFFFFF;  // the highest bit tells the form
+  const size_t words = stored->size() / 4;
+  if (words > 0 && (NumberTable(stored->data())[0] & kCount) < words) return true;
+  post_error("readdb", SEV_ERROR, 0, 0, "Failure to read ambiguity information");
+  mark_run_incomplete();
+  return false;
+}
+
+// Writes the ambiguous letters of a stretch. `out` is the place of the sequence's first base. The
+// list of a chromosome can be long, and most stretches are short: so it is searched where it lies.
+void restore_ambiguities(std::span<const uint8_t> stored, ResidueRange stretch, bool for_engine,
+                         uint8_t* out) {
+  if (stored.empty()) return;
+  const AmbiguityRuns runs(NumberTable(stored.data()));
+  const size_t from = stretch.from, end = size_t(stretch.to) + 1;
+  const auto indexes = std::views::iota(size_t(0), runs.size());
+  const auto is_before = [&](size_t i) { return runs[i].position + runs[i].count <= from; };
+  for (size_t i = *std::ranges::partition_point(indexes, is_before); i < runs.size(); ++i) {
+    const auto [value, position, count] = runs[i];
+    if (position >= end) break;
+    const size_t first = std::max(position, from);
+    const size_t last = std::min(position + count, end);
+    // Runs of a damaged list may stand in any order.
+    if (first < last) {
+      std::memset(out + first, for_engine ? ZORV4NA_TO_QUORLNA[value] : value, last - first);
+    }
+  }
+}
+
 // Unpacks stretches of a nucleotide, each to its place: where the sequence's first base would be.
 bool fill_stretches(const ReadDBFILE* reader, int32_t oid, const uint8_t* packed,
                     std::span<const ResidueRange> stretches, bool for_engine,
                     std::span<uint8_t* const> places) {
-  std::vector<uint32_t> ambiguities;
-  if (!readdb_get_ambchar(reader, oid, &ambiguities)) return false;
+  std::span<const uint8_t> ambiguities;
+  if (!find_ambiguities(reader, oid, &ambiguities)) return false;
   for (size_t i = 0; i < stretches.size(); ++i) {
     unpack(packed, stretches[i], for_engine, places[i]);
+    restore_ambiguities(ambiguities, stretches[i], for_engine, places[i]);
   }
-  if (ambiguities.empty()) return true;
-  visit_ambiguities(ambiguities.data(), [&](uint8_t value, size_t position, uint32_t count) {
-    for (size_t i = 0; i < stretches.size(); ++i) {
-      const size_t from = std::max<size_t>(position, stretches[i].from);
-      const size_t end = std::min<size_t>(position + count, size_t(stretches[i].to) + 1);
-      if (from < end)
-        std::memset(places[i] + from, for_engine ? ZORV4NA_TO_QUORLNA[value] : value, end - from);
-    }
-  });
   return true;
 }
 
@@ -131,18 +161,13 @@ bool readdb_ambchar_present(const ReadDBFILE* reader, int32_t oid) {
 
 bool readdb_get_ambchar(const ReadDBFILE* reader, int32_t oid, std::vector<uint32_t>* words) {
   words->clear();
-  const ReadDBFILE* volume = readdb_get_link(reader, oid);
-  if (!volume || volume->is_protein) return true;
-  const auto stored = volume->stored_ambiguities(oid);
+  std::span<const uint8_t> stored;
+  if (!find_ambiguities(reader, oid, &stored)) return false;
   if (stored.empty()) return true;
   const NumberTable table(stored.data());
   words->resize(stored.size() / 4);
   for (size_t i = 0; i < words->size(); ++i) (*words)[i] = table[i];
-  constexpr uint32_t kCount = 0x7FFFFFFF;  // the highest bit tells the form
-  if (!words->empty() && (words->front() & kCount) < words->size()) return true;
-  post_error("readdb", SEV_ERROR, 0, 0, "Failure to read ambiguity information");
-  mark_run_incomplete();
-  return false;
+  return true;
 }
 
 int32_t readdb_get_sequence_ex(const ReadDBFILE* reader, int32_t oid, uint8_t** buffer,
@@ -201,16 +226,9 @@ bool readdb_get_bases(const ReadDBFILE* reader, int32_t oid, ResidueRange stretc
   // Read from a whole byte on, into a buffer that begins there.
   const int32_t skipped = stretch.from / 4 * 4;
   bases->resize(size_t(stretch.to - skipped) + 1);
-  unpack(stored + skipped / 4, {0, stretch.to - skipped}, false, bases->data());
-  std::vector<uint32_t> ambiguities;
-  if (!readdb_get_ambchar(reader, oid, &ambiguities)) return false;
-  if (!ambiguities.empty()) {
-    visit_ambiguities(ambiguities.data(), [&](uint8_t value, size_t position, uint32_t count) {
-      const size_t from = std::max<size_t>(position, skipped);
-      const size_t end = std::min<size_t>(position + count, size_t(stretch.to) + 1);
-      if (from < end) std::memset(bases->data() + from - skipped, value, end - from);
-    });
-  }
+  uint8_t* const place = bases->data() - skipped;
+  const ResidueRange read[] = {{skipped, stretch.to}};
+  if (!fill_stretches(reader, oid, stored, read, false, std::span(&place, 1))) return false;
   bases->erase(bases->begin(), bases->begin() + (stretch.from - skipped));
   return true;
 }

@@ -65,11 +65,15 @@ TEST_F(Reading, UnpacksNucleotidesWithTheirAmbiguities) {
   const std::string n_at_4 = number(1) + number(15u << 28 | 4);
   // ACGT ACGT with a run of R from 1 to 3 in the long form.
   const std::string r_at_1 = number(1u << 31 | 2) + number(5u << 28 | 2u << 16) + number(1);
-  write_volume("n", false,
-               {{{{"lcl|a", "x"}}, "\x1b\x01", n_at_4},
-                {{{"lcl|b", "y"}}, std::string("\x1b\0", 2), ""},
-                {{{"lcl|c", "z"}}, std::string("\x1b\x1b\0", 3), r_at_1},
-                {{{"lcl|d", "z"}}, "\x01", number(7) + number(0)}});
+  write_volume(
+      "n", false,
+      {{{{"lcl|a", "x"}}, "\x1b\x01", n_at_4},
+       {{{"lcl|b", "y"}}, std::string("\x1b\0", 2), ""},
+       {{{"lcl|c", "z"}}, std::string("\x1b\x1b\0", 3), r_at_1},
+       {{{"lcl|d", "z"}}, "\x01", number(7) + number(0)},
+       {{{"lcl|e", "z"}},
+        std::string("\x1b\x1b\0", 3),
+        number(3) + number(15u << 28 | 6) + number(15u << 28 | 7) + number(15u << 28 | 1)}});
   const OwnedReadDB reader(readdb_new("n", false));
   EXPECT_EQ(unpacked(reader.get(), 0, true), "15 0 1 2 3 14 15 ");
   EXPECT_EQ(unpacked(reader.get(), 0, false), "1 2 4 8 15 ");
@@ -96,6 +100,8 @@ TEST_F(Reading, UnpacksNucleotidesWithTheirAmbiguities) {
   }
   std::vector<uint8_t> bases;
   EXPECT_FALSE(readdb_get_bases(reader.get(), 2, {5, 8}, &bases)) << "behind the end";
+  EXPECT_TRUE(readdb_get_bases(reader.get(), 4, {4, 7}, &bases)) << "its list has no order";
+  EXPECT_EQ(bases, (std::vector<uint8_t>{1, 2, 15, 15}));
   EXPECT_EQ(readdb_get_sequence_length(reader.get(), 1), 4);
   EXPECT_EQ(readdb_get_sequence_length_approx(reader.get(), 1), 8);
   EXPECT_TRUE(readdb_ambchar_present(reader.get(), 0));

@@ -31,6 +31,7 @@ class DatabaseWriter : public InTestDirectory {
   static OwnedReadDB open(bool is_protein, const char* name = "db") {
     return OwnedReadDB(readdb_new(name, is_protein));
   }
+  static constexpr const char* kBaseLetters = "@ACMGRSVTWYHKDBN";  // by four-bit code
   // Letters as they were in the FASTA file.
   static std::string residues(const ReadDBFILE* reader, int32_t oid) {
     uint8_t* buffer = nullptr;
@@ -38,10 +39,16 @@ class DatabaseWriter : public InTestDirectory {
     const int32_t length = readdb_get_sequence_ex(reader, oid, &buffer, &size, false);
     std::string letters;
     for (int32_t i = 0; i < length; ++i) {
-      letters +=
-          (reader->is_protein ? "-ABCDEFGHIKLMNPQRSTVWXYZU*OJ" : "@ACMGRSVTWYHKDBN")[buffer[i]];
+      letters += (reader->is_protein ? "-ABCDEFGHIKLMNPQRSTVWXYZU*OJ" : kBaseLetters)[buffer[i]];
     }
     free(buffer);
+    return letters;
+  }
+  static std::string bases(const ReadDBFILE* reader, int32_t oid, ResidueRange stretch) {
+    std::vector<uint8_t> codes;
+    std::string letters;
+    if (!readdb_get_bases(reader, oid, stretch, &codes)) return letters;
+    for (const uint8_t code : codes) letters += kBaseLetters[code];
     return letters;
   }
   // "ids title" of every definition line, in brackets.
@@ -81,7 +88,13 @@ TEST_F(DatabaseWriter, KeepsEveryResidue) {
     ASSERT_EQ(make(fasta, {.is_protein = is_protein}), kInputDone);
     const OwnedReadDB reader = open(is_protein);
     ASSERT_EQ(readdb_get_num_entries(reader.get()), 300);
-    for (int i = 0; i < 300; ++i) ASSERT_EQ(residues(reader.get(), i), sequences[i]);
+    for (int i = 0; i < 300; ++i) {
+      ASSERT_EQ(residues(reader.get(), i), sequences[i]);
+      if (is_protein) continue;
+      const int32_t from = int32_t(random() % sequences[i].size());
+      const int32_t to = from + int32_t(random() % (sequences[i].size() - from));
+      ASSERT_EQ(bases(reader.get(), i, {from, to}), sequences[i].substr(from, to - from + 1));
+    }
   }
 }
 

@@ -7,6 +7,7 @@
 
 #include "legacy_engine/words/match_hits.h"
 #include "search_core/engine/instructions.h"
+#include "search_core/engine/memory.h"
 
 namespace quorl {
 namespace {
@@ -14,6 +15,7 @@ namespace {
 constexpr int32_t kWord = kIndexedWords.length;
 constexpr int32_t kFlank = IndexedWord::kFlank;
 constexpr int32_t kExactBases = 8;  // of a hit: two whole bytes
+constexpr size_t kFetchedAhead = 16;
 
 // The last hit on each diagonal that has any.
 class LastHits {
@@ -36,19 +38,25 @@ class LastHits {
     }
     return entry;
   }
+  // Two chromosomes have hits on so many diagonals that each would miss the cache.
+  void prefetch(int32_t diagonal) const { __builtin_prefetch(&entries_[first_place(diagonal)]); }
 
  private:
   static constexpr size_t kFewest = 1 << 9;
 
-  Entry& find(int32_t diagonal) {
+  size_t first_place(int32_t diagonal) const {
     constexpr uint32_t kGoldenRatio = 0x9E3779B9;
+    return uint64_t{static_cast<uint32_t>(diagonal) * kGoldenRatio} * entries_.size() >> 32;
+  }
+
+  Entry& find(int32_t diagonal) {
     const size_t mask = entries_.size() - 1;
-    size_t i = (static_cast<uint32_t>(diagonal) * kGoldenRatio >> 8) & mask;
+    size_t i = first_place(diagonal);
     while (entries_[i].end != kNone && entries_[i].diagonal != diagonal) i = (i + 1) & mask;
     return entries_[i];
   }
   void grow() {
-    std::vector<Entry> old(4 * entries_.size());
+    std::vector<Entry> old = large_vector<Entry>(4 * entries_.size());
     old.swap(entries_);
     for (const Entry& entry : old) {
       if (entry.end != kNone) find(entry.diagonal) = entry;
@@ -63,7 +71,8 @@ class LastHits {
 class CrowdedDiagonals {
  public:
   explicit CrowdedDiagonals(size_t hits)
-      : seen_(hits / kHitsPerEntry + 1), crowded_(seen_.size()) {}
+      : seen_(large_vector<uint64_t>(hits / kHitsPerEntry + 1)),
+        crowded_(large_vector<uint64_t>(seen_.size())) {}
 
   void add(int32_t diagonal) {
     const auto [word, bit] = place(diagonal);
@@ -165,7 +174,6 @@ class IndexScan {
         count += hit.may_be_good;
       }
     }
-    constexpr size_t kFetchedAhead = 16;
     for (size_t i = 0; i < count; ++i) {
       const MatchHit& soon = hits[std::min(i + kFetchedAhead, count - 1)];
       index_.planes.prefetch(soon.subject_offset - 2 * kFlank);
@@ -175,7 +183,10 @@ class IndexScan {
 
   void extend_in_order(std::span<const MatchHit> hits) {
     if (!last_hits_) last_hits_.emplace();
-    for (const MatchHit& hit : hits) add(hit);
+    for (size_t i = 0; i < hits.size(); ++i) {
+      last_hits_->prefetch(hits[std::min(i + kFetchedAhead, hits.size() - 1)].diagonal());
+      add(hits[i]);
+    }
   }
 
   // Hits of a diagonal come in the order of the subject.

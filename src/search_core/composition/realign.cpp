@@ -125,6 +125,7 @@ class Realignment {
   int32_t for_each_window(Work work) {
     for (const Window& w : work_.windows) {
       window_ = &w;
+      pass_matches_before(w.subject_range.begin);
       QuorlCompo_Window window{w.query_index, &queries_[w.query_index], w.subject_range, {}};
       int32_t status = engine_.get_subject_range(&window, match(0), may_be_near_identical(window));
       if (status == 0) status = work(window);
@@ -135,6 +136,16 @@ class Realignment {
       }
     }
     return 0;
+  }
+
+  // Windows come in the order of their begins: what ends before one can't touch any later match.
+  void pass_matches_before(int32_t begin) {
+    while (passed_ < work_.realigned.size() && work_.realigned[passed_].subject_end < begin) {
+      ++passed_;
+    }
+  }
+  std::span<const QuorlCompo_Alignment> near_matches() const {
+    return std::span(work_.realigned).subspan(passed_);
   }
 
   // Whether one long match without a net gap is all that the window has.
@@ -186,7 +197,7 @@ class Realignment {
   // Whether a realigned match covers the old one and is clearly better.
   bool is_contained(const QuorlCompo_Alignment& m) const {
     const double needed = m.score + kBitsToBeContained * std::log(2.0) / lambda_;
-    return std::ranges::any_of(work_.realigned, [&](const QuorlCompo_Alignment& r) {
+    return std::ranges::any_of(near_matches(), [&](const QuorlCompo_Alignment& r) {
       return r.query_index == m.query_index && sign(r.frame) == sign(m.frame) &&
              r.query_start <= m.query_start && m.query_end <= r.query_end &&
              r.subject_start <= m.subject_start && m.subject_end <= r.subject_end &&
@@ -201,18 +212,20 @@ class Realignment {
              ((r.query_start == added.query_start && r.subject_start == added.subject_start) ||
               (r.query_end == added.query_end && r.subject_end == added.subject_end));
     };
-    auto& list = work_.realigned;
-    if (std::ranges::any_of(list, [&](const QuorlCompo_Alignment& r) {
+    if (std::ranges::any_of(near_matches(), [&](const QuorlCompo_Alignment& r) {
           return r.score >= added.score && shares_an_end(r);
         })) {
       engine_.free_traceback(added.context);
       return;
     }
-    std::erase_if(list, [&](const QuorlCompo_Alignment& r) {
-      if (!shares_an_end(r)) return false;
-      engine_.free_traceback(r.context);
-      return true;
-    });
+    auto& list = work_.realigned;
+    const auto worse =
+        std::remove_if(list.begin() + passed_, list.end(), [&](const QuorlCompo_Alignment& r) {
+          if (!shares_an_end(r)) return false;
+          engine_.free_traceback(r.context);
+          return true;
+        });
+    list.erase(worse, list.end());
     list.push_back(added);
   }
 
@@ -265,6 +278,7 @@ class Realignment {
   Quorl_RedoAlignOps& engine_;
   RealignWorkspace& work_;
   const Window* window_ = nullptr;
+  size_t passed_ = 0;  // realigned matches that lie before the window
 };
 
 }  // namespace

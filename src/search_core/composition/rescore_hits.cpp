@@ -22,6 +22,7 @@
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/linking.h"
+#include "search_core/hsp/stretch_index.h"
 #include "search_core/stats/evalues.h"
 #include "search_core/stats/score_block.h"
 
@@ -187,21 +188,30 @@ class Rescorer {
   }
 
   // Removes HSPs that lie within a better one on both sequences.
-  static void s_HitlistReapContained(Quorl_HSPList* list) {
-    auto inside = [](const QuorlHSPSegment& a, const QuorlHSPSegment& b) {
-      return (a.frame > 0) == (b.frame > 0) && (a.frame < 0) == (b.frame < 0) &&
-             b.offset <= a.offset && a.end <= b.end;
+  void s_HitlistReapContained(Quorl_HSPList* list) {
+    if (list->hsp_count < 2) return;
+    stretches_.clear();
+    for (int32_t i = 0; i < list->hsp_count; ++i) {
+      const QuorlHSPSegment& subject = list->hsps[i]->subject;
+      stretches_.add({frame_sign(subject.frame), subject.offset, subject.end, i});
+    }
+    stretches_.sort();
+    const auto lies_within = [](const QuorlHSPSegment& a, const QuorlHSPSegment& b) {
+      return frame_sign(a.frame) == frame_sign(b.frame) && b.offset <= a.offset && a.end <= b.end;
     };
-    for (int32_t i = 1; i < list->hsp_count; ++i) {
+    // From the worst on: what lies within one that is removed lies within a better one, too.
+    for (int32_t i = list->hsp_count - 1; i > 0; --i) {
       Quorl_HSP*& hsp = list->hsps[i];
-      for (int32_t k = 0; k < i; ++k) {
-        const Quorl_HSP* better = list->hsps[k];
-        if (better && hsp->score <= better->score && inside(hsp->query, better->query) &&
-            inside(hsp->subject, better->subject)) {
-          hsp = Quorl_HSPFree(hsp);
-          break;
-        }
-      }
+      const QuorlHSPSegment& subject = hsp->subject;
+      const auto around =
+          stretches_.reaching(frame_sign(subject.frame), subject.end, int64_t{subject.offset} + 1);
+      const bool is_contained = std::ranges::any_of(around, [&](const auto& stretch) {
+        if (stretch.number >= i) return false;
+        const Quorl_HSP& better = *list->hsps[stretch.number];
+        return hsp->score <= better.score && lies_within(hsp->query, better.query) &&
+               lies_within(subject, better.subject);
+      });
+      if (is_contained) hsp = Quorl_HSPFree(hsp);
     }
     Quorl_HSPListPurgeNullHSPs(list);
   }
@@ -258,6 +268,7 @@ class Rescorer {
   RealignWorkspace work_;
   std::vector<QuorlCompo_Alignment> incoming_;
   KeepQuestions<OwnedList> questions_;
+  StretchIndex stretches_;  // of the subject, by HSP
 };
 
 // Reads the stream and rescores its lists.

@@ -78,7 +78,7 @@ void SetJoining::run(std::span<HspSetNode> nodes, const SetLimits& limits,
   by_offset_ = by_score_;
   std::stable_sort(by_score_.begin(), by_score_.end(), xsum_compare_hsps);
   std::stable_sort(by_offset_.begin(), by_offset_.end(), lies_before);
-  QUORL_HSPArrayIndexQueryEnds();
+  index_by_place();
 
   for (HspSetNode* node : by_score_) {
     if (node->next || node->prev) continue;
@@ -88,50 +88,61 @@ void SetJoining::run(std::span<HspSetNode> nodes, const SetLimits& limits,
   }
 }
 
-void SetJoining::QUORL_HSPArrayIndexQueryEnds() {
-  furthest_end_.clear();
-  for (size_t i = 0; i < by_offset_.size(); ++i) {
-    const bool same_group = i > 0 && by_offset_[i]->group == by_offset_[i - 1]->group;
-    const int32_t end = by_offset_[i]->q_end;
-    furthest_end_.push_back(same_group ? std::max(end, furthest_end_.back()) : end);
+void SetJoining::index_by_place() {
+  query_stretches_.clear();
+  subject_stretches_.clear();
+  for (int32_t i = 0; i < std::ssize(by_offset_); ++i) {
+    HspSetNode* const node = by_offset_[i];
+    node->place = i;
+    query_stretches_.add({node->group, node->q_start, node->q_end, i});
+    subject_stretches_.add({node->group, node->s_start, node->s_end, i});
   }
+  query_stretches_.sort();
+  subject_stretches_.sort();
 }
 
-// The set that makes this one most significant, or null when none does.
+// The set that makes this one most significant, or null when none does; among equals the one that
+// comes first on the query. A member of a partner lies near the set on both sequences. All copies
+// of a repeat lie at one place of the query, all exons at one of a protein: so candidates come from
+// the side that has fewer.
 HspSetNode* SetJoining::best_partner(HspSetNode* head, const SetEvalue& set_evalue) const {
-  const int32_t earliest = head->q_start - limits_.query_gap;
-  const int32_t latest = last_of(head)->q_end + limits_.query_gap;
+  const HspSetNode* const last = last_of(head);
+  const int64_t query_from = int64_t{head->q_start} - limits_.query_gap;
+  const int64_t subject_from = int64_t{head->s_start} - limits_.subject_gap;
+  const auto on_query =
+      query_stretches_.reaching(head->group, query_from, int64_t{last->q_end} + limits_.query_gap);
+  const auto on_subject = subject_stretches_.reaching(
+      head->group, subject_from, int64_t{last->s_end} + limits_.subject_gap + 1);
+  if (on_query.empty()) return nullptr;
+  const int32_t first_place = on_query.front().number;
+  const int32_t last_place = on_query.back().number;
+
   HspSetNode* best = nullptr;
   double best_evalue = head->evalue;
-  size_t i = QUORL_HSPOffsetEndBinarySearch(head->group, earliest);
-  for (; i < by_offset_.size(); ++i) {
-    HspSetNode* candidate = by_offset_[i];
-    if (candidate->group != head->group || candidate->q_start >= latest) break;
-    if (candidate->prev && candidate->prev->q_end >= earliest) continue;  // has had its turn
-    if (!QUORL_HSPLinkedSetsAdmissible(head, candidate)) continue;
+  const auto consider = [&](HspSetNode* candidate) {
+    candidate = first_of(candidate);
+    while (candidate && candidate->place < first_place) candidate = candidate->next;
+    if (!candidate || candidate->place > last_place) return;
+    if (!QUORL_HSPLinkedSetsAdmissible(head, candidate)) return;
     const double evalue = SumHSPEvalue(*head, *candidate, set_evalue);
-    if (evalue < best_evalue && evalue < candidate->evalue) {
-      best = candidate;
-      best_evalue = evalue;
+    if (evalue >= candidate->evalue || evalue > best_evalue) return;
+    if (evalue == best_evalue && (!best || best->place < candidate->place)) return;
+    best = candidate;
+    best_evalue = evalue;
+  };
+  // A set has had its turn when the member before was near, too.
+  if (on_query.size() <= on_subject.size()) {
+    for (const auto& stretch : on_query) {
+      HspSetNode* const node = by_offset_[stretch.number];
+      if (!node->prev || node->prev->q_end < query_from) consider(node);
+    }
+  } else {
+    for (const auto& stretch : on_subject) {
+      HspSetNode* const node = by_offset_[stretch.number];
+      if (!node->prev || node->prev->s_end < subject_from) consider(node);
     }
   }
   return best;
-}
-
-// The first HSP from which on one of the group can end at the position or behind it.
-size_t SetJoining::QUORL_HSPOffsetEndBinarySearch(int32_t group, int32_t position) const {
-  size_t low = 0;
-  size_t high = by_offset_.size();
-  while (low < high) {
-    const size_t middle = (low + high) / 2;
-    const int32_t middle_group = by_offset_[middle]->group;
-    if (middle_group < group || (middle_group == group && furthest_end_[middle] < position)) {
-      low = middle + 1;
-    } else {
-      high = middle;
-    }
-  }
-  return low;
 }
 
 // Whether all members would follow each other on both sequences, not too far apart.

@@ -7,6 +7,8 @@
 #include <span>
 #include <vector>
 
+#include "search_core/hsp/stretch_index.h"
+
 namespace quorl {
 
 // An HSP, and what holds for the whole set that it belongs to.
@@ -20,6 +22,7 @@ struct HspSetNode {
   double norm_sum;    // score * Lambda - logK
   double evalue;
   HspSetNode *next = nullptr, *prev = nullptr;  // in the set, by query position
+  int32_t place = 0;                            // among all, by query position
 };
 
 struct SetLimits {
@@ -36,14 +39,13 @@ class SetJoining {
   void run(std::span<HspSetNode> nodes, const SetLimits& limits, const SetEvalue& evalue);
 
  private:
-  void QUORL_HSPArrayIndexQueryEnds();
-  size_t QUORL_HSPOffsetEndBinarySearch(int32_t group, int32_t position) const;
+  void index_by_place();
   HspSetNode* best_partner(HspSetNode* head, const SetEvalue& evalue) const;
   bool QUORL_HSPLinkedSetsAdmissible(HspSetNode* head, HspSetNode* candidate) const;
 
   SetLimits limits_;
   std::vector<HspSetNode*> by_score_, by_offset_;
-  std::vector<int32_t> furthest_end_;  // query end up to each of `by_offset_`, within the group
+  StretchIndex query_stretches_, subject_stretches_;  // numbered by place
 };
 
 }  // namespace quorl

@@ -67,19 +67,39 @@ constexpr int64_t two_bit_length(int64_t bytes, uint8_t last_byte) {
   return (bytes - 1) * 4 + (last_byte & 3);
 }
 
+// Equal ambiguous residues that follow each other.
+struct AmbiguityRun {
+  uint8_t value;
+  size_t position;
+  uint32_t count;
+};
+
+// The runs of an ambiguity list, in order of their positions. Its words are given by index.
+template <class Words>
+class AmbiguityRuns {
+ public:
+  explicit AmbiguityRuns(const Words& words) : words_(words), long_form_(words[0] & 0x80000000) {}
+
+  size_t size() const { return (words_[0] & 0x7FFFFFFF) / (1 + long_form_); }
+  AmbiguityRun operator[](size_t i) const {
+    const uint32_t word = words_[1 + i * (1 + long_form_)];
+    const auto value = uint8_t(word >> 28);
+    if (long_form_) return {value, size_t(words_[2 + 2 * i]), (word >> 16 & 0xFFF) + 1};
+    return {value, size_t(word & 0xFFFFFF), (word >> 24 & 0xF) + 1};
+  }
+
+ private:
+  Words words_;
+  bool long_form_;
+};
+
 // Calls visit(value, position, count) for each run of equal ambiguous residues of a list.
 template <class Visit>
 void visit_ambiguities(const uint32_t* ambiguities, Visit visit) {
-  const bool long_form = ambiguities[0] & 0x80000000;
-  const uint32_t words = ambiguities[0] & 0x7FFFFFFF;
-  for (uint32_t i = 1; i + long_form <= words; i += 1 + long_form) {
-    const uint32_t word = ambiguities[i];
-    const uint8_t value = uint8_t(word >> 28);
-    if (long_form) {
-      visit(value, size_t(ambiguities[i + 1]), (word >> 16 & 0xFFF) + 1);
-    } else {
-      visit(value, size_t(word & 0xFFFFFF), (word >> 24 & 0xF) + 1);
-    }
+  const AmbiguityRuns runs(ambiguities);
+  for (size_t i = 0; i < runs.size(); ++i) {
+    const auto [value, position, count] = runs[i];
+    visit(value, position, count);
   }
 }
 
