@@ -7,6 +7,7 @@
 #include <span>
 
 #include "search_core/engine/residue_codes.h"
+#include "search_core/pssm/near_copies.h"
 
 namespace quorl {
 namespace {
@@ -35,8 +36,55 @@ struct CellBits {
   }
 };
 
+// The pairs of rows that must be compared, for 64 distances between the first and the second.
+class DuePairs {
+ public:
+  static constexpr uint32_t kDistances = NearCopies::kRows;
+
+  explicit DuePairs(uint32_t num_seqs)
+      : num_seqs_(num_seqs),
+        words_(num_seqs / kWordBits + 1),
+        first_rows_(size_t{words_} * kDistances) {}
+
+  void start(uint32_t nearest) {
+    nearest_ = nearest;
+    std::ranges::fill(first_rows_, 0);
+  }
+
+  void add(uint32_t first, uint32_t i) {  // i: the distance, counted from the nearest one
+    first_rows_[i * words_ + first / kWordBits] |= uint64_t{1} << first % kWordBits;
+  }
+
+  void add_all_of(uint32_t row) {
+    for (uint32_t i = 0; i < kDistances; ++i) {
+      const uint32_t distance = nearest_ + i;
+      if (row + distance <= num_seqs_) add(row, i);
+      if (row > distance) add(row - distance, i);
+    }
+  }
+
+  // The first row of the next pair at this distance, 0 after the last one.
+  uint32_t next(uint32_t first, uint32_t i) const {
+    const uint64_t* rows = first_rows_.data() + size_t{i} * words_;
+    uint32_t w = ++first / kWordBits;
+    if (w == words_) return 0;
+    uint64_t word = rows[w] & ~uint64_t{0} << first % kWordBits;
+    while (word == 0) {
+      if (++w == words_) return 0;
+      word = rows[w];
+    }
+    return w * kWordBits + static_cast<uint32_t>(std::countr_zero(word));
+  }
+
+ private:
+  const uint32_t num_seqs_;
+  const uint32_t words_;  // of a distance
+  uint32_t nearest_ = 1;
+  std::vector<uint64_t> first_rows_;  // a bit for each row, from distance to distance
+};
+
 // Removes redundant parts of rows; a row without any part left is no longer in use. Every row is
-// compared with every other one, 64 columns at a time.
+// compared with every other one that it can be alike, 64 columns at a time.
 class RedundancyPurge {
  public:
   explicit RedundancyPurge(const PSIMsa& alignment)
@@ -47,11 +95,7 @@ class RedundancyPurge {
     const uint32_t num_seqs = msa_.num_seqs();
     for (uint32_t row = 0; row <= num_seqs; ++row) set_bits(row);
     for (uint32_t row = 1; row <= num_seqs; ++row) compare(kQueryIndex, row, kPSIIdentical);
-    for (uint32_t distance = 1; distance < num_seqs; ++distance) {
-      for (uint32_t row = 1; row + distance <= num_seqs; ++row) {
-        compare(row, row + distance, kPSINearIdentical);
-      }
-    }
+    purge_near_copies();
   }
 
   PSIMsa rows_in_use() const {
@@ -80,20 +124,51 @@ class RedundancyPurge {
     }
   }
 
-  // Purges the runs of aligned columns over which the second row is too much like the first.
-  // Columns with X don't count, and those that a run begins with stay, unless it is the first
-  // column of all.
-  void compare(uint32_t first, uint32_t second, double threshold) {
-    if (!in_use_[first] || !in_use_[second]) return;
+  // The nearest pairs come first, since a row that has lost a part can be unlike others. What is
+  // left of it is compared with all of them.
+  void purge_near_copies() {
+    const uint32_t num_seqs = msa_.num_seqs();
+    NearCopies copies(msa_, kPSINearIdentical);
+    DuePairs due(num_seqs);
+    for (uint32_t nearest = 1; nearest < num_seqs; nearest += DuePairs::kDistances) {
+      due.start(nearest);
+      for (uint32_t row = 1; row <= num_seqs; ++row) {
+        if (!in_use_[row]) continue;
+        if (copies.is_split(row)) {
+          due.add_all_of(row);
+        } else if (row + nearest <= num_seqs) {
+          for (uint64_t found = copies.find(row, row + nearest); found != 0; found &= found - 1) {
+            due.add(row, static_cast<uint32_t>(std::countr_zero(found)));
+          }
+        }
+      }
+      for (uint32_t i = 0; i < DuePairs::kDistances; ++i) {
+        for (uint32_t row = due.next(0, i); row != 0; row = due.next(row, i)) {
+          const uint32_t second = row + nearest + i;
+          if (!compare(row, second, kPSINearIdentical) || copies.is_split(second)) continue;
+          copies.mark_split(second);
+          if (in_use_[second]) due.add_all_of(second);
+        }
+      }
+    }
+  }
+
+  // Purges the runs of aligned columns over which the second row is too much like the first, and
+  // tells whether there are any. Columns with X don't count, and those that a run begins with stay,
+  // unless it is the first column of all.
+  bool compare(uint32_t first, uint32_t second, double threshold) {
+    if (!in_use_[first] || !in_use_[second]) return false;
     const CellBits* a = bits_of(first);
     const CellBits* b = bits_of(second);
     std::optional<uint32_t> start = 0;
     uint32_t end = 0;
     uint32_t length = 0;
     uint32_t identical = 0;
+    bool purged = false;
     const auto end_run = [&] {
       if (length > 0 && static_cast<double>(identical) / length >= threshold) {
         purge(second, *start, end);
+        purged = true;
       }
       start.reset();
       length = identical = 0;
@@ -120,6 +195,7 @@ class RedundancyPurge {
       }
     }
     end_run();
+    return purged;
   }
 
   void purge(uint32_t row, uint32_t start, uint32_t stop) {

@@ -1,11 +1,16 @@
 // Position-specific matrices from frequencies and from alignments.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <random>
+#include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "search_core/engine/options.h"
+#include "search_core/engine/residue_codes.h"
 #include "search_core/pssm/alignment_prep.h"
 #include "search_core/pssm/pssm.h"
 #include "search_core/stats/alphabet.h"
@@ -15,6 +20,7 @@
 #include "search_core/stats/residue_freqs.h"
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/ungapped_params.h"
+#include "tests/search_core/each_form.h"
 
 namespace quorl {
 namespace {
@@ -210,6 +216,78 @@ TEST(AlignmentPreparation, RemovesWhatOnlyRepeatsOtherRows) {
   const _PSIMsa partly(alignment({query, half}));
   EXPECT_FALSE(partly.cells[1][3].aligned);
   EXPECT_TRUE(partly.cells[1][30].aligned);
+}
+
+// Purges the second row letter by letter.
+void purge_plainly(const PSIMsaResidue* first, PSIMsaResidue* second, uint32_t length,
+                   bool is_query) {
+  const std::vector<PSIMsaResidue> before(second, second + length);
+  uint32_t end = 0;
+  for (uint32_t from = 0; from < length; from = end + 1) {
+    const auto joined = [&](uint32_t p) {
+      return p < length && (before[p].aligned || (!is_query && first[p].aligned));
+    };
+    uint32_t start = from == 0 ? 0 : length;
+    int counted = 0;
+    int identical = 0;
+    for (end = from; joined(end); ++end) {
+      if (first[end].residue == kResidueX || before[end].residue == kResidueX) continue;
+      start = std::min(start, end);
+      ++counted;
+      identical +=
+          first[end].aligned && before[end].aligned && first[end].residue == before[end].residue;
+    }
+    if (counted > 0 && static_cast<double>(identical) / counted >= (is_query ? 1.0 : 0.94)) {
+      std::fill(second + start, second + end, PSIMsaResidue{});
+    }
+  }
+}
+
+// Families of near copies with ends, holes and unknown letters, more than are compared at once.
+TEST(AlignmentPreparation, ManyRowsArePurgedAsIfEachPairWereCompared) {
+  std::mt19937 random(7);
+  const auto below = [&](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
+  const auto letter = [&] { return "ACDEFGHIKLMNPQRSTVWY"[below(20)]; };
+  for (const uint32_t length : {30u, 150u}) {
+    std::vector<std::string> families(12, std::string(length, 'M'));
+    for (std::string& family : families) std::ranges::generate(family, letter);
+    std::vector<std::string> rows{families[0]};
+    while (rows.size() < 300) {
+      std::string& row = rows.emplace_back(families[below(12)]);
+      for (uint32_t changes = below(length / 8); changes > 0; --changes) {
+        row[below(length)] = below(8) == 0 ? 'X' : letter();
+      }
+      std::fill_n(row.begin(), below(length / 10), '.');
+      if (below(4) == 0) std::fill_n(row.begin() + below(length - 5), 1 + below(5), '.');
+    }
+    const PSIMsa given = alignment({rows.begin(), rows.end()});
+    PSIMsa expected = given;
+    for (uint32_t row = 1; row < rows.size(); ++row) {
+      purge_plainly(expected[0], expected[row], length, true);
+    }
+    for (uint32_t distance = 1; distance < rows.size(); ++distance) {
+      for (uint32_t row = 1; row + distance < rows.size(); ++row) {
+        purge_plainly(expected[row], expected[row + distance], length, false);
+      }
+    }
+    testing::with_each_form([&] {
+      const _PSIMsa msa(given);
+      uint32_t next = 1;
+      for (uint32_t row = 1; row < rows.size(); ++row) {
+        const std::span cells(expected[row], length);
+        if (std::ranges::none_of(cells, &PSIMsaResidue::aligned)) continue;
+        ASSERT_LT(next, msa.row_count());
+        EXPECT_TRUE(std::ranges::equal(cells, std::span(msa.cells[next++], length),
+                                       [](PSIMsaResidue a, PSIMsaResidue b) {
+                                         return a.aligned == b.aligned && a.residue == b.residue;
+                                       }))
+            << row;
+      }
+      EXPECT_EQ(next, msa.row_count());
+      EXPECT_GT(next, 20u);
+      EXPECT_LT(next, 280u);
+    });
+  }
 }
 
 TEST(AlignmentPreparation, BlocksAreTheRunsThatAllSequencesShare) {
