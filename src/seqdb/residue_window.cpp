@@ -37,8 +37,8 @@ int32_t ResidueWindow::get(const ReadDBFILE* reader, int32_t oid, int32_t end,
 
 // False when the window is not for this sequence.
 bool ResidueWindow::read(const ReadDBFILE& volume, int32_t oid, int32_t end) {
-  if (!volume.is_protein || !volume.sequence_file.parts) return false;
-  const int64_t file_size = volume.sequence_file.parts->size();
+  const PartReader* const file = volume.sequence_file.parts.get();
+  if (!volume.is_protein || !file || file->is_overused()) return false;
   const auto offset = [&](int32_t of) {
     return int64_t(volume.sequence_offsets[of - volume.start_oid]);
   };
@@ -50,11 +50,11 @@ bool ResidueWindow::read(const ReadDBFILE& volume, int32_t oid, int32_t end) {
   while (behind < end && offset(behind + 1) > last + 1 && offset(behind + 1) <= first + kBytes) {
     last = offset(++behind);
   }
-  if (behind == oid || last > file_size) return false;
+  if (behind == oid || last > file->size()) return false;
   start_ = std::max<int64_t>(first - kMargin, 0);
-  const auto size = size_t(std::min(last + kMargin, file_size) - start_);
+  const auto size = size_t(std::min(last + kMargin, file->size()) - start_);
   bytes_.resize(size_t(kBytes + 2 * kMargin));
-  if (!volume.sequence_file.parts->read(start_, size, bytes_.data())) return false;
+  if (!file->read(start_, size, bytes_.data())) return false;
   first_oid_ = oid;
   end_oid_ = behind;
   return true;

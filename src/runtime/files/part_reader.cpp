@@ -17,6 +17,7 @@ PartReader::~PartReader() {
 }
 
 bool PartReader::read(int64_t offset, size_t size, void* to) const {
+  read_.fetch_add(static_cast<int64_t>(size), std::memory_order_relaxed);
   for (auto* next = static_cast<char*>(to); size > 0;) {
     const ssize_t count = ::pread(file_, next, size, offset);
     if (count <= 0) return false;

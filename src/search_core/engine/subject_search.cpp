@@ -172,7 +172,7 @@ uint8_t* letters_of_chunk(const QuorlSequenceBlk& whole, int32_t start, int32_t 
   constexpr int32_t kShort = 1 << 16;
   const int32_t byte = start / kBasesPerByte;
   const auto size = static_cast<size_t>((length + kBasesPerByte - 1) / kBasesPerByte);
-  if (whole.file && length >= kShort) {
+  if (whole.file && length >= kShort && !whole.file->is_overused()) {
     buffer->reserve(size);
     if (whole.file->read(whole.file_offset + byte, size, buffer->bytes())) return buffer->bytes();
   }
