@@ -10,9 +10,10 @@ namespace quorl {
 
 namespace {
 
-constexpr int64_t kBytes =
-    128 << 10;                   // read at once; they stay in the cache until they are searched
-constexpr int64_t kMargin = 64;  // that searches may read on both sides of a sequence
+// Read at once. They stay in the cache until they are searched.
+constexpr int64_t kBytes = 128 << 10;
+// Searches may read so much on both sides of a sequence.
+constexpr int64_t kMargin = 64;
 
 }  // namespace
 
@@ -54,8 +55,8 @@ bool ResidueWindow::read(const ReadDBFILE& volume, int32_t oid, int32_t end) {
   start_ = std::max<int64_t>(first - kMargin, 0);
   const auto size = size_t(std::min(last + kMargin, file->size()) - start_);
   bytes_.resize(size_t(kBytes + 2 * kMargin));
+  first_oid_ = end_oid_ = oid;  // what was there is gone, also when the file can't be read
   if (!file->read(start_, size, bytes_.data())) return false;
-  first_oid_ = oid;
   end_oid_ = behind;
   return true;
 }
