@@ -8,7 +8,8 @@
 namespace quorl {
 namespace {
 
-// With fewer hits a cell it is as fast to extend each at once.
+// With fewer hits a cell it is as fast to extend each at once, unless many can be laid out
+// together.
 constexpr double kVeryFewHits = 0.5;
 
 }  // namespace
@@ -19,12 +20,15 @@ bool find_many_hits(const LookupTableWrap* lookup_wrap, const QuorlSequenceBlk* 
   if (!finder->diagonals.multiple_hits) return false;
   if (lookup_wrap->kind == eCompressedProteinTable) return false;
   const auto& table = *lookup_table<QuorlAaLookupTable>(lookup_wrap);
-  const bool very_few_hits = table.hits_of_cell() < kVeryFewHits;
-  if (usable_instructions >= Instructions::kAvx512 && (has_few_hits(table) || !very_few_hits) &&
+  if (table.hits_of_cell() < kVeryFewHits &&
+      !(has_few_hits(table) && usable_instructions >= Instructions::kAvx2)) {
+    return false;
+  }
+  if (usable_instructions >= Instructions::kAvx512 &&
       find_many_hits_avx512(lookup_wrap, subject, finder)) {
     return true;
   }
-  if (very_few_hits || table.cell_width != eNarrowCells) return false;
+  if (table.cell_width != eNarrowCells) return false;
   ManyHits<Finder, uint16_t> many(finder);
   if (!many.can_find()) return false;
   if (has_few_hits(table)) {

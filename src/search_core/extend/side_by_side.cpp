@@ -5,21 +5,13 @@
 #include <bit>
 #include <cstring>
 
-#include "search_core/engine/instructions.h"
-
 namespace quorl {
 namespace {
 
-struct FourLanes {
-  typedef int32_t Numbers __attribute__((vector_size(16)));
-  typedef int16_t Scores __attribute__((vector_size(8)));
-};
-struct EightLanes {
-  typedef int32_t Numbers __attribute__((vector_size(32)));
-  typedef int16_t Scores __attribute__((vector_size(16)));
-};
+typedef int32_t Numbers __attribute__((vector_size(16)));
+typedef int16_t SmallNumbers __attribute__((vector_size(8)));
 
-constexpr int32_t kMostLanes = 8;
+constexpr int32_t kNumbers = sizeof(Numbers) / sizeof(int32_t);
 constexpr int32_t kPoint = 256;               // more than the letters of an extension
 constexpr int32_t kLargestDrop = -kScoreMin;  // what surely ends one
 
@@ -68,15 +60,13 @@ inline void SideBySideExtender<Scores>::Lanes::set(int32_t lane, int32_t query_o
 
 // The rules of Extender::left and Extender::right.
 template <class Scores>
-template <bool kToTheRight, class Vectors>
+template <bool kToTheRight>
 [[gnu::always_inline]] inline void SideBySideExtender<Scores>::step(const Columns& scores,
                                                                     Lanes* lanes) {
-  using Vector = Vectors::Numbers;
-  constexpr int32_t kWidth = sizeof(Vector) / sizeof(int32_t);
-  const auto load = [](const int32_t* from, Vector* to) { std::memcpy(to, from, sizeof *to); };
-  const auto store = [](const Vector& from, int32_t* to) { std::memcpy(to, &from, sizeof from); };
-  for (int32_t lane = 0; lane < lanes->count; lane += kWidth) {
-    Vector sum, best, going, xdrop, letters;
+  const auto load = [](const int32_t* from, Numbers* to) { std::memcpy(to, from, sizeof *to); };
+  const auto store = [](const Numbers& from, int32_t* to) { std::memcpy(to, &from, sizeof from); };
+  for (int32_t lane = 0; lane < lanes->count; lane += kNumbers) {
+    Numbers sum, best, going, xdrop, letters;
     load(lanes->sum + lane, &sum);
     load(lanes->best + lane, &best);
     load(lanes->going + lane, &going);
@@ -84,9 +74,9 @@ template <bool kToTheRight, class Vectors>
     load(lanes->letters + lane, &letters);
 #pragma GCC unroll 16
     for (const int16_t* column : scores) {
-      typename Vectors::Scores score;
+      SmallNumbers score;
       std::memcpy(&score, column + lane, sizeof score);
-      sum += __builtin_convertvector(score, Vector) * kPoint - 1;
+      sum += __builtin_convertvector(score, Numbers) * kPoint - 1;
       going &= best - sum < xdrop;
       if (kToTheRight) {
         going &= sum > 0;
@@ -101,15 +91,6 @@ template <bool kToTheRight, class Vectors>
     store(letters, lanes->letters + lane);
   }
 }
-
-#ifdef __x86_64__
-template <class Scores>
-template <bool kToTheRight>
-__attribute__((target("avx2"))) void SideBySideExtender<Scores>::step_avx2(const Columns& scores,
-                                                                           Lanes* lanes) {
-  step<kToTheRight, EightLanes>(scores, lanes);
-}
-#endif
 
 // Writes the scores of one lane's next letters into the columns.
 template <class Scores>
@@ -140,21 +121,14 @@ void SideBySideExtender<Scores>::extend(Lanes* lanes) {
   int32_t count = lanes->count;
   for (int32_t i = 0; i < count; ++i) going[i] = static_cast<uint8_t>(i);
   // The last vector may have lanes to spare.
-  for (int32_t lane = count; lane % kMostLanes != 0; ++lane) {
+  for (int32_t lane = count; lane % kNumbers != 0; ++lane) {
     lanes->set(lane, 0, 0, 0, 0);
     lanes->going[lane] = 0;
     for (auto& column : columns_) column[lane] = 0;
   }
   for (int32_t letters = 0; count > 0 && letters < kLongest; letters += kBlock) {
     for (int32_t i = 0; i < count; ++i) score_block<kToTheRight>(*lanes, going[i], letters);
-#ifdef __x86_64__
-    if (usable_instructions >= Instructions::kAvx2) {
-      step_avx2<kToTheRight>(columns_, lanes);
-    } else
-#endif
-    {
-      step<kToTheRight, FourLanes>(columns_, lanes);
-    }
+    step<kToTheRight>(columns_, lanes);
     int32_t rest = 0;
     for (int32_t i = 0; i < count; ++i) {
       going[rest] = going[i];
@@ -188,7 +162,8 @@ template <HitRules kRules>
 
 template <class Scores>
 template <HitRules kRules>
-void SideBySideExtender<Scores>::extend(std::span<const TwoWords> hits, Result* results) {
+void SideBySideExtender<Scores>::extend(std::span<const TwoWords> hits, ExtensionResult* results) {
+  if (fits_lanes_) return lanes_.template extend<kRules>(hits, results);
   std::array<int32_t, kMost> seed_end;
   left_.count = static_cast<int32_t>(hits.size());
   for (int32_t i = 0; i < left_.count; ++i) seed_end[i] = set_to_seed<kRules>(i, hits[i]);
@@ -199,7 +174,7 @@ void SideBySideExtender<Scores>::extend(std::span<const TwoWords> hits, Result* 
   for (int32_t i = 0; i < left_.count; ++i) {
     const int32_t best = left_.best[i], score = score_of(best), s = left_.s[i];
     const bool is_known = !left_.going[i] && hits[i].xdrop <= kLargestDrop;
-    results[i] = {is_known ? score : kUnknown, false, 0};
+    results[i] = {is_known ? score : kUnknownScore, false, 0};
     // Only a left half that reaches the first word is worth a right one.
     hit_of_lane[lanes] = static_cast<uint8_t>(i);
     right_.set(lanes, hits[i].query_offset + seed_end[i], hits[i].subject_offset + seed_end[i],
@@ -211,18 +186,18 @@ void SideBySideExtender<Scores>::extend(std::span<const TwoWords> hits, Result* 
   for (int32_t lane = 0; lane < lanes; ++lane) {
     const int32_t letters =
         kRules == HitRules::kOlder ? letters_of(right_.best[lane]) : right_.letters[lane];
-    results[hit_of_lane[lane]] = {right_.going[lane] ? kUnknown : score_of(right_.best[lane]), true,
-                                  right_.s[lane] + letters};
+    results[hit_of_lane[lane]] = {right_.going[lane] ? kUnknownScore : score_of(right_.best[lane]),
+                                  true, right_.s[lane] + letters};
   }
 }
 
 template void SideBySideExtender<LetterScores>::extend<HitRules::kCore>(std::span<const TwoWords>,
-                                                                        Result*);
+                                                                        ExtensionResult*);
 template void SideBySideExtender<LetterScores>::extend<HitRules::kOlder>(std::span<const TwoWords>,
-                                                                         Result*);
+                                                                         ExtensionResult*);
 template void SideBySideExtender<ProfileRowScores>::extend<HitRules::kCore>(
-    std::span<const TwoWords>, Result*);
+    std::span<const TwoWords>, ExtensionResult*);
 template void SideBySideExtender<ShortRowScores>::extend<HitRules::kOlder>(
-    std::span<const TwoWords>, Result*);
+    std::span<const TwoWords>, ExtensionResult*);
 
 }  // namespace quorl

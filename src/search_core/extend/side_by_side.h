@@ -5,18 +5,11 @@
 #include <cstdint>
 #include <span>
 
+#include "search_core/engine/instructions.h"
+#include "search_core/extend/lane_extender.h"
 #include "search_core/extend/protein_extender.h"
 
 namespace quorl {
-
-// Two words on a diagonal: where the second one begins, and how far back in the subject the left
-// half of its extension must reach to be worth a right one.
-struct TwoWords {
-  int32_t query_offset;
-  int32_t subject_offset;
-  int32_t must_reach;
-  int32_t xdrop;
-};
 
 // Scores of the pairs of letters on a diagonal, in 16 bits.
 template <class Scores>
@@ -66,21 +59,17 @@ class DiagonalScores<LetterScores> {
 template <class Scores>
 class SideBySideExtender {
  public:
-  static constexpr int32_t kMost = 128;  // hits at once
+  static constexpr int32_t kMost = LaneExtender<Scores>::kMost;  // hits at once
 
   explicit SideBySideExtender(const Extender<Scores>& extender)
-      : extender_(extender), scores_(extender) {}
-
-  struct Result {
-    int32_t score;  // kUnknown for an extension that is too long for this way
-    bool to_the_right;
-    int32_t last_subject;  // where that stopped; with kOlder the end of the HSP
-  };
-  static constexpr int32_t kUnknown = INT32_MAX;
+      : extender_(extender),
+        scores_(extender),
+        lanes_(extender),
+        fits_lanes_(usable_instructions >= Instructions::kAvx2 && lanes_.fits()) {}
 
   // Does what Extender::two_hit does for each of the hits.
   template <HitRules kRules>
-  void extend(std::span<const TwoWords> hits, Result* results);
+  void extend(std::span<const TwoWords> hits, ExtensionResult* results);
 
  private:
   static constexpr int32_t kBlock = DiagonalScores<Scores>::kBlock;
@@ -100,10 +89,8 @@ class SideBySideExtender {
   };
   using Columns = int16_t[kBlock][kMost];  // one for each letter of a block
 
-  template <bool kToTheRight, class Vector>
-  static void step(const Columns& scores, Lanes* lanes);
   template <bool kToTheRight>
-  static void step_avx2(const Columns& scores, Lanes* lanes);
+  static void step(const Columns& scores, Lanes* lanes);
   template <bool kToTheRight>
   void score_block(const Lanes& lanes, int32_t lane, int32_t letters_before);
   template <bool kToTheRight>
@@ -116,6 +103,8 @@ class SideBySideExtender {
   const DiagonalScores<Scores> scores_;
   alignas(64) Columns columns_;
   Lanes left_, right_;
+  LaneExtender<Scores> lanes_;
+  const bool fits_lanes_;
 };
 
 }  // namespace quorl
