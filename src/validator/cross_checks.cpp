@@ -13,6 +13,7 @@
 #include "objects/ids/seqid.h"
 #include "objects/visitors.h"
 #include "record_utils/feature_findings.h"
+#include "record_utils/publication_facts.h"
 #include "runtime/lists/heap_sort.h"
 #include "validator/data_files.h"
 #include "validator/ec_numbers.h"
@@ -32,6 +33,8 @@ void DiscrepanciesToValidationErrs(ValidStruct* state, const std::vector<SeqFeat
 }
 
 // ---- Citations of features
+
+constexpr int16_t kLongestLabel = 1023;
 
 // Labels of publications, looked up as if all were cut where the shorter of two ends.
 class Labels {
@@ -84,7 +87,7 @@ struct Publications {
     for (const int32_t number : {lmid, phuid}) {
       if (number != 0) numbers.insert(number);
     }
-    (lmid != 0 || phuid != 0 ? published : unpublished).add(publication_label(named));
+    (lmid != 0 || phuid != 0 ? published : unpublished).add(unique_label(named, kLongestLabel));
   }
 };
 
@@ -97,8 +100,7 @@ void CheckOneCit(ValidStruct* state, const Publications& known, const Pub& citat
              citation.data.int_value);
     return;
   }
-  std::string label = publication_label(&citation);
-  if (label.ends_with('>')) label.pop_back();  // it was cut there
+  const std::string label = unique_label(&citation, kLongestLabel);
   if (known.unpublished.has(label)) return;
   if (known.published.has(label)) {
     ValidErr(state, SEV_WARNING, FeatError::FeatureCitationProblem,

@@ -59,6 +59,11 @@ const Lists& lists() {
   return *g_lists;
 }
 
+// Words may come before the number, as in "EC 1.1.1.1".
+bool has_number(const Numbers& numbers, const std::string& text) {
+  return numbers.contains(text.substr(text.rfind(' ') + 1));
+}
+
 constexpr bool is_open(char c) { return c == '-' || c == 'n'; }
 
 }  // namespace
@@ -97,10 +102,10 @@ bool LookForECnumberPattern(const char* text) {
 }
 
 bool ECnumberNotInList(const char* number) {
-  return !lists().live.empty() && !lists().live.contains(number);
+  return !lists().live.empty() && !has_number(lists().live, number);
 }
-bool ECnumberWasDeleted(const char* number) { return lists().deleted.contains(number); }
-bool ECnumberWasReplaced(const char* number) { return lists().replaced.contains(number); }
+bool ECnumberWasDeleted(const char* number) { return has_number(lists().deleted, number); }
+bool ECnumberWasReplaced(const char* number) { return has_number(lists().replaced, number); }
 bool ec_numbers_are_loaded() { return g_lists != nullptr; }
 void forget_ec_numbers() { g_lists.reset(); }
 

@@ -441,11 +441,6 @@ void LookForMultipleUnpubPubs(ValidStruct* state, Bioseq* sequence) {
   }
 }
 
-std::string publication_label(const Pub* citation) {
-  char buffer[1024] = "";
-  return citation && PubLabelUnique(citation, buffer, sizeof buffer, 1, true) > 0 ? buffer : "";
-}
-
 bool is_only_serial_number(const Pub* citation) {
   if (citation->choice != PUB_GEN || !citation->data.pointer_value) return false;
   const auto* general = record_of<CitGen>(citation);
@@ -454,8 +449,11 @@ bool is_only_serial_number(const Pub* citation) {
 
 std::string MakePubLabelString(const Pub* citations) {
   if (!citations) return "";
-  return publication_label(is_only_serial_number(citations) && citations->next ? citations->next
-                                                                               : citations);
+  const bool is_numbered = is_only_serial_number(citations) && citations->next;
+  char buffer[1024];
+  const int16_t length =
+      PubLabelUnique(is_numbered ? citations->next : citations, buffer, sizeof buffer, 1, true);
+  return length > 0 ? buffer : "";
 }
 
 }  // namespace quorl

@@ -17,9 +17,8 @@ void LookForMultiplePubs(ValidStruct* state, const SeqDescr* descriptor);
 // Are two descriptors of the sequence the same publication, by their texts?
 void LookForMultipleUnpubPubs(ValidStruct* state, Bioseq* sequence);
 
-// A text that is the same for the same work only; empty for none.
-std::string publication_label(const Pub* citation);
-// That of the first citation of a chain that says more than a number in the record.
+// A text that is the same for the same work only, empty for none: that of the first citation of
+// a chain that says more than a number in the record.
 std::string MakePubLabelString(const Pub* citations);
 bool is_only_serial_number(const Pub* citation);
 

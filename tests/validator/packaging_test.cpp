@@ -314,6 +314,7 @@ TEST(Records, AreCheckedAsAWhole) {
   const std::string tpa =
       R"(user { type str "TpaAssembly" , data { { label id 0 , data int 1 } } })";
   const std::string numbered = std::string(kCitation) + " , lmid 5";
+  const Change serial = {"title \"A gene\"", "serial-number 5 , title \"A gene\""};
   const std::string protein_end = R"(location int { from 0 , to 14 , id local str "protein" } })";
   const auto cited = [](const std::string& citation) {
     return with_feature(R"(imp { key "misc_feature" })", at(70, 80),
@@ -370,6 +371,16 @@ TEST(Records, AreCheckedAsAWhole) {
           {{{kCitation, numbered}, cited("lmid 6")},
            "2 FeatureCitationProblem: Citation on feature refers to uid [6] not on a publication "
            "in the record\n"},
+          // By the numbers that a record gives them, or by a text alone.
+          {{serial, cited("gen { serial-number 5 }")}, ""},
+          {{serial, cited("gen { serial-number 6 }")},
+           "2 FeatureCitationProblem: Citation on feature refers to a publication not in the "
+           "record\n"},
+          {{with_descriptor("pub { pub { gen { cit \"In press\" } } }"),
+            cited("gen { cit \"In press\" }")},
+           "3 MissingPubInfo: Unpublished citation text invalid\n"
+           "2 MissingPubInfo: Publication date missing\n"
+           "3 MissingPubInfo: Publication has no author names\n"},
           {{{kCitation, numbered}, with_descriptor("pub { pub { " + numbered + " } }")},
            "2 CollidingPublications: Multiple equivalent publications annotated on this sequence "
            "[Hansen,L.Unpublished|Ag; Hansen,L.]\n"

@@ -262,5 +262,28 @@ TEST(CuratedRecords, AreKnownByTheirAccessions) {
   EXPECT_FALSE(IsNuclAcc(nullptr));
 }
 
+TEST(CuratedRecords, HaveAStatusThatIsLegal) {
+  const auto tracked = [](const std::string& label, const std::string& status) {
+    return std::vector<Change>{
+        with_id(accession("other", "NC_123456")),
+        with_descriptor("user { type str \"PellorinTracking\" , data { { label str \"" + label +
+                        "\" , data str \"" + status + "\" } } }")};
+  };
+  const std::string missing =
+      "3 PellorinTrackingWithoutStatus: PellorinTracking object needs to have Status set\n";
+  expect_findings(
+      kCleanRecord,
+      {
+          {tracked("Status", "reviewed"), ""},
+          {tracked("Status", "done"),
+           "3 PellorinTrackingIllegalStatus: PellorinTracking object has illegal "
+           "Status 'done'\n"},
+          {tracked("status", "reviewed"), missing},
+          {{tracked("status", "reviewed")[1]},
+           missing + "3 PellorinTrackingOnNonTovlith: PellorinTracking object should only be "
+                     "in Tovlith record\n"},
+      });
+}
+
 }  // namespace
 }  // namespace quorl

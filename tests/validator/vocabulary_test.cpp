@@ -133,6 +133,7 @@ TEST(EnzymeLists, AreComparedOnceUntilTheyAreReadAgain) {
       kCleanRecord,
       {
           {numbered("1.1.1.1"), ""},
+          {numbered("EC 1.1.1.1"), ""},
           {numbered("3.3.3.3"),
            "2 BadEcNumberValue: EC_number 3.3.3.3 was transferred and is no longer valid\n"},
           {numbered("5.5.5.5"), "2 BadEcNumberValue: EC_number 5.5.5.5 was deleted\n"},

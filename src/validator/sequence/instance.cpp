@@ -249,7 +249,7 @@ void check_tracking(ValidStruct* state, const Bioseq& sequence, const UserObject
                                     "Reviewed", "Model",       "WGS",       "Pipeline"};
   bool has_status = false, has_legal = false;
   for (const UserField& field : each(object.data)) {
-    if (!field.label || !same_text(field.label->str, "Status")) continue;
+    if (!field.label || !equal_text(field.label->str, "Status")) continue;
     if (field.choice != USERFIELD_STR) continue;
     has_status = true;
     const char* status = shown(static_cast<const char*>(field.data.pointer_value));
