@@ -67,7 +67,8 @@ QUORL_AVX2 int32_t DiagonalVisits::visit_avx2(const uint16_t* entries, const uin
   const auto visit_one = [&](int32_t i) {
     const int32_t position = first_position + 2 * words[i];
     int32_t& entry = levels[entries[i]];
-    const int32_t level = levels_[i] = entry, ahead = level - position;
+    const int32_t level = levels_[i] = entry;
+    const auto ahead = static_cast<int32_t>(static_cast<uint32_t>(level) - position);
     // What an extension left is odd.
     const bool waits = level == some_wait || (ahead > 0 && ahead <= reach && ahead % 2 == 0);
     waiting_[waiting] = static_cast<uint16_t>(i);
