@@ -13,6 +13,7 @@
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/flat_location.h"
+#include "seqaccess/locations/mapped_fuzz.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -97,8 +98,7 @@ void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* str
     last = &part;
     if (part.choice == SEQLOC_PNT) {
       IntFuzz* fuzz = record_of<SeqPnt>(&part)->fuzz;
-      if (!fuzz || fuzz->choice != FUZZ_LIM) continue;
-      if (fuzz->a == LIM_TR || fuzz->a == LIM_TL) fuzz->a = fuzz->a == LIM_TR ? LIM_TL : LIM_TR;
+      if (fuzz && fuzz->choice == FUZZ_LIM) fuzz->a = turned_limit(fuzz->a);
     } else if (part.choice == SEQLOC_INT) {
       for (IntFuzz** fuzz :
            {&record_of<SeqInt>(&part)->if_from, &record_of<SeqInt>(&part)->if_to}) {
@@ -121,6 +121,13 @@ Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* locat
   }
   A2VQSeqLocReplaceID(mapped.get(), job.location.get());
   return mapped;
+}
+
+bool lies_in_shown_stretch(const FFWork& work, const SeqLoc* location) {
+  const SeqLoc* shown = work.location();
+  if (!shown || SeqLocCompare(location, shown) != SEQLOC_COMP_NONE) return true;
+  const Owned<SeqLoc, SeqLocFree> merged(location_on_whole(work.bioseq, location));
+  return merged && in_shown_stretch(work.job, merged.get());
 }
 
 Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence) {

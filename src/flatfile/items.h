@@ -75,6 +75,8 @@ int32_t segment_end(const SegmentIndexContext& segment);
 
 // A location in the coordinates of the stretch that the job shows; null when it lies outside.
 Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* location);
+// Does anything of the location lie there? It may name parts of the section's sequence.
+bool lies_in_shown_stretch(const FFWork& work, const SeqLoc* location);
 // For a location that was mapped to a stretch on the minus strand: seen from there, what was cut
 // off is missing at the other end.
 void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* stretch);

@@ -6,12 +6,14 @@
 #include <string>
 #include <utility>
 
+#include "objects/exchange/flat_record.h"
 #include "objects/ids/seqid.h"
 #include "objects/location.h"
 #include "objmgr/bioseq_index.h"
 #include "runtime/settings/config_values.h"
 #include "seqaccess/ids/accession_ids.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/bioseq_access.h"
 #include "tests/flatfile/printed_pages.h"
 
 namespace quorl {
@@ -63,6 +65,60 @@ TEST(FlatFilePlaces, FeaturesOfFarComponentsStandAmongThoseOfTheirRecord) {
       SeqLocIntNew(9, 13, STRAND_MINUS, record_of<Bioseq>(record.get())->id));
   const std::string stretch = features_of(printed(record.get(), options, turned.get()));
   EXPECT_NE(stretch.find(" exon 3..5\n"), stretch.npos) << stretch;
+  EXPECT_NE(stretch.find(" gene <1..>5\n /gene=\"far\"\n"), stretch.npos) << stretch;
+}
+
+TEST(FlatFilePlaces, SitesOfTheProteinsOfFarComponentsAreShown) {
+  const OwnedEntry component = read_record(
+      cat_record_with("{ data prot {",
+                      "{ data site active ,\n location pnt { point 1 ,"
+                      " id mardeck { accession \"BAA00001\" , version 1 } } } ,\n { data prot {"));
+  const OwnedEntry record = read_record(
+      "Seq-entry ::= seq { id { mardeck { accession \"AC000002\" , version 1 } } ,"
+      " inst { repr delta , mol dna , length 20 , ext delta {"
+      " loc int { from 0 , to 19 , strand plus ,"
+      " id mardeck { accession \"AB123456\" , version 2 } } } } }");
+  FFOptions options = in(FLAT_MARDECK, FLATMODE_TOOL, FLATSTYLE_MASTER);
+  options.flags = FLAT_CONTIG_FEATURES;
+  const std::string features = features_of(printed(record.get(), options));
+  EXPECT_NE(features.find(" misc_feature 6..8\n /gene=\"catA\"\n"), features.npos) << features;
+}
+
+// The second part lies the other way round in the whole, with what lies between its bases.
+TEST(FlatFilePlaces, APlaceBetweenTwoBasesStaysBetweenThem) {
+  const auto part = [](const std::string& id) {
+    return "seq { id { local str \"" + id +
+           "\" } , inst { repr raw , mol dna , length 10 , seq-data iupacna \"ACGTACGTAC\" } }";
+  };
+  const auto at = [](const std::string& fuzz) {
+    return "{ data imp { key \"variation\" } , location pnt { point 3 , strand plus ,"
+           " id local str \"b\" , fuzz " +
+           fuzz + " } }";
+  };
+  const OwnedEntry record = read_record(
+      "Seq-entry ::= set { class segset , seq-set {"
+      " seq { id { local str \"ab\" } , inst { repr seg , mol dna , length 20 , ext seg {\n"
+      " int { from 0 , to 9 , strand plus , id local str \"a\" } ,"
+      " int { from 0 , to 9 , strand minus , id local str \"b\" } } } } ,\n"
+      " set { class parts , seq-set { " +
+      part("a") + " ,\n" + part("b") + " } } } ,\n annot { { data ftable { " + at("lim tr") +
+      " ,\n" + at("range { max 6 , min 3 }") + " } } } }");
+  const std::string page =
+      features_of(printed(record.get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLATSTYLE_MASTER)));
+  EXPECT_NE(page.find(" variation complement(16^17)\n variation complement(14^17)\n"), page.npos)
+      << page;
+  const std::string table = printed(record.get(), in(FLAT_TABLE));
+  EXPECT_NE(table.find("16^\t17\tvariation\n"), table.npos) << table;
+}
+
+TEST(FlatFilePlaces, WhatLiesBeforeAPointLiesBehindItOnTheOtherStrand) {
+  const OwnedEntry record = read_record(
+      with_feature("{ data imp { key \"variation\" } , partial TRUE , location pnt { point 4 ,"
+                   " strand plus ,\n id mardeck { accession \"AB123456\" } , fuzz lim lt } }"));
+  const Owned<SeqLoc, SeqLocFree> stretch(
+      SeqLocIntNew(0, 9, STRAND_MINUS, FindNucBioseq(record.get())->id));
+  const std::string page = features_of(printed(nullptr, in(FLAT_MARDECK), stretch.get()));
+  EXPECT_NE(page.find(" variation complement(>6)\n"), page.npos) << page;
 }
 
 // Two parts, and a coding region on both whose first peptide lies on the first.
@@ -142,6 +198,71 @@ TEST(FlatFilePlaces, TheSourceOfTheWholeIsThatOfItsParts) {
   const size_t feature = page.find("/organism=\"Felis bex\"");
   EXPECT_NE(feature, page.npos) << page;
   EXPECT_EQ(page.find("/organism=\"Felis bex\"", feature + 1), page.npos) << page;
+}
+
+TEST(FlatFilePlaces, AStretchOfTheWholeHasTheSourcesOfThePartsThere) {
+  std::string text = kParts;
+  const auto give_source = [&](const std::string& accession, const std::string& name) {
+    text.insert(text.find("inst", text.find("seq { id { mardeck { accession \"" + accession)),
+                "descr { source { org { taxname \"" + name + "\" } } } ,\n");
+  };
+  give_source("AC000011", "Felis one");
+  give_source("AC000012", "Felis two");
+  const OwnedEntry record = read_record(text);
+  const auto features_from = [&](int32_t from, int32_t to) {
+    const Owned<SeqLoc, SeqLocFree> stretch(
+        SeqLocIntNew(from, to, STRAND_MINUS, FindNucBioseq(record.get())->id));
+    return features_of(printed(nullptr, in(FLAT_MARDECK), stretch.get()));
+  };
+  std::string features = features_from(3, 11);
+  EXPECT_NE(features.find(" source 4..9\n /organism=\"Felis one\"\n"), features.npos) << features;
+  EXPECT_NE(features.find(" source 1..3\n /organism=\"Felis two\"\n"), features.npos) << features;
+  EXPECT_NE(features.find("/organism=\"Felis bex\"\n"), features.npos) << features;
+  features = features_from(11, 15);
+  EXPECT_EQ(features.find("/organism=\"Felis one\"\n"), features.npos) << features;
+  EXPECT_NE(features.find(" source 1..5\n /organism=\"Felis two\"\n"), features.npos) << features;
+}
+
+// In the same positions as their text, for the programs that get a record of the page.
+TEST(FlatFilePlaces, TheIntervalsOfAFeatureAreThoseOfItsLocation) {
+  const OwnedEntry record = read_record(kParts);
+  const Owned<SeqLoc, SeqLocFree> stretch(
+      SeqLocIntNew(2, 11, STRAND_PLUS, FindNucBioseq(record.get())->id));
+  const auto coding_region = [&](const SeqLoc* location) {
+    const Owned<VQSeq, VQSeqFree> exchange(VQSeqNew());
+    FFExtra extra;
+    extra.exchange_record = exchange.get();
+    FFOptions options = in(FLAT_MARDECK, FLATMODE_TOOL, FLATSTYLE_MASTER);
+    options.extra = &extra;
+    const auto job = asn2vqbk_setup(nullptr, record_of<BioseqSet>(record.get()), location, options);
+    for (int32_t i = 0; i < paragraph_count(*job); ++i) asn2vqbk_format(*job, i);
+    for (const VQFeature& feature : each(exchange->feature_table)) {
+      if (feature.key != std::string("CDS") || !feature.intervals) continue;
+      const VQInterval& interval = *feature.intervals;
+      return std::string(feature.location) + " is " + interval.accession + " " +
+             std::to_string(interval.from) + " " + std::to_string(interval.to);
+    }
+    return std::string();
+  };
+  EXPECT_EQ(coding_region(nullptr), "1..18 is AC000010.1 1 18");
+  EXPECT_EQ(coding_region(stretch.get()), "<1..>10 is AC000010.1 1 10");
+}
+
+TEST(FlatFilePlaces, AFeatureMayCiteAnArticleInFull) {
+  const std::string article =
+      "article { title { name \"Purr\" } , authors { names str { \"Tom\" } } ,\n"
+      " from journal { title { iso-jta \"J. Cats\" } , imp { date std { year 2001 } } } ,"
+      " ids { lumedo 12 } }";
+  std::string record = with_feature(
+      "{ data imp { key \"exon\" } , location int { from 40 , to 45 ,"
+      " id mardeck { accession \"AB123456\" } } ,\n cit pub { " +
+      article + " } }");
+  record.insert(record.find("pub { pub {"), "pub { pub { " + article + " } } ,\n");
+  const std::string page = printed(read_record(record).get(), in(FLAT_MARDECK));
+  const size_t title = page.find("TITLE     Purr\n");
+  ASSERT_NE(title, page.npos) << page;
+  const char number = page[page.rfind("REFERENCE   ", title) + 12];
+  EXPECT_NE(page.find(std::string("/citation=[") + number + "]\n"), page.npos) << page;
 }
 
 TEST(FlatFilePlaces, AProteinPageTellsOfTheGeneThatItsCodingRegionNames) {

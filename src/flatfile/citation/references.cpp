@@ -337,6 +337,13 @@ bool MatchCit(const Pub* citation, const FFRefBlock& reference) {
                          [&](const Pub& member) { return MatchCit(&member, reference); });
     }
     default: {
+      // An article may have numbers of its own.
+      Pub alone = *citation;
+      alone.next = nullptr;
+      const auto own = publication_facts(&alone);
+      const auto& facts = reference.facts;
+      if (own.lmid && facts.lmid) return own.lmid == facts.lmid;
+      if (own.phuid && facts.phuid) return own.phuid == facts.phuid;
       const std::string label = unique_label(citation, 120);
       const size_t shorter = std::min(label.size(), reference.label.size());
       return shorter > 0 && Qel_StringNICmp(label.c_str(), reference.label.c_str(),

@@ -14,6 +14,7 @@
 #include "runtime/asn/text_writer.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/text/text.h"
+#include "seqaccess/flat_terms/flat_location.h"
 #include "seqaccess/ids/display_label.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -162,8 +163,11 @@ void ExchangeRecord::AddFeatureToVqseq(const Feature& given) {
     }
   }
   if (given.placed) {
-    CheckSeqLocForPartial(given.placed, &feature->partial5, &feature->partial3);
-    AddIntervalsToVqfeat(*feature, given.placed);
+    const Owned<SeqLoc, SeqLocFree> merged(
+        given.whole ? location_on_whole(given.whole, given.placed) : nullptr);
+    const SeqLoc* placed = merged ? merged.get() : given.placed;
+    CheckSeqLocForPartial(placed, &feature->partial5, &feature->partial3);
+    AddIntervalsToVqfeat(*feature, placed);
   }
   VQQualifier** last = &feature->quals;
   for (size_t i = 0; i < given.qualifiers.size(); ++i) {

@@ -29,7 +29,8 @@ class ExchangeRecord {
   struct Feature {
     std::string_view key, location, text;
     const QualifierStarts& qualifiers;
-    const SeqLoc* placed;  // null for none
+    const SeqLoc* placed;     // null for none
+    Bioseq* whole = nullptr;  // that the parts it may lie on belong to, when seen from there
   };
   void AddFeatureToVqseq(const Feature& feature);
 

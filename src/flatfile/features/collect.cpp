@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -15,13 +16,13 @@
 #include "objects/sequence.h"
 #include "objects/visitors.h"
 #include "objmgr/bioseq_lock.h"
+#include "objmgr/entity_ids.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/clock.h"
 #include "runtime/text/text.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/flat_terms/sequence_makeup.h"
 #include "seqaccess/ids/display_label.h"
-#include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/offsets.h"
 #include "seqaccess/locations/product_mapping.h"
 #include "seqaccess/locations/seqloc.h"
@@ -91,14 +92,14 @@ class Collector {
 
   void consider(const SeqFeat& feature, const FeatureIndexContext& context);
   bool is_on_this_record(const SeqFeat& feature) const;
-  bool lies_in_shown_stretch(const SeqLoc* location) const;
   bool names_parent(const SeqFeat& feature) const;
+  Bioseq* product_of(const FeatureIndexContext& context) const;
   void GetFeatsOnCdsProduct(const FeatureIndexContext& coding_region, Bioseq* protein);
   void GetRemoteFeatsOnCdsProduct(const FeatureIndexContext& coding_region, Bioseq* protein);
   void DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein,
                                       const ItemRef& coding_region);
   bool is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const;
-  bool lies_in_shown_stretch(const SeqFeat& coding_region, const SeqFeat& of_protein) const;
+  bool codes_in_shown_stretch(const SeqFeat& coding_region, const SeqFeat& of_protein) const;
   void explore(Bioseq* sequence, const SeqLoc* location, bool backwards);
   void collect_components();
   bool collect_component(const SeqLoc& segment, const SegmentIndexContext& context);
@@ -144,14 +145,6 @@ bool Collector::is_on_this_record(const SeqFeat& feature) const {
   return sequence && (sequence == work_.parent || sequence == work_.bioseq);
 }
 
-bool Collector::lies_in_shown_stretch(const SeqLoc* location) const {
-  const SeqLoc* shown = work_.location();
-  if (!shown || SeqLocCompare(location, shown) != SEQLOC_COMP_NONE) return true;
-  const Owned<SeqLoc, SeqLocFree> merged(
-      SeqLocMerge(work_.bioseq, location, nullptr, {.fuse = true, .merge_overlaps = true}));
-  return merged && in_shown_stretch(work_.job, merged.get());
-}
-
 bool Collector::names_parent(const SeqFeat& feature) const {
   if (!work_.job.has(ModeFlag::no_features_on_parent) || !SegHasParts(work_.parent)) return false;
   for (const SeqLoc& part : parts_of(feature.location)) {
@@ -159,6 +152,15 @@ bool Collector::names_parent(const SeqFeat& feature) const {
     if (id && SeqIdIn(id, work_.parent->id)) return true;
   }
   return false;
+}
+
+// That of a far component's feature comes from the component's record.
+Bioseq* Collector::product_of(const FeatureIndexContext& context) const {
+  std::optional<EntityScope> its_record;
+  if (context.entity_id != work_.job.entity_id) {
+    its_record.emplace(ObjMgrGetData(context.entity_id));
+  }
+  return loaded_product(*context.feature);
 }
 
 void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& context) {
@@ -169,14 +171,14 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
       context.interval_count > 0 ? context.intervals[2 * context.interval_count - 1] : 0;
   if (!lies_within(context, stop, from_, to_)) {
     if (!work_.is_part || context.left > to_ || context.right < from_) {
-      Bioseq* protein = is_coding ? loaded_product(feature) : nullptr;
+      Bioseq* protein = is_coding ? product_of(context) : nullptr;
       if (protein) GetFeatsOnCdsProduct(context, protein);
       return;
     }
   } else if (context.far_location && !is_on_this_record(feature)) {
     return;
   }
-  if (!lies_in_shown_stretch(feature.location) || last_.is_repeated_by(feature, context) ||
+  if (!lies_in_shown_stretch(work_, feature.location) || last_.is_repeated_by(feature, context) ||
       !meets_requirements(work_, feature, subtype) || names_parent(feature)) {
     return;
   }
@@ -185,7 +187,7 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
                        context.item_id <= static_cast<uint32_t>(work_.feature_count);
   add(context, Placement::own);
 
-  Bioseq* product = is_coding || subtype == FEATDEF_MRNA ? loaded_product(feature) : nullptr;
+  Bioseq* product = is_coding || subtype == FEATDEF_MRNA ? product_of(context) : nullptr;
   if (!product) return;
   if (subtype == FEATDEF_MRNA) {
     FeatureIndexContext coding = {};
@@ -218,12 +220,12 @@ bool Collector::is_shown_with_product(const SeqFeat& feature, uint8_t subtype) c
   }
 }
 
-bool Collector::lies_in_shown_stretch(const SeqFeat& coding_region,
-                                      const SeqFeat& of_protein) const {
+bool Collector::codes_in_shown_stretch(const SeqFeat& coding_region,
+                                       const SeqFeat& of_protein) const {
   if (!work_.location()) return true;
   const Owned<SeqLoc, SeqLocFree> on_nucleotides(
       aaFeatLoc_to_dnaFeatLoc(&coding_region, of_protein.location));
-  return on_nucleotides && lies_in_shown_stretch(on_nucleotides.get());
+  return on_nucleotides && lies_in_shown_stretch(work_, on_nucleotides.get());
 }
 
 // Sites and peptides of a protein are shown on the nucleotides, too.
@@ -241,7 +243,7 @@ void Collector::GetFeatsOnCdsProduct(const FeatureIndexContext& coding_region, B
     if (stop < from_ || stop > to_) continue;
     const bool is_repeated = last.is_repeated_by(*at.feature, at);
     last = at;
-    if (is_repeated || !lies_in_shown_stretch(*coding, *at.feature)) continue;
+    if (is_repeated || !codes_in_shown_stretch(*coding, *at.feature)) continue;
     add(at, Placement::from_protein, item_of(coding_region));
   }
 }
@@ -260,7 +262,7 @@ void Collector::GetRemoteFeatsOnCdsProduct(const FeatureIndexContext& coding_reg
     each_feature(record_of<Bioseq>(&holder)->annot, [&](SeqFeat& feature) {
       CleanUpSeqFeat(&feature);
       if (is_shown_with_product(feature, FindFeatDefType(&feature)) &&
-          lies_in_shown_stretch(*coding_region.feature, feature)) {
+          codes_in_shown_stretch(*coding_region.feature, feature)) {
         DoImmediateRemoteFeatureFormat(feature, protein, item_of(coding_region));
       }
     });

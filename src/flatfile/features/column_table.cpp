@@ -315,9 +315,12 @@ std::string PrintFtableIntervals(Bioseq* sequence, const SeqLoc* location, const
   if (!location) return "";
   if (location->choice == SEQLOC_PNT) {
     const auto& point = *record_of<SeqPnt>(location);
-    if (point.fuzz && point.fuzz->choice == FUZZ_LIM && point.fuzz->a == LIM_TR) {
-      return std::to_string(int64_t{point.point} + 1) + "^\t" +
-             std::to_string(int64_t{point.point} + 2) + "\t" + key + "\n";
+    const bool is_site = point.fuzz && point.fuzz->choice == FUZZ_LIM && point.fuzz->a == LIM_TR;
+    PlaceInBioseq place;
+    if (is_site) place = find_in_bioseq({point.point, point.id}, sequence);
+    const int64_t before = int64_t{place.offset} + (place.turned ? 0 : 1);
+    if (before > 0) {
+      return std::to_string(before) + "^\t" + std::to_string(before + 1) + "\t" + key + "\n";
     }
   }
   std::string text;

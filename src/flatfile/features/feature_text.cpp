@@ -87,18 +87,16 @@ std::string key_of(const ShownFeature& shown) {
   return FindKeyFromFeatDefType(subtype, true);
 }
 
-std::string feature_location(const ShownFeature& shown) {
+// The text of the location. `mapped` gets it as the shown stretch has it, if that isn't everything.
+std::string feature_location(const ShownFeature& shown, OwnedLocation& mapped) {
+  FFJob& job = shown.job;
+  if (job.location) mapped = in_shown_stretch(job, shown.location);
   const SeqFeat& feature = shown.feature;
   if (feature.data.choice == SEQFEAT_IMP) {
     const std::string_view text = view(record_of<ImpFeat>(feature.data)->loc);
     if (has_text(text)) return std::string(text);
   }
-  FFJob& job = shown.job;
-  OwnedLocation mapped;
-  if (job.location) {
-    mapped = in_shown_stretch(job, shown.location);
-    if (!mapped) return "";
-  }
+  if (job.location && !mapped) return "";
   return FFFlatLoc(shown.section.target, mapped ? mapped.get() : shown.location, job.master_style,
                    &job.release_problem);
 }
@@ -144,7 +142,8 @@ std::string FormatFeatureBlockEx(FFJob& job, FFSection& section, const FFFeatBlo
   ShownFeature shown(job, section, block, feature, context);
   note_record_kind(shown);
   if (!place(shown)) return "";
-  const std::string location = feature_location(shown);
+  OwnedLocation mapped;
+  const std::string location = feature_location(shown, mapped);
   if (location.empty()) return "";
 
   Paragraph text = job.FFStartPrint(kFeatureLayout);
@@ -160,7 +159,9 @@ std::string FormatFeatureBlockEx(FFJob& job, FFSection& section, const FFFeatBlo
   text.pad_to(start + 16).add(location).add("\n");
   const QualifierStarts starts = add_qualifiers(shown, text);
   if (section.exchange) {
-    section.exchange->AddFeatureToVqseq({key, location, text.text(), starts, shown.location});
+    section.exchange->AddFeatureToVqseq({key, location, text.text(), starts,
+                                         mapped ? mapped.get() : shown.location,
+                                         job.master_style ? section.target : nullptr});
   }
   return text.FFEndPrint();
 }

@@ -465,8 +465,9 @@ std::string FormatSourceFeatBlock(FFJob& job, FFSection& section, const FFBlock&
   QualifierStarts starts;
   SourceWriter(job, section.bioseq, *source, feature_at(block.item), text, starts).write();
   if (section.exchange) {
-    section.exchange->AddFeatureToVqseq(
-        {"source", location, text.text(), starts, shown.location.get()});
+    section.exchange->AddFeatureToVqseq({"source", location, text.text(), starts,
+                                         shown.location.get(),
+                                         job.master_style ? section.bioseq : nullptr});
   }
   return text.FFEndPrint();
 }

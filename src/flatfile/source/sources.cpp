@@ -24,6 +24,7 @@ namespace quorl {
 namespace {
 
 using Sources = std::vector<std::unique_ptr<FFSourceBlock>>;
+using OwnedLocation = Owned<SeqLoc, SeqLocFree>;
 
 constexpr LocationMerge kFused = {.fuse = true, .merge_overlaps = true};
 
@@ -79,6 +80,7 @@ class Collector {
   bool has(const ItemRef& item) const {
     return std::ranges::any_of(sources_, [&](const auto& other) { return other->item == item; });
   }
+  OwnedLocation place_of_descriptor(Bioseq* target, const Bioseq* sequence) const;
   FFSourceBlock& AddSource(const BioSource& source, const char* comment, const ItemRef& item);
   void add_feature(Bioseq* target, const SeqFeat& feature, const FeatureIndexContext& context);
 
@@ -95,6 +97,23 @@ FFSourceBlock& Collector::AddSource(const BioSource& source, const char* comment
   block->identity = identity_of(source, comment);
   sources_.push_back(std::move(block));
   return *sources_.back();
+}
+
+// Where a source holds that a sequence has as a whole; null when nothing of that is shown.
+OwnedLocation Collector::place_of_descriptor(Bioseq* target, const Bioseq* sequence) const {
+  const FFJob& job = work_.job;
+  if (!job.location || sequence == work_.bioseq) {
+    const OwnedLocation whole = whole_stretch(job, sequence);
+    return OwnedLocation(SeqLocMerge(target, whole.get(), nullptr, kFused));
+  }
+  if (work_.bioseq->mol == MOL_AA) return whole_stretch(job, work_.bioseq);  // that of its gene
+  const OwnedLocation part(
+      SeqLocIntNew(0, last_position(sequence), STRAND_PLUS, SeqIdFindBest(sequence->id, 0)));
+  const OwnedLocation merged(SeqLocMerge(target, part.get(), nullptr, kFused));
+  const OwnedLocation shown = merged ? in_shown_stretch(job, merged.get()) : nullptr;
+  if (!shown) return nullptr;
+  return OwnedLocation(SeqLocIntNew(SeqLocStart(shown.get()), SeqLocStop(shown.get()), STRAND_PLUS,
+                                    SeqLocId(shown.get())));
 }
 
 void Collector::add_feature(Bioseq* target, const SeqFeat& feature,
@@ -126,27 +145,25 @@ void Collector::GetSourcesOnBioseq(Bioseq* target, Bioseq* sequence, int32_t fro
   const FFJob& job = work_.job;
   if (job.format != FLAT_TABLE || job.mode == FLATMODE_DUMP) {
     const bool takes_all = sequence->mol == MOL_AA && has_id_of(sequence, {SEQID_SWISSPROT});
-    const auto whole = whole_stretch(job, sequence);
     bool is_done = false;
-    each_descriptor<BioSource>(
-        sequence, DESCR_SOURCE, [&](const BioSource& source, const ItemRef& item) {
-          if (is_done) return;
-          is_done = !takes_all;
-          if (has(item)) return;
-          FFSourceBlock& block = AddSource(source, nullptr, item);
-          block.location.reset(SeqLocMerge(target, whole.get(), nullptr, kFused));
-          block.right = last_position(sequence);
-        });
+    each_descriptor<BioSource>(sequence, DESCR_SOURCE,
+                               [&](const BioSource& source, const ItemRef& item) {
+                                 if (is_done) return;
+                                 is_done = !takes_all;
+                                 if (has(item)) return;
+                                 OwnedLocation place = place_of_descriptor(target, sequence);
+                                 if (!place && job.location) return;
+                                 FFSourceBlock& block = AddSource(source, nullptr, item);
+                                 block.location = std::move(place);
+                                 block.right = last_position(sequence);
+                               });
   }
   if (work_.contig && !work_.contig_sources) return;
   for (const FeatureIndexContext& at : features_on(work_.parent, SEQFEAT_BIOSRC)) {
     const SeqFeat& feature = *at.feature;
     const int32_t stop = at.interval_count > 0 ? at.intervals[2 * at.interval_count - 1] : -1;
     if (stop < from || stop > to || !feature.data.value.pointer_value || has(item_of(at))) continue;
-    if (!work_.location() ||
-        SeqLocCompare(feature.location, work_.location()) != SEQLOC_COMP_NONE) {
-      add_feature(target, feature, at);
-    }
+    if (lies_in_shown_stretch(work_, feature.location)) add_feature(target, feature, at);
   }
 }
 
@@ -169,8 +186,7 @@ void merge_sources(const FFWork& work, Bioseq* target, Sources& sources) {
       merged.push_back(std::move(block));
       continue;
     }
-    Owned<SeqLoc, SeqLocFree> both(
-        SeqLocMerge(target, last->location.get(), block->location.get(), kFused));
+    OwnedLocation both(SeqLocMerge(target, last->location.get(), block->location.get(), kFused));
     if (both) last->location = std::move(both);
     last->left = std::min(last->left, block->left);
     last->right = std::max(last->right, block->right);
@@ -184,7 +200,7 @@ void trim_focus(const FFJob& job, Sources& sources) {
   FFSourceBlock& focus = *sources.front();
   const bool is_trimmed = focus.is_focus && is_descriptor(focus) && !focus.is_synthetic;
   if (is_trimmed && focus.location) {
-    Owned<SeqLoc, SeqLocFree> rest(SeqLocCopy(focus.location.get()));
+    OwnedLocation rest(SeqLocCopy(focus.location.get()));
     bool is_covered = false;
     for (size_t i = 1; i < sources.size() && !is_covered; ++i) {
       const SeqLoc* other = sources[i]->location.get();

@@ -38,6 +38,12 @@ struct Piece {
   bool left_cut, right_cut;
 };
 
+SeqInt* last_interval(SeqLoc* location) {
+  SeqInt* last = nullptr;
+  for (SeqLoc& part : parts_of(location)) last = record_of<SeqInt>(&part);
+  return last;
+}
+
 // On minus, the left end is the biological stop.
 void note_cuts(const Piece& piece, bool minus, bool* partial_left, bool* partial_right) {
   if (minus ? piece.right_cut : piece.left_cut) *partial_left = true;
@@ -106,6 +112,8 @@ SeqLoc* TrimLocInSegment(Bioseq* segmented, const SeqLoc* location, bool* partia
         note_cuts(piece, minus, &left, &right);
         trimmed = AddIntervalToLocation(trimmed, interval->id, minus ? piece.to : piece.from,
                                         minus ? piece.from : piece.to, false, false);
+        // The order of its ends tells the strand of an interval, but not of a single residue.
+        if (minus && piece.from == piece.to) last_interval(trimmed)->strand = interval->strand;
       }
     }
   }

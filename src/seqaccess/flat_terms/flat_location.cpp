@@ -16,6 +16,7 @@
 #include "runtime/record.h"
 #include "seqaccess/features/placement.h"
 #include "seqaccess/gather/loc_remap.h"
+#include "seqaccess/locations/mapped_fuzz.h"
 #include "seqaccess/locations/merge.h"
 #include "seqaccess/locations/seqloc.h"
 
@@ -257,10 +258,20 @@ class ReportLocationWriter : public FlatLocationWriter {
   bool* problem_;
 };
 
+// The uncertainty of a point whose part may lie the other way round in the whole.
+IntFuzz* fuzz_on_master(const SeqPnt& point, const SeqPnt& merged) {
+  const bool turned = (point.strand == STRAND_MINUS) != (merged.strand == STRAND_MINUS);
+  const auto place = [&](int32_t position) {
+    const int64_t distance = int64_t{position} - point.point;
+    return static_cast<int32_t>(merged.point + (turned ? -distance : distance));
+  };
+  return mapped_fuzz(point.fuzz, turned, [&](int32_t from, int32_t to) {
+    return MappedStretch(std::minmax({place(from), place(to)}));
+  });
+}
+
 // A location in the coordinates of the segmented sequence that its parts belong to.
 OwnedLocation on_master(Bioseq* master, const SeqLoc* location, bool merge_overlaps) {
-  const IntFuzz* fuzz =
-      location->choice == SEQLOC_PNT ? record_of<SeqPnt>(location)->fuzz : nullptr;
   bool partial5 = false, partial3 = false;
   CheckSeqLocForPartial(location, &partial5, &partial3);
   const LocationMerge how = {
@@ -270,9 +281,9 @@ OwnedLocation on_master(Bioseq* master, const SeqLoc* location, bool merge_overl
   if (!merged) return nullptr;
   FreeAllFuzz(merged.get());
   SetSeqLocPartial(merged.get(), partial5, partial3);
-  if (fuzz && merged->choice == SEQLOC_PNT && !record_of<SeqPnt>(merged.get())->fuzz) {
-    const OwnedLocation copy(SeqLocCopy(location));
-    std::swap(record_of<SeqPnt>(merged.get())->fuzz, record_of<SeqPnt>(copy.get())->fuzz);
+  if (location->choice == SEQLOC_PNT && merged->choice == SEQLOC_PNT) {
+    auto& point = *record_of<SeqPnt>(merged.get());
+    if (!point.fuzz) point.fuzz = fuzz_on_master(*record_of<SeqPnt>(location), point);
   }
   return merged;
 }
@@ -283,8 +294,12 @@ std::string FFFlatLoc(Bioseq* sequence, const SeqLoc* location, bool master_styl
   if (!sequence || !location) return "";
   ReportLocationWriter writer(sequence, problem);
   if (!master_style) return writer.write(*location);
-  const OwnedLocation merged = on_master(sequence, location, false);
+  const OwnedLocation merged(location_on_whole(sequence, location));
   return merged ? writer.write(*merged) : "?";
+}
+
+SeqLoc* location_on_whole(Bioseq* whole, const SeqLoc* location) {
+  return on_master(whole, location, false).release();
 }
 
 namespace {

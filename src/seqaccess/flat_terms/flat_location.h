@@ -37,6 +37,9 @@ class FlatLocationWriter {
 // sequence has no accession that a release could name, and may be null.
 std::string FFFlatLoc(Bioseq* sequence, const SeqLoc* location, bool master_style, bool* problem);
 
+// A location on the parts of a segmented sequence as a new one on that sequence; null for none.
+SeqLoc* location_on_whole(Bioseq* whole, const SeqLoc* location);
+
 // A new location: `location` as it is seen from `segment`, on `new_id`. Null when it lies outside.
 SeqLoc* SeqLocReMapEx(const SeqId* new_id, const SeqLoc* segment, const SeqLoc* location,
                       int32_t offset, bool reverse, bool master_style);

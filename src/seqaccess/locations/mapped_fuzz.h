@@ -17,6 +17,12 @@ namespace quorl {
 // The new place of a stretch, left end first, when it has one.
 using MappedStretch = std::optional<std::pair<int32_t, int32_t>>;
 
+// A limit as it is seen from the other strand: what was on the left is on the right now.
+inline int32_t turned_limit(int32_t limit) {
+  constexpr int32_t kOther[] = {LIM_UNK, LIM_LT, LIM_GT, LIM_TL, LIM_TR};
+  return limit >= 0 && limit < int32_t(std::size(kOther)) ? kOther[limit] : limit;
+}
+
 // map(from, to) gives a MappedStretch. `reversed`: what was
 // on the left is on the right now. Null when nothing of the uncertainty is left.
 template <class Map>
@@ -29,12 +35,9 @@ IntFuzz* mapped_fuzz(const IntFuzz* fuzz, bool reversed, Map map) {
     case FUZZ_P_M:
     case FUZZ_PCT:
       break;
-    case FUZZ_LIM: {
-      static constexpr int32_t kOther[] = {LIM_UNK, LIM_LT, LIM_GT, LIM_TL, LIM_TR};
-      const bool has_other = fuzz->a >= 0 && fuzz->a < int32_t(std::size(kOther));
-      if (reversed && has_other) mapped->a = kOther[fuzz->a];
+    case FUZZ_LIM:
+      if (reversed) mapped->a = turned_limit(fuzz->a);
       break;
-    }
     case FUZZ_RANGE: {
       const MappedStretch place = map(fuzz->b, fuzz->a);
       if (!place) return nullptr;

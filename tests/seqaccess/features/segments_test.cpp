@@ -206,6 +206,7 @@ TEST(Segments, ClipALocationOnTheirParts) {
       {60, 70, STRAND_PLUS, "lcl|part:61-71", false, false},
       {60, 120, STRAND_PLUS, "lcl|part:61-100", false, true},
       {60, 120, STRAND_MINUS, "lcl|part:c100-61", true, false},
+      {99, 120, STRAND_MINUS, "lcl|part:c100-100", true, false},
   };
   for (const Case& test : cases) {
     const OwnedLocation location(interval("lcl|part", test.from, test.to, test.strand));
