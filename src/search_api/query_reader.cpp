@@ -82,9 +82,7 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
     ++read;
     auto* sequence = record_of<Bioseq>(entry.get());
     const long place = *counter + read - 1;
-    if (removed) {  // positions in the reports don't count them
-      post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld, %s", place, removed);
-    }
+    warn_of_removed_letters(place, removed);
     if (place == 1) warn_of_nucleotides(sequence, "The query file");
     if (sequence->length < 1) {
       post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld had length %ld", place,
@@ -128,6 +126,11 @@ void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched
     post_error("SearchAPI", SEV_WARNING, 1, 0, "Only the first %d queries of %s are searched",
                searched, name);
   }
+}
+
+void warn_of_removed_letters(long place, const char* removed) {
+  if (!removed) return;
+  post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld, %s", place, removed);
 }
 
 void warn_of_nucleotides(const Bioseq* sequence, const char* source) {

@@ -33,6 +33,10 @@ bool has_further_queries(std::FILE* file);
 // For searches that take the first queries only: warns when the file goes on behind them.
 void warn_of_further_queries(std::FILE* file, const char* name, int32_t searched);
 
+// Warns of characters that were left out of a query: positions in the report don't count them.
+// `removed` is what the readers of FASTA tell, `place` counts the queries of the file from 1.
+void warn_of_removed_letters(long place, const char* removed);
+
 // Warns when a protein seems to be a nucleotide sequence that was read as one.
 void warn_of_nucleotides(const Bioseq* sequence, const char* source);
 

@@ -1,6 +1,7 @@
 #include "seqdb/kx_list_file.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 
 #include "runtime/byte_order.h"
@@ -23,16 +24,26 @@ void post_unable_to_open(const std::string& path) {
 }
 
 // The number that each line begins with; other lines have none.
-std::vector<int32_t> numbers_of_lines(std::string_view text) {
+std::vector<int32_t> numbers_of_lines(std::string_view text, const std::string& path) {
   std::vector<int32_t> numbers;
+  bool has_further = false;
   while (!text.empty()) {
     std::string_view line = take_line(text);
     while (!line.empty() && is_space(line.front())) line.remove_prefix(1);
     if (line.starts_with('+')) line.remove_prefix(1);
     int32_t number;
-    if (std::from_chars(line.data(), line.data() + line.size(), number).ec == std::errc()) {
-      numbers.push_back(number);
-    }
+    const char* const end = line.data() + line.size();
+    const auto [rest, error] = std::from_chars(line.data(), end, number);
+    if (error != std::errc()) continue;
+    numbers.push_back(number);
+    const char* const next =
+        std::find_if(rest, end, [](char c) { return !is_space(c) && c != ',' && c != ';'; });
+    has_further |= next != rest && next != end && is_digit(*next);
+  }
+  static std::atomic_flag is_told;  // a database is opened, and its list read, several times a run
+  if (has_further && !is_told.test_and_set()) {
+    post_error("readdb", SEV_WARNING, 0, 0, "Only the first number of each line of %s is read",
+               path.c_str());
   }
   return numbers;
 }
@@ -58,7 +69,7 @@ std::shared_ptr<Int4List> Int4ListReadFromFile(const std::string& path) {
   auto list = std::make_shared<Int4List>();
   const NumberTable words(file.bytes.data());
   if (file.bytes.size() < 4 || words[0] != kBinaryMark) {
-    list->values = numbers_of_lines(as_text(file.bytes));
+    list->values = numbers_of_lines(as_text(file.bytes), path);
     return list;
   }
   const uint32_t count = file.bytes.size() < kBinaryHeader ? 0 : words[1];
@@ -77,7 +88,7 @@ int32_t readdb_MakeKxFileBinary(const char* text_path, const char* binary_path) 
     post_unable_to_open(text_path);
     return -1;
   }
-  std::vector<int32_t> numbers = numbers_of_lines(as_text(text.bytes));
+  std::vector<int32_t> numbers = numbers_of_lines(as_text(text.bytes), text_path);
   std::erase_if(numbers, [](int32_t number) { return number <= 0; });
   std::sort(numbers.begin(), numbers.end());
 

@@ -79,6 +79,7 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   write("zero.fa", ">kx|0|vq|Z1.1|\n" + proteins_[5] + "\n");  // numbers begin with 1
   write("reads.fq", "@a\nACGTACGT\n+\nCCCCAAAA\n");
   write("packed.gz", "\x1f\x8b\x08");
+  write("motif", "PA  A-C-D\n");
   ASSERT_EQ(run("seqdbmake -i p.fa -n 'my db'").status, 0);
   std::filesystem::create_directories("taken.phr/full");
   const std::vector<std::pair<std::string, std::string>> cases = {
@@ -87,6 +88,8 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
       {"qmain -p quorlp -d p -i zero.fa -J T -V T", "ignoring Bioseq kx|0"},
       {"qmain -p quorlp -d p -i broken.fa", "not in FASTA format"},
       {"qgreedy -d n -i reads.fq", "not in FASTA format"},
+      {"qmain -p filter -i packed.gz", "packed.gz is not in FASTA format"},
+      {"motifseed -i packed.gz -k motif", "packed.gz is not in FASTA format"},
       {"qmain -p quorlp -d missing -i p.fa", "Unable to open missing"},
       {"qmain -p quorlp -d n -i p.fa", "n holds nucleotides, but this search needs proteins"},
       {"qgreedy -d p -i n.fa", "p holds proteins, but this search needs nucleotides"},
@@ -239,6 +242,10 @@ TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {
     const Outcome outcome = run(std::string("qmain -m 8 ") + options);
     EXPECT_EQ(outcome.status, 0) << options;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << options << "\n" << outcome.err;
+  }
+  write("motif", "PA  A-x-G\n");
+  for (const char* line : {"qprofile -d p -i aligned.fa", "motifseed -i aligned.fa -k motif"}) {
+    EXPECT_NE(run(line).err.find(cases[0].second), std::string::npos) << line;
   }
 }
 

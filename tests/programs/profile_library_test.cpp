@@ -87,6 +87,8 @@ TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
            Case{"mtxprep -P lib/set -r F; cp lib/set.pn lib/other.pn; cp lib/set.sn lib/other.sn; "
                 "mtxbuild -P lib/other -z 1 -S 10",
                 "profscan -i lib/a.csq", "Matrix file lib/a.mtx was made for another library"},
+           Case{"mtxprep -P lib/set -r F; echo @read >lib/reads.fq", "profscan -i lib/reads.fq",
+                "lib/reads.fq is not in FASTA format"},
        }) {
     ASSERT_EQ(run("rm -rf sound; cp -r lib sound").status, 0);
     run(c.damage);

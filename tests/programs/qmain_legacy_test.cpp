@@ -149,6 +149,9 @@ TEST_F(QmainLegacy, ListsRestrictTheDatabase) {
   ASSERT_NE(subset, std::string::npos) << report;
   EXPECT_NE(report.find("Number of sequences searched:  3\n", subset), std::string::npos);
   EXPECT_NE(report.find("Number of sequences in database:  10\n", subset), std::string::npos);
+  write("commas.kx", "20,50\n90\n");
+  const Outcome commas = run("qmain -p quorlp -d proteins -i protein.q -l commas.kx");
+  EXPECT_NE(commas.err.find("Only the first number of each line of commas.kx"), std::string::npos);
   write("none.kx", "7\n");
   const Outcome none = run("qmain -p quorlp -C F -d proteins -i protein.q -l none.kx -m 8");
   EXPECT_EQ(none.out, "");

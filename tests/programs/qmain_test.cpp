@@ -350,6 +350,11 @@ TEST_F(Qmain, LinesThatComeEarlyTellTheSame) {
     EXPECT_TRUE(contains(outcome.out, "\nlow\tlcl|low\t100.00\t")) << outcome.out;
     EXPECT_TRUE(contains(outcome.err, "records stays empty")) << outcome.err;
   }
+  write("named.fa", ">name title\nWCWCWHMWCWHCMWCHWMCWHMCWHMWCW\n");
+  const std::string line = "qmain -n T -m 8 -p quorlp -d low.fa -i named.fa";
+  EXPECT_TRUE(contains(run(line).err, "WARNING: lcl|name: ")) << run(line).err;
+  EXPECT_TRUE(contains(run(line).err, "-C and -s have no effect")) << run(line).err;
+  EXPECT_FALSE(contains(run(line + " -C F").err, "no effect"));
 }
 
 TEST_F(Qmain, ShowsMaskedLetters) {

@@ -182,8 +182,11 @@ bool MotifSearch::open_database() {
 
 bool MotifSearch::read_query(std::FILE* file) {
   const bool is_nucleotide = search_.params.is_nucleotide;
+  char* removed = nullptr;
   const Owned<SeqEntry, SeqEntryFree> entry(
-      FastaToSeqEntryEx(file, is_nucleotide, nullptr, options[kParseIds].intvalue));
+      FastaToSeqEntryEx(file, is_nucleotide, &removed, options[kParseIds].intvalue));
+  const Owned<char> removed_letters(removed);
+  warn_of_removed_letters(1, removed);
   if (entry) {
     Bioseq* sequence = nullptr;
     SeqEntryList(entry.get(), &sequence, is_nucleotide ? FindNuc : FindProt, 0, 0);
@@ -194,6 +197,9 @@ bool MotifSearch::read_query(std::FILE* file) {
     warn_of_nucleotides(sequence, options[kQuery].strvalue);
     query_ = read_seed_query(sequence, options[kFilter].intvalue ? "T" : "F", search_.params);
     warn_of_further_queries(file, options[kQuery].strvalue, 1);
+  } else if (!feof(file)) {
+    refuse(std::string(options[kQuery].strvalue) + " is not in FASTA format");
+    return false;
   } else {
     post_error("motifseed", SEV_WARNING, 0, 0, "No query in %s", options[kQuery].strvalue);
   }

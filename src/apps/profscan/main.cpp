@@ -257,11 +257,16 @@ int16_t Qel_Main() {
   if (text(kArgAsnOutput) && !integer(kArgBelieveQuery)) {
     stop_with("-J option must be TRUE to use this option");
   }
+  char* removed = nullptr;
   const Owned<SeqEntry, SeqEntryFree> entry(
-      FastaToSeqEntryEx(query_file, false, nullptr, integer(kArgBelieveQuery)));
+      FastaToSeqEntryEx(query_file, false, &removed, integer(kArgBelieveQuery)));
+  const Owned<char> removed_letters(removed);
+  warn_of_removed_letters(1, removed);
   if (entry) {
     warn_of_nucleotides(record_of<Bioseq>(entry.get()), text(kArgQuery));
     warn_of_further_queries(query_file, text(kArgQuery), 1);
+  } else if (!feof(query_file)) {
+    stop_with(std::string(text(kArgQuery)) + " is not in FASTA format\n");
   }
   Qel_FileClose(query_file);
 

@@ -78,6 +78,13 @@ int16_t Main_new() {
   s_FillOptions(options.get());
 
   const bool streaming = integer(kArgView) == kViewTabular && integer(kArgGreedy);
+  const bool believe_query = integer(kArgBelieveQuery) || streaming;
+  SQuorlOptionsSetBelieveQuery(options.get(), believe_query);
+  const QuorlExtensionOptions& extension = *options->ext_options;
+  if (streaming &&
+      (extension.composition_mode || extension.traceback_method == kExtendSmithWaterman)) {
+    warn("The options -C and -s have no effect on lines that are printed early (-n T with -m 8)");
+  }
   Quorl_PsiCheckpointLoc* checkpoint = checkpoint_location(options->program);
   ProgramRun run{.program = "qmain",
                  .search_name = text(kArgProgram),
@@ -91,7 +98,7 @@ int16_t Main_new() {
                  .batches = {.nucleotide = Quorl_QueryIsNucleotide(options->program),
                              .strand = uint8_t(integer(kArgStrand)),
                              .letters = batch_letters(options.get()),
-                             .believe_query = integer(kArgBelieveQuery) || streaming,
+                             .believe_query = believe_query,
                              .genetic_code = integer(kArgQueryGeneticCode)},
                  .mask_lower_case = integer(kArgLowerCase) != 0,
                  .view = integer(kArgView)};
@@ -100,7 +107,7 @@ int16_t Main_new() {
                 .alignments = integer(kArgAlignments),
                 .html = integer(kArgHtml) != 0,
                 .show_kx = integer(kArgShowKx) != 0,
-                .believe_query = run.batches.believe_query,
+                .believe_query = believe_query,
                 .header_for_each_query = true};
   if (streaming) run.stream = {.kind = kTabularLines, .show_accession = true};
   const int16_t status = run_program(run);

@@ -448,6 +448,7 @@ int16_t list_masks(std::FILE* queries) {
     return stop(std::string("quorl: Unable to open output file ") + text(kArgOutput) + "\n");
   }
   QuorlGetMaskingLoc(queries, output.file, text(kArgFilter));
+  if (!feof(queries)) return stop(std::string(text(kArgQuery)) + " is not in FASTA format\n");
   return output.close() ? 0 : 1;
 }
 

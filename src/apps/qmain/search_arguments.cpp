@@ -263,7 +263,6 @@ void s_FillOptions(SQuorlOptions* options) {
   }
   set_rescoring(options);
   set_thread_count(options, integer(kArgThreads));
-  SQuorlOptionsSetBelieveQuery(options, integer(kArgBelieveQuery));
 }
 
 }  // namespace quorl

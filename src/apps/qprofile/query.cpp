@@ -104,8 +104,11 @@ void QueryReader::post_end() const { post_again(posts_); }
 
 std::unique_ptr<ProfileQuery> QueryReader::read_fasta_query() {
   SeqLoc* lower_case = nullptr;
-  SeqEntry* entry = FastaToSeqEntryForDb(file_, false, nullptr, believes_query(), nullptr, nullptr,
+  char* removed = nullptr;
+  SeqEntry* entry = FastaToSeqEntryForDb(file_, false, &removed, believes_query(), nullptr, nullptr,
                                          integer(kArgLowerCase) ? &lower_case : nullptr);
+  const Owned<char> removed_letters(removed);
+  warn_of_removed_letters(++place_, removed);
   return entry ? new_query(entry, lower_case) : nullptr;
 }
 

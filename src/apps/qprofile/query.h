@@ -54,6 +54,7 @@ class QueryReader {
   std::unique_ptr<ProfileQuery> read_fasta_query();
 
   std::FILE* file_ = nullptr;
+  long place_ = 0;  // of the last query, from 1
   bool at_end_ = false;
   std::vector<ErrorDescription> posts_;  // of the end
 };
