@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 
 #include <cstdlib>
+#include <numeric>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "runtime/files/directories.h"
 #include "runtime/files/line_cache.h"
 #include "runtime/files/part_reader.h"
+#include "runtime/files/piece_writer.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/memory.h"
 #include "runtime/record.h"
@@ -64,6 +67,28 @@ TEST_F(Files, AFullDiskIsNoticedAtTheLatestWhenClosing) {
   const std::string much(100000, 'x');
   EXPECT_LT(Qel_FileWrite(much.data(), 1, much.size(), full), much.size());
   EXPECT_FALSE(Qel_FileClose(full));
+}
+
+TEST_F(Files, PiecesAddUpToTheWholeFile) {
+  std::vector<int32_t> numbers(700001);  // more than two pieces
+  std::iota(numbers.begin(), numbers.end(), 0);
+  const std::span<const int32_t> all = numbers;
+  const auto write_all = [&](const std::string& name) {
+    std::FILE* file = Qel_FileOpen(name.c_str(), "wb");
+    PieceWriter pieces(file);
+    pieces.write(all.first(3));
+    pieces.write(all.subspan(3, 600000));
+    pieces.write(all.subspan(600003));
+    const bool written = pieces.finish();
+    return Qel_FileClose(file) && written;
+  };
+  EXPECT_TRUE(write_all(path("numbers")));
+  std::vector<int32_t> read(numbers.size());
+  const PartReader file(path("numbers"));
+  EXPECT_EQ(file.size(), static_cast<int64_t>(all.size_bytes()));
+  EXPECT_TRUE(file.read(0, all.size_bytes(), read.data()));
+  EXPECT_EQ(read, numbers);
+  EXPECT_FALSE(write_all("/dev/full"));
 }
 
 TEST_F(Files, ReadingADirectoryIsNoWriteError) {

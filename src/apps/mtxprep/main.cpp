@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <iterator>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,6 +14,7 @@
 #include "legacy_engine/profile_library/profile_database.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
+#include "runtime/files/piece_writer.h"
 #include "runtime/process_main.h"
 #include "runtime/settings/arguments.h"
 
@@ -128,12 +130,12 @@ bool RPSConcatSequences(const Library& library, const std::string& directory,
 // All rows and nothing else.
 void write_matrices(const Library& library, std::FILE* file) {
   constexpr size_t kColumns = letters_of(kFormat);
+  PieceWriter pieces(file);
   for (int32_t k = 0; k < library.size(); ++k) {
     const SQuorlScoreMatrix rows = library.rows(k);
-    for (size_t i = 0; i < rows.row_count(); ++i) {
-      std::fwrite(rows[i], sizeof rows[i][0], kColumns, file);
-    }
+    for (size_t i = 0; i < rows.row_count(); ++i) pieces.write(std::span(rows[i], kColumns));
   }
+  pieces.finish();
 }
 
 }  // namespace

@@ -4,11 +4,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cmath>
 #include <string_view>
 
 #include "legacy_engine/profile_library/profile_database.h"
+#include "runtime/text/text.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/valid_scores.h"
@@ -52,8 +52,7 @@ int32_t count_letters(std::string_view text) {
   int32_t count = 0;
   while ((text = text.substr(std::min(text.find('\n'), text.size()))).size() > 1) {
     text.remove_prefix(1);
-    const auto end = std::ranges::find_if_not(
-        text, [](char c) { return std::isalpha(static_cast<unsigned char>(c)); });
+    const auto end = std::ranges::find_if_not(text, [](char c) { return is_letter(c); });
     count += static_cast<int32_t>(end - text.begin());
   }
   return count;

@@ -121,7 +121,8 @@ int16_t Qel_Main() {
     return 1;
   }
   constexpr size_t kOutputBuffer = 1 << 18;
-  std::setvbuf(out, nullptr, _IOFBF, kOutputBuffer);
+  static char buffer[kOutputBuffer];  // which standard output has to the end
+  std::setvbuf(out, buffer, _IOFBF, sizeof buffer);
   const int status = Seqdbfetch_Search_ex(request, out);
   return Qel_FileClose(out) ? int16_t(status) : 1;
 }

@@ -10,8 +10,7 @@
 
 #include "runtime/errors/error_post.h"
 #include "runtime/files/files.h"
-#include "runtime/files/mapped_file.h"
-#include "runtime/record.h"
+#include "runtime/files/part_reader.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/stats/profile_rescale.h"
 #include "search_core/stats/valid_scores.h"
@@ -19,7 +18,7 @@
 namespace quorl {
 namespace {
 
-constexpr std::string_view kBlanks = " \t\r\n";
+constexpr auto is_blank = [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; };
 
 // Takes words, numbers and lines from the front of a text.
 class TextReader {
@@ -27,9 +26,9 @@ class TextReader {
   explicit TextReader(std::string_view text) : rest_(text) {}
 
   std::string_view word() {
-    rest_.remove_prefix(std::min(rest_.find_first_not_of(kBlanks), rest_.size()));
-    const std::string_view word = rest_.substr(0, rest_.find_first_of(kBlanks));
-    rest_.remove_prefix(word.size());
+    const auto begin = std::ranges::find_if_not(rest_, is_blank);
+    const std::string_view word(begin, std::find_if(begin, rest_.end(), is_blank));
+    rest_ = {word.end(), rest_.end()};
     return word;
   }
   template <class T>
@@ -68,10 +67,10 @@ std::vector<std::string> read_name_list(const std::string& path, const std::stri
   std::vector<std::string> names;
   bool in_name = false;
   for (int c; (c = std::getc(list)) != EOF;) {
-    const bool is_blank = kBlanks.find(static_cast<char>(c)) != kBlanks.npos;
-    if (!is_blank && !in_name) names.emplace_back();
-    if (!is_blank) names.back() += static_cast<char>(c);
-    in_name = !is_blank;
+    const auto letter = static_cast<char>(c);
+    if (!is_blank(letter) && !in_name) names.emplace_back();
+    if (!is_blank(letter)) names.back() += letter;
+    in_name = !is_blank(letter);
   }
   Qel_FileClose(list);
   return names;
@@ -133,9 +132,10 @@ bool write_library_profile(std::FILE* file, const LibraryProfile& profile) {
 }
 
 bool read_library_profile(const std::string& path, LibraryProfile* profile) {
-  const Owned<MemMap, Qel_MemMapFini> map(Qel_MemMapInit(path.c_str()));
-  return map && parse_library_profile({map->map_start, static_cast<size_t>(map->file_size)}, true,
-                                      profile);
+  const PartReader file(path);  // which is faster than to map a small one
+  std::string content(static_cast<size_t>(std::max<int64_t>(file.size(), 0)), '\0');
+  return file.read(0, content.size(), content.data()) &&
+         parse_library_profile(content, true, profile);
 }
 
 bool parse_library_profile(std::string_view content, bool with_rows, LibraryProfile* profile) {

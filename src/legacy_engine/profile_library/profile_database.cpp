@@ -15,10 +15,6 @@ namespace {
 constexpr int32_t kUsualThreshold = 11;
 constexpr int32_t kBase = 1 << RPSLookupTable::charsize;  // of the numbers of words
 
-bool write_all(std::FILE* file, const auto& values) {
-  return std::fwrite(values.data(), sizeof values[0], values.size(), file) == values.size();
-}
-
 // A cell holds the first three hits of its word.
 bool overflows(const std::vector<int32_t>& hits) {
   return hits.size() > std::size(RPSLookupCell{}.entries);
@@ -28,17 +24,17 @@ bool overflows(const std::vector<int32_t>& hits) {
 
 ProfileRowWriter::ProfileRowWriter(std::FILE* file, ProfileFormat format, int32_t profile_count)
     : file_(file),
+      pieces_(file),
       letters_(letters_of(format)),
       header_(3 + static_cast<size_t>(profile_count)) {
   header_[0] = static_cast<int32_t>(format);
   header_[1] = profile_count;
   std::iota(first_rows().begin(), first_rows().end(), 0);  // of profiles that never come
-  complete_ = write_all(file_, header_);
+  pieces_.write(header_);
 }
 
 void ProfileRowWriter::write_row(const int32_t* scores) {
-  const auto count = static_cast<size_t>(letters_);
-  if (std::fwrite(scores, sizeof *scores, count, file_) != count) complete_ = false;
+  pieces_.write(std::span(scores, static_cast<size_t>(letters_)));
   ++row_count_;
 }
 
@@ -53,14 +49,15 @@ int32_t ProfileRowWriter::add(const ScoreRows& rows, int32_t length, int32_t col
   }
   row.fill(kScoreMin + 1);
   write_row(row.data());
-  if (row_count_ > std::numeric_limits<int32_t>::max()) complete_ = false;
   return first_row;
 }
 
 bool ProfileRowWriter::finish() {
   first_rows().back() = static_cast<int32_t>(row_count_);
-  return complete_ && std::fseek(file_, 0, SEEK_SET) == 0 && write_all(file_, header_) &&
-         std::fflush(file_) == 0;
+  if (!pieces_.finish() || row_count_ > std::numeric_limits<int32_t>::max()) return false;
+  if (std::fseek(file_, 0, SEEK_SET) != 0) return false;
+  pieces_.write(header_);
+  return pieces_.finish();
 }
 
 ProfileWordTable::ProfileWordTable(ProfileFormat format, double threshold, int32_t word_length)
@@ -112,11 +109,13 @@ bool ProfileWordTable::write(std::FILE* file, int32_t profile_count) const {
   header[4] = older ? overflowing_hits : 0;
   header[8] = static_cast<int32_t>(begin);
   header[9] = static_cast<int32_t>(end);
-  if (!write_all(file, header) || !write_all(file, cells)) return false;
+  PieceWriter pieces(file);
+  pieces.write(header);
+  pieces.write(cells);
   for (const std::vector<int32_t>& hits : hits_) {
-    if (overflows(hits) && !write_all(file, std::span(hits).subspan(1))) return false;
+    if (overflows(hits)) pieces.write(std::span(hits).subspan(1));
   }
-  return std::fflush(file) == 0;
+  return pieces.finish();
 }
 
 }  // namespace quorl

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "runtime/files/piece_writer.h"
 #include "search_core/stats/score_table.h"
 
 namespace quorl {
@@ -39,11 +40,11 @@ class ProfileRowWriter {
   std::span<int32_t> first_rows() { return std::span(header_).subspan(2); }
 
   std::FILE* file_;
+  PieceWriter pieces_;
   int32_t letters_;
   std::vector<int32_t> header_;  // the format, the number of profiles and their first rows
   size_t added_ = 0;             // profiles
   int64_t row_count_ = 0;
-  bool complete_;  // all of it has been written so far
 };
 
 // The .loo file.

@@ -59,8 +59,8 @@ std::vector<const QuorlSequenceBlk*> queries_of(std::span<const ProfileSearch> s
 struct SharedSearch {
   std::span<const ProfileSearch> searches;
   const RPSLookupTable& table;
+  const std::vector<ProfileStretch> stretches;
   const ProfileWordHits word_hits;
-  std::vector<ProfileStretch> stretches;
   std::deque<std::vector<std::atomic<bool>>> has_hits;  // by search and query
   StretchShares shares;
   std::atomic<int16_t> status = 0;  // the last failure
@@ -69,21 +69,16 @@ struct SharedSearch {
   SharedSearch(std::span<const ProfileSearch> searches, int32_t thread_count)
       : searches(searches),
         table(*lookup_table<RPSLookupTable>(searches.front().lookup_wrap)),
-        word_hits(table, queries_of(searches), std::max(thread_count, 1)),
         stretches(cut_profiles(table.profiles.starts, searches.front().word_params->options->window,
                                std::max(thread_count, 1))),
+        word_hits(table, queries_of(searches), stretches,
+                  searches.front().word_params->options->window, std::max(thread_count, 1)),
         shares(stretches.size(),
                std::clamp(thread_count, 1,
                           static_cast<int32_t>(std::clamp<size_t>(stretches.size(), 1, 1024)))) {
     for (const ProfileSearch& search : searches) {
       has_hits.emplace_back(static_cast<size_t>(search.query_info->query_count));
     }
-  }
-
-  int32_t longest_stretch() const {
-    int32_t longest = 0;
-    for (const ProfileStretch& stretch : stretches) longest = std::max(longest, stretch.length());
-    return longest;
   }
 };
 
@@ -93,7 +88,7 @@ class StretchSearcher {
  public:
   // The first thread has the workspaces of the searches, each other one its own.
   StretchSearcher(SharedSearch* shared, bool is_first)
-      : shared_(*shared), words_(shared->table, shared->word_hits) {
+      : shared_(*shared), words_(shared->table, shared->stretches, shared->word_hits) {
     for (const ProfileSearch& search : shared->searches) {
       OwnedWorkspace own(is_first ? nullptr : new_workspace_like(*search.gap_align).release());
       QUORL_GapAlignStruct* const gap_align = is_first ? search.gap_align : own.get();
@@ -104,7 +99,7 @@ class StretchSearcher {
     }
     const ProfileSearch& first = shared->searches.front();
     s_QuorlSetUpAuxStructures(first.lookup_wrap, first.word_params, first.ext_params->options,
-                              shared->longest_stretch(), &aux_);
+                              longest_of(shared->stretches), &aux_);
   }
   ~StretchSearcher() {
     for (const Member& member : members_) {
@@ -118,7 +113,7 @@ class StretchSearcher {
   StretchSearcher(const StretchSearcher&) = delete;
   StretchSearcher& operator=(const StretchSearcher&) = delete;
 
-  int16_t search(const ProfileStretch& stretch) {
+  int16_t search(size_t stretch) {
     select(stretch);
     int16_t status = 0;
     for (size_t i = 0; i < members_.size(); ++i) {
@@ -138,8 +133,9 @@ class StretchSearcher {
   };
 
   // Its profiles become the contexts that are searched.
-  void select(const ProfileStretch& stretch) {
-    words_.select(stretch);
+  void select(size_t number) {
+    words_.select(number);
+    const ProfileStretch& stretch = words_.stretch();
     profiles_.length = stretch.length();
     contexts_.reset(QuorlQueryInfoNew(kQdomain, stretch.profile_count));
     OffsetArrayToContextOffsets(contexts_.get(),
@@ -194,7 +190,7 @@ void search_stretches(SharedSearch* shared, int32_t thread) {
   while (shared->status != kStatusInterrupted) {
     const std::optional<size_t> next = shared->shares.next(static_cast<size_t>(thread));
     if (!next) return;
-    if (const int16_t status = searcher.search(shared->stretches[*next])) shared->status = status;
+    if (const int16_t status = searcher.search(*next)) shared->status = status;
     if (thread == 0 && first.interrupt && first.interrupt(first.progress)) {
       shared->status = kStatusInterrupted;
     }

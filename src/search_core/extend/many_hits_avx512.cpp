@@ -68,7 +68,8 @@ class alignas(kLanes) ManyHits {
   QUORL_AVX512 void add_words(std::span<std::span<const int32_t>> words, int32_t s,
                               int32_t query_end);
   // The same with all hits. Each entry of the diagonal table must have a number of that type.
-  QUORL_AVX512 void add_words(std::span<const std::span<const uint16_t>> words, int32_t s);
+  QUORL_AVX512 void add_words(std::span<const std::span<const uint16_t>> words, int32_t s,
+                              uint16_t begin = 0);
   // The same where most words have none or few. Returns how many there were.
   QUORL_AVX512 int64_t add_few_hits(const QuorlAaLookupTable& table, const uint8_t* letters,
                                     int32_t s, int32_t count);
@@ -185,14 +186,15 @@ void ManyHits<Finder>::add_words(std::span<std::span<const int32_t>> words, int3
 }
 
 template <class Finder>
-void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> words, int32_t s) {
+void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> words, int32_t s,
+                                 uint16_t begin) {
   constexpr int32_t kHalf = kLanes / 2;  // offsets in a vector
   const Vector mask = _mm512_set1_epi16(static_cast<int16_t>(plain_.diagonals.mask));
   Row<uint16_t> row;
   int32_t length = 0;
   for (size_t word = 0; word < words.size(); ++word) {
     const Vector number = _mm512_set1_epi16(static_cast<int16_t>(word));
-    const Vector position = _mm512_set1_epi16(static_cast<int16_t>(s + word));
+    const Vector position = _mm512_set1_epi16(static_cast<int16_t>(begin + s + word));
     const uint16_t* offsets = words[word].data();
     // Whether a list fills a vector, or two, is a coin toss, so two are copied always.
     static_assert(kLanes <= OffsetLists::kSpare);

@@ -37,15 +37,17 @@ class StretchCutoffs {
 
 using ProfileHitFinder = HitFinder<ProfileRowScores, StretchCutoffs>;
 
-// Gives all hits to many->add_words, and calls many->finish() after the last one. `Offset` is a
-// type for positions in the stretch and for diagonals.
+// Gives all hits to many->add_words, and calls many->finish() after the last one. `Offset` is the
+// type that they have, and that of diagonals.
 template <class Offset, class Many>
-void find_in_profiles(const QuorlSequenceBlk& query, ProfileWords* words, Many* many) {
+void find_in_profiles(const QuorlSequenceBlk& query, const ProfileWords* words, Many* many) {
   ProfileWords::Lists<Offset> lists;
+  // A hit is where a word ends.
+  const auto begin = static_cast<Offset>(words->stretch().run_up + words->table().wordsize - 1);
   for (int32_t offset = 0; offset + words->table().wordsize <= query.length;) {
     const int32_t s = offset;
     const size_t count = words->QuorlRPSScanSubject(query, &offset, &lists);
-    many->add_words(std::span<const std::span<const Offset>>(lists).first(count), s);
+    many->add_words(std::span<const std::span<const Offset>>(lists).first(count), s, begin);
   }
   many->finish();
 }

@@ -35,9 +35,10 @@ template <class Offset>
 struct SingleHits {
   ProfileHitFinder& finder;
 
-  void add_words(std::span<const std::span<const Offset>> words, int32_t s) {
+  void add_words(std::span<const std::span<const Offset>> words, int32_t s, Offset begin) {
     for (const std::span<const Offset> offsets : words) {
-      for (const Offset q : offsets) {
+      for (const Offset offset : offsets) {
+        const auto q = static_cast<Offset>(offset - begin);
         const QuorlWordHit hit = {static_cast<int32_t>(q), s};
         finder.add({&hit, 1});
       }
@@ -80,7 +81,7 @@ int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceB
       StretchCutoffs(cutoffs_of(*subject, *word_params), begin), extend_word->diag_table.get(),
       init_hits);
   finder.first_counted = begin;
-  if (finder.diagonals.length - 1 <= std::numeric_limits<uint16_t>::max()) {
+  if (words.has_short_hits()) {
     find_hits<uint16_t>(*subject, &words, &finder);
   } else {
     find_hits<uint32_t>(*subject, &words, &finder);

@@ -37,8 +37,8 @@ class ManyHits {
     return plain_.diagonals.length - 1 <= int64_t{std::numeric_limits<Offset>::max()};
   }
 
-  // Adds the hits of successive subject words, the first one at s.
-  void add_words(std::span<const std::span<const Offset>> words, int32_t s);
+  // Adds the hits of successive subject words, the first one at s. Offsets count from `begin` on.
+  void add_words(std::span<const std::span<const Offset>> words, int32_t s, Offset begin = 0);
   // The same where most words have none or few. Returns how many there were.
   int64_t add_few_hits(const QuorlAaLookupTable& table, const uint8_t* letters, int32_t s,
                        int32_t count) {
@@ -88,13 +88,13 @@ class ManyHits {
 };
 
 template <class Finder, class Offset>
-void ManyHits<Finder, Offset>::add_words(std::span<const std::span<const Offset>> words,
-                                         int32_t s) {
+void ManyHits<Finder, Offset>::add_words(std::span<const std::span<const Offset>> words, int32_t s,
+                                         Offset begin) {
   typedef Offset Offsets __attribute__((vector_size(16)));
   constexpr int32_t kOffsets = sizeof(Offsets) / sizeof(Offset);
   const auto mask = static_cast<Offset>(plain_.diagonals.mask);
   for (size_t word = 0; word < words.size(); ++word) {
-    const auto position = static_cast<Offset>(s + word);
+    const auto position = static_cast<Offset>(begin + s + word);
     for (std::span<const Offset> rest = words[word]; !rest.empty();) {
       if (row_length_ + kCopied > kRow) visit(row_, std::exchange(row_length_, 0), s);
       const auto count = std::min<int32_t>(kCopied, static_cast<int32_t>(rest.size()));

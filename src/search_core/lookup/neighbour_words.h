@@ -24,10 +24,17 @@ struct RankedRow {
 
   RankedRow(const int32_t* row, int32_t count) {
     std::iota(letters.begin(), letters.end(), uint16_t{0});
-    std::stable_sort(letters.begin(), letters.begin() + count,
-                     [row](uint16_t a, uint16_t b) { return row[a] > row[b]; });
     scores.fill(INT_MIN);
-    for (int32_t i = 0; i < count; ++i) scores[i] = row[letters[i]];
+    // For so few, insertion is fastest. Equal ones keep their order.
+    for (int32_t i = 0; i < count; ++i) {
+      int32_t place = i;
+      for (; place > 0 && scores[place - 1] < row[i]; --place) {
+        scores[place] = scores[place - 1];
+        letters[place] = letters[place - 1];
+      }
+      scores[place] = row[i];
+      letters[place] = static_cast<uint16_t>(i);
+    }
   }
   int32_t best() const { return scores.front(); }
 };

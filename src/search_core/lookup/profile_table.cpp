@@ -13,13 +13,19 @@ namespace {
 constexpr size_t kBackboneOffset = 8;
 constexpr size_t kLookupHeaderSize = 9;
 
-// The counts and references of the mapped file will be used as indexes: all must be in bounds.
+// The counts and references of the mapped file will be used as indexes and sizes: all must be in
+// bounds, also together.
 bool is_sound(const RPSLookupTable& table) {
-  return std::ranges::all_of(table.profile_cells, [&](const RPSLookupCell& cell) {
+  size_t total = 0;
+  for (const RPSLookupCell& cell : table.profile_cells) {
     if (cell.num_used < 0) return false;
+    if (cell.num_used <= 3) continue;
     const size_t first = static_cast<uint32_t>(cell.entries[1]) / sizeof(int32_t);
-    return cell.num_used <= 3 || first + cell.num_used - 1 <= table.overflow.size();
-  });
+    const size_t count = static_cast<size_t>(cell.num_used) - 1;
+    total += count;
+    if (first + count > table.overflow.size()) return false;
+  }
+  return total <= table.overflow.size();
 }
 
 bool read_lookup_file(std::span<const int32_t> file, RPSLookupTable* table) {

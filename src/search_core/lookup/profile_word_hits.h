@@ -1,42 +1,64 @@
-// The hits that a profile database's lookup file has for the words of some queries. They are read
-// at once, as each word's stand in a page of their own: to map the pages would cost more than the
-// rest of a small search.
+// Where the words of some queries stand in the stretches of a profile database.
+//
+// Its lookup file has a long list for each word. The lists are read at once, since each lies in
+// pages of its own: to map those would cost more than the rest of a small search. They are kept in
+// half of their size, as the last 16 bits tell the places in a stretch apart.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
+#include <tuple>
 #include <vector>
 
 #include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
+#include "search_core/lookup/profile_stretches.h"
 #include "search_core/lookup/profile_table.h"
 
 namespace quorl {
 
 class ProfileWordHits {
  public:
+  // `window` is that of the two-hit method.
   ProfileWordHits(const RPSLookupTable& table, std::span<const QuorlSequenceBlk* const> queries,
-                  int32_t thread_count);
+                  std::span<const ProfileStretch> stretches, int32_t window, int32_t thread_count);
   ProfileWordHits(const ProfileWordHits&) = delete;
   ProfileWordHits& operator=(const ProfileWordHits&) = delete;
 
-  // All of one of the queries' words but the first, which stands in its cell. Their places are
-  // within 32 bits from data().
-  std::span<const int32_t> of(int32_t word) const {
-    const auto [begin, end] = places_[static_cast<size_t>(word)];
-    return {hits_ + begin, hits_ + end};
+  // Whether 16 bits are enough for all diagonals of a stretch; otherwise all 32 are kept.
+  bool are_short() const { return are_short_; }
+
+  // The hits of one of the queries' words in a stretch, run-up and all, in their order: positions
+  // of its last letter among all profiles, or the last bits of that. Behind them kSpare more can be
+  // read.
+  template <class Offset>
+  std::span<const Offset> of(size_t stretch, int32_t word) const {
+    const auto [begin, end] = places_[stretch * word_count_ + numbers_[static_cast<size_t>(word)]];
+    const Offset* const all = std::get<UnclearedVector<Offset>>(offsets_).data();
+    return {all + begin, all + end};
   }
-  const int32_t* data() const { return hits_; }
+  static constexpr size_t kSpare = 64;
 
  private:
   struct Place {
     uint32_t begin, end;
   };
-  bool read(const RPSLookupTable& table, std::vector<int32_t> words, int32_t thread_count);
+  struct Part;
 
-  std::vector<Place> places_;  // by word
-  const int32_t* hits_;
-  UnclearedVector<int32_t> read_;  // empty when they are those of the mapped file
+  std::vector<Part> lay_out(const RPSLookupTable& table, std::vector<int32_t> words);
+  template <class Offset>
+  void store(const RPSLookupTable& table, std::span<const Part> parts,
+             std::span<const ProfileStretch> stretches, int32_t thread_count);
+  template <class Offset>
+  void store_word(int32_t word, uint32_t place, std::span<const int32_t> hits,
+                  std::span<const ProfileStretch> stretches);
+
+  bool are_short_;
+  size_t word_count_ = 0, hit_count_ = 0;
+  std::vector<uint16_t> numbers_;  // of the queries' words, by word
+  UnclearedVector<Place> places_;  // by stretch and number
+  std::tuple<UnclearedVector<uint16_t>, UnclearedVector<uint32_t>> offsets_;  // one of them
 };
 
 // Calls visit(word, s) for the words that begin at `first` and up to `count` places behind it.

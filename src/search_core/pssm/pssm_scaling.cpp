@@ -38,33 +38,64 @@ void _PSIUpdateLambdaK(const SQuorlScoreMatrix& pssm, const uint8_t* query, Quor
   gapped.logK = std::log(gapped.K);
 }
 
-// The distribution of a matrix at trial resolution, over all its rows. Without storage when its
-// scores are too far apart.
-Quorl_ScoreFreq fillSfp(const SQuorlScoreMatrix& matrix) {
-  constexpr int32_t kMaxRange = 9999;
-  int32_t lowest = kScoreMax;
-  int32_t highest = kScoreMin;
-  for (size_t i = 0; i < matrix.row_count(); ++i) {
-    for (uint8_t r : trueCharPositions) {
-      if (matrix[i][r] != kScoreMin) lowest = std::min(lowest, matrix[i][r]);
-      highest = std::max(highest, matrix[i][r]);
+// What the scores of a matrix become when it is stretched by one factor after another. Most of them
+// occur often, so each is converted only once.
+class TrialScores {
+ public:
+  explicit TrialScores(const SQuorlScoreMatrix& matrix) {
+    const auto& standard = QUORL_GetStandardAaProbabilities();
+    const double row_share = 1 / static_cast<double>(matrix.row_count());
+    int32_t lowest = 0, highest = 0;
+    for (size_t i = 0; i < matrix.row_count(); ++i) {
+      for (uint8_t r : trueCharPositions) {
+        const int32_t score = matrix[i][r];
+        if (score == kScoreMin) continue;
+        cells_.push_back({score, row_share * standard[r]});
+        lowest = std::min(lowest, score);
+        highest = std::max(highest, score);
+      }
     }
-  }
-  Quorl_ScoreFreq scores;
-  if (highest - lowest > kMaxRange) return scores;
-  scores.score_min = scores.observed_min = lowest;
-  scores.score_max = scores.observed_max = highest;
-  scores.prob_storage.resize(std::max(1, highest - lowest + 1));
-  const auto& standard = QUORL_GetStandardAaProbabilities();
-  const double row_share = 1 / static_cast<double>(matrix.row_count());
-  for (size_t i = 0; i < matrix.row_count(); ++i) {
-    for (uint8_t r : trueCharPositions) {
-      if (matrix[i][r] >= lowest) scores.prob(matrix[i][r]) += row_share * standard[r];
+    std::vector<int32_t> numbers(static_cast<size_t>(highest - lowest) + 1);
+    for (const Cell& cell : cells_) numbers[cell.score - lowest] = 1;
+    for (int32_t score = lowest; score <= highest; ++score) {
+      int32_t& number = numbers[score - lowest];
+      if (std::exchange(number, static_cast<int32_t>(scores_.size())) != 0) {
+        scores_.push_back(score);
+      }
     }
+    for (Cell& cell : cells_) cell.score = numbers[cell.score - lowest];
   }
-  for (int32_t s = lowest; s <= highest; ++s) scores.score_avg += s * scores.prob(s);
-  return scores;
-}
+
+  // Their distribution in proteins of standard composition. `convert` gives no lower score for a
+  // higher one. Without storage when the scores are too far apart.
+  template <class Convert>
+  Quorl_ScoreFreq distribution(Convert convert) {
+    constexpr int32_t kMaxRange = 9999;
+    converted_.clear();
+    for (const int32_t score : scores_) converted_.push_back(convert(score));
+    Quorl_ScoreFreq scores;
+    if (!converted_.empty()) {
+      scores.score_min = scores.observed_min = converted_.front();
+      scores.score_max = scores.observed_max = converted_.back();
+    }
+    if (scores.score_max - scores.score_min > kMaxRange) return scores;
+    scores.prob_storage.resize(scores.score_max - scores.score_min + 1);
+    for (const auto& [number, share] : cells_) scores.prob(converted_[number]) += share;
+    for (int32_t s = scores.score_min; s <= scores.score_max; ++s) {
+      scores.score_avg += s * scores.prob(s);
+    }
+    return scores;
+  }
+
+ private:
+  struct Cell {
+    int32_t score;  // its number among scores_
+    double share;   // of all pairs
+  };
+  std::vector<Cell> cells_;      // those that can be scored, row by row
+  std::vector<int32_t> scores_;  // that occur, the lowest one first
+  std::vector<int32_t> converted_;
+};
 
 }  // namespace
 
@@ -140,19 +171,24 @@ bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm
   const double initial_lambda = block->kbp_psi.front().Lambda / scaling_factor;
   SQuorlScoreMatrix matrix(scaled_pssm->row_count(), kAminoAcidCodes);
   double stretch = 1;
-  const auto trial = [&](double factor) -> std::optional<double> {
-    stretch = factor;
-    convert_scores(*scaled_pssm, &matrix, [&](int32_t score) {
-      const double finer = score * factor / (kPSIScaleFactor / scaling_factor);
-      return static_cast<int32_t>(std::clamp(finer, -kFarthestScore, kFarthestScore));
-    });
-    const Quorl_ScoreFreq scores = fillSfp(matrix);
-    if (scores.prob_storage.empty()) return std::nullopt;
-    return profscanKarlinLambdaNR(scores.observed(), initial_lambda);
+  const auto stretched = [&](int32_t score) {
+    const double finer = score * stretch / (kPSIScaleFactor / scaling_factor);
+    return static_cast<int32_t>(std::clamp(finer, -kFarthestScore, kFarthestScore));
   };
-  if (search && !seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial)) {
-    *pssm = std::move(matrix);
-    return false;
+  if (search) {
+    TrialScores trials(*scaled_pssm);
+    const auto trial = [&](double factor) -> std::optional<double> {
+      stretch = factor;
+      const Quorl_ScoreFreq scores = trials.distribution(stretched);
+      if (scores.prob_storage.empty()) return std::nullopt;
+      return profscanKarlinLambdaNR(scores.observed(), initial_lambda);
+    };
+    const bool found = seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial);
+    convert_scores(*scaled_pssm, &matrix, stretched);
+    if (!found) {
+      *pssm = std::move(matrix);
+      return false;
+    }
   }
 
   // The parameters are those of the matrix at ordinary resolution. Without a search, pairs that

@@ -30,8 +30,6 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
   const auto& table = *lookup_table<RPSLookupTable>(wrap);
   const auto stretches = cut_profiles(table.profiles.starts, window, stretch_count);
   EXPECT_GE(stretches.size(), stretch_count > 1 ? 2u : 1u);
-  int32_t longest = 0;
-  for (const ProfileStretch& stretch : stretches) longest = std::max(longest, stretch.length());
 
   const QuorlInitialWordOptions word = {22.0, window, 0, 7.0, kQdomain};
   const auto scale = static_cast<int32_t>(database.info.scale_factor);
@@ -40,21 +38,21 @@ WordOutcome find_in_profiles(const ProfileDatabase& database, Letters query, int
   params.options = &word;
   params.context_cutoffs = &cutoffs;
   QuorlExtendWord* extend_word;
-  QuorlExtendWordNew(longest, &params, &extend_word);
+  QuorlExtendWordNew(longest_of(stretches), &params, &extend_word);
   const QuorlSequenceBlk* const searched = &subject;
-  const ProfileWordHits word_hits(table, {&searched, 1}, 1);
-  ProfileWords words(table, word_hits);
+  const ProfileWordHits word_hits(table, {&searched, 1}, stretches, window, 1);
+  ProfileWords words(table, stretches, word_hits);
   const LookupTableWrap of_stretch = {eProfileDbTable, &words, nullptr};
   QuorlInitHitList* hits = QUORL_InitHitListNew();
   WordOutcome outcome = {};
-  for (const ProfileStretch& stretch : stretches) {
-    words.select(stretch);
+  for (size_t i = 0; i < stretches.size(); ++i) {
+    words.select(i);
     QuorlInitHitListReset(hits);
     QuorlRPSWordFinder(&subject, nullptr, nullptr, &of_stretch, {}, &params, extend_word, nullptr,
                        0, hits, &outcome.stats);
     for (QuorlInitialHit& hit : hits->hits) {
-      hit.query_offset += stretch.run_up;
-      hit.ungapped->query_start += stretch.run_up;
+      hit.query_offset += stretches[i].run_up;
+      hit.ungapped->query_start += stretches[i].run_up;
       hit.ungapped->score /= scale;
     }
     outcome.hits.insert(outcome.hits.end(), hits->hits.begin(), hits->hits.end());
