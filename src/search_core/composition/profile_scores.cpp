@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/stats/alphabet.h"
+#ifdef __x86_64__
+#include "search_core/stats/letter_values_avx512.h"
+#endif
 
 namespace quorl {
 
@@ -54,12 +58,7 @@ ProfileScores::ProfileScores(const SQuorlScoreMatrix& profile)
   }
 }
 
-ScoreDistribution ProfileScores::distribution(const LetterProbabilities& subject,
-                                              std::vector<double>* storage) const {
-  LetterProbabilities shares;  // of each letter in a row
-  for (int j = 0; j < kAminoAcidCodes; ++j) shares[j] = subject[j] / row_count_;
-  storage->assign(range_.highest - range_.lowest + 1, 0.0);
-  double* const probabilities = storage->data() - range_.lowest;
+void ProfileScores::add_up(const LetterProbabilities& shares, double* probabilities) const {
   const uint8_t* letter = letters_.data();
   for (const Group& group : groups_) {
     std::array<double, kTogether> sums{};
@@ -68,6 +67,39 @@ ScoreDistribution ProfileScores::distribution(const LetterProbabilities& subject
       for (double& sum : sums) sum += shares[*letter++];
     }
     for (int k = 0; k < kTogether; ++k) probabilities[group.scores[k]] += sums[k];
+  }
+}
+
+#ifdef __x86_64__
+QUORL_AVX512 void ProfileScores::add_up_avx512(const LetterProbabilities& shares,
+                                               double* probabilities) const {
+  static_assert(kTogether == 8);
+  const LetterValues values(shares);
+  const uint8_t* letters = letters_.data();
+  for (const Group& group : groups_) {
+    __m512d all = _mm512_setzero_pd();
+    for (size_t step = 0; step < group.steps; ++step, letters += kTogether) {
+      all = _mm512_add_pd(all, values.of(letters));
+    }
+    std::array<double, kTogether> sums;
+    _mm512_storeu_pd(sums.data(), all);
+    for (int k = 0; k < kTogether; ++k) probabilities[group.scores[k]] += sums[k];
+  }
+}
+#else
+void ProfileScores::add_up_avx512(const LetterProbabilities&, double*) const {}
+#endif
+
+ScoreDistribution ProfileScores::distribution(const LetterProbabilities& subject,
+                                              std::vector<double>* storage) const {
+  LetterProbabilities shares;  // of each letter in a row
+  for (int j = 0; j < kAminoAcidCodes; ++j) shares[j] = subject[j] / row_count_;
+  storage->assign(range_.highest - range_.lowest + 1, 0.0);
+  double* const probabilities = storage->data() - range_.lowest;
+  if (usable_instructions >= Instructions::kAvx512) {
+    add_up_avx512(shares, probabilities);
+  } else {
+    add_up(shares, probabilities);
   }
   double average = 0;
   for (int32_t s = range_.lowest; s <= range_.highest; ++s) average += s * probabilities[s];

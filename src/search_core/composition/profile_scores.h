@@ -40,6 +40,10 @@ class ProfileScores {
     size_t steps;  // letters of each in letters_, with gaps behind the last one
   };
 
+  // Adds up the shares of each score's letters.
+  void add_up(const LetterProbabilities& shares, double* probabilities) const;
+  void add_up_avx512(const LetterProbabilities& shares, double* probabilities) const;
+
   ScoreRange range_;
   size_t row_count_ = 0;
   std::vector<Group> groups_;

@@ -55,9 +55,11 @@ class Half {
     highest_pair_ = higher(highest_pair_, pairs);
     const Cells column_gap = Lanes::one_down(column_gaps_);
     Cells score = higher(add(cells_, pairs), column_gap);
+    // Behind its best cell an extension goes on for long until all others are dropped.
+    const bool rises = row - result_.row <= kUnsettled || is_above(score, best_) != 0;
     // Each cell is held against the best one up to it. Gaps in the row only lose, so they don't
     // count for that.
-    const Cells best = Lanes::running_max(higher(score, best_));
+    const Cells best = rises ? Lanes::running_max(higher(score, best_)) : best_;
     const Cells row_gap = Lanes::highest_before(add(score, start.to_line));
     score = higher(score, add(row_gap, start.from_line));
     const uint64_t live = ~is_above(subtract(best, start.dropoff), score);
@@ -69,15 +71,7 @@ class Half {
     cells_ = choose(Sums::all(kDead), live, score);
     column_gaps_ = higher(subtract(column_gap, start.gap_next), subtract(score, start.gap_first));
     goes_on_ = live != 0 && row < problem_.row_count;
-
-    // Whether the best score rises is anybody's guess, so this is no branch.
-    const Cells last_best = best_;
-    best_ = Lanes::all_as_last(best);
-    const auto rises = -static_cast<int32_t>(is_above(best_, last_best) & 1);
-    const int32_t column = row - middle_ + std::countr_zero(Lanes::equal(score, best_));
-    result_.row ^= (result_.row ^ row) & rises;
-    result_.column ^= (result_.column ^ column) & rises;
-    if (this->best() > start.range.highest) rebase(start.range.lowest);
+    if (rises) take_best(score, best, start);
   }
 
   template <class Rows>
@@ -106,8 +100,20 @@ class Half {
 
  private:
   static constexpr Cell kDead = Start::kDead;
+  static constexpr int32_t kUnsettled = 10;  // rows in which the best score may well rise again
 
   QUORL_AVX512_INLINE int32_t best() const { return Lanes::first(best_); }
+
+  // Whether the best score rises is anybody's guess, so this is no branch.
+  QUORL_AVX512_INLINE void take_best(const Cells& score, const Cells& best, const Start& start) {
+    const Cells last_best = best_;
+    best_ = Lanes::all_as_last(best);
+    const auto rises = -static_cast<int32_t>(is_above(best_, last_best) & 1);
+    const int32_t column = row_ - middle_ + std::countr_zero(Lanes::equal(score, best_));
+    result_.row ^= (result_.row ^ row_) & rises;
+    result_.column ^= (result_.column ^ column) & rises;
+    if (this->best() > start.range.highest) rebase(start.range.lowest);
+  }
 
   // Where live cells reach an outer lane, the row is done again with the diagonals moved.
   QUORL_AVX512 void make_room(uint64_t live) {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 #include <utility>
+#include <vector>
 
 #include "search_core/engine/numeric.h"
 #include "search_core/engine/options.h"
@@ -97,6 +99,76 @@ class TrialScores {
   std::vector<int32_t> converted_;
 };
 
+int32_t stretched(int32_t finer_score, double factor) {
+  return QUORL_Nint(finer_score * factor / kPSIScaleFactor);
+}
+
+// How common each score of a matrix is before it is stretched and rounded. That tells nearly always
+// whether the lambda of the stretched matrix would be too high, long before there is one.
+class FinerScores {
+ public:
+  enum Comparison { kLower, kHigher, kTooClose };
+
+  FinerScores(const SQuorlScoreMatrix& finer_scores, const uint8_t* query) {
+    const auto for_each_score = [&](auto visit) {
+      for (size_t p = 0; p < finer_scores.row_count(); ++p) {
+        if (query[p] == kResidueX) continue;
+        for (uint8_t r : trueCharPositions) {
+          if (finer_scores[p][r] != kScoreMin) visit(r, finer_scores[p][r]);
+        }
+      }
+    };
+    for_each_score([&](uint8_t, int32_t score) {
+      lowest_ = std::min(lowest_, score);
+      highest_ = std::max(highest_, score);
+    });
+    if (lowest_ < kLowest * kPSIScaleFactor || highest_ > kHighest * kPSIScaleFactor) return;
+    std::vector<double> shares(highest_ - lowest_ + 1);
+    const auto& standard = QUORL_GetStandardAaProbabilities();
+    for_each_score([&](uint8_t r, int32_t score) { shares[score - lowest_] += standard[r]; });
+    const auto known_positions = std::count_if(query, query + finer_scores.row_count(),
+                                               [](uint8_t letter) { return letter != kResidueX; });
+    for (double share : shares) up_to_.push_back(up_to_.back() + share / known_positions);
+  }
+
+  Comparison compare_lambda(double factor, double target) const {
+    // Far more than the error of a lambda that is computed, or of the sums here.
+    constexpr double kMargin = 1e-4;
+    constexpr double kLeastSlope = 0.01;
+    if (up_to_.size() < 2 || factor < 0.5 || factor > 2) return kTooClose;
+    double average = 0, sum_below = 0, sum_above = 0;
+    for (int32_t first = lowest_; first <= highest_;) {
+      const int32_t score = stretched(first, factor);
+      const int32_t end = end_of(score, factor, first);
+      const double share = up_to_[end - lowest_] - up_to_[first - lowest_];
+      average += share * score;
+      sum_below += share * std::exp(target * (1 - kMargin) * score);
+      sum_above += share * std::exp(target * (1 + kMargin) * score);
+      first = end;
+    }
+    // With both signs and a negative average, the sum is 1 at lambda, less before it and more
+    // behind it.
+    if (average > -kLeastSlope || stretched(highest_, factor) <= 0) return kTooClose;
+    return sum_below > 1 ? kLower : sum_above < 1 ? kHigher : kTooClose;
+  }
+
+ private:
+  // Ordinary profiles stay within these scores. Higher ones would multiply rounding errors.
+  static constexpr int32_t kLowest = -100, kHighest = 20;
+
+  // Behind the last finer score, from `first` on, that is rounded to this one.
+  int32_t end_of(int32_t score, double factor, int32_t first) const {
+    const double about = std::ceil((score + 0.5) * kPSIScaleFactor / factor);
+    auto end = static_cast<int32_t>(std::clamp<double>(about, first + 1, highest_ + 1));
+    while (end > first + 1 && stretched(end - 1, factor) > score) --end;
+    while (end <= highest_ && stretched(end, factor) <= score) ++end;
+    return end;
+  }
+
+  int32_t lowest_ = 0, highest_ = 0;
+  std::vector<double> up_to_{0};  // share of all lower scores than lowest_ + i
+};
+
 }  // namespace
 
 _PSIInternalPssmData::_PSIInternalPssmData(size_t query_length)
@@ -152,14 +224,31 @@ int32_t _PSIConvertFreqRatiosToPSSM(_PSIInternalPssmData* internal, const uint8_
 
 int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query,
                         QuorlScoreBlk* block) {
-  const auto trial = [&](double factor) -> std::optional<double> {
+  const double target = block->kbp_ideal->Lambda;
+  const FinerScores finer(internal->scaled_pssm, query);
+  double stretch = 1;
+  const auto make_matrix = [&] {
     convert_scores(internal->scaled_pssm, &internal->pssm,
-                   [&](int32_t score) { return QUORL_Nint(score * factor / kPSIScaleFactor); });
+                   [&](int32_t score) { return stretched(score, stretch); });
+  };
+  const auto trial = [&](double factor) -> std::optional<double> {
+    stretch = factor;
+    // Only the side counts on which the lambda lies.
+    switch (finer.compare_lambda(factor, target)) {
+      case FinerScores::kHigher:
+        return 2 * target;
+      case FinerScores::kLower:
+        return target / 2;
+      default:
+        break;
+    }
+    make_matrix();
     const Quorl_ScoreFreq scores = _PSIComputeScoreProbabilities(internal->pssm, query);
     const double lambda = Quorl_KarlinLambdaNR(scores.observed(), kInitialLambda);
     return lambda > 0 ? std::optional(lambda) : std::nullopt;
   };
-  const bool found = seek_scale(block->kbp_ideal->Lambda, trial);
+  const bool found = seek_scale(target, trial);
+  make_matrix();
   // K takes much longer than lambda, and only that of the last trial counts.
   _PSIUpdateLambdaK(internal->pssm, query, block);
   return found && block->kbp_psi.front().Lambda > 0 ? kPssmSuccess : kPssmPositiveAverage;

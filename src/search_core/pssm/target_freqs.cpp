@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <span>
-#include <utility>
 
+#include "search_core/pssm/row_shares.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/frequency_data.h"
 #include "search_core/stats/residue_freqs.h"
@@ -21,58 +20,47 @@ constexpr int kMaxDistinct = kTrueAminoAcids;
 class LetterColumns {
  public:
   explicit LetterColumns(const _PSIMsa& msa)
-      : rows_(msa.row_count()), letters_(size_t{msa.query_length()} * msa.row_count()) {
-    for (uint32_t row = 0; row < rows_; ++row) {
+      : count_(static_cast<int32_t>(msa.query_length())),
+        stride_(((msa.row_count() / RowShares::kAtOnce + 1) | 1) * RowShares::kAtOnce),
+        letters_(stride_ * msa.query_length()) {
+    for (uint32_t row = 0; row < msa.row_count(); ++row) {
       for (uint32_t p = 0; p < msa.query_length(); ++p) {
-        letters_[size_t{p} * rows_ + row] = msa.cells[row][p].residue;
+        letters_[p * stride_ + row] = msa.cells[row][p].residue;
       }
     }
   }
   const uint8_t* operator[](int32_t column) const {
-    return letters_.data() + static_cast<size_t>(column) * rows_;
+    return letters_.data() + static_cast<size_t>(column) * stride_;
   }
-  int32_t count() const { return static_cast<int32_t>(letters_.size() / rows_); }
+  int32_t count() const { return count_; }
 
  private:
-  uint32_t rows_;
+  int32_t count_;
+  size_t stride_;  // from column to column, an odd number of cache lines so that none compete
   std::vector<uint8_t> letters_;
 };
 
-// Weighs the aligned rows of one position by how rare their letters are in the columns of its block
-// (Henikoff and Henikoff 1994).
+// Weighs the aligned rows of one position by how rare their letters are in the columns of its
+// block.
 std::vector<double> _PSICalculateNormalizedSequenceWeights(const LetterColumns& columns,
                                                            const std::vector<uint32_t>& rows,
                                                            const PSIAlignedBlock& block,
                                                            uint32_t position,
                                                            _PSISequenceWeights* weights) {
-  std::vector<double> row_weights(rows.size(), 0.0);
-  std::array<int32_t, 256> counts{};  // of each letter in a column
-  std::array<uint8_t, 257> found;     // the letters that a column has
-  std::array<double, 256> shares;     // of each row with such a letter
+  RowShares shares(rows);
   bool distinct_seen = false;
   double sigma = 0;
   // A block that no sequence bounds on one of its sides has no columns.
   const bool is_bounded = block.left >= 0 && block.right < columns.count();
   for (int32_t column = block.left; is_bounded && column <= block.right; ++column) {
-    const uint8_t* letters = columns[column];
-    int32_t distinct = 0;
-    for (uint32_t row : rows) {
-      found[distinct] = letters[row];
-      distinct += counts[letters[row]]++ == 0;
-    }
-    const std::span codes(found.data(), static_cast<size_t>(distinct));
-    const auto standard = static_cast<int32_t>(
-        std::ranges::count_if(codes, [](uint8_t code) { return code != 0 && code != kResidueX; }));
-    sigma += distinct;
-    distinct_seen |= distinct > 1;
-    ++weights->distinct_counts[position][std::min(standard, kMaxDistinct)];
-    for (uint8_t code : codes) {
-      shares[code] = 1.0 / (distinct * std::exchange(counts[code], 0));
-    }
-    for (size_t i = 0; i < rows.size(); ++i) row_weights[i] += shares[letters[rows[i]]];
+    const RowShares::Letters letters = shares.add_column(columns[column]);
+    sigma += letters.distinct;
+    distinct_seen |= letters.distinct > 1;
+    ++weights->distinct_counts[position][std::min(letters.amino_acids, kMaxDistinct)];
   }
   weights->sigma[position] = sigma;
 
+  std::vector<double> row_weights(shares.sums().begin(), shares.sums().end());
   if (!distinct_seen) {
     std::ranges::fill(row_weights, 1.0 / static_cast<double>(rows.size()));
     return row_weights;

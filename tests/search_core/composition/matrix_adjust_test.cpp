@@ -213,6 +213,28 @@ TEST(CompositionBasedStatistics, ProfilesAreRescaledLikeSequences) {
   });
 }
 
+TEST(CompositionBasedStatistics, ScoresOfAProfileAddUpInTheOrderOfItsRows) {
+  const std::vector<uint8_t> letters = protein(kLysineRich);
+  const auto subject = composition_of(kGlobular);
+  Blosum62 blosum;
+  SQuorlScoreMatrix profile(letters.size(), kAminoAcidCodes);
+  for (size_t i = 0; i < letters.size(); ++i) {
+    std::copy_n(blosum.info.start_matrix[letters[i]], kAminoAcidCodes, profile[i]);
+  }
+  testing::with_each_form([&] {
+    std::vector<double> storage;
+    const ScoreDistribution found = ProfileScores(profile).distribution(subject.prob, &storage);
+    std::vector<double> expected(storage.size());
+    for (size_t i = 0; i < letters.size(); ++i) {
+      for (uint8_t j : trueCharPositions) {
+        expected[profile[i][j] - found.lowest] +=
+            subject.prob[j] / static_cast<double>(letters.size());
+      }
+    }
+    EXPECT_EQ(storage, expected);
+  });
+}
+
 TEST(CompositionBasedStatistics, RescaleOnlyDownwardsAndToAHalfAtMost) {
   Blosum62 blosum;
   const auto lysine = composition_of(kLysineRich);

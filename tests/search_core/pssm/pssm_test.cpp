@@ -3,16 +3,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <random>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "search_core/engine/numeric.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/pssm/alignment_prep.h"
 #include "search_core/pssm/pssm.h"
+#include "search_core/pssm/pssm_scaling.h"
 #include "search_core/stats/alphabet.h"
 #include "search_core/stats/frequency_data.h"
 #include "search_core/stats/gapped_params.h"
@@ -152,6 +155,44 @@ int32_t create(const std::vector<std::string_view>& rows, PSIMatrix* pssm,
   const PSIMsa msa = alignment(rows);
   const PSIDiagnosticsRequest request = PSIDiagnosticsRequestNewEx(true);
   return PSICreatePssmWithDiagnostics(&msa, &options, &block, &request, pssm, diagnostics);
+}
+
+// Most trial matrices are judged by how common finer scores are.
+TEST(PssmFromFrequencies, ScalingEndsAsIfEachTrialHadItsLambda) {
+  std::mt19937 random(11);
+  for (int round = 0; round < 400; ++round) {
+    const auto length = static_cast<size_t>(1 + random() % (round % 4 ? 300 : 8));
+    const int32_t spread = 100 + static_cast<int32_t>(random() % (round % 5 ? 1500 : 9000));
+    const int32_t mean = -static_cast<int32_t>(random() % 400);
+    std::vector<uint8_t> query(length);
+    _PSIInternalPssmData internal(length);
+    for (size_t p = 0; p < length; ++p) {
+      query[p] = random() % 20 ? protein_code('A') : kResidueX;
+      for (int r = 0; r < kAminoAcidCodes; ++r) {
+        const int32_t chance = static_cast<int32_t>(random() % (2 * spread + 1)) - spread;
+        internal.scaled_pssm[p][r] = random() % 50 ? mean + chance : kScoreMin;
+      }
+    }
+    Block block;
+    SQuorlScoreMatrix expected(length, kAminoAcidCodes);
+    seek_scale(block.kbp_ideal->Lambda, [&](double factor) -> std::optional<double> {
+      for (size_t p = 0; p < length; ++p) {
+        for (int r = 0; r < kAminoAcidCodes; ++r) {
+          const int32_t score = internal.scaled_pssm[p][r];
+          expected[p][r] =
+              score == kScoreMin ? score : QUORL_Nint(score * factor / kPSIScaleFactor);
+        }
+      }
+      const Quorl_ScoreFreq scores = _PSIComputeScoreProbabilities(expected, query.data());
+      const double lambda = Quorl_KarlinLambdaNR(scores.observed(), kInitialLambda);
+      return lambda > 0 ? std::optional(lambda) : std::nullopt;
+    });
+    _PSIScaleMatrix(&internal, query.data(), &block);
+    for (size_t p = 0; p < length; ++p) {
+      ASSERT_TRUE(std::equal(expected[p], expected[p] + kAminoAcidCodes, internal.pssm[p]))
+          << "round " << round << ", row " << p;
+    }
+  }
 }
 
 TEST(PssmFromAlignment, ConservedPositionsScoreHigherThanVariedOnes) {
