@@ -36,7 +36,7 @@ struct DbSource {
   std::shared_ptr<std::map<int32_t, int32_t>> unfinished =
       std::make_shared<std::map<int32_t, int32_t>>();
   int32_t own_stretch = -1, own_end = 0;  // the copy's own
-  ResidueWindow window;                   // of proteins there
+  ResidueWindow window;                   // of the sequences there
   int32_t num_seqs = 0, num_seqs_stats = 0, max_length = 0;
   int64_t total_length = 0, total_length_stats = 0;
 
@@ -123,7 +123,7 @@ int16_t get_sequence(void* data, QuorlSeqSrcGetSeqArg* arg) {
     if (length <= 0) return kSeqSrcError;
     QuorlSetUp_SeqBlkNew(const_cast<uint8_t*>(residues), length, &arg->seq, false);
     const ReadDBFILE* volume = readdb_get_link(reader, arg->oid);
-    if (!volume->is_protein) {
+    if (!volume->is_protein && !source->window.holds(residues)) {
       arg->seq->file = volume->sequence_file.parts.get();
       arg->seq->file_offset = residues - volume->sequence_file.bytes.data();
     }

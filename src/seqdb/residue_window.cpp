@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/files/part_reader.h"
+#include "seqaccess/residues/two_bit_form.h"
 #include "seqdb/reader.h"
 #include "seqdb/volume_format.h"
 
@@ -25,11 +26,17 @@ int32_t ResidueWindow::get(const ReadDBFILE* reader, int32_t oid, int32_t end,
     if (volume && (!is_new || read(*volume, oid, end))) {
       const int32_t i = oid - volume->start_oid;
       const int64_t begin = volume->sequence_offsets[i];
-      const int64_t length = volume->sequence_offsets[i + 1] - begin - 1;
+      const int64_t size = volume->sequence_offsets[i + 1] - begin;
       const uint8_t* const stored = &bytes_[size_t(begin - start_)];
-      if (are_amino_acids(stored, size_t(length))) {
+      if (!volume->is_protein) {
+        const int64_t packed = volume->ambiguity_offsets[i] - begin;
+        if (0 < packed && packed <= size) {
+          *residues = stored;
+          return int32_t(two_bit_length(packed, stored[packed - 1]));
+        }
+      } else if (are_amino_acids(stored, size_t(size - 1))) {
         *residues = stored;
-        return int32_t(length);
+        return int32_t(size - 1);
       }
     }
   }
@@ -39,7 +46,7 @@ int32_t ResidueWindow::get(const ReadDBFILE* reader, int32_t oid, int32_t end,
 // False when the window is not for this sequence.
 bool ResidueWindow::read(const ReadDBFILE& volume, int32_t oid, int32_t end) {
   const PartReader* const file = volume.sequence_file.parts.get();
-  if (!volume.is_protein || !file || file->is_overused()) return false;
+  if (!file || file->is_overused()) return false;
   const auto offset = [&](int32_t of) {
     return int64_t(volume.sequence_offsets[of - volume.start_oid]);
   };
@@ -47,8 +54,10 @@ bool ResidueWindow::read(const ReadDBFILE& volume, int32_t oid, int32_t end) {
   end = std::min(end, volume.start_oid + volume.num_seqs);
   int32_t behind = oid;
   int64_t last = first;
-  // Each has a letter at least, and a zero behind it.
-  while (behind < end && offset(behind + 1) > last + 1 && offset(behind + 1) <= first + kBytes) {
+  // Each has a letter at least, and that of a protein a zero behind it.
+  const int64_t shortest = volume.is_protein ? 2 : 1;
+  while (behind < end && offset(behind + 1) >= last + shortest &&
+         offset(behind + 1) <= first + kBytes) {
     last = offset(++behind);
   }
   if (behind == oid || last > file->size()) return false;

@@ -1,4 +1,4 @@
-// Proteins that are read one after another. They are copied from the file in pieces, into the same
+// Sequences that are read one after another. They are copied from the file in pieces, into the same
 // memory each time: to map its pages can take longer than a small search.
 #pragma once
 
@@ -14,6 +14,10 @@ class ResidueWindow {
   // As readdb_get_sequence, while those up to `end` (exclusive) are read in their order. What was
   // given stays until one is asked for that lies behind all before.
   int32_t get(const ReadDBFILE* reader, int32_t oid, int32_t end, const uint8_t** residues);
+  // Whether they lie here, not in the mapped file.
+  bool holds(const uint8_t* residues) const {
+    return bytes_.data() <= residues && residues < bytes_.data() + bytes_.size();
+  }
   // To be called before earlier ones are read again.
   void clear() { end_oid_ = 0; }
 

@@ -14,6 +14,7 @@
 #include "seqdb/common_index.h"
 #include "seqdb/fetch_procedure.h"
 #include "seqdb/reader.h"
+#include "seqdb/residue_window.h"
 #include "seqdb/tax_names.h"
 #include "tests/seqdb/small_volume.h"
 
@@ -58,6 +59,28 @@ TEST_F(Reading, RefusesWhatIsNoProtein) {
   const uint8_t* residues;
   EXPECT_EQ(readdb_get_sequence(reader.get(), 0, &residues), 0);
   EXPECT_EQ(readdb_get_sequence(reader.get(), 1, &residues), 0);
+}
+
+// In pieces of the file, as searches do, and without them.
+TEST_F(Reading, GivesSequencesInTurnAsTheyAreStored) {
+  std::vector<SmallEntry> entries;
+  for (int i = 0; i < 3000; ++i) {  // more than fit into a piece
+    const std::string whole(size_t(i % 190), char(i));
+    const std::string ambiguities = i % 3 ? "" : number(1) + number(15u << 28);
+    entries.push_back({{{"lcl|s" + std::to_string(i), "x"}}, whole + '\x43', ambiguities});
+  }
+  entries[7].residues.clear();
+  write_volume("n", false, entries);
+  const OwnedReadDB reader(readdb_new("n", false));
+  ResidueWindow window;
+  for (int32_t oid = 0; oid < int32_t(entries.size()); ++oid) {
+    const uint8_t *expected = nullptr, *found = nullptr;
+    const int32_t length = readdb_get_sequence(reader.get(), oid, &expected);
+    ASSERT_EQ(window.get(reader.get(), oid, int32_t(entries.size()), &found), length) << oid;
+    if (length == 0) continue;
+    EXPECT_TRUE(window.holds(found)) << oid;
+    EXPECT_TRUE(std::equal(expected, expected + length / 4 + 1, found)) << oid;
+  }
 }
 
 TEST_F(Reading, UnpacksNucleotidesWithTheirAmbiguities) {

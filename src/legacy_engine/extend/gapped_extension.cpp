@@ -4,12 +4,11 @@
 
 #include "legacy_engine/extend/frameshift_align.h"
 #include "legacy_engine/extend/xdrop_align.h"
+#include "search_core/extend/gapped_limits.h"
 
 namespace quorl {
 
 namespace {
-
-constexpr int32_t kBasesPerByte = 4;
 
 // From the seed, which takes part, to the left. Sets where the alignment starts.
 int32_t extend_left(GapAlignBlk* align, std::vector<int32_t>* operations) {
@@ -156,6 +155,27 @@ bool PerformNtGappedAlignment(GapAlignBlk* align) {
     align->score += right.score;
   }
   return true;
+}
+
+int32_t limit_of_nt_alignment(const GapAlignBlk& align) {
+  const int32_t gap_first = align.gap_open + align.gap_extend;
+  const int32_t x_dropoff = std::max(align.x_dropoff, gap_first);
+  const GappedLimits find_limits(align.scores.rows, gap_first, align.gap_extend, x_dropoff);
+  const PackedBases subject = {align.subject, align.subject_length};
+  const int32_t q = align.q_start, s = align.s_start;
+  const auto matches = [&](int32_t i) {
+    return q + i < align.query_length && s + i < subject.length &&
+           align.query[q + i] == subject[s + i];
+  };
+  // A half may leave a first pair unaligned that doesn't match, and with such a price any.
+  if (!find_limits.has_limits() || align.decline_align <= x_dropoff || q < align.query_begin ||
+      s < 0 || !matches(0) || !matches(1)) {
+    return GappedLimits::kUnknown;
+  }
+  const ExtensionStart start = {align.query + align.query_begin,
+                                align.query_length - align.query_begin, q + 1 - align.query_begin,
+                                s + 1};
+  return find_limits(subject, {&start, 1})[0];
 }
 
 }  // namespace quorl

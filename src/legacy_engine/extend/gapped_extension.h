@@ -55,5 +55,7 @@ bool PerformGappedAlignment(GapAlignBlk* align);
 bool PerformGappedAlignmentWithTraceback(GapAlignBlk* align);
 // The score and the extent with a packed nucleotide subject, whose seed is the last base of a byte.
 bool PerformNtGappedAlignment(GapAlignBlk* align);
+// The most that it can score, or GappedLimits::kUnknown.
+int32_t limit_of_nt_alignment(const GapAlignBlk& align);
 
 }  // namespace quorl

@@ -10,6 +10,7 @@
 #include "legacy_engine/stats/parameters.h"
 #include "runtime/lists/heap_sort.h"
 #include "search_core/extend/gapped_extension.h"
+#include "search_core/extend/gapped_limits.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/hsp.h"
 
@@ -101,8 +102,6 @@ bool lies_within(const QUORL_HSP& inner, const QUORL_HSP& outer) {
 
 namespace {
 
-constexpr int32_t kBasesPerByte = 4;
-
 // By a place in the query, then by that in the subject. Absent HSPs come last.
 int compare_places(const QUORL_HSP* a, const QUORL_HSP* b, int32_t QUORL_Seg::*place) {
   if (!a || !b) return Int4Compare(!a, !b);
@@ -168,6 +167,7 @@ class SubjectScorer {
       }
       if (hsp->score < parameters_.gap_trigger) return false;
       ++search_.counters.prelim_gap_attempts;
+      if (is_hopeless(hsp)) continue;
       align_.tried.emplace_back(hsp, extend(hsp));
       if (is_good(align_.tried.back().second.score, *hsp)) {
         ++search_.counters.prelim_gap_passed;
@@ -224,8 +224,27 @@ class SubjectScorer {
     return tried != align_.tried.end() ? tried->second : extend(hsp);
   }
 
+  // Whether it is no good one with gaps either, as far as that shows without an extension.
+  bool is_hopeless(QUORL_HSP* hsp) {
+    if (letters_ != kPackedBases) return false;
+    prepare(hsp);
+    const int32_t limit = limit_of_nt_alignment(align_);
+    return limit != GappedLimits::kUnknown && !is_good(limit, *hsp);
+  }
+
   // Extends the HSP from its seed, with gaps, and notes where that was.
   GappedExtent extend(QUORL_HSP* hsp) {
+    prepare(hsp);
+    if (letters_ == kPackedBases) {
+      PerformNtGappedAlignment(&align_);
+    } else {
+      PerformGappedAlignment(&align_);
+    }
+    if (!align_.out_of_frame) return align_;
+    return {align_.score, align_.subject_start, align_.subject_stop, align_.query_start,
+            align_.query_stop};
+  }
+  void prepare(QUORL_HSP* hsp) {
     set_sequences(search_, *hsp, subject_, subject_length_, &align_);
     int32_t& query_seed = hsp->query.gapped_start;
     int32_t& subject_seed = hsp->subject.gapped_start;
@@ -233,9 +252,7 @@ class SubjectScorer {
       // Here the subject is the first sequence.
       align_.q_start = subject_seed = hsp->subject.offset;
       align_.s_start = query_seed = hsp->query.offset;
-      PerformGappedAlignment(&align_);
-      return {align_.score, align_.subject_start, align_.subject_stop, align_.query_start,
-              align_.query_stop};
+      return;
     }
     if (letters_ == kProtein) {
       query_seed = GetStartForGappedAlignment(*hsp, align_.query, subject_, align_.scores);
@@ -247,13 +264,7 @@ class SubjectScorer {
     }
     align_.q_start = query_seed;
     align_.s_start = subject_seed;
-    if (letters_ == kProtein) {
-      PerformGappedAlignment(&align_);
-    } else {
-      stay_on_strand(*hsp);
-      PerformNtGappedAlignment(&align_);
-    }
-    return align_;
+    if (letters_ == kPackedBases) stay_on_strand(*hsp);
   }
 
   // The strands of the query stand behind each other, with a letter between them.

@@ -62,12 +62,14 @@ bool search_subject(QuorlSearchBlk* search, int32_t oid, int32_t length, const u
   return readable;
 }
 
-// Takes one subject through some searches of a thread. False when it can't be read.
-bool search_subject(Searches searches, int32_t oid, std::span<const int32_t> found) {
+// Takes one subject, which the window may still have, through some searches of a thread. False when
+// it can't be read.
+bool search_subject(Searches searches, int32_t oid, std::span<const int32_t> found,
+                    ResidueWindow* window) {
   if (found.empty()) return true;
   const QuorlSearchBlk& first = *searches.front();
   const uint8_t* subject = nullptr;
-  const int32_t length = readdb_get_sequence(first.database.get(), oid, &subject);
+  const int32_t length = window->get(first.database.get(), oid, oid + 1, &subject);
   std::atomic<bool> readable = subject != nullptr;
   share_work(threads_for_subject(first, oid), readable ? found.size() : 0, [&](size_t i) {
     if (!search_subject(searches[found[i]], oid, length, subject)) readable = false;
@@ -125,12 +127,12 @@ bool scan_together(Searches searches, SubjectMemory* memory) {
   std::atomic<int32_t> unreadable = -1;
   const auto scan = [&](Searches own) {
     const std::unique_ptr<JointFinder> finder = words->new_finder(own);
+    ResidueWindow window;
     const JointFinder::GoOn go_on = [&](int32_t oid, std::span<const int32_t> found) {
-      const bool readable = search_subject(own, oid, found);
+      const bool readable = search_subject(own, oid, found, &window);
       if (!readable) unreadable = oid;
       return readable;
     };
-    ResidueWindow window;
     const auto find = [&](int32_t oid, int32_t stop) {
       const QuorlSearchBlk& any = *own.front();
       const uint8_t* subject = nullptr;

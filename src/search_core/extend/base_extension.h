@@ -26,6 +26,10 @@ class BaseExtender {
   }
 
   int32_t subject_length() const { return pair_.subject.length; }
+  // Whether all matches of known bases score the same, and all mismatches.
+  bool has_two_scores() const { return is_simple_; }
+  int32_t match() const { return match_; }
+  int32_t mismatch() const { return mismatch_; }
 
   // What NucleotideExtender::extend_exactly finds.
   QuorlUngappedHit extend(int32_t q, int32_t s, int32_t xdrop) const {
@@ -86,7 +90,7 @@ class BaseExtender {
     return pair_.matrix[pair_.query[q + i]][pair_.subject[s + i]];
   }
 
-  const NucleotideExtender& pair_;
+  NucleotideExtender pair_;
   PackedBases ambiguous_;
   int32_t match_, mismatch_;
   bool is_simple_;  // there are no other scores for known bases

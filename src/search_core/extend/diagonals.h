@@ -13,6 +13,7 @@
 
 namespace quorl {
 
+class FlankScores;                  // extend/indexed_words.h
 struct QuorlInitialWordParameters;  // engine/parameters.h
 struct QuorlQueryInfo;              // engine/sequence_block.h
 struct QuorlUngappedStats;          // engine/messages.h
@@ -129,6 +130,7 @@ struct QuorlExtendWord {
   std::unique_ptr<QuorlDiagTable> diag_table;
   std::unique_ptr<QuorlDiagHash> diag_hash;
   ContextIndex context_index;
+  std::shared_ptr<const FlankScores> flank_scores;  // of a nucleotide search, once it needs them
   std::vector<QuorlWordHit> late_room;  // for word hits, where the given room is too small
   int32_t thread_count = 1;             // that may search the next subject together
 };

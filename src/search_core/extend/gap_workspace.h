@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "runtime/record.h"
 #include "search_core/extend/pair_scores.h"
@@ -37,6 +38,7 @@ struct QUORL_GapAlignStruct {
   QuorlGreedyAlignMem* greedy_mem;  // owned; only for searches that use the greedy method
   Quorl_IntervalTree* hsp_tree;     // HSPs of the current subject, owned
   GapDPMemory dp;
+  std::vector<bool> hopeless;  // which hits of the current subject can't reach their cutoffs
 };
 
 int16_t QUORL_GapAlignStructNew(const QuorlScoringParameters* score_params,

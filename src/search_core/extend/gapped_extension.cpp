@@ -1,8 +1,10 @@
 #include "search_core/extend/gapped_extension.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <optional>
+#include <span>
 #include <utility>
 
 #include "runtime/record.h"
@@ -14,6 +16,7 @@
 #include "search_core/extend/diagonals.h"
 #include "search_core/extend/frameshift_align.h"
 #include "search_core/extend/gap_workspace.h"
+#include "search_core/extend/gapped_limits.h"
 #include "search_core/extend/greedy_align.h"
 #include "search_core/extend/xdrop_align.h"
 #include "search_core/hsp/hsp_list.h"
@@ -151,19 +154,29 @@ void s_QuorlProtGappedAlignmentOutOfFrame(const Extension& ext, StartPoint* star
   result->score = left + right;
 }
 
+// Away from the end of the word, so that the halves meet inside the alignment.
+StartPoint inside_word(const QuorlInitialHit& hit, StartPoint start) {
+  constexpr int32_t kLongEnough = 8;
+  const auto& ungapped = hit.ungapped;
+  if (!ungapped || ungapped->subject_start + ungapped->length < start.subject + kLongEnough) {
+    return start;
+  }
+  return {start.query + 3, start.subject + 3};
+}
+
 // The subject stays packed, so its half before the start point has to end with a whole byte.
+StartPoint at_byte_end(const LocalQuery& query, const QuorlSequenceBlk& subject, StartPoint start) {
+  const int32_t to_byte_end = kBasesPerByte - start.subject % kBasesPerByte;
+  const StartPoint end = {start.query + to_byte_end, start.subject + to_byte_end};
+  if (end.query <= query.length && end.subject <= subject.length) return end;
+  return {end.query - kBasesPerByte, end.subject - kBasesPerByte};
+}
+
 void s_QuorlDynProgNtGappedAlignment(const Extension& ext, StartPoint start) {
-  constexpr int32_t kBasesPerByte = 4;
   QUORL_GapAlignStruct* result = ext.gap_align;
   const uint8_t* query = ext.query.sequence;
   const uint8_t* subject = ext.subject.sequence;
-  const int32_t to_byte_end = kBasesPerByte - start.subject % kBasesPerByte;
-  int32_t q = start.query + to_byte_end;
-  int32_t s = start.subject + to_byte_end;
-  if (q > ext.query.length || s > ext.subject.length) {
-    q -= kBasesPerByte;
-    s -= kBasesPerByte;
-  }
+  const auto [q, s] = at_byte_end(ext.query, ext.subject, start);
 
   int32_t q_covered;
   int32_t s_covered;
@@ -244,8 +257,8 @@ class HitExtender {
   }
 
   // The HSP of a hit, or null when it is left out or does not reach its cutoff. A restricted
-  // extension has gaps at some places only.
-  Quorl_HSP* extend(const QuorlInitialHit& hit, bool restricted);
+  // extension has gaps at some places only; that of a hopeless hit is only counted.
+  Quorl_HSP* extend(const QuorlInitialHit& hit, bool restricted, bool is_hopeless);
 
   int16_t status() const { return status_; }  // of the last extension, 0 unless it failed
   // Whether the last extension was restricted and might reach the cutoff with gaps at any place.
@@ -284,7 +297,7 @@ Quorl_HSP provisional_hsp(const QuorlInitialHit& hit, int32_t context, int16_t q
   return hsp;
 }
 
-Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted) {
+Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted, bool is_hopeless) {
   needs_all_gaps_ = false;
   const QuorlQueryInfo* query_info = stage_.query_info;
   const QuorlSequenceBlk& subject = *stage_.subject;
@@ -305,6 +318,7 @@ Quorl_HSP* HitExtender::extend(const QuorlInitialHit& hit, bool restricted) {
   }
 
   ++extension_count_;
+  if (is_hopeless) return nullptr;
   status_ = align(ext, hit, restricted, &start);
   if (status_ != 0) return nullptr;
   const int32_t cutoff =
@@ -338,11 +352,7 @@ int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, boo
       if (status == 0) *start = {gap_align_->greedy_query_seed, gap_align_->greedy_subject_seed};
       return status;
     }
-    // Away from the end of the word, so that the halves meet inside the alignment.
-    if (ungapped && ungapped->subject_start + ungapped->length >= start->subject + 8) {
-      start->query += 3;
-      start->subject += 3;
-    }
+    *start = inside_word(hit, *start);
     s_QuorlDynProgNtGappedAlignment(ext, *start);
   } else if (stage_.out_of_frame()) {
     s_QuorlProtGappedAlignmentOutOfFrame(ext, start);
@@ -360,6 +370,54 @@ int16_t HitExtender::align(const Extension& ext, const QuorlInitialHit& hit, boo
   return 0;
 }
 
+// Notes which hits can't reach their cutoffs with gaps, and returns how many these are.
+size_t find_hopeless_hits(const GappedStage& stage, const std::vector<QuorlInitialHit>& hits,
+                          const QUORL_GapAlignStruct& gap_align, std::vector<bool>* hopeless) {
+  hopeless->assign(hits.size(), false);
+  if (!compares_nucleotides(stage.program) ||
+      stage.ext_params->options->prelim_method == kExtendGreedy) {
+    return 0;
+  }
+  const int32_t gap_next = stage.score_params->gap_extend;
+  const int32_t gap_first = stage.score_params->gap_open + gap_next;
+  const GappedLimits find_limits(gap_align.score_block->matrix, gap_first, gap_next,
+                                 std::max(gap_align.gap_x_dropoff, gap_first));
+  if (!find_limits.has_limits()) return 0;
+
+  const PackedBases subject = {stage.subject->sequence, stage.subject->length};
+  struct Doubtful {
+    size_t hit;
+    int32_t cutoff;
+  };
+  std::array<Doubtful, GappedLimits::kMost> doubtful;
+  std::array<ExtensionStart, GappedLimits::kMost> starts;
+  size_t count = 0, hopeless_count = 0;
+  const auto test = [&] {
+    const GappedLimits::Limits limits = find_limits(subject, std::span(starts).first(count));
+    for (size_t i = 0; i < count; ++i) {
+      if (limits[i] >= doubtful[i].cutoff) continue;
+      (*hopeless)[doubtful[i].hit] = true;
+      ++hopeless_count;
+    }
+    count = 0;
+  };
+  for (size_t i = 0; i < hits.size(); ++i) {
+    const QuorlInitialHit& hit = hits[i];
+    const int32_t context = BSearchContextInfo(hit.query_offset, stage.query_info);
+    const int32_t cutoff = stage.hit_params->context_cutoffs[context].cutoff_score;
+    if (!hit.ungapped || hit.ungapped->score >= cutoff) continue;
+    const LocalQuery query = local_query(*stage.query, *stage.query_info, context);
+    const StartPoint word = {hit.query_offset - query.offset, hit.subject_offset};
+    const StartPoint start = at_byte_end(query, *stage.subject, inside_word(hit, word));
+    if (start.query < 0) continue;
+    doubtful[count] = {i, cutoff};
+    starts[count] = {query.sequence, query.length, start.query, start.subject};
+    if (++count == starts.size()) test();
+  }
+  if (count > 0) test();
+  return hopeless_count;
+}
+
 // The HSPs of all hits in their order, or null. Each thread takes the hits of one query after
 // another.
 struct SharedExtension {
@@ -368,7 +426,7 @@ struct SharedExtension {
   std::atomic<int16_t> status = 0;
 
   SharedExtension(const GappedStage& stage, const std::vector<QuorlInitialHit>& hits,
-                  QUORL_GapAlignStruct* gap_align)
+                  const std::vector<bool>& hopeless, QUORL_GapAlignStruct* gap_align)
       : hsps(hits.size()) {
     const QuorlQueryInfo* query_info = stage.query_info;
     std::vector<std::vector<int32_t>> hits_of(query_info->query_count);
@@ -383,7 +441,7 @@ struct SharedExtension {
         if (hits_of[query].empty()) continue;
         HitExtender extender(stage, own ? own.get() : gap_align);
         for (const int32_t i : hits_of[query]) {
-          hsps[i].reset(extender.extend(hits[i], false));
+          hsps[i].reset(extender.extend(hits[i], false, hopeless[i]));
           if (extender.status() != 0) status = extender.status();
         }
         extension_count += extender.extension_count();
@@ -419,9 +477,14 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
     Quorl_HSPListSaveHSP(*hsp_list, hsp);
   };
 
+  std::vector<bool>& hopeless = gap_align->hopeless;
+  if (find_hopeless_hits(stage, hits, *gap_align, &hopeless) == hits.size()) {
+    if (gapped_stats) gapped_stats->gapped_extensions += static_cast<int32_t>(hits.size());
+    return 0;
+  }
   if (gap_align->thread_count > 1 && hits.size() >= kSharedHits && !restricted && !fence_hit &&
       !Quorl_ProgramIsQdomain(program)) {
-    SharedExtension shared(stage, hits, gap_align);
+    SharedExtension shared(stage, hits, hopeless, gap_align);
     if (gapped_stats) gapped_stats->gapped_extensions += shared.extension_count;
     for (auto& hsp : shared.hsps) {
       if (hsp) save(hsp.release());
@@ -431,7 +494,9 @@ int16_t QUORL_GetGappedScore(QuorlProgramNumber program, const QuorlSequenceBlk*
 
   HitExtender extender(stage, gap_align);
   for (size_t next = 0; next < hits.size() && extender.status() == 0;) {
-    if (Quorl_HSP* hsp = extender.extend(hits[next++], restricted)) save(hsp);
+    Quorl_HSP* const hsp = extender.extend(hits[next], restricted, hopeless[next]);
+    ++next;
+    if (hsp) save(hsp);
     if (!extender.needs_all_gaps()) continue;
     restricted = false;
     extender.forget_hsps();

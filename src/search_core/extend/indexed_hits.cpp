@@ -35,7 +35,10 @@ int16_t QG_IndexedWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenc
       const auto [last, is_new] = covered.try_emplace(s - q, -1);
       if (last->second >= q + word_size - 1) return true;
       const QuorlUngappedCutoffs& cutoffs = cutoffs_of(q);
-      hit.ungapped = extender.extend(q, s, s + word_size, cutoffs.xdrop, cutoffs.reduced_cutoff);
+      hit.ungapped = extender.extend_roughly(q, s, s + word_size, cutoffs.xdrop);
+      if (hit.ungapped->score >= cutoffs.reduced_cutoff) {
+        hit.ungapped = extender.extend_exactly(q, s, cutoffs.xdrop);
+      }
       last->second = hit.ungapped->query_start + hit.ungapped->length - 1;
       return hit.ungapped->score < cutoffs.cutoff_score;
     });

@@ -12,6 +12,7 @@
 #include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
+#include "search_core/extend/indexed_words.h"
 #include "search_core/extend/nucleotide_finder.h"
 #include "search_core/extend/subject_lookup.h"
 #include "search_core/lookup/large_words.h"
@@ -184,17 +185,47 @@ class WordHits {
       return word_end;
     }
     const QuorlUngappedCutoffs& cutoffs = finder_.cutoffs(q);
-    const QuorlUngappedHit hit =
-        finder_.extender.extend(q, s, word_end, cutoffs.xdrop, cutoffs.reduced_cutoff);
+    if (!whatever_its_score && is_hopeless(q, s, cutoffs.cutoff_score)) return -1;
+    const QuorlUngappedHit hit = extend(q, s, word_end, cutoffs);
     if (hit.score < cutoffs.cutoff_score && !whatever_its_score) return -1;
     QUORL_SaveInitialHit(finder_.init_hits, q, s, hit);
     return hit.subject_start + hit.length;
+  }
+
+  // Whether the bases beside the word show that its extension stays below the cutoff. For most
+  // words they do.
+  bool is_hopeless(int32_t q, int32_t s, int32_t cutoff) const {
+    constexpr int32_t kFlank = IndexedWord::kFlank;
+    if (!finder_.flank_scores || std::min(q, s) < kFlank) return false;
+    uint64_t differences =
+        finder_.extender.packed_query.from(q - kFlank) ^ finder_.extender.subject.from(s - kFlank);
+    differences &= ~finder_.table.packed_query.ambiguous().from(q - kFlank);
+    const uint64_t window = uint64_t{lower_bits(differences | differences >> 1)} << 32;
+    return finder_.flank_scores->most(IndexedWord::flanks_of(window, finder_.word_length)) <
+           cutoff - finder_.word_length * finder_.exact_extender.match();
+  }
+
+  QuorlUngappedHit extend(int32_t q, int32_t s, int32_t word_end,
+                          const QuorlUngappedCutoffs& cutoffs) const {
+    if (cutoffs.reduced_cutoff > sure_score_) {
+      const QuorlUngappedHit rough = finder_.extender.extend_roughly(q, s, word_end, cutoffs.xdrop);
+      if (rough.score < cutoffs.reduced_cutoff) return rough;
+    }
+    return finder_.exact_extender.extend(q, s, cutoffs.xdrop);
+  }
+
+  // What a word scores in a rough extension: it has so many whole bytes wherever it begins.
+  int32_t score_of_whole_bytes() const {
+    if (is_discontiguous()) return 0;
+    return (finder_.word_length + 1 - kBasesPerByte) / kBasesPerByte *
+           finder_.extender.packed_score_table[0];
   }
 
   NucleotideHits& finder_;
   Diagonals diagonals_;
   int32_t window_;
   int32_t neighbours_;  // diagonals on each side where a second hit may lie
+  int32_t sure_score_ = score_of_whole_bytes();
 };
 
 // Words that are only verified for now.
@@ -456,6 +487,25 @@ class SharedSearch {
   int64_t found_ = 0;
 };
 
+// Null when they can't tell anything. All subjects of a search have the same.
+const FlankScores* flank_scores_of(const NucleotideHits& finder, const QuorlQueryInfo& query_info) {
+  std::shared_ptr<const FlankScores>& scores = finder.extend_word->flank_scores;
+  const BaseExtender& extender = finder.exact_extender;
+  const bool usable = finder.word_params->ungapped_extension && extender.has_two_scores() &&
+                      finder.word_length == finder.table.word_length &&
+                      finder.word_length + 2 * IndexedWord::kFlank <= PackedBases::kAtOnce;
+  if (scores || !usable) return scores.get();
+  int32_t xdrop = 0;
+  for (int32_t i = query_info.first_context; i <= query_info.last_context; ++i) {
+    if (!query_info.contexts[i].valid) continue;
+    const int32_t of_context = finder.word_params->context_cutoffs[i].xdrop_initial;
+    if (of_context == 0) return nullptr;  // it follows from the cutoff
+    xdrop = std::max(xdrop, of_context);
+  }
+  scores = std::make_shared<FlankScores>(extender.match(), extender.mismatch(), xdrop);
+  return scores.get();
+}
+
 // Scans the subject. Adds to the numbers of word hits and of saved ones.
 void scan_regions(NucleotideHits* finder, const LookupTableWrap* lookup_wrap,
                   const QuorlSequenceBlk* subject, int32_t table_word_length,
@@ -510,16 +560,14 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
                           QuorlUngappedStats* ungapped_stats) {
   const NucleotideTable& table = nucleotide_table(lookup_wrap);
   const PackedBases packed = {subject->sequence, subject->length};
-  NucleotideHits finder = {{query->sequence, table.packed_query.bases(), packed, matrix,
-                            word_params->packed_score_table},
-                           table,
-                           table.word_length,
-                           word_params,
-                           ContextCutoffs(query_info, word_params, &extend_word->context_index),
-                           extend_word,
-                           init_hits,
-                           0,
-                           subject->length};
+  const NucleotideExtender extender = {query->sequence, table.packed_query.bases(), packed, matrix,
+                                       word_params->packed_score_table};
+  NucleotideHits finder = {
+      extender,    {extender, table.packed_query.ambiguous()},
+      table,       table.word_length,
+      word_params, ContextCutoffs(query_info, word_params, &extend_word->context_index),
+      extend_word, init_hits,
+      0,           subject->length};
   int32_t table_word_length = table.table_word_length;
   if (lookup_wrap->kind == eLargeWordNaTable) {
     const auto& large = *lookup_table<QuorlQGLookupTable>(lookup_wrap);
@@ -530,6 +578,7 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
   if (const SubjectIndex* index = find_subject_index(finder, lookup_wrap, *subject)) {
     look_up_query(finder, lookup_wrap, *query_info, *index, &found, &extended);
   } else {
+    finder.flank_scores = flank_scores_of(finder, *query_info);
     scan_regions(&finder, lookup_wrap, subject, table_word_length, {offset_pairs, size_t(max_hits)},
                  &found, &extended);
   }
@@ -540,8 +589,8 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
   return 0;
 }
 
-QuorlUngappedHit NucleotideExtender::extend(int32_t q, int32_t s, int32_t word_end, int32_t xdrop,
-                                            int32_t reduced_cutoff) const {
+QuorlUngappedHit NucleotideExtender::extend_roughly(int32_t q, int32_t s, int32_t word_end,
+                                                    int32_t xdrop) const {
   constexpr int32_t step = kBasesPerByte;
   constexpr int32_t steps_at_once = PackedBases::kAtOnce / step;
   const int32_t to_byte = (step - s % step) % step;
@@ -583,7 +632,6 @@ QuorlUngappedHit NucleotideExtender::extend(int32_t q, int32_t s, int32_t word_e
       break;
     }
   }
-  if (total >= reduced_cutoff) return extend_exactly(q, s, xdrop);
   const int32_t subject_start = start + s - q;
   return {start, subject_start, std::max(last - start + 1, word_end - subject_start), total};
 }

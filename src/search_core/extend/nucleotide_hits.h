@@ -25,10 +25,9 @@ struct NucleotideExtender {
   ScoreRows matrix;
   const int32_t* packed_score_table;  // of four bases, by the exclusive-or of their bytes
 
-  // The word starts at (q, s) and ends before `word_end` on the subject. Goes four bases at a time,
-  // and base by base where that reaches the reduced cutoff.
-  QuorlUngappedHit extend(int32_t q, int32_t s, int32_t word_end, int32_t xdrop,
-                          int32_t reduced_cutoff) const;
+  // The word starts at (q, s) and ends before `word_end` on the subject. Goes four bases at a time.
+  // Only hits that reach the reduced cutoff so are worth an exact extension.
+  QuorlUngappedHit extend_roughly(int32_t q, int32_t s, int32_t word_end, int32_t xdrop) const;
   // Goes base by base from between the bases before and at (q, s).
   QuorlUngappedHit extend_exactly(int32_t q, int32_t s, int32_t xdrop) const;
 };

@@ -43,14 +43,8 @@ class BasePlanes {
  private:
   static constexpr size_t kMargin = 24;  // bytes that are read behind the last base
 
-  // Packs every other bit.
   static void store(std::vector<uint8_t>* plane, int32_t i, uint64_t bits) {
-    bits &= 0x5555555555555555;
-    bits = (bits | bits >> 1) & 0x3333333333333333;
-    bits = (bits | bits >> 2) & 0x0f0f0f0f0f0f0f0f;
-    bits = (bits | bits >> 4) & 0x00ff00ff00ff00ff;
-    bits = (bits | bits >> 8) & 0x0000ffff0000ffff;
-    const uint32_t packed = __builtin_bswap32(static_cast<uint32_t>(bits | bits >> 16));
+    const uint32_t packed = __builtin_bswap32(lower_bits(bits));
     std::memcpy(&(*plane)[static_cast<size_t>(i + kBefore) / 8], &packed, sizeof packed);
   }
 

@@ -25,6 +25,16 @@ inline uint16_t load_byte_pair(const uint8_t* bytes) {
   return value;
 }
 
+// The lower bit of each base, that of the first one highest.
+inline uint32_t lower_bits(uint64_t bases) {
+  bases &= 0x5555555555555555;
+  bases = (bases | bases >> 1) & 0x3333333333333333;
+  bases = (bases | bases >> 2) & 0x0f0f0f0f0f0f0f0f;
+  bases = (bases | bases >> 4) & 0x00ff00ff00ff00ff;
+  bases = (bases | bases >> 8) & 0x0000ffff0000ffff;
+  return static_cast<uint32_t>(bases | bases >> 16);
+}
+
 struct PackedBases {
   static constexpr int32_t kAtOnce = 32;
 

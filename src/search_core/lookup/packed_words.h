@@ -17,9 +17,8 @@ struct FoundWord {
 
 // Whether the processor can, and the words stand near enough to each other.
 bool can_find_words_avx512(const NucleotideTable& table);
-// Looks up the words from `*s` to `last` in the table's presence bits until `found`
-// is nearly full or the rest too short, and returns how many may occur. `*s` becomes the word to go
-// on with.
+// Looks up the words from `*s` to `last` in the table's presence bits until `found` is nearly full,
+// and returns how many may occur. `*s` becomes the word to go on with.
 size_t find_words_avx512(const NucleotideTable& table, const PackedBases& subject, int32_t last,
                          int32_t* s, std::span<FoundWord> found);
 

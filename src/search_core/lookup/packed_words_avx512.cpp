@@ -3,7 +3,6 @@
 #ifdef __x86_64__
 
 #include <algorithm>
-#include <array>
 #include <bit>
 
 #include "search_core/engine/avx512.h"
@@ -19,30 +18,30 @@ constexpr int32_t kBytes = kLanes * kWordBytes;
 // Where the bases of sixteen successive words stand, from the byte on that the first begins in.
 class WordPlaces {
  public:
-  QUORL_AVX512 WordPlaces(int32_t first, int32_t step, int32_t width) {
-    alignas(kBytes) std::array<int32_t, kLanes> starts, shifts;
-    alignas(kBytes) std::array<uint8_t, kBytes> order;
-    for (int32_t i = 0; i < kLanes; ++i) {
-      const int32_t base = first % kBasesPerByte + i * step;
-      starts[i] = base / kBasesPerByte;
-      shifts[i] = 32 - 2 * (width + base % kBasesPerByte);
-    }
+  QUORL_AVX512_INLINE WordPlaces(int32_t first, int32_t step, int32_t width) {
+    const __m512i lanes = _mm512_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+    starts_ = _mm512_mullo_epi32(lanes, _mm512_set1_epi32(step));
+    const __m512i bases = _mm512_add_epi32(starts_, _mm512_set1_epi32(first % kBasesPerByte));
     // The first byte becomes the highest.
-    for (int32_t i = 0; i < kBytes; ++i) {
-      order[i] = static_cast<uint8_t>(starts[i / kWordBytes] + kWordBytes - 1 - i % kWordBytes);
-    }
-    shifts_ = _mm512_load_si512(shifts.data());
-    order_ = _mm512_load_si512(order.data());
+    const __m512i bytes = _mm512_srli_epi32(bases, 2);
+    order_ = _mm512_add_epi32(_mm512_mullo_epi32(bytes, _mm512_set1_epi32(0x01010101)),
+                              _mm512_set1_epi32(0x00010203));
+    const __m512i in_byte = _mm512_and_si512(bases, _mm512_set1_epi32(kBasesPerByte - 1));
+    shifts_ = _mm512_sub_epi32(_mm512_set1_epi32(32 - 2 * width), _mm512_slli_epi32(in_byte, 1));
     mask_ = _mm512_set1_epi32((1 << 2 * width) - 1);
   }
 
-  QUORL_AVX512_INLINE __m512i words(const uint8_t* bytes) const {
-    const __m512i all = _mm512_permutexvar_epi8(order_, _mm512_loadu_si512(bytes));
+  QUORL_AVX512_INLINE __m512i words(__m512i bytes) const {
+    const __m512i all = _mm512_permutexvar_epi8(order_, bytes);
     return _mm512_and_si512(_mm512_srlv_epi32(all, shifts_), mask_);
+  }
+  // Their subject offsets, when the first one is at s.
+  QUORL_AVX512_INLINE __m512i offsets(int32_t s) const {
+    return _mm512_add_epi32(starts_, _mm512_set1_epi32(s));
   }
 
  private:
-  __m512i shifts_, order_, mask_;
+  __m512i starts_, shifts_, order_, mask_;
 };
 
 // Stores those of eight words that occur, and returns how many they are.
@@ -66,24 +65,35 @@ QUORL_AVX512 size_t find_words_avx512(const NucleotideTable& table, const Packed
                                       int32_t last, int32_t* s, std::span<FoundWord> found) {
   const int32_t step = table.scan_step;
   const WordPlaces places(*s, step, table.table_word_length);
-  const __m512i starts =
-      _mm512_mullo_epi32(_mm512_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15),
-                         _mm512_set1_epi32(step));
   const __m128i presence_shift = _mm_cvtsi32_si128(table.presence_shift);
-  const int32_t last_start =
-      std::min(last - (kLanes - 1) * step, (subject.byte_count() - kBytes) * kBasesPerByte);
   size_t count = 0;
-  for (; *s <= last_start && count + kLanes <= found.size(); *s += kLanes * step) {
-    const __m512i word = places.words(subject.bytes + static_cast<uint32_t>(*s) / kBasesPerByte);
+  const auto find_sixteen = [&](__m512i bytes, __mmask16 wanted)
+      __attribute__((QUORL_AVX512_TARGET, always_inline)) {
+    const __m512i word = places.words(bytes);
     const __m512i presence = _mm512_i32gather_epi32(_mm512_srl_epi32(word, presence_shift),
                                                     table.presence_bits.data(), 4);
-    const __mmask16 occurs =
-        _mm512_test_epi32_mask(presence, _mm512_rolv_epi32(_mm512_set1_epi32(1), word));
-    const __m512i place = _mm512_add_epi32(starts, _mm512_set1_epi32(*s));
+    const __mmask16 occurs = _mm512_mask_test_epi32_mask(
+        wanted, presence, _mm512_rolv_epi32(_mm512_set1_epi32(1), word));
+    const __m512i place = places.offsets(*s);
     count += store_found(_mm512_castsi512_si256(word), _mm512_castsi512_si256(place),
                          static_cast<__mmask8>(occurs), &found[count]);
     count += store_found(_mm512_extracti64x4_epi64(word, 1), _mm512_extracti64x4_epi64(place, 1),
                          static_cast<__mmask8>(occurs >> 8), found.data() + count);
+  };
+  const auto byte_of = [](int32_t base) { return static_cast<uint32_t>(base) / kBasesPerByte; };
+  const int32_t last_start =
+      std::min(last - (kLanes - 1) * step, (subject.byte_count() - kBytes) * kBasesPerByte);
+  for (; *s <= last_start && count + kLanes <= found.size(); *s += kLanes * step) {
+    find_sixteen(_mm512_loadu_si512(subject.bytes + byte_of(*s)), 0xFFFF);
+  }
+  // Nothing is read behind the subject's end.
+  while (*s <= last && count + kLanes <= found.size()) {
+    const int32_t words = std::min((last - *s) / step + 1, kLanes);
+    const uint32_t byte = byte_of(*s);
+    const uint32_t bytes = std::min<uint32_t>(subject.byte_count() - byte, kBytes);
+    find_sixteen(_mm512_maskz_loadu_epi8(~uint64_t{0} >> (kBytes - bytes), subject.bytes + byte),
+                 static_cast<__mmask16>((1u << words) - 1));
+    *s += words * step;
   }
   return count;
 }
