@@ -31,7 +31,7 @@
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/sequence_source.h"
 #include "search_core/engine/setup.h"
-#include "search_core/extend/joint_words.h"
+#include "search_core/extend/hits/joint_words.h"
 #include "search_core/extend/traceback.h"
 #include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_stream.h"

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "flatfile/legacy/feature_records.h"
+#include "flatfile/legacy/features/records.h"
 #include "flatfile/legacy/job.h"
 #include "objects/forward.h"
 #include "record_utils/publication_list.h"

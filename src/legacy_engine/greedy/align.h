@@ -1,7 +1,7 @@
 // The greedy alignment of the older engine: for every number of differences, or every cost, how far
 // each diagonal can be followed. Its work grows with the differences, not with the lengths.
 //
-// The core engine has an aligner of the same kind (search_core/extend/greedy_align.h), but the two
+// The core engine has an aligner of the same kind (search_core/extend/greedy/align.h), but the two
 // give up diagonals by other rules and put gaps into other places.
 #pragma once
 

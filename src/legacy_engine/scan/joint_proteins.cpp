@@ -18,7 +18,7 @@
 #include "legacy_engine/words/word_finders.h"
 #include "legacy_engine/words/word_tables.h"
 #include "runtime/threads/workers.h"
-#include "search_core/extend/joined_subjects.h"
+#include "search_core/extend/hits/joined_subjects.h"
 
 namespace quorl {
 

@@ -8,7 +8,7 @@
 #include "legacy_engine/words/byte_word_table.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/extend/diagonals.h"
+#include "search_core/extend/hits/diagonals.h"
 
 namespace quorl {
 

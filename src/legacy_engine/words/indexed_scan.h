@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "legacy_engine/words/byte_word_table.h"
-#include "search_core/extend/base_extension.h"
-#include "search_core/extend/indexed_words.h"
+#include "search_core/extend/hits/base_extension.h"
+#include "search_core/extend/hits/indexed_words.h"
 
 namespace quorl {
 

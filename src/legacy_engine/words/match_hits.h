@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "search_core/extend/indexed_words.h"
+#include "search_core/extend/hits/indexed_words.h"
 
 namespace quorl {
 

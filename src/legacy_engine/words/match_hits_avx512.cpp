@@ -1,7 +1,7 @@
 #include "legacy_engine/words/match_hits.h"
 
 #ifdef __x86_64__
-#include "search_core/extend/indexed_words_avx512.h"
+#include "search_core/extend/hits/indexed_words_avx512.h"
 
 namespace quorl {
 namespace {

@@ -9,8 +9,8 @@
 #include "legacy_engine/words/extend_word.h"
 #include "legacy_engine/words/indexed_scan.h"
 #include "legacy_engine/words/word_finders.h"
-#include "search_core/extend/base_extension.h"
-#include "search_core/extend/nucleotide_hits.h"
+#include "search_core/extend/hits/base_extension.h"
+#include "search_core/extend/hits/nucleotide_hits.h"
 
 namespace quorl {
 namespace {

@@ -7,8 +7,8 @@
 #include "legacy_engine/stats/score_block.h"
 #include "legacy_engine/words/extend_word.h"
 #include "legacy_engine/words/protein_table.h"
-#include "search_core/extend/many_hits.h"
-#include "search_core/extend/protein_stretches.h"
+#include "search_core/extend/hits/many_hits.h"
+#include "search_core/extend/hits/protein_stretches.h"
 
 namespace quorl {
 namespace {

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "search_core/extend/protein_extender.h"
+#include "search_core/extend/hits/protein_extender.h"
 #include "search_core/lookup/protein_words.h"
 #include "search_core/stats/score_table.h"
 

@@ -11,8 +11,8 @@
 #include "search_core/engine/program_kind.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/engine/translation.h"
-#include "search_core/extend/diagonals.h"
 #include "search_core/extend/gapped_extension.h"
+#include "search_core/extend/hits/diagonals.h"
 
 namespace quorl {
 

@@ -1,7 +1,7 @@
 #include "search_core/extend/gap_workspace.h"
 
 #include "search_core/engine/parameters.h"
-#include "search_core/extend/greedy_align.h"
+#include "search_core/extend/greedy/align.h"
 #include "search_core/hsp/interval_tree.h"
 
 namespace quorl {

@@ -18,7 +18,7 @@
 #include "search_core/engine/translation.h"
 #include "search_core/extend/gap_workspace.h"
 #include "search_core/extend/gapped_extension.h"
-#include "search_core/extend/greedy_align.h"
+#include "search_core/extend/greedy/align.h"
 #include "search_core/extend/hit_subject.h"
 #include "search_core/extend/profile_traceback.h"
 #include "search_core/extend/smith_waterman.h"

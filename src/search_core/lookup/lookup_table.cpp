@@ -9,7 +9,7 @@
 #include "search_core/engine/messages.h"
 #include "search_core/engine/options.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/extend/nucleotide_hits.h"
+#include "search_core/extend/hits/nucleotide_hits.h"
 #include "search_core/lookup/compressed_words.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "flatfile/legacy/entry_names.h"
-#include "flatfile/legacy/feature_check.h"
+#include "flatfile/legacy/features/check.h"
 #include "flatfile/legacy/print_run.h"
 #include "objects/annotation.h"
 #include "objects/features/feature.h"

@@ -12,7 +12,7 @@
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/extend/gap_workspace.h"
-#include "search_core/extend/greedy_align.h"
+#include "search_core/extend/greedy/align.h"
 #include "search_core/hsp/edit_script.h"
 #include "search_core/hsp/interval_tree.h"
 #include "search_core/stats/alphabet.h"

@@ -1,7 +1,7 @@
 #include "search_core/extend/smith_waterman.h"
 
 #include "search_core/engine/sequence_block.h"
-#include "search_core/extend/diagonals.h"
+#include "search_core/extend/hits/diagonals.h"
 #include "search_core/hsp/hsp_list.h"
 #include "tests/search_core/extend/alignment_fixture.h"
 

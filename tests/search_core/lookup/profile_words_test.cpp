@@ -3,9 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include "search_core/extend/profile_hits.h"
+#include "search_core/extend/hits/profile_hits.h"
 #include "tests/search_core/each_form.h"
-#include "tests/search_core/extend/same_hits.h"
+#include "tests/search_core/extend/hits/same_hits.h"
 #include "tests/search_core/profile_database.h"
 #include "tests/search_core/word_search.h"
 

@@ -7,7 +7,7 @@
 #include "search_core/engine/messages.h"
 #include "search_core/engine/residue_codes.h"
 #include "search_core/engine/sequence_block.h"
-#include "search_core/extend/diagonals.h"
+#include "search_core/extend/hits/diagonals.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/mask/mask_locations.h"

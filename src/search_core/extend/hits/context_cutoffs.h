@@ -1,0 +1,90 @@
+// The ungapped cutoffs of the query context that a word hit lies in.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "search_core/engine/parameters.h"
+#include "search_core/engine/sequence_block.h"
+#include "search_core/extend/hits/diagonals.h"
+
+namespace quorl {
+
+class ContextCutoffs {
+ public:
+  // There are as many cutoffs as contexts. `index` is empty or was used with the same ones. All
+  // must outlive this object.
+  ContextCutoffs(std::span<const QuorlContextInfo> contexts, const QuorlUngappedCutoffs* cutoffs,
+                 ContextIndex* index)
+      : contexts_(contexts.data()),
+        last_context_(static_cast<int32_t>(contexts.size()) - 1),
+        cutoffs_(cutoffs),
+        index_(*index) {
+    if (last_context_ == 0 || !index_.contexts.empty()) return;
+    const QuorlContextInfo& last = contexts_[last_context_];
+    std::vector<int32_t>& found = index_.contexts;
+    found.resize((last.query_offset + last.query_length) / kStep + 1);
+    int32_t context = 0;
+    for (size_t i = 0; i < found.size(); ++i) {
+      found[i] = context = context_from(context, static_cast<int32_t>(i) * kStep);
+    }
+  }
+
+  ContextCutoffs(const QuorlQueryInfo* info, const QuorlInitialWordParameters* params,
+                 ContextIndex* index)
+      : ContextCutoffs({info->contexts, static_cast<size_t>(info->last_context) + 1},
+                       params->context_cutoffs, index) {}
+
+  const QuorlUngappedCutoffs& operator()(int32_t query_offset) const {
+    if (last_context_ == 0) return cutoffs_[0];
+    return cutoffs_[context_from(index_.contexts[query_offset / kStep], query_offset)];
+  }
+
+  // The X-drop of each query offset, where many are asked for. None may be above 127.
+  const int8_t* xdrops() const {
+    std::vector<int8_t>& xdrops = index_.xdrops;
+    if (!xdrops.empty()) return xdrops.data();
+    const QuorlContextInfo& last = contexts_[last_context_];
+    xdrops.resize(last.query_offset + last.query_length);
+    auto end = xdrops.end();
+    for (int32_t i = last_context_; i >= 0; --i) {
+      const auto start = xdrops.begin() + contexts_[i].query_offset;
+      std::fill(start, end, static_cast<int8_t>(cutoffs_[i].xdrop));
+      end = start;
+    }
+    return xdrops.data();
+  }
+
+  const ContextIndex::Limits& limits() const {
+    if (index_.limits) return *index_.limits;
+    ContextIndex::Limits& limits = index_.limits.emplace();
+    for (int32_t i = 0; i <= last_context_; ++i) {
+      if (contexts_[i].query_length == 0) continue;
+      limits.lowest_cutoff = std::min(limits.lowest_cutoff, cutoffs_[i].cutoff_score);
+      limits.lowest_xdrop = std::min(limits.lowest_xdrop, cutoffs_[i].xdrop);
+      limits.highest_xdrop = std::max(limits.highest_xdrop, cutoffs_[i].xdrop);
+    }
+    return limits;
+  }
+
+ private:
+  static constexpr int32_t kStep = 64;  // query offsets for each entry of the index
+
+  // The context of an offset that lies in the given one or behind it.
+  int32_t context_from(int32_t context, int32_t query_offset) const {
+    while (context < last_context_ && contexts_[context + 1].query_offset <= query_offset) {
+      ++context;
+    }
+    return context;
+  }
+
+  const QuorlContextInfo* contexts_;
+  int32_t last_context_;
+  const QuorlUngappedCutoffs* cutoffs_;
+  ContextIndex& index_;
+};
+
+}  // namespace quorl

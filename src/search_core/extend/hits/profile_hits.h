@@ -1,0 +1,18 @@
+// From word hits to initial hits in a search against a profile database. The profiles stand in the
+// place of the query, and the user's query is the subject.
+#pragma once
+
+#include "search_core/extend/hits/diagonals.h"
+
+namespace quorl {
+
+// Searches one stretch of the profiles: the table of the wrapper is a ProfileWords. Positions count
+// from the stretch's run-up on. The diagonals must have room for the stretch.
+int16_t QuorlRPSWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBlk* query,
+                           const QuorlQueryInfo* query_info, const LookupTableWrap* lookup_wrap,
+                           ScoreRows matrix, const QuorlInitialWordParameters* word_params,
+                           QuorlExtendWord* extend_word, QuorlWordHit* offset_pairs,
+                           int32_t max_hits, QuorlInitHitList* init_hits,
+                           QuorlUngappedStats* ungapped_stats);
+
+}  // namespace quorl
