@@ -13,6 +13,7 @@ namespace {
 constexpr size_t kLongestNarrow = 65534;  // row whose offsets can be counted in narrow cells
 constexpr int32_t kMostRepeats = 2;
 constexpr size_t kUsualCells = 32;  // of one word: room for more than most have
+constexpr size_t kByteMargin = ShortRowScores::kMargin / 2;  // pairs of rows
 
 QuorlAaLookupTable empty_table(int32_t word_length) {
   LookupTableOptions options = {};
@@ -122,10 +123,11 @@ void ProteinTable::finish() {
 }
 
 void ProteinTable::make_byte_rows() {
-  constexpr size_t kMargin = size_t{ShortRowScores::kMargin} * ShortRowScores::kStride;
   if (rows_.empty()) return;
-  byte_rows_.assign(rows_.size() * ShortRowScores::kStride + 2 * kMargin, INT8_MIN);
-  int8_t* to = byte_rows_.data() + kMargin;
+  ByteRows lowest;
+  std::ranges::fill(lowest.scores, INT8_MIN);
+  byte_rows_.assign(rows_.size() / 2 + 1 + ShortRowScores::kMargin, lowest);
+  int8_t* to = byte_rows_[kByteMargin].scores;
   int16_t highest = 0;
   for (const PositionRow& row : rows_) {
     for (int32_t i = 0; i < ShortRowScores::kStride - 1; ++i) {
@@ -138,8 +140,7 @@ void ProteinTable::make_byte_rows() {
 }
 
 ShortRowScores ProteinTable::position_scores() const {
-  constexpr size_t kMargin = size_t{ShortRowScores::kMargin} * ShortRowScores::kStride;
-  return {rows_.data()->scores, byte_rows_.empty() ? nullptr : byte_rows_.data() + kMargin};
+  return {rows_.data()->scores, byte_rows_.empty() ? nullptr : byte_rows_[kByteMargin].scores};
 }
 
 int64_t ProteinTable::missing_hits(size_t cell) const {

@@ -92,10 +92,15 @@ class ProteinTable {
     }
   };
 
+  // Two of them in bytes. Each pair has a cache line of its own, so that few vectors need two.
+  struct alignas(2 * ShortRowScores::kStride) ByteRows {
+    int8_t scores[2 * ShortRowScores::kStride];
+  };
+
   QuorlAaLookupTable table_;
   std::vector<uint8_t> letters_;
   std::vector<PositionRow> rows_;  // none when all words are found by letters
-  std::vector<int8_t> byte_rows_;
+  std::vector<ByteRows> byte_rows_;
   std::vector<Context> contexts_;
   std::vector<int32_t> nearest_contexts_;  // by letter, in steps; of the finished table
   std::vector<int32_t> repeats_;           // how often each cell's word counts; empty: once

@@ -23,7 +23,7 @@ namespace quorl {
 class StretchRows {
  public:
   static constexpr int32_t kStride = 32;
-  static constexpr size_t kMargin = 64;
+  static constexpr size_t kMargin = 112;
 
   void read(const ProfileFileView& profiles, const ProfileStretch& stretch);
   const int16_t* data() const { return rows_[kMargin].scores; }

@@ -20,7 +20,7 @@ inline constexpr int32_t kLanes = 64;        // bytes in a vector
 inline constexpr int32_t kNumbers = 16;      // 32-bit numbers in a vector
 inline constexpr int32_t kMostLanes = 1536;  // hits that can be extended together
 inline constexpr int32_t kBlock = 16;        // letters that are scored at a time
-inline constexpr int32_t kBlocks = 4;        // of the longest extension
+inline constexpr int32_t kBlocks = 7;        // of the longest extension
 static_assert(kBlock * kBlocks <= ShortRowScores::kMargin);
 
 // What bytes can hold as the score of a pair of letters, so that a whole word fits.
@@ -37,6 +37,9 @@ QUORL_AVX512_INLINE void store(T* to, Vector v) {
 QUORL_AVX512_INLINE Vector load_numbers(const int32_t* from) { return _mm512_loadu_si512(from); }
 QUORL_AVX512_INLINE Vector load_numbers(const uint16_t* from) {
   return _mm512_cvtepu16_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from)));
+}
+QUORL_AVX512_INLINE Vector load_numbers(const uint8_t* from) {
+  return _mm512_cvtepu8_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
 }
 QUORL_AVX512_INLINE Vector bytes(int32_t value) {
   return _mm512_set1_epi8(static_cast<int8_t>(value));
@@ -217,6 +220,13 @@ class alignas(kLanes) ByteExtender {
   QUORL_AVX512 void extend_left() { extend<true>(&lanes_[0], 0); }
   // Goes on with some of them; the letters are then those to the right.
   QUORL_AVX512 void extend_right(const HitSet& which);
+  // What a hit has become after both. Exact unless the score is the highest of a sum, or the
+  // extension is as long as all blocks.
+  QuorlUngappedHit extended(int32_t i) const {
+    const Lanes& all = lanes_[0];
+    const int32_t start = extender_.word_length - left_letters_[i];
+    return {all.q[i] + start, all.s[i] + start, all.letters[i] - start, all.best[i]};
+  }
 
  private:
   template <bool kLeft>
@@ -233,6 +243,7 @@ class alignas(kLanes) ByteExtender {
   Lanes lanes_[kBlocks + 1];  // the hits, then those that go on in other lanes
   // Letters of their words that the right half leaves out.
   alignas(kLanes) int8_t skipped_[kMostLanes];
+  alignas(kLanes) int8_t left_letters_[kMostLanes];  // up to the best sum there
 };
 
 // How 64 pairs of letters score. Two registers hold the rows of four query letters, so the letter's
@@ -478,6 +489,7 @@ void ByteExtender<Scores, kRules>::extend_right(const HitSet& which) {
   Lanes& to_the_right = lanes_[1];
   to_the_right.count = 0;
   for (int32_t lane = 0; lane < all.count; lane += kLanes) {
+    store(left_letters_ + lane, load(all.letters + lane));
     store(all.letters + lane, load(skipped_ + lane));
     store_sums(all.sum + lane, load_sums(all.best + lane));
     move(&all, lane, which[lane / kLanes], &to_the_right);

@@ -103,6 +103,12 @@ class HitFinder {
     counts.extended += q >= first_counted;
     if (extensions) ++extensions[q];
   }
+  // Counts the extension from the word at q and s, and keeps what it found if that is good enough.
+  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit) { save(q, s, hit, cutoffs(q)); }
+  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit, const QuorlUngappedCutoffs& limits) {
+    count_extension(q);
+    if (hit.score >= limits.cutoff_score) QUORL_SaveInitialHit(init_hits_, q, s, hit);
+  }
 
  private:
   // Returns the diagonal's new state. Kept out of the loop above, which needs the registers.
@@ -125,11 +131,6 @@ class HitFinder {
     save(q, s, extension.hit, limits);
     level =
         DiagEntry::at(extension.last_subject - extender.word_length + 1 + diagonals.offset, false);
-  }
-
-  void save(int32_t q, int32_t s, const QuorlUngappedHit& hit, const QuorlUngappedCutoffs& limits) {
-    count_extension(q);
-    if (hit.score >= limits.cutoff_score) QUORL_SaveInitialHit(init_hits_, q, s, hit);
   }
 
   QuorlInitHitList* init_hits_;

@@ -67,7 +67,8 @@ class alignas(kLanes) ManyHits {
   // takes them from the words' lists. A list without hits there may be left out for good.
   QUORL_AVX512 void add_words(std::span<std::span<const int32_t>> words, int32_t s,
                               int32_t query_end);
-  // The same with all hits. Each entry of the diagonal table must have a number of that type.
+  // The same with all hits. Each entry of the diagonal table must have a number of that type, and
+  // each word a number in a byte. Offsets count from `begin` on.
   QUORL_AVX512 void add_words(std::span<const std::span<const uint16_t>> words, int32_t s,
                               uint16_t begin = 0);
   // The same where most words have none or few. Returns how many there were.
@@ -102,10 +103,10 @@ class alignas(kLanes) ManyHits {
   };
 
   // The hits of successive words, one behind the other, so that they fill whole vectors.
-  template <class Index>
+  template <class Index, class Number>
   struct Row {
     Index diagonal[kRow];  // its entry in the table
-    uint16_t word[kRow];   // from the first one in the row
+    Number word[kRow];     // from the first one in the row
   };
   template <class Hits>
   QUORL_AVX512 void visit(const Hits& row, int32_t length, int32_t first_word);
@@ -126,7 +127,7 @@ class alignas(kLanes) ManyHits {
   void set_xdrops();
   QUORL_AVX512 void find_distances(int8_t* distance, HitSet* in_hsp) const;
   QUORL_AVX512 void store_levels(const HitSet& right, const HitSet& plain);
-  void count_extensions(const HitSet& hits);
+  void count_extensions(const HitSet& without);
   void add_plainly(const HitSet& hits);
   QUORL_AVX512 void visit_later();
 
@@ -134,7 +135,8 @@ class alignas(kLanes) ManyHits {
   Extender extender_;
   const ContextIndex::Limits& limits_;
   const int8_t* xdrops_ = nullptr;  // by query offset, where they differ
-  Score cutoff_;                    // what reaches it is left to the plain finder
+  Score cutoff_;                    // what reaches it may be worth keeping
+  Score highest_;                   // what reaches it is left to the plain finder
 
   HitRow<kRow> few_;
 
@@ -152,7 +154,8 @@ ManyHits<Finder>::ManyHits(Finder* plain)
     : plain_(*plain), extender_(plain->extender), limits_(plain->cutoffs.limits()) {
   // With a larger X-drop all go the plain way.
   const bool fits = limits_.highest_xdrop <= kHighestSum;
-  cutoff_ = static_cast<Score>(fits ? std::min(limits_.lowest_cutoff, kHighestSum) : 0);
+  highest_ = static_cast<Score>(fits ? kHighestSum : 0);
+  cutoff_ = static_cast<Score>(std::clamp<int32_t>(limits_.lowest_cutoff, 0, highest_));
   if (fits && limits_.lowest_xdrop != limits_.highest_xdrop) xdrops_ = plain_.cutoffs.xdrops();
   first_.count = 0;
 }
@@ -161,7 +164,7 @@ template <class Finder>
 void ManyHits<Finder>::add_words(std::span<std::span<const int32_t>> words, int32_t s,
                                  int32_t query_end) {
   const Vector mask = numbers(plain_.diagonals.mask);
-  Row<int32_t> row;
+  Row<int32_t, uint16_t> row;
   int32_t length = 0;
   for (size_t word = 0; word < words.size(); ++word) {
     std::span<const int32_t>& offsets = words[word];
@@ -190,10 +193,10 @@ void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> word
                                  uint16_t begin) {
   constexpr int32_t kHalf = kLanes / 2;  // offsets in a vector
   const Vector mask = _mm512_set1_epi16(static_cast<int16_t>(plain_.diagonals.mask));
-  Row<uint16_t> row;
+  Row<uint16_t, uint8_t> row;
   int32_t length = 0;
   for (size_t word = 0; word < words.size(); ++word) {
-    const Vector number = _mm512_set1_epi16(static_cast<int16_t>(word));
+    const Vector number = bytes(static_cast<int32_t>(word));
     const Vector position = _mm512_set1_epi16(static_cast<int16_t>(begin + s + word));
     const uint16_t* offsets = words[word].data();
     // Whether a list fills a vector, or two, is a coin toss, so two are copied always.
@@ -204,8 +207,8 @@ void ManyHits<Finder>::add_words(std::span<const std::span<const uint16_t>> word
         const Vector q = _mm512_loadu_si512(offsets + i);
         _mm512_storeu_si512(row.diagonal + length + i,
                             _mm512_and_si512(_mm512_sub_epi16(q, position), mask));
-        _mm512_storeu_si512(row.word + length + i, number);
       }
+      _mm512_storeu_si512(row.word + length, number);
       length += std::min(left, kLanes);
       offsets += kLanes;
       left -= kLanes;
@@ -343,12 +346,15 @@ void ManyHits<Finder>::extend_waiting() {
   const auto waiting = [&](int32_t lane) {
     return ~0ull >> (kLanes - std::min(first_.count - lane, kLanes));
   };
-  // What may be worth keeping, or is too long, is left to the plain finder.
+  const auto reaches = [&](int32_t score, int32_t lane) QUORL_AVX512 {
+    return ~is_above(LaneSums<Score>::all(score), load_sums(first_.best + lane));
+  };
+  // What scores too much or is too long is left to the plain finder.
   const auto is_plain = [&](int32_t lane) QUORL_AVX512 {
-    return ~is_above(LaneSums<Score>::all(cutoff_), load_sums(first_.best + lane)) |
+    return reaches(highest_, lane) |
            _mm512_cmpeq_epi8_mask(load(first_.stop + lane), bytes(kBlock * kBlocks));
   };
-  HitSet plain = {}, right = {}, others = {};
+  HitSet plain = {}, right = {}, good = {}, counted_later = {};
   for (int32_t lane = 0; lane < first_.count; lane += kLanes) {
     const int32_t i = lane / kLanes;
     plain[i] = waiting(lane) & (in_hsp[i] | is_plain(lane));
@@ -360,11 +366,13 @@ void ManyHits<Finder>::extend_waiting() {
   for (int32_t lane = 0; lane < first_.count; lane += kLanes) {
     const int32_t i = lane / kLanes;
     plain[i] |= right[i] & is_plain(lane);
-    others[i] = waiting(lane) & ~plain[i];
+    good[i] = waiting(lane) & ~plain[i] & reaches(cutoff_, lane);
+    counted_later[i] = plain[i] | good[i];
   }
 
   store_levels(right, plain);
-  count_extensions(others);
+  count_extensions(counted_later);
+  visit_set(good, [&](int32_t i) { plain_.save(first_.q[i], first_.s[i], extender_.extended(i)); });
   add_plainly(plain);
   first_.count = 0;
   visit_later();
@@ -438,12 +446,21 @@ void ManyHits<Finder>::store_levels(const HitSet& right, const HitSet& plain) {
   }
 }
 
+// Counts all but some, which is faster than to pick out the many others.
 template <class Finder>
-void ManyHits<Finder>::count_extensions(const HitSet& hits) {
-  if (plain_.extensions || plain_.first_counted > 0) {
-    return visit_set(hits, [&](int32_t i) { plain_.count_extension(first_.q[i]); });
+void ManyHits<Finder>::count_extensions(const HitSet& without) {
+  if (!plain_.extensions && plain_.first_counted == 0) {
+    plain_.counts.extended += first_.count;
+    for (const uint64_t part : without) plain_.counts.extended -= std::popcount(part);
+    return;
   }
-  for (const uint64_t part : hits) plain_.counts.extended += std::popcount(part);
+  const auto count = [&](int32_t i, int32_t times) {
+    const int32_t q = first_.q[i];
+    plain_.counts.extended += q >= plain_.first_counted ? times : 0;
+    if (plain_.extensions) plain_.extensions[q] += static_cast<uint32_t>(times);
+  };
+  for (int32_t i = 0; i < first_.count; ++i) count(i, 1);
+  visit_set(without, [&](int32_t i) { count(i, -1); });
 }
 
 template <class Finder>

@@ -35,7 +35,7 @@ struct PositionScores {
 struct ShortRowScores {
   static constexpr int32_t kStride = 32;
   static constexpr int32_t kHighestByte = 18;
-  static constexpr int32_t kMargin = 64;
+  static constexpr int32_t kMargin = 112;
 
   const int16_t* rows;
   // The same in bytes, or null; not when any is higher than kHighestByte. So many rows before and
