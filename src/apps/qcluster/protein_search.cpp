@@ -139,7 +139,8 @@ class GroupSearch {
   }
 
   // Leaves out the subjects that can't be linked to a query, or already are. Whether the queries
-  // have enough of the others in common to be searched together.
+  // have enough of the others in common to be searched together: two pairs of three may be in vain,
+  // so much cheaper are shared words.
   bool keep_possible_links(const Searches& searches) {
     const int32_t count = search_.sequences.count();
     SubjectSet all(count);
@@ -157,7 +158,7 @@ class GroupSearch {
       pairs += possible.count;
       searches[i]->thread_info->allowed_oids = std::move(possible.mask);
     }
-    return 2 * pairs >= all.count * static_cast<int64_t>(searches.size());
+    return 3 * pairs >= all.count * static_cast<int64_t>(searches.size());
   }
 
   // Takes the HSPs of a subject: its best one makes a pair of neighbours.
