@@ -195,6 +195,15 @@ TEST_F(Seqdbmake, TellsWhatItDropsOfAName) {
             "identifier: the sequence is named sp|P12345|ABC_HUMAN\n");
 }
 
+TEST_F(Seqdbmake, TellsOfManyNewNamesOnce) {
+  std::string sequences;
+  for (int i = 0; i < 100; ++i) sequences += ">gene" + std::to_string(i) + "|contig\nMKWVTF\n";
+  write("renamed.fa", sequences);
+  const Outcome outcome = run("seqdbmake -i renamed.fa -o T");
+  EXPECT_EQ(std::ranges::count(outcome.err, '\n'), 21) << outcome.err;
+  EXPECT_NE(outcome.err.find("Further sequences that are renamed aren't told"), std::string::npos);
+}
+
 TEST_F(Seqdbmake, ListsPartsOfADatabase) {
   write("x.fa", ">kx|5 five\nMKV\n>kx|7 seven\nMK\n>kx|9 nine\nMKVL\n");
   ASSERT_EQ(run("seqdbmake -i x.fa -o T -n db").status, 0);

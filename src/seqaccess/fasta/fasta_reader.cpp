@@ -1,6 +1,7 @@
 #include "seqaccess/fasta/fasta_reader.h"
 
 #include <algorithm>
+#include <atomic>
 #include <charconv>
 #include <cstdlib>
 #include <cstring>
@@ -29,6 +30,20 @@
 namespace quorl {
 
 namespace {
+
+// Tells what a sequence is named instead of what its file says. A file may have a million of them,
+// all for the same reason, so only the first ones are told.
+void post_new_name(const std::string& text, const char* reason, const SeqId* id) {
+  constexpr int32_t kMostTold = 20;
+  static std::atomic<int32_t> told = 0;
+  if (told > kMostTold) return;
+  if (told++ == kMostTold) {
+    post_error("tofasta", SEV_WARNING, 0, 0, "Further sequences that are renamed aren't told");
+    return;
+  }
+  post_error("tofasta", SEV_WARNING, 0, 0, "\"%.100s\" %s: the sequence is named %s", text.c_str(),
+             reason, seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
+}
 
 // In a text there are no comment lines, and a record ends only at the start of a line.
 int read_text(const char** text, ResidueReader& residues) {
@@ -319,19 +334,12 @@ SeqId* id_of_definition(const char* text) {
   if (!text || !std::strchr(text, '|')) return MakeSeqID(text);
   const char* unread;
   SeqId* ids = SeqIdParse(text, &unread);
-  if (ids && *unread) {
-    post_error("tofasta", SEV_WARNING, 0, 0,
-               "\"%.100s\" ends with an unknown kind of identifier: the sequence is named %s", text,
-               seqid_text(ids, SEQID_TEXT_FASTA_LONG).c_str());
-  }
+  if (ids && *unread) post_new_name(text, "ends with an unknown kind of identifier", ids);
   return ids;
 }
 
 void warn_of_replaced_id(const std::string& text, const SeqId* id) {
-  if (text.empty()) return;
-  post_error("tofasta", SEV_WARNING, 0, 0,
-             "\"%.100s\" is not a known kind of identifier: the sequence is named %s", text.c_str(),
-             seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
+  if (!text.empty()) post_new_name(text, "is not a known kind of identifier", id);
 }
 
 }  // namespace quorl
