@@ -408,6 +408,10 @@ TEST(FlatFilePlaces, PredictionsLeadToTheRecordThatTheyRestOn) {
         "http://site/" + std::string(place) + "/" + contig + "?report=graph";
     EXPECT_NE(text.find(address), text.npos) << text;
   }
+  const std::string blank = page("XM_000001",
+                                 "user { type str \"ModelEvidence\" , data { { label str \"Contig "
+                                 "Name\" , data str \" \" } } }");
+  EXPECT_EQ(blank.find("MODEL"), blank.npos) << blank;
   const std::string encode = page("NT_000001", "user { type str \"ENCODE\" , data { } }");
   EXPECT_NE(encode.find("COMMENT     TOVLITH:  This record was provided"), encode.npos) << encode;
   for (const char* section : {"WWWOSTREL", "LINKS"}) set(section, nullptr, nullptr);

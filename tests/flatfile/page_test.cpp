@@ -989,6 +989,21 @@ TEST(FlatFile, TellsWhichRecordsAnotherWasAssembledFrom) {
       << page;
 }
 
+TEST(FlatFile, ListsTheIntervalsThatASequenceIsMadeOf) {
+  const OwnedEntry record = read_record(R"(Seq-entry ::= set { class segset , seq-set {
+    seq { id { local str "x" } , inst { repr delta , mol dna , length 24 , ext delta {
+      literal { length 4 } , loc whole mardeck { accession "AB000001" } ,
+      loc int { from 20 , to 29 , strand minus , id mardeck { accession "AB000002" } } } } } ,
+    seq { id { mardeck { accession "AB000001" } } ,
+      inst { repr raw , mol dna , length 10 , seq-data iupacna "ACGTACGTAC" } } } })");
+  const std::string page = printed(record.get(), in(FLAT_MARDECK, FLATMODE_TOOL, FLAT_PRIMARY));
+  EXPECT_NE(
+      page.find("PRIMARY     CONTIG_SPAN         PRIMARY_IDENTIFIER PRIMARY_SPAN        COMP\n"
+                "            15-24               AB000002           21-30               c\n"),
+      page.npos)
+      << page;
+}
+
 TEST(FlatFile, ListsEachStretchOfAnAssemblyAndLeavesItAsItIs) {
   const OwnedEntry record = read_record(R"(Seq-entry ::= seq {
     id { local str "x" , tpv { accession "BK000001" } } ,

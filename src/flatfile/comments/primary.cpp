@@ -172,13 +172,15 @@ std::string GetPrimaryStrForDelta(const Bioseq* sequence) {
     }
     const SeqLoc* location = record_of<SeqLoc>(&piece);
     const int32_t length = SeqLocLen(location);
-    const SeqId* id = SeqLocId(location);
     if (length <= 0) continue;
+    // Components of other kinds only take their place.
+    const auto* interval = location->choice == SEQLOC_INT ? record_of<SeqInt>(location) : nullptr;
+    const SeqId* id = interval ? interval->id : nullptr;
     std::string name = source_name(id);
     if (name.empty() && id && id->choice == SEQID_KX) name = std::to_string(id->data.int_value);
     if (!name.empty()) {
-      listing.add({position, position + length - 1, name, SeqLocStart(location),
-                   SeqLocStop(location), SeqLocStrand(location) == STRAND_MINUS});
+      listing.add({position, position + length - 1, name, interval->from, interval->to,
+                   interval->strand == STRAND_MINUS});
     }
     position += length;
   }

@@ -91,6 +91,7 @@ ModelEvidence DoGetAnnotationComment(Bioseq* sequence) {
       }
     }
   });
+  if (!has_text(evidence.contig)) return {};
   return evidence;
 }
 

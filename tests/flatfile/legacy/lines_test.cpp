@@ -92,6 +92,9 @@ TEST(OlderFlatFile, KnowsTheDivisionOfASequence) {
 }
 
 TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
+  const std::string match =
+      " , ext { class \"VQ-Select\" , type str \"SPmatch\" , data { { label id 2 , data str "
+      "\"P12345\" } , { label id 3 , data int 1 } } }";
   const std::string twin = "imp { key \"misc_feature\" } , comment \"twin\" , " + at(50, 55);
   check({
       // The closest gene around a feature counts, and repeats have none.
@@ -113,6 +116,14 @@ TEST(OlderFlatFile, GivesFeaturesTheirGenesAndQualifiers) {
        {"/note=\"ribosomal slippage\"\n"},
        {"/exception"}},
       {kCodingRegion, "{ frame two , code { id 1 } } ,", {"/codon_start=2\n"}, {"/transl_table"}},
+      // Only coding regions match entries of the protein database.
+      {kWholeCodingRegion,
+       kWholeCodingRegion + match,
+       {"/note=\"Identical to Swiss-Prot Accession Number P12345\"\n"}},
+      {kFirstFeature,
+       with_feature("imp { key \"misc_feature\" } , comment \"x\" , " + at(50, 55) + match),
+       {"/note=\"x\"\n"},
+       {"Swiss-Prot"}},
       // A qualifier tells the genetic code only when the coding region doesn't.
       {kWholeCodingRegion,
        kWholeCodingRegion + " , qual { { qual \"transl_table\" , val \"4\" } }",
@@ -325,6 +336,9 @@ TEST(OlderFlatFile, TellsWhereAWorkWasPublished) {
       {first_pub,
        another("sub { " + authors + ", date std { year 2000 , month 2 , day 3 } , descr \"a~b\" }"),
        {"  REMARK    a~b\n"}},
+      {first_pub,
+       another("sub { " + authors + ", date std { year 0 , month 2 } }"),
+       {"  JOURNAL   Submitted (\?\?-FEB-\?\?\?\?)\n"}},
   });
 }
 

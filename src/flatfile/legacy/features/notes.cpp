@@ -123,7 +123,7 @@ std::string mRNAFeatEvidenceComment(const SeqFeat& feature) {
 }
 
 std::string MakeVQSelectNote(const SeqFeat& feature) {
-  const UserObject* object = feature.ext;
+  const UserObject* object = feature.data.choice == SEQFEAT_CDREGION ? feature.ext : nullptr;
   if (!object || view(object->class_name) != "VQ-Select" || !is_type(*object, "SPmatch")) return "";
   std::string_view accession;
   int32_t kind = -1;

@@ -62,6 +62,8 @@ std::string GetAffiliation(const Affil* affiliation) {
 
 std::string FlatDateFromCreate(const Date* date) {
   std::string day = DateToFF(date, true);
+  const bool has_year = !date || date->kind != DATE_STD || date->year != 0;
+  if (!has_year) day.replace(day.rfind('-') + 1, day.npos, "????");
   return Qel_StringICmp(day.c_str(), "Not given") == 0 ? "" : day;
 }
 
