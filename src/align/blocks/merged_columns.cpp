@@ -91,7 +91,7 @@ MergedColumns::MergedColumns(const SegmentTable& first) : rows_(size_t(first.row
   }
 }
 
-void MergedColumns::add(int row, SegmentTable added, int added_row) {
+bool MergedColumns::add(int row, SegmentTable added, int added_row) {
   const uint8_t strand = rows_[row].strand;
   if (added.is_minus(added_row) != (strand == STRAND_MINUS)) added.reverse();
   std::vector<SharedStretch> shared;
@@ -102,6 +102,9 @@ void MergedColumns::add(int row, SegmentTable added, int added_row) {
   }
   const std::vector<JoinedStretch> joined =
       join_along(stretches(rows_[row].runs), std::move(shared));
+  int64_t columns = names_;
+  for (const JoinedStretch& stretch : joined) columns += stretch.in_first ? 0 : stretch.columns;
+  if (columns > INT32_MAX) return false;
 
   auto next_row = rows_.size();
   rows_.resize(next_row + size_t(added.rows()) - 1);
@@ -130,6 +133,7 @@ void MergedColumns::add(int row, SegmentTable added, int added_row) {
   }
   order_ = std::move(order);
   rows_[row].runs = std::move(runs);
+  return true;
 }
 
 SegmentTable MergedColumns::table() const {
@@ -188,8 +192,9 @@ SeqAlign* SeqAlignListMergeAll(const SeqAlign* aligns) {
       merged.emplace(table);
     } else {
       const auto rows = shared_rows(ids, added);
-      if (!rows) return nullptr;
-      merged->add(int(rows->first), std::move(table), int(rows->second));
+      if (!rows || !merged->add(int(rows->first), std::move(table), int(rows->second))) {
+        return nullptr;
+      }
       added.erase(added.begin() + ptrdiff_t(rows->second));
     }
     ids.insert(ids.end(), added.begin(), added.end());

@@ -22,8 +22,8 @@ class MergedColumns {
   explicit MergedColumns(const SegmentTable& first);
 
   // Lays an alignment over the columns along a row, as `join_along` says. Its other rows follow
-  // those that are there.
-  void add(int row, SegmentTable added, int added_row);
+  // those that are there. False, and nothing changes, when there would be too many columns.
+  bool add(int row, SegmentTable added, int added_row);
 
   int rows() const { return int(rows_.size()); }
   SegmentTable table() const;  // runs like the first alignment

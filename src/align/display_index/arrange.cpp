@@ -120,9 +120,9 @@ void arrange_in_order(SeqAlign* parent) {
   if (has_master) sort_on_master(index);
   AlnMgrMakeAlignCoords(index, index->saps);
   AlnMgrGetRowsForPartial(index);
-  finish_arrangement(index);
   parent->type = has_master ? ALIGN_DISC : ALIGN_PARTIAL;
   index->arrangement = has_master ? Arrangement::kSegmented : Arrangement::kPartial;
+  finish_arrangement(index);
   if (!has_master) return;
   const auto row = std::ranges::find_if(index->rowsource, [&](const RowSource& source) {
     return SeqIdMatch(source.sip.get(), parent->master);

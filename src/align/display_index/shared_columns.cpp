@@ -15,7 +15,8 @@ void share_columns(const std::vector<SeqAlign*>& children) {
   const int master = master_of(children[0]);
   MergedColumns merged(SegmentTable(*dense_of(children[0])));
   for (size_t i = 1; i < children.size(); ++i) {
-    merged.add(master, SegmentTable(*dense_of(children[i])), master_of(children[i]));
+    const SegmentTable other(*dense_of(children[i]));
+    if (!merged.add(master, other, master_of(children[i]))) return;
   }
   const SegmentTable table = merged.table();
   if (table.empty()) return;  // there are no residues

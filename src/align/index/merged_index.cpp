@@ -267,7 +267,11 @@ bool AlnMgr2IndexAsRows(SeqAlign* align, uint8_t strand, bool truncate) {
   }
   chain.append(others);
   align->segs = chain.release();
-  return merge_pairs(parent_index2(align), rows, true, common.get());
+  // Those that were dropped must not be listed, even when nothing can be merged.
+  AMAlignIndex2* index = parent_index2(align);
+  index->saps = rows;
+  index->aligned.assign(rows.size(), true);
+  return merge_pairs(index, rows, true, common.get());
 }
 
 }  // namespace quorl

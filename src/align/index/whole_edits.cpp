@@ -250,8 +250,9 @@ SeqAlign* AlnMgr2ExtractPairwiseSeqAlign(const SeqAlign* align, int32_t row1, in
 }
 
 void AlnMgr2FillInUnaligned(SeqAlign* align) {
-  if (!align || align->segtype != SEGS_DENSEG || !align->segs || parent_index2(align)) return;
-  SegmentTable table(*segments_of(align));
+  const DenseSeg* segments = parent_index2(align) ? nullptr : editable_segments(align);
+  if (!segments) return;
+  SegmentTable table(*segments);
   fill_in_unaligned(&table);
   table.store(align);
 }

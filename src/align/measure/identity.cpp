@@ -52,11 +52,11 @@ Alignability alignability(const IdentityCounts& counts, int32_t overlap) {
 }  // namespace
 
 IdentityCounts& IdentityCounts::operator+=(const IdentityCounts& other) {
-  align_len += other.align_len;
-  matches += other.matches;
-  mismatches += other.mismatches;
-  partials += other.partials;
-  gap_len += other.gap_len;
+  for (auto count :
+       {&IdentityCounts::align_len, &IdentityCounts::matches, &IdentityCounts::mismatches,
+        &IdentityCounts::partials, &IdentityCounts::gap_len}) {
+    this->*count = clamped_position(int64_t{this->*count} + other.*count);
+  }
   return *this;
 }
 

@@ -18,12 +18,12 @@ struct IdentityCounts {
   int32_t partials = 0;  // mismatches whose codes share a base; all of a protein
   int32_t gap_len = 0;   // columns with a gap
   // 100 for nothing to compare.
-  double percent_ungapped() const { return percent(matches + mismatches); }
-  double percent_gapped() const { return percent(matches + mismatches + gap_len); }
+  double percent_ungapped() const { return percent(int64_t{matches} + mismatches); }
+  double percent_gapped() const { return percent(int64_t{matches} + mismatches + gap_len); }
   IdentityCounts& operator+=(const IdentityCounts& other);
 
  private:
-  double percent(int32_t all) const { return all == 0 ? 100 : 100.0 * matches / all; }
+  double percent(int64_t all) const { return all == 0 ? 100 : 100.0 * matches / double(all); }
 };
 
 // The sequences of the first two rows; without them there are no matches or mismatches.

@@ -172,16 +172,16 @@ std::string protein_of(const SeqFeat* region) {
 void OVR_WWW_get_CDS_plus(const SeqFeat* region, const std::vector<Span>& intervals,
                           const std::vector<int32_t>& positions, std::string* line) {
   const std::string protein = protein_of(region);
-  int32_t before = -bases_before_codons(coding_data(region)->frame);  // bases in front
+  int64_t before = -bases_before_codons(coding_data(region)->frame);  // bases in front
   for (const Span& interval : intervals) {
     for (size_t column = 0; column < positions.size(); ++column) {
       if (!interval.holds(positions[column])) continue;
-      const int32_t base = before + positions[column] - interval.from;
+      const int64_t base = before + positions[column] - interval.from;
       if (base >= 0 && base % 3 == 1 && size_t(base / 3) < protein.size()) {
         (*line)[column + column / 10] = protein[base / 3];
       }
     }
-    before += interval.length();
+    before += int64_t{interval.to} - interval.from + 1;
   }
 }
 

@@ -98,28 +98,46 @@ struct Trims {
 class Region {
  public:
   explicit Region(const SeqLoc* location)
-      : location_(location), id_(SeqLocId(location)), whole_(piece_of(location)) {}
+      : location_(location), id_(SeqLocId(location)), strand_(SeqLocStrand(location)) {
+    for (const SeqLoc& part : parts_of(location)) {
+      if (!is_gap(&part)) parts_.push_back(piece_of(&part));
+    }
+  }
 
   const SeqLoc* location() const { return location_; }
   SeqId* id() const { return id_; }
-  uint8_t strand() const { return whole_.strand; }
+  uint8_t strand() const { return strand_; }
   // Where a piece of the master is shown; false when it lies outside.
   bool show(const Piece& piece, int32_t offset, MappedSpan* span) const {
     const StackInterval interval(piece.start, piece.stop, piece.strand, id_);
     return SeqLocOffset(location_, interval, span, offset);
   }
-  bool overlaps(const Piece& piece) const {
-    return piece.start <= whole_.stop && piece.stop >= whole_.start;
-  }
+  bool overlaps(const Piece& piece) const { return common(piece).has_value(); }
   Trims trims(const Piece& piece) const {
-    return {std::max(0, clamped_position(int64_t{whole_.start} - piece.start)),
-            std::max(0, clamped_position(int64_t{piece.stop} - whole_.stop))};
+    const std::optional<Piece> shown = common(piece);
+    if (!shown) return {0, 0};
+    return {std::max(0, clamped_position(int64_t{shown->start} - piece.start)),
+            std::max(0, clamped_position(int64_t{piece.stop} - shown->stop))};
   }
 
  private:
+  // From the first to the last position of those parts that the piece touches. A region over the
+  // origin of a circular sequence has two, with nothing between them.
+  std::optional<Piece> common(const Piece& piece) const {
+    std::optional<Piece> all;
+    for (const Piece& part : parts_) {
+      if (piece.start > part.stop || piece.stop < part.start) continue;
+      if (!all) all = part;
+      all->start = std::min(all->start, part.start);
+      all->stop = std::max(all->stop, part.stop);
+    }
+    return all;
+  }
+
   const SeqLoc* location_;
   SeqId* id_;
-  Piece whole_;
+  uint8_t strand_;
+  std::vector<Piece> parts_;
 };
 
 // In alignments of proteins with translated sequences one letter stands for three.
@@ -314,7 +332,8 @@ void RowList::add_diagonals(const DenseDiag* first) {
     const Trims trims = region_.trims(own);
     int row = -1;
     for (const SeqId& id : each(diagonal.id)) {
-      if (!shows(++row, master)) continue;
+      if (++row == rows_of(diagonal.dim)) break;
+      if (!shows(row, master)) continue;
       const Piece piece = diagonal_piece(diagonal, row);
       record(row, const_cast<SeqId*>(&id), ALIGNRANGE_DIAG,
              trimmed(piece, trims, is_reversed(piece.strand, own.strand)), display,
@@ -327,7 +346,8 @@ void RowList::record_segment(const ShownDense& shown, int segment, const Trims& 
                              const MappedSpan& display) {
   int row = -1;
   for (const SeqId& id : each(std::as_const(shown.table.dense.ids))) {
-    if (!shows(++row, shown.master)) continue;
+    if (++row == shown.table.rows) break;
+    if (!shows(row, shown.master)) continue;
     Piece piece = shown.table.piece(segment, row);
     const bool has_letters = shown.table.has_letters(segment, row);
     if (has_letters) {
@@ -344,7 +364,8 @@ void RowList::record_segment(const ShownDense& shown, int segment, const Trims& 
 void RowList::record_insertions(const ShownDense& shown, int segment, const MappedSpan& place) {
   int row = -1;
   for (const SeqId& id : each(std::as_const(shown.table.dense.ids))) {
-    if (++row == shown.master || !shown.table.has_letters(segment, row)) continue;
+    if (++row == shown.table.rows) break;
+    if (row == shown.master || !shown.table.has_letters(segment, row)) continue;
     record(row, const_cast<SeqId*>(&id), ALIGNRANGE_INSERT, shown.table.piece(segment, row), place,
            shown.reversed);
   }
@@ -376,8 +397,9 @@ void RowList::add_dense(const ShownDense& shown) {
       const bool leads = at < first;
       if (other_rows_only_ || !(leads ? first_is_shown : last_is_shown)) continue;
       const int32_t left = leads ? offset : display.right + 1;
-      display = {left, left + length - 1, false, false, display.strand};
-      if (leads) offset += length;
+      const int32_t right = clamped_position(int64_t{left} + length - 1);
+      display = {left, right, false, false, display.strand};
+      if (leads) offset = right + 1;
       record_segment(shown, segment, {}, display);
     } else {
       // Letters that the others have in between come behind the master's last one.
@@ -391,7 +413,7 @@ void RowList::add_dense(const ShownDense& shown) {
         record_insertions(shown, segment, place);
         continue;
       }
-      offset += length;
+      offset = clamped_position(int64_t{offset} + length);
       display = place;
       record_segment(shown, segment, {}, place);
     }
@@ -399,9 +421,10 @@ void RowList::add_dense(const ShownDense& shown) {
 }
 
 // A row of a standard segment with what is cut off from the master. A protein loses whole letters
-// only, so it may begin later or end earlier than the display does.
+// only, so it may begin later or end earlier than the display does. That runs from the master's
+// right end when the region is on the minus strand.
 Piece trimmed(const SeqLoc* location, const Piece& master, const Trims& trims,
-              MappedSpan* display) {
+              uint8_t region_strand, MappedSpan* display) {
   constexpr int32_t kCodon = 3;
   const Piece piece = piece_of(location);
   const int64_t length = piece.length(), master_length = master.length();
@@ -416,6 +439,7 @@ Piece trimmed(const SeqLoc* location, const Piece& master, const Trims& trims,
   };
   int32_t unused_left, unused_right;
   const Trims own{scale(trims.left, &unused_left), scale(trims.right, &unused_right)};
+  if (region_strand == STRAND_MINUS) std::swap(unused_left, unused_right);
   display->left += unused_left;
   display->right -= unused_right;
   return trimmed(piece, own, is_reversed(piece.strand, master.strand));
@@ -435,7 +459,8 @@ void RowList::record_aligned(const StdSeg& segment, const SeqLoc* own, const Let
              display, reversed);
     } else {
       MappedSpan place = display;
-      const Piece piece = trimmed(&location, shown, trims, &place);
+      const Piece piece = trimmed(&location, shown, trims, region_.strand(), &place);
+      if (piece.start > piece.stop) continue;  // no whole letter is left
       record(row, SeqLocId(&location), ALIGNRANGE_STD, piece, place, reversed);
     }
   }
@@ -476,7 +501,7 @@ void RowList::add_continuous(const StdSeg* first) {
   if (reversed) std::ranges::reverse(walk);
 
   int32_t offset = offset_;
-  Piece shown{};  // the master's last piece
+  Piece shown{kGap, kGap, STRAND_UNKNOWN};  // the master's last piece
   for (const StdSeg* segment : walk) {
     const SeqLoc* own = location_on(*segment, region_.id());
     if (!own) continue;
@@ -489,7 +514,7 @@ void RowList::add_continuous(const StdSeg* first) {
       continue;
     }
     const int32_t anchor = region_.strand() == STRAND_MINUS ? shown.start : shown.stop;
-    if (!region_.show({anchor, anchor, shown.strand}, offset, &display)) continue;
+    if (anchor == kGap || !region_.show({anchor, anchor, shown.strand}, offset, &display)) continue;
     display.left = display.right + 1;
     int32_t width = 0;
     for (const SeqLoc& location : each(segment->loc)) {
@@ -527,7 +552,8 @@ void RowList::add_separate(const StdSeg* first) {
       ++row;
       if ((&location == own && other_rows_only_) || is_gap(&location)) continue;
       MappedSpan place = display;
-      const Piece piece = trimmed(&location, shown, trims, &place);
+      const Piece piece = trimmed(&location, shown, trims, region_.strand(), &place);
+      if (piece.start > piece.stop) continue;
       place.left_cut = place.right_cut = false;
       if (location.choice == SEQLOC_INT) {
         auto has_limit = [](const IntFuzz* fuzz, int32_t limit) {

@@ -314,12 +314,17 @@ bool GatherWalk::measure_part(const WalkedItem& item) {
 }
 
 bool GatherWalk::measure_alignment(const SeqAlign* alignment) {
+  const auto rows_on = [&](const SeqLoc* target, int32_t offset) {
+    return gather_align_data(target, alignment, offset, !params_.no_intervals,
+                             params_.other_rows_only);
+  };
   FreeAlignData(context_.align_data);
-  context_.align_data = nullptr;
-  for (const SeqLoc* target : {params_.target, parts_.location()}) {
-    if (!target || context_.align_data) break;
-    context_.align_data = gather_align_data(target, alignment, params_.offset,
-                                            !params_.no_intervals, params_.other_rows_only);
+  context_.align_data = rows_on(params_.target, params_.offset);
+  for (const TargetParts::Piece& piece : parts_.pieces()) {
+    if (context_.align_data) break;
+    SeqLoc alone = *piece.location;  // each may lie on another sequence
+    alone.next = nullptr;
+    context_.align_data = rows_on(&alone, piece.offset);
   }
   return context_.align_data != nullptr;
 }

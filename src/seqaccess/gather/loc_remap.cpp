@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <vector>
 
 #include "objects/general.h"
@@ -50,36 +51,76 @@ bool any_part_lies_on(const SeqLoc* reference, const SeqLoc* location) {
   return false;
 }
 
-bool measure(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, int32_t shift) {
+// How a location runs along a part of the reference. One on several sequences has no strand of its
+// own, but what lies on the part has.
+uint8_t strand_along(const SeqLoc* reference, const SeqLoc* location) {
+  uint8_t strand = SeqLocStrand(location);
+  if (!SeqLocId(location)) {
+    for (const SeqLoc& part : parts_of(location)) {
+      if (part.choice == SEQLOC_NULL || !lies_on(reference, &part)) continue;
+      strand = SeqLocStrand(&part);
+      break;
+    }
+  }
+  if (SeqLocStrand(reference) == STRAND_MINUS) return StrandCmp(strand);
+  return strand == STRAND_UNKNOWN ? uint8_t{STRAND_PLUS} : strand;
+}
+
+// What a part of the reference shows of a location: offsets in the part. An end that lies elsewhere
+// is cut to the part's boundary.
+struct Extent {
+  int32_t left, right;
+  bool left_cut, right_cut;
+};
+
+Extent extent_on(const SeqLoc* part, const SeqLoc* location, bool over_origin) {
+  Extent extent{0, SeqLocLen(part) - 1, true, true};
+  uint8_t left_end = OFFSET_LEFT_END, right_end = OFFSET_RIGHT_END;
+  if (SeqLocId(location) && !over_origin) {
+    if (SeqLocStrand(part) == STRAND_MINUS) std::swap(extent.left, extent.right);
+  } else {  // only the reference tells which end is the left one
+    left_end = OFFSET_BIO_START;
+    right_end = OFFSET_BIO_STOP;
+    if (strand_along(part, location) == STRAND_MINUS) std::swap(left_end, right_end);
+  }
+  if (const int32_t end = GetOffsetInLoc(location, part, left_end); end != kNowhere) {
+    extent.left = end;
+    extent.left_cut = false;
+  }
+  if (const int32_t end = GetOffsetInLoc(location, part, right_end); end != kNowhere) {
+    extent.right = end;
+    extent.right_cut = false;
+  }
+  // A part that holds both sides of the origin has something of the location at both its ends.
+  if (over_origin && extent.right < extent.left) {
+    extent.left = 0;
+    extent.right = SeqLocLen(part) - 1;
+  }
+  return extent;
+}
+
+bool measure(const SeqLoc* reference, const SeqLoc* location, bool over_origin, MappedSpan* span,
+             int32_t shift) {
   int64_t left = std::numeric_limits<int64_t>::max(), right = kNowhere;
   int64_t passed = 0;  // length of the reference's parts before this one
   span->left_cut = span->right_cut = true;
+  // Only a reference on one sequence has a strand of its own.
+  std::optional<uint8_t> strand;
+  if (SeqLocId(location) && SeqLocId(reference)) strand = strand_along(reference, location);
   for (const SeqLoc& part : parts_of(reference)) {
     const int32_t length = std::max(SeqLocLen(&part), 0);
     if (length > 0 && lies_on(&part, location)) {
-      // Where the location's own ends fall, unless they lie outside of the part and are cut.
-      int64_t left_end = passed, right_end = passed + length - 1;
-      if (SeqLocStrand(&part) == STRAND_MINUS) std::swap(left_end, right_end);
-      if (const int32_t end = GetOffsetInLoc(location, &part, OFFSET_LEFT_END); end != kNowhere) {
-        left_end = passed + end;
-        span->left_cut = false;
-      }
-      if (const int32_t end = GetOffsetInLoc(location, &part, OFFSET_RIGHT_END); end != kNowhere) {
-        right_end = passed + end;
-        span->right_cut = false;
-      }
-      left = std::min({left, left_end, right_end});
-      right = std::max({right, left_end, right_end});
+      if (!strand) strand = strand_along(&part, location);
+      const Extent extent = extent_on(&part, location, over_origin);
+      span->left_cut &= extent.left_cut;
+      span->right_cut &= extent.right_cut;
+      left = std::min(left, passed + std::min(extent.left, extent.right));
+      right = std::max(right, passed + std::max(extent.left, extent.right));
     }
     passed += length;
   }
   if (right == kNowhere) return false;
-  const uint8_t strand = SeqLocStrand(location);
-  if (SeqLocStrand(reference) == STRAND_MINUS) {
-    span->strand = StrandCmp(strand);
-  } else {
-    span->strand = strand == STRAND_UNKNOWN ? uint8_t{STRAND_PLUS} : strand;
-  }
+  span->strand = *strand;
   span->left = clamped_position(left + shift);
   span->right = clamped_position(right + shift);
   return true;
@@ -111,22 +152,26 @@ class ReMapper {
   SeqLoc* map(const SeqLoc* location) const {
     MappedSpan span;
     if (!location || !SeqLocOffset(reference, location, &span, shift)) return nullptr;
+    // A reference of several sequences may turn some of them only.
+    const bool changes_strand =
+        (SeqLocStrand(location) == STRAND_MINUS) != (span.strand == STRAND_MINUS);
+    const bool turned = reversed || changes_strand;
     switch (location->choice) {
       case SEQLOC_WHOLE:
-        return interval(span, nullptr, nullptr);
+        return interval(span, turned, nullptr, nullptr);
       case SEQLOC_INT: {
         const auto* old = record_of<SeqInt>(location);
         const IntFuzz *from = old->if_from, *to = old->if_to;
-        if (reversed) std::swap(from, to);
-        return interval(span, fuzz(from, location), fuzz(to, location));
+        if (turned) std::swap(from, to);
+        return interval(span, turned, fuzz(from, location, turned), fuzz(to, location, turned));
       }
       case SEQLOC_PNT: {
         SeqLoc* point = SeqLocPntNew(span.left, span.strand, new_id, false);
-        record_of<SeqPnt>(point)->fuzz = fuzz(record_of<SeqPnt>(location)->fuzz, location);
+        record_of<SeqPnt>(point)->fuzz = fuzz(record_of<SeqPnt>(location)->fuzz, location, turned);
         return point;
       }
       case SEQLOC_PACKED_PNT:
-        return points(location, span.strand);
+        return points(location, span.strand, turned);
       case SEQLOC_BOND:
         return bond(record_of<SeqBond>(location));
       case SEQLOC_PACKED_INT:
@@ -139,22 +184,22 @@ class ReMapper {
   }
 
  private:
-  IntFuzz* fuzz(const IntFuzz* old, const SeqLoc* location) const {
-    return ReMapIntFuzz(old, reversed, reference, location, shift);
+  IntFuzz* fuzz(const IntFuzz* old, const SeqLoc* location, bool turned) const {
+    return ReMapIntFuzz(old, turned, reference, location, shift);
   }
 
-  SeqLoc* interval(const MappedSpan& span, IntFuzz* from, IntFuzz* to) const {
+  SeqLoc* interval(const MappedSpan& span, bool turned, IntFuzz* from, IntFuzz* to) const {
     SeqLoc* location = SeqLocIntNew(span.left, span.right, span.strand, new_id);
     auto* made = record_of<SeqInt>(location);
     made->if_from = from;
     made->if_to = to;
     // The flags tell of the old ends, which change places when the location is turned round.
-    if (reversed ? span.right_cut : span.left_cut) set_limit(&made->if_from, LIM_LT);
-    if (reversed ? span.left_cut : span.right_cut) set_limit(&made->if_to, LIM_GT);
+    if (turned ? span.right_cut : span.left_cut) set_limit(&made->if_from, LIM_LT);
+    if (turned ? span.left_cut : span.right_cut) set_limit(&made->if_to, LIM_GT);
     return location;
   }
 
-  SeqLoc* points(const SeqLoc* location, uint8_t strand) const {
+  SeqLoc* points(const SeqLoc* location, uint8_t strand, bool turned) const {
     const auto* old = record_of<PackSeqPnt>(location);
     std::vector<int32_t> mapped;
     each_point(old, [&](int32_t point) {
@@ -163,12 +208,12 @@ class ReMapper {
       if (SeqLocOffset(reference, place, &span, shift)) mapped.push_back(span.left);
     });
     if (mapped.empty()) return nullptr;
-    if (reversed) std::ranges::reverse(mapped);
+    if (turned) std::ranges::reverse(mapped);
     PackSeqPnt* made = PackSeqPntNew();
     for (int32_t point : mapped) PackSeqPntPut(made, point);
     made->id = SeqIdDup(new_id);
     made->strand = strand;
-    made->fuzz = fuzz(old->fuzz, location);
+    made->fuzz = fuzz(old->fuzz, location, turned);
     return holder(SEQLOC_PACKED_PNT, made);
   }
 
@@ -265,12 +310,13 @@ bool SeqLocOffset(const SeqLoc* reference, const SeqLoc* location, MappedSpan* s
     case Shape::one_stretch: {
       const StackInterval stretch(SeqLocStart(location), SeqLocStop(location),
                                   SeqLocStrand(location), SeqLocId(location));
-      return measure(reference, stretch, span, shift);
+      return measure(reference, stretch, false, span, shift);
     }
     case Shape::over_origin:
-      return any_part_lies_on(reference, location) && measure(reference, location, span, shift);
+      return any_part_lies_on(reference, location) &&
+             measure(reference, location, true, span, shift);
     default:
-      return measure(reference, location, span, shift);
+      return measure(reference, location, false, span, shift);
   }
 }
 

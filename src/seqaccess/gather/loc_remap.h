@@ -17,7 +17,8 @@ struct MappedSpan {
 
 // Where `location` falls along `reference`; false when it lies outside. `shift` is added to the
 // offsets. The cut flags stay with the location's own left and right end, also when a reference on
-// the minus strand turns it round.
+// the minus strand turns it round. A location on several sequences or over the origin of a circular
+// one has them along the reference.
 bool SeqLocOffset(const SeqLoc* reference, const SeqLoc* location, MappedSpan* span, int32_t shift);
 
 // A new location of the same shape, on a sequence that begins where the reference begins (less the

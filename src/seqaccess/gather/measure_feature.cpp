@@ -10,6 +10,7 @@
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/location_parts.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -24,7 +25,8 @@ bool measure_points(const PackSeqPnt* points, const SeqLoc* target, int32_t offs
   const bool turned = strand == STRAND_MINUS;
   each_point(points, [&](int32_t point) {
     if (point < start || point > stop) return;
-    const int32_t place = offset + (turned ? stop - point : point - start);
+    const int64_t passed = turned ? stop - point : point - start;
+    const int32_t place = clamped_position(offset + passed);
     context->ranges.push_back({place, place, false, false, strand});
   });
   if (context->ranges.empty()) return false;

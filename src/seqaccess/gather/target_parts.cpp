@@ -46,8 +46,9 @@ TargetParts::TargetParts(const SeqLoc* target, Bioseq* sequence, int32_t offset)
       auto right = int32_t(std::min<int64_t>(passed + length - 1, to) - from);
       if (turned) std::tie(left, right) = std::pair(to - from - right, to - from - left);
       const uint8_t own_strand = SeqLocStrand(&part);
-      places_.push_back({left + offset, right + offset, false, false,
-                         turned ? StrandCmp(own_strand) : own_strand});
+      const auto moved = [offset](int64_t place) { return clamped_position(place + offset); };
+      places_.push_back(
+          {moved(left), moved(right), false, false, turned ? StrandCmp(own_strand) : own_strand});
     }
     passed += length;
   }

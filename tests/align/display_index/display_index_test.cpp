@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "align/display_index/arrange.h"
 #include "align/display_index/build.h"
 #include "align/display_index/sub_alignment.h"
 #include "tests/align/display_index/indexed_sets.h"
@@ -200,6 +201,22 @@ TEST(DisplayIndex, KeepsChildrenWithoutResiduesOfTheMaster) {
   Span stretch;
   ASSERT_TRUE(AlnMgrGetNthUnalignedForNthRow(parts.get(), 2, 1, &stretch));
   EXPECT_EQ(stretch, (Span{5, 9}));
+}
+
+TEST(DisplayIndex, CanBeArrangedAgainInAnotherWay) {
+  // Merging turns the first child round; then both can follow each other.
+  const OwnedAlign set = set_of(
+      {make_dense({"a", "b"}, {5, 26}, {9}, {1, 2}), make_dense({"d", "b"}, {5, 15}, {7}, {1, 1})});
+  ASSERT_TRUE(AlnMgrIndexSeqAlign(set.get()));
+  ASSERT_EQ(parent_index(set.get())->arrangement, Arrangement::kMerged);
+  ASSERT_TRUE(AlnMgrMakeFakeMultipleEx(set.get(), false));
+  const AMAlignIndex& index = *parent_index(set.get());
+  ASSERT_EQ(index.arrangement, Arrangement::kSegmented);
+  EXPECT_EQ(index.unaligned_lens, (std::vector<int32_t>{4, 0}));
+  for (const int32_t column : {0, 6, 7, 15}) {
+    const int32_t position = AlnMgrMapRowCoords(set.get(), column, index.master);
+    EXPECT_EQ(AlnMgrMapBioseqToSeqAlign(set.get(), position, index.master), column);
+  }
 }
 
 TEST(DisplayIndex, WhatCannotBeArrangedHasNoIndex) {

@@ -332,6 +332,16 @@ TEST_F(AlignmentIndex, RowsOfOneSequenceLieOnTheWantedStrand) {
   }
 }
 
+TEST_F(AlignmentIndex, ListsNoDroppedChildWhenNothingCanBeMerged) {
+  // Alignments of one row each, of which the second overlaps the first.
+  const OwnedAlign set =
+      set_of({make_dense({"row1"}, {5}, {8}, {1}), make_dense({"row1"}, {4}, {4}, {1})});
+  EXPECT_FALSE(AlnMgr2IndexAsRows(set.get(), STRAND_PLUS, false));
+  const auto* left = static_cast<SeqAlign*>(set->segs);
+  EXPECT_EQ(SeqAlignCount(left), 1);
+  EXPECT_EQ(parent_index2(set.get())->saps, std::vector{const_cast<SeqAlign*>(left)});
+}
+
 TEST_F(AlignmentIndex, RowsOfOneSequenceTakePairsEitherWayRound) {
   SeqAlign* pairs = make_dense({"row1", "row2"}, {100, 500}, {40}, {1, 1});
   pairs->next = make_dense({"row2", "row1"}, {600, 200}, {30}, {1, 1});

@@ -48,6 +48,9 @@ TEST_F(PairMeasures, RefuseColumnsThatNoSequenceFills) {
   EXPECT_EQ(SeqAlignWindowStats(damaged.get(), query, subject, 3, false).align_len, 0);
   EXPECT_TRUE(SeqAlignWindowScore(damaged.get(), query, subject, {.window = 3}).scores.empty());
   EXPECT_EQ(AlnMgr2ComputeScoreForSeqAlign(damaged.get()), kNone);
+  const OwnedAlign set = set_of({make_dense({"q", "s"}, {-1, -1}, {INT32_MAX}),
+                                 make_dense({"q", "s"}, {-1, -1}, {INT32_MAX})});
+  EXPECT_GT(SeqAlignSimpleStats(set.get(), query, subject).gap_len, 0);
 }
 
 TEST_F(PairMeasures, CountIdentities) {

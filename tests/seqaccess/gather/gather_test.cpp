@@ -340,6 +340,36 @@ TEST_F(GatheringOnParts, FeaturesOfOtherRecordsAreFoundThroughTheParts) {
   EXPECT_EQ(features(all.get(), 1, true), own + "1:lcl|b:110-119- ");
 }
 
+TEST_F(GatheringOnParts, AlignmentsOfAPartLieWhereThePartDoes) {
+  DenseDiag* diagonal = DenseDiagNew();
+  diagonal->dim = 2;
+  diagonal->id = parse_id("lcl|b").release();
+  diagonal->id->next = parse_id("lcl|other").release();
+  diagonal->starts = new_array<int32_t>(2);
+  diagonal->len = 5;
+  SeqAlign* alignment = SeqAlignNew();
+  alignment->segtype = SEGS_DENDIAG;
+  alignment->segs = diagonal;
+  SeqAnnot* annotation = sequence_of(whole_)->annot->next = SeqAnnotNew();
+  annotation->type = ANNOT_ALIGN;
+  annotation->data = alignment;
+
+  const OwnedLocation target(whole_location(parse_id("lcl|whole").get()));
+  GatherParams params{};
+  params.target = target.get();
+  params.segment_levels = 1;
+  int32_t left = -1;
+  GatherSeqEntry(
+      whole_.get(), &left,
+      [](GatherItemContext* context) {
+        if (context->this_type != OBJ_SEQALIGN) return true;
+        *static_cast<int32_t*>(context->user_data) = context->align_data->extremes.left;
+        return false;
+      },
+      &params);
+  EXPECT_EQ(left, 25);  // on the other strand of "b", which begins at 10
+}
+
 TEST_F(GatheringOnParts, ATargetShowsWhatItTouchesInItsOwnDirection) {
   const OwnedLocation some(interval("lcl|whole", 5, 34));
   EXPECT_EQ(features(some.get(), 1),

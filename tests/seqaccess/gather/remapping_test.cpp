@@ -67,6 +67,28 @@ TEST(LocationOffsets, CoverAllPartsOfAReferenceOnTheMinusStrand) {
   EXPECT_EQ(SeqLocStop(mapped.get()), 19);
 }
 
+TEST(LocationOffsets, EndWhereTheLocationDoesBehindTheOrigin) {
+  const OwnedLocation reference =
+      several(SEQLOC_MIX, interval("lcl|a", 90, 99), interval("lcl|a", 0, 9));
+  const OwnedLocation over =
+      several(SEQLOC_MIX, interval("lcl|a", 95, 99), interval("lcl|a", 0, 3));
+  EXPECT_EQ(offset(reference, over), "5..13+");
+  EXPECT_EQ(offset(place(80, 99), over), "15..>19+");
+  EXPECT_EQ(offset(place(0, 99), over), "0..99+");
+}
+
+TEST(LocationOffsets, RunAsEachSequenceDoesInTheReference) {
+  const OwnedLocation reference =
+      several(SEQLOC_MIX, interval("lcl|a", 0, 9), interval("lcl|b", 0, 9, STRAND_MINUS));
+  EXPECT_EQ(offset(reference, OwnedLocation(interval("lcl|b", 2, 4))), "15..17-");
+  const OwnedLocation with =
+      several(SEQLOC_MIX, interval("lcl|a", 5, 9), interval("lcl|b", 7, 9, STRAND_MINUS));
+  EXPECT_EQ(offset(reference, with), "5..12+");
+  const OwnedLocation against =
+      several(SEQLOC_MIX, interval("lcl|b", 7, 9), interval("lcl|a", 5, 9, STRAND_MINUS));
+  EXPECT_EQ(offset(reference, against), "5..12-");
+}
+
 TEST(LocationOffsets, SeveralPartsCountAsOneStretchUnlessTheyRunOverTheOrigin) {
   const OwnedLocation reference = place(100, 199);
   const OwnedLocation parts =
@@ -115,6 +137,13 @@ TEST(RemappedLocations, AreCutAtTheSameResidueWhenTheyAreTurnedRound) {
       several(SEQLOC_MIX, interval("lcl|a", 10, 20), interval("lcl|a", 110, 119));
   EXPECT_EQ(remap(plus, parts), "lcl|new:<11-20");
   EXPECT_EQ(remap(minus, parts, true), "lcl|new:c>90-81");
+}
+
+TEST(RemappedLocations, TurnWithTheSequencesThatTheReferenceTurns) {
+  const OwnedLocation reference =
+      several(SEQLOC_MIX, interval("lcl|a", 0, 9), interval("lcl|b", 0, 9, STRAND_MINUS));
+  EXPECT_EQ(remap(reference, place(5, 15)), "lcl|new:6->10");
+  EXPECT_EQ(remap(reference, OwnedLocation(interval("lcl|b", 5, 15))), "lcl|new:c15-<11");
 }
 
 TEST(RemappedLocations, PointsTurnRoundWithTheReference) {
@@ -200,6 +229,15 @@ TEST(AlignmentRows, AreCutToTheRegion) {
             "1:30-59+ at 1000-1029 [2 1000-1029 30-59]\n");
 }
 
+TEST(AlignmentRows, AreCutToBothSidesOfTheOrigin) {
+  const OwnedLocation region =
+      several(SEQLOC_MIX, interval("lcl|a", 90, 99), interval("lcl|a", 0, 9));
+  EXPECT_EQ(rows(region, dense({85, 20}, {15})),
+            "0:90-99+ at 0-9 [2 0-9 90-99]\n1:25-34+ at 0-9 [2 0-9 25-34]\n");
+  EXPECT_EQ(rows(region, dense({5, 20}, {15})),
+            "0:5-9+ at 15-19 [2 15-19 5-9]\n1:20-24+ at 15-19 [2 15-19 20-24]\n");
+}
+
 TEST(AlignmentRows, MakeRoomForWhatTheMasterLacks) {
   const auto alignment = dense({0, 0, -1, 10, 10, 13, 15, -1, 20, 18}, {10, 3, 5, 5, 5});
   EXPECT_EQ(rows(place(0, 99), alignment),
@@ -249,6 +287,32 @@ TEST(AlignmentRows, OfTranslatedSequencesCountThreeLettersForOne) {
   const auto nucleotide = translated(segments);
   // One nucleotide is cut off, so a whole amino acid goes, and two columns stay free.
   EXPECT_EQ(rows(place(301, 328), nucleotide, true), "1:11-18+ at 2-25 [4 2-25 11-18]\n");
+  // They stand at the other end on the minus strand.
+  EXPECT_EQ(rows(place(301, 329, STRAND_MINUS), nucleotide, true),
+            "1:11-19- at 0-26 [4 0-26 11-19]\n");
+  EXPECT_EQ(rows(place(328, 399), nucleotide, true), "") << "no whole amino acid is left";
+}
+
+TEST(AlignmentRows, ShowWhatTheMasterLacksBehindItsLettersOnly) {
+  std::vector<std::pair<OwnedLocation, OwnedLocation>> segments;
+  OwnedLocation gap(new_record<SeqLoc>());
+  gap->choice = SEQLOC_EMPTY;
+  gap->data.pointer_value = parse_id("lcl|a").release();
+  segments.emplace_back(std::move(gap), OwnedLocation(interval("lcl|b", 0, 4)));
+  segments.emplace_back(place(0, 9), OwnedLocation(interval("lcl|b", 5, 14)));
+  EXPECT_EQ(rows(place(0, 99), translated(segments)),
+            "0:0-9+ at 0-9 [4 0-9 0-9]\n1:5-14+ at 0-9 [4 0-9 5-14]\n");
+}
+
+TEST(AlignmentRows, AreThoseThatHavePositions) {
+  const auto alignment = dense({0, 10}, {5});
+  // One identifier too many, and more columns than can be counted.
+  auto& segments = *static_cast<DenseSeg*>(alignment->segs);
+  segments.ids->next->next = parse_id("lcl|c").release();
+  EXPECT_EQ(rows(place(0, 99), alignment),
+            "0:0-4+ at 0-4 [2 0-4 0-4]\n1:10-14+ at 0-4 [2 0-4 10-14]\n");
+  const auto endless = dense({-1, 5, 0, 10}, {INT32_MAX, 5});
+  EXPECT_NE(rows(place(0, 99), endless), "");
 }
 
 TEST(AlignmentRows, FindTheMastersEnds) {
