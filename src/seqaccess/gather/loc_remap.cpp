@@ -152,10 +152,10 @@ class ReMapper {
   SeqLoc* map(const SeqLoc* location) const {
     MappedSpan span;
     if (!location || !SeqLocOffset(reference, location, &span, shift)) return nullptr;
-    // A reference of several sequences may turn some of them only.
+    // A reference on several sequences may turn some of them only, which its caller can't tell.
     const bool changes_strand =
         (SeqLocStrand(location) == STRAND_MINUS) != (span.strand == STRAND_MINUS);
-    const bool turned = reversed || changes_strand;
+    const bool turned = reversed || (!SeqLocId(reference) && changes_strand);
     switch (location->choice) {
       case SEQLOC_WHOLE:
         return interval(span, turned, nullptr, nullptr);
