@@ -154,14 +154,20 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
   std::shared_ptr<Int4List> kx_list;
   if (!kx_file.empty() && !(kx_list = Int4ListReadFromFile(kx_file))) throw OpenFailure();
 
+  // Does it have all that this list allows of the volume? An alias file further in may allow less.
+  const auto is_whole = [&kx_list](const ReadDBFILE& volume) {
+    return !volume.oid_mask && volume.kx_list == kx_list;
+  };
+
   Volumes plain, masked;  // masked: by alias files further in
   for (size_t i = 0; i < databases.size(); ++i) {
     const std::string& name = databases[i];
     const auto here = databases.begin() + ptrdiff_t(i);
-    const bool is_open = std::find(databases.begin(), here, name) != here ||
-                         std::ranges::any_of(plain, [&name](const OwnedReadDB& volume) {
-                           return volume->alias_name.empty() && volume->name == name;
-                         });
+    const bool is_open =
+        std::find(databases.begin(), here, name) != here ||
+        std::ranges::any_of(plain, [&](const OwnedReadDB& volume) {
+          return volume->alias_name.empty() && volume->name == name && is_whole(*volume);
+        });
     if (is_open) continue;
     OwnedReadDB found = open_name(name, molecule);
     if (!found) {
@@ -188,8 +194,8 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
   // When nothing is found the caller says so.
   if (!plain.empty() || !masked.empty()) std::ranges::for_each(missing, warn_of_missing);
   for (OwnedReadDB& volume : masked) {
-    const bool searched_whole = std::ranges::any_of(plain, [&volume](const OwnedReadDB& other) {
-      return !other->oid_mask && other->full_path == volume->full_path;
+    const bool searched_whole = std::ranges::any_of(plain, [&](const OwnedReadDB& other) {
+      return is_whole(*other) && other->full_path == volume->full_path;
     });
     if (!searched_whole) plain.push_back(std::move(volume));
   }

@@ -157,8 +157,10 @@ bool read_sparse_flag(const ReadDBFILE& volume, bool* is_sparse) {
   return false;
 }
 
-// The first sequence with the best of some identifiers, which is no kx.
+// The first sequence with the best of some identifiers, which is no kx. One that no subset has is
+// found, too.
 int32_t find_best_id(const ReadDBFILE* reader, const SeqId* ids, const std::string& key) {
+  int32_t outside = kNotFound;
   for (const ReadDBFILE& volume : each(reader)) {
     if (!volume.string_index) continue;
     bool is_sparse;
@@ -166,9 +168,12 @@ int32_t find_best_id(const ReadDBFILE* reader, const SeqId* ids, const std::stri
     // A sparse index may have the full key, too. That alone tells versions and chains apart.
     int32_t place = search_string_index(volume, key);
     if (place == kNotFound && is_sparse) place = search_string_index(volume, sparse_key(ids));
-    if (place != kNotFound) return place < 0 ? place : global_oid(volume, place);
+    if (place == kNotFound) continue;
+    if (place < 0) return place;
+    if (is_in_subset(volume, place, 0)) return global_oid(volume, place);
+    if (outside < 0) outside = global_oid(volume, place);
   }
-  return kNotFound;
+  return outside;
 }
 
 // The first sequence with an accession or another name.
@@ -186,7 +191,7 @@ int32_t find_name(const ReadDBFILE* reader, const std::string& text) {
       const int32_t place = search_string_index(volume, key);
       if (place == kNotFound) continue;
       if (place < 0) return place;
-      return is_in_subset(volume, place, 0) ? global_oid(volume, place) : kNotFound;
+      if (is_in_subset(volume, place, 0)) return global_oid(volume, place);
     }
   }
   return kNotFound;
@@ -209,9 +214,10 @@ int32_t readdb_kx2seq(const ReadDBFILE* reader, int32_t kx, int32_t* start_oid) 
                  "Failed to initialize search. ISAM Error code is %d\n", status);
       return status;
     }
-    if (status != 0) continue;
+    // Another subset of the same volume may have what this one leaves out.
+    if (status != 0 || !is_in_subset(volume, int32_t(place), kx)) continue;
     if (start_oid) *start_oid = volume.start_oid;
-    return is_in_subset(volume, int32_t(place), kx) ? global_oid(volume, place) : kNotFound;
+    return global_oid(volume, place);
   }
   return kNotFound;
 }

@@ -93,6 +93,12 @@ TEST_F(Seqdbmake, LosesNoSequenceOfARecordUnnoticed) {
   ASSERT_EQ(run("seqdbmake -i set.asn -a T -p F -n set").status, 0);
   const std::string fasta = fetched("-d set -D 1");
   EXPECT_NE(fasta.find("GGGGCCCCACGT\n", fasta.find("GGGGCCCCACGT\n") + 1), std::string::npos);
+  const std::string z =
+      sequence("z", "repr seg , mol dna , length 8 , ext seg { whole local str \"y\" }");
+  write("set.asn", "Bioseq-set ::= { seq-set { " + y + " , set { seq-set { " + z + " , " +
+                       delta("whole local str \"z\"") + " } } } }");
+  ASSERT_EQ(run("seqdbmake -i set.asn -a T -p F -n indirect").status, 0);
+  EXPECT_NE(fetched("-d indirect -D 1").find("GGGGCCCCACGT\n"), std::string::npos);
   // A segmented sequence is there as its segments.
   write("segments.asn",
         "Seq-entry ::= set { class segset , seq-set { " +

@@ -86,6 +86,15 @@ TEST_F(IdLookup, LeavesOutWhatASubsetHasNot) {
   EXPECT_EQ(readdb_kx2seq(reader.get(), 8), 1);
   EXPECT_EQ(readdb_acc2fasta(reader.get(), "ab000001"), -1);
   EXPECT_EQ(readdb_acc2fasta(reader.get(), "ab000002"), 1);
+
+  write("first.pal", "DBLIST v\nFIRST_OID 1\nLAST_OID 1\n");
+  const OwnedReadDB two_subsets(readdb_new("sub first", true));
+  ASSERT_TRUE(two_subsets);
+  EXPECT_EQ(readdb_kx2seq(two_subsets.get(), 8), 1);
+  EXPECT_EQ(readdb_kx2seq(two_subsets.get(), 7), 3) << "the second subset has it";
+  EXPECT_EQ(readdb_acc2fasta(two_subsets.get(), "ab000001"), 3);
+  EXPECT_EQ(by_id(two_subsets.get(), "vq|AB000001.1|"), 3);
+  EXPECT_EQ(by_id(two_subsets.get(), "lcl|" + kLongName), 2) << "in neither";
 }
 
 TEST_F(IdLookup, CountsWhatEachVolumeHasOfAList) {

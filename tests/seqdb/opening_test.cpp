@@ -125,8 +125,16 @@ TEST_F(Opening, RestrictsWithListsOfKxNumbers) {
     EXPECT_FALSE(whole->kx_list) << names;
   }
 
-  // Volumes with lists are searched last, but shown where they were named.
   write_proteins("other", {"MK"});
+  write("two_volumes.pal", "DBLIST v other\nKXLIST one.kxl\n");
+  const OwnedReadDB half_whole = open("two_volumes other");
+  ASSERT_EQ(volumes(half_whole.get()), "other v ");
+  EXPECT_FALSE(half_whole->kx_list) << "named by itself, too";
+  EXPECT_TRUE(half_whole->next->kx_list);
+  write("range.pal", "DBLIST v\nFIRST_OID 2\nLAST_OID 2\n");
+  EXPECT_EQ(volumes(open("one range").get()), "v v ") << "neither subset includes the other";
+
+  // Volumes with lists are searched last, but shown where they were named.
   EXPECT_EQ(volumes(open("one other").get()), "other v ");
   const OwnedReadDB shown(readdb_new_ex2("one other", true, kReadDbHeadersOnly, nullptr, nullptr));
   EXPECT_EQ(volumes(shown.get()), "v other ");

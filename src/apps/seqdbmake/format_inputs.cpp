@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <set>
+#include <vector>
 
 #include "apps/seqdbmake/alias_modes.h"
 #include "objects/entry.h"
@@ -84,27 +86,40 @@ int16_t add_entry(SDMWriter* writer, SeqEntry* entry) {
   return SDMAddSeqEntry(writer, entry) == kSdmAdded ? kDone : kFailed;
 }
 
-bool is_missing(const SeqLoc* location) {
-  for (const SeqLoc& part : parts_of(location)) {
-    const SeqId* id = SeqLocId(&part);
-    if (id && !BioseqFindCore(id)) return true;
+std::vector<const SeqLoc*> components_of(const Bioseq* sequence) {
+  std::vector<const SeqLoc*> components;
+  for (const SeqLoc& part : each(sequence_segments(sequence))) components.push_back(&part);
+  for (const DeltaSeq& part : each(sequence_delta_parts(sequence))) {
+    if (part.choice == DELTA_LOC) components.push_back(record_of<SeqLoc>(&part));
   }
-  return false;
+  return components;
 }
 
-// Is a sequence of the entry built of others that aren't in memory?
+// Is a sequence of the entry built, through whatever others, of one that isn't in memory?
 bool misses_components(SeqEntry* entry) {
-  bool misses = false;
+  std::vector<const Bioseq*> waiting;
   walk_entry(
       entry, [](const BioseqSet&) {},
-      [&misses](const Bioseq& sequence) {
-        if (sequence.repr == REPR_SEG) return;  // its segments are added, not itself
-        for (const SeqLoc& part : each(sequence_segments(&sequence))) misses |= is_missing(&part);
-        for (const DeltaSeq& part : each(sequence_delta_parts(&sequence))) {
-          misses |= part.choice == DELTA_LOC && is_missing(record_of<SeqLoc>(&part));
-        }
+      [&waiting](const Bioseq& sequence) {
+        // Of a segmented sequence the segments are added, not itself.
+        if (sequence.repr != REPR_SEG) waiting.push_back(&sequence);
       });
-  return misses;
+  std::set<const Bioseq*> seen;
+  while (!waiting.empty()) {
+    const Bioseq* sequence = waiting.back();
+    waiting.pop_back();
+    if (!seen.insert(sequence).second) continue;
+    for (const SeqLoc* location : components_of(sequence)) {
+      for (const SeqLoc& part : parts_of(location)) {
+        const SeqId* id = SeqLocId(&part);
+        if (!id) continue;
+        const Bioseq* component = BioseqFindCore(id);
+        if (!component) return true;
+        waiting.push_back(component);
+      }
+    }
+  }
+  return false;
 }
 
 // Members are read one by one, as there may be more than fit into memory. Only when one is built of
