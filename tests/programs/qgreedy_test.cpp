@@ -242,6 +242,29 @@ TEST_F(Qgreedy, HoldsXDropsToWhatAlignmentsCanLose) {
   }
 }
 
+TEST_F(Qgreedy, AlignsWithGapsFromMatchesAtTheEndOfARead) {
+  const std::string contig = random_.dna(300);
+  std::string reads;
+  for (size_t start = 100; start < 104; ++start) {  // words lie at every fourth base
+    std::string read = contig.substr(start, 40);
+    for (size_t i : {8, 16, 24}) read[i] = read[i] == 'A' ? 'C' : 'A';
+    reads += ">read" + std::to_string(start) + "\n" + read + "\n";
+  }
+  write("contig.fa", ">contig\n" + contig + "\n");
+  write("ends.fa", reads);
+  ASSERT_EQ(run("seqdbmake -i contig.fa -p F -n contig").status, 0);
+  for (const char* output : {"-D 3", "-m 8"}) {
+    const std::string found =
+        run(std::string("qgreedy -V T -d contig -i ends.fa -F F -W 12 -n T -G 5 -E 2 ") + output)
+            .out;
+    std::set<std::string> scores;
+    const std::vector<std::string> lines = lines_of(found);
+    for (const std::string& line : lines) scores.insert(line.substr(line.rfind('\t')));
+    EXPECT_EQ(lines.size(), 4u) << found;
+    EXPECT_EQ(scores.size(), 1u) << found;
+  }
+}
+
 TEST_F(Qgreedy, LimitsTheHitsOfASubject) {
   const std::string unit = random_.dna(100);
   write("twice.fa", ">twice\n" + unit + random_.dna(200) + unit + "\n");

@@ -329,6 +329,23 @@ TEST_F(QmainLegacy, OneWordHitIsEnoughWithoutAWindow) {
   EXPECT_EQ(extensions("-A -200"), extensions("-P 1"));
 }
 
+TEST_F(QmainLegacy, AMaskedReadingFrameLeavesTheOthers) {
+  std::string gene;
+  while (gene.size() < 120) {  // whose second frame has only leucines
+    const bool any_base = !gene.ends_with("TT");
+    gene += random_.dna(1);
+    if (!any_base) gene.back() = random_.below(2) ? 'A' : 'G';
+    gene += random_.below(2) ? "CT" : "TT";
+  }
+  write("one.fa", ">one\n" + testing::translate(gene) + "\n");
+  write("frames.q", ">q\n" + gene + "\n");
+  ASSERT_EQ(run("seqdbmake -i one.fa -n one").status, 0);
+  const Outcome found = run("qmain -V T -p quorlx -d one -i frames.q -m 8");
+  EXPECT_EQ(found.status, 0);
+  EXPECT_TRUE(found.out.starts_with("q\tone\t")) << found.out << found.err;
+  EXPECT_NE(found.err.find("No valid letters to be indexed on context 1"), std::string::npos);
+}
+
 TEST_F(QmainLegacy, MessagesKeepTheirFormBehindAFilter) {
   write("short.q", ">s short\nACGTACG\n");
   EXPECT_EQ(run("qmain -V T -p quorln -d genes -i short.q -o x").err,

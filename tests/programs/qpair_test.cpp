@@ -201,15 +201,18 @@ TEST_F(Qpair, SmallLettersAreMaskedOnlyWhenAskedFor) {
   const std::string protein = random_.protein(200);
   std::string half = protein;
   std::transform(half.begin(), half.begin() + 100, half.begin(), ::tolower);
-  write_pair(half, protein);
-  const std::string whole = protein, masked = std::string(100, 'X') + protein.substr(100);
+  // The second sequence is shorter, which must not make it the masked one.
+  const std::string shared = protein.substr(50);
+  const std::string masked = std::string(100, 'X') + protein.substr(100);
+  write_pair(half, shared);
   // With -a the sequence keeps its own identifiers, with -I only a part is searched.
-  for (const char* options : {"", " -a hits.asn", " -I 1,200"}) {
+  for (const char* options : {"", " -a hits.asn", " -I 1,200", " -V T"}) {
     write("first.fa", ">kx|12|vq|X1.1| first one\n" + half + "\n");
-    EXPECT_EQ(read_hits(compare(std::string("-p quorlp") + options))[0].query_letters, whole);
+    EXPECT_EQ(read_hits(compare(std::string("-p quorlp") + options))[0].query_letters, shared);
     const std::vector<ReportedHit> hits =
         read_hits(compare(std::string("-p quorlp -U T") + options));
     EXPECT_EQ(hits[0].query_letters, masked.substr(hits[0].query_from - 1)) << options;
+    EXPECT_LE(hits[0].query_from, 101) << options;
   }
 }
 

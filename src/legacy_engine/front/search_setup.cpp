@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 #include <thread>
+#include <vector>
 
 #include "legacy_engine/core/options.h"
 #include "legacy_engine/front/query_contexts.h"
@@ -95,26 +96,53 @@ int16_t find_gapped_parameters(QUORL_ScoreBlk* block, const QUORL_OptionsBlk& op
                                       &block->round_down, errors);
 }
 
-// Ungapped and gapped parameters of a context.
-bool set_context_statistics(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
-                            int32_t context) {
-  QUORL_ScoreBlk& block = *search->score_block;
+// The ungapped parameters of a context. False when its letters have none.
+bool set_ungapped_parameters(QuorlSearchBlk* search, int32_t context) {
   const QUORL_SequenceBlk& query = *search->contexts[context].query;
   // Of the joined strands of a nucleotide query the first one is enough.
   const bool joined = search->program == kLegacyQuorln && context < search->last_context;
   const int32_t length = joined ? search->contexts[context + 1].query->length : query.length;
-  bool valid = true;
-  if (QuorlScoreBlkFill(&block, query.sequence, length, context) != 0) {
-    complain(search, "QUORLSetUpSearch",
-             "Could not calculate extreme-value parameters, check the query sequence");
-    valid = false;
-  }
-  if (!options.gapped) return valid;
+  return QuorlScoreBlkFill(search->score_block.get(), query.sequence, length, context) == 0;
+}
+
+bool set_gapped_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options,
+                           int32_t context) {
+  QUORL_ScoreBlk& block = *search->score_block;
   Quorl_KarlinBlk& gapped = block.kbp_gap_std[context];
   const int16_t status =
       find_gapped_parameters(&block, options, block.kbp_std[context], &gapped, &search->error_list);
   if (block.is_protein) block.kbp_gap_psi[context] = gapped;
-  return status == 0 && valid;
+  return status == 0;
+}
+
+// Lets a reading frame have no hits. Its parameters may be looked at all the same.
+void leave_out(QuorlSearchBlk* search, int32_t context) {
+  QUORL_ScoreBlk& block = *search->score_block;
+  block.kbp_std[context] = block.kbp_psi[context] = QuorlKarlinBlkStandardCalcEx(block);
+  search->contexts[context].indexed.clear();
+  search->contexts[context].lookup_masked = true;
+}
+
+bool set_statistics(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
+  std::vector<int32_t> failed;
+  bool valid = true;
+  for (int32_t i = search->first_context; i <= search->last_context; ++i) {
+    if (!set_ungapped_parameters(search, i)) failed.push_back(i);
+    if (options.gapped) valid = set_gapped_parameters(search, options, i) && valid;
+  }
+  // Filters often mask one of the frames of a short query. The others are searched.
+  const auto contexts = static_cast<size_t>(search->last_context - search->first_context) + 1;
+  const bool has_others = translates_query(search->program) && failed.size() < contexts;
+  for (const int32_t context : failed) {
+    if (has_others) {
+      leave_out(search, context);
+    } else {
+      complain(search, "QUORLSetUpSearch",
+               "Could not calculate extreme-value parameters, check the query sequence");
+      valid = false;
+    }
+  }
+  return valid;
 }
 
 // The parameters in use, and those of translated queries held to what usual proteins have.
@@ -350,10 +378,7 @@ bool QUORLSetUpSearchInternalByLoc(QuorlSearchBlk* search, const SeqLoc* query,
   if (!set_scores(search->score_block.get(), *options, query_length, &search->error_list))
     return false;
   copy_parameters(search, *options);
-  bool valid = true;
-  for (int32_t i = search->first_context; i <= search->last_context; ++i) {
-    valid = set_context_statistics(search, *options, i) && valid;
-  }
+  const bool valid = set_statistics(search, *options);
   if (!choose_statistics(search, *options) || !valid) return false;
   set_search_space(search, *options, statistical_length(search->program, query_length));
   set_gapped_scores(search, *options);

@@ -167,9 +167,10 @@ SeqAlign* QuorlTwoSequencesByLoc(const SeqLoc* first, const SeqLoc* second, cons
   }
   if (QUORLOptionValidateEx(options, program, errors) != 0) return nullptr;
 
-  // The shorter sequence is the query, unless the two differ in kind or only one is filtered.
+  // The shorter sequence is the query, unless the two differ in kind or only the first is masked.
   const uint8_t number = QuorlGetProgramNumber(program);
-  const bool filters = options->filter_spec && Qel_StringICmp(options->filter_spec, "F") != 0;
+  const bool filters = options->lowercase_mask ||
+                       (options->filter_spec && Qel_StringICmp(options->filter_spec, "F") != 0);
   const bool alike = number == kLegacyQuorln || number == kLegacyQuorlp;
   const bool swapped =
       alike && !filters && !options->greedy && !profile && SeqLocLen(first) >= SeqLocLen(second);

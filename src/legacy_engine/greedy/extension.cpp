@@ -203,9 +203,11 @@ class SubjectExtensions {
   }
 
   void save(const QgreedyExactMatch& match, Alignment* alignment) {
+    // Dynamic programming starts from a pair of letters: behind the match there may be none.
+    const int32_t back = greedy_.dynamic_programming;
     QuorlNtSaveCurrentHspGapped(
         &search_, alignment->score, alignment->query_start, alignment->subject_start,
-        alignment->query_length, alignment->subject_length, match.q_off, match.s_off,
+        alignment->query_length, alignment->subject_length, match.q_off - back, match.s_off - back,
         search_.first_context,
         greedy_.makes_alignments() ? QgreedyFillHspGapInfo(alignment) : nullptr);
   }
