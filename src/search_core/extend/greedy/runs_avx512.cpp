@@ -1,6 +1,8 @@
 #include "search_core/extend/greedy/runs.h"
 
 #ifdef __x86_64__
+#include <algorithm>
+
 #include "search_core/engine/avx512.h"
 
 namespace quorl {
@@ -68,7 +70,9 @@ QUORL_AVX512 GreedyFront follow_row_avx512(const GreedyStep& step, const uint8_t
   Largest sums, runs;
   GreedyFront front = {step.count, -1, false, 0, 0, 0, 0, 0, 0, 0};
   for (int32_t i = 0; i < step.count; i += kLanes) {
-    const auto used = static_cast<__mmask8>(_bzhi_u32(0xFF, static_cast<uint32_t>(step.count - i)));
+    // BZHI looks at the last eight bits of a number only.
+    const auto lanes_left = static_cast<uint32_t>(std::min(step.count - i, kLanes));
+    const auto used = static_cast<__mmask8>(_bzhi_u32(0xFF, lanes_left));
     const auto previous = [&](int32_t diagonal)
         __attribute__((QUORL_AVX512_TARGET, always_inline)) {
       return _mm256_maskz_loadu_epi32(used, step.previous + i + diagonal);

@@ -128,6 +128,25 @@ TEST_F(GreedyAlignTest, EveryFormFindsTheSame) {
   }
 }
 
+// Rows have a diagonal on either side more for each difference.
+TEST_F(GreedyAlignTest, EveryFormFollowsHundredsOfDiagonals) {
+  use_nucleotides(2, -6);
+  workspace->gap_x_dropoff = 2000;
+  const testing::Letters query = random_letters(1504, 0, 3);
+  testing::Letters subject = query;
+  for (size_t i = 100; i < subject.size(); i += 6) subject[i] = (subject[i] + 1) % 4;
+  const testing::Letters gap = random_letters(100, 0, 3);
+  subject.insert(subject.begin() + 50, gap.begin(), gap.end());
+  // Each gapped letter costs half a match and a mismatch.
+  set_gap_costs(0, 7);
+  const int32_t expected = exhaustive_score(query, subject, nucleotides, false);
+  set_gap_costs(0, 0);
+  testing::with_each_form([&] {
+    align(query, subject, 0, 0, true, false);
+    EXPECT_EQ(workspace->score, expected);
+  });
+}
+
 TEST_F(GreedyAlignTest, AFenceInTheSubjectIsReported) {
   use_nucleotides(1, -3);
   set_gap_costs(5, 2);
