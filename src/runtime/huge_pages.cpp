@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <new>
 
 namespace quorl {
 
@@ -45,7 +46,7 @@ void prefer_huge_pages_for_thread() {
   // What lies around the block is in use, and so in small pages up to the next whole huge page.
   // That rest is held back, or the thread's first blocks would lie there.
   thread_local std::unique_ptr<char[]> rest;
-  rest = std::make_unique_for_overwrite<char[]>(next_huge_page(start + kBlock) - start);
+  rest.reset(new (std::nothrow) char[next_huge_page(start + kBlock) - start]);
 }
 
 }  // namespace quorl

@@ -31,6 +31,13 @@ void prepare_heap() {
   prefer_huge_pages_for_thread();
 }
 
+// The stack grows when it is used, and where that fails the program dies without a word. So it gets
+// what searches need before the heap takes the rest.
+[[gnu::noinline]] void prepare_stack() {
+  [[maybe_unused]] volatile char room[512 << 10];
+  room[0] = 0;
+}
+
 int16_t run(int argc, char** argv) {
   try {
     Qel_SetupArguments(argc, argv);
@@ -44,6 +51,7 @@ int16_t run(int argc, char** argv) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  prepare_stack();
   prepare_heap();
   int status = run(argc, argv);
   QelThreadJoinAll();

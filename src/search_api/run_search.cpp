@@ -325,8 +325,9 @@ class Search {
   }
 
   int16_t fail_search(int16_t status, const char* text) {
-    return fail(status,
-                status == kStatusDamagedProfiles ? "The profile database is damaged\n" : text);
+    if (status == kStatusDamagedProfiles) text = "The profile database is damaged\n";
+    if (status == kStatusOutOfMemory) text = "Out of memory\n";
+    return fail(status, text);
   }
   int16_t fail(int16_t status, const char* text) {
     SQuorlMessageWrite(&summary_->error, SEV_ERROR, text, nullptr, false);
@@ -455,7 +456,7 @@ class Search {
       if (status != 0) failure = status;
     });
     joint_words_.reset();
-    return failure == 0 ? 0 : fail(failure, "Preliminary search engine failed\n");
+    return failure == 0 ? 0 : fail_search(failure, "Preliminary search engine failed\n");
   }
 
   const SeqLoc* queries_;

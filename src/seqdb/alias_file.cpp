@@ -119,10 +119,8 @@ std::optional<ReadDBAlias> readdb_read_alias_file(const std::string& path) {
   }
   const std::string directory = directory_prefix(path);
   ReadDBAlias alias;
-  // A last line without a line feed has no value.
-  for (size_t line_end; (line_end = rest.find('\n')) != rest.npos;
-       rest.remove_prefix(line_end + 1)) {
-    const std::string_view line = rest.substr(0, line_end);
+  while (!rest.empty()) {
+    const std::string_view line = take_line(rest);
     if (const auto title = value_of(line, "TITLE")) {
       alias.title = *title;
     } else if (const auto names = value_of(line, "DBLIST")) {

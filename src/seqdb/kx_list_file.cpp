@@ -41,8 +41,10 @@ std::vector<int32_t> numbers_of_lines(std::string_view text, const std::string& 
     has_further |= next != rest && next != end && is_digit(*next);
   }
   static std::atomic_flag is_told;  // a database is opened, and its list read, several times a run
-  if (has_further && !is_told.test_and_set()) {
-    post_error("readdb", SEV_WARNING, 0, 0, "Only the first number of each line of %s is read",
+  if ((has_further || numbers.empty()) && !is_told.test_and_set()) {
+    post_error("readdb", SEV_WARNING, 0, 0,
+               numbers.empty() ? "%s holds no numbers"
+                               : "Only the first number of each line of %s is read",
                path.c_str());
   }
   return numbers;

@@ -189,7 +189,11 @@ bool Printer::print_taxonomy(int32_t oid) {
 bool Printer::dump_one(int32_t oid) {
   if (request_.dump == kDumpFasta) return whole_sequences_.print(reader_, oid);
   const Owned<QuorlDefLine, QuorlDefLineSetFree> lines(SDXReadDeflineAsn(reader_, oid));
-  bool any = false;
+  if (!lines) {
+    post_error("readdb", SEV_ERROR, 0, 0, "Failure to read defline ASN for %d", oid);
+    return false;
+  }
+  // Lists leave out the sequences without such an identifier.
   for (const QuorlDefLine& line : each(lines.get())) {
     if (request_.dump == kDumpKxNumbers) {
       const SeqId* kx = SeqIdFindBest(line.seqid, SEQID_KX);
@@ -203,9 +207,8 @@ bool Printer::dump_one(int32_t oid) {
       }
       std::fprintf(out_, "%s\n", seqid_text(accession, SEQID_TEXT_ACC_VERSION).c_str());
     }
-    any = true;
   }
-  return any;
+  return true;
 }
 
 bool Printer::dump() {
@@ -227,8 +230,7 @@ bool Printer::dump() {
     for (int32_t i = next(0); i >= 0 && i < volume.num_seqs; i = next(i + 1)) {
       const int32_t oid = volume.start_oid + i;
       if (mask && volume.membership_bit > 0 && !has_lines(oid)) continue;
-      // Lists leave out the sequences without such an identifier.
-      complete &= dump_one(oid) || request_.dump != kDumpFasta;
+      complete &= dump_one(oid);
     }
   }
   return complete;

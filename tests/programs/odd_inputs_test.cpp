@@ -124,6 +124,7 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
 TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
   write("none.fa", "");
   write("no_pattern", "A-C-D\n");
+  write("names", "M1.1\nM2.1\n");
   const std::string molecule = " seems to hold nucleotides, but was read as proteins\n";
   const std::vector<std::pair<std::string, std::string>> cases = {
       {"qmain -p quorlp -d p -i n.fa -F F", "The query file" + molecule},
@@ -134,6 +135,7 @@ TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
       {"motifseed -p seedp -d p -i p.fa -k no_pattern", "The hit file tells no place"},
       {"motifseed -p patseedp -d p -i none.fa -k no_pattern", "No query in none.fa"},
       {"seqdbmake -i none.fa", "none.fa holds no sequences"},
+      {"qmain -p quorlp -d p -i p.fa -l names", "names holds no numbers"},
   };
   for (const auto& [line, message] : cases) {
     const Outcome outcome = run(line);
@@ -181,6 +183,22 @@ TEST_F(OddInputs, ThresholdsBeyondAllWordsLeaveTheIdenticalOnes) {
     const Outcome high = run(search + "1000");
     EXPECT_GE(std::ranges::count(high.out, '\n'), 30) << search;
     EXPECT_EQ(run(search + "1e300").out, high.out) << search;
+  }
+}
+
+TEST_F(OddInputs, HugeNumbersMeanTheSameAsLargeOnes) {
+  write("q.fa", ">q\n" + proteins_[3] + "\n");
+  write("motif", "PA  " + proteins_[3].substr(10, 5) + "\n");
+  const std::pair<std::string, const char*> cases[] = {
+      {"motifseed -p patseedp -d p -i q.fa -k motif -D ", "2147483647"},
+      {"qmain -p quorln -d n -i n.fa -m 8 -W ", "1073741824"},
+      {"qmain -p quorlp -d p -i q.fa -m 8 -V T -A ", "2147483647"},
+      {"qmain -p quorln -d n -i n.fa -m 8 -V T -E ", "2147483647"},
+      {"qmain -p quorlp -d p -i q.fa -m 8 -V T -b ", "2147483647"}};
+  for (const auto& [search, huge] : cases) {
+    const Outcome large = run(search + "10000"), outcome = run(search + huge);
+    EXPECT_EQ(outcome.status, 0) << search << outcome.err;
+    EXPECT_EQ(outcome.out, large.out) << search;
   }
 }
 
@@ -246,6 +264,18 @@ TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {
   write("motif", "PA  A-x-G\n");
   for (const char* line : {"qprofile -d p -i aligned.fa", "motifseed -i aligned.fa -k motif"}) {
     EXPECT_NE(run(line).err.find(cases[0].second), std::string::npos) << line;
+  }
+}
+
+TEST_F(OddInputs, ListsDontPassOverWhatCantBeRead) {
+  std::string headers = read("p.phr");
+  headers[0] = '\xff';
+  std::filesystem::remove("p.phr");
+  write("p.phr", headers);
+  for (const char* dump : {"1", "2", "3"}) {
+    const Outcome outcome = run(std::string("seqdbfetch -d p -D ") + dump);
+    EXPECT_GT(outcome.status, 0) << dump;
+    EXPECT_NE(outcome.err.find("Failure to read defline ASN for 0"), std::string::npos) << dump;
   }
 }
 

@@ -97,6 +97,10 @@ TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
     EXPECT_EQ(outcome.status, 1) << c.damage;
     EXPECT_NE(outcome.err.find(c.message), std::string::npos) << c.damage << outcome.err;
   }
+  write(".zorvrc", "[zorv]\ndata=.\n");
+  write("BLOSUM62", "   A  R\nA  4  x\nR -1  5\n");
+  EXPECT_NE(run("mtxbuild -P lib/set -z 1").err.find("check the matrix BLOSUM62"),
+            std::string::npos);
 }
 
 TEST_F(ProfileLibraries, MayBeEmpty) {

@@ -253,6 +253,7 @@ TEST_F(Qcluster, RefusesWhatItCannotDo) {
   clusters("-i twice.fa -e F -s other");
   write("damaged", read("other") + std::string(32, '\x7F'));
   write("cut", read("other") + std::string(31, '\0'));
+  write("below_zero", std::string("\1\0\0\0\1\0\0\0\7\0\0\0\xFF\xFF\xFF\xFF", 16));  // a length
   write("text", "no neighbours at all");
   EXPECT_EQ(run("seqdbmake -i other.fa -n rotten").status, 0);
   std::string residues = read("rotten.psq");
@@ -266,6 +267,7 @@ TEST_F(Qcluster, RefusesWhatItCannotDo) {
            {"-i in.fa -C T -s text", "text is damaged or no neighbors file"},
            {"-r text", "text is damaged or no neighbors file"},
            {"-r damaged", "damaged is damaged or no neighbors file"},
+           {"-r below_zero", "below_zero is damaged or no neighbors file"},
            {"-r cut", "cut ends within a pair of neighbors"},
            {"-r none", "Unable to open neighbors file none for reading"},
            {"-r other -l none", "Unable to open id file none for reading"},

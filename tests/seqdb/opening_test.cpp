@@ -118,6 +118,9 @@ TEST_F(Opening, RestrictsWithListsOfKxNumbers) {
   ASSERT_TRUE(readdb_get_totals(both.get(), &length, &count));
   EXPECT_EQ(length, 200u) << "of the whole volume";
 
+  write("hand.pal", "DBLIST v\nKXLIST one.kxl");  // as some editors end a file
+  EXPECT_TRUE(open("hand")->kx_list);
+
   // A name for the whole volume wins, wherever it stands.
   for (const char* names : {"v one", "one v"}) {
     const OwnedReadDB whole = open(names);
@@ -181,7 +184,7 @@ TEST_F(Opening, ReadsAliasFilesAsTheyAreWritten) {
   const auto here = readdb_read_alias_file("x.nal"), there = readdb_read_alias_file("y/x.nal");
   ASSERT_TRUE(here && there);
   EXPECT_EQ(here->title, "abc");
-  EXPECT_EQ(here->num_seqs, 5) << "the last line is not complete";
+  EXPECT_EQ(here->num_seqs, 10) << "a later line counts, also without a line feed";
   EXPECT_EQ(here->stats_length, 5000000000);
   EXPECT_EQ(here->db_list, "a \"b c\" /d");
   EXPECT_EQ(there->db_list, "\"y/a\" \"y/b c\" \"/d\"");

@@ -60,7 +60,8 @@ bool take_scores(const Pssm& pssm, ScorematProfile* profile) {
   return !problem;
 }
 
-// Computes the scores from the target frequencies. 0, or a negative number that tells what is wrong.
+// Computes the scores from the target frequencies. 0, or a negative number that tells what is
+// wrong.
 int32_t RPSUpdateStatistics(const Pssm& pssm, ScorematProfile* profile) {
   const std::vector<uint8_t> query = residues_of(query_of(pssm));
   if (query.size() != profile->rows.row_count()) return -1;
@@ -131,6 +132,10 @@ std::optional<ScorematProfile> make_profile(const PssmWithParameters& record,
   } else {
     if (!pssm.intermediateData || !pssm.intermediateData->freqRatios) {
       report("No residue frequency data available");
+      return std::nullopt;
+    }
+    if (profile.scale < 1) {
+      report("The scaling factor must be positive, and leave room for scores");
       return std::nullopt;
     }
     if (const int32_t status = RPSUpdateStatistics(pssm, &profile)) {

@@ -138,6 +138,9 @@ int16_t Qel_Main() {
     QUORL_ScoreBlk block(kZorvstdaa, 1);
     if (set_up_profile_statistics(query, parameters.matrix.c_str(), parameters.gap_open,
                                   parameters.gap_extend, &block) != 0) {
+      post_error("mtxbuild", SEV_ERROR, 0, 0,
+                 "No statistics for %s: check the matrix %s and the gap costs", queries[k].c_str(),
+                 parameters.matrix.c_str());
       return -1;
     }
     if (k == 0) {

@@ -78,6 +78,9 @@ std::optional<SequenceList> read_sequences(std::FILE* file) {
     count = sequences.names.size();
   }
   if (!read(count, &sequences.lengths, file)) return std::nullopt;
+  if (std::ranges::any_of(sequences.lengths, [](int32_t length) { return length < 0; })) {
+    return std::nullopt;
+  }
   return sequences;
 }
 

@@ -208,8 +208,8 @@ bool check_arguments() {
 OwnedOptions MarvuReadQuorlOptions() {
   OwnedOptions options(QUORLOptionNew("quorlp", true));
   QUORLOptionSetGapParams(options.get(), text(kArgMatrix), 0, 0);
-  options->query_from = integer(kArgQueryStart) - 1;
-  options->query_to = integer(kArgQueryEnd) == -1 ? -1 : integer(kArgQueryEnd) - 1;
+  options->query_from = std::max(integer(kArgQueryStart), 0) - 1;
+  options->query_to = integer(kArgQueryEnd) < 0 ? -1 : integer(kArgQueryEnd) - 1;
   options->two_hit_window = integer(kArgWindow);
   if (integer(kArgThreshold) != 0) options->word_threshold = integer(kArgThreshold);
   options->ungapped_xdrop = real(kArgXdropUngapped);

@@ -19,11 +19,13 @@ XDropProblem make_problem(const XDropRows& rows, int32_t row_count, const uint8_
   problem.columns = reverse ? columns + column_count : columns;
   problem.column_step = reverse ? -1 : 1;
   problem.column_count = column_count;
-  problem.gap_first = align.gap_open + align.gap_extend;
-  problem.gap_next = align.gap_extend;
+  // Nothing is gained by a gap, and sums of costs still hold.
+  const auto cost = [](int32_t given) { return std::clamp(given, 0, 1 << 28); };
+  problem.gap_first = cost(align.gap_open) + cost(align.gap_extend);
+  problem.gap_next = cost(align.gap_extend);
   problem.x_dropoff = std::max(align.x_dropoff, problem.gap_first);
-  problem.decline = align.decline_align;
-  problem.decline_at_start = problem.gap_first + align.decline_align;
+  problem.decline = cost(align.decline_align);
+  problem.decline_at_start = problem.gap_first + problem.decline;
   return problem;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <limits>
@@ -26,7 +27,8 @@ constexpr Number limited(long long value) {
 template <class Number>
 Number number_of(const char* text) {
   if constexpr (std::is_floating_point_v<Number>) {
-    return static_cast<Number>(std::strtod(text, nullptr));
+    const double number = std::strtod(text, nullptr);
+    return std::isfinite(number) ? static_cast<Number>(number) : 0;
   } else {
     return limited<Number>(std::strtoll(text, nullptr, 10));
   }

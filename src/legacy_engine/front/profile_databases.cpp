@@ -44,7 +44,7 @@ OwnedSearchOptions core_options(const QUORL_OptionsBlk& from, bool query_is_prot
       from.filter_spec ? from.filter_spec : QuorlConstructFilterString(from.filter_bits);
   SQuorlOptionsSetFilterString(options.get(), filter.empty() ? "F" : filter.c_str());
   QUORL_FillInitialWordOptions(options->word_options, program, 0, from.ungapped_xdrop);
-  options->word_options->window = from.two_hit_window;
+  options->word_options->window = std::min(from.two_hit_window, kWidestWindow);
   QUORL_FillExtensionOptions(options->ext_options, program, false, from.gapped_xdrop,
                              from.final_xdrop);
   options->score_options->gapped = from.gapped;

@@ -25,6 +25,7 @@
 #include "runtime/threads/threads.h"
 #include "search_api/genetic_codes.h"
 #include "search_core/engine/containers.h"
+#include "search_core/engine/options.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/stats/alphabet.h"
 #include "seqaccess/locations/seqloc.h"
@@ -253,8 +254,9 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.fixed_second_cutoff = options.linking_option;
   parameters.large_gaps_only = options.param_flag_c;
   parameters.two_pass = options.two_passes;
-  parameters.gap_open = options.gap_open_cost;
-  parameters.gap_extend = options.gap_extend_cost;
+  constexpr int32_t kHighestCost = 1 << 24;  // no alignment has a gap of it, and sums still hold
+  parameters.gap_open = std::min(options.gap_open_cost, kHighestCost);
+  parameters.gap_extend = std::min(options.gap_extend_cost, kHighestCost);
   parameters.decline_align = options.decline_cost;
   parameters.discontinuous = options.decline_enabled;
   parameters.hsp_num_max = options.max_hsps_per_subject;
@@ -265,7 +267,7 @@ void copy_parameters(QuorlSearchBlk* search, const QUORL_OptionsBlk& options) {
   parameters.compo_flag = options.compo_flag;
   parameters.all_subject_ids = options.all_subject_ids;
   parameters.threshold_second = options.word_threshold;
-  parameters.window_size = std::max(options.two_hit_window, 0);
+  parameters.window_size = std::clamp(options.two_hit_window, 0, kWidestWindow);
   // Without a window one hit is enough.
   parameters.multiple_hits = options.two_hit_only && parameters.window_size > 0;
 }
@@ -564,7 +566,8 @@ void renew_results(QuorlSearchBlk* search) {
 }
 
 int32_t QuorlSingleQueryResultSize(const QUORL_OptionsBlk& options) {
-  const int32_t wanted = options.max_subjects * (options.composition_mode ? 2 : 1);
+  constexpr int32_t kMost = 1 << 28;  // more than any database has
+  const int32_t wanted = std::min(options.max_subjects, kMost) * (options.composition_mode ? 2 : 1);
   const bool traced_back = options.greedy ? options.greedy_output_kind != 0 : options.gapped;
   return traced_back ? std::min(wanted + 50, 2 * wanted) : wanted;
 }

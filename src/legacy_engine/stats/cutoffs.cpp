@@ -14,7 +14,7 @@ constexpr double kLn2 = 0.6931471805599453;
 
 // The whole number of a score that may be beyond any, as a logarithm of nothing is.
 int32_t whole(double score) {
-  return static_cast<int32_t>(std::clamp<double>(score, INT32_MIN, INT32_MAX));
+  return static_cast<int32_t>(std::clamp<double>(score, -INT32_MAX, INT32_MAX));
 }
 
 int32_t raw_xdrop(double bits, double lambda) { return whole(std::ceil(bits * kLn2 / lambda)); }

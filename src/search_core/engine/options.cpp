@@ -93,7 +93,7 @@ QuorlInitialWordOptions* QuorlInitialWordOptionsFree(QuorlInitialWordOptions* op
 int16_t QUORL_FillInitialWordOptions(QuorlInitialWordOptions* options, QuorlProgramNumber,
                                      int32_t window, double x_dropoff) {
   if (!options) return kStatusInvalidArgument;
-  if (window != 0) options->window = window;
+  if (window != 0) options->window = std::min(window, kWidestWindow);
   if (x_dropoff != 0) options->x_dropoff = x_dropoff;
   return 0;
 }
@@ -289,7 +289,7 @@ int16_t QUORL_FillLookupTableOptions(LookupTableOptions* options, QuorlProgramNu
   if (threshold != 0) options->threshold = std::max(threshold, 0.0);
   if (Quorl_ProgramIsQdomain(program)) options->table_kind = eProfileDbTable;
   if (word_size != 0) {
-    options->word_size = word_size;
+    options->word_size = std::min(word_size, kLongestWord);
     const bool may_compress = program == kQuorlp || program == kQuorlx || program == kTquorln;
     if (may_compress && word_size > kLongestPlainProteinWord) {
       options->table_kind = eCompressedProteinTable;

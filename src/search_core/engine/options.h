@@ -22,6 +22,11 @@ inline constexpr int16_t kStatusDamagedProfiles = 104;
 inline constexpr int16_t kStatusOptionNotForProgram = 201;
 inline constexpr int16_t kStatusInvalidOptionValue = 202;
 
+// The longest word and the widest window of the two-hit method. No piece of a sequence that is
+// searched at once is as long, and sums with larger numbers would wrap around.
+inline constexpr int32_t kLongestWord = 1 << 24;
+inline constexpr int32_t kWidestWindow = 1 << 24;
+
 struct QuorlQuerySetUpOptions {
   SQuorlFilterOptions* filter_options;  // owned
   char* filter_text;                    // owned

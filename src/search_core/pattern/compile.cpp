@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstdio>
 #include <cstdlib>
 #include <optional>
 #include <string>
@@ -12,6 +11,12 @@ namespace quorl {
 namespace {
 
 bool is_variable(int32_t position) { return position < 0; }
+
+// The number that a text begins with. One that no pattern has room for stays such a one.
+int32_t position_count(const char* text, char** rest = nullptr) {
+  return static_cast<int32_t>(
+      std::clamp(std::strtol(text, rest, 10), 0L, 2L * kMaxPatternPositions));
+}
 
 // Reads the text of a pattern into positions.
 class PatternReader {
@@ -96,10 +101,9 @@ class PatternReader {
     if (end == std::string_view::npos) return PatternFault::kBadBracket;
     const std::string range(text_.substr(at_ + 2, end - at_ - 2));
     at_ = end;
-    int fewest = 0;
-    int most = 0;
-    std::sscanf(range.c_str(), "%d,%d", &fewest, &most);
-    fewest = std::max(fewest, 0);
+    char* rest;
+    const int32_t fewest = position_count(range.c_str(), &rest);
+    const int32_t most = rest != range.c_str() && *rest == ',' ? position_count(rest + 1) : 0;
     if (!add(wildcard_, fewest)) return PatternFault::kRangeTooLong;
     const int32_t extra = std::min(most - fewest, kMaxPatternPositions);
     if (extra > 0) {
@@ -117,7 +121,7 @@ class PatternReader {
     if (at_ + 1 < text_.size() && text_[at_ + 1] == '(') {
       const size_t end = text_.find(')', at_);
       if (end == std::string_view::npos) return PatternFault::kBadBracket;
-      count = std::atoi(std::string(text_.substr(at_ + 2, end - at_ - 2)).c_str());
+      count = position_count(std::string(text_.substr(at_ + 2, end - at_ - 2)).c_str());
       at_ = end;
     }
     if (!add(set, count)) return PatternFault::kTooLong;
@@ -126,7 +130,6 @@ class PatternReader {
   }
 
   bool add(int32_t set, int32_t count) {
-    count = std::max(count, 0);
     if (count >= kMaxPatternPositions - static_cast<int32_t>(positions.size())) return false;
     positions.insert(positions.end(), static_cast<size_t>(count), set);
     min_match_length += count;

@@ -50,6 +50,14 @@ TEST(Options, ScoresBeyondTheirRangeDoNotWrapRound) {
   EXPECT_EQ(INT16_MAX, n.score->reward);
 }
 
+TEST(Options, LengthsBeyondAllSequencesStayWhereSumsHold) {
+  const SearchOptions n(kQuorln);
+  QUORL_FillLookupTableOptions(n.lookup, kQuorln, false, 0, 1 << 30);
+  EXPECT_EQ(n.lookup->word_size, kLongestWord);
+  QUORL_FillInitialWordOptions(n.word, kQuorln, INT32_MAX, 0);
+  EXPECT_EQ(n.word->window, kWidestWindow);
+}
+
 TEST(Options, SuggestionsDependOnMatrixAndTranslation) {
   const struct {
     QuorlProgramNumber program;

@@ -75,8 +75,8 @@ TEST_F(PatternTest, PatternsCompileToPositionsAndProbability) {
 
 TEST_F(PatternTest, BadPatternsAreRefused) {
   const std::string longest(330, 'A');
-  for (const char* pattern :
-       {"[1]", "A[ST", "A{P", "Ax(3", "A(400)", "x(400,500)A", "", " - ", longest.c_str()}) {
+  for (const char* pattern : {"[1]", "A[ST", "A{P", "Ax(3", "A(400)", "A(4294967297)",
+                              "x(400,500)A", "", " - ", longest.c_str()}) {
     EXPECT_EQ(compile(pattern), -1) << pattern;
     EXPECT_FALSE(message.empty()) << pattern;
   }
