@@ -20,7 +20,9 @@ void PieceWriter::add(const void* from, size_t size) {
 }
 
 bool PieceWriter::finish() {
-  complete_ &= std::fwrite(piece_.data(), 1, piece_.size(), file_) == piece_.size();
+  if (!piece_.empty()) {
+    complete_ &= std::fwrite(piece_.data(), 1, piece_.size(), file_) == piece_.size();
+  }
   piece_.clear();
   return complete_ &= std::fflush(file_) == 0;
 }

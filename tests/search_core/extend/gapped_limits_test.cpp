@@ -107,7 +107,7 @@ TEST_F(GappedLimitsTest, NearlyAllWordsByChanceHaveTheScoreAsLimit) {
   for (int round = 0; round < kRounds; ++round) {
     Pair pair = random_pair();
     pair.query = random_letters(static_cast<int32_t>(pair.query.size()), 0, 3);
-    std::copy_n(pair.subject.begin() + pair.s - 5, 8, pair.query.begin() + pair.q - 4);
+    std::copy_n(pair.subject.begin() + pair.s - 4, 7, pair.query.begin() + pair.q - 3);
     const ExtensionStart start = pair.start();
     exact += find_limits(pair.bases(), {&start, 1})[0] == gapped_score(pair);
   }
