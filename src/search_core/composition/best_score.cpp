@@ -3,6 +3,7 @@
 #include "search_core/composition/best_score.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 #include <utility>
@@ -22,16 +23,18 @@ using EightLanes = int16_t __attribute__((vector_size(16)));
 using SixteenLanes = int16_t __attribute__((vector_size(32)));
 using ThirtyTwoLanes = int16_t __attribute__((vector_size(64)));
 
-using Row = int16_t __attribute__((vector_size(kLetters * sizeof(int16_t))));
+// In halves: the compiler takes vectors that are wider than a register apart, number by number.
+using Row = std::array<SixteenLanes, 2>;
+constexpr Row kLeastScores = {SixteenLanes{} + kScoreMin, SixteenLanes{} + kScoreMin};
 
 // Letters that the profile lacks score the least.
 [[gnu::always_inline]] inline void shorten(const int32_t* row, size_t letters, Row* to) {
-  constexpr size_t kHalf = kLetters / 2;
-  using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
-  using ShortScores = int16_t __attribute__((vector_size(kHalf * sizeof(int16_t))));
+  constexpr size_t kPart = 8;
+  using Scores = int32_t __attribute__((vector_size(kPart * sizeof(int32_t))));
+  using ShortScores = int16_t __attribute__((vector_size(kPart * sizeof(int16_t))));
   const Scores least = Scores{} + kScoreMin, most = Scores{} + kLargestPair;
-  *to = Row{} + kScoreMin;
-  for (const size_t first : {size_t{0}, letters - kHalf}) {
+  *to = kLeastScores;
+  for (const size_t first : {size_t{0}, kPart, letters - 2 * kPart, letters - kPart}) {
     Scores scores;
     std::memcpy(&scores, row + first, sizeof scores);
     scores = scores > least ? scores : least;
@@ -45,9 +48,11 @@ using Row = int16_t __attribute__((vector_size(kLetters * sizeof(int16_t))));
 template <int32_t... kPair>
 [[gnu::always_inline]] inline void shuffle(const Row& a, const Row& b, Row* to,
                                            std::integer_sequence<int32_t, kPair...>) {
-  constexpr int32_t kRow = kLetters, kHalf = kLetters / 2;
-  to[0] = __builtin_shufflevector(a, b, (kPair / 2 + kPair % 2 * kRow)...);
-  to[1] = __builtin_shufflevector(a, b, (kPair / 2 + kHalf + kPair % 2 * kRow)...);
+  constexpr int32_t kHalf = kLetters / 2, kQuarter = kHalf / 2;
+  for (size_t i = 0; i < 2; ++i) {
+    to[i] = {__builtin_shufflevector(a[i], b[i], (kPair / 2 + kPair % 2 * kHalf)...),
+             __builtin_shufflevector(a[i], b[i], (kPair / 2 + kQuarter + kPair % 2 * kHalf)...)};
+  }
 }
 
 // The scores of one position of each profile, with those of a letter side by side.
@@ -70,14 +75,14 @@ struct PositionScores {
         shorten(all[static_cast<size_t>(position)], std::min<size_t>(all.stride, kAminoAcidCodes),
                 &from[lane]);
       } else {
-        from[lane] = Row{} + kScoreMin;  // only gaps go on, which never set a new best score
+        from[lane] = kLeastScores;  // only gaps go on, which never set a new best score
       }
     }
     // Shuffled like the halves of a pack of cards until the scores of each letter are together.
     for (int round = 0; round < kRounds; ++round, std::swap(from, to)) {
       for (size_t i = 0; i < kLanes / 2; ++i) {
         shuffle(from[i], from[i + kLanes / 2], &to[2 * i],
-                std::make_integer_sequence<int32_t, kLetters>());
+                std::make_integer_sequence<int32_t, kLetters / 2>());
       }
     }
   }

@@ -22,6 +22,9 @@ constexpr int32_t kMaxScoreRange = 65534;  // highest - lowest
 
 using Numbers = std::array<double, kLanes>;
 
+// The vectors below have 32 bytes: the compiler takes those that are wider than a register of AVX2
+// apart, number by number.
+
 struct ScoreRange {
   int32_t lowest = 0, highest = 0;  // 0 lies between them
 };
@@ -33,22 +36,24 @@ size_t letters_of(const ScoreRows& profile) {
 
 // Of the scores that count: those of all letters but X.
 [[gnu::always_inline]] inline ScoreRange score_range(const ScoreRows& profile, int32_t length) {
-  constexpr size_t kHalf = 16;  // of a row; the second one overlaps the first
-  using Scores = int32_t __attribute__((vector_size(kHalf * sizeof(int32_t))));
-  const size_t second = letters_of(profile) - kHalf;
+  constexpr size_t kPart = 8;  // of a row; they overlap, so that only the last one has X
+  using Scores = int32_t __attribute__((vector_size(kPart * sizeof(int32_t))));
+  const std::array<size_t, 4> parts = {0, kPart, kResidueX - kPart, letters_of(profile) - kPart};
+  Scores counts = Scores{} - 1;  // in the last part
+  counts[kResidueX - parts.back()] = 0;
   Scores lowest = {}, highest = {};
   for (int32_t i = 0; i < length; ++i) {
-    for (const size_t first : {size_t{0}, second}) {
+    for (const size_t& first : parts) {
       Scores scores;
       std::memcpy(&scores, profile[static_cast<size_t>(i)] + first, sizeof scores);
-      if (first > 0) scores[kResidueX - second] = 0;
+      if (&first == &parts.back()) scores &= counts;
       scores = scores > kScoreMin ? scores : Scores{};
       lowest = scores < lowest ? scores : lowest;
       highest = scores > highest ? scores : highest;
     }
   }
   ScoreRange range;
-  for (size_t i = 0; i < kHalf; ++i) {
+  for (size_t i = 0; i < kPart; ++i) {
     range = {std::min(range.lowest, lowest[i]), std::max(range.highest, highest[i])};
   }
   return range;
@@ -150,25 +155,28 @@ SideBySide::SideBySide(std::span<const Distribution> distributions) {
 // lowest one; behind the highest one it is done.
 [[gnu::always_inline]] inline void evaluate(const SideBySide& scores, const Numbers& places,
                                             Numbers* values, Numbers* slopes) {
-  using Lanes = double __attribute__((vector_size(kLanes * sizeof(double))));
-  Lanes x, value = {}, slope = {}, probability;
-  std::memcpy(&x, &places, sizeof x);
+  constexpr size_t kHalf = kLanes / 2;
+  using Lanes = double __attribute__((vector_size(kHalf * sizeof(double))));
+  Lanes x[2], value[2] = {}, slope[2] = {};
+  std::memcpy(x, &places, sizeof x);
   const Numbers* of_score = scores.probabilities.data();
-  for (int32_t score = scores.lowest; score <= 0; ++score) {
-    std::memcpy(&probability, of_score++, sizeof probability);
-    slope = x * slope + value;
-    value = value * x + probability;
-  }
-  value -= 1;
+  const auto add_score = [&]() __attribute__((always_inline)) {
+#pragma GCC unroll 2
+    for (size_t i = 0; i < 2; ++i) {
+      Lanes probability;
+      std::memcpy(&probability, of_score->data() + i * kHalf, sizeof probability);
+      slope[i] = x[i] * slope[i] + value[i];
+      value[i] = value[i] * x[i] + probability;
+    }
+    ++of_score;
+  };
+  for (int32_t score = scores.lowest; score <= 0; ++score) add_score();
+  for (Lanes& half : value) half -= 1;
   int32_t score = 1;
   for (const size_t lane : scores.by_highest) {
-    for (; score <= scores.highest[lane]; ++score) {
-      std::memcpy(&probability, of_score++, sizeof probability);
-      slope = x * slope + value;
-      value = value * x + probability;
-    }
-    (*values)[lane] = value[lane];
-    (*slopes)[lane] = slope[lane];
+    for (; score <= scores.highest[lane]; ++score) add_score();
+    (*values)[lane] = value[lane / kHalf][lane % kHalf];
+    (*slopes)[lane] = slope[lane / kHalf][lane % kHalf];
   }
 }
 

@@ -41,9 +41,8 @@ class LaneScores<LetterScores> {
   int32_t operator()(ptrdiff_t q, uint8_t letter) const {
     return scores_[query_[q] * kStride + letter];
   }
-  // Gives set(i, score) sixteen successive pairs.
-  template <class Set>
-  void block(ptrdiff_t q, const uint8_t* letters, const Set& set) const;
+  // Where the scores of sixteen successive pairs lie, counted from what is returned.
+  const Score* find(ptrdiff_t q, const uint8_t* letters, uint16_t* places) const;
 
  private:
   static constexpr uint16_t kStride = SQuorlScoreMatrix::kStride;
@@ -65,8 +64,7 @@ class LaneScores<ShortRowScores> {
   int32_t operator()(ptrdiff_t q, uint8_t letter) const {
     return rows_[q * ShortRowScores::kStride + letter];
   }
-  template <class Set>
-  void block(ptrdiff_t q, const uint8_t* letters, const Set& set) const;
+  const Score* find(ptrdiff_t q, const uint8_t* letters, uint16_t* places) const;
 
  private:
   const int8_t* rows_;
@@ -82,8 +80,7 @@ class LaneScores<ProfileRowScores> {
   bool fits() const { return scores_.highest <= ProfileRowScores::kHighest; }
 
   int32_t operator()(ptrdiff_t q, uint8_t letter) const { return scores_(q, letter); }
-  template <class Set>
-  void block(ptrdiff_t q, const uint8_t* letters, const Set& set) const;
+  const Score* find(ptrdiff_t q, const uint8_t* letters, uint16_t* places) const;
 
  private:
   const ProfileRowScores scores_;
@@ -122,7 +119,7 @@ class LaneExtender {
   };
 
   template <bool kLeft>
-  void score_block(const Lanes& lanes, int32_t lane, int32_t passed);
+  void score_blocks(const Lanes& lanes, std::span<const uint8_t> going, int32_t passed);
   template <HitRules kRules>
   void find_seeds();
   template <bool kLeft>

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cstring>
 #include <limits>
 
@@ -67,66 +66,80 @@ QUORL_AVX2_INLINE Vector choose(Vector a, Vector chosen, Vector b) {
 }
 
 constexpr int32_t kBlock = 16;
+using Letters = uint8_t __attribute__((vector_size(kBlock)));
+using Places = uint16_t __attribute__((vector_size(2 * kBlock)));
+
+QUORL_AVX2_INLINE Places places_of(const uint8_t* letters) {
+  Letters some;
+  std::memcpy(&some, letters, sizeof some);
+  return __builtin_convertvector(some, Places);
+}
+// In successive rows.
+template <uint16_t kStride>
+QUORL_AVX2_INLINE Places places_in_rows(const uint8_t* letters) {
+  constexpr Places kRows = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  return places_of(letters) + kRows * kStride;
+}
+QUORL_AVX2_INLINE void store(uint16_t* to, Places places) {
+  std::memcpy(to, &places, sizeof places);
+}
 
 }  // namespace
 
-template <class Set>
-[[gnu::always_inline]] inline void LaneScores<LetterScores>::block(ptrdiff_t q,
-                                                                   const uint8_t* letters,
-                                                                   const Set& set) const {
-  using Letters = uint8_t __attribute__((vector_size(kBlock)));
-  using Pairs = uint16_t __attribute__((vector_size(2 * kBlock)));
-  constexpr int32_t kPairsInWord = sizeof(uint64_t) / sizeof(uint16_t);
-  using Words = std::array<uint64_t, kBlock / kPairsInWord>;
-  Letters query, subject;
-  std::memcpy(&query, query_ + q, kBlock);
-  std::memcpy(&subject, letters, kBlock);
-  const Words words = std::bit_cast<Words>(__builtin_convertvector(query, Pairs) * kStride +
-                                           __builtin_convertvector(subject, Pairs));
-#pragma GCC unroll 16
-  for (int32_t i = 0; i < kBlock; ++i) {
-    set(i, scores_[static_cast<uint16_t>(words[i / kPairsInWord] >> 16 * (i % kPairsInWord))]);
-  }
+QUORL_AVX2_INLINE const int8_t* LaneScores<LetterScores>::find(ptrdiff_t q, const uint8_t* letters,
+                                                               uint16_t* places) const {
+  store(places, places_of(query_ + q) * kStride + places_of(letters));
+  return scores_;
+}
+QUORL_AVX2_INLINE const int8_t* LaneScores<ShortRowScores>::find(ptrdiff_t q,
+                                                                 const uint8_t* letters,
+                                                                 uint16_t* places) const {
+  store(places, places_in_rows<ShortRowScores::kStride>(letters));
+  return rows_ + q * ShortRowScores::kStride;
+}
+QUORL_AVX2_INLINE const int16_t* LaneScores<ProfileRowScores>::find(ptrdiff_t q,
+                                                                    const uint8_t* letters,
+                                                                    uint16_t* places) const {
+  store(places, places_in_rows<ProfileRowScores::kStride>(letters));
+  return scores_.rows + q * ProfileRowScores::kStride;
 }
 
-template <class Set>
-[[gnu::always_inline]] inline void LaneScores<ShortRowScores>::block(ptrdiff_t q,
-                                                                     const uint8_t* letters,
-                                                                     const Set& set) const {
-  const int8_t* const rows = rows_ + q * ShortRowScores::kStride;
-#pragma GCC unroll 16
-  for (int32_t i = 0; i < kBlock; ++i) set(i, rows[i * ShortRowScores::kStride + letters[i]]);
-}
-
-template <class Set>
-[[gnu::always_inline]] inline void LaneScores<ProfileRowScores>::block(ptrdiff_t q,
-                                                                       const uint8_t* letters,
-                                                                       const Set& set) const {
-  const int16_t* const rows = scores_.rows + q * ProfileRowScores::kStride;
-#pragma GCC unroll 16
-  for (int32_t i = 0; i < kBlock; ++i) set(i, rows[i * ProfileRowScores::kStride + letters[i]]);
-}
-
-// Writes the scores of one lane's next letters into the columns.
+// Writes the scores of the next letters of some lanes into the columns.
 template <class Scores>
 template <bool kLeft>
-[[gnu::always_inline]] inline void LaneExtender<Scores>::score_block(const Lanes& lanes,
-                                                                     int32_t lane, int32_t passed) {
-  const int32_t q = lanes.q[lane] + (kLeft ? -passed - kBlock : passed);
-  const int32_t s = lanes.s[lane] + (kLeft ? -passed - kBlock : passed);
-  const int32_t room = kLeft ? std::min(q, s) + kBlock
-                             : std::min(extender_.query_length - q, extender_.subject_length - s);
-  const uint8_t* const letters = extender_.subject + s;
-  if (room >= kBlock) [[likely]] {
-    scores_.block(q, letters, [&](int32_t i, Score score) {
-      columns_[kLeft ? kBlock - 1 - i : i][lane] = score;
-    });
-    return;
+QUORL_AVX2 void LaneExtender<Scores>::score_blocks(const Lanes& lanes,
+                                                   std::span<const uint8_t> going, int32_t passed) {
+  // First it is found out for all where they lie: a lookup that waits for that would hold up those
+  // behind it.
+  struct Block {
+    const Score* scores;
+    size_t lane;
+    uint16_t places[kBlock];
+  };
+  std::array<Block, kMost> blocks;
+  Block* end = blocks.data();
+  for (const uint8_t lane : going) {
+    const int32_t q = lanes.q[lane] + (kLeft ? -passed - kBlock : passed);
+    const int32_t s = lanes.s[lane] + (kLeft ? -passed - kBlock : passed);
+    const int32_t room = kLeft ? std::min(q, s) + kBlock
+                               : std::min(extender_.query_length - q, extender_.subject_length - s);
+    const uint8_t* const letters = extender_.subject + s;
+    if (room >= kBlock) [[likely]] {
+      end->scores = scores_.find(q, letters, end->places);
+      end++->lane = lane;
+      continue;
+    }
+    for (int32_t i = 0; i < kBlock; ++i) {
+      const int32_t at = kLeft ? kBlock - 1 - i : i;
+      columns_[i][lane] = i < room ? static_cast<Score>(scores_(q + at, letters[at]))
+                                   : std::numeric_limits<Score>::min();
+    }
   }
-  for (int32_t i = 0; i < kBlock; ++i) {
-    const int32_t at = kLeft ? kBlock - 1 - i : i;
-    columns_[i][lane] = i < room ? static_cast<Score>(scores_(q + at, letters[at]))
-                                 : std::numeric_limits<Score>::min();
+  for (const Block* block = blocks.data(); block != end; ++block) {
+#pragma GCC unroll 16
+    for (int32_t i = 0; i < kBlock; ++i) {
+      columns_[kLeft ? kBlock - 1 - i : i][block->lane] = block->scores[block->places[i]];
+    }
   }
 }
 
@@ -216,7 +229,7 @@ QUORL_AVX2 void LaneExtender<Scores>::extend(Lanes* lanes) {
   std::fill_n(lanes->going, count, Score{-1});
   std::fill(lanes->going + count, std::end(lanes->going), Score{0});
   for (int32_t passed = 0; count > 0 && passed < kLongest; passed += kBlock) {
-    for (int32_t i = 0; i < count; ++i) score_block<kLeft>(*lanes, going[i], passed);
+    score_blocks<kLeft>(*lanes, std::span(going).first(count), passed);
     if (kLeft && passed == 0) find_seeds<kRules>();
     step<kLeft>(lanes, passed);
     int32_t rest = 0;

@@ -202,7 +202,7 @@ void ManyHits<Finder, Offset>::extend(int32_t first, int32_t count) {
   extender_.template extend<Finder::kRules>(std::span(words).first(count), results.data());
   for (int32_t i = 0; i < count; ++i) {
     const QuorlWordHit& hit = hits[i];
-    const auto [score, to_the_right, last_subject] = results[i];
+    const auto& [score, to_the_right, last_subject] = results[i];
     DiagEntry& level = diagonals.at(hit);
     if (score >= cutoffs[i] || plain_.lies_in_hsp(hit)) [[unlikely]] {
       level = levels[i];
@@ -210,7 +210,14 @@ void ManyHits<Finder, Offset>::extend(int32_t first, int32_t count) {
       continue;
     }
     plain_.count_extension(hit.query_offset);
-    level = to_the_right ? plain_.after_extension(hit, last_subject) : plain_.after_hit(hit);
+    if constexpr (Finder::kRules == HitRules::kCore) {
+      // Nobody can foretell which of the two it is, so this is no branch.
+      const int32_t hit_only = plain_.after_hit(hit).value;
+      const int32_t extended = plain_.after_extension(hit, last_subject).value;
+      level.value = hit_only ^ ((hit_only ^ extended) & -static_cast<int32_t>(to_the_right));
+    } else {
+      level = to_the_right ? plain_.after_extension(hit, last_subject) : plain_.after_hit(hit);
+    }
   }
 }
 
