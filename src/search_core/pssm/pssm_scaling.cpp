@@ -71,7 +71,7 @@ class TrialScores {
   // Their distribution in proteins of standard composition. `convert` gives no lower score for a
   // higher one. Without storage when the scores are too far apart.
   template <class Convert>
-  Quorl_ScoreFreq distribution(Convert convert) {
+  Quorl_ScoreFreq fillSfp(Convert convert) {
     constexpr int32_t kMaxRange = 9999;
     converted_.clear();
     for (const int32_t score : scores_) converted_.push_back(convert(score));
@@ -268,7 +268,7 @@ bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm
     TrialScores trials(*scaled_pssm);
     const auto trial = [&](double factor) -> std::optional<double> {
       stretch = factor;
-      const Quorl_ScoreFreq scores = trials.distribution(stretched);
+      const Quorl_ScoreFreq scores = trials.fillSfp(stretched);
       if (scores.prob_storage.empty()) return std::nullopt;
       return profscanKarlinLambdaNR(scores.observed(), initial_lambda);
     };

@@ -4,7 +4,7 @@
 #include "search_core/extend/hits/diagonal_visits.h"
 
 #ifdef __x86_64__
-#include "search_core/engine/avx2.h"
+#include "search_core/extend/hits/four_entries.h"
 
 namespace quorl {
 namespace {
@@ -21,25 +21,12 @@ constexpr std::array<uint64_t, 256> kLanesOfSet = [] {
   return lanes;
 }();
 
-// One by one: faster than the instruction for that.
 QUORL_AVX2_INLINE __m256i load_each(const int32_t* from, const uint16_t* index) {
-  const auto four = [&](int32_t i) QUORL_AVX2 {
-    __m128i part = _mm_cvtsi32_si128(from[index[i]]);
-    part = _mm_insert_epi32(part, from[index[i + 1]], 1);
-    part = _mm_insert_epi32(part, from[index[i + 2]], 2);
-    return _mm_insert_epi32(part, from[index[i + 3]], 3);
-  };
-  return _mm256_inserti128_si256(_mm256_castsi128_si256(four(0)), four(4), 1);
+  return _mm256_set_m128i(load_four(from, index + 4), load_four(from, index));
 }
 QUORL_AVX2_INLINE void store_each(__m256i v, int32_t* to, const uint16_t* index) {
-  const auto four = [&](__m128i part, int32_t i) QUORL_AVX2 {
-    to[index[i]] = _mm_extract_epi32(part, 0);
-    to[index[i + 1]] = _mm_extract_epi32(part, 1);
-    to[index[i + 2]] = _mm_extract_epi32(part, 2);
-    to[index[i + 3]] = _mm_extract_epi32(part, 3);
-  };
-  four(_mm256_castsi256_si128(v), 0);
-  four(_mm256_extracti128_si256(v, 1), 4);
+  store_four(_mm256_castsi256_si128(v), to, index);
+  store_four(_mm256_extracti128_si256(v, 1), to, index + 4);
 }
 
 // By the sign of each number of the last vector.

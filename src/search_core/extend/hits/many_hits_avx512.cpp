@@ -15,6 +15,7 @@
 
 #ifdef __x86_64__
 #include "search_core/extend/hits/byte_extender_avx512.h"
+#include "search_core/extend/hits/four_entries.h"
 
 namespace quorl {
 namespace {
@@ -26,30 +27,17 @@ static_assert(kEnoughWait + kRow <= kMostLanes);
 
 constexpr size_t kLongList = 1024;  // bytes of a list that are fetched ahead
 
-// Sixteen entries, one by one: faster than the instructions for that. `index` must lie in memory;
-// to take it from a vector would cost what this saves.
 template <class Index>
 QUORL_AVX512_INLINE Vector load_each(const int32_t* from, const Index* index) {
-  const auto four = [&](int32_t i) QUORL_AVX512 {
-    __m128i part = _mm_cvtsi32_si128(from[index[i]]);
-    part = _mm_insert_epi32(part, from[index[i + 1]], 1);
-    part = _mm_insert_epi32(part, from[index[i + 2]], 2);
-    return _mm_insert_epi32(part, from[index[i + 3]], 3);
-  };
-  return join({four(0), four(4), four(8), four(12)});
+  return join({load_four(from, index), load_four(from, index + 4), load_four(from, index + 8),
+               load_four(from, index + 12)});
 }
 template <class Index>
 QUORL_AVX512_INLINE void store_each(Vector v, int32_t* to, const Index* index) {
-  const auto four = [&](__m128i part, int32_t i) QUORL_AVX512 {
-    to[index[i]] = _mm_extract_epi32(part, 0);
-    to[index[i + 1]] = _mm_extract_epi32(part, 1);
-    to[index[i + 2]] = _mm_extract_epi32(part, 2);
-    to[index[i + 3]] = _mm_extract_epi32(part, 3);
-  };
-  four(_mm512_castsi512_si128(v), 0);
-  four(_mm512_extracti32x4_epi32(v, 1), 4);
-  four(_mm512_extracti32x4_epi32(v, 2), 8);
-  four(_mm512_extracti32x4_epi32(v, 3), 12);
+  store_four(_mm512_castsi512_si128(v), to, index);
+  store_four(_mm512_extracti32x4_epi32(v, 1), to, index + 4);
+  store_four(_mm512_extracti32x4_epi32(v, 2), to, index + 8);
+  store_four(_mm512_extracti32x4_epi32(v, 3), to, index + 12);
 }
 
 // The first ones of a vector's numbers, as many as `count` or all.
