@@ -33,13 +33,25 @@ Registered* ask(ObjMgr& manager, const ObjMgrProc* proc, const SeqId* id, uint16
                                                         : nullptr;
 }
 
+Registered* keep(ObjMgr& manager, Registered* fresh) {
+  Registered* top = manager.top_of(fresh);
+  if (top && top->tempload == TL_NOT_TEMP) enter_cache(manager, top);
+  return fresh;
+}
+
 Registered* fetch(ObjMgr& manager, const SeqId* id) {
-  Bioseq* fresh = nullptr;
-  if (const BioseqFetchFunc fetch_top = manager.fetch) {
+  const BioseqFetchFunc fetch_top = manager.fetch;
+  if (!fetch_top) return nullptr;
+  // What the usual function puts into the cache could be ditched again before it is locked. Another
+  // one may give a record that never was loaded: that one must stay whole.
+  const bool is_usual = fetch_top == BSFetchFunc;
+  Bioseq* fresh;
+  {
     const Pause pause(manager);
-    fresh = fetch_top(id, false);
+    fresh = fetch_top(id, !is_usual);
   }
-  return fresh ? ObjMgrLookup(manager, fresh) : nullptr;
+  Registered* sequence = fresh ? ObjMgrLookup(manager, fresh) : nullptr;
+  return sequence && is_usual ? keep(manager, sequence) : sequence;
 }
 
 // Loads a record once more, by the procedure that has loaded it before if that can be told.
@@ -49,16 +61,10 @@ Registered* fetch_again(ObjMgr& manager, const Registered* top, const SeqId* id)
     const ObjMgrProc* proc = ObjMgrProcFind(&manager, notes.procid, nullptr, 0);
     if (!proc) continue;
     if (proc->outputtype != OBJ_BIOSEQ) return nullptr;
-    if (Registered* fresh = ask(manager, proc, id, top->EntityID)) return fresh;
+    if (Registered* fresh = ask(manager, proc, id, top->EntityID)) return keep(manager, fresh);
     break;
   }
   return fetch(manager, id);
-}
-
-Registered* keep(ObjMgr& manager, Registered* fresh) {
-  Registered* top = manager.top_of(fresh);
-  if (top && top->tempload == TL_NOT_TEMP) enter_cache(manager, top);
-  return fresh;
 }
 
 // Decides between a record in memory and a newly loaded copy. The older one stays, because others
@@ -67,12 +73,16 @@ Registered* keep(ObjMgr& manager, Registered* fresh) {
 Registered* settle(ObjMgr& manager, Registered* older, Registered* fresh) {
   Registered *older_top = manager.top_of(older), *fresh_top = manager.top_of(fresh);
   const bool are_two = older_top && fresh_top && older_top != fresh_top;
-  if (!are_two || fresh_top->lockcnt > 0) return keep(manager, fresh);
-  if (older_top->tempload == TL_CACHED && !restore_contents(manager, older_top, fresh_top)) {
+  if (!are_two || fresh_top->lockcnt > 0) return fresh;
+  const bool is_copy = fresh_top->tempload != TL_NOT_TEMP;
+  if (older_top->tempload == TL_CACHED &&
+      !(is_copy && restore_contents(manager, older_top, fresh_top))) {
     SeqMgrDeleteIndexesInRecord(manager, older_top);
-    return keep(manager, fresh);
+    return fresh;
   }
+  if (!is_copy) return fresh;
   SeqMgrDeleteIndexesInRecord(manager, fresh_top);
+  leave_cache(fresh_top);
   // Nobody may have locked the older one yet, but it must outlive the pause in which the other
   // goes.
   const RecordRef kept(older), kept_top(older_top);
@@ -98,7 +108,7 @@ Registered* fetch_new(ObjMgr& manager, const SeqId* id) {
   if (!fresh) return nullptr;
   // Another thread may have fetched the same one meanwhile, and be first in the index.
   Registered* older = find_anywhere(manager, id, false);
-  return older ? settle(manager, older, fresh) : keep(manager, fresh);
+  return older ? settle(manager, older, fresh) : fresh;
 }
 
 }  // namespace

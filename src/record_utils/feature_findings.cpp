@@ -13,6 +13,7 @@
 #include "objects/organism.h"
 #include "objects/sequence.h"
 #include "objects/visitors.h"
+#include "objmgr/bioseq_index.h"
 #include "objmgr/bioseq_lock.h"
 #include "objmgr/features/ranges.h"
 #include "record_utils/entries.h"
@@ -64,16 +65,29 @@ class DirectSubmissions {
 
 constexpr int32_t kLongestBadIntron = 10;
 
+// How many positions lie between neighbouring parts over the origin of a circle, 0 elsewhere.
+int64_t gap_over_origin(const SeqLoc* last, const SeqLoc* part) {
+  const bool minus = SeqLocStrand(part) == STRAND_MINUS;
+  const SeqLoc *before = minus ? part : last, *behind = minus ? last : part;
+  if (SeqLocStart(before) <= SeqLocStop(behind)) return 0;
+  const Bioseq* sequence = BioseqFindCore(SeqLocId(part));
+  if (!sequence || sequence->topology != TOPOLOGY_CIRCULAR) return 0;
+  return int64_t{sequence->length} - 1 - SeqLocStop(before) + SeqLocStart(behind);
+}
+
 // Parts on different sequences have no distance.
 bool has_short_gap(const SeqLoc* coding_region) {
   const auto is_near = [](int64_t a, int64_t b) { return std::abs(a - b) <= kLongestBadIntron; };
   const SeqLoc* last = nullptr;
   for (const SeqLoc& part : parts_of(coding_region)) {
     const SeqId *id = SeqLocId(&part), *last_id = last ? SeqLocId(last) : nullptr;
-    if (id && last_id && SeqIdMatch(id, last_id) &&
-        (is_near(SeqLocStart(&part), SeqLocStop(last)) ||
-         is_near(SeqLocStop(&part), SeqLocStart(last)))) {
-      return true;
+    if (id && last_id && SeqIdMatch(id, last_id)) {
+      const int64_t over_origin = gap_over_origin(last, &part);
+      if (is_near(SeqLocStart(&part), SeqLocStop(last)) ||
+          is_near(SeqLocStop(&part), SeqLocStart(last)) ||
+          (over_origin > 0 && over_origin < kLongestBadIntron)) {
+        return true;
+      }
     }
     last = &part;
   }

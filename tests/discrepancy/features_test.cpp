@@ -133,6 +133,32 @@ TEST(FeaturePlaces, ShortIntronsAreFoundUnlessCutOff) {
   EXPECT_TRUE(is_found({kIntron, 2, 8, '+', ", fuzz-from lim lt"}));
 }
 
+TEST(FeaturePlaces, ShortIntronsMayLieOverTheOrigin) {
+  const auto is_found = [](int last_before, int first_behind, const std::string& strand,
+                           const char* topology = "circular") {
+    const auto part = [&](int from, int to) {
+      return "int { from " + std::to_string(from) + ", to " + std::to_string(to) + ", strand " +
+             strand + ", id local str \"dna\" }";
+    };
+    std::string first = part(1500, last_before), second = part(first_behind, 299);
+    if (strand == "minus") std::swap(first, second);
+    const std::string record =
+        sequence_text("dna", "dna", 2000, kMitochondrion,
+                      ", annot { { data ftable { { data cdregion { }, location mix { " + first +
+                          ", " + second + " } } } } }");
+    return found(DISC_SHORT_INTRON,
+                 with_change(record, "length 2000",
+                             std::string("length 2000, topology ") + topology)) != "";
+  };
+  for (const char* strand : {"plus", "minus"}) {
+    EXPECT_FALSE(is_found(1999, 0, strand));
+    EXPECT_TRUE(is_found(1999, 1, strand));
+    EXPECT_TRUE(is_found(1995, 5, strand));
+    EXPECT_FALSE(is_found(1995, 6, strand));
+    EXPECT_FALSE(is_found(1995, 5, strand, "linear"));
+  }
+}
+
 TEST(FeaturePlaces, PartialEndsCanBeExtendedByTwoBases) {
   const auto ends = [](int from, int to) {
     std::string kinds;

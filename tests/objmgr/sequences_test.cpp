@@ -210,6 +210,29 @@ TEST_F(FetchedSequences, MemoryComesFirstThenTheProcedureRegisteredLast) {
   BioseqUnlock(fetched);
 }
 
+// Only what was loaded can be loaded again.
+TEST_F(FetchedSequences, WhatAnotherFunctionHasAlreadyStaysWhole) {
+  static std::vector<OwnedEntry> own;
+  for (int32_t number = 1; number <= 7; ++number) {
+    own.push_back(make_sequence(("lcl|own" + std::to_string(number)).c_str(), "ACGT"));
+  }
+  SeqMgrSetBSFetchTop([](const SeqId* id, bool temporary) {
+    const std::string text = seqid_text(id, SEQID_TEXT_FASTA_SHORT);
+    return text.starts_with("lcl|alias") ? sequence_of(own[size_t(text.back() - '1')])
+                                         : BSFetchFunc(id, temporary);
+  });
+  for (int32_t number = 1; number <= 7; ++number) {
+    const OwnedId alias = parse_id(("lcl|alias" + std::to_string(number)).c_str());
+    EXPECT_TRUE(BioseqUnlock(BioseqLockById(alias.get())));
+  }
+  Bioseq* loaded = lock(5);
+  EXPECT_EQ(state(loaded), TL_LOADED);
+  BioseqUnlock(loaded);
+  SeqMgrSetBSFetchTop(BSFetchFunc);
+  for (const OwnedEntry& entry : own) EXPECT_NE(sequence_of(entry)->seq_data, nullptr);
+  own.clear();
+}
+
 TEST_F(FetchedSequences, AChangedSourceReplacesTheDitchedRecord) {
   for (int32_t number = 1; number <= 6; ++number) BioseqUnlock(lock(number));
   Bioseq* old = find("lcl|1");

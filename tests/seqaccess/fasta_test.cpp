@@ -277,12 +277,17 @@ TEST(FastaWriter, ShowsGapsAsAsked) {
 }
 
 TEST(FastaWriter, NamesTheNucleotideOfAProtein) {
+  const auto gene_and_protein = [](const std::string& id, const std::string& descriptor) {
+    return "set { class nuc-prot , seq-set { seq { id { " + id + " } , descr { " + descriptor +
+           " } , inst { repr raw , mol dna , length 4 , seq-data iupacna \"ACGT\" } } , seq { id { "
+           "local str \"p\" } , descr { title \"kinase\" } , inst { repr raw , mol aa , length 2 , "
+           "seq-data zorveaa \"MK\" } } } }";
+  };
   const std::string text =
-      "Seq-entry ::= set { class nuc-prot , seq-set { seq { id { harnix { accession \"H00001\" } } "
-      ", inst { repr "
-      "raw , mol dna , length 4 , seq-data iupacna \"ACGT\" } } , seq { id { local str \"p\" } , "
-      "descr { title \"kinase\" } , inst { repr raw , mol aa , length 2 , seq-data zorveaa \"MK\" "
-      "} } } }";
+      "Seq-entry ::= set { seq-set { " +
+      gene_and_protein("harnix { accession \"H00001\" }",
+                       "source { org { taxname \"Zea mays\" } }") +
+      " ,\n" + gene_and_protein("local str \"n\"", "comment \"another organism's\"") + " } }";
   AsnIoMem* memory = AsnIoMemOpen("r", text.data(), text.size());
   const OwnedEntry entry(SeqEntryAsnRead(memory->stream, nullptr));
   AsnIoMemClose(memory);
@@ -290,7 +295,7 @@ TEST(FastaWriter, NamesTheNucleotideOfAProtein) {
   SeqMgrLinkSeqEntry(entry.get(), 0, nullptr);
   const std::string written =
       printed([&](std::FILE* file) { EXPECT_TRUE(SeqEntryToFasta(entry.get(), file, false)); });
-  EXPECT_EQ(written, ">lcl|p (H00001) kinase\nMK\n");
+  EXPECT_EQ(written, ">lcl|p (H00001) kinase [Zea mays]\nMK\n>lcl|p kinase\nMK\n");
 }
 
 TEST(FastaWriter, ShowsOneDashForWhatHasNoResidues) {

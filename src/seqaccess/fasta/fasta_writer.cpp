@@ -79,6 +79,17 @@ class EntryWriter {
   bool wrote_any() const { return wrote_any_; }
 
   void visit(SeqEntry* entry, bool in_parts = false) {
+    if (Bioseq_set_class(entry) != SETCLASS_NUC_PROT) return visit_members(entry, in_parts);
+    // Proteins are named by the nucleotide and the organism of their own set.
+    const std::string organism_around = state_.organism;
+    state_.accession.clear();
+    visit_members(entry, in_parts);
+    state_.accession.clear();
+    state_.organism = organism_around;
+  }
+
+ private:
+  void visit_members(SeqEntry* entry, bool in_parts) {
     read_descriptors(entry);
     if (entry->choice == ENTRY_SEQ) {
       write(record_of<Bioseq>(entry), in_parts);
@@ -100,7 +111,6 @@ class EntryWriter {
     if (set_class == SETCLASS_SEGSET) --open_segsets_;
   }
 
- private:
   void read_descriptors(const SeqEntry* entry) {
     state_.technique = 0;
     const SeqDescr* descriptor = nullptr;

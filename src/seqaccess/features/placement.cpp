@@ -190,15 +190,16 @@ SeqLoc* cut_to_segments(const SeqLoc* location, Bioseq* segmented, bool* partial
   return is_cut ? SeqLocPackage(chain.release()) : nullptr;
 }
 
-IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool ignore_order) {
+IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool over_origin, bool ignore_order) {
   IntervalFaults faults{};
+  int steps_back = 0;
   const SeqInt* previous = nullptr;
   for (const SeqLoc& part : parts_of(feature->location)) {
     if (part.choice != SEQLOC_INT) continue;
     const auto* interval = record_of<SeqInt>(&part);
     if (previous && SeqIdForSameBioseq(previous->id, interval->id)) {
-      faults.bad_order |= interval->strand == STRAND_MINUS ? previous->to < interval->to
-                                                           : previous->to > interval->to;
+      steps_back += interval->strand == STRAND_MINUS ? previous->to < interval->to
+                                                     : previous->to > interval->to;
       const bool comparable = previous->strand != STRAND_OTHER && interval->strand != STRAND_OTHER;
       faults.mixed_strand |=
           comparable && common_strand(previous->strand, interval->strand) == STRAND_OTHER;
@@ -208,7 +209,7 @@ IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool ignore_order) {
   const uint8_t subtype = FindFeatDefType(feature);
   const bool any_order = subtype == FEATDEF_PUB || subtype == FEATDEF_MISC_RECOMB ||
                          subtype == FEATDEF_PRIMER_BIND || feature->data.choice == SEQFEAT_HET;
-  if (any_order || ignore_order) faults.bad_order = false;
+  faults.bad_order = steps_back > (over_origin ? 1 : 0) && !any_order && !ignore_order;
   if (subtype == FEATDEF_PRIMER_BIND) faults.mixed_strand = false;
   return faults;
 }

@@ -35,8 +35,8 @@ struct IntervalFaults {
   bool bad_order;     // an interval runs against its strand
   bool mixed_strand;  // neighbours lie on different strands
 };
-// Of a feature's intervals. Some kinds of feature may have them in any order. Strands alone are
-// looked at with `ignore_order`.
-IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool ignore_order);
+// Of a feature's intervals. Some kinds of feature may have them in any order. Over the origin of a
+// circular sequence, positions begin anew once. Strands alone are looked at with `ignore_order`.
+IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool over_origin, bool ignore_order);
 
 }  // namespace quorl

@@ -192,9 +192,10 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
     placed.block->best_protein_processed = best.processed;
   }
   const bool circular = sequence->topology == TOPOLOGY_CIRCULAR;
-  if (left > right && circular) left -= sequence->length;
+  const bool over_origin = left > right && circular;
+  if (over_origin) left -= sequence->length;
   if (left > right) std::swap(left, right);
-  placed.faults = CheckForTransSplice(feature, false);
+  placed.faults = CheckForTransSplice(feature, over_origin, false);
   RecordOneFeature(placed, left, right, ignore);
   const bool has_room = right <= INT32_MAX - std::max(sequence->length, 0);  // damaged lengths
   if (left < 0 && circular && has_room && is_found_on_both_sides(feature, subtype)) {

@@ -113,6 +113,25 @@ class Region {
     return SeqLocOffset(location_, interval, span, offset);
   }
   bool overlaps(const Piece& piece) const { return common(piece).has_value(); }
+  // Turns the pieces of an alignment so that they come as the region shows them. It begins in
+  // their midst when it runs over the origin of a circular master. True when they were turned.
+  template <class Segment, class PieceOf>
+  bool turn_to_start(std::vector<Segment>& segments, PieceOf master_piece) const {
+    if (parts_.size() < 2) return false;
+    auto first = segments.end(), leftmost = first;
+    int32_t left = std::numeric_limits<int32_t>::max();
+    for (auto at = segments.begin(); at != segments.end(); ++at) {
+      const std::optional<Piece> piece = master_piece(*at);
+      MappedSpan place;
+      if (!piece || !show(*piece, 0, &place)) continue;
+      if (first == segments.end()) first = at;
+      if (place.left < left) leftmost = at;
+      left = std::min(left, place.left);
+    }
+    if (leftmost == first) return false;
+    std::rotate(segments.begin(), leftmost, segments.end());
+    return true;
+  }
   Trims trims(const Piece& piece) const {
     const std::optional<Piece> shown = common(piece);
     if (!shown) return {0, 0};
@@ -373,10 +392,14 @@ void RowList::record_insertions(const ShownDense& shown, int segment, const Mapp
 
 void RowList::add_dense(const ShownDense& shown) {
   start_chain(1);
-  const std::vector<int> walk = shown.segments();
+  std::vector<int> walk = shown.segments();
   const auto has_master = [&shown](int segment) { return shown.has_master(segment); };
+  const bool is_turned = region_.turn_to_start(walk, [&](int segment) {
+    return has_master(segment) ? std::optional(shown.master_piece(segment)) : std::nullopt;
+  });
   const auto first = std::ranges::find_if(walk, has_master);
-  const auto last = std::ranges::find_if(walk.rbegin(), walk.rend(), has_master).base();
+  const auto last =
+      is_turned ? walk.end() : std::ranges::find_if(walk.rbegin(), walk.rend(), has_master).base();
   if (first == walk.end()) return;
   const bool first_is_shown = region_.overlaps(shown.master_piece(*first));
   const bool last_is_shown = region_.overlaps(shown.master_piece(*(last - 1)));
@@ -499,6 +522,10 @@ void RowList::add_continuous(const StdSeg* first) {
     break;
   }
   if (reversed) std::ranges::reverse(walk);
+  region_.turn_to_start(walk, [this](const StdSeg* segment) {
+    const SeqLoc* own = location_on(*segment, region_.id());
+    return own && !is_gap(own) ? std::optional(piece_of(own)) : std::nullopt;
+  });
 
   int32_t offset = offset_;
   Piece shown{kGap, kGap, STRAND_UNKNOWN};  // the master's last piece

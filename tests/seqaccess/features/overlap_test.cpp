@@ -199,6 +199,18 @@ TEST(OverlappingFeatures, MayRunOverTheOriginOfACircle) {
   EXPECT_EQ(SeqMgrGetOverlappingmRNA(end_on_minus.get(), nullptr), mrna);
 }
 
+// Positions that begin anew at the origin are in order, others are not.
+TEST(OverlappingFeatures, LieInTheIntronsOfAGeneOverTheOrigin) {
+  const AnnotatedRecord record(1000, true);
+  const SeqFeat* gene =
+      record.gene(joined(on_dna(700, 750), on_dna(800, 999), on_dna(0, 99)), "gene");
+  record.gene(joined(on_dna(500, 550), on_dna(400, 420), on_dna(300, 310)), "disordered");
+  record.index();
+  const OwnedLocation in_intron(on_dna(760, 770)), between(on_dna(430, 440));
+  EXPECT_EQ(SeqMgrGetOverlappingGene(in_intron.get(), nullptr), gene);
+  EXPECT_EQ(SeqMgrGetOverlappingGene(between.get(), nullptr), nullptr);
+}
+
 // A gene on both strands is no gene of what merely lies between its parts.
 TEST(OverlappingFeatures, MayBeTransSpliced) {
   const AnnotatedRecord record(1000);

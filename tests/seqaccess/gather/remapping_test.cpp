@@ -199,6 +199,24 @@ Owned<SeqAlign, SeqAlignFree> dense(const std::vector<int32_t>& starts,
   return alignment;
 }
 
+// Standard segments of a master protein and a translated sequence.
+Owned<SeqAlign, SeqAlignFree> translated(
+    const std::vector<std::pair<OwnedLocation, OwnedLocation>>& segments) {
+  Owned<SeqAlign, SeqAlignFree> alignment(SeqAlignNew());
+  alignment->type = ALIGN_PARTIAL;
+  alignment->segtype = SEGS_STD;
+  void** link = &alignment->segs;
+  for (const auto& [own, other] : segments) {
+    StdSeg* segment = StdSegNew();
+    segment->dim = 2;
+    segment->loc = SeqLocCopy(own.get());
+    segment->loc->next = SeqLocCopy(other.get());
+    *link = segment;
+    link = reinterpret_cast<void**>(&segment->next);
+  }
+  return alignment;
+}
+
 // "row:start-stop strand [kind display start-stop]...", one line for each row.
 std::string rows(const OwnedLocation& master, const Owned<SeqAlign, SeqAlignFree>& alignment,
                  bool other_rows_only = false, int32_t shift = 0) {
@@ -238,6 +256,29 @@ TEST(AlignmentRows, AreCutToBothSidesOfTheOrigin) {
             "0:5-9+ at 15-19 [2 15-19 5-9]\n1:20-24+ at 15-19 [2 15-19 20-24]\n");
 }
 
+// What comes first in the alignment is shown behind the origin.
+TEST(AlignmentRows, MakeRoomOnBothSidesOfTheOrigin) {
+  const OwnedLocation region =
+      several(SEQLOC_MIX, interval("lcl|a", 90, 99), interval("lcl|a", 0, 9));
+  EXPECT_EQ(rows(region, dense({0, 0, -1, 5, 5, 8, -1, 53, 50, 55}, {5, 3, 45, 2, 50})),
+            "0:0-99+ at 0-22 [2 0-9 90-99] [2 10-14 0-4] [1 15-17 -1-3] [2 18-22 5-9]\n"
+            "1:0-104+ at 0-22 [2 0-9 95-104] [2 10-14 0-4] [2 15-17 5-7] [2 18-22 8-12]\n");
+  std::vector<std::pair<OwnedLocation, OwnedLocation>> segments;
+  const auto add = [&](OwnedLocation own, int32_t from, int32_t to) {
+    segments.emplace_back(std::move(own), OwnedLocation(interval("lcl|b", from, to)));
+  };
+  OwnedLocation gap(new_record<SeqLoc>());
+  gap->choice = SEQLOC_EMPTY;
+  gap->data.pointer_value = parse_id("lcl|a").release();
+  add(place(0, 4), 0, 4);
+  add(std::move(gap), 5, 7);
+  add(place(5, 49), 8, 52);
+  add(place(50, 99), 53, 102);
+  EXPECT_EQ(rows(region, translated(segments)),
+            "0:0-99+ at 0-22 [4 0-9 90-99] [4 10-14 0-4] [1 15-17 -1-3] [4 18-22 5-9]\n"
+            "1:0-102+ at 0-22 [4 0-9 93-102] [4 10-14 0-4] [4 15-17 5-7] [4 18-22 8-12]\n");
+}
+
 TEST(AlignmentRows, MakeRoomForWhatTheMasterLacks) {
   const auto alignment = dense({0, 0, -1, 10, 10, 13, 15, -1, 20, 18}, {10, 3, 5, 5, 5});
   EXPECT_EQ(rows(place(0, 99), alignment),
@@ -255,24 +296,6 @@ TEST(AlignmentRows, OfAReversedMasterAreShownFromTheOtherEnd) {
   EXPECT_EQ(rows(place(0, 99), alignment),
             "0:10-29+ at 10-32 [2 10-19 10-19] [1 20-22 -1-3] [2 23-32 20-29]\n"
             "1:0-22- at 10-32 [2 10-19 13-22] [2 20-22 10-12] [2 23-32 0-9]\n");
-}
-
-// Standard segments of a master protein and a translated sequence.
-Owned<SeqAlign, SeqAlignFree> translated(
-    const std::vector<std::pair<OwnedLocation, OwnedLocation>>& segments) {
-  Owned<SeqAlign, SeqAlignFree> alignment(SeqAlignNew());
-  alignment->type = ALIGN_PARTIAL;
-  alignment->segtype = SEGS_STD;
-  void** link = &alignment->segs;
-  for (const auto& [own, other] : segments) {
-    StdSeg* segment = StdSegNew();
-    segment->dim = 2;
-    segment->loc = SeqLocCopy(own.get());
-    segment->loc->next = SeqLocCopy(other.get());
-    *link = segment;
-    link = reinterpret_cast<void**>(&segment->next);
-  }
-  return alignment;
 }
 
 TEST(AlignmentRows, OfTranslatedSequencesCountThreeLettersForOne) {
