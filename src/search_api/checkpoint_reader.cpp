@@ -101,6 +101,7 @@ int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, c
     }
     if (residues[i] == query[i]) continue;
     if (query[i] == kResidueX) {
+      if (residues[i] == kResidueU) continue;  // the older engine searches with X in its place
       return fail(
           report, kMessageWarning,
           "Query sequence contains '%c' at position %d; if filtering was used, rerun the search "

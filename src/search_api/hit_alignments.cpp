@@ -233,12 +233,13 @@ bool is_taken(const SeqId* name, const ReadDBFILE* database, int32_t oid) {
   return !stored || letters_of(loaded) != letters_of(stored.get());
 }
 
-// Reports load subjects by the identifiers in their alignments.
-SeqId* subject_name(const SeqId* ids, const ReadDBFILE* database, int32_t oid) {
-  Owned<SeqId, SeqIdFree> name(GetTheSeqAlignID(ids));
-  const bool is_known = ids && is_known_by(name.get(), ids, database, oid);
-  if (is_known && !is_taken(name.get(), database, oid)) return name.release();
+SeqId* ordinal_id(int32_t oid) {
   return SeqIdParse(("gnl|QZ_ORD_ID|" + std::to_string(oid)).c_str());
+}
+
+SeqId* subject_name(const ReadDBFILE* database, int32_t oid) {
+  Owned<SeqId, SeqIdFree> name(GetDatabaseSeqAlignID(database, oid));
+  return is_taken(name.get(), database, oid) ? ordinal_id(oid) : name.release();
 }
 
 }  // namespace
@@ -267,20 +268,11 @@ SeqAlign* query_alignments(QuorlProgramNumber program, std::span<Quorl_HSPList* 
   const int32_t query_length = SeqLocLen(query);
   for (Quorl_HSPList* list : hits) {
     Quorl_HSPListSortByEvalue(list);
-    SeqId* ids = nullptr;
-    const SeqLoc* subject = nullptr;
-    int32_t subject_length;
-    if (database) {
-      readdb_get_descriptor(database, list->oid, &ids, nullptr);
-      subject_length = readdb_get_sequence_length(database, list->oid);
-    } else {
-      subject = nth(subjects, list->oid);
-      ids = SeqIdDup(SeqLocId(subject));
-      subject_length = SeqLocLen(subject);
-    }
-    const Owned<SeqId, SeqIdSetFree> owned_ids(ids);
-    const Owned<SeqId, SeqIdFree> subject_id(database ? subject_name(ids, database, list->oid)
-                                                      : GetTheSeqAlignID(ids));
+    const SeqLoc* subject = database ? nullptr : nth(subjects, list->oid);
+    const Owned<SeqId, SeqIdFree> subject_id(database ? subject_name(database, list->oid)
+                                                      : GetTheSeqAlignID(SeqLocId(subject)));
+    const int32_t subject_length =
+        database ? readdb_get_sequence_length(database, list->oid) : SeqLocLen(subject);
     SeqAlign* aligns = hits_to_alignments(program, list, query_id.get(), subject_id.get(),
                                           query_length, subject_length, gapped, out_of_frame);
     const bool whole_query = query->choice == SEQLOC_WHOLE;
@@ -385,6 +377,15 @@ SeqId* GetTheSeqAlignID(const SeqId* ids) {
   if (!ids) return local_id_make("lcl|unknown");
   const SeqId* best = SeqIdFindBest(ids, SEQID_KX);
   return SeqIdDup(best ? best : ids);
+}
+
+SeqId* GetDatabaseSeqAlignID(const ReadDBFILE* database, int32_t oid) {
+  SeqId* found = nullptr;
+  readdb_get_descriptor(database, oid, &found, nullptr);
+  const Owned<SeqId, SeqIdSetFree> ids(found);
+  Owned<SeqId, SeqIdFree> name(GetTheSeqAlignID(found));
+  const bool is_known = found && is_known_by(name.get(), found, database, oid);
+  return is_known ? name.release() : ordinal_id(oid);
 }
 
 }  // namespace quorl

@@ -53,5 +53,8 @@ Score* new_score_set(const HitScores& scores);
 Score* MakeQuorlScore(Score** chain, const char* name, double real_value, int32_t int_value);
 // A copy of the identifier that alignments name a sequence with; "lcl|unknown" for none.
 SeqId* GetTheSeqAlignID(const SeqId* ids);
+// The same for a sequence of a database. Reports load it by this identifier, so it is the number in
+// the database where the name would lead to another one. For any thread.
+SeqId* GetDatabaseSeqAlignID(const ReadDBFILE* database, int32_t oid);
 
 }  // namespace quorl

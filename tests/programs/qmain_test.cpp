@@ -499,11 +499,11 @@ TEST_F(Qmain, TellsSequencesOfOneNameApart) {
   write("same.fa", ">same first\n" + first + "\n>same second\n" + second + "\n");
   write("same.q", ">same query\n" + second + first + "\n");
   ASSERT_EQ(run("seqdbmake -i same.fa -o T -n same").status, 0);
-  for (const char* believe : {"F", "T"}) {
+  for (const char* options : {"-J F", "-J T", "-J F -V T", "-J T -V T"}) {
     const std::string line =
-        std::string("qmain -p quorlp -d same -i same.q -F F -e 1e-9 -J ") + believe;
+        std::string("qmain -p quorlp -d same -i same.q -F F -e 1e-9 ") + options;
     const std::string report = run(line + " -m 7").out;
-    EXPECT_EQ(elements(report, "Hsp_hseq"), (std::vector{second, first})) << believe;
+    EXPECT_EQ(elements(report, "Hsp_hseq"), (std::vector{second, first})) << options;
     EXPECT_EQ(elements(report, "Hit_def"), (std::vector<std::string>{"second", "first"}));
     EXPECT_EQ(elements(report, "Hit_id"), (std::vector<std::string>{"lcl|same", "lcl|same"}));
     EXPECT_TRUE(run(line + " -m 8").out.starts_with("same\tsame\t100.00\t110\t0\t0\t1\t110\t"));
@@ -523,12 +523,15 @@ TEST_F(Qmain, TellsSequencesOfOneNameApart) {
   // Loaded by its number, the better hit also answers to the accession.
   write("same.fa", ">tr|A1|X first\n" + first + "\n>kx|7|tr|A1|X second\n" + second + "\n");
   ASSERT_EQ(run("seqdbmake -i same.fa -o T -n same").status, 0);
-  const std::string report = run("qmain -p quorlp -d same -i same.q -F F -e 1e-9 -m 7").out;
-  EXPECT_EQ(elements(report, "Hsp_hseq"), (std::vector{second, first}));
   // A query that is also in the database keeps its title to itself.
   write("own.q", ">tr|A1|X mine\n" + first + "\n");
-  const std::string own = run("qmain -p quorlp -d same -i own.q -F F -e 1e-9 -m 7 -J T").out;
-  EXPECT_EQ(elements(own, "Hit_def"), std::vector<std::string>{"first"});
+  for (const char* engine : {"F", "T"}) {
+    const std::string line =
+        std::string("qmain -p quorlp -d same -F F -e 1e-9 -m 7 -V ") + engine + " -i ";
+    EXPECT_EQ(elements(run(line + "same.q").out, "Hsp_hseq"), (std::vector{second, first}));
+    const std::string own = run(line + "own.q -J T").out;
+    EXPECT_EQ(elements(own, "Hit_def"), std::vector<std::string>{"first"}) << engine;
+  }
 }
 
 TEST_F(Qmain, TellsSequencesWithoutNamesApart) {

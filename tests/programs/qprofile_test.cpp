@@ -76,6 +76,9 @@ TEST_F(ProfileSearches, FindInLaterRoundsWhatNoSingleSequenceFinds) {
 }
 
 TEST_F(ProfileSearches, GoOnFromACheckpointWithTheRoundThatWroteIt) {
+  std::string with_selenocysteine = read("query.fa");
+  with_selenocysteine[20] = 'U';  // searched as X
+  write("query.fa", with_selenocysteine);
   for (const std::string kind : {"0", "1", "2"}) {
     const std::string name = "saved" + kind;
     const std::vector<std::string> found =
@@ -171,23 +174,31 @@ TEST_F(ProfileSearches, ShowRowsWithoutAJudgementOfTheirLetters) {
 }
 
 TEST_F(ProfileSearches, MayBeginWithAPattern) {
-  const std::string motif = "WCDHKPW", query = random_.protein(60) + motif + random_.protein(60);
-  write("query.fa", ">query\n" + query + "\n");
-  std::string database = ">without\n" + random_.protein(400) + "\n";
-  for (int i = 0; i < 5; ++i) {
-    database += ">with" + std::to_string(i) + "\n" + random_.mutate(query.substr(0, 60), 55) +
-                motif + random_.mutate(query.substr(67), 55) + "\n";
+  const std::string motif = "WCDHKPW";
+  std::string query, database = ">without\n" + random_.protein(400) + "\n";
+  for (const std::string half : {"a", "b"}) {
+    const std::string before = random_.protein(60), after = random_.protein(60);
+    query += before + motif + after;
+    for (int i = 0; i < 5; ++i) {
+      database += ">" + half + std::to_string(i) + "\n" + random_.mutate(before, 55) + motif +
+                  random_.mutate(after, 55) + "\n";
+    }
   }
+  write("query.fa", ">query\n" + query + "\n");
   write("family", database);
   ASSERT_EQ(run("seqdbmake -i family -p T").status, 0);
-  write("pattern", "ID  MOTIF\nPA  W-C-x-H-[KR]-x-W.\n/\n");
-  const std::string search = "-i query.fa -p patseedp -k pattern -j 2 ";
+  write("pattern", "ID  MOTIF\nPA  W-C-x-H-[KR]-x-W.\n/\nID  PART\nPA  D-H-K-P.\n/\n");
+  const std::string search = "-i query.fa -p patseedp -k pattern -j 4 ";
   const std::vector<std::string> found = rounds(search);
-  ASSERT_EQ(found.size(), 2u);
-  for (const std::string& round : found) EXPECT_EQ(certain_subjects(round).size(), 5u) << round;
+  ASSERT_EQ(found.size(), 2u);  // the second one finds nobody else
+  for (const std::string& round : found) EXPECT_EQ(certain_subjects(round).size(), 10u) << round;
   const std::string report = run("qprofile -d family " + search).out;
-  EXPECT_NE(report.find("Significant alignments for pattern occurrence 1 at position 61"),
-            std::string::npos);
+  for (const std::string place :
+       {"1 at position 61", "2 at position 188", "3 at position 63", "4 at position 190"}) {
+    EXPECT_NE(report.find("Significant alignments for pattern occurrence " + place + "\n"),
+              std::string::npos)
+        << place;
+  }
   EXPECT_NE(report.find("Results from round 2"), std::string::npos);
 }
 

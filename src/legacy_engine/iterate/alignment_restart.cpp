@@ -130,15 +130,6 @@ std::vector<size_t> findQuery(std::vector<std::string>* rows, std::span<const ui
   return {};
 }
 
-// Gaps at the ends of a row are none.
-void clear_end_gaps(std::span<PSIMsaResidue> cells) {
-  const auto clear = [](auto first, auto last) {
-    for (; first != last && (!first->aligned || first->residue == 0); ++first) *first = {};
-  };
-  clear(cells.begin(), cells.end());
-  clear(cells.rbegin(), cells.rend());
-}
-
 // `rows` begin with the query.
 PSIMsa posProcessAlignment(const std::vector<std::string>& rows, const std::vector<size_t>& columns,
                            const uint8_t* query) {
@@ -146,11 +137,17 @@ PSIMsa posProcessAlignment(const std::vector<std::string>& rows, const std::vect
   for (size_t i = 0; i < columns.size(); ++i) {
     const bool takes_part = std::isupper(static_cast<unsigned char>(rows[0][columns[i]])) != 0;
     msa[0][i] = {query[i], takes_part};
-    for (uint32_t row = 1; takes_part && row < rows.size(); ++row) {
-      msa[row][i] = {protein_code(upper(rows[row][columns[i]])), true};
+  }
+  for (uint32_t row = 1; row < rows.size(); ++row) {
+    // Gaps at the ends of a row are none.
+    const auto is_letter = [&](size_t column) { return rows[row][column] != '-'; };
+    const auto first = std::ranges::find_if(columns, is_letter);
+    const auto last = std::find_if(columns.rbegin(), columns.rend(), is_letter).base();
+    for (auto column = first; column < last; ++column) {
+      const auto i = column - columns.begin();
+      if (msa[0][i].aligned) msa[row][i] = {protein_code(upper(rows[row][*column])), true};
     }
   }
-  for (uint32_t row = 1; row < rows.size(); ++row) clear_end_gaps({msa[row], columns.size()});
   return msa;
 }
 

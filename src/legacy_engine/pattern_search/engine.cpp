@@ -1,6 +1,7 @@
 #include "legacy_engine/pattern_search/engine.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 
 #include "legacy_engine/core/search_block.h"
@@ -49,6 +50,7 @@ SeedEngineResult seedEngineCore(QuorlSearchBlk* search, const SeedQuery& query,
     search_pat(seed, patterns);
     return result;
   }
+  ListBuilder<SeqLocSetFree> locations;
   const int64_t capacity = 2 * int64_t{query.residues.length()};
   while (const std::optional<SeedQueryPattern> pattern =
              get_a_pat(&patterns, mode, query, params, capacity, reports)) {
@@ -61,7 +63,6 @@ SeedEngineResult seedEngineCore(QuorlSearchBlk* search, const SeedQuery& query,
                        ". Processing only " + limit + " occurrences.\n";
       places = places.first(static_cast<size_t>(options.max_places));
     }
-    ListBuilder<SeqLocSetFree> locations;
     for (const int32_t place : places) {
       if (reports.show_diagnostics) {
         *reports.text += pattern->source.name + " pattern " + pattern->source.text +
@@ -83,10 +84,10 @@ SeedEngineResult seedEngineCore(QuorlSearchBlk* search, const SeedQuery& query,
           output_alignments(seed, findings, search->query_id.get(), options.inclusion_threshold);
       count(findings, found.subject_count, &search->counters);
       result.alignments.push_back(std::move(found.chain));
-      result.included_subjects = std::move(found.included);
+      std::ranges::copy(found.included, std::back_inserter(result.included_subjects));
     }
-    result.places.reset(locations.release());
   }
+  result.places.reset(locations.release());
   return result;
 }
 

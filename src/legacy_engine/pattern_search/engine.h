@@ -27,8 +27,8 @@ struct SeedEngineOptions {
 using SeedAlignmentLists = std::vector<Owned<SeqAlign, SeqAlignSetFree>>;
 struct SeedEngineResult {
   SeedAlignmentLists alignments;           // of each place; empty lists are null
-  Owned<SeqLoc, SeqLocSetFree> places;     // of the last pattern that was searched
-  std::vector<int32_t> included_subjects;  // that the profile takes, from the last place
+  Owned<SeqLoc, SeqLocSetFree> places;     // where the patterns stand in the query
+  std::vector<int32_t> included_subjects;  // that the profile takes; some twice
 };
 
 // Searches the database of the search block, by the costs and scores of its gapped aligner. Counts

@@ -18,15 +18,11 @@ namespace {
 
 using OwnedIds = Owned<SeqId, SeqIdSetFree>;
 
-OwnedIds subject_ids(const SeedDatabase& database, int32_t ordinal_id) {
-  SeqId* ids = nullptr;
-  readdb_get_descriptor(database.reader, ordinal_id, &ids, nullptr);
-  return OwnedIds(ids);
-}
-
 std::string subject_name(const SeedDatabase& database, int32_t ordinal_id) {
   char name[64];
-  const OwnedIds ids = subject_ids(database, ordinal_id);
+  SeqId* found = nullptr;
+  readdb_get_descriptor(database.reader, ordinal_id, &found, nullptr);
+  const OwnedIds ids(found);
   SeqIdWrite(ids.get(), name, SEQID_TEXT_FASTA_LONG, sizeof name);
   return name;
 }
@@ -149,7 +145,7 @@ SeedAlignments output_alignments(const SeedSearch& search, const SeedFindings& f
   const auto begin_subject = [&](int32_t ordinal_id, double evalue) {
     ++result.subject_count;
     if (evalue < inclusion_threshold) result.included.push_back(ordinal_id);
-    subject_id.reset(GetTheSeqAlignID(subject_ids(search.database, ordinal_id).get()));
+    subject_id.reset(GetDatabaseSeqAlignID(search.database.reader, ordinal_id));
     subject = search.database.subject(ordinal_id);
     if (search.params.is_nucleotide) {
       unpack_dna_seq(subject, &unpacked);

@@ -54,10 +54,7 @@ SeqId* QuorlGetSubjectId(const QuorlSearchBlk& search, const QUORLResultHitlist&
     for (const QuorlDefLine& line : each(lines.get())) ids.append(GetTheSeqAlignID(line.seqid));
     if (!ids.empty()) return ids.release();
   }
-  SeqId* found = nullptr;
-  readdb_get_descriptor(database, result.subject_id, &found, nullptr);
-  const Owned<SeqId, SeqIdSetFree> ids(found);
-  return GetTheSeqAlignID(found);
+  return GetDatabaseSeqAlignID(database, result.subject_id);
 }
 
 SeqId* QuorlGetAllowedKxs(const QuorlSearchBlk& search, int32_t oid) {

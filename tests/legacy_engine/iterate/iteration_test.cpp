@@ -313,6 +313,8 @@ TEST_F(AlignmentFiles, GiveTheColumnsOfTheQuery) {
   EXPECT_EQ(rows("\nq  MK\na\tmr\n\n a remark\nq  VXLWW\na  iavww\n\n\n"), "MKVXL MRIAV ");
   // Lower case in the query: positions that no row contributes to.
   EXPECT_EQ(rows("q MkvXL\na MRIAV\n"), "M..XL M..AV ");
+  // Their letters still tell inner gaps from those at an end.
+  EXPECT_EQ(rows("q mKVXL\na R--AV\nb ---AV\n"), ".KVXL .--AV ...AV ");
 }
 
 TEST_F(AlignmentFiles, ThatCantBeUsedAreRefused) {
