@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <new>
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/options.h"
@@ -138,6 +139,20 @@ void fill_late(QuorlQGLookupTable* table) {
     };
     fill(WordParts(table->packed_query.bases().length), visit_words, 0, table);
   });
+}
+
+void count_hits(QuorlQGLookupTable* table, int64_t count) {
+  const UnclearedVector<int32_t>& offsets = table->offsets[0].offsets.offsets;
+  const auto enough = static_cast<int64_t>(offsets.size());
+  const int64_t before = table->hits.fetch_add(count);
+  if (before >= enough || before + count < enough) return;
+  try {
+    table->made_flanks = std::make_unique<const ListedFlanks>(table->packed_query, offsets,
+                                                              table->table_word_length);
+    table->flanks = table->made_flanks.get();
+  } catch (const std::bad_alloc&) {
+    // The search goes on without them.
+  }
 }
 
 QuorlQGLookupTable* QuorlQGLookupTableDestruct(QuorlQGLookupTable* table) {

@@ -3,12 +3,15 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <vector>
 
+#include "search_core/lookup/listed_flanks.h"
 #include "search_core/lookup/nucleotide_words.h"
 #include "search_core/lookup/word_numbers.h"
 
@@ -30,6 +33,11 @@ struct QuorlQGLookupTable : NucleotideTable {
   std::vector<uint8_t> word_starts;  // a bit for each query offset
   std::once_flag filled_late;
 
+  // The bases beside the words, once they pay; see count_hits.
+  std::atomic<const ListedFlanks*> flanks;  // null before
+  std::unique_ptr<const ListedFlanks> made_flanks;
+  std::atomic<int64_t> hits;  // found without them
+
   bool starts_word(int32_t q) const { return word_starts[q / 8] >> q % 8 & 1; }
   uint32_t word_at(int32_t q) const {
     return static_cast<uint32_t>(packed_query.bases().from(q) >> (64 - 2 * table_word_length));
@@ -38,6 +46,10 @@ struct QuorlQGLookupTable : NucleotideTable {
 
 // To be called before a table is scanned that may not have been filled yet.
 void fill_late(QuorlQGLookupTable* table);
+
+// Counts hits that a scan found without the words' flanks. Once there are so many that flanks pay,
+// it makes them; other threads go on without them meanwhile. Not for templates.
+void count_hits(QuorlQGLookupTable* table, int64_t count);
 
 // The templates. Bit i of a mask stands for the base i places before the window's end.
 struct WordTemplate {

@@ -4,6 +4,7 @@
 #include <array>
 #include <span>
 
+#include "search_core/lookup/possible_words.h"
 #include "search_core/lookup/template_scan.h"
 #include "search_core/lookup/word_scan.h"
 
@@ -78,26 +79,25 @@ int32_t scan_bytes(const LookupTableWrap* lookup_wrap, const PackedBases& subjec
   return count;
 }
 
-template <class Table, class Words, bool kAlsoLast>
-int32_t scan_subject(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
-                     QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
-  const Table& table = *lookup_table<Table>(lookup_wrap);
+template <class Words>
+int32_t scan_plainly(const NucleotideTable& table, const Words& words, bool also_last,
+                     const PackedBases& subject, int32_t start, QuorlWordHit* offset_pairs,
+                     int32_t max_hits, int32_t* end_offset) {
   const int32_t width = table.table_word_length;
   return scan_packed<1, false>(
-      Words(table), subject, {start, *end_offset, table.scan_step}, kAlsoLast,
+      words, subject, {start, *end_offset, table.scan_step}, also_last,
       [=](uint64_t bases, int32_t) { return static_cast<uint32_t>(bases >> (64 - 2 * width)); },
       offset_pairs, max_hits, end_offset);
 }
 
 // The same, sixteen words at a time but for the last ones.
-template <class Table, class Words, bool kAlsoLast>
-int32_t scan_avx512(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
-                    QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
-  const Table& table = *lookup_table<Table>(lookup_wrap);
-  const Words words(table);
+template <class Words>
+int32_t scan_widely(const NucleotideTable& table, const Words& words, bool also_last,
+                    const PackedBases& subject, int32_t start, QuorlWordHit* offset_pairs,
+                    int32_t max_hits, int32_t* end_offset) {
   QuorlWordHit* out = offset_pairs;
   const QuorlWordHit* const last_out = out + (max_hits - words.longest_chain());
-  std::array<FoundWord, 1024> found;
+  std::array<FoundWord, kMostFound> found;
   for (int32_t next = start;; start = next) {
     const size_t count = find_words_avx512(table, subject, *end_offset, &next, found);
     if (next == start) break;
@@ -107,18 +107,28 @@ int32_t scan_avx512(const LookupTableWrap* lookup_wrap, const PackedBases& subje
     return static_cast<int32_t>(out - offset_pairs);
   }
   const auto count = static_cast<int32_t>(out - offset_pairs);
-  return count + scan_subject<Table, Words, kAlsoLast>(lookup_wrap, subject, start, out,
-                                                       max_hits - count, end_offset);
+  return count +
+         scan_plainly(table, words, also_last, subject, start, out, max_hits - count, end_offset);
+}
+
+template <class Table, class Words, bool kWide, bool kAlsoLast>
+int32_t scan_subject(const LookupTableWrap* lookup_wrap, const PackedBases& subject, int32_t start,
+                     QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
+  const Table& table = *lookup_table<Table>(lookup_wrap);
+  constexpr auto scan = kWide ? scan_widely<Words> : scan_plainly<Words>;
+  return scan(table, Words(table), kAlsoLast, subject, start, offset_pairs, max_hits, end_offset);
 }
 
 template <class Table, class Words>
 NaScanRoutine choose(const NucleotideTable& table, bool also_last) {
   const bool wide = can_find_words_avx512(table);
   if (also_last) {
-    return wide ? &scan_avx512<Table, Words, true> : &scan_subject<Table, Words, true>;
+    return wide ? &scan_subject<Table, Words, true, true>
+                : &scan_subject<Table, Words, false, true>;
   }
   if (table.byte_pairs) return &scan_bytes<Table, Words>;
-  return wide ? &scan_avx512<Table, Words, false> : &scan_subject<Table, Words, false>;
+  return wide ? &scan_subject<Table, Words, true, false>
+              : &scan_subject<Table, Words, false, false>;
 }
 
 NaScanRoutine choose(const LookupTableWrap* lookup_wrap, bool also_last) {
@@ -137,6 +147,14 @@ NaScanRoutine choose(const LookupTableWrap* lookup_wrap, bool also_last) {
 }
 
 }  // namespace
+
+int32_t scan_possible(const PossibleWords& words, bool also_last, int32_t start,
+                      QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
+  const auto scan = can_find_words_avx512(words.table) ? &scan_widely<PossibleWords>
+                                                       : &scan_plainly<PossibleWords>;
+  return scan(words.table, words, also_last, words.subject, start, offset_pairs, max_hits,
+              end_offset);
+}
 
 ScannedWords scanned_words(const LookupTableWrap* lookup_wrap) {
   // Some tables look up a subject's last word, too. It finds nothing new, but it counts.

@@ -63,9 +63,9 @@ OffsetLists index_words(const QuorlSequenceBlk* query, const QuorlSeqLoc* ranges
 }  // namespace
 
 PackedQuery::PackedQuery(const QuorlSequenceBlk* query)
-    : bases_(query->length / kBasesPerByte + 1),
-      ambiguous_(bases_.size()),
-      sentinels_(bases_.size()),
+    : bases_(uncleared_vector<uint8_t>(query->length / kBasesPerByte + 1)),
+      ambiguous_(uncleared_vector<uint8_t>(bases_.size())),
+      sentinels_(uncleared_vector<uint8_t>(bases_.size())),
       length_(query->length) {
   constexpr size_t kPart = 1 << 16;  // bytes: threads without other work help with a long query
   const size_t parts = (bases_.size() - 1) / kPart + 1;
@@ -86,6 +86,7 @@ PackedQuery::PackedQuery(const QuorlSequenceBlk* query)
       sentinels_[byte] = sentinels;
     }
   });
+  all_known_ = ambiguous_ == sentinels_;
 }
 
 ELookupKind QuorlChooseNaLookupTable(const LookupTableOptions* lookup_options,

@@ -36,12 +36,21 @@ class PackedQuery {
   PackedBases bases() const { return {bases_.data(), length_}; }
   PackedBases ambiguous() const { return {ambiguous_.data(), length_}; }  // sentinels included
   PackedBases sentinels() const { return {sentinels_.data(), length_}; }
+  // Whether there are no ambiguity codes but sentinels.
+  bool all_known() const { return all_known_; }
+
+  // For what is read soon around a base. As a call it would be left out: it gives nothing.
+  [[gnu::always_inline]] void prefetch(int32_t i) const {
+    __builtin_prefetch(&bases_[i / kBasesPerByte]);
+    if (!all_known_) __builtin_prefetch(&ambiguous_[i / kBasesPerByte]);
+  }
 
  private:
   UnclearedVector<uint8_t> bases_;
   UnclearedVector<uint8_t> ambiguous_;
   UnclearedVector<uint8_t> sentinels_;
   int32_t length_ = 0;
+  bool all_known_ = true;
 };
 
 // What the three kinds of tables share.

@@ -23,6 +23,8 @@ struct WordSteps {
   int32_t step;
 };
 
+inline constexpr size_t kMostFound = 1024;  // words that are resolved together
+
 // Writes the hits of some words. `table` tells with may_occur(word) whether a word is worth a look,
 // with prefetch(word) that it will be looked up soon, and copy_hits(word, s, out) writes its hits
 // and returns the end of them. Returns where it stopped as the output was full, or `end`.

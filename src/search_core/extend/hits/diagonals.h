@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "search_core/lookup/listed_flanks.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/stats/score_table.h"
 
@@ -125,12 +126,19 @@ struct ContextIndex {
   }
 };
 
+// What the bases beside a nucleotide word must allow.
+struct NeededFlanks {
+  int32_t gain;  // in score
+  PossibleFlanks possible;
+};
+
 // Either the table or the hash is there.
 struct QuorlExtendWord {
   std::unique_ptr<QuorlDiagTable> diag_table;
   std::unique_ptr<QuorlDiagHash> diag_hash;
   ContextIndex context_index;
   std::shared_ptr<const FlankScores> flank_scores;  // of a nucleotide search, once it needs them
+  std::optional<NeededFlanks> needed_flanks;        // that follow from them
   std::vector<QuorlWordHit> late_room;  // for word hits, where the given room is too small
   int32_t thread_count = 1;             // that may search the next subject together
 };

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 
+#include "search_core/lookup/listed_flanks.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/subject_index.h"
 
@@ -96,6 +97,17 @@ class FlankScores {
     return before_[differences >> (64 - 2 * kFlank) & kMask].most(
                most_before_[differences >> (64 - kFlank)]) +
            after_[after >> (64 - kFlank)].most(most_after_[after >> (64 - 2 * kFlank) & kMask]);
+  }
+  // Of the nearest bases, the sides that may gain half of what both together have to.
+  PossibleFlanks possible(int32_t needed) const {
+    constexpr int32_t kFarther = kFlank - ListedFlanks::kFlank;  // bases that may match
+    const int32_t half = needed - needed / 2;
+    PossibleFlanks possible = {};
+    for (uint32_t i = 0; i < 1 << ListedFlanks::kFlank; ++i) {
+      possible.before[i / 8] |= (most_before_[i] >= half) << i % 8;
+      possible.behind[i / 8] |= (most_after_[i << kFarther] >= half) << i % 8;
+    }
+    return possible;
   }
   // The terms of the first sum.
   std::span<const int32_t> most_before() const { return most_before_; }

@@ -23,6 +23,8 @@ struct NucleotideHits {
   QuorlWordHit* kept = nullptr;  // where verified words go that wait for their extension, if any do
   // Tells from the bases beside a word that its extension is hopeless. Null where it can't.
   const FlankScores* flank_scores = nullptr;
+  // Tells the same beforehand from those in a large word table.
+  const PossibleFlanks* possible_flanks = nullptr;
 };
 
 }  // namespace quorl

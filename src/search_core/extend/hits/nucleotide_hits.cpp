@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "runtime/threads/workers.h"
 #include "search_core/engine/memory.h"
@@ -17,6 +18,7 @@
 #include "search_core/extend/hits/subject_lookup.h"
 #include "search_core/lookup/large_words.h"
 #include "search_core/lookup/nucleotide_scan.h"
+#include "search_core/lookup/possible_words.h"
 
 namespace quorl {
 
@@ -131,6 +133,11 @@ class WordHits {
 
   // True when an initial hit was saved.
   bool add(int32_t q, int32_t s) {
+    // Without a window a hit only hides the words that overlap it, and those are as hopeless as it
+    // is. So most words need no look at their diagonals.
+    if (finder_.possible_flanks && is_hopeless<2>(q, s, finder_.word_params->cutoff_min)) {
+      return false;
+    }
     const int32_t diagonal = s - q;
     const int32_t start = s + diagonals_.offset();
     const DiagonalState last = diagonals_.find(diagonal);
@@ -185,7 +192,7 @@ class WordHits {
       return word_end;
     }
     const QuorlUngappedCutoffs& cutoffs = finder_.cutoffs(q);
-    if (!whatever_its_score && is_hopeless(q, s, cutoffs.cutoff_score)) return -1;
+    if (!whatever_its_score && is_hopeless<1>(q, s, cutoffs.cutoff_score)) return -1;
     const QuorlUngappedHit hit = extend(q, s, word_end, cutoffs);
     if (hit.score < cutoffs.cutoff_score && !whatever_its_score) return -1;
     QUORL_SaveInitialHit(finder_.init_hits, q, s, hit);
@@ -193,16 +200,33 @@ class WordHits {
   }
 
   // Whether the bases beside the word show that its extension stays below the cutoff. For most
-  // words they do.
+  // words one flank on each side does, for nearly all others two.
+  template <int32_t kFlanks>
   bool is_hopeless(int32_t q, int32_t s, int32_t cutoff) const {
-    constexpr int32_t kFlank = IndexedWord::kFlank;
-    if (!finder_.flank_scores || std::min(q, s) < kFlank) return false;
-    uint64_t differences =
-        finder_.extender.packed_query.from(q - kFlank) ^ finder_.extender.subject.from(s - kFlank);
-    differences &= ~finder_.table.packed_query.ambiguous().from(q - kFlank);
-    const uint64_t window = uint64_t{lower_bits(differences | differences >> 1)} << 32;
-    return finder_.flank_scores->most(IndexedWord::flanks_of(window, finder_.word_length)) <
-           cutoff - finder_.word_length * finder_.exact_extender.match();
+    constexpr int32_t kBefore = kFlanks * IndexedWord::kFlank;
+    const int32_t word_length = finder_.word_length;
+    if (!finder_.flank_scores || std::min(q, s) < kBefore ||
+        word_length + 2 * IndexedWord::kFlank > PackedBases::kAtOnce) {
+      return false;
+    }
+    q -= kBefore;
+    s -= kBefore;
+    uint64_t window = uint64_t{differences(q, s)} << 32;
+    const int32_t needed = cutoff - word_length * finder_.exact_extender.match();
+    if (kFlanks == 1) {
+      return finder_.flank_scores->most(IndexedWord::flanks_of(window, word_length)) < needed;
+    }
+    window |= differences(q + PackedBases::kAtOnce, s + PackedBases::kAtOnce);
+    return finder_.flank_scores->most(window, word_length) < needed;
+  }
+
+  // Which of 32 bases surely differ, the first one in the highest bit.
+  uint32_t differences(int32_t q, int32_t s) const {
+    const uint64_t differences =
+        finder_.extender.packed_query.from(q) ^ finder_.extender.subject.from(s);
+    const PackedQuery& query = finder_.table.packed_query;
+    const uint64_t unknown = query.all_known() ? 0 : query.ambiguous().from(q);
+    return lower_bits((differences | differences >> 1) & ~unknown);
   }
 
   QuorlUngappedHit extend(int32_t q, int32_t s, int32_t word_end,
@@ -264,12 +288,22 @@ int32_t with_word_hits(NucleotideHits* finder, const Visit& visit) {
   return finder->kept ? visit(KeptWords(finder)) : with_diagonals(finder, visit);
 }
 
+// Those that are left of many hits lie far from each other in the query.
+[[gnu::always_inline]] inline void prefetch_later(const NucleotideHits& finder,
+                                                  std::span<const QuorlWordHit> hits) {
+  constexpr size_t kAhead = 16;
+  if (finder.possible_flanks && hits.size() > kAhead) {
+    finder.table.packed_query.prefetch(hits[kAhead].query_offset);
+  }
+}
+
 // For tables whose words are as long as a match.
 int32_t s_QuorlNaExtendDirect(NucleotideHits* finder, const QuorlWordHit* offset_pairs,
                               int32_t count) {
   return with_word_hits(finder, [&](auto word_hits) {
     int32_t saved = 0;
     for (int32_t i = 0; i < count; ++i) {
+      prefetch_later(*finder, {offset_pairs + i, offset_pairs + count});
       saved += word_hits.add(offset_pairs[i].query_offset, offset_pairs[i].subject_offset);
     }
     return saved;
@@ -304,6 +338,7 @@ int32_t s_QuorlNaExtend(NucleotideHits* finder, const QuorlWordHit* offset_pairs
   return with_word_hits(finder, [&](auto word_hits) {
     int32_t saved = 0;
     for (int32_t i = 0; i < count; ++i) {
+      prefetch_later(*finder, {offset_pairs + i, offset_pairs + count});
       auto [q, s] = offset_pairs[i];
       const int32_t q_end = q + table_word_length;
       const int32_t s_end = s + table_word_length;
@@ -350,6 +385,44 @@ void visit_regions(const QuorlSequenceBlk* subject, int32_t word_length, int32_t
   }
 }
 
+// Looks up the words of a subject. Hits that the bases beside them leave no chance are left out
+// where that is possible and pays.
+class SubjectScan {
+ public:
+  SubjectScan(const NucleotideHits& finder, const LookupTableWrap* lookup_wrap,
+              const QuorlSequenceBlk* subject)
+      : lookup_wrap_(lookup_wrap),
+        scan_(subject->range_count == 0 ? finder.table.scan_routine
+                                        : QuorlChooseNucleotideScanSubjectAny(lookup_wrap)),
+        also_last_(subject->range_count > 0 || scanned_words(lookup_wrap).also_last) {}
+
+  // Leaves the hits at the front of the room, returns how many they are and adds how many there
+  // were. `*next` is the word to begin with, and becomes the one to go on with.
+  int32_t operator()(const NucleotideHits& finder, int32_t last, std::span<QuorlWordHit> room,
+                     int32_t* next, int64_t* found) const {
+    const auto size = static_cast<int32_t>(room.size());
+    const int32_t start = std::exchange(*next, last);
+    const ListedFlanks* flanks = finder.possible_flanks ? large_table()->flanks.load() : nullptr;
+    if (flanks) {
+      const PossibleWords words(*large_table(), *flanks, *finder.possible_flanks,
+                                finder.extender.subject, found);
+      return scan_possible(words, also_last_, start, room.data(), size, next);
+    }
+    const int32_t count =
+        scan_(lookup_wrap_, finder.extender.subject, start, room.data(), size, next);
+    *found += count;
+    if (finder.possible_flanks) count_hits(large_table(), count);
+    return count;
+  }
+
+ private:
+  QuorlQGLookupTable* large_table() const { return lookup_table<QuorlQGLookupTable>(lookup_wrap_); }
+
+  const LookupTableWrap* lookup_wrap_;
+  NaScanRoutine scan_;
+  bool also_last_;
+};
+
 // Several threads search a subject together, in two steps: first they verify the words of stretches
 // of the subject, then each extends the words that lie on its share of the diagonals. What happens
 // on a diagonal depends on nothing but the earlier hits there, and those come in the subject's
@@ -361,9 +434,8 @@ class SharedSearch {
            finder.table.longest_chain < kRoom / 2;
   }
 
-  SharedSearch(const NucleotideHits& finder, const LookupTableWrap* lookup_wrap, NaScanRoutine scan)
+  SharedSearch(const NucleotideHits& finder, const SubjectScan& scan)
       : finder_(finder),
-        lookup_wrap_(lookup_wrap),
         scan_(scan),
         threads_(finder.extend_word->thread_count),
         stretches_(kStretchesEach * threads_),
@@ -443,14 +515,12 @@ class SharedSearch {
     NucleotideHits finder = finder_;
     finder.kept = stretch->hits.data();
     const QuorlWordHit* const end = finder.kept + kRoom;
-    while (stretch->is_full() && end - finder.kept > finder.table.longest_chain) {
+    while (stretch->is_full() &&
+           end - finder.kept > finder.table.longest_chain + PossibleWords::kSpare) {
       QuorlWordHit* const words = finder.kept;
-      int32_t end_offset = stretch->last;
-      const int32_t count = scan_(lookup_wrap_, finder.extender.subject, stretch->next, words,
-                                  end - words, &end_offset);
+      const int32_t count =
+          scan_(finder, stretch->last, {words, end}, &stretch->next, &stretch->found);
       finder.table.extend_routine(&finder, words, count);
-      stretch->next = end_offset;
-      stretch->found += count;
     }
     stretch->hits = {stretch->hits.data(), finder.kept};
   }
@@ -478,8 +548,7 @@ class SharedSearch {
   }
 
   NucleotideHits finder_;
-  const LookupTableWrap* lookup_wrap_;
-  NaScanRoutine scan_;
+  SubjectScan scan_;
   int32_t threads_;
   std::vector<Stretch> stretches_;
   std::vector<Share> shares_;
@@ -492,8 +561,7 @@ const FlankScores* flank_scores_of(const NucleotideHits& finder, const QuorlQuer
   std::shared_ptr<const FlankScores>& scores = finder.extend_word->flank_scores;
   const BaseExtender& extender = finder.exact_extender;
   const bool usable = finder.word_params->ungapped_extension && extender.has_two_scores() &&
-                      finder.word_length == finder.table.word_length &&
-                      finder.word_length + 2 * IndexedWord::kFlank <= PackedBases::kAtOnce;
+                      finder.word_length == finder.table.word_length;
   if (scores || !usable) return scores.get();
   int32_t xdrop = 0;
   for (int32_t i = query_info.first_context; i <= query_info.last_context; ++i) {
@@ -504,6 +572,23 @@ const FlankScores* flank_scores_of(const NucleotideHits& finder, const QuorlQuer
   }
   scores = std::make_shared<FlankScores>(extender.match(), extender.mismatch(), xdrop);
   return scores.get();
+}
+
+// What the bases beside a word of a large table must allow. Null where they tell nothing.
+const PossibleFlanks* possible_flanks_of(const NucleotideHits& finder,
+                                         const LookupTableWrap* lookup_wrap) {
+  if (!finder.flank_scores || lookup_wrap->kind != eLargeWordNaTable ||
+      finder.word_params->options->window > 0) {
+    return nullptr;
+  }
+  const int32_t match = finder.exact_extender.match();
+  const int32_t least = std::max(finder.word_params->cutoff_min, finder.word_length * match);
+  const int32_t gain =
+      std::min(least - finder.table.table_word_length * match, FlankScores::kOpen / 2);
+  if (gain < 3 * match) return nullptr;  // half of all words would have a chance
+  std::optional<NeededFlanks>& needed = finder.extend_word->needed_flanks;
+  if (!needed || needed->gain != gain) needed = {gain, finder.flank_scores->possible(gain)};
+  return &needed->possible;
 }
 
 // Scans the subject. Adds to the numbers of word hits and of saved ones.
@@ -519,21 +604,15 @@ void scan_regions(NucleotideHits* finder, const LookupTableWrap* lookup_wrap,
       room = late_room;
     }
   }
-  const NaScanRoutine scan = subject->range_count == 0
-                                 ? finder->table.scan_routine
-                                 : QuorlChooseNucleotideScanSubjectAny(lookup_wrap);
+  const SubjectScan scan(*finder, lookup_wrap, subject);
   std::optional<SharedSearch> shared;
-  if (SharedSearch::suits(*finder)) shared.emplace(*finder, lookup_wrap, scan);
+  if (SharedSearch::suits(*finder)) shared.emplace(*finder, scan);
   visit_regions(subject, finder->word_length, table_word_length, [&](const Region& region) {
     if (shared) return shared->search(region);
     finder->range_start = region.start;
     finder->range_end = region.end;
-    for (int32_t offset = region.first_word; offset <= region.last_word;) {
-      int32_t end_offset = region.last_word;
-      const int32_t count = scan(lookup_wrap, finder->extender.subject, offset, room.data(),
-                                 static_cast<int32_t>(room.size()), &end_offset);
-      offset = end_offset;
-      *found += count;
+    for (int32_t next = region.first_word; next <= region.last_word;) {
+      const int32_t count = scan(*finder, region.last_word, room, &next, found);
       *extended += finder->table.extend_routine(finder, room.data(), count);
     }
   });
@@ -579,6 +658,7 @@ int16_t QuorlNaWordFinder(const QuorlSequenceBlk* subject, const QuorlSequenceBl
     look_up_query(finder, lookup_wrap, *query_info, *index, &found, &extended);
   } else {
     finder.flank_scores = flank_scores_of(finder, *query_info);
+    finder.possible_flanks = possible_flanks_of(finder, lookup_wrap);
     scan_regions(&finder, lookup_wrap, subject, table_word_length, {offset_pairs, size_t(max_hits)},
                  &found, &extended);
   }

@@ -272,6 +272,12 @@ TEST_P(NucleotideWordFinder, FindsWhatThePlainRulesFind) {
 
   int64_t kept = 0;
   for (int32_t round = 0; round < 40; ++round) {
+    if (round == 20 && c.kind == eLargeWordNaTable && c.template_length == 0) {
+      auto* const table = lookup_table<QuorlQGLookupTable>(search.table());
+      fill_late(table);
+      count_hits(table, INT32_MAX);
+      ASSERT_NE(table->flanks.load(), nullptr);
+    }
     search.use_diagonal_hash(round % 2 == 1);
     Letters subject = random.sequence(round < 20 ? round : random.below(300));
     for (int32_t i = random.below(5); i > 0; --i) {

@@ -1,0 +1,54 @@
+// Looks up a subject's words in a large nucleotide table, but leaves out the hits that the bases
+// beside them leave no chance.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "search_core/lookup/listed_flanks.h"
+#include "search_core/lookup/word_scan.h"
+
+namespace quorl {
+
+// Takes the place of LargeWords in the scanners.
+class PossibleWords : public LargeWords {
+ public:
+  // `flanks` are those of the table's offsets. `found` counts all hits.
+  PossibleWords(const QuorlQGLookupTable& table, const ListedFlanks& flanks,
+                const PossibleFlanks& possible, const PackedBases& subject, int64_t* found)
+      : LargeWords(table),
+        table(table),
+        flanks(flanks),
+        possible(possible),
+        subject(subject),
+        found(*found) {}
+
+  int32_t longest_chain() const { return LargeWords::longest_chain() + kSpare; }
+
+  static constexpr int32_t kSpare = 16;  // hits that vectors may write behind the last one
+
+  // Packed, of the subject's word at s.
+  uint32_t flanks_at(int32_t s) const {
+    const int32_t start = s - ListedFlanks::kFlank;
+    return ListedFlanks::pack(
+        start >= 0 ? subject.from(start) : subject.before(start + PackedBases::kAtOnce),
+        table.table_word_length);
+  }
+
+  const QuorlQGLookupTable& table;
+  const ListedFlanks& flanks;
+  const PossibleFlanks& possible;
+  const PackedBases subject;
+  int64_t& found;
+};
+
+int32_t copy_found(const PossibleWords& words, std::span<const FoundWord> found, int32_t end,
+                   QuorlWordHit** out, const QuorlWordHit* last_out);
+
+#ifdef __x86_64__
+int32_t copy_found_avx512(const PossibleWords& words, std::span<const FoundWord> found, int32_t end,
+                          QuorlWordHit** out, const QuorlWordHit* last_out);
+#endif
+
+}  // namespace quorl
