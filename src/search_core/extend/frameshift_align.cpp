@@ -302,8 +302,20 @@ GapEditScript* s_QuorlOOFTracebackToGapEditScript(const GapPrelimEditBlock* left
       right->edit_ops.pop_back();
       continue;
     }
-    GapPrelimEditBlockAdd(&joined, run.op + op - OpSub, 1);
+    op += run.op - OpSub;
     if (--run.count == 0) right->edit_ops.pop_back();
+    // Two shifts can come to a whole codon: one that is skipped, or one that is read twice and
+    // leaves the pair's residue alone.
+    if (op < OpShiftBack2) {
+      GapPrelimEditBlockAdd(&joined, OpDel, 1);
+      op += 3;
+      continue;
+    }
+    if (op > OpShiftFwd2) {
+      GapPrelimEditBlockAdd(&joined, OpIns, 1);
+      op -= 3;
+    }
+    GapPrelimEditBlockAdd(&joined, op, 1);
     break;
   }
 
@@ -335,6 +347,31 @@ GapEditScript* s_QuorlOOFTracebackToGapEditScript(const GapPrelimEditBlock* left
     script->counts[i] = runs[i].count;
   }
   return script;
+}
+
+int32_t frameshift_script_score(const GapEditScript& script, const uint8_t* protein,
+                                int32_t residue, const uint8_t* translated, int32_t position,
+                                const PairScores& scores,
+                                const QuorlScoringParameters& score_params) {
+  int32_t score = 0;
+  for (int32_t run = 0; run < script.size; ++run) {
+    const int32_t op = script.ops[run];
+    const int32_t count = script.counts[run];
+    int32_t pairs = op == OpSub ? count : 0;
+    if (is_gap(op)) {
+      (op == OpDel ? residue : position) += op == OpDel ? count : 3 * count;
+      score -= score_params.gap_open + count * score_params.gap_extend;
+    } else if (is_frame_shift(op)) {
+      position += op - OpSub;
+      score -= score_params.frame_shift_penalty;
+      // A shift leads to a pair, which pairs that follow have counted.
+      pairs = run + 1 == script.size || script.ops[run + 1] != OpSub;
+    }
+    for (; pairs > 0; --pairs, ++residue, position += 3) {
+      score += scores(protein, residue, translated[position]);
+    }
+  }
+  return score;
 }
 
 }  // namespace quorl

@@ -11,6 +11,7 @@ namespace quorl {
 
 struct GapEditScript;
 struct GapPrelimEditBlock;
+struct PairScores;
 struct QUORL_GapAlignStruct;
 struct QuorlScoringParameters;
 
@@ -27,5 +28,12 @@ int32_t s_OutOfFrameSemiGappedAlignWrap(const uint8_t* A, const uint8_t* B, int3
 GapEditScript* s_QuorlOOFTracebackToGapEditScript(const GapPrelimEditBlock* left,
                                                   GapPrelimEditBlock* right,
                                                   int32_t nucleotide_length);
+
+// What such a script scores from a residue of the protein and a position of the translated sequence
+// on.
+int32_t frameshift_script_score(const GapEditScript& script, const uint8_t* protein,
+                                int32_t residue, const uint8_t* translated, int32_t position,
+                                const PairScores& scores,
+                                const QuorlScoringParameters& score_params);
 
 }  // namespace quorl

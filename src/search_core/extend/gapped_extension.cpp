@@ -582,14 +582,25 @@ int16_t QUORL_GappedAlignmentWithTraceback(QuorlProgramNumber program, const uin
   }
 
   if (out_of_frame) {
-    const int32_t nucleotides = query_translated
-                                    ? gap_align->query_stop - gap_align->query_start
-                                    : gap_align->subject_stop - gap_align->subject_start;
+    const uint8_t *protein = query, *codons = subject;
+    int32_t residue = gap_align->query_start, codon = gap_align->subject_start;
+    int32_t nucleotides = gap_align->subject_stop - codon;
+    if (query_translated) {
+      nucleotides = gap_align->query_stop - residue;
+      std::swap(protein, codons);
+      std::swap(residue, codon);
+    }
     // The stop leaves out the last nucleotide, which may be the only one that the last pair adds.
-    gap_align->edit_script =
+    const GapEditScript* const script = gap_align->edit_script =
         s_QuorlOOFTracebackToGapEditScript(left_block, right_block, nucleotides + 1);
-  } else if (GapEditScript* script =
-                 Quorl_PrelimEditBlockToGapEditScript(left_block, right_block)) {
+    // Each half pays for the shift or gap that leads to the start point, even where the alignment
+    // ends there or needs but one.
+    gap_align->score = script ? frameshift_script_score(*script, protein, residue, codons, codon,
+                                                        gap_align->scores, *score_params)
+                              : 0;
+    return 0;
+  }
+  if (GapEditScript* script = Quorl_PrelimEditBlockToGapEditScript(left_block, right_block)) {
     int32_t query_letters;
     int32_t subject_letters;
     script = drop_end_gap(script, true, *score_params, &left, &query_letters, &subject_letters);

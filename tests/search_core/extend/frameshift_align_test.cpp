@@ -107,18 +107,25 @@ TEST_F(FrameshiftAlignTest, ScoresWithAndWithoutTracebackAgree) {
   }
 }
 
-// With cheap shifts an alignment may end with one, which can add a single nucleotide to it.
+// Wherever the extension starts: on a gap, between two shifts or beside the end. With cheap shifts
+// an alignment may end with one, which can add a single nucleotide to it.
 TEST_F(FrameshiftAlignTest, ScriptsAreWorthTheScore) {
-  score_params.frame_shift_penalty = 2;
   int32_t ends_with_shift = 0;
-  for (int round = 0; round < 300; ++round) {
-    const testing::Letters protein = random_letters(40, 1, 20);
-    std::vector<int32_t> frames(25);  // of the first residues
-    for (int32_t i = 0; i < 25; ++i) frames[i] = 20 + 3 * i;
-    const testing::Letters subject = translated(protein, frames, 160);
+  for (int round = 0; round < 4000; ++round) {
+    score_params.frame_shift_penalty = round % 2 == 0 ? 2 : 20;
+    const int32_t length = random(10, 60);
+    const testing::Letters protein = random_letters(length, 1, 20);
+    std::vector<int32_t> frames;
+    int32_t at = random(3, 20);
+    for (int32_t i = 0; i < length; ++i) {
+      frames.push_back(at);
+      at += random(0, 8) == 0 ? random(0, 12) : 3;
+    }
+    const testing::Letters subject = translated(protein, frames, at + 20);
     const uint8_t* const codons = subject.data() + 3;
+    const int32_t start = random(1, length - 2);
     QUORL_GappedAlignmentWithTraceback(kTquorln, protein.data(), codons, workspace, &score_params,
-                                       20, frames[20], 40, 160, nullptr);
+                                       start, frames[start], length, at + 20, nullptr);
     const GapEditScript& script = *workspace->edit_script;
     int32_t residue = workspace->query_start;
     int32_t nucleotide = workspace->subject_start;
@@ -143,6 +150,38 @@ TEST_F(FrameshiftAlignTest, ScriptsAreWorthTheScore) {
     ASSERT_EQ(score, workspace->score) << round;
   }
   EXPECT_GT(ends_with_shift, 0);
+}
+
+// Shifts on both sides of the start point add up, to more than a codon with two wide ones.
+TEST_F(FrameshiftAlignTest, ShiftsAroundTheStartPointKeepEveryResidueAndNucleotide) {
+  for (int32_t before = OpShiftBack2; before <= OpShiftFwd2; ++before) {
+    for (int32_t after = OpShiftBack2; after <= OpShiftFwd2; ++after) {
+      GapPrelimEditBlock left, right;
+      GapPrelimEditBlockAdd(&left, OpSub, 4);
+      GapPrelimEditBlockAdd(&left, before, 1);
+      GapPrelimEditBlockAdd(&right, OpSub, 4);
+      GapPrelimEditBlockAdd(&right, after, 1);
+      GapEditScript* script = s_QuorlOOFTracebackToGapEditScript(&left, &right, 0);
+      int32_t residues = 0;
+      int32_t nucleotides = 0;
+      for (int32_t run = 0; run < script->size; ++run) {
+        const int32_t op = script->ops[run];
+        int32_t pairs = op == OpSub ? script->counts[run] : 0;
+        if (op == OpDel) residues += script->counts[run];
+        if (op == OpIns) nucleotides += 3 * script->counts[run];
+        if (op % 3 != 0) {
+          ASSERT_TRUE(op >= OpShiftBack2 && op <= OpShiftFwd2) << before << ' ' << after;
+          nucleotides += op - OpSub;
+          pairs = run + 1 == script->size || script->ops[run + 1] != OpSub;
+        }
+        residues += pairs;
+        nucleotides += 3 * pairs;
+      }
+      EXPECT_EQ(residues, 10) << before << ' ' << after;
+      EXPECT_EQ(nucleotides, 24 + before + after) << before << ' ' << after;
+      GapEditScriptDelete(script);
+    }
+  }
 }
 
 }  // namespace
