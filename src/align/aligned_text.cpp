@@ -33,13 +33,6 @@ std::string row_text(const SegmentTable& table, int row, Bioseq* sequence) {
   return text;
 }
 
-// Only long alignments are worth a look at their sequences.
-bool is_readable(const DenseSeg& dense) {
-  if (!has_possible_range(dense)) return false;
-  const int32_t columns = std::accumulate(dense.lens, dense.lens + dense.numseg, 0);
-  return columns <= kManyColumns || can_fill_columns(dense.ids, columns);
-}
-
 }  // namespace
 
 bool can_fill_columns(const SeqId* rows, int64_t columns) {
@@ -49,6 +42,13 @@ bool can_fill_columns(const SeqId* rows, int64_t columns) {
     residues += length < 0 ? kManyColumns : length;
   }
   return columns <= residues;
+}
+
+bool is_readable(const DenseSeg& dense) {
+  if (!has_possible_range(dense)) return false;
+  // Only long alignments are worth a look at their sequences.
+  const int32_t columns = std::accumulate(dense.lens, dense.lens + dense.numseg, 0);
+  return columns <= kManyColumns || can_fill_columns(dense.ids, columns);
 }
 
 AlignedText read_rows(const DenseSeg& dense) {

@@ -16,6 +16,7 @@ using LetterScores = std::array<std::array<int32_t, 128>, 128>;
 // Have the rows' sequences residues for so many columns? Damaged alignments can have far more than
 // there is memory for. A sequence that can't be had counts for a million.
 bool can_fill_columns(const SeqId* rows, int64_t columns);
+bool is_readable(const DenseSeg& dense);  // or are the segments damaged in such a way?
 
 struct AlignedText {
   std::vector<std::string> rows;  // empty for sequences that can't be had

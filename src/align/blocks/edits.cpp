@@ -1,6 +1,7 @@
 #include "align/blocks/edits.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <utility>
 
 #include "seqaccess/ids/loaded_ids.h"
@@ -140,6 +141,7 @@ void RearrangeSegments(BlockList* blocks, int32_t row, int32_t place) {
 
 bool AddEmptyBlocks(BlockList* blocks, int32_t count, bool before, bool after) {
   if (blocks->empty() || blocks->front().segments.empty()) return false;
+  if (after && int64_t{blocks->back().stop} + count > INT32_MAX) return false;
   BlockList left, right;
   for (int32_t i = 1; i <= count; ++i) {
     if (before) left.push_back(gaps_beside(blocks->front(), i - count - 1));

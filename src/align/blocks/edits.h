@@ -24,7 +24,7 @@ void SARemoveSequence(BlockList* blocks, const SeqId* id);
 void RearrangeSegments(BlockList* blocks, int32_t row, int32_t place);
 
 // Adds so many blocks of one column, with gaps in all rows, at one or both ends. False for blocks
-// without rows.
+// without rows, and for more columns than can be counted.
 bool AddEmptyBlocks(BlockList* blocks, int32_t count, bool before, bool after);
 void AddEmptySegments(BlockList* blocks);  // a last row that takes no part in any block
 // For blocks whose columns are the positions of the top row: what it has between them gets blocks,

@@ -1,7 +1,9 @@
 #include "align/blocks/merge.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <utility>
+#include <vector>
 
 #include "align/blocks/edits.h"
 #include "align/blocks/shared_row.h"
@@ -90,8 +92,12 @@ BlockList SAMergeBlocks(BlockList first, BlockList second) {
   if (!rows || GetBlockInfo(first).inconsistent || GetBlockInfo(second).inconsistent) return {};
   SharedRowWalk a(std::move(first), rows->first), b(std::move(second), rows->second);
   if (a.is_minus() != b.is_minus()) b.reverse();
+  const std::vector<JoinedStretch> joined = join_along(a.stretches(), b.stretches());
+  int64_t columns = 0;
+  for (const JoinedStretch& stretch : joined) columns += stretch.columns;
+  if (columns > INT32_MAX) return {};
   BlockList merged;
-  for (const JoinedStretch& stretch : join_along(a.stretches(), b.stretches())) {
+  for (const JoinedStretch& stretch : joined) {
     merged.push_back(stretch.in_first ? a.take(stretch.columns) : a.without(stretch));
     const auto of_b = stretch.in_second ? b.take(stretch.columns).segments : b.absent();
     for (size_t row = 0; row < of_b.size(); ++row) {

@@ -68,7 +68,7 @@ std::vector<SharedStretch> MergedColumns::stretches(const Runs& row) const {
       const bool has_residues = has_run && run->column <= column;
       if (has_run) next = std::min(end, has_residues ? run->column + run->length : run->column);
       stretches.push_back(
-          {next - column, has_residues, has_residues ? run->first + column - run->column : 0});
+          {next - column, has_residues, has_residues ? run->first + (column - run->column) : 0});
       if (has_residues && next == run->column + run->length) ++run;
       column = next;
     }

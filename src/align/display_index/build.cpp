@@ -40,13 +40,6 @@ bool index_child(SeqAlign* align) {
   return true;
 }
 
-// One after the other they may have no more columns than can be counted.
-bool can_be_laid_out(const SeqAlign* children) {
-  int64_t columns = 0;
-  for (const SeqAlign& child : each(children)) columns += child_length(&child);
-  return columns <= std::numeric_limits<int32_t>::max();
-}
-
 bool arranged(SeqAlign* parent, bool force) {
   AlnMgrIndexParentSA(parent);
   if (!can_be_laid_out(children_of(parent)) || !AlnMgrMakeFakeMultipleEx(parent, force)) {
@@ -155,6 +148,12 @@ Indexed AlnMgrCheckAlignForParent(SeqAlign* align) {
     if (!can_be || !AlnMgrIndexSeqAlign(align)) return Indexed::kNot;
   }
   return parent_index(align)->arrangement == Arrangement::kLite ? Indexed::kNot : Indexed::kParent;
+}
+
+bool can_be_laid_out(const SeqAlign* children) {
+  int64_t columns = 0;
+  for (const SeqAlign& child : each(children)) columns += child_length(&child);
+  return columns <= std::numeric_limits<int32_t>::max();
 }
 
 bool AlnMgrIndexLinkedSegs(SeqAlign* children) {

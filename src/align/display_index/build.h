@@ -30,6 +30,8 @@ Indexed AlnMgrCheckAlignForParent(SeqAlign* align);
 
 // The steps, for those who build parents of their own.
 bool AlnMgrIndexLinkedSegs(SeqAlign* children);  // false when one has no dense segments
+// One after the other, have they no more columns than can be counted?
+bool can_be_laid_out(const SeqAlign* children);
 // The order of children by what they have of a sequence: plus rows from the first residue on, minus
 // rows from the last. 0 on different strands, so it is no strict one.
 int AlnMgrCompareIncreasingBySeqIdPtr(const SeqAlign* a, const SeqAlign* b, const SeqId* id);

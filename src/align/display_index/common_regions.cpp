@@ -216,9 +216,11 @@ bool AlnMgrMakeMultByIntersectOnMaster(SeqAlign* parent, bool all_rows) {
   AlnMgrIndexParentSA(parent);
   const OwnedSeqId master =
       parent->master ? OwnedSeqId(SeqIdDup(parent->master)) : am_find_master(parent);
-  if (!master) return false;
   AlnMgrSetMaster(parent, master.get());
-  if (!AlnMgrMakeMasterPlus(parent)) return false;
+  if (!master || !AlnMgrMakeMasterPlus(parent)) {
+    free_index(parent);  // it lists no children yet
+    return false;
+  }
   parent->type = ALIGN_DISC;
 
   const std::vector<Piece> pieces = cut_to_regions(children_of(parent), runs);
@@ -228,6 +230,10 @@ bool AlnMgrMakeMultByIntersectOnMaster(SeqAlign* parent, bool all_rows) {
   }
   replace_children(parent, pieces);
   AlnMgrIndexLinkedSegs(children_of(parent));
+  if (!can_be_laid_out(children_of(parent))) {  // damaged ones can have columns several times
+    free_index(parent);
+    return false;
+  }
   AMAlignIndex* index = AlnMgrIndexParentSA(parent);
   AlnMgrSetMaster(parent, master.get());
   std::vector<std::vector<int32_t>> segments;

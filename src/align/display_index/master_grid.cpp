@@ -54,6 +54,15 @@ bool add_segment(AMAlignIndex* index, int32_t length, int32_t master_start) {
   return true;
 }
 
+// Of a child in the last segment, unless that lies outside of it.
+void add_start(AMAlignIndex* index, int32_t child, int32_t column) {
+  AMAlignIndex::ChildStarts& own = index->starts[child];
+  const auto segment = int32_t(index->lens.size()) - 1;
+  if (own.columns.empty()) own.first_segment = segment;
+  own.columns.resize(size_t(segment - own.first_segment), kOutside);
+  own.columns.push_back(column);
+}
+
 void AlnMgrGetRowsForMasterSlave(AMAlignIndex* index, const SeqId* master) {
   index->rowsource.clear();
   RowSource& first = index->rowsource.emplace_back();
@@ -96,7 +105,7 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
 
   index->aligncoords.clear();
   index->lens.clear();
-  index->starts.clear();
+  index->starts.assign(index->saps.size(), {});
   index->master_starts.clear();
   for (auto tip = tips.begin(); tip != tips.end();) {
     const int32_t position = tip->position;
@@ -106,11 +115,11 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
         if (!add_segment(index, dense_of(inserting)->lens[segment], kNone)) return false;
         for (int32_t child = 0; child < children; ++child) {
           const Span& range = ranges[child];
-          const bool around = range.from < position && position <= range.to;
-          index->starts.push_back(child == tip->child
-                                      ? child_index(inserting)->segments.aligncoords[segment]
-                                  : around ? kInserted
-                                           : kOutside);
+          if (child == tip->child) {
+            add_start(index, child, child_index(inserting)->segments.aligncoords[segment]);
+          } else if (range.from < position && position <= range.to) {
+            add_start(index, child, kInserted);
+          }
         }
       }
     }
@@ -118,9 +127,10 @@ bool AlnMgrForceMasterSlave(SeqAlign* parent) {
     if (position == kNone) continue;
     if (!add_segment(index, tip->position - position, position)) return false;
     for (int32_t child = 0; child < children; ++child) {
+      if (!ranges[child].holds(position)) continue;
       const SeqAlign* align = index->saps[child];
       const int32_t column = column_in_child(align, child_index(align)->master, position);
-      index->starts.push_back(column == kNone ? kOutside : column);
+      if (column != kNone) add_start(index, child, column);
     }
   }
   AlnMgrGetRowsForMasterSlave(index, parent->master);

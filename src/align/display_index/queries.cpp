@@ -9,6 +9,7 @@
 #include "align/id_order.h"
 #include "objects/ids/seqid.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 
 namespace quorl {
 
@@ -45,11 +46,11 @@ int32_t AlnMgrGetAlnLength(SeqAlign* align, bool with_unaligned) {
   }
   const AMAlignIndex& index = *parent_index(align);
   if (index.lens.empty()) return 0;
-  int32_t length = index.aligncoords.back() + index.lens.back();
-  if (!with_unaligned || index.arrangement == Arrangement::kMerged) return length;
+  int64_t length = index.aligncoords.back() + index.lens.back();
+  if (!with_unaligned || index.arrangement == Arrangement::kMerged) return int32_t(length);
   if (index.arrangement != Arrangement::kPartial) return 0;
   for (const int32_t unaligned : index.unaligned_lens) length += unaligned;
-  return length;
+  return clamped_position(length);
 }
 
 int32_t AlnMgrGetNumRows(SeqAlign* align) {

@@ -72,6 +72,8 @@ struct AMAlignDat {
   std::vector<SeqAlign*> saps;
 };
 
+inline constexpr int32_t kInserted = -1, kOutside = -2;  // where a child has no column
+
 // Of a set of alignments. The children belong to the alignment, not to its index.
 struct AMAlignIndex : AlignIndex {
   AMAlignIndex();
@@ -88,15 +90,20 @@ struct AMAlignIndex : AlignIndex {
   // aligned columns, the length of the longest sequence.
   std::vector<int32_t> unaligned_lens;
 
-  // Merged parents only: segments by children, the column of the child at which the segment begins.
-  // Without one: kInserted where the child goes around it, else kOutside.
-  std::vector<int32_t> starts;
-  std::vector<int32_t> master_starts;  // of each segment, kNone where the master has a gap
+  // Merged parents only: the column of a child at which the segment begins. Without one: kInserted
+  // where the child goes around it, else kOutside.
   int32_t start(int32_t segment, int32_t child) const {
-    return starts[size_t(segment) * saps.size() + size_t(child)];
+    const ChildStarts& own = starts[size_t(child)];
+    const int32_t place = segment - own.first_segment;
+    return place >= 0 && place < int32_t(own.columns.size()) ? own.columns[place] : kOutside;
   }
+  struct ChildStarts {
+    int32_t first_segment = 0;  // that isn't kOutside
+    std::vector<int32_t> columns = {};
+  };
+  std::vector<ChildStarts> starts;
+  std::vector<int32_t> master_starts;  // of each segment, kNone where the master has a gap
 };
-inline constexpr int32_t kInserted = -1, kOutside = -2;
 
 // The alignment's index of that kind, or null.
 SAIndex* child_index(const SeqAlign* align);

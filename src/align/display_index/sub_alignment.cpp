@@ -28,8 +28,8 @@ Owned<SeqId, SeqIdSetFree> row_ids(SeqAlign* align) {
 }
 
 bool delete_row(SeqAlign* child, int32_t row) {
-  if (child->segtype != SEGS_DENSEG || !child->segs) return false;
-  DenseSeg* dense = dense_of(child);
+  DenseSeg* dense = editable_segments(child);
+  if (!dense) return false;
   SegmentTable table(*dense);
   if (row < 1 || row > table.rows() || table.rows() <= 2) return false;
   table.remove_row(row - 1);

@@ -20,6 +20,7 @@
 #include "runtime/record.h"
 #include "seqaccess/ids/loaded_ids.h"
 #include "seqaccess/locations/seqloc.h"
+#include "seqaccess/records/align_pieces.h"
 #include "seqaccess/records/bioseq_access.h"
 #include "seqaccess/records/coding_data.h"
 #include "seqaccess/records/placeholder_product.h"
@@ -132,10 +133,13 @@ void cut_product(SeqFeat* copy, const Span& bases, int32_t skipped, int32_t prot
   const SeqId* id = SeqLocId(copy->product);
   const int32_t start = SeqLocStart(copy->product);
   if (id && start >= 0) {
-    int32_t last = start + std::max(0, (bases.to - skipped) / 3);
+    const auto residue = [&](int32_t base) {
+      return clamped_position(int64_t{start} + std::max(0, (base - skipped) / 3));
+    };
+    int32_t last = residue(bases.to);
     if (protein_length > 0) last = std::min(last, protein_length - 1);
     // A stop codon alone has no residue of its own.
-    const int32_t first = std::min(start + std::max(0, (bases.from - skipped) / 3), last);
+    const int32_t first = std::min(residue(bases.from), last);
     SeqLoc* part = SeqLocIntNew(first, last, STRAND_UNKNOWN, id);
     SeqLocFree(std::exchange(copy->product, part));
   }
@@ -174,20 +178,21 @@ SeqFeat* CopyFeatureFromAlign(const SeqFeat* feature, const SeqId* target, const
   SeqLoc* chain = nullptr;
   CodingPart coding;
   Span covered;
-  int32_t passed = 0;  // bases of the parts before
+  int64_t passed = 0;  // bases of the parts before
   for (const SeqLoc& part : parts_of(feature->location)) {
     const MappedPart mapped = map.map_one_location(part, options.one_interval);
     if (mapped.intervals.empty()) break;
     map.add(mapped, &chain);
     covered.extend(mapped.covered);
     const bool minus = is_minus(SeqLocStrand(&part));
-    const int32_t before =
-        minus ? SeqLocStop(&part) - mapped.covered.to : mapped.covered.from - SeqLocStart(&part);
+    const int64_t before = minus ? int64_t{SeqLocStop(&part)} - mapped.covered.to
+                                 : int64_t{mapped.covered.from} - SeqLocStart(&part);
     if (!coding.frame) {
-      const int32_t over = ((before - skipped) % 3 + 3) % 3;
+      const int64_t over = ((before - skipped) % 3 + 3) % 3;
       coding.frame = uint8_t(over == 0 ? 1 : 4 - over);
     }
-    coding.bases.extend({passed + before, passed + before + mapped.covered.length() - 1});
+    coding.bases.extend({clamped_position(passed + before),
+                         clamped_position(passed + before + mapped.covered.length() - 1)});
     passed += SeqLocLen(&part);
   }
   if (!chain) return nullptr;
@@ -229,7 +234,7 @@ bool CDS_HAS_STOP_CODON(const SeqFeat* feature, int32_t* protein_length) {
   const Owned<Bioseq, BioseqUnlock> protein(BioseqLockById(SeqLocId(feature->product)));
   if (!protein) return false;
   *protein_length = protein->length;
-  return codons == protein->length + 1;
+  return codons - 1 == protein->length;
 }
 
 }  // namespace quorl

@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "align/aligned_text.h"
 #include "align/index/index_queries.h"
 #include "align/index/index_walk.h"
 #include "align/row_letters.h"
@@ -46,8 +47,11 @@ bool write_with_rows(const SeqAlign* align, int32_t rows, AsnIo* out) {
 
 std::string AlnMgr2PrintSeqAlign(const SeqAlign* align, int32_t line_length) {
   constexpr int32_t kLongestLine = 200;
+  const IndexedSegments segments = indexed_segments(align);
+  if (line_length < 1 || line_length > kLongestLine || !segments || !is_readable(*segments.dense)) {
+    return "";
+  }
   const int32_t columns = AlnMgr2GetAlnLength(align);
-  if (line_length < 1 || line_length > kLongestLine || columns < 1) return "";
   std::vector<PrintedRow> rows;
   for (int32_t row = 1; row <= AlnMgr2GetNumRows(align); ++row) {
     rows.push_back(read_row(align, row));

@@ -74,7 +74,8 @@ class RowReader {
 AlnInterrupt lengths_of(const std::vector<InterruptPart>& parts) {
   AlnInterrupt interrupt;
   for (const InterruptPart& part : parts) {
-    (part.is_insertion ? interrupt.insertlen : interrupt.unalignedlen) += part.range.length();
+    int32_t& length = part.is_insertion ? interrupt.insertlen : interrupt.unalignedlen;
+    length = clamped_position(int64_t{length} + part.range.length());
   }
   return interrupt;
 }

@@ -6,6 +6,7 @@
 
 #include "align/alignment_access.h"
 #include "align/alignment_edits.h"
+#include "align/index/flatten.h"
 #include "align/index/index_build.h"
 #include "align/index/index_queries.h"
 #include "align/index/merged_index.h"
@@ -51,19 +52,16 @@ std::vector<SegmentTable::Cell> cells_with_strands(const SegmentTable& table) {
   return cells;
 }
 
-// One alignment of dense segments, indexed; a list is merged first.
-OwnedAlign one_of(const SeqAlign* align) {
-  OwnedAlign copy(SeqAlignDup(align));
-  if (!copy) return nullptr;
-  if (align->next) {
-    copy->next = SeqAlignListDup(align->next);
-    if (!AlnMgr2IndexSeqAlign(copy.get())) return nullptr;
-    copy.reset(AlnMgr2GetSubAlign(copy.get(), {}, true));
+// One alignment of dense segments, indexed; lists, and diagonals as such, are merged first.
+OwnedAlign one_of(const SeqAlign* aligns) {
+  Owned<SeqAlign, SeqAlignSetFree> copies(AlnMgr2ConvertAllToDenseSeg(SeqAlignListDup(aligns)));
+  if (copies && copies->next) {
+    if (!AlnMgr2IndexSeqAlign(copies.get())) return nullptr;
+    copies.reset(AlnMgr2GetSubAlign(copies.get(), {}, true));
   }
-  if (!copy || !AlnMgr2IndexSingleChildSeqAlign(copy.get()) || !child_index2(copy.get())) {
-    return nullptr;
-  }
-  return copy;
+  OwnedAlign whole(copies.release());
+  AlnMgr2IndexSingleDenseSegSA(whole.get());
+  return child_index2(whole.get()) ? std::move(whole) : nullptr;
 }
 
 bool have_same_rows(const DenseSeg& a, const DenseSeg& b) {

@@ -31,6 +31,12 @@ struct RowRuns {
   }
 };
 
+// Damaged alignments can have far more columns than residues.
+bool can_be_shown(const BlockList& blocks) {
+  const Owned<SeqId, SeqIdSetFree> rows(GetSeqIdList(blocks));
+  return can_fill_columns(rows.get(), GetBlockInfo(blocks).length);
+}
+
 int32_t lines_of_first_row(const BlockLayout& layout) {
   const int32_t lines = layout.format & kOneLine ? 1 : layout.format & kTwoLines ? 2 : 0;
   return lines + layout.extra_line;
@@ -80,7 +86,7 @@ bool OVR_PopDisplay(const BlockList& blocks, const BlockLayout& layout, OvrDispl
 bool OVR_CreateDisplay(SeqAlign* align, OvrDisplayList* display) {
   const BlockList blocks = Blockify(align);
   display->sap = align;
-  return !blocks.empty() && OVR_PopDisplay(blocks, {}, display);
+  return !blocks.empty() && can_be_shown(blocks) && OVR_PopDisplay(blocks, {}, display);
 }
 
 bool OVR_ShowSeqAlign(const SeqAlign* align, int32_t kx_number, int32_t first, int32_t last,
@@ -100,9 +106,7 @@ bool OVR_ShowSeqAlign(const SeqAlign* align, int32_t kx_number, int32_t first, i
   last = last < 1 ? length - 1 : std::min(last, length - 1);
   if (first < 0) return false;
   first -= first % 10;
-  if (first >= last) return false;
-  const Owned<SeqId, SeqIdSetFree> rows(GetSeqIdList(blocks));
-  if (!can_fill_columns(rows.get(), length)) return false;
+  if (first >= last || !can_be_shown(blocks)) return false;
   const BlockLayout layout{.format = kTwoLines, .columns = {first, last}};
   OvrDisplayList display;
   if (!OVR_PopDisplay(blocks, layout, &display)) return false;

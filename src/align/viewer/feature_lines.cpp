@@ -158,30 +158,44 @@ class Lines {
   std::vector<int32_t> line_ends_;  // of the last feature on each line
 };
 
-std::string protein_of(const SeqFeat* region) {
+// Amino acids first..last of a coding region, or fewer at the end of its protein.
+std::string amino_acids(const SeqFeat* region, int32_t first, int32_t last) {
   const SeqId* id = region->product ? SeqLocId(region->product) : nullptr;
   if (id) {
     const Owned<Bioseq, BioseqUnlock> product(BioseqLockById(id));
-    return product ? read_letters(product.get(), 0, product->length - 1, STRAND_PLUS) : "";
+    if (!product || first >= product->length) return "";
+    return read_letters(product.get(), first, std::min(last, product->length - 1), STRAND_PLUS);
   }
   const Owned<ByteStore, Qel_BSFree> translated(ProteinFromCdRegion(region, true));
-  return translated ? std::string(translated->content.begin(), translated->content.end()) : "";
+  if (!translated || size_t(first) >= translated->content.size()) return "";
+  const std::string all(translated->content.begin(), translated->content.end());
+  return all.substr(size_t(first), size_t(last - first) + 1);
 }
 
 // Letters for the positions of a paragraph: each codon's amino acid at its second base.
 void OVR_WWW_get_CDS_plus(const SeqFeat* region, const std::vector<Span>& intervals,
                           const std::vector<int32_t>& positions, std::string* line) {
-  const std::string protein = protein_of(region);
+  struct Codon {
+    int32_t number;  // in the region
+    size_t column;   // of its second base
+  };
+  std::vector<Codon> codons;
   int64_t before = -bases_before_codons(coding_data(region)->frame);  // bases in front
   for (const Span& interval : intervals) {
     for (size_t column = 0; column < positions.size(); ++column) {
       if (!interval.holds(positions[column])) continue;
       const int64_t base = before + positions[column] - interval.from;
-      if (base >= 0 && base % 3 == 1 && size_t(base / 3) < protein.size()) {
-        (*line)[column + column / 10] = protein[base / 3];
-      }
+      const bool has_letter = base >= 0 && base < INT32_MAX && base % 3 == 1;
+      if (has_letter) codons.push_back({int32_t(base / 3), column});
     }
     before += int64_t{interval.to} - interval.from + 1;
+  }
+  if (codons.empty()) return;
+  const auto [first, last] = std::ranges::minmax(codons, {}, &Codon::number);
+  const std::string letters = amino_acids(region, first.number, last.number);
+  for (const auto& [number, column] : codons) {
+    const auto place = size_t(number - first.number);
+    if (place < letters.size()) (*line)[column + column / 10] = letters[place];
   }
 }
 

@@ -321,6 +321,11 @@ TEST(MergedBlocks, ShareInsertions) {
   const OwnedAlign other(make_dense({"x", "y"}, {0, 0}, {5}));
   EXPECT_TRUE(SAMergeBlocks(merged, Blockify(other.get())).empty());
   EXPECT_EQ(text_of(SAMergeBlocks({}, merged)), text_of(merged));
+  // Insertions at different places make more columns than can be counted.
+  constexpr int32_t kMany = 2'000'000'000;
+  const OwnedAlign one(make_dense({"a", "b"}, {0, 0, -1, 5}, {5, kMany}));
+  const OwnedAlign another(make_dense({"a", "c"}, {0, 0, -1, 2, 2, kMany + 2}, {2, kMany, 3}));
+  EXPECT_TRUE(SAMergeBlocks(Blockify(one.get()), Blockify(another.get())).empty());
 }
 
 class BlockDump : public InTestDirectory {};

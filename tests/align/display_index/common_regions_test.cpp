@@ -55,6 +55,15 @@ TEST(CommonRegions, MayBeNone) {
   EXPECT_TRUE(AlnMgrIsSAPNULL(align.get()));
   EXPECT_EQ(align->segs, nullptr);
   EXPECT_EQ(AlnMgrGetNumRows(align.get()), 3);
+
+  // Without a master the children stay as they are.
+  const OwnedAlign strangers =
+      set_of({make_dense({"a", "b"}, {0, 0}, {9}), make_dense({"c", "d"}, {0, 0}, {9})});
+  ASSERT_FALSE(AlnMgrMakeMultByIntersectOnMaster(strangers.get(), false));
+  EXPECT_EQ(parent_index(strangers.get()), nullptr);
+  const OwnedAlign block(make_dense({"a", "b"}, {20, 20}, {9}));
+  EXPECT_FALSE(AlnMgrAddBlock(strangers.get(), dense_of(block.get())));
+  EXPECT_EQ(std::ranges::distance(each(children_of(strangers.get()))), 2);
 }
 
 // Residues that were aligned with the master stay so in all regions, whatever gaps others have, and

@@ -41,6 +41,8 @@ TEST(DisplayIndexParts, KeepTheirColumnsAndLoseOnlyTheDeletedRow) {
   }
   EXPECT_EQ(AlnMgrGetSubAlign(OwnedAlign(make_dense({"a", "b"}, {0, 0}, {5})).get(), 3, 5),
             nullptr);
+  const OwnedAlign damaged(make_dense({"a", "b", "c"}, {0, 0, 0, 5, 5, 5}, {5, -2}));
+  EXPECT_FALSE(AlnMgrDeleteNthRow(damaged.get(), 1));
 }
 
 TEST(DisplayIndexParts, GoWithTheLastChild) {

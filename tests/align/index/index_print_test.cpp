@@ -30,6 +30,10 @@ TEST_F(PrintedIndex, ShowsLettersAndSegments) {
             "Rows: 2\nSegments: 3\nAnchor: -1\nAlignment coordinates: 0 3 5 \n\n"
             "row 1\nnumsect: 3\n0 1 2 \nnumunsect: 0\n\nnuminsect: 0\n\n"
             "row 2\nnumsect: 2\n0 2 \nnumunsect: 1\n1 \nnuminsect: 0\n\n");
+  // A damaged one that would take two gigabytes a row.
+  const OwnedAlign endless(make_dense({"first", "second"}, {0, 0, 5, -1}, {5, 2'000'000'000}));
+  ASSERT_TRUE(AlnMgr2IndexSingleChildSeqAlign(endless.get()));
+  EXPECT_EQ(AlnMgr2PrintSeqAlign(endless.get(), 60), "");
 }
 
 TEST_F(PrintedIndex, IsDumpedWithWhatWasMerged) {

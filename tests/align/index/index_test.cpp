@@ -3,6 +3,7 @@
 #include <set>
 
 #include "align/alignment_edits.h"
+#include "align/edit/diagonals.h"
 #include "align/index/index_build.h"
 #include "align/index/index_queries.h"
 #include "align/index/index_walk.h"
@@ -403,6 +404,13 @@ TEST_F(AlignmentIndex, JoinsAndExtendsAtTheRightEnds) {
   for (int32_t i = 0; i < 30; ++i) {
     EXPECT_EQ(columns[i], (std::vector<Residue>{2 * (100 + i), 2 * (309 - i) + 1}));
   }
+  // Diagonals are as good as segments.
+  const OwnedAlign diagonals(DenseSegToDenseDiag(joined.get()));
+  const OwnedAlign third(make_dense({"row1", "row2"}, {135, 265}, {10}, {1, 2}));
+  const OwnedAlign all(AlnMgr2MergeTwoAlignments(diagonals.get(), third.get()));
+  ASSERT_NE(all, nullptr);
+  EXPECT_EQ(columns_of(all.get()).size(), 45u);
+
   AlnMgr2IndexSingleChildSeqAlign(joined.get());
   AlnMgr2ExtendToCoords(joined.get(), 275, 320, 2);
   columns = columns_of(joined.get());

@@ -55,5 +55,16 @@ TEST(FeatureLines, ShowAminoAcidsUnderTheirCodons) {
   EXPECT_EQ(OVR_DispFeaturesForPGP(paragraphs[1], record.dna, 2), "");
 }
 
+TEST(FeatureLines, EndWithAShortProtein) {
+  AnnotatedRecord record(60);
+  record.add_sequence("lcl|protein", 4, false);
+  record.coding(on_dna(0, 59), "lcl|protein");
+  record.index();
+  std::vector<ParaG> paragraphs = ZENTIK_CreateParaGList(20, {0, 59}, 1);
+  ZENTIK_PopParaGFeaturesEx(record.dna, {0, 59}, {}, &paragraphs);
+  EXPECT_EQ(OVR_DispFeaturesForPGP(paragraphs[0], record.dna, 0), "\n.A..A..A...A..........");
+  EXPECT_EQ(OVR_DispFeaturesForPGP(paragraphs[1], record.dna, 0), "\n......................");
+}
+
 }  // namespace
 }  // namespace quorl
