@@ -1,9 +1,11 @@
 #include "objects/score_matrix.h"
 
 #include "objects/codec/codec.h"
+#include "objects/codec/selection.h"
 #include "objects/entry.h"
 #include "objects/general.h"
 #include "objects/module_texts.h"
+#include "runtime/asn/value_lists.h"
 
 namespace quorl {
 
@@ -22,17 +24,29 @@ constexpr auto& integers = nodes<number<int32_t>>;
 constexpr auto& reals = nodes<number<double>>;
 constexpr auto& entry = by_functions<SeqEntry, SeqEntryAsnRead, SeqEntryAsnWrite, SeqEntryFree>;
 
+// A list that stays empty when the stream has a vector for its numbers.
+template <const auto& list, auto PssmNumbers::*vector>
+class LongList final : public Like<list> {
+ public:
+  bool read(void* field, AsnIo* in, AsnType* type) const override {
+    auto* numbers = option_of<PssmNumbers>(in, kMatrixOptions, kNumbers);
+    return numbers ? AsnReadNumbers(in, type, &(numbers->*vector)) : list.read(field, in, type);
+  }
+};
+constexpr LongList<reals, &PssmNumbers::freqRatios> ratios;
+constexpr LongList<integers, &PssmNumbers::scores> scores;
+
 }  // namespace
 
 // Numbers are always written, so that readers need no defaults.
 #define NUMBER(field) FIELD(field).always_written()
 
 RECORD(PssmIntermediateData, "PssmIntermediateData", FIELD_AS(resFreqsPerPos, integers),
-       FIELD_AS(weightedResFreqsPerPos, reals), FIELD_AS(freqRatios, reals),
+       FIELD_AS(weightedResFreqsPerPos, reals), FIELD_AS(freqRatios, ratios),
        FIELD_AS(informationContent, reals), FIELD_AS(gaplessColumnWeights, reals),
        FIELD_AS(sigma, reals), FIELD_AS(intervalSizes, integers),
        FIELD_AS(numMatchingSeqs, integers))
-RECORD(PssmFinalData, "PssmFinalData", FIELD_AS(scores, integers), FIELD(lambda), FIELD(kappa),
+RECORD(PssmFinalData, "PssmFinalData", FIELD_AS(scores, scores), FIELD(lambda), FIELD(kappa),
        FIELD(h), NUMBER(scalingFactor).absent_as(1), NUMBER(lambdaUngapped), NUMBER(kappaUngapped),
        NUMBER(hUngapped))
 RECORD(Pssm, "Pssm", NUMBER(isProtein).absent_as(true), FIELD(identifier), FIELD(numRows),
@@ -50,5 +64,12 @@ RECORD(DomdbmakeParameters, "DomdbmakeParameters", FIELD(matrixName), NUMBER(gap
 RECORD(PssmParameters, "PssmParameters", NUMBER(pseudocount), FIELD(rpsdbparams),
        FIELD(constraints))
 RECORD(PssmWithParameters, "PssmWithParameters", FIELD(pssm), FIELD(params))
+
+PssmWithParameters* read_matrix_record(AsnIo* in, PssmNumbers* numbers) {
+  AsnIoOptionNew(in, kMatrixOptions, kNumbers, {numbers}, nullptr);
+  PssmWithParameters* record = PssmWithParametersAsnRead(in, nullptr);
+  AsnIoOptionFree(in, kMatrixOptions, kNumbers);
+  return record;
+}
 
 }  // namespace quorl

@@ -2,6 +2,8 @@
 // database. Lists of numbers are list nodes that hold one number each.
 #pragma once
 
+#include <vector>
+
 #include "objects/forward.h"
 
 namespace quorl {
@@ -35,6 +37,14 @@ struct Pssm {
   PssmIntermediateData* intermediateData;
   PssmFinalData* finalData;
 };
+
+// The lists that have a number for each position and letter.
+struct PssmNumbers {
+  std::vector<double> freqRatios, scores;
+};
+// Reads a record that stands alone on the stream, and these lists of it beside it: most of the time
+// would go into their nodes.
+PssmWithParameters* read_matrix_record(AsnIo* in, PssmNumbers* numbers);
 
 struct BlockProperty {
   BlockProperty* next;

@@ -4,6 +4,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <optional>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -120,22 +121,22 @@ int32_t check_sequence(const SeqEntry* entry, int32_t columns, int32_t length, c
 // Others come from damaged files. Their scores would lie so far apart that statistics take minutes.
 bool is_frequency(double value) { return value == 0 || (value >= 1e-30 && value <= 1e30); }
 
-int32_t take_ratios(const Pssm* pssm, ScoreTable<double>& ratios, const CheckpointReport& report) {
+int32_t take_ratios(const Pssm* pssm, std::span<const double> list, ScoreTable<double>& ratios,
+                    const CheckpointReport& report) {
   std::optional<std::pair<int32_t, int32_t>> wrong;
-  const auto take = [&](int32_t position, int32_t letter, const DataValue& value) {
-    ratios[position][letter] = value.real_value;
-    if (!wrong && !is_frequency(value.real_value)) wrong = {position, letter};
+  const auto take = [&](int32_t position, int32_t letter, double ratio) {
+    ratios[position][letter] = ratio;
+    if (!wrong && !is_frequency(ratio)) wrong = {position, letter};
   };
-  const ScorematList list =
-      visit_scoremat_values(*pssm, kAminoAcidCodes, pssm->intermediateData->freqRatios, take);
+  const ScorematList length = visit_scoremat_values(*pssm, kAminoAcidCodes, list, take);
   if (wrong) {
     return fail(report, kMessageWarning, "position frequency (%d,%d) out of bounds\n", wrong->first,
                 wrong->second);
   }
-  if (list == ScorematList::kTooShort) {
+  if (length == ScorematList::kTooShort) {
     return fail(report, kMessageWarning, "Not enough frequency ratios in input scoremat\n");
   }
-  if (list == ScorematList::kTooLong) {
+  if (length == ScorematList::kTooLong) {
     return fail(report, kMessageWarning, "Too many frequency ratios in input scoremat\n");
   }
   return 0;
@@ -206,8 +207,9 @@ int32_t read_scoremat_ratios(ScoreTable<double>& ratios, int32_t query_length, c
                              const CheckpointReport& report) {
   AsnIo* stream = AsnIoOpen(filename, format == kCheckpointAsnText ? "r" : "rb");
   if (!stream) return fail(report, kMessageWarning, "Could not open scoremat file\n");
+  PssmNumbers numbers;
   const Owned<PssmWithParameters, PssmWithParametersFree> record(
-      PssmWithParametersAsnRead(stream, nullptr));
+      read_matrix_record(stream, &numbers));
   AsnIoClose(stream);
   if (!record) {
     fail(report, kMessageWarning, "Could not read scoremat from input file\n");
@@ -218,7 +220,7 @@ int32_t read_scoremat_ratios(ScoreTable<double>& ratios, int32_t query_length, c
   if (!pssm->intermediateData) {
     return fail(report, kMessageWarning, "Scoremat doesn't contain intermediate data\n");
   }
-  if (!pssm->intermediateData->freqRatios) {
+  if (numbers.freqRatios.empty()) {
     return fail(report, kMessageWarning, "Scoremat does not contain frequency ratios\n");
   }
   if (pssm->numRows != kAminoAcidCodes) {
@@ -227,7 +229,7 @@ int32_t read_scoremat_ratios(ScoreTable<double>& ratios, int32_t query_length, c
   }
   const int32_t status =
       check_sequence(pssm->query, pssm->numColumns, query_length, query, reader, report);
-  return status != 0 ? status : take_ratios(pssm, ratios, report);
+  return status != 0 ? status : take_ratios(pssm, numbers.freqRatios, ratios, report);
 }
 
 Quorl_PsiCheckpointLoc* Quorl_PsiCheckpointLocNew(int32_t format, const char* filename) {

@@ -55,6 +55,12 @@ TEST_F(ProfileLibraries, BecomeDatabases) {
             ">lib/a\nMKWVTFISLLFLFSSAYSRGVFRRDAHKSEVA\n>lib/b\nWCWHMYWCWPPGGAWCWHMY\n");
   ASSERT_EQ(run("mtxprep -P lib/set -r F").status, 0);
   EXPECT_EQ(read("lib/set.mat").size(), 104 * (32 + 20));
+
+  // Shorter files keep nothing of the longer ones that they take the place of.
+  ASSERT_EQ(run("mtxbuild -P lib/set -z 1000000 -S 1").status, 0);
+  const std::string rebuilt = read("lib/a.mtx");
+  ASSERT_EQ(run("rm lib/a.mtx && mtxbuild -P lib/set -z 1000000 -S 1").status, 0);
+  EXPECT_EQ(rebuilt, read("lib/a.mtx"));
 }
 
 TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
@@ -87,6 +93,12 @@ TEST_F(ProfileLibraries, AreRefusedWithTheReason) {
            Case{"mtxprep -P lib/set -r F; cp lib/set.pn lib/other.pn; cp lib/set.sn lib/other.sn; "
                 "mtxbuild -P lib/other -z 1 -S 10",
                 "profscan -i lib/a.csq", "Matrix file lib/a.mtx was made for another library"},
+           Case{"mtxprep -P lib/set -r F; rm lib/b.csq", "profscan -i lib/a.csq",
+                "Unable to open sequence file lib/b.csq"},
+           Case{"mtxprep -P lib/set -r F; rm lib/b.mtx", "profscan -i lib/a.csq -e 1e-9",
+                "Unable to open matrix file lib/b.mtx"},
+           Case{"mtxprep -P lib/set -r F; sed -i 's/^WCWH/WCWH /' lib/b.csq",
+                "profscan -i lib/a.csq", "for file lib/b.csq length in sequence file is 4"},
            Case{"mtxprep -P lib/set -r F; echo @read >lib/reads.fq", "profscan -i lib/reads.fq",
                 "lib/reads.fq is not in FASTA format"},
        }) {

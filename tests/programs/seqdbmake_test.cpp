@@ -243,7 +243,7 @@ TEST_F(Seqdbmake, FailsWithoutLeavingADatabase) {
   write("twice.fa", ">kx|7 a\nMKV\n>kx|7 b\nMK\n");
   write("set.asn", "Bioseq-set ::= {\n  seq-set {\n");
   std::string many;
-  for (int i = 0; i < 20000; ++i) {
+  for (int i = 0; i < 40000; ++i) {
     many += ">name_" + std::to_string(i) + " a title\nMKV\n";
     if (i == 2000) write("some.fa", many);
   }

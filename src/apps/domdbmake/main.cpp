@@ -99,8 +99,9 @@ bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWrit
     post_error("domdbmake", SEV_ERROR, 0, 0, "file '%s' not found", path.c_str());
     return false;
   }
+  PssmNumbers numbers;
   const Owned<PssmWithParameters, PssmWithParametersFree> record(
-      PssmWithParametersAsnRead(in.get(), nullptr));
+      read_matrix_record(in.get(), &numbers));
   if (!record) return report("no data found in", path);
   if (!record->pssm) return report("no score matrix in", path);
   const Bioseq* query = query_of(*record->pssm);
@@ -109,7 +110,7 @@ bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWrit
   }
 
   // Every entry of the sequence database needs its profile.
-  const std::optional<ScorematProfile> profile = make_profile(*record, defaults);
+  const std::optional<ScorematProfile> profile = make_profile(*record, numbers, defaults);
   if (!profile || !profiles->accepts(*profile)) return report("RPS update failed for", path);
   if (SDMAddBioseq(sequences, query) != kSdmAdded) return report("DB update failed for", path);
   profiles->add(*profile);

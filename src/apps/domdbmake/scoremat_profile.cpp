@@ -43,15 +43,13 @@ void fill_missing_letters(SQuorlScoreMatrix* rows, int32_t letters) {
   }
 }
 
-bool take_scores(const Pssm& pssm, ScorematProfile* profile) {
+bool take_scores(const Pssm& pssm, std::span<const double> scores, ScorematProfile* profile) {
   bool in_range = true;
-  const ScorematList list =
-      visit_scoremat_values(pssm, pssm.numRows, pssm.finalData->scores,
-                            [&](int32_t position, int32_t letter, const DataValue& value) {
-                              const int32_t score = value.int_value;
-                              in_range &= score >= kScoreMin && score <= kScoreMax;
-                              profile->rows[position][letter] = score;
-                            });
+  const ScorematList list = visit_scoremat_values(
+      pssm, pssm.numRows, scores, [&](int32_t position, int32_t letter, double score) {
+        in_range &= score >= kScoreMin && score <= kScoreMax;
+        profile->rows[position][letter] = static_cast<int32_t>(score);
+      });
   const char* problem = list == ScorematList::kTooShort  ? "PSSM was truncated early"
                         : list == ScorematList::kTooLong ? "PSSM is too large for this sequence"
                         : !in_range                      ? "PSSM has scores that are out of range"
@@ -62,7 +60,8 @@ bool take_scores(const Pssm& pssm, ScorematProfile* profile) {
 
 // Computes the scores from the target frequencies. 0, or a negative number that tells what is
 // wrong.
-int32_t RPSUpdateStatistics(const Pssm& pssm, ScorematProfile* profile) {
+int32_t RPSUpdateStatistics(const Pssm& pssm, std::span<const double> ratios,
+                            ScorematProfile* profile) {
   const std::vector<uint8_t> query = residues_of(query_of(pssm));
   if (query.size() != profile->rows.row_count()) return -1;
   QUORL_ScoreBlk block(kZorvstdaa, 1);
@@ -72,14 +71,13 @@ int32_t RPSUpdateStatistics(const Pssm& pssm, ScorematProfile* profile) {
 
   _PSIInternalPssmData data(query.size());
   bool sound = true;
-  const ScorematList list =
-      visit_scoremat_values(pssm, pssm.numRows, pssm.intermediateData->freqRatios,
-                            [&](int32_t position, int32_t letter, const DataValue& value) {
-                              sound &= value.real_value >= 0 && std::isfinite(value.real_value);
-                              if (letter < kAminoAcidCodes) {
-                                data.freq_ratios[position][letter] = value.real_value;
-                              }
-                            });
+  const ScorematList list = visit_scoremat_values(
+      pssm, pssm.numRows, ratios, [&](int32_t position, int32_t letter, double ratio) {
+        sound &= ratio >= 0 && std::isfinite(ratio);
+        if (letter < kAminoAcidCodes) {
+          data.freq_ratios[position][letter] = ratio;
+        }
+      });
   if (!sound) return pssm.byRow ? -5 : -4;
   if (list != ScorematList::kComplete) return -6;
 
@@ -99,6 +97,7 @@ Bioseq* query_of(const Pssm& pssm) {
 }
 
 std::optional<ScorematProfile> make_profile(const PssmWithParameters& record,
+                                            const PssmNumbers& numbers,
                                             const ScorematDefaults& defaults) {
   const Pssm& pssm = *record.pssm;
   const int32_t query_length = query_of(pssm)->length;
@@ -126,11 +125,11 @@ std::optional<ScorematProfile> make_profile(const PssmWithParameters& record,
       report("Alphabet is too large");
       return std::nullopt;
     }
-    if (!take_scores(pssm, &profile)) return std::nullopt;
+    if (!take_scores(pssm, numbers.scores, &profile)) return std::nullopt;
     profile.scale = pssm.finalData->scalingFactor;
     profile.K = pssm.finalData->kappa;
   } else {
-    if (!pssm.intermediateData || !pssm.intermediateData->freqRatios) {
+    if (!pssm.intermediateData || numbers.freqRatios.empty()) {
       report("No residue frequency data available");
       return std::nullopt;
     }
@@ -138,7 +137,7 @@ std::optional<ScorematProfile> make_profile(const PssmWithParameters& record,
       report("The scaling factor must be positive, and leave room for scores");
       return std::nullopt;
     }
-    if (const int32_t status = RPSUpdateStatistics(pssm, &profile)) {
+    if (const int32_t status = RPSUpdateStatistics(pssm, numbers.freqRatios, &profile)) {
       post_error("domdbmake", SEV_ERROR, 0, 0, "PSSM creation failed with error %d", status);
       return std::nullopt;
     }

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "objects/forward.h"
+#include "objects/score_matrix.h"
 #include "search_core/stats/score_table.h"
 
 namespace quorl {
@@ -30,8 +30,10 @@ struct ScorematProfile {
 // The sequence that a record's profile was made for; null when it has none.
 Bioseq* query_of(const Pssm& pssm);
 
-// The scores of a record, which are computed when it only has frequencies. None after a message.
+// The scores of a record, which are computed when it only has frequencies. `numbers` are what was
+// read beside it. None after a message.
 std::optional<ScorematProfile> make_profile(const PssmWithParameters& record,
+                                            const PssmNumbers& numbers,
                                             const ScorematDefaults& defaults);
 
 }  // namespace quorl

@@ -1,6 +1,10 @@
 // mtxbuild: makes a matrix library from the checkpoints of iterated searches and their queries.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
-#include <optional>
+#include <cerrno>
+#include <cstdio>
 #include <string>
 #include <vector>
 
@@ -93,14 +97,27 @@ LibraryProfile make_profile(const std::vector<uint8_t>& query, const std::string
   return profile;
 }
 
+// A file to be written over in place. If one that is there were emptied first, the file system
+// would write the new one out at once, which takes longer than to compute it.
+std::FILE* open_in_place(const std::string& path) {
+  const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+  return file < 0 ? nullptr : ::fdopen(file, "w");
+}
+// Ends the file behind what has been written. Devices have no end.
+bool cut_here(std::FILE* file) {
+  return std::fflush(file) == 0 &&
+         (::ftruncate(::fileno(file), std::ftell(file)) == 0 || errno == EINVAL);
+}
+
 void save_profile(const LibraryProfile& profile, const std::string& path,
                   const std::string& checkpoint) {
-  std::FILE* file = Qel_FileOpen(path.c_str(), "w");
+  std::FILE* file = open_in_place(path);
   if (!file) {
     post_error("mtxbuild", SEV_ERROR, 0, 0, "Could not open checkpoint file");
     stop_with("Unable to take matrix checkpoint from " + checkpoint + "\n");
   }
-  const bool written = write_library_profile(file, profile);
+  bool written = write_library_profile(file, profile);
+  written &= cut_here(file);
   if (!Qel_FileClose(file) || !written) {
     stop_with("Unable to take matrix checkpoint from " + checkpoint + "\n");
   }

@@ -11,7 +11,6 @@
 #include "runtime/text/text.h"
 #include "runtime/threads/workers.h"
 #include "search_core/engine/residue_codes.h"
-#include "search_core/stats/valid_scores.h"
 
 namespace quorl {
 
@@ -149,10 +148,11 @@ ScoreRows LibraryReader::read_rows(size_t profile, int32_t* cells) const {
   if (!rows_file_.read(offset, cells_of(profile) * sizeof *cells, cells)) {
     stop_with("profiles: Unable to read " + names_.mat + "\n");
   }
-  if (!are_valid_scores({cells, cells_of(profile)})) {
-    stop_with("profiles: The file with all matrices " + names_.mat + " is damaged\n");
-  }
   return ScoreRows(cells, kColumns);
+}
+
+void LibraryReader::stop_for_damaged_rows() const {
+  stop_with("profiles: The file with all matrices " + names_.mat + " is damaged\n");
 }
 
 }  // namespace quorl

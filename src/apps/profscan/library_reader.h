@@ -28,9 +28,10 @@ class LibraryReader {
   void open(int32_t threads);
   // At the library's scale.
   const Quorl_KarlinBlk& statistics(size_t profile) const { return statistics_[profile]; }
-  // Takes cells_of(profile) cells. Any thread may read.
+  // Takes cells_of(profile) cells, whose scores are not checked. Any thread may read.
   ScoreRows read_rows(size_t profile, int32_t* cells) const;
   size_t cells_of(size_t profile) const;
+  [[noreturn]] void stop_for_damaged_rows() const;
 
  private:
   const MatrixLibraryNames& names_;

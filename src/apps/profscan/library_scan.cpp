@@ -34,6 +34,7 @@
 #include "search_core/engine/parameters.h"
 #include "search_core/stats/profile_lambda.h"
 #include "search_core/stats/profile_rescale.h"
+#include "search_core/stats/valid_scores.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/records/bioseq_access.h"
 
@@ -264,7 +265,7 @@ std::vector<int32_t> score_library(const LibraryScan& scan, const LibraryReader&
         rows += library.cells_of(number);
       }
       std::array<int32_t, ProfileScorer::kAtOnce> found;
-      scorer.best_scores(profiles, found.data());
+      if (!scorer.best_scores(profiles, found.data())) library.stop_for_damaged_rows();
       for (size_t k = 0; k < numbers.size(); ++k) scores[numbers[k]] = found[k];
       scored += numbers.size();
       if (thread == 0) ticks.advance(scored);
@@ -292,10 +293,11 @@ std::vector<Findings> align_library(const LibraryScan& scan, const LibraryReader
     for (size_t i; (i = next++) < candidates.size();) {
       const size_t profile = candidates[i];
       cells.resize(library.cells_of(profile));
-      findings[i] =
-          aligner.find({static_cast<int32_t>(profile), library.length(profile),
-                        library.read_rows(profile, cells.data()), library.statistics(profile)},
-                       scores[profile]);
+      const ScoreRows rows = library.read_rows(profile, cells.data());
+      if (!are_valid_scores(cells)) library.stop_for_damaged_rows();
+      findings[i] = aligner.find({static_cast<int32_t>(profile), library.length(profile), rows,
+                                  library.statistics(profile)},
+                                 scores[profile]);
     }
   });
   return findings;

@@ -31,12 +31,14 @@ class TextReader {
     rest_ = {word.end(), rest_.end()};
     return word;
   }
+  // False for a word that is none; then nothing more can be taken.
   template <class T>
   bool number(T* value) {
-    const std::string_view text = word();
-    const char* const end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, *value);
-    return error == std::errc() && stop == end;
+    const char* const end = rest_.data() + rest_.size();
+    const char* const begin = std::find_if_not(rest_.data(), end, is_blank);
+    const auto [stop, error] = std::from_chars(begin, end, *value);
+    rest_ = {stop, end};
+    return error == std::errc() && (stop == end || is_blank(*stop));
   }
   TextReader line() {
     const size_t end = rest_.find('\n');
@@ -121,12 +123,17 @@ bool write_library_profile(std::FILE* file, const LibraryProfile& profile) {
   for (const Quorl_KarlinBlk& block : {profile.standard, profile.own, profile.ideal}) {
     for (double value : {block.Lambda, block.K, block.logK, block.H}) append("%le\n", value);
   }
+  constexpr size_t kLongest = 13;  // a number of 32 bits and two blanks
   for (size_t i = 0; i < profile.rows.row_count(); ++i) {
+    char row[kAminoAcidCodes * kLongest + 1];
+    char* end = row;
     for (int letter = 0; letter < kAminoAcidCodes; ++letter) {
-      const auto end = std::to_chars(std::begin(number), std::end(number), profile.rows[i][letter]);
-      text.append(number, end.ptr).append("  ");
+      end = std::to_chars(end, std::end(row), profile.rows[i][letter]).ptr;
+      *end++ = ' ';
+      *end++ = ' ';
     }
-    text += "\n";
+    *end++ = '\n';
+    text.append(row, end);
   }
   return std::fwrite(text.data(), 1, text.size(), file) == text.size();
 }

@@ -10,11 +10,13 @@ namespace quorl {
 // Options that the records know; the type says which.
 inline constexpr int16_t kSetOptions = -3;
 inline constexpr int16_t kSequenceOptions = -4;
+inline constexpr int16_t kMatrixOptions = -5;
 enum : int16_t {
   kFindOne = 1,           // of both classes: SetSelection and SequenceSelection
   kExtraDescriptors = 2,  // list nodes that point to descriptors
   kExtraFeatures = 3,     // list nodes that point to features
   kMoreFeatures = 4,      // the same, for the feature table that is being written
+  kNumbers = 5,           // PssmNumbers that take the place of lists
 };
 
 struct SequenceSelection {

@@ -1,6 +1,7 @@
 #include "runtime/asn/binary_reader.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -244,10 +245,32 @@ Integer integer_from(std::string_view content) {
   return static_cast<Integer>(value);
 }
 
+// Digits with or without a point. One division of two exact numbers gives the nearest one.
+bool plain_decimal(std::string_view text, double& value) {
+  constexpr std::array kPowers = {1e0, 1e1, 1e2,  1e3,  1e4,  1e5,  1e6, 1e7,
+                                  1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14};
+  if (text.empty() || text.size() > kPowers.size()) return false;
+  int64_t digits = 0;
+  size_t decimals = 0, behind_point = 0;
+  for (const char c : text) {
+    if (c >= '0' && c <= '9') {
+      digits = digits * 10 + (c - '0');
+      decimals += behind_point;
+    } else if (c == '.' && behind_point == 0) {
+      behind_point = 1;
+    } else {
+      return false;
+    }
+  }
+  value = static_cast<double>(digits) / kPowers[decimals];
+  return true;
+}
+
 // Decimal text behind a zero octet.
 bool real_from(std::string_view content, double& value) {
   constexpr size_t kLongest = 100;
   if (content.empty() || content[0] != 0 || content.size() > kLongest) return false;
+  if (plain_decimal(content.substr(1), value)) return true;
   const char* text = content.data() + 1;
   const char* end = content.data() + content.size();
   while (text < end && (*text == ' ' || *text == '+')) ++text;
@@ -366,6 +389,29 @@ int AsnBinReadVal(AsnIo* stream, AsnType* type, DataValue* value) {
     AsnTypeSetIndent(false, stream);
   }
   return 1;
+}
+
+void AsnBinReadNumbers(AsnIo* stream, std::vector<double>* numbers) {
+  constexpr size_t kHeader = 2;  // a tag and a length, an octet each
+  const AsnLevel& level = stream->type_stack[stream->type_level];
+  const AsnType* type = built_in(level.type);
+  if (level.tag_end != AsnLevel::kNoTag || stream->repeat_last) return;
+  const int64_t room = std::min(stream->end - stream->next, level.limit - position(stream));
+  std::string_view rest(stream->next, static_cast<size_t>(std::max<int64_t>(room, 0)));
+  while (rest.size() >= kHeader && rest[0] == static_cast<char>(type->tag_number)) {
+    const auto length = static_cast<uint8_t>(rest[1]);
+    if (length >= 0x80 || rest.size() - kHeader < length) break;
+    const std::string_view content = rest.substr(kHeader, length);
+    double value = 0;
+    if (type->kind == kAsnInteger) {
+      value = integer_from<int32_t>(content);
+    } else if (!real_from(content, value)) {
+      break;
+    }
+    numbers->push_back(value);
+    rest.remove_prefix(kHeader + length);
+  }
+  stream->next = rest.data();
 }
 
 }  // namespace quorl

@@ -1,10 +1,25 @@
 #include "runtime/asn/value_lists.h"
 
+#include "runtime/asn/binary_reader.h"
+#include "runtime/asn/stream.h"
+#include "runtime/asn/type_tree.h"
 #include "runtime/byte_store.h"
 #include "runtime/lists/value_node.h"
 #include "runtime/record.h"
 
 namespace quorl {
+
+bool AsnReadNumbers(AsnIo* stream, AsnType* set_type, std::vector<double>* numbers) {
+  const bool all_at_once = (stream->mode & kAsnBinary) && !stream->explore_options;
+  return AsnReadList(stream, nullptr, set_type, [&](AsnType* element) {
+    DataValue value{};
+    if (AsnReadVal(stream, element, &value) <= 0) return false;
+    const bool is_real = AsnFindBaseIsa(element) == kAsnReal;
+    numbers->push_back(is_real ? value.real_value : value.int_value);
+    if (all_at_once) AsnBinReadNumbers(stream, numbers);
+    return true;
+  });
+}
 
 ValNode* AsnGenericBaseSeqOfAsnRead(AsnIo* stream, AsnModule* modules, AsnType* set_type, int kind,
                                     bool* error) {

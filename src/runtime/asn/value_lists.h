@@ -2,6 +2,8 @@
 // and of single values in ValNodes.
 #pragma once
 
+#include <vector>
+
 #include "runtime/asn/element_io.h"
 #include "runtime/asn/stream_copy.h"
 #include "runtime/types.h"
@@ -33,6 +35,9 @@ bool AsnReadList(AsnIo* stream, AsnModule* modules, AsnType* set_type, ReadEleme
   }
   return false;
 }
+
+// Reads a list of INTEGER or REAL in the same way.
+bool AsnReadNumbers(AsnIo* stream, AsnType* set_type, std::vector<double>* numbers);
 
 template <class T>
 bool AsnGenericUserSeqOfFree(T* list, AsnFree<T> element_free) {

@@ -5,7 +5,7 @@
 namespace quorl {
 namespace {
 
-constexpr size_t kPiece = 1 << 20;
+constexpr size_t kPiece = 2 << 20;
 
 }  // namespace
 

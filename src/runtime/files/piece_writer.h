@@ -2,7 +2,8 @@
 //
 // While a file stays in memory, the system holds it in the pieces in which it was written. From
 // pages of 4 KB, which is what a stream writes by itself, it is read four times as slowly as from
-// pieces of a megabyte, which was half of the time of a query against a new profile database.
+// large pieces, which was half of the time of a query against a new profile database. Those of the
+// size of a huge page are also mapped at once.
 #pragma once
 
 #include <cstddef>
@@ -14,8 +15,10 @@ namespace quorl {
 
 class PieceWriter {
  public:
-  // The file stays the caller's. Nothing else may be written before finish().
-  explicit PieceWriter(std::FILE* file) : file_(file) {}
+  // The new file stays the caller's. Nothing else may be written before finish().
+  explicit PieceWriter(std::FILE* file) : file_(file) {
+    std::setvbuf(file, nullptr, _IONBF, 0);  // a buffer would divide the pieces
+  }
 
   void write(const std::ranges::contiguous_range auto& values) {
     add(std::ranges::data(values), std::ranges::size(values) * sizeof *std::ranges::data(values));

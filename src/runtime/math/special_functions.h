@@ -61,7 +61,7 @@ inline double log_1_plus(double x) {
 
 // Rounds halves away from 0.
 inline int32_t nearest_integer(double x) {
-  return static_cast<int32_t>(x >= 0.0 ? x + 0.5 : x - 0.5);
+  return static_cast<int32_t>(x + std::copysign(0.5, x));  // signs are hard to foresee
 }
 
 // Of a >= 0 and any b.

@@ -10,48 +10,42 @@
 
 #include "search_core/engine/instructions.h"
 #include "search_core/engine/residue_codes.h"
+#include "search_core/stats/valid_scores.h"
 
 namespace quorl {
 namespace {
 
-constexpr size_t kLetters = 32;  // columns of a row, with room
+constexpr size_t kLetters = 32;  // that a sequence may have, with room
 
 // Of a pair of letters. With it a score is high, and from there on it need not fit.
-constexpr int32_t kLargestPair = ProfileScorer::kHigh;
+constexpr int16_t kLargestPair = ProfileScorer::kHigh;
 
 using EightLanes = int16_t __attribute__((vector_size(16)));
 using SixteenLanes = int16_t __attribute__((vector_size(32)));
 using ThirtyTwoLanes = int16_t __attribute__((vector_size(64)));
 
-// In halves: the compiler takes vectors that are wider than a register apart, number by number.
-using Row = std::array<SixteenLanes, 2>;
-constexpr Row kLeastScores = {SixteenLanes{} + kScoreMin, SixteenLanes{} + kScoreMin};
-
-// Letters that the profile lacks score the least.
-[[gnu::always_inline]] inline void shorten(const int32_t* row, size_t letters, Row* to) {
-  constexpr size_t kPart = 8;
-  using Scores = int32_t __attribute__((vector_size(kPart * sizeof(int32_t))));
-  using ShortScores = int16_t __attribute__((vector_size(kPart * sizeof(int16_t))));
-  const Scores least = Scores{} + kScoreMin, most = Scores{} + kLargestPair;
-  *to = kLeastScores;
-  for (const size_t first : {size_t{0}, kPart, letters - 2 * kPart, letters - kPart}) {
-    Scores scores;
-    std::memcpy(&scores, row + first, sizeof scores);
-    scores = scores > least ? scores : least;
-    scores = scores < most ? scores : most;
-    const auto short_scores = __builtin_convertvector(scores, ShortScores);
-    std::memcpy(reinterpret_cast<int16_t*>(to) + first, &short_scores, sizeof short_scores);
-  }
+// Merges a pair of vectors as the halves of a pack of cards are shuffled.
+template <class Vector, int32_t... kPlace>
+[[gnu::always_inline]] inline void shuffle(const Vector& a, const Vector& b, Vector* to,
+                                           std::integer_sequence<int32_t, kPlace...>) {
+  constexpr int32_t kSize = sizeof...(kPlace);
+  to[0] = __builtin_shufflevector(a, b, (kPlace / 2 + kPlace % 2 * kSize)...);
+  to[1] = __builtin_shufflevector(a, b, (kPlace / 2 + kPlace % 2 * kSize + kSize / 2)...);
 }
 
-// Scores of both rows in turn.
-template <int32_t... kPair>
-[[gnu::always_inline]] inline void shuffle(const Row& a, const Row& b, Row* to,
-                                           std::integer_sequence<int32_t, kPair...>) {
-  constexpr int32_t kHalf = kLetters / 2, kQuarter = kHalf / 2;
-  for (size_t i = 0; i < 2; ++i) {
-    to[i] = {__builtin_shufflevector(a[i], b[i], (kPair / 2 + kPair % 2 * kHalf)...),
-             __builtin_shufflevector(a[i], b[i], (kPair / 2 + kQuarter + kPair % 2 * kHalf)...)};
+// Turns rows into columns by shuffles of all rows.
+template <class Vector, size_t kSize>
+[[gnu::always_inline]] inline void transpose(Vector (&rows)[kSize]) {
+#pragma GCC unroll 4
+  for (size_t round = 1; round < kSize; round *= 2) {
+    Vector shuffled[kSize];
+#pragma GCC unroll 8
+    for (size_t i = 0; i < kSize / 2; ++i) {
+      shuffle(rows[i], rows[i + kSize / 2], &shuffled[2 * i],
+              std::make_integer_sequence<int32_t, kSize>());
+    }
+#pragma GCC unroll 16
+    for (size_t i = 0; i < kSize; ++i) rows[i] = shuffled[i];
   }
 }
 
@@ -59,32 +53,46 @@ template <int32_t... kPair>
 template <class Lanes>
 struct PositionScores {
   static constexpr size_t kLanes = sizeof(Lanes) / sizeof(int16_t);
-  union {
-    Lanes of_letter[kLetters];
-    Row rows[kLanes];  // while they are sorted
-  };
+  // Two short scores are as long as one in a row.
+  typedef uint32_t Pairs __attribute__((vector_size(sizeof(Lanes))));
 
-  [[gnu::always_inline]] void fill(std::span<const ProfileScorer::Profile> profiles,
-                                   int32_t position) {
-    constexpr int kRounds = std::countr_zero(kLanes);
-    Row others[kLanes];
-    Row *from = kRounds % 2 ? others : rows, *to = kRounds % 2 ? rows : others;
-    for (size_t lane = 0; lane < kLanes; ++lane) {
-      if (lane < profiles.size() && position < profiles[lane].length) {
-        const ScoreRows& all = profiles[lane].rows;
-        shorten(all[static_cast<size_t>(position)], std::min<size_t>(all.stride, kAminoAcidCodes),
-                &from[lane]);
-      } else {
-        from[lane] = kLeastScores;  // only gaps go on, which never set a new best score
-      }
+  Lanes of_letter[kLetters];
+  Pairs distances = {};  // of all scores from kScoreMin, in one: valid ones have 16 bits
+
+  // Takes a row of each profile, which has scores for the first letters.
+  [[gnu::always_inline]] void fill(const int32_t* const (&rows)[kLanes], size_t letters) {
+    constexpr size_t kPart = kLanes / 2;
+    size_t first = 0;
+    for (; first + kPart < letters; first += kPart) fill_part(rows, first);
+    fill_part(rows, letters - kPart);
+  }
+  bool are_valid() const {
+    uint32_t all = 0;
+    for (const uint32_t some : std::bit_cast<std::array<uint32_t, kLanes / 2>>(distances)) {
+      all |= some;
     }
-    // Shuffled like the halves of a pack of cards until the scores of each letter are together.
-    for (int round = 0; round < kRounds; ++round, std::swap(from, to)) {
-      for (size_t i = 0; i < kLanes / 2; ++i) {
-        shuffle(from[i], from[i + kLanes / 2], &to[2 * i],
-                std::make_integer_sequence<int32_t, kLetters / 2>());
-      }
+    return all <= uint32_t{kScoreMax} - kScoreMin;
+  }
+
+ private:
+  // For as many letters as there are pairs of lanes.
+  [[gnu::always_inline]] void fill_part(const int32_t* const (&rows)[kLanes], size_t first) {
+    Pairs pairs[kLanes / 2];
+    Pairs distances = {};
+#pragma GCC unroll 16
+    for (size_t i = 0; i < kLanes / 2; ++i) {
+      Pairs even, odd;
+      std::memcpy(&even, rows[2 * i] + first, sizeof even);
+      std::memcpy(&odd, rows[2 * i + 1] + first, sizeof odd);
+      distances |= (even - kScoreMin) | (odd - kScoreMin);
+      const auto scores = (Lanes)((even & 0xFFFF) | (odd << 16));
+      const Lanes most = Lanes{} + kLargestPair;
+      pairs[i] = (Pairs)(scores < most ? scores : most);
     }
+    this->distances |= distances;
+    transpose(pairs);
+#pragma GCC unroll 16
+    for (size_t i = 0; i < kLanes / 2; ++i) of_letter[first + i] = (Lanes)pairs[i];
   }
 };
 
@@ -97,7 +105,7 @@ template <class Lanes, size_t kPositions>
   typedef uint16_t Wrapping __attribute__((vector_size(sizeof(Lanes))));  // behind a high score
   const Lanes zero = {}, first = zero + gap_first, next = zero + gap_extend;
   Lanes diagonal[kPositions] = {}, gap[kPositions] = {};  // along the sequence
-  Lanes highest = *best;
+  Lanes highest = zero;
   for (const uint8_t letter : sequence) {
     Lanes above, column_gap;
     std::memcpy(&above, column, sizeof above);
@@ -120,7 +128,7 @@ template <class Lanes, size_t kPositions>
     std::memcpy(column + scores->kLanes, &column_gap, sizeof column_gap);
     column += 2 * scores->kLanes;
   }
-  *best = highest;
+  *best = highest > *best ? highest : *best;
 }
 
 }  // namespace
@@ -130,35 +138,52 @@ ProfileScorer::ProfileScorer(std::span<const uint8_t> sequence, int32_t gap_open
     : sequence_(sequence.begin(), sequence.end()), gap_open_(gap_open), gap_extend_(gap_extend) {}
 
 template <class Lanes>
-[[gnu::always_inline]] inline void ProfileScorer::score(std::span<const Profile> profiles,
+[[gnu::always_inline]] inline bool ProfileScorer::score(std::span<const Profile> profiles,
                                                         int32_t* scores) {
   constexpr size_t kLanes = PositionScores<Lanes>::kLanes;
   // As many as there are registers for.
   constexpr int32_t kPositions = sizeof(Lanes) == sizeof(ThirtyTwoLanes) ? 3 : 2;
   PositionScores<Lanes> position_scores[kPositions];
+  // Letters that the profiles lack score the least, like positions behind their ends: only gaps go
+  // on, which never set a new best score.
+  for (auto& some : position_scores) std::ranges::fill(some.of_letter, Lanes{} + kScoreMin);
+  std::array<int32_t, kLetters> least;
+  least.fill(kScoreMin);
   while (!profiles.empty()) {
     const auto some = profiles.first(std::min(profiles.size(), kLanes));
-    columns_.assign(2 * kLanes * sequence_.size(), 0);
+    columns_.assign(2 * kLanes * sequence_.size() / std::size(CacheLine().numbers) + 1, {});
+    const size_t letters = std::min<size_t>(some.front().rows.stride, kAminoAcidCodes);
     int32_t length = 0;
     for (const Profile& profile : some) length = std::max(length, profile.length);
     Lanes best = {};
     for (int32_t position = 0; position < length; position += kPositions) {
-      for (int32_t k = 0; k < kPositions; ++k) position_scores[k].fill(some, position + k);
+      for (int32_t k = 0; k < kPositions; ++k) {
+        const int32_t* rows[kLanes];
+        for (size_t lane = 0; lane < kLanes; ++lane) {
+          const bool is_inside = lane < some.size() && position + k < some[lane].length;
+          rows[lane] =
+              is_inside ? some[lane].rows[static_cast<size_t>(position + k)] : least.data();
+        }
+        position_scores[k].fill(rows, letters);
+      }
       scan(position_scores, sequence_, static_cast<int16_t>(gap_open_ + gap_extend_),
-           static_cast<int16_t>(gap_extend_), columns_.data(), &best);
+           static_cast<int16_t>(gap_extend_), columns_.front().numbers, &best);
     }
     for (size_t lane = 0; lane < some.size(); ++lane) {
       *scores++ = std::min<int32_t>(best[lane], kHigh);
     }
     profiles = profiles.subspan(some.size());
   }
+  return std::ranges::all_of(position_scores, [](const auto& some) { return some.are_valid(); });
 }
 
-void ProfileScorer::best_scores(std::span<const Profile> profiles, int32_t* scores) {
+bool ProfileScorer::best_scores(std::span<const Profile> profiles, int32_t* scores) {
   const bool fits = gap_open_ >= 0 && gap_extend_ >= 0 &&
                     int64_t{gap_open_} + 2 * int64_t{gap_extend_} <= INT16_MAX;
   if (!fits) {
     for (const Profile& profile : profiles) {
+      const auto cells = static_cast<size_t>(profile.length) * profile.rows.stride;
+      if (!are_valid_scores({profile.rows.first, cells})) return false;
       const LocalAlignmentProblem problem{nullptr,
                                           profile.length,
                                           sequence_.data(),
@@ -169,23 +194,23 @@ void ProfileScorer::best_scores(std::span<const Profile> profiles, int32_t* scor
                                           gap_extend_};
       *scores++ = std::min(Quorl_SmithWatermanScoreOnly(problem, {}, &workspace_).score, kHigh);
     }
-    return;
+    return true;
   }
 #ifdef __x86_64__
   if (usable_instructions >= Instructions::kAvx512) return score_avx512(profiles, scores);
   if (usable_instructions >= Instructions::kAvx2) return score_avx2(profiles, scores);
 #endif
-  score<EightLanes>(profiles, scores);
+  return score<EightLanes>(profiles, scores);
 }
 
 #ifdef __x86_64__
-__attribute__((target("avx512f,avx512bw,avx512vl"))) void ProfileScorer::score_avx512(
+__attribute__((target("avx512f,avx512bw,avx512vl"))) bool ProfileScorer::score_avx512(
     std::span<const Profile> profiles, int32_t* scores) {
-  score<ThirtyTwoLanes>(profiles, scores);
+  return score<ThirtyTwoLanes>(profiles, scores);
 }
-__attribute__((target("avx2"))) void ProfileScorer::score_avx2(std::span<const Profile> profiles,
+__attribute__((target("avx2"))) bool ProfileScorer::score_avx2(std::span<const Profile> profiles,
                                                                int32_t* scores) {
-  score<SixteenLanes>(profiles, scores);
+  return score<SixteenLanes>(profiles, scores);
 }
 #endif
 

@@ -40,11 +40,37 @@ void _PSIUpdateLambdaK(const SQuorlScoreMatrix& pssm, const uint8_t* query, Quor
   gapped.logK = std::log(gapped.K);
 }
 
+// On which side of a target a lambda lies. Nearly always that shows long before there is one: with
+// both signs and a negative average, the sum of exp(lambda * score) over all pairs is 1 at lambda,
+// less before it and more behind it.
+enum class LambdaSide { kLower, kHigher, kTooClose };
+
+// Far more than the error of a lambda that is computed, or of the sums.
+constexpr double kLambdaMargin = 1e-4;
+constexpr double kLeastSlope = 0.01;  // of the sums, at ordinary resolution
+// Ordinary profiles stay within these scores. Higher ones would multiply rounding errors.
+constexpr int32_t kLowestOrdinary = -100, kHighestOrdinary = 20;
+
+// The sums for a lambda a little below the target and one a little above it.
+LambdaSide side_of_target(double sum_below, double sum_above) {
+  return sum_below > 1   ? LambdaSide::kLower
+         : sum_above < 1 ? LambdaSide::kHigher
+                         : LambdaSide::kTooClose;
+}
+
+// A lambda on that side, for callers that only ask for the side.
+std::optional<double> lambda_at(LambdaSide side, double target) {
+  if (side == LambdaSide::kTooClose) return std::nullopt;
+  return side == LambdaSide::kHigher ? 2 * target : target / 2;
+}
+
 // What the scores of a matrix become when it is stretched by one factor after another. Most of them
 // occur often, so each is converted only once.
 class TrialScores {
  public:
-  explicit TrialScores(const SQuorlScoreMatrix& matrix) {
+  // The target is for converted scores, which are `resolution` times finer than ordinary ones.
+  TrialScores(const SQuorlScoreMatrix& matrix, double target, double resolution)
+      : least_slope_(kLeastSlope * resolution) {
     const auto& standard = QUORL_GetStandardAaProbabilities();
     const double row_share = 1 / static_cast<double>(matrix.row_count());
     int32_t lowest = 0, highest = 0;
@@ -65,14 +91,49 @@ class TrialScores {
         scores_.push_back(score);
       }
     }
-    for (Cell& cell : cells_) cell.score = numbers[cell.score - lowest];
+    shares_.resize(scores_.size());
+    for (Cell& cell : cells_) {
+      cell.score = numbers[cell.score - lowest];
+      shares_[cell.score] += cell.share;
+    }
+    const double finer = kMostStretched * resolution / kPSIScaleFactor;
+    if (lowest < kLowestOrdinary * kPSIScaleFactor ||
+        highest > kHighestOrdinary * kPSIScaleFactor || (highest - lowest) * finer > kMaxRange) {
+      return;
+    }
+    first_power_ = static_cast<int32_t>(std::floor(lowest * finer));
+    powers_.resize(static_cast<size_t>(std::ceil(highest * finer)) - first_power_ + 1);
+    const double below = target * (1 - kLambdaMargin), above = target * (1 + kLambdaMargin);
+    const Powers steps = {std::exp(below), std::exp(above)};
+    Powers power = {std::exp(below * first_power_), std::exp(above * first_power_)};
+    for (Powers& each : powers_) {
+      each = power;
+      power.below *= steps.below;
+      power.above *= steps.above;
+    }
+  }
+
+  // Where the lambda of the converted scores lies. They are stretched by less than kMostStretched.
+  static constexpr double kMostStretched = 1.3;
+  template <class Convert>
+  LambdaSide compare_lambda(Convert convert) const {
+    if (powers_.empty()) return LambdaSide::kTooClose;
+    double average = 0, sum_below = 0, sum_above = 0;
+    for (size_t i = 0; i < scores_.size(); ++i) {
+      const int32_t score = convert(scores_[i]);
+      const Powers& powers = powers_[score - first_power_];
+      average += shares_[i] * score;
+      sum_below += shares_[i] * powers.below;
+      sum_above += shares_[i] * powers.above;
+    }
+    if (average > -least_slope_ || convert(scores_.back()) <= 0) return LambdaSide::kTooClose;
+    return side_of_target(sum_below, sum_above);
   }
 
   // Their distribution in proteins of standard composition. `convert` gives no lower score for a
   // higher one. Without storage when the scores are too far apart.
   template <class Convert>
   Quorl_ScoreFreq fillSfp(Convert convert) {
-    constexpr int32_t kMaxRange = 9999;
     converted_.clear();
     for (const int32_t score : scores_) converted_.push_back(convert(score));
     Quorl_ScoreFreq scores;
@@ -90,25 +151,31 @@ class TrialScores {
   }
 
  private:
+  static constexpr int32_t kMaxRange = 9999;  // of converted scores
+
   struct Cell {
     int32_t score;  // its number among scores_
     double share;   // of all pairs
   };
   std::vector<Cell> cells_;      // those that can be scored, row by row
   std::vector<int32_t> scores_;  // that occur, the lowest one first
+  std::vector<double> shares_;   // of all pairs, for each of them
   std::vector<int32_t> converted_;
+  struct Powers {
+    double below, above;  // exp(lambda * score) for a lambda on each side of the target
+  };
+  std::vector<Powers> powers_;  // of converted scores, from first_power_ on; none for odd profiles
+  int32_t first_power_ = 0;
+  double least_slope_;
 };
 
 int32_t stretched(int32_t finer_score, double factor) {
   return QUORL_Nint(finer_score * factor / kPSIScaleFactor);
 }
 
-// How common each score of a matrix is before it is stretched and rounded. That tells nearly always
-// whether the lambda of the stretched matrix would be too high, long before there is one.
+// How common each score of a matrix is before it is stretched and rounded.
 class FinerScores {
  public:
-  enum Comparison { kLower, kHigher, kTooClose };
-
   FinerScores(const SQuorlScoreMatrix& finer_scores, const uint8_t* query) {
     const auto for_each_score = [&](auto visit) {
       for (size_t p = 0; p < finer_scores.row_count(); ++p) {
@@ -122,7 +189,9 @@ class FinerScores {
       lowest_ = std::min(lowest_, score);
       highest_ = std::max(highest_, score);
     });
-    if (lowest_ < kLowest * kPSIScaleFactor || highest_ > kHighest * kPSIScaleFactor) return;
+    if (lowest_ < kLowestOrdinary * kPSIScaleFactor ||
+        highest_ > kHighestOrdinary * kPSIScaleFactor)
+      return;
     std::vector<double> shares(highest_ - lowest_ + 1);
     const auto& standard = QUORL_GetStandardAaProbabilities();
     for_each_score([&](uint8_t r, int32_t score) { shares[score - lowest_] += standard[r]; });
@@ -131,31 +200,24 @@ class FinerScores {
     for (double share : shares) up_to_.push_back(up_to_.back() + share / known_positions);
   }
 
-  Comparison compare_lambda(double factor, double target) const {
-    // Far more than the error of a lambda that is computed, or of the sums here.
-    constexpr double kMargin = 1e-4;
-    constexpr double kLeastSlope = 0.01;
-    if (up_to_.size() < 2 || factor < 0.5 || factor > 2) return kTooClose;
+  // Where the lambda of the stretched matrix lies.
+  LambdaSide compare_lambda(double factor, double target) const {
+    if (up_to_.size() < 2 || factor < 0.5 || factor > 2) return LambdaSide::kTooClose;
     double average = 0, sum_below = 0, sum_above = 0;
     for (int32_t first = lowest_; first <= highest_;) {
       const int32_t score = stretched(first, factor);
       const int32_t end = end_of(score, factor, first);
       const double share = up_to_[end - lowest_] - up_to_[first - lowest_];
       average += share * score;
-      sum_below += share * std::exp(target * (1 - kMargin) * score);
-      sum_above += share * std::exp(target * (1 + kMargin) * score);
+      sum_below += share * std::exp(target * (1 - kLambdaMargin) * score);
+      sum_above += share * std::exp(target * (1 + kLambdaMargin) * score);
       first = end;
     }
-    // With both signs and a negative average, the sum is 1 at lambda, less before it and more
-    // behind it.
-    if (average > -kLeastSlope || stretched(highest_, factor) <= 0) return kTooClose;
-    return sum_below > 1 ? kLower : sum_above < 1 ? kHigher : kTooClose;
+    if (average > -kLeastSlope || stretched(highest_, factor) <= 0) return LambdaSide::kTooClose;
+    return side_of_target(sum_below, sum_above);
   }
 
  private:
-  // Ordinary profiles stay within these scores. Higher ones would multiply rounding errors.
-  static constexpr int32_t kLowest = -100, kHighest = 20;
-
   // Behind the last finer score, from `first` on, that is rounded to this one.
   int32_t end_of(int32_t score, double factor, int32_t first) const {
     const double about = std::ceil((score + 0.5) * kPSIScaleFactor / factor);
@@ -234,14 +296,7 @@ int32_t _PSIScaleMatrix(_PSIInternalPssmData* internal, const uint8_t* query,
   const auto trial = [&](double factor) -> std::optional<double> {
     stretch = factor;
     // Only the side counts on which the lambda lies.
-    switch (finer.compare_lambda(factor, target)) {
-      case FinerScores::kHigher:
-        return 2 * target;
-      case FinerScores::kLower:
-        return target / 2;
-      default:
-        break;
-    }
+    if (const auto lambda = lambda_at(finer.compare_lambda(factor, target), target)) return lambda;
     make_matrix();
     const Quorl_ScoreFreq scores = _PSIComputeScoreProbabilities(internal->pssm, query);
     const double lambda = Quorl_KarlinLambdaNR(scores.observed(), kInitialLambda);
@@ -265,16 +320,21 @@ bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm
     return static_cast<int32_t>(std::clamp(finer, -kFarthestScore, kFarthestScore));
   };
   if (search) {
-    TrialScores trials(*scaled_pssm);
+    const double target = block->kbp_ideal->Lambda / scaling_factor;
+    TrialScores trials(*scaled_pssm, target, scaling_factor);
+    // From farther away the search for a lambda may end before it is exact.
+    const bool starts_near = target > 0 && std::fabs(initial_lambda / target - 1) < 0.25;
     const auto trial = [&](double factor) -> std::optional<double> {
       stretch = factor;
+      if (starts_near && factor < TrialScores::kMostStretched) {
+        if (const auto lambda = lambda_at(trials.compare_lambda(stretched), target)) return lambda;
+      }
       const Quorl_ScoreFreq scores = trials.fillSfp(stretched);
       if (scores.prob_storage.empty()) return std::nullopt;
       return profscanKarlinLambdaNR(scores.observed(), initial_lambda);
     };
-    const bool found = seek_scale(block->kbp_ideal->Lambda / scaling_factor, trial);
-    convert_scores(*scaled_pssm, &matrix, stretched);
-    if (!found) {
+    if (!seek_scale(target, trial)) {
+      convert_scores(*scaled_pssm, &matrix, stretched);
       *pssm = std::move(matrix);
       return false;
     }
@@ -285,7 +345,9 @@ bool profscanScaleMatrix(SQuorlScoreMatrix* pssm, SQuorlScoreMatrix* scaled_pssm
   for (size_t i = 0; i < matrix.row_count(); ++i) {
     for (int r = 0; r < kAminoAcidCodes; ++r) {
       const int32_t score = (*scaled_pssm)[i][r];
-      if (score != kScoreMin) matrix[i][r] = QUORL_Nint(score * stretch / kPSIScaleFactor);
+      matrix[i][r] = score != kScoreMin ? QUORL_Nint(score * stretch / kPSIScaleFactor)
+                     : search           ? kScoreMin
+                                        : 0;
     }
   }
   _PSIUpdateLambdaK(matrix, query, block);

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <span>
 
+#include "search_core/engine/instructions.h"
 #include "search_core/engine/numeric.h"
 #include "search_core/stats/score_table.h"
 
@@ -18,6 +20,53 @@ constexpr int kMaxLambdaIterations = 20;
 constexpr int kMaxSumTerms = 100;
 constexpr double kSmallestSumTerm = 0.0001;
 
+// Gives the distribution of the scores of one more pair. `old` has zeros on both sides. Many
+// independent sums at once keep the processor busy; each keeps its order of terms.
+constexpr int32_t kMostAtOnce = 32;  // so many `sums` may be written beyond `count`
+template <class Vector>
+[[gnu::always_inline]] inline void add_one_pair(const double* old, std::span<const double> single,
+                                                int32_t count, double* sums) {
+  constexpr int32_t kLanes = sizeof(Vector) / sizeof(double);
+  for (int32_t k = 0; k < count; k += 4 * kLanes) {
+    Vector block[4] = {};
+    const double* from = old + k;
+    for (const double probability : single) {
+      for (int32_t i = 0; i < 4; ++i) {
+        Vector some;
+        std::memcpy(&some, from + i * kLanes, sizeof some);
+        block[i] += some * probability;
+      }
+      --from;
+    }
+    std::memcpy(sums + k, block, sizeof block);
+  }
+}
+
+using TwoNumbers = double __attribute__((vector_size(16)));
+using FourNumbers = double __attribute__((vector_size(32)));
+using EightNumbers = double __attribute__((vector_size(64)));
+#ifdef __x86_64__
+__attribute__((target("avx2"))) void add_pair_avx2(const double* old,
+                                                   std::span<const double> single, int32_t count,
+                                                   double* sums) {
+  add_one_pair<FourNumbers>(old, single, count, sums);
+}
+__attribute__((target("avx512f"))) void add_pair_avx512(const double* old,
+                                                        std::span<const double> single,
+                                                        int32_t count, double* sums) {
+  add_one_pair<EightNumbers>(old, single, count, sums);
+}
+#endif
+void add_pair(const double* old, std::span<const double> single, int32_t count, double* sums) {
+#ifdef __x86_64__
+  if (usable_instructions >= Instructions::kAvx512) {
+    return add_pair_avx512(old, single, count, sums);
+  }
+  if (usable_instructions >= Instructions::kAvx2) return add_pair_avx2(old, single, count, sums);
+#endif
+  add_one_pair<TwoNumbers>(old, single, count, sums);
+}
+
 // The distribution of the summed score of 1, 2, 3, ... aligned pairs, in steps of the scores'
 // common divisor.
 class ScoreSums {
@@ -25,7 +74,7 @@ class ScoreSums {
   ScoreSums(const ScoreDistribution& scores, int32_t step)
       : low_(scores.lowest / step),
         range_((scores.highest - scores.lowest) / step),
-        margin_(range_ + kBlock),
+        margin_(range_ + kMostAtOnce),
         single_(range_ + 1),
         first_(margin_),
         sums_(2 * margin_ + 1) {
@@ -42,18 +91,7 @@ class ScoreSums {
     count_ += range_;
     const size_t size = count_ + 2 * margin_;
     if (next_.size() < size) next_.resize(2 * size);
-    // Eight independent sums at once keep the processor busy; each keeps its order of terms.
-    for (int32_t k = 0; k < count_; k += kBlock) {
-      Pair block[4] = {};
-      const double* old = probabilities() + k;
-      for (int32_t j = 0; j <= range_; ++j) {
-        block[0] += pair_at(old - j) * single_[j];
-        block[1] += pair_at(old - j + 2) * single_[j];
-        block[2] += pair_at(old - j + 4) * single_[j];
-        block[3] += pair_at(old - j + 6) * single_[j];
-      }
-      std::memcpy(next_.data() + margin_ + k, block, sizeof block);
-    }
+    quorl::add_pair(probabilities(), single_, count_, next_.data() + margin_);
     std::fill_n(next_.begin() + margin_ + count_, margin_, 0.0);
     sums_.swap(next_);
     first_ = margin_;
@@ -61,15 +99,6 @@ class ScoreSums {
   }
 
  private:
-  static constexpr int32_t kBlock = 8;
-  typedef double Pair __attribute__((vector_size(16)));
-
-  static Pair pair_at(const double* values) {
-    Pair pair;
-    std::memcpy(&pair, values, sizeof pair);
-    return pair;
-  }
-
   // Sums this unlikely are lost in the rounding of the others, and most of the range is made of
   // them.
   void drop_tails() {

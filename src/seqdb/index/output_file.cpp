@@ -43,27 +43,26 @@ bool OutputFile::open(const std::string& path, int flags) {
   if (failed_) {
     post_failure(path, errno);
   } else if (!buffer_) {
-    buffer_ = std::make_unique_for_overwrite<uint8_t[]>(kCapacity);
+    buffer_ = std::make_unique_for_overwrite<uint8_t[]>(kPiece + kRoom);
   }
   return !failed_;
 }
 
 void OutputFile::write(const void* bytes, size_t size) {
-  if (used_ + size > kCapacity) {
-    flush();
-    if (size > kCapacity) {
-      write_through(static_cast<const uint8_t*>(bytes), size);
-      return;
-    }
+  for (auto* next = static_cast<const uint8_t*>(bytes); size > 0;) {
+    if (used_ >= kPiece) write_piece();
+    const size_t some = std::min(size, kPiece - used_);
+    std::memcpy(buffer_.get() + used_, next, some);
+    used_ += some;
+    next += some;
+    size -= some;
   }
-  if (size == 0) return;
-  std::memcpy(buffer_.get() + used_, bytes, size);
-  used_ += size;
 }
 
-void OutputFile::flush() {
-  write_through(buffer_.get(), used_);
-  used_ = 0;
+void OutputFile::write_piece() {
+  write_through(buffer_.get(), kPiece);
+  used_ -= kPiece;
+  std::memcpy(buffer_.get(), buffer_.get() + kPiece, used_);
 }
 
 void OutputFile::write_through(const uint8_t* bytes, size_t size) {
@@ -82,7 +81,9 @@ void OutputFile::write_through(const uint8_t* bytes, size_t size) {
 
 bool OutputFile::close() {
   if (!is_open()) return !failed_;
-  flush();
+  if (used_ >= kPiece) write_piece();
+  write_through(buffer_.get(), used_);
+  used_ = 0;
   if (::close(file_) != 0 && !failed_) {
     post_failure(path_, errno);
     failed_ = true;

@@ -1,4 +1,6 @@
-// A file that is written from its start to its end in large pieces.
+// A file that is written from its start to its end in large pieces. The system keeps it in memory
+// as it was written: from pieces of the size of a huge page, which start where such pages do, a
+// search takes a twentieth less.
 #pragma once
 
 #include <algorithm>
@@ -29,15 +31,15 @@ class OutputFile {
   void write(const void* bytes, size_t size);
   void write(std::string_view text) { write(text.data(), text.size()); }
   void write_number(uint32_t value) {  // most significant byte first
-    store_big_endian(room(sizeof value), value);
+    store_big_endian(room(), value);
     advance(sizeof value);
   }
 
   // For those who make bytes in place: a free stretch of at most kRoom bytes, and how much of it
   // was used.
   static constexpr size_t kRoom = 64 * 1024;
-  uint8_t* room(size_t size) {
-    if (used_ + size > kCapacity) flush();
+  uint8_t* room() {
+    if (used_ >= kPiece) write_piece();
     return buffer_.get() + used_;
   }
   void advance(size_t size) { used_ += size; }
@@ -46,16 +48,16 @@ class OutputFile {
   bool close();
 
  private:
-  static constexpr size_t kCapacity = 1 << 20;
+  static constexpr size_t kPiece = 2 << 20;
 
   bool open(const std::string& path, int flags);
-  void flush();
+  void write_piece();
   void write_through(const uint8_t* bytes, size_t size);
 
   std::string path_;
   int file_ = -1;
   bool failed_ = false;
-  std::unique_ptr<uint8_t[]> buffer_;
+  std::unique_ptr<uint8_t[]> buffer_;  // for a piece and kRoom bytes of the next one
   size_t used_ = 0;
   int64_t flushed_ = 0;
 };

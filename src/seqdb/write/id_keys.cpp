@@ -39,7 +39,7 @@ class KeyWriter {
     size_t size = tail_size_;
     for (const std::string_view piece : pieces) size += piece.size();
     if (size > OutputFile::kRoom) return;
-    uint8_t* out = file_.room(size);
+    uint8_t* out = file_.room();
     for (const std::string_view piece : pieces) {
       for (const char c : piece) *out++ = uint8_t(to_lower(c));
     }

@@ -1,9 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cfloat>
 #include <random>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 #include "runtime/asn/stream_copy.h"
+#include "runtime/asn/value_lists.h"
 #include "runtime/byte_store.h"
 #include "runtime/memory.h"
 #include "tests/runtime/asn/sample.h"
@@ -148,6 +154,78 @@ TEST(AsnBinary, PrimitiveValuesAreCheckedAgainstTheirType) {
     if (wanted.error) continue;
     const bool is_real = AsnFindBaseIsa(element) == kAsnReal;
     EXPECT_EQ(is_real ? value.real_value : value.int_value, wanted.value) << wanted.encoded;
+  }
+}
+
+// Gives its text in short pieces.
+struct Pieces {
+  std::string_view rest;
+  size_t size;
+  static int64_t read(void* data, void* buffer, size_t room) {
+    auto* pieces = static_cast<Pieces*>(data);
+    const size_t size = pieces->rest.copy(static_cast<char*>(buffer), std::min(pieces->size, room));
+    pieces->rest.remove_prefix(size);
+    return static_cast<int64_t>(size);
+  }
+};
+
+TEST(AsnBinary, ListsOfNumbersReadLikeTheirElements) {
+  const std::string_view text =
+      "Lists DEFINITIONS ::= BEGIN Reals ::= SEQUENCE OF REAL Integers ::= SET OF INTEGER END";
+  AsnType* reals = AsnModulesFromText("lists.h", {&text, 1})->first_type;
+  const auto encoded = [](char tag, std::vector<std::string> elements) {
+    std::string list;
+    for (const std::string& element : elements) {
+      (list += tag) += static_cast<char>(element.size());
+      list += element;
+    }
+    return list;
+  };
+  using std::string_literals::operator""s;
+  const std::string some_reals = encoded(
+      9, {"\0000"s, "\0000.0527958"s, "\000-1.5"s, "\0001e-05"s, "\000 12"s, "\000.5"s, "\0007."s,
+          "\0001234567890.1234"s, "\0000.30000000000000004"s, "\0001E400"s, "\0001.2.3"s});
+  const std::string some_integers = encoded(2, {"\0"s, "\377"s, "\1\2"s, "\200\0\0\0"s});
+  const struct {
+    AsnType* list;
+    std::string encoded;
+    bool complete;
+  } cases[] = {
+      {reals, "\x30\x80"s + some_reals + "\0\0"s, true},
+      {reals, "\x30"s + static_cast<char>(some_reals.size()) + some_reals, true},
+      {reals, "\x30"s + static_cast<char>(some_reals.size() - 1) + some_reals, false},
+      {reals, "\x30\x80"s + some_reals + some_integers + "\0\0"s, false},
+      {reals, "\x30\x80"s + some_reals, false},
+      {reals->next, "\x31\x80"s + some_integers + "\0\0"s, true},
+  };
+  for (const auto& c : cases) {
+    for (const size_t size : {1, 7, 1000}) {
+      const auto read = [&](auto read_list) {
+        Pieces pieces{c.encoded, size};
+        AsnIo* in = AsnIoNew(kAsnBinary | kAsnInput, nullptr, &pieces, Pieces::read, nullptr);
+        in->error_hook = Errors::note;
+        std::vector<double> numbers;
+        EXPECT_EQ(AsnReadId(in, nullptr, c.list), c.list);
+        EXPECT_EQ(read_list(in, &numbers), c.complete);
+        AsnIoClose(in);
+        return std::pair(numbers, Errors::take());
+      };
+      const auto one_by_one = read([&](AsnIo* in, std::vector<double>* numbers) {
+        return AsnReadList(in, nullptr, c.list, [&](AsnType* element) {
+          DataValue value{};
+          if (AsnReadVal(in, element, &value) <= 0) return false;
+          numbers->push_back(c.list == reals ? value.real_value : value.int_value);
+          return true;
+        });
+      });
+      if (c.complete) {
+        EXPECT_EQ(one_by_one.first.size(), c.list == reals ? 11u : 4u);
+      }
+      EXPECT_EQ(read([&](AsnIo* in, std::vector<double>* numbers) {
+                  return AsnReadNumbers(in, c.list, numbers);
+                }),
+                one_by_one);
+    }
   }
 }
 

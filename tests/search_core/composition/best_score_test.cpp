@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "tests/search_core/each_form.h"
@@ -56,8 +57,14 @@ TEST_P(BestScore, IsThatOfTheExactScorer) {
     testing::with_each_form([&] {
       ProfileScorer scorer(sequence, c.gap_open, c.gap_extend);
       std::vector<int32_t> scores(profiles.size());
-      scorer.best_scores(profiles, scores.data());
+      EXPECT_TRUE(scorer.best_scores(profiles, scores.data()));
       EXPECT_EQ(scores, expected) << round;
+      int32_t& cell = matrices.back()[matrices.back().row_count() - 1][25];
+      for (const int32_t wrong : {-32769, 32768, INT32_MIN}) {
+        const int32_t sound = std::exchange(cell, wrong);
+        EXPECT_FALSE(scorer.best_scores(profiles, scores.data())) << wrong;
+        cell = sound;
+      }
     });
   }
   EXPECT_GT(total, 80 * 20 * c.scale);

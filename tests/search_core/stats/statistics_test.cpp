@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 #include <string>
 #include <vector>
@@ -17,6 +18,7 @@
 #include "search_core/stats/residue_freqs.h"
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/ungapped_params.h"
+#include "tests/search_core/each_form.h"
 
 namespace quorl {
 namespace {
@@ -97,6 +99,20 @@ TEST(KarlinParameters, SpecialDistributionsHaveTheirClosedForms) {
       &tripled, distribution(-6, {0.5, 0, 0, 0.2, 0, 0, 0, 0, 0, 0.2, 0, 0, 0.1}).observed());
   EXPECT_NEAR(tripled.Lambda * 3, single.Lambda, 1e-5);
   EXPECT_NEAR(tripled.K, single.K, 1e-4);
+
+  // Long sums of pairs are the same to the last bit in each form.
+  std::vector<double> uneven(60);
+  for (size_t i = 0; i < uneven.size(); ++i) uneven[i] = 1 + static_cast<double>(i * i % 17);
+  uneven.resize(75, 0.7);
+  const double total = std::accumulate(uneven.begin(), uneven.end(), 0.0);
+  for (double& share : uneven) share /= total;
+  std::vector<double> found;
+  testing::with_each_form([&] {
+    Quorl_KarlinBlkUngappedCalc(&kbp, distribution(-59, uneven).observed());
+    found.push_back(kbp.K);
+  });
+  EXPECT_GT(found.front(), 0);
+  EXPECT_EQ(found, std::vector(found.size(), found.front()));
 
   // Without a negative average there is no local alignment statistics.
   EXPECT_EQ(Quorl_KarlinBlkUngappedCalc(&kbp, distribution(-1, {0.25, 0, 0.75}).observed()), 1);
