@@ -226,6 +226,17 @@ XDropResult xdrop_align(const XDropProblem& problem, XDropMode mode, GapDPMemory
   return xdrop_align_plain(problem, mode, memory);
 }
 
+XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem& right,
+                                    GapDPMemory* memory) {
+  XDropBothWays result;
+  if (xdrop_both_ways_avx512(left, right, memory, &result) ||
+      xdrop_both_ways_avx2(left, right, memory, &result)) {
+    return result;
+  }
+  return {xdrop_align(left, XDropMode::kScore, memory),
+          xdrop_align(right, XDropMode::kScore, memory)};
+}
+
 XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory) {
   memory->forget_trace();
   switch (mode) {

@@ -3,13 +3,13 @@
 #include "search_core/extend/xdrop_core.h"
 
 #ifdef __x86_64__
-#include <immintrin.h>
-
 #include <array>
 #include <bit>
 
-#define QUORL_XDROP __attribute__((target("avx2")))
-#define QUORL_XDROP_INLINE __attribute__((target("avx2"), always_inline)) inline
+#include "search_core/extend/score_row_avx2.h"
+
+#define QUORL_XDROP QUORL_AVX2
+#define QUORL_XDROP_INLINE QUORL_AVX2_INLINE
 #include "search_core/extend/xdrop_vectors.h"
 
 namespace quorl {
@@ -75,28 +75,6 @@ struct Avx2Lanes {
   }
 };
 
-// The scores of a row for the letters 0 to 15 and 16 to 31.
-struct ScoreRow {
-  __m256i low_letters, high_letters;
-
-  QUORL_XDROP_INLINE explicit ScoreRow(const int32_t* row) {
-    const auto* from = reinterpret_cast<const __m256i*>(row);
-    // Rows end after 28 letters, so the last four come with four that are already there.
-    const __m256i last =
-        _mm256_permutevar8x32_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(row + 20)),
-                                    _mm256_setr_epi32(4, 5, 6, 7, 4, 5, 6, 7));
-    low_letters = _mm256_permute4x64_epi64(
-        _mm256_packs_epi32(_mm256_loadu_si256(from), _mm256_loadu_si256(from + 1)), 0xD8);
-    high_letters =
-        _mm256_permute4x64_epi64(_mm256_packs_epi32(_mm256_loadu_si256(from + 2), last), 0xD8);
-  }
-  QUORL_XDROP_INLINE bool has_above(int32_t score) const {
-    return _mm256_movemask_epi8(
-               _mm256_cmpgt_epi16(_mm256_max_epi16(low_letters, high_letters),
-                                  _mm256_set1_epi16(static_cast<int16_t>(score)))) != 0;
-  }
-};
-
 // Cells of one byte, enough for matrices that are not scaled: the live cells of a row lie close
 // together.
 struct Bytes : Avx2Lanes<int8_t> {
@@ -133,8 +111,7 @@ struct Bytes : Avx2Lanes<int8_t> {
     QUORL_XDROP_INLINE explicit Scores(const int32_t* from) {
       const ScoreRow row(from);
       too_high = row.has_above(kHighestScore);
-      const Vector scores =
-          _mm256_permute4x64_epi64(_mm256_packs_epi16(row.low_letters, row.high_letters), 0xD8);
+      const Vector scores = row.bytes();
       lower = _mm256_permute2x128_si256(scores, scores, 0x00);
       upper = _mm256_permute2x128_si256(scores, scores, 0x11);
     }
@@ -248,11 +225,24 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
   }
 }
 
-XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 128>& state,
-                        GapDPMemory* memory) {
+namespace {
+
+template <class State>
+XDropResult go_on(const XDropProblem& problem, const State& state, GapDPMemory* memory) {
   XDropResult result;
   if (VectorAligner<XDropMode::kScore, Bytes>(problem, memory).go_on(state, &result)) return result;
   return xdrop_align(problem, XDropMode::kScore, memory);
+}
+
+}  // namespace
+
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 64>& state,
+                        GapDPMemory* memory) {
+  return go_on(problem, state, memory);
+}
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 128>& state,
+                        GapDPMemory* memory) {
+  return go_on(problem, state, memory);
 }
 
 }  // namespace quorl

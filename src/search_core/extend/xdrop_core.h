@@ -135,6 +135,7 @@ struct GapDPMemory {
   std::vector<GapDPCell> cells;
   std::vector<int32_t> declined;  // by column, best score that ends with a declined pair
   std::vector<GapDPBlock> blocks;
+  std::array<std::vector<uint8_t>, 2> letters;  // of the columns of both halves
   std::vector<GapTraceRow> trace_rows;
   GapStateList state_list;  // the traceback bytes themselves
 
@@ -167,6 +168,8 @@ bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* 
 bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                         XDropResult* result);  // not for kRestricted
 // Goes on with an alignment that needs only the score, with AVX2 or AVX-512 instructions.
+XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 64>& state,
+                        GapDPMemory* memory);
 XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 128>& state,
                         GapDPMemory* memory);
 XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& state,
@@ -179,5 +182,10 @@ struct XDropBothWays {
 };
 XDropBothWays xdrop_align_both_ways(const XDropProblem& left, const XDropProblem& right,
                                     GapDPMemory* memory);
+// With AVX2 or AVX-512 instructions; false where the scores don't suit them.
+bool xdrop_both_ways_avx2(const XDropProblem& left, const XDropProblem& right, GapDPMemory* memory,
+                          XDropBothWays* result);
+bool xdrop_both_ways_avx512(const XDropProblem& left, const XDropProblem& right,
+                            GapDPMemory* memory, XDropBothWays* result);
 
 }  // namespace quorl

@@ -97,14 +97,24 @@ TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
   }
 }
 
-// Alignments of all lengths, with gaps that lead far away from where they start.
+// Alignments of all lengths, with gaps that lead far away from where they start and pairs that are
+// worth a gap on both sides.
 TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
   GapDPMemory memory;
   const auto join = [](testing::Letters left, const testing::Letters& right) {
     left.insert(left.end(), right.begin(), right.end());
     return framed(left);
   };
-  for (int round = 0; round < 3000; ++round) {
+  const Instructions best = best_instructions();
+  for (int round = 0; round < 6000; ++round) {
+    usable_instructions = round % 2 ? best : std::min(best, Instructions::kAvx2);
+    SQuorlScoreMatrix matrix = proteins.matrix;
+    if (random(0, 1)) {
+      const int32_t highest = random(1, 20);
+      for (size_t i = 1; i < 28; ++i) {
+        for (size_t j = 1; j < 28; ++j) matrix[i][j] = random(-highest, i == j ? highest : 1);
+      }
+    }
     // Where few letters occur, much is alike far away from there, too.
     const int32_t last = random(0, 5) ? 22 : random(2, 5);
     const testing::Letters left_a = random_letters(random(1, random(1, 400)), 1, last);
@@ -112,18 +122,22 @@ TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
     const int32_t every = random(2, 12);
     const testing::Letters left_b = mutate(left_a, every, 1, last);
     const testing::Letters right_b = mutate(right_a, every, 1, last);
-    const testing::Letters a = join(left_a, right_a), b = join(left_b, right_b);
+    const testing::Letters a = join(left_a, right_a);
+    testing::Letters b = join(left_b, right_b);
+    if (random(0, 9) == 0)
+      b[static_cast<size_t>(random(0, static_cast<int32_t>(b.size()) - 1))] = 0;
 
     SQuorlScoreMatrix profile(a.size(), 28);
     const bool by_position = random(0, 1);
-    const int32_t scale = by_position && random(0, 1) ? 100 : 1;  // as that of profile databases
+    // Profile databases have scaled scores.
+    const int32_t scale = by_position && random(0, 1) ? random(50, 170) : 1;
     for (size_t i = 0; i < a.size(); ++i) {
       for (size_t j = 0; j < 28; ++j) {
-        profile[i][j] = std::max(scale * proteins.matrix[a[i]][j], kScoreMin);
+        profile[i][j] = std::max(scale * matrix[a[i]][j], kScoreMin);
       }
     }
     XDropProblem left;
-    left.rows = {by_position ? ScoreRows(profile) : ScoreRows(proteins.matrix), a.data(),
+    left.rows = {by_position ? ScoreRows(profile) : ScoreRows(matrix), a.data(),
                  static_cast<int32_t>(left_a.size()) + 1, -1,
                  by_position ? XDropRows::kPositions : XDropRows::kLetters};
     left.row_count = static_cast<int32_t>(left_a.size());
