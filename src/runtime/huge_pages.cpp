@@ -5,7 +5,6 @@
 
 #include <cstdint>
 #include <cstdlib>
-#include <memory>
 #include <new>
 
 namespace quorl {
@@ -34,19 +33,18 @@ void prefer_huge_pages(const void* block, size_t size) {
   if (start < end) madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
 }
 
-void prefer_huge_pages_for_thread() {
+std::unique_ptr<char[]> prefer_huge_pages_for_thread() {
   // Comes from the free end of the thread's heap, which has to grow for it, and goes back there.
   // The heap notes where it ends, so a large one would leave small pages in the middle.
   constexpr size_t kBlock = 256 << 10;
   void* volatile block = std::malloc(kBlock);
-  if (!block) return;
+  if (!block) return nullptr;
   const uintptr_t start = reinterpret_cast<uintptr_t>(block);
   prefer_huge_pages(block, end_of_heap(start) - start);
   std::free(block);
   // What lies around the block is in use, and so in small pages up to the next whole huge page.
   // That rest is held back, or the thread's first blocks would lie there.
-  thread_local std::unique_ptr<char[]> rest;
-  rest.reset(new (std::nothrow) char[next_huge_page(start + kBlock) - start]);
+  return std::unique_ptr<char[]>(new (std::nothrow) char[next_huge_page(start + kBlock) - start]);
 }
 
 }  // namespace quorl

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <memory>
 
 namespace quorl {
 
@@ -10,7 +11,8 @@ namespace quorl {
 // it all works, too.
 void prefer_huge_pages(const void* block, size_t size);
 
-// The same for what the calling thread will allocate, in programs that process_main starts.
-void prefer_huge_pages_for_thread();
+// The same for what the calling thread will allocate, in programs that process_main starts. Gives
+// a block that holds back the small pages before, as long as the thread keeps it.
+std::unique_ptr<char[]> prefer_huge_pages_for_thread();
 
 }  // namespace quorl

@@ -28,7 +28,8 @@ void prepare_heap() {
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 256 << 20);
   mallopt(M_TOP_PAD, 128 << 20);
-  prefer_huge_pages_for_thread();
+  // Never freed: then the heap would be tidied up when the program ends.
+  [[maybe_unused]] static const char* volatile held = prefer_huge_pages_for_thread().release();
 }
 
 // The stack grows when it is used, and where that fails the program dies without a word. So it gets

@@ -61,7 +61,9 @@ QuorlMaskLoc* QuorlMaskLocFromSeqLoc(const ValNode* masks, const SeqLoc* queries
   }
   QuorlSeqLoc** ranges = mask->context_locs;
   for (const SeqLoc& query : each(queries)) {
-    QuorlSeqLoc_RestrictToInterval(&ranges[0], SeqLocStart(&query), SeqLocStop(&query));
+    if (ranges[0]) {  // the masks of most reads are none, and to find where they end takes long
+      QuorlSeqLoc_RestrictToInterval(&ranges[0], SeqLocStart(&query), SeqLocStop(&query));
+    }
     if (per_query == 2 && !Quorl_ProgramIsPhiQuorl(program)) {
       const uint8_t strand = SeqLocStrand(&query);
       if (strand == STRAND_MINUS) {

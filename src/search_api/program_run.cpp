@@ -120,7 +120,11 @@ class Run {
     if (!open_outputs()) return 1;
     std::FILE* queries = Qel_FileOpen(run_.queries, "r");
     if (!queries) return stop("quorl: Unable to open input file " + std::string(run_.queries));
-    if (database_) database_->subject_indexes->letters_expected = Qel_FileLength(run_.queries);
+    const int64_t size = Qel_FileLength(run_.queries);
+    if (database_) database_->subject_indexes->letters_expected = size;
+    // So much is searched with all threads, which begin while it is read.
+    constexpr int64_t kManyLetters = 20000;
+    if (size >= kManyLetters && QelThreadsAvailable()) start_workers(run_.options->num_cpus);
     const int16_t status = search_batches(queries);
     Qel_FileClose(queries);
     if (query_count_ == 0) {
@@ -288,6 +292,14 @@ class Run {
   }
 
   void search(Batch& batch) {
+    if (batch.joined.empty()) return finish_search(batch);
+    // What they don't do together takes too short for all threads to share each of them well.
+    if (batch.status == 0) batch.status = batch.search->search_joined();
+    std::vector<Batch*> all = {&batch};
+    for (const auto& joined : batch.joined) all.push_back(joined.get());
+    share_work(run_.options->num_cpus, all.size(), [&](size_t i) { finish_search(*all[i]); });
+  }
+  void finish_search(Batch& batch) {
     if (batch.status != 0) return;
     if (streams()) {
       if (stream_file_) {
@@ -301,7 +313,6 @@ class Run {
     }
     batch.status = batch.search->search(batch.tabular);
     if (batch.status == 0) turns_.give(batch.number + 1);
-    for (const auto& joined : batch.joined) search(*joined);
   }
 
   BatchHits hits_of(Batch& batch) const {

@@ -4,12 +4,14 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "objects/location.h"
+#include "objects/sequence.h"
 #include "objmgr/bioseq_lock.h"
 #include "runtime/record.h"
 #include "runtime/threads/workers.h"
@@ -60,10 +62,21 @@ bool reads_minus(uint8_t strand) {
   return strand == STRAND_MINUS || strand == STRAND_BOTH || strand == STRAND_BOTH_REV;
 }
 
-// The length of a query's context; 0 for a strand that is not searched.
-int32_t context_length(QuorlProgramNumber program, const SeqLoc* query, uint32_t context) {
-  const int32_t length = SeqLocLen(query);
-  const uint8_t strand = SeqLocStrand(query);
+// A query whose sequence is held.
+struct HeldQuery {
+  const SeqLoc* location;
+  Owned<Bioseq, BioseqUnlock> sequence;
+
+  explicit HeldQuery(const SeqLoc* query)
+      : location(query), sequence(BioseqLockById(SeqLocId(query))) {}
+  int32_t length() const {  // without another look for the sequence, where possible
+    return location->choice == SEQLOC_WHOLE && sequence ? sequence->length : SeqLocLen(location);
+  }
+};
+
+// The length of a context of a query with so many letters; 0 for a strand that is not searched.
+int32_t context_length(QuorlProgramNumber program, int32_t length, uint8_t strand,
+                       uint32_t context) {
   if (Quorl_QueryIsTranslated(program)) {
     const bool searched = context < 3 ? reads_plus(strand) : reads_minus(strand);
     return searched ? QUORL_GetTranslatedProteinLength(length, context) : 0;
@@ -73,20 +86,22 @@ int32_t context_length(QuorlProgramNumber program, const SeqLoc* query, uint32_t
 }
 
 // The contexts one behind the other; null when there are more residues than offsets can count.
-QuorlQueryInfo* lay_out_contexts(QuorlProgramNumber program, const SeqLoc* queries) {
-  int32_t count = 0;
-  for (const SeqLoc& query : each(queries)) count += query.choice != 0;
-  QuorlQueryInfo* info = QuorlQueryInfoNew(program, count);
+QuorlQueryInfo* lay_out_contexts(QuorlProgramNumber program, std::span<const HeldQuery> queries) {
+  const auto count = std::ranges::count_if(
+      queries, [](const HeldQuery& query) { return query.location->choice != 0; });
+  QuorlQueryInfo* info = QuorlQueryInfoNew(program, int32_t(count));
   const uint32_t per_query = QUORL_GetNumberOfContexts(program);
-  if (SeqLocStrand(queries) == STRAND_MINUS && per_query > 1) {
+  if (SeqLocStrand(queries.front().location) == STRAND_MINUS && per_query > 1) {
     info->first_context = int32_t(per_query) / 2;
   }
   int64_t offset = 0;
   QuorlContextInfo* context = info->contexts;
-  for (const SeqLoc& query : each(queries)) {
+  for (const HeldQuery& query : queries) {
+    const int32_t length = query.length();
+    const uint8_t strand = SeqLocStrand(query.location);
     for (uint32_t i = 0; i < per_query; ++i, ++context) {
       context->query_offset = int32_t(offset);
-      context->query_length = context_length(program, &query, i);
+      context->query_length = context_length(program, length, strand, i);
       context->valid = context->query_length > 0;
       if (context->valid) offset += context->query_length + 1;
       info->max_length = std::max(info->max_length, uint32_t(context->query_length));
@@ -139,23 +154,19 @@ int16_t fill_contexts(QuorlProgramNumber program, const SeqLoc* query, Bioseq* h
   return 0;
 }
 
-int16_t fill_residues(QuorlProgramNumber program, const SeqLoc* queries, int32_t genetic_code,
-                      const QuorlQueryInfo* info, uint8_t* residues) {
+int16_t fill_residues(QuorlProgramNumber program, std::span<const HeldQuery> queries,
+                      int32_t genetic_code, const QuorlQueryInfo* info, uint8_t* residues) {
   uint8_t* found = nullptr;
   if (Quorl_QueryIsTranslated(program)) {
     if (const int16_t status = QUORL_GeneticCodeFind(genetic_code, &found)) return status;
   }
   const Owned<uint8_t, std::free> code(found);
-  std::vector<std::pair<const SeqLoc*, Owned<Bioseq, BioseqUnlock>>> all;
-  for (const SeqLoc& query : each(queries)) {
-    all.emplace_back(&query, BioseqLockById(SeqLocId(&query)));
-  }
   const bool are_many = QueryInfo_GetSeqBufLen(info) >= kManyResidues;
   std::atomic<int16_t> status = 0;
-  share_work(are_many ? idle_workers() : 1, all.size(), [&](size_t i) {
+  share_work(are_many ? idle_workers() : 1, queries.size(), [&](size_t i) {
     const QuorlContextInfo* contexts = info->contexts + i * QUORL_GetNumberOfContexts(program);
-    const int16_t filled =
-        fill_contexts(program, all[i].first, all[i].second.get(), contexts, code.get(), residues);
+    const int16_t filled = fill_contexts(program, queries[i].location, queries[i].sequence.get(),
+                                         contexts, code.get(), residues);
     if (filled != 0) status = filled;
   });
   return status;
@@ -167,7 +178,9 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
                          const QuorlQuerySetUpOptions* options, QuorlQueryInfo** info_out,
                          QuorlSequenceBlk** query_out) {
   if (!queries || !info_out || !query_out) return -1;
-  QuorlQueryInfo* info = lay_out_contexts(program, queries);
+  std::vector<HeldQuery> held;
+  for (const SeqLoc& query : each(queries)) held.emplace_back(&query);
+  QuorlQueryInfo* info = lay_out_contexts(program, held);
   if (!info) return -1;
   const int32_t size = QueryInfo_GetSeqBufLen(info);
   const bool nucleotides = compares_nucleotides(program);
@@ -178,7 +191,7 @@ int16_t QUORL_SetUpQuery(QuorlProgramNumber program, const SeqLoc* queries,
     memset(buffer + size - 1, kNuclSentinel, kPadding + 1);
   }
   int16_t status =
-      fill_residues(program, queries, options ? options->genetic_code : 1, info, buffer + 1);
+      fill_residues(program, held, options ? options->genetic_code : 1, info, buffer + 1);
   *query_out = nullptr;
   if (status == 0) status = QuorlSetUp_SeqBlkNew(buffer, size - 2, query_out, true);
   if (status != 0) {

@@ -99,7 +99,10 @@ class Search {
   // Everything that needs the queries' records.
   int16_t set_up(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                  ValNode** masks_out) {
-    for (const SeqLoc& query : each(queries_)) letters_ += SeqLocLen(&query);
+    // To know that they are many is enough, and to look for each of thousands of reads takes long.
+    for (const SeqLoc* query = queries_; query && letters_ < kManyLetters; query = query->next) {
+      letters_ += SeqLocLen(query);
+    }
     start_workers(thread_count());
     const QuorlProgramNumber program = options_->program;
     int16_t status = QUORL_ValidateOptions(program, options_->ext_options, options_->score_options,
@@ -145,10 +148,10 @@ class Search {
     return status;
   }
 
+  // What is common to this search and those that joined it. It comes before the run of any.
+  int16_t search_joined() { return joined_.empty() ? 0 : search_together(); }
+
   int16_t run(QuorlTabularFormatData* tabular, Quorl_HSPResults** results_out) {
-    if (!joined_.empty()) {
-      if (const int16_t failed = search_together()) return failed;
-    }
     if (joint_diagnostics_) {
       Quorl_Diagnostics* diagnostics = joint_diagnostics_.release();
       const int16_t status = trace_back(diagnostics, results_out);
@@ -177,7 +180,7 @@ class Search {
       if (tabular) {
         QuorlHSPStreamClose(stream_);
         if (formatter) {
-          QelThreadJoin(formatter, nullptr);
+          wait_for_other([&] { QelThreadJoin(formatter, nullptr); });
         } else {
           format(&formatting);
         }
@@ -287,7 +290,6 @@ class Search {
   // Fewer than the options allow where the work is done sooner than more of them are started, even
   // if all subjects must be aligned.
   int32_t thread_count() const {
-    constexpr int64_t kManyLetters = 5000;        // whose set-up is shared, too
     constexpr int64_t kPairsForOne = 20'000'000;  // of letters
     const int32_t allowed = QelThreadsAvailable() ? std::max(options_->num_cpus, 1) : 1;
     if (allowed == 1 || letters_ >= kManyLetters) return allowed;
@@ -459,8 +461,10 @@ class Search {
     return failure == 0 ? 0 : fail_search(failure, "Preliminary search engine failed\n");
   }
 
+  static constexpr int64_t kManyLetters = 5000;  // whose set-up is shared, too
+
   const SeqLoc* queries_;
-  int64_t letters_ = 0;  // of the queries, and of those of joined searches
+  int64_t letters_ = 0;  // of the queries, and of those of joined searches, as far as they matter
   const QuorlSeqSrc* source_;
   const SQuorlOptions* options_;
   Quorl_SummaryReturn* summary_;
@@ -542,6 +546,8 @@ bool DatabaseSearch::join(DatabaseSearch& other) {
 }
 
 int16_t DatabaseSearch::build_lookup_table() { return state_->steps->build_lookup_table(); }
+
+int16_t DatabaseSearch::search_joined() { return state_->steps->search_joined(); }
 
 int16_t DatabaseSearch::search(QuorlTabularFormatData* tabular) {
   Quorl_HSPResults* results = nullptr;

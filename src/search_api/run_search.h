@@ -66,10 +66,12 @@ class DatabaseSearch {
   int16_t prepare(const ValNode* masks, const Quorl_PsiCheckpointLoc* checkpoint,
                   ValNode** masks_out);
   // Lets the other search, of the same database and options, take part in this one's way through
-  // the database, which takes less time than two. Both are prepared; this one is searched first.
-  // False when it is of no use, which the other function tells beforehand.
+  // the database, which takes less time than two. Both are prepared. False when it is of no use,
+  // which the other function tells beforehand.
   bool join(DatabaseSearch& other);
   bool can_join() const;
+  // Goes that way, before this and the other searches are searched, at the same time or one by one.
+  int16_t search_joined();
   int16_t build_lookup_table();  // a step that may be left out: the search does it, too
   int16_t search(QuorlTabularFormatData* tabular);
   // The search in two steps, between which the caller may leave subjects out.

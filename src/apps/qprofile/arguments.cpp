@@ -11,6 +11,7 @@
 #include "runtime/text/text.h"
 #include "search_api/checkpoint_reader.h"
 #include "search_api/program_start.h"
+#include "search_api/report/report_view.h"
 #include "search_api/search_options.h"
 
 namespace quorl {
@@ -182,6 +183,7 @@ bool set_composition(QUORL_OptionsBlk* options) {
 }  // namespace
 
 bool believes_query() { return integer(kArgBelieveQuery) || integer(kArgScorematInput) != 0; }
+bool hides_query_ids() { return !believes_query() && integer(kArgView) == kViewPairwise; }
 
 bool check_arguments() {
   const int32_t input = integer(kArgScorematInput);

@@ -66,6 +66,8 @@ inline const char* text(ProfileArgument argument) { return myargs[argument].strv
 
 // Whether the query is known by its identifier. That of a score matrix file always is.
 bool believes_query();
+// Whether nobody sees under which identifiers the queries are searched.
+bool hides_query_ids();
 
 // False after a message about options that don't go together, or would write over an input.
 bool check_arguments();

@@ -26,7 +26,7 @@ bool run_query(ProfileGroup* group, size_t number, const PatternRequest* pattern
   QueryRounds& query = (*group)[number];
   if (!query.begin()) return false;
   report->MarvuFormatHeader(query.query());
-  report->prepare(query);
+  report->prepare(*group, number);
   for (size_t i = 0;; ++i) {
     if (i == query.count()) group->prepare_round(number);
     post_again(query.round(i).preparation_posts);
@@ -61,7 +61,6 @@ bool run_group(ProfileGroup* group, const PatternRequest* pattern, RoundReport* 
     *any_searched |= !(*group)[i].is_refused();
     group->release(i);
   }
-  group->free_alignments();
   return true;
 }
 
@@ -97,12 +96,19 @@ int16_t Qel_Main() {
     if (works_ahead) next = next_group(queries.MarvuReadNextQuerySequence());
     bool complete = true;
     run_workers(next ? 2 : 1, [&](int32_t part) {
-      part == 0 ? void(complete = run_group(group.get(), wanted, &report, &any_searched))
-                : next->search_ahead();
+      if (part == 1) return next->search_ahead();
+      complete = run_group(group.get(), wanted, &report, &any_searched);
+      if (next) group->free_alignments();
     });
     if (!complete) return 1;
     if (text(kArgMatrixOutput)) break;  // which is that of one query
     if (!works_ahead) next = next_group(queries.MarvuReadNextQuerySequence());
+    if (!next) {
+      // The end of the program frees all that was found sooner than this could.
+      [[maybe_unused]] static const ProfileGroup* volatile last = group.release();
+      break;
+    }
+    group->free_alignments();
     group = std::move(next);
   }
   queries.post_end();

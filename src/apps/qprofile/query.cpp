@@ -1,5 +1,7 @@
 #include "apps/qprofile/query.h"
 
+#include <atomic>
+#include <string>
 #include <utility>
 
 #include "apps/qprofile/arguments.h"
@@ -49,12 +51,18 @@ std::unique_ptr<ProfileQuery> read_scoremat_query() {
   return new_query(std::exchange(record->pssm->query, nullptr), nullptr);
 }
 
+Bioseq* make_searched(const Bioseq* query) {
+  static std::atomic<int32_t> count = 0;
+  const std::string name = "QUERY_" + std::to_string(++count);
+  return QuorlMakeFakeBioseq(query, hides_query_ids() ? name.c_str() : nullptr);
+}
+
 }  // namespace
 
 ProfileQuery::ProfileQuery(SeqEntry* entry, SeqLoc* lower_case)
     : entry_(entry), lower_case_(lower_case) {
   SeqEntryList(entry, &query_, FindProt, 0, 0);
-  if (query_) searched_ = believes_query() ? query_ : QuorlMakeFakeBioseq(query_, nullptr);
+  if (query_) searched_ = believes_query() ? query_ : make_searched(query_);
 }
 
 ProfileQuery::~ProfileQuery() {
@@ -70,7 +78,7 @@ void ProfileQuery::begin_turn() {
 
 void ProfileQuery::end_turn() {
   SeqMgrDeleteFromBioseqIndex(query_);
-  if (searched_ != query_) SeqMgrDeleteFromBioseqIndex(searched_);
+  if (searched_ != query_ && !hides_query_ids()) SeqMgrDeleteFromBioseqIndex(searched_);
 }
 
 QueryReader::~QueryReader() {

@@ -12,7 +12,8 @@
 namespace quorl {
 
 // A query with its records. Those of several may have the same identifiers, so that each can only
-// be found by them while it has its turn.
+// be found by them while it has its turn. Where hides_query_ids() allows it, the searched ones have
+// different identifiers and can be found all the time.
 class ProfileQuery {
  public:
   // Takes the entry and the mask. The query has its turn from the start.

@@ -60,13 +60,14 @@ class QueryRounds {
   ProfileRound& round(size_t i) { return rounds_[i]; }
   const ProfileRound& round(size_t i) const { return rounds_[i]; }
   size_t count() const { return rounds_.size(); }
+  // Whether there may be further rounds.
+  bool can_go_on() const;
   // Calls the callback as often as the search of a round did or would have done.
   void show_progress(const QuorlTickCallback& tick) const;
 
  private:
   friend class ProfileGroup;
 
-  bool can_go_on() const;
   bool searches_pattern() const;
   void prepare_round();
   bool restore();

@@ -107,27 +107,44 @@ LegacyReport::Parts RoundReport::parts_of(const LegacyHits& hits, const ProfileR
   return parts;
 }
 
-void RoundReport::prepare(const QueryRounds& query) {
-  prepared_.clear();
+void RoundReport::prepare(ProfileGroup& group, size_t first) {
   const size_t most = report_.is_text() ? report_.most_together() : 0;
-  if (most == 0) return;
+  if (most == 0 || !prepared_.empty()) return;
   LegacyReport::Parts parts;
-  std::vector<size_t> ends;  // of each round's parts
-  for (size_t i = 0; i < query.count() && query.round(i).alignments; ++i) {
-    LegacyReport::Parts own = parts_of(hits_of(query, query.round(i)), query.round(i));
-    if (parts.size() + own.size() > most) break;
+  std::vector<std::vector<size_t>> ends;  // of each round's parts, by query
+  size_t rounds = 0;
+  for (size_t i = first; i < group.size(); ++i) {
+    const QueryRounds& query = group[i];
+    if (i > first && (query.can_go_on() || !hides_query_ids())) break;
+    LegacyReport::Parts own;
+    std::vector<size_t> own_ends;
+    for (size_t k = 0; k < query.count(); ++k) {
+      const ProfileRound& round = query.round(k);
+      LegacyReport::Parts next;
+      if (round.alignments) next = parts_of(hits_of(query, round), round);
+      if (parts.size() + own.size() + next.size() > most) break;
+      std::ranges::move(next, std::back_inserter(own));
+      own_ends.push_back(parts.size() + own.size());
+    }
+    const bool is_complete = own_ends.size() == query.count();
+    if (i > first && !is_complete) break;
     std::ranges::move(own, std::back_inserter(parts));
-    ends.push_back(parts.size());
+    rounds += own_ends.size();
+    ends.push_back(std::move(own_ends));
+    if (!is_complete) break;
   }
-  if (ends.size() < 2) return;
+  if (rounds < 2) return;
   ObjMgrSetHold();
   std::vector<LegacyReport::Text> texts = report_.make_texts(parts);
   ObjMgrClearHold();
   auto next = std::make_move_iterator(texts.begin());
-  for (const size_t end : ends) {
-    const auto behind = std::make_move_iterator(texts.begin() + static_cast<ptrdiff_t>(end));
-    prepared_.emplace_back(next, behind);
-    next = behind;
+  for (const std::vector<size_t>& own_ends : ends) {
+    auto& prepared = prepared_.emplace_back();
+    for (const size_t end : own_ends) {
+      const auto behind = std::make_move_iterator(texts.begin() + static_cast<ptrdiff_t>(end));
+      prepared.emplace_back(next, behind);
+      next = behind;
+    }
   }
 }
 
@@ -153,8 +170,9 @@ void RoundReport::MarvuFormatMainOutput(const QueryRounds& query, const ProfileR
     std::fprintf(report_.file(), "\nResults from round %d\n", round.number);
   }
   ObjMgrSetHold();
-  if (const auto i = static_cast<size_t>(round.number - 1); i < prepared_.size()) {
-    report_.print(std::exchange(prepared_[i], {}));
+  const auto i = static_cast<size_t>(round.number - 1);
+  if (!prepared_.empty() && i < prepared_.front().size()) {
+    report_.print(std::exchange(prepared_.front()[i], {}));
   } else {
     report_.print(parts_of(hits, round));
   }
@@ -226,6 +244,7 @@ void RoundReport::print_discontinuous_alignments(const LegacyHits& hits) const {
 }
 
 void RoundReport::MarvuFormatFooter(const ProfileRound& last, double pattern_constant) {
+  if (!prepared_.empty()) prepared_.pop_front();
   report_.print_html("<PRE>\n");
   if (report_.is_text()) report_.print_statistics(*last.returns, pattern_constant);
   report_.end_document();

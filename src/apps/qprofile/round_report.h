@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <vector>
 
@@ -25,9 +26,9 @@ class RoundReport {
   void print_remarks(const std::string& text) const;  // of a pattern search
   void end_search() const { report_.end_search("done\n\n"); }
 
-  // Has the threads make the texts of the rounds that are searched already, all at the same time.
-  // They are printed when each has its turn.
-  void prepare(const QueryRounds& query);
+  // Has the threads make the texts of the rounds of this query that are searched already, and those
+  // of next queries that are done, all at the same time. They are printed in their turn.
+  void prepare(ProfileGroup& group, size_t first);
   void MarvuFormatMainOutput(const QueryRounds& query, const ProfileRound& round);
   // Searches that end with a pattern round have a constant of their own, else 0.
   void MarvuFormatFooter(const ProfileRound& last, double pattern_constant);
@@ -46,8 +47,9 @@ class RoundReport {
 
   const QUORL_OptionsBlk& options_;
   LegacyReport report_;
-  ReportOutput records_;                                   // the alignments of all rounds
-  std::vector<std::vector<LegacyReport::Text>> prepared_;  // of the query's first rounds
+  ReportOutput records_;  // the alignments of all rounds
+  // The first rounds of the query in hand, and those of the next ones.
+  std::deque<std::vector<std::vector<LegacyReport::Text>>> prepared_;
 };
 
 // Writes the matrix of the search for people to read. False after a message.

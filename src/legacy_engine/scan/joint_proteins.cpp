@@ -87,6 +87,12 @@ class JointProteins : public JointWordTable {
     std::vector<std::shared_ptr<QUORL_WordFinder>> words(searches.size());
     share_work(parameters.number_of_threads, searches.size(),
                [&](size_t i) { words[i] = words_of(searches[i]); });
+    size_t letters = 0;
+    for (const auto& own : words) {
+      const ProteinTable& table = std::get<ProteinTable>(own->lookup->words);
+      letters += table.letters().size() + std::max(parameters.window_size, 1);
+    }
+    std::get<ProteinTable>(finder_->current_finder->lookup->words).reserve(letters);
     for (size_t i = 0; i < searches.size(); ++i) {
       add(searches[i], static_cast<int32_t>(i), std::get<ProteinTable>(words[i]->lookup->words));
     }

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <iterator>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "legacy_engine/core/options.h"
@@ -151,12 +152,16 @@ bool scan_together(Searches searches, SubjectMemory* memory) {
     }
     finder->finish(go_on);
   };
-  std::vector<Copies> copies;
-  for (int32_t worker = 1; worker < threads; ++worker) copies.emplace_back(searches);
+  // Of many searches, to make and free the copies takes so long that it is shared, too.
+  constexpr size_t kManySearches = 8;
+  const int32_t makers = searches.size() < kManySearches ? 1 : threads;
+  std::vector<std::optional<Copies>> copies(threads - 1);
+  share_work(makers, copies.size(), [&](size_t i) { copies[i].emplace(searches); });
   run_workers(threads, [&](int32_t worker) {
-    scan(worker == 0 ? searches : Searches(copies[worker - 1].searches));
+    scan(worker == 0 ? searches : Searches(copies[worker - 1]->searches));
   });
-  for (const Copies& own : copies) own.give_back(searches);
+  for (const auto& own : copies) own->give_back(searches);
+  share_work(makers, copies.size(), [&](size_t i) { copies[i].reset(); });
   if (unreadable < 0) return true;
   for (QuorlSearchBlk* search : searches) {
     stop_scan(search->thread_info.get(), unreadable);

@@ -46,21 +46,20 @@ bool ProteinTable::add_context(int32_t number, std::span<const uint8_t> letters,
 bool ProteinTable::append(const ProteinTable& other, int32_t number, int32_t window) {
   if (!begin_stretch(other.letters_.size(), window)) return false;
   const auto start = static_cast<int32_t>(letters_.size());
-  const auto first_cell = static_cast<int32_t>(word_cells_.size());
+  appended_.push_back({&other, start});
   for (const Context& context : other.contexts_) {
     contexts_.push_back({number++, start + context.start});
   }
   letters_.insert(letters_.end(), other.letters_.begin(), other.letters_.end());
-  for (const auto& [offset, cells] : other.words_) {
-    words_.push_back({start + offset, {first_cell + cells.begin, first_cell + cells.end}});
-  }
-  word_cells_.insert(word_cells_.end(), other.word_cells_.begin(), other.word_cells_.end());
   if (!other.rows_.empty()) {
+    rows_.reserve(letters_.capacity());
     rows_.resize(start, PositionRow::sentinel());
     rows_.insert(rows_.end(), other.rows_.begin(), other.rows_.end());
   }
   return true;
 }
+
+void ProteinTable::reserve(size_t letters) { letters_.reserve(letters); }
 
 void ProteinTable::add_position_scores(const SQuorlScoreMatrix& scores) {
   rows_.resize(contexts_.back().start, PositionRow::sentinel());
@@ -97,14 +96,18 @@ void ProteinTable::add_word(int32_t position, const Cells& cells) {
 }
 
 void ProteinTable::finish() {
-  const auto add_all = [this](auto add) {
-    for (const auto& [offset, cells] : words_) {
+  const auto add_words = [this](const ProteinTable& table, int32_t start, auto add) {
+    for (const auto& [offset, cells] : table.words_) {
       for (int32_t i = cells.begin; i < cells.end; ++i) {
-        const CellNumber cell = word_cells_[i];
+        const CellNumber cell = table.word_cells_[i];
         const int32_t times = repeats_.empty() ? 1 : std::min(repeats_[cell], kMostRepeats);
-        for (int32_t k = 0; k < times; ++k) add(cell, offset);
+        for (int32_t k = 0; k < times; ++k) add(cell, start + offset);
       }
     }
+  };
+  const auto add_all = [&](auto add) {
+    add_words(*this, 0, add);
+    for (const auto& [table, start] : appended_) add_words(*table, start, add);
   };
   const size_t repeats = repeats_.empty() ? 1 : kMostRepeats;
   const bool narrow = letters_.size() <= kLongestNarrow / repeats;
@@ -118,6 +121,7 @@ void ProteinTable::finish() {
   table_.scan_routine = QuorlChooseProteinScanSubject(table_);
   words_ = {};
   word_cells_ = {};
+  appended_ = {};
   make_byte_rows();
   find_nearest_contexts();
 }

@@ -27,8 +27,10 @@ class ProteinTable {
   // The scores of the context's positions, when its words are found by them.
   void add_position_scores(const SQuorlScoreMatrix& scores);
   // Puts the contexts of another table behind the others, with numbers from this one on. Neither is
-  // finished. False when the row would be too long.
+  // finished; the other one must stay until this one is. False when the row would be too long.
   bool append(const ProteinTable& other, int32_t number, int32_t window);
+  // Makes room for so many letters, those between the contexts included.
+  void reserve(size_t letters);
   // Makes only these words count, each as often as it stands there.
   void keep_only(std::span<const uint8_t* const> words);
 
@@ -82,6 +84,11 @@ class ProteinTable {
     Cells cells;
   };
 
+  struct Appended {
+    const ProteinTable* table;
+    int32_t start;  // in the row
+  };
+
   struct alignas(2 * ShortRowScores::kStride) PositionRow {
     int16_t scores[ShortRowScores::kStride];
 
@@ -104,8 +111,9 @@ class ProteinTable {
   std::vector<Context> contexts_;
   std::vector<int32_t> nearest_contexts_;  // by letter, in steps; of the finished table
   std::vector<int32_t> repeats_;           // how often each cell's word counts; empty: once
-  std::vector<Word> words_;                // these two until the table is finished
+  std::vector<Word> words_;                // these until the table is finished
   std::vector<CellNumber> word_cells_;
+  std::vector<Appended> appended_;
 };
 
 }  // namespace quorl

@@ -65,7 +65,7 @@ void* run_thread(void* data) {
   counts_as_running = start->counts_as_running;
   void* result = nullptr;
   try {
-    prefer_huge_pages_for_thread();
+    const auto held = prefer_huge_pages_for_thread();
     if (start->on_exit) QelThreadAddOnExit(start->on_exit, start->exit_data);
     Qel_SetAppProperty("ProgramName", start->program_name.release());
     // The file is opened with the first line that this thread writes.

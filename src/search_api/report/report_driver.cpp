@@ -5,6 +5,7 @@
 #include <cstring>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -235,25 +236,32 @@ class BatchReport {
     }
   }
 
-  // Prints the next queries in all threads: enough for each to have something to do, few enough for
-  // their texts to stay in memory until all are done.
+  // Prints the queries that wait in all threads, some at a time: enough for each to have something
+  // to do, few enough for their texts to stay in memory until they are written.
   void print_together(const BatchHits& hits, Waiting& waiting) const {
     constexpr size_t kPagesForEachThread = 8;
     const int32_t threads = info_->options->num_cpus;
-    HitPages next_pages;
-    cut_pages(hits, waiting, threads * kPagesForEachThread, &next_pages);
-    std::vector<Page>& pages = next_pages.pages;
     const EnabledDatabases databases;
-    std::atomic<size_t> next = 0;
-    ObjMgrSetHold();
-    run_workers(std::min(threads, int32_t(pages.size())), [&](int32_t) {
-      databases.enable();
-      ReportedSequences sequences;
-      for (size_t i; (i = next++) < pages.size();) make_page(hits, pages[i], sequences);
-      ReadDBBioseqFetchDisable();
-    });
-    ObjMgrClearHold();
-    write_pages(next_pages);
+    std::optional<HitPages> ready;  // written while the next ones are made
+    while (waiting.queries) {
+      HitPages next_pages;
+      cut_pages(hits, waiting, threads * kPagesForEachThread, &next_pages);
+      std::vector<Page>& pages = next_pages.pages;
+      std::atomic<size_t> next = 0;
+      ObjMgrSetHold();
+      run_workers(std::clamp(int32_t(pages.size()), 1, threads), [&](int32_t worker) {
+        if (worker == 0 && ready) write_pages(*ready);
+        databases.enable();
+        {
+          ReportedSequences sequences;
+          for (size_t i; (i = next++) < pages.size();) make_page(hits, pages[i], sequences);
+        }
+        ReadDBBioseqFetchDisable();
+      });
+      ObjMgrClearHold();
+      ready.emplace(std::move(next_pages));
+    }
+    write_pages(*ready);
   }
 
   // All pages of a batch, in this thread.

@@ -124,7 +124,7 @@ struct PreliminarySearch {
 int16_t PreliminarySearch::fetch_unpacked(const Quorl_HSPList& hsps,
                                           QuorlSequenceBlk* subject) const {
   const std::vector<SSeqRange> wanted =
-      bases_to_align(program, hsps, *query_info, subject->length, kUsualGrowth);
+      bases_to_align(program, hsps, *query_info, subject->length, 0);
   QuorlSeqSrcGetSeqArg fetch{};
   fetch.oid = subject->ordinal_id;
   fetch.encoding = Quorl_TracebackGetEncoding(program);

@@ -389,6 +389,7 @@ int16_t QuorlTargetTranslationNew(QuorlSequenceBlk* subject, const uint8_t* gene
                                     genetic_code, nullptr, nullptr, &subject->mixed_frame_sequence);
   }
   cache->partial = true;
+  cache->margin = kTranslationMargin;
   cache->ranges = core_array<int32_t>(2 * kFrameCount);
   cache->subject = subject;
   return 0;

@@ -87,12 +87,17 @@ int16_t Quorl_SetUpSubjectTranslation(QuorlSequenceBlk* subject, const uint8_t* 
                                       uint8_t** buffer_out, int32_t** offsets_out,
                                       bool* partial_out);
 
+// Nucleotides translated on either side of an HSP that may still grow; a multiple of 3, so that the
+// frame is kept.
+inline constexpr int32_t kTranslationMargin = 2100;
+
 // The frames of one subject, translated on demand (Quorl_HSPGetTargetTranslation in hsp/hsp.h).
 struct QuorlTargetTranslation {
   QuorlProgramNumber program;
   const uint8_t* genetic_code;
   uint8_t** translations;  // kFrameCount owned buffers, null until asked for
   bool partial;            // a buffer may hold a window of its frame
+  int32_t margin;          // of the windows, on either side of an HSP; a multiple of 3
   int32_t frame_count;
   int32_t* ranges;  // first and one past the last amino acid held of each frame; owned
   const QuorlSequenceBlk* subject;

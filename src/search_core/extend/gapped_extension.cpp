@@ -675,6 +675,8 @@ constexpr int32_t kLongSubject = 90000;
 constexpr int32_t kMaxTotalGaps = 3000;  // how much longer than the query an alignment may be
 // How far from an HSP its frame is translated at most, and a little more.
 constexpr int32_t kTranslatedReach = 3000;
+// The same for one that doesn't grow.
+constexpr int32_t kFixedReach = 30;
 
 }  // namespace
 
@@ -688,8 +690,9 @@ std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HS
     const auto& [frame, offset, end, seed] = hsps.hsps[i]->subject;
     const int32_t query_length = query_info.contexts[hsps.hsps[i]->context].query_length;
     const int32_t unit = translated ? 3 : 1;
-    const int32_t reach =
-        translated ? kTranslatedReach : std::min(query_length + kMaxTotalGaps + 1, growth);
+    const int32_t reach = growth == 0  ? kFixedReach
+                          : translated ? kTranslatedReach
+                                       : std::min(query_length + kMaxTotalGaps + 1, growth);
     int32_t left = std::max(unit * offset - reach, 0);
     int32_t right = std::min(unit * end + reach, subject_length) - 1;
     if (frame < 0) {

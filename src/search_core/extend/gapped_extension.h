@@ -60,7 +60,8 @@ int32_t QuorlGetStartForGappedAlignment(const uint8_t* query, const uint8_t* sub
 
 // The stretches of a long nucleotide subject that are read when these HSPs are aligned again (in
 // frame), from left to right; none for other subjects, which are read whole. Nucleotide alignments
-// seldom grow by more than kUsualGrowth; those that may grow further need a longer `growth`.
+// seldom grow by more than kUsualGrowth; those that may grow further need a longer `growth`, and
+// HSPs without gaps, which are only scored again, need 0.
 inline constexpr int32_t kUsualGrowth = 500;
 std::vector<SSeqRange> bases_to_align(QuorlProgramNumber program, const Quorl_HSPList& hsps,
                                       const QuorlQueryInfo& query_info, int32_t subject_length,

@@ -122,10 +122,15 @@ void ChainSearch::link_large_gaps(bool first_pass) {
 
 // The e-value of the best chain of an ordering. Where both are tried, a chain of several HSPs
 // shares the chance that its ordering was.
-double ChainSearch::weighted_evalue(GapOrdering ordering, const ChainEvalue& evalue) const {
+double ChainSearch::weighted_evalue(GapOrdering ordering, const ChainEvalue& evalue) {
   constexpr double kHighestEvalue = INT32_MAX;  // not significant at all
   const HspLinkNode::Chain& chain = nodes_[best_[ordering]].chain[ordering];
-  const double value = evalue(ordering, chain.count, chain.norm_sum);
+  // The best chain of one ordering often stays the best while those of the other leave.
+  Evaluated& last = evaluated_[ordering];
+  if (chain.count != last.count || chain.norm_sum != last.norm_sum) {
+    last = {chain.count, chain.norm_sum, evalue(ordering, chain.count, chain.norm_sum)};
+  }
+  const double value = last.evalue;
   if (chain.count < 2 || !limits_.small_gaps) return value;
   const double chance = ordering == kSmallGaps ? limits_.gap_prob : 1 - limits_.gap_prob;
   return chance == 0 ? kHighestEvalue : std::min(value / chance, kHighestEvalue);
@@ -144,6 +149,8 @@ void ChainSearch::run(std::span<HspLinkNode> nodes, size_t begin, size_t end,
     node.removed = node.in_set = node.set_head = false;
     node.dirty = true;
   }
+
+  evaluated_ = {};
 
   bool first_pass = true;
   bool path_changed = true;  // since the last pass

@@ -5,6 +5,7 @@
 // e-value, and leaves the group.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -83,6 +84,11 @@ class ChainSearch {
     int32_t sum[2];
     int32_t larger_row;  // the nearest earlier row whose large-gap sum is larger, -1 for none
   };
+  struct Evaluated {
+    int32_t count;  // 0 for none
+    double norm_sum;
+    double evalue;
+  };
 
   bool stored_heads_hold(bool path_changed);
   void fill_rows();
@@ -90,13 +96,14 @@ class ChainSearch {
   void link_large_gaps(bool first_pass);
   int32_t find_larger_row(int32_t row) const;
   void take_predecessor(int32_t row, GapOrdering ordering, int32_t pred);
-  double weighted_evalue(GapOrdering ordering, const ChainEvalue& evalue) const;
+  double weighted_evalue(GapOrdering ordering, const ChainEvalue& evalue);
 
   std::span<HspLinkNode> nodes_;
   ChainLimits limits_;
   std::vector<LinkScanRow> rows_;
-  int32_t first_;    // of the nodes that are left
-  int32_t best_[2];  // last node of the best chain, for either ordering
+  int32_t first_;                       // of the nodes that are left
+  int32_t best_[2];                     // last node of the best chain, for either ordering
+  std::array<Evaluated, 2> evaluated_;  // the last chain of the group that was, for either ordering
 };
 
 // Calls visit(node, length of the chain) for all nodes of the chain that has this one as its head.

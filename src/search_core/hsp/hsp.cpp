@@ -372,13 +372,6 @@ void Quorl_HSPAdjustSubjectOffset(Quorl_HSP* hsp, int32_t start) {
 
 // ---- Translated subjects
 
-namespace {
-
-// Nucleotides translated on either side of an HSP; a multiple of 3, so that the frame is kept.
-constexpr int32_t kTranslationMargin = 2100;
-
-}  // namespace
-
 const uint8_t* Quorl_HSPGetTargetTranslation(QuorlTargetTranslation* target, const Quorl_HSP* hsp,
                                              int32_t* translated_length) {
   if (!hsp) return nullptr;
@@ -393,8 +386,8 @@ const uint8_t* Quorl_HSPGetTargetTranslation(QuorlTargetTranslation* target, con
     int32_t start = 0;
     int32_t end = length;
     if (!whole) {
-      start = std::max(0, 3 * hsp->subject.offset - kTranslationMargin);
-      end = std::min(length, 3 * hsp->subject.end + kTranslationMargin);
+      start = std::max(0, 3 * hsp->subject.offset - target->margin);
+      end = std::min(length, 3 * hsp->subject.end + target->margin);
       if (length - end <= 21) end = length;
     }
     const int32_t room = (end - start) / 3 + 3;

@@ -376,6 +376,7 @@ int16_t Quorl_HSPListReevaluateWithAmbiguitiesUngapped(
     if (!genetic_code) return -1;
     // Without gaps there are no frame shifts, whatever the options say.
     QuorlTargetTranslationNew(subject_blk, genetic_code, program, false, &target);
+    target->margin = 3;  // HSPs only shrink here: room for the frame
   }
   for (int32_t i = 0; i < list->hsp_count; ++i) {
     Quorl_HSP*& hsp = list->hsps[i];

@@ -1,8 +1,10 @@
 #include "search_core/hsp/link_even.h"
 
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
+#include "runtime/threads/workers.h"
 #include "search_core/engine/parameters.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/hsp/chain_search.h"
@@ -62,17 +64,18 @@ void s_QuorlEvenGapLinkHSPs(QuorlProgramNumber program, Quorl_HSPList* list,
     hsps[i].node = static_cast<int32_t>(i);
   }
 
-  ChainSearch search;
-  for (size_t begin = 0; begin < count;) {
-    const Quorl_HSP& first = *hsps[begin].hsp;
-    const auto group_end = std::find_if(
-        hsps.begin() + static_cast<ptrdiff_t>(begin), hsps.end(), [&](const LinkedHsp& other) {
-          return other.group != hsps[begin].group ||
-                 frame_sign(other.hsp->subject.frame) != frame_sign(first.subject.frame);
-        });
-    const auto end = static_cast<size_t>(group_end - hsps.begin());
+  std::vector<size_t> bounds = {0};  // of the groups
+  for (size_t i = 1; i < count; ++i) {
+    const LinkedHsp &last = hsps[i - 1], &next = hsps[i];
+    if (last.group != next.group ||
+        frame_sign(last.hsp->subject.frame) != frame_sign(next.hsp->subject.frame)) {
+      bounds.push_back(i);
+    }
+  }
+  bounds.push_back(count);
 
-    const QuorlContextInfo& context = query_info->contexts[first.context];
+  const auto link_group = [&](ChainSearch& search, size_t begin, size_t end) {
+    const QuorlContextInfo& context = query_info->contexts[hsps[begin].hsp->context];
     const int32_t units = subject_translated ? 3 : 1;
     const int32_t query_length = std::max(context.query_length - context.length_adjustment, 1);
     const int32_t subject_letters =
@@ -87,8 +90,16 @@ void s_QuorlEvenGapLinkHSPs(QuorlProgramNumber program, Quorl_HSPList* list,
                                       context.search_space, divisor);
     };
     search.run(nodes, begin, end, limits, evalue);
-    begin = end;
-  }
+  };
+  // Many HSPs are those of a chromosome, whose search other threads may have left already.
+  constexpr size_t kSharedHsps = 500;
+  const size_t groups = bounds.size() - 1;
+  const int32_t threads = count < kSharedHsps ? 1 : idle_workers();
+  std::atomic<size_t> next = 0;
+  run_workers(static_cast<int32_t>(std::min<size_t>(threads, groups)), [&](int32_t) {
+    ChainSearch search;
+    for (size_t i; (i = next++) < groups;) link_group(search, bounds[i], bounds[i + 1]);
+  });
 
   // In order of position, each chain in one piece.
   std::stable_sort(hsps.begin(), hsps.end(), [](const LinkedHsp& a, const LinkedHsp& b) {

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "seqaccess/fasta/residue_reader.h"
@@ -46,28 +47,46 @@ inline std::string_view cut_line(std::string_view line) {
   return line.substr(0, end - line.data());
 }
 
+// The thread's readers share one buffer, as there are two for each record: a line is there until
+// another one is read.
 class FileLines {
  public:
   explicit FileLines(std::FILE* file) : file_(file) {}
-  ~FileLines() { std::free(line_); }
+  ~FileLines() {
+    constexpr size_t kLong = 1 << 16;
+    if (buffer().capacity > kLong) buffer().free();
+  }
   FileLines(const FileLines&) = delete;
   FileLines& operator=(const FileLines&) = delete;
 
   int peek() { return std::ungetc(getc_unlocked(file_), file_); }
   void skip() { getc_unlocked(file_); }
   bool next(std::string_view* line) {
-    const ssize_t length = getline(&line_, &capacity_, file_);
+    const ssize_t length = getline(&buffer().line, &buffer().capacity, file_);
     if (length < 0) return false;
-    *line = {line_, size_t(length)};
+    *line = {buffer().line, size_t(length)};
     if (line->ends_with('\n')) line->remove_suffix(1);
     *line = cut_line(*line);
     return true;
   }
 
  private:
+  struct Buffer {
+    char* line = nullptr;
+    size_t capacity = 0;
+
+    ~Buffer() { free(); }
+    void free() {
+      std::free(std::exchange(line, nullptr));
+      capacity = 0;
+    }
+  };
+  static Buffer& buffer() {
+    thread_local Buffer shared;
+    return shared;
+  }
+
   std::FILE* file_;
-  char* line_ = nullptr;
-  size_t capacity_ = 0;
 };
 
 class BlockLines {

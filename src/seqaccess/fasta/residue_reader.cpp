@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "objects/residue_codes.h"
 #include "runtime/byte_store.h"
@@ -39,6 +40,11 @@ const std::array<uint8_t, 256>& actions_for(bool nucleotide) {
   return nucleotide ? nucleotides : proteins;
 }
 
+// A file can have thousands of short sequences. Their readers take turns with one block: what stays
+// of each would lie between new ones, scattered over much more memory.
+constexpr size_t kShort = 4096;
+thread_local std::unique_ptr<uint8_t[], FreedBy<Qel_MemFree>> short_buffer;
+
 constexpr uint8_t kStopResidue = 25;
 constexpr uint8_t kBaseA = 1;
 
@@ -50,7 +56,14 @@ ResidueReader::ResidueReader(bool nucleotide, bool wants_mask)
     : nucleotide_(nucleotide),
       wants_mask_(wants_mask),
       actions_(actions_for(nucleotide)),
-      buffer_(static_cast<uint8_t*>(Qel_MemGet(capacity_, kMemPost))) {}
+      capacity_(kShort),
+      buffer_(std::move(short_buffer)) {
+  if (!buffer_) buffer_.reset(static_cast<uint8_t*>(Qel_MemGet(capacity_, kMemPost)));
+}
+
+ResidueReader::~ResidueReader() {
+  if (capacity_ == kShort) short_buffer = std::move(buffer_);
+}
 
 void ResidueReader::clear() {
   length_ = 0;

@@ -25,6 +25,9 @@ class ResidueReader {
   };
 
   ResidueReader(bool nucleotide, bool wants_mask);
+  ~ResidueReader();
+  ResidueReader(const ResidueReader&) = delete;
+  ResidueReader& operator=(const ResidueReader&) = delete;
 
   // A piece of text. Line breaks in it count as characters, so that they end lower-case runs and
   // comments; a line that is added without its break must be followed by end_line().
@@ -55,7 +58,7 @@ class ResidueReader {
   const bool wants_mask_;
   const std::array<uint8_t, 256>& actions_;  // residue or what else to do, by character
   // A chromosome can be long: a plain block grows without being cleared or copied.
-  size_t capacity_ = 4096, length_ = 0;
+  size_t capacity_, length_ = 0;
   std::unique_ptr<uint8_t[], FreedBy<Qel_MemFree>> buffer_;
   bool in_comment_ = false;
   bool stop_pending_ = false;
