@@ -4,8 +4,12 @@
 
 #include <atomic>
 #include <chrono>
+#include <string>
 #include <thread>
 #include <vector>
+
+#include "runtime/asn/module_text.h"
+#include "runtime/asn/type_tree.h"
 
 namespace quorl {
 namespace {
@@ -25,6 +29,26 @@ TEST(Units, AreCompleteForEveryThreadThatLoadsThem) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(complete, 4);
+}
+
+TEST(Units, JoinTheOthersWhileThreadsBeginToWalkThem) {
+  std::atomic<bool> done = false;
+  std::thread reader([&] {
+    AsnModule* first = nullptr;
+    while (!done) {
+      AsnModule* now = AsnAllModPtr();
+      EXPECT_TRUE(now == first || !first);
+      first = now;
+    }
+  });
+  static constexpr std::string_view kText = "Joining-Module DEFINITIONS ::= BEGIN END";
+  for (int i = 0; i < 20; ++i) {
+    const std::string name = "joining" + std::to_string(i);
+    AsnModule* modules = AsnModulesFromText(name.c_str(), {&kText, 1});
+    EXPECT_TRUE(AsnTreeLoad(name.c_str(), nullptr, nullptr, &modules));
+  }
+  done = true;
+  reader.join();
 }
 
 }  // namespace

@@ -77,10 +77,12 @@ TEST(Query, ComesFromTheServersEnvironment) {
 
   setenv("REQUEST_METHOD", "POST", 1);
   setenv("CONTENT_LENGTH", "0", 1);
-  ASSERT_EQ(WWWReadPosting(&made), 0);
-  const Info bare(made);
-  EXPECT_EQ(WWWGetQuery(bare.get()), nullptr);
-  EXPECT_EQ(WWWGetWWWEntries(bare.get()), nullptr);
+  for (const auto read : {WWWReadPosting, WWWGetArgs}) {
+    ASSERT_EQ(read(&made), 0);
+    const Info bare(made);
+    EXPECT_EQ(WWWGetQuery(bare.get()), nullptr);
+    EXPECT_EQ(WWWGetWWWEntries(bare.get()), nullptr);
+  }
   for (const char* name :
        {"REQUEST_METHOD", "QUERY_STRING", "SERVER_PORT", "REMOTE_ADDR", "CONTENT_LENGTH"}) {
     unsetenv(name);

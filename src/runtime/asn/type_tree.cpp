@@ -1,5 +1,6 @@
 #include "runtime/asn/type_tree.h"
 
+#include <atomic>
 #include <memory>
 #include <string_view>
 #include <unordered_map>
@@ -74,6 +75,9 @@ struct Tree {
 
 struct Registry {
   std::vector<Tree> trees;
+  // Where all walks over the modules begin. Other threads may be on their way while a unit that is
+  // first needed late joins the chain, so they never look at `trees`.
+  std::atomic<AsnModule*> first = nullptr;
   Linker linker;
 
   Tree* find(std::string_view name) {
@@ -128,9 +132,12 @@ bool AsnStoreTree(const char* name, AsnModule* modules) {
     ++i;
   }
   all.linker.add(copies.get());
-  if (!all.trees.empty()) {
+  if (all.trees.empty()) {
+    all.first.store(copies.get(), std::memory_order_release);
+  } else {
     const Tree& last = all.trees.back();
-    last.modules[last.count - 1].next = copies.get();
+    std::atomic_ref(last.modules[last.count - 1].next)
+        .store(copies.get(), std::memory_order_release);
   }
   all.trees.push_back({Qel_StringSave(name), std::move(copies), count});
   return true;
@@ -138,10 +145,7 @@ bool AsnStoreTree(const char* name, AsnModule* modules) {
 
 void AsnModuleLink(AsnModule* modules) { Linker().add(modules); }
 
-AsnModule* AsnAllModPtr() {
-  const Registry& all = registry();
-  return all.trees.empty() ? nullptr : all.trees.front().modules.get();
-}
+AsnModule* AsnAllModPtr() { return registry().first.load(std::memory_order_acquire); }
 
 bool asn_is_primitive(int16_t kind) {
   switch (kind) {

@@ -187,7 +187,7 @@ int WWWReadPosting(WWWInfo** info) {
 
 int WWWGetArgsEx(WWWInfo** result, const WWWGetArgsAttr* attributes) {
   Owned<WWWInfo, WWWInfoFree> info(WWWInfoNew());
-  WWWReadEnvironment(info.get());
+  const bool in_server = WWWReadEnvironment(info.get());
   const char* announced = std::getenv("CONTENT_LENGTH");
   const long length = announced ? std::atol(announced) : 0;
   size_t size = 0;
@@ -199,10 +199,12 @@ int WWWGetArgsEx(WWWInfo** result, const WWWGetArgsAttr* attributes) {
     if (!info->query || std::ferror(stdin)) return 2;
   } else {
     info->method = kMethodCommandLine;
-    if (attributes->read_argv && Qel_GetArgc() > 1) {
+    // A posting without a body has no query: the server may never end its standard input.
+    const bool reads_argv = attributes->read_argv && !in_server;
+    if (reads_argv && Qel_GetArgc() > 1) {
       info->query = Qel_StringSave(Qel_GetArgv()[1]);
       size = Qel_StringLen(info->query);
-    } else if (attributes->read_argv) {
+    } else if (reads_argv) {
       info->query = WWWReadFileInMemoryEx(stdin, 0, attributes->filter, &size);
     }
   }
