@@ -54,27 +54,46 @@ MFILE open_part(const std::string& path, uint32_t needed_size, bool in_parts = f
   return file;
 }
 
+// Do two volumes read the same files, however their paths are spelled?
+bool has_same_files(const ReadDBFILE& a, const ReadDBFILE& b) {
+  if (a.is_protein != b.is_protein || a.total_length != b.total_length || a.date != b.date) {
+    return false;
+  }
+  if (a.full_path == b.full_path) return true;
+  const auto index_path = [](const ReadDBFILE& volume) {
+    return volume_file_name(volume.full_path, volume.is_protein, volume_file::kIndex);
+  };
+  return is_same_file(index_path(a).c_str(), index_path(b).c_str());
+}
+
 // Do two entries of a list stand for the same sequences, up to their lists of kx numbers?
 bool same_volume(const ReadDBFILE& a, const ReadDBFILE& b) {
-  return a.is_protein == b.is_protein && a.total_length == b.total_length &&
-         a.max_length == b.max_length && a.full_path == b.full_path && a.date == b.date &&
-         a.membership_bit == b.membership_bit && !a.oid_mask == !b.oid_mask &&
-         (!a.oid_mask || a.oid_mask->name == b.oid_mask->name);
+  return a.membership_bit == b.membership_bit && !a.oid_mask == !b.oid_mask &&
+         (!a.oid_mask || *a.oid_mask == *b.oid_mask) && has_same_files(a, b);
+}
+
+// Adds what another name of the same volume allows. What both allow counts once.
+void add_kx_list(ReadDBFILE& kept, const ReadDBFILE& other) {
+  if (!kept.kx_list || (other.kx_list && other.kx_list->values == kept.kx_list->values)) return;
+  if (!other.kx_list) kept.alias_length = kept.alias_num_seqs = 0;
+  kept.kx_list = Int4ListConcat(kept.kx_list, other.kx_list);
+  kept.has_alias_size |= other.has_alias_size;
+  kept.alias_length += other.alias_length;
+  kept.alias_num_seqs += other.alias_num_seqs;
 }
 
 // A volume that several names lead to is searched once, with what any of them allows.
 void merge_volumes(Volumes& volumes) {
   for (size_t i = 0; i < volumes.size(); ++i) {
     for (size_t j = i + 1; j < volumes.size();) {
-      ReadDBFILE &kept = *volumes[i], &other = *volumes[j];
+      ReadDBFILE& kept = *volumes[i];
+      const ReadDBFILE& other = *volumes[j];
       if (!same_volume(kept, other)) {
         ++j;
         continue;
       }
-      kept.kx_list = Int4ListConcat(kept.kx_list, other.kx_list);
-      kept.has_alias_size |= other.has_alias_size;
-      kept.alias_length += other.alias_length;
-      kept.alias_num_seqs += other.alias_num_seqs;
+      add_kx_list(kept, other);
+      kept.max_length = std::max(kept.max_length, other.max_length);  // an alias file may state it
       if (!kept.title.empty() && !other.title.empty()) kept.title += "; ";
       kept.title += other.title;
       volumes.erase(volumes.begin() + j);
@@ -195,7 +214,7 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
   if (!plain.empty() || !masked.empty()) std::ranges::for_each(missing, warn_of_missing);
   for (OwnedReadDB& volume : masked) {
     const bool searched_whole = std::ranges::any_of(plain, [&](const OwnedReadDB& other) {
-      return is_whole(*other) && other->full_path == volume->full_path;
+      return is_whole(*other) && has_same_files(*other, *volume);
     });
     if (!searched_whole) plain.push_back(std::move(volume));
   }
@@ -249,7 +268,6 @@ OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
   if (alias->first_oid > 0) {
     const int32_t last = std::min(alias->last_oid, head->num_seqs) - 1;
     head->oid_mask = OIDListNew(last);
-    head->oid_mask->name = path;
     for (int32_t oid = alias->first_oid - 1; oid <= last; ++oid)
       OIDListAdd(head->oid_mask.get(), oid);
   }

@@ -134,7 +134,8 @@ std::string full_key(const SeqId* id) {
   return text ? text : "";
 }
 
-// The place in the volume of the first entry with this key, kNotFound, or an error code.
+// The place in the volume of an entry with this key, kNotFound, or an error code. Where several
+// sequences have one name, that is the first in the volume's subset, else the first of all.
 int32_t search_string_index(const ReadDBFILE& volume, const std::string& key) {
   std::string place;
   const int32_t status = SISAMSearch(volume.string_index.get(), key.c_str(), &place);
@@ -143,7 +144,14 @@ int32_t search_string_index(const ReadDBFILE& volume, const std::string& key) {
                status);
     return status;
   }
-  return status == 0 && !place.empty() ? std::atoi(place.c_str()) : kNotFound;
+  if (status != 0 || place.empty()) return kNotFound;
+  const int32_t first = std::atoi(place.c_str());
+  if (is_in_subset(volume, first, 0)) return first;
+  std::vector<int32_t> places;
+  SISAMFindAllData(volume.string_index.get(), key.c_str(), &places);
+  const auto member = std::ranges::find_if(
+      places, [&volume](int32_t other) { return is_in_subset(volume, other, 0); });
+  return member == places.end() ? first : *member;
 }
 
 // False after a message when the index can't be read.
@@ -258,7 +266,8 @@ int32_t readdb_acc2fastaEx(const ReadDBFILE* reader, const char* text, std::vect
     std::set<int32_t> seen;  // "1abc" is also found as "1abc  ", where a chain has no letter
     for (const int32_t place : places) {
       const int32_t oid = global_oid(volume, place);
-      if (oid >= 0 && seen.insert(oid).second) oids->push_back(oid);
+      if (oid < 0 || !is_in_subset(volume, place, 0)) continue;
+      if (seen.insert(oid).second) oids->push_back(oid);
     }
     if (oids->empty()) continue;
     if (oids->size() > 1) {

@@ -60,10 +60,8 @@ std::string find_list(const std::string& path) {
   return "";
 }
 
-}  // namespace
-
-std::shared_ptr<Int4List> Int4ListReadFromFile(const std::string& path) {
-  const MFILE file = QelOpenMFILE(find_list(path));
+// The path is the one that messages name.
+std::shared_ptr<Int4List> read_list(const MFILE& file, const std::string& path) {
   if (!file) {
     post_unable_to_open(path);
     return nullptr;
@@ -84,13 +82,16 @@ std::shared_ptr<Int4List> Int4ListReadFromFile(const std::string& path) {
   return list;
 }
 
-int32_t readdb_MakeKxFileBinary(const char* text_path, const char* binary_path) {
-  const MFILE text = QelOpenMFILE(text_path);
-  if (!text) {
-    post_unable_to_open(text_path);
-    return -1;
-  }
-  std::vector<int32_t> numbers = numbers_of_lines(as_text(text.bytes), text_path);
+}  // namespace
+
+std::shared_ptr<Int4List> Int4ListReadFromFile(const std::string& path) {
+  return read_list(QelOpenMFILE(find_list(path)), path);
+}
+
+int32_t readdb_MakeKxFileBinary(const char* path, const char* binary_path) {
+  const std::shared_ptr<Int4List> list = read_list(QelOpenMFILE(path), path);
+  if (!list) return -1;
+  std::vector<int32_t>& numbers = list->values;
   std::erase_if(numbers, [](int32_t number) { return number <= 0; });
   std::sort(numbers.begin(), numbers.end());
 

@@ -13,8 +13,8 @@ namespace quorl {
 // message when it can't be read.
 std::shared_ptr<Int4List> Int4ListReadFromFile(const std::string& path);
 
-// Writes the binary form of a text list: its positive numbers, sorted. Their count, or -1 after an
-// error message.
-int32_t readdb_MakeKxFileBinary(const char* text_path, const char* binary_path);
+// Writes the binary form of a list: its positive numbers, sorted. Their count, or -1 after an error
+// message.
+int32_t readdb_MakeKxFileBinary(const char* path, const char* binary_path);
 
 }  // namespace quorl

@@ -1,5 +1,6 @@
 #include "seqdb/oid_mask.h"
 
+#include <algorithm>
 #include <bit>
 #include <climits>
 #include <vector>
@@ -33,6 +34,11 @@ int32_t OIDList::next(int32_t oid) const {
   return member <= highest ? int32_t(member) : -1;
 }
 
+bool OIDList::operator==(const OIDList& other) const {
+  const size_t size = (size_t(highest) + 8) / 8;
+  return highest == other.highest && std::ranges::equal(bits.first(size), other.bits.first(size));
+}
+
 std::shared_ptr<OIDList> OIDListNew(int32_t highest) {
   auto bits = std::make_shared<std::vector<uint8_t>>(mask_size(highest));
   auto mask = std::make_shared<OIDList>();
@@ -56,7 +62,6 @@ std::shared_ptr<OIDList> ReadOIDList(const std::string& path) {
     return nullptr;
   }
   auto mask = std::make_shared<OIDList>();
-  mask->name = path;
   mask->highest = int32_t(highest);
   mask->bits = file.bytes.subspan(4);
   mask->content = std::const_pointer_cast<void>(file.content);

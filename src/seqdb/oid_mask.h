@@ -11,7 +11,6 @@ namespace quorl {
 
 // OIDs count from the first sequence of the volume that the mask is attached to.
 struct OIDList {
-  std::string name;               // of its file, or of the alias file that states a range
   int32_t highest = -1;           // OIDs above it are outside
   std::span<const uint8_t> bits;  // reaches at least to the highest OID
   std::shared_ptr<void> content;  // what holds the bits
@@ -21,6 +20,7 @@ struct OIDList {
   }
   // The first member from `oid` on, or -1: for (i = mask.next(0); i >= 0; i = mask.next(i + 1)).
   int32_t next(int32_t oid) const;
+  bool operator==(const OIDList& other) const;
 };
 
 // A mask without members for OIDs up to `highest`, and adding one. Only such masks can be changed.

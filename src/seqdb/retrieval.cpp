@@ -281,18 +281,22 @@ bool has_index(const ReadDBFILE* reader) {
 }
 
 // The OIDs of one entry of the request, or a negative number.
-int32_t look_up(const ReadDBFILE* reader, const SDFAccession& entry, bool all,
+int32_t look_up(const ReadDBFILE* reader, SDFAccession& entry, bool all,
                 std::vector<int32_t>* oids) {
   const auto find = [&](const std::string& name) {
     if (all) return readdb_acc2fastaEx(reader, name.c_str(), oids);
     oids->assign(1, readdb_acc2fasta(reader, name.c_str()));
     return oids->front();
   };
+  const bool is_number = entry.given.find_first_not_of("0123456789") == std::string::npos;
   if (entry.kx) {
     oids->assign(1, readdb_kx2seq(reader, entry.kx));
-    return oids->front();
+    if (oids->front() != -1 || !is_number) return oids->front();
+    entry.kx = 0;
   }
-  const int32_t result = find(entry.given);
+  // Numbers name sequences, too: chromosomes, for one.
+  int32_t result = is_number ? find("lcl|" + entry.given) : -1;
+  if (result == -1) result = find(entry.given);
   return result == -1 ? find(entry.text) : result;  // "LCL|" is known as "lcl|" only
 }
 
@@ -312,13 +316,13 @@ int fetch_entries(const SeqdbfetchRequest& request, ReadDBFILE* reader, Printer&
     return kFetchOk;
   }
   int invalid;
-  const std::vector<SDFAccession> entries = GetAccList(text.c_str(), &invalid);
+  std::vector<SDFAccession> entries = GetAccList(text.c_str(), &invalid);
   if (entries.empty()) {
     post_error("seqdbfetch", SEV_ERROR, 0, 0, "ERROR: No valid Kxs/Accessions found. Exiting...\n");
     return kFetchNotFound;
   }
   int status = invalid ? kFetchNotFound : kFetchOk;
-  for (const SDFAccession& entry : entries) {
+  for (SDFAccession& entry : entries) {
     std::vector<int32_t> oids;
     const int32_t result = look_up(reader, entry, request.all_accessions, &oids);
     if (result < -1) {

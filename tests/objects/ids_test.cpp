@@ -34,6 +34,7 @@ TEST(SequenceIdentifiers, AreWrittenInEveryFormat) {
       {"pdb|1ABC|VB", SEQID_TEXT_ACC_ONLY, "1ABC_|"},
       {"pat|US|1234567|5", SEQID_TEXT_ACC_ONLY, "US1234567_5"},
       {"pgp|US|99/1|5", SEQID_TEXT_FASTA_SHORT, "pgp|US|99/1|5"},
+      {"pat|US|7|5|pgp|US|99/1|5", SEQID_TEXT_FASTA_LONG, "pat|US|7|5"},
       {"gnl|DB|tag", SEQID_TEXT_REPORT, "DB:tag"},
       {"gnl|DB|tag", SEQID_TEXT_ACC_ONLY, "tag"},
       {"lcl|a|kx|3", SEQID_TEXT_FASTA_ALL, "lcl|a|kx|3"},

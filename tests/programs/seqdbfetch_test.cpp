@@ -82,12 +82,14 @@ TEST_F(Seqdbfetch, PrefersTheSpellingThatIsAskedFor) {
 }
 
 TEST_F(Seqdbfetch, FindsEachKindOfIdentifier) {
-  write("kinds.fa", ">nat|AB000001.2|TRACK a\nMA\n>pdb|1ABC| b\nMC\n");
+  write("kinds.fa", ">nat|AB000001.2|TRACK a\nMA\n>pdb|1ABC| b\nMC\n>1 c\nMD\n>kx|2|lcl|x d\nME\n");
   ASSERT_EQ(run("seqdbmake -i kinds.fa -o T").status, 0);
   EXPECT_EQ(run("seqdbfetch -d kinds.fa -s 'nat|AB000001.2|TRACK'").out,
             ">nat|AB000001.2|TRACK a\nMA\n");
   // The index has it with its blank chain, too.
   EXPECT_EQ(run("seqdbfetch -d kinds.fa -s 1ABC -a T").out, ">pdb|1ABC|  b\nMC\n");
+  // A number is a kx, or else a name.
+  EXPECT_EQ(run("seqdbfetch -d kinds.fa -s 2,1 -t T").out, ">kx|2|lcl|x d\nME\n>lcl|1 c\nMD\n");
 }
 
 TEST_F(Seqdbfetch, DumpsWhatBelongsToASubset) {

@@ -95,6 +95,15 @@ TEST_F(IdLookup, LeavesOutWhatASubsetHasNot) {
   EXPECT_EQ(readdb_acc2fasta(two_subsets.get(), "ab000001"), 3);
   EXPECT_EQ(by_id(two_subsets.get(), "vq|AB000001.1|"), 3);
   EXPECT_EQ(by_id(two_subsets.get(), "lcl|" + kLongName), 2) << "in neither";
+
+  // Several inputs of one database may use the same names.
+  write_texts({"lcl|same\0020", "lcl|same\0021", "same\0020", "same\0021"});
+  const OwnedReadDB second(readdb_new("sub", true));
+  EXPECT_EQ(readdb_acc2fasta(second.get(), "same"), 1);
+  EXPECT_EQ(by_id(second.get(), "lcl|same"), 1);
+  std::vector<int32_t> oids;
+  readdb_acc2fastaEx(second.get(), "same", &oids);
+  EXPECT_EQ(oids, std::vector<int32_t>{1});
 }
 
 TEST_F(IdLookup, CountsWhatEachVolumeHasOfAList) {

@@ -36,6 +36,11 @@ TEST_F(Opening, NumbersSequencesThroughAllVolumes) {
   EXPECT_EQ(readdb_get_sequence_length(reader.get(), 1), 3);
   EXPECT_EQ(readdb_get_link(reader.get(), 3), nullptr);
   EXPECT_EQ(readdb_get_link(reader.get(), -1), nullptr);
+
+  // A volume is searched once, whatever its names.
+  const std::string here = std::filesystem::current_path();
+  write("part.pal", "DBLIST " + here + "/a\nFIRST_OID 1\nLAST_OID 1\n");
+  EXPECT_EQ(volumes(open(("a ./a part " + here + "/a").c_str()).get()), "a ");
 }
 
 TEST_F(Opening, PrefersTheCurrentDirectoryAndAliasFiles) {
@@ -103,7 +108,7 @@ TEST_F(Opening, RestrictsWithListsOfKxNumbers) {
   write_proteins("v", {"MK", "MKV"});
   write("one.kxl", "5\nx\n-3\n");
   write("two.kxl", number(0xFFFFFFFF) + number(1) + number(7));
-  write("one.pal", "TITLE first\nDBLIST v\nKXLIST one.kxl\nNSEQ 1\nLENGTH 10\n");
+  write("one.pal", "TITLE first\nDBLIST v\nKXLIST one.kxl\nNSEQ 1\nLENGTH 10\nMAXLEN 2\n");
   write("two.pal", "TITLE second\nDBLIST v\nKXLIST two.kxl\nNSEQ 1\nLENGTH 20\n");
 
   const OwnedReadDB both = open("one two");
@@ -217,6 +222,7 @@ TEST_F(Opening, KnowsTheSizeOfASubset) {
     EXPECT_EQ(size("counted", options), "3/20");
     EXPECT_EQ(size("range", options), "2/7");
     EXPECT_EQ(size("nested", options), "4/16");
+    EXPECT_EQ(size("nested ./odd", options), "4/16") << "a subset counts once";
   }
 }
 
@@ -276,6 +282,7 @@ TEST_F(Opening, ConvertsListsOfKxNumbers) {
   const auto list = Int4ListReadFromFile("binary");
   ASSERT_TRUE(list);
   EXPECT_EQ(list->values, (std::vector<int32_t>{7, 7, 30}));
+  EXPECT_EQ(readdb_MakeKxFileBinary("binary", "binary"), 3) << "it is binary already";
   std::filesystem::resize_file("binary", 17);
   EXPECT_FALSE(Int4ListReadFromFile("binary"));
   EXPECT_EQ(readdb_MakeKxFileBinary("none", "binary"), -1);

@@ -103,7 +103,7 @@ TEST_F(DatabaseWriter, KeepsIdentifiersAndTitlesOfEachPart) {
   const std::string fasta =
       ">Name the title\nMK\n>" + long_name + "_1\nMK\n>" + long_name +
       "_2\nMK\n"
-      ">kx|22|vq|ab123456.1|abc1 one\x01pdb|1abc|B two\x01word three\x01kx|5\nMK\n"
+      ">kx|22|vq|ab123456.1|abc1 one\x01pdb|1abc|B two\x01word three\x01kx|5\x01kx|5 again\nMK\n"
       ">bad|token|here lost\nMK\n>\"my id\" quoted\nMK\n";
   ASSERT_EQ(make(fasta, {.parse_ids = true}), kInputDone);
   const OwnedReadDB reader = open(true);
@@ -111,7 +111,8 @@ TEST_F(DatabaseWriter, KeepsIdentifiersAndTitlesOfEachPart) {
       "[lcl|Name the title]",
       "[lcl|" + long_name + "_1 (none)]",
       "[lcl|" + long_name + "_2 (none)]",
-      "[kx|22|vq|Ab123456.1|ABC1 one][pdb|1ABC|B two][lcl|word three][kx|5 No definition found]",
+      "[kx|22|vq|Ab123456.1|ABC1 one][pdb|1ABC|B two][lcl|word three][kx|5 No definition found]"
+      "[kx|5 again]",
       "[lcl|1_db lost]",
       "[lcl|my id quoted]"};
   for (int i = 0; i < 6; ++i) EXPECT_EQ(lines(reader.get(), i), expected[i]);
@@ -129,7 +130,7 @@ TEST_F(DatabaseWriter, KeepsIdentifiersAndTitlesOfEachPart) {
   const OwnedReadDB plain = open(true);
   EXPECT_EQ(lines(plain.get(), 3),
             "[gnl|QZ_ORD_ID|3 kx|22|vq|ab123456.1|abc1 one][gnl|QZ_ORD_ID|3 pdb|1abc|B two]"
-            "[gnl|QZ_ORD_ID|3 word three][gnl|QZ_ORD_ID|3 kx|5]");
+            "[gnl|QZ_ORD_ID|3 word three][gnl|QZ_ORD_ID|3 kx|5][gnl|QZ_ORD_ID|3 kx|5 again]");
   // The indexes of the earlier database would lead to wrong sequences.
   EXPECT_EQ(readdb_kx2seq(plain.get(), 22), -1);
 }

@@ -90,9 +90,15 @@ bool has_application_number(const SeqId* id) {
   return patent && patent->cit && Qel_StringDoesHaveText(patent->cit->app_number);
 }
 
+// Of a patent that is still applied for, the number of the application.
+std::string_view patent_number(const SeqId* id) {
+  const IdPat* cited = static_cast<const PatentSeqId*>(id->data.pointer_value)->cit;
+  return or_empty(has_application_number(id) ? cited->app_number : cited->number);
+}
+
 // Tag and fields, as in "vq|X00001.1|NAME".
 template <class Out>
-void write_tagged(Out& out, const SeqId* id, char separator_char, bool by_application) {
+void write_tagged(Out& out, const SeqId* id, char separator_char) {
   const std::string_view separator(&separator_char, 1);
   const void* record = id->data.pointer_value;
   if (id->choice == SEQID_NOT_SET || id->choice >= kSeqIdKinds) {
@@ -100,7 +106,7 @@ void write_tagged(Out& out, const SeqId* id, char separator_char, bool by_applic
     return;
   }
   std::string_view tag = kSeqIdKindTable[id->choice].tag;
-  if (id->choice == SEQID_PATENT && by_application) tag = "pgp";
+  if (has_application_number(id)) tag = "pgp";
   if (id->choice == SEQID_SWISSPROT && record &&
       or_empty(static_cast<const TextSeqId*>(record)->release) == "unreviewed") {
     tag = "tr";
@@ -131,7 +137,7 @@ void write_tagged(Out& out, const SeqId* id, char separator_char, bool by_applic
         if (patent->cit) {
           out.add(or_empty(patent->cit->country));
           out.add(separator);
-          out.add(or_empty(by_application ? patent->cit->app_number : patent->cit->number));
+          out.add(patent_number(id));
           out.add(separator);
         }
         add_number(out, patent->seqid);
@@ -190,8 +196,7 @@ void write_plain(Out& out, const SeqId* id, uint8_t format) {
       if (auto* patent = static_cast<const PatentSeqId*>(record)) {
         if (patent->cit) {
           out.add(or_empty(patent->cit->country));
-          out.add(
-              or_empty(has_application_number(id) ? patent->cit->app_number : patent->cit->number));
+          out.add(patent_number(id));
         }
         out.add("_");
         add_number(out, patent->seqid);
@@ -229,7 +234,7 @@ void write_plain(Out& out, const SeqId* id, uint8_t format) {
 // All kx numbers of the chain, then the best of its other identifiers.
 template <class Out>
 void write_long(Out& out, const SeqId* ids, bool general_first) {
-  bool any_kx = false, own_database = false, by_application = false;
+  bool any_kx = false, own_database = false;
   for (const SeqId& id : each(ids)) {
     if (id.choice == SEQID_KX) {
       out.add("kx|");
@@ -238,8 +243,6 @@ void write_long(Out& out, const SeqId* ids, bool general_first) {
     } else if (id.choice == SEQID_GENERAL) {
       auto* general = static_cast<const Dbtag*>(id.data.pointer_value);
       own_database |= general && Qel_StringICmp(general->db, "ZIZOVAD") == 0;
-    } else {
-      by_application |= has_application_number(&id);
     }
   }
   static constexpr SeqIdRanks kUsual = seqid_ranks(&SeqIdKind::long_rank);
@@ -249,7 +252,7 @@ void write_long(Out& out, const SeqId* ids, bool general_first) {
   const SeqId* best = SeqIdSelect(ids, ranks.data(), kSeqIdKinds);
   if (!best || (any_kx && best->choice == SEQID_KXIM)) return;
   if (any_kx) out.add("|");
-  write_tagged(out, best, '|', by_application);
+  write_tagged(out, best, '|');
 }
 
 template <class Out>
@@ -258,7 +261,7 @@ void write_all(Out& out, const SeqId* ids) {
   for (const SeqId& id : each(ids)) {
     char piece[40];
     CutText text(piece, sizeof piece);
-    write_tagged(text, &id, '|', has_application_number(&id));
+    write_tagged(text, &id, '|');
     if (Qel_StringHasNoText(piece)) continue;
     if (!first) out.add("|");
     out.add(piece);
@@ -270,12 +273,12 @@ template <class Out>
 void write(Out& out, const SeqId* ids, uint8_t format) {
   if (!ids) return;
   if (format >= 32 && format <= 127) {
-    write_tagged(out, ids, format == 127 ? '\t' : char(format), has_application_number(ids));
+    write_tagged(out, ids, format == 127 ? '\t' : char(format));
     return;
   }
   switch (format) {
     case SEQID_TEXT_FASTA_SHORT:
-      write_tagged(out, ids, '|', has_application_number(ids));
+      write_tagged(out, ids, '|');
       break;
     case SEQID_TEXT_FASTA_LONG:
     case SEQID_TEXT_FASTA_LONG_GENERAL:

@@ -89,6 +89,8 @@ struct IndexMessages {
 
 bool make_numeric_index(const IndexFiles& files, NumberKeys& keys, const IndexMessages& messages) {
   std::sort(keys.begin(), keys.end());
+  // Several lines of one entry may have the same number.
+  keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
   OutputFile data;
   if (!data.create(files.data)) return false;
   for (const auto& [key, oid] : keys) {
