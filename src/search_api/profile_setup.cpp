@@ -24,6 +24,7 @@
 #include "search_core/stats/score_block.h"
 #include "search_core/stats/score_table.h"
 #include "seqdb/db_search_path.h"
+#include "seqdb/mapped_file.h"
 #include "seqdb/reader.h"
 
 namespace quorl {
@@ -125,6 +126,7 @@ ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences, const ProfileParam
                "%s holds sequences, but no domains: domdbmake makes databases of them",
                base.c_str());
   }
+  const MFILE rows = QelOpenMFILE(path(".rps"));
   files_->lookup = map_words(path(".loo"), usual ? kOlderLookupMessages : kLookupMessages);
   files_->profiles = map_words(path(".rps"), usual ? kOlderProfileMessages : kProfileMessages);
   files_->info.lookup_file = words_of(files_->lookup);
@@ -138,6 +140,9 @@ ProfileDatabase::ProfileDatabase(const ReadDBFILE* sequences, const ProfileParam
     files_->set_parameters(*usual);
   } else {
     stop("Cannot open RPS QUORL parameters file");
+  }
+  if (QelOpenMFILE(path(".rps")).content != rows.content) {
+    stop("The RPS QUORL database was replaced while it was opened");
   }
   check_sequences(sequences, files_->info);
 }

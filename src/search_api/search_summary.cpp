@@ -20,22 +20,22 @@ namespace quorl {
 
 namespace {
 
-QuorlKAParameters* new_parameters(const Quorl_KarlinBlk& block, bool gapped) {
-  auto* parameters = new_record<QuorlKAParameters>();
-  *parameters = {block.Lambda, block.K, block.H, gapped ? block.paramC : 0.0};
-  return parameters;
+QuorlKAParameters parameters_of(const Quorl_KarlinBlk& block, bool gapped) {
+  return {block.Lambda, block.K, block.H, gapped ? block.paramC : 0.0};
 }
 
 // The parameters of the first context that has any; -1 throughout when none has.
 QuorlKAParameters* find_parameters(std::span<const Quorl_KarlinBlk> blocks,
                                    const QuorlQueryInfo* query_info, bool gapped) {
   if (blocks.empty()) return nullptr;
+  auto* parameters = new_record<QuorlKAParameters>();
+  *parameters = {-1.0, -1.0, -1.0, -1.0};
   for (int32_t i = query_info->first_context; i <= query_info->last_context; ++i) {
-    if (query_info->contexts[i].valid) return new_parameters(blocks[i], gapped);
+    if (!query_info->contexts[i].valid) continue;
+    *parameters = parameters_of(blocks[i], gapped);
+    break;
   }
-  auto* unknown = new_record<QuorlKAParameters>();
-  *unknown = {-1.0, -1.0, -1.0, -1.0};
-  return unknown;
+  return parameters;
 }
 
 int64_t sum_of_lengths(const QuorlSeqSrc* source) {
@@ -76,12 +76,15 @@ QuorlDatabaseStats* database_statistics(QuorlProgramNumber program,
   return stats;
 }
 
-QuorlQuerySpace* spaces_of_queries(const QuorlQueryInfo* query_info) {
+QuorlQuerySpace* spaces_of_queries(const QuorlQueryInfo* query_info,
+                                   std::span<const Quorl_KarlinBlk> blocks) {
   auto* spaces = new_array<QuorlQuerySpace>(static_cast<size_t>(query_info->query_count));
   for (int32_t i = query_info->last_context; i >= query_info->first_context; --i) {
     const QuorlContextInfo& context = query_info->contexts[i];
     if (!context.valid) continue;
-    spaces[context.query_index] = {context.length_adjustment, context.search_space};
+    spaces[context.query_index] = {
+        context.length_adjustment, context.search_space,
+        blocks.empty() ? QuorlKAParameters{} : parameters_of(blocks[i], false)};
   }
   return spaces;
 }
@@ -235,7 +238,7 @@ int16_t Quorl_SummaryReturnFill(
   summary->ka_params = find_parameters(sbp->kbp, query_info, false);
   summary->ka_params_gap = find_parameters(sbp->kbp_gap, query_info, true);
   summary->db_stats = database_statistics(program, eff_len_options, query_info, source);
-  summary->query_spaces = spaces_of_queries(query_info);
+  summary->query_spaces = spaces_of_queries(query_info, sbp->kbp);
   summary->search_params = Quorl_SearchParamsFill(program, score_options, lookup_options,
                                                   word_options, hit_options, filter);
   if (diagnostics) summary->diagnostics = std::exchange(*diagnostics, nullptr);

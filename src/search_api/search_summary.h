@@ -39,6 +39,7 @@ struct QuorlDatabaseStats {
 struct QuorlQuerySpace {
   int32_t length_adjustment;
   int64_t eff_searchsp;
+  QuorlKAParameters ka_params;  // of ungapped alignments, which depend on the query's letters
 };
 
 struct QuorlSearchParameters {

@@ -12,6 +12,7 @@
 #include "runtime/text/text.h"
 #include "seqdb/db_search_path.h"
 #include "seqdb/mapped_file.h"
+#include "seqdb/reader.h"
 #include "seqdb/volume_format.h"
 
 namespace quorl {
@@ -165,7 +166,8 @@ bool CheckForRecursion(std::span<const std::string> open_aliases, const std::str
   return false;
 }
 
-bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content) {
+bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const AliasContent& content,
+                           const std::function<void()>& once_written) {
   const std::string directory = directory_prefix(base);
   const std::time_t now = std::time(nullptr);
   char date[32] = "\n";
@@ -212,7 +214,11 @@ bool SDX_CreateAliasFileEx(const std::string& base, bool is_protein, const Alias
   if (!out) return false;
   out << text;
   out.close();
-  if (out && Qel_FileRename(unfinished.c_str(), path.c_str())) return true;
+  if (out && once_written) once_written();
+  if (out && Qel_FileRename(unfinished.c_str(), path.c_str())) {
+    readdb_forget();
+    return true;
+  }
   Qel_FileRemove(unfinished.c_str());
   return false;
 }

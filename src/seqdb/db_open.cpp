@@ -25,6 +25,52 @@
 
 namespace quorl {
 
+// Alias files and volumes by path. It lives as long as any reader: programs open a database again
+// and again, and have to find the same one when another has taken its place meanwhile.
+class OpenFiles {
+ public:
+  static std::shared_ptr<OpenFiles> of_all_readers() {
+    const std::lock_guard hold(lock_);
+    std::shared_ptr<OpenFiles> files = shared_.lock();
+    if (!files) shared_ = files = std::make_shared<OpenFiles>();
+    return files;
+  }
+  static void forget() {
+    const std::lock_guard hold(lock_);
+    shared_.reset();
+  }
+
+  // Null when no reader has looked for it, none when there was no such file.
+  const std::optional<ReadDBAlias>* alias(const std::string& path) {
+    const std::lock_guard hold(lock_);
+    const auto known = aliases_.find(path);
+    return known == aliases_.end() ? nullptr : &known->second;
+  }
+  void add_alias(const std::string& path, const std::optional<ReadDBAlias>& alias) {
+    const std::lock_guard hold(lock_);
+    aliases_.try_emplace(path, alias);
+  }
+  // Null when no reader has the volume. By the path of its index file.
+  std::shared_ptr<const VolumeFiles> volume(const std::string& path) {
+    const std::lock_guard hold(lock_);
+    const auto known = volumes_.find(path);
+    return known == volumes_.end() ? nullptr : known->second;
+  }
+  void add_volume(const std::string& path, std::shared_ptr<const VolumeFiles> files) {
+    const std::lock_guard hold(lock_);
+    volumes_[path] = std::move(files);
+  }
+
+ private:
+  static inline std::mutex lock_;
+  // Never destroyed: other threads may still open databases while the program ends.
+  static inline auto& shared_ = *new std::weak_ptr<OpenFiles>;
+  std::map<std::string, std::optional<ReadDBAlias>> aliases_;
+  std::map<std::string, std::shared_ptr<const VolumeFiles>> volumes_;
+};
+
+void readdb_forget() { OpenFiles::forget(); }
+
 namespace {
 
 // Thrown, after a message, when something that belongs to the database is there but can't be used.
@@ -157,6 +203,7 @@ class Opener {
   std::shared_ptr<const CommonIndex> common_index(const std::string& directory);
 
   const int options_;
+  const std::shared_ptr<OpenFiles> files_ = OpenFiles::of_all_readers();
   std::vector<std::string> open_aliases_;  // outermost first
   std::vector<std::string> alias_paths_;
   std::map<std::string, std::shared_ptr<const CommonIndex>> common_indexes_;  // by directory
@@ -240,7 +287,8 @@ OwnedReadDB Opener::open_at(const std::string& path, const std::string& name, in
   for (const bool is_protein : {true, false}) {
     if (molecule != kAnyDb && molecule != int{is_protein}) continue;
     if (OwnedReadDB list = open_alias(path, is_protein)) return list;
-    if (Qel_FileLength(volume_file_name(path, is_protein, volume_file::kIndex).c_str()) > 0) {
+    const std::string index_path = volume_file_name(path, is_protein, volume_file::kIndex);
+    if (files_->volume(index_path) || Qel_FileLength(index_path.c_str()) > 0) {
       return open_volume(path, name, is_protein);
     }
   }
@@ -249,9 +297,14 @@ OwnedReadDB Opener::open_at(const std::string& path, const std::string& name, in
 
 // Null when there is no alias file, or one that leads back to itself.
 OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
-  const auto alias =
-      readdb_read_alias_file(volume_file_name(path, is_protein, volume_file::kAlias));
-  if (!alias) return nullptr;
+  const std::string alias_path = volume_file_name(path, is_protein, volume_file::kAlias);
+  const auto* known = files_->alias(alias_path);
+  const MFILE read_now = known ? MFILE() : QelOpenMFILE(alias_path);
+  const auto alias = known ? *known : readdb_read_alias_file(alias_path);
+  if (!alias) {
+    files_->add_alias(alias_path, alias);
+    return nullptr;
+  }
   alias_paths_.push_back(path);
   open_aliases_.push_back(path);
   OwnedReadDB head;
@@ -260,6 +313,9 @@ OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
   }
   open_aliases_.pop_back();
   if (!head) return nullptr;
+  // A list that is still there is that of the volumes.
+  if (!known && QelOpenMFILE(alias_path).content != read_now.content) refuse(alias_path);
+  files_->add_alias(alias_path, alias);
 
   head->alias_name = Qel_FileNameFind(path.c_str());
   if (head->common_index && (is_protein || !head->alias_bit)) {
@@ -298,7 +354,9 @@ OwnedReadDB Opener::open_alias(const std::string& path, bool is_protein) {
 OwnedReadDB Opener::open_volume(const std::string& path, const std::string& name, bool is_protein) {
   const std::string index_path = volume_file_name(path, is_protein, volume_file::kIndex);
   OwnedReadDB volume(new ReadDBFILE);
-  volume->index_file = open_part(index_path, 4);
+  volume->open_files = files_;
+  const auto known = files_->volume(index_path);
+  volume->index_file = known ? known->index_file : open_part(index_path, 4);
   const uint32_t version = volume_version(volume->index_file.bytes);
   if (version != kTextHeaders && version != kRecordHeaders) {
     post_error("readdb", SEV_WARNING, 0, 0,
@@ -328,29 +386,47 @@ std::shared_ptr<ISAMObject> open_index(const ReadDBFILE& volume, ISAMKind kind, 
   const std::string index_path = volume_file_name(volume.full_path, volume.is_protein, index);
   if (Qel_FileLength(data_path.c_str()) <= 0 || Qel_FileLength(index_path.c_str()) <= 0)
     return nullptr;
-  return {ISAMObjectNew(kind, data_path.c_str(), index_path.c_str()), ISAMObjectFree};
+  std::shared_ptr<ISAMObject> object(ISAMObjectNew(kind, data_path.c_str(), index_path.c_str()),
+                                     ISAMObjectFree);
+  ISAMInitSearch(object.get());  // a search tells when the index can't be used
+  return object;
+}
+
+std::shared_ptr<const VolumeFiles> open_files(const ReadDBFILE& volume, const VolumeIndex& index,
+                                              const std::string& index_path) {
+  auto files = std::make_shared<VolumeFiles>();
+  files->index_file = volume.index_file;
+  if (volume.num_seqs > 0) {  // an empty volume has an index file only
+    const auto open = [&volume](const char* ending, uint32_t size, bool in_parts) {
+      return open_part(volume_file_name(volume.full_path, volume.is_protein, ending), size,
+                       in_parts);
+    };
+    files->header_file = open(volume_file::kHeaders, index.headers[volume.num_seqs], false);
+    files->sequence_file = open(volume_file::kSequences, index.sequences[volume.num_seqs], true);
+  }
+  files->numeric_index =
+      open_index(volume, kNumericIsam, volume_file::kNumericData, volume_file::kNumericIndex);
+  files->string_index =
+      open_index(volume, kStringIsam, volume_file::kStringData, volume_file::kStringIndex);
+  if (volume.is_protein) {
+    files->pig_index =
+        open_index(volume, kNumericIsam, volume_file::kPigData, volume_file::kPigIndex);
+  }
+  // Whoever replaces a volume takes its index file away first and brings the new one last. As long
+  // as it is there, the others belong to it.
+  if (QelOpenMFILE(index_path).content != files->index_file.content) refuse(index_path);
+  return files;
 }
 
 void Opener::open_tables(ReadDBFILE& volume, const VolumeIndex& index) {
   volume.header_offsets = index.headers;
   volume.sequence_offsets = index.sequences;
   volume.ambiguity_offsets = index.ambiguities;
-  if (volume.num_seqs > 0) {  // an empty volume has an index file only
-    const auto open = [&volume](const char* ending, uint32_t size, bool in_parts) {
-      return open_part(volume_file_name(volume.full_path, volume.is_protein, ending), size,
-                       in_parts);
-    };
-    volume.header_file = open(volume_file::kHeaders, index.headers[volume.num_seqs], false);
-    volume.sequence_file = open(volume_file::kSequences, index.sequences[volume.num_seqs], true);
-  }
-  volume.numeric_index =
-      open_index(volume, kNumericIsam, volume_file::kNumericData, volume_file::kNumericIndex);
-  volume.string_index =
-      open_index(volume, kStringIsam, volume_file::kStringData, volume_file::kStringIndex);
-  if (volume.is_protein) {
-    volume.pig_index =
-        open_index(volume, kNumericIsam, volume_file::kPigData, volume_file::kPigIndex);
-  }
+  const std::string index_path =
+      volume_file_name(volume.full_path, volume.is_protein, volume_file::kIndex);
+  std::shared_ptr<const VolumeFiles> files = files_->volume(index_path);
+  if (!files) files_->add_volume(index_path, files = open_files(volume, index, index_path));
+  static_cast<VolumeFiles&>(volume) = *files;
   volume.common_index = common_index(directory_prefix(volume.full_path));
   if (volume.common_index) {
     volume.volume_bit = DBShift(*volume.common_index, Qel_FileNameFind(volume.full_path.c_str()),

@@ -28,6 +28,7 @@ namespace quorl {
 class SubjectIndexes;  // search_core/lookup/subject_index.h
 struct CommonIndex;    // seqdb/common_index.h
 struct ISAMObject;     // seqdb/index/sorted_index.h
+class OpenFiles;       // seqdb/db_open.cpp
 struct RDBTaxInfo;     // seqdb/tax_names.h
 
 // What a reader and its clones share: the next OID to hand out when threads divide a search between
@@ -44,8 +45,13 @@ struct RecentVolume {
   RecentVolume(const RecentVolume&) {}
 };
 
+struct VolumeFiles {
+  MFILE index_file, header_file, sequence_file;
+  std::shared_ptr<ISAMObject> numeric_index, string_index, pig_index;  // null when not built
+};
+
 // One open volume. The first of the chain stands for the whole database.
-struct ReadDBFILE {
+struct ReadDBFILE : VolumeFiles {
   ReadDBFILE* next = nullptr;
 
   std::string name;        // as it was opened
@@ -82,12 +88,11 @@ struct ReadDBFILE {
   std::shared_ptr<ReadDBCursor> cursor;
   std::shared_ptr<SubjectIndexes> subject_indexes;  // of the whole database, for its searches
 
-  // The files. Table entries and file contents are checked against each other as they are used.
-  MFILE index_file, header_file, sequence_file;
-  NumberTable header_offsets, sequence_offsets, ambiguity_offsets;     // by OID less start_oid
-  std::shared_ptr<ISAMObject> numeric_index, string_index, pig_index;  // null when not built
-  std::shared_ptr<const RDBTaxInfo> tax_names;                         // null unless asked for
-  std::shared_ptr<const CommonIndex> common_index;                     // null when not in use
+  std::shared_ptr<OpenFiles> open_files;  // of all readers
+  // Table entries and file contents are checked against each other as they are used.
+  NumberTable header_offsets, sequence_offsets, ambiguity_offsets;  // by OID less start_oid
+  std::shared_ptr<const RDBTaxInfo> tax_names;                      // null unless asked for
+  std::shared_ptr<const CommonIndex> common_index;                  // null when not in use
   int16_t volume_bit = 0, alias_bit = 0;  // of the volume and its alias in the common index
 
   mutable RecentVolume recent;
@@ -131,6 +136,10 @@ ReadDBFILE* readdb_attach(const ReadDBFILE* reader);
 ReadDBFILE* readdb_destruct(ReadDBFILE* reader);  // null
 
 using OwnedReadDB = Owned<ReadDBFILE, readdb_destruct>;
+
+// As long as there are readers, databases that they have read stay the same for later ones, even
+// when their files are replaced. Call this after a change that later ones have to see.
+void readdb_forget();
 
 // Would writing to this path destroy a file of the databases of a list of names?
 bool is_database_file(const char* path, const char* names);

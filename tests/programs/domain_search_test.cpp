@@ -114,6 +114,18 @@ TEST_F(DomainSearches, PlantedDomainsAreFoundAtTheirPlaces) {
   EXPECT_NEAR(genes[1].query_from, int(gene.size()) - 31, 12);
 }
 
+TEST_F(DomainSearches, KeepTheirFilesWhileOthersTakeTheirPlace) {
+  make_domains({120, 60});
+  write("list", "d1.asnt\n");
+  for (const std::string file : {"domains.rps", "domains.loo", "domains.aux"}) {
+    const std::string line = "cp " + file + " old; exec 3<" + file +
+                             "; domdbmake -i list -n domains; cmp old - <&3 && ! cmp -s old ";
+    EXPECT_EQ(run(line + file).status, 0) << file;
+    ASSERT_EQ(run("ls d0.asnt d1.asnt >both; domdbmake -i both -n domains").status, 0);
+  }
+  EXPECT_NE(run("ls *.unfinished*").status, 0);
+}
+
 // "d4 from 201, d1 from 428": the profiles of a chain, which are named by their place in the
 // database, with the first positions on the query.
 std::string places_of(const SeqAlign* alignments) {

@@ -53,6 +53,10 @@ TEST_F(ProfileLibraries, BecomeDatabases) {
   EXPECT_GT(read("lib/set.loo").size(), 36 + 8 + 32769 * 16);
   EXPECT_EQ(read("lib/set"),
             ">lib/a\nMKWVTFISLLFLFSSAYSRGVFRRDAHKSEVA\n>lib/b\nWCWHMYWCWPPGGAWCWHMY\n");
+  // Searches that are under way keep the earlier files.
+  EXPECT_EQ(
+      run("cp lib/set.loo old; exec 3<lib/set.loo; mtxprep -P lib/set -f 20; cmp old - <&3").status,
+      0);
   ASSERT_EQ(run("mtxprep -P lib/set -r F").status, 0);
   EXPECT_EQ(read("lib/set.mat").size(), 104 * (32 + 20));
 

@@ -286,12 +286,13 @@ TEST_F(Qmain, RecordsOfQueriesWithoutHitsHaveStatistics) {
   }
 }
 
-TEST_F(Qmain, RecordsTellTheSearchSpaceOfEachQuery) {
+TEST_F(Qmain, RecordsTellTheStatisticsOfEachQuery) {
   write("q.fa", ">a\n" + genes_[0] + "\n>b\n" + genes_[1].substr(20) + "\n");
-  for (const char* program : {"quorlp -d prot", "tquorln -d nucl"}) {
+  for (const char* program : {"quorlp -d prot", "tquorln -d nucl", "quorlp -g F -C F -d prot"}) {
     const std::string line = std::string("qmain -i q.fa -m 7 -p ") + program;
     const std::string together = run(line).out, alone = run("QUORL_MAXQUERY_SIZE=1 " + line).out;
-    for (const char* element : {"Statistics_hsp-len", "Statistics_eff-space"}) {
+    for (const char* element :
+         {"Statistics_hsp-len", "Statistics_eff-space", "Statistics_lambda"}) {
       const std::vector<std::string> values = elements(together, element);
       ASSERT_EQ(values.size(), 2u) << program;
       EXPECT_GT(std::stod(values[1]), 0) << program;

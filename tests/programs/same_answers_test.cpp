@@ -212,5 +212,26 @@ TEST_F(SameAnswers, ForASequenceByItselfAndInAChromosome) {
   EXPECT_EQ(alignments[0], alignments[1]);
 }
 
+// Queries come through a pipe, which the search opens after the database.
+TEST_F(SameAnswers, WhenAnotherDatabaseTakesThePlace) {
+  write("queries.fa", protein_queries_[0] + protein_queries_[1]);
+  write("other.fa", ">other\n" + std::string(2000000, 'M') + "\n" + read("proteins.fa"));
+  ASSERT_EQ(run("mkfifo pipe").status, 0);
+  for (const char* size : {"100", "1"}) {
+    const std::string make = std::string("seqdbmake -n db -o T -v ") + size;
+    for (const char* program :
+         {"qmain -p quorlp", "qmain -p quorlp -V T", "qmain -p quorlp -m 7", "qprofile -j 2"}) {
+      ASSERT_EQ(run(make + " -i proteins.fa").status, 0);
+      const std::string search = std::string(program) + " -d db -i ";
+      const Outcome usual = run(search + "queries.fa");
+      EXPECT_NE(usual.out.find("protein 100"), std::string::npos) << usual.err;
+      const std::string replace = "(exec 3>pipe; " + make + " -i other.fa; cat queries.fa >&3) & ";
+      const Outcome replaced = run(replace + search + "pipe; status=$?; wait; exit $status");
+      EXPECT_EQ(replaced.status, 0) << program << replaced.err;
+      EXPECT_TRUE(replaced.out == usual.out) << program << " " << size;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace quorl

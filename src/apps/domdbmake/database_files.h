@@ -30,6 +30,8 @@ class ProfileDatabaseFiles {
   void add(const ScorematProfile& profile);
   // False after a message when not all could be written.
   bool RPS_DbClose();
+  // Gives the closed files their names. Until then searches find the ones of an earlier database.
+  bool replace_old_files();
 
  private:
   std::string base_;

@@ -163,6 +163,7 @@ int16_t Qel_Main() {
   // What has been added stays also after a failure. Searches refuse it as incomplete.
   complete &= profiles.RPS_DbClose();
   if (SeqdbmakeClose(std::move(sequences)) != 0) return kNotClosed;
+  complete &= profiles.replace_old_files();
   return complete ? kDone : kIncomplete;
 }
 

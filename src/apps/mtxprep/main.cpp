@@ -1,5 +1,7 @@
 // mtxprep: gathers the matrices of a library in one binary file, or in the files of a profile
 // database with the sequences that go with them.
+#include <unistd.h>
+
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -71,6 +73,12 @@ class Library {
   ProfileParameters parameters_;
 };
 
+// Makes a new file: searches that still read an old one of that name keep it.
+std::FILE* create_or_stop(const std::string& path, const char* message) {
+  ::unlink(path.c_str());
+  return open_or_stop(path, "wb", message);
+}
+
 void write_database(const Library& library, const std::string& base, std::FILE* rows_file) {
   if (library.size() == 0) stop_with("mtxpreprices: The library has no profiles\n");
   const double threshold = std::trunc(options[kThreshold].floatvalue * library.scale_factor());
@@ -82,7 +90,7 @@ void write_database(const Library& library, const std::string& base, std::FILE* 
     words.add(profile, length, rows.add(profile, length, letters_of(kFormat)));
   }
   if (!rows.finish()) stop_with("rps-quorl: Unable to write big matrix file " + base + ".rps\n");
-  std::FILE* file = open_or_stop(base + ".loo", "wb", "rps-quorl: Unable to open lookup file ");
+  std::FILE* file = create_or_stop(base + ".loo", "rps-quorl: Unable to open lookup file ");
   const bool written = words.write(file, library.size());
   if (!Qel_FileClose(file) || !written) {
     stop_with("rps-quorl: Unable to write lookup file " + base + ".loo\n");
@@ -158,8 +166,8 @@ int16_t Qel_Main() {
 
   const MatrixLibraryNames names = profscanMakeFileNames(base);
   const Library library(names);
-  std::FILE* big_file = open_or_stop(for_database ? base + ".rps" : names.mat, "wb",
-                                     "rps-quorl: Unable to open big matrix file ");
+  std::FILE* big_file = create_or_stop(for_database ? base + ".rps" : names.mat,
+                                       "rps-quorl: Unable to open big matrix file ");
   if (for_database) {
     write_database(library, base, big_file);
     if (!RPSConcatSequences(library, names.directory, base)) {

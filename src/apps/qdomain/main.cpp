@@ -184,9 +184,8 @@ int16_t Qel_Main() {
   if (const int32_t view = integer(kArgView); view < kViewPairwise || view > kViewAsnBinary) {
     return stop("Unknown alignment view: -m " + std::to_string(view));
   }
-  if (!open_searched(text(kArgDatabase), true)) {
-    return stop(std::string("Unable to open ") + text(kArgDatabase));
-  }
+  const OwnedReadDB database = open_searched(text(kArgDatabase), true);
+  if (!database) return stop(std::string("Unable to open ") + text(kArgDatabase));
 
   const GeneticCodes codes;
   const char* const program = integer(kArgProtein) ? "qdomain" : "rpstquorln";

@@ -86,6 +86,12 @@ bool write_head(PSIXml* xml, const QuorlOutput* head) {
   return AsnOpenStruct(stream, xml->iterations, head) && AsnIoFlush(stream);
 }
 
+void set_parameters(Statistics* statistics, const QuorlKAParameters& values) {
+  statistics->lambda = values.lambda;
+  statistics->kappa = values.k;
+  statistics->entropy = values.h;
+}
+
 }  // namespace
 
 QuorlOutput* QXMLCreateQuorlOutputHead(const XmlReportHead& head) {
@@ -124,9 +130,7 @@ Statistics* QXMLBuildStatistics(const Quorl_SummaryReturn* summary, bool ungappe
     statistics->eff_space = double(database->eff_searchsp);
   }
   if (const QuorlKAParameters* values = ungapped ? summary->ka_params : summary->ka_params_gap) {
-    statistics->lambda = values->lambda;
-    statistics->kappa = values->k;
-    statistics->entropy = values->h;
+    set_parameters(statistics, *values);
   }
   return statistics;
 }
@@ -153,6 +157,7 @@ Iteration* QXMLBuildOneQueryIteration(const XmlIteration& content) {
   if (iteration->stat && content.space) {
     iteration->stat->hsp_len = content.space->length_adjustment;
     iteration->stat->eff_space = double(content.space->eff_searchsp);
+    if (content.ungapped) set_parameters(iteration->stat, content.space->ka_params);
   }
   iteration->message = Qel_StringSave(content.message);
   return iteration;

@@ -320,14 +320,16 @@ bool SDMWriter::replace_old_files() {
     }
     return true;
   }
-  // The list comes first, as it needs room on the disk. Whoever opens the database while volumes
-  // are replaced misses one, and doesn't get old and new ones together.
-  if (!SDX_MakeAliasFile(*options)) {
+  // The list is written first, as it needs room on the disk. Whoever opens the database while its
+  // volumes are replaced misses one, and doesn't get the new list with old ones.
+  const auto remove_old = [this, is_protein] {
+    remove_volume(name, is_protein);
+    for (int i = 0; i <= options->volume; ++i) remove_volume(volume_name(name, i), is_protein);
+  };
+  if (!SDX_MakeAliasFile(*options, remove_old)) {
     post_error("seqdb", SEV_ERROR, 0, 0, "Could not write the alias file %s", name.c_str());
     return false;
   }
-  remove_volume(name, is_protein);
-  for (int i = 0; i <= options->volume; ++i) remove_volume(volume_name(name, i), is_protein);
   for (int i = 0; i <= options->volume; ++i) {
     if (!rename_volume(unfinished_volume(i), volume_name(name, i), is_protein)) return false;
   }

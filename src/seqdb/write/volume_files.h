@@ -1,6 +1,7 @@
 // The files of a database as things to be renamed and removed.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "seqdb/write/writer.h"
@@ -17,6 +18,7 @@ bool rename_volume(const std::string& from, const std::string& to, bool is_prote
 bool remove_volume_list(const std::string& base, bool is_protein);
 
 // Writes the alias file of a database that was divided into volumes; nothing, and false, for one.
-bool SDX_MakeAliasFile(const SDMOptions& options);
+bool SDX_MakeAliasFile(const SDMOptions& options,
+                       const std::function<void()>& once_written = nullptr);
 
 }  // namespace quorl

@@ -12,6 +12,7 @@
 #include "runtime/files/files.h"
 #include "seqdb/alias_file.h"
 #include "seqdb/db_search_path.h"
+#include "seqdb/reader.h"
 #include "seqdb/volume_format.h"
 #include "seqdb/write/id_keys.h"
 #include "seqdb/write/volume_files.h"
@@ -86,6 +87,7 @@ std::optional<SDMOptions> SDMOptionsNew(SDMOptions given) {
 }
 
 void remove_volume(const std::string& base, bool is_protein) {
+  readdb_forget();
   for (const char* ending : kEndings) {
     Qel_FileRemove(volume_file_name(base, is_protein, ending).c_str());
   }
@@ -145,12 +147,12 @@ bool SDMCleanUp(const SDMOptions& options) {
   return true;
 }
 
-bool SDX_MakeAliasFile(const SDMOptions& options) {
+bool SDX_MakeAliasFile(const SDMOptions& options, const std::function<void()>& once_written) {
   if (options.volume == 0) return false;
   AliasContent content;
   content.title = options.title;
   content.volumes = options.volume + 1;
-  return SDX_CreateAliasFileEx(options.alias_name, options.is_protein, content);
+  return SDX_CreateAliasFileEx(options.alias_name, options.is_protein, content, once_written);
 }
 
 }  // namespace quorl
