@@ -248,6 +248,8 @@ TEST_F(Qmain, ReportsSayHowTheyCameAbout) {
       {"2", "Method: Compositional matrix adjust."},
       {"F -g F", "(bits) Value  N"},
       {"F -I T", ">kx|7|tr|A1|X one"},
+      {"F -m 2", "\nA1 "},
+      {"F -m 2 -I T", "\n7 "},
       {"F -m 9 -J T", "# Query: kx|7|tr|A1|X one"},
       {"F -m 8 -n T", "A1\tA1\t100.00"}};
   for (const auto& [option, text] : cases) {

@@ -197,6 +197,15 @@ TEST_F(Qpair, AnswersLikeADatabaseOfOneSequence) {
   }
 }
 
+TEST_F(Qpair, OnlyTheNewerEngineTellsThatNothingWasFound) {
+  write_pair(random_.protein(50), random_.protein(50));
+  for (const char* engine : {"F", "T"}) {
+    const std::string report = compare(std::string("-p quorlp -e 1e-9 -V ") + engine);
+    EXPECT_EQ(report.find("No hits found") != std::string::npos, *engine == 'F') << report;
+    EXPECT_NE(report.find("Gapped\n"), std::string::npos) << report;
+  }
+}
+
 TEST_F(Qpair, SmallLettersAreMaskedOnlyWhenAskedFor) {
   const std::string protein = random_.protein(200);
   std::string half = protein;

@@ -160,6 +160,24 @@ TEST_F(ProfileSearches, ShowAsManySubjectsInEveryView) {
   EXPECT_EQ(subjects, 6) << xml;
 }
 
+// Those that the profile was made from and those that are new are listed apart.
+TEST_F(ProfileSearches, ListAsManySubjectsAsAreAskedForInBothTables) {
+  for (const int subjects : {3, 40}) {
+    const std::string report =
+        run("qprofile -d family -i query.fa -j 2 -b 0 -v " + std::to_string(subjects)).out;
+    const size_t round = report.find("Results from round 2");
+    const size_t known = report.find("Sequences used in model", round);
+    const size_t others = report.find("Sequences not found previously", round);
+    ASSERT_LT(known, others);
+    ASSERT_NE(others, std::string::npos);
+    int listed = 0;
+    for (size_t at = known; (at = report.find("member", at)) != std::string::npos; ++at) ++listed;
+    EXPECT_EQ(listed, subjects) << report.substr(round);
+    // Both sets of statistics have the same title.
+    EXPECT_EQ(report.find("Gapped\n"), std::string::npos) << report.substr(round);
+  }
+}
+
 // What a profile has found may score badly against the query's own letters.
 TEST_F(ProfileSearches, ShowRowsWithoutAJudgementOfTheirLetters) {
   const std::string report = run("qprofile -d family -i query.fa -m 2 -j 2").out;
@@ -200,6 +218,15 @@ TEST_F(ProfileSearches, MayBeginWithAPattern) {
         << place;
   }
   EXPECT_NE(report.find("Results from round 2"), std::string::npos);
+  // Of each of the four places, alignments with subjects that are listed, should any be.
+  const std::pair<const char*, int> cases[] = {{"-v 2 -b 5", 2}, {"-v 0 -b 3", 3}, {"-b 0", 0}};
+  for (const auto& [options, most] : cases) {
+    const std::string once =
+        run("qprofile -d family -i query.fa -p patseedp -k pattern " + std::string(options)).out;
+    int shown = 0;
+    for (size_t at = 0; (at = once.find("\n>", at)) != std::string::npos; ++at) ++shown;
+    EXPECT_EQ(shown, 4 * most) << options << once;
+  }
 }
 
 // Queries of one file go through their rounds together, each as far as it leads.

@@ -40,7 +40,8 @@ RoundReport::RoundReport(const QUORL_OptionsBlk& options)
                .alignments = integer(kArgAlignments),
                .html = is_html(),
                .show_kx = bool(integer(kArgShowKx)),
-               .believe_query = believes_query()}) {}
+               .believe_query = believes_query(),
+               .marks_gapped = false}) {}
 
 bool RoundReport::open() {
   // Alignments as records go to one file only.
@@ -202,6 +203,7 @@ void RoundReport::add_descriptions(const LegacyHits& hits, const ProfileRound& r
     add_table();
   } else {
     settings.marks = &round.marks;
+    settings.subjects = settings.count;  // of both tables
     for (const SubjectChoice choice : {SubjectChoice::kInModel, SubjectChoice::kNotInModel}) {
       settings.choice = choice;
       add_table();
@@ -212,10 +214,14 @@ void RoundReport::add_descriptions(const LegacyHits& hits, const ProfileRound& r
 void RoundReport::print_pattern_alignments(const LegacyHits& hits,
                                            const PatternHits& pattern) const {
   const PatternHitLists lists(pattern);
+  // Where subjects are listed, only those have their alignments shown.
+  const int32_t listed = integer(kArgDescriptions), most = integer(kArgAlignments);
+  const int32_t count = listed > 0 ? std::min(listed, most) : most;
+  if (count <= 0) return;
   std::vector<QuorlPruneSapStruct> shown;
   for (const ValNode& node : each(lists.nodes())) {
     SeqAlign* alignments = static_cast<SeqAlign*>(node.data.pointer_value);
-    shown.push_back(QuorlPruneHitsFromSeqAlign(alignments, integer(kArgAlignments)));
+    shown.push_back(QuorlPruneHitsFromSeqAlign(alignments, count));
   }
   const int32_t view = integer(kArgView);
   const bool pairwise = view == kViewPairwise;

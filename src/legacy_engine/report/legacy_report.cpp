@@ -206,9 +206,10 @@ void LegacyReport::add(const Text& made_ahead) {
 LegacyReport::Parts LegacyReport::parts_of(std::span<const LegacyHits> queries) const {
   Parts parts;
   for (const LegacyHits& hits : queries) {
+    if (!settings_.database) continue;  // a single subject needs no table
     if (!hits.aligns) {
       parts.push_back(write_no_hits);
-    } else if (settings_.database) {  // a single subject needs no table
+    } else {
       parts.push_back([this, &hits](std::FILE* file) {
         PrintDefLinesFromSeqAlign(hits.aligns, file, descriptions());
       });
@@ -331,7 +332,7 @@ void LegacyReport::print_statistics(const QuorlOtherReturns& returns,
   }
   if (returns.gapped) {
     PrintKAParametersExtra(returns.gapped->Lambda, returns.gapped->K, returns.gapped->H,
-                           pattern_constant, 70, file, true);
+                           pattern_constant, 70, file, settings_.marks_gapped);
   }
   PrintTildeSepLines(returns.parameters.c_str(), 70, file);
 }

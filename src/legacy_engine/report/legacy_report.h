@@ -44,6 +44,7 @@ struct LegacyReportSettings {
   bool show_kx = false;
   bool believe_query = false;
   const char* xml_program = nullptr;  // as XML reports call it; null: `program`
+  bool marks_gapped = true;           // tells which statistics are those of gapped alignments
 };
 
 // What a search has found for one query.

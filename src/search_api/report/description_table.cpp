@@ -87,9 +87,15 @@ class DescriptionTable {
   std::vector<Description> collect(const SeqAlign* aligns) const {
     std::vector<Description> subjects;
     ReportedSequences sequences;
-    const SeqAlign* previous = nullptr;
+    const SeqAlign *previous = nullptr, *before = nullptr;
     size_t place = 0;
+    int32_t seen = 0;
     for (const SeqAlign& align : each(aligns)) {
+      if (settings_.subjects >= 0) {
+        seen += !before || !same_subject(before, &align);
+        if (seen > settings_.subjects) break;
+        before = &align;
+      }
       const int16_t marks = settings_.marks ? (*settings_.marks)[place++] : int16_t(0);
       if (!is_chosen(marks)) continue;
       int32_t score = 0, number = 1;

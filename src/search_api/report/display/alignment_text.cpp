@@ -59,8 +59,8 @@ std::string id_label(const Display& display, const SeqId* id, const Bioseq* subj
     if (!numbers.empty()) return std::to_string(numbers[0]);
   }
   if (display.has(kShowKx) && id->choice == SEQID_KX) return std::to_string(id->data.int_value);
-  Owned<SeqId, SeqIdSetFree> named;
-  if (subject && is_unnamed(id)) named.reset(named_ids(subject));
+  // An alignment names its subject by number. People know it by its accession.
+  const Owned<SeqId, SeqIdSetFree> named(subject ? named_ids(subject) : nullptr);
   char label[kLabelSize];
   MuskSeqIdWrite(named ? named.get() : id, label, sizeof label, SEQID_TEXT_ACCESSION, true, true);
   return label;
