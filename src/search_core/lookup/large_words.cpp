@@ -143,7 +143,8 @@ void fill_late(QuorlQGLookupTable* table) {
 
 void count_hits(QuorlQGLookupTable* table, int64_t count) {
   const UnclearedVector<int32_t>& offsets = table->offsets[0].offsets.offsets;
-  const auto enough = static_cast<int64_t>(offsets.size());
+  // An offset's flanks take as long to make as a few hits to go on without them.
+  const auto enough = static_cast<int64_t>(offsets.size() / 4);
   const int64_t before = table->hits.fetch_add(count);
   if (before >= enough || before + count < enough) return;
   try {

@@ -21,13 +21,10 @@ struct ListedFlanks {
   ListedFlanks(const PackedQuery& query, const UnclearedVector<int32_t>& offsets,
                int32_t word_length);
 
-  // From the higher bits of the bases before a word, of those behind it, and the same of the lower
-  // bits, a byte each with the first base highest. `bases` begin with the first one before the
-  // word.
+  // The bases before a word in the upper half, those behind it in the other. `bases` begin with the
+  // first one before the word.
   static uint32_t pack(uint64_t bases, int32_t word_length) {
-    const uint32_t high = lower_bits(bases >> 1), low = lower_bits(bases);
-    const int32_t behind = kFlank + word_length;
-    return high >> 24 << 24 | high << behind >> 24 << 16 | low >> 24 << 8 | low << behind >> 24;
+    return static_cast<uint32_t>(bases >> 48 << 16 | bases << 2 * (kFlank + word_length) >> 48);
   }
 
   bool is_unknown(size_t i) const { return unknown[i / 8] >> i % 8 & 1; }
@@ -37,18 +34,25 @@ struct ListedFlanks {
 };
 
 // Which differences beside a word leave it a chance: a bit for each pattern of those before it and
-// of those behind it, the first base highest. One such side is enough.
+// of those behind it. One such side is enough.
 struct PossibleFlanks {
   using Patterns = std::array<uint8_t, (1 << ListedFlanks::kFlank) / 8>;
   Patterns before, behind;
 
+  // The patterns of two packed flanks, in the third byte and in the lowest one. The differences of
+  // a side stand in every other bit; its first four bases fill the gaps between the others.
+  static uint32_t patterns(uint32_t a, uint32_t b) {
+    const uint32_t differences = ((a ^ b) | (a ^ b) >> 1) & 0x55555555;
+    return differences | differences >> 7;
+  }
+
   // Of packed flanks.
   bool operator()(uint32_t a, uint32_t b) const {
-    const uint32_t planes = a ^ b, differences = planes | planes >> 16;
+    const uint32_t both = patterns(a, b);
     const auto bit = [](const Patterns& patterns, uint32_t pattern) {
       return patterns[pattern / 8] >> pattern % 8 & 1;
     };
-    return bit(before, differences >> 8 & 0xFF) | bit(behind, differences & 0xFF);
+    return bit(before, both >> 16 & 0xFF) | bit(behind, both & 0xFF);
   }
 };
 

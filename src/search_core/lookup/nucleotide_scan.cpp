@@ -90,7 +90,7 @@ int32_t scan_plainly(const NucleotideTable& table, const Words& words, bool also
       offset_pairs, max_hits, end_offset);
 }
 
-// The same, sixteen words at a time but for the last ones.
+// The same, many words at a time but for the last ones.
 template <class Words>
 int32_t scan_widely(const NucleotideTable& table, const Words& words, bool also_last,
                     const PackedBases& subject, int32_t start, QuorlWordHit* offset_pairs,
@@ -99,7 +99,7 @@ int32_t scan_widely(const NucleotideTable& table, const Words& words, bool also_
   const QuorlWordHit* const last_out = out + (max_hits - words.longest_chain());
   std::array<FoundWord, kMostFound> found;
   for (int32_t next = start;; start = next) {
-    const size_t count = find_words_avx512(table, subject, *end_offset, &next, found);
+    const size_t count = find_words(table, subject, *end_offset, &next, found);
     if (next == start) break;
     const int32_t stop = copy_found(words, std::span(found).first(count), next, &out, last_out);
     if (stop == next) continue;
@@ -121,7 +121,7 @@ int32_t scan_subject(const LookupTableWrap* lookup_wrap, const PackedBases& subj
 
 template <class Table, class Words>
 NaScanRoutine choose(const NucleotideTable& table, bool also_last) {
-  const bool wide = can_find_words_avx512(table);
+  const bool wide = can_find_words(table);
   if (also_last) {
     return wide ? &scan_subject<Table, Words, true, true>
                 : &scan_subject<Table, Words, false, true>;
@@ -150,8 +150,8 @@ NaScanRoutine choose(const LookupTableWrap* lookup_wrap, bool also_last) {
 
 int32_t scan_possible(const PossibleWords& words, bool also_last, int32_t start,
                       QuorlWordHit* offset_pairs, int32_t max_hits, int32_t* end_offset) {
-  const auto scan = can_find_words_avx512(words.table) ? &scan_widely<PossibleWords>
-                                                       : &scan_plainly<PossibleWords>;
+  const auto scan =
+      can_find_words(words.table) ? &scan_widely<PossibleWords> : &scan_plainly<PossibleWords>;
   return scan(words.table, words, also_last, words.subject, start, offset_pairs, max_hits,
               end_offset);
 }

@@ -6,7 +6,7 @@
 #include <bit>
 
 #include "search_core/engine/avx512.h"
-#include "search_core/engine/instructions.h"
+#include "search_core/engine/four_entries.h"
 
 namespace quorl {
 namespace {
@@ -56,22 +56,21 @@ QUORL_AVX512_INLINE size_t store_found(__m256i words, __m256i places, __mmask8 o
 
 }  // namespace
 
-bool can_find_words_avx512(const NucleotideTable& table) {
-  const int32_t last_start = (kBasesPerByte - 1 + (kLanes - 1) * table.scan_step) / kBasesPerByte;
-  return usable_instructions >= Instructions::kAvx512 && last_start + kWordBytes <= kBytes;
-}
-
 QUORL_AVX512 size_t find_words_avx512(const NucleotideTable& table, const PackedBases& subject,
                                       int32_t last, int32_t* s, std::span<FoundWord> found) {
   const int32_t step = table.scan_step;
   const WordPlaces places(*s, step, table.table_word_length);
   const __m128i presence_shift = _mm_cvtsi32_si128(table.presence_shift);
+  const auto* const bits = reinterpret_cast<const int32_t*>(table.presence_bits.data());
   size_t count = 0;
   const auto find_sixteen = [&](__m512i bytes, __mmask16 wanted)
       __attribute__((QUORL_AVX512_TARGET, always_inline)) {
     const __m512i word = places.words(bytes);
-    const __m512i presence = _mm512_i32gather_epi32(_mm512_srl_epi32(word, presence_shift),
-                                                    table.presence_bits.data(), 4);
+    alignas(64) uint32_t at[kLanes];
+    _mm512_store_si512(at, _mm512_srl_epi32(word, presence_shift));
+    const __m256i low = _mm256_set_m128i(load_four(bits, at + 4), load_four(bits, at));
+    const __m256i high = _mm256_set_m128i(load_four(bits, at + 12), load_four(bits, at + 8));
+    const __m512i presence = _mm512_inserti64x4(_mm512_castsi256_si512(low), high, 1);
     const __mmask16 occurs = _mm512_mask_test_epi32_mask(
         wanted, presence, _mm512_rolv_epi32(_mm512_set1_epi32(1), word));
     const __m512i place = places.offsets(*s);
@@ -98,16 +97,6 @@ QUORL_AVX512 size_t find_words_avx512(const NucleotideTable& table, const Packed
   return count;
 }
 
-}  // namespace quorl
-
-#else
-
-namespace quorl {
-bool can_find_words_avx512(const NucleotideTable&) { return false; }
-size_t find_words_avx512(const NucleotideTable&, const PackedBases&, int32_t, int32_t*,
-                         std::span<FoundWord>) {
-  return 0;
-}
 }  // namespace quorl
 
 #endif

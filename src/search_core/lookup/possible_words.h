@@ -26,7 +26,8 @@ class PossibleWords : public LargeWords {
 
   int32_t longest_chain() const { return LargeWords::longest_chain() + kSpare; }
 
-  static constexpr int32_t kSpare = 16;  // hits that vectors may write behind the last one
+  static constexpr int32_t kSpare = 16;      // hits that vectors may write behind the last one
+  static constexpr size_t kMostWords = 256;  // that are looked up together
 
   // Packed, of the subject's word at s.
   uint32_t flanks_at(int32_t s) const {
@@ -46,9 +47,19 @@ class PossibleWords : public LargeWords {
 int32_t copy_found(const PossibleWords& words, std::span<const FoundWord> found, int32_t end,
                    QuorlWordHit** out, const QuorlWordHit* last_out);
 
+// A subject word with its list in the table.
+struct FoundList {
+  int32_t s;
+  uint32_t flanks;      // packed, of the subject
+  int32_t first, last;  // entries of the table's offsets, the last one exclusive
+};
+
 #ifdef __x86_64__
-int32_t copy_found_avx512(const PossibleWords& words, std::span<const FoundWord> found, int32_t end,
-                          QuorlWordHit** out, const QuorlWordHit* last_out);
+// Both steps of copy_found. The first one returns how many of the words the table has.
+size_t find_lists_avx512(const PossibleWords& words, std::span<const FoundWord> found,
+                         FoundList* lists);
+size_t copy_lists_avx512(const PossibleWords& words, std::span<const FoundList> lists,
+                         QuorlWordHit** out, const QuorlWordHit* last_out);
 #endif
 
 }  // namespace quorl

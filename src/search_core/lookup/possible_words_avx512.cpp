@@ -17,39 +17,12 @@ QUORL_AVX512_INLINE __m512i all(uint64_t value) {
   return _mm512_set1_epi64(static_cast<int64_t>(value));
 }
 
-// Moves the higher bits of 32 bases into the upper half of each number, the lower ones into the
-// other.
-QUORL_AVX512_INLINE __m512i split_bits(__m512i bases) {
-  const auto swap = [&](uint64_t bits, int32_t distance)
-      __attribute__((QUORL_AVX512_TARGET, always_inline)) {
-    const __m128i shift = _mm_cvtsi32_si128(distance);
-    const __m512i differ =
-        _mm512_and_si512(_mm512_xor_si512(bases, _mm512_srl_epi64(bases, shift)), all(bits));
-    bases = _mm512_xor_si512(bases, _mm512_xor_si512(differ, _mm512_sll_epi64(differ, shift)));
-  };
-  swap(0x2222222222222222, 1);
-  swap(0x0C0C0C0C0C0C0C0C, 2);
-  swap(0x00F000F000F000F0, 4);
-  swap(0x0000FF000000FF00, 8);
-  swap(0x00000000FFFF0000, 16);
-  return bases;
-}
-
-// The lists of some subject words. They are found step by step, so that the memory works on many of
-// them at the same time.
+// The columns of some subject words.
 class FoundLists {
  public:
-  static constexpr size_t kMost = 256;  // words
-
-  struct List {
-    int32_t s;
-    uint32_t flanks;      // packed, of the subject
-    int32_t first, last;  // entries of the table's offsets, the last one exclusive
-  };
-
   explicit FoundLists(const PossibleWords& words) : words_(words), table_(words.table.offsets[0]) {}
 
-  QUORL_AVX512_INLINE std::span<const List> find(std::span<const FoundWord> found) {
+  QUORL_AVX512_INLINE size_t find(std::span<const FoundWord> found, FoundList* lists) {
     size_t count = 0;
     for (size_t i = 0; i < found.size(); i += kWords) {
       count += read_eight(found.subspan(i), count);
@@ -61,11 +34,10 @@ class FoundLists {
     }
     for (size_t i = 0; i < count; ++i) {
       const int32_t* const bound = bounds + numbers_[i];
-      lists_[i] = {places_[i], flanks_[i], bound[0], bound[1]};
+      lists[i] = {places_[i], flanks_[i], bound[0], bound[1]};
       __builtin_prefetch(words_.flanks.bases.data() + bound[0]);
-      __builtin_prefetch(table_.offsets.offsets.data() + bound[0]);
     }
-    return {lists_, count};
+    return count;
   }
 
  private:
@@ -110,13 +82,12 @@ class FoundLists {
         read, _mm512_set_epi64(0x08090A0B0C0D0E0F, 0x0001020304050607, 0x08090A0B0C0D0E0F,
                                0x0001020304050607, 0x08090A0B0C0D0E0F, 0x0001020304050607,
                                0x08090A0B0C0D0E0F, 0x0001020304050607));
-    const __m512i planes = split_bits(_mm512_sllv_epi64(
-        first_byte_highest, _mm512_slli_epi64(_mm512_and_si512(start, all(3)), 1)));
-    const int32_t behind = ListedFlanks::kFlank + words_.table.table_word_length;
-    const __m512i sides =
-        _mm512_or_si512(_mm512_slli_epi32(_mm512_srli_epi32(planes, 24), 8),
-                        _mm512_srli_epi32(_mm512_sll_epi32(planes, _mm_cvtsi32_si128(behind)), 24));
-    __m512i flanks = _mm512_or_si512(_mm512_srli_epi64(sides, 16), sides);
+    const __m512i windows = _mm512_sllv_epi64(
+        first_byte_highest, _mm512_slli_epi64(_mm512_and_si512(start, all(3)), 1));
+    const int32_t behind = 2 * (ListedFlanks::kFlank + words_.table.table_word_length);
+    __m512i flanks = _mm512_or_si512(
+        _mm512_slli_epi64(_mm512_srli_epi64(windows, 48), 16),
+        _mm512_srli_epi64(_mm512_sll_epi64(windows, _mm_cvtsi32_si128(behind)), 48));
     if (inside != wanted) [[unlikely]] {
       alignas(64) uint64_t each[kWords], places[kWords];
       _mm512_store_si512(each, flanks);
@@ -132,10 +103,10 @@ class FoundLists {
 
   const PossibleWords& words_;
   const SparseOffsetLists& table_;
-  int32_t places_[kMost + kWords];
-  uint32_t flanks_[kMost + kWords], numbers_[kMost + kWords];
-  uint64_t words_before_[kMost + kWords];
-  List lists_[kMost];
+  int32_t places_[PossibleWords::kMostWords + kWords];
+  uint32_t flanks_[PossibleWords::kMostWords + kWords],
+      numbers_[PossibleWords::kMostWords + kWords];
+  uint64_t words_before_[PossibleWords::kMostWords + kWords];
 };
 
 // PossibleFlanks for sixteen words.
@@ -147,66 +118,63 @@ class FlankTest {
   }
 
   QUORL_AVX512_INLINE __mmask16 operator()(__m512i a, __m512i b) const {
-    const __m512i planes = _mm512_xor_si512(a, b);
-    // The lowest byte is about the bases behind the word, the next one about those before it.
-    const __m512i flanks = _mm512_or_si512(planes, _mm512_srli_epi32(planes, 16));
+    // As PossibleFlanks::patterns.
+    const __m512i bits = _mm512_xor_si512(a, b);
+    const __m512i differences =
+        _mm512_and_si512(_mm512_or_si512(bits, _mm512_srli_epi32(bits, 1)), _mm512_set1_epi8(0x55));
+    const __m512i patterns = _mm512_or_si512(differences, _mm512_srli_epi32(differences, 7));
+    // The third byte is about the bases before the word.
     const __m512i bytes =
-        _mm512_or_si512(_mm512_and_si512(_mm512_srli_epi16(flanks, 3), _mm512_set1_epi8(31)),
+        _mm512_or_si512(_mm512_and_si512(_mm512_srli_epi16(patterns, 3), _mm512_set1_epi8(31)),
                         _mm512_set1_epi32(sizeof(PossibleFlanks::Patterns)));
-    const __m512i bit = _mm512_shuffle_epi8(all(0x8040201008040201),
-                                            _mm512_and_si512(flanks, _mm512_set1_epi32(0x0707)));
+    const __m512i bit = _mm512_shuffle_epi8(
+        all(0x8040201008040201), _mm512_and_si512(patterns, _mm512_set1_epi32(0x00070007)));
     return _mm512_test_epi32_mask(_mm512_and_si512(_mm512_permutexvar_epi8(bytes, patterns_), bit),
-                                  _mm512_set1_epi32(0xFFFF));
+                                  _mm512_set1_epi32(0x00FF00FF));
   }
 
  private:
   __m512i patterns_;
 };
 
-// Writes the hits of a list that have a chance, and returns the end of them.
-QUORL_AVX512_INLINE QuorlWordHit* copy_hits(const PossibleWords& words, const FlankTest& test,
-                                            const FoundLists::List& list, QuorlWordHit* out) {
-  const __m512i flanks = _mm512_set1_epi32(static_cast<int32_t>(list.flanks));
-  const __m512i s = all(uint64_t{static_cast<uint32_t>(list.s)} << 32);
-  const auto store_eight = [&](__m256i offsets, QuorlWordHit * to)
-      __attribute__((QUORL_AVX512_TARGET, always_inline)) {
-    _mm512_storeu_si512(to, _mm512_or_si512(_mm512_cvtepu32_epi64(offsets), s));
-  };
-  for (int32_t i = list.first; i < list.last; i += kLanes) {
-    uint32_t unknown;
-    std::memcpy(&unknown, words.flanks.unknown.data() + i / 8, sizeof unknown);
-    const uint32_t possible =
-        _bzhi_u32(test(_mm512_loadu_si512(words.flanks.bases.data() + i), flanks) |
-                      (unknown >> i % 8 & 0xFFFF),
-                  static_cast<uint32_t>(std::min(list.last - i, kLanes)));
-    const __m512i offsets = _mm512_maskz_compress_epi32(
-        static_cast<__mmask16>(possible),
-        _mm512_loadu_si512(words.table.offsets[0].offsets.offsets.data() + i));
-    const int32_t count = _mm_popcnt_u32(possible);
-    store_eight(_mm512_castsi512_si256(offsets), out);
-    if (count > 8) store_eight(_mm512_extracti64x4_epi64(offsets, 1), out + 8);
-    out += count;
-  }
-  return out;
-}
-
 }  // namespace
 
-QUORL_AVX512 int32_t copy_found_avx512(const PossibleWords& words, std::span<const FoundWord> found,
-                                       int32_t end, QuorlWordHit** out,
-                                       const QuorlWordHit* last_out) {
+QUORL_AVX512 size_t find_lists_avx512(const PossibleWords& words, std::span<const FoundWord> found,
+                                      FoundList* lists) {
+  return FoundLists(words).find(found, lists);
+}
+
+QUORL_AVX512 size_t copy_lists_avx512(const PossibleWords& words, std::span<const FoundList> lists,
+                                      QuorlWordHit** out, const QuorlWordHit* last_out) {
   const FlankTest test(words.possible);
-  FoundLists lists(words);
-  while (!found.empty()) {
-    const std::span<const FoundWord> next = found.first(std::min(found.size(), FoundLists::kMost));
-    found = found.subspan(next.size());
-    for (const FoundLists::List& list : lists.find(next)) {
-      if (*out > last_out) return list.s;
-      *out = copy_hits(words, test, list, *out);
-      words.found += list.last - list.first;
+  const __m512i lanes = _mm512_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
+  QuorlWordHit* hits = *out;
+  size_t done = 0;
+  for (; done < lists.size() && hits <= last_out; ++done) {
+    const FoundList& list = lists[done];
+    const __m512i flanks = _mm512_set1_epi32(static_cast<int32_t>(list.flanks));
+    const __m512i s = all(uint64_t{static_cast<uint32_t>(list.s)} << 32);
+    const auto store_eight = [&](__m256i entries, QuorlWordHit * to)
+        __attribute__((QUORL_AVX512_TARGET, always_inline)) {
+      _mm512_storeu_si512(to, _mm512_or_si512(_mm512_cvtepu32_epi64(entries), s));
+    };
+    for (int32_t i = list.first; i < list.last; i += kLanes) {
+      uint32_t unknown;
+      std::memcpy(&unknown, words.flanks.unknown.data() + i / 8, sizeof unknown);
+      const uint32_t possible =
+          _bzhi_u32(test(_mm512_loadu_si512(words.flanks.bases.data() + i), flanks) |
+                        (unknown >> i % 8 & 0xFFFF),
+                    static_cast<uint32_t>(std::min(list.last - i, kLanes)));
+      const __m512i entries = _mm512_maskz_compress_epi32(
+          static_cast<__mmask16>(possible), _mm512_add_epi32(lanes, _mm512_set1_epi32(i)));
+      const int32_t count = _mm_popcnt_u32(possible);
+      store_eight(_mm512_castsi512_si256(entries), hits);
+      if (count > 8) store_eight(_mm512_extracti64x4_epi64(entries, 1), hits + 8);
+      hits += count;
     }
   }
-  return end;
+  *out = hits;
+  return done;
 }
 
 }  // namespace quorl

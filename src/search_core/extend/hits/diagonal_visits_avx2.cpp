@@ -1,25 +1,13 @@
-#include <array>
 #include <bit>
 
 #include "search_core/extend/hits/diagonal_visits.h"
 
 #ifdef __x86_64__
-#include "search_core/extend/hits/four_entries.h"
+#include "search_core/engine/chosen_lanes.h"
+#include "search_core/engine/four_entries.h"
 
 namespace quorl {
 namespace {
-
-// For each set of eight lanes their numbers, a byte each, the lowest first.
-constexpr std::array<uint64_t, 256> kLanesOfSet = [] {
-  std::array<uint64_t, 256> lanes{};
-  for (uint32_t set = 0; set < lanes.size(); ++set) {
-    int32_t count = 0;
-    for (uint64_t lane = 0; lane < 8; ++lane) {
-      if (set >> lane & 1) lanes[set] |= lane << 8 * count++;
-    }
-  }
-  return lanes;
-}();
 
 QUORL_AVX2_INLINE __m256i load_each(const int32_t* from, const uint16_t* index) {
   return _mm256_set_m128i(load_four(from, index + 4), load_four(from, index));

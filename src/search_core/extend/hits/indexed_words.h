@@ -104,8 +104,11 @@ class FlankScores {
     const int32_t half = needed - needed / 2;
     PossibleFlanks possible = {};
     for (uint32_t i = 0; i < 1 << ListedFlanks::kFlank; ++i) {
-      possible.before[i / 8] |= (most_before_[i] >= half) << i % 8;
-      possible.behind[i / 8] |= (most_after_[i << kFarther] >= half) << i % 8;
+      uint32_t bases = 0;  // that differ from A
+      for (int32_t k = 0; k < ListedFlanks::kFlank; ++k) bases |= (i >> k & 1) << 2 * k;
+      const uint32_t pattern = PossibleFlanks::patterns(bases, 0) & 0xFF;
+      possible.before[pattern / 8] |= (most_before_[i] >= half) << pattern % 8;
+      possible.behind[pattern / 8] |= (most_after_[i << kFarther] >= half) << pattern % 8;
     }
     return possible;
   }

@@ -14,8 +14,9 @@
 #include "search_core/extend/hits/word_lists.h"
 
 #ifdef __x86_64__
+#include "search_core/engine/avx512.h"
+#include "search_core/engine/four_entries.h"
 #include "search_core/extend/hits/byte_extender_avx512.h"
-#include "search_core/extend/hits/four_entries.h"
 
 namespace quorl {
 namespace {

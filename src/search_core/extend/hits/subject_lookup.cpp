@@ -77,10 +77,12 @@ class ContextLookup {
     const IndexedQuery query = {lookup_.index, word_length_, table.packed_query.bases(),
                                 lookup_.query, lookup_.ambiguous};
 #ifdef __x86_64__
-    if (usable_instructions >= Instructions::kAvx512) {
+    if (usable_instructions >= Instructions::kAvx2) {
+      const auto test =
+          usable_instructions >= Instructions::kAvx512 ? test_flanks_avx512 : test_flanks_avx2;
       const FlankTestCounts counts =
-          test_flanks_avx512(query, {start, end}, table.word_starts,
-                             {lookup_.scores, needed_, finder_.word_length - word_length_}, &hits_);
+          test(query, {start, end}, table.word_starts,
+               {lookup_.scores, needed_, finder_.word_length - word_length_}, &hits_);
       found += counts.found;
       count_ = counts.kept;
       return;

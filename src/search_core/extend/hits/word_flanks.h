@@ -27,6 +27,9 @@ struct FlankTestCounts {
 FlankTestCounts test_flanks_avx512(const IndexedQuery& query, const SSeqRange& range,
                                    const std::vector<uint8_t>& word_starts, const FlankNeeds& needs,
                                    std::vector<QuorlWordHit>* hits);
+FlankTestCounts test_flanks_avx2(const IndexedQuery& query, const SSeqRange& range,
+                                 const std::vector<uint8_t>& word_starts, const FlankNeeds& needs,
+                                 std::vector<QuorlWordHit>* hits);
 #endif
 
 }  // namespace quorl
