@@ -208,10 +208,13 @@ class ProfileRows {
   // False when they can't be summed.
   bool select(int32_t context, int32_t count) {
     StretchRows& profiles = *gap_align_->profiles;
-    const ScoreRows rows = profiles.whole_rows(context);
+    if (profiles.are_valid()) {
+      gap_align_->scores = PairScores::of_positions(profiles.of_profile(context));
+      return true;
+    }
+    const ScoreRows rows = profiles.read_whole(context);
     gap_align_->scores = PairScores::of_positions(rows);
-    return profiles.are_valid() ||
-           are_valid_scores({rows.first, static_cast<size_t>(count) * rows.stride});
+    return are_valid_scores({rows.first, static_cast<size_t>(count) * rows.stride});
   }
 
  private:

@@ -8,6 +8,7 @@ namespace quorl {
 // By both letters, or by the position in the query and the subject's letter.
 struct PairScores {
   ScoreRows rows;
+  ShortScoreRows short_rows;  // of positions, in place of the others
   bool by_position = false;
 
   PairScores() = default;
@@ -20,8 +21,15 @@ struct PairScores {
     scores.by_position = true;
     return scores;
   }
+  static PairScores of_positions(ShortScoreRows rows) {
+    PairScores scores;
+    scores.short_rows = rows;
+    scores.by_position = true;
+    return scores;
+  }
 
   int32_t operator()(const uint8_t* query, int32_t position, uint8_t subject_letter) const {
+    if (short_rows) return short_rows[position][subject_letter];
     return rows[by_position ? position : query[position]][subject_letter];
   }
 };

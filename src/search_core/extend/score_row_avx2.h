@@ -22,6 +22,11 @@ struct ScoreRow {
     high_letters =
         _mm256_permute4x64_epi64(_mm256_packs_epi32(_mm256_loadu_si256(from + 2), last), 0xD8);
   }
+  QUORL_AVX2_INLINE explicit ScoreRow(const int16_t* short_row) {
+    const auto* from = reinterpret_cast<const __m256i*>(short_row);
+    low_letters = _mm256_loadu_si256(from);
+    high_letters = _mm256_loadu_si256(from + 1);
+  }
   QUORL_AVX2_INLINE bool has_above(int32_t score) const {
     return _mm256_movemask_epi8(
                _mm256_cmpgt_epi16(_mm256_max_epi16(low_letters, high_letters),

@@ -34,7 +34,7 @@ class PlainAligner {
       }
       const int32_t row_first = first;
       const bool row_gaps = kMode != XDropMode::kRestricted || row % kRestrictedMultiple == 0;
-      const int32_t* scores = problem_.rows[row];
+      const int32_t* scores = problem_.rows.scores_of(row, &copied_row_);
       int32_t diagonal = kGapMinusInfinity;
       int32_t row_gap = kGapMinusInfinity;
       [[maybe_unused]] int32_t declined = kGapMinusInfinity;
@@ -162,6 +162,7 @@ class PlainAligner {
   }
 
   const XDropProblem& problem_;
+  XDropRows::Copy copied_row_;
   GapDPMemory& memory_;
   std::vector<GapDPCell>& cells_;
   std::vector<int32_t>& declined_;
@@ -195,8 +196,12 @@ XDropProblem make_problem(const uint8_t* A, const uint8_t* B, int32_t M, int32_t
   XDropProblem problem;
   if (scores.by_position) {
     const bool backward = reversed || reverse_sequence;
-    problem.rows = {scores.rows, nullptr, backward ? M : query_offset, backward ? -1 : 1,
-                    XDropRows::kPositions};
+    problem.rows = {scores.rows,
+                    nullptr,
+                    backward ? M : query_offset,
+                    backward ? -1 : 1,
+                    scores.short_rows ? XDropRows::kShortPositions : XDropRows::kPositions,
+                    scores.short_rows};
   } else {
     problem.rows = {scores.rows, A, reverse_sequence ? M : 0, reverse_sequence ? -1 : 1,
                     XDropRows::kLetters};

@@ -108,8 +108,9 @@ struct Bytes : Avx2Lanes<int8_t> {
     bool too_high;
     Vector lower, upper;
 
-    QUORL_XDROP_INLINE explicit Scores(const int32_t* from) {
-      const ScoreRow row(from);
+    template <class Score>
+    QUORL_XDROP_INLINE explicit Scores(const Score* row) : Scores(ScoreRow(row)) {}
+    QUORL_XDROP_INLINE explicit Scores(const ScoreRow& row) {
       too_high = row.has_above(kHighestScore);
       const Vector scores = row.bytes();
       lower = _mm256_permute2x128_si256(scores, scores, 0x00);
@@ -158,8 +159,9 @@ struct Words : Avx2Lanes<int16_t> {
     bool too_high;
     __m128i low[2], high[2];
 
-    QUORL_XDROP_INLINE explicit Scores(const int32_t* from) {
-      const ScoreRow row(from);
+    template <class Score>
+    QUORL_XDROP_INLINE explicit Scores(const Score* row) : Scores(ScoreRow(row)) {}
+    QUORL_XDROP_INLINE explicit Scores(const ScoreRow& row) {
       too_high = row.has_above(kHighestScore);
       const Vector byte = all(0xFF);
       split(_mm256_packus_epi16(_mm256_and_si256(row.low_letters, byte),
@@ -211,9 +213,7 @@ bool align(const XDropProblem& problem, GapDPMemory* memory, XDropResult* result
 
 bool xdrop_align_avx2(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                       XDropResult* result) {
-  constexpr size_t kLettersLoaded = 28;
-  if (usable_instructions < Instructions::kAvx2 || problem.rows.scores.stride < kLettersLoaded)
-    return false;
+  if (usable_instructions < Instructions::kAvx2 || !problem.rows.are_wide()) return false;
   memory->forget_trace();
   switch (mode) {
     case XDropMode::kScore:

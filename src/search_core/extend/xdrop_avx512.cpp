@@ -74,6 +74,10 @@ struct Words {
       scores = _mm512_inserti64x4(_mm512_castsi256_si512(low_letters), high_letters, 1);
       too_high = any(greater(scores, all(kHighestScore)));
     }
+    QUORL_XDROP_INLINE explicit Scores(const int16_t* short_row)
+        : scores(_mm512_loadu_si512(short_row)) {
+      too_high = any(greater(scores, all(kHighestScore)));
+    }
     QUORL_XDROP_INLINE Vector of(const uint8_t* letters) const {
       const __m256i codes = _mm256_load_si256(reinterpret_cast<const __m256i*>(letters));
       return _mm512_permutexvar_epi16(_mm512_cvtepu8_epi16(codes), scores);
@@ -89,9 +93,12 @@ struct Words {
 
 bool xdrop_align_avx512(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory,
                         XDropResult* result) {
-  return mode == XDropMode::kScore
-             ? VectorAligner<XDropMode::kScore, Words>(problem, memory).run(result)
-             : VectorAligner<XDropMode::kTraceback, Words>(problem, memory).run(result);
+  if (mode == XDropMode::kScore) {
+    return VectorAligner<XDropMode::kScore, Words>(problem, memory).run(result);
+  }
+  if (xdrop_one_way_avx512(problem, memory, result)) return true;
+  memory->forget_trace();
+  return VectorAligner<XDropMode::kTraceback, Words>(problem, memory).run(result);
 }
 
 XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& state,
@@ -99,6 +106,10 @@ XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& 
   XDropResult result;
   if (VectorAligner<XDropMode::kScore, Words>(problem, memory).go_on(state, &result)) return result;
   return xdrop_align(problem, XDropMode::kScore, memory);
+}
+bool xdrop_go_on_tracing(const XDropProblem& problem, const XDropState<int16_t, 96>& state,
+                         GapDPMemory* memory, XDropResult* result) {
+  return VectorAligner<XDropMode::kTraceback, Words>(problem, memory).go_on(state, result);
 }
 
 }  // namespace quorl

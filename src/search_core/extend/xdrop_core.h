@@ -12,19 +12,28 @@
 
 namespace quorl {
 
+inline constexpr int32_t kScoredLetters = 28;  // the codes below have scores in a row
+
 // The score row of each dynamic-programming row, counted from 1. A row stands for a letter, a base
-// of a packed sequence, or a position with scores of its own; `first + step * row` tells which.
+// of a packed sequence, or a position with scores of its own; `at = first + step * row` tells
+// which.
 struct XDropRows {
-  enum Kind { kLetters, kPackedBases, kPositions };
+  enum Kind { kLetters, kPackedBases, kPositions, kShortPositions };
 
   ScoreRows scores;
   const uint8_t* letters;  // not used by positions
   int32_t first;
   int32_t step;  // 1 forward, -1 backward
   Kind kind;
+  ShortScoreRows short_scores = {};  // of kShortPositions, which have no others
 
-  const int32_t* operator[](int32_t row) const {
-    const int32_t at = first + step * row;
+  // Whether kScoredLetters scores can be read from each row.
+  bool are_wide() const { return kind == kShortPositions || scores.stride >= kScoredLetters; }
+
+  // The scores of a row, of kShortPositions and of all others.
+  const int16_t* short_row(int32_t row) const { return short_scores[first + step * row]; }
+  const int32_t* operator[](int32_t row) const { return of(first + step * row); }
+  const int32_t* of(int32_t at) const {
     switch (kind) {
       case kLetters:
         return scores[letters[at]];
@@ -33,6 +42,17 @@ struct XDropRows {
       default:
         return scores[static_cast<size_t>(at)];
     }
+  }
+
+  // For all kinds. The first one puts short scores into `copy`.
+  using Copy = std::array<int32_t, ShortScoreRows::kStride>;
+  const int32_t* scores_of(int32_t row, Copy* copy) const {
+    if (kind != kShortPositions) return (*this)[row];
+    std::copy_n(short_row(row), copy->size(), copy->data());
+    return copy->data();
+  }
+  int32_t score(int32_t row, uint8_t letter) const {
+    return kind == kShortPositions ? short_row(row)[letter] : (*this)[row][letter];
   }
 };
 
@@ -135,7 +155,7 @@ struct GapDPMemory {
   std::vector<GapDPCell> cells;
   std::vector<int32_t> declined;  // by column, best score that ends with a declined pair
   std::vector<GapDPBlock> blocks;
-  std::array<std::vector<uint8_t>, 2> letters;  // of the columns of both halves
+  std::array<std::vector<uint8_t>, 2> letters;  // of columns that are walked backward and forward
   std::vector<GapTraceRow> trace_rows;
   GapStateList state_list;  // the traceback bytes themselves
 
@@ -174,6 +194,9 @@ XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int8_t, 12
                         GapDPMemory* memory);
 XDropResult xdrop_go_on(const XDropProblem& problem, const XDropState<int16_t>& state,
                         GapDPMemory* memory);
+// The same for one with a traceback, false where the scores are too large.
+bool xdrop_go_on_tracing(const XDropProblem& problem, const XDropState<int16_t, 96>& state,
+                         GapDPMemory* memory, XDropResult* result);
 XDropResult xdrop_align_plain(const XDropProblem& problem, XDropMode mode, GapDPMemory* memory);
 
 // The scores of both halves of an extension, the left one backward.
@@ -187,5 +210,7 @@ bool xdrop_both_ways_avx2(const XDropProblem& left, const XDropProblem& right, G
                           XDropBothWays* result);
 bool xdrop_both_ways_avx512(const XDropProblem& left, const XDropProblem& right,
                             GapDPMemory* memory, XDropBothWays* result);
+// One half with a traceback in the same way, for scores that need cells of two bytes.
+bool xdrop_one_way_avx512(const XDropProblem& problem, GapDPMemory* memory, XDropResult* result);
 
 }  // namespace quorl

@@ -1,10 +1,11 @@
-// X-drop extensions that need only a score, with a lane for each diagonal.
+// X-drop extensions with a lane for each diagonal.
 //
 // The live cells of a row lie close together, so one or two registers hold them all from row to
 // row, and the pairs of the next row are a plain addition. Both halves of an extension are done in
 // turn, row by row, since neither keeps the processor busy alone: each step waits for the one
-// before it. A half that needs more lanes than it has goes on with twice as many or, if that is not
-// enough, in the blocks of the other vector forms. The result is that of all forms of the aligner.
+// before it. Only with a traceback is one half done at a time. A half that needs more lanes than it
+// has goes on with twice as many or, if that is not enough, in the blocks of the other vector
+// forms. The result is that of all forms of the aligner.
 //
 // The longest wait is that for gaps in the row, which concern all lanes. But few cells need to open
 // one. Behind a column gap it is no better than before it. And behind a single pair that follows
@@ -23,13 +24,13 @@
 #include <limits>
 #include <type_traits>
 
+#include "search_core/engine/residue_codes.h"
 #include "search_core/extend/xdrop_core.h"
 
 namespace quorl {
 namespace {
 
-constexpr int32_t kLetters = 28;  // that have scores
-constexpr uint8_t kNoLetter = kLetters;
+constexpr uint8_t kNoLetter = kScoredLetters;
 constexpr int32_t kRowSize = 32;
 
 // `Lanes` is a row of cells and what can be done with it.
@@ -50,26 +51,25 @@ template <class Lanes>
 struct Start {
   using Cell = Lanes::Cell;
   static constexpr int32_t kLanes = Lanes::kCount;
-  static constexpr int32_t kMiddle = kLanes / 2;
 
   Costs<Lanes> costs;
   Lanes::Cells cells, column_gaps;
+  int32_t row_length;
   bool fits;
 
   QUORL_XDROP explicit Start(const XDropProblem& problem) {
     const XDropRange range(problem, std::numeric_limits<Cell>::max(), Lanes::kHighestScore, kLanes);
-    // Gaps must not be longer than what highest_before sees.
     fits = range.fits && problem.gap_next > 0 &&
-           (problem.x_dropoff - problem.gap_first) / problem.gap_next < kLanes / 2 - 2;
+           (problem.x_dropoff - problem.gap_first) / problem.gap_next < Lanes::kLongestGap;
     if (!fits) return;
     alignas(64) std::array<Cell, kLanes> to, from, first_row;
     first_row.fill(Lanes::kDead);
-    first_row[kMiddle] = static_cast<Cell>(range.lowest);
+    first_row[Lanes::kMiddle] = static_cast<Cell>(range.lowest);
     for (int32_t i = 0; i < kLanes; ++i) {
       to[i] = static_cast<Cell>(i * problem.gap_next - problem.gap_first);
       from[i] = static_cast<Cell>(problem.gap_next - i * problem.gap_next);
     }
-    int32_t lane = kMiddle;
+    int32_t lane = Lanes::kMiddle;
     for (int32_t score = -problem.gap_first; score >= -problem.x_dropoff;
          score -= problem.gap_next) {
       first_row[++lane] = static_cast<Cell>(range.lowest + score);
@@ -83,6 +83,7 @@ struct Start {
              64 * problem.gap_next,
              range.lowest,
              range.highest};
+    row_length = lane - Lanes::kMiddle + 1;
     column_gaps = Lanes::subtract(Lanes::load(first_row.data()), costs.gap_first);
     // As in the other forms no pair follows the last cell of that row.
     first_row[lane] = Lanes::kDead;
@@ -100,17 +101,40 @@ struct ColumnLetters {
   static constexpr int32_t kBefore = 128;
   static constexpr int32_t kStep = 64;
 
-  static ColumnLetters none(std::vector<uint8_t>* memory) {
-    if (memory->empty()) memory->resize(1024, kNoLetter);  // nothing is ever copied to its start
-    return {memory->data() + kBefore, 1, false};
+  static ColumnLetters none(const XDropProblem& problem, GapDPMemory* memory) {
+    std::vector<uint8_t>& copied = memory_for(problem, memory);
+    if (copied.empty()) copied.resize(1024, kNoLetter);  // nothing is ever copied to its start
+    return {copied.data() + kBefore, 1, false};
   }
+  // At least those before column `end`.
   [[gnu::noinline]] static ColumnLetters more(ColumnLetters letters, const XDropProblem& problem,
-                                              std::vector<uint8_t>* memory) {
-    const auto used = static_cast<size_t>(kBefore + letters.end);
-    if (memory->size() < used + kStep) memory->resize(2 * used + kStep);
-    uint8_t* const to = memory->data() + used;
-    const int32_t count = std::clamp(problem.column_count + 1 - letters.end, 0, kStep);
-    const uint8_t* const from = problem.columns + problem.column_step * letters.end;
+                                              int32_t end, GapDPMemory* memory) {
+    std::vector<uint8_t>& copied = memory_for(problem, memory);
+    do {
+      const auto used = static_cast<size_t>(kBefore + letters.end);
+      if (copied.size() < used + kStep) copied.resize(2 * used + kStep);
+      uint8_t* const to = copied.data() + used;
+      copy_step(problem, letters.end, to);
+      letters.end += kStep;
+      letters.has_gaps |= std::memchr(to, 0, kStep) != nullptr;
+    } while (letters.end < end);
+    letters.of = copied.data() + kBefore;
+    return letters;
+  }
+  // Whether a fence is among those from column `first` on or right behind the last column.
+  bool have_fence(const XDropProblem& problem, int32_t first) const {
+    const int32_t behind = problem.column_count + 1;
+    return std::memchr(of + first, kFenceCode, static_cast<size_t>(end - first)) ||
+           (behind < end && problem.columns[problem.column_step * behind] == kFenceCode);
+  }
+
+ private:
+  static std::vector<uint8_t>& memory_for(const XDropProblem& problem, GapDPMemory* memory) {
+    return memory->letters[problem.column_step > 0];
+  }
+  static void copy_step(const XDropProblem& problem, int32_t first, uint8_t* to) {
+    const int32_t count = std::clamp(problem.column_count + 1 - first, 0, kStep);
+    const uint8_t* const from = problem.columns + problem.column_step * first;
     if (problem.column_step > 0) {
       std::copy_n(from, count, to);
     } else {
@@ -125,8 +149,6 @@ struct ColumnLetters {
       for (; i < count; ++i) to[i] = *(from - i);
     }
     std::fill_n(to + count, kStep - count, kNoLetter);
-    return {memory->data() + kBefore, letters.end + kStep,
-            letters.has_gaps || std::memchr(to, 0, kStep)};
   }
 };
 
@@ -152,7 +174,7 @@ int32_t zeros_above(Bits bits) {
 }
 
 // A half in progress.
-template <class Lanes>
+template <class Lanes, XDropMode kMode = XDropMode::kScore>
 class Half {
  public:
   using Cell = Lanes::Cell;
@@ -162,20 +184,24 @@ class Half {
   using State = XDropState<Cell, kLanes>;
 
   QUORL_XDROP_INLINE Half(const XDropProblem& problem, const Start<Lanes>& start,
-                          std::vector<uint8_t>* memory)
+                          GapDPMemory* memory)
       : problem_(&problem),
         memory_(memory),
-        letters_(ColumnLetters::none(memory)),
+        letters_(ColumnLetters::none(problem, memory)),
         cells_(start.cells),
         plain_(start.cells),
         column_gaps_(start.column_gaps),
         best_(Lanes::all(start.costs.lowest)),
         row_at_(problem.rows.first),
-        middle_(kLanes / 2),
-        base_(-start.costs.lowest) {}
+        middle_(Lanes::kMiddle),
+        base_(-start.costs.lowest) {
+    if constexpr (kMode == XDropMode::kTraceback) {
+      std::fill_n(new_trace_row(0, start.row_length), start.row_length, uint8_t{OpDel});
+    }
+  }
   // Goes on in the middle of twice as many lanes.
   QUORL_XDROP_INLINE Half(const XDropProblem& problem, const XDropState<Cell, kLanes / 2>& state,
-                          const ColumnLetters& letters, std::vector<uint8_t>* memory)
+                          const ColumnLetters& letters, GapDPMemory* memory)
       : problem_(&problem),
         memory_(memory),
         letters_(letters),
@@ -191,6 +217,7 @@ class Half {
 
   bool has_rows() const { return row_ < problem_->row_count && problem_->column_count > 0; }
   bool needs_more_lanes() const { return outgrown_; }
+  bool is_stuck() const { return outgrown_ && row_ == 0; }  // and has to begin again
   ColumnLetters letters() const { return letters_; }
 
   // False when there is nothing more to do.
@@ -198,11 +225,12 @@ class Half {
   QUORL_XDROP_INLINE bool next_row(const Rows& rows, const Costs<Lanes>& costs) {
     const int32_t row = row_ + 1, first_column = row - middle_;
     if (first_column > last_ready_) [[unlikely]] {
-      copy_letters();
+      if (!copy_letters(first_column + kLanes)) return false;
     }
     const int32_t at = row_at_ + problem_->rows.step;
-    const Cells pairs = Lanes::pairs(letters_.of + first_column, rows.row(problem_->rows, at));
-    if constexpr (!Rows::kAreKnown) highest_pair_ = Lanes::higher(highest_pair_, pairs);
+    const auto scores = rows.row(problem_->rows, at);
+    const Cells pairs = Lanes::pairs(letters_.of + first_column, scores);
+    if constexpr (!Rows::kAreKnown) highest_scores_ = Lanes::higher_scores(highest_scores_, scores);
 
     const Cells diagonal = Lanes::add(cells_, pairs);
     Cells opens = Lanes::add(plain_, pairs);
@@ -218,22 +246,25 @@ class Half {
     const bool rises = row - result_.row <= kUnsettled || Lanes::any(Lanes::above(plain, best_));
     // Each cell is held against the best one up to it. Gaps in the row only lose, so they don't
     // count for that.
-    const Cells best = rises ? Lanes::running_max(Lanes::higher(plain, best_)) : best_;
+    const Cells best = rises ? Lanes::best_up_to(plain, best_) : best_;
     const Cells limit = Lanes::subtract(best, costs.dropoff);
     const Cells score = Lanes::higher(plain, row_gap);
     const auto dropped = Lanes::above(limit, score);
     const Bits dropped_lanes = Lanes::bits(dropped);
     if ((dropped_lanes & kOuterLanes) != kOuterLanes) [[unlikely]] {
-      return make_room(~dropped_lanes);
+      return make_room(~dropped_lanes & kAllLanes);
     }
     row_ = row;
     row_at_ = at;
     cells_ = Lanes::drop(score, dropped);
     plain_ = plain;
+    if constexpr (kMode == XDropMode::kTraceback) {
+      Lanes::store_trace(new_trace_row(first_column, kLanes), diagonal, column_gap, row_gap, costs);
+    }
     column_gaps_ = Lanes::higher(Lanes::subtract(column_gap, costs.gap_next),
                                  Lanes::subtract(score, costs.gap_first));
     if (rises) take_best(score, best, costs);
-    return dropped_lanes != ~Bits{0} && row < problem_->row_count;
+    return dropped_lanes != kAllLanes && row < problem_->row_count;
   }
 
   // Whether the pairs were as low as cells of this size need it, and the letters those that
@@ -241,7 +272,7 @@ class Half {
   template <class Rows>
   QUORL_XDROP_INLINE bool scores_fit(const Rows&) const {
     if constexpr (Rows::kAreKnown) return !letters_.has_gaps;
-    return !Lanes::any(Lanes::above(highest_pair_, Lanes::all(Lanes::kHighestScore)));
+    return Lanes::are_up_to(highest_scores_, Lanes::kHighestScore);
   }
   QUORL_XDROP_INLINE XDropResult result() const {
     return {base_ + best(), result_.row, result_.column, false};
@@ -255,6 +286,7 @@ class Half {
 
  private:
   static constexpr int32_t kUnsettled = 10;  // rows in which the best score may well rise again
+  static constexpr Bits kAllLanes = ~Bits{0} >> (8 * sizeof(Bits) - kLanes);
   // No cell there is ever live, so what moves in from outside can come from there.
   static constexpr Bits kOuterLanes = Bits{1} << (kLanes - 1) | 1;
 
@@ -277,7 +309,8 @@ class Half {
   // Where live cells reach an outer lane, the row is done again with the diagonals moved.
   QUORL_XDROP_INLINE bool make_room(Bits live) {
     live |= Lanes::bits(Lanes::above(cells_, Lanes::all(Lanes::kDead)));
-    const int32_t shift = (zeros_above(live) - zeros_below(live)) / 2;  // upwards
+    const int32_t above = zeros_above(live) - (8 * int32_t{sizeof(Bits)} - kLanes);
+    const int32_t shift = (above - zeros_below(live)) / 2;  // upwards
     if (shift == 0) {
       outgrown_ = true;
       return false;
@@ -287,9 +320,22 @@ class Half {
     middle_ += shift;
     return true;
   }
-  QUORL_XDROP_INLINE void copy_letters() {
-    letters_ = ColumnLetters::more(letters_, *problem_, memory_);
+  // False when the subject may end before the alignment does, which is for the blocks to tell.
+  QUORL_XDROP_INLINE bool copy_letters(int32_t end) {
+    [[maybe_unused]] const int32_t first = letters_.end;
+    letters_ = ColumnLetters::more(letters_, *problem_, end, memory_);
     last_ready_ = letters_.end - kLanes;
+    if constexpr (kMode == XDropMode::kTraceback) {
+      outgrown_ = letters_.have_fence(*problem_, first);
+    }
+    return !outgrown_;
+  }
+  QUORL_XDROP_INLINE uint8_t* new_trace_row(int32_t first_column, int32_t length) const {
+    const auto bytes = static_cast<size_t>(length);
+    uint8_t* const row = memory_->state_list.reserve(bytes);
+    memory_->state_list.take(bytes);
+    memory_->trace_rows.push_back({row, first_column});
+    return row;
   }
   [[gnu::noinline]] QUORL_XDROP static Cells moved_up(Cells cells, int32_t lanes) {
     alignas(64) std::array<Cell, 3 * kLanes> row;
@@ -310,13 +356,13 @@ class Half {
   }
 
   const XDropProblem* problem_;
-  std::vector<uint8_t>* memory_;
+  GapDPMemory* memory_;
   ColumnLetters letters_;
   Cells cells_;        // scores of the last row's cells, relative to base_
   Cells plain_;        // the same without gaps in that row
   Cells column_gaps_;  // of gaps that lead on from them to the next row
   Cells best_;
-  Cells highest_pair_ = Lanes::all(0);
+  Lanes::Scores highest_scores_ = {};  // by letter
   XDropResult result_{};
   int32_t row_ = 0;
   int32_t row_at_;                  // its letter or position
@@ -330,15 +376,13 @@ class Half {
 template <class Lanes, class Rows, class State>
 [[gnu::noinline]] QUORL_XDROP XDropResult go_on(const XDropProblem& problem, const Rows& rows,
                                                 const Costs<Lanes>& costs, const State& state,
-                                                ColumnLetters letters,
-                                                std::vector<uint8_t>* letter_memory,
-                                                GapDPMemory* memory) {
+                                                ColumnLetters letters, GapDPMemory* memory) {
   if constexpr (std::is_void_v<typename Lanes::Twice>) {
     return xdrop_go_on(problem, state, memory);
   } else {
     using Wide = Lanes::Twice;
     const Costs<Wide> wide_costs = Wide::twice(costs);
-    Half<Wide> half(problem, state, letters, letter_memory);
+    Half<Wide> half(problem, state, letters, memory);
     while (half.next_row(rows, wide_costs)) continue;
     if (!half.scores_fit(rows)) return xdrop_align(problem, XDropMode::kScore, memory);
     if (half.needs_more_lanes()) return xdrop_go_on(problem, half.state(), memory);
@@ -349,10 +393,12 @@ template <class Lanes, class Rows, class State>
 template <class Lanes, class Rows>
 QUORL_XDROP_INLINE XDropResult finish(const Half<Lanes>& half, const XDropProblem& problem,
                                       const Rows& rows, const Costs<Lanes>& costs,
-                                      std::vector<uint8_t>* letter_memory, GapDPMemory* memory) {
-  if (!half.scores_fit(rows)) return xdrop_align(problem, XDropMode::kScore, memory);
+                                      GapDPMemory* memory) {
+  if (!half.scores_fit(rows) || half.is_stuck()) {
+    return xdrop_align(problem, XDropMode::kScore, memory);
+  }
   if (!half.needs_more_lanes()) return half.result();
-  return go_on(problem, rows, costs, half.state(), half.letters(), letter_memory, memory);
+  return go_on(problem, rows, costs, half.state(), half.letters(), memory);
 }
 
 template <class Rows>
@@ -362,9 +408,8 @@ QUORL_XDROP XDropBothWays align_halves(const Rows& rows, Start<typename Rows::La
   if constexpr (Rows::kAreKnown) {
     start.costs.common_pair = Rows::Lanes::all(rows.highest_common_pair());
   }
-  auto& [left_letters, right_letters] = memory->letters;
-  Half a(left, start, &left_letters);
-  Half b(right, start, &right_letters);
+  Half a(left, start, memory);
+  Half b(right, start, memory);
   bool a_goes_on = a.has_rows(), b_goes_on = b.has_rows();
   while (a_goes_on && b_goes_on) {
     a_goes_on = a.next_row(rows, start.costs);
@@ -372,8 +417,20 @@ QUORL_XDROP XDropBothWays align_halves(const Rows& rows, Start<typename Rows::La
   }
   while (a_goes_on) a_goes_on = a.next_row(rows, start.costs);
   while (b_goes_on) b_goes_on = b.next_row(rows, start.costs);
-  return {finish(a, left, rows, start.costs, &left_letters, memory),
-          finish(b, right, rows, start.costs, &right_letters, memory)};
+  return {finish(a, left, rows, start.costs, memory), finish(b, right, rows, start.costs, memory)};
+}
+
+// One half with its traceback; false when the blocks have to do it from the start.
+template <class Rows>
+QUORL_XDROP bool align_with_traceback(const Rows& rows, const Start<typename Rows::Lanes>& start,
+                                      const XDropProblem& problem, GapDPMemory* memory,
+                                      XDropResult* result) {
+  Half<typename Rows::Lanes, XDropMode::kTraceback> half(problem, start, memory);
+  while (half.next_row(rows, start.costs)) continue;
+  if (!half.scores_fit(rows) || half.is_stuck()) return false;
+  if (half.needs_more_lanes()) return xdrop_go_on_tracing(problem, half.state(), memory, result);
+  *result = half.result();
+  return true;
 }
 
 }  // namespace

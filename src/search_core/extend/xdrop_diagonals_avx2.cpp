@@ -20,10 +20,13 @@ struct TwoVectors {
 struct ByteCells {
   using Cell = int8_t;
   using Cells = TwoVectors;
+  using Scores = TwoVectors;
   using Bits = uint64_t;
   using Twice = void;
   static constexpr int32_t kInRegister = 32;
   static constexpr int32_t kCount = 2 * kInRegister;
+  static constexpr int32_t kMiddle = kCount / 2;
+  static constexpr int32_t kLongestGap = kCount / 2 - 2;
   static constexpr Cell kDead = std::numeric_limits<Cell>::min();
   static constexpr int32_t kHighestScore = kHighestByteScore;
 
@@ -60,6 +63,12 @@ struct ByteCells {
   QUORL_AVX2_INLINE static bool any(const Cells& chosen) {
     return _mm256_movemask_epi8(_mm256_or_si256(chosen.first, chosen.second)) != 0;
   }
+  QUORL_AVX2_INLINE static bool are_up_to(const Scores& scores, int32_t highest) {
+    return !any(above(scores, all(highest)));
+  }
+  QUORL_AVX2_INLINE static Scores higher_scores(const Scores& a, const Scores& b) {
+    return higher(a, b);
+  }
   QUORL_AVX2_INLINE static Bits bits(const Cells& chosen) {
     return Bits{static_cast<uint32_t>(_mm256_movemask_epi8(chosen.second))} << kInRegister |
            static_cast<uint32_t>(_mm256_movemask_epi8(chosen.first));
@@ -76,6 +85,9 @@ struct ByteCells {
     return {from_first,
             _mm256_max_epi8(with_last_before(second, second),
                             last_of_quarters(_mm256_permute4x64_epi64(from_first, 0xEE)))};
+  }
+  QUORL_AVX2_INLINE static Cells best_up_to(const Cells& v, const Cells& best) {
+    return running_max(higher(v, best));
   }
   // The highest of 32 lanes or more before each one: no gap is longer.
   QUORL_AVX2_INLINE static Cells highest_before(const Cells& v, int32_t) {
@@ -148,7 +160,7 @@ class ByteRows {
     const Vector gap = _mm256_setr_epi8(-1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
                                         0, 0, 0, 0, 0, 0, 0, 0, -1, -1, -1, -1);
     Vector lowest = _mm256_setzero_si256();
-    for (int32_t letter = 0; letter < kLetters; ++letter) {
+    for (int32_t letter = 0; letter < kScoredLetters; ++letter) {
       const ScoreRow row(scores[letter]);
       fits_ = fits_ && !row.has_above(kHighestByteScore);
       const Vector bytes = row_of_bytes(row);
@@ -169,7 +181,7 @@ class ByteRows {
   }
 
  private:
-  alignas(32) int8_t rows_[kLetters * kRowSize];
+  alignas(32) int8_t rows_[kScoredLetters * kRowSize];
   int32_t highest_common_pair_;
   bool fits_ = true;
 };
@@ -190,8 +202,8 @@ struct PositionRows {
 bool xdrop_both_ways_avx2(const XDropProblem& left, const XDropProblem& right, GapDPMemory* memory,
                           XDropBothWays* result) {
   const XDropRows& rows = left.rows;
-  if (usable_instructions < Instructions::kAvx2 || rows.scores.stride < kLetters ||
-      left.declines() || right.declines()) {
+  if (usable_instructions < Instructions::kAvx2 || !rows.are_wide() || left.declines() ||
+      right.declines()) {
     return false;
   }
   Start<ByteCells> start(left);

@@ -98,7 +98,10 @@ class VectorAligner {
         result_.fence_hit = true;
         break;
       }
-      const int32_t* scores = problem_.rows[row];
+      const Scores scores = problem_.rows.kind == XDropRows::kShortPositions
+                                ? Scores(problem_.rows.short_row(row))
+                                : Scores(problem_.rows[row]);
+      if (scores.too_high) return false;
       const bool row_gaps = kMode != XDropMode::kRestricted || row % kRestrictedMultiple == 0;
       if (!(row_gaps ? fill_row<true>(row, last_column, scores, costs)
                      : fill_row<false>(row, last_column, scores, costs))) {
@@ -106,7 +109,6 @@ class VectorAligner {
       }
       if (best_ > range_.highest) rebase();
     }
-    if (score_too_high_) return false;
     result_.score = base_ + best_;
     *result = result_;
     return true;
@@ -183,13 +185,8 @@ class VectorAligner {
   // The columns from first_block_ to last_column, and further as far as a gap leads. False when no
   // cell is live.
   template <bool kRowGaps>
-  QUORL_XDROP_INLINE bool fill_row(int32_t row, int32_t last_column, const int32_t* score_row,
+  QUORL_XDROP_INLINE bool fill_row(int32_t row, int32_t last_column, const Scores& scores,
                                    const Costs& costs) {
-    const Scores scores(score_row);
-    if (scores.too_high) {
-      score_too_high_ = true;
-      return false;
-    }
     const Vector dead = Lanes::all(kDead);
     const Vector lane = Lanes::lane_numbers();
     Vector best = Lanes::all(best_);
@@ -305,7 +302,7 @@ class VectorAligner {
     int32_t column = last_column;
     if (column == problem_.column_count) return column;
     const uint8_t letter = problem_.columns[problem_.column_step * (column + 1)];
-    for (int32_t score = first_row_end_score_ + problem_.rows[1][letter];
+    for (int32_t score = first_row_end_score_ + problem_.rows.score(1, letter);
          column < problem_.column_count && score >= base_ + best_ - problem_.x_dropoff;
          score -= problem_.gap_next) {
       prepare_blocks(++column);
@@ -341,7 +338,6 @@ class VectorAligner {
   int32_t best_;             // best score, relative to it
   int32_t first_row_end_score_ = 0;
   int32_t fence_column_ = INT32_MAX;
-  bool score_too_high_ = false;
 };
 
 }  // namespace

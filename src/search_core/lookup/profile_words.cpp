@@ -42,8 +42,6 @@ void StretchRows::read(const ProfileFileView& profiles, const ProfileStretch& st
   profiles_ = &profiles;
   first_position_ = stretch.run_up;
   first_profile_ = stretch.first_profile;
-  whole_cells_.assign(1, 0);
-  whole_cells_of_.assign(static_cast<size_t>(stretch.profile_count), 0);
 }
 
 [[gnu::always_inline]] inline void StretchRows::shorten(const ScoreRows& from, std::span<Row> to) {
@@ -76,23 +74,15 @@ __attribute__((target("avx512f,avx512bw,avx512vl"))) void StretchRows::shorten_a
 }
 #endif
 
-ScoreRows StretchRows::whole_rows(int32_t profile) {
+ShortScoreRows StretchRows::of_profile(int32_t profile) const {
+  return {data() + (profiles_->starts[first_profile_ + profile] - first_position_) * kStride};
+}
+
+ScoreRows StretchRows::read_whole(int32_t profile) {
   const int32_t* const start = &profiles_->starts[first_profile_ + profile];
   const int32_t count = start[1] - start[0];
-  const size_t stride = are_valid() ? kStride : static_cast<size_t>(profiles_->alphabet_size);
-  size_t& begin = whole_cells_of_[static_cast<size_t>(profile)];
-  if (begin == 0) {
-    begin = whole_cells_.size();
-    whole_cells_.resize(begin + static_cast<size_t>(count) * stride);
-    int32_t* const cells = &whole_cells_[begin];
-    if (are_valid()) {
-      const int16_t* const from = data() + (start[0] - first_position_) * kStride;
-      std::copy_n(from, count * kStride, cells);
-    } else {
-      profiles_->read_rows(start[0], count, cells);
-    }
-  }
-  return {&whole_cells_[begin], stride};
+  cells_.resize(std::max(cells_.size(), profiles_->cells_of(count)));
+  return profiles_->read_rows(start[0], count, cells_.data());
 }
 
 thread_local StretchRows ProfileWords::spare_rows;

@@ -7,7 +7,6 @@
 #include <span>
 #include <vector>
 
-#include "search_core/engine/memory.h"
 #include "search_core/engine/sequence_block.h"
 #include "search_core/lookup/lookup_table.h"
 #include "search_core/lookup/profile_stretches.h"
@@ -22,7 +21,7 @@ namespace quorl {
 // the lowest.
 class StretchRows {
  public:
-  static constexpr int32_t kStride = 32;
+  static constexpr int32_t kStride = ShortScoreRows::kStride;
   static constexpr size_t kMargin = 112;
 
   void read(const ProfileFileView& profiles, const ProfileStretch& stretch);
@@ -31,8 +30,10 @@ class StretchRows {
   // Whether all lie between kScoreMin and kScoreMax, as those of a sound file.
   bool are_valid() const { return highest_ <= kScoreMax; }
 
-  // The rows of one of its profiles in their full size, until another one's are wanted.
-  ScoreRows whole_rows(int32_t profile);
+  // Those of one of its profiles.
+  ShortScoreRows of_profile(int32_t profile) const;
+  // The same as they are in the file, until the next ones are read.
+  ScoreRows read_whole(int32_t profile);
 
  private:
   struct alignas(64) Row {
@@ -46,9 +47,7 @@ class StretchRows {
   int32_t first_position_ = 0, first_profile_ = 0;
   std::vector<Row> rows_;
   int32_t highest_ = 0;
-  std::vector<int32_t> cells_;            // of a few rows, as they are in the file
-  UnclearedVector<int32_t> whole_cells_;  // of the profiles that were wanted
-  std::vector<size_t> whole_cells_of_;    // where a profile's begin there; 0: not read
+  std::vector<int32_t> cells_;  // of a few rows, as they are in the file
 };
 
 // The scores and words of one stretch after another. Each thread has its own.

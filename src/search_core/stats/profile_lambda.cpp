@@ -6,6 +6,7 @@
 #include <array>
 #include <cstring>
 #include <numeric>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -27,7 +28,11 @@ using Numbers = std::array<double, kLanes>;
 
 struct ScoreRange {
   int32_t lowest = 0, highest = 0;  // 0 lies between them
+  bool has_amino_acids = false;     // each has a score at all positions
 };
+
+constexpr std::array<uint8_t, 20> kAminoAcids = {1,  3,  4,  5,  6,  7,  8,  9,  10, 11,
+                                                 12, 13, 14, 15, 16, 17, 18, 19, 20, 22};
 
 // Profiles of older databases have rows of 26 letters.
 size_t letters_of(const ScoreRows& profile) {
@@ -41,12 +46,14 @@ size_t letters_of(const ScoreRows& profile) {
   const std::array<size_t, 4> parts = {0, kPart, kResidueX - kPart, letters_of(profile) - kPart};
   Scores counts = Scores{} - 1;  // in the last part
   counts[kResidueX - parts.back()] = 0;
-  Scores lowest = {}, highest = {};
+  Scores lowest = {}, highest = {}, lowest_of[parts.size()] = {};
   for (int32_t i = 0; i < length; ++i) {
-    for (const size_t& first : parts) {
+#pragma GCC unroll 4
+    for (size_t part = 0; part < parts.size(); ++part) {
       Scores scores;
-      std::memcpy(&scores, profile[static_cast<size_t>(i)] + first, sizeof scores);
-      if (&first == &parts.back()) scores &= counts;
+      std::memcpy(&scores, profile[static_cast<size_t>(i)] + parts[part], sizeof scores);
+      lowest_of[part] = scores < lowest_of[part] ? scores : lowest_of[part];
+      if (part + 1 == parts.size()) scores &= counts;
       scores = scores > kScoreMin ? scores : Scores{};
       lowest = scores < lowest ? scores : lowest;
       highest = scores > highest ? scores : highest;
@@ -54,8 +61,13 @@ size_t letters_of(const ScoreRows& profile) {
   }
   ScoreRange range;
   for (size_t i = 0; i < kPart; ++i) {
-    range = {std::min(range.lowest, lowest[i]), std::max(range.highest, highest[i])};
+    range.lowest = std::min(range.lowest, lowest[i]);
+    range.highest = std::max(range.highest, highest[i]);
   }
+  range.has_amino_acids = std::ranges::all_of(kAminoAcids, [&](size_t code) {
+    const size_t part = code < kResidueX ? code / kPart : parts.size() - 1;
+    return lowest_of[part][code - parts[part]] > kScoreMin;
+  });
   return range;
 }
 
@@ -79,6 +91,30 @@ ScoreRange find_score_range(const ProfileAndQuery& pair) {
   return find(pair.profile, pair.profile_length);
 }
 
+using AminoAcidShares = std::array<double, kAminoAcids.size()>;
+
+// Adds up how likely each score is, which takes most of the time. So the letters are known
+// beforehand, and the shares stay in registers where there are enough; those of 0 change nothing.
+[[gnu::always_inline]] inline void add_shares(const ProfileAndQuery& pair,
+                                              const AminoAcidShares& shares, double* of_score) {
+  const AminoAcidShares in_registers = shares;
+  for (int32_t i = 0; i < pair.profile_length; ++i) {
+    const int32_t* const row = pair.profile[static_cast<size_t>(i)];
+#pragma GCC unroll 20
+    for (size_t k = 0; k < kAminoAcids.size(); ++k)
+      of_score[row[kAminoAcids[k]]] += in_registers[k];
+  }
+}
+
+#ifdef __x86_64__
+__attribute__((target("avx512f,avx512bw,avx512vl"))) void add_shares_avx512(
+    const ProfileAndQuery& pair, const AminoAcidShares& shares, double* of_score) {
+  add_shares(pair, shares, of_score);
+}
+#else
+constexpr auto add_shares_avx512 = add_shares;
+#endif
+
 // The letters of a query that score, and how likely each is at one position of the profile.
 class Shares {
  public:
@@ -94,6 +130,17 @@ class Shares {
   };
   const Share* begin() const { return shares_.data(); }
   const Share* end() const { return shares_.data() + count_; }
+
+  // Of the amino acids, none when there are other letters.
+  std::optional<AminoAcidShares> of_amino_acids() const {
+    AminoAcidShares shares = {};
+    for (const auto& [code, probability] : *this) {
+      const auto at = std::ranges::find(kAminoAcids, code);
+      if (at == kAminoAcids.end()) return std::nullopt;
+      shares[static_cast<size_t>(at - kAminoAcids.begin())] = probability;
+    }
+    return shares;
+  }
 
  private:
   std::array<Share, kAminoAcidCodes> shares_;
@@ -112,10 +159,17 @@ struct Distribution {
     if (range.highest == range.lowest) return;
     const Shares shares(pair);
     double* const of_score = probabilities.data() - range.lowest;
-    for (int32_t i = 0; i < pair.profile_length; ++i) {
-      const int32_t* const row = pair.profile[static_cast<size_t>(i)];
-      for (const auto& [code, probability] : shares) {
-        if (row[code] > kScoreMin) of_score[row[code]] += probability;
+    const auto of_amino_acids = shares.of_amino_acids();
+    if (range.has_amino_acids && of_amino_acids) {
+      const auto add =
+          usable_instructions >= Instructions::kAvx512 ? add_shares_avx512 : add_shares;
+      add(pair, *of_amino_acids, of_score);
+    } else {
+      for (int32_t i = 0; i < pair.profile_length; ++i) {
+        const int32_t* const row = pair.profile[static_cast<size_t>(i)];
+        for (const auto& [code, probability] : shares) {
+          if (row[code] > kScoreMin) of_score[row[code]] += probability;
+        }
       }
     }
     for (int32_t s = range.lowest; s <= range.highest; ++s) average += s * of_score[s];

@@ -53,4 +53,14 @@ struct ScoreRows {
   explicit operator bool() const { return first != nullptr; }
 };
 
+// The same in half of the size. A row has the scores of up to 28 letters.
+struct ShortScoreRows {
+  static constexpr size_t kStride = 32;
+
+  const int16_t* first = nullptr;
+
+  const int16_t* operator[](int32_t row) const { return first + row * ptrdiff_t{kStride}; }
+  explicit operator bool() const { return first != nullptr; }
+};
+
 }  // namespace quorl

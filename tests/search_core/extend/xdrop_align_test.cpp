@@ -28,6 +28,15 @@ class XDropAlignTest : public testing::AlignmentTest {
     std::copy(letters.begin(), letters.end(), result.begin() + 1);
     return result;
   }
+  // Gives each of `count` letters or positions a short row with the same scores.
+  static std::vector<int16_t> shorten(XDropRows* rows, size_t count) {
+    std::vector<int16_t> cells(count * ShortScoreRows::kStride);
+    for (size_t i = 0; i < count; ++i) {
+      std::copy_n(rows->of(static_cast<int32_t>(i)), 28, &cells[i * ShortScoreRows::kStride]);
+    }
+    *rows = {{}, nullptr, rows->first, rows->step, XDropRows::kShortPositions, {cells.data()}};
+    return cells;
+  }
 };
 
 TEST_F(XDropAlignTest, WithoutADropTheScoreIsThatOfAllAlignments) {
@@ -63,6 +72,8 @@ TEST_F(XDropAlignTest, VectorAndPlainInstructionsAgree) {
     XDropProblem problem;
     problem.rows = {matrix, a.data(), reverse ? a_length + 1 : 0, reverse ? -1 : 1,
                     XDropRows::kLetters};
+    std::vector<int16_t> short_rows;
+    if (random(0, 1)) short_rows = shorten(&problem.rows, a.size());
     problem.row_count = a_length;
     problem.columns = b.data() + (reverse ? b_length + 1 : 0);
     problem.column_step = reverse ? -1 : 1;
@@ -150,6 +161,8 @@ TEST_F(XDropAlignTest, BothHalvesTogetherGiveWhatEachGivesAlone) {
     left.x_dropoff = random(0, 1) ? std::max(left.gap_first, scale * random(10, 60))
                                   : left.gap_first + 28 * left.gap_next;
     if (round % 100 == 0) left.gap_first = left.gap_next = left.x_dropoff = 1 << 27;
+    std::vector<int16_t> short_profile;
+    if (by_position && random(0, 1)) short_profile = shorten(&left.rows, a.size());
     XDropProblem right = left;
     right.rows.first = static_cast<int32_t>(left_a.size());
     right.rows.step = right.column_step = 1;

@@ -26,11 +26,13 @@ double expected_lambda(const ProfileAndQuery& pair, double initial_lambda) {
   int32_t lowest = 0, highest = 0;
   for (int32_t i = 0; i < pair.profile_length; ++i) {
     for (const auto& [letter, count] : counts) {
+      if (pair.profile[static_cast<size_t>(i)][letter] == kScoreMin) continue;
       scores[pair.profile[static_cast<size_t>(i)][letter]] +=
           double(count) / known / pair.profile_length;
     }
     for (int letter = 0; letter < 26; ++letter) {
-      if (letter == kResidueX) continue;
+      if (letter == kResidueX || pair.profile[static_cast<size_t>(i)][letter] == kScoreMin)
+        continue;
       lowest = std::min(lowest, pair.profile[static_cast<size_t>(i)][letter]);
       highest = std::max(highest, pair.profile[static_cast<size_t>(i)][letter]);
     }
@@ -53,6 +55,8 @@ TEST(ProfileLambda, IsTheSameForManyProfilesAtOnce) {
   for (size_t k = 0; k < queries.size(); ++k) {
     for (int i = 20 + below(200); i > 0; --i) {
       queries[k].push_back(static_cast<uint8_t>(1 + below(22)));
+      // Most have amino acids alone.
+      if (k % 3 != 0 && queries[k].back() == 2) queries[k].back() = 1;
     }
     const int32_t length = 1 + below(150);
     const int32_t step = k % 5 == 3 ? 10 : 1;       // some have a common divisor
@@ -63,6 +67,7 @@ TEST(ProfileLambda, IsTheSameForManyProfilesAtOnce) {
         rows[i][letter] = step * (below(8) == 0 ? below(highest) : -below(40));
       }
     }
+    if (k % 4 == 1) rows[length / 2][1 + below(20)] = kScoreMin;
     pairs.push_back({rows, length, queries[k]});
   }
   testing::with_each_form([&] {
