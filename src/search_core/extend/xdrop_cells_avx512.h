@@ -21,6 +21,7 @@ struct Register;
 template <>
 struct Register<int8_t> {
   using Chosen = __mmask64;
+  QUORL_AVX512_INLINE static uint64_t bits(Chosen lanes) { return lanes; }
   QUORL_AVX512_INLINE static Vector all(int32_t value) {
     return _mm512_set1_epi8(static_cast<int8_t>(value));
   }
@@ -44,6 +45,12 @@ struct Register<int8_t> {
 template <>
 struct Register<int16_t> {
   using Chosen = __mmask32;
+  QUORL_AVX512_INLINE static uint64_t bits(Chosen lanes) {
+    // g++ may read the mask's register as one of 64 lanes, of which half mean nothing.
+    uint32_t number = lanes;
+    asm("" : "+r"(number));
+    return number;
+  }
   QUORL_AVX512_INLINE static Vector all(int32_t value) {
     return _mm512_set1_epi16(static_cast<int16_t>(value));
   }
@@ -140,7 +147,7 @@ struct Registers {
 #pragma GCC unroll 4
     for (int32_t i = 0; i < kRegisters; ++i) {
       const int32_t first = i * kInRegister;
-      (first < 64 ? low : high) |= uint64_t{lanes.of[i]} << first % 64;
+      (first < 64 ? low : high) |= One::bits(lanes.of[i]) << first % 64;
     }
     if constexpr (kCount <= 64) return low;
     return static_cast<Bits>(static_cast<unsigned __int128>(high) << 64 | low);
