@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "search_core/engine/numeric.h"
@@ -61,12 +62,12 @@ int16_t QuorlScoreBlkFill(QUORL_ScoreBlk* block, const uint8_t* letters, int32_t
 // They don't depend on the query, and to find them takes most of its set-up. So those of the last
 // distribution of scores are kept.
 Quorl_KarlinBlk QuorlKarlinBlkStandardCalcEx(const QUORL_ScoreBlk& block) {
-  thread_local Quorl_ScoreFreq last;
+  thread_local std::optional<Quorl_ScoreFreq> last;
   thread_local Quorl_KarlinBlk parameters;
   const Quorl_ResFreq standard = Quorl_ResFreqStdComp(block.alphabet_code);
   Quorl_ScoreFreq scores = Quorl_ScoreFreqNew(block.min_score, block.max_score);
   QuorlScoreFreqCalc(block, &scores, standard, standard);
-  if (scores.score_min != last.score_min || scores.prob_storage != last.prob_storage) {
+  if (!last || scores.score_min != last->score_min || scores.prob_storage != last->prob_storage) {
     QuorlKarlinBlkCalc(&parameters, scores.observed());
     last = std::move(scores);
   }

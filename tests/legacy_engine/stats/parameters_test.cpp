@@ -5,6 +5,8 @@
 
 #include <cmath>
 #include <string>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "legacy_engine/stats/gapped_costs.h"
@@ -37,6 +39,22 @@ TEST(LegacyParameters, OfTheStandardCompositionAreThePublishedOnes) {
   EXPECT_NEAR(standard.Lambda, 0.3176, 0.0001);
   EXPECT_NEAR(standard.K, 0.134, 0.001);
   EXPECT_NEAR(standard.H, 0.4012, 0.0005);
+}
+
+TEST(LegacyParameters, OfTheStandardCompositionAreMissingWithoutNegativeScores) {
+  const auto lambda = [](const QUORL_ScoreBlk& block) {
+    return QuorlKarlinBlkStandardCalcEx(block).Lambda;
+  };
+  Blosum62 block;
+  const int32_t lowest = std::exchange(block.min_score, 0);
+  // Whatever the thread has computed before.
+  std::thread([&] { EXPECT_EQ(lambda(block), -1); }).join();
+  std::thread([&] {
+    EXPECT_GT(lambda(Blosum62()), 0);
+    EXPECT_EQ(lambda(block), -1);
+    block.min_score = lowest;
+    EXPECT_GT(lambda(block), 0);
+  }).join();
 }
 
 TEST(LegacyParameters, OfAContextNeverBeatTheStandardOnes) {
