@@ -100,22 +100,17 @@ MFILE open_part(const std::string& path, uint32_t needed_size, bool in_parts = f
   return file;
 }
 
-// Do two volumes read the same files, however their paths are spelled?
+// Do two volumes read the same files, however their paths are spelled? Lists can have thousands of
+// volumes, and by now others may have taken the places of the files.
 bool has_same_files(const ReadDBFILE& a, const ReadDBFILE& b) {
-  if (a.is_protein != b.is_protein || a.total_length != b.total_length || a.date != b.date) {
-    return false;
-  }
-  if (a.full_path == b.full_path) return true;
-  const auto index_path = [](const ReadDBFILE& volume) {
-    return volume_file_name(volume.full_path, volume.is_protein, volume_file::kIndex);
-  };
-  return is_same_file(index_path(a).c_str(), index_path(b).c_str());
+  return a.is_protein == b.is_protein && a.total_length == b.total_length && a.date == b.date &&
+         (a.index_file.identity == b.index_file.identity || a.full_path == b.full_path);
 }
 
 // Do two entries of a list stand for the same sequences, up to their lists of kx numbers?
 bool same_volume(const ReadDBFILE& a, const ReadDBFILE& b) {
-  return a.membership_bit == b.membership_bit && !a.oid_mask == !b.oid_mask &&
-         (!a.oid_mask || *a.oid_mask == *b.oid_mask) && has_same_files(a, b);
+  return has_same_files(a, b) && a.membership_bit == b.membership_bit &&
+         !a.oid_mask == !b.oid_mask && (!a.oid_mask || *a.oid_mask == *b.oid_mask);
 }
 
 // Adds what another name of the same volume allows. What both allow counts once.

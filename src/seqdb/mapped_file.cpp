@@ -80,6 +80,7 @@ MFILE QelOpenMFILE(const std::string& path, bool in_parts) {
   if (in_parts && file && !file.parts) {
     known.parts = file.parts = open_parts(path, file.bytes.size());
   }
+  file.identity = {std::get<0>(identity), std::get<1>(identity)};
   return file;
 }
 

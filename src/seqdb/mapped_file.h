@@ -2,6 +2,8 @@
 // can't map them.
 #pragma once
 
+#include <sys/types.h>
+
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
@@ -9,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace quorl {
 
@@ -19,6 +22,7 @@ struct MFILE {
   std::span<const uint8_t> bytes;
   std::shared_ptr<const void> content;      // null when there is no file
   std::shared_ptr<const PartReader> parts;  // the same file, to be copied from; may be null
+  std::pair<dev_t, ino_t> identity = {};    // the same for all paths that led to the file
 
   explicit operator bool() const { return content != nullptr; }
   // A stretch of the file; empty when it doesn't lie inside.

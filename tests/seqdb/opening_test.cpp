@@ -43,6 +43,14 @@ TEST_F(Opening, NumbersSequencesThroughAllVolumes) {
   EXPECT_EQ(volumes(open(("a ./a part " + here + "/a").c_str()).get()), "a ");
 }
 
+TEST_F(Opening, KnowsAVolumeByAllItsNamesWhenItsFilesAreGone) {
+  write_proteins("a", {"MK"});
+  const OwnedReadDB reader = open("a ./a");
+  ASSERT_EQ(volumes(reader.get()), "a ");
+  std::filesystem::remove("a.pin");
+  EXPECT_EQ(volumes(open("a ./a").get()), "a ");
+}
+
 TEST_F(Opening, PrefersTheCurrentDirectoryAndAliasFiles) {
   std::filesystem::create_directories("dbs/one");
   write_proteins("dbs/one/a", {"MK"});
