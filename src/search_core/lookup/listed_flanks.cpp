@@ -25,10 +25,8 @@ ListedFlanks::ListedFlanks(const PackedQuery& query, const UnclearedVector<int32
     const size_t end = std::min((part + 1) * kPart, offsets.size());
     for (size_t i = part * kPart; i < end; ++i) {
       query.prefetch(offsets[std::min(i + kAhead, end - 1)]);
-      const int32_t start = offsets[i] - kFlank;
       const auto flanks = [&](const PackedBases& from) {
-        return pack(start >= 0 ? from.from(start) : from.before(start + PackedBases::kAtOnce),
-                    word_length);
+        return pack(from, offsets[i], word_length);
       };
       bases[i] = flanks(query.bases());
       const bool has_codes = !query.all_known() && flanks(ambiguous) != flanks(sentinels);

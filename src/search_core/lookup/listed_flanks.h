@@ -21,9 +21,10 @@ struct ListedFlanks {
   ListedFlanks(const PackedQuery& query, const UnclearedVector<int32_t>& offsets,
                int32_t word_length);
 
-  // The bases before a word in the upper half, those behind it in the other. `bases` begin with the
-  // first one before the word.
-  static uint32_t pack(uint64_t bases, int32_t word_length) {
+  // The bases before the word at i in the upper half, those behind it in the other.
+  static uint32_t pack(const PackedBases& sequence, int32_t i, int32_t word_length) {
+    const uint64_t bases = i >= kFlank ? sequence.from(i - kFlank)
+                                       : sequence.before(i - kFlank + PackedBases::kAtOnce);
     return static_cast<uint32_t>(bases >> 48 << 16 | bases << 2 * (kFlank + word_length) >> 48);
   }
 

@@ -31,10 +31,7 @@ class PossibleWords : public LargeWords {
 
   // Packed, of the subject's word at s.
   uint32_t flanks_at(int32_t s) const {
-    const int32_t start = s - ListedFlanks::kFlank;
-    return ListedFlanks::pack(
-        start >= 0 ? subject.from(start) : subject.before(start + PackedBases::kAtOnce),
-        table.table_word_length);
+    return ListedFlanks::pack(subject, s, table.table_word_length);
   }
 
   const QuorlQGLookupTable& table;
