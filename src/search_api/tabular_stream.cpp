@@ -128,7 +128,8 @@ class Formatter {
   int16_t add(Quorl_HSPList* hits) {
     if (!subject_.fetch(*hits)) return -1;
     const int16_t status = data_.perform_traceback ? trace_back(hits) : int16_t(0);
-    if (status == 0) {
+    if (status == 0) Quorl_HSPListReapByEvalue(hits, data_.hit_options);
+    if (status == 0 && hits->hsp_count > 0) {
       Quorl_HSPListCountIdentities(data_.program, hits, data_.unmasked_query, subject_.letters(),
                                    data_.query_info, data_.score_options, data_.genetic_code);
       print(hits);
@@ -338,10 +339,12 @@ int16_t Quorl_TabularFormatDataSetUp(
   tabular->query_info = QuorlQueryInfoDup(query_info);
   tabular->score_options = score_options;
   tabular->ext_options = ext_options;
+  tabular->hit_options = hit_options;
+  tabular->provisional = provisional_limits(program, *hit_options);
   if (const int16_t status = set_up_unmasked_query(tabular, query_options)) return status;
   if (!tabular->perform_traceback) return 0;
   const int16_t status = QUORL_GapAlignSetUp(
-      program, tabular->source, score_options, eff_len_options, ext_options, hit_options,
+      program, tabular->source, score_options, eff_len_options, ext_options, &tabular->provisional,
       tabular->query_info, sbp, &tabular->score_params, &tabular->ext_params, &tabular->hit_params,
       &tabular->eff_len_params, &tabular->gap_align);
   if (status == 0) tabular->gap_align->gap_x_dropoff = tabular->ext_params->gap_xdrop_final;

@@ -7,24 +7,19 @@
 #include <string>
 
 #include "objects/forward.h"
+#include "search_core/engine/options.h"
 #include "search_core/engine/program_kind.h"
 
 namespace quorl {
 
 struct QUORL_GapAlignStruct;
-struct QuorlDatabaseOptions;
-struct QuorlEffectiveLengthsOptions;
 struct QuorlEffectiveLengthsParameters;
-struct QuorlExtensionOptions;
 struct QuorlExtensionParameters;
 struct QuorlHSPStream;
 struct QuorlHSPWriter;
-struct QuorlHitSavingOptions;
 struct QuorlHitSavingParameters;
 struct QuorlQueryInfo;
-struct QuorlQuerySetUpOptions;
 struct QuorlScoreBlk;
-struct QuorlScoringOptions;
 struct QuorlScoringParameters;
 struct QuorlSeqSrc;
 struct QuorlSequenceBlk;
@@ -48,6 +43,8 @@ struct QuorlTabularFormatData {
   QuorlEffectiveLengthsParameters* eff_len_params;
   const QuorlScoringOptions* score_options;
   const QuorlExtensionOptions* ext_options;
+  const QuorlHitSavingOptions* hit_options;
+  QuorlHitSavingOptions provisional;  // the limits that hit_params has
   const uint8_t* genetic_code;
   QUORL_GapAlignStruct* gap_align;
   const SeqLoc* queries;

@@ -292,7 +292,7 @@ TEST_F(QmainOptions, DropsDecideHowFarAlignmentsReach) {
   const std::pair<const char*, size_t> cases[] = {{"", 1},
                                                   {"-X 5 -Z 8", 2},
                                                   {"-g F", 2},
-                                                  {"-g F -y 15", 1},
+                                                  {"-g F -y 15 -Y 1e9", 1},
                                                   {"-X 2147483647 -Z 2147483647", 1},
                                                   {"-X 2147483647 -Z 2147483647 -V T", 1}};
   for (const auto& [options, hits] : cases) {

@@ -1,6 +1,7 @@
 // One search, one answer: whatever the number of threads, the volumes of the database and the way
 // in which the queries are handed over.
 #include <algorithm>
+#include <sstream>
 #include <vector>
 
 #include "tests/programs/report_hits.h"
@@ -55,8 +56,6 @@ class SameAnswers : public ProgramTest {
   }
 
   std::vector<std::string> protein_queries_, gene_queries_;
-
- private:
   testing::RandomSequences random_;
 };
 
@@ -93,6 +92,46 @@ TEST_F(SameAnswers, ForThreadsVolumesAndSingleQueries) {
       one_by_one += body(search("one", line));
     }
     EXPECT_TRUE(one_by_one == body(report)) << options;
+  }
+}
+
+// A strict limit shows what a default search shows within it, however far the last steps raise
+// scores.
+TEST_F(SameAnswers, ForStrictLimits) {
+  // Relatives from good ones to those that are hardly found.
+  std::string database, proteins, genes;
+  for (int i = 0; i < 100; ++i) {
+    const std::string protein = random_.protein(80 + 2 * i), relative = random_.mutate(protein, 70, 8);
+    database += ">s" + std::to_string(i) + "\n" + random_.protein(50) + protein + "\n";
+    proteins += ">q" + std::to_string(i) + "\n" + relative + "\n";
+    genes += ">q" + std::to_string(i) + "\n" + testing::coding_dna(relative) + "\n";
+  }
+  write("s.fa", database);
+  write("q.fa", proteins);
+  write("g.fa", genes);
+  EXPECT_EQ(run("seqdbmake -i s.fa && seqdbmake -i g.fa -p F").status, 0);
+  const auto lines_within = [](const std::string& options, double limit) {
+    const std::string report = search(".", options);
+    std::istringstream lines(report);
+    std::vector<std::string> within;
+    for (std::string line; std::getline(lines, line);) {
+      std::istringstream columns(line);
+      std::string column;
+      for (int i = 0; i < 11; ++i) columns >> column;
+      if (std::stod(column) < limit) within.push_back(line);
+    }
+    return within;
+  };
+  for (const char* options :
+       {"-p quorlp -d s.fa -i q.fa", "-p quorlx -d s.fa -i g.fa", "-p tquorln -d g.fa -i q.fa",
+        "-p tquorlx -d g.fa -i g.fa", "-p quorlp -d s.fa -i q.fa -g F -C F"}) {
+    for (const char* limit : {"1e-3", "1e-10"}) {
+      const std::string line = std::string(options) + " -F F -m 8 ";
+      const double within = 0.9 * std::stod(limit);  // what is printed is rounded
+      const auto strict = lines_within(line + "-e " + limit, within);
+      EXPECT_GT(strict.size(), 20u) << line;
+      EXPECT_EQ(strict, lines_within(line, within)) << line << limit;
+    }
   }
 }
 

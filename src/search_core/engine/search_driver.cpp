@@ -22,6 +22,7 @@
 #include "search_core/extend/hits/joint_words.h"
 #include "search_core/extend/hits/protein_hits.h"
 #include "search_core/extend/traceback.h"
+#include "search_core/hsp/hit_list.h"
 #include "search_core/hsp/hsp_list.h"
 #include "search_core/hsp/hsp_stream.h"
 #include "search_core/hsp/linking.h"
@@ -511,10 +512,12 @@ int16_t Quorl_RunFullSearch(
       pattern = lookup_table<SPHIPatternSearchBlk>(lookup_wrap);
       pattern->db_hit_count = static_cast<int32_t>(diagnostics->ungapped_stats->lookup_hits);
     }
-    return QUORL_ComputeTraceback(program, hsp_stream, query, query_info, seq_src, made.gap_align,
-                                  made.score_params, made.ext_params, made.hit_params,
-                                  made.eff_len_params, db_options, psi_options, rps_info, pattern,
-                                  results_out, interrupt, progress);
+    status = QUORL_ComputeTraceback(program, hsp_stream, query, query_info, seq_src, made.gap_align,
+                                    made.score_params, made.ext_params, made.hit_params,
+                                    made.eff_len_params, db_options, psi_options, rps_info, pattern,
+                                    results_out, interrupt, progress);
+    if (status == 0) reap_by_evalue(*results_out, hit_options);
+    return status;
   });
 }
 

@@ -213,6 +213,17 @@ int16_t QUORL_GapAlignSetUp(
                                  QuorlSeqSrcGetMaxSeqLen(seq_src), sbp, gap_align_out);
 }
 
+QuorlHitSavingOptions provisional_limits(QuorlProgramNumber program,
+                                         const QuorlHitSavingOptions& hit_options) {
+  // With the default limit nothing is lost that a default search finds. Reads have so many weak
+  // hits that to align them takes longer than all the rest, and not one good hit in a thousand is
+  // there.
+  const double strictest = program == kQuorln ? 0.05 : 10;
+  QuorlHitSavingOptions provisional = hit_options;
+  provisional.expect_value = std::max(hit_options.expect_value, strictest);
+  return provisional;
+}
+
 SearchRecords::~SearchRecords() {
   QUORL_GapAlignStructFree(gap_align);
   QuorlScoringParametersFree(score_params);
@@ -227,8 +238,9 @@ int16_t SearchRecords::set_up(QuorlProgramNumber program, const QuorlSeqSrc* seq
                               const QuorlExtensionOptions* ext_options,
                               const QuorlHitSavingOptions* hit_options, QuorlQueryInfo* query_info,
                               QuorlScoreBlk* sbp) {
+  provisional = provisional_limits(program, *hit_options);
   return QUORL_GapAlignSetUp(program, seq_src, scoring_options, eff_len_options, ext_options,
-                             hit_options, query_info, sbp, &score_params, &ext_params, &hit_params,
+                             &provisional, query_info, sbp, &score_params, &ext_params, &hit_params,
                              &eff_len_params, &gap_align);
 }
 

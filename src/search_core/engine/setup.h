@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "search_core/engine/options.h"
 #include "search_core/engine/program_kind.h"
 
 namespace quorl {
@@ -14,7 +15,6 @@ struct QuorlEffectiveLengthsOptions;
 struct QuorlEffectiveLengthsParameters;
 struct QuorlExtensionOptions;
 struct QuorlExtensionParameters;
-struct QuorlHitSavingOptions;
 struct QuorlHitSavingParameters;
 struct QuorlMaskLoc;
 struct QuorlQueryInfo;
@@ -64,8 +64,16 @@ int16_t QUORL_GapAlignSetUp(
     QuorlExtensionParameters** ext_params_out, QuorlHitSavingParameters** hit_params_out,
     QuorlEffectiveLengthsParameters** eff_len_params_out, QUORL_GapAlignStruct** gap_align_out);
 
+// The same options with the limit by which scores are judged before they are final. The last
+// extension, linking and the adjustment of scores can still make a hit many times better, so that
+// a strict limit would lose good ones. Who judges by it drops what is above the user's limit in the
+// end.
+QuorlHitSavingOptions provisional_limits(QuorlProgramNumber program,
+                                         const QuorlHitSavingOptions& hit_options);
+
 // The records of one search thread, freed together.
 struct SearchRecords {
+  QuorlHitSavingOptions provisional;  // the limits that hit_params has
   QuorlScoringParameters* score_params = nullptr;
   QuorlExtensionParameters* ext_params = nullptr;
   QuorlHitSavingParameters* hit_params = nullptr;

@@ -613,14 +613,16 @@ int16_t Quorl_RunTracebackSearch(
     const QuorlProfileDbInfo* profile_db, const SPHIPatternSearchBlk* pattern_blk,
     Quorl_HSPResults** results, int32_t thread_count) {
   SearchRecords made;
-  const int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
-                                     hit_options, query_info, sbp);
+  int16_t status = made.set_up(program, seq_src, score_options, eff_len_options, ext_options,
+                               hit_options, query_info, sbp);
   if (status != 0) return status;
   QuorlHSPStreamClose(stream);
-  return QUORL_ComputeTraceback(program, stream, query, query_info, seq_src, made.gap_align,
-                                made.score_params, made.ext_params, made.hit_params,
-                                made.eff_len_params, db_options, psi_options, profile_db,
-                                pattern_blk, results, nullptr, nullptr, thread_count);
+  status = QUORL_ComputeTraceback(program, stream, query, query_info, seq_src, made.gap_align,
+                                  made.score_params, made.ext_params, made.hit_params,
+                                  made.eff_len_params, db_options, psi_options, profile_db,
+                                  pattern_blk, results, nullptr, nullptr, thread_count);
+  if (status == 0) reap_by_evalue(*results, hit_options);
+  return status;
 }
 
 }  // namespace quorl

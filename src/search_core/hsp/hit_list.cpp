@@ -1,6 +1,7 @@
 #include "search_core/hsp/hit_list.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -200,6 +201,17 @@ int16_t Quorl_HSPResultsReverseOrder(Quorl_HSPResults* results) {
     hit_list->is_heap = false;
   }
   return 0;
+}
+
+void reap_by_evalue(Quorl_HSPResults* results, const QuorlHitSavingOptions* hit_options) {
+  for (Quorl_HitList* hit_list : std::span(results->hit_lists, size_t(results->query_count))) {
+    if (!hit_list) continue;
+    for (Quorl_HSPList*& hits : std::span(hit_list->lists, size_t(hit_list->list_count))) {
+      Quorl_HSPListReapByEvalue(hits, hit_options);
+      if (hits->hsp_count == 0) hits = Quorl_HSPListFree(hits);
+    }
+    Quorl_HitListPurgeNullHSPLists(hit_list);
+  }
 }
 
 int16_t Quorl_HSPResultsInsertHSPList(Quorl_HSPResults* results, Quorl_HSPList* hsp_list,

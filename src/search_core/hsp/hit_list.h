@@ -8,6 +8,7 @@
 namespace quorl {
 
 struct QuorlHSPStream;
+struct QuorlHitSavingOptions;
 
 struct Quorl_HitList {
   int32_t list_count;     // HSP lists in use
@@ -44,6 +45,8 @@ int16_t Quorl_HSPResultsReverseOrder(Quorl_HSPResults* results);
 // Adds the list to the hit list of its query, which is made on first need.
 int16_t Quorl_HSPResultsInsertHSPList(Quorl_HSPResults* results, Quorl_HSPList* hsp_list,
                                       int32_t max_lists);
+// Drops the HSPs with an e-value above the limit, and subjects that have no others.
+void reap_by_evalue(Quorl_HSPResults* results, const QuorlHitSavingOptions* hit_options);
 // Drops HSPs whose query range is covered by `cull_limit` better ones.
 int16_t Quorl_HSPResultsPerformCulling(Quorl_HSPResults* results, const QuorlQueryInfo* query_info,
                                        int32_t cull_limit, int32_t query_length);
