@@ -1,6 +1,7 @@
 #include "search_api/program_start.h"
 
 #include <algorithm>
+#include <array>
 
 #include "objects/entry.h"
 #include "runtime/errors/error_log.h"
@@ -8,6 +9,8 @@
 #include "runtime/files/files.h"
 #include "runtime/settings/data_directory.h"
 #include "runtime/version.h"
+#include "seqdb/db_search_path.h"
+#include "seqdb/volume_format.h"
 
 namespace quorl {
 
@@ -15,6 +18,13 @@ namespace {
 
 bool read_arguments(const std::string& banner, std::span<Arg> options) {
   return Qel_GetArgs(banner.c_str(), static_cast<int16_t>(options.size()), options.data());
+}
+
+bool has_files(const std::string& database, bool is_protein) {
+  return std::ranges::any_of(
+      std::array{volume_file::kIndex, volume_file::kAlias}, [&](const char* ending) {
+        return !FindQuorlDBFile(volume_file_name(database, is_protein, ending)).empty();
+      });
 }
 
 }  // namespace
@@ -49,6 +59,14 @@ bool start_logged_program(const std::string& banner, std::span<Arg> options, con
   return true;
 }
 
+double evalue_limit(const Arg& option) {
+  if (option.floatvalue == 0) {
+    post_error("", SEV_WARNING, 0, 0, "-%c 0 stands for the default, %s", option.tag,
+               option.defaultvalue);
+  }
+  return option.floatvalue;
+}
+
 bool keeps_files(std::initializer_list<const char*> outputs,
                  std::initializer_list<const char*> inputs, const char* databases) {
   for (auto output = outputs.begin(); output != outputs.end(); ++output) {
@@ -67,12 +85,17 @@ OwnedReadDB open_searched(const char* names, bool is_protein) {
   OwnedReadDB database(readdb_new(names, is_protein));
   if (database) return database;
   const std::string list = names, whole = '"' + list + '"';
-  if (OwnedReadDB(readdb_new(names, !is_protein))) {
+  bool is_other_molecule = false;
+  for (const std::string& name : readdb_parse_db_names(list)) {
+    if (has_files(name, is_protein) || !has_files(name, !is_protein)) continue;
+    is_other_molecule = true;
     post_error("", SEV_WARNING, 0, 0,
                is_protein ? "%s holds nucleotides, but this search needs proteins"
                           : "%s holds proteins, but this search needs nucleotides",
-               names);
-  } else if (list.find(' ') != list.npos && OwnedReadDB(readdb_new(whole.c_str(), is_protein))) {
+               name.c_str());
+  }
+  if (is_other_molecule) return nullptr;
+  if (list.find(' ') != list.npos && OwnedReadDB(readdb_new(whole.c_str(), is_protein))) {
     post_error("", SEV_WARNING, 0, 0,
                "%s was taken for several names: for a database with a blank in its name write '%s'",
                names, whole.c_str());

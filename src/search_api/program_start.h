@@ -23,6 +23,10 @@ bool start_program(const std::string& banner, std::span<Arg> options);
 // names, and none ends the program by itself.
 bool start_logged_program(const std::string& banner, std::span<Arg> options, const Arg& log_file);
 
+// The e-value that an option allows. 0 stands for its default, with a warning: whoever asks for the
+// strictest limit gets none.
+double evalue_limit(const Arg& option);
+
 // False after a message when writing an output would destroy an input, a database that is read or
 // another output. Names may be null.
 bool keeps_files(std::initializer_list<const char*> outputs,

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstdlib>
+#include <cstring>
 #include <string>
 
 #include "objects/descriptor.h"
@@ -52,6 +54,27 @@ SeqLoc* query_location(const Bioseq* sequence, const QueryBatchOptions& options)
   return whole_location(id);
 }
 
+// Those that a note of the reader counts; gaps are none.
+int64_t count_lost_letters(const char* removed) {
+  int64_t count = 0;
+  for (const char* entry = std::strchr(removed, '\n'); entry; entry = std::strchr(entry, ',')) {
+    char* letter;  // behind a blank
+    const long number = std::strtol(++entry, &letter, 10);
+    if (std::isalpha(uint8_t(letter[1]))) count += number;
+  }
+  return count;
+}
+
+// Of a file of proteins that is told once, in place of what each query loses as nucleotides.
+void warn_of_lost_letters(long place, int32_t length, const char* removed,
+                          MoleculeCheck& molecule) {
+  const int64_t lost = removed ? count_lost_letters(removed) : 0;
+  const bool is_told = molecule.is_other();
+  molecule.add(length + lost, lost);
+  if (!molecule.is_other()) return warn_of_removed_letters(place, removed);
+  if (!is_told) molecule.warn("The query file");
+}
+
 }  // namespace
 
 int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, int32_t* counter,
@@ -82,8 +105,12 @@ int64_t QUORL_GetQuerySeqLoc(std::FILE* file, const QueryBatchOptions& options, 
     ++read;
     auto* sequence = record_of<Bioseq>(entry.get());
     const long place = *counter + read - 1;
-    warn_of_removed_letters(place, removed);
-    if (place == 1) warn_of_nucleotides(sequence, "The query file");
+    if (options.nucleotide) {
+      warn_of_lost_letters(place, sequence->length, removed, *options.molecule);
+    } else {
+      warn_of_removed_letters(place, removed);
+      if (place == 1) warn_of_nucleotides(sequence, "The query file");
+    }
     if (sequence->length < 1) {
       post_error("SearchAPI", SEV_WARNING, 0, 0, "Sequence number %ld had length %ld", place,
                  long(sequence->length));

@@ -3,8 +3,11 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <memory>
 
 #include "objects/forward.h"
+#include "objects/residue_codes.h"
+#include "seqaccess/fasta/molecule_check.h"
 
 namespace quorl {
 
@@ -19,6 +22,8 @@ struct QueryBatchOptions {
   int32_t start = 0, end = 0;       // the range of each query that is searched, from 1; 0 for all
   bool believe_query = false;       // definition lines begin with an identifier
   int32_t genetic_code = 0;         // noted in the records of nucleotides
+  // Of all batches: whether what is read as nucleotides are proteins.
+  std::shared_ptr<MoleculeCheck> molecule = std::make_shared<MoleculeCheck>(SEQCODE_IUPACNA);
 };
 
 // Reads the next batch as a chain of locations. Gives the letters of all its sequences, 0 at the

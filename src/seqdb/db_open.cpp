@@ -84,8 +84,7 @@ using Volumes = std::vector<OwnedReadDB>;
   throw OpenFailure();
 }
 
-// Of several databases the user gets those that are there. Programs open a list more than once, but
-// what is missing is told once.
+// Programs open a list more than once, but what is missing is told once.
 void warn_of_missing(const std::string& name) {
   static std::mutex lock;
   static std::set<std::string> told;
@@ -182,9 +181,11 @@ class Opener {
  public:
   explicit Opener(int options) : options_(options) {}
 
-  // All databases of a list; null when none is found.
+  // The databases of a list that are found; null when none is.
   OwnedReadDB open_list(std::string_view names, int molecule, const std::string& mask_names,
                         const std::string& kx_file);
+  // The others.
+  const std::vector<std::string>& missing() const { return missing_; }
   // Of all alias files that were read, without their endings.
   const std::vector<std::string>& alias_paths() const { return alias_paths_; }
 
@@ -201,6 +202,7 @@ class Opener {
   const std::shared_ptr<OpenFiles> files_ = OpenFiles::of_all_readers();
   std::vector<std::string> open_aliases_;  // outermost first
   std::vector<std::string> alias_paths_;
+  std::vector<std::string> missing_;
   std::map<std::string, std::shared_ptr<const CommonIndex>> common_indexes_;  // by directory
   std::shared_ptr<const RDBTaxInfo> tax_names_;
   bool tax_names_tried_ = false;
@@ -210,7 +212,7 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
                               const std::string& kx_file) {
   // Where there are masks, databases without one are left out.
   const std::vector<std::string> masks = readdb_parse_db_names(mask_names);
-  std::vector<std::string> databases = readdb_parse_db_names(names), missing;
+  std::vector<std::string> databases = readdb_parse_db_names(names);
   if (!masks.empty() && databases.size() > masks.size()) databases.resize(masks.size());
   std::shared_ptr<Int4List> kx_list;
   if (!kx_file.empty() && !(kx_list = Int4ListReadFromFile(kx_file))) throw OpenFailure();
@@ -234,7 +236,7 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
     if (!found) {
       // What an alias file lists is one database, which would be searched in part.
       if (!open_aliases_.empty()) refuse(name);
-      missing.push_back(name);
+      missing_.push_back(name);
     }
     bool first = true;
     for (OwnedReadDB& volume : unchain(std::move(found))) {
@@ -252,8 +254,6 @@ OwnedReadDB Opener::open_list(std::string_view names, int molecule, const std::s
       first = false;
     }
   }
-  // When nothing is found the caller says so.
-  if (!plain.empty() || !masked.empty()) std::ranges::for_each(missing, warn_of_missing);
   for (OwnedReadDB& volume : masked) {
     const bool searched_whole = std::ranges::any_of(plain, [&](const OwnedReadDB& other) {
       return is_whole(*other) && has_same_files(*other, *volume);
@@ -484,13 +484,16 @@ ReadDBFILE* readdb_new(const char* names, bool is_protein) {
 ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const char* mask_names,
                            const char* kx_file) {
   if (!names) return nullptr;
+  Opener opener(options);
   OwnedReadDB head;
   try {
-    head = Opener(options).open_list(names, molecule, mask_names ? mask_names : "",
-                                     kx_file ? kx_file : "");
+    head = opener.open_list(names, molecule, mask_names ? mask_names : "", kx_file ? kx_file : "");
   } catch (const OpenFailure&) {
     return nullptr;
   }
+  if (!head) return nullptr;  // the caller says so
+  std::ranges::for_each(opener.missing(), warn_of_missing);
+  if (!opener.missing().empty()) return nullptr;
   const auto cursor = std::make_shared<ReadDBCursor>();
   const auto subject_indexes = std::make_shared<SubjectIndexes>();
   int64_t next_oid = 0;

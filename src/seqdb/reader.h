@@ -124,9 +124,8 @@ enum : int {
   kReadDbTaxNames = 16,    // with the names of organisms
 };
 
-// Open the databases of a list of names. Names that aren't found are left out with a warning; null
-// when none is, and, after a message, when a file is damaged or missing, also one that an alias
-// file lists.
+// Open the databases of a list of names. Null when none is found, and, after a message, when some
+// aren't or a file is damaged or missing.
 ReadDBFILE* readdb_new(const char* names, bool is_protein);
 // With the paths of OID masks, in the order of the names, and a file of kx numbers for all.
 ReadDBFILE* readdb_new_ex2(const char* names, int molecule, int options, const char* mask_names,

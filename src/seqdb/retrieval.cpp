@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <optional>
 
 #include "objects/definition_line.h"
 #include "objects/ids/seqid.h"
@@ -68,35 +69,37 @@ struct Range {
   int32_t start = 0, stop = 0;  // from 1; 0 for the ends of the sequence
 };
 
-// "start,stop", with a blank, comma or semicolon between them.
-Range parse_range(const char* text) {
+// "start,stop", with a blank, comma or semicolon between them. Nothing, after a message, when they
+// aren't numbers.
+std::optional<Range> parse_range(const char* text) {
   static constexpr char kSeparators[] = " ,;";
-  const auto number = [&text](const char* which) {
+  bool is_sound = true;
+  const auto number = [&](const char* which) {
     text += std::strspn(text, kSeparators);
     const size_t length = std::strcspn(text, kSeparators);
     int32_t value = 0;
     if (std::from_chars(text, text + length, value).ptr != text + length) {
       post_error("seqdbfetch", SEV_ERROR, 0, 0, "%s location is not a number: %s", which, text);
+      is_sound = false;
     }
     text += length;
     if (value >= 0) return value;
     post_error("seqdbfetch", SEV_WARNING, 0, 0, "%s location is negative, setting to 0", which);
     return 0;
   };
-  const int32_t start = number("Starting");
-  return {start, number("Ending")};
+  const Range range = {number("Starting"), number("Ending")};
+  return is_sound ? std::optional(range) : std::nullopt;
 }
 
 // Prints what a request selects from one open database.
 class Printer {
  public:
-  Printer(const SeqdbfetchRequest& request, const ReadDBFILE* reader, std::FILE* out)
+  Printer(const SeqdbfetchRequest& request, Range range, const ReadDBFILE* reader, std::FILE* out)
       : request_(request),
+        range_(range),
         reader_(reader),
         out_(out),
-        whole_sequences_(out, request.line_length, request.keep_separators) {
-    if (request.range) range_ = parse_range(request.range);
-  }
+        whole_sequences_(out, request.line_length, request.keep_separators) {}
 
   bool print(int32_t oid) { return request_.taxonomy ? print_taxonomy(oid) : print_fasta(oid); }
   bool print_fasta(int32_t oid);  // the selected part
@@ -111,10 +114,10 @@ class Printer {
   SeqLoc* selected_part(const Bioseq* sequence) const;
 
   const SeqdbfetchRequest& request_;
+  const Range range_;
   const ReadDBFILE* const reader_;
   std::FILE* const out_;
   StoredFasta whole_sequences_;
-  Range range_;
 };
 
 // Null for a whole sequence that is read forwards.
@@ -411,7 +414,9 @@ int Seqdbfetch_Search_ex(const SeqdbfetchRequest& given, std::FILE* out) {
     print_full_information(reader.get(), request, out);
     return kFetchOk;
   }
-  Printer printer(request, reader.get(), out);
+  const std::optional<Range> range = parse_range(request.range ? request.range : "");
+  if (!range) return kFetchBadInput;
+  Printer printer(request, *range, reader.get(), out);
   if (request.pig != -1) {
     const int32_t oid = readdb_pig2oid(reader.get(), request.pig);
     if (oid >= 0) return printer.print_fasta(oid) ? kFetchOk : kFetchNotFound;

@@ -32,7 +32,7 @@ struct SeqdbfetchRequest {
 
 enum SeqdbfetchStatus : int {
   kFetchOk = 0,
-  kFetchBadInput = 1,  // the file of identifiers, or databases of both kinds of molecule
+  kFetchBadInput = 1,  // the file of identifiers, the range, or databases of both molecules
   kFetchNoDatabase = 2,
   kFetchNotFound = 3,
   kFetchNoTaxonomy = 4,

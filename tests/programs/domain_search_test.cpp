@@ -7,6 +7,7 @@
 #include "legacy_engine/front/engine.h"
 #include "legacy_engine/front/profile_databases.h"
 #include "legacy_engine/iterate/included_subjects.h"
+#include "record_utils/domain_features.h"
 #include "search_api/genetic_codes.h"
 #include "seqaccess/fasta/fasta_reader.h"
 #include "seqaccess/records/align_scores.h"
@@ -39,8 +40,8 @@ class DomainSearches : public ProgramTest {
     scores.resize(scores.size() - 3);
     const std::string length = std::to_string(letters.size());
     return "PssmWithParameters ::= { pssm { isProtein TRUE , numRows 28 , numColumns " + length +
-           " , byRow FALSE , query seq { id { local str \"" + name + "\" } , descr { title \"" +
-           name + " a domain\" } , inst { repr raw , mol aa , length " + length +
+           " , byRow FALSE , query seq { id { local str \"" + name +
+           "\" } , descr { title \"a domain\" } , inst { repr raw , mol aa , length " + length +
            " , seq-data zorveaa \"" + letters + "\" } } , finalData { scores {\n" + scores +
            " } , lambda { 267, 10, -3 } , kappa { 41, 10, -3 } , h { 14, 10, -2 } , "
            "scalingFactor " +
@@ -215,6 +216,35 @@ TEST_F(DomainSearches, AreOpenToCallersOfTheOlderEngine) {
   EXPECT_TRUE(searched);
   ASSERT_EQ(found.size(), 1u);
   EXPECT_TRUE(found[0].starts_with("d1 from 4")) << found[0];
+}
+
+TEST_F(DomainSearches, OfTheOlderEngineNameTheirDomains) {
+  const std::string letters = random_.protein(90);
+  std::string record = scoremat("d0", letters);
+  const auto replace = [&record](std::string_view old, const char* text) {
+    record.replace(record.find(old), old.size(), text);
+  };
+  replace("local str \"d0\"", "general { db \"Pfam\" , tag str \"pfam1\" }");
+  replace("a domain", "first, A domain. More.");
+  write("a.asnt", record);
+  replace("pfam1", "pfam2");
+  replace("first", "second");
+  write("b.asnt", record);
+  const OwnedEntry query = make_sequence("lcl|query", letters, false);
+  const OwnedLocation where(whole_location(sequence_of(query)->id));
+  const OwnedOptions options(QUORLOptionNew("quorlp", true));
+  const auto domain_in = [&](const std::string& file, const std::string& indexed) {
+    EXPECT_EQ(run("ls " + file + " >list; domdbmake -i list -n domains -o " + indexed).status, 0);
+    const std::unique_ptr<RPSInfo> profiles = RPSInitEx("domains", true, options.get());
+    const Owned<SeqAlign, SeqAlignSetFree> found(
+        RPSQuorlSearch(*profiles, where.get(), *options, nullptr, nullptr));
+    const std::vector<PelmaxHit> hits = RPSBgetPelmaxHits(found.get());
+    return hits.empty() ? ""
+                        : hits[0].accession + "/" + hits[0].short_name + "/" + hits[0].definition;
+  };
+  EXPECT_EQ(domain_in("a.asnt", "T"), "pfam1/first/A domain");
+  EXPECT_EQ(domain_in("a.asnt", "F"), "//gnl|Pfam|pfam1 first, A domain. More.");
+  EXPECT_EQ(domain_in("b.asnt", "F"), "//gnl|Pfam|pfam2 second, A domain. More.");
 }
 
 TEST_F(DomainSearches, OfTheOlderEngineNeedNoParameters) {

@@ -80,6 +80,7 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
   write("reads.fq", "@a\nACGTACGT\n+\nCCCCAAAA\n");
   write("packed.gz", "\x1f\x8b\x08");
   write("motif", "PA  A-C-D\n");
+  write("malformed", "PA  [A1]-C-D\n");
   ASSERT_EQ(run("seqdbmake -i p.fa -n 'my db'").status, 0);
   std::filesystem::create_directories("taken.phr/full");
   const std::vector<std::pair<std::string, std::string>> cases = {
@@ -91,11 +92,17 @@ TEST_F(OddInputs, WhatCantBeDoneIsTold) {
       {"qmain -p filter -i packed.gz", "packed.gz is not in FASTA format"},
       {"motifseed -i packed.gz -k motif", "packed.gz is not in FASTA format"},
       {"qmain -p quorlp -d missing -i p.fa", "Unable to open missing"},
+      {"qmain -p quorlp -d 'p missing' -i p.fa", "WARNING: Unable to open missing\n"},
+      {"qprofile -d 'missing p' -i p.fa", "WARNING: Unable to open missing\n"},
+      {"qgreedy -d 'n p' -i n.fa", "p holds proteins, but this search needs nucleotides"},
       {"qmain -p quorlp -d n -i p.fa", "n holds nucleotides, but this search needs proteins"},
       {"qgreedy -d p -i n.fa", "p holds proteins, but this search needs nucleotides"},
       {"qprofile -d 'my db' -i p.fa", "write '\"my db\"'"},
       {"qmain -p quorlp -d p.fa -i p.fa", "p.fa is a file, but no database"},
       {"qdomain -d p -i p.fa", "p holds sequences, but no domains"},
+      {"motifseed -p patseedp -d p -i p.fa -k malformed", "Left out: [A1]-C-D"},
+      {"qprofile -p patseedp -d p -i p.fa -k malformed", "Left out: [A1]-C-D"},
+      {"qprofile -d p -i p.fa -S 900", "Sequence number 1 has no letters in the range"},
       {"qmain -p quorly -d p -i p.fa", "quorly"},
       {"qmain -p quorlx -d p -i n.fa -Q 99", "no genetic code 99"},
       {"qmain -p tquorln -d n -i p.fa -D 99", "no genetic code 99"},
@@ -141,6 +148,27 @@ TEST_F(OddInputs, WhatCanBeDoneButWasHardlyMeantIsTold) {
     const Outcome outcome = run(line);
     EXPECT_EQ(outcome.status, 0) << line << "\n" << outcome.err;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << line << "\n" << outcome.err;
+  }
+}
+
+TEST_F(OddInputs, WhatConcernsAllQueriesIsToldOnce) {
+  const std::string proteins =
+      "The query file seems to hold proteins, but was read as nucleotides\n";
+  const std::vector<std::pair<std::string, std::string>> cases = {
+      {"qmain -p quorlp -d p -i p.fa -z 5,000,000", "-z 5,000,000 is read as 5\n"},
+      {"qmain -p quorlp -d p -i p.fa -e 0,001", "-e 0 stands for the default, 10.0\n"},
+      {"qprofile -d p -i p.fa -j 2 -C x.chk", "-C x.chk keeps the last profile only"},
+      {"qmain -p quorln -d n -i p.fa", proteins},
+      {"qmain -p quorln -d n -i p.fa -V T", proteins},
+      {"qgreedy -d n -i p.fa", proteins},
+  };
+  for (const auto& [line, message] : cases) {
+    const Outcome outcome = run(line);
+    EXPECT_EQ(outcome.status, 0) << line << "\n" << outcome.err;
+    const size_t place = outcome.err.find(message);
+    EXPECT_NE(place, std::string::npos) << line << "\n" << outcome.err;
+    EXPECT_EQ(outcome.err.find(message, place + 1), std::string::npos) << line;
+    EXPECT_EQ(outcome.err.find("illegal characters"), std::string::npos) << line;
   }
 }
 
@@ -249,10 +277,11 @@ TEST_F(OddInputs, InputsAreNotOverwritten) {
 
 TEST_F(OddInputs, WhatIsLeftOutOfQueriesIsTold) {
   write("aligned.fa", ">a\nMKV--LAAGW?K\n");
+  write("bases.fa", ">a\nACGTEACGTACG-T\n");
   write("nul.fa", std::string(">a\nMKVLAAGWK\0LLSDA\n", 19));
   const std::pair<const char*, const char*> cases[] = {
       {"-p quorlp -d p -i aligned.fa", "Sequence number 1, 3 illegal characters were removed"},
-      {"-p quorln -d n -i p.fa", "illegal characters were removed"},
+      {"-p quorln -d n -i bases.fa", "Sequence number 1, 2 illegal characters were removed"},
       {"-p quorlp -d p -i nul.fa", "lines are read only up to there"},
       {"-p quorlp -d p -i p.fa -L 9000,9100", "Sequence number 2 has no letters in the range"},
       {"-p quorlp -d p -i p.fa -L 10-20", "The range \"10-20\" is read as 10,0"}};

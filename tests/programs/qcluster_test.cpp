@@ -249,7 +249,8 @@ TEST_F(Qcluster, TellsWhichOptionsHaveNoEffect) {
 TEST_F(Qcluster, RefusesWhatItCannotDo) {
   write("twice.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|a\n" + random_.protein(50) + "\n");
   write("other.fa", ">a\n" + random_.protein(50) + "\n>b\n" + random_.protein(50) + "\n");
-  write("short.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|b\nMK\n");
+  write("short.fa", ">lcl|a\n" + random_.protein(50) + "\n>lcl|b\nMK\n>lcl|c\n" +
+                        random_.protein(50) + "\n>lcl|d\nXXXXXXXXXX\n");
   clusters("-i twice.fa -e F -s other");
   write("damaged", read("other") + std::string(32, '\x7F'));
   write("cut", read("other") + std::string(31, '\0'));
@@ -277,7 +278,8 @@ TEST_F(Qcluster, RefusesWhatItCannotDo) {
            {"-i in.fa -W 5", "Valid wordsize range is 2 to 3"},
            {"-d rotten", "Failed to process query number 1"},
            {"-i twice.fa", "non-unique sequence identifiers"},
-           {"-i short.fa", "Failed to process query number 1"}}) {
+           {"-i short.fa", "Failed to process query number 1: b\n"},
+           {"-i short.fa", "Failed to process query number 3: d\n"}}) {
     const Outcome outcome = run("qcluster " + options);
     EXPECT_EQ(outcome.status, 1) << options;
     EXPECT_NE(outcome.err.find(message), std::string::npos) << options << "\n" << outcome.err;

@@ -106,6 +106,7 @@ TEST_F(Seqdbfetch, DumpsWhatBelongsToASubset) {
 TEST_F(Seqdbfetch, TellsWhatItCantDo) {
   const std::vector<std::tuple<std::string, int, std::string>> cases = {
       {"-d none -D 1", 2, "Cannot initialize readdb for none database"},
+      {"-d 'p none' -s 7", 2, "Unable to open none"},
       {"-d 'p n' -D 1", 1, "mismatched protein/nucleotide"},
       {"-d p -s '5,7'", 3, "Entry \"5\" not found"},
       {"-d p -i gone", 1, "Could not open gone"},
@@ -114,6 +115,8 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
       {"-d p -P 5", 3, "PIG 5 not found"},
       {"-d p -s 7 -T T", 4, "Taxonomy information is not available"},
       {"-d p -s 7 -o /none/x", 1, "Could not open /none/x"},
+      {"-d p -s 7 -L 1-3", 1, "Starting location is not a number: 1-3"},
+      {"-d p -s 7 -L 1,3x", 1, "Ending location is not a number: 3x"},
       {"-d p", 0, "No sequences are named with -s or -i"},
       {"-d p -s 7 -i gone", 0, "-i has no effect"},
       {"-d p -s 7 -D 1", 0, "-s and -i have no effect"},
@@ -124,21 +127,17 @@ TEST_F(Seqdbfetch, TellsWhatItCantDo) {
     EXPECT_EQ(result.status, status) << options;
     EXPECT_NE(result.err.find(message), std::string::npos) << options << "\n" << result.err;
   }
-  // So is what remains of several databases, and what is missing is told.
-  const Outcome rest = run("seqdbfetch -d 'p none' -s 7");
-  EXPECT_EQ(rest.out, run("seqdbfetch -d p -s 7").out);
-  EXPECT_EQ(rest.err, "[seqdbfetch] WARNING: Unable to open none\n");
-  EXPECT_EQ(rest.status, 0);
+  EXPECT_EQ(run("seqdbfetch -d p -s 7 -L 1-3").out, "");
   write("bare.fa", ">a\nMKVLAW\n");
   ASSERT_EQ(run("seqdbmake -i bare.fa").status, 0);
   EXPECT_NE(run("seqdbfetch -d bare.fa -s a").err.find("seqdbmake -o T"), std::string::npos);
   // Whatever else is asked for is still printed.
   EXPECT_EQ(run("seqdbfetch -d p -s '5,7'").out, run("seqdbfetch -d p -s 7").out);
   // A range that the sequence doesn't have gives the whole of it.
-  for (const auto& [range, message] : {std::pair("5,2", "The range 5,2 ends before it begins."),
-                                       std::pair("7,0", "From location cannot be greater than 6."),
-                                       std::pair("1,7", "From location cannot be greater than 6."),
-                                       std::pair("x", "Starting location is not a number: x")}) {
+  for (const auto& [range, message] :
+       {std::pair("5,2", "The range 5,2 ends before it begins."),
+        std::pair("7,0", "From location cannot be greater than 6."),
+        std::pair("1,7", "From location cannot be greater than 6.")}) {
     const Outcome result = run(std::string("seqdbfetch -d p -s 7 -L ") + range);
     EXPECT_NE(result.out.find("MKVLAW"), std::string::npos) << range;
     EXPECT_NE(result.err.find(message), std::string::npos) << range;

@@ -72,6 +72,15 @@ TEST_F(Arguments, ComeFromTheCommandLineOverTheDefaults) {
   EXPECT_EQ(real_.floatvalue, 0);
 }
 
+TEST_F(Arguments, TellHowANumberIsReadThatOtherTextFollows) {
+  ASSERT_TRUE(parse({"-o", "x", "-e", "0,001"}));
+  EXPECT_NE(shown.find("-e 0,001 is read as 0"), std::string::npos) << shown;
+  ASSERT_TRUE(parse({"-o", "x", "-n1.5e0"}));
+  EXPECT_NE(shown.find("-n 1.5e0 is read as 1"), std::string::npos) << shown;
+  ASSERT_TRUE(parse({"-o", "x", "-n", "7 ", "-e", "1e-3"}));
+  EXPECT_EQ(shown, "");
+}
+
 TEST_F(Arguments, AreRefusedWithAMessage) {
   const struct {
     std::vector<const char*> words;

@@ -90,13 +90,12 @@ TEST_F(Opening, RefusesDamagedFiles) {
   EXPECT_FALSE(OwnedReadDB(readdb_new("a", false)));
 }
 
-TEST_F(Opening, LeavesOutNamesButNoPartOfADatabase) {
+TEST_F(Opening, TakesNoPartOfWhatIsNamedForTheWhole) {
   write_proteins("a", {"MK"});
   write("list.pal", "DBLIST a lost\n");
   write("outer.pal", "DBLIST list\n");
   const CollectedPosts posts;
-  EXPECT_EQ(volumes(open("a missing").get()), "a ");
-  EXPECT_EQ(volumes(open("missing a").get()), "a ");
+  for (const char* names : {"a missing", "missing a"}) EXPECT_FALSE(open(names)) << names;
   EXPECT_EQ(posts.lines(), "Unable to open missing\n") << "once in a program";
   for (const char* names : {"list", "a list", "outer"}) EXPECT_FALSE(open(names)) << names;
   EXPECT_NE(posts.lines().find("Unable to open lost\n"), std::string::npos);

@@ -7,6 +7,8 @@
 
 #include "apps/domdbmake/database_files.h"
 #include "apps/domdbmake/scoremat_profile.h"
+#include "objects/definition_line.h"
+#include "objects/ids/seqid.h"
 #include "objects/residue_codes.h"
 #include "objects/score_matrix.h"
 #include "objects/sequence.h"
@@ -16,7 +18,10 @@
 #include "runtime/process_main.h"
 #include "runtime/record.h"
 #include "runtime/settings/arguments.h"
+#include "runtime/text/text.h"
 #include "search_api/program_start.h"
+#include "search_api/report/tabular_report.h"
+#include "seqaccess/records/bioseq_access.h"
 #include "seqdb/write/writer.h"
 
 namespace quorl {
@@ -90,6 +95,16 @@ bool report(const char* problem, const std::string& file) {
   return false;
 }
 
+// Without an index the identifier stays before the title, as that of a FASTA sequence does.
+SDMStatus add_sequence(SDMWriter* writer, const Bioseq* sequence) {
+  if (options_table[kParseIds].intvalue) return SDMAddBioseq(writer, sequence);
+  std::string title = without_local_tag(seqid_text(sequence->id, SEQID_TEXT_FASTA_LONG));
+  if (const char* text = BioseqGetTitle(sequence)) title = title + " " + text;
+  const Owned<QuorlDefLine, QuorlDefLineSetFree> line(QuorlDefLineNew());
+  line->title = Qel_StringSave(title.c_str());
+  return SDMAddBioseq(writer, sequence, line.get());
+}
+
 // Adds the profile of a file and its sequence. False after a message.
 bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWriter* sequences,
               ProfileDatabaseFiles* profiles) {
@@ -112,7 +127,7 @@ bool add_file(const std::string& path, const ScorematDefaults& defaults, SDMWrit
   // Every entry of the sequence database needs its profile.
   const std::optional<ScorematProfile> profile = make_profile(*record, numbers, defaults);
   if (!profile || !profiles->accepts(*profile)) return report("RPS update failed for", path);
-  if (SDMAddBioseq(sequences, query) != kSdmAdded) return report("DB update failed for", path);
+  if (add_sequence(sequences, query) != kSdmAdded) return report("DB update failed for", path);
   profiles->add(*profile);
   return true;
 }

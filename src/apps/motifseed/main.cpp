@@ -152,11 +152,12 @@ int16_t MotifSearch::run(SeedProgram program, std::FILE* query_file, std::FILE* 
   search_.align = &align_;
 
   const std::vector<SeedPattern> patterns = read_patterns(pattern_file, program.mode);
+  const int16_t done = are_malformed(patterns, params) ? 1 : 0;
   if (program.mode == SeedMode::kListDatabase) {
     if (!open_database()) return 1;
     search_pat(search_, patterns);
     print();
-    return 0;
+    return done;
   }
   if (program.mode != SeedMode::kListQuery) {
     scores_ = read_matrix(program.is_nucleotide);
@@ -165,7 +166,8 @@ int16_t MotifSearch::run(SeedProgram program, std::FILE* query_file, std::FILE* 
   }
   if (!read_query(query_file)) return 2;
   if (program.mode != SeedMode::kListQuery && !open_database()) return 1;
-  return search_patterns(patterns, program.mode);
+  const int16_t status = search_patterns(patterns, program.mode);
+  return status ? status : done;
 }
 
 bool MotifSearch::open_database() {

@@ -1,11 +1,13 @@
 // Each protein is searched against those that come after it, so that no pair is found twice.
 // Queries go through the database in groups, each in one thread.
 #include <algorithm>
+#include <cstring>
 #include <memory>
 #include <numeric>
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -24,6 +26,7 @@
 #include "objects/sequence.h"
 #include "runtime/errors/error_post.h"
 #include "runtime/errors/held_posts.h"
+#include "search_core/engine/residue_codes.h"
 
 namespace quorl {
 
@@ -31,14 +34,20 @@ namespace {
 
 using Searches = std::vector<std::unique_ptr<QuorlSearchBlk>>;
 
+struct Failure {
+  int32_t query;
+  QuorlErrorList messages;
+};
+// Nothing when the query can be searched; there is no search of one that can't be read.
+std::optional<Failure> failure_of(int32_t query, const QuorlSearchBlk* search) {
+  if (!search) return Failure{query, {}};
+  return search->query_invalid ? std::optional(Failure{query, search->error_list}) : std::nullopt;
+}
+
 struct QueryGroup {
   std::span<const int32_t> queries;
   std::vector<Neighbours> pairs;
   std::vector<ErrorDescription> posts;  // of its thread
-  struct Failure {
-    int32_t query;
-    QuorlErrorList messages;
-  };
   std::optional<Failure> failure;
 };
 
@@ -90,10 +99,8 @@ class GroupSearch {
     Searches searches;
     for (const int32_t query : group_.queries) {
       auto search = set_up(query);
-      if (!search || search->query_invalid) {
-        group_.failure = {query, search ? std::move(search->error_list) : QuorlErrorList()};
-        break;
-      }
+      group_.failure = failure_of(query, search.get());
+      if (group_.failure) break;
       searches.push_back(std::move(search));
     }
     if (!searches.empty() && !scan(searches)) {  // a subject can't be read
@@ -103,6 +110,12 @@ class GroupSearch {
     std::ranges::sort(group_.pairs, {},
                       [](const Neighbours& pair) { return std::pair(pair.query, pair.subject); });
     group_.posts = posts.take();
+  }
+
+  // Nothing when the query can be searched.
+  std::optional<Failure> check(int32_t query) {
+    const HeldPosts posts;  // which say less than the failure
+    return failure_of(query, set_up(query).get());
   }
 
  private:
@@ -197,6 +210,7 @@ class ProteinSearch {
   }
 
   bool run() {
+    if (!can_search_all()) return false;
     const PossibleLinks* possible_links = possible_links_ ? &*possible_links_ : nullptr;
     return search_in_order(
         search_.options.thread_count, groups_.size(),
@@ -206,6 +220,35 @@ class ProteinSearch {
 
  private:
   static constexpr int32_t kProgressStep = 1000;  // queries
+
+  // Names those that can't be searched: the search itself might come to them after hours.
+  bool can_search_all() const {
+    QueryGroup group;
+    GroupSearch search(search_, nullptr, &group);
+    bool all = true;
+    for (int32_t i = done_; i < search_.sequences.count(); ++i) {
+      const std::optional<Failure> failure = is_odd(i) ? search.check(i) : std::nullopt;
+      if (failure) post_failure(*failure);
+      all &= !failure;
+    }
+    return all;
+  }
+
+  // Has it no room for two words, or no letter that stands for one amino acid?
+  bool is_odd(int32_t query) const {
+    const uint8_t* letters = nullptr;
+    const int32_t length = readdb_get_sequence(search_.database, query, &letters);
+    if (length < 2 * search_.options.word_length) return true;
+    return std::ranges::none_of(std::string_view("ACDEFGHIKLMNPQRSTVWY"), [&](char letter) {
+      return std::memchr(letters, AMINOACID_TO_ZORVSTDAA[uint8_t(letter)], size_t(length));
+    });
+  }
+
+  void post_failure(const Failure& failure) const {
+    QuorlErrorPrint(failure.messages);
+    post_error("qcluster", SEV_ERROR, 0, 0, "Failed to process query number %d: %s", failure.query,
+               search_.sequences.name(failure.query).c_str());
+  }
 
   // Sequences that can be linked are of similar length, so queries that are have most subjects in
   // common.
@@ -234,9 +277,7 @@ class ProteinSearch {
     std::erase_if(pairs, [this](const Neighbours& pair) { return is_stored(pair); });
     if (search_.neighbour_file) write_neighbours(pairs, search_.neighbour_file);
     if (group->failure) {
-      QuorlErrorPrint(group->failure->messages);
-      post_error("qcluster", SEV_ERROR, 0, 0, "Failed to process query number %ld",
-                 static_cast<long>(group->failure->query));
+      post_failure(*group->failure);
       return false;
     }
     int32_t step = done_ / kProgressStep;

@@ -120,7 +120,7 @@ void s_FillOptions(SQuorlOptions* options) {
   QUORL_FillExtensionOptions(options->ext_options, program, false, integer(kArgXdrop),
                              integer(kArgXdropFinal));
   options->score_options->gapped = true;
-  QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
+  QUORL_FillHitSavingOptions(options->hit_options, evalue_limit(myargs[kArgEvalue]),
                              std::max(integer(kArgDescriptions), integer(kArgAlignments)), true, 0,
                              0);
   set_effective_lengths(options, real(kArgDbLength), real(kArgSearchSpace));

@@ -9,6 +9,7 @@
 #include "runtime/record.h"
 #include "search_api/genetic_codes.h"
 #include "search_api/program_run.h"
+#include "search_api/program_start.h"
 #include "search_api/query_range.h"
 #include "search_api/search_messages.h"
 #include "search_api/search_options.h"
@@ -74,7 +75,7 @@ int16_t QUORL_FillOptions(SQuorlOptions* options, Quorl_SummaryReturn* summary) 
                              bits(kArgXdropFinal));
 
   QuorlHitSavingOptions* saving = options->hit_options;
-  QUORL_FillHitSavingOptions(saving, real(kArgEvalue),
+  QUORL_FillHitSavingOptions(saving, evalue_limit(myargs[kArgEvalue]),
                              std::max(integer(kArgDescriptions), integer(kArgAlignments)), true, 0,
                              kDiagonalSeparation);
   saving->hsps_per_subject = integer(kArgMaxHsps);

@@ -7,6 +7,7 @@
 #include "runtime/errors/error_post.h"
 #include "runtime/text/text.h"
 #include "search_api/genetic_codes.h"
+#include "search_api/program_start.h"
 #include "search_api/search_options.h"
 #include "search_core/engine/options.h"
 #include "search_core/lookup/lookup_table.h"
@@ -245,7 +246,7 @@ void s_FillOptions(SQuorlOptions* options) {
                              integer(kArgXdropFinal));
   set_scoring(options);
   set_word_search(options, greedy);
-  QUORL_FillHitSavingOptions(options->hit_options, real(kArgEvalue),
+  QUORL_FillHitSavingOptions(options->hit_options, evalue_limit(myargs[kArgEvalue]),
                              std::max(integer(kArgDescriptions), integer(kArgAlignments)),
                              options->score_options->gapped, integer(kArgCulling), 0);
   if (integer(kArgCulling) > 0) warn("The option -K has no effect without -V T: all hits are kept");

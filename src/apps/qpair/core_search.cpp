@@ -12,6 +12,7 @@
 #include "search_api/mask_locations.h"
 #include "search_api/pair_search.h"
 #include "search_api/program_names.h"
+#include "search_api/program_start.h"
 #include "search_api/query_filters.h"
 #include "search_api/report/report_driver.h"
 #include "search_api/search_messages.h"
@@ -32,7 +33,7 @@ bool Qpair_SummaryOptionsSet(uint8_t program, QUORL_SummaryOptions* settings) {
     return false;
   }
   settings->hint = kUsualWords;
-  settings->expect = real(kArgEvalue);
+  settings->expect = evalue_limit(myargs[kArgEvalue]);
   if (settings->program == kPairQuorln) {
     settings->mismatch = integer(kArgMismatch);
     settings->match = integer(kArgMatch);

@@ -185,6 +185,12 @@ bool set_composition(QUORL_OptionsBlk* options) {
 bool believes_query() { return integer(kArgBelieveQuery) || integer(kArgScorematInput) != 0; }
 bool hides_query_ids() { return !believes_query() && integer(kArgView) == kViewPairwise; }
 
+bool misses_region(int32_t query_length) {
+  if (query_length < 1 || searches_pattern()) return false;
+  const int32_t end = integer(kArgQueryEnd);
+  return integer(kArgQueryStart) > (end > 0 ? std::min(end, query_length) : query_length);
+}
+
 bool check_arguments() {
   const int32_t input = integer(kArgScorematInput);
   const int32_t output = integer(kArgScorematOutput);

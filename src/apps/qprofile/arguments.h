@@ -68,6 +68,8 @@ inline const char* text(ProfileArgument argument) { return myargs[argument].strv
 bool believes_query();
 // Whether nobody sees under which identifiers the queries are searched.
 bool hides_query_ids();
+// Whether none of a query's letters lie where -S and -H have words taken. Patterns need no words.
+bool misses_region(int32_t query_length);
 
 // False after a message about options that don't go together, or would write over an input.
 bool check_arguments();

@@ -112,6 +112,7 @@ int16_t Qel_Main() {
     group = std::move(next);
   }
   queries.post_end();
+  any_searched &= !wanted || !are_malformed(wanted->patterns, wanted->params);
   return report.close() && any_searched ? 0 : 1;
 }
 

@@ -28,9 +28,13 @@ std::nullptr_t refuse(const char* text, const char* name = "") {
   return nullptr;
 }
 
-std::unique_ptr<ProfileQuery> new_query(SeqEntry* entry, SeqLoc* lower_case) {
+std::unique_ptr<ProfileQuery> new_query(SeqEntry* entry, SeqLoc* lower_case, long place) {
   auto query = std::make_unique<ProfileQuery>(entry, lower_case);
   if (!query->query()) return refuse("Unable to obtain bioseq\n");
+  if (misses_region(query->query()->length)) {
+    post_error("qprofile", SEV_WARNING, 0, 0,
+               "Sequence number %ld has no letters in the range that was asked for", place);
+  }
   return query;
 }
 
@@ -48,7 +52,7 @@ std::unique_ptr<ProfileQuery> read_scoremat_query() {
   if (!record->pssm || !record->pssm->query) {
     return refuse("Cannot read query sequence from scoremat\n");
   }
-  return new_query(std::exchange(record->pssm->query, nullptr), nullptr);
+  return new_query(std::exchange(record->pssm->query, nullptr), nullptr, 1);
 }
 
 Bioseq* make_searched(const Bioseq* query) {
@@ -95,6 +99,10 @@ std::unique_ptr<ProfileQuery> QueryReader::read_first() {
   warn_of_nucleotides(query->query(), name);
   if (text(kArgMatrixOutput) || text(kArgRestart) || text(kArgAlignmentRestart)) {
     warn_of_further_queries(file_, name, 1);
+  } else if (text(kArgCheckpoint) && integer(kArgRounds) != 1 && has_further_queries(file_)) {
+    post_error("qprofile", SEV_WARNING, 0, 0,
+               "-C %s keeps the last profile only: each query replaces that of the one before",
+               text(kArgCheckpoint));
   }
   return query;
 }
@@ -117,7 +125,7 @@ std::unique_ptr<ProfileQuery> QueryReader::read_fasta_query() {
                                          integer(kArgLowerCase) ? &lower_case : nullptr);
   const Owned<char> removed_letters(removed);
   warn_of_removed_letters(++place_, removed);
-  return entry ? new_query(entry, lower_case) : nullptr;
+  return entry ? new_query(entry, lower_case, place_) : nullptr;
 }
 
 }  // namespace quorl

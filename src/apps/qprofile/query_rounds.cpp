@@ -66,7 +66,12 @@ QueryRounds::QueryRounds(std::unique_ptr<ProfileQuery> query, const ProfileSetti
                                        settings.options);
   std::ranges::move(posts.take(), std::back_inserter(query_->posts));
   settings.options->lowercase_mask = nullptr;
-  is_refused_ = search_ && has_errors(search_->error_list);
+  if (!search_) return;
+  is_refused_ = has_errors(search_->error_list);
+  if (misses_region(query_->query()->length)) {
+    is_refused_ = true;
+    search_->error_list.clear();  // the reader has told
+  }
 }
 
 bool QueryRounds::begin() const {

@@ -29,6 +29,7 @@
 #include "search_core/lookup/profile_file.h"
 #include "seqaccess/locations/seqloc.h"
 #include "seqaccess/records/bioseq_access.h"
+#include "seqdb/fetch_procedure.h"
 
 namespace quorl {
 
@@ -229,8 +230,14 @@ std::unique_ptr<RPSInfo> RPSInitEx(const char* database, bool query_is_protein,
     options->gap_extend_cost = info.gap_extend;
     options->matrix_scale = info.scale_factor;
   }
-  return std::make_unique<RPSInfo>(
-      RPSInfo{std::move(sequences), std::move(profiles), query_is_protein});
+  ReadDBBioseqFetchEnable("qdomain", database, false, true);
+  return std::unique_ptr<RPSInfo>(
+      new RPSInfo{std::move(sequences), std::move(profiles), query_is_protein});
+}
+
+RPSInfo::~RPSInfo() {
+  ReadDBBioseqFetchDisable();
+  ObjMgrFreeCache(kAllUnlocked);  // the next database may use the same identifiers
 }
 
 SeqAlign* RPSQuorlSearch(const RPSInfo& info, const SeqLoc* query, const QUORL_OptionsBlk& options,

@@ -19,11 +19,13 @@ class ProfileDatabase;  // search_api/profile_setup.h
 struct QUORL_OptionsBlk;
 struct QuorlOtherReturns;  // front/engine.h
 
-// An open profile database, for any number of searches in any thread.
+// An open profile database, for any number of searches in any thread. As long as it is open, the
+// thread that has opened it also finds the profiles' names (BioseqLockById); that thread closes it.
 struct RPSInfo {
   OwnedReadDB database;  // the consensus sequences of the profiles
   std::shared_ptr<const ProfileDatabase> profiles;
   bool query_is_protein;  // else the six frames of nucleotides are searched
+  ~RPSInfo();
 };
 // Null when there is no such database. One without its profiles ends the program with a message.
 // Options, which may be null, get the matrix, the costs and the scale of the profiles.

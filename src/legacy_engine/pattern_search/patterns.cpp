@@ -193,6 +193,13 @@ std::vector<SeedPattern> read_patterns(std::FILE* file, SeedMode mode) {
   return patterns;
 }
 
+bool are_malformed(std::span<const SeedPattern> patterns, const SeedSearchParams& params) {
+  return !patterns.empty() && std::ranges::none_of(patterns, [&params](const auto& pattern) {
+    CompiledPattern compiled;
+    return init_pattern(pattern.text, params, &compiled, nullptr);
+  });
+}
+
 std::string pat_write_head(const SeedPattern& pattern) {
   return "\nID  " + pattern.name + "PA  " + pattern.text + "\n";
 }

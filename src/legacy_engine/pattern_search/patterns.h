@@ -11,6 +11,7 @@
 #include <array>
 #include <cstdint>
 #include <cstdio>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -58,6 +59,8 @@ struct SeedPattern {
 };
 // All patterns of a file; for SeedMode::kHitFile of a hit file.
 std::vector<SeedPattern> read_patterns(std::FILE* file, SeedMode mode);
+// Whether there are patterns, of which none can be used.
+bool are_malformed(std::span<const SeedPattern> patterns, const SeedSearchParams& params);
 
 // How listings introduce a pattern.
 std::string pat_write_head(const SeedPattern& pattern);

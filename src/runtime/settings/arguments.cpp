@@ -94,6 +94,17 @@ bool set_boolean(Arg& option, const char* text) {
   return true;
 }
 
+// What stands behind a number counts for nothing: 0,001 is 0.
+void warn_of_rest(const Arg& option, const char* text) {
+  char* rest;
+  const double value =
+      option.type == kArgReal ? std::strtod(text, &rest) : std::strtol(text, &rest, 10);
+  if (Qel_StringHasNoText(rest)) return;
+  const int16_t level = ErrSetMessageLevel(SEV_WARNING);  // programs show them a little later
+  post_error("", SEV_WARNING, 0, 0, "-%c %s is read as %.15g", option.tag, text, value);
+  ErrSetMessageLevel(level);
+}
+
 bool set_value(Arg& option, const char* text) {
   bool is_good = true;
   if (option.type == kArgBoolean) {
@@ -112,6 +123,8 @@ bool set_value(Arg& option, const char* text) {
   if (!is_good) {
     post_error("", SEV_ERROR, 0, 0, "%s [%s] is bad or out of range [%s to %s]", option.prompt,
                text, option.from ? option.from : "?", option.to ? option.to : "?");
+  } else if (option.type == kArgInteger || option.type == kArgReal) {
+    warn_of_rest(option, text);
   }
   return is_good;
 }

@@ -8,6 +8,12 @@
 
 namespace quorl {
 
+namespace {
+
+constexpr int64_t kEnough = 10000;  // letters
+
+}  // namespace
+
 MoleculeCheck::MoleculeCheck(uint8_t alphabet) : reads_proteins_(IsAASeqCode(alphabet)) {
   constexpr std::string_view kBases = "ACGTUN";
   if (!reads_proteins_) return;
@@ -18,19 +24,27 @@ MoleculeCheck::MoleculeCheck(uint8_t alphabet) : reads_proteins_(IsAASeqCode(alp
 }
 
 void MoleculeCheck::add(std::span<const uint8_t> residues, int64_t removed_letters) {
-  constexpr int64_t kEnough = 10000;
   if (letters_ >= kEnough) return;
-  letters_ += std::ssize(residues) + removed_letters;
-  foreign_ += reads_proteins_
-                  ? std::ranges::count_if(residues, [this](uint8_t r) { return is_base_[r]; })
-                  : removed_letters;
+  add(std::ssize(residues) + removed_letters,
+      reads_proteins_ ? std::ranges::count_if(residues, [this](uint8_t r) { return is_base_[r]; })
+                      : removed_letters);
 }
 
-void MoleculeCheck::warn(const char* source) const {
+void MoleculeCheck::add(int64_t letters, int64_t foreign) {
+  if (letters_ >= kEnough) return;
+  letters_ += letters;
+  foreign_ += foreign;
+}
+
+bool MoleculeCheck::is_other() const {
   constexpr int64_t kFewest = 50;
   // Some nucleotides are ambiguous. A third of a protein is E, F, I, L, P or Q.
   const int64_t percent = reads_proteins_ ? 90 : 15;
-  if (letters_ < kFewest || foreign_ * 100 <= letters_ * percent) return;
+  return letters_ >= kFewest && foreign_ * 100 > letters_ * percent;
+}
+
+void MoleculeCheck::warn(const char* source) const {
+  if (!is_other()) return;
   post_error("FASTA", SEV_WARNING, 0, 0,
              reads_proteins_ ? "%s seems to hold nucleotides, but was read as proteins"
                              : "%s seems to hold proteins, but was read as nucleotides",

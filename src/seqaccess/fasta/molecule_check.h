@@ -14,9 +14,12 @@ class MoleculeCheck {
 
   // A sequence, and how many letters were left out of it. The first thousands of letters count.
   void add(std::span<const uint8_t> residues, int64_t removed_letters);
+  // The same by count, where `foreign` letters can't be of the molecule that is read.
+  void add(int64_t letters, int64_t foreign);
 
-  // Posts a warning when the letters are those of the other molecule.
-  void warn(const char* source) const;
+  // Are the letters those of the other molecule?
+  bool is_other() const;
+  void warn(const char* source) const;  // posts a warning when they are
 
  private:
   const bool reads_proteins_;

@@ -452,6 +452,32 @@ d     3  ---SRGVFRRDCHK 13
 )"}});
 }
 
+// Texts that the last block has no room for.
+TEST(AlignmentText, InsertionsInANarrowBlock) {
+  const OwnedEntry query = make_sequence("lcl|query", "MKWVTFISLLFLF", false);
+  const OwnedEntry a = make_sequence("lcl|a", "MKWVTFISLLFGAPELF", false);
+  const OwnedEntry b = make_sequence("lcl|b", "MKWVTFISLLFGGGGGCCCCCDLF", false);
+  EXPECT_EQ("\n" + show(kSearchQuorlp,
+                        {align_to("lcl|a", {{0, 0, 11}, {-1, 11, 4}, {11, 15, 2}}),
+                         align_to("lcl|b", {{0, 0, 11}, {-1, 11, 11}, {11, 22, 2}})},
+                        kView[1], {.line_len = 10}),
+            R"(
+query 1  MKWVTFISLL 10
+b     1  .......... 10
+a     1  .......... 10
+
+query 11 FLF 13
+b     11 ... 24
+          \_
+          |_
+         GGGGG...CCCCD(length=11)
+a     11 ... 17
+          \_
+          |_
+         GAPE
+)");
+}
+
 TEST(AlignmentText, NucleotidesUnderTheirQuery) {
   const OwnedEntry query = make_sequence("lcl|query", "CCAACCGTTTAGNAC");
   const OwnedEntry subject = make_sequence("lcl|s", "GTCTAAAGGTTGG");

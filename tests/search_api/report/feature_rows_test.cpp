@@ -71,6 +71,41 @@ CDS   3    $$$~~~~$$$$$$
 )")) << anchored;
 }
 
+// Bars to lower letters pass through them. Of a long text only the ends have marks.
+TEST(FeatureRows, FollowInsertedLetters) {
+  AnnotatedRecord record(60);
+  record.coding(joined(on_dna(4, 6), on_dna(9, 40)));
+  const OwnedEntry other = make_sequence("lcl|other", std::string(40, 'T'));
+  const std::vector<int32_t> starts = {0, 0, -1, 5, 5, 8, -1, 9, 6, 10, -1, 18, 14, 44};
+  const std::vector<int32_t> lengths = {5, 3, 1, 1, 8, 26, 1};
+  EXPECT_EQ(show(make_dense({"other", "dna"}, starts, lengths), kSearchQuorln, kAnchored), R"(
+other 1  ttttttttttttttt 15
+dna   1  aaaaaaaaaaaaaaa 45
+CDS   5      $~$$$$$$$$
+              \\       \
+              ||       |
+            aaa|       |
+CDS   5     $$~|       |
+               |       |
+               a       |
+CDS   5        $       |
+                       |
+         aaaaa...aaaaa(length=26)
+CDS   5  $$$$$   $$
+)");
+  EXPECT_EQ(show(make_dense({"other", "dna"}, {0, 10, -1, 6, 5, 5}, {5, 4, 1}, {1, 2, 1, 2, 1, 2}),
+                 kSearchQuorln, kAnchored),
+            R"(
+other 1  tttttt 6
+dna   15 tttttt 6
+CDS   5  $$$$$$
+              \
+              |
+           tttt
+CDS   5    $~~$
+)");
+}
+
 TEST(FeatureRows, AreFoundInLaterEntriesOfASubmission) {
   AnnotatedRecord record(12);
   record.coding(on_dna(0, 8));
@@ -129,6 +164,28 @@ dna    1 ACT AG
          GTA GT
 
 
+)");
+  // So may letters that hang below their row.
+  EXPECT_EQ(
+      show(make_dense({"relative", "protein"}, {0, 0, -1, 2, 2, 3, -1, 4, 3, 5}, {2, 1, 1, 1, 1}),
+           kSearchQuorlp, kAnchored, &codons),
+      R"(
+relative 1 AAAA 4
+protein  1 AAAA 6
+dna      1 ACAG
+           TGAG
+           GTGA
+             \\
+             ||
+             A|
+dna      1   T|
+             T|
+             A|
+              |
+              A
+dna      1    G
+              G
+              T
 )");
 }
 

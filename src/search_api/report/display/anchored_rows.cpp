@@ -63,16 +63,20 @@ AlignNode coll_align_data(const AlignedPair& pair, std::string label) {
   std::string& letters = row.sequence.letters;
   letters.clear();
   bool inserting = false;
+  const int32_t step = row.sequence.reversed() ? -1 : 1;
+  int32_t position = step < 0 ? row.sequence.to : row.sequence.from;
   for (size_t i = 0; i < pair.target.letters.size(); ++i) {
     const char letter = pair.target.letters[i];
     if (pair.master.letters[i] != '-') {
       letters += letter;
+      if (letter != '-') position += step;
       inserting = false;
       continue;
     }
-    if (!inserting) row.insertions.push_back({row.column + int32_t(letters.size()), ""});
+    if (!inserting) row.insertions.push_back({row.column + int32_t(letters.size()), "", position});
     inserting = true;
     row.insertions.back().letters += letter;
+    position += step;
   }
   return row;
 }

@@ -87,55 +87,76 @@ class RowCursor {
 // touch another one goes a level deeper, and bars lead down to it.
 class InsertionText {
  public:
-  explicit InsertionText(size_t width) : width_(width), lines_{std::string(width, ' ')} {}
+  struct Level {
+    std::string bars, letters;
+    std::vector<int32_t> positions;  // of the letters, -1 for none
+    size_t end = 0;                  // one past the last letter
+  };
 
-  void add(size_t column, const std::string& letters) {
+  explicit InsertionText(size_t width) : width_(width), marks_(width, ' ') {}
+
+  // The position is that of the first letter; a step leads to the next one. Where the block is too
+  // narrow for a long text, only its ends are shown.
+  void add(size_t column, const std::string& letters, int32_t position, int32_t step) {
+    constexpr size_t kEnd = 5;
+    constexpr std::string_view kDots = "...";
+    const size_t size = letters.size();
+    const bool is_cut = size > width_ && size > 2 * kEnd;
     std::string text = letters;
-    if (text.size() > width_) {
-      text = letters.substr(0, 5) + "..." + letters.substr(letters.size() - 5) +
-             "(length=" + std::to_string(letters.size()) + ")";
+    if (is_cut) {
+      text.replace(kEnd, size - 2 * kEnd, kDots);
+      text += "(length=" + std::to_string(size) + ")";
     }
-    const size_t level = place(column, text);
-    lines_[0][column] = '\\';
+    const auto [level, start] = place(column, text);
+    const auto number = [&](size_t from, size_t to, size_t at) {
+      for (size_t i = from; i < to; ++i) {
+        levels_[level].positions[at++] = position + int32_t(i) * step;
+      }
+    };
+    number(0, is_cut ? kEnd : size, start);
+    if (is_cut) number(size - kEnd, size, start + kEnd + kDots.size());
+
+    marks_[column] = '\\';
     for (size_t i = 0; i <= level; ++i) {
-      bar_line(i)[column] = '|';
-      char& crossed = letter_line(i)[column];
+      levels_[i].bars[column] = '|';
+      char& crossed = levels_[i].letters[column];
       if (crossed == ' ') crossed = '|';
     }
   }
 
-  const std::vector<std::string>& lines() const { return lines_; }
+  const std::string& marks() const { return marks_; }
+  const std::vector<Level>& levels() const { return levels_; }
 
  private:
-  std::string& bar_line(size_t level) { return lines_[1 + 2 * level]; }
-  std::string& letter_line(size_t level) { return lines_[2 + 2 * level]; }
+  struct Place {
+    size_t level, start;
+  };
 
-  // Writes the text at the first level that has room, and gives the level.
-  size_t place(size_t column, const std::string& text) {
+  // Writes the text at the first level that has room.
+  Place place(size_t column, const std::string& text) {
     const size_t start = column + 1 > text.size() ? column + 1 - text.size() : 0;
-    for (size_t level = 0; level < ends_.size(); ++level) {
-      if (ends_[level] + 2 > column) continue;
-      const size_t at = std::max(start, ends_[level] + 1);
-      if (at + text.size() > width_) continue;
-      write(level, at, text);
-      return level;
+    for (size_t level = 0; level < levels_.size(); ++level) {
+      const size_t end = levels_[level].end, at = std::max(start, end + 1);
+      if (end + 2 > column || at + text.size() > width_) continue;
+      write(levels_[level], at, text);
+      return {level, at};
     }
-    ends_.push_back(0);
-    lines_.resize(lines_.size() + 2, std::string(width_, ' '));
-    write(ends_.size() - 1, start, text);
-    return ends_.size() - 1;
+    const std::string blanks(width_, ' ');
+    levels_.push_back({.bars = blanks, .letters = blanks, .positions = {}});
+    write(levels_.back(), start, text);
+    return {levels_.size() - 1, start};
   }
 
-  void write(size_t level, size_t at, const std::string& text) {
-    std::string& line = letter_line(level);
-    line.resize(std::max(line.size(), at + text.size()), ' ');
-    line.replace(at, text.size(), text);
-    ends_[level] = at + text.size();
+  static void write(Level& level, size_t at, const std::string& text) {
+    level.end = at + text.size();
+    level.letters.resize(std::max(level.letters.size(), level.end), ' ');
+    level.letters.replace(at, text.size(), text);
+    level.positions.resize(level.letters.size(), -1);
   }
 
   const size_t width_;
-  std::vector<std::string> lines_;  // the marks, then for each level its bars and its letters
-  std::vector<size_t> ends_;        // one past the last letter of each level
+  std::string marks_;
+  std::vector<Level> levels_;
 };
 
 // Puts the text of block after block together.
@@ -212,16 +233,17 @@ class Blocks {
       const char letter = master_part_.letters[column];
       return rows_.is_protein ? letter : to_lower(letter);
     });
-    add_features(rows_.master, master_part_);
+    add_features(rows_.master, master_part_.positions);
   }
 
   // Each base of the codons below the others. The first line has the label.
-  void add_codons(const FeatNode& feature, const TextAlignBuf& part) {
+  void add_codons(const FeatNode& feature, std::span<const int32_t> positions,
+                  std::string_view bars) {
     for (size_t base = 0; base < 3; ++base) {
       std::string bases;
-      for (size_t column = 0; column < part.positions.size(); ++column) {
-        if (part.positions[column] < 0) continue;
-        const size_t place = 3 * size_t(part.positions[column]) + base;
+      for (size_t column = 0; column < positions.size(); ++column) {
+        if (positions[column] < 0) continue;
+        const size_t place = 3 * size_t(positions[column]) + base;
         if (place >= feature.codons.size()) continue;
         bases.resize(column, ' ');
         bases += feature.codons[place];
@@ -232,7 +254,7 @@ class Blocks {
       } else {
         text_ += margin_;
       }
-      text_ += bases + "\n";
+      add_crossed(bases, bars);
     }
   }
 
@@ -243,16 +265,18 @@ class Blocks {
     add_numbers(feature.strand, std::max(feature.from(), 0) + 1);
   }
 
-  void add_features(const AlignNode& row, const TextAlignBuf& part) {
+  // Below the letters whose positions are given. Bars lead through to what hangs lower.
+  void add_features(const AlignNode& row, std::span<const int32_t> positions,
+                    std::string_view bars = {}) {
     for (const FeatNode& feature : row.features) {
       if (!feature.codons.empty()) {
-        add_codons(feature, part);
+        add_codons(feature, positions, bars);
         continue;
       }
       std::string marks;
       const int32_t from = feature.from(), to = feature.to();
-      for (size_t column = 0; column < part.positions.size(); ++column) {
-        const int32_t position = part.positions[column];
+      for (size_t column = 0; column < positions.size(); ++column) {
+        const int32_t position = positions[column];
         if (position < from || position > to) continue;
         marks.resize(column, ' ');
         marks += std::ranges::any_of(feature.parts,
@@ -264,8 +288,16 @@ class Blocks {
       }
       if (marks.empty()) continue;
       add_feature_label(feature);
-      text_ += marks + "\n";
+      add_crossed(marks, bars);
     }
+  }
+
+  void add_crossed(std::string& line, std::string_view bars) {
+    line.resize(std::max(line.size(), bars.size()), ' ');
+    for (size_t column = 0; column < bars.size(); ++column) {
+      if (line[column] == ' ') line[column] = bars[column];
+    }
+    text_ += line + "\n";
   }
 
   void add_row(RowCursor& cursor, int32_t begin, int32_t end) {
@@ -273,7 +305,7 @@ class Blocks {
     if (!rows_.master_last) add_matches();
     add_line(cursor.row(), part_, [this](size_t column) { return shown_letter(column); });
     if (rows_.master_last) add_matches();
-    add_features(cursor.row(), part_);
+    add_features(cursor.row(), part_.positions);
     ProcessTextInsertion(cursor.row(), begin, end);
   }
 
@@ -377,12 +409,19 @@ class Blocks {
     auto insertion = std::ranges::lower_bound(row.insertions, begin, {}, &Insertion::column);
     if (insertion == row.insertions.end() || insertion->column >= end) return;
     InsertionText insertions(end - begin);
+    const int32_t step = row.sequence.reversed() ? -1 : 1;
     for (; insertion != row.insertions.end() && insertion->column < end; ++insertion) {
       std::string letters = insertion->letters;
       if (!rows_.is_protein) std::ranges::transform(letters, letters.begin(), to_lower);
-      insertions.add(insertion->column - begin, letters);
+      insertions.add(insertion->column - begin, letters, insertion->position, step);
     }
-    for (const std::string& line : insertions.lines()) text_ += margin_ + line + "\n";
+    text_ += margin_ + insertions.marks() + "\n";
+    const std::vector<InsertionText::Level>& levels = insertions.levels();
+    for (size_t i = 0; i < levels.size(); ++i) {
+      text_ += margin_ + levels[i].bars + "\n" + margin_ + levels[i].letters + "\n";
+      const bool is_last = i + 1 == levels.size();
+      add_features(row, levels[i].positions, is_last ? "" : std::string_view(levels[i + 1].bars));
+    }
   }
 
   const AlignNodes& rows_;

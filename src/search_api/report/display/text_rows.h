@@ -17,6 +17,7 @@ namespace quorl {
 struct Insertion {
   int32_t column;  // they belong before it
   std::string letters;
+  int32_t position = 0;  // of the first letter, on the sequence of the row; not of translated ones
 };
 
 // On the sequence of a row, 0-based, inclusive.
