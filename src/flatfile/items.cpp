@@ -25,10 +25,11 @@ const SeqDescr* descriptor_at(const ItemRef& item) {
                                           nullptr)
              : nullptr;
 }
-const SeqFeat* feature_at(const ItemRef& item) {
-  return item.item_type == OBJ_SEQFEAT
-             ? SeqMgrGetDesiredFeature(item.entity_id, nullptr, item.item_id, 0, nullptr, nullptr)
-             : nullptr;
+const SeqFeat* feature_at(const ItemRef& item, FeatureIndexContext* context) {
+  if (item.item_type != OBJ_SEQFEAT) return nullptr;
+  const SeqFeat* feature =
+      SeqMgrGetDesiredFeature(item.entity_id, nullptr, item.item_id, 0, nullptr, context);
+  return feature ? feature : joined_feature_at(item.entity_id, item.item_id, context);
 }
 
 const BioSource* source_at(const ItemRef& item) {
@@ -121,6 +122,31 @@ Owned<SeqLoc, SeqLocFree> in_shown_stretch(const FFJob& job, const SeqLoc* locat
   }
   A2VQSeqLocReplaceID(mapped.get(), job.location.get());
   return mapped;
+}
+
+int32_t frame_in_stretch(int32_t frame, const SeqLoc* coding_region, const SeqLoc* stretch) {
+  Bioseq* sequence = BioseqFindFromSeqLoc(stretch);
+  // The bases of a part before its first one in the stretch; all when there is none.
+  const auto hidden_in = [&](const SeqLoc& part) {
+    int64_t hidden = SeqLocLen(&part);
+    const int64_t start = GetOffsetInBioseq(&part, sequence, OFFSET_BIO_START);
+    const int64_t stop = GetOffsetInBioseq(&part, sequence, OFFSET_BIO_STOP);
+    if (start < 0 || stop < 0) return hidden;
+    for (const SeqLoc& shown : parts_of(stretch)) {
+      const int64_t from = SeqLocStart(&shown), to = SeqLocStop(&shown);
+      if (std::max(start, stop) < from || std::min(start, stop) > to) continue;
+      const int64_t before = start <= stop ? from - start : start - to;
+      hidden = std::min(hidden, std::max<int64_t>(before, 0));
+    }
+    return hidden;
+  };
+  int64_t hidden = 0;
+  for (const SeqLoc& part : parts_of(coding_region)) {
+    const int64_t here = hidden_in(part);
+    hidden += here;
+    if (here < SeqLocLen(&part)) break;
+  }
+  return int32_t(((frame - 1 - hidden) % 3 + 3) % 3) + 1;
 }
 
 bool lies_in_shown_stretch(const FFWork& work, const SeqLoc* location) {

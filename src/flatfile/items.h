@@ -36,7 +36,7 @@ inline ItemRef item_of(const DescriptorIndexContext& descriptor) {
 ItemRef item_of(const Bioseq* sequence);
 // What an item is; null for items of other kinds, and for one that is gone.
 const SeqDescr* descriptor_at(const ItemRef& item);
-const SeqFeat* feature_at(const ItemRef& item);
+const SeqFeat* feature_at(const ItemRef& item, FeatureIndexContext* context = nullptr);
 const BioSource* source_at(const ItemRef& item);  // of a descriptor or a feature
 
 // Calls visit(record, item) for each descriptor of a kind (DESCR_...), from the sequence outward.
@@ -80,6 +80,9 @@ bool lies_in_shown_stretch(const FFWork& work, const SeqLoc* location);
 // For a location that was mapped to a stretch on the minus strand: seen from there, what was cut
 // off is missing at the other end.
 void turn_partial_ends(SeqLoc* mapped, const SeqLoc* location, const SeqLoc* stretch);
+// The frame of a coding region in a stretch that may cut into it: whole codons are counted from the
+// first base that is shown.
+int32_t frame_in_stretch(int32_t frame, const SeqLoc* coding_region, const SeqLoc* stretch);
 // All of a sequence, or as much as the job shows.
 Owned<SeqLoc, SeqLocFree> whole_stretch(const FFJob& job, const Bioseq* sequence);
 

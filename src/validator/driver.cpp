@@ -354,14 +354,13 @@ bool validate_entry(ValidStruct* state, SeqEntry* entry, const Tally& tally, boo
   }
 
   const EntityScope scope(ObjMgrGetData(entity));
-  SeqEntry* top = top_entry_of(entry->data.pointer_value);
-  ValidateGeneLocusTags(state, top);
-  ValidateShortIntrons(state, top);
+  ValidateGeneLocusTags(state, entry);
+  ValidateShortIntrons(state, entry);
   ItemPass(state).visit(entry);
   check_submitters(state, entity);
   look_at(state, {});
   ValidateFeatCits(state, entry);
-  ValidateFeatIDs(state, entity);
+  if (is_first) ValidateFeatIDs(state, entity);
   ValidateSeqIdCase(state, entry);
   if (state->validateAlignments) ValidateSeqAlignWithinValidator(state, entry);
   if (state->farFetchFailure) {

@@ -55,7 +55,7 @@ bool belongs_to(const SeqAnnot& annotation, const SeqGraph& graph) {
   if (annotation.index.parent_type != OBJ_BIOSEQ) return false;
   auto* holder = static_cast<Bioseq*>(annotation.index.parent);
   const Bioseq* sequence = BioseqFindFromSeqLoc(graph.loc);
-  return holder == sequence || SeqMgrGetParentOfPart(holder, nullptr) == sequence;
+  return sequence && (holder == sequence || SeqMgrGetParentOfPart(holder, nullptr) == sequence);
 }
 
 bool names_kx(SeqLoc* location) {

@@ -183,6 +183,11 @@ TEST(DiscrepancyFixes, ChangeWhatIsWrongAndNothingElse) {
     const char *from, *wrong, *right;
   };
   const std::string doe = "{ name name { last \"Doe\", initials \"J.\" } }";
+  const auto with_jane = [&](const char* jane, const char* roe) {
+    return doe + ", { name name { " + jane + " } }, { name name { last \"" + roe + "\" } }";
+  };
+  const std::string capitals = with_jane("last \"DOE\", first \"JANE\"", "roe"),
+                    right_names = with_jane("last \"Doe\", first \"Jane\"", "Roe");
   const std::string with_consortium = "{ name consortium \"All\" }, " + doe;
   const Fix fixes[] = {
       {"\"cow\"", "\"human, Human\"", "\"Homo sapiens, Homo sapiens\""},
@@ -191,6 +196,7 @@ TEST(DiscrepancyFixes, ChangeWhatIsWrongAndNothingElse) {
       {"last \"Doe\", initials", "last \"McDonald\", first \"jane\", initials",
        "last \"McDonald\", first \"Jane\", initials"},
       {doe.c_str(), with_consortium.c_str(), doe.c_str()},
+      {doe.c_str(), capitals.c_str(), right_names.c_str()},
       {"F1\" }, { subtype nat-host, subname \"cow\" }",
        "ATCC 12; X\" }, { subtype nat-host, subname \"cow\" }",
        "ATCC 12; X\" }, { subtype nat-host, subname \"cow\" }, "
@@ -234,6 +240,34 @@ TEST(DiscrepancyFixes, AddOneMissingmRNAWithTheUntranslatedRegions) {
     EXPECT_EQ(GetRNAProductString(&feature), "felicin synthase");
   });
   EXPECT_EQ(count, 1);
+}
+
+// They lie around each other's coding regions.
+TEST(DiscrepancyFixes, LeaveAlternativeTranscriptsAsTheyAre) {
+  const auto at = [](int from, int to) {
+    return "int { from " + std::to_string(from) + ", to " + std::to_string(to) +
+           ", strand plus, id local str \"dna\" }";
+  };
+  std::string features;
+  for (const std::string variant : {"1", "2"}) {
+    const std::string exon = variant == "1" ? "" : ", " + at(300, 399);  // of the longer one
+    features += std::string(features.empty() ? "" : ", ") +
+                "{ data rna { type mRNA, ext name \"catalase, transcript variant " + variant +
+                "\" }, location mix { " + at(100, 199) + exon + ", " + at(500, 599) +
+                " } }, { data cdregion { }, location mix { " + at(130, 199) + exon + ", " +
+                at(500, 549) + " }, xref { { data prot { name { \"catalase, isoform " + variant +
+                "\" } } } } }";
+  }
+  const TextRecord record(
+      sequence_text("dna", "dna", 900,
+                    "source { org { taxname \"A b\", orgname { lineage \"Eukaryota\" } } }, "
+                    "molinfo { biomol genomic }",
+                    ", annot { { data ftable { " + features + " } } }"));
+  fix_everything(record);
+  int count = 0;
+  each_feature_in(record.entry(),
+                  [&](const SeqFeat& feature) { count += feature.data.choice == SEQFEAT_RNA; });
+  EXPECT_EQ(count, 2);
 }
 
 TEST(DiscrepancyFixes, ExtendPartialEndsWithTheFrameAndTheProtein) {

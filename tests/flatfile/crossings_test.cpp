@@ -307,6 +307,26 @@ TEST(FlatFilePlaces, ValuesReadAsTheRecordHasThem) {
       {"a region is told beside a comment of the same words",
        "{ data region \"abc\" , comment \"Region: abc\"" + at + " }", FLATMODE_TOOL,
        "51..61\n /note=\"Region: abc; Region: abc\"\n"},
+      {"a conflict is told of a protein that is elsewhere",
+       "{ data cdregion { frame one , conflict TRUE } , product int { from 0 , to 2 , id mardeck {"
+       " accession \"BAA00009\" , version 1 } }" +
+           at + " }",
+       FLATMODE_TOOL,
+       "51..61\n /note=\"Protein sequence is in conflict with the conceptual\n translation\"\n"
+       " /codon_start=1\n /protein_id=\"BAA00009.1\"\n"},
+      {"numbers of nothing leave the sequences that are listed",
+       "{ data rna { type mRNA }" + at +
+           " , ext { type str \"ModelEvidence\" , data { { label str \"EST\" , data objects { {"
+           " type str \"x\" , data { { label str \"accession\" , data str \"AA1\" } } } } } , {"
+           " label str \"Counts\" , data fields { { label str \"EST\" , data int 0 } } } } } }",
+       FLATMODE_TOOL,
+       "51..61\n /note=\"Derived by automated computational analysis.\n Supporting evidence"
+       " includes similarity to: 1 EST\"\n"},
+      {"a domain may be defined among several objects",
+       "{ data region \"abc\"" + at +
+           " , exts { { type str \"pelmaxScoreData\" , data { { label str \"definition\" ,"
+           " data str \"def\" } } } } }",
+       FLATMODE_TOOL, "51..61\n /note=\"Region: abc; def\"\n"},
   };
   for (const auto& row : rows) {
     const std::string page =

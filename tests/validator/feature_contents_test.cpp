@@ -181,6 +181,14 @@ TEST(TransferRnas, FitTheGeneticCode) {
            "3 Range: Anticodon location not in tRNA\n"
            "2 BadAnticodonAA: Codons predicted from anticodon (AAU) cannot produce amino acid "
            "(F/Phe)\n"},
+          {{rna("aa zorveaa 70 , anticodon mix { " + at(81, 81) + " , " + at(83, 84) + " }")},
+           "3 Range: Anticodon location not in tRNA\n"
+           "2 BadAnticodonAA: Codons predicted from anticodon (UGG) cannot produce amino acid "
+           "(F/Phe)\n"},
+          {{rna("aa zorveaa 33 , codon { 1 }")},
+           "3 TrnaCodonWrong: Codon recognized by tRNA (UUC) does not match amino acid (!/OTHER) "
+           "specified by genetic code (11/Bacterial, Archaeal and Plant Plastid)\n"
+           "3 BadTrnaAA: Invalid tRNA amino acid\n"},
           {{with_feature("rna { type tRNA }")},
            "2 MissingTrnaAA: Missing encoded amino acid qualifier in tRNA\n"},
           {{with_feature("rna { type rRNA }")}, "2 InvalidQualifierValue: rRNA has no name\n"},
@@ -273,6 +281,18 @@ TEST(Translations, AgreeWithTheProtein) {
            "3 MisMatchAA: Residue 5 in protein [E] != translation [*] at lcl|dna:33-35\n"},
           {{{"CTATGGCT", "CTGTGGCT"}}, ""},
       });
+}
+
+TEST(Translations, AreNotComparedWithAProteinThatIsElsewhere) {
+  const std::string name(80, 'x');
+  std::string text = kCleanRecord;
+  const std::string product = "product whole local str \"protein\"";
+  text.replace(text.find(product), product.size(), "product whole local str \"" + name + "\"");
+  const OwnedState state(ValidStructNew());
+  state->farFetchCDSproducts = true;
+  const std::string lines = findings(state.get(), read_entry(text).get());
+  const std::string cut = "lcl|" + name.substr(0, 60);  // 64 letters
+  EXPECT_NE(lines.find("Unable to fetch CDS product '" + cut + "'\n"), lines.npos) << lines;
 }
 
 TEST(Exceptions, NameAKnownReason) {

@@ -58,6 +58,7 @@ TEST(Graphs, GiveEachBaseOneValue) {
           {{with_graphs({{0, 89, "", 0, 40, "Phrap Quality", at(0, 89, "minus")}})},
            "3 GraphLocInvalid: SeqGraph location (lcl|dna:c90-1) is invalid\n"},
           {{with_graphs({{0, 89, "", 0, 40, "Phrap Quality", at(0, 89, "plus", "", "else")}})},
+           "4 GraphPackagingProblem: There is 1 mispackaged graph in this record.\n"
            "2 GraphBioseqId: Bioseq not found for Graph location lcl|else\n"},
           {{with_graphs({{0, 89, repeated(82, "28") + repeated(8, "00")}})},
            "2 GraphACGTScore: 8 ACGT bases have zero score value - first one at position 83\n"},

@@ -405,6 +405,42 @@ TEST(Submissions, AreCountedAsAWhole) {
   EXPECT_NE(lines.find("There are 1 gene xrefs and no gene features"), lines.npos) << lines;
 }
 
+// Some findings compare all of a record, which is checked entry by entry.
+TEST(Records, HaveEachFindingOnce) {
+  const auto member = [](const std::string& id) {
+    const auto part = [&](const std::string& data, int from, int to) {
+      return feature(data, at(from, to, "plus", "", id));
+    };
+    const std::string intron = "{ id local id 7 , data imp { key \"intron\" } , location " +
+                               at(60, 64, "plus", "", id) + " }";
+    return "seq { id { local str \"" + id +
+           "\" } , descr { molinfo { tech wgs } } , inst { repr virtual , mol dna , length 90 } , "
+           "annot { { data ftable { " +
+           part("gene { locus \"a\" }", 0, 9) + " ,\n" +
+           part("gene { locus \"b\" , locus-tag \"T_1\" }", 20, 29) + " ,\n" + intron + " } } } }";
+  };
+  const auto counts = [](const std::string& lines) {
+    std::string all;
+    for (const std::string finding :
+         {"Missing gene locus tag", "Introns should be at least", "Colliding feature ID"}) {
+      int count = 0;
+      for (size_t i = 0; (i = lines.find(finding, i)) != lines.npos; ++i) ++count;
+      all += std::to_string(count) + " ";
+    }
+    return all;
+  };
+  const OwnedState state(ValidStructNew());
+  const OwnedEntry set = read_entry("Seq-entry ::= set { class kx , seq-set { " + member("a") +
+                                    " ,\n" + member("b") + " ,\n" + member("c") + " } }");
+  EXPECT_EQ(counts(findings(state.get(), set.get())), "3 3 2 ");
+  std::vector<SeqEntry*> entries;
+  for (const char* id : {"d", "e", "f"}) {
+    entries.push_back(read_entry("Seq-entry ::= " + member(id)).release());
+  }
+  const OwnedSubmission submission = submission_of({entries[0], entries[1], entries[2]});
+  EXPECT_EQ(counts(findings(state.get(), entries[0])), "3 3 2 ");
+}
+
 TEST(Submissions, NameTheirSubmitters) {
   const std::string clean = kCleanRecord;
   const auto all_findings = [&](const std::string& country, const std::string& entry) {

@@ -71,7 +71,7 @@ TEST(Coordinates, HaveOneCorrectForm) {
     EXPECT_TRUE(IsCorrectLatLonFormat(text).is_correct) << text;
   }
   for (const char* text : {"+5 N 6 E", "05.0 N 6.0 E", "5.0N 6.0E", "-5 N 6 E", "5 N 6 E ",
-                           "5 E 6 N", "", "nan N 6 E"}) {
+                           "5 E 6 N", "", "nan N 6 E", "inf N 5 E"}) {
     EXPECT_FALSE(IsCorrectLatLonFormat(text).is_correct) << text;
   }
   EXPECT_FALSE(IsCorrectLatLonFormat("95 N 6 E").lat_in_range);

@@ -1,6 +1,7 @@
 // Eukaryotic genomes have an mRNA for each coding region, with a name that fits; what an organelle
 // has are no mRNAs.
 #include <algorithm>
+#include <vector>
 
 #include "discrepancy/tests/proteins.h"
 #include "discrepancy/tests/tests.h"
@@ -34,14 +35,22 @@ bool ProductsMatchForTovlith(std::string_view of_cds, std::string_view of_mrna) 
          of_cds.substr(in_cds + kIsoform.size()) == of_mrna.substr(in_mrna + kVariant.size());
 }
 
+// One of the mRNAs around it must fit: alternative transcripts lie around each other's.
 bool lacks_mrna(SeqFeat* coding_region) {
   if (IsPseudo(coding_region)) return false;
-  SeqFeat* mrna = SeqMgrGetOverlappingmRNA(coding_region->location, nullptr);
-  if (!mrna) return true;
+  std::vector<SeqFeat*> mrnas;
+  SeqMgrGetAllOverlappingFeatures(
+      coding_region->location, FEATDEF_MRNA, nullptr, OVERLAP_CONTAINED, &mrnas,
+      [](SeqFeat* mrna, FeatureIndexContext* context) {
+        static_cast<std::vector<SeqFeat*>*>(context->user_data)->push_back(mrna);
+        return true;
+      });
   constexpr FieldType kProduct{FIELD_FEATURE, FEATUREFIELD_PRODUCT};
   const auto of_cds = GetFieldValueForObject(OBJ_SEQFEAT, coding_region, kProduct);
-  const auto of_mrna = GetFieldValueForObject(OBJ_SEQFEAT, mrna, kProduct);
-  return of_cds != of_mrna && !ProductsMatchForTovlith(of_cds.value_or(""), of_mrna.value_or(""));
+  return std::ranges::none_of(mrnas, [&](SeqFeat* mrna) {
+    const auto of_mrna = GetFieldValueForObject(OBJ_SEQFEAT, mrna, kProduct);
+    return of_cds == of_mrna || ProductsMatchForTovlith(of_cds.value_or(""), of_mrna.value_or(""));
+  });
 }
 
 // ---- The new mRNA

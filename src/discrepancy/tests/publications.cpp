@@ -92,7 +92,8 @@ bool is_good_name(const NameStd* name) {
          IsNameCapitalizationOk(name->initials);
 }
 
-// A right name may have capitals that no rule knows, as in "McDonald".
+// A right name may have capitals that no rule knows, as in "McDonald". One without small letters
+// passes as right, and is still to be mended: "DOE".
 void fix_name(char* name, bool last_name) {
   const std::string_view text = name ? name : "";
   const bool has_small =
@@ -103,10 +104,10 @@ void fix_name(char* name, bool last_name) {
 }
 
 void fix_author(NameStd* name) {
-  if (is_good_name(name)) return;
+  const bool is_good = is_good_name(name);
   fix_name(name->last, true);
   fix_name(name->first, false);
-  Qel_StringUpper(name->initials);
+  if (!is_good) Qel_StringUpper(name->initials);
 }
 
 template <class Visit>

@@ -83,7 +83,9 @@ class Collector {
   };
 
   static bool GetFeatsOnBioseq(SeqFeat* feature, FeatureIndexContext* context) {
-    static_cast<Collector*>(context->user_data)->consider(*feature, *context);
+    auto& collector = *static_cast<Collector*>(context->user_data);
+    collector.consider_joined(context);
+    collector.consider(*feature, *context);
     return true;
   }
   static bool GetFeatsOnSeg(const SeqLoc* segment, SegmentIndexContext* context) {
@@ -91,6 +93,7 @@ class Collector {
   }
 
   void consider(const SeqFeat& feature, const FeatureIndexContext& context);
+  void consider_joined(const FeatureIndexContext* next);
   bool is_on_this_record(const SeqFeat& feature) const;
   bool names_parent(const SeqFeat& feature) const;
   Bioseq* product_of(const FeatureIndexContext& context) const;
@@ -111,6 +114,9 @@ class Collector {
   FFWork& work_;
   int32_t from_, to_;  // of the sequence whose features are considered
   LastFeature last_;
+  // Features on several sequences, of which this is the last. Those still to come, in reverse.
+  std::vector<FeatureIndexContext> joined_;
+  bool backwards_ = false;
   bool has_real_feature_ = false;  // one that isn't a gap
   int64_t started_ = 0;
   struct Project {
@@ -132,14 +138,8 @@ void Collector::add(const FeatureIndexContext& context, Placement placement,
 // A location on several records belongs to the one that holds its last part.
 bool Collector::is_on_this_record(const SeqFeat& feature) const {
   if (has_id_of(work_.bioseq, {SEQID_EMBL, SEQID_DDBJ, SEQID_TPE, SEQID_TPD})) return true;
-  const SeqLoc* deciding = nullptr;
-  for (const SeqLoc& part : parts_of(feature.location)) {
-    if (part.choice == SEQLOC_NULL) continue;
-    const bool is_first = !deciding;
-    deciding = &part;
-    if (is_first && SeqLocStrand(&part) == STRAND_MINUS) break;
-  }
-  const SeqId* id = deciding ? SeqLocId(deciding) : nullptr;
+  const SeqLoc* last = last_part_on_page(feature.location);
+  const SeqId* id = last ? SeqLocId(last) : nullptr;
   if (!id) return true;
   const Bioseq* sequence = BioseqFindCore(id);
   return sequence && (sequence == work_.parent || sequence == work_.bioseq);
@@ -202,6 +202,16 @@ void Collector::consider(const SeqFeat& feature, const FeatureIndexContext& cont
   }
 }
 
+// Those that stand before the next of the others; for null the rest.
+void Collector::consider_joined(const FeatureIndexContext* next) {
+  while (!joined_.empty()) {
+    const FeatureIndexContext at = joined_.back();
+    if (next && (backwards_ ? at.right <= next->right : at.left >= next->left)) return;
+    joined_.pop_back();
+    consider(*at.feature, at);
+  }
+}
+
 bool Collector::is_shown_with_product(const SeqFeat& feature, uint8_t subtype) const {
   switch (subtype) {
     case FEATDEF_REGION:
@@ -233,7 +243,8 @@ void Collector::GetFeatsOnCdsProduct(const FeatureIndexContext& coding_region, B
   if (protein->mol != MOL_AA || work_.hides(FLATHIDE_PRODUCT_FEATURES)) return;
   // The index knows one coding region of each protein, but a genome with its transcripts has two.
   const SeqFeat* coding = coding_region.feature;
-  const bool is_indexed = SeqMgrGetCDSgivenProduct(protein, nullptr) == coding;
+  const bool is_indexed = SeqMgrGetCDSgivenProduct(protein, nullptr) == coding &&
+                          BioseqFindFromSeqLoc(coding->location) == coding_region.bioseq;
   LastFeature last;
   for (const FeatureIndexContext& at : features_on(protein)) {
     if (!is_shown_with_product(*at.feature, at.subtype)) continue;
@@ -286,8 +297,13 @@ void Collector::DoImmediateRemoteFeatureFormat(SeqFeat& feature, Bioseq* protein
 
 void Collector::explore(Bioseq* sequence, const SeqLoc* location, bool backwards) {
   last_ = LastFeature();
+  backwards_ = backwards;
+  // A table has no way to name other sequences.
+  if (work_.job.format != FLAT_TABLE) joined_ = joined_features_on(sequence, backwards);
+  std::ranges::reverse(joined_);
   (backwards ? SeqMgrExploreFeaturesRev : SeqMgrExploreFeatures)(sequence, this, GetFeatsOnBioseq,
                                                                  location, nullptr, nullptr);
+  consider_joined(nullptr);
 }
 
 void Collector::collect_components() {
@@ -329,7 +345,11 @@ bool Collector::collect_component(const SeqLoc& segment, const SegmentIndexConte
 // The page of a protein ends with what codes for it, and with the protein that it was cut from.
 void Collector::collect_for_protein() {
   FeatureIndexContext context = {};
-  if (SeqMgrGetCDSgivenProduct(work_.parent, &context)) add(context, Placement::coding_on_protein);
+  if (const SeqFeat* coding = SeqMgrGetCDSgivenProduct(work_.parent, &context)) {
+    const IndexBlock& own = coding->index;
+    if (context.item_id == 0) joined_feature_at(own.entity_id, own.item_id, &context);
+    add(context, Placement::coding_on_protein);
+  }
   const bool wanted =
       !work_.job.has(ModeFlag::no_protein_ids) || has_id_of(work_.parent, {SEQID_OTHER});
   if (wanted && SeqMgrGetPROTgivenProduct(work_.parent, &context)) {

@@ -40,7 +40,8 @@ const SeqFeat* GetOverlappingGeneInEntity(const ShownFeature& shown, const SeqLo
   if (shown.job.multi_interval_genes) {
     if (const SeqFeat* gene = by_intervals()) return gene;
   }
-  return SeqMgrGetOverlappingGene(location, nullptr);
+  const SeqFeat* gene = SeqMgrGetOverlappingGene(location, nullptr);
+  return gene ? gene : joined_gene_around(location);
 }
 
 // On a protein that stands alone: the only gene that holds the coding region.

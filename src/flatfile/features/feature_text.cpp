@@ -91,12 +91,12 @@ std::string key_of(const ShownFeature& shown) {
 std::string feature_location(const ShownFeature& shown, OwnedLocation& mapped) {
   FFJob& job = shown.job;
   if (job.location) mapped = in_shown_stretch(job, shown.location);
+  if (job.location && !mapped) return "";
   const SeqFeat& feature = shown.feature;
-  if (feature.data.choice == SEQFEAT_IMP) {
+  if (feature.data.choice == SEQFEAT_IMP && !mapped) {  // its text is about the whole sequence
     const std::string_view text = view(record_of<ImpFeat>(feature.data)->loc);
     if (has_text(text)) return std::string(text);
   }
-  if (job.location && !mapped) return "";
   return FFFlatLoc(shown.section.target, mapped ? mapped.get() : shown.location, job.master_style,
                    &job.release_problem);
 }
@@ -127,8 +127,7 @@ QualifierStarts add_qualifiers(const ShownFeature& shown, FFString& text) {
 
 std::string FormatFeatureBlock(FFJob& job, FFSection& section, const FFBlock& block) {
   FeatureIndexContext context = {};
-  const SeqFeat* feature = SeqMgrGetDesiredFeature(block.item.entity_id, nullptr,
-                                                   block.item.item_id, 0, nullptr, &context);
+  const SeqFeat* feature = feature_at(block.item, &context);
   if (!feature) return "";
   if (job.format == FLAT_TABLE) {
     return PrintFtableLocAndQuals(job, section.bioseq, *feature, context);

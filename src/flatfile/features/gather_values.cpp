@@ -194,10 +194,12 @@ void Gatherer::gather_coding_region(const CdRegion& region) {
     if (region.frame > 1) values_[codon_start] = int32_t{region.frame};
     return;
   }
-  values_[codon_start] = std::max<int32_t>(region.frame, 1);
+  const int32_t frame = std::max<int32_t>(region.frame, 1);
+  const SeqLoc* stretch = job_.location.get();
+  values_[codon_start] = stretch ? frame_in_stretch(frame, shown_.location, stretch) : frame;
   if (region.code_break) values_[transl_except] = static_cast<const CodeBreak*>(region.code_break);
   find_product();
-  if (region.conflict && values_.product && values_.product->length > 0) {
+  if (region.conflict && SeqLocLen(feature_.product) > 0) {
     values_[prot_conflict] = "Protein sequence is in conflict with the conceptual translation";
   }
   set_list(protein_id, SeqLocIdForProduct(feature_.product));
@@ -320,8 +322,11 @@ void Gatherer::gather_rna(const RnaRef& rna) {
 void Gatherer::gather_region() {
   const bool is_name = shown_.on_protein_page && subtype_ == FEATDEF_REGION;
   values_.set_text(is_name ? region_name : region, record_of<char>(feature_.data));
-  if (UserObject* scores = FindUopByTag(feature_.ext, "pelmaxScoreData")) {
-    values_.keep_text(pelmax_definition, std::string(field_text(*scores, "definition")));
+  for (UserObject* objects : {feature_.ext, feature_.exts}) {
+    if (const UserObject* scores = FindUopByTag(objects, "pelmaxScoreData")) {
+      values_.keep_text(pelmax_definition, std::string(field_text(*scores, "definition")));
+      return;
+    }
   }
 }
 

@@ -187,7 +187,7 @@ std::string GetStrFormRNAEvidence(const UserObject& object) {
   if (!is_type(object, "ModelEvidence")) return "";
   struct Kind {
     const char *label, *noun;
-    int32_t count = 0;
+    int32_t count = 0, given = 0;
   } kinds[] = {{"mRNA", "mRNA"}, {"EST", "EST"}, {"Protein", "Protein"}};
   std::string_view method;
   const UserField* counts = nullptr;
@@ -198,15 +198,16 @@ std::string GetStrFormRNAEvidence(const UserObject& object) {
       if (has_label(field, kind.label)) kind.count += count_accessions(field);
     }
   }
-  if (counts) {
+  for (const UserField& field : each(fields_of(counts))) {
     for (Kind& kind : kinds) {
-      kind.count = 0;
-      for (const UserField& field : each(fields_of(counts))) {
-        if (has_label(field, kind.label) && field.choice == USERFIELD_INT) {
-          kind.count = field.data.int_value;
-        }
+      if (has_label(field, kind.label) && field.choice == USERFIELD_INT) {
+        kind.given = field.data.int_value;
       }
     }
+  }
+  // They hold instead of those of the listed accessions, unless they say nothing.
+  if (std::ranges::any_of(kinds, &Kind::given)) {
+    for (Kind& kind : kinds) kind.count = kind.given;
   }
   std::string text = "Derived by automated computational analysis";
   if (has_text(method)) text += " using gene prediction method: " + std::string(method);

@@ -14,6 +14,12 @@
 namespace quorl {
 namespace {
 
+// The best identifier of a sequence comes first; 255 is none to show.
+constexpr uint8_t kSiteRanks[kSeqIdKinds] = {
+    255, 4,  9,  10, 18, 1,   2,     // none, local, kxbbsq, kxbbmt, kxim, mardeck, embl
+    13,  14, 15, 5,  17, 16,  3,     // pir, swissprot, patent, other, general, kx, ddbj
+    11,  12, 6,  7,  8,  255, 255};  // prf, pdb, tpv, tpe, tpd, harnix, annotation tracks
+
 class LocationWriter : public FlatLocationWriter {
  public:
   using FlatLocationWriter::FlatLocationWriter;
@@ -24,6 +30,12 @@ class LocationWriter : public FlatLocationWriter {
     const Owned<SeqId, SeqIdSetFree> known(GetSeqIdForKX(id->data.int_value));
     return known ? name_of(known.get()) : seqid_text(id, SEQID_TEXT_FASTA_LONG);
   }
+  std::string accession_of_site(const SeqId* id) override {
+    const Bioseq* loaded = BioseqFind(id);
+    const SeqId* best = loaded ? SeqIdSelect(loaded->id, kSiteRanks, kSeqIdKinds) : nullptr;
+    return accession(best ? best : id);
+  }
+  bool has_two_ends(int32_t length) const override { return length > 1; }
 
  private:
   static std::string name_of(const SeqId* id) {

@@ -131,6 +131,12 @@ AnnotDesc* SeqMgrGetDesiredAnnotDesc(uint16_t entity, Bioseq* sequence, uint32_t
 SeqAlign* SeqMgrFindSeqAlignByID(uint16_t entity, uint32_t item_id);
 bool SeqMgrGetBioseqContext(Bioseq* sequence, BioseqIndexContext* context);
 
+// A feature on several sequences of the record has no place in the index: only these functions find
+// it. It belongs to the sequence where it ends, and its context tells of the parts there.
+std::vector<FeatureIndexContext> joined_features_on(Bioseq* sequence, bool from_right = false);
+SeqFeat* joined_feature_at(uint16_t entity, uint32_t item_id, FeatureIndexContext* context);
+SeqFeat* joined_gene_around(const SeqLoc* location);  // the closest one
+
 // The first feature of that name, whatever its case. Type (SEQFEAT_...) and subtype (FEATDEF_...)
 // are 0 for any, here and below.
 SeqFeat* SeqMgrGetFeatureByLabel(Bioseq* sequence, const char* label, uint8_t type, uint8_t subtype,

@@ -1,6 +1,7 @@
 #include "record_utils/source_values/lat_lon.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -47,7 +48,8 @@ LatLonForm IsCorrectLatLonFormat(const char* text) {
   char again[128];
   std::snprintf(again, sizeof again, "%.*f %c %.*f %c", lat_precision, lat, ns, lon_precision, lon,
                 ew);
-  if (!(lat >= 0 && lon >= 0) || std::strcmp(again, text) != 0) return {};
+  const auto is_number = [](double value) { return value >= 0 && std::isfinite(value); };
+  if (!is_number(lat) || !is_number(lon) || std::strcmp(again, text) != 0) return {};
   return {true, lat <= 90, lon <= 180};
 }
 

@@ -28,9 +28,11 @@ void SeqMgrFreeBioseqExtraFunc(ObjMgrData* record) {
 void SeqMgrReapBioseqExtraFunc(ObjMgrData* record) {
   BioseqIndexBlock& block = *index_block(record);
   block.lost_contents = true;
-  for (const auto& item : block.features) {
-    item->feature = nullptr;
-    item->annot = nullptr;
+  for (const auto* items : {&block.features, &block.joined_features}) {
+    for (const auto& item : *items) {
+      item->feature = nullptr;
+      item->annot = nullptr;
+    }
   }
   for (IndexedDescriptor& item : block.descriptors) {
     item.descriptor = nullptr;

@@ -76,6 +76,9 @@ struct BioseqIndexBlock {
   std::vector<AnnotDesc*> annot_descs_by_item;
   IndexedFeatures features_by_pointer, features_by_label;
   FeatureSelection features_by_position;
+  // Those that only joined_features_on() gives. The top has those of the whole entity by number.
+  std::vector<std::unique_ptr<IndexedFeature>> joined_features;
+  IndexedFeatures joined_by_item;
   IndexedFeatures features_by_reverse;  // made when it is first needed
   std::once_flag reverse_order;
   // Genes, mRNAs, coding regions, publications, sources and operons, those that there are.

@@ -341,6 +341,10 @@ void IndexBuilder::index_whole_entity() {
         all, {}, [](const IndexedFeature* item) { return std::pair(item->item_id, item->ignore); });
     block->annot_descs_by_item = std::move(annot_descs_);
   }
+  for (const BioseqIndexBlock* sequence : sequences_) {
+    for (const auto& item : sequence->joined_features) block->joined_by_item.push_back(item.get());
+  }
+  std::ranges::sort(block->joined_by_item, {}, &IndexedFeature::item_id);
   for (const IndexedFeature* item : block->features_by_item) {
     std::string text = item->ignore ? "" : local_id_text(item->feature->id);
     if (text.empty()) continue;

@@ -7,6 +7,9 @@
 #include "objects/sequence.h"
 #include "objmgr/bioseq_index.h"
 #include "seqaccess/features/index_block.h"
+#include "seqaccess/features/orders.h"
+#include "seqaccess/features/placement.h"
+#include "seqaccess/locations/seqloc.h"
 
 namespace quorl {
 
@@ -124,6 +127,43 @@ SeqFeat* SeqMgrGetFeatureInIndex(Bioseq* sequence, const FeatureSelection& selec
   const IndexedFeature& item = *selection.items[position - 1];
   if (!item.feature || item.ignore) return item.feature;
   return hand_out(item, *block, item.position + 1, context);
+}
+
+std::vector<FeatureIndexContext> joined_features_on(Bioseq* sequence, bool from_right) {
+  std::vector<FeatureIndexContext> found;
+  const BioseqIndexBlock* block = index_block(sequence);
+  if (!block || block->joined_features.empty()) return found;
+  IndexedFeatures items;
+  for (const auto& item : block->joined_features) items.push_back(item.get());
+  for (const IndexedFeature* item : (from_right ? in_reverse_order : in_position_order)(items)) {
+    if (item->feature) hand_out(*item, *block, 0, &found.emplace_back());
+  }
+  return found;
+}
+
+SeqFeat* joined_feature_at(uint16_t entity, uint32_t item_id, FeatureIndexContext* context) {
+  clear_context(context);
+  const BioseqIndexBlock* block = entity_block(entity);
+  if (!block) return nullptr;
+  const auto* found = find_by_key(block->joined_by_item, item_id,
+                                  [](const IndexedFeature* item) { return item->item_id; });
+  return found && (*found)->feature ? hand_out(**found, *block, 0, context) : nullptr;
+}
+
+SeqFeat* joined_gene_around(const SeqLoc* location) {
+  const SeqLoc* last = SeqLocId(location) ? nullptr : last_part_on_page(location);
+  const BioseqIndexBlock* block = last ? index_block(BioseqFindFromSeqLoc(last)) : nullptr;
+  if (!block) return nullptr;
+  SeqFeat* closest = nullptr;
+  int32_t least = INT32_MAX;  // bases that the gene has and the location hasn't
+  for (const auto& item : block->joined_features) {
+    if (!matches(*item, SEQFEAT_GENE, 0)) continue;
+    const int32_t more = SeqLocAinB(location, item->feature->location);
+    if (more < 0 || more >= least) continue;
+    closest = item->feature;
+    least = more;
+  }
+  return closest;
 }
 
 SeqDescr* SeqMgrGetDesiredDescriptor(uint16_t entity, Bioseq* sequence, uint32_t item_id,

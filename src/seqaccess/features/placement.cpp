@@ -190,6 +190,17 @@ SeqLoc* cut_to_segments(const SeqLoc* location, Bioseq* segmented, bool* partial
   return is_cut ? SeqLocPackage(chain.release()) : nullptr;
 }
 
+const SeqLoc* last_part_on_page(const SeqLoc* location) {
+  const SeqLoc* last = nullptr;
+  for (const SeqLoc& part : parts_of(location)) {
+    if (part.choice == SEQLOC_NULL) continue;
+    const bool is_first = !last;
+    last = &part;
+    if (is_first && SeqLocStrand(&part) == STRAND_MINUS) break;
+  }
+  return last;
+}
+
 IntervalFaults CheckForTransSplice(const SeqFeat* feature, bool over_origin, bool ignore_order) {
   IntervalFaults faults{};
   int steps_back = 0;

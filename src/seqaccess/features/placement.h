@@ -31,6 +31,10 @@ int32_t stop_on_nucleotides(const SeqFeat* coding_region, Bioseq* nucleotides,
 // were cut. Null for a location that doesn't overhang, and when nothing of it is left.
 SeqLoc* cut_to_segments(const SeqLoc* location, Bioseq* segmented, bool* partial5, bool* partial3);
 
+// The part that decides whose page shows a feature on several sequences: the last one, or the first
+// when that lies on the minus strand. Null for none.
+const SeqLoc* last_part_on_page(const SeqLoc* location);
+
 struct IntervalFaults {
   bool bad_order;     // an interval runs against its strand
   bool mixed_strand;  // neighbours lie on different strands

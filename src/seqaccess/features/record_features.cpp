@@ -109,7 +109,7 @@ struct FeatureRecorder::Placed {
   const SeqLoc* location = nullptr;  // the feature's, or what a segmented sequence uses of it
   bool partial5 = false, partial3 = false;
   BioseqIndexBlock* block = nullptr;
-  bool far_location = false;
+  bool far_location = false, is_joined = false;
   IntervalFaults faults = {};
 };
 
@@ -181,7 +181,10 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
   placed.location = cut ? cut.get() : feature->location;
   int32_t left, right;
   GetLeftAndRightOffsetsInNearBioseq(cut ? cut.get() : location, sequence, &left, &right);
-  if (left == -1 || right == -1) return warn("mapping", feature, item_id);
+  if (left == -1 || right == -1) {
+    warn("mapping", feature, item_id);
+    return record_joined(placed);
+  }
 
   if (type == SEQFEAT_PROT) {
     BestProtein best{placed.block->best_protein, placed.block->best_protein_score,
@@ -203,12 +206,28 @@ void FeatureRecorder::record(SeqFeat* feature, SeqAnnot* annot, uint32_t item_id
   }
 }
 
+// On the sequence where it ends, with what it has there.
+void FeatureRecorder::record_joined(Placed placed) {
+  const SeqLoc* location = placed.feature->location;
+  const SeqLoc* last = SeqLocId(location) ? nullptr : last_part_on_page(location);
+  Bioseq* sequence = last ? FindAppropriateBioseq(last, nullptr) : nullptr;
+  placed.block = CreateBioseqExtraBlock(SeqMgrGetOmdpForBioseq(sequence), entity_);
+  if (!placed.block) return;
+  placed.location = location;
+  placed.far_location = placed.is_joined = true;
+  const auto parts = merged_parts(sequence, location, nullptr, {});
+  if (parts.empty()) return;
+  RecordOneFeature(placed, std::ranges::min(parts, {}, &PlacedPart::from).from,
+                   std::ranges::max(parts, {}, &PlacedPart::to).to, false);
+}
+
 void FeatureRecorder::RecordOneFeature(const Placed& placed, int32_t left, int32_t right,
                                        bool ignore) {
   Bioseq* sequence = placed.block->bioseq;
   const int32_t last = std::max(sequence->length, 0) - 1;
   if (flip_) std::tie(left, right) = std::pair(last - right, last - left);
-  IndexedFeature& item = *placed.block->features.emplace_back(std::make_unique<IndexedFeature>());
+  auto& items = placed.is_joined ? placed.block->joined_features : placed.block->features;
+  IndexedFeature& item = *items.emplace_back(std::make_unique<IndexedFeature>());
   item.feature = placed.feature;
   item.annot = placed.annot;
   item.bioseq = sequence;

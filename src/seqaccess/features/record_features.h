@@ -21,6 +21,7 @@ class FeatureRecorder {
   struct Placed;
   void ProcessFeatureProducts(SeqFeat* feature, uint32_t item_id);
   void RecordOneFeature(const Placed& placed, int32_t left, int32_t right, bool ignore);
+  void record_joined(Placed placed);
   void warn(const char* problem, const SeqFeat* feature, uint32_t item_id) const;
 
   const uint16_t entity_;

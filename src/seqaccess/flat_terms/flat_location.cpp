@@ -165,7 +165,7 @@ std::string FlatLocationWriter::FlatLocElement(const SeqLoc& element) {
       const Bioseq* whole = is_own(id) ? sequence_ : BioseqFind(id);
       if (!whole) return "";
       std::string text = FlatLocPoint(id, 0, nullptr, false);
-      if (whole->length > 0) text += ".." + std::to_string(whole->length);
+      if (has_two_ends(whole->length)) text += ".." + std::to_string(whole->length);
       return text;
     }
     case SEQLOC_INT: {
@@ -205,7 +205,7 @@ std::string FlatLocationWriter::FlatLocElement(const SeqLoc& element) {
 std::string FlatLocationWriter::FlatLocPoint(const SeqId* id, int32_t position, const IntFuzz* fuzz,
                                              bool is_site) {
   std::string text;
-  if (id && !is_own(id)) text = accession(id) + ":";
+  if (id && !is_own(id)) text = (is_site && fuzz ? accession_of_site(id) : accession(id)) + ":";
   const int64_t n = int64_t{position} + 1;
   return text += fuzz ? fuzzy_text(n, *fuzz, is_site) : std::to_string(n);
 }
@@ -271,11 +271,10 @@ IntFuzz* fuzz_on_master(const SeqPnt& point, const SeqPnt& merged) {
 }
 
 // A location in the coordinates of the segmented sequence that its parts belong to.
-OwnedLocation on_master(Bioseq* master, const SeqLoc* location, bool merge_overlaps) {
+OwnedLocation on_master(Bioseq* master, const SeqLoc* location) {
   bool partial5 = false, partial3 = false;
   CheckSeqLocForPartial(location, &partial5, &partial3);
-  const LocationMerge how = {
-      .fuse = true, .merge_overlaps = merge_overlaps, .nulls = LocationHasNullsBetween(location)};
+  const LocationMerge how = {.fuse = true, .nulls = LocationHasNullsBetween(location)};
   const OwnedLocation cut(cut_to_segments(location, master, &partial5, &partial3));
   OwnedLocation merged(SeqLocMerge(master, cut ? cut.get() : location, nullptr, how));
   if (!merged) return nullptr;
@@ -299,7 +298,7 @@ std::string FFFlatLoc(Bioseq* sequence, const SeqLoc* location, bool master_styl
 }
 
 SeqLoc* location_on_whole(Bioseq* whole, const SeqLoc* location) {
-  return on_master(whole, location, false).release();
+  return on_master(whole, location).release();
 }
 
 namespace {
@@ -386,7 +385,7 @@ SeqLoc* SeqLocReMapEx(const SeqId* new_id, const SeqLoc* segment, const SeqLoc* 
   const SearchScope everywhere(nullptr);
   if (!master && id) master = BioseqFind(id);
   if (!master) return nullptr;
-  const OwnedLocation merged = on_master(master, location, true);
+  const OwnedLocation merged = on_master(master, location);
   if (!merged) return nullptr;
   SeqLoc* mapped = map_to_stretch(new_id, segment, merged.get(), offset, reverse);
   const Owned<SeqId, SeqIdFree> best(SeqIdStripLocus(SeqIdDup(SeqIdFindBest(master->id, 0))));

@@ -18,6 +18,10 @@ class FlatLocationWriter {
  protected:
   // The accession of another sequence, without the colon behind it.
   virtual std::string accession(const SeqId* id) = 0;
+  // The same for a site between two residues.
+  virtual std::string accession_of_site(const SeqId* id) { return accession(id); }
+  // Has the text of a whole sequence of that length two ends?
+  virtual bool has_two_ends(int32_t length) const { return length > 0; }
 
  private:
   std::string FF_DoFlatLoc(const SeqLoc& location, bool allow_complement);

@@ -139,7 +139,7 @@ class CodonCheck {
   const TrnaExt& trna_;
   const uint8_t residue_;
   const bool is_known_;
-  std::string symbol_ = "?";
+  std::string symbol_ = "OTHER";
   const char* code_ = nullptr;  // the amino acids of the 64 codons
   int code_id_ = 1;
   int severity_ = SEV_ERROR;
@@ -202,10 +202,13 @@ void CodonCheck::check_anticodon() {
 
 void check_anticodon_location(ValidStruct* state, const SeqFeat* feature, const SeqLoc* anticodon) {
   int64_t length = 0;
+  bool is_inside = true;
   for (const SeqLoc& part : parts_of(anticodon)) {
     length += SeqLocLen(&part);
     const int16_t relation = SeqLocCompare(&part, feature->location);
-    if (relation == SEQLOC_COMP_A_IN_B || relation == SEQLOC_COMP_EQUAL) continue;
+    is_inside &= relation == SEQLOC_COMP_A_IN_B || relation == SEQLOC_COMP_EQUAL;
+  }
+  if (!is_inside) {
     ValidErr(state, SEV_ERROR, FeatError::Range, "Anticodon location not in tRNA");
   }
   if (length != 3) {

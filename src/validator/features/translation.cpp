@@ -255,8 +255,8 @@ void TranslationCheck::check_protein() {
     const bool is_longer = product.is_complete_elsewhere(&feature_, "NP_");
     compare(product, is_longer ? SEV_WARNING : SEV_ERROR);
   } else if (state_->farFetchCDSproducts) {
-    ValidErr(state_, SEV_ERROR, FeatError::ProductFetchFailure, "Unable to fetch CDS product '%s'",
-             seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
+    ValidErr(state_, SEV_ERROR, FeatError::ProductFetchFailure,
+             "Unable to fetch CDS product '%.64s'", seqid_text(id, SEQID_TEXT_FASTA_LONG).c_str());
   }
 }
 

@@ -487,6 +487,65 @@ TEST(OlderFlatFile, NamesOtherSequencesInFull) {
             std::string::npos);
 }
 
+TEST(OlderFlatFile, NamesTheSequenceOfASiteByItsBestIdentifier) {
+  const std::string inst =
+      " inst { repr raw , mol dna , length 9 , seq-data iupacna \"ACGTACGTA\" }";
+  const std::string page = report(
+      "Seq-entry ::= set { class other , seq-set { seq { id { local str \"a\" } ," + inst +
+          " , annot { { data ftable { { data imp { key \"exon\" } , location mix {"
+          " pnt { point 4 , id local str \"mine\" , fuzz lim tr } ,\n"
+          " pnt { point 6 , id local str \"mine\" } , pnt { point 0 , id local str \"a\" } } } } } "
+          "} } ,"
+          " seq { id { local str \"mine\" , mardeck { accession \"AB000009\" , version 1 } } ," +
+          inst + " } } }",
+      FMT_NUCLEOTIDE, MODE_ALL_ENTRIES);
+  EXPECT_NE(page.find("join(AB000009.1:5^6,mine:7,1)\n"), page.npos) << page;
+}
+
+TEST(OlderFlatFile, NamesAProteinByItsNumberWhenItHasNoAccession) {
+  std::string record = kCatRecord;
+  const std::string id = "mardeck { accession \"BAA00001\" , version 1 }";
+  record.replace(record.find(id), id.size() + 2, "");  // with the comma behind it
+  for (size_t at; (at = record.find(id)) != record.npos;) record.replace(at, id.size(), "kx 78");
+  const std::string page = report(record, FMT_NUCLEOTIDE);
+  EXPECT_NE(page.find("/protein_id=\"78\"\n"), page.npos) << page;
+}
+
+// Whatever else begins there, and in any order of the record.
+TEST(OlderFlatFile, PutsAGeneBeforeItsCodingRegion) {
+  const std::string at = " , location int { from 2 , to 13 , strand plus , id kx 77 } }";
+  std::vector<std::string> features = {"{ data cdregion { }" + at,
+                                       "{ data gene { locus \"a\" }" + at,
+                                       "{ data imp { key \"misc_feature\" } , comment \"x\"" + at,
+                                       "{ data imp { key \"sig_peptide\" }" + at};
+  std::ranges::sort(features);
+  do {
+    std::string table;
+    for (const std::string& one : features) table += (table.empty() ? "" : " , ") + one;
+    const std::string page = report(
+        "Seq-entry ::= seq { id { kx 77 } , inst { repr raw , mol dna , length 20 , seq-data "
+        "iupacna \"ACGTACGTACGTACGTACGT\" } , annot { { data ftable { " +
+            table + " } } } }",
+        FMT_NUCLEOTIDE, MODE_ALL_ENTRIES);
+    const size_t gene = page.find("\n     gene "), coding_region = page.find("\n     CDS ");
+    EXPECT_LT(gene, coding_region) << page;
+    EXPECT_LT(coding_region,
+              std::min(page.find("\n     misc_feature "), page.find("\n     sig_peptide ")))
+        << page;
+  } while (std::ranges::next_permutation(features).found);
+}
+
+TEST(OlderFlatFile, ASequenceOfOneBaseHasOneEnd) {
+  const std::string page = report(
+      "Seq-entry ::= seq { id { local str \"x\" } , inst { repr raw , mol dna , length 1 , "
+      "seq-data "
+      "iupacna \"A\" } , annot { { data ftable { { data imp { key \"exon\" } , location whole "
+      "local "
+      "str \"x\" } } } } }",
+      FMT_NUCLEOTIDE, MODE_ALL_ENTRIES);
+  EXPECT_NE(page.find("     exon            1\n"), page.npos) << page;
+}
+
 TEST(OlderFlatFile, HoldsWhatARecordSaysAsTextInHtml) {
   const std::string record = cat_record_with("first of two", "<b>&</b> kx");
   const OwnedEntry entry = read_record(record);

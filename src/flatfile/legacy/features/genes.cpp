@@ -60,6 +60,7 @@ void match_gene(const Awp& run, const OrganizeFeat& store, SortStruct& from) {
   if (!fits) return;
   FeatureIndexContext context;
   const SeqFeat* gene = SeqMgrGetOverlappingGene(feature.location, &context);
+  if (!gene_of(gene)) gene = joined_gene_around(feature.location);
   if (!gene_of(gene)) gene = closest_made_gene(store, from.location());
   if (gene) GeneRefInfoToGsp(from.gene, gene_of(gene), gene);
 }

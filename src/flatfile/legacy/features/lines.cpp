@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "flatfile/items.h"
 #include "flatfile/legacy/features/check.h"
 #include "flatfile/legacy/features/conversion.h"
 #include "flatfile/legacy/features/import_feature.h"
@@ -82,6 +83,16 @@ void order_qualifiers(const SeqFeat& feature, Qualifiers& qualifiers) {
   }
 }
 
+// The record tells the frame of a whole coding region, and a stretch may begin within.
+void count_codons_from(const SeqLoc* stretch, const SeqFeat& feature, Qualifiers& qualifiers) {
+  for (PrintedQualifier& one : qualifiers) {
+    if (one.name != "codon_start" || !one.value || one.value->size() != 1) continue;
+    const int frame = one.value->front() - '0';
+    if (frame < 1 || frame > 3) continue;
+    one.value = std::to_string(frame_in_stretch(frame, feature.location, stretch));
+  }
+}
+
 }  // namespace
 
 void PrintNAFeatByNumber(Awp& run, VQEntry& entry) {
@@ -105,6 +116,7 @@ void PrintNAFeatByNumber(Awp& run, VQEntry& entry) {
     if (run.flags.genetic_code) GetGeneticCode(feature, to);
   }
   GetNonGeneQuals(run, feature, to, from->notes);
+  if (run.location) count_codons_from(run.location, feature, to.qualifiers);
   LookForPartialImpFeat(to);
   ComposeVQQuals(run, entry, *from, to);
   const bool is_valid = ValidateNAImpFeat(run, &feature, to);

@@ -139,14 +139,17 @@ void AddPID(const Awp& run, PrintedFeature& to, bool is_reference) {
     if (number > 0) add_kx_number(run, number, to);
     return;
   }
-  bool is_named = false;
+  const SeqId *accession = nullptr, *number = nullptr;
   for (const SeqId& one : each(product->id)) {
-    const bool names = is_international(one.choice) || one.choice == SEQID_OTHER;
-    if (!names || is_named) continue;
-    AddVQQual(to.qualifiers, "protein_id", product_name(&one));
-    is_named = true;
+    const bool is_accession = is_international(one.choice) || one.choice == SEQID_OTHER;
+    if (is_accession && !accession) accession = &one;
+    if (one.choice == SEQID_KX && !number) number = &one;
   }
-  if (!is_named && run.version_checks) post_error(kLegacyFlat, SEV_ERROR, 3, 2, "%s", "");
+  if (const SeqId* name = accession ? accession : number) {
+    AddVQQual(to.qualifiers, "protein_id", product_name(name));
+  } else if (run.version_checks) {
+    post_error(kLegacyFlat, SEV_ERROR, 3, 2, "%s", "");
+  }
   for (const SeqId& one : each(product->id)) {
     if (one.choice == SEQID_KX) add_kx_number(run, one.data.int_value, to);
   }

@@ -40,7 +40,7 @@ bool is_embl(std::string_view accession) {
   return std::ranges::find(kPrefixes, accession.substr(0, 2)) != std::end(kPrefixes);
 }
 
-// Where features at one place stand; kinds that have no rank keep any order.
+// Where features at one place stand.
 int rank_of(const SeqFeat& feature) {
   switch (feature.data.choice) {
     case 0:
@@ -55,14 +55,13 @@ int rank_of(const SeqFeat& feature) {
     case SEQFEAT_PROT:
       return 5;
     default:
-      return -1;
+      return 6;
   }
 }
 
 int CompareSfpForHeap(const SortStruct& a, const SortStruct& b) {
   if (a.start != b.start) return a.start < b.start ? -1 : 1;
-  const int rank_a = rank_of(*a.feature), rank_b = rank_of(*b.feature);
-  return rank_a < 0 || rank_b < 0 ? 0 : rank_a - rank_b;
+  return rank_of(*a.feature) - rank_of(*b.feature);
 }
 
 // Kinds of which a record may hold copies that mean nothing.
@@ -318,6 +317,7 @@ void each_feature_on(Bioseq* sequence,
     }
     visit(*at.feature, at);
   }
+  for (const FeatureIndexContext& at : joined_features_on(sequence)) visit(*at.feature, at);
 }
 
 void GetSeqFeat(Awp& run) {
